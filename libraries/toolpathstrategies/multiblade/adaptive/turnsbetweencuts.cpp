@@ -13,9 +13,7 @@ namespace {
 // To both sides of a turn, as parts of the wheel's size.
 constexpr double kReaches[] = {0.1, 0.2, 0.45};
 constexpr double kLongest = 0.45;  // of turns that are spread together
-// Looked at in any case: mostly nothing but the given directions asks for turns like these.
-constexpr double kNoticeableTurn = kSharpTurn / 4;
-constexpr double kLess = 0.9;  // of a turn, that is worth another path
+constexpr double kLess = 0.9;      // of a turn, that is worth another path
 constexpr double kRounding = 1e-9;
 
 // Cuts that go on as the one before ends, as one.
@@ -34,11 +32,11 @@ class Chain {
     return true;
   }
 
-  void SpreadTurns(const krNewTilterInterface& tilter) {
+  void SpreadTurns(const krNewTilterInterface& tilter, double limit) {
     const double size = tilter.GetImpellerSize(), shortWay = tilter.GetShortWay();
     path_.SetHeights();
     near_ = path_.begin();
-    while (const auto turns = FindTurns(size, shortWay)) {
+    while (const auto turns = FindTurns(size, shortWay, limit)) {
       double done = turns->to;
       for (const double reach : kReaches) {
         if (!TiltAnew(tilter, {turns->from - reach * size, turns->to + reach * size})) continue;
@@ -61,11 +59,11 @@ class Chain {
  private:
   // The next one, and those that follow closely: round a corner the tool turns all the way, and what is taken
   // from one turn alone comes up beside it.
-  std::optional<krTurn> FindTurns(double size, double shortWay) {
-    std::optional<krTurn> turns = FindSharpTurn(shortWay, path_, near_, kNoticeableTurn);
+  std::optional<krTurn> FindTurns(double size, double shortWay, double limit) {
+    std::optional<krTurn> turns = FindSharpTurn(shortWay, path_, near_, limit);
     while (turns) {
       GoTo(turns->to + kRounding);
-      const auto next = FindSharpTurn(shortWay, path_, near_, kNoticeableTurn);
+      const auto next = FindSharpTurn(shortWay, path_, near_, limit);
       const bool isClose = next && next->from <= turns->to + kReaches[0] * size;
       if (!isClose || next->to > turns->from + kLongest * size) break;
       turns->to = next->to;
@@ -136,15 +134,15 @@ class Chain {
 
 }  // namespace
 
-void SpreadTurnsBetweenCuts(const krNewTilterInterface& tilter, krBlade& channel) {
+void SpreadTurnsBetweenCuts(const krNewTilterInterface& tilter, krBlade& path, double limit) {
   std::vector<Chain> chains(1);
-  for (const auto& slice : channel) {
+  for (const auto& slice : path) {
     for (const auto& cut : *slice) {
       if (!cut->empty() && !chains.back().Append(*cut)) chains.emplace_back().Append(*cut);
     }
   }
   for (Chain& chain : chains) {
-    chain.SpreadTurns(tilter);
+    chain.SpreadTurns(tilter, limit);
     chain.Release();
   }
 }

@@ -64,7 +64,7 @@ TEST(SpreadTurnsBetweenCuts, SpareTurnsThatNothingAsksFor) {
     krBlade blade = MakeTurningCut(50, 52, getAngle);
     const size_t count = blade.front()->front()->size();
     EXPECT_NEAR(GetSharpestDegrees(blade), degrees, 0.1 * degrees);
-    SpreadTurnsBetweenCuts(MakeTilter(), blade);
+    SpreadTurnsBetweenCuts(MakeTilter(), blade, 2 * mathdef::kDegToRad);
     EXPECT_EQ(blade.front()->front()->size(), count);
     EXPECT_LT(GetSharpestDegrees(blade), 1);
   }
@@ -74,7 +74,7 @@ TEST(SpreadTurnsBetweenCuts, SpareTurnsThatNothingAsksFor) {
 TEST(SpreadTurnsBetweenCuts, TurnEvenlyAllTheWayRoundACorner) {
   krBlade blade = MakeTurningCut(20, 80, [](double t) { return 8 * std::clamp(t - 46, 0.0, 8.0); });
   EXPECT_NEAR(GetSharpestDegrees(blade), 8, 0.1);
-  SpreadTurnsBetweenCuts(MakeTilter(), blade);
+  SpreadTurnsBetweenCuts(MakeTilter(), blade, 2 * mathdef::kDegToRad);
   EXPECT_LT(GetSharpestDegrees(blade), 3);
 }
 
