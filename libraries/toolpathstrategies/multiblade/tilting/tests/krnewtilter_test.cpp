@@ -856,6 +856,23 @@ TEST(NewTilter, GivenDirectionsGiveWayBeforeToolsTurnOnTheSpot) {
   EXPECT_LT(GetSharpestTurn(1, *slice.front(), true), kTurnOnTheSpot);
 }
 
+// Something was taken out of the cut before, and something is in the way far from the turn.
+TEST(NewTilter, TornCutsDontTurnOnTheSpotEither) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -60 * kDegToRad;
+  setup.params.maxLeadAngle = 60 * kDegToRad;
+  setup.params.swarfTilt = true;
+  const auto slice =
+      MakeLeaningSlice(channel, 20, 80, 0.25, [](double t) { return (t < 50 ? 0 : 20) * kDegToRad; });
+  const krToolPosition& early = **std::next(slice->front()->begin(), 20);
+  AddObstacle(setup, early.GetSphereCenter() + early.GetToolDir() * 10);
+  slice->SetIncomplete(true);
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  ASSERT_EQ(slice->size(), 1);
+  EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
+}
+
 // The cuts that it joins run another way than the link itself.
 TEST(NewTilter, LinksLeanAsTheCutsBesideThem) {
   const test::Channel channel;
