@@ -235,7 +235,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
       measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, GetUnits());
   params.leastShortWay = std::min(GetToolRadius(), millimetre);
   params.tipDescent = std::max(0.0, GetToolRadius() - GetToolCenterToTipDist());
-  params.levelsFinalCuts = Helper::NeedRoughAreas(*GetParams());
+  params.levelsFinalCuts = !info_.isAdaptive && Helper::NeedRoughAreas(*GetParams());
   params.sideTiltSmoothDistance =
       GetSize() * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * 0.01;
   params.swellDistance = 4 * GetToolRadius();
