@@ -11,8 +11,6 @@ namespace {
 
 // To both sides of a turn, as parts of the wheel's size.
 constexpr double kReaches[] = {0.05, 0.15, 0.45};
-// Looked at in any case: mostly nothing but the given directions asks for turns like these.
-constexpr double kNoticeableTurn = kSharpTurn / 4;
 constexpr double kLess = 0.9;  // of a turn, that is worth another path
 constexpr double kRounding = 1e-9;
 
@@ -32,11 +30,11 @@ class Chain {
     return true;
   }
 
-  void SpreadTurns(const krNewTilterInterface& tilter) {
+  void SpreadTurns(const krNewTilterInterface& tilter, double limit) {
     const double size = tilter.GetImpellerSize(), shortWay = tilter.GetShortWay();
     path_.SetHeights();
     near_ = path_.begin();
-    while (const auto turn = FindSharpTurn(shortWay, path_, near_, kNoticeableTurn)) {
+    while (const auto turn = FindSharpTurn(shortWay, path_, near_, limit)) {
       for (const double reach : kReaches) {
         if (TiltAnew(tilter, {turn->from - reach * size, turn->to + reach * size})) break;
       }
@@ -117,15 +115,15 @@ class Chain {
 
 }  // namespace
 
-void SpreadTurnsBetweenCuts(const krNewTilterInterface& tilter, krBlade& channel) {
+void SpreadTurnsBetweenCuts(const krNewTilterInterface& tilter, krBlade& path, double limit) {
   std::vector<Chain> chains(1);
-  for (const auto& slice : channel) {
+  for (const auto& slice : path) {
     for (const auto& cut : *slice) {
       if (!cut->empty() && !chains.back().Append(*cut)) chains.emplace_back().Append(*cut);
     }
   }
   for (Chain& chain : chains) {
-    chain.SpreadTurns(tilter);
+    chain.SpreadTurns(tilter, limit);
     chain.Release();
   }
 }

@@ -113,12 +113,13 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     krRoughingCutCreator::Left left;
     if (!layer->GetRoughAreas().empty())
       left = roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
-    hasGaps = clearsChannels && (left.hasGaps || left.hasLostCuts ||
-                                 layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
-                                 IsUntouched(layer->untouchedPlaces.Get()));
-    // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. Below a hub's
-    // only layer there is none that would meet what is left.
-    if (avoidsIncompleteLayers && left.isTorn && (left.hasGaps || left.hasLostCuts) &&
+    hasGaps =
+        clearsChannels && (left.hasGaps || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
+                           IsUntouched(layer->untouchedPlaces.Get()));
+    // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. A strip beside a
+    // wall, above which the blade leans over, goes with the next layer's cut. Below a hub's only layer there
+    // is none that would meet what is left.
+    if (avoidsIncompleteLayers && left.isTorn && left.hasWideGaps &&
         !krImpellerParamsHelper::IsHubFinish(params_))
       break;
     AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);

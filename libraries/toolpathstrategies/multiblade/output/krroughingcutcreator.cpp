@@ -109,11 +109,16 @@ void MakeSlices(const krImpellerLayer& layer, double tolerance, double toolRadiu
   });
 }
 
-// Whether torn cuts were to go where no cut comes near. What lies beside others, or between two ends that
-// almost meet, is cut all the same.
-bool HasGaps(const krImpellerLayer& layer, double toolRadius, const std::vector<ChannelCut>& cuts) {
-  constexpr double kNear = 0.25;  // of the radius, of which 3 % are left there
-  if (std::ranges::none_of(cuts, &ChannelCut::isTorn)) return false;
+// Looks for places where torn and lost cuts were to go, and no cut comes near. What lies beside others, or
+// between two ends that almost meet, is cut all the same.
+void FindGaps(const krImpellerLayer& layer, double toolRadius, const std::vector<ChannelCut>& cuts,
+              krRoughingCutCreator::Left& left) {
+  constexpr double kNear = 0.25;   // of the radius, of which 3 % are left there
+  constexpr double kStrip = 1.05;  // of the distance between cuts: where one is lost, but not the next one
+  const auto isMissing = [](const ChannelCut& cut) {
+    return cut.plan.level == 0 && (cut.isTorn || cut.slice->empty());
+  };
+  if (std::ranges::none_of(cuts, isMissing)) return;
   cadcam::kr3dDistCalcPolyLineOpt made;
   for (const ChannelCut& cut : cuts) {
     if (cut.plan.level > 0) continue;
@@ -125,19 +130,21 @@ bool HasGaps(const krImpellerLayer& layer, double toolRadius, const std::vector<
   }
   made.Init();
   const krRoughAreaSliceCreator creator(layer.positionCreator);
-  return std::ranges::any_of(cuts, [&](const ChannelCut& cut) {
-    if (!cut.isTorn || cut.plan.level > 0) return false;
+  for (const ChannelCut& cut : cuts) {
+    if (!isMissing(cut) || left.hasWideGaps) continue;
     const auto& untilted = GetPart(*cut.area, cut.plan)->untilted;
-    if (!untilted) return true;
+    const auto planned = untilted ? creator.CreateOneSidedSlice(*untilted, cut.plan.place) : nullptr;
+    double farthest = planned ? 0 : 1e308;
+    if (planned) {
+      for (const auto& part : *planned) {
+        for (const auto& position : *part)
+          farthest = std::max(farthest, made.Calculate(position->GetSphereCenter()).distance);
+      }
+    }
     const double spacing = cut.area->maxWidth.value_or(0) * cut.area->GetCutStep();
-    const double near = std::max(kNear * toolRadius, 0.5 * spacing);
-    const auto planned = creator.CreateOneSidedSlice(*untilted, cut.plan.place);
-    return std::ranges::any_of(*planned, [&](const auto& part) {
-      return std::ranges::any_of(*part, [&](const auto& position) {
-        return made.Calculate(position->GetSphereCenter()).distance > near;
-      });
-    });
-  });
+    left.hasGaps |= farthest > std::max(kNear * toolRadius, 0.5 * spacing);
+    left.hasWideGaps |= farthest > std::max(kNear * toolRadius, kStrip * spacing);
+  }
 }
 
 }  // namespace
@@ -174,12 +181,10 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
                            MakeAttributes(cut.plan, cut.isTorn, cut.areaIndex, layerIndex), cut.contacts);
     progress.SetFraction(static_cast<double>(++done) / static_cast<double>(cuts.size()));
   });
-  Left left{.hasGaps = HasGaps(layer, toolRadius_, cuts)};
+  Left left;
+  FindGaps(layer, toolRadius_, cuts, left);
   for (ChannelCut& cut : cuts) {
-    if (cut.built.GetContList().empty()) {
-      left.hasLostCuts = left.hasLostCuts || cut.plan.level == 0;
-      continue;
-    }
+    if (cut.built.GetContList().empty()) continue;
     contacts_.Append(cut.contacts, cut.built.GetContList());
     layerPass.GetSliceList().push_back(std::move(cut.built));
     left.isTorn = left.isTorn || cut.isTorn;

@@ -18,8 +18,8 @@ class krRoughingCutCreator {
 
   struct Left {
     bool isTorn = false;       // something was cut that can't be reached as a whole
-    bool hasLostCuts = false;  // some cuts of a channel can't be reached at all
-    bool hasGaps = false;      // torn cuts leave more than lies between cuts anyway
+    bool hasGaps = false;      // torn and lost cuts leave more than lies between cuts anyway
+    bool hasWideGaps = false;  // and more than a strip as wide as a cut
   };
   // One slice for each cut.
   Left CreateRoughingCuts(krImpellerLayer& layer, int layerIndex,

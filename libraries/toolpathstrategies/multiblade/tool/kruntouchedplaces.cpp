@@ -7,10 +7,11 @@
 
 namespace RotConfSpace {
 
-// Half as much more than a ball leaves in the middle between two cuts, and a little where they are close.
+// Flat tips that lean leave more than a ball does in the middle between two cuts, and some where they are
+// close. Along fillets and twisted blades nearly every job has long strips that are little deeper.
 void krUntouchedPlaces::AllowSpacing(double spacing) {
   const double radius = bullMajor_ + bullMinor_;
-  limit_ = std::max(limit_, 1.5 * spacing * spacing / (8 * radius) + 0.03 * radius);
+  limit_ = std::max(limit_, 2.5 * spacing * spacing / (8 * radius) + 0.05 * radius);
 }
 
 void krUntouchedPlaces::CutBlades(const misc::krAutoPointer<krContactAndNormalFinder>& blades,

@@ -49,7 +49,7 @@ TEST(SpreadTurnsBetweenCuts, SpareTurnsThatNothingAsksFor) {
     }
     EXPECT_NEAR(GetSharpestTurn(kShortWay * kSize, cut), degrees * mathdef::kDegToRad,
                 0.1 * degrees * mathdef::kDegToRad);
-    SpreadTurnsBetweenCuts(MakeTilter(), blade);
+    SpreadTurnsBetweenCuts(MakeTilter(), blade, 2 * mathdef::kDegToRad);
     EXPECT_EQ(cut.size(), ts.size());
     EXPECT_LT(GetSharpestTurn(kShortWay * kSize, cut), 1 * mathdef::kDegToRad);
   }

@@ -26,6 +26,7 @@
 #include "params/krtpcalcmethodsparams.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
+#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
 namespace {
 
@@ -719,6 +720,35 @@ TEST_F(ImpellerJob, HelicesBeginAndEndWithAWholeRound) {
       EXPECT_GT(cut->GetLength(), 40) << (cut == &last);
     }
   }
+}
+
+// Near the tip of a blade the way from one layer to the next is short, and the tool leans otherwise there.
+TEST_F(ImpellerJob, HelicesTurnEvenlyFromLayerToLayer) {
+  const Wheel one{.bladeCount = 1, .thickness = 2, .twist = -0.3, .from = 6, .to = 82, .lean = -0.14};
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{one.MakeBlade(0)});
+  job.SetResearchProjectSettings(L"");
+  impeller.GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromTrailingEdge);
+  impeller.GetCutParams().SetCutMethod(krImpellerCutParams::CutMethod::CmClimb);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(2.66);
+  const auto units = measures::krUnitsFactory::Metric;
+  const cadcam::krTypedRevolvedTool::Dimensions mill{.units = units,
+                                                     .diameter = 3.64,
+                                                     .fluteLength = 14,
+                                                     .shoulderLength = 60,
+                                                     .holder = cadcam::krHolderDefinition(units),
+                                                     .arbor = cadcam::krArborDefinition(units)};
+  const auto layers = Create(cadcam::krBullMill(mill, 1).Clone())->GetRcs();
+  krCut path;
+  for (const auto& layer : layers) {
+    for (const auto& blade : layer->GetBlades()) {
+      for (const auto& slice : *blade) {
+        for (const auto& cut : *slice) path.insert(path.end(), cut->begin(), cut->end());
+      }
+    }
+  }
+  EXPECT_GT(path.size(), 1000);
+  EXPECT_LT(GetSharpestTurn(1, path), kTurnOnTheSpot);
 }
 
 // The shank above the flutes cuts nothing, and may be thicker.

@@ -552,6 +552,45 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
   }
 }
 
+// Under a blade that leans over its wall the tool has no room at one place, and what follows is lost. The
+// next layer's cut takes one such strip, but not two.
+TEST_F(RawCuts, JobsGoOnBelowANarrowStripBesideAWall) {
+  GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+  const test::Channel channel;
+  const auto makeLayer = [&](int tornCuts) {
+    const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
+    layer->SetPointCreator(misc::MakeAutoPointer<krStaticPosCreator>());
+    layer->positionCreator = channel.creator;
+    krBlades met;
+    met.push_back(std::make_shared<krBlade>());
+    met.back()->push_back(channel.MakeSlice([](double) { return 0; }, {{0, 10}}));
+    layer->SetData(met);
+    const auto area = std::make_shared<krRoughingArea>();
+    area->first = std::make_shared<krDirRoughingArea>();
+    const auto untilted = std::make_shared<krDirRoughingArea>();
+    for (double place = 0; place <= 1; place += 0.125) {
+      const auto way = [&](double) { return place; };
+      (*untilted)[place] = channel.MakeSlice(way, {{0, 2, 4, 10}});
+      const auto slice = (*area->first)[place] = (*untilted)[place]->Clone();
+      if (place > 0.25 * (tornCuts - 1)) continue;
+      *slice = *channel.MakeSlice(way, {{0, 2}, {4, 10}});
+      slice->front()->isEndComplete = false;
+      slice->SetIncomplete(true);
+    }
+    area->first->untilted = untilted;
+    area->cutCount = 5;
+    area->maxWidth = test::Channel::kHubRadius + test::Channel::kBallRadius;
+    layer->GetRoughAreas().push_back(area);
+    return layer;
+  };
+  for (const int tornCuts : {0, 1, 2}) {
+    cuts = {};
+    auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"Layers");
+    MakeCreator().AddLayers({makeLayer(0), makeLayer(tornCuts), makeLayer(0)}, progress, cuts);
+    EXPECT_EQ(cuts.GetPassList().size(), tornCuts < 2 ? 3 : 1) << tornCuts;
+  }
+}
+
 // The left wall ends a hair before the right one, each with a turn round its blade's edge.
 TEST_F(RawCuts, CutsPassTheEndsOfBothWallsWithoutAHook) {
   GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);

@@ -564,7 +564,7 @@ TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
   const krRoughingCutCreator::Left left =
       krRoughingCutCreator(job, noOffsets, contacts, test::Channel::kBallRadius)
           .CreateRoughingCuts(layer, 0, progress, cuts);
-  EXPECT_FALSE(left.isTorn || left.hasLostCuts);
+  EXPECT_FALSE(left.isTorn || left.hasGaps);
   EXPECT_EQ(cuts.GetSliceList().size(), 5);
   for (slice& cut : cuts.GetSliceList()) {
     ASSERT_EQ(cut.GetContList().size(), 1);

@@ -36,7 +36,8 @@ double MeasureBesideStretch(double length, double degrees) {
 // that's worse than a little more than allowed on a long one.
 TEST(krUntouchedPlaces, DeepPlacesCountMoreThanLongOnes) {
   EXPECT_EQ(MeasureBesideStretch(4 * kRadius, 0), 0);
-  const double limit = 1.5 * kSpacing * kSpacing / (8 * kRadius) + 0.03 * kRadius;
+  EXPECT_EQ(MeasureBesideStretch(4 * kRadius, 10), 0);  // 0.15 radii
+  const double limit = 2.5 * kSpacing * kSpacing / (8 * kRadius) + 0.05 * kRadius;
   const double left = kRadius * (1 + std::sqrt(0.5) - std::sqrt(2));
   // At its end the upright disc comes near.
   const double whole = 3 * kRadius - left, ramp = (left * left - limit * limit) / 2;
