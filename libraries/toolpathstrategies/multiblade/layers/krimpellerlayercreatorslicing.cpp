@@ -63,21 +63,6 @@ void SetFlank(krSlice& slice, krFlank flank) {
   }
 }
 
-// Leads a wall over rays on which no blade stands, straight on to where it comes back.
-void BridgeOpenRays(const krToolPositionCreator& creator, const std::list<krRay>& rays, krCut::iterator next,
-                    krCut& wall) {
-  const krToolPosition &from = **std::prev(next), &to = **next;
-  for (const krRay& ray : rays) {
-    const double share = (ray.GetV() - from.GetT()) / (to.GetT() - from.GetT());
-    if (share <= 0 || share >= 1) continue;
-    const double angle = from.GetAngleAroundPart() * (1 - share) + to.GetAngleAroundPart() * share;
-    const auto position =
-        creator.CreateToolPositionDetached(from, ray.GetV(), angle, krToolPosition::NoTriangle, false);
-    position->SetOnSurface(false);
-    wall.insert(next, position);
-  }
-}
-
 // Slicing is the first step of a layer.
 krSlicer::Progress MakeSlicingProgress(const krImpellerLayerCreator::Surroundings& surroundings) {
   if (!surroundings.progress) return {};
@@ -204,23 +189,24 @@ void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationS
     auto channel = std::make_shared<krRoughingArea>();
     double angle = mathdef::kPi;
     const krRay* last = nullptr;
-    bool isOpenBefore = false;
+    bool isAboveBlades = false, isBlocked = false;  // between two pieces of the channel
     for (const auto& [t, selected] : areas) {
       const krArea& area = selected.GetArea();
+      isBlocked = isBlocked || (last && numbers[area.firstRay] != numbers[last] + 1);
+      last = area.lastRay;
       if (area.IsCompleteRay()) {
-        isOpenBefore = true;
+        isAboveBlades = true;
         continue;
       }
       channel->freeAreas[t] = {area.id, area.GetStartT(), area.GetEndT(), selected.GetSplitIndex(),
                                selected.GetSplitCount()};
-      const bool isApart = last && numbers[area.firstRay] != numbers[last] + 1;
-      if (isApart && !isOpenBefore) {
-        left->back()->isEndComplete = right->back()->isEndComplete = false;
-        left->SetIncomplete(true);
-        right->SetIncomplete(true);
-        beginCuts(false);
+      if (!left->back()->empty() && (isAboveBlades || isBlocked)) {
+        left->back()->isEndComplete = right->back()->isEndComplete = !isBlocked;
+        left->SetIncomplete(left->IsIncomplete() || isBlocked);
+        right->SetIncomplete(left->IsIncomplete());
+        beginCuts(!isBlocked);
       }
-      const size_t known = left->back()->size();
+      isAboveBlades = isBlocked = false;
       for (const krPosition* p = area.left; p; p = p->ray == area.lastRay ? nullptr : p->above) {
         const double from = std::clamp(selected.GetSplitValueLeft(p->GetV()), 0.0, 1.0);
         const double to = std::clamp(selected.GetSplitValueRight(p->GetV()), 0.0, 1.0);
@@ -232,13 +218,6 @@ void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationS
         right->back()->push_back(positionCreator_->CreateToolPositionInterpolatedInArea(
             *p, to, false, angle + (width > 0 ? width : 2 * mathdef::kPi) * (to - from)));
       }
-      // A layer may meet blades whose tops are uneven twice.
-      if (isApart && isOpenBefore) {
-        for (krCut* wall : {left->back().get(), right->back().get()})
-          BridgeOpenRays(*positionCreator_, *space.rays, std::next(wall->begin(), known), *wall);
-      }
-      isOpenBefore = false;
-      last = area.lastRay;
     }
     SetFlank(*left, krFlank::Right);
     SetFlank(*right, krFlank::Left);
@@ -272,9 +251,9 @@ void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpac
 
 // A ball that keeps farther off blades than off the hub also finds a way round what they have below the hub's
 // surface, as beside a hollow end face. Inside such a way it could turn freely if it kept as near to blades
-// as to the hub.
+// as to the hub. Where that is cut deeper, what is left of the ball still has to meet thin walls.
 void krImpellerLayerCreator::EraseHiddenBlades(krBlades& blades) const {
-  const double tooFar = GetBladeOffset() - info_.GetHubOffset();
+  const double tooFar = GetBladeOffset() - std::max(info_.GetHubOffset(), -GetToolRadius() / 2);
   if (tooFar <= 0) return;
   blades.remove_if([&](const std::shared_ptr<krBlade>& blade) {
     const krCut& cut = *blade->front()->front();

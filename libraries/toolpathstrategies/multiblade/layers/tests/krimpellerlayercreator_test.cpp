@@ -170,33 +170,6 @@ TEST_F(LayerCreator, HollowEndsOfBladesAreNoChannels) {
   EXPECT_EQ(Create()->GetRoughAreas().size(), 5);
 }
 
-TEST_F(LayerCreator, ChannelsGoOnWhereBladesHaveGaps) {
-  impeller().GetPatternParams().SetPattern(Pattern::IpRoughing);
-  for (const int count : {1, 5}) {
-    const Wheel front{.bladeCount = count, .twist = 0, .to = 40},
-        rear{.bladeCount = count, .twist = 0, .from = 55};
-    meshtools::krMeshes all = front.MakeBlades();
-    for (const auto& blade : rear.MakeBlades()) all.push_back(blade);
-    params.GetGeo()->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, all));
-    const auto layer = Create();
-    ASSERT_EQ(layer->GetRoughAreas().size(), count);
-    for (const auto& area : layer->GetRoughAreas()) {
-      for (const auto& [place, wall] : *area->first) {
-        EXPECT_FALSE(wall->IsIncomplete());
-        ASSERT_EQ(wall->size(), 1);
-        const krCut& cut = *wall->front();
-        for (auto from = cut.begin(), to = std::next(from); to != cut.end(); from = to++) {
-          const Wheel::Point middle = ((*from)->GetSphereCenter() + (*to)->GetSphereCenter()) / 2;
-          EXPECT_LT((*from)->GetT(), (*to)->GetT());
-          EXPECT_NEAR(
-              params.GetGeo()->GetFloorContour()->GetSignedDistance(*params.GetCylCoordSpace(), middle),
-              kBallRadius, 0.05);
-        }
-      }
-    }
-  }
-}
-
 TEST_F(LayerCreator, MeasuredLayersEndWithTheirRays) {
   info.SetFindRayExtremaOnly(true);
   const auto layer = Create();
