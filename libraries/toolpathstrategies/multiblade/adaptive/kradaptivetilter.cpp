@@ -12,6 +12,7 @@
 #include "toolpathstrategies/multiblade/adaptive/turnsbetweencuts.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
+#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
 namespace RotConfSpace {
 namespace {
@@ -25,6 +26,8 @@ using Spline = mathdef::krExactSpline<double, double>;
 constexpr double kSlack = 1e-12;
 // Where the tool would lean farther at one end of a cut, both ends don't point the same way.
 constexpr double kMostSharedLean = 20 * mathdef::kDegToRad;
+// Looked at in any case: mostly nothing but the given directions asks for turns like these.
+constexpr double kNoticeableTurn = kSharpTurn / 4;
 
 // One end of a cut.
 struct End {
@@ -100,7 +103,7 @@ class krAdaptiveTilter::Channel {
       if (!original->IsIncomplete()) *cut.slice = *original;
     });
     TiltLinks();
-    SpreadTurnsBetweenCuts(*options_.tilter, blade_);
+    SpreadTurnsBetweenCuts(*options_.tilter, blade_, kNoticeableTurn);
   }
 
  private:

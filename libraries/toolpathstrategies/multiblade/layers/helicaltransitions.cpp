@@ -1,9 +1,12 @@
 #include "toolpathstrategies/multiblade/layers/helicaltransitions.h"
 
 #include "cadcam/planar/kr3dpolylineutils.h"
+#include "toolpathstrategies/multiblade/adaptive/turnsbetweencuts.h"
 #include "toolpathstrategies/multiblade/blend/givenblades.h"
 #include "toolpathstrategies/multiblade/blend/morphpolylines.h"
+#include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
 namespace RotConfSpace {
 
@@ -64,6 +67,26 @@ std::shared_ptr<krBlade> CreateHelicalTransition(krImpellerLayer& from, krImpell
         krToolPositionCreator::InterpolateBladePosition(first.bladePosition, last.bladePosition, share));
   }
   return blade;
+}
+
+bool SpreadTurnsOfTransition(krImpellerLayer& from, krImpellerLayer& between, krImpellerLayer& to) {
+  if (!to.tilter) return false;
+  krBlade path;
+  krSlice whole;
+  krCut& cut = *whole.emplace_back(std::make_shared<krCut>());
+  for (krImpellerLayer* layer : {&from, &between, &to}) {
+    const auto blade = FindLongestBlade(*layer);
+    if (!blade) return false;
+    path.insert(path.end(), blade->begin(), blade->end());
+    for (const auto& slice : *blade) {
+      for (const auto& piece : *slice) cut.insert(cut.end(), piece->begin(), piece->end());
+    }
+  }
+  if (!HasSharpTurn(to.tilter->GetShortWay(), cut, false)) return false;
+  // Seen by itself, each part sets out in another direction than the one before comes from.
+  (*to.cutDirection)(whole, cut);
+  SpreadTurnsBetweenCuts(*to.tilter, path, kSharpTurn);
+  return true;
 }
 
 }  // namespace RotConfSpace

@@ -15,4 +15,8 @@ bool SetReferences(krImpellerLayer& from, krImpellerLayer& to, krImpellerLayerIn
 std::shared_ptr<krBlade> CreateHelicalTransition(krImpellerLayer& from, krImpellerLayer& to,
                                                  const krImpellerLayerInfo& info);
 
+// On its way the tool turns from how it leans in one layer to how it leans in the next. Where that makes a
+// sharp turn, the ends of both layers are tilted once more, together with the way. Returns whether it did.
+bool SpreadTurnsOfTransition(krImpellerLayer& from, krImpellerLayer& between, krImpellerLayer& to);
+
 }  // namespace RotConfSpace

@@ -247,7 +247,12 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateTransition
   const auto blade = CreateHelicalTransition(from, to, info);
   if (!blade) return {};
   info.givenBlades.push_back(blade);
-  return CreateLayer(info);
+  const Layer between = CreateLayer(info);
+  if (!Helper::IsTiltLater(params_) && SpreadTurnsOfTransition(from, *between, to)) {
+    for (krImpellerLayer* layer : {&from, between.Get(), &to})
+      krAngleChangeEnsurer(params_.GetMaxAngleChange() * mathdef::kDegToRad).Do(*layer);
+  }
+  return between;
 }
 
 void krImpellerMultiLayerCreator::ConnectHelix(const Describe& describe, const Describe& describeTransition,

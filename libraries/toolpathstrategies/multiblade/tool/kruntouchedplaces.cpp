@@ -7,10 +7,11 @@
 
 namespace RotConfSpace {
 
-// Half as much more than a ball leaves in the middle between two cuts, and a little where they are close.
+// Flat tips that lean leave more than a ball does in the middle between two cuts, and some where they are
+// close. Along fillets and twisted blades nearly every job has long strips that are little deeper.
 void krUntouchedPlaces::AllowSpacing(double spacing) {
   const double radius = bullMajor_ + bullMinor_;
-  limit_ = std::max(limit_, 1.5 * spacing * spacing / (8 * radius) + 0.03 * radius);
+  limit_ = std::max(limit_, 2.5 * spacing * spacing / (8 * radius) + 0.05 * radius);
 }
 
 void krUntouchedPlaces::CutBlades(const misc::krAutoPointer<krContactAndNormalFinder>& blades,
@@ -125,20 +126,25 @@ double krUntouchedPlaces::MeasureOnHub(const Stand& stand, const Tree& tips) con
   return left > limit_ && fillets_ && fillets_->Check(stand.center, -limit_) ? 0 : left / limit_;
 }
 
-double krUntouchedPlaces::MeasureWorst() const {
+double krUntouchedPlaces::MeasureWorst(double badEnough, interact::krUpdateHandlerExecutant* progress) const {
+  constexpr size_t kBlock = 4096;
   const Tree tips = MakeTree(&Stand::tip), centers = blades_ ? MakeTree(&Stand::center) : Tree();
   std::vector<double> shares(stands_.size());  // of what may be left
-  misc::krParallelFor({}, 0, static_cast<int32_t>(shares.size()), [&](int32_t i) {
-    const Stand& stand = stands_[static_cast<size_t>(i)];
-    shares[static_cast<size_t>(i)] =
-        blades_ ? MeasureOnBlade(stand, tips, centers) : MeasureOnHub(stand, tips);
-  });
   double worst = 0, stretch = 0, start = 0;
-  for (size_t i = 0; i < shares.size(); ++i) {
-    const double length = stands_[i].length;
-    stretch = length == 0 || shares[i] <= 1 ? 0 : stretch + shares[i] * (length - start);
-    start = length;
-    worst = std::max(worst, stretch);
+  for (size_t first = 0; first < shares.size() && worst < badEnough; first += kBlock) {
+    if (progress) progress->CheckAbort();
+    const size_t end = std::min(first + kBlock, shares.size());
+    misc::krParallelFor({}, static_cast<int32_t>(first), static_cast<int32_t>(end), [&](int32_t i) {
+      const Stand& stand = stands_[static_cast<size_t>(i)];
+      shares[static_cast<size_t>(i)] =
+          blades_ ? MeasureOnBlade(stand, tips, centers) : MeasureOnHub(stand, tips);
+    });
+    for (size_t i = first; i < end; ++i) {
+      const double length = stands_[i].length;
+      stretch = length == 0 || shares[i] <= 1 ? 0 : stretch + shares[i] * (length - start);
+      start = length;
+      worst = std::max(worst, stretch);
+    }
   }
   return worst;
 }
