@@ -18,7 +18,7 @@ krSwarfRest::krSwarfRest(const krSwarfFlank& flank, const std::vector<krRailPair
     if (height == 0) return;
     const Point axis = (ends.upper - ends.lower) / height;
     const double flutes = std::min(height, tool_.fluteLength);
-    constexpr double kEdge = 15 * mathdef::kDegToRad;  // turns by more from one column to the next
+    constexpr double kEdge = 10 * mathdef::kDegToRad;  // turns by more from one column to the next
     // Round the blade the last pair is the first one.
     const size_t round = rails.size() - 1;
     const auto turnsTo = [&](size_t other) {
