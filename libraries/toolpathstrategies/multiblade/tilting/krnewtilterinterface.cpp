@@ -543,7 +543,7 @@ bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& ru
 
 bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
   const bool areFree = TiltSlice(slice, run);
-  if (areFree || run.keepMarks) return areFree;
+  if (areFree || run.keepMarks) return areFree;  // nothing has changed, or others spread the turns
   for (const auto& cut : slice) {
     if (GetSharpestTurn(GetShortWay(), *cut, cut->EndsAtStart()) > kTurnOnTheSpot)
       SpreadTurns(*this, *cut, kSharpTurn);
