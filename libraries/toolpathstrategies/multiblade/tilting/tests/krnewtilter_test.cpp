@@ -538,7 +538,7 @@ TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
     bool isWayBack;
   } cases[] = {{0.25, 16, 5, 0, false},
                {-0.05, test::Channel::kHubRadius + 0.5, 17, 1, false},
-               {-0.05, test::Channel::kHubRadius + 0.5, 17, 1, true}};
+               {-0.05, test::Channel::kHubRadius + 0.5, 18, 1, true}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.angle);
     const test::Channel channel;
