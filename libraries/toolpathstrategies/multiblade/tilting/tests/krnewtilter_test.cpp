@@ -535,7 +535,10 @@ TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
   const struct {
     double angle, lowest;
     uint32_t cutCount, tornCuts;
-  } cases[] = {{0.25, 16, 5, 0}, {-0.05, test::Channel::kHubRadius + 0.5, 17, 1}};
+    bool isWayBack;
+  } cases[] = {{0.25, 16, 5, 0, false},
+               {-0.05, test::Channel::kHubRadius + 0.5, 17, 1, false},
+               {-0.05, test::Channel::kHubRadius + 0.5, 18, 1, true}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.angle);
     const test::Channel channel;
@@ -559,10 +562,15 @@ TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
     }
     layer.tilter->Do(layer);
     EXPECT_EQ(area->first->size() > 2, c.tornCuts > 0);
+    if (c.isWayBack) {
+      area->second = area->first->Reverse();
+      area->first = nullptr;
+    }
 
     kr5axParams job(WheelLoops::kMetric);
     job.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams().SetCutDirection(
-        krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+        c.isWayBack ? krImpellerCutParams::CutDirection::CdZigStartFromLeadEdge
+                    : krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
     const krVariableOffsetter noOffsets;
     krTPContactInfoStash contacts;
     job.SetMaxAngleChange(0);
@@ -577,7 +585,7 @@ TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
     for (slice& cut : cuts.GetSliceList()) {
       ASSERT_EQ(cut.GetContList().size(), 1);
       const auto& points = cut.GetContList().front()->points;
-      tornCuts += points.back().position.z < ts.back() - 1;
+      tornCuts += std::abs(points.back().position.z - (c.isWayBack ? ts.front() : ts.back())) > 1;
       for (const CIntersectionPoint& point : points) {
         const Point axis(point.toolAxis);
         EXPECT_FALSE(setup.checker->CheckPosition({point.position, axis, cadcam::GetPerpendicular(axis)}));
