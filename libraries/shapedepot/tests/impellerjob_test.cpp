@@ -371,6 +371,27 @@ TEST(ImpellerJob, BallsDontEnterOpenBlades) {
   EXPECT_LT(deepest, 0);
 }
 
+// Hubs may be cut so deep that the ball's centre runs below their surface.
+TEST(ImpellerJob, CutsHubsDeeperThanTheBallIsLarge) {
+  using SubPattern = krImpellerPatternParams::SubPattern;
+  constexpr double kDepth = 4;
+  for (const SubPattern pattern : {SubPattern::IspOffsetFromHub, SubPattern::IspBlendBetwHubAndShroud}) {
+    SCOPED_TRACE(static_cast<int>(pattern));
+    Job job(Wheel{.bladeCount = 1});
+    krImpellerParams& impeller = LimitToOneCut(job);
+    impeller.GetPatternParams().SetSubPattern(pattern);
+    impeller.GetOffsetAndClearanceParams().SetHubOffset(-kDepth);
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    ASSERT_EQ(1, path.GetPassesCount());
+    for (const auto& position : cutcheck::GetPositions(path)) {
+      if (position.isLink) continue;
+      const double height = Wheel::GetWayFromHub(position.tip + position.axis * kBallRadius).first;
+      ASSERT_NEAR(height, kBallRadius - kDepth, 0.02);
+    }
+  }
+}
+
 TEST(ImpellerJob, FinishesLeadingEdgesAlone) {
   Job job;
   LimitLayers(job, 2);

@@ -251,9 +251,9 @@ void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpac
 
 // A ball that keeps farther off blades than off the hub also finds a way round what they have below the hub's
 // surface, as beside a hollow end face. Inside such a way it could turn freely if it kept as near to blades
-// as to the hub.
+// as to the hub. Where that is cut deeper, what is left of the ball still has to meet thin walls.
 void krImpellerLayerCreator::EraseHiddenBlades(krBlades& blades) const {
-  const double tooFar = GetBladeOffset() - info_.GetHubOffset();
+  const double tooFar = GetBladeOffset() - std::max(info_.GetHubOffset(), -GetToolRadius() / 2);
   if (tooFar <= 0) return;
   blades.remove_if([&](const std::shared_ptr<krBlade>& blade) {
     const krCut& cut = *blade->front()->front();
