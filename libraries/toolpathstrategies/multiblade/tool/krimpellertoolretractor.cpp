@@ -101,10 +101,8 @@ void krImpellerToolRetractor::GoOffWall(const krBullNoseDropper& dropper,
   if (wall == krBallOnContourCollisionChecker::NoTriangle) return;
   const auto away =
       ballCenter - cadcam::ClosestPointOnTriangle3d(walls_->GetTriangleByIndex(wall), ballCenter);
-  // Over the foot of a wall the ball stands above it, and a flat tip has to go aside all the same.
-  const auto aside = away - position.axis * away.Dot(position.axis);
-  if (aside.SquaredLength() == 0) return;
-  const auto direction = aside.Normalized();
+  if (away.SquaredLength() == 0) return;
+  const auto direction = away.Normalized();
   const cc::krStaticPos from = position;
   const auto goOut = [&](bool isWall, const cc::krStaticPos::Point& way) {
     double length = 0;
