@@ -15,6 +15,7 @@ struct Line {
     const Point from = p - foot;
     return (from - way * std::clamp(from.Dot(way) / way.SquaredLength(), 0.0, 1.0)).SquaredLength();
   }
+  double GetLengthAbove(const Point& p) const { return (foot + way - p).Dot(way) / way.Length(); }
 };
 
 // Where the mill's centre is while its side lies along the straight lines of a blade. None if the job wants
@@ -70,13 +71,15 @@ class Side {
     constexpr double kSame = 0.05, kMostLead = 28 * kDegToRad, kMostTilt = 14;
     const bool isBehind = GetLead(axis) < least_;
     const double first = least_ - (isBehind ? kMostLead : 0), last = most_ + (isBehind ? 0 : kMostLead);
-    const double most = GetGap(scene, center, axis).mean + kSame;
+    const Gap here = GetGap(scene, center, axis);
     for (double lead = first; lead <= last; lead += 7 * kDegToRad) {
       const Point upright = up_ * std::cos(lead) + along_ * std::sin(lead);
       for (double tilt = -kMostTilt; tilt <= kMostTilt; tilt += 0.25) {
         const Point other = upright * std::cos(tilt * kDegToRad) + out_ * std::sin(tilt * kDegToRad);
         const Gap gap = GetGap(scene, center, other);
-        if (gap.mean <= most && scene.IsFree(center + out_ * gap.push, other)) return true;
+        // A mill that turns away from the blade has only its tip beside it.
+        if (2 * gap.heights <= here.heights || gap.mean > here.mean + kSame) continue;
+        if (scene.IsFree(center + out_ * gap.push, other)) return true;
       }
     }
     return false;
@@ -86,6 +89,7 @@ class Side {
   // How far the mill's side stays off the blade on average, once it is pushed out of it.
   struct Gap {
     double mean = 1e9, push = 0;
+    int heights = 0;  // at which the mill stands beside the blade
   };
 
   double GetLead(const Point& way) const { return std::atan2(way.Dot(along_), way.Dot(up_)); }
@@ -96,7 +100,6 @@ class Side {
     const double slope = std::tan(mill.taper * kDegToRad);
     Gap gap;
     double sum = 0;
-    int count = 0;
     for (double height = 0; height < mill.flute - mill.radius; height += kStep) {
       const Point place = center + axis * height;
       const auto nearest = scene.toBlades.FindClosest(place);
@@ -106,9 +109,9 @@ class Side {
       const double here = distance - mill.radius - height * slope;
       gap.push = std::max(gap.push, -here);
       sum += here;
-      ++count;
+      ++gap.heights;
     }
-    if (count > 0) gap.mean = sum / count + gap.push;
+    if (gap.heights > 0) gap.mean = sum / gap.heights + gap.push;
     return gap;
   }
 
@@ -153,6 +156,8 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
         // Between the blades nothing says how to lean.
         if (scene.job.IsRoughing() && getDistance(nearest) > std::pow(scene.job.bladeOffset + 1.2, 2))
           continue;
+        // Nor does a blade beside whose top there is nothing but the ball.
+        if (nearest.GetLengthAbove(centers[i]) < scene.job.mill.radius) continue;
         wanted = nearest.way.Normalized();
         if (scene.job.kind == Kind::Swarf) side.emplace(nearest, along);
       }

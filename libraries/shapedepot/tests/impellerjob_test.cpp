@@ -242,6 +242,22 @@ void LimitLayers(Job& job, int count) {
   impeller.GetMachLayerDefParams().SetNoLayers(count);
 }
 
+// There is no helix round a blade whose edges aren't cut.
+TEST(ImpellerJob, CutsEachSideOfABladeThatIsOpenAtItsEdges) {
+  Job job(Wheel{.bladeCount = 1});
+  LimitLayers(job, 3);
+  job.GetMachParam().SetResearchProjectSettings(L"");
+  krImpellerCutParams& cuts =
+      job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams();
+  cuts.SetBladeFinishingMode(krImpellerCutParams::BladeFinishingMode::BfmFullTrimTrailLeadEdge);
+  cuts.SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  int count = 0;
+  for (size_t i = 1; i < positions.size(); ++i) count += positions[i - 1].isLink && !positions[i].isLink;
+  EXPECT_EQ(6, count);
+}
+
 cadcam::krTypedRevolvedTool::Dimensions GetDimensions() {
   return {.units = kMetric,
           .diameter = kMill.diameter,

@@ -18,12 +18,14 @@ krSwarfRest::krSwarfRest(const krSwarfFlank& flank, const std::vector<krRailPair
     if (height == 0) return;
     const Point axis = (ends.upper - ends.lower) / height;
     const double flutes = std::min(height, tool_.fluteLength);
-    constexpr double kEdge = 15 * mathdef::kDegToRad;  // turns by more from one column to the next
+    constexpr double kEdge = 10 * mathdef::kDegToRad;  // turns by more from one column to the next
+    // Round the blade the last pair is the first one.
+    const size_t round = rails.size() - 1;
     const auto turnsTo = [&](size_t other) {
-      return ends.upperOut.Dot(rails[other].upperOut) < std::cos(kEdge);
+      return ends.upperOut.Dot(rails[other % round].upperOut) < std::cos(kEdge);
     };
-    const bool isOnEdge =
-        turnsTo(i > 0 ? (i - 1) * step : 0) || turnsTo(std::min((i + 1) * step, rails.size() - 1));
+    // Where the way turns on one side alone, the blade's side ends.
+    const bool isOnEdge = turnsTo((i + 1) * step) && turnsTo(i * step + round - step);
     const int count = static_cast<int>(std::ceil(kWithFlutes * height / std::max(flutes, height / 8)));
     for (int k = 0; k < count; ++k) {
       const double share = (k + 0.5) / count;

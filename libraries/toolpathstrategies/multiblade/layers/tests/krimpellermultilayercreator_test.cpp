@@ -26,6 +26,7 @@
 #include "params/krtpcalcmethodsparams.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
 namespace {
@@ -67,16 +68,23 @@ struct ImpellerJob : testing::Test {
     return layers;
   }
   // One pass of a ball mill round a single blade.
-  auto CreateSwarfPaths(const Wheel& one, double radius, double fluteLength, double shoulderLength) {
+  auto CreateSwarfPaths(const Wheel& one, double radius, double fluteLength, double shoulderLength,
+                        double taper = 0) {
     impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
     impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
     impeller.GetMachLayerDefParams().SetNoLayers(1);
     geoSet.ImpellerGeos.BladeSurfaces =
         misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{one.MakeBlade(0)});
     const auto units = measures::krUnitsFactory::Metric;
-    const cadcam::krSpherMill mill({units, 2 * radius, fluteLength, shoulderLength,
-                                    cadcam::krHolderDefinition(units), cadcam::krArborDefinition(units)});
-    return Create(mill.Clone())->GetSwarfPaths();
+    const cadcam::krTypedRevolvedTool::Dimensions size{units,
+                                                       2 * radius,
+                                                       fluteLength,
+                                                       shoulderLength,
+                                                       cadcam::krHolderDefinition(units),
+                                                       cadcam::krArborDefinition(units)};
+    const auto mill = taper > 0 ? cadcam::krTaperMill(size, {.angle = taper, .cornerRadius = radius}).Clone()
+                                : cadcam::krSpherMill(size).Clone();
+    return Create(mill)->GetSwarfPaths();
   }
   // From the top of the blade down.
   void SetBlendFinish(int cutsOnBlade, int cutsOnHub, double stepover) {
@@ -431,23 +439,47 @@ TEST_F(ImpellerJob, SwarfPassesStayWholeWhereTheToolLacksAHair) {
   }
 }
 
-// Beside the low end a wide fillet leaves little of the blade's side, and any direction would fit it.
+// Beside the low end a wide fillet leaves little of the blade's side, and any direction would fit it. Where
+// the blade's lines lie askew to the way, the tool may also stand upright to that.
 TEST_F(ImpellerJob, SwarfPassesDoNotLieDownBesideLowEnds) {
-  job.SetCutTolerance(0.03);
-  const Wheel low{.bladeCount = 2, .thickness = 1.3, .twist = -0.45, .from = 7.5, .to = 79.7, .fillet = 4.14};
-  constexpr double kRadius = 4.12;
-  const auto paths = CreateSwarfPaths(low, kRadius, 43, 77);
-  ASSERT_EQ(paths.size(), 1);
-  for (const auto& tool : paths.front()) {
-    const Wheel::Point center = tool.point + tool.axis * kRadius;
-    const auto getFoot = [&](int place) { return low.GetPlace(0, place, 0, kRadius); };
-    int nearest = 0;
-    for (int place = 0; place < Wheel::kPlaces; ++place) {
-      if (cadcam::Distance(getFoot(place), center) < cadcam::Distance(getFoot(nearest), center))
-        nearest = place;
+  struct Case {
+    Wheel wheel;
+    double tolerance, radius, fluteLength, taper;
+  };
+  const Wheel straight{
+      .bladeCount = 2, .thickness = 1.3, .twist = -0.45, .from = 7.5, .to = 79.7, .fillet = 4.14};
+  const Wheel askew{.bladeCount = 1,
+                    .thickness = 2.35,
+                    .twist = -0.834,
+                    .from = 7.34,
+                    .to = 81.7,
+                    .fillet = 4.75,
+                    .lean = -0.214};
+  for (const Case& one : {Case{straight, 0.03, 4.12, 43, 0}, {askew, 0.01, 4.36, 42, 3.1}}) {
+    job.SetCutTolerance(one.tolerance);
+    const auto paths = CreateSwarfPaths(one.wheel, one.radius, one.fluteLength, 77, one.taper);
+    ASSERT_EQ(paths.size(), 1);
+    const std::vector<cc::krStaticPos> path(paths.front().begin(), paths.front().end());
+    const auto getCenter = [&](size_t i) { return path[i].point + path[i].axis * one.radius; };
+    const auto getFoot = [&](int place) { return one.wheel.GetPlace(0, place, 0, one.radius); };
+    double way = 0, leaning = 0;
+    for (size_t i = 1; i < path.size(); ++i) {
+      const Wheel::Point center = getCenter(i), step = center - getCenter(i - 1);
+      int nearest = 0;
+      for (int place = 0; place < Wheel::kPlaces; ++place) {
+        if (cadcam::Distance(getFoot(place), center) < cadcam::Distance(getFoot(nearest), center))
+          nearest = place;
+      }
+      const Wheel::Point ruling = one.wheel.GetPlace(0, nearest, 1, one.radius) - getFoot(nearest);
+      const Wheel::Point along = step.Normalized(), up = along.Cross(ruling).Cross(along).Normalized();
+      const auto getLead = [&](const Wheel::Point& axis) {
+        return std::atan2(axis.Dot(along), axis.Dot(up)) * 180 / std::numbers::pi;
+      };
+      const double lead = getLead(path[i].axis), asBlade = getLead(ruling);
+      way += step.Length();
+      if (lead < std::min(0.0, asBlade) - 30 || lead > std::max(0.0, asBlade) + 30) leaning += step.Length();
     }
-    const Wheel::Point ruling = low.GetPlace(0, nearest, 1, kRadius) - getFoot(nearest);
-    EXPECT_GT(tool.axis.Dot(ruling.Normalized()), std::cos(35 * std::numbers::pi / 180)) << nearest;
+    EXPECT_LT(leaning / way, 0.04);
   }
 }
 
@@ -671,12 +703,13 @@ TEST_F(ImpellerJob, AdaptiveLayersMissOnlyWhatNoCutClears) {
     Wheel wheel;
     misc::krAutoPointer<cadcam::krTool> tool;
     bool isComplete;
+    double lag = 0;  // of the tip behind its ball while the tool turns by 10 degrees
   } cases[] = {
       {"thick blades", {.thickness = 9}, makeMill(90, cadcam::krSpherMill()), true},
-      {"flat mill", {}, makeMill(90, cadcam::krEndMill()), true},
+      {"flat mill", {}, makeMill(90, cadcam::krEndMill()), true, kTurnOnTheSpot * kBallRadius},
       {"short mill", {}, makeMill(12, cadcam::krSpherMill()), false},
   };
-  for (const auto& [name, caseWheel, tool, isComplete] : cases) {
+  for (const auto& [name, caseWheel, tool, isComplete, lag] : cases) {
     SCOPED_TRACE(name);
     geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(caseWheel.MakeBlades());
     const auto layers = Create(tool)->GetRcs();
@@ -684,6 +717,8 @@ TEST_F(ImpellerJob, AdaptiveLayersMissOnlyWhatNoCutClears) {
     EXPECT_EQ(layers.front()->adaptivePaths.size(), 5);
     const double missing = layers.front()->plannedLength - layers.front()->MeasureLength();
     EXPECT_EQ(std::abs(missing) < kBallRadius, isComplete) << missing;
+    const krNewTilterInterface& tilter = *layers.front()->tilter;
+    EXPECT_NEAR(tilter.GetShortWay(), std::max(1.0, kShortWay * tilter.GetImpellerSize()) + lag, 1e-9);
   }
 }
 

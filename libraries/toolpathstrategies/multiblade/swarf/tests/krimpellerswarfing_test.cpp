@@ -246,6 +246,7 @@ TEST(ImpellerSwarfing, NarrowStripsOfTheSidesCountAsRest) {
     return swarfing.MakeRest().Measure({pass}).most;
   };
   EXPECT_GT(getRest(Wheel::kAlong / 2), 0.3);
+  EXPECT_GT(getRest(Wheel::kAlong - 4), 0.3);  // where the side ends
   EXPECT_LT(getRest(Wheel::kAlong + Wheel::kRound / 2), 0.2);
 }
 

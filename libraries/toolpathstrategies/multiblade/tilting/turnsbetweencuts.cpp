@@ -1,6 +1,8 @@
-#include "toolpathstrategies/multiblade/adaptive/turnsbetweencuts.h"
+#include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
 
 #include <algorithm>
+#include <cmath>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -10,8 +12,9 @@ namespace RotConfSpace {
 namespace {
 
 // To both sides of a turn, as parts of the wheel's size.
-constexpr double kReaches[] = {0.05, 0.15, 0.45};
-constexpr double kLess = 0.9;  // of a turn, that is worth another path
+constexpr double kReaches[] = {0.1, 0.2, 0.45};
+constexpr double kLongest = 0.45;  // of turns that are spread together
+constexpr double kLess = 0.9;      // of a turn, that is worth another path
 constexpr double kRounding = 1e-9;
 
 // Cuts that go on as the one before ends, as one.
@@ -34,11 +37,14 @@ class Chain {
     const double size = tilter.GetImpellerSize(), shortWay = tilter.GetShortWay();
     path_.SetHeights();
     near_ = path_.begin();
-    while (const auto turn = FindSharpTurn(shortWay, path_, near_, limit)) {
+    while (const auto turns = FindTurns(size, shortWay, limit)) {
+      double done = turns->to;
       for (const double reach : kReaches) {
-        if (TiltAnew(tilter, {turn->from - reach * size, turn->to + reach * size})) break;
+        if (!TiltAnew(tilter, {turns->from - reach * size, turns->to + reach * size})) continue;
+        done = std::max(done, turns->to + reach * size - shortWay);
+        break;
       }
-      GoTo(turn->to + kRounding);
+      GoTo(done + kRounding);
     }
   }
 
@@ -52,14 +58,29 @@ class Chain {
   }
 
  private:
+  // The next one, and those that follow closely: round a corner the tool turns all the way, and what is taken
+  // from one turn alone comes up beside it.
+  std::optional<krTurn> FindTurns(double size, double shortWay, double limit) {
+    std::optional<krTurn> turns = FindSharpTurn(shortWay, path_, near_, limit);
+    while (turns) {
+      GoTo(turns->to + kRounding);
+      const auto next = FindSharpTurn(shortWay, path_, near_, limit);
+      const bool isClose = next && next->from <= turns->to + kReaches[0] * size;
+      if (!isClose || next->to > turns->from + kLongest * size) break;
+      turns->to = next->to;
+    }
+    return turns;
+  }
+
   // To the last position that isn't higher, or the first one of all.
   void GoTo(double height) {
     while (near_ != path_.begin() && (*near_)->GetHeight() > height) --near_;
     near_ = path_.AdvanceToHeight(near_, height);
   }
 
-  // Keeps the directions at the stretch's ends, but not those at the chain's. Unless the tool turns clearly
-  // less than before, all stays as it is. Returns whether there is a path without a sharp turn.
+  // Keeps the directions at the stretch's ends, but not those at the chain's unless it comes back there.
+  // Unless the tool turns clearly less than before, all stays as it is. Returns whether there is a path
+  // without a sharp turn.
   bool TiltAnew(const krNewTilterInterface& tilter, const krTurn& stretch) {
     GoTo(stretch.from - kRounding);
     auto first = (*near_)->GetHeight() < stretch.from ? std::next(near_) : near_;
@@ -70,12 +91,13 @@ class Chain {
     if (ends == lastEnds_) return wasEven_;
     lastEnds_ = ends;
     const krTurn heights{ends.first->GetHeight(), ends.second->GetHeight()};
+    const bool isClosed = path_.EndsAtStart();
     const auto cut = std::make_shared<krCut>();
     cut->assign(first, last);
     const std::shared_ptr<krCut> original = cut->Clone();
     for (const auto& position : *cut) position->keepsDirection = false;
-    cut->front()->keepsDirection = first != path_.begin();
-    cut->back()->keepsDirection = last != path_.end();
+    cut->front()->keepsDirection = isClosed || first != path_.begin();
+    cut->back()->keepsDirection = isClosed || last != path_.end();
     krSlice slice;
     slice.push_back(cut);
     tilter.TiltLink(slice);
@@ -114,6 +136,29 @@ class Chain {
 };
 
 }  // namespace
+
+void SpreadTurns(const krNewTilterInterface& tilter, krCut& cut, double limit) {
+  const bool isClosed = cut.IsClosed();
+  const bool isRing = cut.EndsAtStart() && cut.front()->GetToolDir() == cut.back()->GetToolDir();
+  const auto sharpest = FindMiddleOfSharpestTurn(tilter.GetShortWay(), cut, isRing, limit);
+  if (!sharpest) return;
+  // Stretches end where a ring begins: that's to be far away.
+  const krCut::Point start = cut.front()->GetSphereCenter();
+  const double length = cut.GetLength();
+  const auto opposite = cut.GetPointByHeight(std::fmod(sharpest->GetHeight() + length / 2, length));
+  const auto beginAt = [&](const krCut::Point& place) {
+    if (isRing) cut.RotateTo(cut.FindClosestSphereCenter(cut.begin(), cut.end(), place));
+  };
+  cut.SetClosed(isRing);
+  beginAt(opposite->GetSphereCenter());
+  Chain chain;
+  chain.Append(cut);
+  chain.SpreadTurns(tilter, limit);
+  chain.Release();
+  beginAt(start);
+  cut.SetClosed(isClosed);
+  cut.SetHeights();
+}
 
 void SpreadTurnsBetweenCuts(const krNewTilterInterface& tilter, krBlade& path, double limit) {
   std::vector<Chain> chains(1);
