@@ -18,6 +18,7 @@ using Box = cadcam::kr3dBoundingBox<double>;
 
 constexpr double kExtraClearance = 0.15;  // degrees
 constexpr double kFineFactor = 10.21;
+constexpr double kLeastBall = 0.5;
 // Cones around many obstacles are widened by this much, so that rounding never drops one of them.
 constexpr double kConeSlack = 1e-6;
 
@@ -204,7 +205,9 @@ void krTiltRotaryMapCreator::AddTool(const krObstacles& obstacles, const Tool& t
                                      const krToolParams& params) {
   cc::krCollOpPartsParams parts = params.parts;
   parts.clearance += kExtraClearance;
-  const double radius = params.offsets.GetOffsetValue() + params.ballRadius;
+  // Tools may go deeper into a surface than their ball is large. What is left of them then lies far above.
+  const double radius =
+      std::max(params.offsets.GetOffsetValue() + params.ballRadius, kLeastBall * params.ballRadius);
   if (!(params.tolerance > 0 && params.tolerance < 2 * radius)) {
     throw misc::krException(0,
                             L"The tolerance of a collision map has to lie between 0 and the ball's diameter");

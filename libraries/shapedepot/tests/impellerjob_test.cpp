@@ -242,6 +242,22 @@ void LimitLayers(Job& job, int count) {
   impeller.GetMachLayerDefParams().SetNoLayers(count);
 }
 
+// There is no helix round a blade whose edges aren't cut.
+TEST(ImpellerJob, CutsEachSideOfABladeThatIsOpenAtItsEdges) {
+  Job job(Wheel{.bladeCount = 1});
+  LimitLayers(job, 3);
+  job.GetMachParam().SetResearchProjectSettings(L"");
+  krImpellerCutParams& cuts =
+      job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams();
+  cuts.SetBladeFinishingMode(krImpellerCutParams::BladeFinishingMode::BfmFullTrimTrailLeadEdge);
+  cuts.SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge);
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  int count = 0;
+  for (size_t i = 1; i < positions.size(); ++i) count += positions[i - 1].isLink && !positions[i].isLink;
+  EXPECT_EQ(6, count);
+}
+
 cadcam::krTypedRevolvedTool::Dimensions GetDimensions() {
   return {.units = kMetric,
           .diameter = kMill.diameter,
@@ -353,6 +369,27 @@ TEST(ImpellerJob, BallsDontEnterOpenBlades) {
   }
   EXPECT_GT(above, 0);
   EXPECT_LT(deepest, 0);
+}
+
+// Hubs may be cut so deep that the ball's centre runs below their surface.
+TEST(ImpellerJob, CutsHubsDeeperThanTheBallIsLarge) {
+  using SubPattern = krImpellerPatternParams::SubPattern;
+  constexpr double kDepth = 4;
+  for (const SubPattern pattern : {SubPattern::IspOffsetFromHub, SubPattern::IspBlendBetwHubAndShroud}) {
+    SCOPED_TRACE(static_cast<int>(pattern));
+    Job job(Wheel{.bladeCount = 1});
+    krImpellerParams& impeller = LimitToOneCut(job);
+    impeller.GetPatternParams().SetSubPattern(pattern);
+    impeller.GetOffsetAndClearanceParams().SetHubOffset(-kDepth);
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    ASSERT_EQ(1, path.GetPassesCount());
+    for (const auto& position : cutcheck::GetPositions(path)) {
+      if (position.isLink) continue;
+      const double height = Wheel::GetWayFromHub(position.tip + position.axis * kBallRadius).first;
+      ASSERT_NEAR(height, kBallRadius - kDepth, 0.02);
+    }
+  }
 }
 
 TEST(ImpellerJob, FinishesLeadingEdgesAlone) {

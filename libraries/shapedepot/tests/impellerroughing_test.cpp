@@ -285,6 +285,45 @@ TEST(ImpellerRoughing, WarnsOfChannelsThatStayUncut) {
   }
 }
 
+// The first layer leaves the blades where the hub is thickest, and clears both ends of the channels.
+TEST(ImpellerRoughing, ClearsBothEndsOfALayerThatPassesOverTheBladesBetween) {
+  // Blades may go on beyond a shroud.
+  for (const auto& [bulge, hasShroud] : {std::pair(8.0, false), {6.0, true}}) {
+    SCOPED_TRACE(hasShroud);
+    meshtools::test::Wheel wheel, shroud;
+    wheel.hub = [bulge](double s) {
+      return Wheel::PlanePoint(50 + bulge * std::sin(std::numbers::pi * s), 70 * s);
+    };
+    wheel.tips = [](double s) { return Wheel::PlanePoint(80, 70 * s); };
+    shroud.hub = [](double s) { return Wheel::PlanePoint(78, 70 * s); };
+    krImpellerGeos geometry;
+    krMeshArray blades, hubs, shrouds;
+    for (const auto& blade : wheel.MakeBlades()) blades.AddMesh(*blade);
+    hubs.AddMesh(*wheel.MakeHub());
+    shrouds.AddMesh(*shroud.MakeHub());
+    geometry.SetBladeSurfaces(blades);
+    geometry.SetHubSurfaces(hubs);
+    if (hasShroud) geometry.SetShroudSurfaces(shrouds);
+    RoughingJob job;
+    job.SetImpellerGeos(geometry);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetCutParams().SetCutDirection(Cuts::CutDirection::CdZigStartFromLeadEdge);
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(8);
+    krShapeDepot::krCollisionsReport report;
+    ASSERT_EQ(4, job.CalcToolPath(report).GetPassesCount());
+    cadcam::krToolPath first(kMetric);
+    first.GetChildren().push_back(job.GetToolPath().GetChildren().front());
+    int low = 0, middle = 0, high = 0;
+    for (const auto& position : cutcheck::GetPositions(first)) {
+      if (!position.isLink) ++(position.tip.z < 25 ? low : position.tip.z < 45 ? middle : high);
+    }
+    EXPECT_GT(low, 0);
+    EXPECT_EQ(0, middle);
+    EXPECT_GT(high, 0);
+  }
+}
+
 // Hosts may hand in one blade only: its channel leads nearly once round the wheel.
 TEST(ImpellerRoughing, ClearsAllRoundASingleBlade) {
   for (const auto type : {krImpellerPatternParams::RoughingType::RtFlowline,

@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/adaptive/turnsbetweencuts.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -10,8 +11,9 @@ namespace RotConfSpace {
 namespace {
 
 // To both sides of a turn, as parts of the wheel's size.
-constexpr double kReaches[] = {0.05, 0.15, 0.45};
-constexpr double kLess = 0.9;  // of a turn, that is worth another path
+constexpr double kReaches[] = {0.1, 0.2, 0.45};
+constexpr double kLongest = 0.45;  // of turns that are spread together
+constexpr double kLess = 0.9;      // of a turn, that is worth another path
 constexpr double kRounding = 1e-9;
 
 // Cuts that go on as the one before ends, as one.
@@ -34,11 +36,14 @@ class Chain {
     const double size = tilter.GetImpellerSize(), shortWay = tilter.GetShortWay();
     path_.SetHeights();
     near_ = path_.begin();
-    while (const auto turn = FindSharpTurn(shortWay, path_, near_, limit)) {
+    while (const auto turns = FindTurns(size, shortWay, limit)) {
+      double done = turns->to;
       for (const double reach : kReaches) {
-        if (TiltAnew(tilter, {turn->from - reach * size, turn->to + reach * size})) break;
+        if (!TiltAnew(tilter, {turns->from - reach * size, turns->to + reach * size})) continue;
+        done = std::max(done, turns->to + reach * size - shortWay);
+        break;
       }
-      GoTo(turn->to + kRounding);
+      GoTo(done + kRounding);
     }
   }
 
@@ -52,6 +57,20 @@ class Chain {
   }
 
  private:
+  // The next one, and those that follow closely: round a corner the tool turns all the way, and what is taken
+  // from one turn alone comes up beside it.
+  std::optional<krTurn> FindTurns(double size, double shortWay, double limit) {
+    std::optional<krTurn> turns = FindSharpTurn(shortWay, path_, near_, limit);
+    while (turns) {
+      GoTo(turns->to + kRounding);
+      const auto next = FindSharpTurn(shortWay, path_, near_, limit);
+      const bool isClose = next && next->from <= turns->to + kReaches[0] * size;
+      if (!isClose || next->to > turns->from + kLongest * size) break;
+      turns->to = next->to;
+    }
+    return turns;
+  }
+
   // To the last position that isn't higher, or the first one of all.
   void GoTo(double height) {
     while (near_ != path_.begin() && (*near_)->GetHeight() > height) --near_;

@@ -59,9 +59,14 @@ class krTrimSlicesByShroud : public krForEachSliceCutAndPos {
   }
   void operator()(krSlice& slice, krCut& cut) override {
     const bool isStartComplete = cut.isStartComplete, isEndComplete = cut.isEndComplete;
+    const auto first = currentCut_;
     krForEachSliceCutAndPos::operator()(slice, cut);
-    cut.isStartComplete = isStartComplete;
-    cut.isEndComplete = isEndComplete;
+    const auto last = currentCut_;
+    for (auto part = first;; ++part) {
+      (*part)->isStartComplete = part != first || isStartComplete;
+      (*part)->isEndComplete = part != last || isEndComplete;
+      if (part == last) return;
+    }
   }
   void operator()(krSlice&, krCut&, krToolPosition& position) override {
     const krContourElement nearest = shroud_.FindT(shroud_.GetTAtPoint(position.GetR(), position.GetH()));

@@ -189,17 +189,24 @@ void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationS
     auto channel = std::make_shared<krRoughingArea>();
     double angle = mathdef::kPi;
     const krRay* last = nullptr;
+    bool isAboveBlades = false, isBlocked = false;  // between two pieces of the channel
     for (const auto& [t, selected] : areas) {
       const krArea& area = selected.GetArea();
-      if (area.IsCompleteRay()) continue;
+      isBlocked = isBlocked || (last && numbers[area.firstRay] != numbers[last] + 1);
+      last = area.lastRay;
+      if (area.IsCompleteRay()) {
+        isAboveBlades = true;
+        continue;
+      }
       channel->freeAreas[t] = {area.id, area.GetStartT(), area.GetEndT(), selected.GetSplitIndex(),
                                selected.GetSplitCount()};
-      if (last && numbers[area.firstRay] != numbers[last] + 1) {
-        left->back()->isEndComplete = right->back()->isEndComplete = false;
-        left->SetIncomplete(true);
-        right->SetIncomplete(true);
-        beginCuts(false);
+      if (!left->back()->empty() && (isAboveBlades || isBlocked)) {
+        left->back()->isEndComplete = right->back()->isEndComplete = !isBlocked;
+        left->SetIncomplete(left->IsIncomplete() || isBlocked);
+        right->SetIncomplete(left->IsIncomplete());
+        beginCuts(!isBlocked);
       }
+      isAboveBlades = isBlocked = false;
       for (const krPosition* p = area.left; p; p = p->ray == area.lastRay ? nullptr : p->above) {
         const double from = std::clamp(selected.GetSplitValueLeft(p->GetV()), 0.0, 1.0);
         const double to = std::clamp(selected.GetSplitValueRight(p->GetV()), 0.0, 1.0);
@@ -211,7 +218,6 @@ void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationS
         right->back()->push_back(positionCreator_->CreateToolPositionInterpolatedInArea(
             *p, to, false, angle + (width > 0 ? width : 2 * mathdef::kPi) * (to - from)));
       }
-      last = area.lastRay;
     }
     SetFlank(*left, krFlank::Right);
     SetFlank(*right, krFlank::Left);
@@ -245,9 +251,9 @@ void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpac
 
 // A ball that keeps farther off blades than off the hub also finds a way round what they have below the hub's
 // surface, as beside a hollow end face. Inside such a way it could turn freely if it kept as near to blades
-// as to the hub.
+// as to the hub. Where that is cut deeper, what is left of the ball still has to meet thin walls.
 void krImpellerLayerCreator::EraseHiddenBlades(krBlades& blades) const {
-  const double tooFar = GetBladeOffset() - info_.GetHubOffset();
+  const double tooFar = GetBladeOffset() - std::max(info_.GetHubOffset(), -GetToolRadius() / 2);
   if (tooFar <= 0) return;
   blades.remove_if([&](const std::shared_ptr<krBlade>& blade) {
     const krCut& cut = *blade->front()->front();

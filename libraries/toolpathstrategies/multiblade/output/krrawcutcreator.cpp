@@ -115,7 +115,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
       left = roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
     hasGaps =
         clearsChannels && (left.hasGaps || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
-                           IsUntouched(layer->untouchedPlaces.Get()));
+                           IsUntouched(layer->untouchedPlaces.Get(), *layerProgress));
     // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. A strip beside a
     // wall, above which the blade leans over, goes with the next layer's cut. Below a hub's only layer there
     // is none that would meet what is left.
@@ -133,16 +133,17 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
     if (hasGaps) WarnOfUncutChannels();
-    if (converter_.GetLongestUntouched() > toolRadius_ || IsUntouched(options_.untouched))
+    if (converter_.GetLongestUntouched() > toolRadius_ || IsUntouched(options_.untouched, progress))
       WarnOfBladesOutOfReach();
   }
   progress.SetFraction(1);
 }
 
-bool krRawCutCreator::IsUntouched(const krUntouchedPlaces* places) const {
+bool krRawCutCreator::IsUntouched(const krUntouchedPlaces* places,
+                                  interact::krUpdateHandlerExecutant& progress) const {
   // Most jobs leave less somewhere, above all where cuts end.
-  constexpr double kWorst = 4;
-  return places && places->MeasureWorst() > kWorst * toolRadius_;
+  const double bad = 4 * toolRadius_;
+  return places && places->MeasureWorst(bad, &progress) >= bad;
 }
 
 // Where a path was taken apart, the tool must not go straight on to the next piece.

@@ -44,10 +44,12 @@ void MakeSpiral(kr5axParams& params) {
                                              : Direction::CdHelicalStartFromTrailingEdge);
 }
 
-// In channels there is no helix: all cuts run the same way.
-void StraightenChannelCuts(kr5axParams& params) {
+// In channels, and round blades that stay open at an edge, there is no helix: all cuts run the same way.
+void StraightenOpenCuts(kr5axParams& params) {
   using Direction = krImpellerCutParams::CutDirection;
-  if (!krImpellerParamsHelper::NeedRoughAreas(params)) return;
+  if (!krImpellerParamsHelper::NeedRoughAreas(params) &&
+      !krImpellerParamsHelper::IsOpenAtTrailingEdge(params))
+    return;
   krImpellerCutParams& cuts = params.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams();
   if (cuts.GetCutDirection() == Direction::CdHelicalStartFromLeadingEdge)
     cuts.SetCutDirection(Direction::CdZigStartFromLeadEdge);
@@ -70,7 +72,7 @@ TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments)
 
 void TPCreatorMultiblade::CreateToolPath() {
   if (krResearchProject::GetBoolParam(params_, L"spiral", false)) MakeSpiral(params_);
-  StraightenChannelCuts(params_);
+  StraightenOpenCuts(params_);
   const bool adaptsLinks = !krResearchProject::GetBoolParam(params_, L"SurfBasedLinks", false);
   if (adaptsLinks) RotConfSpace::CheckClearanceType(params_);
   TPCuts cuts;

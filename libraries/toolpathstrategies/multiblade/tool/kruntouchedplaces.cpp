@@ -126,20 +126,25 @@ double krUntouchedPlaces::MeasureOnHub(const Stand& stand, const Tree& tips) con
   return left > limit_ && fillets_ && fillets_->Check(stand.center, -limit_) ? 0 : left / limit_;
 }
 
-double krUntouchedPlaces::MeasureWorst() const {
+double krUntouchedPlaces::MeasureWorst(double badEnough, interact::krUpdateHandlerExecutant* progress) const {
+  constexpr size_t kBlock = 4096;
   const Tree tips = MakeTree(&Stand::tip), centers = blades_ ? MakeTree(&Stand::center) : Tree();
   std::vector<double> shares(stands_.size());  // of what may be left
-  misc::krParallelFor({}, 0, static_cast<int32_t>(shares.size()), [&](int32_t i) {
-    const Stand& stand = stands_[static_cast<size_t>(i)];
-    shares[static_cast<size_t>(i)] =
-        blades_ ? MeasureOnBlade(stand, tips, centers) : MeasureOnHub(stand, tips);
-  });
   double worst = 0, stretch = 0, start = 0;
-  for (size_t i = 0; i < shares.size(); ++i) {
-    const double length = stands_[i].length;
-    stretch = length == 0 || shares[i] <= 1 ? 0 : stretch + shares[i] * (length - start);
-    start = length;
-    worst = std::max(worst, stretch);
+  for (size_t first = 0; first < shares.size() && worst < badEnough; first += kBlock) {
+    if (progress) progress->CheckAbort();
+    const size_t end = std::min(first + kBlock, shares.size());
+    misc::krParallelFor({}, static_cast<int32_t>(first), static_cast<int32_t>(end), [&](int32_t i) {
+      const Stand& stand = stands_[static_cast<size_t>(i)];
+      shares[static_cast<size_t>(i)] =
+          blades_ ? MeasureOnBlade(stand, tips, centers) : MeasureOnHub(stand, tips);
+    });
+    for (size_t i = first; i < end; ++i) {
+      const double length = stands_[i].length;
+      stretch = length == 0 || shares[i] <= 1 ? 0 : stretch + shares[i] * (length - start);
+      start = length;
+      worst = std::max(worst, stretch);
+    }
   }
   return worst;
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "cadcam/spatial/krbinaryspatialtree.h"
+#include "misc/krupdatehandlerexecutant.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
@@ -30,8 +31,9 @@ class krUntouchedPlaces {
   void AddCut(const std::vector<krToolStop>& stops);
 
   // Of all cuts, the worst stretch below which more is left than balls would leave between them. It's as long
-  // as the stretch, and as many times longer as more is left.
-  double MeasureWorst() const;
+  // as the stretch, and as many times longer as more is left. Looks no further once it has found one that is
+  // bad enough: where much is left, each place is compared with all cuts around it.
+  double MeasureWorst(double badEnough = 1e308, interact::krUpdateHandlerExecutant* progress = nullptr) const;
 
  private:
   using Point = krToolPosition::Point;

@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
 #include "cadcam/tools/krmills.h"
 #include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
@@ -33,26 +37,45 @@ krNewTilterInterface MakeTilter() {
   return krNewTilterInterface(params);
 }
 
+// A cut along which the tool turns as far as the function says, in degrees.
+krBlade MakeTurningCut(double from, double to, double (*getAngle)(double t)) {
+  const Channel channel;
+  std::vector<double> ts;
+  for (double t = from; t <= to; t += 0.1) ts.push_back(t);
+  krBlade blade;
+  blade.push_back(channel.MakeSlice([](double) { return 0; }, {ts}));
+  for (const auto& position : *blade.front()->front()) {
+    const double angle = getAngle(position->GetT()) * mathdef::kDegToRad;
+    position->SetCutDir({0, 0, 1});
+    position->SetToolDir({std::cos(angle), std::sin(angle), 0});
+  }
+  return blade;
+}
+
+double GetSharpestDegrees(const krBlade& blade) {
+  return GetSharpestTurn(kShortWay * kSize, *blade.front()->front()) / mathdef::kDegToRad;
+}
+
 // The ends of a short cut were chosen one by one: the tool needn't go from one direction to the other.
 TEST(SpreadTurnsBetweenCuts, SpareTurnsThatNothingAsksFor) {
-  for (const double degrees : {6, 30}) {
-    const Channel channel;
-    std::vector<double> ts;
-    for (double t = 50; t <= 52; t += 0.1) ts.push_back(t);
-    krBlade blade;
-    blade.push_back(channel.MakeSlice([](double) { return 0; }, {ts}));
-    krCut& cut = *blade.front()->front();
-    for (const auto& position : cut) {
-      const double angle = degrees * mathdef::kDegToRad * (position->GetT() - 50);
-      position->SetCutDir({0, 0, 1});
-      position->SetToolDir({std::cos(angle), std::sin(angle), 0});
-    }
-    EXPECT_NEAR(GetSharpestTurn(kShortWay * kSize, cut), degrees * mathdef::kDegToRad,
-                0.1 * degrees * mathdef::kDegToRad);
+  const std::pair<double, double (*)(double)> cases[] = {{6, [](double t) { return 6 * (t - 50); }},
+                                                         {30, [](double t) { return 30 * (t - 50); }}};
+  for (const auto& [degrees, getAngle] : cases) {
+    krBlade blade = MakeTurningCut(50, 52, getAngle);
+    const size_t count = blade.front()->front()->size();
+    EXPECT_NEAR(GetSharpestDegrees(blade), degrees, 0.1 * degrees);
     SpreadTurnsBetweenCuts(MakeTilter(), blade, 2 * mathdef::kDegToRad);
-    EXPECT_EQ(cut.size(), ts.size());
-    EXPECT_LT(GetSharpestTurn(kShortWay * kSize, cut), 1 * mathdef::kDegToRad);
+    EXPECT_EQ(blade.front()->front()->size(), count);
+    EXPECT_LT(GetSharpestDegrees(blade), 1);
   }
+}
+
+// Round a corner the tool turns by 64 degrees on 8 mm, and has 28 to do so.
+TEST(SpreadTurnsBetweenCuts, TurnEvenlyAllTheWayRoundACorner) {
+  krBlade blade = MakeTurningCut(20, 80, [](double t) { return 8 * std::clamp(t - 46, 0.0, 8.0); });
+  EXPECT_NEAR(GetSharpestDegrees(blade), 8, 0.1);
+  SpreadTurnsBetweenCuts(MakeTilter(), blade, 2 * mathdef::kDegToRad);
+  EXPECT_LT(GetSharpestDegrees(blade), 3);
 }
 
 }  // namespace

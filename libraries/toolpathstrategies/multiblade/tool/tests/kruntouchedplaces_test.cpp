@@ -45,6 +45,33 @@ TEST(krUntouchedPlaces, DeepPlacesCountMoreThanLongOnes) {
   EXPECT_GT(MeasureBesideStretch(2.5 * kRadius, 45), MeasureBesideStretch(3 * kRadius, 15));
 }
 
+// A disc that leans all the way leaves something everywhere.
+TEST(krUntouchedPlaces, LookOnlyUntilMuchIsFound) {
+  const double half = std::sqrt(0.5);
+  std::vector<krToolStop> stops;
+  for (const double x : {0.0, 5000 * kRadius}) {
+    const auto position = std::make_shared<krToolPosition>();
+    position->SetSphereCenter({x, 0, kRadius});
+    position->SetHubDir({0, 0, 1});
+    const Point axis(0, half, half);
+    stops.push_back(
+        {position, {position->GetSphereCenter() - axis * (kRadius * (std::sqrt(2) - 1)), axis, {1, 0, 0}}});
+  }
+  krUntouchedPlaces hub(kRadius, 0, {});
+  hub.AllowSpacing(kSpacing);
+  hub.AddCut(stops);
+  const double all = hub.MeasureWorst(), some = hub.MeasureWorst(10 * kRadius);
+  EXPECT_GT(all, 5000 * kRadius);
+  EXPECT_GE(some, 10 * kRadius);
+  EXPECT_LT(some, all / 2);
+
+  struct Cancelled : interact::krUpdateHandlerExecutant {
+    Cancelled() : krUpdateHandlerExecutant(L"", nullptr, nullptr, {}, nullptr, 0, 0, 1) {}
+    void CheckAbort() override { throw misc::krException(0, L"cancelled"); }
+  } cancelled;
+  EXPECT_THROW(hub.MeasureWorst(1e308, &cancelled), misc::krException);
+}
+
 // Between a floor and a wall along x.
 misc::krAutoPointer<krContactAndNormalFinder> MakeFillet(double radius) {
   constexpr int kParts = 64;
