@@ -15,6 +15,7 @@ struct Line {
     const Point from = p - foot;
     return (from - way * std::clamp(from.Dot(way) / way.SquaredLength(), 0.0, 1.0)).SquaredLength();
   }
+  double GetLengthAbove(const Point& p) const { return (foot + way - p).Dot(way) / way.Length(); }
 };
 
 // Where the mill's centre is while its side lies along the straight lines of a blade. None if the job wants
@@ -155,6 +156,8 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
         // Between the blades nothing says how to lean.
         if (scene.job.IsRoughing() && getDistance(nearest) > std::pow(scene.job.bladeOffset + 1.2, 2))
           continue;
+        // Nor does a blade beside whose top there is nothing but the ball.
+        if (nearest.GetLengthAbove(centers[i]) < scene.job.mill.radius) continue;
         wanted = nearest.way.Normalized();
         if (scene.job.kind == Kind::Swarf) side.emplace(nearest, along);
       }

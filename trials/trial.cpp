@@ -1,5 +1,5 @@
-// trial SEED [--hard] [--cad] [--save FILE]: calculates a random impeller job and says what a machinist would
-// send back. The first line holds the figures, the others where to look.
+// trial SEED [--hard] [--cad] [--axial] [--save FILE]: calculates a random impeller job and says what a
+// machinist would send back. The first line holds the figures, the others where to look.
 #include <chrono>
 #include <cstdlib>
 #include <fstream>
@@ -55,6 +55,7 @@ int main(int count, char** arguments) {
     const std::string_view argument = arguments[i];
     if (argument == "--hard") isHard = true;
     if (argument == "--cad") isCad = true;
+    if (argument == "--axial") Wheel::isAxial = true;
     if (argument == "--save" && i + 1 < count) path = arguments[++i];
   }
   std::vector<std::wstring> warnings;

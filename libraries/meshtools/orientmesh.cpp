@@ -51,6 +51,8 @@ class Orienter {
   void AddFacet(const Corners& corners);
   bool IsRepeated(const Corners& corners);
   Side AddSide(uint32_t from, uint32_t to);
+  bool IsLooseSliver(const Facet& facet) const;
+  void DropSlivers();
   void ListFacetsOfEdges();
   std::span<const uint32_t> GetFacets(const Edge& edge) const {
     return {facetsOfEdges_.data() + edge.first, edge.count};
@@ -91,6 +93,7 @@ Orienter::Orienter(const Mesh& mesh, const krOrientOptions& options)
     const auto& v = triangle.vertices;
     AddFacet({getPoint(v[0]), getPoint(v[1]), getPoint(v[2])});
   }
+  if (options.dropSlivers) DropSlivers();
   ListFacetsOfEdges();
 }
 
@@ -125,6 +128,32 @@ Orienter::Side Orienter::AddSide(uint32_t from, uint32_t to) {
   if (edge == added) edges_.push_back({low, high});
   ++edges_[edge].count;
   return {edge, from > to};
+}
+
+// Points between two others are often rounded to single precision.
+bool Orienter::IsLooseSliver(const Facet& facet) const {
+  constexpr double kThin = 1e-4;  // the height, as a part of the longest side
+  double longest = 0;
+  size_t free = 0, full = 0;
+  for (const Side& side : facet.sides) {
+    const Edge& edge = edges_[side.edge];
+    longest = std::max(longest, (GetPoint(edge.high) - GetPoint(edge.low)).SquaredLength());
+    free += edge.count == 1;
+    full += edge.count > 2;
+  }
+  return full > 0 && free + full == 3 && GetNormal(facet).Length() <= kThin * longest;
+}
+
+void Orienter::DropSlivers() {
+  std::vector<Facet> kept;
+  for (const Facet& facet : facets_) {
+    if (IsLooseSliver(facet)) {
+      for (const Side& side : facet.sides) --edges_[side.edge].count;
+    } else {
+      kept.push_back(facet);
+    }
+  }
+  facets_ = std::move(kept);
 }
 
 void Orienter::ListFacetsOfEdges() {

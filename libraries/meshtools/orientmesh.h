@@ -12,6 +12,9 @@ struct krOrientOptions {
   bool invert = false;  // the other way round
   // Drops a triangle that joins the same points as an earlier one.
   bool uniqueTriangles = false;
+  // Drops triangles with three corners on a line that hang on an edge of two others, which they would part.
+  // Those that close the seam between unlike edges stay.
+  bool dropSlivers = false;
   // Radians. Triangles that fold back onto their neighbour within this angle don't hang together, and two
   // that cover each other vanish; 0 doesn't look for them.
   double foldAngle = 0;

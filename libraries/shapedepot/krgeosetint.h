@@ -10,8 +10,8 @@
 // The first few are called otherwise in the engine's geometry set.
 #define KR_GEOMETRY_ROLES_OF_OTHER_NAME(X)                                                                   \
   X(DriveSurfArray, krSurfArray, IsDriveSurfArrayPresent)  /* by those on NURBS surfaces */                  \
-  /* Links of rotary machining keep off these, and collision control of impeller jobs reports them: each */  \
-  /* when the collision operation of its number asks for it. Turn-milling reads none. */                     \
+  /* Links of rotary machining keep off these, and collision control reports them: each when the */          \
+  /* collision operation of its number asks for it. Turn-milling reads none. */                              \
   X(CheckSurfArray1, krMeshArray, IsCheckSurfArray1Present)                                                  \
   X(CheckSurfArray2, krMeshArray, IsCheckSurfArray2Present)                                                  \
   X(CheckSurfArray3, krMeshArray, IsCheckSurfArray3Present)                                                  \

@@ -75,6 +75,22 @@ TEST(OrientMesh, PartsSeparateWhereThreeTrianglesMeet) {
   EXPECT_THROW(orient({{0, 1, 5}}, {}), misc::krIdxRangeException<size_t>);
 }
 
+// CAD systems close the seam between a long edge and two short ones by a triangle without area. Some have it
+// where nothing was open.
+TEST(OrientMesh, DropsOnlySliversThatPartOthers) {
+  const std::vector<cadcam::krTPoint3d<double>> points = {
+      {0, 0, 0}, {2, 0, 0}, {1, 1, 0}, {1, -1, 0}, {1, 0, 0}};
+  const Triangles whole = {{0, 1, 2}, {1, 0, 3}, {0, 4, 1}},
+                  seam = {{0, 1, 2}, {0, 4, 1}, {0, 3, 4}, {4, 3, 1}};
+  for (const auto& [triangles, left] : {std::pair(whole, 2u), std::pair(seam, 4u)}) {
+    const krOrientedMesh result =
+        OrientMesh(Mesh(std::vector(points), Triangles(triangles), measures::krUnitsFactory::Metric),
+                   {.byArea = true, .dropSlivers = true});
+    EXPECT_EQ(result.mesh.GetNumberOfTriangles(), left);
+    EXPECT_EQ(result.parts.size(), 1u);
+  }
+}
+
 TEST(IsOriented, PromisesThatNothingIsLeftToDo) {
   EXPECT_TRUE(IsOriented(cadcam::test::MakeTorus(40, 30)));
   EXPECT_TRUE(IsOriented(cadcam::test::MakeSoup(cadcam::test::MakeTorus(40, 30))));

@@ -76,7 +76,7 @@ int CountMissedPlaces(const std::vector<std::pair<Point, Point>>& ways, const Di
 }
 
 // How deep rapid moves go into what stands between hub and tips, as long as no cut has taken it; and how deep
-// the holder is in it on any move.
+// shank and holder are in it on any move.
 std::pair<double, double> MeasureMovesInStock(const cadcam::krToolPath& path,
                                               const cutcheck::Mill& mill = kMill) {
   std::vector<Point> stock;
@@ -88,15 +88,15 @@ std::pair<double, double> MeasureMovesInStock(const cadcam::krToolPath& path,
         stock.emplace_back(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
     }
   }
-  double deepest = 0, deepestHolder = 0;
+  double deepest = 0, deepestBody = 0;
   const auto move = [&](const Point& tip, const Point& axis, bool isRapid) {
     std::erase_if(stock, [&](const Point& p) {
       const Point way = p - tip;
       const double height = way.Dot(axis);
-      if (height > mill.shankLength) {
-        const double depth = mill.holderDiameter / 2 - (way - axis * height).Length();
-        deepestHolder = std::max(deepestHolder, std::min(depth, height - mill.shankLength));
-      }
+      const double aside = (way - axis * height).Length();
+      for (const auto& [from, radius] : {std::pair(mill.fluteLength, mill.diameter / 2),
+                                         std::pair(mill.shankLength, mill.holderDiameter / 2)})
+        deepestBody = std::max(deepestBody, std::min(radius - aside, height - from));
       if (height < 0 || height > mill.fluteLength) return false;
       const double depth = kBallRadius - (way - axis * std::max(height, kBallRadius)).Length();
       if (isRapid) deepest = std::max(deepest, depth);
@@ -122,7 +122,7 @@ std::pair<double, double> MeasureMovesInStock(const cadcam::krToolPath& path,
       }
     }
   }
-  return {deepest, deepestHolder};
+  return {deepest, deepestBody};
 }
 
 // One cut a layer leaves much beside it, also in front of the splitters, and the tool leans otherwise there
@@ -146,20 +146,30 @@ TEST(ImpellerRoughing, FeedsThroughWhatStandsBetweenCuts) {
 }
 
 // Where a tool leans over a wide channel, its holder reaches the far end, which stands as high as before.
-TEST(ImpellerRoughing, HoldersKeepOutOfStandingStock) {
-  RoughingJob job({.bladeCount = 1, .twist = -0.8});
-  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
-  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
-  impeller.GetCutParams().SetStepover(5);
-  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
-  impeller.GetMachLayerDefParams().SetDistBetwLayers(12);
-  job.GetMachParam().SetCutTolerance(0.05);
-  cutcheck::Mill mill = kMill;
-  mill.shankLength = 33;
-  mill.holderDiameter = 45;
-  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
-  krShapeDepot::krCollisionsReport report;
-  EXPECT_LT(MeasureMovesInStock(job.CalcToolPath(report), mill).second, 0.1);
+// Below a blade that leans over the hub, the shank lies down beside the cut.
+TEST(ImpellerRoughing, ToolsKeepOutOfStandingStock) {
+  const struct {
+    Wheel wheel;
+    double layerDistance, fluteLength, shankLength, holderDiameter;
+  } cases[] = {{{.bladeCount = 1, .twist = -0.8}, 12, 20, 33, 45},
+               {{.bladeCount = 1, .lean = 0.2}, 9, 18.5, 60, 30}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.layerDistance);
+    RoughingJob job(c.wheel);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+    impeller.GetCutParams().SetStepover(5);
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(c.layerDistance);
+    job.GetMachParam().SetCutTolerance(0.05);
+    cutcheck::Mill mill = kMill;
+    mill.fluteLength = c.fluteLength;
+    mill.shankLength = c.shankLength;
+    mill.holderDiameter = c.holderDiameter;
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
+    krShapeDepot::krCollisionsReport report;
+    EXPECT_LT(MeasureMovesInStock(job.CalcToolPath(report), mill).second, 0.1);
+  }
 }
 
 TEST(ImpellerRoughing, ClearsChannelsWithoutGouges) {

@@ -85,26 +85,18 @@ Meshes GetCheckSurfaces(const kr5axParams& params, const kr5axGeoSet& geometry) 
 
 // Cuts go round the part only: the host learns which of them run into other bodies. Whatever the job's
 // collision control would do then, and with all of the tool, as links keep off these bodies.
-void MarkCollidingCuts(const krTPCreatorArguments& arguments, const Meshes& bodies, double tolerance,
-                       TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) {
-  if (bodies.empty()) return;
-  krLinkCollisionUtils collisions(arguments.tool, tolerance);
-  collisions.AddMeshes(bodies, 0);
-  std::vector<CContour*> contours;
-  for (slice& cutsSlice : cuts.GetPassList().back().GetSliceList()) {
-    for (const auto& contour : cutsSlice.GetContList()) {
-      if (!contour->linkType) contours.push_back(contour.Get());
-    }
+void ReportWholeTool(krCollCtrlParams& control) {
+  control.SetCheckBetweenPts(true);
+  control.SetCheckLinkMotionsFlg(false);
+  for (krCollCtrlOpParams& operation : control.GetCollCtrlOperations()) {
+    operation.SetStrategy(collStrategy::CsReportCollisions);
+    operation.SetCheckDriveSurfaces(false);
+    operation.SetCheckMachiningSurfaces(false);
+    operation.SetCheckToolTip(true);
+    operation.SetCheckToolShaft(true);
+    operation.SetCheckArbor(true);
+    operation.SetCheckHolder(true);
   }
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(contours.size()), [&](int32_t i) {
-    progress.CheckAbort();
-    std::vector<CIntersectionPoint>& points = contours[static_cast<size_t>(i)]->points;
-    for (size_t k = 1; k < points.size(); ++k) {
-      CContour move;
-      move.points = {points[k - 1], points[k]};
-      points[k].isColliding = collisions.IsCollide(move);
-    }
-  });
 }
 
 // A cylinder that the job asks for, if it clears everything; else one a little outside.
@@ -121,7 +113,8 @@ double GetClearanceRadius(const krLinkParams& links, double largestRadius) {
 TPCreatorRotaryAdvanced::TPCreatorRotaryAdvanced(const krTPCreatorArguments& arguments)
     : TPCreator(arguments) {
   progress_.SetOperationsInfo({{krTpOperationsProgressData::CreateCuts, 0.9},
-                               {krTpOperationsProgressData::Tilt, 0.95},
+                               {krTpOperationsProgressData::Tilt, 0.91},
+                               {krTpOperationsProgressData::CollCtrl, 0.95},
                                {krTpOperationsProgressData::CreateRealTP, 0.97},
                                {krTpOperationsProgressData::Write, 0.99},
                                {krTpOperationsProgressData::PostWrite, 1}});
@@ -135,6 +128,8 @@ void TPCreatorRotaryAdvanced::CreateToolPath() {
   TPCuts cuts;
   CreateCuts(cuts);
   Tilt(toolAxisControl);
+  ReportWholeTool(params_.GetCollControl());
+  CollCtrl(cuts);
   Write(CreateRealTP(cuts));
   PostWrite();
   SetDetailedCollisionInfo();
@@ -204,7 +199,6 @@ void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& confi
   if (config.axialLimitEnabled) settings.axialLimits = {config.axialLimitStart, config.axialLimitEnd};
   krRotaryAdvancedLinker(params_, 2 * config.toolRadius, collisions, settings).AddRealLinks(cuts, progress);
   rotary::ConvertCutsToCartesian(cuts, space);
-  MarkCollidingCuts(arguments_, checkSurfaces, 0.25 * config.cutTolerance, cuts, progress);
 }
 
 bool TPCreatorFactoryRotary::IsApplicable(const kr5axParams& params) const {

@@ -54,6 +54,7 @@ class krImpellerLayerInfo {
 
   // Of the layer above, which is machined before.
   double upperHubOffset = 0, upperShroudOffset = 0, upperBlendValue = 0;
+  double depth = 0;  // below that one
 
   double extraBladeOffset = 0;  // on top of the job's and the layer's own
   int railMode = 0;             // how tilt rails are made: 0 not at all

@@ -13,6 +13,7 @@ std::shared_ptr<krDirRoughingArea> krDirRoughingArea::Clone() const {
 std::shared_ptr<krDirRoughingArea> krDirRoughingArea::Reverse() const {
   auto reversed = std::make_shared<krDirRoughingArea>(*this);
   for (auto& [place, slice] : *reversed) slice = slice->Reverse();
+  if (untilted) reversed->untilted = untilted->Reverse();
   return reversed;
 }
 

@@ -1,12 +1,12 @@
 #include "toolpathstrategies/multiblade/layers/helicaltransitions.h"
 
 #include "cadcam/planar/kr3dpolylineutils.h"
-#include "toolpathstrategies/multiblade/adaptive/turnsbetweencuts.h"
 #include "toolpathstrategies/multiblade/blend/givenblades.h"
 #include "toolpathstrategies/multiblade/blend/morphpolylines.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
+#include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
 
 namespace RotConfSpace {
 

@@ -81,7 +81,7 @@ void SetEndDirections(const krImpellerLayerInfo& info, double ramp, const krTool
 
 }  // namespace
 
-// What a holder meets when the tool leans far over the channels.
+// What shanks and holders meet when the tool leans far over the channels.
 void krImpellerLayerCreator::FindStock() {
   const bool isRoughing =
       impellerParams_.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing;
@@ -192,11 +192,16 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
     setParts(body);
   }
   if (stock_ && parts.checkHolder) {
-    // All the rest of the tool cuts.
-    cc::krCollOpPartsParams holder = parts;
-    for (auto* all : {&holder, &mapParts}) all->checkCuttingPart = all->checkTip = all->checkShoulder = false;
+    // The flutes cut. Where they are hardly longer than their slot is deep, a shank stands in it whenever the
+    // tool leans.
+    constexpr double kLongFlutes = 2;
+    cc::krCollOpPartsParams body = parts;
+    for (auto* all : {&body, &mapParts}) {
+      all->checkCuttingPart = all->checkTip = false;
+      all->checkShoulder = GetTool()->GetFluteLength() > kLongFlutes * info_.depth;
+    }
     add(Stock, stock_, stockPoints_, 0);
-    setParts(holder);
+    setParts(body);
   }
   for (cc::krCollOpMeshSet::Entry& entry : checker->GetEntries()) {
     const double offset = entry.offsets.GetOffsetValue();
@@ -235,7 +240,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
       measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, GetUnits());
   params.leastShortWay = std::min(GetToolRadius(), millimetre);
   params.tipDescent = std::max(0.0, GetToolRadius() - GetToolCenterToTipDist());
-  params.levelsFinalCuts = Helper::NeedRoughAreas(*GetParams());
+  params.levelsFinalCuts = !info_.isAdaptive && Helper::NeedRoughAreas(*GetParams());
   params.sideTiltSmoothDistance =
       GetSize() * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * 0.01;
   params.swellDistance = 4 * GetToolRadius();

@@ -154,6 +154,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateLayer(cons
   layerInfo.extraBladeOffset = referenceTool == krReferenceTool::None ? 0.5 * params_.GetCutTolerance() : 0;
   layerInfo.SetPointDistributionData(pointDistributionData_);
   layerInfo.isAdaptive = Helper::IsAdaptive(params_);
+  layerInfo.depth = progression_.layerDistance;
   Layer layer = RunLayerCreator(layerInfo, isCoarse, referenceTool);
   if (Helper::IsAdaptivePreFinish(params_) && !isCoarse) {
     layerInfo.isAdaptive = false;
@@ -164,7 +165,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateLayer(cons
     walls->plannedLength += layer->plannedLength;
     layer = walls;
   }
-  layer->layerHeight = progression_.layerDistance;
+  layer->layerHeight = layerInfo.depth;
   return layer;
 }
 

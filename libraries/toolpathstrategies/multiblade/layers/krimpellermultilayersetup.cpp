@@ -36,7 +36,7 @@ Meshes OrientMeshes(Meshes meshes) {
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()), [&](int32_t i) {
     if (meshtools::IsOriented(*meshes[i])) return;
     const meshtools::krOrientedMesh oriented =
-        meshtools::OrientMesh(*meshes[i], {.byArea = true, .uniqueTriangles = true});
+        meshtools::OrientMesh(*meshes[i], {.byArea = true, .uniqueTriangles = true, .dropSlivers = true});
     if (oriented.isChanged || oriented.mesh.GetNumberOfTriangles() < meshes[i]->GetNumberOfTriangles())
       meshes[i] = misc::MakeAutoPointer<cadcam::krTMesh<double>>(oriented.mesh);
   });

@@ -13,6 +13,7 @@
 #include "params/krimpellerparamshelper.h"
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
+#include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
 #include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
@@ -82,14 +83,32 @@ void RemoveHooks(double longest, krCut& cut) {
   }
 }
 
+// Between slices of which one is torn nothing would be left where that one has a gap. There the tool finds
+// its own way.
+std::shared_ptr<krSlice> MakeSlice(const krImpellerLayer& layer, const krRoughAreaSliceCreator& creator,
+                                   const krDirRoughingArea& part, double place, bool leavesOutUnreachable) {
+  const krDirRoughingArea neighbours = FindNeighbourSlices(part, place);
+  const bool isWhole = !neighbours.empty() && !neighbours.IsIncomplete();
+  if (isWhole || !part.untilted || !layer.tilter) return creator.CreateOneSidedSlice(part, place);
+  if (const auto known = part.find(place); known != part.end()) return known->second->Clone();
+  const auto slice = creator.CreateOneSidedSlice(*part.untilted, place);
+  for (const auto& cut : *slice) {
+    if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*slice, *cut);
+  }
+  (*layer.tilter)(*slice);
+  if (leavesOutUnreachable) slice->RemoveUnreachableStuff();
+  return slice;
+}
+
 // Between the slices of the channels, which were tilted already. There the tool leans as they do, unless
 // something is in the way.
-void MakeSlices(const krImpellerLayer& layer, double tolerance, double toolRadius,
+void MakeSlices(const krImpellerLayer& layer, double tolerance, double toolRadius, bool leavesOutUnreachable,
                 std::vector<ChannelCut>& cuts) {
   constexpr double kHook = 0.05;  // along the channel, as a part of the tool's radius
   const krRoughAreaSliceCreator creator(layer.positionCreator);
   ForEach(cuts, [&](ChannelCut& cut) {
-    cut.slice = creator.CreateOneSidedSlice(*GetPart(*cut.area, cut.plan), cut.plan.place);
+    cut.slice =
+        MakeSlice(layer, creator, *GetPart(*cut.area, cut.plan), cut.plan.place, leavesOutUnreachable);
     const bool isBetweenWalls = cut.plan.place > 0 && cut.plan.place < 1;
     for (const auto& part : *cut.slice) {
       if (isBetweenWalls) RemoveHooks(kHook * toolRadius, *part);
@@ -152,7 +171,8 @@ void FindGaps(const krImpellerLayer& layer, double toolRadius, const std::vector
 krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
     krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
   krRoughingAreas& areas = layer.GetRoughAreas();
-  if (krResearchProject::GetBoolParam(params_, L"RemoveUnreachableAreas", true)) RemoveUnreachableCuts(areas);
+  const bool leavesOutUnreachable = krResearchProject::GetBoolParam(params_, L"RemoveUnreachableAreas", true);
+  if (leavesOutUnreachable) RemoveUnreachableCuts(areas);
   std::vector<std::shared_ptr<krRoughingArea>> order(areas.begin(), areas.end());
   const krImpellerCutParams& cutParams = krImpellerParamsHelper::GetImpellerParams(params_).GetCutParams();
   if (cutParams.GetCutOrdering() == krImpellerCutParams::CutOrdering::CoRightToLeft)
@@ -172,7 +192,7 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
       layer.untouchedPlaces->AllowSpacing(area->maxWidth.value_or(0) * area->GetCutStep());
     ++areaIndex;
   }
-  MakeSlices(layer, 0.5 * params_.GetCutTolerance(), toolRadius_, cuts);
+  MakeSlices(layer, 0.5 * params_.GetCutTolerance(), toolRadius_, leavesOutUnreachable, cuts);
   std::atomic<size_t> done = 0;
   ForEach(cuts, [&](ChannelCut& cut) {
     const krDirRoughingArea& part = *GetPart(*cut.area, cut.plan);

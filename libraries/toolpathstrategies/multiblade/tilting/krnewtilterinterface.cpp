@@ -14,6 +14,7 @@
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/roughing/alikechannels.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
+#include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
 
 namespace RotConfSpace {
 namespace {
@@ -541,6 +542,16 @@ bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& ru
 }
 
 bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
+  const bool areFree = TiltSlice(slice, run);
+  if (areFree || run.keepMarks) return areFree;  // nothing has changed, or others spread the turns
+  for (const auto& cut : slice) {
+    if (GetSharpestTurn(GetShortWay(), *cut, cut->EndsAtStart()) > kTurnOnTheSpot)
+      SpreadTurns(*this, *cut, kSharpTurn);
+  }
+  return areFree;
+}
+
+bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const {
   krNewTilterParams params = tilter_.GetParams();
   const bool hasGivenDirections = params.swarfTilt;
   if (!(hasGivenDirections || run.checkFirst) || slice.IsIncomplete())

@@ -77,7 +77,8 @@ class krNewTilterInterface {
 
  private:
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
-  bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;  // whatever is cached
+  bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;   // whatever is cached
+  bool TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const;  // some turns may stay sharp
 
   struct Channel {
     krDirRoughingArea* area;

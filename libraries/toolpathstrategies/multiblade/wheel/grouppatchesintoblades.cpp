@@ -56,6 +56,10 @@ class Patch {
   // As far as a point is farther away than the radius, nothing next to it can be near.
   template <class Function>
   bool IsLineNear(const cadcam::krPointList& line, double radius, const Function& counts) {
+    const auto isNear = [&](const Point& place, double found) {
+      return found < radius && counts(place, found);
+    };
+    if (line.size() == 1) return isNear(line[0], GetDistance(line[0]));
     double skip = 0;  // from the start of the segment
     for (size_t i = 1; i < line.size(); ++i) {
       const Point way = line[i] - line[i - 1];
@@ -63,7 +67,7 @@ class Patch {
       while (skip < length) {
         const Point place = line[i - 1] + way * (skip / length);
         const double found = GetDistance(place);
-        if (found < radius && counts(place, found)) return true;
+        if (isNear(place, found)) return true;
         skip += std::max(found - radius, kStep * radius);
       }
       skip -= length;

@@ -227,8 +227,7 @@ TEST(TPCreatorRotary, ReportsCutsThatRunIntoAChuck) {
       for (const auto& move : *section) {
         const double x = move->GetPosition().x, lowest = std::min(x, before);
         const double room = lowest - kChuckEnd - 3;
-        const bool isTouching = room < 0 && before < 1e9;
-        EXPECT_TRUE(std::abs(room) < 0.1 || isTouching == (move->GetMoveFlags() != 0)) << x;
+        EXPECT_TRUE(std::abs(room) < 0.1 || (room < 0) == (move->GetMoveFlags() != 0)) << x;
         count += move->GetMoveFlags() != 0;
         before = x;
       }

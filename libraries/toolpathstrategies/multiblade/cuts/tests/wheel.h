@@ -22,13 +22,19 @@ struct Wheel {
   double fillet = 0;             // the radius between blades and hub
   double lean = 0;               // radians from the hub to the tip
 
+  // All wheels of a program have the same profiles: air leaves them outwards, or along the axis, with a hub
+  // that is thickest in the middle.
+  static inline bool isAxial = false;
+
   // In radius and height; 0 degrees at the trailing end.
   static PlanePoint GetHub(double degrees) {
     const double a = degrees * std::numbers::pi / 180;
+    if (isAxial) return {50 + 6 * std::sin(2 * a), 70 * degrees / 90};
     return {100 - 80 * std::sin(a), 60 - 60 * std::cos(a)};
   }
   static PlanePoint GetTip(double degrees) {
     const double a = degrees * std::numbers::pi / 180;
+    if (isAxial) return {88, 70 * degrees / 90};
     return {100 - 45 * std::sin(a), 60 - 52 * std::cos(a)};
   }
 

@@ -26,6 +26,7 @@
 #include "params/krtpcalcmethodsparams.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
 namespace {
@@ -702,12 +703,13 @@ TEST_F(ImpellerJob, AdaptiveLayersMissOnlyWhatNoCutClears) {
     Wheel wheel;
     misc::krAutoPointer<cadcam::krTool> tool;
     bool isComplete;
+    double lag = 0;  // of the tip behind its ball while the tool turns by 10 degrees
   } cases[] = {
       {"thick blades", {.thickness = 9}, makeMill(90, cadcam::krSpherMill()), true},
-      {"flat mill", {}, makeMill(90, cadcam::krEndMill()), true},
+      {"flat mill", {}, makeMill(90, cadcam::krEndMill()), true, kTurnOnTheSpot * kBallRadius},
       {"short mill", {}, makeMill(12, cadcam::krSpherMill()), false},
   };
-  for (const auto& [name, caseWheel, tool, isComplete] : cases) {
+  for (const auto& [name, caseWheel, tool, isComplete, lag] : cases) {
     SCOPED_TRACE(name);
     geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(caseWheel.MakeBlades());
     const auto layers = Create(tool)->GetRcs();
@@ -715,6 +717,8 @@ TEST_F(ImpellerJob, AdaptiveLayersMissOnlyWhatNoCutClears) {
     EXPECT_EQ(layers.front()->adaptivePaths.size(), 5);
     const double missing = layers.front()->plannedLength - layers.front()->MeasureLength();
     EXPECT_EQ(std::abs(missing) < kBallRadius, isComplete) << missing;
+    const krNewTilterInterface& tilter = *layers.front()->tilter;
+    EXPECT_NEAR(tilter.GetShortWay(), std::max(1.0, kShortWay * tilter.GetImpellerSize()) + lag, 1e-9);
   }
 }
 

@@ -220,10 +220,10 @@ TEST(NewTilter, TiltedCutsAreFreeAndStayAsTheyAre) {
 }
 
 // A triangle above a channel, at an angle about its axis.
-void AddPost(MillSetup& setup, double angle, double halfWidth) {
+void AddPost(MillSetup& setup, double angle, double halfWidth, double lowest = 16) {
   const Point out(std::cos(angle), std::sin(angle), 0), up(0, 0, 1);
   cadcam::krTriangleCollector<double> triangles(1e-9);
-  triangles.AddTriangle(out * 16 + up * (50 - halfWidth), out * 16 + up * (50 + halfWidth),
+  triangles.AddTriangle(out * lowest + up * (50 - halfWidth), out * lowest + up * (50 + halfWidth),
                         out * 40 + up * 50);
   const auto post = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
   post->Assign(triangles);
@@ -529,51 +529,69 @@ TEST(NewTilter, AlikeBladesAreTiltedAlikeWhereNothingIsInTheWay) {
   }
 }
 
-// The post hangs where a cut runs, but none of the slices that were tilted.
+// Hanging above a cut, a post is in the way of none of the slices that were tilted. Standing beside a wall,
+// it tears the cut along that wall, and no other.
 TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
-  const test::Channel channel;
-  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
-  setup.params.maxSideTiltAngle = 0;
-  AddPost(setup, 0.25, 1);
+  const struct {
+    double angle, lowest;
+    uint32_t cutCount, tornCuts;
+    bool isWayBack;
+  } cases[] = {{0.25, 16, 5, 0, false},
+               {-0.05, test::Channel::kHubRadius + 0.5, 17, 1, false},
+               {-0.05, test::Channel::kHubRadius + 0.5, 18, 1, true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.angle);
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxSideTiltAngle = 0;
+    AddPost(setup, c.angle, 1, c.lowest);
 
-  std::vector<double> ts;
-  for (double t = 30; t <= 70; ++t) ts.push_back(t);
-  krImpellerLayer layer;
-  layer.positionCreator = channel.creator;
-  layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(setup.params, channel.creator);
-  layer.SetPointCreator(misc::MakeAutoPointer<krStaticPosCreator>(*setup.params.staticPosCreator));
-  const auto area = std::make_shared<krRoughingArea>();
-  layer.GetRoughAreas().push_back(area);
-  area->cutCount = 5;
-  area->first = std::make_shared<krDirRoughingArea>();
-  for (const double place : {0.0, 1.0}) {
-    (*area->first)[place] = channel.MakeSlice([&](double) { return place; }, {ts});
-    for (const auto& position : *(*area->first)[place]->front()) position->SetCutDir({0, 0, 1});
-  }
-  layer.tilter->Do(*area->first);
-  EXPECT_EQ(area->first->size(), 2);
-
-  kr5axParams job(WheelLoops::kMetric);
-  job.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams().SetCutDirection(
-      krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
-  const krVariableOffsetter noOffsets;
-  krTPContactInfoStash contacts;
-  job.SetMaxAngleChange(0);
-  pass cuts;
-  auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
-  const krRoughingCutCreator::Left left =
-      krRoughingCutCreator(job, noOffsets, contacts, test::Channel::kBallRadius)
-          .CreateRoughingCuts(layer, 0, progress, cuts);
-  EXPECT_FALSE(left.isTorn || left.hasGaps);
-  EXPECT_EQ(cuts.GetSliceList().size(), 5);
-  for (slice& cut : cuts.GetSliceList()) {
-    ASSERT_EQ(cut.GetContList().size(), 1);
-    const auto& points = cut.GetContList().front()->points;
-    EXPECT_GE(points.size(), ts.size());
-    for (const CIntersectionPoint& point : points) {
-      const Point axis(point.toolAxis);
-      EXPECT_FALSE(setup.checker->CheckPosition({point.position, axis, cadcam::GetPerpendicular(axis)}));
+    std::vector<double> ts;
+    for (double t = 30; t <= 70; ++t) ts.push_back(t);
+    krImpellerLayer layer;
+    layer.positionCreator = channel.creator;
+    layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(setup.params, channel.creator);
+    layer.SetPointCreator(misc::MakeAutoPointer<krStaticPosCreator>(*setup.params.staticPosCreator));
+    const auto area = std::make_shared<krRoughingArea>();
+    layer.GetRoughAreas().push_back(area);
+    area->cutCount = c.cutCount;
+    area->first = std::make_shared<krDirRoughingArea>();
+    for (const double place : {0.0, 1.0}) {
+      (*area->first)[place] = channel.MakeSlice([&](double) { return place; }, {ts});
+      for (const auto& position : *(*area->first)[place]->front()) position->SetCutDir({0, 0, 1});
     }
+    layer.tilter->Do(layer);
+    EXPECT_EQ(area->first->size() > 2, c.tornCuts > 0);
+    if (c.isWayBack) {
+      area->second = area->first->Reverse();
+      area->first = nullptr;
+    }
+
+    kr5axParams job(WheelLoops::kMetric);
+    job.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams().SetCutDirection(
+        c.isWayBack ? krImpellerCutParams::CutDirection::CdZigStartFromLeadEdge
+                    : krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+    const krVariableOffsetter noOffsets;
+    krTPContactInfoStash contacts;
+    job.SetMaxAngleChange(0);
+    pass cuts;
+    auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
+    const krRoughingCutCreator::Left left =
+        krRoughingCutCreator(job, noOffsets, contacts, test::Channel::kBallRadius)
+            .CreateRoughingCuts(layer, 0, progress, cuts);
+    EXPECT_EQ(left.isTorn, c.tornCuts > 0);
+    EXPECT_EQ(cuts.GetSliceList().size(), c.cutCount);
+    uint32_t tornCuts = 0;
+    for (slice& cut : cuts.GetSliceList()) {
+      ASSERT_EQ(cut.GetContList().size(), 1);
+      const auto& points = cut.GetContList().front()->points;
+      tornCuts += std::abs(points.back().position.z - (c.isWayBack ? ts.front() : ts.back())) > 1;
+      for (const CIntersectionPoint& point : points) {
+        const Point axis(point.toolAxis);
+        EXPECT_FALSE(setup.checker->CheckPosition({point.position, axis, cadcam::GetPerpendicular(axis)}));
+      }
+    }
+    EXPECT_EQ(tornCuts, c.tornCuts);
   }
 }
 
@@ -854,6 +872,23 @@ TEST(NewTilter, GivenDirectionsGiveWayBeforeToolsTurnOnTheSpot) {
   tilter(slice);
   EXPECT_FALSE(slice.IsIncomplete());
   EXPECT_LT(GetSharpestTurn(1, *slice.front(), true), kTurnOnTheSpot);
+}
+
+// Something was taken out of the cut before, and something is in the way far from the turn.
+TEST(NewTilter, TornCutsDontTurnOnTheSpotEither) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -60 * kDegToRad;
+  setup.params.maxLeadAngle = 60 * kDegToRad;
+  setup.params.swarfTilt = true;
+  const auto slice =
+      MakeLeaningSlice(channel, 20, 80, 0.25, [](double t) { return (t < 50 ? 0 : 20) * kDegToRad; });
+  const krToolPosition& early = **std::next(slice->front()->begin(), 20);
+  AddObstacle(setup, early.GetSphereCenter() + early.GetToolDir() * 10);
+  slice->SetIncomplete(true);
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  ASSERT_EQ(slice->size(), 1);
+  EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
 }
 
 // The cuts that it joins run another way than the link itself.

@@ -512,6 +512,26 @@ TEST(krImpellerAnalysis, JoinsTheSidesOfLowBlades) {
   EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5u);
 }
 
+TEST(krImpellerAnalysis, FacesMayReachOutOfTheHubWithOneCorner) {
+  const Wheel wheel = {.twist = 0};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.blades.clear();
+  for (int i = 0; i < 5; ++i) {
+    const auto getPoint = [&](double s, double height) {
+      return wheel.GetPoint(wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height,
+                            2 * std::numbers::pi * i / 5);
+    };
+    input.blades.push_back(meshtools::test::MakeGrid(10, 40, false, [&](uint32_t row, uint32_t column) {
+      return getPoint(0.02 + 0.93 * column / 39, row / 9.0);
+    }));
+    input.blades.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+        std::vector{getPoint(0.4, -0.1), getPoint(0.6, -0.1), getPoint(0.5, 0.1)},
+        std::vector{cadcam::krTTriangle<double>(0, 1, 2)}, measures::krUnitsFactory::Metric));
+  }
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5u);
+}
+
 TEST(krImpellerAnalysis, PartsBladesThatMeetInsideTheHub) {
   const Wheel wheel = {.twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);

@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/adaptive/turnsbetweencuts.h"
+#include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
 
 #include <gtest/gtest.h>
 
@@ -76,6 +76,30 @@ TEST(SpreadTurnsBetweenCuts, TurnEvenlyAllTheWayRoundACorner) {
   EXPECT_NEAR(GetSharpestDegrees(blade), 8, 0.1);
   SpreadTurnsBetweenCuts(MakeTilter(), blade, 2 * mathdef::kDegToRad);
   EXPECT_LT(GetSharpestDegrees(blade), 3);
+}
+
+// It begins in the middle of the turn, and still does afterwards.
+TEST(SpreadTurns, LevelTheTurnWhereARingBegins) {
+  constexpr int kCount = 200;
+  const Channel channel;
+  krCut ring;
+  for (int i = 0; i <= kCount; ++i) {
+    const double angle = 2 * mathdef::kPi * (i % kCount) / kCount;
+    const double leaning = 30 * mathdef::kDegToRad * std::max(0.0, 1 - std::min(i, kCount - i) / 5.0);
+    const auto& position = ring.emplace_back(channel.MakePosition(angle, 50));
+    position->SetCutDir({-std::sin(angle), std::cos(angle), 0});
+    position->SetToolDir({std::cos(angle + leaning), std::sin(angle + leaning), 0});
+  }
+  ring.back()->SetSphereCenter(ring.front()->GetSphereCenter());
+  const double shortWay = kShortWay * kSize;
+  EXPECT_GT(GetSharpestTurn(shortWay, ring, true), kTurnOnTheSpot);
+  const Point start = ring.front()->GetSphereCenter();
+  SpreadTurns(MakeTilter(), ring, kSharpTurn);
+  EXPECT_LT(GetSharpestTurn(shortWay, ring, true), kSharpTurn);
+  EXPECT_EQ(ring.size(), kCount + 1);
+  EXPECT_EQ(ring.front()->GetSphereCenter(), start);
+  EXPECT_EQ(ring.back()->GetSphereCenter(), start);
+  EXPECT_EQ(ring.back()->GetToolDir(), ring.front()->GetToolDir());
 }
 
 }  // namespace

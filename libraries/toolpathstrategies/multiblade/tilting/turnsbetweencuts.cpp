@@ -1,6 +1,7 @@
-#include "toolpathstrategies/multiblade/adaptive/turnsbetweencuts.h"
+#include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -77,8 +78,9 @@ class Chain {
     near_ = path_.AdvanceToHeight(near_, height);
   }
 
-  // Keeps the directions at the stretch's ends, but not those at the chain's. Unless the tool turns clearly
-  // less than before, all stays as it is. Returns whether there is a path without a sharp turn.
+  // Keeps the directions at the stretch's ends, but not those at the chain's unless it comes back there.
+  // Unless the tool turns clearly less than before, all stays as it is. Returns whether there is a path
+  // without a sharp turn.
   bool TiltAnew(const krNewTilterInterface& tilter, const krTurn& stretch) {
     GoTo(stretch.from - kRounding);
     auto first = (*near_)->GetHeight() < stretch.from ? std::next(near_) : near_;
@@ -89,12 +91,13 @@ class Chain {
     if (ends == lastEnds_) return wasEven_;
     lastEnds_ = ends;
     const krTurn heights{ends.first->GetHeight(), ends.second->GetHeight()};
+    const bool isClosed = path_.EndsAtStart();
     const auto cut = std::make_shared<krCut>();
     cut->assign(first, last);
     const std::shared_ptr<krCut> original = cut->Clone();
     for (const auto& position : *cut) position->keepsDirection = false;
-    cut->front()->keepsDirection = first != path_.begin();
-    cut->back()->keepsDirection = last != path_.end();
+    cut->front()->keepsDirection = isClosed || first != path_.begin();
+    cut->back()->keepsDirection = isClosed || last != path_.end();
     krSlice slice;
     slice.push_back(cut);
     tilter.TiltLink(slice);
@@ -133,6 +136,29 @@ class Chain {
 };
 
 }  // namespace
+
+void SpreadTurns(const krNewTilterInterface& tilter, krCut& cut, double limit) {
+  const bool isClosed = cut.IsClosed();
+  const bool isRing = cut.EndsAtStart() && cut.front()->GetToolDir() == cut.back()->GetToolDir();
+  const auto sharpest = FindMiddleOfSharpestTurn(tilter.GetShortWay(), cut, isRing, limit);
+  if (!sharpest) return;
+  // Stretches end where a ring begins: that's to be far away.
+  const krCut::Point start = cut.front()->GetSphereCenter();
+  const double length = cut.GetLength();
+  const auto opposite = cut.GetPointByHeight(std::fmod(sharpest->GetHeight() + length / 2, length));
+  const auto beginAt = [&](const krCut::Point& place) {
+    if (isRing) cut.RotateTo(cut.FindClosestSphereCenter(cut.begin(), cut.end(), place));
+  };
+  cut.SetClosed(isRing);
+  beginAt(opposite->GetSphereCenter());
+  Chain chain;
+  chain.Append(cut);
+  chain.SpreadTurns(tilter, limit);
+  chain.Release();
+  beginAt(start);
+  cut.SetClosed(isClosed);
+  cut.SetHeights();
+}
 
 void SpreadTurnsBetweenCuts(const krNewTilterInterface& tilter, krBlade& path, double limit) {
   std::vector<Chain> chains(1);
