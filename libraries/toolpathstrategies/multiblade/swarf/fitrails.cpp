@@ -185,6 +185,14 @@ std::vector<Lead> FindLeads(const krSwarfFlank& flank, const RailCurves& rails,
 
 }  // namespace
 
+double MeasureLean(const Point& axis, const Point& line, const Point& way) {
+  const Point out = way.Cross(line), up = out.Cross(way),
+              along = way * out.Length();  // as long as each other
+  const auto getAngle = [&](const Point& p) { return std::atan2(p.Dot(along), p.Dot(up)); };
+  const double lean = getAngle(axis), usual = getAngle(line);
+  return std::max({0.0, lean - std::max(usual, 0.0), std::min(usual, 0.0) - lean});
+}
+
 // Each place draws the upper end to where the misfit's parabola has its lowest point, and the neighbours keep
 // pace with each other. Where the blade is flat, both ends do.
 std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<krRailPair>& rails,

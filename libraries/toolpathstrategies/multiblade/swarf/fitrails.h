@@ -13,6 +13,11 @@ using krBlockedTest = std::function<bool(const cc::krStaticPos&)>;
 // blade's sides do above its fillets.
 enum class krSwarfLean { Freely, Little, OffHolder, AsBlade };
 
+// How far a tool leans along its way, in radians. Beside a blade whose lines lie askew to the way it may lean
+// as they do, stand upright to the way, or anything between. Where there is no way, or no line, it's 0.
+double MeasureLean(const cc::krStaticPos::Point& axis, const cc::krStaticPos::Point& line,
+                   const cc::krStaticPos::Point& way);
+
 // The flank fits a twisted blade best a little askew, however the rails were paired. So the upper end runs
 // ahead or behind along its rail. A tool that leans little, or as the blade does, needs no test.
 std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<krRailPair>& rails,

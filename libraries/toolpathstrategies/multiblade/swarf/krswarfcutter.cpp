@@ -67,21 +67,16 @@ bool CutAlike(const krSwarfPass& a, const krSwarfPass& b) {
   return a.pieces.size() == b.pieces.size() && std::abs(a.cutWay - b.cutWay) < kSame;
 }
 
-// The share of a pass on which the tool leans far. Beside a blade whose lines lie askew to the cut it may lean
-// as they do, stand upright to the cut, or anything between.
+// The share of a pass on which the tool leans far.
 double MeasureLeaning(const krSwarfPass& pass, const krBladeRulings& rulings) {
   constexpr double kFar = 30 * mathdef::kDegToRad;
   double way = 0, leaning = 0;
   for (const auto& piece : pass.pieces) {
     for (auto to = piece.begin(), from = to++; to != piece.end(); from = to++) {
-      const krBladeRulings::Point cut = to->point - from->point;
-      const krBladeRulings::Point line = rulings.FindNearest(to->point).direction;
-      const krBladeRulings::Point out = cut.Cross(line).Normalized(), along = cut.Normalized(),
-                                  up = out.Cross(along);
-      const auto getLead = [&](const auto& axis) { return std::atan2(axis.Dot(along), axis.Dot(up)); };
-      const double lead = getLead(to->axis), wanted = getLead(line);
-      way += cut.Length();
-      if (lead < std::min(wanted, 0.0) - kFar || lead > std::max(wanted, 0.0) + kFar) leaning += cut.Length();
+      const krBladeRulings::Point step = to->point - from->point;
+      way += step.Length();
+      if (MeasureLean(to->axis, rulings.FindNearest(to->point).direction, step) > kFar)
+        leaning += step.Length();
     }
   }
   return way > 0 ? leaning / way : 0;

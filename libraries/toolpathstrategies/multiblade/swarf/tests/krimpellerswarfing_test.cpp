@@ -228,6 +228,25 @@ TEST(ImpellerSwarfing, WhatStaysOnThinBladesIsMeasuredOnItsSide) {
   EXPECT_LT(swarfing.MakeRest().Measure({{.pieces = {pass}}}).most, wheel.thickness / 2);
 }
 
+TEST(ImpellerSwarfing, ToolsLeanAlongTheirWayBeyondTheBladesLines) {
+  const Point up(0, 0, 1), way(0.1, 0, 0), ahead(1, 0, 1), back(-1, 0, 1), aside(0, 1, 1);
+  constexpr double kHalf = std::numbers::pi / 4;
+  const struct {
+    Point axis, line, way;
+    double lean;
+  } cases[] = {{ahead, up, way, kHalf},
+               {back, up, way, kHalf},
+               {aside, up, way, 0},
+               {ahead, ahead, way, 0},
+               {up, ahead, way, 0},
+               {back, ahead, way, kHalf},
+               {ahead, back, way * 1e3, kHalf},
+               {ahead, up, Point(), 0},
+               {ahead, Point(), way, 0},
+               {ahead, way, way, 0}};
+  for (const auto& c : cases) EXPECT_NEAR(MeasureLean(c.axis, c.line, c.way), c.lean, 1e-9) << &c - cases;
+}
+
 // Where something tore a pass, a strip of the blade as high as itself stays. Edges are no sides.
 TEST(ImpellerSwarfing, NarrowStripsOfTheSidesCountAsRest) {
   constexpr double kRadius = 2, kTolerance = 0.01;
