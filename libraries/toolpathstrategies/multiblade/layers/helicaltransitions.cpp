@@ -85,7 +85,7 @@ bool SpreadTurnsOfTransition(krImpellerLayer& from, krImpellerLayer& between, kr
   if (!HasSharpTurn(to.tilter->GetShortWay(), cut, false)) return false;
   // Seen by itself, each part sets out in another direction than the one before comes from.
   (*to.cutDirection)(whole, cut);
-  SpreadTurnsBetweenCuts(*to.tilter, path, kSharpTurn);
+  SpreadTurnsBetweenCuts(*to.tilter, path, kSharpTurn, true);
   return true;
 }
 

@@ -211,10 +211,11 @@ void krImpellerLayerCreator::SetUpBladeApproach() {
   const double bladeOffset = GetBladeOffset() - info_.GetBladeOffset();
   auto approach =
       misc::MakeAutoPointer<krBladeApproach>(GetBullMajor(), GetToolRadius() + bladeOffset, GetCalcTol());
-  approach->SetSectorCount(geo.sectorCount);
   if (info_.isAdaptivePreFinish) approach->StayOnLayer();
   const bool cutsHub = Helper::IsBlendFinish(*GetParams());
   if (cutsHub) approach->CutHub(GetToolRadius() + offsets.GetHubOffset());
+  // Hubs needn't be alike beside all blades: where they are cut, each way has to be found by itself.
+  if (!cutsHub) approach->SetSectorCount(geo.sectorCount);
   cc::krCollOpPartsParams flutes;
   flutes.checkCuttingPart = true;
   const cc::krCollOpPartsParams tool = MakeLoweredToolBlock();

@@ -139,6 +139,11 @@ void krImpellerLayerCreator::DoCutFromBothEnds(krImpellerLayer& layer) const {
     const auto reversed = known.Reverse();
     if (Helper::IsHubFinish(*GetParams()) && layer.tilter && setTiltInfo && known.IsIncomplete()) {
       setTiltInfo->krForEachSlice::Do(*reversed);
+      if (known.untilted) {
+        const auto untilted = known.untilted->Reverse();
+        setTiltInfo->krForEachSlice::Do(*untilted);
+        reversed->untilted = untilted;
+      }
       layer.cutDirection->krForEachSlice::Do(*reversed);
       layer.tilter->Do(*reversed, area->GetCutStep());
     }

@@ -20,6 +20,8 @@ constexpr double kRounding = 1e-9;
 // Cuts that go on as the one before ends, as one.
 class Chain {
  public:
+  explicit Chain(bool keepsStart = false) : keepsStart_(keepsStart) {}
+
   bool Append(krCut& cut) {
     const auto isSame = [](const krCut::Point& a, const krCut::Point& b) {
       return (a - b).SquaredLength() <= 1e-12;
@@ -78,9 +80,9 @@ class Chain {
     near_ = path_.AdvanceToHeight(near_, height);
   }
 
-  // Keeps the directions at the stretch's ends, but not those at the chain's unless it comes back there.
-  // Unless the tool turns clearly less than before, all stays as it is. Returns whether there is a path
-  // without a sharp turn.
+  // Keeps the directions at the stretch's ends, but those at the chain's only if it comes back there, or has
+  // to keep its start. Unless the tool turns clearly less than before, all stays as it is. Returns whether
+  // there is a path without a sharp turn.
   bool TiltAnew(const krNewTilterInterface& tilter, const krTurn& stretch) {
     GoTo(stretch.from - kRounding);
     auto first = (*near_)->GetHeight() < stretch.from ? std::next(near_) : near_;
@@ -96,7 +98,7 @@ class Chain {
     cut->assign(first, last);
     const std::shared_ptr<krCut> original = cut->Clone();
     for (const auto& position : *cut) position->keepsDirection = false;
-    cut->front()->keepsDirection = isClosed || first != path_.begin();
+    cut->front()->keepsDirection = isClosed || keepsStart_ || first != path_.begin();
     cut->back()->keepsDirection = isClosed || last != path_.end();
     krSlice slice;
     slice.push_back(cut);
@@ -127,6 +129,7 @@ class Chain {
       (*position)->SetHeight(ends.from + (*position)->GetHeight() * scale);
   }
 
+  const bool keepsStart_;
   krCut path_;            // where a cut begins, it's marked
   krCut::iterator near_;  // the place that was looked at last
   std::vector<krCut*> cuts_;
@@ -160,8 +163,10 @@ void SpreadTurns(const krNewTilterInterface& tilter, krCut& cut, double limit) {
   cut.SetHeights();
 }
 
-void SpreadTurnsBetweenCuts(const krNewTilterInterface& tilter, krBlade& path, double limit) {
-  std::vector<Chain> chains(1);
+void SpreadTurnsBetweenCuts(const krNewTilterInterface& tilter, krBlade& path, double limit,
+                            bool keepsStart) {
+  std::vector<Chain> chains;
+  chains.emplace_back(keepsStart);
   for (const auto& slice : path) {
     for (const auto& cut : *slice) {
       if (!cut->empty() && !chains.back().Append(*cut)) chains.emplace_back().Append(*cut);

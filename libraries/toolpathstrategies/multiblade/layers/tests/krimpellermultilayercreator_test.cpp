@@ -759,31 +759,49 @@ TEST_F(ImpellerJob, HelicesBeginAndEndWithAWholeRound) {
 
 // Near the tip of a blade the way from one layer to the next is short, and the tool leans otherwise there.
 TEST_F(ImpellerJob, HelicesTurnEvenlyFromLayerToLayer) {
-  const Wheel one{.bladeCount = 1, .thickness = 2, .twist = -0.3, .from = 6, .to = 82, .lean = -0.14};
-  geoSet.ImpellerGeos.BladeSurfaces =
-      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{one.MakeBlade(0)});
+  using Direction = krImpellerCutParams::CutDirection;
+  const struct {
+    Wheel wheel;
+    Direction direction;
+    double layerDistance, diameter;
+  } cases[] = {
+      {{.bladeCount = 1, .thickness = 2, .twist = -0.3, .from = 6, .to = 82, .lean = -0.14},
+       Direction::CdHelicalStartFromTrailingEdge,
+       2.66,
+       3.64},
+      // Sharp turns near a layer's start, which the way from the one before leads to.
+      {{.bladeCount = 1, .thickness = 2.2445, .twist = -0.88056, .from = 25.908, .to = 66.079, .lean = 0.09},
+       Direction::CdHelicalStartFromLeadingEdge,
+       6.3857,
+       5.5433},
+  };
   job.SetResearchProjectSettings(L"");
-  impeller.GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromTrailingEdge);
   impeller.GetCutParams().SetCutMethod(krImpellerCutParams::CutMethod::CmClimb);
-  impeller.GetMachLayerDefParams().SetDistBetwLayers(2.66);
-  const auto units = measures::krUnitsFactory::Metric;
-  const cadcam::krTypedRevolvedTool::Dimensions mill{.units = units,
-                                                     .diameter = 3.64,
-                                                     .fluteLength = 14,
-                                                     .shoulderLength = 60,
-                                                     .holder = cadcam::krHolderDefinition(units),
-                                                     .arbor = cadcam::krArborDefinition(units)};
-  const auto layers = Create(cadcam::krBullMill(mill, 1).Clone())->GetRcs();
-  krCut path;
-  for (const auto& layer : layers) {
-    for (const auto& blade : layer->GetBlades()) {
-      for (const auto& slice : *blade) {
-        for (const auto& cut : *slice) path.insert(path.end(), cut->begin(), cut->end());
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.layerDistance);
+    geoSet.ImpellerGeos.BladeSurfaces =
+        misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{c.wheel.MakeBlade(0)});
+    impeller.GetCutParams().SetCutDirection(c.direction);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(c.layerDistance);
+    const auto units = measures::krUnitsFactory::Metric;
+    const cadcam::krTypedRevolvedTool::Dimensions mill{.units = units,
+                                                       .diameter = c.diameter,
+                                                       .fluteLength = 14,
+                                                       .shoulderLength = 60,
+                                                       .holder = cadcam::krHolderDefinition(units),
+                                                       .arbor = cadcam::krArborDefinition(units)};
+    const auto layers = Create(cadcam::krBullMill(mill, c.diameter / 4).Clone())->GetRcs();
+    krCut path;
+    for (const auto& layer : layers) {
+      for (const auto& blade : layer->GetBlades()) {
+        for (const auto& slice : *blade) {
+          for (const auto& cut : *slice) path.insert(path.end(), cut->begin(), cut->end());
+        }
       }
     }
+    EXPECT_GT(path.size(), 1000);
+    EXPECT_LT(GetSharpestTurn(1, path), kTurnOnTheSpot);
   }
-  EXPECT_GT(path.size(), 1000);
-  EXPECT_LT(GetSharpestTurn(1, path), kTurnOnTheSpot);
 }
 
 // The shank above the flutes cuts nothing, and may be thicker.
