@@ -91,6 +91,37 @@ TEST(ImpellerBlend, CutsRoundWhatStandsOutOfTheHubOnly) {
   EXPECT_LT(onLinks, job.GetMachParam().GetCutTolerance());
 }
 
+// Its facets lie otherwise beside each blade.
+TEST(ImpellerBlend, FlatTipsCutHubsThatArentAlikeBesideAllBlades) {
+  constexpr int kFacets = 52;
+  constexpr double kCorner = 0.6;
+  const auto hub = meshtools::test::MakeGrid(91, kFacets, true, [](uint32_t i, uint32_t j) {
+    const Wheel::PlanePoint p = Wheel::GetHub(i);
+    const double angle = 2 * std::numbers::pi * j / kFacets;
+    return Point(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
+  });
+  BlendJob job({"", L"", {.bladeCount = 5}});
+  krMeshArray hubs;
+  hubs.AddMesh(*hub);
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetHubSurfaces(hubs);
+  job.SetImpellerGeos(geometry);
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(GetDimensions(kMill), kCorner));
+  const distTool::krDistToolMeshPoint distance(std::map<int, const cadcam::krTMesh<double>*>{{0, hub.Get()}});
+  krShapeDepot::krCollisionsReport report;
+  double nearest = 1e308;
+  for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+    if (position.isLink) continue;
+    const Point side = cadcam::GetPerpendicular(position.axis), other = position.axis.Cross(side);
+    for (int i = 0; i < 60; ++i) {
+      const double a = 2 * std::numbers::pi * i / 60;
+      const Point out = (side * std::cos(a) + other * std::sin(a)) * (kBallRadius - kCorner);
+      nearest = std::min(nearest, distance.GetDistance(position.tip + position.axis * kCorner + out));
+    }
+  }
+  EXPECT_NEAR(nearest, kCorner, 0.02);
+}
+
 TEST(ImpellerBlend, ReportsProgressAndStopsAnywhere) {
   const Case cases[] = {
       {"layers", L"", {.bladeCount = 1, .fillet = 5}},

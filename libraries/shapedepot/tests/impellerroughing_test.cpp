@@ -334,6 +334,42 @@ TEST(ImpellerRoughing, ClearsBothEndsOfALayerThatPassesOverTheBladesBetween) {
   }
 }
 
+// A clamp in the middle of a channel tears a cut. What it leaves of the next one leads, too.
+TEST(ImpellerRoughing, FlatTipsLeadBesideTornCutsOfAHub) {
+  RoughingJob job;
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
+  impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
+  impeller.GetCutParams().SetNoCutsPerSection(8);
+  impeller.GetCutParams().SetCutDirection(Cuts::CutDirection::CdZigStartFromLeadEdge);
+  impeller.GetTiltParams().SetTiltStrategy(krImpellerTiltParams::TiltStrategy::TsFixedLeadLagAngle);
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(kMill)));
+  const auto hub = Wheel::GetHub(45);
+  const auto getPlace = [](double angle, double radius, double height) {
+    return Point(radius * std::cos(angle), radius * std::sin(angle), height);
+  };
+  AddClamp(getPlace(0.8, hub.x, hub.y), getPlace(0.83, hub.x + 3, hub.y + 25),
+           getPlace(0.77, hub.x + 3, hub.y + 25), job);
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  int halves = 0;
+  double length = 0, sum = 0;
+  for (size_t i = 1; i < positions.size(); ++i) {
+    if (positions[i].isLink) {
+      if (length > 60 && length < 100) {
+        EXPECT_GT(sum / length, std::sin(15 * std::numbers::pi / 180));
+        ++halves;
+      }
+      length = sum = 0;
+    } else if (!positions[i - 1].isLink) {
+      const Point step = positions[i].tip - positions[i - 1].tip;
+      length += step.Length();
+      sum += step.Dot(positions[i].axis);
+    }
+  }
+  EXPECT_EQ(halves, 2);
+}
+
 // Hosts may hand in one blade only: its channel leads nearly once round the wheel.
 TEST(ImpellerRoughing, ClearsAllRoundASingleBlade) {
   for (const auto type : {krImpellerPatternParams::RoughingType::RtFlowline,
