@@ -296,7 +296,8 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
         misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
     if (const meshtools::krMeshes& meshes = GetGeo()->fillets; !meshes.empty())
       fillets->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes), GetBladeOffset());
-    layer->untouchedPlaces = misc::MakeAutoPointer<krUntouchedPlaces>(GetBullMajor(), GetBullMinor(), fillets);
+    layer->untouchedPlaces =
+        misc::MakeAutoPointer<krUntouchedPlaces>(GetBullMajor(), GetBullMinor(), fillets);
   }
   if (staticPosCreator_->bladeApproach && !Helper::IsBlendFinish(job))
     layer->untouchedPlaces = misc::MakeAutoPointer<krUntouchedPlaces>(GetBullMajor(), GetBullMinor());

@@ -11,8 +11,8 @@ namespace RotConfSpace {
 void SpreadTurns(const krNewTilterInterface& tilter, krCut& cut, double limit);
 
 // Cuts and links are tilted one by one, with given directions at their ends. Where that makes the tool turn,
-// a longer stretch of the path is tilted anew, whatever cuts it leads through. A path that goes on from another
-// one keeps its first direction.
+// a longer stretch of the path is tilted anew, whatever cuts it leads through. A path that goes on from
+// another one keeps its first direction.
 void SpreadTurnsBetweenCuts(const krNewTilterInterface& tilter, krBlade& path, double limit,
                             bool keepsStart = false);
 
