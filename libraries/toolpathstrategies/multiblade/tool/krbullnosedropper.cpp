@@ -117,6 +117,7 @@ bool krBullNoseDropper::DropOntoSmoothPart(cc::krStaticPos& position) const {
   constexpr int kMostStands = 4;
   // From where it stands, in degrees; beside that valleys may be narrow.
   constexpr double kRimPlaces[] = {4, 12, 25, 45, 75, 105, 140, 180, 220, 255, 285, 315, 335, 348, 356};
+  constexpr double kFarApart = 15 * mathdef::kDegToRad;
   const Point &axis = position.axis, across = space_.GetRotationAxis().Cross(axis);
   if (across.SquaredLength() < 1e-6) return false;
   // Points of one height lie on a line along the disc's level.
@@ -156,6 +157,12 @@ bool krBullNoseDropper::DropOntoSmoothPart(cc::krStaticPos& position) const {
       const LinePlace next = measureRim(angle + degrees * mathdef::kDegToRad);
       const bool isValley = next.gap >= enough && last.slope < 0 && next.slope > 0;
       lowest = isValley ? FindValley(measureRim, last, next, enough) : next;
+      // Where the rim nearly touches, directions off straight pieces of the profile may hide a valley.
+      const bool isNear = std::min(last.gap, next.gap) < 2 * tolerance_;
+      if (lowest.gap >= enough && isNear && next.at - last.at > kFarApart) {
+        const LinePlace middle = measureRim((last.at + next.at) / 2);
+        if (middle.gap < enough) lowest = middle;
+      }
       if (lowest.gap < enough) break;
       last = next;
     }
