@@ -172,6 +172,32 @@ TEST(ImpellerTilting, PathsDontJerk) {
   }
 }
 
+// Tools that dive deeper than the job allows are held up, and turn on what is left of their way.
+TEST(ImpellerTilting, LiftedToolsDontJerk) {
+  SmallJob job(L"", 1,
+               {.bladeCount = 2, .thickness = 2.7, .twist = -0.6, .from = 8, .to = 86, .lean = -0.34});
+  job.impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
+  job.impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  job.impeller.GetCutParams().SetCutsPerSectionMode(
+      krImpellerCutParams::CutsPerSectionMode::CpsMaximalStepover);
+  job.impeller.GetCutParams().SetStepover(3);
+  job.impeller.GetTiltParams().SetMinLeadAngle(-20);
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  // Within a millimetre of the way, which turns back.
+  std::vector<double> ways(positions.size());
+  double least = 1;
+  for (size_t from = 0, to = 1; to < positions.size(); ++to) {
+    const auto getCenter = [&](size_t i) { return positions[i].tip + positions[i].axis * kBallRadius; };
+    ways[to] = ways[to - 1] + cadcam::Distance(getCenter(to - 1), getCenter(to));
+    if (positions[to - 1].isLink || positions[to].isLink) from = to;
+    while (ways[to] - ways[from] > 1) ++from;
+    least = std::min(least, positions[from].axis.Dot(positions[to].axis));
+  }
+  EXPECT_GT(positions.size(), 1000);
+  EXPECT_GT(least, std::cos(10 * mathdef::kDegToRad));
+}
+
 // There a millimetre is a long way; tools turn as slowly on it as on other wheels.
 struct JobOnSmallWheel : SmallJob {
   static constexpr double kScale = 0.4, kBall = kScale * kBallRadius;

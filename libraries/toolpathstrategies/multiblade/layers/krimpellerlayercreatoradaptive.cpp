@@ -18,6 +18,8 @@
 #include "toolpathstrategies/multiblade/adaptive/liftadaptivepaths.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
+#include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
 
 namespace RotConfSpace {
 
@@ -270,6 +272,10 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
   krAdaptiveLift lift = ReadLift(job, GetSize(), kLeastAdaptiveLead);
   lift.tolerance = 0.5 * GetCalcTol();
   lift.holder = MakeHolderChecker();
+  // Below the limit the lifted tool would dive again.
+  krNewTilterParams liftedParams = MakeTilterParams();
+  liftedParams.minLeadAngle = lift.minLeadAngle;
+  const krNewTilterInterface liftedTilter(liftedParams, positionCreator_, surroundings_.tiltCache);
 
   const double sameWalls = 0.5 * GetCalcTol();  // what cuts keep clear of them is no less
   std::vector<ClearedChannel> cleared;
@@ -294,6 +300,8 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
            layer.tilter->FindGaps({untilted->begin(), untilted->end()}, {blade->begin(), blade->end()}),
            lostLength});
       LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
+      // Where a cut turns back, lifts leave less of the way on which the tool turns.
+      SpreadTurnsBetweenCuts(liftedTilter, *blade, kSharpTurn);
     }
     layer.adaptivePaths.push_back(blade);
     layer.plannedLength += lostLength;
