@@ -211,6 +211,7 @@ void krImpellerLayerCreator::SetUpBladeApproach() {
   const double bladeOffset = GetBladeOffset() - info_.GetBladeOffset();
   auto approach =
       misc::MakeAutoPointer<krBladeApproach>(GetBullMajor(), GetToolRadius() + bladeOffset, GetCalcTol());
+  approach->SetSectorCount(geo.sectorCount);
   if (info_.isAdaptivePreFinish) approach->StayOnLayer();
   const bool cutsHub = Helper::IsBlendFinish(*GetParams());
   if (cutsHub) approach->CutHub(GetToolRadius() + offsets.GetHubOffset());

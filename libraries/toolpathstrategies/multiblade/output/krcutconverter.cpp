@@ -34,6 +34,11 @@ void LiftOffBlade(const krStaticPosCreator& creator, const krContactAndNormalFin
 
 void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator, const Options& options,
                             CContour& contour) {
+  AddWay(FindWay(cut, creator, options), creator.toolCenterToTipDist, options, contour);
+}
+
+krCutConverter::Way krCutConverter::FindWay(const krCut& cut, const krStaticPosCreator& creator,
+                                            const Options& options) {
   const krBladeApproach* approach = options.contacts ? creator.bladeApproach.Get() : nullptr;
   const auto blade =
       approach ? approach->FindContacts(cut, creator, *options.contacts) : krBladeApproach::Contacts();
@@ -54,24 +59,31 @@ void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator,
     }
     return tool;
   };
-  bool isRepeated = !contour.IsEmpty();
   const auto keepOff = [&](const krToolPosition& position, cc::krStaticPos& tool) {
     creator.retractor->LiftOff(tool);
     if (approach) approach->KeepOff(position, blade, tool);
   };
-  const std::vector<krToolStop> stops = FollowTool(cut, creator.retractor.Get(), placeTool, keepOff);
-  if (approach && options.untouched) options.untouched->AddCut(stops);
+  Way way{FollowTool(cut, creator.retractor.Get(), placeTool, keepOff)};
+  const std::vector<krToolStop>& stops = way.stops;
   double length = 0;
   for (size_t i = 1; i < stops.size(); ++i) {
     const bool isTouching =
         !untouched.contains(stops[i - 1].position.get()) || !untouched.contains(stops[i].position.get());
     length = isTouching ? 0 : length + cadcam::Distance(stops[i - 1].tool.point, stops[i].tool.point);
-    longestUntouched_ = std::max(longestUntouched_, length);
+    way.longestUntouched = std::max(way.longestUntouched, length);
   }
-  for (const auto& [position, tool, isOnLeap] : stops) {
+  return way;
+}
+
+void krCutConverter::AddWay(const Way& way, double toolCenterToTipDist, const Options& options,
+                            CContour& contour) {
+  if (options.contacts && options.untouched) options.untouched->AddCut(way.stops);
+  longestUntouched_ = std::max(longestUntouched_, way.longestUntouched);
+  bool isRepeated = !contour.IsEmpty();
+  for (const auto& [position, tool, isOnLeap] : way.stops) {
     if (std::exchange(isRepeated, false)) continue;
     Place place{.position = position.get(),
-                .pivotHeight = creator.toolCenterToTipDist,
+                .pivotHeight = toolCenterToTipDist,
                 .bladePosition = position->GetBladePosition(),
                 .v = position->v.value_or(-1),
                 .feedRatePercent = options.feedRatePercent};

@@ -6,6 +6,7 @@
 #include "toolpathstrategies/multiblade/cuts/krcut.h"
 #include "toolpathstrategies/multiblade/cuts/krvariableoffsetter.h"
 #include "toolpathstrategies/multiblade/output/krtpcontactinfostash.h"
+#include "toolpathstrategies/multiblade/tool/followtool.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 #include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
 
@@ -29,6 +30,14 @@ class krCutConverter {
   };
   // Appends the cut to the contour. One that has points ends where the cut begins: that point isn't repeated.
   void AddCut(const krCut& cut, const krStaticPosCreator& creator, const Options& options, CContour& contour);
+
+  // Where the tool stands along a cut, and the longest way on which something keeps it off the blade.
+  struct Way {
+    std::vector<krToolStop> stops;
+    double longestUntouched = 0;
+  };
+  static Way FindWay(const krCut& cut, const krStaticPosCreator& creator, const Options& options);
+  void AddWay(const Way& way, double toolCenterToTipDist, const Options& options, CContour& contour);
 
   struct Place {
     const krToolPosition* position = nullptr;  // that the tool's place was made from; may be missing

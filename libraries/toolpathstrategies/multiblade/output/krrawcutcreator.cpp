@@ -6,6 +6,7 @@
 #include "params/krimpellerparamshelper.h"
 #include "params/krresearchproject.h"
 #include "platform/os/messagebox.h"
+#include "toolpathstrategies/multiblade/output/kralikeways.h"
 #include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
 
 namespace RotConfSpace {
@@ -182,6 +183,7 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
     options_.untouched = layer.untouchedPlaces.Get();
     options_.untouched->CutBlades(layer.contactAndNormalFinder, layer.layerHeight);
   }
+  krAlikeWays ways(layer, params_.GetCutTolerance());
   int bladeIndex = 0;
   for (const auto& blade : layer.GetBlades()) {
     int sliceIndex = 0;
@@ -196,7 +198,9 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
           layerPass.GetSliceList().emplace_back().GetContList().push_back(contour);
         }
         cut->SetHeights();
-        converter_.AddCut(*cut, creator, options_, *contour);
+        const krCutConverter::Way way =
+            ways.Get(*blade, [&] { return krCutConverter::FindWay(*cut, creator, options_); });
+        converter_.AddWay(way, creator.toolCenterToTipDist, options_, *contour);
         if (isHelical_) cutEnds_[contour.Get()] = CreateToolTipFrame(creator, *cut->back()).point;
         if (!cut->isEndComplete) AddPass(layerPass, cuts);
       }

@@ -236,6 +236,16 @@ void krBladeApproach::KeepOff(const krToolPosition& position, const Contacts& co
   GoOut(floor_, position.GetHubDir(), tool);
 }
 
+bool krBladeApproach::IsFree(const cc::krStaticPos& tool) const {
+  const auto isTouched = [&](const krToolObstacle& obstacle) {
+    return cc::CheckPosition(*obstacle.mesh, obstacle.tool->GetPrimitives(), tool);
+  };
+  return std::ranges::none_of(obstacles_, isTouched) &&
+         std::ranges::all_of(floor_, [&](const krToolObstacle& floor) {
+           return floor.GetWayOut(tool, tool.axis) <= tolerance_ / 10;
+         });
+}
+
 bool krBladeApproach::MoveToBlade(const krToolPosition& position, const Contacts& contacts,
                                   cc::krStaticPos& tool) const {
   if (contacts.empty()) return true;

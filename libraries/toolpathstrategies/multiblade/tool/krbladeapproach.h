@@ -31,6 +31,12 @@ class krBladeApproach {
   // What may stop the tool before.
   void AddObstacle(const krToolObstacle& obstacle) { obstacles_.push_back(obstacle); }
 
+  // How often blades and fillets repeat themselves round the part, and with them where the tool stands.
+  void SetSectorCount(int count) { sectorCount_ = count; }
+  int GetSectorCount() const { return sectorCount_; }
+  // Whether nothing is in the way where the tool was taken from another sector.
+  bool IsFree(const cc::krStaticPos& tool) const;
+
   // For cuts that go over from blades to the hub. The distance is that of the ball's centre.
   void CutHub(double ballDistance) { hubDistance_ = ballDistance; }
 
@@ -85,6 +91,7 @@ class krBladeApproach {
   double discRadius_, ballDistance_, tolerance_;
   std::optional<double> hubDistance_;
   bool staysOnLayer_ = false;
+  int sectorCount_ = 1;
   Obstacles surfaces_, grownSurfaces_, floor_, obstacles_;
 };
 

@@ -1,0 +1,37 @@
+// Brings flat tips up to one of several alike blades only: the others are passed on the same way, turned.
+#pragma once
+
+#include <functional>
+#include <map>
+
+#include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
+#include "toolpathstrategies/multiblade/output/krcutconverter.h"
+
+namespace RotConfSpace {
+
+class krAlikeWays {
+ public:
+  using Way = krCutConverter::Way;
+
+  // The layer has to outlive it. Other tools stand where their ball does, which is known sooner than which
+  // blades are alike.
+  krAlikeWays(const krImpellerLayer& layer, double tolerance);
+
+  // Of the blade's next cut. Looks for it where no other blade has the same, or where something else, as a
+  // clamp, is in the way.
+  Way Get(const krBlade& blade, const std::function<Way()>& find);
+
+ private:
+  struct Kind {
+    const krBlade* first;
+    double turn;  // from there
+  };
+  Way Turn(const Way& way, double angle) const;
+
+  const krImpellerLayer& layer_;
+  std::map<const krBlade*, Kind> kinds_;
+  std::map<const krBlade*, std::vector<Way>> ways_;  // of the first blades
+  std::map<const krBlade*, size_t> counts_;          // of the cuts that were asked for
+};
+
+}  // namespace RotConfSpace

@@ -1,0 +1,107 @@
+#include "toolpathstrategies/multiblade/output/kralikeways.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/mesh/krtrianglecollector.h"
+#include "cadcam/tools/krmills.h"
+#include "collision/checking/krtoolmanager.h"
+#include "mathdef/krangles.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using Point = krToolPosition::Point;
+
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
+
+// A short cut along the axis, beside a blade at this angle about it.
+std::shared_ptr<krBlade> MakeBlade(double angle) {
+  const auto cut = std::make_shared<krCut>();
+  for (const double height : {0.0, 5.0}) {
+    const auto position = std::make_shared<krToolPosition>();
+    const Point out(std::cos(angle), std::sin(angle), 0);
+    position->SetR(50);
+    position->SetH(height);
+    position->SetAngleAroundPart(angle);
+    position->SetSphereCenter(out * 50 + Point(0, 0, height));
+    position->SetToolDir(out);
+    position->SetHubDir(out);
+    cut->push_back(position);
+  }
+  const auto slice = std::make_shared<krSlice>();
+  slice->push_back(cut);
+  const auto blade = std::make_shared<krBlade>();
+  blade->push_back(slice);
+  return blade;
+}
+
+// Stands in the way of the tool at the second blade.
+krToolObstacle MakeClamp() {
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle({-60, -9, 0}, {-60, 9, 0}, {-60, 0, 20});
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+  mesh->Assign(triangles);
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = true;
+  cc::krToolManager manager(0.001);
+  manager.SetTool(
+      misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+          kMetric, 6, 20, 30, cadcam::krHolderDefinition(kMetric), cadcam::krArborDefinition(kMetric)}),
+      parts, kMetric, false);
+  return {misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector{mesh}), manager.GetCollTool({})};
+}
+
+// The tool lies 1 beside its ball, wherever it was brought up to the first blade.
+TEST(krAlikeWays, TurnTheFirstOneUnlessSomethingIsInTheWay) {
+  const struct {
+    const char* name;
+    int sectorCount;
+    double secondAngle;  // in degrees
+    bool hasClamp;
+    int searches;
+  } cases[] = {
+      {"alike", 2, 180, false, 1},
+      {"clamp", 2, 180, true, 2},
+      {"nothing repeats itself", 1, 180, false, 2},
+      {"elsewhere in its sector", 2, 170, false, 2},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    krToolPositionCreator::Layer place;
+    place.cylCoordSpace = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+    krImpellerLayer layer;
+    layer.positionCreator = misc::MakeAutoPointer<krToolPositionCreator>(place);
+    const auto approach = misc::MakeAutoPointer<krBladeApproach>(3, 3, 0.01);
+    approach->SetSectorCount(c.sectorCount);
+    if (c.hasClamp) approach->AddObstacle(MakeClamp());
+    const auto creator = misc::MakeAutoPointer<krStaticPosCreator>();
+    creator->bladeApproach = approach;
+    layer.SetPointCreator(creator);
+    for (const double degrees : {0.0, c.secondAngle})
+      layer.GetBlades().push_back(MakeBlade(degrees * mathdef::kDegToRad));
+
+    krAlikeWays ways(layer, 0.01);
+    int searches = 0;
+    krAlikeWays::Way last;
+    for (const auto& blade : layer.GetBlades()) {
+      last = ways.Get(*blade, [&] {
+        ++searches;
+        krAlikeWays::Way way;
+        for (const auto& position : *blade->front()->front())
+          way.stops.push_back(
+              {position, {position->GetSphereCenter() + Point(0, 1, 0), position->GetToolDir(), {0, 0, 1}}});
+        return way;
+      });
+    }
+    EXPECT_EQ(searches, c.searches);
+    if (c.searches > 1) continue;
+    ASSERT_EQ(last.stops.size(), 2);
+    EXPECT_LT(Distance(last.stops.back().tool.point, Point(-50, -1, 5)), 1e-9);
+    EXPECT_LT(Distance(last.stops.back().tool.axis, Point(-1, 0, 0)), 1e-9);
+    EXPECT_LT(Distance(last.stops.back().position->GetSphereCenter(), Point(-50, 0, 5)), 1e-9);
+  }
+}
+
+}  // namespace
