@@ -70,7 +70,9 @@ void AllowRidges(const RandomJob& job, std::vector<Place>& column) {
   while (lowest + 1 < column.size() && getRoom(lowest) < 0) ++lowest;
   const size_t other = lowest == 0 ? 1 : lowest - 1;
   const double room = getRoom(lowest);
-  const Point onHub = getBetween(lowest, other, room < 0.01 ? 0 : room / (room - getRoom(other)));
+  // Where a fillet begins, the ball rises so little that a hundredth of its height is far aside.
+  const bool isThere = lowest == 0 && room < 0.01;
+  const Point onHub = getBetween(lowest, other, isThere ? 0 : room / (room - getRoom(other)));
   // The ball's centre on the cut so much higher than at a place.
   const auto findCut = [&](size_t i, double way) -> std::optional<Point> {
     const int step = way > 0 ? 1 : -1;

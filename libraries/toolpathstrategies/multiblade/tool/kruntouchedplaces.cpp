@@ -111,7 +111,11 @@ double krUntouchedPlaces::MeasureOnBlade(const Stand& stand, const Tree& tips, c
     // The job may ask for less than the blade: then the ball leaves less than nothing.
     return left <= limit ? 0 : left / std::max(limit, 0.03 * radius);
   };
-  const double share = measure(*touched, Distance(*touched, stand.center) - radius);
+  double share = measure(*touched, Distance(*touched, stand.center) - radius);
+  // In a fillet as wide as itself the ball touches the wall and, below it, where the fillet begins.
+  const Point below = *blades_->FindNearestBladePoint(stand.center - stand.up * radius);
+  const double leftBelow = Distance(below, stand.center) - radius;
+  if (leftBelow < 0.01 * radius) share = std::max(share, measure(below, leftBelow));
   if (!above) return share;
   const Point between = (*touched + *blades_->FindNearestBladePoint(above->center)) / 2;
   const Point place = *blades_->FindNearestBladePoint(between);

@@ -133,4 +133,21 @@ TEST(krUntouchedPlaces, FlatTipsLeaveWideFillets) {
   }
 }
 
+// The ball lies a little nearer to the wall than to the floor, from which an upright disc is lifted.
+TEST(krUntouchedPlaces, LiftedTipsLeaveTheFloorOfFilletsAsWideAsThemselves) {
+  constexpr double kFillet = 0.99 * kRadius, kLayers = 5, kLength = 20, kLift = 4;
+  krUntouchedPlaces places(kRadius, 0);
+  places.CutBlades(MakeFillet(kFillet), kLayers);
+  std::vector<krToolStop> stops;
+  for (const double x : {0.0, kLength}) {
+    const auto position = std::make_shared<krToolPosition>();
+    position->SetSphereCenter({x, kRadius - 0.01, kRadius});
+    position->SetHubDir({0, 0, 1});
+    stops.push_back({position, {{x, kRadius, kLift}, {0, 0, 1}, {1, 0, 0}}});
+  }
+  places.AddCut(stops);
+  const double allowed = kLayers / 2 * std::sqrt(0.5) + 0.03 * kRadius;
+  EXPECT_NEAR(places.MeasureWorst(), kLift / allowed * kLength, 0.02 * kLift / allowed * kLength);
+}
+
 }  // namespace
