@@ -61,7 +61,7 @@ class Refiner {
     const bool isStraight =
         IsOnWay(from, middle, to, 0.5) && IsOnWay(from, before, to, 0.25) && IsOnWay(from, after, to, 0.75);
     const bool isShort = Distance(from.tool.point, to.tool.point) <= accuracy_.longestStep;
-    if (halvings == 0 && !isStraight) AddOverJump(from, to, kMostHalvingsOfJump);
+    if (halvings == 0 && !isStraight) AddOverJump(from, to, kMostHalvingsOfJump, kFewestHalvingsOfJump);
     if (halvings == 0 || (isShort && isStraight)) return;
     const size_t count = stops_.size();
     AddBetween(from, before, middle, halvings - 1);
@@ -71,7 +71,7 @@ class Refiner {
   }
 
   // Where a tool touches two places it may leap from one to the other, and what lies between is in its way.
-  void AddOverJump(const krToolStop& from, const krToolStop& to, int halvings) {
+  void AddOverJump(const krToolStop& from, const krToolStop& to, int halvings, int fewest) {
     krToolStop middle{
         krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from.position, *to.position, 0.5),
         cc::krStaticPos((from.tool.point + to.tool.point) / 2, from.tool.axis + to.tool.axis,
@@ -80,10 +80,11 @@ class Refiner {
     const auto straight = middle.tool.point;
     keepOff_(*middle.position, middle.tool);
     const bool isFree = Distance(middle.tool.point, straight) <= accuracy_.tolerance;
-    if (halvings == 0 || (isFree && halvings <= kMostHalvingsOfJump - kFewestHalvingsOfJump)) return;
-    AddOverJump(from, middle, halvings - 1);
+    if (halvings == 0 || (isFree && fewest == 0)) return;
+    const int fewestBeside = isFree ? fewest - 1 : 1;  // beside a place that was moved the ways are new
+    AddOverJump(from, middle, halvings - 1, fewestBeside);
     stops_.push_back(middle);
-    AddOverJump(middle, to, halvings - 1);
+    AddOverJump(middle, to, halvings - 1, fewestBeside);
   }
 
   krToolStop FindStop(const krToolStop& from, const krToolStop& to, double share) const {

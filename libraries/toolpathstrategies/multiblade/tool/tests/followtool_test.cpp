@@ -101,4 +101,31 @@ TEST(FollowTool, LeapsOverWhatIsInTheWay) {
   }
 }
 
+// Each thing that it's lifted over leads it to the next one.
+TEST(FollowTool, LeapsOverAllThatStandsInARow) {
+  krCut cut;
+  for (const double y : {0., 10.}) {
+    cut.push_back(std::make_shared<krToolPosition>());
+    cut.back()->SetSphereCenter({10, y, 0});
+  }
+  const auto placeTool = [](const krToolPosition& position) {
+    return cc::krStaticPos({position.GetSphereCenter().y < 5 ? -4. : 4., 0, 0}, {0, 0, 1}, {1, 0, 0});
+  };
+  const std::pair<double, double> posts[] = {{0, 4}, {2, 3}, {3.5, 1.2}};  // place and height
+  const auto keepOff = [&](const krToolPosition&, cc::krStaticPos& tool) {
+    for (const auto& [place, height] : posts) {
+      if (std::abs(tool.point.x - place) < 0.1) tool.point.z = std::max(tool.point.z, height);
+    }
+  };
+  Retractor knowsNoPosts;
+  const auto stops = FollowTool(cut, &knowsNoPosts, placeTool, keepOff);
+  for (const auto& [place, height] : posts) {
+    size_t next = 1;
+    while (next + 1 < stops.size() && stops[next].tool.point.x < place) ++next;
+    const Point &from = stops[next - 1].tool.point, &to = stops[next].tool.point;
+    const double share = (place - from.x) / (to.x - from.x);
+    EXPECT_GT(from.z * (1 - share) + to.z * share, height - 0.01) << place;
+  }
+}
+
 }  // namespace
