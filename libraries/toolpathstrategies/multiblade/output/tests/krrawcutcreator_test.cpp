@@ -499,6 +499,22 @@ TEST_F(RawCuts, WarnsOfChannelsThatLoseWholeCuts) {
   }
 }
 
+// It meets a blade, and cuts beside it are still to be added.
+misc::krAutoPointer<krImpellerLayer> MakeLayerWithChannel(const test::Channel& channel) {
+  const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
+  layer->SetPointCreator(misc::MakeAutoPointer<krStaticPosCreator>());
+  layer->positionCreator = channel.creator;
+  krBlades met;
+  met.push_back(std::make_shared<krBlade>());
+  met.back()->push_back(channel.MakeSlice([](double) { return 0; }, {{0, 10}}));
+  layer->SetData(met);
+  const auto area = std::make_shared<krRoughingArea>();
+  area->first = std::make_shared<krDirRoughingArea>();
+  area->cutCount = 5;
+  layer->GetRoughAreas().push_back(area);
+  return layer;
+}
+
 // Something is in the way of all cuts half way: they come from both sides, up to here. Jobs that avoid such
 // layers leave all of them.
 TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
@@ -506,15 +522,8 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
   GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
   const test::Channel channel;
   const auto makeLayer = [&](double halfGap) {
-    const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
-    layer->SetPointCreator(misc::MakeAutoPointer<krStaticPosCreator>());
-    layer->positionCreator = channel.creator;
-    krBlades met;
-    met.push_back(std::make_shared<krBlade>());
-    met.back()->push_back(channel.MakeSlice([](double) { return 0; }, {{0, 10}}));
-    layer->SetData(met);
-    const auto area = std::make_shared<krRoughingArea>();
-    area->first = std::make_shared<krDirRoughingArea>();
+    const auto layer = MakeLayerWithChannel(channel);
+    const auto& area = layer->GetRoughAreas().front();
     const auto untilted = std::make_shared<krDirRoughingArea>();
     for (const double wall : {0.0, 1.0}) {
       const auto way = [&](double) { return wall; };
@@ -523,8 +532,6 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
       (*area->first)[wall]->SetIncomplete(halfGap > 0);
     }
     area->first->untilted = untilted;
-    area->cutCount = 5;
-    layer->GetRoughAreas().push_back(area);
     return layer;
   };
   const struct {
@@ -558,15 +565,8 @@ TEST_F(RawCuts, JobsGoOnBelowANarrowStripBesideAWall) {
   GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
   const test::Channel channel;
   const auto makeLayer = [&](int tornCuts) {
-    const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
-    layer->SetPointCreator(misc::MakeAutoPointer<krStaticPosCreator>());
-    layer->positionCreator = channel.creator;
-    krBlades met;
-    met.push_back(std::make_shared<krBlade>());
-    met.back()->push_back(channel.MakeSlice([](double) { return 0; }, {{0, 10}}));
-    layer->SetData(met);
-    const auto area = std::make_shared<krRoughingArea>();
-    area->first = std::make_shared<krDirRoughingArea>();
+    const auto layer = MakeLayerWithChannel(channel);
+    const auto& area = layer->GetRoughAreas().front();
     const auto untilted = std::make_shared<krDirRoughingArea>();
     for (double place = 0; place <= 1; place += 0.125) {
       const auto way = [&](double) { return place; };
@@ -578,9 +578,7 @@ TEST_F(RawCuts, JobsGoOnBelowANarrowStripBesideAWall) {
       slice->SetIncomplete(true);
     }
     area->first->untilted = untilted;
-    area->cutCount = 5;
     area->maxWidth = test::Channel::kHubRadius + test::Channel::kBallRadius;
-    layer->GetRoughAreas().push_back(area);
     return layer;
   };
   for (const int tornCuts : {0, 1, 2}) {
