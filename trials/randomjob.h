@@ -74,7 +74,7 @@ struct RandomJob {
   double splitterEnd = 0;
   Mill mill{};
   double tolerance = 0.01, layers = 3, stepover = 3, reference = 0, bladeOffset = 0, hubOffset = 0;
-  double minLead = -90, maxLead = 90;  // in degrees
+  double minLead = -90, maxLead = 90;   // in degrees
   meshtools::krMeshes blades, fillets;  // fillets that the host names
   meshtools::krMeshPointer hub = Wheel::MakeHub();
   std::unique_ptr<Mesh> clamps;
