@@ -172,6 +172,25 @@ TEST(ImpellerTilting, PathsDontJerk) {
   }
 }
 
+// The uppermost cuts are much shorter than those below, and ways between them go down steeply past an edge.
+TEST(ImpellerTilting, HelicesGoDownPastLowEdgesInOnePiece) {
+  Job job({.bladeCount = 1, .thickness = 2.2, .twist = -0.9, .from = 26, .to = 66, .lean = 0.1});
+  job.GetMachParam().SetResearchProjectSettings(L"");
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(6.4);
+  impeller.GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromTrailingEdge);
+  for (const double corner : {0.6, 1.5}) {
+    cutcheck::Mill mill = kMill;
+    mill.diameter = corner < 1 ? 11 : 9;
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(GetDimensions(mill), corner));
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    int pieces = 0;
+    for (size_t i = 1; i < positions.size(); ++i) pieces += positions[i - 1].isLink && !positions[i].isLink;
+    EXPECT_EQ(pieces, 1) << corner;
+  }
+}
+
 // Tools that dive deeper than the job allows are held up, and turn on what is left of their way.
 TEST(ImpellerTilting, LiftedToolsDontJerk) {
   SmallJob job(L"", 1,

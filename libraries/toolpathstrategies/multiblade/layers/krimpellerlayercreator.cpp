@@ -304,7 +304,10 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   layer->contour = contours_->GetContour();
   if (!layer->contour->GetContour()) return layer;
   const double channelEnd = Helper::NeedRoughAreas(job) ? krSetCutDir::kChannelEnd * GetSize() : 0;
-  layer->cutDirection = misc::MakeAutoPointer<krSetCutDir>(krSetCutDir::kLookLength * GetSize(), channelEnd);
+  const auto cutDirection =
+      misc::MakeAutoPointer<krSetCutDir>(krSetCutDir::kLookLength * GetSize(), channelEnd);
+  if (helicalMode_ != krHelicalMode::None) cutDirection->StayOnLayer();
+  layer->cutDirection = cutDirection;
 
   if (!info_.givenBlades.empty()) {
     TakeGivenBlades(*layer);
