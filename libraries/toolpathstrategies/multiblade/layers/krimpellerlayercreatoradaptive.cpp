@@ -196,7 +196,7 @@ std::pair<std::shared_ptr<krBlade>, double> RepeatPaths(const std::vector<Cleare
       slice = slice->Clone();
       creator.TurnAboutPart(*slice, *turn);
     });
-    if (!tilter.AreFree(slices)) continue;
+    if (!tilter.AreFree(slices, *turn)) continue;
     const auto paths = std::make_shared<krBlade>();
     paths->assign(slices.begin(), slices.end());
     return {paths, other.lostLength};
