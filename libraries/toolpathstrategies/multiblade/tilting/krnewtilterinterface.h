@@ -74,6 +74,7 @@ class krNewTilterInterface {
   double GetShortWay() const { return tilter_.GetShortWay(); }
 
   void SetProgress(const Progress& progress);
+  void SetMinLeadAngle(double angle);
   // Of krTiltMethods.
   void SetTiltMethods(uint32_t methods);
 
