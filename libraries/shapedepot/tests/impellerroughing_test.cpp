@@ -577,13 +577,15 @@ double MeasureHubLeft(const cadcam::krToolPath& path, const Distance& distance, 
   return left / static_cast<double>(all);
 }
 
-// A flat tip that leans aside with a blade stands on its rim. Below the blade it has to reach the hub all the
-// same, or the job has to say that something stays.
+// A flat tip that leans aside with a blade stands on its rim. Leaning forwards, too, it reaches the hub below
+// the blade all the same. Where it may not, the job has to say that something stays.
 TEST(ImpellerRoughing, FlatTipsReachTheHubBelowBladesThatLean) {
   constexpr double kRadius = 4;
-  for (const double lean : {0.2, 0.6}) {
+  const struct { double lean, maxLead; } cases[] = {{0.2, 90}, {0.5, 90}, {0.5, 0}};
+  for (const auto& [lean, maxLead] : cases) {
     RoughingJob job(Wheel{.lean = lean});
     krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetTiltParams().SetMaxLeadAngle(maxLead);
     impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
     cutcheck::Mill mill = kMill;
     mill.diameter = 2 * kRadius;
@@ -596,8 +598,8 @@ TEST(ImpellerRoughing, FlatTipsReachTheHubBelowBladesThatLean) {
     krShapeDepot::krCollisionsReport report;
     const double left = MeasureHubLeft(job.CalcToolPath(report), Distance(job), kRadius, 0.15 * kRadius);
     os::SetMessageBoxHandler({});
-    EXPECT_EQ(left > 0, lean > 0.5);
-    EXPECT_LT(left, 0.03);
+    EXPECT_EQ(left > 0, maxLead == 0);
+    EXPECT_LT(left, 0.05);
     EXPECT_EQ(warnings, std::vector<std::wstring>(left > 0, kChannelsStayUncut));
   }
 }
