@@ -91,8 +91,8 @@ double GetShare(double from, double to, double value) {
   return from == to ? 0 : std::clamp((value - from) / (to - from), 0.0, 1.0);
 }
 
-// Positions that were taken out keep the shape of the cut, not how the tool leans and which way it goes: that
-// may have been found since.
+// Positions that were taken out keep the shape of the cut, not how the tool leans: it may have been tilted
+// since.
 krToolPositionCreator::PositionPtr CreateIn(const Stretch& stretch, krToolPosition& before,
                                             const krToolPosition& after, double share) {
   auto created = krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(
@@ -102,7 +102,6 @@ krToolPositionCreator::PositionPtr CreateIn(const Stretch& stretch, krToolPositi
     auto rest = std::make_shared<krToolPosition::Reservoir>();
     rest->splice(rest->end(), reservoir, stretch.afterInReservoir, reservoir.end());
     if (!rest->empty()) created->SetReservoir(rest);
-    created->SetCutDir(TurnKnown(before.GetCutDir(), after.GetCutDir(), share));
     created->SetToolDir(TurnKnown(before.GetToolDir(), after.GetToolDir(), share));
     krToolPositionCreator::UpdateToolDirReverse(*created);
   }

@@ -107,17 +107,14 @@ TEST(krCut, AddsPositionsByTWhereverTheCutPasses) {
   EXPECT_EQ((*std::next(cut.begin()))->GetReservoir()->size(), 1);
 }
 
-// Tools are tilted, and cuts get their directions, after positions were taken out.
+// Tools are tilted after positions were taken out.
 TEST(krCut, PositionsBetweenTiltedOnesLeanLikeThem) {
   krCut cut = MakeLine(9);
   cut.MovePositionsToReservoir(cut.begin(), std::prev(cut.end()));
   cut.back()->SetToolDir({0, 1, 0});
-  cut.front()->SetCutDir({0, 0, 1});
-  cut.back()->SetCutDir({-1, 0, 0});
   for (const auto added : {cut.AddInterpolatedPointByHeight(6), cut.AddInterpolatedPointByT(4)}) {
     const double turn = (*added)->GetT() / 8 * pi / 2;
     EXPECT_LT(cadcam::Distance((*added)->GetToolDir(), {std::cos(turn), std::sin(turn), 0}), 1e-9);
-    EXPECT_LT(cadcam::Distance((*added)->GetCutDir(), {-std::sin(turn), 0, std::cos(turn)}), 1e-9);
   }
 }
 
