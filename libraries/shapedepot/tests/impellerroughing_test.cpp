@@ -402,6 +402,27 @@ TEST(ImpellerRoughing, ArcsRoundASingleBladeLeadBackOverIt) {
   EXPECT_LT(std::min(forwards, backwards), 0.1 * std::max(forwards, backwards));
 }
 
+// What was found for one channel serves those that are alike, also where the tip rests on the part.
+TEST(ImpellerRoughing, FlatMillsGoTheSameArcsInAllChannels) {
+  constexpr size_t kChannels = 3;
+  RoughingJob job(Wheel{.bladeCount = kChannels, .lean = 0.1});
+  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtAdaptive);
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(kMill)));
+  krShapeDepot::krCollisionsReport report;
+  std::vector<cutcheck::Position> positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  std::erase_if(positions, [](const cutcheck::Position& position) { return position.isLink; });
+  const size_t count = positions.size() / kChannels;
+  ASSERT_EQ(positions.size(), kChannels * count);
+  const auto measure = [&](size_t i) {
+    const Point &tip = positions[i].tip, &axis = positions[i].axis;
+    return Point(std::hypot(tip.x, tip.y), tip.z, axis.z);
+  };
+  double farthest = 0;
+  for (size_t i = count; i < positions.size(); ++i)
+    farthest = std::max(farthest, (measure(i) - measure(i % count)).Length());
+  EXPECT_LT(farthest, 1e-6);
+}
+
 // The ball for which cuts are made clears blades that twist or lean where a flat tip below it doesn't. Up
 // along its axis the mill would leave most of the wall.
 TEST(ImpellerRoughing, FlatMillsGoAsideRatherThanToLeapUpBlades) {
