@@ -207,9 +207,11 @@ void krImpellerLayerCreator::AddToolBodyToRetractor() {
 void krImpellerLayerCreator::SetUpBladeApproach() {
   const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  const double left = 10 * GetCalcTol();  // less is no more than what cuts leave between them
   // Blends stand off the blade where they cut the hub.
   const double bladeOffset = GetBladeOffset() - info_.GetBladeOffset();
+  // Less is no more than what cuts leave between them. Where the tool is to cut deeper than its corner is
+  // round, the corner passes over edges that the ball touches.
+  const double left = 10 * GetCalcTol() + std::max(0.0, -GetBullMinor() - bladeOffset);
   auto approach =
       misc::MakeAutoPointer<krBladeApproach>(GetBullMajor(), GetToolRadius() + bladeOffset, GetCalcTol());
   if (info_.isAdaptivePreFinish) approach->StayOnLayer();

@@ -1068,6 +1068,11 @@ TEST_F(ImpellerJob, SaysWhatIsWrong) {
     EXPECT_EQ(GetError(), L"The number of cuts in a channel of an impeller job must be above 0");
   }
 
+  impeller.GetOffsetAndClearanceParams().SetBladeOffset(-kBallRadius);
+  EXPECT_EQ(GetError(),
+            L"The stock to leave on the blades of an impeller job must be above minus the tool's radius");
+  impeller.GetOffsetAndClearanceParams().SetBladeOffset(0);
+
   SetBlendFinish(1, 1, 1);
   job.SetResearchProjectSettings(L"NewBlendFinish=true");
   geoSet.ImpellerGeos.BladeSurfaces = {};  // comes second
