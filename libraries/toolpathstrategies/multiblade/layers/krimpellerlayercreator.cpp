@@ -117,6 +117,7 @@ void krImpellerLayerCreator::SetUpPositions() {
     AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
   const bool isInChannels = Helper::NeedRoughAreas(*GetParams());
   if (GetBullMajor() > 0 && isInChannels) AddToolBodyToRetractor();
+  if (toolRetractor_) AddWaysToRetractor();
   if (GetBullMajor() > 0 && !isInChannels) SetUpBladeApproach();
   bladeChecker_ = MakeBladeChecker(GetBladeOffset());
   const bool isFlatRoughing = GetBullMajor() > 0 && isInChannels && !Helper::IsHubFinish(*GetParams());
@@ -179,6 +180,22 @@ void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo:
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
   toolRetractor_->AddSurface(MakeObstacle(mesh, parts, GetCalcTol(), clearance), isOnTheWayDown, isClamp);
+}
+
+// Tools stand on what they cut but for the tolerance, and on their way they may pass as deep again.
+void krImpellerLayerCreator::AddWaysToRetractor() {
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = parts.checkShoulder = true;
+  const double tolerance = toolRetractor_->GetAccuracy().tolerance;
+  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {
+    if (mesh) toolRetractor_->AddToWay(MakeObstacle(mesh, parts, 0.1 * GetCalcTol(), clearance - tolerance));
+  };
+  add(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
+  add(geo.filletMesh, offsets.GetBladeOffset());
+  add(geo.hubMesh, offsets.GetHubOffset() - tolerance);
+  for (const auto& [mesh, clearance] : GetCheckSurfaces()) add(mesh, clearance);
 }
 
 // Of a flat tip that stands where it cuts: nothing comes down any more.

@@ -57,6 +57,12 @@ void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position) {
   LiftOff(position, !bodies_.empty());  // on the hub's layer there are only tools that were lowered
 }
 
+bool krImpellerToolRetractor::IsWayFree(const cc::krDynamicPos& way) const {
+  return std::ranges::none_of(way_, [&](const krToolObstacle& obstacle) {
+    return cc::CheckMove(*obstacle.mesh, obstacle.tool->GetPrimitives(), way);
+  });
+}
+
 krImpellerToolRetractor::Dropper krImpellerToolRetractor::GetDropper(double level) {
   const std::lock_guard lock(mutex_);
   Dropper& dropper = droppers_[level];
