@@ -189,13 +189,13 @@ void krImpellerLayerCreator::AddWaysToRetractor() {
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
   const double tolerance = toolRetractor_->GetAccuracy().tolerance;
-  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {
-    if (mesh) toolRetractor_->AddToWay(MakeObstacle(mesh, parts, 0.1 * GetCalcTol(), clearance - tolerance));
+  const auto make = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {
+    return MakeObstacle(mesh, parts, 0.1 * GetCalcTol(), clearance - tolerance);
   };
-  add(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
-  add(geo.filletMesh, offsets.GetBladeOffset());
-  add(geo.hubMesh, offsets.GetHubOffset() - tolerance);
-  for (const auto& [mesh, clearance] : GetCheckSurfaces()) add(mesh, clearance);
+  for (const auto& mesh : {geo.GetBladeSurfacesCollOpt(), geo.filletMesh})
+    if (mesh) toolRetractor_->AddToWays(make(mesh, offsets.GetBladeOffset()));
+  for (const auto& [mesh, clearance] : GetCheckSurfaces()) toolRetractor_->AddToWays(make(mesh, clearance));
+  if (geo.hubMesh) toolRetractor_->AddToLeaps(make(geo.hubMesh, offsets.GetHubOffset() - tolerance));
 }
 
 // Of a flat tip that stands where it cuts: nothing comes down any more.

@@ -31,18 +31,20 @@ class Refiner {
 
   // Where a tool touches two places it may leap from one to the other, and what lies between is in its way.
   // Thin things may also stand between places that are near to each other.
-  void AddOverObstacles(const krToolStop& from, const krToolStop& to, int halvings = kMostHalvingsOfLeap) {
-    if (halvings == 0 || retractor_.IsWayFree({from.tool, to.tool})) return;
+  void AddOverObstacles(const krToolStop& from, const krToolStop& to, bool isLeap = false,
+                        int halvings = kMostHalvingsOfLeap) {
+    if (halvings == 0 || retractor_.IsWayFree({from.tool, to.tool}, isLeap)) return;
     krToolStop middle = FindStop(from, to, 0.5);
     const auto straight = (from.tool.point + to.tool.point) / 2;
-    if (Distance(middle.tool.point, straight) > Distance(from.tool.point, to.tool.point) / 4) {
+    isLeap |= Distance(middle.tool.point, straight) > Distance(from.tool.point, to.tool.point) / 4;
+    if (isLeap) {
       middle.tool = cc::krStaticPos(straight, from.tool.axis + to.tool.axis, to.tool.reference);
       middle.isOnLeap = true;
       keepOff_(*middle.position, middle.tool);
     }
-    AddOverObstacles(from, middle, halvings - 1);
+    AddOverObstacles(from, middle, isLeap, halvings - 1);
     stops_.push_back(middle);
-    AddOverObstacles(middle, to, halvings - 1);
+    AddOverObstacles(middle, to, isLeap, halvings - 1);
   }
 
  private:
@@ -81,6 +83,7 @@ class Refiner {
     const bool isStraight =
         IsOnWay(from, middle, to, 0.5) && IsOnWay(from, before, to, 0.25) && IsOnWay(from, after, to, 0.75);
     const bool isShort = Distance(from.tool.point, to.tool.point) <= accuracy_.longestStep;
+    if (halvings == 0 && !isStraight) AddOverObstacles(from, to, true);
     if (halvings == 0 || (isShort && isStraight)) return;
     const size_t count = stops_.size();
     AddBetween(from, before, middle, halvings - 1);

@@ -15,7 +15,7 @@ using Point = krToolPosition::Point;
 struct Retractor : krStaticPosRetractor {
   void Retract(double, cc::krStaticPos&) override {}
   void LiftOff(cc::krStaticPos&) override {}
-  bool IsWayFree(const cc::krDynamicPos&) const override { return true; }
+  bool IsWayFree(const cc::krDynamicPos&, bool) const override { return true; }
   Accuracy GetAccuracy() const override { return {4, 0.005}; }
 };
 
@@ -81,7 +81,7 @@ struct Posts : Retractor {
       if (std::abs(tool.point.x - post.x) < post.radius) tool.point.z = std::max(tool.point.z, post.height);
     }
   }
-  bool IsWayFree(const cc::krDynamicPos& way) const override {
+  bool IsWayFree(const cc::krDynamicPos& way, bool) const override {
     const Point &from = way.GetStart().point, &to = way.GetEnd().point;
     return std::ranges::all_of(posts, [&](const Post& post) {
       return GetHeight(from, to, post.x) >= post.height - GetAccuracy().tolerance;
