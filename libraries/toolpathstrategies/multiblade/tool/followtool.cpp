@@ -41,6 +41,8 @@ class Refiner {
       middle.tool = cc::krStaticPos(straight, from.tool.axis + to.tool.axis, to.tool.reference);
       middle.isOnLeap = true;
       keepOff_(*middle.position, middle.tool);
+    } else if (!retractor_.IsWayFree({middle.tool, middle.tool}, false)) {
+      return;  // it touches that wherever it stands
     }
     AddOverObstacles(from, middle, isLeap, halvings - 1);
     stops_.push_back(middle);
