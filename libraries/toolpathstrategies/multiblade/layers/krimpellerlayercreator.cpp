@@ -118,6 +118,7 @@ void krImpellerLayerCreator::SetUpPositions() {
     AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
   const bool isInChannels = Helper::NeedRoughAreas(*GetParams());
   if (GetBullMajor() > 0 && isInChannels) AddToolBodyToRetractor();
+  if (toolRetractor_) AddWaysToRetractor();
   if (GetBullMajor() > 0 && !isInChannels) SetUpBladeApproach();
   bladeChecker_ = MakeBladeChecker(GetBladeOffset());
   const bool isFlatRoughing = GetBullMajor() > 0 && isInChannels && !Helper::IsHubFinish(*GetParams());
@@ -180,6 +181,22 @@ void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo:
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
   toolRetractor_->AddSurface(MakeObstacle(mesh, parts, GetCalcTol(), clearance), isOnTheWayDown, isClamp);
+}
+
+// Tools stand on what they cut but for the tolerance, and on their way they may pass as deep again.
+void krImpellerLayerCreator::AddWaysToRetractor() {
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = parts.checkShoulder = true;
+  const double tolerance = toolRetractor_->GetAccuracy().tolerance;
+  const auto make = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {
+    return MakeObstacle(mesh, parts, 0.1 * GetCalcTol(), clearance - tolerance);
+  };
+  for (const auto& mesh : {geo.GetBladeSurfacesCollOpt(), geo.filletMesh})
+    if (mesh) toolRetractor_->AddToWays(make(mesh, offsets.GetBladeOffset()));
+  for (const auto& [mesh, clearance] : GetCheckSurfaces()) toolRetractor_->AddToWays(make(mesh, clearance));
+  if (geo.hubMesh) toolRetractor_->AddToLeaps(make(geo.hubMesh, offsets.GetHubOffset() - tolerance));
 }
 
 // Of a flat tip that stands where it cuts: nothing comes down any more.
