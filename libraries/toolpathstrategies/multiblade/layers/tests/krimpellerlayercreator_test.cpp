@@ -208,6 +208,13 @@ TEST_F(LayerCreator, WallsThatFollowArcsMeetNoStock) {
       cadcam::krSpherMill({kMetric, 2 * kBallRadius, 10, 25, cadcam::CreateCylindricalHolder(50, 40, kMetric),
                            cadcam::CreateCylindricalArbor(50, 10, kMetric)})
           .Clone());
+  const auto geo = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*params.GetGeo());
+  geo->bladeSilhouette = {};
+  for (const auto& p : wheel.MakeProfile(Wheel::GetHub, wheel.from, wheel.to))
+    geo->bladeSilhouette.AddPoint(p);
+  for (const auto& p : wheel.MakeProfile(Wheel::GetTip, wheel.to, wheel.from))
+    geo->bladeSilhouette.AddPoint(p);
+  params.SetGeo(geo);
   params.SetVr(misc::MakeAutoPointer<collMap::krVirtualRotator>(Wheel::Point(0, 0, 1)));
   job.SetResearchProjectSettings(L"");
   info.isAdaptivePreFinish = true;
