@@ -79,8 +79,7 @@ class Surface {
   explicit Surface(const std::map<int, const Mesh*>& meshes) {
     for (const auto& [number, mesh] : meshes) {
       for (uint32_t i = 0; i < mesh->GetNumberOfTriangles(); ++i)
-        triangles_.push_back(
-            {mesh->GetTrianglePoint(i, 0), mesh->GetTrianglePoint(i, 1), mesh->GetTrianglePoint(i, 2)});
+        Add({mesh->GetTrianglePoint(i, 0), mesh->GetTrianglePoint(i, 1), mesh->GetTrianglePoint(i, 2)});
     }
     std::vector<uint32_t> items(triangles_.size());
     for (uint32_t i = 0; i < items.size(); ++i) items[i] = i;
@@ -102,8 +101,7 @@ class Surface {
              body.GetDistance(std::sqrt(std::max(0.0, way.SquaredLength() - h * h)), h) < radius;
     };
     tree_.Visit(isWanted, [&](uint32_t i) {
-      const auto& [a, b, c] = triangles_[i];
-      Refine(pose, body, a, b, c, deepest);
+      Refine(pose, body, triangles_[i], deepest);
       return false;
     });
     return deepest;
@@ -111,10 +109,36 @@ class Surface {
 
  private:
   using Box = cadcam::kr3dBoundingBox<double>;
+  using Triangle = std::array<Point, 3>;
+
+  // Across the longest side: the facets of CAD systems may be long and thin.
+  static std::array<Triangle, 2> Halve(const Triangle& triangle) {
+    size_t longest = 0;
+    const auto get = [&](size_t i) { return triangle[(longest + i) % 3]; };
+    for (size_t i = 1; i < 3; ++i) {
+      if (cadcam::SquaredDistance(triangle[i], triangle[(i + 1) % 3]) >
+          cadcam::SquaredDistance(get(0), get(1)))
+        longest = i;
+    }
+    const Point half = (get(0) + get(1)) / 2;
+    return {{{get(0), half, get(2)}, {half, get(1), get(2)}}};
+  }
+
+  // Long ones have boxes that nearly all of the mill's poses touch.
+  void Add(const Triangle& triangle) {
+    constexpr double kLongest = 5;
+    Box box;
+    for (const Point& p : triangle) box.Extend(p);
+    if (box.GetDiagonalLength() <= kLongest) {
+      triangles_.push_back(triangle);
+    } else {
+      for (const Triangle& half : Halve(triangle)) Add(half);
+    }
+  }
 
   // Mills are convex: from its middle on, no place of the triangle is deeper than the depth's slope says.
-  static void Refine(const Pose& pose, const Body& body, const Point& a, const Point& b, const Point& c,
-                     double& deepest) {
+  static void Refine(const Pose& pose, const Body& body, const Triangle& triangle, double& deepest) {
+    const auto& [a, b, c] = triangle;
     const Point middle = (a + b + c) / 3, way = middle - pose.tip;
     const double h = way.Dot(pose.axis);
     const Point out = way - pose.axis * h;
@@ -129,21 +153,10 @@ class Surface {
     deepest = std::max(deepest, depth);
     if (most < deepest + 1e-4 || std::max((a - middle).SquaredLength(), (b - middle).SquaredLength()) < 1e-4)
       return;
-    // Across the longest side: the facets of CAD systems may be long and thin.
-    const std::array corners{a, b, c, a, b};
-    size_t longest = 0;
-    for (size_t i = 1; i < 3; ++i) {
-      if (cadcam::SquaredDistance(corners[i], corners[i + 1]) >
-          cadcam::SquaredDistance(corners[longest], corners[longest + 1]))
-        longest = i;
-    }
-    const Point &from = corners[longest], &to = corners[longest + 1], &top = corners[longest + 2];
-    const Point half = (from + to) / 2;
-    Refine(pose, body, from, half, top, deepest);
-    Refine(pose, body, half, to, top, deepest);
+    for (const Triangle& half : Halve(triangle)) Refine(pose, body, half, deepest);
   }
 
-  std::vector<std::array<Point, 3>> triangles_;
+  std::vector<Triangle> triangles_;
   cadcam::krBinarySpatialTree<uint32_t, Box> tree_;
 };
 

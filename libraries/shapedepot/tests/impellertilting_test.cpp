@@ -410,6 +410,39 @@ TEST(ImpellerTilting, ToolsStandUprightBetweenWalls) {
   }
 }
 
+// Cuts between the walls of a channel lead as far as those along them.
+TEST(ImpellerTilting, ToolsLeadAlikeInAllOfAChannel) {
+  constexpr double kLead = 15 * mathdef::kDegToRad;
+  for (const auto direction : {krImpellerCutParams::CutDirection::CdZigStartFromLeadEdge,
+                               krImpellerCutParams::CutDirection::CdZigZagStartFromLeadEdge}) {
+    SmallJob job(L"", 1, {.bladeCount = 7, .thickness = 3, .twist = -0.35});
+    job.impeller.GetPatternParams().SetPattern(Pattern::IpHubFinishing);
+    job.impeller.GetCutParams().SetCutsPerSectionMode(krImpellerCutParams::CutsPerSectionMode::CpsFixedCount);
+    job.impeller.GetCutParams().SetNoCutsPerSection(7);
+    job.impeller.GetCutParams().SetCutDirection(direction);
+    job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsFixedLeadLagAngle);
+    job.impeller.GetTiltParams().SetLeadAngle(kLead * mathdef::kRadToDeg);
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    int cuts = 0;
+    double length = 0, sum = 0;
+    for (size_t i = 1; i < positions.size(); ++i) {
+      if (!positions[i].isLink && !positions[i - 1].isLink) {
+        const Point way = positions[i].tip - positions[i - 1].tip;
+        length += way.Length();
+        sum += way.Dot(positions[i].axis);
+        continue;
+      }
+      if (length > 60) {
+        ++cuts;
+        EXPECT_NEAR(std::asin(sum / length), kLead, 4 * mathdef::kDegToRad) << cuts;
+      }
+      length = sum = 0;
+    }
+    EXPECT_GE(cuts, 7 * 6);
+  }
+}
+
 // The ball that stands for a flat tip goes on evenly along the end of a wall that hangs over the hub. The tip
 // itself stays behind while the tool gets up there.
 TEST(ImpellerTilting, FlatTipsTurnEvenlyBelowWallsThatLean) {

@@ -43,18 +43,29 @@ struct Way {
   }
 
   // Whether all places of this way lie on the other one.
-  bool LiesOn(const Way& other, const krBladeLikeness& likeness) const {
+  bool LiesOn(const Way& other, double tolerance) const {
+    return std::ranges::all_of(places, [&](const krToolPosition* place) {
+      return other.distance.Calculate(place->GetSphereCenter()).distance <= tolerance;
+    });
+  }
+  bool LeansAs(const Way& other) const {
     return std::ranges::all_of(places, [&](const krToolPosition* place) {
       const auto nearest = other.distance.Calculate(place->GetSphereCenter());
-      return nearest.distance <= likeness.tolerance &&
-             (!likeness.comparesDirections || LeansAsBetween(*place, *other.places[nearest.segment],
-                                                             *other.places[nearest.segment + 1], nearest.t));
+      return LeansAsBetween(*place, *other.places[nearest.segment], *other.places[nearest.segment + 1],
+                            nearest.t);
     });
   }
 
   Places places;
   cadcam::kr3dDistCalcPolyLineOpt distance;
 };
+
+// Positions that were taken out of a cut don't lean as it does.
+Way GetLeaningWay(const krCut& cut) {
+  Places places;
+  for (const auto& position : cut) places.push_back(position.get());
+  return Way(std::move(places));
+}
 
 bool AreAlike(const krCut& cut, const krCut& other, const krBladeLikeness& likeness) {
   if (cut.size() < 2 || other.size() < 2 || cut.IsClosed() != other.IsClosed()) return false;
@@ -71,7 +82,10 @@ bool AreAlike(const krCut& cut, const krCut& other, const krBladeLikeness& liken
       });
   if (areEqual) return true;
   const Way way(places), otherWay(otherPlaces);
-  return way.LiesOn(otherWay, likeness) && otherWay.LiesOn(way, likeness);
+  if (!way.LiesOn(otherWay, likeness.tolerance) || !otherWay.LiesOn(way, likeness.tolerance)) return false;
+  if (!likeness.comparesDirections) return true;
+  const Way leaning = GetLeaningWay(cut), otherLeaning = GetLeaningWay(other);
+  return leaning.LeansAs(otherLeaning) && otherLeaning.LeansAs(leaning);
 }
 
 bool AreAlike(const krBlade& blade, const krBlade& other, const krBladeLikeness& likeness) {
@@ -94,7 +108,7 @@ std::optional<double> FindAngle(const krBlade& blade) {
 }  // namespace
 
 bool LiesOn(const krCut& piece, const krCut& cut, double tolerance) {
-  return Way(GetPlaces(piece)).LiesOn(Way(GetPlaces(cut)), {.tolerance = tolerance});
+  return Way(GetPlaces(piece)).LiesOn(Way(GetPlaces(cut)), tolerance);
 }
 
 std::vector<krBladeKind> FindAlikeBlades(const krBlades& blades, const krToolPositionCreator& creator,

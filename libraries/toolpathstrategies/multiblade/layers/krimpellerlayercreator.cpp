@@ -21,6 +21,7 @@
 #include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/layers/krprogressstep.h"
+#include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
@@ -366,6 +367,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   if (Helper::NeedRoughAreas(job)) layer.GetBlades().clear();
   DoExtendSlices(layer);
   layer.cutDirection->Do(layer);
+  if (Helper::IsNewTilt(job) && !TiltsByLines()) krUpdateToolDirections(positionCreator_).Do(layer);
   DoDistributePoints(layer, false);
   DoRotatePatterns(layer);
   Show(layer, "04_BeforeTilting");

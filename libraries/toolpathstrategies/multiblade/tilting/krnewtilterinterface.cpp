@@ -529,6 +529,12 @@ void krNewTilterInterface::SetProgress(const Progress& progress) {
   tilter_ = krNewTilter(params);
 }
 
+void krNewTilterInterface::SetMinLeadAngle(double angle) {
+  krNewTilterParams params = tilter_.GetParams();
+  params.minLeadAngle = angle;
+  tilter_ = krNewTilter(params);
+}
+
 void krNewTilterInterface::SetTiltMethods(uint32_t methods) {
   krNewTilterParams params = tilter_.GetParams();
   params.tiltMethods = methods;
