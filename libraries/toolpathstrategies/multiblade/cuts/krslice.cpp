@@ -94,11 +94,17 @@ bool krSlice::AdvanceToNextPos(iterator& cut, krCut::iterator& position) {
   return true;
 }
 
-void krSlice::RemoveUnreachableStuff() {
+void krSlice::RemoveUnreachableStuff(double shortestBreak) {
   Filter();
+  const auto isBreak = [&](const krCut& from, const krCut& to) {
+    return !(from.isEndComplete && to.isStartComplete) &&
+           cadcam::Distance(from.back()->GetSphereCenter(), to.front()->GetSphereCenter()) > shortestBreak;
+  };
   auto cut = begin();
-  for (bool isReachable = true; cut != end() && isReachable && (*cut)->isStartComplete; ++cut)
-    isReachable = (*cut)->isEndComplete;
+  if (cut != end() && (*cut)->isStartComplete) {
+    do ++cut;
+    while (cut != end() && !isBreak(**std::prev(cut), **cut));
+  }
   erase(cut, end());
 }
 

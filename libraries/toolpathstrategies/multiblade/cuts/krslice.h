@@ -70,8 +70,9 @@ class krSlice : public std::list<std::shared_ptr<krCut>> {
   bool GetExtremeTs(double& lowest, double& highest) const;
   // The next position of the slice, if need be in its next cut. False at the end.
   bool AdvanceToNextPos(iterator& cut, krCut::iterator& position);
-  // Keeps what can be reached from the start without a break.
-  void RemoveUnreachableStuff();
+  // Keeps what can be reached from the start without a break. Shorter gaps are none: where one cut ends,
+  // there is room for the tool to begin the next one.
+  void RemoveUnreachableStuff(double shortestBreak);
 
   // Something was taken out of its cuts.
   bool IsIncomplete() const { return isIncomplete_; }

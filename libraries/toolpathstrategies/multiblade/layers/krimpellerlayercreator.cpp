@@ -72,6 +72,10 @@ void krImpellerLayerCreator::SetUpPreFinish() {
                                                         impeller.GetAdaptiveParams().GetPreFinishLift());
   info_.SetHubOffset(info_.GetHubOffset() + lift);
   info_.SetShroudOffset(info_.GetShroudOffset() + lift);
+  // By then all channels are cleared down to here.
+  info_.upperHubOffset = info_.GetHubOffset();
+  info_.upperShroudOffset = info_.GetShroudOffset();
+  info_.upperBlendValue = info_.GetBlendValue();
 }
 
 std::optional<std::pair<double, double>> krImpellerLayerCreator::GetAxisLimit() const {

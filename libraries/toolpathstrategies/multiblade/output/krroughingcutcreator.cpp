@@ -83,10 +83,18 @@ void RemoveHooks(double longest, krCut& cut) {
   }
 }
 
+constexpr double kNear = 0.25;  // of the radius, of which 3 % are left there
+
+// What lies behind a break is left to the cuts from the other end, if there are any.
+double GetShortestBreak(const krRoughingArea& area, double toolRadius) {
+  return area.first && area.second ? 0 : kNear * toolRadius;
+}
+
 // Between slices of which one is torn nothing would be left where that one has a gap. There the tool finds
 // its own way.
 std::shared_ptr<krSlice> MakeSlice(const krImpellerLayer& layer, const krRoughAreaSliceCreator& creator,
-                                   const krDirRoughingArea& part, double place, bool leavesOutUnreachable) {
+                                   const krDirRoughingArea& part, double place, double shortestBreak,
+                                   bool leavesOutUnreachable) {
   const krDirRoughingArea neighbours = FindNeighbourSlices(part, place);
   const bool isWhole = !neighbours.empty() && !neighbours.IsIncomplete();
   if (isWhole || !part.untilted || !layer.tilter) return creator.CreateOneSidedSlice(part, place);
@@ -96,7 +104,7 @@ std::shared_ptr<krSlice> MakeSlice(const krImpellerLayer& layer, const krRoughAr
     if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*slice, *cut);
   }
   (*layer.tilter)(*slice);
-  if (leavesOutUnreachable) slice->RemoveUnreachableStuff();
+  if (leavesOutUnreachable) slice->RemoveUnreachableStuff(shortestBreak);
   return slice;
 }
 
@@ -107,8 +115,8 @@ void MakeSlices(const krImpellerLayer& layer, double tolerance, double toolRadiu
   constexpr double kHook = 0.05;  // along the channel, as a part of the tool's radius
   const krRoughAreaSliceCreator creator(layer.positionCreator);
   ForEach(cuts, [&](ChannelCut& cut) {
-    cut.slice =
-        MakeSlice(layer, creator, *GetPart(*cut.area, cut.plan), cut.plan.place, leavesOutUnreachable);
+    cut.slice = MakeSlice(layer, creator, *GetPart(*cut.area, cut.plan), cut.plan.place,
+                          GetShortestBreak(*cut.area, toolRadius), leavesOutUnreachable);
     const bool isBetweenWalls = cut.plan.place > 0 && cut.plan.place < 1;
     for (const auto& part : *cut.slice) {
       if (isBetweenWalls) RemoveHooks(kHook * toolRadius, *part);
@@ -132,8 +140,8 @@ void MakeSlices(const krImpellerLayer& layer, double tolerance, double toolRadiu
 // between two ends that almost meet, is cut all the same.
 void FindGaps(const krImpellerLayer& layer, double toolRadius, const std::vector<ChannelCut>& cuts,
               krRoughingCutCreator::Left& left) {
-  constexpr double kNear = 0.25;   // of the radius, of which 3 % are left there
-  constexpr double kStrip = 1.05;  // of the distance between cuts: where one is lost, but not the next one
+  constexpr double kStrip =
+      1.25;  // of the distance between cuts, which may lie closer where the channel narrows
   const auto isMissing = [](const ChannelCut& cut) {
     return cut.plan.level == 0 && (cut.isTorn || cut.slice->empty());
   };
@@ -214,9 +222,10 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
 
 void krRoughingCutCreator::RemoveUnreachableCuts(krRoughingAreas& areas) {
   for (const auto& area : areas) {
+    const double shortestBreak = GetShortestBreak(*area, toolRadius_);
     for (const auto& part : {area->first, area->second}) {
       if (!part) continue;
-      for (const auto& [place, partSlice] : *part) partSlice->RemoveUnreachableStuff();
+      for (const auto& [place, partSlice] : *part) partSlice->RemoveUnreachableStuff(shortestBreak);
     }
     area->Filter();
     if (!area->first && !area->second) hasEmptiedAreas_ = true;

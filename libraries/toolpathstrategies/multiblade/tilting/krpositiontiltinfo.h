@@ -43,6 +43,7 @@ struct krPositionTiltInfo {
   bool sideTiltFailed = false;  // nothing is free at the lead tilt
   bool hasCurrentDirection = false;
   bool extended = false;
+  bool leavesLeadLimits = false;  // nothing is free within them
 
   collMap::krSweepPolySet rawMap;      // all free directions
   collMap::krSweepPolySet reducedMap;  // those that the path may use

@@ -123,9 +123,17 @@ class CutTilting {
     return {std::max(0.0, params_.minLeadAngle - givenLead), std::max(0.0, givenLead - params_.maxLeadAngle)};
   }
   krSweepPolySet ComputeRawMap(const krToolPosition& position, const krPositionTiltInfo& info) const {
-    return tilter_.ComputeRawMap(
-        position, info.clearance,
-        {info.leadSlack.below + turns_.leadSlack, info.leadSlack.above + turns_.leadSlack});
+    const double slack = info.leavesLeadLimits ? kLeadSlack : turns_.leadSlack;
+    return tilter_.ComputeRawMap(position, info.clearance,
+                                 {info.leadSlack.below + slack, info.leadSlack.above + slack});
+  }
+  // Where nothing is free within the limits of the lead. Returns whether something is beyond.
+  bool LeaveLeadLimits(const krToolPosition& position, krPositionTiltInfo& info) const {
+    if (info.leavesLeadLimits || turns_.leadSlack > 0) return false;
+    info.leavesLeadLimits = true;
+    info.hits.clear();
+    info.rawMap = ComputeRawMap(position, info);
+    return !info.rawMap.IsEmpty();
   }
 
   // One pass. Returns whether the piece is done; otherwise it has changed, and comes again.
@@ -334,7 +342,7 @@ class CutTilting {
     bool areAllUsable = true;
     for (const auto& position : piece) {
       krPositionTiltInfo& info = infos_[position];
-      if (!info.mapComputed || !info.rawMap.IsEmpty()) continue;
+      if (!info.mapComputed || !info.rawMap.IsEmpty() || LeaveLeadLimits(*position, info)) continue;
       info.noFreeDirection = true;
       areAllUsable = false;
     }
@@ -403,8 +411,10 @@ class CutTilting {
       info.clearance = run_.clearance;
       info.rawMap = ComputeRawMap(*position, info);
     }
-    checker_.FindFreeDirection(*position, AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()),
-                               info);
+    do {
+      checker_.FindFreeDirection(*position, AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()),
+                                 info);
+    } while (info.rawMap.IsEmpty() && LeaveLeadLimits(*position, info));
     info.noFreeDirection = info.rawMap.IsEmpty();
   }
 

@@ -46,7 +46,7 @@ krNewTilterInterface MakeTilter(const meshtools::krMeshPointer& obstacle) {
   params.collisionChecker = checker;
   params.staticPosCreator = positions;
   params.minLeadAngle = -45 * mathdef::kDegToRad;
-  params.maxLeadAngle = 60 * mathdef::kDegToRad;
+  params.maxLeadAngle = 50 * mathdef::kDegToRad;
   params.minAxisAngle = 70 * mathdef::kDegToRad;
   params.maxAxisAngle = 110 * mathdef::kDegToRad;
   params.calcTolerance = kTolerance;

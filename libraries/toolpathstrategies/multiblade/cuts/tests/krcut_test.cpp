@@ -274,18 +274,21 @@ TEST(krSlice, ReversingTurnsTheOrientationRound) {
 TEST(krSlice, OnlyWhatTheStartReachesStays) {
   const struct {
     std::vector<std::pair<bool, bool>> cuts;  // complete start and end
+    double gap;                               // between them
     size_t kept;
-  } cases[] = {{{{true, true}}, 1},
-               {{{true, false}, {false, true}}, 1},
-               {{{false, true}}, 0},
-               {{{true, true}, {true, false}}, 2}};
+  } cases[] = {{{{true, true}}, 2, 1},
+               {{{true, false}, {false, true}}, 2, 1},
+               {{{true, false}, {false, true}}, 0.5, 2},
+               {{{false, true}, {true, true}}, 0.5, 0},
+               {{{true, true}, {true, false}}, 2, 2}};
   for (const auto& c : cases) {
     krSlice slice;
     for (const auto& [start, end] : c.cuts) {
+      const double t = static_cast<double>(slice.size()) * (10 + c.gap);
       slice.push_back(std::make_shared<krCut>(start, end));
-      slice.back()->push_back(MakePosition(0, 0));
+      for (const double place : {t, t + 10}) slice.back()->push_back(MakePosition(0, place));
     }
-    slice.RemoveUnreachableStuff();
+    slice.RemoveUnreachableStuff(1);
     EXPECT_EQ(slice.size(), c.kept);
   }
 }

@@ -202,6 +202,29 @@ TEST_F(LayerCreator, ClearancesBelongToTheirParts) {
   EXPECT_EQ(conical.shoulderOffsets, (Offsets{5, 0}));
 }
 
+// The channels are cleared down to the layer before, so that a wide holder has room above them.
+TEST_F(LayerCreator, WallsThatFollowArcsMeetNoStock) {
+  params.SetTool(
+      cadcam::krSpherMill({kMetric, 2 * kBallRadius, 10, 25, cadcam::CreateCylindricalHolder(50, 40, kMetric),
+                           cadcam::CreateCylindricalArbor(50, 10, kMetric)})
+          .Clone());
+  const auto geo = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*params.GetGeo());
+  geo->bladeSilhouette = {};
+  for (const auto& p : wheel.MakeProfile(Wheel::GetHub, wheel.from, wheel.to))
+    geo->bladeSilhouette.AddPoint(p);
+  for (const auto& p : wheel.MakeProfile(Wheel::GetTip, wheel.to, wheel.from))
+    geo->bladeSilhouette.AddPoint(p);
+  params.SetGeo(geo);
+  params.SetVr(misc::MakeAutoPointer<collMap::krVirtualRotator>(Wheel::Point(0, 0, 1)));
+  job.SetResearchProjectSettings(L"");
+  info.isAdaptivePreFinish = true;
+  info.SetHubOffset(12);
+  info.upperHubOffset = 12 + 20;
+  const auto layer = Create();
+  EXPECT_GT(layer->plannedLength, 500);
+  EXPECT_NEAR(layer->MeasureLength(), layer->plannedLength, 0.1);
+}
+
 // The ball that stands for a flat tip rests on the layer; the tip comes down to it afterwards.
 TEST_F(LayerCreator, WhatIsWiderThanAFlatTipKeepsOffBelowItsPlace) {
   for (const double shankDiameter : {6.0, 8.0}) {

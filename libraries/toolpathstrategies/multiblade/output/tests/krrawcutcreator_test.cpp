@@ -560,16 +560,16 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
 }
 
 // Under a blade that leans over its wall the tool has no room at one place, and what follows is lost. The
-// next layer's cut takes one such strip, but not two.
+// next layer's cut takes one such strip, but not two, unless they are as narrow as one.
 TEST_F(RawCuts, JobsGoOnBelowANarrowStripBesideAWall) {
   GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
   const test::Channel channel;
-  const auto makeLayer = [&](int tornCuts) {
+  const auto makeLayer = [&](int tornCuts, double width) {
     const auto layer = MakeLayerWithChannel(channel);
     const auto& area = layer->GetRoughAreas().front();
     const auto untilted = std::make_shared<krDirRoughingArea>();
     for (double place = 0; place <= 1; place += 0.125) {
-      const auto way = [&](double) { return place; };
+      const auto way = [&](double) { return width * place; };
       (*untilted)[place] = channel.MakeSlice(way, {{0, 2, 4, 10}});
       const auto slice = (*area->first)[place] = (*untilted)[place]->Clone();
       if (place > 0.25 * (tornCuts - 1)) continue;
@@ -581,11 +581,17 @@ TEST_F(RawCuts, JobsGoOnBelowANarrowStripBesideAWall) {
     area->maxWidth = test::Channel::kHubRadius + test::Channel::kBallRadius;
     return layer;
   };
-  for (const int tornCuts : {0, 1, 2}) {
+  const struct {
+    int tornCuts;
+    double width;  // as a part of the channel's largest one
+    size_t passes;
+  } cases[] = {{0, 1, 3}, {1, 1, 3}, {2, 1, 1}, {2, 0.6, 3}};
+  for (const auto& c : cases) {
     cuts = {};
     auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"Layers");
-    MakeCreator().AddLayers({makeLayer(0), makeLayer(tornCuts), makeLayer(0)}, progress, cuts);
-    EXPECT_EQ(cuts.GetPassList().size(), tornCuts < 2 ? 3 : 1) << tornCuts;
+    MakeCreator().AddLayers({makeLayer(0, 1), makeLayer(c.tornCuts, c.width), makeLayer(0, 1)}, progress,
+                            cuts);
+    EXPECT_EQ(cuts.GetPassList().size(), c.passes) << c.tornCuts << ' ' << c.width;
   }
 }
 

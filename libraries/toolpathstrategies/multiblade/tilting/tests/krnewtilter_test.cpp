@@ -748,6 +748,36 @@ TEST(NewTilter, GivenDirectionsStayFarFromWhereACutIsTorn) {
   }
 }
 
+// The cut ends below a ledge that has a slot above the way there: the tool has to lean back.
+TEST(NewTilter, LeadLimitsGiveWayWhereNothingIsFreeWithinThem) {
+  constexpr double kHeight = 10;
+  const test::Channel channel;
+  for (const double degrees : {5, 15}) {
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxLeadAngle = 60 * kDegToRad;
+    const auto slice = MakeLeaningSlice(channel, 20, 60, 0.5, [](double) { return 0; });
+    const double length = slice->GetLength();
+    const krToolPosition& end = *slice->front()->back();
+    const double overhang = (test::Channel::kBallRadius - kHeight * std::sin(degrees * kDegToRad)) /
+                            std::cos(degrees * kDegToRad);
+    const Point edge = end.GetSphereCenter() + end.GetHubDir() * kHeight + end.GetCutDir() * overhang;
+    const Point ahead = end.GetCutDir() * 200, side = end.GetHubDir().Cross(end.GetCutDir()) * 100;
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle(edge - side, edge + side, edge + ahead);
+    for (const Point& beside : {side, -side})
+      triangles.AddTriangle(edge + beside * 0.03, edge + beside, edge + beside * 0.03 - ahead);
+    const auto ledge = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+    ledge->Assign(triangles);
+    setup.AddMeshes(0, {ledge}, false);
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    EXPECT_EQ(slice->IsIncomplete(), degrees > 10);
+    EXPECT_EQ(slice->GetLength() == length, degrees < 10) << slice->GetLength();
+    const krToolPosition& last = *slice->back()->back();
+    const double lead = std::asin(last.GetToolDir().Dot(last.GetCutDir())) / kDegToRad;
+    EXPECT_NEAR(lead, -std::min(degrees, 10.0), 2);
+  }
+}
+
 // What runs between slices that are free turns near an obstacle only, unless that's too near for a wide one.
 TEST(NewTilter, ToolsTurnEarlyBesideWideObstacles) {
   const test::Channel channel;
