@@ -1,4 +1,3 @@
-#include "mathdef/krangles.h"
 #include "trials/judge.h"
 
 namespace trials {
@@ -18,17 +17,6 @@ void MeasureDepths(const Scene& scene, const std::vector<Move>& moves, Verdict& 
     for (const Body* body : {&tool.cutter, &tool.shank, &tool.holder})
       look(scene.clamps, *body, verdict.clamp);
   });
-}
-
-void MeasureTurns(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
-  std::vector<double> ways(moves.size());
-  for (size_t i = 1, from = 0; i < moves.size(); ++i) {
-    ways[i] = ways[i - 1] + cadcam::Distance(scene.GetCenter(moves[i - 1]), scene.GetCenter(moves[i]));
-    if (moves[i].isLink || moves[i - 1].isLink) from = i;
-    while (ways[i] - ways[from] > 1) ++from;
-    verdict.turn.Update(std::acos(std::min(1.0, moves[from].axis.Dot(moves[i].axis))) / mathdef::kDegToRad,
-                        i);
-  }
 }
 
 }  // namespace trials

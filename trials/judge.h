@@ -41,7 +41,7 @@ struct Verdict {
   Worst cut, link, shank, holder, clamp;  // how deep they are in the wheel, or in clamps
   Worst rapid;                            // how deep rapid moves are in standing stock
   Worst stock;                            // how deep shank and holder are in it on all others
-  Worst turn;                             // in degrees, on a millimetre of the mill's way
+  Worst turn;  // in degrees, on a millimetre of the mill's way; over 10 only where there is room for less
   double lean = 0;  // the share of straight cuts on which the mill leans by over 30 degrees and needn't
   Worst leanAt;
   double uncut = 0;  // the share that is left of what the job asked for

@@ -35,16 +35,19 @@ std::vector<Line> GetBladeLines(const RandomJob& job) {
 }
 
 // Whether the mill could touch the same place and lean less: along the cut, if it should be upright to that,
-// to any side otherwise.
-bool HasRoom(const Scene& scene, const Point& center, const Point& wanted, const std::optional<Point>& cut) {
-  const Point along = cut ? *cut : cadcam::GetPerpendicular(wanted), side = wanted.Cross(along);
-  const double widest = cut ? 30 : 28;
+// to any side otherwise. A blade may want it to lead by more than the job allows, but no farther.
+bool HasRoom(const Scene& scene, const Point& center, const Point& wanted, const Point& cut,
+             bool isUprightToCut) {
+  const Point along = isUprightToCut ? cut : cadcam::GetPerpendicular(wanted), side = wanted.Cross(along);
+  const double widest = isUprightToCut ? 30 : 28, wantedLead = wanted.Dot(cut);
+  const double least = std::min(std::sin(scene.job.minLead * kDegToRad), wantedLead) - 1e-6;
+  const double most = std::max(std::sin(scene.job.maxLead * kDegToRad), wantedLead) + 1e-6;
   for (double lead = -28; lead <= 28; lead += 7) {
     for (double tilt = -widest; tilt <= widest; tilt += widest / 4) {
-      if (!cut && std::hypot(lead, tilt) > 29) continue;
+      if (!isUprightToCut && std::hypot(lead, tilt) > 29) continue;
       const double a = tilt * kDegToRad, b = lead * kDegToRad;
       const Point axis = (wanted * std::cos(a) + side * std::sin(a)) * std::cos(b) + along * std::sin(b);
-      if (scene.IsFree(center, axis)) return true;
+      if (axis.Dot(cut) >= least && axis.Dot(cut) <= most && scene.IsFree(center, axis)) return true;
     }
   }
   return false;
@@ -167,9 +170,8 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
       straight += step;
       if (lean <= most) continue;
       if ((sinceLook += step) > 1) {
-        hadRoom =
-            side ? side->HasRoom(scene, centers[i], axis)
-                 : HasRoom(scene, centers[i], wanted, lines.empty() ? std::optional(along) : std::nullopt);
+        hadRoom = side ? side->HasRoom(scene, centers[i], axis)
+                       : HasRoom(scene, centers[i], wanted, along, lines.empty());
         sinceLook = 0;
       }
       if (!hadRoom) continue;

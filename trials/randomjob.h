@@ -87,6 +87,7 @@ struct RandomJob {
   double shroudFillet = 0;  // its radius, 0 without a shroud
   Mill mill{};
   double tolerance = 0.01, layers = 3, stepover = 3, reference = 0, bladeOffset = 0, hubOffset = 0;
+  double minLead = -90, maxLead = 90;   // in degrees
   meshtools::krMeshes blades, fillets;  // fillets that the host names
   meshtools::krMeshPointer hub = Wheel::MakeHub();
   std::unique_ptr<Mesh> clamps;
@@ -259,6 +260,9 @@ struct RandomJob {
       tilt.SetTiltStrategy(krImpellerTiltParams::TiltStrategy::TsSwarfBlades);
     if (dice.Is(0.4)) tilt.SetMinLeadAngle(-dice.Get(10, 40));
     if (dice.Is(0.2)) tilt.SetMaxLeadAngle(dice.Get(30, 60));
+    // Adaptive paths have limits of their own.
+    minLead = kind == Kind::Adaptive ? -90 : tilt.GetMinLeadAngle();
+    maxLead = kind == Kind::Adaptive ? 90 : tilt.GetMaxLeadAngle();
     if (IsRoughing() && dice.Is(0.3)) {
       bladeOffset = dice.Get(0.2, 1);
       hubOffset = dice.Get(0.2, 1);

@@ -1,5 +1,6 @@
 // Whole impeller jobs, from the meshes of a wheel to the toolpath.
 #include "shapedepot/tests/impellerjob.h"
+#include "platform/os/messagebox.h"
 
 #include "mathdef/krangles.h"
 #include "misc/settings/krwinregparamstorage.h"
@@ -339,6 +340,29 @@ TEST(ImpellerJob, FlatTipsTouchTheBladesThatTheyFinish) {
     const bool isAtTips = c.from == SubPattern::IspOffsetFromShroud;
     EXPECT_LT(isAtTips ? gaps[gaps.size() * 3 / 4] : gaps.back(), 2 * params.GetCutTolerance());
   }
+}
+
+// Below edges that the ball cuts into, a flat tip without a round corner passes a little farther off.
+TEST(ImpellerJob, FlatTipsCutDeeperThanTheBladesWithoutAWarning) {
+  constexpr double kDepth = 0.3;
+  Job job(Wheel{.bladeCount = 2});
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions()));
+  LimitLayers(job, 3);
+  kr5axParams& params = job.GetMachParam();
+  params.SetResearchProjectSettings(L"");
+  krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(2);
+  impeller.GetOffsetAndClearanceParams().SetBladeOffset(-kDepth);
+  impeller.GetOffsetAndClearanceParams().SetHubOffset(-kDepth);
+  std::vector<std::wstring> warnings;
+  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+    warnings.push_back(text);
+    return 1;
+  });
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_EQ(job.CalcToolPath(report).GetPassesCount(), 3);
+  os::SetMessageBoxHandler({});
+  EXPECT_EQ(warnings, std::vector<std::wstring>());
 }
 
 // The blades come without the faces at their tips, and are thicker than the ball.

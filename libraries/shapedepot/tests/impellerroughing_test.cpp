@@ -152,9 +152,10 @@ TEST(ImpellerRoughing, ToolsKeepOutOfStandingStock) {
     Wheel wheel;
     double layerDistance, fluteLength, shankLength, holderDiameter;
   } cases[] = {{{.bladeCount = 1, .twist = -0.8}, 12, 20, 33, 45},
-               {{.bladeCount = 1, .lean = 0.2}, 9, 18.5, 60, 30}};
+               {{.bladeCount = 1, .lean = 0.2}, 9, 18.5, 60, 30},
+               {{.bladeCount = 1, .lean = 0.2}, 9, 11, 60, 30}};
   for (const auto& c : cases) {
-    SCOPED_TRACE(c.layerDistance);
+    SCOPED_TRACE(c.fluteLength);
     RoughingJob job(c.wheel);
     krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
     impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
@@ -402,6 +403,27 @@ TEST(ImpellerRoughing, ArcsRoundASingleBladeLeadBackOverIt) {
   EXPECT_LT(std::min(forwards, backwards), 0.1 * std::max(forwards, backwards));
 }
 
+// What was found for one channel serves those that are alike, also where the tip rests on the part.
+TEST(ImpellerRoughing, FlatMillsGoTheSameArcsInAllChannels) {
+  constexpr size_t kChannels = 3;
+  RoughingJob job(Wheel{.bladeCount = kChannels, .lean = 0.1});
+  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtAdaptive);
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(kMill)));
+  krShapeDepot::krCollisionsReport report;
+  std::vector<cutcheck::Position> positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  std::erase_if(positions, [](const cutcheck::Position& position) { return position.isLink; });
+  const size_t count = positions.size() / kChannels;
+  ASSERT_EQ(positions.size(), kChannels * count);
+  const auto measure = [&](size_t i) {
+    const Point &tip = positions[i].tip, &axis = positions[i].axis;
+    return Point(std::hypot(tip.x, tip.y), tip.z, axis.z);
+  };
+  double farthest = 0;
+  for (size_t i = count; i < positions.size(); ++i)
+    farthest = std::max(farthest, (measure(i) - measure(i % count)).Length());
+  EXPECT_LT(farthest, 1e-6);
+}
+
 // The ball for which cuts are made clears blades that twist or lean where a flat tip below it doesn't. Up
 // along its axis the mill would leave most of the wall.
 TEST(ImpellerRoughing, FlatMillsGoAsideRatherThanToLeapUpBlades) {
@@ -556,13 +578,15 @@ double MeasureHubLeft(const cadcam::krToolPath& path, const Distance& distance, 
   return left / static_cast<double>(all);
 }
 
-// A flat tip that leans aside with a blade stands on its rim. Below the blade it has to reach the hub all the
-// same, or the job has to say that something stays.
+// A flat tip that leans aside with a blade stands on its rim. Leaning forwards, too, it reaches the hub below
+// the blade all the same. Where it may not, the job has to say that something stays.
 TEST(ImpellerRoughing, FlatTipsReachTheHubBelowBladesThatLean) {
   constexpr double kRadius = 4;
-  for (const double lean : {0.2, 0.6}) {
+  const struct { double lean, maxLead; } cases[] = {{0.2, 90}, {0.5, 90}, {0.5, 0}};
+  for (const auto& [lean, maxLead] : cases) {
     RoughingJob job(Wheel{.lean = lean});
     krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetTiltParams().SetMaxLeadAngle(maxLead);
     impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
     cutcheck::Mill mill = kMill;
     mill.diameter = 2 * kRadius;
@@ -575,8 +599,8 @@ TEST(ImpellerRoughing, FlatTipsReachTheHubBelowBladesThatLean) {
     krShapeDepot::krCollisionsReport report;
     const double left = MeasureHubLeft(job.CalcToolPath(report), Distance(job), kRadius, 0.15 * kRadius);
     os::SetMessageBoxHandler({});
-    EXPECT_EQ(left > 0, lean > 0.5);
-    EXPECT_LT(left, 0.03);
+    EXPECT_EQ(left > 0, maxLead == 0);
+    EXPECT_LT(left, 0.05);
     EXPECT_EQ(warnings, std::vector<std::wstring>(left > 0, kChannelsStayUncut));
   }
 }

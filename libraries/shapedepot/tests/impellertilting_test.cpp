@@ -172,6 +172,25 @@ TEST(ImpellerTilting, PathsDontJerk) {
   }
 }
 
+// The uppermost cuts are much shorter than those below, and ways between them go down steeply past an edge.
+TEST(ImpellerTilting, HelicesGoDownPastLowEdgesInOnePiece) {
+  Job job({.bladeCount = 1, .thickness = 2.2, .twist = -0.9, .from = 26, .to = 66, .lean = 0.1});
+  job.GetMachParam().SetResearchProjectSettings(L"");
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(6.4);
+  impeller.GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromTrailingEdge);
+  for (const double corner : {0.6, 1.5}) {
+    cutcheck::Mill mill = kMill;
+    mill.diameter = corner < 1 ? 11 : 9;
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(GetDimensions(mill), corner));
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    int pieces = 0;
+    for (size_t i = 1; i < positions.size(); ++i) pieces += positions[i - 1].isLink && !positions[i].isLink;
+    EXPECT_EQ(pieces, 1) << corner;
+  }
+}
+
 // Tools that dive deeper than the job allows are held up, and turn on what is left of their way.
 TEST(ImpellerTilting, LiftedToolsDontJerk) {
   SmallJob job(L"", 1,
@@ -407,6 +426,39 @@ TEST(ImpellerTilting, ToolsStandUprightBetweenWalls) {
     krShapeDepot::krCollisionsReport report;
     const cadcam::krToolPath& path = job.CalcToolPath(report);
     EXPECT_LT(MeasureTurns(path, JobOnSmallWheel::kBall).leaningShare, 0.05);
+  }
+}
+
+// Cuts between the walls of a channel lead as far as those along them.
+TEST(ImpellerTilting, ToolsLeadAlikeInAllOfAChannel) {
+  constexpr double kLead = 15 * mathdef::kDegToRad;
+  for (const auto direction : {krImpellerCutParams::CutDirection::CdZigStartFromLeadEdge,
+                               krImpellerCutParams::CutDirection::CdZigZagStartFromLeadEdge}) {
+    SmallJob job(L"", 1, {.bladeCount = 7, .thickness = 3, .twist = -0.35});
+    job.impeller.GetPatternParams().SetPattern(Pattern::IpHubFinishing);
+    job.impeller.GetCutParams().SetCutsPerSectionMode(krImpellerCutParams::CutsPerSectionMode::CpsFixedCount);
+    job.impeller.GetCutParams().SetNoCutsPerSection(7);
+    job.impeller.GetCutParams().SetCutDirection(direction);
+    job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsFixedLeadLagAngle);
+    job.impeller.GetTiltParams().SetLeadAngle(kLead * mathdef::kRadToDeg);
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    int cuts = 0;
+    double length = 0, sum = 0;
+    for (size_t i = 1; i < positions.size(); ++i) {
+      if (!positions[i].isLink && !positions[i - 1].isLink) {
+        const Point way = positions[i].tip - positions[i - 1].tip;
+        length += way.Length();
+        sum += way.Dot(positions[i].axis);
+        continue;
+      }
+      if (length > 60) {
+        ++cuts;
+        EXPECT_NEAR(std::asin(sum / length), kLead, 4 * mathdef::kDegToRad) << cuts;
+      }
+      length = sum = 0;
+    }
+    EXPECT_GE(cuts, 7 * 6);
   }
 }
 

@@ -235,23 +235,26 @@ krImpPrimPtr krImpellerAdaptive::Link(const krImpPrim& from, const krImpPrim& to
   return CreateLink(profile_, from, to, link);
 }
 
-std::vector<krImpPrimPtr> krImpellerAdaptive::CreatePaths(const Options& options) {
+void krImpellerAdaptive::BuildWalls(const Options& options) {
   if (!(options.step > 0)) throw misc::krException(0, L"Adaptive impeller paths need a positive stepover");
   options_ = options;
   options_.cornerRadius = std::max(options.cornerRadius, kSmallest);
   options_.linkRadius = std::max(options.linkRadius, kSmallest);
   BuildWall(1, left_);
   BuildWall(-1, right_);
+}
+
+std::vector<krImpPrimPtr> krImpellerAdaptive::CreatePaths() const {
   if (left_.points.size() < 2 || right_.points.size() < 2) return {};
 
   double low = std::max(left_.points.front().x, right_.points.front().x);
   double high = std::min(left_.points.back().x, right_.points.back().x);
-  low = std::min(untrimmed_.lowest, low) - options.extendLow;
-  high = std::max(untrimmed_.highest, high) + options.extendHigh;
-  const double start = options.isReverse ? high : low, end = options.isReverse ? low : high;
-  const double count = std::ceil((high - low) / options.step);
+  low = std::min(untrimmed_.lowest, low) - options_.extendLow;
+  high = std::max(untrimmed_.highest, high) + options_.extendHigh;
+  const double start = options_.isReverse ? high : low, end = options_.isReverse ? low : high;
+  const double count = std::ceil((high - low) / options_.step);
 
-  const double before = options.isReverse ? 1e308 : -1e308;
+  const double before = options_.isReverse ? 1e308 : -1e308;
   Level previous{{}, before, before, options_.cornerRadius};
   double clearedT = before;
   struct Cut {
@@ -275,15 +278,15 @@ std::vector<krImpPrimPtr> krImpellerAdaptive::CreatePaths(const Options& options
 
   // What is left along both walls: out along the first one, and back along the last one.
   const auto getEnd = [&](const Wall& wall) {
-    return options.isReverse ? wall.onSurface.lowest : wall.onSurface.highest;
+    return options_.isReverse ? wall.onSurface.lowest : wall.onSurface.highest;
   };
   const auto isBeyond = [&](double t, double contact) {
-    return std::abs(t) < 1e300 && (options.isReverse ? t < contact : t > contact);
+    return std::abs(t) < 1e300 && (options_.isReverse ? t < contact : t > contact);
   };
   if (const double t = getEnd(GetFirstWall()); isBeyond(t, previous.firstContact))
     append(FollowWall(GetFirstWall(), previous.firstContact, t), options_.linkRadius);
   // Round the channel's end, but not beyond the layer's: nothing tells there how the hub goes on.
-  clearedT = options.isReverse ? 0 : profile_->GetContour()->GetLength();
+  clearedT = options_.isReverse ? 0 : profile_->GetContour()->GetLength();
   if (const double t = getEnd(GetLastWall()); isBeyond(t, previous.lastContact))
     append(FollowWall(GetLastWall(), t, previous.lastContact), options_.linkRadius, false);
 

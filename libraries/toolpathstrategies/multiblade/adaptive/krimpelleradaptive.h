@@ -9,7 +9,7 @@
 
 namespace RotConfSpace {
 
-// First it walks over the channel's sides, then it makes the paths between them.
+// First it walks over the channel's sides, then it builds walls of them, and the paths between these.
 class krImpellerAdaptive : public krForEachDirRoughingAreaPair {
  public:
   explicit krImpellerAdaptive(const misc::krAutoPointer<krCachedContour>& profile) : profile_(profile) {}
@@ -21,12 +21,13 @@ class krImpellerAdaptive : public krForEachDirRoughingAreaPair {
     bool isReverse = false;                   // from larger to smaller t
     bool swapsSides = false;                  // levels begin at the left wall
   };
+  // A step that isn't positive raises a krException.
+  void BuildWalls(const Options& options);
   // Cuts and links by turns, beginning with a cut. Links that would lead more than half round the part are
-  // missing: beside few blades the short way is back over them. A step that isn't positive raises a
-  // krException.
-  std::vector<krImpPrimPtr> CreatePaths(const Options& options);
+  // missing: beside few blades the short way is back over them.
+  std::vector<krImpPrimPtr> CreatePaths() const;
   // By how much the other channel has to turn about the part to lie where this one does, with its paths.
-  // Nothing if more than the tolerance is between their walls then. Both have their paths already.
+  // Nothing if more than the tolerance is between their walls then.
   std::optional<double> FindTurn(const krImpellerAdaptive& other, double tolerance) const;
 
  private:

@@ -125,16 +125,21 @@ krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInte
   created->SetLayerDistance(left.GetLayerDistance() +
                             (right.GetLayerDistance() - left.GetLayerDistance()) * fraction);
   UpdateSphereCenter(*created, isLeadingToTrailing, true);
-  // The tool turns about the wheel's axis together with its place: in a wide channel the walls' directions
-  // may point against each other.
+  // Directions turn about the wheel's axis together with their place: in a wide channel those of the walls
+  // may point against each other. The lead is measured from the cut's.
   const auto& space = *layer_.cylCoordSpace;
   const auto turn = [&space](const Point& direction, double angle) {
     auto place = space.ToCylindrical(space.GetOrigin() + direction);
     place.angle += angle;
     return space.ToCartesian(place) - space.GetOrigin();
   };
-  created->SetToolDir(mathdef::TurnTowards(turn(left.GetToolDir(), width * fraction),
-                                           turn(right.GetToolDir(), width * (fraction - 1)), fraction));
+  const auto mix = [&](const Point& atLeft, const Point& atRight) {
+    return mathdef::TurnTowards(turn(atLeft, width * fraction), turn(atRight, width * (fraction - 1)),
+                                fraction);
+  };
+  created->SetToolDir(mix(left.GetToolDir(), right.GetToolDir()));
+  if (left.GetCutDir() != Point() && right.GetCutDir() != Point())
+    created->SetCutDir(mix(left.GetCutDir(), right.GetCutDir()));
   UpdateToolDirReverse(*created);
   return created;
 }

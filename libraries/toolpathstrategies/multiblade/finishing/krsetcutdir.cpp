@@ -26,7 +26,11 @@ void krSetCutDir::operator()(krSlice&, krCut& cut) {
     double behind = at - distance, ahead = at + distance;
     if (cut.IsClosed() && behind < 0) behind += length;
     if (cut.IsClosed() && ahead > length) ahead -= length;
-    const Point way = line.GetPoint(ahead) - line.GetPoint(behind);
+    Point way = line.GetPoint(ahead) - line.GetPoint(behind);
+    if (staysOnLayer_) {
+      const Point level = way - position->GetHubDir() * way.Dot(position->GetHubDir());
+      way = level.SquaredLength() > 1e-12 * way.SquaredLength() ? level : Point();
+    }
     if (way != Point()) direction = way.Normalized();
     if (direction == Point()) {
       waiting.push_back(position.get());

@@ -17,6 +17,9 @@ class krSetCutDir : public krForEachSliceAndCut {
   // length from their ends, open cuts keep one direction.
   explicit krSetCutDir(double lookLength, double endLength = 0)
       : lookLength_(lookLength), endLength_(endLength) {}
+  // Where a helix goes down steeply from one layer to the next, the tool needn't lean forwards against that:
+  // its cuts have the direction in which they go along the layer.
+  void StayOnLayer() { staysOnLayer_ = true; }
 
   using krForEachSliceAndCut::operator();
   // Cuts too short for a direction lose their positions.
@@ -24,6 +27,7 @@ class krSetCutDir : public krForEachSliceAndCut {
 
  private:
   double lookLength_, endLength_;
+  bool staysOnLayer_ = false;
 };
 
 }  // namespace RotConfSpace

@@ -21,6 +21,7 @@
 #include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/layers/krprogressstep.h"
+#include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
@@ -117,6 +118,7 @@ void krImpellerLayerCreator::SetUpPositions() {
     AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
   const bool isInChannels = Helper::NeedRoughAreas(*GetParams());
   if (GetBullMajor() > 0 && isInChannels) AddToolBodyToRetractor();
+  if (toolRetractor_) AddWaysToRetractor();
   if (GetBullMajor() > 0 && !isInChannels) SetUpBladeApproach();
   bladeChecker_ = MakeBladeChecker(GetBladeOffset());
   const bool isFlatRoughing = GetBullMajor() > 0 && isInChannels && !Helper::IsHubFinish(*GetParams());
@@ -181,6 +183,22 @@ void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo:
   toolRetractor_->AddSurface(MakeObstacle(mesh, parts, GetCalcTol(), clearance), isOnTheWayDown, isClamp);
 }
 
+// Tools stand on what they cut but for the tolerance, and on their way they may pass as deep again.
+void krImpellerLayerCreator::AddWaysToRetractor() {
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = parts.checkShoulder = true;
+  const double tolerance = toolRetractor_->GetAccuracy().tolerance;
+  const auto make = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {
+    return MakeObstacle(mesh, parts, 0.1 * GetCalcTol(), clearance - tolerance);
+  };
+  for (const auto& mesh : {geo.GetBladeSurfacesCollOpt(), geo.filletMesh})
+    if (mesh) toolRetractor_->AddToWays(make(mesh, offsets.GetBladeOffset()));
+  for (const auto& [mesh, clearance] : GetCheckSurfaces()) toolRetractor_->AddToWays(make(mesh, clearance));
+  if (geo.hubMesh) toolRetractor_->AddToLeaps(make(geo.hubMesh, offsets.GetHubOffset() - tolerance));
+}
+
 // Of a flat tip that stands where it cuts: nothing comes down any more.
 cc::krCollOpPartsParams krImpellerLayerCreator::MakeLoweredToolBlock() const {
   cc::krCollOpPartsParams tool = MakeToolPartsBlock(0, 0);
@@ -206,9 +224,11 @@ void krImpellerLayerCreator::AddToolBodyToRetractor() {
 void krImpellerLayerCreator::SetUpBladeApproach() {
   const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  const double left = 10 * GetCalcTol();  // less is no more than what cuts leave between them
   // Blends stand off the blade where they cut the hub.
   const double bladeOffset = GetBladeOffset() - info_.GetBladeOffset();
+  // Less is no more than what cuts leave between them. Where the tool is to cut deeper than its corner is
+  // round, the corner passes over edges that the ball touches.
+  const double left = 10 * GetCalcTol() + std::max(0.0, -GetBullMinor() - bladeOffset);
   auto approach =
       misc::MakeAutoPointer<krBladeApproach>(GetBullMajor(), GetToolRadius() + bladeOffset, GetCalcTol());
   if (info_.isAdaptivePreFinish) approach->StayOnLayer();
@@ -304,7 +324,10 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   layer->contour = contours_->GetContour();
   if (!layer->contour->GetContour()) return layer;
   const double channelEnd = Helper::NeedRoughAreas(job) ? krSetCutDir::kChannelEnd * GetSize() : 0;
-  layer->cutDirection = misc::MakeAutoPointer<krSetCutDir>(krSetCutDir::kLookLength * GetSize(), channelEnd);
+  const auto cutDirection =
+      misc::MakeAutoPointer<krSetCutDir>(krSetCutDir::kLookLength * GetSize(), channelEnd);
+  if (helicalMode_ != krHelicalMode::None) cutDirection->StayOnLayer();
+  layer->cutDirection = cutDirection;
 
   if (!info_.givenBlades.empty()) {
     TakeGivenBlades(*layer);
@@ -362,6 +385,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   if (Helper::NeedRoughAreas(job)) layer.GetBlades().clear();
   DoExtendSlices(layer);
   layer.cutDirection->Do(layer);
+  if (Helper::IsNewTilt(job) && !TiltsByLines()) krUpdateToolDirections(positionCreator_).Do(layer);
   DoDistributePoints(layer, false);
   DoRotatePatterns(layer);
   Show(layer, "04_BeforeTilting");

@@ -69,6 +69,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
                       bool isOnTheWayDown, bool isClamp = false);
   cc::krCollOpPartsParams MakeLoweredToolBlock() const;
   void AddToolBodyToRetractor();
+  void AddWaysToRetractor();
   void SetUpBladeApproach();
   void SetUpBarrelPositionCreator(krStaticPosCreator& creator) const;
   std::optional<std::pair<double, double>> GetAxisLimit() const;  // in radians

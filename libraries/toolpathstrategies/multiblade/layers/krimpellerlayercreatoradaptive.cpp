@@ -196,7 +196,7 @@ std::pair<std::shared_ptr<krBlade>, double> RepeatPaths(const std::vector<Cleare
       slice = slice->Clone();
       creator.TurnAboutPart(*slice, *turn);
     });
-    if (!tilter.AreFree(slices)) continue;
+    if (!tilter.AreFree(slices, *turn)) continue;
     const auto paths = std::make_shared<krBlade>();
     paths->assign(slices.begin(), slices.end());
     return {paths, other.lostLength};
@@ -273,9 +273,8 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
   lift.tolerance = 0.5 * GetCalcTol();
   lift.holder = MakeHolderChecker();
   // Below the limit the lifted tool would dive again.
-  krNewTilterParams liftedParams = MakeTilterParams();
-  liftedParams.minLeadAngle = lift.minLeadAngle;
-  const krNewTilterInterface liftedTilter(liftedParams, positionCreator_, surroundings_.tiltCache);
+  krNewTilterInterface liftedTilter = *layer.tilter;
+  liftedTilter.SetMinLeadAngle(lift.minLeadAngle);
 
   const double sameWalls = 0.5 * GetCalcTol();  // what cuts keep clear of them is no less
   std::vector<ClearedChannel> cleared;
@@ -288,10 +287,10 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     const double outrun = GetToolRadius() - info_.GetBladeOffset();
     paths.extendLow = 0.2 * paths.step - (paths.isReverse && hasFreeStart ? outrun : 0);
     paths.extendHigh = 0.2 * paths.step - (!paths.isReverse && hasFreeEnd ? outrun : 0);
-    const std::vector<krImpPrimPtr> ways = channel.CreatePaths(paths);
+    channel.BuildWalls(paths);
     auto [blade, lostLength] = RepeatPaths(cleared, channel, sameWalls, *positionCreator_, *layer.tilter);
     if (!blade) {
-      blade = MakeBlade(*positionCreator_, ways, sampling, surroundings_.progress);
+      blade = MakeBlade(*positionCreator_, channel.CreatePaths(), sampling, surroundings_.progress);
       const auto untilted = blade->Clone();
       tilter.TiltBlade(*blade);
       lostLength = MeasureLostLength(*untilted, *blade, GetToolRadius());

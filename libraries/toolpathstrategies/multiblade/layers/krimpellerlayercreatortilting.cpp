@@ -197,13 +197,11 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
     setParts(body);
   }
   if (stock_ && parts.checkHolder) {
-    // The flutes cut. Where they are hardly longer than their slot is deep, a shank stands in it whenever the
-    // tool leans.
-    constexpr double kLongFlutes = 2;
+    // The flutes cut. Where they are shorter than their slot is deep, the shank always stands in it.
     cc::krCollOpPartsParams body = parts;
     for (auto* all : {&body, &mapParts}) {
       all->checkCuttingPart = all->checkTip = false;
-      all->checkShoulder = GetTool()->GetFluteLength() > kLongFlutes * info_.depth;
+      all->checkShoulder = GetTool()->GetFluteLength() > info_.depth;
     }
     add(Stock, stock_, stockPoints_, 0);
     setParts(body);

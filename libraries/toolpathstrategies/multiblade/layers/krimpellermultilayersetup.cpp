@@ -96,6 +96,9 @@ void krImpellerMultiLayerCreator::CheckParams() const {
   const bool isNumberOfLayersGiven =
       Helper::IsBlendBetweenHubAndShroud(params_) && layers.GetLimitNumberOfLayersFlg();
   RequirePositive(params_.GetCutTolerance(), L"The cut tolerance");
+  if (!(impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset() > -ball_.GetRadius()))
+    throw misc::krException(
+        0, L"The stock to leave on the blades of an impeller job must be above minus the tool's radius");
   if (Helper::IsHubFinish(params_)) {
     if (cuts.GetNumberOfIntermediateSlices() > 0)
       RequirePositive(cuts.GetIntermediateSlicesDepthStep(), L"The depth of intermediate slices");

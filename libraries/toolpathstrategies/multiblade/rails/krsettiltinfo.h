@@ -25,6 +25,19 @@ class krSetTiltInfo : public krForEachSliceCutAndPos {
   LeadTilts trailingToLeading_, leadingToTrailing_;
 };
 
+// Turns the tool as its tilts say, once it's known which way the cuts go.
+class krUpdateToolDirections : public krForEachSliceCutAndPos {
+ public:
+  explicit krUpdateToolDirections(const misc::krAutoPointer<krToolPositionCreator>& creator)
+      : creator_(creator) {}
+
+  using krForEachSliceCutAndPos::operator();
+  void operator()(krSlice&, krCut&, krToolPosition& position) override { creator_->UpdateToolDir(position); }
+
+ private:
+  misc::krAutoPointer<krToolPositionCreator> creator_;
+};
+
 // Turns the tool into the directions that the job gives along the blades, or away from the hub where it gives
 // none. For the blades of a layer.
 class krApplyTiltLines : public krForEachSliceCutAndPos {

@@ -26,11 +26,11 @@ bool IsBetween(const krSwarfPathPoint& from, const krSwarfPathPoint& place, cons
 krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
                                        const meshtools::krMeshes& driveSurfaces,
                                        const std::vector<Point>& lowerRail,
-                                       const std::vector<Point>& upperRail, krSwarfLean lean,
-                                       const krBlockedTest& isBlocked, const meshtools::krMeshes& whole)
+                                       const std::vector<Point>& upperRail, const krBullNoseDropper& lowest,
+                                       krSwarfLean lean, const krBlockedTest& isBlocked,
+                                       const meshtools::krMeshes& whole)
     : tool_(tool), params_(params), flank_(tool, params, driveSurfaces, whole) {
-  rails_ = FitRails(flank_, PairRails(flank_, lowerRail, upperRail, lean == krSwarfLean::AsBlade), lean,
-                    isBlocked);
+  rails_ = FitRails(flank_, PairRails(flank_, lowerRail, upperRail, lowest, lean), lean, isBlocked);
   if (tool.taperAngle > 0 || tool.centerHeight >= tool.radius || params.GetCutTolerance() >= tool.radius)
     return;
   double height = 0;

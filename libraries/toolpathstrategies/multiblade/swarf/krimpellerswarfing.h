@@ -16,10 +16,12 @@ class krImpellerSwarfing {
   // The rails run round the foot and the top of the blade. The tool follows the lower one and leaves what
   // shall remain on the blade. Its way runs on straight at both ends by the lengths of the extensions, at the
   // start turned away from the blade by their angle. The drive surfaces may lack what closes the whole blade.
+  // Of all surfaces that the tool is let down to, the lowest one tells how much of the blade it reaches.
   krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
                      const meshtools::krMeshes& driveSurfaces, const std::vector<Point>& lowerRail,
-                     const std::vector<Point>& upperRail, krSwarfLean lean = krSwarfLean::Little,
-                     const krBlockedTest& isBlocked = {}, const meshtools::krMeshes& whole = {});
+                     const std::vector<Point>& upperRail, const krBullNoseDropper& lowest,
+                     krSwarfLean lean = krSwarfLean::Little, const krBlockedTest& isBlocked = {},
+                     const meshtools::krMeshes& whole = {});
 
   // Down to what the dropper knows. Empty when the tool gets nowhere.
   Section CalculateToolpath(const krBullNoseDropper& dropper) const;

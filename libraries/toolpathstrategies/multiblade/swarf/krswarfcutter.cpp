@@ -160,7 +160,7 @@ krSwarfCutter::Trial krSwarfCutter::Try(const meshtools::krMeshes& whole, const 
   };
   auto swarfing =
       std::make_unique<krImpellerSwarfing>(tool_, params_, rails.surfaces, rails.lower.GetPoints(),
-                                           rails.upper.GetPoints(), lean, isBlocked, whole);
+                                           rails.upper.GetPoints(), lowest, lean, isBlocked, whole);
   krSwarfPass pass = clearance_.Cut(swarfing->CalculateToolpath(lowest));
   return {lean, std::move(swarfing), std::move(pass)};
 }

@@ -93,9 +93,10 @@ std::vector<krRailPair> FindWaysOut(const std::vector<krRailPair>& pairs) {
   return ways;
 }
 
-// Moves the lower places up to where the blade's side begins above a fillet.
-void LeaveFillets(const krSwarfFlank& flank, const std::vector<krRailPair>& rails,
-                  std::vector<krRailPair>& places) {
+// Moves the lower places up to where the tool touches the blade's side: above a fillet, and where the blade
+// leans over the hub, above the corner below it.
+void LeaveCorners(const krSwarfFlank& flank, const std::vector<krRailPair>& rails,
+                  const krBullNoseDropper& lowest, krSwarfLean lean, std::vector<krRailPair>& places) {
   constexpr double kStep = 1.0 / 16, kExact = kStep / 16;
   const auto getPlace = [&](size_t i, double share) {
     return places[i].lower + (places[i].upper - places[i].lower) * share;
@@ -106,8 +107,23 @@ void LeaveFillets(const krSwarfFlank& flank, const std::vector<krRailPair>& rail
     const Point place = getPlace(i, share), side = (rails[i].upper - rails[i].lower).Normalized();
     return flank.GetSlope(flank.FindNearest(place), side);
   };
+  // The share at which a tool that stands on the hub begins to lie along the blade. In a narrow corner the
+  // lower half of its ball touches nothing, either. The flutes of short tools count from the foot.
+  const auto getStand = [&](size_t i) {
+    constexpr double kShortest = 4;  // radii: round thin ends shorter lines would lean anywhere
+    const Point &foot = places[i].lower, way = places[i].upper - foot;
+    const double height = way.Length(), highest = height - kShortest * flank.GetTool().radius;
+    if (highest <= 0 || lean == krSwarfLean::OffHolder) return 0.0;
+    cc::krStaticPos tool;
+    tool.point = foot;
+    tool.axis = way / height;
+    if (!lowest.Drop(tool)) return 0.0;
+    const double rise = (tool.point - foot).Dot(tool.axis);
+    return std::clamp(rise + std::min(rise, flank.GetTool().centerHeight / 2), 0.0, highest) / height;
+  };
   std::vector<double> shares(places.size());
   misc::krParallelFor({}, 0, static_cast<int32_t>(places.size()), [&](int32_t i) {
+    shares[i] = getStand(i);
     // Beside low places the fillet reaches far up, and at the top the blade ends.
     constexpr double kMiddle = 0.5, kHighest = 0.875;
     double share = kMiddle, slope = -1, slopeAbove = -1;
@@ -127,7 +143,7 @@ void LeaveFillets(const krSwarfFlank& flank, const std::vector<krRailPair>& rail
       (between > 0 ? slope : slopeAbove) = between;
     }
     share += step * slope / (slope - slopeAbove);
-    shares[i] = share + kStep;  // the last degrees of a fillet are long
+    shares[i] = std::max(shares[i], share + kStep);  // the last degrees of a fillet are long
   });
   // Neighbours follow gently.
   const auto follow = [&](size_t from, size_t to) {
@@ -203,17 +219,18 @@ std::vector<Points> PartFlanks(krBladeRail rail, double endLength) {
 }  // namespace
 
 std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower, Points upper,
-                                  bool followsSides) {
+                                  const krBullNoseDropper& lowest, krSwarfLean lean) {
   if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
-  const std::vector<krRailPair> rails = followsSides ? PairAlongSides(flank, lower, upper)
-                                                     : PairPoints(lower, upper, flank.GetTool().radius / 10),
+  const std::vector<krRailPair> rails = lean == krSwarfLean::AsBlade
+                                            ? PairAlongSides(flank, lower, upper)
+                                            : PairPoints(lower, upper, flank.GetTool().radius / 10),
                                 ways = FindWaysOut(rails);
   std::vector<krRailPair> places = rails;
   for (size_t i = 0; i < rails.size(); ++i) {
     places[i].lower += ways[i].lower * flank.GetRadius(0);
     places[i].upper += ways[i].upper * flank.GetRadius(cadcam::Distance(rails[i].lower, rails[i].upper));
   }
-  LeaveFillets(flank, rails, places);
+  LeaveCorners(flank, rails, lowest, lean, places);
   for (size_t i = 0; i < rails.size(); ++i) {
     const krSwarfFlank::Nearest nearest = flank.FindNearest(places[i].lower);
     places[i].lower += nearest.wayOut * (flank.GetRadius(0) - nearest.distance);

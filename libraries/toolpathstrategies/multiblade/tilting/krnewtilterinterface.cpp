@@ -529,6 +529,12 @@ void krNewTilterInterface::SetProgress(const Progress& progress) {
   tilter_ = krNewTilter(params);
 }
 
+void krNewTilterInterface::SetMinLeadAngle(double angle) {
+  krNewTilterParams params = tilter_.GetParams();
+  params.minLeadAngle = angle;
+  tilter_ = krNewTilter(params);
+}
+
 void krNewTilterInterface::SetTiltMethods(uint32_t methods) {
   krNewTilterParams params = tilter_.GetParams();
   params.tiltMethods = methods;
@@ -587,7 +593,7 @@ bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& r
     const auto retried = original->Clone();
     TiltAllCuts(krNewTilter(params), run, *retried);
     const Measures then = measure(*retried);
-    const bool turnsLess = then.sharpestTurn < now.sharpestTurn;
+    const bool turnsLess = now.sharpestTurn > kTurnOnTheSpot && then.sharpestTurn < now.sharpestTurn;
     if (isTorn && retried->IsIncomplete() ? turnsLess && then.length > kAsLong * now.length
                                           : !retried->IsIncomplete() && (isTorn || turnsLess))
       slice = *retried;

@@ -45,6 +45,8 @@ class krNewTilterInterface {
   // Whether tools pass all these slices without touching anything, as they stand.
   using Slices = std::vector<std::shared_ptr<krSlice>>;
   bool AreFree(const Slices& slices) const;
+  // The same for slices that were turned about the part, from where they are known to be free.
+  bool AreFree(const Slices& slices, double turn) const;
 
   // A place in a gap or beside it, and the area of the free directions there.
   struct krGap {
@@ -72,6 +74,7 @@ class krNewTilterInterface {
   double GetShortWay() const { return tilter_.GetShortWay(); }
 
   void SetProgress(const Progress& progress);
+  void SetMinLeadAngle(double angle);
   // Of krTiltMethods.
   void SetTiltMethods(uint32_t methods);
 
@@ -100,8 +103,6 @@ class krNewTilterInterface {
   std::vector<Kind<Alike>> TiltFirstOnes(const std::vector<Kind<Alike>>& kinds,
                                          const Tilt<Alike>& tilt) const;
 
-  // The same for slices that were turned about the part, from where they are known to be free.
-  bool AreFree(const Slices& slices, double turn) const;
   bool MeetsSameBlades(double turn) const;
 
   void TiltBlades(krBlades& blades) const;

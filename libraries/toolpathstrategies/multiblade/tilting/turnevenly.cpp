@@ -306,6 +306,15 @@ class EvenPath {
     }
   }
 
+  // Beside a direction that is given no station heeds a sample's map.
+  Point GetFreeDirection(const krPositionTiltInfo& info, const Point& direction) const {
+    if (!info.hasMap) return direction;
+    const krAnglePair angles = AnglesFromDirection(tilter_.GetFrame(), direction);
+    if (IsInside(info.rawMap, angles, true)) return direction;
+    const Point free = DirectionFromAngles(tilter_.GetFrame(), FindNearestDirection(info.rawMap, angles));
+    return free.Dot(direction) >= std::cos(kLargestTurn / 2) ? free : direction;
+  }
+
   void Apply() {
     for (const auto& position : cut_) {
       if (infos_[position].keepDirection) continue;
@@ -313,7 +322,10 @@ class EvenPath {
       const size_t i = std::min(static_cast<size_t>(std::max(0.0, place)), count_ - 1);
       const double share = std::min(1.0, place - static_cast<double>(i));
       if (stations_[i].isKept && stations_[i + 1].isKept) continue;
-      position->SetToolDir(ToPart(path_[i] * (1 - share) + path_[i + 1] * share).Normalized());
+      const Point direction = ToPart(path_[i] * (1 - share) + path_[i + 1] * share).Normalized();
+      const Station& nearest = stations_[share < 0.5 ? i : i + 1];
+      position->SetToolDir(nearest.fixed && !nearest.isKept ? GetFreeDirection(infos_[position], direction)
+                                                            : direction);
       krToolPositionCreator::UpdateToolDirReverse(*position);
     }
   }

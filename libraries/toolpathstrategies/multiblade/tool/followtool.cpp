@@ -9,9 +9,13 @@ namespace {
 
 class Refiner {
  public:
-  Refiner(const krStaticPosRetractor::Accuracy& accuracy, const krPlaceTool& placeTool,
-          const krKeepToolOff& keepOff, std::vector<krToolStop>& stops)
-      : accuracy_(accuracy), placeTool_(placeTool), keepOff_(keepOff), stops_(stops) {}
+  Refiner(const krStaticPosRetractor& retractor, const krPlaceTool& placeTool, const krKeepToolOff& keepOff,
+          std::vector<krToolStop>& stops)
+      : retractor_(retractor),
+        accuracy_(retractor.GetAccuracy()),
+        placeTool_(placeTool),
+        keepOff_(keepOff),
+        stops_(stops) {}
 
   // Most positions of a cut lie so near to each other that those around them tell the way between them. The
   // neighbours may be missing.
@@ -25,8 +29,28 @@ class Refiner {
     AddBetween(from, middle, to, kMostHalvings);
   }
 
+  // Where a tool touches two places it may leap from one to the other, and what lies between is in its way.
+  // Thin things may also stand between places that are near to each other.
+  void AddOverObstacles(const krToolStop& from, const krToolStop& to, bool isLeap = false,
+                        int halvings = kMostHalvingsOfLeap) {
+    if (halvings == 0 || retractor_.IsWayFree({from.tool, to.tool}, isLeap)) return;
+    krToolStop middle = FindStop(from, to, 0.5);
+    const auto straight = (from.tool.point + to.tool.point) / 2;
+    isLeap |= Distance(middle.tool.point, straight) > Distance(from.tool.point, to.tool.point) / 4;
+    if (isLeap) {
+      middle.tool = cc::krStaticPos(straight, from.tool.axis + to.tool.axis, to.tool.reference);
+      middle.isOnLeap = true;
+      keepOff_(*middle.position, middle.tool);
+    } else if (!retractor_.IsWayFree({middle.tool, middle.tool}, false)) {
+      return;  // it touches that wherever it stands
+    }
+    AddOverObstacles(from, middle, isLeap, halvings - 1);
+    stops_.push_back(middle);
+    AddOverObstacles(middle, to, isLeap, halvings - 1);
+  }
+
  private:
-  static constexpr int kMostHalvingsOfJump = 6, kFewestHalvingsOfJump = 2;
+  static constexpr int kMostHalvingsOfLeap = 8;
 
   // What a round tool only meets between two places reaches no deeper into it than the chord into its circle.
   // Where the tool turns, the rim of its tip moves, too.
@@ -61,7 +85,7 @@ class Refiner {
     const bool isStraight =
         IsOnWay(from, middle, to, 0.5) && IsOnWay(from, before, to, 0.25) && IsOnWay(from, after, to, 0.75);
     const bool isShort = Distance(from.tool.point, to.tool.point) <= accuracy_.longestStep;
-    if (halvings == 0 && !isStraight) AddOverJump(from, to, kMostHalvingsOfJump, kFewestHalvingsOfJump);
+    if (halvings == 0 && !isStraight) AddOverObstacles(from, to, true);
     if (halvings == 0 || (isShort && isStraight)) return;
     const size_t count = stops_.size();
     AddBetween(from, before, middle, halvings - 1);
@@ -70,30 +94,14 @@ class Refiner {
     if (isStraight && stops_.size() == count + 1) stops_.pop_back();  // long, but straight all the way
   }
 
-  // Where a tool touches two places it may leap from one to the other, and what lies between is in its way.
-  void AddOverJump(const krToolStop& from, const krToolStop& to, int halvings, int fewest) {
-    krToolStop middle{
-        krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from.position, *to.position, 0.5),
-        cc::krStaticPos((from.tool.point + to.tool.point) / 2, from.tool.axis + to.tool.axis,
-                        to.tool.reference),
-        true};
-    const auto straight = middle.tool.point;
-    keepOff_(*middle.position, middle.tool);
-    const bool isFree = Distance(middle.tool.point, straight) <= accuracy_.tolerance;
-    if (halvings == 0 || (isFree && fewest == 0)) return;
-    const int fewestBeside = isFree ? fewest - 1 : 1;  // beside a place that was moved the ways are new
-    AddOverJump(from, middle, halvings - 1, fewestBeside);
-    stops_.push_back(middle);
-    AddOverJump(middle, to, halvings - 1, fewestBeside);
-  }
-
   krToolStop FindStop(const krToolStop& from, const krToolStop& to, double share) const {
     const auto position =
         krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*from.position, *to.position, share);
     return {position, placeTool_(*position)};
   }
 
-  krStaticPosRetractor::Accuracy accuracy_;
+  const krStaticPosRetractor& retractor_;
+  const krStaticPosRetractor::Accuracy accuracy_;
   const krPlaceTool& placeTool_;
   const krKeepToolOff& keepOff_;
   std::vector<krToolStop>& stops_;
@@ -113,18 +121,25 @@ std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retra
   });
   if (!retractor) return given;
 
-  const krStaticPosRetractor::Accuracy accuracy = retractor->GetAccuracy();
-  const krKeepToolOff keepOffJumps =
+  const krKeepToolOff keepOffLeaps =
       keepOff ? keepOff : [&](const krToolPosition&, cc::krStaticPos& tool) { retractor->LiftOff(tool); };
   std::vector<std::vector<krToolStop>> stretches(given.size());  // each ends at a given position
   misc::krParallelFor(settings, 0, count, [&](int32_t i) {
     const auto at = static_cast<size_t>(i);
-    if (i > 0) {
-      Refiner(accuracy, placeTool, keepOffJumps, stretches[at])
-          .AddBetween(i > 1 ? &given[at - 2] : nullptr, given[at - 1], given[at],
-                      i + 1 < count ? &given[at + 1] : nullptr);
+    std::vector<krToolStop>& stretch = stretches[at];
+    if (i == 0) return stretch.push_back(given[0]);
+    std::vector<krToolStop> followed;
+    Refiner(*retractor, placeTool, keepOffLeaps, followed)
+        .AddBetween(i > 1 ? &given[at - 2] : nullptr, given[at - 1], given[at],
+                    i + 1 < count ? &given[at + 1] : nullptr);
+    followed.push_back(given[at]);
+    Refiner refiner(*retractor, placeTool, keepOffLeaps, stretch);
+    const krToolStop* from = &given[at - 1];
+    for (const krToolStop& stop : followed) {
+      refiner.AddOverObstacles(*from, stop);
+      stretch.push_back(stop);
+      from = &stop;
     }
-    stretches[at].push_back(given[at]);
   });
   std::vector<krToolStop> stops;
   for (const auto& stretch : stretches) stops.insert(stops.end(), stretch.begin(), stretch.end());

@@ -54,7 +54,18 @@ bool krImpellerToolRetractor::IsBodyFree(const cc::krStaticPos& position) const 
 }
 
 void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position) {
-  LiftOff(position, !bodies_.empty());  // on the hub's layer there are only tools that were lowered
+  const bool wasLowered = !bodies_.empty();  // on the hub's layer there are only such tools
+  LiftOff(position, wasLowered);
+  if (!wasLowered) return;
+  for (const krToolObstacle& obstacle : belowLeaps_)
+    position.point += position.axis * obstacle.GetWayOut(position, position.axis);
+}
+
+bool krImpellerToolRetractor::IsWayFree(const cc::krDynamicPos& way, bool isLeap) const {
+  const auto isInWay = [&](const krToolObstacle& obstacle) {
+    return cc::CheckMove(*obstacle.mesh, obstacle.tool->GetPrimitives(), way);
+  };
+  return std::ranges::none_of(besideWays_, isInWay) && !(isLeap && std::ranges::any_of(belowLeaps_, isInWay));
 }
 
 krImpellerToolRetractor::Dropper krImpellerToolRetractor::GetDropper(double level) {

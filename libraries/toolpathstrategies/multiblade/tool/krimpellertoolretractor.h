@@ -32,6 +32,10 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
     surfaces_.push_back({obstacle, isOnTheWayDown, isClamp});
   }
 
+  // What the tool keeps off on its way from place to place, less the tolerance of ways.
+  void AddToWays(const krToolObstacle& obstacle) { besideWays_.push_back(obstacle); }
+  void AddToLeaps(const krToolObstacle& obstacle) { belowLeaps_.push_back(obstacle); }
+
   // For tools that go aside: what they have to keep off above their tips.
   void AddToBody(const krToolObstacle& obstacle) { bodies_.push_back(obstacle); }
 
@@ -48,6 +52,7 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   // smaller angles about the part, rather than to stay above.
   void RetractAside(double level, bool toLargerAngles, cc::krStaticPos& position);
   void LiftOff(cc::krStaticPos& position) override;
+  bool IsWayFree(const cc::krDynamicPos& way, bool isLeap) const override;
   Accuracy GetAccuracy() const override { return {bullMajor_ + bullMinor_, tolerance_ / 2}; }
 
  private:
@@ -72,7 +77,7 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   Dropper GetDropper(double level);
 
   std::vector<Surface> surfaces_;
-  std::vector<krToolObstacle> bodies_;
+  std::vector<krToolObstacle> bodies_, besideWays_, belowLeaps_;
   misc::krAutoPointer<const krBallOnContourCollisionChecker> walls_;  // may be missing
   double toolCenterToTipDist_ = 0;
   std::mutex mutex_;                    // of what follows

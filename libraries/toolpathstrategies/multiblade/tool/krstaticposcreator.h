@@ -30,6 +30,9 @@ class krStaticPosRetractor {
   virtual void Retract(double level, cc::krStaticPos& position) = 0;
   // Up out of surfaces that cuts leave to the whole tool.
   virtual void LiftOff(cc::krStaticPos& position) = 0;
+  // Whether the tool is free all the way between two places, but for the accuracy's tolerance. Only where it
+  // leaps may its layer be in the way, too.
+  virtual bool IsWayFree(const cc::krDynamicPos& way, bool isLeap) const = 0;
   // How far apart places of the tool may lie, and how far it may pass beside those between them.
   struct Accuracy {
     double longestStep, tolerance;

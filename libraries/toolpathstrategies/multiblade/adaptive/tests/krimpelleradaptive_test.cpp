@@ -193,7 +193,8 @@ TEST(krImpellerAdaptive, PathsStayBetweenTheWallsAndClearTheChannel) {
       options.linkRadius = 1;
       options.isReverse = isReverse;
       options.swapsSides = swapsSides;
-      const auto paths = adaptive.CreatePaths(options);
+      adaptive.BuildWalls(options);
+      const auto paths = adaptive.CreatePaths();
       ASSERT_GT(paths.size(), 80u);
       ASSERT_EQ(paths.size() % 2, 1u);
       std::vector<cadcam::krTPoint2d<double>> cleared;  // unrolled
@@ -226,10 +227,12 @@ TEST(krImpellerAdaptive, PathsStayBetweenTheWallsAndClearTheChannel) {
         }
       }
       options.step = 0;
-      EXPECT_THROW(adaptive.CreatePaths(options), misc::krException);
+      EXPECT_THROW(adaptive.BuildWalls(options), misc::krException);
     }
   }
-  EXPECT_TRUE(krImpellerAdaptive(profile).CreatePaths({.step = 1}).empty());
+  krImpellerAdaptive empty(profile);
+  empty.BuildWalls({.step = 1});
+  EXPECT_TRUE(empty.CreatePaths().empty());
 }
 
 TEST(krImpellerAdaptive, FindsTurnedChannels) {
@@ -243,7 +246,7 @@ TEST(krImpellerAdaptive, FindsTurnedChannels) {
     area[1] = channel.MakeSlice([&](double t) { return 1.2 + turn - (t == 40 ? dent / 10 : 0); }, {ts});
     krImpellerAdaptive adaptive(profile);
     adaptive.Do(area);
-    adaptive.CreatePaths({.step = 1.5, .cornerRadius = 2, .linkRadius = 1});
+    adaptive.BuildWalls({.step = 1.5, .cornerRadius = 2, .linkRadius = 1});
     return adaptive;
   };
   constexpr double kTolerance = 0.01;
@@ -270,7 +273,8 @@ TEST(krImpellerAdaptive, PathsStayOnTheLayer) {
   }
   krImpellerAdaptive adaptive(profile);
   adaptive.Do(area);
-  for (const krImpPrimPtr& path : adaptive.CreatePaths({.step = 2, .cornerRadius = 2, .linkRadius = 1})) {
+  adaptive.BuildWalls({.step = 2, .cornerRadius = 2, .linkRadius = 1});
+  for (const krImpPrimPtr& path : adaptive.CreatePaths()) {
     for (int k = 0; k <= 200; ++k) ASSERT_LT(path->Evaluate(path->GetLength() * k / 200).a, end);
   }
 }
@@ -289,8 +293,10 @@ TEST(krImpellerAdaptive, WallsMayBeNearlyTheSame) {
     area[1] = channel.MakeSlice([](double t) { return 7 + 0.1 * std::sin(t); }, {ts});
     adaptive.Do(area);
   }
-  for (const double radius : {0.2, 0.5, 1.0})
-    EXPECT_GT(adaptive.CreatePaths({.step = 0.1, .cornerRadius = radius}).size(), 100u);
+  for (const double radius : {0.2, 0.5, 1.0}) {
+    adaptive.BuildWalls({.step = 0.1, .cornerRadius = radius});
+    EXPECT_GT(adaptive.CreatePaths().size(), 100u);
+  }
 }
 
 }  // namespace

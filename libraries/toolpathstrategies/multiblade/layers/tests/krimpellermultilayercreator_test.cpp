@@ -455,7 +455,11 @@ TEST_F(ImpellerJob, SwarfPassesDoNotLieDownBesideLowEnds) {
                     .to = 81.7,
                     .fillet = 4.75,
                     .lean = -0.214};
-  for (const Case& one : {Case{straight, 0.03, 4.12, 43, 0}, {askew, 0.01, 4.36, 42, 3.1}}) {
+  // It leans over the hub, and the tool gets into no corner below it.
+  const Wheel leaningOver{.thickness = 2.47, .twist = 0.509, .from = 4.23, .to = 76.4, .lean = 0.166};
+  for (const Case& one : {Case{straight, 0.03, 4.12, 43, 0},
+                          {askew, 0.01, 4.36, 42, 3.1},
+                          {leaningOver, 0.01, 2.42, 38.8, 0}}) {
     job.SetCutTolerance(one.tolerance);
     const auto paths = CreateSwarfPaths(one.wheel, one.radius, one.fluteLength, 77, one.taper);
     ASSERT_EQ(paths.size(), 1);
@@ -1067,6 +1071,11 @@ TEST_F(ImpellerJob, SaysWhatIsWrong) {
     impeller.GetCutParams().SetNoCutsPerSection(bad);
     EXPECT_EQ(GetError(), L"The number of cuts in a channel of an impeller job must be above 0");
   }
+
+  impeller.GetOffsetAndClearanceParams().SetBladeOffset(-kBallRadius);
+  EXPECT_EQ(GetError(),
+            L"The stock to leave on the blades of an impeller job must be above minus the tool's radius");
+  impeller.GetOffsetAndClearanceParams().SetBladeOffset(0);
 
   SetBlendFinish(1, 1, 1);
   job.SetResearchProjectSettings(L"NewBlendFinish=true");

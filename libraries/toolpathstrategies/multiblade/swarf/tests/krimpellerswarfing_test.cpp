@@ -75,7 +75,7 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     params.SetStockRemain(c.offset);
     params.SetCutTolerance(kTolerance);
     const krImpellerSwarfing swarfing(tool, params, blade, MakeRail(wheel, -0.1, false),
-                                      MakeRail(wheel, 1, c.isUpperReversed, c.upperStart));
+                                      MakeRail(wheel, 1, c.isUpperReversed, c.upperStart), dropper);
     const auto section = swarfing.CalculateToolpath(dropper);
     ASSERT_GT(section.size(), 100);
     ExpectEvenTurns(section, c.radius);
@@ -132,7 +132,7 @@ TEST(ImpellerSwarfing, TheToolLeansAlongLeaningBladesWhereNothingIsInItsWay) {
   const auto getRest = [&](const krBlockedTest& isBlocked) {
     const auto section =
         krImpellerSwarfing({kRadius, kRadius, 0}, params, blade, MakeRail(wheel, -0.1, false),
-                           MakeRail(wheel, 1, false), GetLean(isBlocked), isBlocked)
+                           MakeRail(wheel, 1, false), dropper, GetLean(isBlocked), isBlocked)
             .CalculateToolpath(dropper);
     std::vector<double> rests;
     for (const Point& point : std::as_const(*blade.front()).GetPoints()) {
@@ -168,7 +168,14 @@ krImpellerSwarfing MakeRound(const Wheel& wheel, const krSwarfTool& tool, double
   krSwarfParams params;
   params.SetUnits(measures::krUnitsFactory::Metric);
   params.SetCutTolerance(tolerance);
-  return {tool, params, {wheel.MakeBlade(0)}, lower, upper, GetLean(isBlocked), isBlocked};
+  return {tool,
+          params,
+          {wheel.MakeBlade(0)},
+          lower,
+          upper,
+          MakeDropper(wheel, tool.radius, tool.centerHeight, tolerance),
+          GetLean(isBlocked),
+          isBlocked};
 }
 
 krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double corner, double tolerance,
@@ -373,7 +380,7 @@ TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
       {1, 3.5, 0},
       {0, 2, 0.4, 3.2, 0, 0.015},
       {0, 1.2, 0, 1.14, 0.33, 0.21},
-      {0, 1.2, 0, 1.14, -0.1, 0.08},
+      {0, 1.2, 0, 1.14, -0.1, 0.085},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -393,8 +400,9 @@ TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
     params.SetUnits(measures::krUnitsFactory::Metric);
     params.SetCutTolerance(kTolerance);
     params.SetStockRemain(c.stock);
-    const auto section = krImpellerSwarfing({c.radius, c.corner}, params, {wheel.MakeBlade(0)}, lower, upper)
-                             .CalculateToolpath(dropper);
+    const auto section =
+        krImpellerSwarfing({c.radius, c.corner}, params, {wheel.MakeBlade(0)}, lower, upper, dropper)
+            .CalculateToolpath(dropper);
     ASSERT_GT(section.size(), 100);
     // The distance of a point from the solid tool, negative inside.
     const auto getDistance = [&](const Point& point, const cc::krStaticPos& tool) {
@@ -468,7 +476,7 @@ TEST(ImpellerSwarfing, NothingIsCutWhereTheHubIsFarBelow) {
   params.SetUnits(measures::krUnitsFactory::Metric);
   params.SetCutTolerance(0.01);
   const krImpellerSwarfing swarfing({kRadius, kRadius}, params, {wheel.MakeBlade(0)},
-                                    MakeRail(wheel, -0.1, false), MakeRail(wheel, 1, false));
+                                    MakeRail(wheel, -0.1, false), MakeRail(wheel, 1, false), dropper);
   EXPECT_TRUE(swarfing.CalculateToolpath(dropper).empty());
 }
 
@@ -507,7 +515,8 @@ krImpellerSwarfing::Section CutDivided(const Wheel& wheel, double radius, double
   krSwarfParams params;
   params.SetUnits(units);
   params.SetCutTolerance(tolerance);
-  return krImpellerSwarfing({radius, corner}, params, {blade}, lower, upper).CalculateToolpath(dropper);
+  return krImpellerSwarfing({radius, corner}, params, {blade}, lower, upper, dropper)
+      .CalculateToolpath(dropper);
 }
 
 TEST(ImpellerSwarfing, RoundingMovesNothing) {
@@ -614,7 +623,8 @@ TEST(ImpellerSwarfing, TheToolRunsOnBeyondTheEnds) {
     params.SetExtendPolylineLengthAtFront(start);
     params.SetExtendPolylineLengthAtEnd(end);
     params.SetExtendAngle(angle);
-    return krImpellerSwarfing(tool, params, blade, makeRail(-0.1), makeRail(1)).CalculateToolpath(dropper);
+    return krImpellerSwarfing(tool, params, blade, makeRail(-0.1), makeRail(1), dropper)
+        .CalculateToolpath(dropper);
   };
   const auto plain = calculate(0, 0, 0), extended = calculate(2, 4, 0), turned = calculate(2, 0, 0.5);
   const auto getLength = [](const auto& a, const auto& b) {

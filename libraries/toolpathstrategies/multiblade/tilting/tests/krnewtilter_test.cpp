@@ -728,6 +728,26 @@ TEST(NewTilter, GivenDirectionsLeaveTheLeadsLimitsBesideObstacles) {
   EXPECT_LT(farthest, 15 * kDegToRad);
 }
 
+// The ball can't pass there, and the cut comes in two pieces, however the tool leans.
+TEST(NewTilter, GivenDirectionsStayFarFromWhereACutIsTorn) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -45 * kDegToRad;
+  setup.params.maxLeadAngle = 45 * kDegToRad;
+  setup.params.swarfTilt = true;
+  const auto getLead = [](double t) { return (t - 50) * kDegToRad; };
+  const auto slice = MakeLeaningSlice(channel, 20, 80, 0.5, getLead);
+  AddObstacle(setup, channel.MakePosition(1, 50)->GetSphereCenter());
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  EXPECT_EQ(slice->size(), 2);
+  for (const auto& cut : *slice) {
+    for (const auto& position : *cut) {
+      if (std::abs(position->GetT() - 50) < 2 * setup.params.swellDistance) continue;
+      EXPECT_NEAR(std::asin(position->GetToolDir().z), getLead(position->GetT()), 1e-9);
+    }
+  }
+}
+
 // What runs between slices that are free turns near an obstacle only, unless that's too near for a wide one.
 TEST(NewTilter, ToolsTurnEarlyBesideWideObstacles) {
   const test::Channel channel;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <vector>
 
 namespace {
 
@@ -14,6 +15,7 @@ using Point = krToolPosition::Point;
 struct Retractor : krStaticPosRetractor {
   void Retract(double, cc::krStaticPos&) override {}
   void LiftOff(cc::krStaticPos&) override {}
+  bool IsWayFree(const cc::krDynamicPos&, bool) const override { return true; }
   Accuracy GetAccuracy() const override { return {4, 0.005}; }
 };
 
@@ -67,42 +69,35 @@ TEST(FollowTool, AsksLittleMoreBetweenNearPositions) {
   EXPECT_NEAR(std::lerp(from.z, to.z, share), getHeight(kRidge), 0.01);
 }
 
-// A bar along y, which upright tools have to keep clear of.
-struct Bar : Retractor {
-  static constexpr double kRadius = 2;
+// Posts that upright tools have to be lifted over.
+struct Posts : Retractor {
+  struct Post {
+    double x, height, radius = 0.1;
+  };
+  explicit Posts(std::vector<Post> posts) : posts(std::move(posts)) {}
+
   void LiftOff(cc::krStaticPos& tool) override {
-    const double x = tool.point.x;
-    if (GetDepth(tool.point) > 0) tool.point.z = std::sqrt(kRadius * kRadius - x * x);
+    for (const Post& post : posts) {
+      if (std::abs(tool.point.x - post.x) < post.radius) tool.point.z = std::max(tool.point.z, post.height);
+    }
   }
-  static double GetDepth(const Point& point) { return kRadius - std::hypot(point.x, point.z); }
+  bool IsWayFree(const cc::krDynamicPos& way, bool) const override {
+    const Point &from = way.GetStart().point, &to = way.GetEnd().point;
+    return std::ranges::all_of(posts, [&](const Post& post) {
+      return GetHeight(from, to, post.x) >= post.height - GetAccuracy().tolerance;
+    });
+  }
+  // Of the way above a place; far above all where it doesn't pass.
+  static double GetHeight(const Point& from, const Point& to, double x) {
+    if (x < std::min(from.x, to.x) || x > std::max(from.x, to.x) || from.x == to.x) return 1e9;
+    return std::lerp(from.z, to.z, (x - from.x) / (to.x - from.x));
+  }
+
+  std::vector<Post> posts;
 };
 
-// Halfway along the cut the tool leaps from one side of the bar to the other.
+// Halfway along the cut the tool leaps over all posts. Each that it's lifted over leads it to the next one.
 TEST(FollowTool, LeapsOverWhatIsInTheWay) {
-  krCut cut;
-  for (const double y : {0., 10.}) {
-    cut.push_back(std::make_shared<krToolPosition>());
-    cut.back()->SetSphereCenter({10, y, 0});
-  }
-  const auto placeTool = [](const krToolPosition& position) {
-    const double y = position.GetSphereCenter().y;
-    return cc::krStaticPos({y < 5 ? -1.5 : 1.5, y, std::sqrt(4 - 2.25)}, {0, 0, 1}, {1, 0, 0});
-  };
-  Bar bar;
-  Retractor knowsNoBar;
-  const auto keepOff = [&](const krToolPosition&, cc::krStaticPos& tool) { bar.LiftOff(tool); };
-  for (const auto& stops :
-       {FollowTool(cut, &bar, placeTool), FollowTool(cut, &knowsNoBar, placeTool, keepOff)}) {
-    for (size_t i = 1; i < stops.size(); ++i) {
-      const Point middle = (stops[i - 1].tool.point + stops[i].tool.point) / 2;
-      EXPECT_LT(Bar::GetDepth(middle), 0.01) << i;
-    }
-    EXPECT_LT(stops.size(), 60);
-  }
-}
-
-// Each thing that it's lifted over leads it to the next one.
-TEST(FollowTool, LeapsOverAllThatStandsInARow) {
   krCut cut;
   for (const double y : {0., 10.}) {
     cut.push_back(std::make_shared<krToolPosition>());
@@ -111,21 +106,46 @@ TEST(FollowTool, LeapsOverAllThatStandsInARow) {
   const auto placeTool = [](const krToolPosition& position) {
     return cc::krStaticPos({position.GetSphereCenter().y < 5 ? -4. : 4., 0, 0}, {0, 0, 1}, {1, 0, 0});
   };
-  const std::pair<double, double> posts[] = {{0, 4}, {2, 3}, {3.5, 1.2}};  // place and height
-  const auto keepOff = [&](const krToolPosition&, cc::krStaticPos& tool) {
-    for (const auto& [place, height] : posts) {
-      if (std::abs(tool.point.x - place) < 0.1) tool.point.z = std::max(tool.point.z, height);
-    }
+  const std::vector<Posts::Post> cases[] = {
+      {{0, 4}, {2, 3}, {3.5, 1.2}}, {{-3.42, 0.5, 0.03}},  // between all places that are looked at first
   };
-  Retractor knowsNoPosts;
-  const auto stops = FollowTool(cut, &knowsNoPosts, placeTool, keepOff);
-  for (const auto& [place, height] : posts) {
-    size_t next = 1;
-    while (next + 1 < stops.size() && stops[next].tool.point.x < place) ++next;
-    const Point &from = stops[next - 1].tool.point, &to = stops[next].tool.point;
-    const double share = (place - from.x) / (to.x - from.x);
-    EXPECT_GT(from.z * (1 - share) + to.z * share, height - 0.01) << place;
+  for (const auto& posts : cases) {
+    SCOPED_TRACE(posts.size());
+    Posts retractor(posts);
+    const auto keepOff = [&](const krToolPosition&, cc::krStaticPos& tool) { retractor.LiftOff(tool); };
+    struct Blind : Posts {
+      using Posts::Posts;
+      void LiftOff(cc::krStaticPos&) override {}
+    } blind(posts);
+    for (const auto& stops :
+         {FollowTool(cut, &retractor, placeTool), FollowTool(cut, &blind, placeTool, keepOff)}) {
+      for (size_t i = 1; i < stops.size(); ++i) {
+        for (const Posts::Post& post : posts) {
+          EXPECT_GT(Posts::GetHeight(stops[i - 1].tool.point, stops[i].tool.point, post.x),
+                    post.height - 0.01);
+        }
+      }
+      EXPECT_LT(stops.size(), 60);
+    }
   }
+}
+
+// Positions tell the way between them, but for a thin thing that stands there.
+TEST(FollowTool, GoesOverWhatStandsBetweenNearPositions) {
+  krCut cut;
+  for (int i = 0; i < 20; ++i) {
+    cut.push_back(std::make_shared<krToolPosition>());
+    cut.back()->SetSphereCenter({i * 0.3, 0, 0});
+  }
+  Posts posts({{3.12, 0.2, 0.04}});
+  const auto stops = FollowTool(cut, &posts, [&](const krToolPosition& position) {
+    cc::krStaticPos tool(position.GetSphereCenter(), {0, 0, 1}, {1, 0, 0});
+    posts.LiftOff(tool);
+    return tool;
+  });
+  for (size_t i = 1; i < stops.size(); ++i)
+    EXPECT_GT(Posts::GetHeight(stops[i - 1].tool.point, stops[i].tool.point, 3.12), 0.19);
+  EXPECT_LT(stops.size(), 40);
 }
 
 }  // namespace

@@ -1,0 +1,114 @@
+#include "mathdef/krangles.h"
+#include "trials/judge.h"
+
+namespace trials {
+namespace {
+
+using mathdef::kDegToRad;
+
+constexpr double kMostTurn = 10;  // degrees
+
+// Every millimetre of the mill's way round a place of a cut, as far as the cut goes. Closed ones go on.
+std::vector<Point> FollowCut(const std::vector<Point>& centers, size_t at) {
+  constexpr double kReach = 12, kClosed = 0.02;
+  const bool isClosed = cadcam::Distance(centers.front(), centers.back()) < kClosed;
+  const auto follow = [&](bool isForwards) {
+    std::vector<Point> places;
+    double way = 0;
+    for (size_t i = at; way < kReach;) {
+      const size_t last = isForwards ? centers.size() - 1 : 0;
+      if (i == last && !isClosed) break;
+      if (i == last) i = centers.size() - 1 - last;
+      const Point &from = centers[i], &to = centers[isForwards ? ++i : --i];
+      const double step = cadcam::Distance(from, to);
+      for (double next = std::floor(way) + 1; next <= way + step; ++next)
+        places.push_back(from + (to - from) * ((next - way) / step));
+      way += step;
+    }
+    return places;
+  };
+  std::vector<Point> places = follow(false);
+  std::ranges::reverse(places);
+  places.push_back(centers[at]);
+  std::ranges::copy(follow(true), std::back_inserter(places));
+  return places;
+}
+
+// Whether the job's lead limits leave room for less, as far as a net of directions tells.
+bool HasRoom(const Scene& scene, const std::vector<Point>& way, const Point& axis) {
+  constexpr int kCount = 40000;  // on the whole sphere, a degree from each other
+  constexpr double kSlack = 10;  // degrees by which the limits give way
+  const auto& tilt =
+      scene.job.depot.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetTiltParams();
+  const double least = std::sin((tilt.GetMinLeadAngle() - kSlack) * kDegToRad);
+  const double most = std::sin((tilt.GetMaxLeadAngle() + kSlack) * kDegToRad);
+  const double nearest = std::cos(kMostTurn * kDegToRad);
+  std::vector<Point> directions;
+  for (int i = 0; i < kCount; ++i) {
+    const double z = 1 - (2 * i + 1.0) / kCount, r = std::sqrt(1 - z * z);
+    const double angle = i * mathdef::kPi * (3 - std::sqrt(5.0));
+    const Point direction(r * std::cos(angle), r * std::sin(angle), z);
+    if (direction.Dot(axis) > std::cos(70 * kDegToRad)) directions.push_back(direction);
+  }
+  std::vector<Point> reached;
+  for (size_t i = 0; i < way.size(); ++i) {
+    const Point along = (way[std::min(i + 1, way.size() - 1)] - way[i ? i - 1 : 0]).Normalized();
+    std::vector<Point> next;
+    for (const Point& direction : directions) {
+      const double lead = direction.Dot(along);
+      const auto isNear = [&](const Point& other) { return other.Dot(direction) > nearest; };
+      if (lead > least && lead < most && (i == 0 || std::ranges::any_of(reached, isNear)) &&
+          scene.IsFree(way[i], direction))
+        next.push_back(direction);
+    }
+    reached = std::move(next);
+  }
+  return !reached.empty();
+}
+
+}  // namespace
+
+void MeasureTurns(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
+  struct Turn {
+    double angle;
+    size_t move, cutBegin, cutEnd;
+  };
+  std::vector<Turn> sharp;
+  for (size_t begin = 0, end = 0; begin < moves.size(); begin = end) {
+    while (end < moves.size() && moves[end].isLink == moves[begin].isLink) ++end;
+    if (moves[begin].isLink) continue;
+    const auto getStep = [&](size_t i) {
+      return cadcam::Distance(scene.GetCenter(moves[i - 1]), scene.GetCenter(moves[i]));
+    };
+    double way = 0;
+    for (size_t i = begin + 1, from = begin; i < end; ++i) {
+      way += getStep(i);
+      while (way > 1) way -= getStep(++from);
+      const double angle = std::acos(std::min(1.0, moves[from].axis.Dot(moves[i].axis))) / kDegToRad;
+      if (angle > kMostTurn)
+        sharp.push_back({angle, i, begin, end});
+      else
+        verdict.turn.Update(angle, i);
+    }
+  }
+  std::ranges::sort(sharp, std::greater(), &Turn::angle);
+
+  // Blades are alike: where the sharpest turns have no room for less, the others haven't either.
+  constexpr size_t kMostLooks = 3;
+  constexpr double kSamePlace = 8;
+  std::vector<Point> seen;
+  for (const Turn& turn : sharp) {
+    const Move& move = moves[turn.move];
+    const auto isNear = [&](const Point& place) { return cadcam::Distance(place, move.tip) < kSamePlace; };
+    if (std::ranges::any_of(seen, isNear)) continue;
+    if (seen.size() == kMostLooks) break;
+    seen.push_back(move.tip);
+    std::vector<Point> centers;
+    for (size_t i = turn.cutBegin; i < turn.cutEnd; ++i) centers.push_back(scene.GetCenter(moves[i]));
+    if (!HasRoom(scene, FollowCut(centers, turn.move - turn.cutBegin), move.axis)) continue;
+    verdict.turn.Update(turn.angle, turn.move);
+    break;
+  }
+}
+
+}  // namespace trials
