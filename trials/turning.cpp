@@ -8,14 +8,15 @@ using mathdef::kDegToRad;
 
 constexpr double kMostTurn = 10;  // degrees
 
-// Every millimetre of the mill's way round a place of a cut, as far as the cut goes. Closed ones go on.
+// Every millimetre of the mill's way round a place of a cut, as far as the cut goes. Closed ones go on, but
+// once round at most.
 std::vector<Point> FollowCut(const std::vector<Point>& centers, size_t at) {
   constexpr double kReach = 12, kClosed = 0.02;
   const bool isClosed = cadcam::Distance(centers.front(), centers.back()) < kClosed;
   const auto follow = [&](bool isForwards) {
     std::vector<Point> places;
     double way = 0;
-    for (size_t i = at; way < kReach;) {
+    for (size_t i = at, steps = 0; way < kReach && steps < centers.size(); ++steps) {
       const size_t last = isForwards ? centers.size() - 1 : 0;
       if (i == last && !isClosed) break;
       if (i == last) i = centers.size() - 1 - last;
