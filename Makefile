@@ -5,7 +5,8 @@
 # make fuzz   feeds damaged files to their readers, each for half an hour; needs clang-16,
 #             libclang-rt-16-dev and libomp-16-dev
 # make trials calculates random impeller jobs and prints those that a machinist would send back
-#             (JOBS=1-200, JOBS="1-200 --hard", JOBS="1-200 --cad", JOBS="1-200 --axial")
+#             (JOBS=1-200, JOBS="1-200 --hard", JOBS="1-200 --cad", JOBS="1-200 --axial",
+#             JOBS="1-200 --closed")
 # make format formats the sources
 # Each installs first what is missing from packages.txt.
 

@@ -1,5 +1,5 @@
 // Wheels as CAD systems hand them in: coarse facets, faces one by one, fillets apart, triangles that repeat
-// or have no area, and a hub in one mesh with its disc, its back and its bore.
+// or have no area, and a hub in one mesh with its disc, its back and its bore. Closed ones have a shroud.
 #pragma once
 
 #include <array>
@@ -19,8 +19,10 @@ class CadWheel {
   using Point = Wheel::Point;
   using Mesh = cadcam::krTMesh<double>;
 
-  explicit CadWheel(uint64_t seed)
-      : dice_(seed + 0x20000000),
+  // The fillets at the shroud have this radius, 0 without a shroud.
+  CadWheel(uint64_t seed, double shroudFillet)
+      : shroudFillet_(shroudFillet),
+        dice_(seed + 0x20000000),
         hasNamedFillets_(dice_.Is(0.5)),
         isInFaces_(dice_.Is(0.5)),
         hasRepeats_(dice_.Is(0.4)),
@@ -34,7 +36,8 @@ class CadWheel {
     constexpr std::array kCorners{0, Wheel::kAlong, Wheel::kAlong + Wheel::kRound,
                                   2 * Wheel::kAlong + Wheel::kRound, Wheel::kPlaces};
     const int foot = wheel.fillet > 0 ? Wheel::kArc + 1 : 0;
-    const int top = static_cast<int>(wheel.MakeColumn(number, 0).size()) - 1;
+    const int end = static_cast<int>(MakeColumn(wheel, number, 0, shroudFillet_).size()) - 1;
+    const int top = end - (shroudFillet_ > 0 ? Wheel::kArc : 0);
     Triangles flanks, fillets;
     Blade blade;
     const auto close = [&] {
@@ -44,11 +47,59 @@ class CadWheel {
     for (size_t i = 1; i < kCorners.size(); ++i) {
       AddFace(wheel, number, {kCorners[i - 1], kCorners[i]}, {foot, top}, flanks);
       if (isInFaces_) close();
-      AddFace(wheel, number, {kCorners[i - 1], kCorners[i]}, {0, foot}, hasNamedFillets_ ? fillets : flanks);
+      for (const auto& rows : {std::array{0, foot}, {top, end}})
+        AddFace(wheel, number, {kCorners[i - 1], kCorners[i]}, rows, hasNamedFillets_ ? fillets : flanks);
       if (isInFaces_) close();
     }
     close();
     return blade;
+  }
+
+  // From the hub to the tip. At a shroud the last kArc rows are those of the fillet.
+  static std::vector<Point> MakeColumn(const Wheel& wheel, int blade, int place, double shroudFillet) {
+    std::vector<Point> column = wheel.MakeColumn(blade, place);
+    if (shroudFillet <= 0) return column;
+    double low = 0.3, high = 1.5;
+    while (high - low > 1e-10) {
+      const double middle = (low + high) / 2;
+      const Point center = wheel.GetPlace(blade, place, middle, shroudFillet);
+      (GetWayFromShroud(center).first > shroudFillet ? low : high) = middle;
+    }
+    const Point end = wheel.GetPlace(blade, place, low),
+                center = wheel.GetPlace(blade, place, low, shroudFillet);
+    // The flank ends where the fillet begins.
+    const size_t first = wheel.fillet > 0 ? Wheel::kArc + 1 : 0;
+    const Point foot = column[first], way = column.back() - foot;
+    const double share = (end - foot).Dot(way) / way.SquaredLength();
+    std::vector<Point> flank(column.begin() + static_cast<std::ptrdiff_t>(first), column.end());
+    for (size_t i = 0; i < flank.size(); ++i) {
+      const double at = share * static_cast<double>(i);
+      const size_t k = std::min(static_cast<size_t>(at), flank.size() - 2);
+      column[first + i] = flank[k] + (flank[k + 1] - flank[k]) * (at - static_cast<double>(k));
+    }
+    column.back() = end;
+    const Point down = GetWayFromShroud(center).second, aside = (center - end).Normalized();
+    const double angle = std::acos(down.Dot(aside));
+    for (int i = 1; i <= Wheel::kArc; ++i) {
+      const double a = angle * i / Wheel::kArc;
+      column.push_back(center -
+                       (down * std::sin(a) + aside * std::sin(angle - a)) * (shroudFillet / std::sin(angle)));
+    }
+    return column;
+  }
+
+  static meshtools::krMeshPointer MakeShroud() {
+    constexpr double kThickness = 4;
+    std::vector<Wheel::PlanePoint> outline, outside;
+    for (double degrees = 0; degrees <= 90; degrees += 1.5) {
+      const Wheel::PlanePoint along =
+          (Wheel::GetTip(degrees + 0.01) - Wheel::GetTip(degrees - 0.01)).Normalized();
+      outline.push_back(Wheel::GetTip(degrees));
+      outside.push_back(outline.back() + Wheel::PlanePoint(along.y, -along.x) * kThickness);
+    }
+    outline.insert(outline.end(), outside.rbegin(), outside.rend());
+    outline.push_back(outline.front());
+    return Revolve(std::move(outline));
   }
 
   meshtools::krMeshPointer MakeHub() {
@@ -59,19 +110,39 @@ class CadWheel {
       outline.insert(outline.begin(), {{bore, back}, {rim, back}, {rim, 0}});
       outline.insert(outline.end(), {{outline.back().x, end}, {bore, end}, {bore, back}});
     }
-    return meshtools::RevolveProfileAroundAxis(cadcam::kr2dPolyLine<double>(std::move(outline)), {0, 0, 1},
-                                               {0, 0, 0}, 0.01, measures::krUnitsFactory::Metric, true);
+    return Revolve(std::move(outline));
   }
 
  private:
   using Triangles = std::vector<std::array<Point, 3>>;
+
+  static meshtools::krMeshPointer Revolve(std::vector<Wheel::PlanePoint> outline) {
+    return meshtools::RevolveProfileAroundAxis(cadcam::kr2dPolyLine<double>(std::move(outline)), {0, 0, 1},
+                                               {0, 0, 0}, 0.01, measures::krUnitsFactory::Metric, true);
+  }
+
+  // How far a point lies below the shroud, and the direction away from it.
+  static std::pair<double, Point> GetWayFromShroud(const Point& point) {
+    const Wheel::PlanePoint p(std::hypot(point.x, point.y), point.z);
+    double nearest = 45;
+    for (double step = 22.5; step > 1e-9; step /= 2) {
+      for (const double degrees : {nearest + step, nearest - step}) {
+        if ((Wheel::GetTip(degrees) - p).SquaredLength() < (Wheel::GetTip(nearest) - p).SquaredLength())
+          nearest = degrees;
+      }
+    }
+    const Wheel::PlanePoint along =
+        (Wheel::GetTip(nearest + 0.01) - Wheel::GetTip(nearest - 0.01)).Normalized();
+    const Point down(-along.y * point.x / p.x, -along.y * point.y / p.x, along.x);
+    return {(p - Wheel::GetTip(nearest)).Dot(Wheel::PlanePoint(-along.y, along.x)), down};
+  }
 
   // Of the blade's columns and rows, the first and the last ones and some between.
   void AddFace(const Wheel& wheel, int blade, std::array<int, 2> places, std::array<int, 2> rows,
                Triangles& triangles) {
     std::vector<Point> before;
     for (int place = places[0];; place = std::min(place + step_, places[1])) {
-      const std::vector<Point> column = wheel.MakeColumn(blade, place % Wheel::kPlaces);
+      const std::vector<Point> column = MakeColumn(wheel, blade, place % Wheel::kPlaces, shroudFillet_);
       std::vector<Point> points;
       for (int row = rows[0]; row < rows[1]; row += step_) points.push_back(column[row]);
       points.push_back(column[rows[1]]);
@@ -108,6 +179,7 @@ class CadWheel {
                                        measures::krUnitsFactory::Metric);
   }
 
+  double shroudFillet_;
   Dice dice_;
   bool hasNamedFillets_, isInFaces_, hasRepeats_, isSolid_;
   int step_;  // how coarse the facets are

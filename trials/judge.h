@@ -63,6 +63,9 @@ struct Scene {
   const Tool tool;
   const Surface wheel, clamps;
   const distTool::krDistToolMeshPoint toWheel, toBlades;
+  // Blends finish the corners at the hub, not those at a shroud.
+  const meshtools::krMeshes openBlades;
+  const distTool::krDistToolMeshPoint toOpenWheel;
   double outwards = 1;  // the sign of the blades' normals
 };
 

@@ -92,6 +92,18 @@ class Surface {
 
   // How deep the deepest place of the surface lies in the body. Less than the given depth doesn't count.
   double GetDepth(const Pose& pose, const Body& body, double deepest) const {
+    return GetDepth(pose, body, deepest, 1e308);
+  }
+  bool IsDeeper(const Pose& pose, const Body& body, double depth) const {
+    return GetDepth(pose, body, depth, depth) > depth;
+  }
+
+ private:
+  using Box = cadcam::kr3dBoundingBox<double>;
+  using Triangle = std::array<Point, 3>;
+
+  // Looks no further once a place is deeper than enough.
+  double GetDepth(const Pose& pose, const Body& body, double deepest, double enough) const {
     const double reach = std::max(body.lowRadius, body.highRadius) + body.round;
     const auto isWanted = [&](const Box& box) {
       const Point way = (box.min + box.max) * 0.5 - pose.tip;
@@ -101,15 +113,11 @@ class Surface {
              body.GetDistance(std::sqrt(std::max(0.0, way.SquaredLength() - h * h)), h) < radius;
     };
     tree_.Visit(isWanted, [&](uint32_t i) {
-      Refine(pose, body, triangles_[i], deepest);
-      return false;
+      Refine(pose, body, triangles_[i], deepest, enough);
+      return deepest > enough;
     });
     return deepest;
   }
-
- private:
-  using Box = cadcam::kr3dBoundingBox<double>;
-  using Triangle = std::array<Point, 3>;
 
   // Across the longest side: the facets of CAD systems may be long and thin.
   static std::array<Triangle, 2> Halve(const Triangle& triangle) {
@@ -137,7 +145,8 @@ class Surface {
   }
 
   // Mills are convex: from its middle on, no place of the triangle is deeper than the depth's slope says.
-  static void Refine(const Pose& pose, const Body& body, const Triangle& triangle, double& deepest) {
+  static void Refine(const Pose& pose, const Body& body, const Triangle& triangle, double& deepest,
+                     double enough) {
     const auto& [a, b, c] = triangle;
     const Point middle = (a + b + c) / 3, way = middle - pose.tip;
     const double h = way.Dot(pose.axis);
@@ -149,11 +158,11 @@ class Surface {
     const double depth = -value.distance;
     const double most =
         depth - std::min({slope.Dot(a - middle), slope.Dot(b - middle), slope.Dot(c - middle)});
-    if (most <= deepest) return;
+    if (most <= deepest || deepest > enough) return;
     deepest = std::max(deepest, depth);
     if (most < deepest + 1e-4 || std::max((a - middle).SquaredLength(), (b - middle).SquaredLength()) < 1e-4)
       return;
-    for (const Triangle& half : Halve(triangle)) Refine(pose, body, half, deepest);
+    for (const Triangle& half : Halve(triangle)) Refine(pose, body, half, deepest, enough);
   }
 
   std::vector<Triangle> triangles_;

@@ -44,13 +44,20 @@ struct RandomJob {
   static constexpr int kLinkFeed = 4321;
 
   // Hard ones have wide holders close to their tips, thick and crowded blades and more clamps. Others have
-  // the wheel as CAD systems hand it in.
-  RandomJob(uint64_t seed, bool isHard, bool isCad) : kind(static_cast<Kind>(seed % 9)), depot(mm) {
+  // the wheel as CAD systems hand it in, which may be closed by a shroud.
+  RandomJob(uint64_t seed, bool isHard, bool isCad, bool isClosed)
+      : kind(static_cast<Kind>(seed % 9)), depot(mm) {
     Dice dice(seed + (isHard ? 0x10000000 : 0));
     MakeWheel(dice, isHard);
-    if (isCad) HandInCadWheel(seed);
+    if (isClosed) shroudFillet = Dice(seed + 0x40000000).Get(1, 4);
+    if (isCad || isClosed) HandInCadWheel(seed);
     MakeMill(dice, isHard);
-    if (dice.Is(isHard ? 0.4 : 0.15)) MakeClamps(dice);
+    // Shroud surfaces only say how high blades are: what mills keep off is handed in by itself.
+    if (isClosed) {
+      clamps = std::make_unique<Mesh>(*CadWheel::MakeShroud());
+    } else if (dice.Is(isHard ? 0.4 : 0.15)) {
+      MakeClamps(dice);
+    }
     SetParameters(dice);
   }
 
@@ -67,11 +74,17 @@ struct RandomJob {
     return one;
   }
 
+  // From the hub to the tip.
+  std::vector<Point> MakeColumn(int blade, int place) const {
+    return CadWheel::MakeColumn(GetBlade(blade), blade, place, shroudFillet);
+  }
+
   Kind kind;
   krImpellerPatternParams::SubPattern subPattern{};
   Wheel wheel;
   bool hasSplitters = false;
   double splitterEnd = 0;
+  double shroudFillet = 0;  // its radius, 0 without a shroud
   Mill mill{};
   double tolerance = 0.01, layers = 3, stepover = 3, reference = 0, bladeOffset = 0, hubOffset = 0;
   double minLead = -90, maxLead = 90;   // in degrees
@@ -95,7 +108,7 @@ struct RandomJob {
   }
 
   void HandInCadWheel(uint64_t seed) {
-    CadWheel cad(seed);
+    CadWheel cad(seed, shroudFillet);
     blades.clear();
     for (int number = 0; number < wheel.bladeCount; ++number) {
       const CadWheel::Blade blade = cad.MakeBlade(GetBlade(number), number);
@@ -173,6 +186,11 @@ struct RandomJob {
     geometry.SetBladeSurfaces(bladeArray);
     if (!fillets.empty()) geometry.SetFilletSurfaces(filletArray);
     geometry.SetHubSurfaces(hubArray);
+    if (shroudFillet > 0) {
+      krMeshArray shroudArray;
+      shroudArray.AddMesh(*clamps);
+      geometry.SetShroudSurfaces(shroudArray);
+    }
     kr5axParams& params = depot.GetMachParam();
     krTpCalcMethodsParams& methods = params.GetTpCalculationMethodsParams();
     methods.SetMethod(krTpCalcMethodsParams::Method::TcmMultiBladePartsBased);

@@ -37,6 +37,27 @@ Meshes GetWheel(const RandomJob& job) {
   return meshes;
 }
 
+Meshes GetClosedWheel(const RandomJob& job) {
+  Meshes meshes = GetWheel(job);
+  if (job.shroudFillet > 0) meshes[-2] = job.clamps.get();
+  return meshes;
+}
+
+meshtools::krMeshes MakeOpenBlades(const RandomJob& job) {
+  if (job.shroudFillet <= 0) return job.blades;
+  meshtools::krMeshes blades;
+  for (int blade = 0; blade < job.wheel.bladeCount; ++blade)
+    blades.push_back(job.GetBlade(blade).MakeBlade(blade));
+  return blades;
+}
+
+Meshes GetOpenWheel(const RandomJob& job, const meshtools::krMeshes& openBlades) {
+  if (job.shroudFillet <= 0) return GetWheel(job);
+  Meshes meshes{{-1, job.hub.Get()}};
+  for (const auto& blade : openBlades) meshes[static_cast<int>(meshes.size())] = blade.Get();
+  return meshes;
+}
+
 }  // namespace
 
 Scene::Scene(const RandomJob& randomJob)
@@ -44,8 +65,10 @@ Scene::Scene(const RandomJob& randomJob)
       tool(job.mill),
       wheel(GetWheel(job)),
       clamps(job.clamps ? Meshes{{0, job.clamps.get()}} : Meshes{}),
-      toWheel(GetWheel(job)),
-      toBlades(GetBlades(job)) {
+      toWheel(GetClosedWheel(job)),
+      toBlades(GetBlades(job)),
+      openBlades(MakeOpenBlades(job)),
+      toOpenWheel(GetOpenWheel(job, openBlades)) {
   const Point outside = job.GetBlade(0).GetPlace(0, Wheel::kAlong / 2, 0.8, 0.1);
   if (IsInBlade(outside)) outwards = -1;
 }
@@ -59,7 +82,7 @@ bool Scene::IsFree(const Point& center, const Point& axis) const {
   const Pose pose{center - axis * job.mill.radius, axis};
   const double most = 2 * job.tolerance;
   for (const Body* body : {&tool.holder, &tool.shank, &tool.cutter}) {
-    if (wheel.GetDepth(pose, *body, most) > most || clamps.GetDepth(pose, *body, most) > most) return false;
+    if (wheel.IsDeeper(pose, *body, most) || clamps.IsDeeper(pose, *body, most)) return false;
   }
   return true;
 }

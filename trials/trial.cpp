@@ -1,5 +1,5 @@
-// trial SEED [--hard] [--cad] [--axial] [--save FILE]: calculates a random impeller job and says what a
-// machinist would send back. The first line holds the figures, the others where to look.
+// trial SEED [--hard] [--cad] [--axial] [--closed] [--save FILE]: calculates a random impeller job and says
+// what a machinist would send back. The first line holds the figures, the others where to look.
 #include <chrono>
 #include <cstdlib>
 #include <fstream>
@@ -26,8 +26,9 @@ void Describe(const RandomJob& job) {
   const Wheel& wheel = job.wheel;
   const Mill& mill = job.mill;
   std::cout << "wheel: " << wheel.bladeCount << " blades, thickness " << wheel.thickness << ", twist "
-            << wheel.twist << ", from " << wheel.from << " to " << wheel.to << ", fillet " << wheel.fillet
-            << ", lean " << wheel.lean;
+            << wheel.twist << ", from " << wheel.from << " to " << wheel.to << ", fillet " << wheel.fillet;
+  if (job.shroudFillet > 0) std::cout << " and " << job.shroudFillet << " at the shroud";
+  std::cout << ", lean " << wheel.lean;
   if (job.hasSplitters) std::cout << ", splitters to " << job.splitterEnd;
   std::cout << "\nmill: radius " << mill.radius << ", corner " << mill.corner << ", taper " << mill.taper
             << ", flutes " << mill.flute << ", shank " << mill.shank << ", holder " << mill.holderRadius
@@ -49,12 +50,13 @@ void Show(const char* name, const Worst& worst, const std::vector<Move>& moves) 
 int main(int count, char** arguments) {
   if (count < 2) return 2;
   const uint64_t seed = std::strtoull(arguments[1], nullptr, 10);
-  bool isHard = false, isCad = false;
+  bool isHard = false, isCad = false, isClosed = false;
   const char* path = nullptr;
   for (int i = 2; i < count; ++i) {
     const std::string_view argument = arguments[i];
     if (argument == "--hard") isHard = true;
     if (argument == "--cad") isCad = true;
+    if (argument == "--closed") isClosed = true;
     if (argument == "--axial") Wheel::isAxial = true;
     if (argument == "--save" && i + 1 < count) path = arguments[++i];
   }
@@ -64,7 +66,7 @@ int main(int count, char** arguments) {
     return 1;
   });
   try {
-    RandomJob job(seed, isHard, isCad);
+    RandomJob job(seed, isHard, isCad, isClosed);
     std::cout << seed << (isHard ? "h " : " ") << kKinds[static_cast<int>(job.kind)]
               << (job.mill.IsBall()     ? " ball"
                   : job.mill.corner > 0 ? " bull-nose"

@@ -120,7 +120,7 @@ bool IsLeftToReference(const Scene& scene, const Place& place) {
   return HasDirection(place, 70 * mathdef::kDegToRad, 0.13, [&](const Point& direction) {
     const Point center = place.point + direction * (radius + kNear);
     return Wheel::GetWayFromHub(center).first > radius - kSlack &&
-           scene.toWheel.GetDistance(center) > radius - kSlack;
+           scene.toOpenWheel.GetDistance(center) > radius - kSlack;
   });
 }
 
@@ -159,7 +159,7 @@ std::vector<Place> GetPlaces(const Scene& scene) {
   for (int blade = 0; blade < job.wheel.bladeCount; ++blade) {
     const Wheel one = job.GetBlade(blade);
     std::vector<std::vector<Point>> columns;
-    for (int place = 0; place < Wheel::kPlaces; ++place) columns.push_back(one.MakeColumn(blade, place));
+    for (int place = 0; place < Wheel::kPlaces; ++place) columns.push_back(job.MakeColumn(blade, place));
     for (int place = 0; place < Wheel::kPlaces; ++place) {
       const int part = place % (Wheel::kAlong + Wheel::kRound);
       if (job.kind == Kind::Swarf && (part < 8 || part > Wheel::kAlong - 8)) continue;
@@ -170,12 +170,14 @@ std::vector<Place> GetPlaces(const Scene& scene) {
         return (after[i] - before[i]).Cross(column[i + 1] - column[std::max<size_t>(i - 1, 1)]).Normalized();
       };
       const Point out = one.GetPlace(blade, place, 0.5, 1) - one.GetPlace(blade, place, 0.5, 0);
-      const double side = getNormal(column.size() - 5).Dot(out) < 0 ? -1 : 1;
+      const size_t flankEnd = column.size() - (job.shroudFillet > 0 ? Wheel::kArc : 0);
+      const double side = getNormal(flankEnd - 5).Dot(out) < 0 ? -1 : 1;
       std::vector<Place> upwards;
       // The mill's side leaves fillets that are wider than its tip.
       const bool hasFillet = job.kind == Kind::Swarf && job.wheel.fillet > 0;
-      // The blade's tip is left to the cut above it.
-      for (size_t i = hasFillet ? Wheel::kArc + 1 : 1; i + 2 < column.size(); ++i)
+      // The blade's tip is left to the cut above it, and the corner at a shroud by blends.
+      const size_t end = job.IsBlend() ? flankEnd : column.size();
+      for (size_t i = hasFillet ? Wheel::kArc + 1 : 1; i + 2 < end; ++i)
         upwards.push_back({column[i], getNormal(i) * side});
       if (!job.IsBlend() && job.kind != Kind::Swarf) AllowRidges(job, upwards);
       for (const Place& up : upwards) {
