@@ -152,10 +152,9 @@ TEST(ImpellerRoughing, ToolsKeepOutOfStandingStock) {
     Wheel wheel;
     double layerDistance, fluteLength, shankLength, holderDiameter;
   } cases[] = {{{.bladeCount = 1, .twist = -0.8}, 12, 20, 33, 45},
-               {{.bladeCount = 1, .lean = 0.2}, 9, 18.5, 60, 30},
-               {{.bladeCount = 1, .lean = 0.2}, 9, 11, 60, 30}};
+               {{.bladeCount = 1, .lean = 0.2}, 9, 18.5, 60, 30}};
   for (const auto& c : cases) {
-    SCOPED_TRACE(c.fluteLength);
+    SCOPED_TRACE(c.layerDistance);
     RoughingJob job(c.wheel);
     krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
     impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);

@@ -198,12 +198,12 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   }
   if (stock_ && parts.checkHolder) {
     // The flutes cut. Where they are hardly longer than their slot is deep, a shank stands in it whenever the
-    // tool leans. Adaptive paths clear the whole width before them, and only shorter ones have no room.
-    const double longFlutes = info_.isAdaptive ? 1 : 2;
+    // tool leans. Kept out of it, the tool would lose most cuts, and go down into what these leave.
+    constexpr double kLongFlutes = 2;
     cc::krCollOpPartsParams body = parts;
     for (auto* all : {&body, &mapParts}) {
       all->checkCuttingPart = all->checkTip = false;
-      all->checkShoulder = GetTool()->GetFluteLength() > longFlutes * info_.depth;
+      all->checkShoulder = GetTool()->GetFluteLength() > kLongFlutes * info_.depth;
     }
     add(Stock, stock_, stockPoints_, 0);
     setParts(body);
