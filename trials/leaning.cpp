@@ -53,6 +53,39 @@ bool HasRoom(const Scene& scene, const Point& center, const Point& wanted, const
   return false;
 }
 
+// How far the mill's side stays off the blade on average, once it is pushed out of it.
+struct Gap {
+  double mean = 1e9, push = 0;
+  int heights = 0;  // at which the mill stands beside the blade
+
+  // A mill that turns away from the blade has only its tip beside it.
+  bool IsAsCloseAs(const Gap& other) const {
+    constexpr double kSame = 0.05;
+    return heights > 1 && 2 * heights > other.heights && mean <= other.mean + kSame;
+  }
+};
+
+Gap GetGap(const Scene& scene, const Point& center, const Point& axis) {
+  constexpr double kStep = 2, kSquare = 0.25;
+  const Mill& mill = scene.job.mill;
+  const double slope = std::tan(mill.taper * kDegToRad);
+  Gap gap;
+  double sum = 0;
+  for (double height = 0; height < mill.flute - mill.radius; height += kStep) {
+    const Point place = center + axis * height;
+    const auto nearest = scene.toBlades.FindClosest(place);
+    // Beside fillets, and above the blade, there is nothing to lie against.
+    if (std::abs((place - nearest.closest).Dot(axis)) > kSquare * nearest.distance) continue;
+    const double distance = scene.IsInBlade(place) ? -nearest.distance : nearest.distance;
+    const double here = distance - mill.radius - height * slope;
+    gap.push = std::max(gap.push, -here);
+    sum += here;
+    ++gap.heights;
+  }
+  if (gap.heights > 0) gap.mean = sum / gap.heights + gap.push;
+  return gap;
+}
+
 // Beside a blade whose lines lie askew to the cut, a mill may lean as they do, stand upright to the cut, or
 // anything between.
 class Side {
@@ -71,7 +104,7 @@ class Side {
   }
   // Whether the mill would lie along the blade as closely while it leans less to the same side.
   bool HasRoom(const Scene& scene, const Point& center, const Point& axis) const {
-    constexpr double kSame = 0.05, kMostLead = 28 * kDegToRad, kMostTilt = 14;
+    constexpr double kMostLead = 28 * kDegToRad, kMostTilt = 14;
     const bool isBehind = GetLead(axis) < least_;
     const double first = least_ - (isBehind ? kMostLead : 0), last = most_ + (isBehind ? 0 : kMostLead);
     const Gap here = GetGap(scene, center, axis);
@@ -80,43 +113,14 @@ class Side {
       for (double tilt = -kMostTilt; tilt <= kMostTilt; tilt += 0.25) {
         const Point other = upright * std::cos(tilt * kDegToRad) + out_ * std::sin(tilt * kDegToRad);
         const Gap gap = GetGap(scene, center, other);
-        // A mill that turns away from the blade has only its tip beside it.
-        if (2 * gap.heights <= here.heights || gap.mean > here.mean + kSame) continue;
-        if (scene.IsFree(center + out_ * gap.push, other)) return true;
+        if (gap.IsAsCloseAs(here) && scene.IsFree(center + out_ * gap.push, other)) return true;
       }
     }
     return false;
   }
 
  private:
-  // How far the mill's side stays off the blade on average, once it is pushed out of it.
-  struct Gap {
-    double mean = 1e9, push = 0;
-    int heights = 0;  // at which the mill stands beside the blade
-  };
-
   double GetLead(const Point& way) const { return std::atan2(way.Dot(along_), way.Dot(up_)); }
-
-  Gap GetGap(const Scene& scene, const Point& center, const Point& axis) const {
-    constexpr double kStep = 2, kSquare = 0.25;
-    const Mill& mill = scene.job.mill;
-    const double slope = std::tan(mill.taper * kDegToRad);
-    Gap gap;
-    double sum = 0;
-    for (double height = 0; height < mill.flute - mill.radius; height += kStep) {
-      const Point place = center + axis * height;
-      const auto nearest = scene.toBlades.FindClosest(place);
-      // Beside fillets, and above the blade, there is nothing to lie against.
-      if (std::abs((place - nearest.closest).Dot(axis)) > kSquare * nearest.distance) continue;
-      const double distance = scene.IsInBlade(place) ? -nearest.distance : nearest.distance;
-      const double here = distance - mill.radius - height * slope;
-      gap.push = std::max(gap.push, -here);
-      sum += here;
-      ++gap.heights;
-    }
-    if (gap.heights > 0) gap.mean = sum / gap.heights + gap.push;
-    return gap;
-  }
 
   Point out_, along_, up_;
   double least_ = 0, most_ = 0;
@@ -170,8 +174,11 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
       straight += step;
       if (lean <= most) continue;
       if ((sinceLook += step) > 1) {
+        // Along a blade that is nearly flat there the mill may lie in several ways.
+        const bool liesAlong = !lines.empty() && !side &&
+                               GetGap(scene, centers[i], axis).IsAsCloseAs(GetGap(scene, centers[i], wanted));
         hadRoom = side ? side->HasRoom(scene, centers[i], axis)
-                       : HasRoom(scene, centers[i], wanted, along, lines.empty());
+                       : !liesAlong && HasRoom(scene, centers[i], wanted, along, lines.empty());
         sinceLook = 0;
       }
       if (!hadRoom) continue;
