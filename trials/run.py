@@ -3,7 +3,8 @@
 
 run.py FIRST-LAST [--hard] [--cad] [--axial] [--closed] [--jobs N] [--timeout SECONDS] PROGRAM [PROGRAM]
 
-A job may take so many seconds of processor time. Of two programs, built from two states of the library, it prints the jobs in which they differ.
+Jobs are stopped after so many seconds of processor time. Of two programs, built from two states of the
+library, it prints the jobs in which they differ.
 """
 import argparse
 import concurrent.futures
