@@ -125,7 +125,7 @@ class CutTilting {
   krSweepPolySet ComputeRawMap(const krToolPosition& position, const krPositionTiltInfo& info) const {
     const double slack = info.leavesLeadLimits ? kLeadSlack : turns_.leadSlack;
     return tilter_.ComputeRawMap(position, info.clearance,
-                                 {info.leadSlack.below + slack, info.leadSlack.above + slack});
+                                 {info.leadSlack.below + slack, info.leadSlack.above + slack}, slack);
   }
   // Where nothing is free within the limits of the lead. Returns whether something is beyond.
   bool LeaveLeadLimits(const krToolPosition& position, krPositionTiltInfo& info) const {
