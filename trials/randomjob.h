@@ -260,9 +260,9 @@ struct RandomJob {
       tilt.SetTiltStrategy(krImpellerTiltParams::TiltStrategy::TsSwarfBlades);
     if (dice.Is(0.4)) tilt.SetMinLeadAngle(-dice.Get(10, 40));
     if (dice.Is(0.2)) tilt.SetMaxLeadAngle(dice.Get(30, 60));
-    // Adaptive paths have limits of their own.
-    minLead = kind == Kind::Adaptive ? -90 : tilt.GetMinLeadAngle();
-    maxLead = kind == Kind::Adaptive ? 90 : tilt.GetMaxLeadAngle();
+    // Between their ends adaptive cuts may lean back farther.
+    minLead = kind == Kind::Adaptive ? std::min(-45.0, tilt.GetMinLeadAngle()) : tilt.GetMinLeadAngle();
+    maxLead = tilt.GetMaxLeadAngle();
     if (IsRoughing() && dice.Is(0.3)) {
       bladeOffset = dice.Get(0.2, 1);
       hubOffset = dice.Get(0.2, 1);

@@ -8,14 +8,15 @@ using mathdef::kDegToRad;
 
 constexpr double kMostTurn = 10;  // degrees
 
-// Every millimetre of the mill's way round a place of a cut, as far as the cut goes. Closed ones go on.
+// Every millimetre of the mill's way round a place of a cut, as far as the cut goes. Closed ones go on, but
+// once round at most.
 std::vector<Point> FollowCut(const std::vector<Point>& centers, size_t at) {
   constexpr double kReach = 12, kClosed = 0.02;
   const bool isClosed = cadcam::Distance(centers.front(), centers.back()) < kClosed;
   const auto follow = [&](bool isForwards) {
     std::vector<Point> places;
     double way = 0;
-    for (size_t i = at; way < kReach;) {
+    for (size_t i = at, steps = 0; way < kReach && steps < centers.size(); ++steps) {
       const size_t last = isForwards ? centers.size() - 1 : 0;
       if (i == last && !isClosed) break;
       if (i == last) i = centers.size() - 1 - last;
@@ -36,12 +37,11 @@ std::vector<Point> FollowCut(const std::vector<Point>& centers, size_t at) {
 
 // Whether the job's lead limits leave room for less, as far as a net of directions tells.
 bool HasRoom(const Scene& scene, const std::vector<Point>& way, const Point& axis) {
-  constexpr int kCount = 40000;  // on the whole sphere, a degree from each other
-  constexpr double kSlack = 10;  // degrees by which the limits give way
-  const auto& tilt =
-      scene.job.depot.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetTiltParams();
-  const double least = std::sin((tilt.GetMinLeadAngle() - kSlack) * kDegToRad);
-  const double most = std::sin((tilt.GetMaxLeadAngle() + kSlack) * kDegToRad);
+  constexpr int kCount = 40000;     // on the whole sphere, a degree from each other
+  constexpr double kSlack = 10;     // degrees by which the limits give way
+  if (way.size() < 2) return true;  // a turn on the spot
+  const double least = std::sin((scene.job.minLead - kSlack) * kDegToRad);
+  const double most = std::sin((scene.job.maxLead + kSlack) * kDegToRad);
   const double nearest = std::cos(kMostTurn * kDegToRad);
   std::vector<Point> directions;
   for (int i = 0; i < kCount; ++i) {
@@ -93,16 +93,18 @@ void MeasureTurns(const Scene& scene, const std::vector<Move>& moves, Verdict& v
   }
   std::ranges::sort(sharp, std::greater(), &Turn::angle);
 
-  // Blades are alike: where the sharpest turns have no room for less, the others haven't either.
+  // Where one blade has no room for less, the others haven't, either.
   constexpr size_t kMostLooks = 3;
   constexpr double kSamePlace = 8;
-  std::vector<Point> seen;
+  const auto getPlace = [](const Point& tip) { return PlanePoint(std::hypot(tip.x, tip.y), tip.z); };
+  std::vector<PlanePoint> seen;
   for (const Turn& turn : sharp) {
     const Move& move = moves[turn.move];
-    const auto isNear = [&](const Point& place) { return cadcam::Distance(place, move.tip) < kSamePlace; };
+    const PlanePoint place = getPlace(move.tip);
+    const auto isNear = [&](const PlanePoint& other) { return (other - place).Length() < kSamePlace; };
     if (std::ranges::any_of(seen, isNear)) continue;
     if (seen.size() == kMostLooks) break;
-    seen.push_back(move.tip);
+    seen.push_back(place);
     std::vector<Point> centers;
     for (size_t i = turn.cutBegin; i < turn.cutEnd; ++i) centers.push_back(scene.GetCenter(moves[i]));
     if (!HasRoom(scene, FollowCut(centers, turn.move - turn.cutBegin), move.axis)) continue;

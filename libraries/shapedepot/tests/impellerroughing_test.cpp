@@ -173,6 +173,29 @@ TEST(ImpellerRoughing, ToolsKeepOutOfStandingStock) {
   }
 }
 
+// The shanks of mills with short flutes stand in the slots that these cut.
+TEST(ImpellerRoughing, ShortFlutesClearTheWholeWheel) {
+  RoughingJob job(
+      {.bladeCount = 2, .thickness = 1.43, .twist = 0.685, .from = 8.62, .to = 76.5, .lean = 0.273});
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(4.5);
+  cutcheck::Mill mill = kMill;
+  mill.fluteLength = mill.diameter = 8.3;
+  mill.shankLength = 67;
+  mill.holderDiameter = 36;
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
+  std::vector<std::wstring> warnings;
+  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+    warnings.push_back(text);
+    return 1;
+  });
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_GT(job.CalcToolPath(report).GetPassesCount(), 5);
+  os::SetMessageBoxHandler({});
+  EXPECT_TRUE(warnings.empty()) << warnings.size();
+}
+
 TEST(ImpellerRoughing, ClearsChannelsWithoutGouges) {
   RoughingJob job;
   krShapeDepot::krCollisionsReport report;
@@ -413,6 +436,7 @@ TEST(ImpellerRoughing, FlatMillsGoTheSameArcsInAllChannels) {
   std::vector<cutcheck::Position> positions = cutcheck::GetPositions(job.CalcToolPath(report));
   std::erase_if(positions, [](const cutcheck::Position& position) { return position.isLink; });
   const size_t count = positions.size() / kChannels;
+  ASSERT_GT(count, 100);
   ASSERT_EQ(positions.size(), kChannels * count);
   const auto measure = [&](size_t i) {
     const Point &tip = positions[i].tip, &axis = positions[i].axis;

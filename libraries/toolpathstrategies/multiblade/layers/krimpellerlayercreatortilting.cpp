@@ -197,11 +197,13 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
     setParts(body);
   }
   if (stock_ && parts.checkHolder) {
-    // The flutes cut. Where they are shorter than their slot is deep, the shank always stands in it.
+    // The flutes cut. Where they are hardly longer than their slot is deep, a shank stands in it whenever the
+    // tool leans. Adaptive paths clear the whole width before them, and only shorter ones have no room.
+    const double longFlutes = info_.isAdaptive ? 1 : 2;
     cc::krCollOpPartsParams body = parts;
     for (auto* all : {&body, &mapParts}) {
       all->checkCuttingPart = all->checkTip = false;
-      all->checkShoulder = GetTool()->GetFluteLength() > info_.depth;
+      all->checkShoulder = GetTool()->GetFluteLength() > longFlutes * info_.depth;
     }
     add(Stock, stock_, stockPoints_, 0);
     setParts(body);

@@ -140,8 +140,8 @@ void MakeSlices(const krImpellerLayer& layer, double tolerance, double toolRadiu
 // between two ends that almost meet, is cut all the same.
 void FindGaps(const krImpellerLayer& layer, double toolRadius, const std::vector<ChannelCut>& cuts,
               krRoughingCutCreator::Left& left) {
-  constexpr double kStrip =
-      1.25;  // of the distance between cuts, which may lie closer where the channel narrows
+  // Of the distance between cuts, which may lie closer where the channel narrows.
+  constexpr double kStrip = 1.25;
   const auto isMissing = [](const ChannelCut& cut) {
     return cut.plan.level == 0 && (cut.isTorn || cut.slice->empty());
   };

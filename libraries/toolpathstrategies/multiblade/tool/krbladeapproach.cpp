@@ -34,6 +34,12 @@ double GetWayOut(const std::vector<krToolObstacle>& obstacles, cc::krStaticPos t
   return way;
 }
 
+bool IsTouching(const std::vector<krToolObstacle>& obstacles, const cc::krStaticPos& tool) {
+  return std::ranges::any_of(obstacles, [&](const krToolObstacle& obstacle) {
+    return cc::CheckPosition(*obstacle.mesh, obstacle.tool->GetPrimitives(), tool);
+  });
+}
+
 // Blades are made of flat triangles: the mean of what is near tells where they are without steps. Nor may the
 // tool slide much farther than its neighbours.
 void SmoothContacts(krBladeApproach::Contacts& contacts, bool isClosed, double reach) {
@@ -212,7 +218,8 @@ std::optional<bool> krBladeApproach::StandOnFloor(const Point& normal, const Poi
 bool krBladeApproach::GoTowards(const Point& end, const Point& normal, cc::krStaticPos& tool) const {
   const Point way = end - tool.point;
   double share = GetFreePart(obstacles_, tool, way);
-  if (share == 1) {
+  // Between the places where it was tilted, the tool may graze something that it leaves on its way.
+  if (share == 1 || (share == 0 && !IsTouching(obstacles_, {end, tool.axis, tool.reference}))) {
     tool.point = end;
     return true;
   }
@@ -237,13 +244,9 @@ void krBladeApproach::KeepOff(const krToolPosition& position, const Contacts& co
 }
 
 bool krBladeApproach::IsFree(const cc::krStaticPos& tool) const {
-  const auto isTouched = [&](const krToolObstacle& obstacle) {
-    return cc::CheckPosition(*obstacle.mesh, obstacle.tool->GetPrimitives(), tool);
-  };
-  return std::ranges::none_of(obstacles_, isTouched) &&
-         std::ranges::all_of(floor_, [&](const krToolObstacle& floor) {
-           return floor.GetWayOut(tool, tool.axis) <= tolerance_ / 10;
-         });
+  return !IsTouching(obstacles_, tool) && std::ranges::all_of(floor_, [&](const krToolObstacle& floor) {
+    return floor.GetWayOut(tool, tool.axis) <= tolerance_ / 10;
+  });
 }
 
 bool krBladeApproach::MoveToBlade(const krToolPosition& position, const Contacts& contacts,
@@ -274,10 +277,7 @@ bool krBladeApproach::MoveToBlade(const krToolPosition& position, const Contacts
     isTouching = Touch(all, normal, along, gap, longest, moved);
   }
   const bool isThere = GoTowards(moved.point, normal, tool);
-  return (isTouching && isThere) || contact.share < 1 ||
-         std::ranges::any_of(grownSurfaces_, [&](const krToolObstacle& surface) {
-           return cc::CheckPosition(*surface.mesh, surface.tool->GetPrimitives(), tool);
-         });
+  return (isTouching && isThere) || contact.share < 1 || IsTouching(grownSurfaces_, tool);
 }
 
 }  // namespace RotConfSpace

@@ -350,6 +350,28 @@ TEST_F(RawCuts, FlatTipsDoNotLeapFromWhatTheyGraze) {
   EXPECT_GT(tool.point.z, -0.002);
 }
 
+// The flutes lean off the blade into a clamp behind them. Only where they touch it beside the blade, too,
+// does the tool stay away.
+TEST_F(RawCuts, FlatTipsGoToTheBladeOutOfClamps) {
+  constexpr double kFlutes = 8;
+  const double lean = 30 * mathdef::kDegToRad, gap = kDiscRadius * (1 - std::cos(lean));
+  const Point axis(0, std::sin(lean), std::cos(lean)), normal(0, 1, 0);
+  const Point tip = normal * kBallRadius - axis * kCornerRadius;
+  const double farthest = tip.y + kFlutes * std::sin(lean) + kBallRadius * std::cos(lean);
+  const auto makeWall = [](double y) {
+    return MakeObstacle(MakeTriangle({-500, y, -500}, {500, y, -500}, {0, y, 500}));
+  };
+  for (const double depth : {0.3 * gap, 2 * gap}) {
+    krBladeApproach approach(kDiscRadius, kBallRadius, 0.01);
+    approach.AddSurface(makeWall(0), makeWall(0));
+    approach.AddObstacle(makeWall(farthest - depth));
+    cc::krStaticPos tool(tip, axis, {1, 0, 0});
+    const bool isFreeThere = depth < gap;
+    EXPECT_EQ(approach.MoveToBlade(*MakePosition({}), {{.normal = normal, .share = 1}}, tool), isFreeThere);
+    EXPECT_LT(Distance(tool.point, tip - normal * (isFreeThere ? gap : 0)), 0.002) << depth;
+  }
+}
+
 // Along a straight blade the tool stands at the same place beside it everywhere, whatever rounding leaves of
 // its ways.
 TEST_F(RawCuts, FlatTipsStandAlikeAlongStraightBlades) {
