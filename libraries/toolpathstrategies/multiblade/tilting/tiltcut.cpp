@@ -36,7 +36,8 @@ constexpr double kWindow = 0.02, kWindowGrowth = 3;
 constexpr int kMostPasses = 200;
 // After so many, the path is only mended where something is in the way.
 constexpr int kMostWholePasses = 12;
-// By so much the lead may leave its limits where the tool would turn on the spot otherwise.
+// By so much the lead may leave its limits, and the tool lean below the hub's tangent plane, where nothing
+// else is free or the tool would turn on the spot.
 constexpr double kLeadSlack = 10 * kDegToRad;
 // Within a short way. Cuts that leave no way to turn slower are split: machines would nearly stand still.
 constexpr double kFarthestTurn = 3 * kTurnOnTheSpot;
