@@ -3,12 +3,14 @@
 
 run.py FIRST-LAST [--hard] [--cad] [--axial] [--closed] [--jobs N] [--timeout SECONDS] PROGRAM [PROGRAM]
 
-Of two programs, built from two states of the library, it prints the jobs in which they differ.
+Jobs are stopped after so many seconds of processor time. Of two programs, built from two states of the
+library, it prints the jobs in which they differ.
 """
 import argparse
 import concurrent.futures
 import os
 import re
+import signal
 import subprocess
 
 # The largest value that is no fault: depths in tolerances, rapid and other moves in stock in mm, degrees in a
@@ -26,17 +28,20 @@ def get_faults(line):
 
 
 def run(arguments, program, seed):
-    command = [program, str(seed)]
+    # On a busy machine jobs take several times as long by the clock.
+    command = ["sh", "-c", 'ulimit -St "$0"; exec "$@"', str(arguments.timeout), program, str(seed)]
     command += [f"--{name}" for name in ("hard", "cad", "axial", "closed") if getattr(arguments, name)]
     # Each on one thread, and without what earlier runs have stored.
     environment = dict(os.environ, KR_USE_ENVIRONMENT_VARS="1", KR_tpengine_Caching_Enabled="0",
                        KR_tpengine_OpenmpParams_ThreadCount="1", OMP_NUM_THREADS="1")
     try:
-        result = subprocess.run(command, capture_output=True, text=True, timeout=arguments.timeout,
+        result = subprocess.run(command, capture_output=True, text=True, timeout=20 * arguments.timeout,
                                 env=environment)
+        if result.returncode == -signal.SIGXCPU:
+            return f"{seed} takes over {arguments.timeout} s"
         return (result.stdout.splitlines() or [str(seed)])[0] + f" {result.stderr[-200:]}".rstrip()
     except subprocess.TimeoutExpired:
-        return f"{seed} takes over {arguments.timeout} s"
+        return f"{seed} hangs"
 
 
 def main():

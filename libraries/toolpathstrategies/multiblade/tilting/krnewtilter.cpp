@@ -59,7 +59,7 @@ bool krNewTilter::LiesAlongBlade(const krToolPosition& position) const {
 }
 
 krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double clearance,
-                                          const krLeadSlack& leadSlack) const {
+                                          const krLeadSlack& leadSlack, double hubSlack) const {
   CheckAbort();
   if (IsAboveBlade(position)) return {};
   const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
@@ -76,7 +76,7 @@ krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double
       exclude(way.Dot(normal) > 0 ? -normal : normal, creator.GetLargestMinimumConeAngle());
     }
   }
-  exclude(-position.GetHubDir(), kPi / 2);
+  exclude(-position.GetHubDir(), kPi / 2 - hubSlack);
   if (!position.IsNonCutting()) {
     exclude(-position.GetCutDir(), minLeadAngleWide_ - leadSlack.below + kPi / 2);
     exclude(position.GetCutDir(), kPi / 2 - maxLeadAngleWide_ - leadSlack.above);

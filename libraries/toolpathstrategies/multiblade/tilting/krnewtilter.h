@@ -85,10 +85,10 @@ class krNewTilter {
   // whether the cut was left as it is.
   bool TiltCut(krSlice& slice, krSlice::iterator& cut, const krRun& run) const;
 
-  // All directions in which a tool with its ball there is free, within the limits; those of the lead give way
-  // by the slack.
+  // All directions in which a tool with its ball there is free, within the limits. Those of the lead give way
+  // by the slack, as does the right angle to the hub's normal that the tool doesn't lean beyond.
   collMap::krSweepPolySet ComputeRawMap(const krToolPosition& position, double clearance,
-                                        const krLeadSlack& leadSlack = {}) const;
+                                        const krLeadSlack& leadSlack = {}, double hubSlack = 0) const;
 
   // Barrels touch blades with their flank only. True for all other tools.
   bool LiesAlongBlade(const krToolPosition& position) const;

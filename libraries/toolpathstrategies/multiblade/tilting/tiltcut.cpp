@@ -36,7 +36,8 @@ constexpr double kWindow = 0.02, kWindowGrowth = 3;
 constexpr int kMostPasses = 200;
 // After so many, the path is only mended where something is in the way.
 constexpr int kMostWholePasses = 12;
-// By so much the lead may leave its limits where the tool would turn on the spot otherwise.
+// By so much the lead may leave its limits, and the tool lean below the hub's tangent plane, where nothing
+// else is free or the tool would turn on the spot.
 constexpr double kLeadSlack = 10 * kDegToRad;
 // Within a short way. Cuts that leave no way to turn slower are split: machines would nearly stand still.
 constexpr double kFarthestTurn = 3 * kTurnOnTheSpot;
@@ -125,7 +126,7 @@ class CutTilting {
   krSweepPolySet ComputeRawMap(const krToolPosition& position, const krPositionTiltInfo& info) const {
     const double slack = info.leavesLeadLimits ? kLeadSlack : turns_.leadSlack;
     return tilter_.ComputeRawMap(position, info.clearance,
-                                 {info.leadSlack.below + slack, info.leadSlack.above + slack});
+                                 {info.leadSlack.below + slack, info.leadSlack.above + slack}, slack);
   }
   // Where nothing is free within the limits of the lead. Returns whether something is beyond.
   bool LeaveLeadLimits(const krToolPosition& position, krPositionTiltInfo& info) const {

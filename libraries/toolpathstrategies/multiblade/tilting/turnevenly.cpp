@@ -203,7 +203,7 @@ class EvenPath {
   }
 
   bool IsWithinLimits(const Station& station, const Point& d, double slack) const {
-    if (d.Dot(station.hub) < -slack) return false;
+    if (d.Dot(station.hub) < -std::sin(turns_.leadSlack) - slack) return false;
     const double lead = d.Dot(station.cut);
     return !station.isLimited || (lead >= station.lowestLead - slack && lead <= station.highestLead + slack);
   }
@@ -276,7 +276,8 @@ class EvenPath {
     if (turns_.isFound && Refine([&](size_t i) { return stations_[i].current; }, 2 * kCoarse)) return true;
     const krDirectionLattice& coarse = GetCoarseLattice();
     choices_.resize(count_ + 1);
-    for (size_t i = 0; i <= count_; ++i) Collect(coarse, i, stations_[i].hub, kPi / 2 + kCoarse);
+    for (size_t i = 0; i <= count_; ++i)
+      Collect(coarse, i, stations_[i].hub, kPi / 2 + turns_.leadSlack + kCoarse);
     const std::vector<uint16_t> way = FindWay(coarse, choices_);
     if (way.empty()) return false;
     const auto getMiddle = [&](size_t i) { return coarse.GetDirection(way[i]); };

@@ -399,7 +399,7 @@ TEST(NewTilter, PiecesOfTornCutsDontTurnTowardsEachOther) {
            (up * std::cos(side) + Point(0, 0, 1).Cross(up) * std::sin(side)) * 20;
   };
   cadcam::krTriangleCollector<double> triangles(1e-9);
-  for (int side = -95; side < 95; side += 5) {
+  for (int side = -115; side < 115; side += 5) {
     for (const bool isFirst : {true, false}) {
       if (isFirst ? side < -15 : side >= 15) continue;
       const double from = isFirst ? 25 : 50.4, to = isFirst ? 49.6 : 75;
@@ -764,8 +764,12 @@ TEST(NewTilter, LeadLimitsGiveWayWhereNothingIsFreeWithinThem) {
     const Point ahead = end.GetCutDir() * 200, side = end.GetHubDir().Cross(end.GetCutDir()) * 100;
     cadcam::krTriangleCollector<double> triangles(1e-9);
     triangles.AddTriangle(edge - side, edge + side, edge + ahead);
-    for (const Point& beside : {side, -side})
+    for (const Point& beside : {side, -side}) {
       triangles.AddTriangle(edge + beside * 0.03, edge + beside, edge + beside * 0.03 - ahead);
+      // Walls hold the ledge: nothing lies down below it.
+      const Point wall = edge + beside * 0.3;
+      triangles.AddTriangle(wall - ahead, wall + ahead, wall - end.GetHubDir() * 200);
+    }
     const auto ledge = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
     ledge->Assign(triangles);
     setup.AddMeshes(0, {ledge}, false);
@@ -775,6 +779,39 @@ TEST(NewTilter, LeadLimitsGiveWayWhereNothingIsFreeWithinThem) {
     const krToolPosition& last = *slice->back()->back();
     const double lead = std::asin(last.GetToolDir().Dot(last.GetCutDir())) / kDegToRad;
     EXPECT_NEAR(lead, -std::min(degrees, 10.0), 2);
+  }
+}
+
+// The cut ends beside a wall, below a roof that comes down on the other side: as in the mouth of a wheel with
+// a shroud, the tool has to lean farther than a right angle to the hub's normal.
+TEST(NewTilter, ToolsLeanBelowTheHubsTangentWhereNothingElseIsFree) {
+  constexpr double kBallRadius = test::Channel::kBallRadius, kRoofLength = 40, kWallHeight = 30;
+  const test::Channel channel;
+  for (const double degrees : {5, 15}) {
+    MillSetup setup({0, 0, 1}, kBallRadius, 60);
+    setup.params.minLeadAngle = -10 * kDegToRad;
+    setup.params.maxLeadAngle = 10 * kDegToRad;
+    const auto slice = MakeLeaningSlice(channel, 20, 80, 0.5, [](double) { return 0; });
+    const krToolPosition& end = *slice->front()->back();
+    const Point up = end.GetHubDir(), side = up.Cross(end.GetCutDir());
+    const double angle = degrees * kDegToRad;
+    const Point down = side * std::cos(angle) - up * std::sin(angle);
+    const Point above = up * std::cos(angle) + side * std::sin(angle);
+    const Point ridge = end.GetSphereCenter() + (above * 1.2 - down * 1.3) * kBallRadius;
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    for (const Point& eaves : {ridge + down * kRoofLength, ridge - up * kWallHeight}) {
+      const Point back = end.GetCutDir() * -20, ahead = end.GetCutDir() * 60;
+      triangles.AddTriangle(ridge + back, ridge + ahead, eaves + ahead);
+      triangles.AddTriangle(ridge + back, eaves + ahead, eaves + back);
+    }
+    const auto roof = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+    roof->Assign(triangles);
+    setup.AddMeshes(0, {roof}, false);
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    EXPECT_EQ(slice->IsIncomplete(), degrees > 10);
+    if (degrees > 10) continue;
+    const krToolPosition& last = *slice->back()->back();
+    EXPECT_NEAR(std::asin(last.GetToolDir().Dot(up)) / kDegToRad, -degrees, 5);
   }
 }
 
