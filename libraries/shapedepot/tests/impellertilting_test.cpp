@@ -478,21 +478,39 @@ TEST(ImpellerTilting, FlatTipsTurnEvenlyBelowWallsThatLean) {
 
 // Round a thin edge the tip of such a tool goes a shorter way than its ball.
 TEST(ImpellerTilting, FlatTipsTurnEvenlyRoundThinEdges) {
-  constexpr double kRadius = 4;
-  Job job({.bladeCount = 1, .thickness = 1.9, .twist = 0.31, .from = 6.9, .to = 82.8, .lean = -0.23});
-  job.GetMachParam().SetResearchProjectSettings(L"");
-  job.GetMachParam()
-      .GetTpCalculationMethodsParams()
-      .GetImpellerParams()
-      .GetMachLayerDefParams()
-      .SetDistBetwLayers(4.4);
-  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions({.diameter = 2 * kRadius,
-                                                                          .fluteLength = 26,
-                                                                          .shankLength = 69,
-                                                                          .holderLength = 100,
-                                                                          .holderDiameter = 36})));
-  krShapeDepot::krCollisionsReport report;
-  EXPECT_LT(MeasureTurns(job.CalcToolPath(report), kRadius).sharpest, 10 * mathdef::kDegToRad);
+  using Direction = krImpellerCutParams::CutDirection;
+  const Wheel straight{
+      .bladeCount = 1, .thickness = 1.9, .twist = 0.31, .from = 6.9, .to = 82.8, .lean = -0.23};
+  const Wheel twisted{.bladeCount = 1,
+                      .thickness = 2.03,
+                      .twist = -1.12,
+                      .from = 3.11,
+                      .to = 85.6,
+                      .fillet = 3.11,
+                      .lean = 0.18};
+  const cutcheck::Mill wide{
+      .diameter = 8, .fluteLength = 26, .shankLength = 69, .holderLength = 100, .holderDiameter = 36};
+  const cutcheck::Mill narrow{
+      .diameter = 5.36, .fluteLength = 19, .shankLength = 64, .holderLength = 100, .holderDiameter = 24};
+  const struct {
+    Wheel wheel;
+    cutcheck::Mill mill;
+    double layerDistance, tolerance;
+    Direction direction;
+  } cases[] = {{straight, wide, 4.4, 0.01, Direction::CdZigStartFromLeadEdge},
+               {twisted, narrow, 3.69, 0.03, Direction::CdZigStartFromTrailEdge}};
+  for (const auto& c : cases) {
+    Job job(c.wheel);
+    job.GetMachParam().SetResearchProjectSettings(L"");
+    job.GetMachParam().SetCutTolerance(c.tolerance);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(c.layerDistance);
+    impeller.GetCutParams().SetCutDirection(c.direction);
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(c.mill)));
+    krShapeDepot::krCollisionsReport report;
+    const double turn = MeasureTurns(job.CalcToolPath(report), c.mill.diameter / 2).sharpest;
+    EXPECT_LT(turn, 10 * mathdef::kDegToRad) << c.mill.diameter;
+  }
 }
 
 // Arcs lead from wall to wall, round a single blade nearly once round the wheel: the tool turns with them,
