@@ -102,11 +102,12 @@ class Side {
     const double lead = GetLead(axis);
     return std::max(least_ - lead, lead - most_);
   }
-  // Whether the mill would lie along the blade as closely while it leans less to the same side.
+  // Whether the mill would lie along the blade as closely while it leans clearly less to the same side.
   bool HasRoom(const Scene& scene, const Point& center, const Point& axis) const {
-    constexpr double kMostLead = 28 * kDegToRad, kMostTilt = 14;
+    constexpr double kMostLead = 28 * kDegToRad, kClearlyLess = 10 * kDegToRad, kMostTilt = 14;
     const bool isBehind = GetLead(axis) < least_;
-    const double first = least_ - (isBehind ? kMostLead : 0), last = most_ + (isBehind ? 0 : kMostLead);
+    const double most = std::min(kMostLead, GetLean(axis) - kClearlyLess);
+    const double first = least_ - (isBehind ? most : 0), last = most_ + (isBehind ? 0 : most);
     const Gap here = GetGap(scene, center, axis);
     for (double lead = first; lead <= last; lead += 7 * kDegToRad) {
       const Point upright = up_ * std::cos(lead) + along_ * std::sin(lead);
