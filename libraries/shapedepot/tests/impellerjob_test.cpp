@@ -1,6 +1,5 @@
 // Whole impeller jobs, from the meshes of a wheel to the toolpath.
 #include "shapedepot/tests/impellerjob.h"
-#include "platform/os/messagebox.h"
 
 #include "mathdef/krangles.h"
 #include "misc/settings/krwinregparamstorage.h"
@@ -354,15 +353,10 @@ TEST(ImpellerJob, FlatTipsCutDeeperThanTheBladesWithoutAWarning) {
   impeller.GetMachLayerDefParams().SetDistBetwLayers(2);
   impeller.GetOffsetAndClearanceParams().SetBladeOffset(-kDepth);
   impeller.GetOffsetAndClearanceParams().SetHubOffset(-kDepth);
-  std::vector<std::wstring> warnings;
-  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-    warnings.push_back(text);
-    return 1;
-  });
+  Warnings warnings;
   krShapeDepot::krCollisionsReport report;
   EXPECT_EQ(job.CalcToolPath(report).GetPassesCount(), 3);
-  os::SetMessageBoxHandler({});
-  EXPECT_EQ(warnings, std::vector<std::wstring>());
+  EXPECT_EQ(warnings.Get(), std::vector<std::wstring>());
 }
 
 // The blades come without the faces at their tips, and are thicker than the ball.

@@ -4,7 +4,6 @@
 #include "params/krimpelleradaptiveparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellertiltparams.h"
-#include "platform/os/messagebox.h"
 #include "shapedepot/tests/impellerjob.h"
 
 namespace {
@@ -184,15 +183,10 @@ TEST(ImpellerRoughing, ShortFlutesClearTheWholeWheel) {
   mill.shankLength = 67;
   mill.holderDiameter = 36;
   job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
-  std::vector<std::wstring> warnings;
-  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-    warnings.push_back(text);
-    return 1;
-  });
+  Warnings warnings;
   krShapeDepot::krCollisionsReport report;
   EXPECT_GT(job.CalcToolPath(report).GetPassesCount(), 5);
-  os::SetMessageBoxHandler({});
-  EXPECT_TRUE(warnings.empty()) << warnings.size();
+  EXPECT_EQ(warnings.Get(), std::vector<std::wstring>());
 }
 
 TEST(ImpellerRoughing, ClearsChannelsWithoutGouges) {
@@ -305,15 +299,11 @@ TEST(ImpellerRoughing, WarnsOfChannelsThatStayUncut) {
         return Point(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
       };
       if (isBlocked) AddClamp(place(0.1, 0), place(2, 0), place(1, 0.2), job);
-      std::vector<std::wstring> warnings;
-      os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-        warnings.push_back(text);
-        return 1;
-      });
+      Warnings warnings;
       krShapeDepot::krCollisionsReport report;
       EXPECT_GT(job.CalcToolPath(report).GetPassesCount(), 0);
-      os::SetMessageBoxHandler({});
-      EXPECT_EQ(warnings, std::vector<std::wstring>(isBlocked, kChannelsStayUncut)) << static_cast<int>(type);
+      EXPECT_EQ(warnings.Get(), std::vector<std::wstring>(isBlocked, kChannelsStayUncut))
+          << static_cast<int>(type);
     }
   }
 }
@@ -614,17 +604,12 @@ TEST(ImpellerRoughing, FlatTipsReachTheHubBelowBladesThatLean) {
     cutcheck::Mill mill = kMill;
     mill.diameter = 2 * kRadius;
     job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(mill)));
-    std::vector<std::wstring> warnings;
-    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-      warnings.push_back(text);
-      return 1;
-    });
+    Warnings warnings;
     krShapeDepot::krCollisionsReport report;
     const double left = MeasureHubLeft(job.CalcToolPath(report), Distance(job), kRadius, 0.15 * kRadius);
-    os::SetMessageBoxHandler({});
     EXPECT_EQ(left > 0, maxLead == 0);
     EXPECT_LT(left, 0.05);
-    EXPECT_EQ(warnings, std::vector<std::wstring>(left > 0, kChannelsStayUncut));
+    EXPECT_EQ(warnings.Get(), std::vector<std::wstring>(left > 0, kChannelsStayUncut));
   }
 }
 
