@@ -16,7 +16,7 @@
 #include "params/krimpellerpatternparams.h"
 #include "params/krlinkparams.h"
 #include "params/krtpcalcmethodsparams.h"
-#include "platform/os/messagebox.h"
+#include "platform/os/tests/warnings.h"
 #include "shapedepot/krshapedepot.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
 
@@ -43,24 +43,6 @@ inline cadcam::krTypedRevolvedTool::Dimensions GetDimensions(const cutcheck::Mil
           .holder = cadcam::CreateCylindricalHolder(mill.holderDiameter, 20, kMetric),
           .arbor = cadcam::CreateCylindricalArbor(mill.holderDiameter, 20, kMetric)};
 }
-
-// What is warned of while it lives.
-class Warnings {
- public:
-  Warnings() {
-    os::SetMessageBoxHandler([this](const std::wstring& text, const std::wstring&, uint32_t) {
-      texts_.push_back(text);
-      return 1;
-    });
-  }
-  Warnings(const Warnings&) = delete;
-  ~Warnings() { os::SetMessageBoxHandler({}); }
-
-  const std::vector<std::wstring>& Get() const { return texts_; }
-
- private:
-  std::vector<std::wstring> texts_;
-};
 
 // Finishes the blades unless other parameters are set.
 struct Job : krShapeDepot {

@@ -353,10 +353,10 @@ TEST(ImpellerJob, FlatTipsCutDeeperThanTheBladesWithoutAWarning) {
   impeller.GetMachLayerDefParams().SetDistBetwLayers(2);
   impeller.GetOffsetAndClearanceParams().SetBladeOffset(-kDepth);
   impeller.GetOffsetAndClearanceParams().SetHubOffset(-kDepth);
-  Warnings warnings;
+  os::test::Warnings warnings;
   krShapeDepot::krCollisionsReport report;
   EXPECT_EQ(job.CalcToolPath(report).GetPassesCount(), 3);
-  EXPECT_EQ(warnings.Get(), std::vector<std::wstring>());
+  EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
 }
 
 // The blades come without the faces at their tips, and are thicker than the ball.

@@ -183,10 +183,10 @@ TEST(ImpellerRoughing, ShortFlutesClearTheWholeWheel) {
   mill.shankLength = 67;
   mill.holderDiameter = 36;
   job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
-  Warnings warnings;
+  os::test::Warnings warnings;
   krShapeDepot::krCollisionsReport report;
   EXPECT_GT(job.CalcToolPath(report).GetPassesCount(), 5);
-  EXPECT_EQ(warnings.Get(), std::vector<std::wstring>());
+  EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
 }
 
 TEST(ImpellerRoughing, ClearsChannelsWithoutGouges) {
@@ -299,10 +299,10 @@ TEST(ImpellerRoughing, WarnsOfChannelsThatStayUncut) {
         return Point(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
       };
       if (isBlocked) AddClamp(place(0.1, 0), place(2, 0), place(1, 0.2), job);
-      Warnings warnings;
+      os::test::Warnings warnings;
       krShapeDepot::krCollisionsReport report;
       EXPECT_GT(job.CalcToolPath(report).GetPassesCount(), 0);
-      EXPECT_EQ(warnings.Get(), std::vector<std::wstring>(isBlocked, kChannelsStayUncut))
+      EXPECT_EQ(warnings.texts, std::vector<std::wstring>(isBlocked, kChannelsStayUncut))
           << static_cast<int>(type);
     }
   }
@@ -604,12 +604,12 @@ TEST(ImpellerRoughing, FlatTipsReachTheHubBelowBladesThatLean) {
     cutcheck::Mill mill = kMill;
     mill.diameter = 2 * kRadius;
     job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(mill)));
-    Warnings warnings;
+    os::test::Warnings warnings;
     krShapeDepot::krCollisionsReport report;
     const double left = MeasureHubLeft(job.CalcToolPath(report), Distance(job), kRadius, 0.15 * kRadius);
     EXPECT_EQ(left > 0, maxLead == 0);
     EXPECT_LT(left, 0.05);
-    EXPECT_EQ(warnings.Get(), std::vector<std::wstring>(left > 0, kChannelsStayUncut));
+    EXPECT_EQ(warnings.texts, std::vector<std::wstring>(left > 0, kChannelsStayUncut));
   }
 }
 

@@ -3,7 +3,7 @@
 #include "misc/files/krfilename.h"
 #include "misc/tests/scratchfolder.h"
 #include "platform/os/debugoutput.h"
-#include "platform/os/messagebox.h"
+#include "platform/os/tests/warnings.h"
 #include "post/machine/krpostxmlreader.h"
 #include "rigkitmachdef/files/krv2xmlreader.h"
 #include "rigkitmachdef/files/krv2xmlwriter.h"
@@ -16,22 +16,10 @@ namespace {
 
 using namespace rigkit;
 using misc::krstring;
+using os::test::Warnings;
 using Machine = misc::krAutoPointer<krRigkitMachDef>;
 using Names = krRigkitMachDef::Names;
 constexpr auto kMetric = measures::krUnitsFactory::Metric;
-
-// What is shown to the user while it lives.
-class Warnings {
- public:
-  Warnings() {
-    os::SetMessageBoxHandler([this](const std::wstring& text, const std::wstring&, uint32_t) {
-      texts.push_back(text);
-      return 1;
-    });
-  }
-  ~Warnings() { os::SetMessageBoxHandler({}); }
-  std::vector<std::wstring> texts;
-};
 
 std::string Document(const std::string& content, const std::string& version = "1.8") {
   return "<machine_definition><machine_data version=\"" + version + "\" units=\"metric\"/>" + content +
