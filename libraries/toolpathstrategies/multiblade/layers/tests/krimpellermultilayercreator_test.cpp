@@ -726,6 +726,31 @@ TEST_F(ImpellerJob, AdaptiveLayersMissOnlyWhatNoCutClears) {
   }
 }
 
+// The profile of the tips turns aside at its ends, and the layers below it don't.
+TEST_F(ImpellerJob, LayersBelowTheTipsReachTheHubAllRound) {
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspOffsetFromShroud);
+  const Wheel lone{.bladeCount = 1,
+                   .thickness = 2.56,
+                   .twist = -0.366,
+                   .from = 5.23,
+                   .to = 78,
+                   .fillet = 3.55,
+                   .lean = 0.245};
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{lone.MakeBlade(0)});
+  for (const double distance : {6.7, 8.4}) {
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(distance);
+    const auto layers = Create()->GetRcs();
+    double highest = 0;
+    for (const auto& position : *layers.back()->GetBlades().front()->front()->front()) {
+      const auto place = space->ToCylindrical(position->GetSphereCenter());
+      highest = std::max(highest, GetHeightAboveHub(place.radius, place.height) - kBallRadius);
+    }
+    EXPECT_LT(highest, 0.2) << distance;
+  }
+}
+
 // Between them the way from layer to layer leads down. Above the first and below the last one it would leave
 // a wedge.
 TEST_F(ImpellerJob, HelicesBeginAndEndWithAWholeRound) {
