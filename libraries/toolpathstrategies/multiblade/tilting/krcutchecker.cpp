@@ -1,11 +1,13 @@
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <iterator>
 #include <vector>
 
 #include "cadcam/spatial/closestpointontriangle.h"
+#include "collision/checking/krcheckcolltool.h"
 #include "collision/checking/krmoveseries.h"
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
@@ -132,13 +134,23 @@ bool krCutChecker::IsTiltColliding(const krToolPosition& position) {
          });
 }
 
+// Shank and holder never rest on anything.
+bool krCutChecker::IsBodyCollidingOnWay(const cc::krDynamicPos& way) const {
+  using Tool = cc::krCollTool;
+  return std::ranges::any_of(meshes_.GetEntries(), [&](const cc::krCollOpMeshSet::Entry& entry) {
+    return std::ranges::any_of(std::array{Tool::Holder, Tool::Arbor, Tool::Shoulder}, [&](Tool::Part part) {
+      return cc::CheckMove(*entry.mesh, entry.tool->GetPrimitives(part), way);
+    });
+  });
+}
+
 // On short ways, where the ball often touches something between two free positions. A long tool that turns
 // there still sweeps its holder far: steps are as short as its far end needs them.
 bool krCutChecker::IsTiltCollidingBetween(const krCut& cut, const krToolPosition& from,
                                           const krToolPosition& to) {
   constexpr int kFewestSteps = 4;
   const double length = to.GetHeight() - from.GetHeight(), shortWay = kShortWay * params_.impellerSize;
-  if (length > shortWay) return true;
+  if (length > shortWay || IsBodyCollidingOnWay({GetFrame(from), GetFrame(to)})) return true;
   const double swing = meshes_.GetMaxPositionDistance(GetFrame(from), GetFrame(to));
   const int steps = std::max(kFewestSteps, static_cast<int>(std::ceil(2 * swing / shortWay)));
   for (int i = 1; i < steps; ++i) {

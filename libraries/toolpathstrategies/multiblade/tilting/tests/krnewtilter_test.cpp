@@ -1199,4 +1199,32 @@ TEST(NewTilter, ToolsThatTurnAtOnePlaceKeepOffWhatStandsBetween) {
   }
 }
 
+// The holder's rim passes the corner of a clamp: it touches it on a short part of the way only.
+TEST(NewTilter, HoldersPassNoCornersBetweenTwoPositions) {
+  constexpr double kRadius = 3, kHolderStart = 60, kWay = 0.6;
+  for (const bool isInTheWay : {true, false}) {
+    MillSetup setup({0, 0, 1}, kRadius, kHolderStart);
+    const double first = isInTheWay ? 0.3 : 0.45, last = isInTheWay ? 0.45 : 0.3;
+    const Point corner(kHolderRadius + first * kWay, 0, kHolderStart + last * kWay);
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle(corner, corner + Point(1, 0.1, -1), corner + Point(1, -0.1, -1));
+    const auto clamp = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+    clamp->Assign(triangles);
+    setup.AddMeshes(0, {clamp}, false);
+    krCut cut;
+    for (const double place : {0.0, kWay}) {
+      cut.push_back(std::make_shared<krToolPosition>());
+      cut.back()->SetSphereCenter({place, 0, place});
+      cut.back()->SetToolDir({0, 0, 1});
+      cut.back()->SetHubDir({0, 0, 1});
+      cut.back()->SetCutDir(Point(1, 0, 1).Normalized());
+    }
+    cut.SetHeights();
+    krPositionTiltInfos infos(false);
+    for (const auto& position : cut) infos[position].hasMap = true;
+    const krNewTilter tilter(setup.params);
+    EXPECT_EQ(krCutChecker(tilter).CheckGapsBetweenSamples(cut, infos), !isInTheWay);
+  }
+}
+
 }  // namespace
