@@ -372,6 +372,18 @@ TEST_F(RawCuts, FlatTipsGoToTheBladeOutOfClamps) {
   }
 }
 
+// Between two places the tool goes over what stands there, also where no blade is near.
+TEST_F(RawCuts, FlatTipsLeapOverClamps) {
+  constexpr double kHeight = 4;
+  krBladeApproach approach(kDiscRadius, kBallRadius, 0.01);
+  approach.AddClamp(MakeObstacle(MakeTriangle({-1, -9, 0}, {-1, 9, 0}, {-1, 0, kHeight})));
+  for (const auto& contacts : {krBladeApproach::Contacts(), {{.normal = {0, 1, 0}, .share = 1}}}) {
+    cc::krStaticPos tool({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
+    approach.KeepOff(*MakePosition({}), contacts, tool);
+    EXPECT_LT(Distance(tool.point, Point(0, 0, kHeight)), 0.002);
+  }
+}
+
 // Along a straight blade the tool stands at the same place beside it everywhere, whatever rounding leaves of
 // its ways.
 TEST_F(RawCuts, FlatTipsStandAlikeAlongStraightBlades) {
