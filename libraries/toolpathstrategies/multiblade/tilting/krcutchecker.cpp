@@ -16,6 +16,8 @@ namespace RotConfSpace {
 namespace {
 
 constexpr double kLongestMove = 0.05;  // that is checked at once, as a part of the wheel's size
+// And by which the tool turns there. On the way the ball goes straight, while checked moves lead the tip so.
+constexpr double kLongestTurn = 5 * mathdef::kDegToRad;
 constexpr double kFirstWidening = 0.5 * mathdef::kDegToRad;
 // Directions tried at one place. Few are needed: triangles keep off twice as far each time they are touched.
 constexpr int kMostTurns = 50;
@@ -59,7 +61,9 @@ bool krCutChecker::IsMoveColliding(const krToolPosition& from, const krToolPosit
 bool krCutChecker::IsMoveToNextColliding(const krCut& cut, const krToolPosition& from,
                                          const krToolPosition& to) const {
   const double length = to.GetHeight() - from.GetHeight();
-  const int steps = static_cast<int>(std::ceil(length / (kLongestMove * params_.impellerSize)));
+  const double turn = mathdef::SafeAcos(from.GetToolDir().Dot(to.GetToolDir()), 1e-9);
+  const int steps = static_cast<int>(
+      std::ceil(std::max(length / (kLongestMove * params_.impellerSize), turn / kLongestTurn)));
   if (steps > 1) {
     std::shared_ptr<krToolPosition> last;
     for (int i = 1; i < steps; ++i) {

@@ -1,6 +1,8 @@
 // Turns the tool along a cut so that all of it passes between the blades.
 #pragma once
 
+#include <algorithm>
+
 #include "collision/checking/krcollopmeshset.h"
 #include "collision/collmap/krtiltrotarymapcreator.h"
 #include "engine/slicer/krmeshmapper.h"
@@ -76,6 +78,9 @@ class krNewTilter {
     bool checkFirst = false;
     // Positions that the caller marked keep their directions; otherwise old marks are taken off.
     bool keepMarks = false;
+    // Of all ways past what is in the way, the tool takes the one on which it leaves the directions that were
+    // given least, and leaves them late. That takes longer.
+    bool staysNearGiven = false;
     // A cut is of no use in pieces: as soon as it would be split, the rest of the work is left out.
     bool isWholeOrNothing = false;
     double clearance = 0;  // radians that the tool may tilt further without touching
@@ -89,6 +94,13 @@ class krNewTilter {
   // by the slack, as does the right angle to the hub's normal that the tool doesn't lean beyond.
   collMap::krSweepPolySet ComputeRawMap(const krToolPosition& position, double clearance,
                                         const krLeadSlack& leadSlack = {}, double hubSlack = 0) const;
+
+  // By which tools may leave the limits that lie along a blade with this lead. They do so wherever nothing is
+  // in their way. Elsewhere they may lean as far: they would turn from one to the other, and leave the
+  // blade's direction for nothing.
+  krLeadSlack FindLeadSlack(double givenLead) const {
+    return {std::max(0.0, params_.minLeadAngle - givenLead), std::max(0.0, givenLead - params_.maxLeadAngle)};
+  }
 
   // Barrels touch blades with their flank only. True for all other tools.
   bool LiesAlongBlade(const krToolPosition& position) const;

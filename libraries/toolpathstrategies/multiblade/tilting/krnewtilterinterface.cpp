@@ -557,6 +557,48 @@ bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& ru
   return areFree;
 }
 
+double krNewTilterInterface::GetNeedlessShare(const krSlice& slice, const krSlice& given) const {
+  constexpr double kStep = 0.03;  // as a part of the wheel's size
+  constexpr double kFar = 20 * mathdef::kDegToRad, kClearlyLess = 10 * mathdef::kDegToRad;
+  if (slice.size() != given.size()) return 0;
+  int needless = 0, all = 0;
+  for (auto cut = slice.begin(), asked = given.begin(); cut != slice.end(); ++cut, ++asked) {
+    if ((*cut)->empty() || (*asked)->empty()) continue;
+    (*cut)->SetHeights();
+    (*asked)->SetHeights();
+    const double step = kStep * GetImpellerSize(), length = (*cut)->GetLength();
+    for (double height = step / 2; height < length; height += step, ++all) {
+      const auto position = (*cut)->GetPointByHeight(height);
+      const krToolPosition::Point wanted = (*asked)->GetPointByHeight(height)->GetToolDir();
+      const auto getTurn = [&](const krToolPosition::Point& direction) {
+        return mathdef::SafeAcos(direction.Dot(wanted), 1e-9);
+      };
+      const double turn = getTurn(position->GetToolDir());
+      if (turn < kFar) continue;
+      const double lead = krPositionTiltInfo(*position, slice.IsClockwise()).GetLead(wanted);
+      const auto region = tilter_.ComputeRawMap(*position, 0, tilter_.FindLeadSlack(lead));
+      if (region.IsEmpty()) continue;
+      const krAnglePair nearest = FindNearestDirection(region, AnglesFromDirection(GetFrame(), wanted));
+      if (getTurn(DirectionFromAngles(GetFrame(), nearest)) < turn - kClearlyLess) ++needless;
+    }
+  }
+  return all > 0 ? static_cast<double>(needless) / all : 0;
+}
+
+void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter::krRun& run,
+                                         krSlice& slice) const {
+  constexpr double kLeastShare = 0.02;
+  const double share = GetNeedlessShare(slice, given);
+  if (share < kLeastShare) return;
+  krNewTilter::krRun nearer = run;
+  nearer.staysNearGiven = true;
+  const auto retried = given.Clone();
+  TiltAllCuts(tilter_, nearer, *retried);
+  if (!retried->IsIncomplete() && GetSharpestTurnOfAll(GetShortWay(), *retried) <= kTurnOnTheSpot &&
+      GetNeedlessShare(*retried, given) < share)
+    slice = *retried;
+}
+
 bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const {
   krNewTilterParams params = tilter_.GetParams();
   const bool hasGivenDirections = params.swarfTilt;
@@ -598,6 +640,7 @@ bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& r
                                           : !retried->IsIncomplete() && (isTorn || turnsLess))
       slice = *retried;
   }
+  if (hasGivenDirections && !areFree && !run.keepMarks) StayNearGiven(*original, run, slice);
   return areFree;
 }
 

@@ -82,6 +82,11 @@ class krNewTilterInterface {
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
   bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;   // whatever is cached
   bool TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const;  // some turns may stay sharp
+  // On how much of its way a slice leans far from the directions that were given, though clearly nearer ones
+  // are free.
+  double GetNeedlessShare(const krSlice& slice, const krSlice& given) const;
+  // Looks for a way on which it does so less.
+  void StayNearGiven(const krSlice& given, const krNewTilter::krRun& run, krSlice& slice) const;
 
   struct Channel {
     krDirRoughingArea* area;

@@ -28,6 +28,7 @@ using Pieces = std::list<std::shared_ptr<krCut>>;
 
 // As parts of the wheel's size: how far samples lie apart, and how close they need a wider clearance.
 constexpr double kSampleStep = 0.1, kCloseSamples = 0.01;
+constexpr double kShortSampleStep = 0.02;  // where all ways past an obstacle are to be seen from the start
 constexpr double kExtraClearance = 0.2 * kDegToRad;
 // Within the window, as a part of the wheel's size, directions are levelled out in any case. It grows by this
 // factor as long as the tool would have to turn too fast.
@@ -53,6 +54,7 @@ class CutTilting {
         slice_(slice),
         run_(run),
         checkFirst_(run.checkFirst || params_.swarfTilt),
+        turns_{.staysNearGiven = run.staysNearGiven},
         infos_(slice.IsClockwise()),
         checker_(tilter) {
     if (!ChooseNextMethod()) throw misc::krException(0, L"rcsTilter: internal error");
@@ -103,7 +105,7 @@ class CutTilting {
     for (const auto& position : cut) {
       if (run_.keepMarks && position->keepsDirection) continue;
       krPositionTiltInfo& info = infos_[position];
-      if (params_.swarfTilt) info.leadSlack = FindLeadSlack(info.GetLead(position->GetToolDir()));
+      if (params_.swarfTilt) info.leadSlack = tilter_.FindLeadSlack(info.GetLead(position->GetToolDir()));
       if (position->IsExtended()) {
         info.extended = true;
       } else if (checkFirst_ || params_.standsUpright) {
@@ -118,11 +120,6 @@ class CutTilting {
     }
   }
 
-  // Tools that lie along a blade leave the limits of the lead wherever nothing is in their way. Elsewhere
-  // they may lean as far: they would turn from one to the other, and leave the blade's direction for nothing.
-  krLeadSlack FindLeadSlack(double givenLead) const {
-    return {std::max(0.0, params_.minLeadAngle - givenLead), std::max(0.0, givenLead - params_.maxLeadAngle)};
-  }
   krSweepPolySet ComputeRawMap(const krToolPosition& position, const krPositionTiltInfo& info) const {
     const double slack = info.leavesLeadLimits ? kLeadSlack : turns_.leadSlack;
     return tilter_.ComputeRawMap(position, info.clearance,
@@ -157,8 +154,8 @@ class CutTilting {
     }
     ReduceMaps(tilter_, piece, infos_);
     if (passes > kMostWholePasses && method_ == kTiltWindowBand) turns_.isFound = true;
-    if (!(turns_.isFound && TurnEvenly(tilter_, piece, infos_, isClosed, turns_)) &&
-        !FindTiltPath(at, isClosed))
+    const bool turnsEvenly = turns_.isFound || (turns_.staysNearGiven && method_ == kTiltWindowBand);
+    if (!(turnsEvenly && TurnEvenly(tilter_, piece, infos_, isClosed, turns_)) && !FindTiltPath(at, isClosed))
       return false;
     if (method_ == kTiltWindowBand &&
         GetSharpestTurn(tilter_.GetShortWay(), piece, isClosed) > kTurnOnTheSpot && WidenLeadLimits(piece))
@@ -215,7 +212,7 @@ class CutTilting {
   // for the turn.
   bool WidenLeadLimits(krCut& piece) {
     if (turns_.leadSlack > 0 || (turns_.isFound && run_.keepMarks)) return false;
-    turns_ = {.leadSlack = kLeadSlack};
+    turns_ = {.staysNearGiven = run_.staysNearGiven, .leadSlack = kLeadSlack};
     for (const auto& position : piece) {
       krPositionTiltInfo& info = infos_[position];
       info.mapComputed = false;
@@ -285,7 +282,7 @@ class CutTilting {
   }
   // With another piece.
   void StartAnew() {
-    turns_ = {.leadSlack = turns_.leadSlack};
+    turns_ = {.staysNearGiven = run_.staysNearGiven, .leadSlack = turns_.leadSlack};
     window_ = GetNarrowestWindow();
   }
   double GetNarrowestWindow() const {
@@ -295,7 +292,7 @@ class CutTilting {
   // The ends, about every step, and where extensions begin.
   void ChooseSamples(krCut& piece) {
     infos_[piece.front()].hasMap = infos_[piece.back()].hasMap = true;
-    const double step = kSampleStep * params_.impellerSize;
+    const double step = (run_.staysNearGiven ? kShortSampleStep : kSampleStep) * params_.impellerSize;
     double next = step;
     bool isExtended = true;
     for (auto position = piece.begin(); position != piece.end(); ++position) {

@@ -24,8 +24,9 @@ constexpr double kLargestTurn = 0.95 * kTurnOnTheSpot;
 constexpr int kMostSteps = 4;
 // The path goes back to its targets within about this part of the wheel's size.
 constexpr double kWayBack = 0.08;
-constexpr double kTargetWeight = 0.25;  // against that of the lead
-constexpr double kLimitWeight = 100;    // of what lies outside the limits, against turns
+constexpr double kShortWayBack = 0.015;  // and to those that were given within this one
+constexpr double kTargetWeight = 0.25;   // against that of the lead
+constexpr double kLimitWeight = 100;     // of what lies outside the limits, against turns
 
 // Some 4 and 2 degrees apart. The coarse one finds the way, the fine one follows it through narrow places.
 constexpr double kCoarse = 4 * kDegToRad, kFine = 2 * kDegToRad;
@@ -59,7 +60,8 @@ class EvenPath {
         cut_(cut),
         infos_(infos),
         isClosed_(isClosed),
-        turns_(turns) {}
+        turns_(turns),
+        wayBack_((turns.staysNearGiven ? kShortWayBack : kWayBack) * params_.impellerSize) {}
 
   bool Run() {
     const double length = cut_.GetLength();
@@ -67,7 +69,7 @@ class EvenPath {
     for (int& steps = turns_.steps; steps <= kMostSteps; steps *= 2) {
       count_ = std::max<size_t>(2, static_cast<size_t>(std::ceil(length * steps / tilter_.GetShortWay())));
       step_ = length / static_cast<double>(count_);
-      turnWeight_ = std::pow(kWayBack * params_.impellerSize / step_, 2);
+      turnWeight_ = std::pow(wayBack_ / step_, 2);
       // On the whole way there may be more room to turn than beside the samples.
       if (MendPath() && GetSharpestTurn(tilter_.GetShortWay(), cut_, isClosed_) <= kTurnOnTheSpot)
         return true;
@@ -96,7 +98,7 @@ class EvenPath {
 
   std::vector<bool> FindKeptStations() const {
     std::vector<bool> isKept(count_ + 1, true);
-    const int reach = static_cast<int>(std::ceil(2 * kWayBack * params_.impellerSize / step_));
+    const int reach = static_cast<int>(std::ceil(2 * wayBack_ / step_));
     const int last = static_cast<int>(count_);
     for (const auto& position : cut_) {
       const krPositionTiltInfo& info = infos_[position];
@@ -166,6 +168,11 @@ class EvenPath {
     }
   }
 
+  Point GetTarget(const krPositionTiltInfo& info) const {
+    const bool isGiven = turns_.staysNearGiven && info.hasCurrentDirection;
+    return DirectionFromAngles(tilter_.GetFrame(), isGiven ? info.current : info.target);
+  }
+
   Station MakeStation(const std::shared_ptr<krToolPosition>& a, const std::shared_ptr<krToolPosition>& b,
                       double height) {
     const krPositionTiltInfo &infoA = infos_[a], &infoB = infos_[b];
@@ -181,8 +188,7 @@ class EvenPath {
     station.current = mix(a->GetToolDir(), b->GetToolDir());
     station.hasTarget = infoA.hasTarget && infoB.hasTarget;
     if (station.hasTarget) {
-      station.target = mix(DirectionFromAngles(tilter_.GetFrame(), infoA.target),
-                           DirectionFromAngles(tilter_.GetFrame(), infoB.target));
+      station.target = mix(GetTarget(infoA), GetTarget(infoB));
     }
     station.hasLead = infoA.leadTiltGiven && infoB.leadTiltGiven;
     station.lead = std::sin(std::lerp(infoA.prescribedLead, infoB.prescribedLead, share));
@@ -337,6 +343,7 @@ class EvenPath {
   krPositionTiltInfos& infos_;
   bool isClosed_;
   krEvenTurns& turns_;
+  double wayBack_;
   size_t count_ = 0;
   double step_ = 0, turnWeight_ = 0;
   std::vector<Station> stations_;

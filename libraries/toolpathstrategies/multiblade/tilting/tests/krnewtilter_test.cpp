@@ -728,6 +728,40 @@ TEST(NewTilter, GivenDirectionsLeaveTheLeadsLimitsBesideObstacles) {
   EXPECT_LT(farthest, 15 * kDegToRad);
 }
 
+// A slanting bar lies above the cut: where that begins, it's nearer to the side on which the bar reaches
+// farther later on.
+TEST(NewTilter, GivenDirectionsPassObstaclesOnTheSideThatIsNearerAltogether) {
+  constexpr double kStart = 30, kEnd = 70;
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -60 * kDegToRad;
+  setup.params.maxLeadAngle = 60 * kDegToRad;
+  setup.params.swarfTilt = true;
+  const auto slice = MakeLeaningSlice(channel, 10, 90, 0.5, [](double) { return 0; });
+  const krToolPosition& first = *slice->front()->front();
+  const Point up = first.GetHubDir(), along = first.GetCutDir(), side = up.Cross(along);
+  const auto getPlace = [&](double t, double aside) {
+    return first.GetSphereCenter() + along * (t - first.GetT()) + up * 15 + side * aside;
+  };
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle(getPlace(kStart, -20), getPlace(kStart, 2), getPlace(kEnd, 20));
+  triangles.AddTriangle(getPlace(kStart, -20), getPlace(kEnd, 20), getPlace(kEnd, -1));
+  const auto bar = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  bar->Assign(triangles);
+  setup.AddMeshes(0, {bar}, false);
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  ASSERT_EQ(slice->size(), 1);
+  EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
+  double sum = 0, last = 0;
+  for (const auto& position : *slice->front()) {
+    EXPECT_FALSE(setup.checker->CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, *position)));
+    sum += mathdef::SafeAcos(position->GetToolDir().Dot(up), 1e-9) * (position->GetHeight() - last);
+    last = position->GetHeight();
+  }
+  // The nearest free directions are 25 degrees away on average, now to one side and then to the other.
+  EXPECT_LT(sum / (kEnd - kStart), 33 * kDegToRad);
+}
+
 // The ball can't pass there, and the cut comes in two pieces, however the tool leans.
 TEST(NewTilter, GivenDirectionsStayFarFromWhereACutIsTorn) {
   const test::Channel channel;
@@ -886,6 +920,27 @@ TEST(NewTilter, UprightToolsLeaveTheirLeadWhereThatLeansThemLess) {
     for (const auto& position : *slice->front())
       farthest = std::max(farthest, mathdef::SafeAcos(position->GetToolDir().Dot(position->GetHubDir())));
     EXPECT_EQ(farthest < 30 * kDegToRad, standsUpright) << farthest / kDegToRad;
+  }
+}
+
+// While the ball goes straight, the tip of a tool that turns goes round it, and the holder comes down farther
+// than if the tip went straight.
+TEST(NewTilter, MovesThatTurnTheToolLeadItsBall) {
+  constexpr double kRadius = 8, kHolderStart = 60, kLead = 30 * kDegToRad;
+  const test::Channel channel;
+  for (const bool isInTheWay : {false, true}) {
+    MillSetup setup({0, 0, 1}, kRadius, kHolderStart);
+    const auto slice = MakeLeaningSlice(channel, 49, 51, 2, [](double t) { return t < 50 ? -kLead : kLead; });
+    krCut& cut = *slice->front();
+    ASSERT_EQ(cut.size(), 2);
+    cut.SetHeights();
+    const krToolPosition& first = *cut.front();
+    const Point up = first.GetHubDir(), side = up.Cross(first.GetCutDir());
+    const Point middle = (first.GetSphereCenter() + cut.back()->GetSphereCenter()) / 2;
+    const double height = kHolderStart + (isInTheWay ? 0.5 : -0.5) * kRadius * (1 - std::cos(kLead));
+    AddObstacle(setup, middle + up * height + side * ((kRadius + kHolderRadius) / 2));
+    krPositionTiltInfos infos(false);
+    EXPECT_EQ(krCutChecker(krNewTilter(setup.params)).CheckMovesBetweenNeighbours(cut, infos), !isInTheWay);
   }
 }
 
