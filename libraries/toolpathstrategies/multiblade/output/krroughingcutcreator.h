@@ -28,7 +28,7 @@ class krRoughingCutCreator {
     bool hasGaps = false;      // torn and lost cuts leave more than lies between cuts anyway
     bool hasWideGaps = false;  // and more than a strip as wide as a cut
   };
-  // One slice for each cut.
+  // One slice for each cut, and another one for what lies behind a break.
   Left CreateRoughingCuts(krImpellerLayer& layer, int layerIndex,
                           interact::krUpdateHandlerExecutant& progress, pass& layerPass);
   // Whether a channel of any layer so far had nothing that can be reached.
