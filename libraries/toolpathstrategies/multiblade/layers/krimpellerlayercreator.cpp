@@ -187,7 +187,8 @@ void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo:
   toolRetractor_->AddSurface(MakeObstacle(mesh, parts, GetCalcTol(), clearance), isOnTheWayDown, isClamp);
 }
 
-// Tools stand on what they cut but for the tolerance, and on their way they may pass as deep again.
+// Tools stand on what they cut but for the tolerance, and on their way they may pass as deep again. Clamps
+// are also in the way of their holders.
 void krImpellerLayerCreator::AddWaysToRetractor() {
   const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
@@ -199,8 +200,12 @@ void krImpellerLayerCreator::AddWaysToRetractor() {
   };
   for (const auto& mesh : {geo.GetBladeSurfacesCollOpt(), geo.filletMesh})
     if (mesh) toolRetractor_->AddToWays(make(mesh, offsets.GetBladeOffset()));
-  for (const auto& [mesh, clearance] : GetCheckSurfaces()) toolRetractor_->AddToWays(make(mesh, clearance));
   if (geo.hubMesh) toolRetractor_->AddToLeaps(make(geo.hubMesh, offsets.GetHubOffset() - tolerance));
+  parts = MakeLoweredToolBlock();
+  for (const auto& [mesh, clearance] : GetCheckSurfaces()) {
+    toolRetractor_->AddToWays(make(mesh, clearance));
+    toolRetractor_->AddToLeaps(make(mesh, clearance));
+  }
 }
 
 // Of a flat tip that stands where it cuts: nothing comes down any more.
@@ -264,7 +269,7 @@ void krImpellerLayerCreator::SetUpBladeApproach() {
     approach->AddObstacle(MakeObstacle(geo.hubMesh, body, GetCalcTol(), offsets.GetHubOffset()));
   }
   for (const auto& [mesh, clearance] : GetCheckSurfaces())
-    approach->AddObstacle(MakeObstacle(mesh, tool, GetCalcTol(), clearance));
+    approach->AddClamp(MakeObstacle(mesh, tool, GetCalcTol(), clearance));
   staticPosCreator_->bladeApproach = approach;
 }
 

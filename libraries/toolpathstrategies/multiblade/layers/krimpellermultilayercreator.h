@@ -69,6 +69,8 @@ class krImpellerMultiLayerCreator {
   void PrepareSurfaces(bool joinsFillets);  // with the blades
   void SetSectorCount();
   void SetAnalysis(const krImpellerAnalysis& analysis);
+  // How far the blades reach below a layer so far from their tips: negative, or 0.
+  double MeasureDepthBelow(double shroudOffset) const;
   krBladeRulings FindBladeRulings(size_t blade, const krBladeFinder& finder) const;
   void SetRulings();
   void SetSwarfPaths();

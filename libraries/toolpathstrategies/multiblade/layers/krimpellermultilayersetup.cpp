@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "meshtools/orientmesh.h"
+#include "meshtools/revolved/krvirtualcontour.h"
 #include "misc/krexception.h"
 #include "misc/threads/krparallelfor.h"
 #include "params/kr5axparams.h"
@@ -172,8 +173,24 @@ void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis
   geo_->SetSmartTrimCurves(analysis.GetBladeEdgesDist());
   geo_->checksFullToolAgainstHub = analysis.IsHubFromSecondAttempt();
   hubSideHeight_ = analysis.GetHubDistance().max;
-  progression_.Init(impellerParams_, hubSideHeight_, analysis.GetShroudDistance().min,
-                    ball_.GetExtraShroudOffset());
+  double lowest = analysis.GetShroudDistance().min;
+  if (Helper::IsOffsetFromShroud(params_)) lowest += MeasureDepthBelow(lowest);
+  progression_.Init(impellerParams_, hubSideHeight_, lowest, ball_.GetExtraShroudOffset());
+}
+
+// Tips may turn aside at their ends. Layers far below run on straight there, and higher than the blades'
+// feet.
+double krImpellerMultiLayerCreator::MeasureDepthBelow(double shroudOffset) const {
+  const auto& tips = geo_->GetShroudContour() ? geo_->GetShroudContour() : geo_->topContour;
+  const auto layer = krVirtualContour::CreateOffset(krVirtualContour::CreateReal(tips), shroudOffset)
+                         ->GetContour(params_.GetCutTolerance());
+  double lowest = 0;
+  if (!layer) return lowest;
+  for (const auto& point : geo_->bladeSilhouette.GetPoints()) {
+    const krContourElement above = layer->FindT(layer->GetTAtPoint(point.x, point.y));
+    lowest = std::min(lowest, above.GetUnitNormal().Dot(point - above.GetPoint()));
+  }
+  return lowest;
 }
 
 // For exact checks, and as points, by which it's found where a tilted tool collides.

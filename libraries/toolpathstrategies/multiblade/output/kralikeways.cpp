@@ -39,9 +39,12 @@ krAlikeWays::Way krAlikeWays::Get(const krBlade& blade, const std::function<Way(
   }
   Way way = Turn(ways_.at(kind->second.first)[number], kind->second.turn);
   std::atomic<bool> isFree = true;
+  const krBladeApproach& approach = *layer_.GetPointCreator()->bladeApproach;
   misc::krParallelFor({}, 0, static_cast<int32_t>(way.stops.size()), [&](int32_t i) {
-    if (isFree && !layer_.GetPointCreator()->bladeApproach->IsFree(way.stops[static_cast<size_t>(i)].tool))
-      isFree = false;
+    if (!isFree) return;
+    const auto at = static_cast<size_t>(i);
+    const cc::krStaticPos &tool = way.stops[at].tool, &before = way.stops[at ? at - 1 : 0].tool;
+    if (!approach.IsFree(tool) || !approach.IsWayFree({before, tool})) isFree = false;
   });
   return isFree ? way : find();
 }

@@ -136,7 +136,7 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vecto
     to.axis = (to.axis - second * share).Normalized();
     return false;
   };
-  constexpr int kMostRounds = 300;
+  constexpr int kMostRounds = 3000;  // past places that hardly give way, turns spread slowly
   bool areLevel = false;
   for (int round = 0; round < kMostRounds && !areLevel; ++round) {
     areLevel = !isClosed || isLevel(turns.back(), turns.front());

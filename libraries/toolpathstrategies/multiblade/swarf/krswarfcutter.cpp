@@ -116,7 +116,6 @@ krSwarfedBlade krSwarfCutter::Cut(const meshtools::krMeshes& blade, const Rails&
     known_.emplace_back(std::move(shape), *cut);
   }
   lean_ = cut->lean;
-  cost_ = cut->cost;
   progress.SetFraction(1);
   return *cut;
 }
@@ -140,7 +139,7 @@ krSwarfedBlade krSwarfCutter::CutNew(const meshtools::krMeshes& whole, const Rai
   Trial trial = Try(whole, rails, lean_);
   const krSwarfRest rest = trial.swarfing->MakeRest();
   trial = StandUp(whole, rails, rest, getRulings, ChooseLean(whole, rails, rest, std::move(trial)));
-  krSwarfedBlade blade{.lean = trial.lean, .cost = trial.cost};
+  krSwarfedBlade blade{.lean = trial.lean};
   for (size_t i = 1; i < layers_.size(); ++i) {
     progress.SetFraction(static_cast<double>(i) / layers_.size());
     blade.passes.push_back(clearance_.Cut(trial.swarfing->CalculateToolpath(layers_[i - 1])));
@@ -170,14 +169,14 @@ void krSwarfCutter::Rate(const krSwarfRest& rest, Trial& trial) const {
   constexpr double kLeaning = 1.1;
   const bool leansFar = trial.lean == krSwarfLean::Freely || trial.lean == krSwarfLean::OffHolder;
   trial.rest = rest.Measure({trial.lowest}).mean;
-  trial.cost = (trial.rest + (1 - trial.lowest.cutWay) * 2 * tool_.radius) * (leansFar ? kLeaning : 1);
+  trial.cost = trial.rest * (leansFar ? kLeaning : 1) + (1 - trial.lowest.cutWay) * 2 * tool_.radius;
 }
 
 // Leaning less along the blade, or more, the tool may leave less.
 krSwarfCutter::Trial krSwarfCutter::ChooseLean(const meshtools::krMeshes& whole, const Rails& rails,
                                                const krSwarfRest& rest, Trial first) const {
   Rate(rest, first);
-  if (first.cost <= std::max(params_.GetCutTolerance(), 1.05 * cost_)) return first;
+  if (first.cost <= params_.GetCutTolerance()) return first;
   Trial best = std::move(first);
   const krSwarfLean known = best.lean;
   for (const krSwarfLean lean : {krSwarfLean::Freely, krSwarfLean::Little, krSwarfLean::OffHolder}) {

@@ -18,11 +18,9 @@ struct krSwarfedBlade {
   std::vector<krSwarfPass> passes{};  // one a layer
   // The lowest pass goes all round the blade. One that others run into stands for all of them.
   bool isWhole = false;
-  bool isHeldAbove = false;  // something is in the way of arbor or holder
-  double rest = 0;           // what stays on the blade's sides, but for a hundredth of them
-  // How the tool leans best, and how much the lowest pass leaves then.
-  krSwarfLean lean = krSwarfLean::Freely;
-  double cost = 0;
+  bool isHeldAbove = false;                // something is in the way of arbor or holder
+  double rest = 0;                         // what stays on the blade's sides, but for a hundredth of them
+  krSwarfLean lean = krSwarfLean::Freely;  // how the tool leans best
 };
 
 class krSwarfCutter {
@@ -61,9 +59,7 @@ class krSwarfCutter {
   meshtools::krMeshes fillets_;  // of the whole part
   krBladeShape filletShape_;
   std::vector<std::pair<std::unique_ptr<krBladeShape>, krSwarfedBlade>> known_;
-  // Of the blade before: the tool first leans as it served there.
-  krSwarfLean lean_ = krSwarfLean::Freely;
-  double cost_ = 0;
+  krSwarfLean lean_ = krSwarfLean::Freely;  // served the blade before, and is tried first
 };
 
 }  // namespace RotConfSpace

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "cadcam/spatial/closestpointontriangle.h"
+#include "collision/checking/krcheckcolltool.h"
 #include "collision/checking/krmoveseries.h"
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
@@ -132,13 +133,23 @@ bool krCutChecker::IsTiltColliding(const krToolPosition& position) {
          });
 }
 
+bool krCutChecker::IsHolderColliding(const cc::krDynamicPos& way) const {
+  return std::ranges::any_of(meshes_.GetEntries(), [&](const cc::krCollOpMeshSet::Entry& entry) {
+    const auto isColliding = [&](cc::krCollTool::Part part) {
+      return cc::CheckMove(*entry.mesh, entry.tool->GetPrimitives(part), way);
+    };
+    return isColliding(cc::krCollTool::Holder) || isColliding(cc::krCollTool::Arbor);
+  });
+}
+
 // On short ways, where the ball often touches something between two free positions. A long tool that turns
-// there still sweeps its holder far: steps are as short as its far end needs them.
+// there still sweeps its shank far: steps are as short as its far end needs them. Holders have corners, which
+// pass those of clamps between any steps; unlike the shank they never lie along what the ball rests on.
 bool krCutChecker::IsTiltCollidingBetween(const krCut& cut, const krToolPosition& from,
                                           const krToolPosition& to) {
   constexpr int kFewestSteps = 4;
   const double length = to.GetHeight() - from.GetHeight(), shortWay = kShortWay * params_.impellerSize;
-  if (length > shortWay) return true;
+  if (length > shortWay || IsHolderColliding({GetFrame(from), GetFrame(to)})) return true;
   const double swing = meshes_.GetMaxPositionDistance(GetFrame(from), GetFrame(to));
   const int steps = std::max(kFewestSteps, static_cast<int>(std::ceil(2 * swing / shortWay)));
   for (int i = 1; i < steps; ++i) {

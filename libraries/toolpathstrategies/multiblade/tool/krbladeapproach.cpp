@@ -236,16 +236,23 @@ bool krBladeApproach::GoTowards(const Point& end, const Point& normal, cc::krSta
 
 void krBladeApproach::KeepOff(const krToolPosition& position, const Contacts& contacts,
                               cc::krStaticPos& tool) const {
-  if (contacts.empty()) return;
-  const Contact contact = GetContact(contacts, position.GetHeight());
-  if (!IsKnown(contact)) return;
-  GoOut(surfaces_, contact.normal.Normalized(), tool);
-  GoOut(floor_, position.GetHubDir(), tool);
+  const Contact contact = contacts.empty() ? Contact() : GetContact(contacts, position.GetHeight());
+  if (IsKnown(contact)) {
+    GoOut(surfaces_, contact.normal.Normalized(), tool);
+    GoOut(floor_, position.GetHubDir(), tool);
+  }
+  tool.point += tool.axis * GetWayOut(clamps_, tool, tool.axis);
 }
 
 bool krBladeApproach::IsFree(const cc::krStaticPos& tool) const {
   return !IsTouching(obstacles_, tool) && std::ranges::all_of(floor_, [&](const krToolObstacle& floor) {
     return floor.GetWayOut(tool, tool.axis) <= tolerance_ / 10;
+  });
+}
+
+bool krBladeApproach::IsWayFree(const cc::krDynamicPos& way) const {
+  return std::ranges::none_of(clamps_, [&](const krToolObstacle& clamp) {
+    return cc::CheckMove(*clamp.mesh, clamp.tool->GetPrimitives(), way);
   });
 }
 

@@ -30,12 +30,19 @@ class krBladeApproach {
   void AddFloor(const krToolObstacle& floor) { floor_.push_back(floor); }
   // What may stop the tool before.
   void AddObstacle(const krToolObstacle& obstacle) { obstacles_.push_back(obstacle); }
+  // The same for what stands anywhere: beside one of several blades, and between places of the tool.
+  void AddClamp(const krToolObstacle& clamp) {
+    obstacles_.push_back(clamp);
+    clamps_.push_back(clamp);
+  }
 
   // How often blades and fillets repeat themselves round the part, and with them where the tool stands.
   void SetSectorCount(int count) { sectorCount_ = count; }
   int GetSectorCount() const { return sectorCount_; }
   // Whether nothing is in the way where the tool was taken from another sector.
   bool IsFree(const cc::krStaticPos& tool) const;
+  // Whether no clamp is on the way between two such places.
+  bool IsWayFree(const cc::krDynamicPos& way) const;
 
   // For cuts that go over from blades to the hub. The distance is that of the ball's centre.
   void CutHub(double ballDistance) { hubDistance_ = ballDistance; }
@@ -58,7 +65,7 @@ class krBladeApproach {
   // False when something keeps the tool off all that it would have touched.
   bool MoveToBlade(const krToolPosition& position, const Contacts& contacts, cc::krStaticPos& tool) const;
 
-  // Only out of what it may touch, for a tool on its way from one such place to another.
+  // Only out of what it may touch, and up over clamps, for a tool on its way from one such place to another.
   void KeepOff(const krToolPosition& position, const Contacts& contacts, cc::krStaticPos& tool) const;
 
  private:
@@ -92,7 +99,7 @@ class krBladeApproach {
   std::optional<double> hubDistance_;
   bool staysOnLayer_ = false;
   int sectorCount_ = 1;
-  Obstacles surfaces_, grownSurfaces_, floor_, obstacles_;
+  Obstacles surfaces_, grownSurfaces_, floor_, obstacles_, clamps_;
 };
 
 }  // namespace RotConfSpace

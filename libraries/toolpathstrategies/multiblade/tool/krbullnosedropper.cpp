@@ -13,6 +13,8 @@ namespace {
 
 // Distances from a profile change by as much as the point moves, and beside its corners faster.
 constexpr double kSteepest = 1.5;
+// Of the smoothed directions off a profile from those of the curve itself: the sine.
+constexpr double kMostDeviation = 0.05;
 
 // How sharply a profile bends off a tool that stands on it, as 1 / radius. Its points lie as near to each
 // other as the tolerance needs, but for those at corners.
@@ -34,7 +36,6 @@ double FindSharpestBend(const RotConfSpace::krContour& profile, double tolerance
 // Where the profile's smoothed direction is not that of the curve itself. What stands beside them may touch
 // several places that lie near to each other.
 std::vector<double> FindCorners(const RotConfSpace::krContour& profile) {
-  constexpr double kMostDeviation = 0.05;  // the sine
   const auto& elements = profile.GetElements();
   std::vector<double> corners;
   for (size_t i = 1; i < elements.size(); ++i) {
@@ -152,16 +153,22 @@ bool krBullNoseDropper::DropOntoSmoothPart(cc::krStaticPos& position) const {
       if (low.slope < 0 && high.slope > 0 && FindValley(measureInside, low, high, enough).gap < enough)
         return false;
     }
+    const auto findLowest = [&](const LinePlace& from, const LinePlace& to) {
+      const bool isValley = to.gap >= enough && from.slope < 0 && to.slope > 0;
+      return isValley ? FindValley(measureRim, from, to, enough) : to;
+    };
     LinePlace lowest{angle, 0, 0}, last = lowest;
     for (const double degrees : kRimPlaces) {
       const LinePlace next = measureRim(angle + degrees * mathdef::kDegToRad);
-      const bool isValley = next.gap >= enough && last.slope < 0 && next.slope > 0;
-      lowest = isValley ? FindValley(measureRim, last, next, enough) : next;
-      // Where the rim nearly touches, directions off straight pieces of the profile may hide a valley.
-      const bool isNear = std::min(last.gap, next.gap) < 2 * tolerance_;
-      if (lowest.gap >= enough && isNear && next.at - last.at > kFarApart) {
+      lowest = findLowest(last, next);
+      // Directions off straight pieces of the profile are those of the curve only nearly, and may hide a
+      // valley.
+      const double slack = kMostDeviation * discRadius_;
+      const bool mayHide = last.slope < slack && next.slope > -slack;
+      if (lowest.gap >= enough && mayHide && next.at - last.at > kFarApart) {
         const LinePlace middle = measureRim((last.at + next.at) / 2);
-        if (middle.gap < enough) lowest = middle;
+        lowest = findLowest(last, middle);
+        if (lowest.gap >= enough) lowest = findLowest(middle, next);
       }
       if (lowest.gap < enough) break;
       last = next;

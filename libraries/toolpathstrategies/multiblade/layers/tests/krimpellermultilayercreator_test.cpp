@@ -67,9 +67,9 @@ struct ImpellerJob : testing::Test {
     space = creator.GetCylCoordSpace();
     return layers;
   }
-  // One pass of a ball mill round a single blade.
+  // One pass round a single blade, with a ball mill unless it's flat.
   auto CreateSwarfPaths(const Wheel& one, double radius, double fluteLength, double shoulderLength,
-                        double taper = 0) {
+                        double taper = 0, bool isFlat = false) {
     impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
     impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
     impeller.GetMachLayerDefParams().SetNoLayers(1);
@@ -82,8 +82,10 @@ struct ImpellerJob : testing::Test {
                                                        shoulderLength,
                                                        cadcam::krHolderDefinition(units),
                                                        cadcam::krArborDefinition(units)};
-    const auto mill = taper > 0 ? cadcam::krTaperMill(size, {.angle = taper, .cornerRadius = radius}).Clone()
-                                : cadcam::krSpherMill(size).Clone();
+    const auto mill = isFlat ? cadcam::krEndMill(size).Clone()
+                      : taper > 0
+                          ? cadcam::krTaperMill(size, {.angle = taper, .cornerRadius = radius}).Clone()
+                          : cadcam::krSpherMill(size).Clone();
     return Create(mill)->GetSwarfPaths();
   }
   // From the top of the blade down.
@@ -489,28 +491,33 @@ TEST_F(ImpellerJob, SwarfPassesDoNotLieDownBesideLowEnds) {
 
 // Where nothing tells how to lean, the tool would turn on the spot.
 TEST_F(ImpellerJob, SwarfPassesTurnGentlyRoundLowEnds) {
-  const Wheel low{.bladeCount = 2,
-                  .thickness = 3.28,
-                  .twist = -1.14,
-                  .from = 2.22,
-                  .to = 76.3,
-                  .fillet = 4.73,
-                  .lean = 0.18};
-  constexpr double kRadius = 2.97;
-  const auto paths = CreateSwarfPaths(low, kRadius, 38.6, 81);
-  ASSERT_EQ(paths.size(), 1);
-  const std::vector<cc::krStaticPos> path(paths.front().begin(), paths.front().end());
-  const auto getCenter = [&](size_t i) { return path[i].point + path[i].axis * kRadius; };
-  double worst = 0;
-  for (size_t from = 0; from < path.size(); ++from) {
-    double way = 0;
-    for (size_t to = from + 1; to < path.size(); ++to) {
-      way += cadcam::Distance(getCenter(to - 1), getCenter(to));
-      if (way > 1) break;
-      worst = std::max(worst, std::acos(std::min(1.0, path[from].axis.Dot(path[to].axis))));
+  const struct {
+    Wheel wheel;
+    double radius;
+    bool isFlat;
+  } cases[] = {{{.thickness = 3.28, .twist = -1.14, .from = 2.22, .to = 76.3, .fillet = 4.73, .lean = 0.18},
+                2.97,
+                false},
+               {{.thickness = 2.23, .twist = 0.126, .from = 2.25, .to = 84.8, .fillet = 3.35, .lean = 0.246},
+                3.62,
+                true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto paths = CreateSwarfPaths(c.wheel, c.radius, 38.6, 81, 0, c.isFlat);
+    ASSERT_EQ(paths.size(), 1);
+    const std::vector<cc::krStaticPos> path(paths.front().begin(), paths.front().end());
+    const auto getCenter = [&](size_t i) { return path[i].point + path[i].axis * c.radius; };
+    double worst = 0;
+    for (size_t from = 0; from < path.size(); ++from) {
+      double way = 0;
+      for (size_t to = from + 1; to < path.size(); ++to) {
+        way += cadcam::Distance(getCenter(to - 1), getCenter(to));
+        if (way > 1) break;
+        worst = std::max(worst, std::acos(std::min(1.0, path[from].axis.Dot(path[to].axis))));
+      }
     }
+    EXPECT_LT(worst * 180 / std::numbers::pi, c.isFlat ? 8 : 5);
   }
-  EXPECT_LT(worst * 180 / std::numbers::pi, 5);
 }
 
 // Faces of a solid are meshed one by one: a coarse tip stands out beside the hollow side of its blade.
@@ -726,6 +733,31 @@ TEST_F(ImpellerJob, AdaptiveLayersMissOnlyWhatNoCutClears) {
   }
 }
 
+// The profile of the tips turns aside at its ends, and the layers below it don't.
+TEST_F(ImpellerJob, LayersBelowTheTipsReachTheHubAllRound) {
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspOffsetFromShroud);
+  const Wheel lone{.bladeCount = 1,
+                   .thickness = 2.56,
+                   .twist = -0.366,
+                   .from = 5.23,
+                   .to = 78,
+                   .fillet = 3.55,
+                   .lean = 0.245};
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{lone.MakeBlade(0)});
+  for (const double distance : {6.7, 8.4}) {
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(distance);
+    const auto layers = Create()->GetRcs();
+    double highest = 0;
+    for (const auto& position : *layers.back()->GetBlades().front()->front()->front()) {
+      const auto place = space->ToCylindrical(position->GetSphereCenter());
+      highest = std::max(highest, GetHeightAboveHub(place.radius, place.height) - kBallRadius);
+    }
+    EXPECT_LT(highest, 0.2) << distance;
+  }
+}
+
 // Between them the way from layer to layer leads down. Above the first and below the last one it would leave
 // a wedge.
 TEST_F(ImpellerJob, HelicesBeginAndEndWithAWholeRound) {
@@ -917,6 +949,32 @@ TEST_F(ImpellerJob, SwarfPassesLeanToKeepTheArborOffTheBlade) {
     EXPECT_LT(deepest, 1.5 * kTolerance);
     EXPECT_LT(most, 0.1);  // all round
   }
+}
+
+// However little of the one before it reaches: something stands all round that.
+TEST_F(ImpellerJob, ShortToolsCutEachBladeAsFarAsTheyCan) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const auto units = measures::krUnitsFactory::Metric;
+  const cadcam::krSpherMill mill({.units = units,
+                                  .diameter = 2 * kBallRadius,
+                                  .fluteLength = 12,
+                                  .shoulderLength = 30,
+                                  .holder = cadcam::krHolderDefinition(units),
+                                  .arbor = cadcam::CreateCylindricalArbor(2 * kBallRadius + 1, 30, units)});
+  const Wheel two = {.bladeCount = 2, .thickness = 2, .twist = 0.6, .from = 10, .to = 80};
+  Wheel around = two;
+  around.thickness += 3 * kBallRadius;
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{two.MakeBlade(0), two.MakeBlade(1)});
+  geoSet.ImpellerGeos.CheckSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{around.MakeBlade(0)});
+  impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+  const auto paths = Create(mill.Clone())->GetSwarfPaths();
+  ASSERT_EQ(paths.size(), 1);
+  EXPECT_LT(cadcam::Distance(paths.front().front().point, paths.front().back().point),
+            kTolerance);  // all round
 }
 
 // What stays counts against what shall stay, and short tools are told from narrow channels.

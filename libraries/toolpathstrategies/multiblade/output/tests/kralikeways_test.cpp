@@ -19,7 +19,7 @@ constexpr auto kMetric = measures::krUnitsFactory::Metric;
 // A short cut along the axis, beside a blade at this angle about it.
 std::shared_ptr<krBlade> MakeBlade(double angle) {
   const auto cut = std::make_shared<krCut>();
-  for (const double height : {0.0, 5.0}) {
+  for (const double height : {0.0, 20.0}) {
     const auto position = std::make_shared<krToolPosition>();
     const Point out(std::cos(angle), std::sin(angle), 0);
     position->SetR(50);
@@ -38,9 +38,9 @@ std::shared_ptr<krBlade> MakeBlade(double angle) {
 }
 
 // Stands in the way of the tool at the second blade.
-krToolObstacle MakeClamp() {
+krToolObstacle MakeClamp(double height, double halfWidth) {
   cadcam::krTriangleCollector<double> triangles(1e-9);
-  triangles.AddTriangle({-60, -9, 0}, {-60, 9, 0}, {-60, 0, 20});
+  triangles.AddTriangle({-60, -9, height - halfWidth}, {-60, -9, height + halfWidth}, {-60, 9, height});
   const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
   mesh->Assign(triangles);
   cc::krCollOpPartsParams parts;
@@ -59,13 +59,14 @@ TEST(krAlikeWays, TurnTheFirstOneUnlessSomethingIsInTheWay) {
     const char* name;
     int sectorCount;
     double secondAngle;  // in degrees
-    bool hasClamp;
+    double clampHeight;  // along the cut
     int searches;
   } cases[] = {
-      {"alike", 2, 180, false, 1},
-      {"clamp", 2, 180, true, 2},
-      {"nothing repeats itself", 1, 180, false, 2},
-      {"elsewhere in its sector", 2, 170, false, 2},
+      {"alike", 2, 180, 100, 1},
+      {"clamp at its end", 2, 180, 20, 2},
+      {"clamp between its places", 2, 180, 10, 2},
+      {"nothing repeats itself", 1, 180, 100, 2},
+      {"elsewhere in its sector", 2, 170, 100, 2},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -75,7 +76,7 @@ TEST(krAlikeWays, TurnTheFirstOneUnlessSomethingIsInTheWay) {
     layer.positionCreator = misc::MakeAutoPointer<krToolPositionCreator>(place);
     const auto approach = misc::MakeAutoPointer<krBladeApproach>(3, 3, 0.01);
     approach->SetSectorCount(c.sectorCount);
-    if (c.hasClamp) approach->AddObstacle(MakeClamp());
+    approach->AddClamp(MakeClamp(c.clampHeight, 1));
     const auto creator = misc::MakeAutoPointer<krStaticPosCreator>();
     creator->bladeApproach = approach;
     layer.SetPointCreator(creator);
@@ -98,9 +99,9 @@ TEST(krAlikeWays, TurnTheFirstOneUnlessSomethingIsInTheWay) {
     EXPECT_EQ(searches, c.searches);
     if (c.searches > 1) continue;
     ASSERT_EQ(last.stops.size(), 2);
-    EXPECT_LT(Distance(last.stops.back().tool.point, Point(-50, -1, 5)), 1e-9);
+    EXPECT_LT(Distance(last.stops.back().tool.point, Point(-50, -1, 20)), 1e-9);
     EXPECT_LT(Distance(last.stops.back().tool.axis, Point(-1, 0, 0)), 1e-9);
-    EXPECT_LT(Distance(last.stops.back().position->GetSphereCenter(), Point(-50, 0, 5)), 1e-9);
+    EXPECT_LT(Distance(last.stops.back().position->GetSphereCenter(), Point(-50, 0, 20)), 1e-9);
   }
 }
 

@@ -815,6 +815,34 @@ TEST(NewTilter, ToolsLeanBelowTheHubsTangentWhereNothingElseIsFree) {
   }
 }
 
+// Below a lid that is lower than the tool is long. A map takes far longer than anything else there.
+TEST(NewTilter, PlacesWithoutAnyFreeDirectionTakeOneMapEach) {
+  struct Counter : interact::krUpdateHandlerExecutant {
+    Counter() : krUpdateHandlerExecutant(L"", nullptr, nullptr, {}, nullptr, 0, 0, 1) {}
+    void CheckAbort() override { ++count; }  // for each map, too
+    size_t count = 0;
+  };
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 20);
+  const auto slice = MakeLeaningSlice(channel, 20, 60, 0.5, [](double) { return 0; });
+  const size_t size = slice->front()->size();
+  const krToolPosition& middle = **std::next(slice->front()->begin(), static_cast<std::ptrdiff_t>(size / 2));
+  const Point lid = middle.GetSphereCenter() + middle.GetHubDir() * (2 * test::Channel::kBallRadius);
+  const Point along(0, 0, 60), across = middle.GetHubDir().Cross(along);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (const double side : {1, -1})
+    triangles.AddTriangle(lid - along - across, lid + along + across, lid + (along - across) * side);
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  mesh->Assign(triangles);
+  setup.AddMeshes(0, {mesh}, false);
+  const auto counter = misc::MakeAutoPointer<Counter>();
+  setup.params.progress = counter;
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  EXPECT_TRUE(slice->IsIncomplete());
+  EXPECT_EQ(slice->GetLength(), 0);
+  EXPECT_LT(counter->count, 1.5 * static_cast<double>(size));
+}
+
 // What runs between slices that are free turns near an obstacle only, unless that's too near for a wide one.
 TEST(NewTilter, ToolsTurnEarlyBesideWideObstacles) {
   const test::Channel channel;
@@ -1196,6 +1224,34 @@ TEST(NewTilter, ToolsThatTurnAtOnePlaceKeepOffWhatStandsBetween) {
     const krNewTilter tilter(setup.params);
     EXPECT_EQ(krCutChecker(tilter).CheckGapsBetweenSamples(cut, infos), !isInTheWay);
     EXPECT_EQ(cut.size() > 2, isInTheWay);
+  }
+}
+
+// The holder's rim passes the corner of a clamp: it touches it on a short part of the way only.
+TEST(NewTilter, HoldersPassNoCornersBetweenTwoPositions) {
+  constexpr double kRadius = 3, kHolderStart = 60, kWay = 0.6;
+  for (const bool isInTheWay : {true, false}) {
+    MillSetup setup({0, 0, 1}, kRadius, kHolderStart);
+    const double first = isInTheWay ? 0.3 : 0.45, last = isInTheWay ? 0.45 : 0.3;
+    const Point corner(kHolderRadius + first * kWay, 0, kHolderStart + last * kWay);
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle(corner, corner + Point(1, 0.1, -1), corner + Point(1, -0.1, -1));
+    const auto clamp = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+    clamp->Assign(triangles);
+    setup.AddMeshes(0, {clamp}, false);
+    krCut cut;
+    for (const double place : {0.0, kWay}) {
+      cut.push_back(std::make_shared<krToolPosition>());
+      cut.back()->SetSphereCenter({place, 0, place});
+      cut.back()->SetToolDir({0, 0, 1});
+      cut.back()->SetHubDir({0, 0, 1});
+      cut.back()->SetCutDir(Point(1, 0, 1).Normalized());
+    }
+    cut.SetHeights();
+    krPositionTiltInfos infos(false);
+    for (const auto& position : cut) infos[position].hasMap = true;
+    const krNewTilter tilter(setup.params);
+    EXPECT_EQ(krCutChecker(tilter).CheckGapsBetweenSamples(cut, infos), !isInTheWay);
   }
 }
 

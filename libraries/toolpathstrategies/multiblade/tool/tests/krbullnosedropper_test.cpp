@@ -68,7 +68,7 @@ TEST(krBullNoseDropper, RimsOfFlatMillsStayOutOfHollowHubs) {
 
 // A hub as hosts hand it in, of straight pieces: beside its end the rim nearly touches in two places.
 TEST(krBullNoseDropper, RimsOfFlatMillsStayOutOfHubsOfStraightPieces) {
-  constexpr double kDisc = 3.03, kCoarse = 0.003;
+  constexpr double kCoarse = 0.003;
   std::vector<RotConfSpace::krContour::Point> points;
   for (int i = 0; i <= 90; ++i) {
     const double a = i * mathdef::kDegToRad;
@@ -76,23 +76,28 @@ TEST(krBullNoseDropper, RimsOfFlatMillsStayOutOfHubsOfStraightPieces) {
   }
   const auto hub = RotConfSpace::krContour::FromPoints(points);
   const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
-  const krBullNoseDropper dropper(space, RotConfSpace::krVirtualContour::CreateReal(hub), 2 * kDisc, 0,
-                                  kCoarse);
-  double deepest = 0;
-  for (double height = 59; height < 59.6; height += 0.01) {
-    for (double aside = 0.13; aside < 0.21; aside += 0.01) {
-      const Point axis = Point(1, aside, 0.021).Normalized();
-      cc::krStaticPos tool(Point(20, 0, height) + axis * 0.5, axis, {0, 1, 0});
-      ASSERT_TRUE(dropper.Drop(tool));
-      const Point side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
-      for (int i = 0; i < 360; ++i) {
-        const double a = i * mathdef::kDegToRad;
-        const Point rim = tool.point + (side * std::cos(a) + other * std::sin(a)) * kDisc;
-        deepest = std::max(deepest, -hub->GetSignedDistance(space, rim));
+  const struct {
+    double disc, height, aside, tilt;  // the tool leans round the hub and along it
+  } cases[] = {{3.03, 59, 0.13, 0.021}, {5.2, 58.2, 0.26, 0.04}};
+  for (const auto& c : cases) {
+    const krBullNoseDropper dropper(space, RotConfSpace::krVirtualContour::CreateReal(hub), 2 * c.disc, 0,
+                                    kCoarse);
+    double deepest = 0;
+    for (double height = c.height; height < c.height + 0.6; height += 0.01) {
+      for (double aside = c.aside; aside < c.aside + 0.08; aside += 0.01) {
+        const Point axis = Point(1, aside, c.tilt).Normalized();
+        cc::krStaticPos tool(Point(20, 0, height) + axis * 0.5, axis, {0, 1, 0});
+        ASSERT_TRUE(dropper.Drop(tool));
+        const Point side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
+        for (int i = 0; i < 360; ++i) {
+          const double a = i * mathdef::kDegToRad;
+          const Point rim = tool.point + (side * std::cos(a) + other * std::sin(a)) * c.disc;
+          deepest = std::max(deepest, -hub->GetSignedDistance(space, rim));
+        }
       }
     }
+    EXPECT_LT(deepest, kCoarse) << c.disc;
   }
-  EXPECT_LT(deepest, kCoarse);
 }
 
 TEST(krBullNoseDropper, TipsTouchHubsWithCorners) {
