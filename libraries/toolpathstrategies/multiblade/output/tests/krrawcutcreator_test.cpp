@@ -600,8 +600,8 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
   }
 }
 
-// Under a blade that leans over its wall the tool has no room at one place, and what follows is lost. The
-// next layer's cut takes one such strip, but not two, unless they are as narrow as one.
+// Under a blade that leans over its wall the tool has no room from one place on. The next layer's cut takes
+// one such strip, but not two, unless they are as narrow as one.
 TEST_F(RawCuts, JobsGoOnBelowANarrowStripBesideAWall) {
   GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
   const test::Channel channel;
@@ -614,7 +614,7 @@ TEST_F(RawCuts, JobsGoOnBelowANarrowStripBesideAWall) {
       (*untilted)[place] = channel.MakeSlice(way, {{0, 2, 4, 10}});
       const auto slice = (*area->first)[place] = (*untilted)[place]->Clone();
       if (place > 0.25 * (tornCuts - 1)) continue;
-      *slice = *channel.MakeSlice(way, {{0, 2}, {4, 10}});
+      *slice = *channel.MakeSlice(way, {{0, 2}});
       slice->front()->isEndComplete = false;
       slice->SetIncomplete(true);
     }
@@ -633,6 +633,31 @@ TEST_F(RawCuts, JobsGoOnBelowANarrowStripBesideAWall) {
     MakeCreator().AddLayers({makeLayer(0, 1), makeLayer(c.tornCuts, c.width), makeLayer(0, 1)}, progress,
                             cuts);
     EXPECT_EQ(cuts.GetPassList().size(), c.passes) << c.tornCuts << ' ' << c.width;
+  }
+}
+
+// One wall's cut has no room half way. Behind that place the tool comes down last, but not in full stock.
+TEST_F(RawCuts, CutsGoOnBehindABreakWhereOthersLieBeside) {
+  GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+  GetCutParams().SetRestMaterialHandlingMode(
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  const test::Channel channel;
+  for (const bool isNarrow : {false, true}) {
+    const auto layer = MakeLayerWithChannel(channel);
+    krDirRoughingArea& part = *layer->GetRoughAreas().front()->first;
+    for (const double place : {0.0, 0.125, 0.25, 0.5, 0.75, 1.0}) {
+      const auto way = [&](double) { return (isNarrow ? 0.8 : 2) * place; };
+      part[place] = channel.MakeSlice(way, {{0, 2, 6, 10}});
+      if (place > 0) continue;
+      *part[place] = *channel.MakeSlice(way, {{0, 2}, {6, 8, 10}});
+      part[place]->front()->isEndComplete = false;
+      part[place]->SetIncomplete(true);
+    }
+    const std::vector<std::vector<size_t>> sizes = Convert({layer});
+    ASSERT_EQ(sizes.size(), 1);
+    EXPECT_EQ(sizes[0].size(), isNarrow ? 6 : 5);
+    EXPECT_EQ(std::ranges::count(sizes[0], 2), 1);  // up to the break
+    EXPECT_EQ(sizes[0].back() == 3, isNarrow);
   }
 }
 
