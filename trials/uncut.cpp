@@ -266,7 +266,8 @@ void MeasureSurfaces(const Scene& scene, const std::vector<Move>& moves, Verdict
   });
   std::vector<uint32_t> left;
   cloud.VisitAll([&](uint32_t i) { left.push_back(i); });
-  const size_t step = 1 + left.size() / 200;
+  constexpr size_t kMostLooks = 1000;  // with 200, what is left seemed to be 2 or 4 % by chance
+  const size_t step = 1 + left.size() / kMostLooks;
   size_t reached = 0;
   for (size_t i = 0; i < left.size(); i += step) {
     if (!IsReached(scene, places[left[i]])) continue;

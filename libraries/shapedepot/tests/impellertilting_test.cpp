@@ -363,6 +363,8 @@ TEST(ImpellerTilting, ToolsLieAlongTheBladesOnAllLayers) {
        {Wheel{.bladeCount = 1, .twist = -0.6, .from = 10, .to = 80},
         {.bladeCount = 1, .twist = -0.6, .from = 10, .to = 80, .fillet = 3},
         {.bladeCount = 1, .thickness = 3.6, .twist = 0.6, .from = 6, .to = 84, .fillet = 4, .lean = -0.17},
+        // Hardly higher than wide at its outer end, where it lies over the hub.
+        {.bladeCount = 1, .thickness = 1.5, .twist = 0.3, .from = 9, .to = 81, .fillet = 4.75, .lean = 0.3},
         // Its fillets reach farther out than the blades' tips.
         {.bladeCount = 5, .twist = -0.6, .from = 2, .fillet = 4}}) {
     SCOPED_TRACE(wheel.fillet);

@@ -193,6 +193,25 @@ Points CutOut(const Points& rail, const krBladeRail::GetT& getT, double low, dou
   return stretch;
 }
 
+// A blade that leans far over has a long end. Along that the rail hardly gets on along the part, and it isn't
+// the flank's foot.
+void SkipEnd(const krBladeRail::GetT& getT, Points& rail) {
+  constexpr double kSlow = 0.5, kLongest = 0.25;  // of the rail's mean pace, and of its length
+  double length = 0;
+  for (size_t i = 1; i < rail.size(); ++i) length += cadcam::Distance(rail[i - 1], rail[i]);
+  const double start = getT(rail.front()), pace = kSlow * std::abs(getT(rail.back()) - start) / length;
+  double way = 0, farthestBehind = 0;
+  size_t end = 0;
+  for (size_t i = 1; i < rail.size() && way < kLongest * length; ++i) {
+    way += cadcam::Distance(rail[i - 1], rail[i]);
+    const double behind = pace * way - std::abs(getT(rail[i]) - start);
+    if (behind <= farthestBehind) continue;
+    farthestBehind = behind;
+    end = i;
+  }
+  rail.erase(rail.begin(), rail.begin() + static_cast<std::ptrdiff_t>(end));
+}
+
 // Of a rail that goes round the blade, the part along one flank and that back along the other, without what
 // leads round the blade's ends.
 std::vector<Points> PartFlanks(krBladeRail rail, double endLength) {
@@ -213,6 +232,12 @@ std::vector<Points> PartFlanks(krBladeRail rail, double endLength) {
   std::vector<Points> flanks{CutOut(there, rail.getT, low + end, high - end),
                              CutOut(back, rail.getT, low + end, high - end)};
   std::ranges::reverse(flanks[1]);
+  for (Points& flank : flanks) {
+    for (int end = 0; end < 2; ++end) {
+      SkipEnd(rail.getT, flank);
+      std::ranges::reverse(flank);
+    }
+  }
   return flanks;
 }
 

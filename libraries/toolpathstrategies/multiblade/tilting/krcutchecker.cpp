@@ -1,7 +1,6 @@
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <iterator>
 #include <vector>
@@ -134,23 +133,23 @@ bool krCutChecker::IsTiltColliding(const krToolPosition& position) {
          });
 }
 
-// Shank and holder never rest on anything.
-bool krCutChecker::IsBodyCollidingOnWay(const cc::krDynamicPos& way) const {
-  using Tool = cc::krCollTool;
+bool krCutChecker::IsHolderColliding(const cc::krDynamicPos& way) const {
   return std::ranges::any_of(meshes_.GetEntries(), [&](const cc::krCollOpMeshSet::Entry& entry) {
-    return std::ranges::any_of(std::array{Tool::Holder, Tool::Arbor, Tool::Shoulder}, [&](Tool::Part part) {
+    const auto isColliding = [&](cc::krCollTool::Part part) {
       return cc::CheckMove(*entry.mesh, entry.tool->GetPrimitives(part), way);
-    });
+    };
+    return isColliding(cc::krCollTool::Holder) || isColliding(cc::krCollTool::Arbor);
   });
 }
 
 // On short ways, where the ball often touches something between two free positions. A long tool that turns
-// there still sweeps its holder far: steps are as short as its far end needs them.
+// there still sweeps its shank far: steps are as short as its far end needs them. Holders have corners, which
+// pass those of clamps between any steps; unlike the shank they never lie along what the ball rests on.
 bool krCutChecker::IsTiltCollidingBetween(const krCut& cut, const krToolPosition& from,
                                           const krToolPosition& to) {
   constexpr int kFewestSteps = 4;
   const double length = to.GetHeight() - from.GetHeight(), shortWay = kShortWay * params_.impellerSize;
-  if (length > shortWay || IsBodyCollidingOnWay({GetFrame(from), GetFrame(to)})) return true;
+  if (length > shortWay || IsHolderColliding({GetFrame(from), GetFrame(to)})) return true;
   const double swing = meshes_.GetMaxPositionDistance(GetFrame(from), GetFrame(to));
   const int steps = std::max(kFewestSteps, static_cast<int>(std::ceil(2 * swing / shortWay)));
   for (int i = 1; i < steps; ++i) {

@@ -48,7 +48,7 @@ class krCutChecker {
   Contact GetContact(const krToolPosition& position, uint64_t triangle) const;
   // Whether anything but what the ball rests on is in the way.
   bool IsTiltColliding(const krToolPosition& position);
-  bool IsBodyCollidingOnWay(const cc::krDynamicPos& way) const;
+  bool IsHolderColliding(const cc::krDynamicPos& way) const;
   bool IsTiltCollidingBetween(const krCut& cut, const krToolPosition& from, const krToolPosition& to);
   void RemoveTouchedDirections(const krToolPosition& position, krPositionTiltInfo& info);
 

@@ -132,9 +132,14 @@ class CutTilting {
   bool LeaveLeadLimits(const krToolPosition& position, krPositionTiltInfo& info) const {
     if (info.leavesLeadLimits || turns_.leadSlack > 0) return false;
     info.leavesLeadLimits = true;
-    info.hits.clear();
+    ForgetMap(info);
     info.rawMap = ComputeRawMap(position, info);
     return !info.rawMap.IsEmpty();
+  }
+  // What was tried with it may succeed with a wider one.
+  static void ForgetMap(krPositionTiltInfo& info) {
+    info.sideTiltSet = info.sideTiltFailed = false;
+    info.hits.clear();
   }
 
   // One pass. Returns whether the piece is done; otherwise it has changed, and comes again.
@@ -213,8 +218,8 @@ class CutTilting {
     turns_ = {.leadSlack = kLeadSlack};
     for (const auto& position : piece) {
       krPositionTiltInfo& info = infos_[position];
-      info.mapComputed = info.sideTiltSet = false;
-      info.hits.clear();
+      info.mapComputed = false;
+      ForgetMap(info);
     }
     return true;
   }
@@ -410,7 +415,13 @@ class CutTilting {
     if (!info.mapComputed) {
       info.hasMap = info.mapComputed = true;
       info.clearance = run_.clearance;
+      // Mostly nothing is free beyond the limits of the lead, either.
+      info.leavesLeadLimits = true;
       info.rawMap = ComputeRawMap(*position, info);
+      if (!info.rawMap.IsEmpty() && turns_.leadSlack == 0) {
+        info.leavesLeadLimits = false;
+        info.rawMap = ComputeRawMap(*position, info);
+      }
     }
     do {
       checker_.FindFreeDirection(*position, AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()),

@@ -815,6 +815,34 @@ TEST(NewTilter, ToolsLeanBelowTheHubsTangentWhereNothingElseIsFree) {
   }
 }
 
+// Below a lid that is lower than the tool is long. A map takes far longer than anything else there.
+TEST(NewTilter, PlacesWithoutAnyFreeDirectionTakeOneMapEach) {
+  struct Counter : interact::krUpdateHandlerExecutant {
+    Counter() : krUpdateHandlerExecutant(L"", nullptr, nullptr, {}, nullptr, 0, 0, 1) {}
+    void CheckAbort() override { ++count; }  // for each map, too
+    size_t count = 0;
+  };
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 20);
+  const auto slice = MakeLeaningSlice(channel, 20, 60, 0.5, [](double) { return 0; });
+  const size_t size = slice->front()->size();
+  const krToolPosition& middle = **std::next(slice->front()->begin(), static_cast<std::ptrdiff_t>(size / 2));
+  const Point lid = middle.GetSphereCenter() + middle.GetHubDir() * (2 * test::Channel::kBallRadius);
+  const Point along(0, 0, 60), across = middle.GetHubDir().Cross(along);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (const double side : {1, -1})
+    triangles.AddTriangle(lid - along - across, lid + along + across, lid + (along - across) * side);
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  mesh->Assign(triangles);
+  setup.AddMeshes(0, {mesh}, false);
+  const auto counter = misc::MakeAutoPointer<Counter>();
+  setup.params.progress = counter;
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  EXPECT_TRUE(slice->IsIncomplete());
+  EXPECT_EQ(slice->GetLength(), 0);
+  EXPECT_LT(counter->count, 1.5 * static_cast<double>(size));
+}
+
 // What runs between slices that are free turns near an obstacle only, unless that's too near for a wide one.
 TEST(NewTilter, ToolsTurnEarlyBesideWideObstacles) {
   const test::Channel channel;
