@@ -161,9 +161,12 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     const char* name;
     bool hasRail, staysOnLayer;
     Point tip;
-  } cases[] = {
-      {"free", false, false, tip}, {"rail", true, false, ballTip + way / 2}, {"layer", false, true, aside}};
-  for (const auto& [name, hasRail, staysOnLayer, expected] : cases) {
+    bool leavesMore = false;  // between two layers
+  } cases[] = {{"free", false, false, tip},
+               {"rail", true, false, ballTip + way / 2},
+               {"rail between coarse layers", true, false, ballTip + way / 2, true},
+               {"layer", false, true, aside}};
+  for (const auto& [name, hasRail, staysOnLayer, expected, leavesMore] : cases) {
     SCOPED_TRACE(name);
     const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDisc, kBallRadius, 0.01);
     if (staysOnLayer) approach->StayOnLayer();
@@ -175,6 +178,10 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     layer->GetPointCreator()->toolCenterToTipDist = kCorner;
     layer->GetPointCreator()->bladeApproach = approach;
     layer->contactAndNormalFinder = finder;
+    if (leavesMore) {
+      layer->layerHeight = 2 * kBallRadius;
+      layer->untouchedPlaces = misc::MakeAutoPointer<krUntouchedPlaces>(kDisc, kCorner);
+    }
     std::vector<std::wstring> warnings;
     os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
       warnings.push_back(text);
@@ -184,7 +191,7 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     os::SetMessageBoxHandler({});
     const auto& points = cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points;
     EXPECT_LT(Distance(points.front().position, expected), 0.002);
-    EXPECT_EQ(warnings, std::vector<std::wstring>(hasRail,
+    EXPECT_EQ(warnings, std::vector<std::wstring>(hasRail && !leavesMore,
                                                   L"Some places of the blades stay uncut: the tool touches "
                                                   L"something else before it reaches them."));
   }
