@@ -69,6 +69,9 @@ struct Scene {
   double outwards = 1;  // the sign of the blades' normals
 };
 
+// Spread evenly over the sphere. 40,000 are a degree from each other.
+std::vector<Point> SpreadDirections(int count);
+
 void MeasureDepths(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict);
 void MeasureTurns(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict);
 void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict);

@@ -34,6 +34,10 @@ std::vector<Line> GetBladeLines(const RandomJob& job) {
   return lines;
 }
 
+const Line& FindNearest(const std::vector<Line>& lines, const Point& p) {
+  return *std::ranges::min_element(lines, {}, [&](const Line& line) { return line.GetSquaredDistance(p); });
+}
+
 // Whether the mill could touch the same place and lean less: along the cut, if it should be upright to that,
 // to any side otherwise. A blade may want it to lead by more than the job allows, but no farther.
 bool HasRoom(const Scene& scene, const Point& center, const Point& wanted, const Point& cut,
@@ -51,6 +55,76 @@ bool HasRoom(const Scene& scene, const Point& center, const Point& wanted, const
     }
   }
   return false;
+}
+
+// Every millimetre of a cut along which the mill leans.
+struct LeaningCut {
+  struct Place {
+    Point center, along, wanted;
+    bool counts;  // whether leaning there does
+  };
+  std::vector<Place> places;
+  double leaning = 0;
+};
+
+std::vector<LeaningCut::Place> FollowCut(const std::vector<Point>& centers, const std::vector<bool>& counts,
+                                         const std::vector<Line>& lines) {
+  std::vector<LeaningCut::Place> places;
+  for (size_t i = 0; i < centers.size(); ++i) {
+    if (places.empty() || cadcam::Distance(places.back().center, centers[i]) >= 1)
+      places.push_back({centers[i], {}, FindNearest(lines, centers[i]).way.Normalized(), counts[i]});
+  }
+  for (size_t i = 0; i < places.size(); ++i) {
+    const Point& next = places[std::min(i + 1, places.size() - 1)].center;
+    places[i].along = (next - places[i ? i - 1 : 0].center).Normalized();
+  }
+  return places;
+}
+
+// On so many millimetres the mill has to lean, whatever way it takes from direction to direction: past a
+// clamp it may have to turn round to the other side. None where the lead limits and turns of 10 degrees in a
+// millimetre leave no way at all.
+std::optional<double> FindLeastLeaning(const Scene& scene, const LeaningCut& cut, double most) {
+  constexpr int kCount = 6000;  // some 3 degrees from each other
+  constexpr double kNone = 1e9;
+  constexpr double kTurn = 10.5 * kDegToRad;  // the net is coarse
+  const std::vector<Point> directions = SpreadDirections(kCount);
+  std::vector<double> sums(kCount, 0), before;
+  Point last = cut.places.front().center;
+  for (const auto& [center, along, wanted, counts] : cut.places) {
+    const double nearest = std::cos(std::min(mathdef::kPi, kTurn * cadcam::Distance(last, center)));
+    last = center;
+    const double wantedLead = wanted.Dot(along);
+    const double least = std::min(std::sin(scene.job.minLead * kDegToRad), wantedLead) - 1e-6;
+    const double highest = std::max(std::sin(scene.job.maxLead * kDegToRad), wantedLead) + 1e-6;
+    before.swap(sums);
+    sums.assign(kCount, kNone);
+    for (size_t i = 0; i < kCount; ++i) {
+      const Point& axis = directions[i];
+      if (axis.Dot(along) < least || axis.Dot(along) > highest) continue;
+      if (counts && axis.Dot(wanted) < 0) continue;
+      double sum = kNone;
+      for (size_t j = 0; j < kCount; ++j) {
+        if (before[j] < sum && directions[j].Dot(axis) >= nearest) sum = before[j];
+      }
+      if (sum < kNone && scene.IsFree(center, axis))
+        sums[i] = sum + (counts && axis.Cross(wanted).Length() > most ? 1 : 0);
+    }
+  }
+  const double least = *std::ranges::min_element(sums);
+  return least < kNone ? std::optional(least) : std::nullopt;
+}
+
+// The part of the leaning that the mill could do without, by the cuts that lean most.
+double GetNeedlessShare(const Scene& scene, std::vector<LeaningCut> cuts, double most) {
+  constexpr size_t kMostLooks = 4;
+  std::ranges::sort(cuts, std::greater(), &LeaningCut::leaning);
+  double leaning = 0, needless = 0;
+  for (size_t i = 0; i < std::min(kMostLooks, cuts.size()); ++i) {
+    leaning += cuts[i].leaning;
+    needless += std::max(0.0, cuts[i].leaning - FindLeastLeaning(scene, cuts[i], most).value_or(0));
+  }
+  return leaning > 0 ? needless / leaning : 1;
 }
 
 // How far the mill's side stays off the blade on average, once it is pushed out of it.
@@ -135,11 +209,14 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
   const std::vector<Line> lines = GetBladeLines(scene.job);
   double straight = 0, leaning = 0, sinceLook = 1e9;
   bool hadRoom = false;
+  std::vector<LeaningCut> cuts;  // along blades
   for (size_t begin = 0, end = 0; begin < moves.size(); begin = end) {
     while (end < moves.size() && moves[end].isLink == moves[begin].isLink) ++end;
     if (moves[begin].isLink) continue;
     std::vector<Point> centers;
     for (size_t i = begin; i < end; ++i) centers.push_back(scene.GetCenter(moves[i]));
+    std::vector<bool> counts(centers.size());
+    double leaningHere = 0;
     size_t before = 0, after = 0;
     for (size_t i = 1; i < centers.size(); ++i) {
       if (moves[begin + i].isOnCleared) continue;
@@ -159,10 +236,10 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
       std::optional<Side> side;
       Point wanted = upright.Length() > 1e-6 ? upright.Normalized() : cadcam::GetPerpendicular(along);
       if (!lines.empty()) {
-        const auto getDistance = [&](const Line& line) { return line.GetSquaredDistance(centers[i]); };
-        const Line& nearest = *std::ranges::min_element(lines, {}, getDistance);
+        const Line& nearest = FindNearest(lines, centers[i]);
         // Between the blades nothing says how to lean.
-        if (scene.job.IsRoughing() && getDistance(nearest) > std::pow(scene.job.bladeOffset + 1.2, 2))
+        if (scene.job.IsRoughing() &&
+            nearest.GetSquaredDistance(centers[i]) > std::pow(scene.job.bladeOffset + 1.2, 2))
           continue;
         // Nor does a blade beside whose top there is nothing but the ball.
         if (nearest.GetLengthAbove(centers[i]) < scene.job.mill.radius) continue;
@@ -173,8 +250,8 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
       const double lean = side ? std::sin(std::clamp(side->GetLean(axis), 0.0, mathdef::kPi / 2))
                                : axis.Cross(wanted).Length();
       straight += step;
-      if (lean <= most) continue;
-      if ((sinceLook += step) > 1) {
+      const bool leans = lean > most;
+      if (leans && (sinceLook += step) > 1) {
         // Along a blade that is nearly flat there the mill may lie in several ways.
         const bool liesAlong = !lines.empty() && !side &&
                                GetGap(scene, centers[i], axis).IsAsCloseAs(GetGap(scene, centers[i], wanted));
@@ -182,12 +259,18 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
                        : !liesAlong && HasRoom(scene, centers[i], wanted, along, lines.empty());
         sinceLook = 0;
       }
-      if (!hadRoom) continue;
+      counts[i] = !leans || hadRoom;
+      if (!leans || !hadRoom) continue;
       leaning += step;
+      leaningHere += step;
       verdict.leanAt.Update(std::asin(std::min(1.0, lean)) / kDegToRad, begin + i);
     }
+    if (leaningHere > 0 && !lines.empty() && scene.job.kind != Kind::Swarf)
+      cuts.push_back({FollowCut(centers, counts, lines), leaningHere});
   }
   verdict.lean = straight > 0 ? leaning / straight : 0;
+  constexpr double kMuch = 0.05;
+  if (verdict.lean > kMuch && !cuts.empty()) verdict.lean *= GetNeedlessShare(scene, std::move(cuts), most);
 }
 
 }  // namespace trials

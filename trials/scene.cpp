@@ -19,6 +19,16 @@ std::vector<Move> GetMoves(const cadcam::krToolPath& path) {
   return moves;
 }
 
+std::vector<Point> SpreadDirections(int count) {
+  std::vector<Point> directions;
+  for (int i = 0; i < count; ++i) {
+    const double z = 1 - (2 * i + 1.0) / count, r = std::sqrt(1 - z * z);
+    const double angle = i * std::numbers::pi * (3 - std::sqrt(5.0));
+    directions.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+  }
+  return directions;
+}
+
 namespace {
 
 using Meshes = std::map<int, const Mesh*>;

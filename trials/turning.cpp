@@ -37,20 +37,15 @@ std::vector<Point> FollowCut(const std::vector<Point>& centers, size_t at) {
 
 // Whether the job's lead limits leave room for less, as far as a net of directions tells.
 bool HasRoom(const Scene& scene, const std::vector<Point>& way, const Point& axis) {
-  constexpr int kCount = 40000;     // on the whole sphere, a degree from each other
+  constexpr int kCount = 40000;
   constexpr double kSlack = 10;     // degrees by which the limits give way
   if (way.size() < 2) return true;  // a turn on the spot
   const double least = std::sin((scene.job.minLead - kSlack) * kDegToRad);
   const double most = std::sin((scene.job.maxLead + kSlack) * kDegToRad);
   // Tools keep a little away from everything, which takes some of the room that there is.
   const double nearest = std::cos(0.95 * kMostTurn * kDegToRad);
-  std::vector<Point> directions;
-  for (int i = 0; i < kCount; ++i) {
-    const double z = 1 - (2 * i + 1.0) / kCount, r = std::sqrt(1 - z * z);
-    const double angle = i * mathdef::kPi * (3 - std::sqrt(5.0));
-    const Point direction(r * std::cos(angle), r * std::sin(angle), z);
-    if (direction.Dot(axis) > std::cos(70 * kDegToRad)) directions.push_back(direction);
-  }
+  std::vector<Point> directions = SpreadDirections(kCount);
+  std::erase_if(directions, [&](const Point& d) { return d.Dot(axis) <= std::cos(70 * kDegToRad); });
   std::vector<Point> reached;
   for (size_t i = 0; i < way.size(); ++i) {
     const Point along = (way[std::min(i + 1, way.size() - 1)] - way[i ? i - 1 : 0]).Normalized();
