@@ -180,32 +180,33 @@ Point krBladeApproach::FindWayOffBlade(const Point& normal, const Point& up,
   return beside < out ? aside * (beside / width) : normal * out;
 }
 
-// Up off the hub, and back to the blade that may lean: each time there is less to do. At its foot a fillet is
-// as flat as the hub.
+// Up off the hub, and back to the blade that may lean: each time there is less to do, but hardly less where
+// the two meet at a sharp angle. At its foot a fillet is as flat as the hub.
 std::optional<bool> krBladeApproach::StandOnFloor(const Point& normal, const Point& up, double longest,
                                                   double farthest, bool isTouching,
                                                   cc::krStaticPos& tool) const {
-  constexpr int kMostSteps = 8;
+  constexpr int kMostSteps = 40;
   constexpr double kSteep = 0.7, kFlat = 0.95;
   const double shortest = tolerance_ / 10;
   const double steepness = std::clamp((kFlat - normal.Dot(up)) / (kFlat - kSteep), 0.0, 1.0);
-  double left = longest * steepness, off = 0;  // of the ways back, and all ways off hub and blade
+  double left = longest * steepness;  // of the ways back
+  // To and fro it may go far, and yet end near.
+  const Point start = tool.point;
+  const auto isTooFar = [&] { return Distance(start, tool.point) > farthest; };
   for (int i = 0; i < kMostSteps; ++i) {
     const double lift = GetWayOut(floor_, tool, up);
     // At the foot of a fillet it touches what it can.
     const bool isAtFoot = i > 0 && left <= shortest && steepness < 1;
     if (lift <= shortest) return isTouching || isAtFoot;
     tool.point += up * lift;
-    off += lift;
-    if (off > farthest) return {};
+    if (isTooFar()) return {};
     if (i + 1 == kMostSteps) break;
     const Point way = FindWayOffBlade(normal, up, tool);
     const double out = way.Length();
     // So far it was not the blade's foot that it met, but something that it grazes above.
     if (out > 5 * tolerance_ + 4 * lift) return {};
     tool.point += way;
-    off += out;
-    if (off > farthest) return {};
+    if (isTooFar()) return {};
     if (out > 0 || left <= shortest) continue;
     const Point before = tool.point;
     isTouching = GoUpTo(surfaces_, normal, left, left, tool);

@@ -264,7 +264,7 @@ TEST_F(RawCuts, WarnsOfFilletsThatFlatTipsLeave) {
 
 // The hub rises from the wall that it stands on, so that the disc's far side would get into it.
 TEST_F(RawCuts, FlatTipsStandOnTheHubBesideTheBlade) {
-  for (const double rise : {0.0, 10.0, 20.0}) {
+  for (const double rise : {0.0, 10.0, 20.0, 50.0}) {
     SCOPED_TRACE(rise);
     const double slope = rise * mathdef::kDegToRad, lean = 30 * mathdef::kDegToRad;
     const Point up(0, -std::sin(slope), std::cos(slope));
@@ -296,7 +296,7 @@ TEST_F(RawCuts, FlatTipsStandOnTheHubBesideTheBlade) {
       const double toWall = (middle - offAxis * kDiscRadius).y - kCornerRadius;
       const double toHub = (middle + offAxis * kDiscRadius).Dot(up) - kCornerRadius;
       EXPECT_NEAR(toWall, 0, 0.005);
-      EXPECT_GT(toHub, -0.005);
+      EXPECT_NEAR(toHub, 0, 0.005);
     }
   }
 }
