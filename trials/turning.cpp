@@ -42,7 +42,8 @@ bool HasRoom(const Scene& scene, const std::vector<Point>& way, const Point& axi
   if (way.size() < 2) return true;  // a turn on the spot
   const double least = std::sin((scene.job.minLead - kSlack) * kDegToRad);
   const double most = std::sin((scene.job.maxLead + kSlack) * kDegToRad);
-  const double nearest = std::cos(kMostTurn * kDegToRad);
+  // Tools keep a little away from everything, which takes some of the room that there is.
+  const double nearest = std::cos(0.95 * kMostTurn * kDegToRad);
   std::vector<Point> directions;
   for (int i = 0; i < kCount; ++i) {
     const double z = 1 - (2 * i + 1.0) / kCount, r = std::sqrt(1 - z * z);

@@ -494,21 +494,39 @@ TEST(ImpellerTilting, FlatTipsTurnEvenlyRoundThinEdges) {
       .diameter = 8, .fluteLength = 26, .shankLength = 69, .holderLength = 100, .holderDiameter = 36};
   const cutcheck::Mill narrow{
       .diameter = 5.36, .fluteLength = 19, .shankLength = 64, .holderLength = 100, .holderDiameter = 24};
+  // Here the lead's limits make the tool turn nearly as fast as it may.
+  const Wheel thick{.bladeCount = 1,
+                    .thickness = 2.61,
+                    .twist = -1.02,
+                    .from = 6.52,
+                    .to = 78.9,
+                    .fillet = 2.58,
+                    .lean = 0.32};
+  const cutcheck::Mill round{.diameter = 5.14,
+                             .fluteLength = 17.4,
+                             .cornerRadius = 0.98,
+                             .shankLength = 70,
+                             .holderLength = 100,
+                             .holderDiameter = 20};
   const struct {
     Wheel wheel;
     cutcheck::Mill mill;
     double layerDistance, tolerance;
     Direction direction;
+    int layers = 100;
   } cases[] = {{straight, wide, 4.4, 0.01, Direction::CdZigStartFromLeadEdge},
-               {twisted, narrow, 3.69, 0.03, Direction::CdZigStartFromTrailEdge}};
+               {twisted, narrow, 3.69, 0.03, Direction::CdZigStartFromTrailEdge},
+               {thick, round, 2.15, 0.01, Direction::CdZigStartFromLeadEdge, 2}};
   for (const auto& c : cases) {
     Job job(c.wheel);
     job.GetMachParam().SetResearchProjectSettings(L"");
     job.GetMachParam().SetCutTolerance(c.tolerance);
     krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
     impeller.GetMachLayerDefParams().SetDistBetwLayers(c.layerDistance);
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+    impeller.GetMachLayerDefParams().SetNoLayers(c.layers);
     impeller.GetCutParams().SetCutDirection(c.direction);
-    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(c.mill)));
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(GetDimensions(c.mill), c.mill.cornerRadius));
     krShapeDepot::krCollisionsReport report;
     const double turn = MeasureTurns(job.CalcToolPath(report), c.mill.diameter / 2).sharpest;
     EXPECT_LT(turn, 10 * mathdef::kDegToRad) << c.mill.diameter;

@@ -94,7 +94,7 @@ bool krSlice::AdvanceToNextPos(iterator& cut, krCut::iterator& position) {
   return true;
 }
 
-void krSlice::RemoveUnreachableStuff(double shortestBreak) {
+std::list<std::shared_ptr<krCut>> krSlice::RemoveUnreachableStuff(double shortestBreak) {
   Filter();
   const auto isBreak = [&](const krCut& from, const krCut& to) {
     return !(from.isEndComplete && to.isStartComplete) &&
@@ -105,7 +105,9 @@ void krSlice::RemoveUnreachableStuff(double shortestBreak) {
     do ++cut;
     while (cut != end() && !isBreak(**std::prev(cut), **cut));
   }
-  erase(cut, end());
+  std::list<std::shared_ptr<krCut>> unreachable;
+  unreachable.splice(unreachable.end(), *this, cut, end());
+  return unreachable;
 }
 
 }  // namespace RotConfSpace

@@ -71,8 +71,8 @@ class krSlice : public std::list<std::shared_ptr<krCut>> {
   // The next position of the slice, if need be in its next cut. False at the end.
   bool AdvanceToNextPos(iterator& cut, krCut::iterator& position);
   // Keeps what can be reached from the start without a break. Shorter gaps are none: where one cut ends,
-  // there is room for the tool to begin the next one.
-  void RemoveUnreachableStuff(double shortestBreak);
+  // there is room for the tool to begin the next one. Returns what is taken out.
+  std::list<std::shared_ptr<krCut>> RemoveUnreachableStuff(double shortestBreak);
 
   // Something was taken out of its cuts.
   bool IsIncomplete() const { return isIncomplete_; }

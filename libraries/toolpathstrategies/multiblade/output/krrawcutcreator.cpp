@@ -134,7 +134,9 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
     if (hasGaps) WarnOfUncutChannels();
-    if (converter_.GetLongestUntouched() > toolRadius_ || IsUntouched(options_.untouched, progress))
+    // What one cut doesn't touch others may.
+    if (options_.untouched ? IsUntouched(options_.untouched, progress)
+                           : converter_.GetLongestUntouched() > toolRadius_)
       WarnOfBladesOutOfReach();
   }
   progress.SetFraction(1);

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cmath>
 #include <functional>
+#include <optional>
 
 #include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "mathdef/krangles.h"
@@ -57,6 +58,7 @@ struct ChannelCut {
   const krRoughingArea* area;
   krRoughingCut plan;
   std::shared_ptr<krSlice> slice{};
+  krRoughingCutCreator::Cuts rest{};  // what can't be reached from its start
   bool isTorn = false;
   krTPContactInfoStash contacts;
   ::slice built{};
@@ -94,29 +96,40 @@ double GetShortestBreak(const krRoughingArea& area, double toolRadius) {
 // its own way.
 std::shared_ptr<krSlice> MakeSlice(const krImpellerLayer& layer, const krRoughAreaSliceCreator& creator,
                                    const krDirRoughingArea& part, double place, double shortestBreak,
-                                   bool leavesOutUnreachable) {
+                                   bool leavesOutUnreachable, const krRoughingCutCreator::Rests& rests,
+                                   krRoughingCutCreator::Cuts& rest) {
+  const auto known = part.find(place);
+  if (known != part.end()) {
+    if (const auto left = rests.find(known->second.get()); left != rests.end()) rest = left->second;
+  }
   const krDirRoughingArea neighbours = FindNeighbourSlices(part, place);
   const bool isWhole = !neighbours.empty() && !neighbours.IsIncomplete();
   if (isWhole || !part.untilted || !layer.tilter) return creator.CreateOneSidedSlice(part, place);
-  if (const auto known = part.find(place); known != part.end()) return known->second->Clone();
+  if (known != part.end()) return known->second->Clone();
   const auto slice = creator.CreateOneSidedSlice(*part.untilted, place);
   for (const auto& cut : *slice) {
     if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*slice, *cut);
   }
   (*layer.tilter)(*slice);
-  if (leavesOutUnreachable) slice->RemoveUnreachableStuff(shortestBreak);
+  if (leavesOutUnreachable) rest = slice->RemoveUnreachableStuff(shortestBreak);
   return slice;
 }
 
-// Between the slices of the channels, which were tilted already. There the tool leans as they do, unless
-// something is in the way.
-void MakeSlices(const krImpellerLayer& layer, double tolerance, double toolRadius, bool leavesOutUnreachable,
-                std::vector<ChannelCut>& cuts) {
-  constexpr double kHook = 0.05;  // along the channel, as a part of the tool's radius
+// Between the slices of the channels, which were tilted already.
+void MakeSlices(const krImpellerLayer& layer, double toolRadius, bool leavesOutUnreachable,
+                const krRoughingCutCreator::Rests& rests, std::vector<ChannelCut>& cuts) {
   const krRoughAreaSliceCreator creator(layer.positionCreator);
   ForEach(cuts, [&](ChannelCut& cut) {
     cut.slice = MakeSlice(layer, creator, *GetPart(*cut.area, cut.plan), cut.plan.place,
-                          GetShortestBreak(*cut.area, toolRadius), leavesOutUnreachable);
+                          GetShortestBreak(*cut.area, toolRadius), leavesOutUnreachable, rests, cut.rest);
+  });
+}
+
+// Between tilted slices the tool leans as on them, unless something is in the way.
+void FitSlices(const krImpellerLayer& layer, double tolerance, double toolRadius,
+               std::vector<ChannelCut>& cuts) {
+  constexpr double kHook = 0.05;  // along the channel, as a part of the tool's radius
+  ForEach(cuts, [&](ChannelCut& cut) {
     const bool isBetweenWalls = cut.plan.place > 0 && cut.plan.place < 1;
     for (const auto& part : *cut.slice) {
       if (isBetweenWalls) RemoveHooks(kHook * toolRadius, *part);
@@ -136,16 +149,7 @@ void MakeSlices(const krImpellerLayer& layer, double tolerance, double toolRadiu
   });
 }
 
-// Looks for places where torn and lost cuts were to go, and no cut comes near. What lies beside others, or
-// between two ends that almost meet, is cut all the same.
-void FindGaps(const krImpellerLayer& layer, double toolRadius, const std::vector<ChannelCut>& cuts,
-              krRoughingCutCreator::Left& left) {
-  // Of the distance between cuts, which may lie closer where the channel narrows.
-  constexpr double kStrip = 1.25;
-  const auto isMissing = [](const ChannelCut& cut) {
-    return cut.plan.level == 0 && (cut.isTorn || cut.slice->empty());
-  };
-  if (std::ranges::none_of(cuts, isMissing)) return;
+cadcam::kr3dDistCalcPolyLineOpt GetMadeCuts(const std::vector<ChannelCut>& cuts) {
   cadcam::kr3dDistCalcPolyLineOpt made;
   for (const ChannelCut& cut : cuts) {
     if (cut.plan.level > 0) continue;
@@ -156,6 +160,48 @@ void FindGaps(const krImpellerLayer& layer, double toolRadius, const std::vector
     }
   }
   made.Init();
+  return made;
+}
+
+// Behind a break the tool has to come down from above. There it does so last, and beside what it has cut
+// before: its middle, which may not cut, stays in there.
+void AddRests(double toolRadius, krTPContactInfoStash& contacts, std::vector<ChannelCut>& cuts) {
+  for (size_t count = 0; count < cuts.size();) {
+    count = cuts.size();
+    std::optional<cadcam::kr3dDistCalcPolyLineOpt> made;
+    for (size_t i = 0; i < count; ++i) {
+      const krRoughingArea& area = *cuts[i].area;
+      if (cuts[i].rest.empty() || cuts[i].plan.level > 0 || (area.first && area.second)) continue;
+      if (!made) made = GetMadeCuts(cuts);
+      const auto slice = std::make_shared<krSlice>(*cuts[i].slice);
+      slice->clear();
+      cuts[i].rest.remove_if([&](const std::shared_ptr<krCut>& part) {
+        const bool isBeside = made->Calculate(part->front()->GetSphereCenter()).distance < toolRadius;
+        if (isBeside) slice->push_back(part->Clone());
+        return isBeside;
+      });
+      if (slice->empty()) continue;
+      cuts.push_back({.areaIndex = cuts[i].areaIndex,
+                      .area = &area,
+                      .plan = cuts[i].plan,
+                      .slice = slice,
+                      .contacts = contacts.MakePart()});
+    }
+  }
+  std::ranges::stable_sort(cuts, {}, &ChannelCut::areaIndex);
+}
+
+// Looks for places where torn and lost cuts were to go, and no cut comes near. What lies beside others, or
+// between two ends that almost meet, is cut all the same.
+void FindGaps(const krImpellerLayer& layer, double toolRadius, const std::vector<ChannelCut>& cuts,
+              krRoughingCutCreator::Left& left) {
+  // Of the distance between cuts, which may lie closer where the channel narrows.
+  constexpr double kStrip = 1.25;
+  const auto isMissing = [](const ChannelCut& cut) {
+    return cut.plan.level == 0 && (cut.isTorn || cut.slice->empty());
+  };
+  if (std::ranges::none_of(cuts, isMissing)) return;
+  const cadcam::kr3dDistCalcPolyLineOpt made = GetMadeCuts(cuts);
   const krRoughAreaSliceCreator creator(layer.positionCreator);
   for (const ChannelCut& cut : cuts) {
     if (!isMissing(cut) || left.hasWideGaps) continue;
@@ -180,7 +226,8 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
     krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
   krRoughingAreas& areas = layer.GetRoughAreas();
   const bool leavesOutUnreachable = krResearchProject::GetBoolParam(params_, L"RemoveUnreachableAreas", true);
-  if (leavesOutUnreachable) RemoveUnreachableCuts(areas);
+  Rests rests;
+  if (leavesOutUnreachable) rests = RemoveUnreachableCuts(areas);
   std::vector<std::shared_ptr<krRoughingArea>> order(areas.begin(), areas.end());
   const krImpellerCutParams& cutParams = krImpellerParamsHelper::GetImpellerParams(params_).GetCutParams();
   if (cutParams.GetCutOrdering() == krImpellerCutParams::CutOrdering::CoRightToLeft)
@@ -200,7 +247,9 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
       layer.untouchedPlaces->AllowSpacing(area->maxWidth.value_or(0) * area->GetCutStep());
     ++areaIndex;
   }
-  MakeSlices(layer, 0.5 * params_.GetCutTolerance(), toolRadius_, leavesOutUnreachable, cuts);
+  MakeSlices(layer, toolRadius_, leavesOutUnreachable, rests, cuts);
+  AddRests(toolRadius_, contacts_, cuts);
+  FitSlices(layer, 0.5 * params_.GetCutTolerance(), toolRadius_, cuts);
   std::atomic<size_t> done = 0;
   ForEach(cuts, [&](ChannelCut& cut) {
     const krDirRoughingArea& part = *GetPart(*cut.area, cut.plan);
@@ -220,17 +269,22 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
   return left;
 }
 
-void krRoughingCutCreator::RemoveUnreachableCuts(krRoughingAreas& areas) {
+krRoughingCutCreator::Rests krRoughingCutCreator::RemoveUnreachableCuts(krRoughingAreas& areas) {
+  Rests rests;
   for (const auto& area : areas) {
     const double shortestBreak = GetShortestBreak(*area, toolRadius_);
     for (const auto& part : {area->first, area->second}) {
       if (!part) continue;
-      for (const auto& [place, partSlice] : *part) partSlice->RemoveUnreachableStuff(shortestBreak);
+      for (const auto& [place, partSlice] : *part) {
+        Cuts& rest = rests[partSlice.get()];  // channels may share slices
+        rest.splice(rest.end(), partSlice->RemoveUnreachableStuff(shortestBreak));
+      }
     }
     area->Filter();
     if (!area->first && !area->second) hasEmptiedAreas_ = true;
   }
   areas.Filter();
+  return rests;
 }
 
 double krRoughingCutCreator::GetFeedRatePercent(const krRoughingCut& cut) const {

@@ -1,6 +1,10 @@
 // Clears the channels of a layer: makes the cuts that are planned for them.
 #pragma once
 
+#include <list>
+#include <map>
+#include <memory>
+
 #include "misc/krupdatehandlerexecutant.h"
 #include "params/kr5axparams.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
@@ -16,19 +20,22 @@ class krRoughingCutCreator {
                        krTPContactInfoStash& contacts, double toolRadius)
       : params_(params), offsetter_(offsetter), contacts_(contacts), toolRadius_(toolRadius) {}
 
+  // What can't be reached from the start of each slice.
+  using Cuts = std::list<std::shared_ptr<krCut>>;
+  using Rests = std::map<const krSlice*, Cuts>;
   struct Left {
     bool isTorn = false;       // something was cut that can't be reached as a whole
     bool hasGaps = false;      // torn and lost cuts leave more than lies between cuts anyway
     bool hasWideGaps = false;  // and more than a strip as wide as a cut
   };
-  // One slice for each cut.
+  // One slice for each cut, and another one for what lies behind a break.
   Left CreateRoughingCuts(krImpellerLayer& layer, int layerIndex,
                           interact::krUpdateHandlerExecutant& progress, pass& layerPass);
   // Whether a channel of any layer so far had nothing that can be reached.
   bool HasEmptiedAreas() const { return hasEmptiedAreas_; }
 
  private:
-  void RemoveUnreachableCuts(krRoughingAreas& areas);
+  Rests RemoveUnreachableCuts(krRoughingAreas& areas);
   slice BuildSlice(const krImpellerLayer& layer, const krDirRoughingArea& area, const krRoughingCut& cut,
                    std::shared_ptr<krSlice> cuts, const cadcam::krTPGenericAttributes& attributes,
                    krTPContactInfoStash& contacts) const;

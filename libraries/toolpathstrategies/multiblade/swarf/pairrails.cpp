@@ -250,15 +250,18 @@ std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower
                                             ? PairAlongSides(flank, lower, upper)
                                             : PairPoints(lower, upper, flank.GetTool().radius / 10),
                                 ways = FindWaysOut(rails);
+  // The axis begins in the middle of the tip's ball.
+  const double start = flank.GetTool().centerHeight, lowerRadius = flank.GetRadius(start);
   std::vector<krRailPair> places = rails;
   for (size_t i = 0; i < rails.size(); ++i) {
-    places[i].lower += ways[i].lower * flank.GetRadius(0);
-    places[i].upper += ways[i].upper * flank.GetRadius(cadcam::Distance(rails[i].lower, rails[i].upper));
+    const double height = cadcam::Distance(rails[i].lower, rails[i].upper);
+    places[i].lower += ways[i].lower * lowerRadius;
+    places[i].upper += ways[i].upper * flank.GetRadius(start + height);
   }
   LeaveCorners(flank, rails, lowest, lean, places);
   for (size_t i = 0; i < rails.size(); ++i) {
     const krSwarfFlank::Nearest nearest = flank.FindNearest(places[i].lower);
-    places[i].lower += nearest.wayOut * (flank.GetRadius(0) - nearest.distance);
+    places[i].lower += nearest.wayOut * (lowerRadius - nearest.distance);
     // A large fillet has its foot far out. Square to the way up from there, the upper end would lie above the
     // blade's top instead of beside it. Where hardly any side is left, it tells no direction.
     const Point side = rails[i].upper - nearest.point;
@@ -266,8 +269,7 @@ std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower
     const Point up = side.Normalized(), out = ways[i].upper - up * ways[i].upper.Dot(up);
     constexpr double kLeast = 0.5;  // beside thin ends the side may lie on the way out
     if (out.Length() < kLeast) continue;
-    const double height = cadcam::Distance(rails[i].lower, rails[i].upper);
-    places[i].upper = rails[i].upper + out.Normalized() * flank.GetRadius(height);
+    places[i].upper = rails[i].upper + out.Normalized() * flank.GetRadius(start + side.Length());
   }
   return places;
 }

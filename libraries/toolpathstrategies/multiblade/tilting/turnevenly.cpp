@@ -291,8 +291,9 @@ class EvenPath {
   }
 
   std::vector<uint16_t> FindWay(const krDirectionLattice& lattice, const krDirectionChoices& choices) const {
-    // Where the tool has to turn faster, it's to do so evenly.
-    const double sharp = std::pow(kLargestTurn * step_ / tilter_.GetShortWay(), 2);
+    // Where the tool has to turn faster than it should, it's to do so evenly, and to begin early: the more
+    // steps it takes, the less counts as sharp.
+    const double sharp = std::pow(kLargestTurn * step_ / (turns_.steps * tilter_.GetShortWay()), 2);
     return FindCheapestWay(lattice, choices,
                            {.weight = static_cast<float>(turnWeight_), .sharp = static_cast<float>(sharp)},
                            isClosed_);

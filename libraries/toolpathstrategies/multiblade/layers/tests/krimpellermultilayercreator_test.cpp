@@ -489,6 +489,32 @@ TEST_F(ImpellerJob, SwarfPassesDoNotLieDownBesideLowEnds) {
   }
 }
 
+// They aren't held off by sides that they take for fillets.
+TEST_F(ImpellerJob, TaperedMillsReachDownToWideFillets) {
+  const Wheel single{
+      .bladeCount = 1, .thickness = 2.5, .twist = 1.2, .from = 3.7, .to = 76.2, .fillet = 4.5, .lean = 0.045};
+  constexpr double kRadius = 3.96, kTaper = 4.38;
+  const auto paths = CreateSwarfPaths(single, kRadius, 42.7, 89, kTaper);
+  ASSERT_EQ(paths.size(), 1);
+  const double taper = kTaper * std::numbers::pi / 180;
+  double most = 0;
+  for (int place = 0; place < Wheel::kPlaces; ++place) {
+    const int along = place % (Wheel::kAlong + Wheel::kRound);
+    if (along < 10 || along > Wheel::kAlong - 10) continue;  // the tool turns round the edges
+    const Wheel::Point aboveFillet = single.MakeColumn(0, place)[Wheel::kArc + 2];
+    double left = 1e9;
+    for (const auto& tool : paths.front()) {
+      const Wheel::Point way = aboveFillet - tool.point;
+      const double up = way.Dot(tool.axis) - kRadius, aside = way.Cross(tool.axis).Length();
+      // Square to the flank.
+      const double toFlank = aside * std::cos(taper) - up * std::sin(taper);
+      left = std::min(left, (up > aside * std::tan(taper) ? toFlank : std::hypot(aside, up)) - kRadius);
+    }
+    most = std::max(most, left);
+  }
+  EXPECT_LT(most, 0.5);
+}
+
 // Where nothing tells how to lean, the tool would turn on the spot.
 TEST_F(ImpellerJob, SwarfPassesTurnGentlyRoundLowEnds) {
   const struct {

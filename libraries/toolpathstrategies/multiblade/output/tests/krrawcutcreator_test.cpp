@@ -161,9 +161,12 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     const char* name;
     bool hasRail, staysOnLayer;
     Point tip;
-  } cases[] = {
-      {"free", false, false, tip}, {"rail", true, false, ballTip + way / 2}, {"layer", false, true, aside}};
-  for (const auto& [name, hasRail, staysOnLayer, expected] : cases) {
+    bool leavesMore = false;  // between two layers
+  } cases[] = {{"free", false, false, tip},
+               {"rail", true, false, ballTip + way / 2},
+               {"rail between coarse layers", true, false, ballTip + way / 2, true},
+               {"layer", false, true, aside}};
+  for (const auto& [name, hasRail, staysOnLayer, expected, leavesMore] : cases) {
     SCOPED_TRACE(name);
     const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDisc, kBallRadius, 0.01);
     if (staysOnLayer) approach->StayOnLayer();
@@ -175,6 +178,10 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     layer->GetPointCreator()->toolCenterToTipDist = kCorner;
     layer->GetPointCreator()->bladeApproach = approach;
     layer->contactAndNormalFinder = finder;
+    if (leavesMore) {
+      layer->layerHeight = 2 * kBallRadius;
+      layer->untouchedPlaces = misc::MakeAutoPointer<krUntouchedPlaces>(kDisc, kCorner);
+    }
     std::vector<std::wstring> warnings;
     os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
       warnings.push_back(text);
@@ -184,7 +191,7 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     os::SetMessageBoxHandler({});
     const auto& points = cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points;
     EXPECT_LT(Distance(points.front().position, expected), 0.002);
-    EXPECT_EQ(warnings, std::vector<std::wstring>(hasRail,
+    EXPECT_EQ(warnings, std::vector<std::wstring>(hasRail && !leavesMore,
                                                   L"Some places of the blades stay uncut: the tool touches "
                                                   L"something else before it reaches them."));
   }
@@ -593,8 +600,8 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
   }
 }
 
-// Under a blade that leans over its wall the tool has no room at one place, and what follows is lost. The
-// next layer's cut takes one such strip, but not two, unless they are as narrow as one.
+// Under a blade that leans over its wall the tool has no room from one place on. The next layer's cut takes
+// one such strip, but not two, unless they are as narrow as one.
 TEST_F(RawCuts, JobsGoOnBelowANarrowStripBesideAWall) {
   GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
   const test::Channel channel;
@@ -607,7 +614,7 @@ TEST_F(RawCuts, JobsGoOnBelowANarrowStripBesideAWall) {
       (*untilted)[place] = channel.MakeSlice(way, {{0, 2, 4, 10}});
       const auto slice = (*area->first)[place] = (*untilted)[place]->Clone();
       if (place > 0.25 * (tornCuts - 1)) continue;
-      *slice = *channel.MakeSlice(way, {{0, 2}, {4, 10}});
+      *slice = *channel.MakeSlice(way, {{0, 2}});
       slice->front()->isEndComplete = false;
       slice->SetIncomplete(true);
     }
@@ -626,6 +633,31 @@ TEST_F(RawCuts, JobsGoOnBelowANarrowStripBesideAWall) {
     MakeCreator().AddLayers({makeLayer(0, 1), makeLayer(c.tornCuts, c.width), makeLayer(0, 1)}, progress,
                             cuts);
     EXPECT_EQ(cuts.GetPassList().size(), c.passes) << c.tornCuts << ' ' << c.width;
+  }
+}
+
+// One wall's cut has no room half way. Behind that place the tool comes down last, but not in full stock.
+TEST_F(RawCuts, CutsGoOnBehindABreakWhereOthersLieBeside) {
+  GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+  GetCutParams().SetRestMaterialHandlingMode(
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  const test::Channel channel;
+  for (const bool isNarrow : {false, true}) {
+    const auto layer = MakeLayerWithChannel(channel);
+    krDirRoughingArea& part = *layer->GetRoughAreas().front()->first;
+    for (const double place : {0.0, 0.125, 0.25, 0.5, 0.75, 1.0}) {
+      const auto way = [&](double) { return (isNarrow ? 0.8 : 2) * place; };
+      part[place] = channel.MakeSlice(way, {{0, 2, 6, 10}});
+      if (place > 0) continue;
+      *part[place] = *channel.MakeSlice(way, {{0, 2}, {6, 8, 10}});
+      part[place]->front()->isEndComplete = false;
+      part[place]->SetIncomplete(true);
+    }
+    const std::vector<std::vector<size_t>> sizes = Convert({layer});
+    ASSERT_EQ(sizes.size(), 1);
+    EXPECT_EQ(sizes[0].size(), isNarrow ? 6 : 5);
+    EXPECT_EQ(std::ranges::count(sizes[0], 2), 1);  // up to the break
+    EXPECT_EQ(sizes[0].back() == 3, isNarrow);
   }
 }
 

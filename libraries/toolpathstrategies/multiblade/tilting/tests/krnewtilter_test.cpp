@@ -580,7 +580,8 @@ TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {
         krRoughingCutCreator(job, noOffsets, contacts, test::Channel::kBallRadius)
             .CreateRoughingCuts(layer, 0, progress, cuts);
     EXPECT_EQ(left.isTorn, c.tornCuts > 0);
-    EXPECT_EQ(cuts.GetSliceList().size(), c.cutCount);
+    // What lies behind the post is a cut of its own.
+    EXPECT_EQ(cuts.GetSliceList().size(), c.cutCount + c.tornCuts);
     uint32_t tornCuts = 0;
     for (slice& cut : cuts.GetSliceList()) {
       ASSERT_EQ(cut.GetContList().size(), 1);
