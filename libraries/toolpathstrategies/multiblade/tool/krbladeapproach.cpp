@@ -185,7 +185,7 @@ Point krBladeApproach::FindWayOffBlade(const Point& normal, const Point& up,
 std::optional<bool> krBladeApproach::StandOnFloor(const Point& normal, const Point& up, double longest,
                                                   double farthest, bool isTouching,
                                                   cc::krStaticPos& tool) const {
-  constexpr int kMostSteps = 40;
+  constexpr int kMostSteps = 100;
   constexpr double kSteep = 0.7, kFlat = 0.95;
   const double shortest = tolerance_ / 10;
   const double steepness = std::clamp((kFlat - normal.Dot(up)) / (kFlat - kSteep), 0.0, 1.0);
