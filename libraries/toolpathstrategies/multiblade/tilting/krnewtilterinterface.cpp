@@ -559,7 +559,7 @@ bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& ru
 
 double krNewTilterInterface::GetNeedlessShare(const krSlice& slice, const krSlice& given) const {
   constexpr double kStep = 0.03;  // as a part of the wheel's size
-  constexpr double kFar = 20 * mathdef::kDegToRad, kClearlyLess = 10 * mathdef::kDegToRad;
+  constexpr double kFar = 30 * mathdef::kDegToRad, kClearlyLess = 10 * mathdef::kDegToRad;
   if (slice.size() != given.size()) return 0;
   int needless = 0, all = 0;
   for (auto cut = slice.begin(), asked = given.begin(); cut != slice.end(); ++cut, ++asked) {
@@ -587,7 +587,7 @@ double krNewTilterInterface::GetNeedlessShare(const krSlice& slice, const krSlic
 
 void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter::krRun& run,
                                          krSlice& slice) const {
-  constexpr double kLeastShare = 0.02;
+  constexpr double kLeastShare = 0.05;
   const double share = GetNeedlessShare(slice, given);
   if (share < kLeastShare) return;
   krNewTilter::krRun nearer = run;
@@ -595,7 +595,7 @@ void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter
   const auto retried = given.Clone();
   TiltAllCuts(tilter_, nearer, *retried);
   if (!retried->IsIncomplete() && GetSharpestTurnOfAll(GetShortWay(), *retried) <= kTurnOnTheSpot &&
-      GetNeedlessShare(*retried, given) < share)
+      GetNeedlessShare(*retried, given) < share / 2)
     slice = *retried;
 }
 
