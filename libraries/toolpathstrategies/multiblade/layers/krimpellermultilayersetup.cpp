@@ -186,7 +186,11 @@ double krImpellerMultiLayerCreator::MeasureDepthBelow(double shroudOffset) const
                          ->GetContour(params_.GetCutTolerance());
   double lowest = 0;
   if (!layer) return lowest;
-  for (const auto& point : geo_->bladeSilhouette.GetPoints()) {
+  const krContour& hub = *geo_->GetFloorContour();
+  for (auto point : geo_->bladeSilhouette.GetPoints()) {
+    // What lies in the hub isn't cut.
+    const krContourElement floor = hub.FindT(hub.GetTAtPoint(point.x, point.y));
+    if (floor.GetUnitNormal().Dot(point - floor.GetPoint()) < 0) point = floor.GetPoint();
     const krContourElement above = layer->FindT(layer->GetTAtPoint(point.x, point.y));
     lowest = std::min(lowest, above.GetUnitNormal().Dot(point - above.GetPoint()));
   }

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 #include <optional>
+#include <span>
 
 #include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "mathdef/krangles.h"
@@ -59,12 +60,13 @@ struct ChannelCut {
   krRoughingCut plan;
   std::shared_ptr<krSlice> slice{};
   krRoughingCutCreator::Cuts rest{};  // what can't be reached from its start
+  std::pair<double, double> reach{};  // along the channel, with the rest
   bool isTorn = false;
   krTPContactInfoStash contacts;
   ::slice built{};
 };
 
-void ForEach(std::vector<ChannelCut>& cuts, const std::function<void(ChannelCut&)>& work) {
+void ForEach(std::span<ChannelCut> cuts, const std::function<void(ChannelCut&)>& work) {
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(cuts.size()),
                       [&](int32_t i) { work(cuts[static_cast<size_t>(i)]); });
 }
@@ -115,6 +117,18 @@ std::shared_ptr<krSlice> MakeSlice(const krImpellerLayer& layer, const krRoughAr
   return slice;
 }
 
+std::pair<double, double> GetReach(const krSlice& slice, const krRoughingCutCreator::Cuts& rest) {
+  std::pair<double, double> reach(1e308, -1e308);
+  const auto add = [&](const std::shared_ptr<krCut>& cut) {
+    if (cut->empty()) return;
+    const auto [low, high] = std::minmax({cut->front()->GetT(), cut->back()->GetT()});
+    reach = {std::min(reach.first, low), std::max(reach.second, high)};
+  };
+  std::ranges::for_each(slice, add);
+  std::ranges::for_each(rest, add);
+  return reach;
+}
+
 // Between the slices of the channels, which were tilted already.
 void MakeSlices(const krImpellerLayer& layer, double toolRadius, bool leavesOutUnreachable,
                 const krRoughingCutCreator::Rests& rests, std::vector<ChannelCut>& cuts) {
@@ -122,12 +136,13 @@ void MakeSlices(const krImpellerLayer& layer, double toolRadius, bool leavesOutU
   ForEach(cuts, [&](ChannelCut& cut) {
     cut.slice = MakeSlice(layer, creator, *GetPart(*cut.area, cut.plan), cut.plan.place,
                           GetShortestBreak(*cut.area, toolRadius), leavesOutUnreachable, rests, cut.rest);
+    cut.reach = GetReach(*cut.slice, cut.rest);
   });
 }
 
 // Between tilted slices the tool leans as on them, unless something is in the way.
 void FitSlices(const krImpellerLayer& layer, double tolerance, double toolRadius,
-               std::vector<ChannelCut>& cuts) {
+               std::span<ChannelCut> cuts) {
   constexpr double kHook = 0.05;  // along the channel, as a part of the tool's radius
   ForEach(cuts, [&](ChannelCut& cut) {
     const bool isBetweenWalls = cut.plan.place > 0 && cut.plan.place < 1;
@@ -165,30 +180,41 @@ cadcam::kr3dDistCalcPolyLineOpt GetMadeCuts(const std::vector<ChannelCut>& cuts)
 
 // Behind a break the tool has to come down from above. There it does so last, and beside what it has cut
 // before: its middle, which may not cut, stays in there.
-void AddRests(double toolRadius, krTPContactInfoStash& contacts, std::vector<ChannelCut>& cuts) {
+void AddRests(const krImpellerLayer& layer, double tolerance, double toolRadius,
+              krTPContactInfoStash& contacts, std::vector<ChannelCut>& cuts) {
   for (size_t count = 0; count < cuts.size();) {
     count = cuts.size();
     std::optional<cadcam::kr3dDistCalcPolyLineOpt> made;
+    const auto isBeside = [&](const std::shared_ptr<krCut>& part) {
+      return made->Calculate(part->front()->GetSphereCenter()).distance < toolRadius;
+    };
     for (size_t i = 0; i < count; ++i) {
       const krRoughingArea& area = *cuts[i].area;
       if (cuts[i].rest.empty() || cuts[i].plan.level > 0 || (area.first && area.second)) continue;
+      if (GetPart(area, cuts[i].plan)->sliceFunction) continue;  // it wants whole slices
       if (!made) made = GetMadeCuts(cuts);
       const auto slice = std::make_shared<krSlice>(*cuts[i].slice);
       slice->clear();
       cuts[i].rest.remove_if([&](const std::shared_ptr<krCut>& part) {
-        const bool isBeside = made->Calculate(part->front()->GetSphereCenter()).distance < toolRadius;
-        if (isBeside) slice->push_back(part->Clone());
-        return isBeside;
+        if (!isBeside(part)) return false;
+        slice->push_back(part->Clone());
+        return true;
       });
       if (slice->empty()) continue;
       cuts.push_back({.areaIndex = cuts[i].areaIndex,
                       .area = &area,
                       .plan = cuts[i].plan,
                       .slice = slice,
+                      .reach = cuts[i].reach,
                       .contacts = contacts.MakePart()});
     }
+    const std::span<ChannelCut> added = std::span(cuts).subspan(count);
+    FitSlices(layer, tolerance, toolRadius, added);
+    // They may begin later now.
+    for (const ChannelCut& cut : added)
+      cut.slice->remove_if(
+          [&](const std::shared_ptr<krCut>& part) { return part->empty() || !isBeside(part); });
   }
-  std::ranges::stable_sort(cuts, {}, &ChannelCut::areaIndex);
 }
 
 // Looks for places where torn and lost cuts were to go, and no cut comes near. What lies beside others, or
@@ -248,13 +274,14 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
     ++areaIndex;
   }
   MakeSlices(layer, toolRadius_, leavesOutUnreachable, rests, cuts);
-  AddRests(toolRadius_, contacts_, cuts);
-  FitSlices(layer, 0.5 * params_.GetCutTolerance(), toolRadius_, cuts);
+  const double tolerance = 0.5 * params_.GetCutTolerance();
+  FitSlices(layer, tolerance, toolRadius_, cuts);
+  AddRests(layer, tolerance, toolRadius_, contacts_, cuts);
   std::atomic<size_t> done = 0;
   ForEach(cuts, [&](ChannelCut& cut) {
     const krDirRoughingArea& part = *GetPart(*cut.area, cut.plan);
     cut.isTorn = part.IsIncomplete() || cut.slice->IsIncomplete();
-    cut.built = BuildSlice(layer, part, cut.plan, cut.slice,
+    cut.built = BuildSlice(layer, part, cut.plan, cut.slice, cut.reach,
                            MakeAttributes(cut.plan, cut.isTorn, cut.areaIndex, layerIndex), cut.contacts);
     progress.SetFraction(static_cast<double>(++done) / static_cast<double>(cuts.size()));
   });
@@ -297,11 +324,12 @@ double krRoughingCutCreator::GetFeedRatePercent(const krRoughingCut& cut) const 
 
 slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDirRoughingArea& area,
                                        const krRoughingCut& cut, std::shared_ptr<krSlice> cuts,
-                                       const Attributes& attributes, krTPContactInfoStash& contacts) const {
+                                       std::pair<double, double> reach, const Attributes& attributes,
+                                       krTPContactInfoStash& contacts) const {
   slice result;
   cuts->Filter();
   if (cuts->empty()) return result;
-  const auto [low, high] = std::minmax({cuts->front()->front()->GetT(), cuts->back()->back()->GetT()});
+  const auto [low, high] = reach;
   if (area.sliceFunction) cuts = area.sliceFunction(cuts, cut.place);
   if (!cuts) return result;
 

@@ -4,6 +4,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <utility>
 
 #include "misc/krupdatehandlerexecutant.h"
 #include "params/kr5axparams.h"
@@ -37,8 +38,8 @@ class krRoughingCutCreator {
  private:
   Rests RemoveUnreachableCuts(krRoughingAreas& areas);
   slice BuildSlice(const krImpellerLayer& layer, const krDirRoughingArea& area, const krRoughingCut& cut,
-                   std::shared_ptr<krSlice> cuts, const cadcam::krTPGenericAttributes& attributes,
-                   krTPContactInfoStash& contacts) const;
+                   std::shared_ptr<krSlice> cuts, std::pair<double, double> reach,
+                   const cadcam::krTPGenericAttributes& attributes, krTPContactInfoStash& contacts) const;
   double GetFeedRatePercent(const krRoughingCut& cut) const;
 
   const kr5axParams& params_;

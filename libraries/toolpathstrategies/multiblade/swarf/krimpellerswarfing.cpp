@@ -29,14 +29,26 @@ krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfPar
                                        const std::vector<Point>& upperRail, const krBullNoseDropper& lowest,
                                        krSwarfLean lean, const krBlockedTest& isBlocked,
                                        const meshtools::krMeshes& whole)
-    : tool_(tool), params_(params), flank_(tool, params, driveSurfaces, whole) {
-  rails_ = FitRails(flank_, PairRails(flank_, lowerRail, upperRail, lowest, lean), lean, isBlocked);
+    : tool_(tool),
+      params_(params),
+      flank_(tool, params, driveSurfaces, whole),
+      pairs_(PairRails(flank_, lowerRail, upperRail, lowest, lean)),
+      rails_(FitRails(flank_, pairs_, lean, isBlocked)) {
   if (tool.taperAngle > 0 || tool.centerHeight >= tool.radius || params.GetCutTolerance() >= tool.radius)
     return;
   double height = 0;
   for (const krRailPair& rails : rails_)
     height = std::max(height, cadcam::Distance(rails.lower, rails.upper));
   flatTip_.emplace(whole.empty() ? driveSurfaces : whole, tool, params, height + 2 * tool.radius);
+}
+
+krSwarfRest krImpellerSwarfing::MakeEvenRest() const {
+  std::vector<krRailPair> pairs = pairs_;
+  for (krRailPair& pair : pairs) {
+    pair.lowerOut = flank_.FindNearest(pair.lower).wayOut;
+    pair.upperOut = flank_.FindNearest(pair.upper).wayOut;
+  }
+  return krSwarfRest(flank_, pairs);
 }
 
 // The flank is laid against the blade. Where it still cuts too deep, both ends are pushed out, each by its

@@ -26,8 +26,11 @@ class krImpellerSwarfing {
   // Down to what the dropper knows. Empty when the tool gets nowhere.
   Section CalculateToolpath(const krBullNoseDropper& dropper) const;
 
-  // For what passes leave on this blade.
+  // For what passes leave on this blade, measured along the tool's lines.
   krSwarfRest MakeRest() const { return krSwarfRest(flank_, rails_); }
+  // The same all over the blade. Beside a low end the tool's lines may run along the blade, all above a strip
+  // at its foot.
+  krSwarfRest MakeEvenRest() const;
 
  private:
   // Two points of the tool's axis, beside the rails.
@@ -58,5 +61,6 @@ class krImpellerSwarfing {
   krSwarfParams params_;
   krSwarfFlank flank_;
   std::optional<krFlatTip> flatTip_;
-  std::vector<krRailPair> rails_;  // beside the blade, as they fit it best
+  std::vector<krRailPair> pairs_;  // beside the blade, straight across it
+  std::vector<krRailPair> rails_;  // as they fit it best
 };

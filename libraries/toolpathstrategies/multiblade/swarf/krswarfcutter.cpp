@@ -147,7 +147,7 @@ krSwarfedBlade krSwarfCutter::CutNew(const meshtools::krMeshes& whole, const Rai
   blade.isWhole = trial.lowest.cutWay > krSwarfPass::kWhole && !rails.hasOthers;
   blade.isHeldAbove = !blade.isWhole && trial.lowest.isHeldAbove;
   blade.passes.push_back(std::move(trial.lowest));
-  blade.rest = rest.Measure(blade.passes).most;
+  blade.rest = trial.swarfing->MakeEvenRest().Measure(blade.passes).most;
   return blade;
 }
 

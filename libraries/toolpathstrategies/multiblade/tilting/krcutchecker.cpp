@@ -161,6 +161,9 @@ bool krCutChecker::IsTiltCollidingBetween(const krCut& cut, const krToolPosition
     const double part = static_cast<double>(i) / steps;
     const auto between = cut.GetPointByHeight(from.GetHeight() + length * part);
     between->SetSphereCenter(from.GetSphereCenter() + (to.GetSphereCenter() - from.GetSphereCenter()) * part);
+    // On the spot the height doesn't tell how far it has turned.
+    if (length <= 0)
+      between->SetToolDir((from.GetToolDir() * (1 - part) + to.GetToolDir() * part).Normalized());
     if (IsTiltColliding(*between)) return true;
   }
   return false;

@@ -567,9 +567,10 @@ double krNewTilterInterface::GetNeedlessShare(const krSlice& slice, const krSlic
     (*cut)->SetHeights();
     (*asked)->SetHeights();
     const double step = kStep * GetImpellerSize(), length = (*cut)->GetLength();
+    const double scale = length > 0 ? (*asked)->GetLength() / length : 0;
     for (double height = step / 2; height < length; height += step, ++all) {
       const auto position = (*cut)->GetPointByHeight(height);
-      const krToolPosition::Point wanted = (*asked)->GetPointByHeight(height)->GetToolDir();
+      const krToolPosition::Point wanted = (*asked)->GetPointByHeight(height * scale)->GetToolDir();
       const auto getTurn = [&](const krToolPosition::Point& direction) {
         return mathdef::SafeAcos(direction.Dot(wanted), 1e-9);
       };

@@ -1039,6 +1039,44 @@ TEST_F(ImpellerJob, SwarfPassesWarnOfWhatMatters) {
   }
 }
 
+// Little is left of the blade's side there, and the tool leans along it.
+TEST_F(ImpellerJob, SwarfPassesWarnOfStripsAboveWideFilletsOfLowEnds) {
+  constexpr double kRadius = 2.82, kMuch = 0.5;
+  const Wheel wheel{.bladeCount = 1,
+                    .thickness = 2.39,
+                    .twist = -0.584,
+                    .from = 8.86,
+                    .to = 78.2,
+                    .fillet = 4.13,
+                    .lean = -0.103};
+  job.SetCutTolerance(0.03);
+  size_t warningCount = 0;
+  os::SetMessageBoxHandler([&](const std::wstring&, const std::wstring&, uint32_t) {
+    ++warningCount;
+    return 1;
+  });
+  const auto paths = CreateSwarfPaths(wheel, kRadius, 41.5, 100, 0, true);
+  os::SetMessageBoxHandler({});
+  size_t count = 0, left = 0;
+  for (int place = 0; place < Wheel::kPlaces; ++place) {
+    const int along = place % (Wheel::kAlong + Wheel::kRound);
+    if (along < 5 || along > Wheel::kAlong - 5) continue;  // round the edges
+    const std::vector<Wheel::Point> column = wheel.MakeColumn(0, place);
+    for (size_t i = Wheel::kArc + 1; i < column.size(); ++i) {
+      double rest = kRadius;
+      for (const auto& path : paths) {
+        for (const auto& tool : path) {
+          const Wheel::Point way = column[i] - tool.point;
+          if (way.Dot(tool.axis) > 0) rest = std::min(rest, way.Cross(tool.axis).Length() - kRadius);
+        }
+      }
+      ++count;
+      left += rest > kMuch;
+    }
+  }
+  EXPECT_EQ(warningCount, left > count / 100);
+}
+
 // At the trailing end the fillets reach the tips on one side: there is no flank left between.
 TEST_F(ImpellerJob, SwarfPassesGoRoundBladesAboveLargeFillets) {
   const Wheel leaning = {.bladeCount = 2, .twist = 0.5, .fillet = 7, .lean = 0.15};

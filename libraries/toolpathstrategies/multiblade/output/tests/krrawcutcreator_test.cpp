@@ -661,6 +661,41 @@ TEST_F(RawCuts, CutsGoOnBehindABreakWhereOthersLieBeside) {
   }
 }
 
+// In front of a splitter no blade parts two channels. The first one's cut goes on behind its break, beside
+// what only the second one's cuts clear, and as high as these.
+TEST_F(RawCuts, CutsGoOnBehindABreakAfterAllOthers) {
+  GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+  GetCutParams().SetCutOrdering(krImpellerCutParams::CutOrdering::CoLeftToRight);
+  GetCutParams().SetRestMaterialHandlingMode(
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  offsetter.tables[0].Insert(0, 0);
+  offsetter.tables[0].Insert(1, 1);
+  const test::Channel channel;
+  const auto layer = MakeLayerWithChannel(channel);
+  layer->GetRoughAreas().push_back(layer->GetRoughAreas().front()->Clone());
+  const auto fill = [&](krDirRoughingArea& part, double from, double to) {
+    part.clear();
+    for (const double place : {0.0, 0.5, 1.0})
+      part[place] = channel.MakeSlice([&](double) { return std::lerp(from, to, place); }, {{0, 2, 6, 10}});
+  };
+  krDirRoughingArea& first = *layer->GetRoughAreas().front()->first;
+  fill(first, 0, 1.5);
+  fill(*layer->GetRoughAreas().back()->first, -1.5, -0.05);
+  *first[0] = *channel.MakeSlice([](double) { return 0; }, {{0, 2}, {6, 8, 10}});
+  first[0]->front()->isEndComplete = false;
+  first[0]->SetIncomplete(true);
+  const std::vector<std::vector<size_t>> sizes = Convert({layer});
+  ASSERT_EQ(sizes.size(), 1);
+  ASSERT_EQ(sizes[0].back(), 3);
+  const auto getHeight = [](slice& cut) {
+    const auto& points = cut.GetContList().front()->points;
+    const auto place = std::ranges::find_if(points, [](const auto& p) { return p.position.z > 5.99; });
+    return std::hypot(place->position.x, place->position.y);
+  };
+  auto& slices = cuts.GetPassList().front().GetSliceList();
+  EXPECT_NEAR(getHeight(slices.back()), getHeight(*std::prev(slices.end(), 2)), 1e-9);
+}
+
 // The left wall ends a hair before the right one, each with a turn round its blade's edge.
 TEST_F(RawCuts, CutsPassTheEndsOfBothWallsWithoutAHook) {
   GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);

@@ -1258,16 +1258,18 @@ TEST(NewTilter, StraightWaysOfBentCutsKeepOffThePart) {
   }
 }
 
-// The ball hardly moves, while a long tool turns from one side of a peg to the other.
+// The ball hardly moves, or not at all, while a long tool turns from one side of a peg to the other.
 TEST(NewTilter, ToolsThatTurnAtOnePlaceKeepOffWhatStandsBetween) {
   constexpr double kRadius = 3, kTurn = 4.2 * kDegToRad;  // as far as the shank just passes
-  for (const bool isInTheWay : {true, false}) {
+  const std::pair<bool, double> cases[] = {{true, 0.2}, {false, 0.2}, {true, 0}, {false, 0}};
+  for (const auto& [isInTheWay, away] : cases) {
+    SCOPED_TRACE(away);
     MillSetup setup({0, 0, 1}, kRadius, 60);
     AddObstacle(setup, {0, isInTheWay ? 2.5 : 4, 30});
     krCut cut;
     for (const double side : {-1, 1}) {
       cut.push_back(std::make_shared<krToolPosition>());
-      cut.back()->SetSphereCenter({0.2 * side * kTolerance, 0, 0});
+      cut.back()->SetSphereCenter({away * side * kTolerance, 0, 0});
       cut.back()->SetToolDir({std::sin(side * kTurn), 0, std::cos(kTurn)});
       cut.back()->SetHubDir({0, 0, 1});
       cut.back()->SetCutDir({1, 0, 0});
@@ -1279,7 +1281,7 @@ TEST(NewTilter, ToolsThatTurnAtOnePlaceKeepOffWhatStandsBetween) {
     for (const auto& position : cut) infos[position].hasMap = true;
     const krNewTilter tilter(setup.params);
     EXPECT_EQ(krCutChecker(tilter).CheckGapsBetweenSamples(cut, infos), !isInTheWay);
-    EXPECT_EQ(cut.size() > 2, isInTheWay);
+    EXPECT_EQ(cut.size() > 2 || infos[cut.back()].splitBefore, isInTheWay);
   }
 }
 
