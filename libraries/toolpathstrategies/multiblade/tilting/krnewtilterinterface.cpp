@@ -595,7 +595,9 @@ void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter
   nearer.staysNearGiven = true;
   const auto retried = given.Clone();
   TiltAllCuts(tilter_, nearer, *retried);
-  if (!retried->IsIncomplete() && GetSharpestTurnOfAll(GetShortWay(), *retried) <= kTurnOnTheSpot &&
+  // How much shorter the way of a flat tip will be is only known roughly.
+  const double sharpest = tilter_.GetParams().tipDescent > 0 ? kSharpTurn : kTurnOnTheSpot;
+  if (!retried->IsIncomplete() && GetSharpestTurnOfAll(GetShortWay(), *retried) <= sharpest &&
       GetNeedlessShare(*retried, given) < share / 2)
     slice = *retried;
 }
