@@ -200,7 +200,8 @@ krSwarfCutter::Trial krSwarfCutter::StandUp(const meshtools::krMeshes& whole, co
   if (leaning <= kMostLeaning) return best;
   Trial other = Try(whole, rails, krSwarfLean::AsBlade);
   Rate(rest, other);
-  const double more = 2 * params_.GetCutTolerance();
+  // Where much stays anyway, standing up may leave a little more.
+  const double more = std::max(2 * params_.GetCutTolerance(), best.rest / 3);
   const bool isWorth = other.rest <= best.rest + more && other.cost <= best.cost + more &&
                        MeasureLeaning(other.lowest, rulings) < leaning / 2;
   return isWorth || other.cost < best.cost ? std::move(other) : std::move(best);

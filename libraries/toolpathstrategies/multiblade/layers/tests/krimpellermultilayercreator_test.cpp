@@ -459,8 +459,17 @@ TEST_F(ImpellerJob, SwarfPassesDoNotLieDownBesideLowEnds) {
                     .lean = -0.214};
   // It leans over the hub, and the tool gets into no corner below it.
   const Wheel leaningOver{.thickness = 2.47, .twist = 0.509, .from = 4.23, .to = 76.4, .lean = 0.166};
+  // However the tool leans, it leaves much there.
+  const Wheel bent{.bladeCount = 1,
+                   .thickness = 3.35,
+                   .twist = 0.7,
+                   .from = 3.29,
+                   .to = 77.6,
+                   .fillet = 4.85,
+                   .lean = 0.25};
   for (const Case& one : {Case{straight, 0.03, 4.12, 43, 0},
                           {askew, 0.01, 4.36, 42, 3.1},
+                          {bent, 0.01, 4.5, 44, 0},
                           {leaningOver, 0.01, 2.42, 38.8, 0}}) {
     job.SetCutTolerance(one.tolerance);
     const auto paths = CreateSwarfPaths(one.wheel, one.radius, one.fluteLength, 77, one.taper);
