@@ -117,18 +117,6 @@ std::shared_ptr<krSlice> MakeSlice(const krImpellerLayer& layer, const krRoughAr
   return slice;
 }
 
-std::pair<double, double> GetReach(const krSlice& slice, const krRoughingCutCreator::Cuts& rest) {
-  std::pair<double, double> reach(1e308, -1e308);
-  const auto add = [&](const std::shared_ptr<krCut>& cut) {
-    if (cut->empty()) return;
-    const auto [low, high] = std::minmax({cut->front()->GetT(), cut->back()->GetT()});
-    reach = {std::min(reach.first, low), std::max(reach.second, high)};
-  };
-  std::ranges::for_each(slice, add);
-  std::ranges::for_each(rest, add);
-  return reach;
-}
-
 // Between the slices of the channels, which were tilted already.
 void MakeSlices(const krImpellerLayer& layer, double toolRadius, bool leavesOutUnreachable,
                 const krRoughingCutCreator::Rests& rests, std::vector<ChannelCut>& cuts) {
@@ -136,7 +124,9 @@ void MakeSlices(const krImpellerLayer& layer, double toolRadius, bool leavesOutU
   ForEach(cuts, [&](ChannelCut& cut) {
     cut.slice = MakeSlice(layer, creator, *GetPart(*cut.area, cut.plan), cut.plan.place,
                           GetShortestBreak(*cut.area, toolRadius), leavesOutUnreachable, rests, cut.rest);
-    cut.reach = GetReach(*cut.slice, cut.rest);
+    krSlice whole = *cut.slice;
+    whole.insert(whole.end(), cut.rest.begin(), cut.rest.end());
+    whole.GetExtremeTs(cut.reach.first, cut.reach.second);
   });
 }
 
