@@ -94,7 +94,7 @@ class RadiusPipeline {
            .cutTolerance = GetRingTolerance(),
            .smoothCornersFactor = config_.smoothCornersFactor,
            .smoothFinalContourFactor = config_.smoothFinalContourFactor,
-           .reach = config_.stepOver <= config_.toolRadius ? GetReach() : std::numeric_limits<double>::max(),
+           .reach = config_.stepOver < 2 * GetReach() ? GetReach() : std::numeric_limits<double>::max(),
            .allRings = config_.allOffsets ||
                        (config_.allOffsetsAtStartRadius && slices_.layer.distance == config_.startRadius),
            .wanted = Box({0, low - slack}, {kTurn * radius_, high + slack})});
