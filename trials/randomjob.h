@@ -235,6 +235,9 @@ struct RandomJob {
       impeller.GetMachLayerDefParams().SetNoLayers(1);
     }
     krImpellerCutParams& cuts = impeller.GetCutParams();
+    // Below a shroud mills seldom reach the middle of channels.
+    if (shroudFillet > 0)
+      cuts.SetRestMaterialHandlingMode(krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
     cuts.SetAutodetectDimensionAndPositionFlg(dice.Is(0.7));
     cuts.SetCutsPerSectionMode(krImpellerCutParams::CutsPerSectionMode::CpsMaximalStepover);
     cuts.SetStepover(stepover);

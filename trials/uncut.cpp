@@ -120,7 +120,7 @@ bool IsLeftToReference(const Scene& scene, const Place& place) {
   return HasDirection(place, 70 * mathdef::kDegToRad, 0.13, [&](const Point& direction) {
     const Point center = place.point + direction * (radius + kNear);
     return Wheel::GetWayFromHub(center).first > radius - kSlack &&
-           scene.toOpenWheel.GetDistance(center) > radius - kSlack;
+           scene.toOpenBlades.GetDistance(center) > radius - kSlack;
   });
 }
 
