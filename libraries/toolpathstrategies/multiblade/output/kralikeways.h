@@ -9,6 +9,18 @@
 
 namespace RotConfSpace {
 
+// A blade that stands where the first one of its kind does, turned by whole sectors of the wheel.
+struct krRepetition {
+  const krBlade* first;
+  double turn;  // from there
+};
+using krRepetitions = std::map<const krBlade*, krRepetition>;
+krRepetitions FindRepetitions(const krBlades& blades, const krToolPositionCreator& creator, int sectorCount,
+                              double tolerance);
+// The stops of a tool there.
+std::vector<krToolStop> TurnStops(const std::vector<krToolStop>& stops, const krToolPositionCreator& creator,
+                                  double turn);
+
 class krAlikeWays {
  public:
   using Way = krCutConverter::Way;
@@ -22,14 +34,8 @@ class krAlikeWays {
   Way Get(const krBlade& blade, const std::function<Way()>& find);
 
  private:
-  struct Kind {
-    const krBlade* first;
-    double turn;  // from there
-  };
-  Way Turn(const Way& way, double angle) const;
-
   const krImpellerLayer& layer_;
-  std::map<const krBlade*, Kind> kinds_;
+  krRepetitions repetitions_;
   std::map<const krBlade*, std::vector<Way>> ways_;  // of the first blades
   std::map<const krBlade*, size_t> counts_;          // of the cuts that were asked for
 };
