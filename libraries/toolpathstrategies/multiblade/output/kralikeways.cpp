@@ -19,8 +19,8 @@ krRepetitions FindRepetitions(const krBlades& blades, const krToolPositionCreato
   const krBladeLikeness likeness{
       .tolerance = kSame * tolerance, .startTolerance = kSame * tolerance, .comparesDirections = true};
   for (const krBladeKind& kind : FindAlikeBlades(blades, creator, likeness)) {
+    if (kind.size() < 2) continue;
     for (const krAlikeBlade& alike : kind) {
-      if (alike.blade == kind.front().blade) continue;
       const double turn = std::round(alike.turn / sector) * sector;
       const double radius = alike.blade->front()->front()->front()->GetR();
       if (std::abs(alike.turn - turn) * radius <= kSame * tolerance)
@@ -56,14 +56,16 @@ krAlikeWays::krAlikeWays(const krImpellerLayer& layer, double tolerance) : layer
 krAlikeWays::Way krAlikeWays::Get(const krBlade& blade, const std::function<Way()>& find) {
   const size_t number = counts_[&blade]++;
   const auto repetition = repetitions_.find(&blade);
-  if (repetition == repetitions_.end()) {
+  if (repetition == repetitions_.end()) return find();
+  const auto& [first, turn] = repetition->second;
+  const auto found = ways_.find({first, number});
+  if (found == ways_.end()) {
     Way way = find();
-    if (!repetitions_.empty()) ways_[&blade].push_back(way);
+    if (!way.meetsClamp) ways_[{first, number}] = {way, turn};
     return way;
   }
-  const auto& [first, turn] = repetition->second;
-  Way way = ways_.at(first)[number];
-  way.stops = TurnStops(way.stops, *layer_.positionCreator, turn);
+  Way way = found->second.way;
+  way.stops = TurnStops(way.stops, *layer_.positionCreator, turn - found->second.turn);
   std::atomic<bool> isFree = true;
   const krBladeApproach& approach = *layer_.GetPointCreator()->bladeApproach;
   misc::krParallelFor({}, 0, static_cast<int32_t>(way.stops.size()), [&](int32_t i) {

@@ -15,9 +15,10 @@ struct krRepetition {
   double turn;  // from there
 };
 using krRepetitions = std::map<const krBlade*, krRepetition>;
+// Of all blades that others are like, also of the first ones.
 krRepetitions FindRepetitions(const krBlades& blades, const krToolPositionCreator& creator, int sectorCount,
                               double tolerance);
-// The stops of a tool there.
+// Where the tool stands there.
 std::vector<krToolStop> TurnStops(const std::vector<krToolStop>& stops, const krToolPositionCreator& creator,
                                   double turn);
 
@@ -29,15 +30,21 @@ class krAlikeWays {
   // blades are alike.
   krAlikeWays(const krImpellerLayer& layer, double tolerance);
 
-  // Of the blade's next cut. Looks for it where no other blade has the same, or where something else, as a
-  // clamp, is in the way.
+  // Of the blade's next cut. Looks for it where no other blade has the same, and where a clamp is in the way
+  // of the one or the other.
   Way Get(const krBlade& blade, const std::function<Way()>& find);
 
  private:
+  struct FoundWay {
+    Way way;
+    double turn;  // of its blade
+  };
+
   const krImpellerLayer& layer_;
   krRepetitions repetitions_;
-  std::map<const krBlade*, std::vector<Way>> ways_;  // of the first blades
-  std::map<const krBlade*, size_t> counts_;          // of the cuts that were asked for
+  std::map<const krBlade*, size_t> counts_;  // of the cuts that were asked for
+  // By a kind's first blade and the cut's number.
+  std::map<std::pair<const krBlade*, size_t>, FoundWay> ways_;
 };
 
 }  // namespace RotConfSpace

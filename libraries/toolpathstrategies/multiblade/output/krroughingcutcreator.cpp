@@ -259,6 +259,7 @@ void FindAlikeCuts(const krImpellerLayer& layer, double tolerance, std::vector<C
   for (const auto& [plan, blades] : plans) {
     for (const auto& [blade, repetition] :
          FindRepetitions(blades, *layer.positionCreator, sectorCount, tolerance)) {
+      if (blade == repetition.first) continue;
       owners[blade]->first = owners[repetition.first];
       owners[blade]->turn = repetition.turn;
     }
