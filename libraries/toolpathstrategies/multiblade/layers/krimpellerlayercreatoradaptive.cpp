@@ -182,19 +182,23 @@ double MeasureLostLength(const krBlade& planned, const krBlade& tilted, double r
 }
 
 // Most wheels have many channels that are alike: tools pass them all in the same way, unless something stands
-// beside one of them.
+// beside one of them. Only next to the same blades, and without clamps, a tool that was followed there
+// needn't be followed again.
 std::pair<std::shared_ptr<krBlade>, double> RepeatPaths(const std::vector<ClearedChannel>& cleared,
                                                         const krImpellerAdaptive& channel, double tolerance,
                                                         const krToolPositionCreator& creator,
-                                                        const krNewTilterInterface& tilter) {
+                                                        const krNewTilterInterface& tilter, bool hasClamps) {
   for (const ClearedChannel& other : cleared) {
     const std::optional<double> turn = channel.FindTurn(other.walls, tolerance);
     if (!turn || !tilter.HasGaps(other.gaps, *turn)) continue;
+    const bool staysFollowed = !hasClamps && tilter.MeetsSameBlades(*turn);
     krNewTilterInterface::Slices slices(other.paths->begin(), other.paths->end());
     misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
       std::shared_ptr<krSlice>& slice = slices[static_cast<size_t>(i)];
       slice = slice->Clone();
       creator.TurnAboutPart(*slice, *turn);
+      for (const auto& cut : *slice)
+        for (const auto& position : *cut) position->isFollowed &= staysFollowed;
     });
     if (!tilter.AreFree(slices, *turn)) continue;
     const auto paths = std::make_shared<krBlade>();
@@ -288,7 +292,8 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     paths.extendLow = 0.2 * paths.step - (paths.isReverse && hasFreeStart ? outrun : 0);
     paths.extendHigh = 0.2 * paths.step - (!paths.isReverse && hasFreeEnd ? outrun : 0);
     channel.BuildWalls(paths);
-    auto [blade, lostLength] = RepeatPaths(cleared, channel, sameWalls, *positionCreator_, *layer.tilter);
+    auto [blade, lostLength] = RepeatPaths(cleared, channel, sameWalls, *positionCreator_, *layer.tilter,
+                                           !GetCheckSurfaces().empty());
     if (!blade) {
       blade = MakeBlade(*positionCreator_, channel.CreatePaths(), sampling, surroundings_.progress);
       const auto untilted = blade->Clone();
