@@ -221,6 +221,16 @@ bool krImpellerSwarfing::CanGo(const krSwarfPathPoint& from, const krSwarfPathPo
   return flank_.IsWayFree(from, to) && flank_.StaysAboveHub(from, to, dropper);
 }
 
+// At a place between two others, when the tool has turned by its share of the way.
+krSwarfFlank::Point krImpellerSwarfing::GetEvenAxis(const cc::krStaticPos& from,
+                                                    const cc::krStaticPos& between,
+                                                    const cc::krStaticPos& to) const {
+  const Point center = GetCenter(between);
+  const double before = cadcam::Distance(GetCenter(from), center),
+               after = cadcam::Distance(center, GetCenter(to));
+  return mathdef::TurnTowards(from.axis, to.axis, before > 0 ? before / (before + after) : 0);
+}
+
 // Where a fillet suddenly holds the tool higher, most places between two others lie on one side of that step.
 // So that the tool doesn't turn there and then go straight, it turns by its share of the way.
 void krImpellerSwarfing::ShareTurn(const Place& from, const Place& to, const krBullNoseDropper& dropper,
@@ -229,18 +239,13 @@ void krImpellerSwarfing::ShareTurn(const Place& from, const Place& to, const krB
   constexpr double kSlack = 1.5;
   for (int i = 0; i < kMostRounds; ++i) {
     const cc::krStaticPos& tool = between.position.tool;
-    const auto measureWay = [&](const Place& end) {
-      return cadcam::Distance(GetCenter(end.position.tool), GetCenter(tool));
-    };
     const auto turnsSlowly = [&](const Place& end) {
       const double angle = std::acos(std::clamp(end.position.tool.axis.Dot(tool.axis), -1.0, 1.0));
-      return angle <= kSlack * fastestTurn_ * measureWay(end);
+      return angle <= kSlack * fastestTurn_ * cadcam::Distance(GetCenter(end.position.tool), GetCenter(tool));
     };
-    const double way = measureWay(from) + measureWay(to);
-    if (way == 0 || (turnsSlowly(from) && turnsSlowly(to))) return;
-    const double share = measureWay(from) / way;
+    if (turnsSlowly(from) && turnsSlowly(to)) return;
     krRailPair rails = between.rails;
-    rails.upper = rails.lower + mathdef::TurnTowards(from.position.tool.axis, to.position.tool.axis, share) *
+    rails.upper = rails.lower + GetEvenAxis(from.position.tool, tool, to.position.tool) *
                                     cadcam::Distance(rails.lower, rails.upper);
     rails.keepsDirection = true;
     const auto even = PlaceTool(rails, dropper);
@@ -269,8 +274,18 @@ void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krB
     krSwarfPathPoint above = rise > 0 ? from.position : to.position;
     above.tool.point += above.tool.axis * std::abs(rise);
     above.reach -= std::abs(rise);
-    isFree = CanGo(from.position, above, dropper) && CanGo(above, to.position, dropper);
-    if (isFree) section.push_back(above);
+    const auto tryWay = [&](const krSwarfPathPoint& between) {
+      isFree = CanGo(from.position, between, dropper) && CanGo(between, to.position, dropper);
+      if (isFree) section.push_back(between);
+    };
+    // Flat tips slide down again, and take no such step.
+    if (sharesTurns && !flatTip_) {
+      krSwarfPathPoint turned = above;
+      turned.tool.axis = GetEvenAxis(from.position.tool, above.tool, to.position.tool);
+      turned.tool.point += GetCenter(above.tool) - GetCenter(turned.tool);
+      tryWay(turned);
+    }
+    if (!isFree) tryWay(above);
   }
   if (!isFree) {
     // On either side of an edge the flank fits, and between there is no place where it does.

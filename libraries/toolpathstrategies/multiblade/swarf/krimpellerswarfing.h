@@ -48,6 +48,8 @@ class krImpellerSwarfing {
   void KeepTipsInOrder(const krBullNoseDropper& dropper, std::vector<Place>& places) const;
   bool CanGo(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
              const krBullNoseDropper& dropper) const;
+  Point GetEvenAxis(const cc::krStaticPos& from, const cc::krStaticPos& between,
+                    const cc::krStaticPos& to) const;
   void ShareTurn(const Place& from, const Place& to, const krBullNoseDropper& dropper, Place& between) const;
   void AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper, bool sharesTurns,
                  int depth, Section& section) const;

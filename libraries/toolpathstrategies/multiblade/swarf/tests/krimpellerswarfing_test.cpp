@@ -546,9 +546,24 @@ TEST(ImpellerSwarfing, RoundingMovesNothing) {
   }
 }
 
+// In degrees within a millimetre, which a place so high above the tip moves.
+double GetFastestTurn(const krImpellerSwarfing::Section& section, double height) {
+  const auto getCenter = [&](size_t i) { return section[i].tool.point + section[i].tool.axis * height; };
+  double worst = 0;
+  for (size_t from = 0; from < section.size(); ++from) {
+    double way = 0;
+    for (size_t to = from + 1; to < section.size(); ++to) {
+      way += cadcam::Distance(getCenter(to - 1), getCenter(to));
+      if (way > 1) break;
+      worst = std::max(worst, std::acos(std::min(1.0, section[from].tool.axis.Dot(section[to].tool.axis))));
+    }
+  }
+  return worst / mathdef::kDegToRad;
+}
+
 // Round the low ends of small blades, whose sides are little more than fillets, too.
 TEST(ImpellerSwarfing, TheToolTurnsNoFasterThanMachinesFollow) {
-  constexpr double kMost = 8;  // degrees within a millimetre
+  constexpr double kMost = 8;
   const struct {
     Wheel wheel;
     double radius, divisor;
@@ -568,20 +583,18 @@ TEST(ImpellerSwarfing, TheToolTurnsNoFasterThanMachinesFollow) {
     SCOPED_TRACE(&c - cases);
     const auto section = CutDivided(c.wheel, c.radius, c.divisor, measures::krUnitsFactory::Metric, c.isFlat);
     ASSERT_GT(section.size(), 50);
-    const auto getCenter = [&](size_t i) {
-      return section[i].tool.point + section[i].tool.axis * (c.isFlat ? 0 : c.radius / c.divisor);
-    };
-    double worst = 0;
-    for (size_t from = 0; from < section.size(); ++from) {
-      double way = 0;
-      for (size_t to = from + 1; to < section.size(); ++to) {
-        way += cadcam::Distance(getCenter(to - 1), getCenter(to));
-        if (way > 1) break;
-        worst = std::max(worst, std::acos(std::min(1.0, section[from].tool.axis.Dot(section[to].tool.axis))));
-      }
-    }
-    EXPECT_LT(worst, kMost * mathdef::kDegToRad);
+    EXPECT_LT(GetFastestTurn(section, c.isFlat ? 0 : c.radius / c.divisor), kMost);
   }
+}
+
+// Beside the round end of a blade a fillet suddenly holds the ball higher.
+TEST(ImpellerSwarfing, TheToolTurnsWhileItStepsUp) {
+  constexpr double kRadius = 3.24;
+  const Wheel wheel{.thickness = 2.07, .twist = 0.65, .from = 2.5, .to = 53, .fillet = 3.14, .lean = -0.24};
+  const auto section = CutRound(
+      wheel, kRadius, kRadius, 0.01, [](const cc::krStaticPos&) { return false; }, -10);
+  ASSERT_GT(section.size(), 100);
+  EXPECT_LT(GetFastestTurn(section, kRadius), 6);
 }
 
 // Round a small blade there is as much to turn as round a large one.
