@@ -171,9 +171,12 @@ cadcam::kr3dDistCalcPolyLineOpt GetMadeCuts(const std::vector<ChannelCut>& cuts)
 // Whether the cuts that were made leave less of it than is worth a way down.
 bool IsCut(const krCut& part, const cadcam::kr3dDistCalcPolyLineOpt& made, double near, double shortest) {
   double left = 0;
+  const auto isLeft = [&](const krToolPosition::Point& place) {
+    return made.Calculate(place).distance > near;
+  };
   for (auto to = part.begin(), from = to++; to != part.end(); from = to++) {
     const auto &start = (*from)->GetSphereCenter(), &end = (*to)->GetSphereCenter();
-    if (made.Calculate((start + end) / 2).distance > near) left += Distance(start, end);
+    left += Distance(start, end) * (isLeft(start) + isLeft(end)) / 2;
   }
   return left < shortest;
 }
