@@ -533,6 +533,24 @@ TEST(ImpellerTilting, FlatTipsTurnEvenlyRoundThinEdges) {
   }
 }
 
+// Cuts round a blade leave no step where they meet their start.
+TEST(ImpellerTilting, FlatTipsEndRoundBladesWhereTheyBegan) {
+  SmallJob job(L"", 2,
+               {.bladeCount = 1, .thickness = 2, .twist = -1.1, .from = 6.6, .fillet = 2.6, .lean = 0.33});
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(kMill)));
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  int cuts = 0;
+  for (size_t i = 0, start = 0; i + 1 < positions.size(); ++i) {
+    if (positions[i].isLink) start = i + 1;
+    if (positions[i].isLink || !positions[i + 1].isLink) continue;
+    ++cuts;
+    EXPECT_LT(cadcam::Distance(positions[start].tip, positions[i].tip), 1e-6);
+    EXPECT_LT(cadcam::Distance(positions[start].axis, positions[i].axis), 1e-6);
+  }
+  EXPECT_EQ(cuts, 2);
+}
+
 // Arcs lead from wall to wall, round a single blade nearly once round the wheel: the tool turns with them,
 // rather than to lie down at their ends. What is left along both walls is cut at the end.
 TEST(ImpellerTilting, ToolsStandUprightOnArcs) {

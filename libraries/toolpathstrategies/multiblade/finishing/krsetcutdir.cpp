@@ -12,20 +12,21 @@ using Point = krToolPosition::Point;
 void krSetCutDir::operator()(krSlice&, krCut& cut) {
   cut.SetHeights();
   const double length = cut.GetLength();
-  if (cut.size() < (cut.IsClosed() ? 4 : 2) || !(length > 0)) {
+  const bool isClosed = cut.EndsAtStart();
+  if (cut.size() < (isClosed ? 4 : 2) || !(length > 0)) {
     cut.clear();
     return;
   }
   const krCutLine line(cut);
   const double distance = std::min(length / 4, lookLength_);
-  const double end = cut.IsClosed() ? 0 : std::min(length / 4, endLength_);
+  const double end = isClosed ? 0 : std::min(length / 4, endLength_);
   Point direction;
   std::vector<krToolPosition*> waiting;  // for the first direction
   for (const auto& position : cut) {
     const double at = std::clamp(position->GetHeight(), end, length - end);
     double behind = at - distance, ahead = at + distance;
-    if (cut.IsClosed() && behind < 0) behind += length;
-    if (cut.IsClosed() && ahead > length) ahead -= length;
+    if (isClosed && behind < 0) behind += length;
+    if (isClosed && ahead > length) ahead -= length;
     Point way = line.GetPoint(ahead) - line.GetPoint(behind);
     if (staysOnLayer_) {
       const Point level = way - position->GetHubDir() * way.Dot(position->GetHubDir());

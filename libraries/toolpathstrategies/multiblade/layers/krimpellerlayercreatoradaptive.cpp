@@ -238,17 +238,29 @@ void krImpellerLayerCreator::DivideSharedAreas(krRotaryConfigurationSpace& space
 }
 
 std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChecker() const {
-  cc::krCollOpPartsParams parts = MakeLoweredToolBlock();
-  parts.checkCuttingPart = parts.checkTip = parts.checkShoulder = false;
+  cc::krCollOpPartsParams holder = MakeLoweredToolBlock();
+  holder.checkCuttingPart = holder.checkTip = holder.checkShoulder = false;
+  // Where a thin shank had room beside a wall, the flutes below it have none.
+  cc::krCollOpPartsParams parts = holder;
+  const auto getReach = [&](int toolParts) { return GetTool()->GetBoundingBox(toolParts).max.x; };
+  parts.checkCuttingPart = parts.checkTip =
+      getReach(cadcam::NonCuttingPart) < getReach(cadcam::CuttingPart) - GetCalcTol();
   const auto checker = std::make_shared<cc::krCollOpMeshSet>(GetTool(), parts);
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset) {
     if (mesh) checker->AddMesh(mesh, {GetCalcTol(), offset, offset}, GetCalcTol());
   };
+  const auto addForHolder = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset) {
+    if (!mesh) return;
+    add(mesh, offset);
+    cc::krCollOpMeshSet::Entry& last = checker->GetEntries().back();
+    last.manager.SetParams(holder);
+    last.tool = last.manager.GetCollTool(last.offsets);
+  };
   add(GetGeo()->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
-  add(GetGeo()->hubMesh, offsets.GetHubOffset());
-  add(stock_, 0);
   for (const auto& [mesh, clearance] : GetCheckSurfaces()) add(mesh, clearance);
+  addForHolder(GetGeo()->hubMesh, offsets.GetHubOffset());
+  addForHolder(stock_, 0);
   return checker;
 }
 

@@ -128,7 +128,7 @@ krBladeApproach::Contacts krBladeApproach::FindContacts(const krCut& cut, const 
     if (!staysOnLayer_) contact.slide = FindSlide(contact, CreateToolTipFrame(creator, position));
   });
   std::erase_if(contacts, [](const Contact& contact) { return !IsKnown(contact); });
-  if (!contacts.empty()) SmoothContacts(contacts, cut.IsClosed(), ballDistance_);
+  if (!contacts.empty()) SmoothContacts(contacts, cut.EndsAtStart(), ballDistance_);
   return contacts;
 }
 
