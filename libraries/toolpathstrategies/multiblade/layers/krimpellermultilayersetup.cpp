@@ -129,7 +129,12 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   options.findEdges = Helper::IsAdaptive(params_);
   options.findEdgeCurves = Helper::IsTrimmedAtEdges(params_) ||
                            visualizer_->IsShown(krMultibladeDebugVisualizer::ProcessedGeometry);
-  if (hasFlatTip && hasFillets) options.fillets = krImpellerAnalysisOptions::Fillets::Given;
+  // Along blades, the ball that stands for a flat tip goes through their fillets, too. At the foot of a bare
+  // blade it would stand in a fillet that is wider, and the tool would be lifted out far up the blade.
+  const bool goesAlongBlades = !Helper::NeedRoughAreas(params_) && !Helper::IsBlendFinish(params_) &&
+                               !Helper::IsOutputSwarfPass(params_);
+  using Fillets = krImpellerAnalysisOptions::Fillets;
+  if (hasFlatTip && hasFillets) options.fillets = goesAlongBlades ? Fillets::Joined : Fillets::Given;
   // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
   // are led on from there to the hub can close a channel.
   options.nonRotary = krResearchProject::GetBoolParam(params_, L"NonRotary", false);

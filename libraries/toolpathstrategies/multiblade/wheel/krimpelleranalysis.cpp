@@ -194,7 +194,7 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
   ExtractShroudContour(input.shroud, input.blades);
 
   ExtractBladeContours(bladesAndFillets);
-  hasJoinedFillets_ = fillets == Fillets::Given && ReachTips(input.fillets);
+  hasJoinedFillets_ = fillets == Fillets::Joined || (fillets == Fillets::Given && ReachTips(input.fillets));
   if (hasJoinedFillets_) fillets = Fillets::PartOfBlades;
   if (options.findEdgeCurves)
     bladeEdgeCurves_ = FindBladeEdgeCurves(bladesAndFillets, *space_, silhouette_, input.toolRadius);

@@ -15,9 +15,10 @@ namespace RotConfSpace {
 
 // What a job wants to know.
 struct krImpellerAnalysisOptions {
-  enum class Fillets { PartOfBlades, Given, Detected };
-  // Where they aren't part of the blades, these are continued to the hub without them. Given ones become a
-  // part where one reaches the tips: there no flank is left that could be continued.
+  enum class Fillets { PartOfBlades, Joined, Given, Detected };
+  // Given and detected ones are told from the blades, which are continued to the hub without them. Joined
+  // ones are given, but become a part of the blades. So do others where one reaches the tips: there no flank
+  // is left that could be continued.
   Fillets fillets = Fillets::PartOfBlades;
   bool splitBlades = false;    // sort the surfaces by blades; the other options do so where they need it
   bool findEdges = false;      // of the blades

@@ -1113,6 +1113,27 @@ TEST_F(ImpellerJob, SwarfPassesGoRoundBladesAboveLargeFillets) {
   }
 }
 
+// Whether the host names them or not. Else the tool would be lifted out of them to far above their feet.
+TEST_F(ImpellerJob, FlatTipsGoAlongWideFilletsOfBlades) {
+  const Wheel wide{.bladeCount = 2, .from = 40, .to = 80, .fillet = 4.5};  // they stay below the tips
+  meshtools::krMeshes flanks, fillets;
+  for (int i = 0; i < wide.bladeCount; ++i) {
+    flanks.push_back(wide.MakeBlade(i, Wheel::Part::Flank));
+    fillets.push_back(wide.MakeBlade(i, Wheel::Part::Fillet));
+  }
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(flanks);
+  geoSet.ImpellerGeos.FilletSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(fillets);
+  const auto units = measures::krUnitsFactory::Metric;
+  const cadcam::krBullMill mill(
+      {units, 2 * kBallRadius, 20, 60, cadcam::krHolderDefinition(units), cadcam::krArborDefinition(units)},
+      kBallRadius / 2);
+  const auto layers = Create(mill.Clone())->GetRcs();
+  const distTool::krDistToolMeshPoint distance(NumberMeshes(fillets));
+  ASSERT_EQ(layers.back()->GetBlades().size(), 2);
+  for (const auto& position : *layers.back()->GetBlades().front()->front()->front())
+    EXPECT_NEAR(distance.GetDistance(position->GetSphereCenter()), kBallRadius, 2 * kTolerance);
+}
+
 // A neighbour of which only the fillet is given is in the holder's way like any other surface.
 TEST_F(ImpellerJob, HoldersOfSwarfPassesKeepOffFillets) {
   constexpr double kShoulder = 30, kHolderRadius = 20, kHolderHeight = 40;
