@@ -18,14 +18,17 @@ int ToInteger(std::string_view field) {
   return value;
 }
 
-// Lines have their section's letter in column 73.
+// Lines have 80 columns, with their section's letter in column 73.
 struct Sections {
   std::vector<std::string_view> global, directory, parameters;
+  bool hasLongLines = false;  // the reader takes their ends for lines
   explicit Sections(std::string_view text) {
     constexpr size_t kLetter = 72;
     while (!text.empty()) {
       const std::string_view line = text.substr(0, text.find('\n'));
       text.remove_prefix(std::min(line.size() + 1, text.size()));
+      constexpr size_t kColumns = 80;
+      hasLongLines |= line.find_last_not_of(" \t\r") + 1 > kColumns;
       if (line.size() <= kLetter) continue;
       if (line[kLetter] == 'G') global.push_back(line.substr(0, kLetter));
       if (line[kLetter] == 'D') directory.push_back(line.substr(0, kLetter));
@@ -91,6 +94,7 @@ class RecordChecker {
 
   bool Check() {
     if (!delimiters_.isGood || sections_.directory.size() % 2 != 0) return false;
+    if (!types_.empty() && sections_.hasLongLines) return false;
     for (size_t i = 0; i < types_.size(); ++i) {
       if (types_[i] == 0) continue;  // deleted: nothing else in it counts
       const auto first = static_cast<size_t>(ToInteger(sections_.directory[2 * i].substr(8, 8))) - 1;

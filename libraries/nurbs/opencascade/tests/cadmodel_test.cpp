@@ -117,6 +117,19 @@ TEST(CadModel, IgesFilesThatWereCutShortAreRefused) {
   }
 }
 
+// The reader takes the end of a line that is too long for another line, and would go on with a wrong record.
+TEST(CadModel, IgesFilesWithLongLinesAreRefused) {
+  const ScratchFolder folder;
+  std::istringstream stream(kBoredCylinder);
+  ASSERT_EQ(exchange::WriteIges(folder.At("whole.igs").string(), exchange::ReadStep(stream).value),
+            Status::Success);
+  std::string text = folder.Stored("whole.igs");
+  const size_t record = text.find("\n126,") + 1, place = record + 28;
+  text.insert(place, text.substr(place, 106));
+  folder.Store("long.igs", text);
+  EXPECT_NE(exchange::ReadIges(folder.At("long.igs").string()).status, Status::Success);
+}
+
 // The modeller goes on with borders that lack a curve.
 TEST(CadModel, IgesSolidsWithADamagedBorder) {
   const ScratchFolder folder;
