@@ -18,19 +18,34 @@ int ToInteger(std::string_view field) {
   return value;
 }
 
-// Lines have their section's letter in column 73.
+// Lines have 80 columns, with their section's letter in column 73.
 struct Sections {
   std::vector<std::string_view> global, directory, parameters;
+  bool hasDamagedLines = false;
   explicit Sections(std::string_view text) {
-    constexpr size_t kLetter = 72;
     while (!text.empty()) {
       const std::string_view line = text.substr(0, text.find('\n'));
       text.remove_prefix(std::min(line.size() + 1, text.size()));
       if (line.size() <= kLetter) continue;
+      if (!directory.empty()) {
+        if (line[kLetter] == 'T') break;  // the last one
+        hasDamagedLines |= IsLongAndDamaged(line);
+      }
       if (line[kLetter] == 'G') global.push_back(line.substr(0, kLetter));
       if (line[kLetter] == 'D') directory.push_back(line.substr(0, kLetter));
       if (line[kLetter] == 'P') parameters.push_back(line.substr(0, kLetter));
     }
+  }
+
+ private:
+  static constexpr size_t kLetter = 72, kColumns = 80;
+  // The reader takes the end of a long line for another line, unless the letter and the line's number are in
+  // their place.
+  static bool IsLongAndDamaged(std::string_view line) {
+    if (line.size() <= kColumns) return false;
+    const bool hasLetter = line[kLetter] == 'D' || line[kLetter] == 'P';
+    const std::string_view number = line.substr(kLetter + 1, kColumns - kLetter - 1);
+    return !hasLetter || number.find_first_not_of(" 0123456789") != std::string_view::npos;
   }
 };
 
@@ -91,6 +106,7 @@ class RecordChecker {
 
   bool Check() {
     if (!delimiters_.isGood || sections_.directory.size() % 2 != 0) return false;
+    if (!types_.empty() && sections_.hasDamagedLines) return false;
     for (size_t i = 0; i < types_.size(); ++i) {
       if (types_[i] == 0) continue;  // deleted: nothing else in it counts
       const auto first = static_cast<size_t>(ToInteger(sections_.directory[2 * i].substr(8, 8))) - 1;

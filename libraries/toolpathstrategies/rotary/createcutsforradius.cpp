@@ -62,7 +62,8 @@ class RadiusPipeline {
     const double height = std::clamp(config_.endRadius - slices_.layer.distance, 0.0, config_.depthStep);
     return config_.toolRadius * radius_ / (radius_ + height);
   }
-  // A step-over up to the tool's radius leaves nothing between the rings; wider ones are left as they are.
+  // A step-over up to the tool's radius leaves nothing between the rings, however much narrower the tool cuts
+  // in the layer. Wider ones keep their distance.
   double GetStepOver() const {
     return config_.stepOver <= config_.toolRadius ? std::min(config_.stepOver, GetReach()) : config_.stepOver;
   }
@@ -89,15 +90,14 @@ class RadiusPipeline {
       const auto [low, high] = GetWorkRange();
       const double slack = config_.smallGapLength;
       offsets_ = CreateOffsets(
-          loops,
-          {.stepOver = GetStepOver(),
-           .cutTolerance = GetRingTolerance(),
-           .smoothCornersFactor = config_.smoothCornersFactor,
-           .smoothFinalContourFactor = config_.smoothFinalContourFactor,
-           .reach = config_.stepOver < 2 * GetReach() ? GetReach() : std::numeric_limits<double>::max(),
-           .allRings = config_.allOffsets ||
-                       (config_.allOffsetsAtStartRadius && slices_.layer.distance == config_.startRadius),
-           .wanted = Box({0, low - slack}, {kTurn * radius_, high + slack})});
+          loops, {.stepOver = GetStepOver(),
+                  .cutTolerance = GetRingTolerance(),
+                  .smoothCornersFactor = config_.smoothCornersFactor,
+                  .smoothFinalContourFactor = config_.smoothFinalContourFactor,
+                  .reach = GetStepOver() < 2 * GetReach() ? GetReach() : std::numeric_limits<double>::max(),
+                  .allRings = config_.allOffsets || (config_.allOffsetsAtStartRadius &&
+                                                     slices_.layer.distance == config_.startRadius),
+                  .wanted = Box({0, low - slack}, {kTurn * radius_, high + slack})});
       DropSlivers();
     } else {
       offsets_ = CreateLinePattern(loops, radius_, config_.stepOver, config_.pattern == 1);

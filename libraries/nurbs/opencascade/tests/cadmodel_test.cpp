@@ -117,6 +117,34 @@ TEST(CadModel, IgesFilesThatWereCutShortAreRefused) {
   }
 }
 
+// The reader takes the end of a damaged line for another one, and would go on with a wrong record. Columns
+// behind the line's number don't matter to it, nor does what other sections hold.
+TEST(CadModel, IgesFilesWithLongLines) {
+  const ScratchFolder folder;
+  std::istringstream stream(kBoredCylinder);
+  ASSERT_EQ(exchange::WriteIges(folder.At("whole.igs").string(), exchange::ReadStep(stream).value),
+            Status::Success);
+  const std::string whole = folder.Stored("whole.igs");
+  const size_t record = whole.find("\n126,") + 1;
+  std::string damaged = whole, numbered, umlaut = whole;
+  damaged.insert(record + 28, whole.substr(record + 28, 106));
+  std::istringstream lines(whole);
+  for (std::string line; std::getline(lines, line);) numbered += line + "00000010\n";
+  umlaut.replace(10, 1, "\xC3\xBC");
+  const struct {
+    std::string name, text;
+    bool isGood;
+  } cases[] = {{"damaged", damaged, false},
+               {"numbered", numbered, true},
+               {"umlaut", umlaut, true},
+               {"padded", whole + std::string(3000, '\0'), true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    folder.Store("long.igs", c.text);
+    EXPECT_EQ(exchange::ReadIges(folder.At("long.igs").string()).status == Status::Success, c.isGood);
+  }
+}
+
 // The modeller goes on with borders that lack a curve.
 TEST(CadModel, IgesSolidsWithADamagedBorder) {
   const ScratchFolder folder;

@@ -199,6 +199,43 @@ TEST(CreateCutsForRadius, LeavesOutSliversBetweenRings) {
   }
 }
 
+// Near the axis a mill that points at it cuts less far round the part than its radius, as the material stands
+// far above its tip.
+TEST(CreateCutsForRadius, RoundedRingsClearPocketsNearTheAxis) {
+  constexpr double kBottom = 3, kDepth = 4, kTop = kBottom + kDepth, kFrom = 2, kTo = 4;
+  krRotaryConfig config = MakeConfig();
+  config.toolRadius = 5;
+  config.stepOver = 4.9;
+  config.depthStep = kDepth;
+  config.startRadius = kBottom;
+  config.endRadius = 20;
+  config.smoothCornersFactor = 0.5;
+  const Loops part{Geometry::CreateRectangleLoop({kFrom, 20}, {kTo, 60})};
+  const Loops stock{Geometry::CreateFullPeriodLine(10, true), Geometry::CreateFullPeriodLine(70, false)};
+  const StockAndPartSlices slices{
+      SlicerResult(part, kBottom, 0.01), SlicerResult(stock, kBottom, 0.01), {0, kBottom}};
+  rotary::Logger logger("");
+  rotary::DebugHelper debug(&config);
+  SegmentVec all;
+  for (const auto& pocket : CreateCutsForRadius(slices, {}, config, logger, debug, "").cuts) {
+    for (const auto& region : pocket) {
+      for (const CutWithLeads& cut : region) {
+        std::vector<Point> points = cut.cut.points;
+        for (Point& p : points) p.x *= kTop;
+        for (const Segment& s : Geometry::PolylineToSegments(points)) all.push_back(s);
+      }
+    }
+  }
+  for (double angle = kFrom + 0.02; angle < kTo; angle += 0.1) {
+    for (double y = 20.1; y < 60; y += 1.3) {
+      double nearest = 1e308;
+      for (const Segment& s : all)
+        nearest = std::min(nearest, Geometry::ClosestPointParameter(s, {angle * kTop, y}).squaredDistance);
+      EXPECT_LT(std::sqrt(nearest), config.toolRadius + 0.02) << angle << " " << y;
+    }
+  }
+}
+
 // At the bottom of a hole to the axis the tool turns in an oval, and its side goes round the mouth of the
 // hole.
 TEST(CreateCutsForRadius, KeepsTheToleranceAtTheMouthOfHoles) {
