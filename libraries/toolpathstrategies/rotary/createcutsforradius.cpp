@@ -75,6 +75,12 @@ class RadiusPipeline {
     return hasRings && GetStepOver() * (1 + config_.smoothCornersFactor) <= reach ? reach : 0;
   }
 
+  // The tool turns about the axis: deep in a hole its tip moves little, but its side cuts the walls as far
+  // out as the outermost layer.
+  double GetRingTolerance() const {
+    return config_.cutTolerance * std::clamp(radius_ / config_.endRadius, 1e-3, 1.0);
+  }
+
   void CreateRings() {
     const Loops loops = Geometry::ScaleX(slices_.part.GetUnwrappedLoops(), radius_);
     Show(slices_.part.GetLoops(), "beforeUnwrap");
@@ -85,10 +91,10 @@ class RadiusPipeline {
       offsets_ = CreateOffsets(
           loops,
           {.stepOver = GetStepOver(),
-           .cutTolerance = config_.cutTolerance,
+           .cutTolerance = GetRingTolerance(),
            .smoothCornersFactor = config_.smoothCornersFactor,
            .smoothFinalContourFactor = config_.smoothFinalContourFactor,
-           .reach = config_.stepOver <= config_.toolRadius ? GetReach() : std::numeric_limits<double>::max(),
+           .reach = config_.stepOver < 2 * GetReach() ? GetReach() : std::numeric_limits<double>::max(),
            .allRings = config_.allOffsets ||
                        (config_.allOffsetsAtStartRadius && slices_.layer.distance == config_.startRadius),
            .wanted = Box({0, low - slack}, {kTurn * radius_, high + slack})});

@@ -55,9 +55,15 @@ Contours CreateRoundedRegion(const Contours& contours, double inside, double rou
   return rounding == 0 ? region : cadcam::kr2dContourOffsetter::Offset(region, rounding);
 }
 
-// Gives a rounded ring back the corners and narrow places that neither it nor the ring outside of it clears.
-Contours RestoreUncleared(const Contours& contours, Contours rounded, const OffsetSettings& settings,
-                          int32_t ring) {
+// Whether neighbouring rings leave something between them here and there.
+bool LeavesPlaces(const OffsetSettings& settings) {
+  return (1 + settings.smoothCornersFactor) * settings.stepOver > settings.reach + settings.cutTolerance;
+}
+
+// Adds to a ring what neither it nor the ring outside of it clears: the corners and narrow places that a
+// rounded one lacks, and what lies in the middle of places too narrow for another ring.
+Contours AddUncleared(const Contours& contours, Contours region, const OffsetSettings& settings,
+                      int32_t ring) {
   using cadcam::kr2dContourOffsetter::Offset;
   using cadcam::kr2dPolygonBoolean::Operation;
   const double inside = ring * settings.stepOver, rounding = settings.smoothCornersFactor * settings.stepOver;
@@ -65,17 +71,22 @@ Contours RestoreUncleared(const Contours& contours, Contours rounded, const Offs
   const auto combine = [&](const Contours& a, const Contours& b, Operation operation) {
     return cadcam::kr2dPolygonBoolean::Run(a, b, operation, tolerance / 4);
   };
-  if (rounding + settings.stepOver <= reach) return rounded;
   const Contours beyondOuterRing = Offset(contours, -(inside - settings.stepOver + reach));
-  if (beyondOuterRing.empty()) return rounded;
-  const Contours missed = rounded.empty()
-                              ? beyondOuterRing
-                              : combine(beyondOuterRing, Offset(rounded, reach), Operation::Difference);
-  if (missed.empty()) return rounded;
-  // A little inside, so that no sides of the two regions coincide.
-  const Contours restored = combine(Offset(missed, reach + rounding), Offset(contours, -(inside + tolerance)),
-                                    Operation::Intersection);
-  return rounded.empty() ? restored : combine(rounded, restored, Operation::Union);
+  const auto findMissed = [&] {
+    return combine(beyondOuterRing, Offset(region, reach), Operation::Difference);
+  };
+  if (beyondOuterRing.empty()) return region;
+  Contours missed = findMissed();
+  if (missed.empty()) return region;
+  if (rounding > 0) {
+    // A little inside, so that no sides of the two regions coincide.
+    region = combine(region,
+                     combine(Offset(missed, reach + rounding), Offset(contours, -(inside + tolerance)),
+                             Operation::Intersection),
+                     Operation::Union);
+    missed = settings.stepOver > reach ? findMissed() : Contours();
+  }
+  return combine(region, missed, Operation::Union);
 }
 
 Loops CreateOffsetRing(const Contours& contours, const OffsetSettings& settings, double tolerance,
@@ -83,10 +94,11 @@ Loops CreateOffsetRing(const Contours& contours, const OffsetSettings& settings,
   double smoothing = ring == 0 ? settings.smoothFinalContourFactor : settings.smoothCornersFactor;
   if (settings.smoothCornersFactor == 0) smoothing = 0;
   Contours offset = CreateRoundedRegion(contours, ring * settings.stepOver, smoothing * settings.stepOver);
-  if (ring > 0 && smoothing != 0) offset = RestoreUncleared(contours, std::move(offset), settings, ring);
+  const bool isCompleted = ring > 0 && LeavesPlaces(settings);
+  if (isCompleted) offset = AddUncleared(contours, std::move(offset), settings, ring);
   auto polylines = cadcam::kr2dGeometryPolygonizer<double>::PolygonizeContours(offset, tolerance / 4);
   cadcam::kr2dPolyLineUtils::RemoveShortSegments(polylines, tolerance * 0.0005);
-  if (ring > 0 && smoothing != 0) OrientByNesting(polylines);
+  if (isCompleted || (ring > 0 && smoothing != 0)) OrientByNesting(polylines);
   Loops loops;
   for (const PolyLine& polyline : polylines) {
     SegmentVec loop = Geometry::PolylineToSegments(

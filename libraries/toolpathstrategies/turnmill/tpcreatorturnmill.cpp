@@ -81,6 +81,9 @@ void TPCreatorTurnMill::CreateCuts(TPCuts& cuts) {
   arguments_.onTheFlyData.SetStockMesh(JoinForHost(stock));
   SetStockExtent(stock, settings);
   RequireSteps(settings);
+  // Finishing follows the part itself. Its hull, its profile and the chords around it each deviate by up to
+  // half the tolerance that they are given, and more where they meet.
+  if (settings.doFinishing) settings.cutTolerance /= 2;
 
   krTurnMill(settings).CalculateCuts(
       part, stock,

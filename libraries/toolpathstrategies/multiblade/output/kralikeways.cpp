@@ -19,8 +19,8 @@ krAlikeWays::krAlikeWays(const krImpellerLayer& layer, double tolerance) : layer
   const krBladeLikeness likeness{
       .tolerance = kSame * tolerance, .startTolerance = kSame * tolerance, .comparesDirections = true};
   for (const krBladeKind& kind : FindAlikeBlades(layer.GetBlades(), *layer.positionCreator, likeness)) {
+    if (kind.size() < 2) continue;
     for (const krAlikeBlade& alike : kind) {
-      if (alike.blade == kind.front().blade) continue;
       const double turn = std::round(alike.turn / sector) * sector;
       const double radius = alike.blade->front()->front()->front()->GetR();
       if (std::abs(alike.turn - turn) * radius <= kSame * tolerance)
@@ -32,12 +32,15 @@ krAlikeWays::krAlikeWays(const krImpellerLayer& layer, double tolerance) : layer
 krAlikeWays::Way krAlikeWays::Get(const krBlade& blade, const std::function<Way()>& find) {
   const size_t number = counts_[&blade]++;
   const auto kind = kinds_.find(&blade);
-  if (kind == kinds_.end()) {
+  if (kind == kinds_.end()) return find();
+  const auto& [first, turn] = kind->second;
+  const auto found = ways_.find({first, number});
+  if (found == ways_.end()) {
     Way way = find();
-    if (!kinds_.empty()) ways_[&blade].push_back(way);
+    if (!way.meetsClamp) ways_[{first, number}] = {way, turn};
     return way;
   }
-  Way way = Turn(ways_.at(kind->second.first)[number], kind->second.turn);
+  Way way = Turn(found->second.way, turn - found->second.turn);
   std::atomic<bool> isFree = true;
   const krBladeApproach& approach = *layer_.GetPointCreator()->bladeApproach;
   misc::krParallelFor({}, 0, static_cast<int32_t>(way.stops.size()), [&](int32_t i) {

@@ -17,8 +17,8 @@ class krAlikeWays {
   // blades are alike.
   krAlikeWays(const krImpellerLayer& layer, double tolerance);
 
-  // Of the blade's next cut. Looks for it where no other blade has the same, or where something else, as a
-  // clamp, is in the way.
+  // Of the blade's next cut. Looks for it where no other blade has the same, and where a clamp is in the way
+  // of the one or the other.
   Way Get(const krBlade& blade, const std::function<Way()>& find);
 
  private:
@@ -26,12 +26,17 @@ class krAlikeWays {
     const krBlade* first;
     double turn;  // from there
   };
+  struct FoundWay {
+    Way way;
+    double turn;  // of its blade
+  };
   Way Turn(const Way& way, double angle) const;
 
   const krImpellerLayer& layer_;
-  std::map<const krBlade*, Kind> kinds_;
-  std::map<const krBlade*, std::vector<Way>> ways_;  // of the first blades
-  std::map<const krBlade*, size_t> counts_;          // of the cuts that were asked for
+  std::map<const krBlade*, Kind> kinds_;     // of blades that others are like
+  std::map<const krBlade*, size_t> counts_;  // of the cuts that were asked for
+  // By a kind's first blade and the cut's number.
+  std::map<std::pair<const krBlade*, size_t>, FoundWay> ways_;
 };
 
 }  // namespace RotConfSpace

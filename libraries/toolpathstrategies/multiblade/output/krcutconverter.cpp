@@ -44,6 +44,7 @@ krCutConverter::Way krCutConverter::FindWay(const krCut& cut, const krStaticPosC
       approach ? approach->FindContacts(cut, creator, *options.contacts) : krBladeApproach::Contacts();
   std::mutex mutex;  // of what follows
   std::set<const krToolPosition*> untouched;
+  bool meetsClamp = false;
   const auto placeTool = [&](const krToolPosition& position) {
     cc::krStaticPos tool =
         options.retracts ? creator.CreateStaticPos(0, position) : CreateToolTipFrame(creator, position);
@@ -51,19 +52,23 @@ krCutConverter::Way krCutConverter::FindWay(const krCut& cut, const krStaticPosC
     if ((!options.retracts || !creator.barrelChecks.empty()) && creator.retractor)
       creator.retractor->LiftOff(tool);
     if (approach) {
-      const bool isTouching = approach->MoveToBlade(position, blade, tool);
+      const krBladeApproach::Arrival arrival = approach->MoveToBlade(position, blade, tool);
       const std::lock_guard lock(mutex);
       // Positions that were only tried are gone, and others may stand in their memory.
       untouched.erase(&position);
-      if (!isTouching) untouched.insert(&position);
+      if (!arrival.isTouching) untouched.insert(&position);
+      meetsClamp |= arrival.meetsClamp;
     }
     return tool;
   };
   const auto keepOff = [&](const krToolPosition& position, cc::krStaticPos& tool) {
     creator.retractor->LiftOff(tool);
-    if (approach) approach->KeepOff(position, blade, tool);
+    if (!approach || !approach->KeepOff(position, blade, tool)) return;
+    const std::lock_guard lock(mutex);
+    meetsClamp = true;
   };
   Way way{FollowTool(cut, creator.retractor.Get(), placeTool, keepOff)};
+  way.meetsClamp = meetsClamp;
   const std::vector<krToolStop>& stops = way.stops;
   double length = 0;
   for (size_t i = 1; i < stops.size(); ++i) {

@@ -35,6 +35,7 @@ class krCutConverter {
   struct Way {
     std::vector<krToolStop> stops;
     double longestUntouched = 0;
+    bool meetsClamp = false;  // that the tool goes over, or that keeps it off the blade
   };
   static Way FindWay(const krCut& cut, const krStaticPosCreator& creator, const Options& options);
   void AddWay(const Way& way, double toolCenterToTipDist, const Options& options, CContour& contour);

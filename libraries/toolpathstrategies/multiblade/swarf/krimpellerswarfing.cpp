@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
@@ -21,6 +22,19 @@ bool IsBetween(const krSwarfPathPoint& from, const krSwarfPathPoint& place, cons
   return (place.tool.point - from.tool.point).Dot(to.tool.point - place.tool.point) >= 0;
 }
 
+// For each unit of the way.
+double FindFastestTurn(const std::vector<krRailPair>& rails, double radius,
+                       measures::krUnitsFactory::Units units) {
+  // Over the whole way. Round a blade there is that much to turn, however small it is.
+  constexpr double kFastest = 1000 * mathdef::kDegToRad, kNeeded = 500 * mathdef::kDegToRad;
+  constexpr double kFastestPerMm = 4 * mathdef::kDegToRad;
+  const double millimetre = measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, units);
+  double length = 0;
+  for (size_t i = 1; i < rails.size(); ++i) length += cadcam::Distance(rails[i - 1].lower, rails[i].lower);
+  length = std::max(length, radius);
+  return std::clamp(kFastestPerMm / millimetre, kNeeded / length, kFastest / length);
+}
+
 }  // namespace
 
 krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
@@ -33,7 +47,8 @@ krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfPar
       params_(params),
       flank_(tool, params, driveSurfaces, whole),
       pairs_(PairRails(flank_, lowerRail, upperRail, lowest, lean)),
-      rails_(FitRails(flank_, pairs_, lean, isBlocked)) {
+      rails_(FitRails(flank_, pairs_, lean, isBlocked)),
+      fastestTurn_(FindFastestTurn(rails_, tool.radius, params.GetUnits())) {
   if (tool.taperAngle > 0 || tool.centerHeight >= tool.radius || params.GetCutTolerance() >= tool.radius)
     return;
   double height = 0;
@@ -99,6 +114,11 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
   return {};
 }
 
+// Flat tips may hardly move while the tool turns.
+krSwarfFlank::Point krImpellerSwarfing::GetCenter(const cc::krStaticPos& tool) const {
+  return tool.point + tool.axis * std::max(tool_.centerHeight, tool_.radius / 3);
+}
+
 // Where the blade's side turns sharply, or a fillet leaves nothing of it, the tool would turn on the spot.
 // Neighbours share such turns: who stands beside more of the blade gives way less, and rather along the blade
 // than away from it.
@@ -109,7 +129,6 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vecto
     double weight;
   };
   std::vector<Turn> turns;
-  double length = 0;
   // Round the blade the last place is the first one.
   const auto isSame = [&](const Point& a, const Point& b) {
     return cadcam::Distance(a, b) < params_.GetCutTolerance();
@@ -120,22 +139,13 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vecto
   if (isClosed) places.pop_back();
   for (Place& place : places) {
     const cc::krStaticPos& tool = place.position.tool;
-    // Flat tips may hardly move while the tool turns.
-    const Point center = tool.point + tool.axis * std::max(tool_.centerHeight, tool_.radius / 3);
-    if (!turns.empty()) length += cadcam::Distance(turns.back().center, center);
+    const Point center = GetCenter(tool);
     const double height = std::max(cadcam::Distance(place.rails.lower, place.rails.upper), tool_.radius / 50);
     turns.push_back({&place, center, tool.axis,
                      flank_.FindWayOut((place.lower + place.upper) / 2).Normalized(), height * height});
   }
-  // Over the whole way. Round a blade there is that much to turn, however small it is.
-  constexpr double kFastest = 1000 * mathdef::kDegToRad, kNeeded = 500 * mathdef::kDegToRad;
-  constexpr double kFastestPerMm = 4 * mathdef::kDegToRad;
-  const double millimetre =
-      measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, params_.GetUnits());
-  length = std::max(length, tool_.radius);
-  const double fastest = std::clamp(kFastestPerMm / millimetre, kNeeded / length, kFastest / length);
   const auto isLevel = [&](Turn& from, Turn& to) {
-    const double most = fastest * cadcam::Distance(from.center, to.center);
+    const double most = fastestTurn_ * cadcam::Distance(from.center, to.center);
     const double angle = std::acos(std::clamp(from.axis.Dot(to.axis), -1.0, 1.0));
     if (angle <= 1.01 * most) return true;
     const Point way = (to.axis - from.axis).Normalized();
@@ -211,16 +221,45 @@ bool krImpellerSwarfing::CanGo(const krSwarfPathPoint& from, const krSwarfPathPo
   return flank_.IsWayFree(from, to) && flank_.StaysAboveHub(from, to, dropper);
 }
 
+// Where a fillet suddenly holds the tool higher, most places between two others lie on one side of that step.
+// So that the tool doesn't turn there and then go straight, it turns by its share of the way.
+void krImpellerSwarfing::ShareTurn(const Place& from, const Place& to, const krBullNoseDropper& dropper,
+                                   Place& between) const {
+  constexpr int kMostRounds = 3;
+  constexpr double kSlack = 1.5;
+  for (int i = 0; i < kMostRounds; ++i) {
+    const cc::krStaticPos& tool = between.position.tool;
+    const auto measureWay = [&](const Place& end) {
+      return cadcam::Distance(GetCenter(end.position.tool), GetCenter(tool));
+    };
+    const auto turnsSlowly = [&](const Place& end) {
+      const double angle = std::acos(std::clamp(end.position.tool.axis.Dot(tool.axis), -1.0, 1.0));
+      return angle <= kSlack * fastestTurn_ * measureWay(end);
+    };
+    const double way = measureWay(from) + measureWay(to);
+    if (way == 0 || (turnsSlowly(from) && turnsSlowly(to))) return;
+    const double share = measureWay(from) / way;
+    krRailPair rails = between.rails;
+    rails.upper = rails.lower + mathdef::TurnTowards(from.position.tool.axis, to.position.tool.axis, share) *
+                                    cadcam::Distance(rails.lower, rails.upper);
+    rails.keepsDirection = true;
+    const auto even = PlaceTool(rails, dropper);
+    if (!even || !IsBetween(from.position, even->position, to.position)) return;
+    between = *even;
+  }
+}
+
 // Where the way from one place to the next cuts too deep, others come between them.
 void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper,
-                                   int depth, Section& section) const {
+                                   bool sharesTurns, int depth, Section& section) const {
   constexpr int kMostHalvings = 8;
   bool isFree = CanGo(from.position, to.position, dropper);
   if (!isFree && depth < kMostHalvings) {
-    const auto between = PlaceBetween(from, to, dropper);
+    auto between = PlaceBetween(from, to, dropper);
     if (between && IsBetween(from.position, between->position, to.position)) {
-      AddPlaces(from, *between, dropper, depth + 1, section);
-      AddPlaces(*between, to, dropper, depth + 1, section);
+      if (sharesTurns) ShareTurn(from, to, dropper, *between);
+      AddPlaces(from, *between, dropper, sharesTurns, depth + 1, section);
+      AddPlaces(*between, to, dropper, sharesTurns, depth + 1, section);
       return;
     }
   }
@@ -337,11 +376,17 @@ krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(const krBullNo
   }
   Section section;
   for (size_t i = 0; i < places.size(); ++i) {
-    if (i > 0) {
-      AddPlaces(places[i - 1], places[i], dropper, 0, section);
-    } else {
+    if (i == 0) {
       section.push_back(places[i].position);
       section.back().isAfterGap = true;
+      continue;
+    }
+    // It rather turns fast than leaves a gap.
+    const auto before = static_cast<std::ptrdiff_t>(section.size());
+    AddPlaces(places[i - 1], places[i], dropper, true, 0, section);
+    if (std::any_of(section.begin() + before, section.end(), std::mem_fn(&krSwarfPathPoint::isAfterGap))) {
+      section.resize(before);
+      AddPlaces(places[i - 1], places[i], dropper, false, 0, section);
     }
   }
   AddExtensions(dropper, section);

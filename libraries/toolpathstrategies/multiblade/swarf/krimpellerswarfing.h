@@ -40,6 +40,7 @@ class krImpellerSwarfing {
     krSwarfPathPoint position;
   };
 
+  Point GetCenter(const cc::krStaticPos& tool) const;
   std::optional<Place> PlaceTool(const krRailPair& rails, const krBullNoseDropper& dropper) const;
   void LevelTurns(const krBullNoseDropper& dropper, std::vector<Place>& places) const;
   std::optional<Place> PlaceBetween(const Place& from, const Place& to,
@@ -47,8 +48,9 @@ class krImpellerSwarfing {
   void KeepTipsInOrder(const krBullNoseDropper& dropper, std::vector<Place>& places) const;
   bool CanGo(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
              const krBullNoseDropper& dropper) const;
-  void AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper, int depth,
-                 Section& section) const;
+  void ShareTurn(const Place& from, const Place& to, const krBullNoseDropper& dropper, Place& between) const;
+  void AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper, bool sharesTurns,
+                 int depth, Section& section) const;
   krRailPair MakeRails(const krSwarfPathPoint& position) const;
   bool GiveWay(const krRailPair& beside, const krBullNoseDropper& dropper, krSwarfPathPoint& position) const;
   bool AddWay(const krSwarfPathPoint& from, const krSwarfPathPoint& to, const krRailPair& beside,
@@ -63,4 +65,5 @@ class krImpellerSwarfing {
   std::optional<krFlatTip> flatTip_;
   std::vector<krRailPair> pairs_;  // beside the blade, straight across it
   std::vector<krRailPair> rails_;  // as they fit it best
+  double fastestTurn_;             // for each unit of the way
 };

@@ -235,14 +235,16 @@ bool krBladeApproach::GoTowards(const Point& end, const Point& normal, cc::krSta
   return false;
 }
 
-void krBladeApproach::KeepOff(const krToolPosition& position, const Contacts& contacts,
+bool krBladeApproach::KeepOff(const krToolPosition& position, const Contacts& contacts,
                               cc::krStaticPos& tool) const {
   const Contact contact = contacts.empty() ? Contact() : GetContact(contacts, position.GetHeight());
   if (IsKnown(contact)) {
     GoOut(surfaces_, contact.normal.Normalized(), tool);
     GoOut(floor_, position.GetHubDir(), tool);
   }
-  tool.point += tool.axis * GetWayOut(clamps_, tool, tool.axis);
+  const double out = GetWayOut(clamps_, tool, tool.axis);
+  tool.point += tool.axis * out;
+  return out > 0;
 }
 
 bool krBladeApproach::IsFree(const cc::krStaticPos& tool) const {
@@ -257,11 +259,11 @@ bool krBladeApproach::IsWayFree(const cc::krDynamicPos& way) const {
   });
 }
 
-bool krBladeApproach::MoveToBlade(const krToolPosition& position, const Contacts& contacts,
-                                  cc::krStaticPos& tool) const {
-  if (contacts.empty()) return true;
+krBladeApproach::Arrival krBladeApproach::MoveToBlade(const krToolPosition& position,
+                                                      const Contacts& contacts, cc::krStaticPos& tool) const {
+  if (contacts.empty()) return {};
   const Contact contact = GetContact(contacts, position.GetHeight());
-  if (!IsKnown(contact)) return true;
+  if (!IsKnown(contact)) return {};
   const Point normal = contact.normal.Normalized();
   const double lean = tool.axis.Dot(normal);  // the sine
   // Beyond the ends of the blade the tool goes back to where its ball is.
@@ -284,8 +286,10 @@ bool krBladeApproach::MoveToBlade(const krToolPosition& position, const Contacts
     all.insert(all.end(), floor_.begin(), floor_.end());
     isTouching = Touch(all, normal, along, gap, longest, moved);
   }
+  const cc::krStaticPos start = tool;
   const bool isThere = GoTowards(moved.point, normal, tool);
-  return (isTouching && isThere) || contact.share < 1 || IsTouching(grownSurfaces_, tool);
+  return {.isTouching = (isTouching && isThere) || contact.share < 1 || IsTouching(grownSurfaces_, tool),
+          .meetsClamp = !isThere && GetFreePart(clamps_, start, moved.point - start.point) < 1};
 }
 
 }  // namespace RotConfSpace

@@ -62,11 +62,15 @@ class krBladeApproach {
   Contacts FindContacts(const krCut& cut, const krStaticPosCreator& creator,
                         const krContactAndNormalFinder& finder) const;
 
-  // False when something keeps the tool off all that it would have touched.
-  bool MoveToBlade(const krToolPosition& position, const Contacts& contacts, cc::krStaticPos& tool) const;
+  struct Arrival {
+    bool isTouching = true;   // false when something keeps the tool off all that it would have touched
+    bool meetsClamp = false;  // on its way there
+  };
+  Arrival MoveToBlade(const krToolPosition& position, const Contacts& contacts, cc::krStaticPos& tool) const;
 
   // Only out of what it may touch, and up over clamps, for a tool on its way from one such place to another.
-  void KeepOff(const krToolPosition& position, const Contacts& contacts, cc::krStaticPos& tool) const;
+  // Tells whether it met one.
+  bool KeepOff(const krToolPosition& position, const Contacts& contacts, cc::krStaticPos& tool) const;
 
  private:
   // 1 where the ball touches, down to 0 far from there.

@@ -199,6 +199,33 @@ TEST(CreateCutsForRadius, LeavesOutSliversBetweenRings) {
   }
 }
 
+// At the bottom of a hole to the axis the tool turns in an oval, and its side goes round the mouth of the
+// hole.
+TEST(CreateCutsForRadius, KeepsTheToleranceAtTheMouthOfHoles) {
+  constexpr double kBottom = 0.2, kMouth = 20, kPlay = 2;
+  krRotaryConfig config = MakeConfig();
+  config.endRadius = kMouth;
+  std::vector<Point> oval;
+  for (int i = 0; i <= 720; ++i) {
+    const double angle = i % 720 * kTurn / 720;
+    oval.emplace_back(2 + kPlay / kMouth * std::cos(angle), 40 + kPlay * std::sin(angle));
+  }
+  const Loops part{Geometry::PolylineToSegments(oval)};
+  const Loops stock{Geometry::CreateFullPeriodLine(10, true), Geometry::CreateFullPeriodLine(70, false)};
+  const StockAndPartSlices slices{
+      SlicerResult(part, kBottom, 0.01), SlicerResult(stock, kBottom, 0.01), {0, kBottom}};
+  rotary::Logger logger("");
+  rotary::DebugHelper debug(&config);
+  const auto pockets = CreateCutsForRadius(slices, {}, config, logger, debug, "").cuts;
+  ASSERT_EQ(pockets.size(), 1);
+  for (const std::vector<CutWithLeads>& region : pockets[0]) {
+    for (const CutWithLeads& cut : region) {
+      for (const Point& p : cut.cut.points)
+        EXPECT_LT(std::hypot((p.x - 2) * kMouth, p.y - 40), kPlay + config.cutTolerance);
+    }
+  }
+}
+
 TEST(CreateCutsForRadius, FinishingGoesOnceRoundEachBoss) {
   krRotaryConfig config = MakeConfig();
   config.allOffsets = false;

@@ -109,16 +109,17 @@ TEST(CreateOffsets, SmoothingRoundsCorners) {
   EXPECT_NEAR(getArea(0, 0.25, 0), 400, 1e-9);
 }
 
-// Rounded rings vanish from narrow places, where the ring outside of them doesn't reach the middle.
-TEST(CreateOffsets, SmoothingLeavesNothingBetweenTheRings) {
+// Rounded rings vanish from narrow places, where the ring outside of them doesn't reach the middle. So do
+// those of wide step-overs.
+TEST(CreateOffsets, RingsLeaveNothingBetweenThem) {
   constexpr double kReach = 3, kTolerance = 0.01;
   std::mt19937 random(2);
-  for (int round = 0; round < 6; ++round) {
+  for (int round = 0; round < 12; ++round) {
     const Loops loops{MakeStar(random, {0, 0}, 40), MakeStar(random, {-9, 2}, 5),
                       MakeStar(random, {8, 0}, 5)};
     const Offsets rings = CreateOffsets(loops, {.stepOver = kReach * (0.7 + 0.06 * round),
                                                 .cutTolerance = kTolerance,
-                                                .smoothCornersFactor = 1,
+                                                .smoothCornersFactor = round % 4 < 3 ? 1.0 : 0.0,
                                                 .reach = kReach,
                                                 .allRings = true});
     SegmentVec all, region;

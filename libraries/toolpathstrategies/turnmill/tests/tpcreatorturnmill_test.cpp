@@ -130,6 +130,27 @@ TEST(TPCreatorTurnMill, FindsWhereTheToolTouchesThePart) {
   }
 }
 
+// Of a mill with a flat end, also half way between two positions.
+TEST(TPCreatorTurnMill, FinishingKeepsTheTolerance) {
+  const auto getRadius = [](double x) { return 18 + 2 * std::sin(std::clamp(x, 0.0, 100.0) / 8); };
+  Job job;
+  std::vector<Place> wave{{0, 0}};
+  for (double x = 0; x <= 100; x += 0.25) wave.emplace_back(x, getRadius(x));
+  wave.emplace_back(100, 0);
+  *job.geoSet.RotaryMachiningGeos.WallSurfaces = {job.MakeShaft(wave)};
+  job.GetRotary().SetWallSurfacesStockToLeave(0);
+  const auto positions = cutcheck::GetPositions(job.Calculate(L"turnMillDoFinishing=true"));
+  ASSERT_GT(positions.size(), 1000);
+  double deepest = 0;
+  for (size_t i = 1; i < positions.size(); ++i) {
+    const Point middle = (positions[i - 1].tip + positions[i].tip) / 2;
+    double highest = 0;  // place of the part below the mill
+    for (double x = -5; x <= 5; x += 0.1) highest = std::max(highest, getRadius(middle.x + x));
+    deepest = std::max(deepest, highest - std::hypot(middle.y, middle.z));
+  }
+  EXPECT_LT(deepest, 0.01);
+}
+
 // With and without a way to the coordinate origin: the path moves with the part.
 TEST(TPCreatorTurnMill, ClearsTheGroove) {
   for (const Point& base : {Point(), Point(7, -3, -20)}) {

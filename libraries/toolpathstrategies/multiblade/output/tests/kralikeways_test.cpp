@@ -61,12 +61,14 @@ TEST(krAlikeWays, TurnTheFirstOneUnlessSomethingIsInTheWay) {
     double secondAngle;  // in degrees
     double clampHeight;  // along the cut
     int searches;
+    bool meetsClamp = false;  // at the first one
   } cases[] = {
       {"alike", 2, 180, 100, 1},
       {"clamp at its end", 2, 180, 20, 2},
       {"clamp between its places", 2, 180, 10, 2},
       {"nothing repeats itself", 1, 180, 100, 2},
       {"elsewhere in its sector", 2, 170, 100, 2},
+      {"clamp at the first one", 2, 180, 100, 2, true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -90,6 +92,7 @@ TEST(krAlikeWays, TurnTheFirstOneUnlessSomethingIsInTheWay) {
       last = ways.Get(*blade, [&] {
         ++searches;
         krAlikeWays::Way way;
+        way.meetsClamp = c.meetsClamp;
         for (const auto& position : *blade->front()->front())
           way.stops.push_back(
               {position, {position->GetSphereCenter() + Point(0, 1, 0), position->GetToolDir(), {0, 0, 1}}});

@@ -374,7 +374,8 @@ TEST_F(RawCuts, FlatTipsGoToTheBladeOutOfClamps) {
     approach.AddObstacle(makeWall(farthest - depth));
     cc::krStaticPos tool(tip, axis, {1, 0, 0});
     const bool isFreeThere = depth < gap;
-    EXPECT_EQ(approach.MoveToBlade(*MakePosition({}), {{.normal = normal, .share = 1}}, tool), isFreeThere);
+    EXPECT_EQ(approach.MoveToBlade(*MakePosition({}), {{.normal = normal, .share = 1}}, tool).isTouching,
+              isFreeThere);
     EXPECT_LT(Distance(tool.point, tip - normal * (isFreeThere ? gap : 0)), 0.002) << depth;
   }
 }
@@ -388,6 +389,58 @@ TEST_F(RawCuts, FlatTipsLeapOverClamps) {
     cc::krStaticPos tool({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
     approach.KeepOff(*MakePosition({}), contacts, tool);
     EXPECT_LT(Distance(tool.point, Point(0, 0, kHeight)), 0.002);
+  }
+}
+
+// Both flanks of a wall through the axis are alike. A rail keeps the leaning flutes off one of them.
+TEST_F(RawCuts, FlatTipsGoToAlikeBladesThatHaveNoClamp) {
+  constexpr double kHeight = 6;
+  const double lean = 30 * mathdef::kDegToRad, gap = kDiscRadius * (1 - std::cos(lean));
+  const Point axis(0, std::sin(lean), std::cos(lean)), offAxis(0, std::cos(lean), -std::sin(lean));
+  const Point ballTip = Point(0, kBallRadius, 0) - axis * kCornerRadius;
+  const Point rail = ballTip + axis * kHeight - offAxis * (kBallRadius + gap * std::cos(lean) / 2);
+  const auto wall = MakeTriangle({-500, 0, -500}, {500, 0, -500}, {0, 0, 500});
+  const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+  const auto blades = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, kBallRadius);
+  blades->AddMesh(wall, 0);
+
+  for (const double railSide : {1, -1}) {
+    const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDiscRadius, kBallRadius, 0.01);
+    approach->StayOnLayer();
+    approach->SetSectorCount(2);
+    approach->AddSurface(MakeObstacle(wall), MakeObstacle(wall));
+    const double y = rail.y * railSide;
+    approach->AddClamp(
+        MakeObstacle(MakeTriangle({-500, y, rail.z}, {500, y, rail.z}, {0, y, rail.z + 0.001})));
+    std::vector<std::vector<std::shared_ptr<krCut>>> cutsOfBlades;
+    for (const double side : {1, -1}) {
+      const auto cut = MakeCut({MakePosition({20 * side, kBallRadius * side, 0}),
+                                MakePosition({25 * side, kBallRadius * side, 0})});
+      for (const auto& position : *cut) {
+        const Point& center = position->GetSphereCenter();
+        position->SetToolDir({0, axis.y * side, axis.z});
+        position->SetHubDir({0, 0, 1});
+        position->SetR(std::hypot(center.x, center.y));
+        position->SetAngleAroundPart(std::atan2(center.y, center.x));
+      }
+      cutsOfBlades.push_back({cut});
+    }
+    const auto layer = MakeLayer(cutsOfBlades);
+    krToolPositionCreator::Layer place;
+    place.cylCoordSpace = space;
+    layer->positionCreator = misc::MakeAutoPointer<krToolPositionCreator>(place);
+    layer->GetPointCreator()->toolCenterToTipDist = kCornerRadius;
+    layer->GetPointCreator()->bladeApproach = approach;
+    layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
+        blades, misc::krAutoPointer<krContour>(), space, kCornerRadius);
+    EXPECT_EQ(Convert({layer}), Sizes({{2, 2}}));
+    double side = 1;
+    for (const slice& blade : cuts.GetPassList().front().GetSliceList()) {
+      const Point& tip = blade.GetContList().front()->points.front().position;
+      EXPECT_NEAR(ballTip.y - side * tip.y, side == railSide ? gap / 2 : gap, 0.002)
+          << railSide << ", " << side;
+      side = -side;
+    }
   }
 }
 
@@ -418,7 +471,7 @@ TEST_F(RawCuts, FlatTipsStandAlikeAlongStraightBlades) {
     double nearest = 1e9, farthest = -1e9;
     for (int i = 0; i < 12; ++i) {
       cc::krStaticPos tool(tip + normal + along * (0.37 * i), axis, {1, 0, 0});
-      EXPECT_TRUE(approach.MoveToBlade(*position, {{.normal = normal, .share = 1}}, tool)) << gap;
+      EXPECT_TRUE(approach.MoveToBlade(*position, {{.normal = normal, .share = 1}}, tool).isTouching) << gap;
       nearest = std::min(nearest, tool.point.Dot(toBlade));
       farthest = std::max(farthest, tool.point.Dot(toBlade));
     }

@@ -558,6 +558,11 @@ TEST(ImpellerSwarfing, TheToolTurnsNoFasterThanMachinesFollow) {
       {{.thickness = 2.6, .twist = -1.16, .from = 3, .to = 75, .fillet = 6.4}, 8.7, 2.3},
       {{.thickness = 1.6, .twist = 0.69, .from = 3, .to = 75, .fillet = 6.3}, 5.3, 3.1},
       {{.thickness = 0.8, .twist = 1.03, .from = 3, .to = 80, .fillet = 6.5}, 8, 1, true},
+      // A fillet suddenly holds the tool higher.
+      {{.thickness = 0.95, .twist = -0.6, .from = 12.1, .to = 68, .fillet = 3.3, .lean = 0.29},
+       4.17,
+       1,
+       true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
