@@ -285,7 +285,8 @@ void krImpellerLayerCreator::DoTiltCuts(krImpellerLayer& layer) const {
 
 void krImpellerLayerCreator::DoTilt(krImpellerLayer& layer) const {
   if (krResearchProject::GetBoolParam(*GetParams(), L"SkipTilt", false)) return;
-  const krNewTilterParams params = MakeTilterParams();
+  krNewTilterParams params = MakeTilterParams();
+  params.contactFinder = layer.contactAndNormalFinder;
   // Directions that are only changed where something is in the way have to meet those at the ends.
   if (params.keepCutEnds)
     SetEndDirections(info_, params.swarfTilt ? params.swellDistance : 0, *positionCreator_, layer);

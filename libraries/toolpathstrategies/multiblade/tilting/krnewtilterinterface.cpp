@@ -15,6 +15,7 @@
 #include "toolpathstrategies/multiblade/roughing/alikechannels.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
+#include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 
 namespace RotConfSpace {
 namespace {
@@ -164,6 +165,52 @@ bool DoTipsTurnSharply(const krNewTilter& tilter, const krSlice& slice) {
            cut->SetHeights();  // the ball's again
            return isSharp;
          });
+}
+
+// The way of a flat tip that goes up to the blade, and how far the tool turns within a short part of it.
+struct TipTurns {
+  krTipWay way;
+  double sharpest = 0;
+};
+
+TipTurns FollowTip(const krNewTilter& tilter, const krCut& cut) {
+  const krNewTilterParams& params = tilter.GetParams();
+  const krStaticPosCreator& creator = *params.staticPosCreator;
+  const double radius = params.tipDescent + creator.toolCenterToTipDist;
+  const std::shared_ptr<krCut> balls = cut.Clone();
+  balls->SetHeights();
+  const double length = balls->GetLength();
+  const auto contacts = creator.bladeApproach->FindContacts(*balls, creator, *params.contactFinder);
+  // Between its positions the tip may stop and leap.
+  const double step = tilter.GetShortWayOfTip() / 5;
+  for (double height = step; height < length; height += step) balls->AddInterpolatedPointByHeight(height);
+  const std::shared_ptr<krCut> tips = balls->Clone();
+  for (const auto& position : *tips) {
+    cc::krStaticPos tool = CreateToolTipFrame(creator, *position);
+    if (creator.retractor) creator.retractor->LiftOff(tool);
+    creator.bladeApproach->MoveToBlade(*position, contacts, tool);
+    position->SetSphereCenter(tool.point + tool.axis * radius);
+    position->SetReservoir({});
+  }
+  TipTurns turns;
+  turns.sharpest = GetSharpestTurn(tilter.GetShortWayOfTip(), *tips, cut.EndsAtStart());
+  constexpr double kSlowest = 0.2;  // against the ball
+  double way = 0, lastHeight = 0, lastTip = 0;
+  auto tip = tips->begin();
+  for (const auto& ball : *balls) {
+    const double height = ball->GetHeight(), tipHeight = (*tip++)->GetHeight();
+    way += std::max(tipHeight - lastTip, kSlowest * (height - lastHeight));
+    lastHeight = height;
+    lastTip = tipHeight;
+    turns.way.Add(height / length, way);
+  }
+  return turns;
+}
+
+// Whether a slice that was tilted once more has lost something by it.
+bool IsMoreTorn(const krSlice& retried, const krSlice& slice) {
+  return retried.IsIncomplete() &&
+         (!slice.IsIncomplete() || retried.GetLength() < kAsLong * slice.GetLength());
 }
 
 bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
@@ -480,10 +527,7 @@ bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   const auto retry = [&](const krNewTilter::krRun& run) {
     const auto retried = original->Clone();
     slower.TiltAnew(*retried, run);
-    if (getSharpestTurn(*retried) >= getSharpestTurn(slice)) return;
-    const bool isMoreTorn = retried->IsIncomplete() &&
-                            (!slice.IsIncomplete() || retried->GetLength() < kAsLong * slice.GetLength());
-    if (!isMoreTorn) slice = *retried;
+    if (getSharpestTurn(*retried) < getSharpestTurn(slice) && !IsMoreTorn(*retried, slice)) slice = *retried;
   };
   const bool isFree = TiltAnew(slice, {.checkFirst = true});
   // Below leaning walls a flat tip lies farther aside the slower it turns, and misses more of the hub.
@@ -548,13 +592,39 @@ bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& ru
 }
 
 bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
+  const krNewTilterParams& params = tilter_.GetParams();
+  // Along a helix the turns are spread once more later.
+  const bool goesToBlade =
+      params.contactFinder && params.staticPosCreator->bladeApproach && !params.keepCutEnds;
+  const auto original = goesToBlade && !run.keepMarks && slice.size() == 1 ? slice.Clone() : nullptr;
   const bool areFree = TiltSlice(slice, run);
   if (areFree || run.keepMarks) return areFree;  // nothing has changed, or others spread the turns
   for (const auto& cut : slice) {
     if (GetSharpestTurn(GetShortWay(), *cut, cut->EndsAtStart()) > kTurnOnTheSpot)
       SpreadTurns(*this, *cut, kSharpTurn);
   }
+  if (original) TurnTipEvenly(*original, run, slice);
   return areFree;
+}
+
+void krNewTilterInterface::TurnTipEvenly(const krSlice& original, const krNewTilter::krRun& run,
+                                         krSlice& slice) const {
+  constexpr int kMostTries = 5;
+  // The ball's turns are planned so that those of the tip are no sharper.
+  if (slice.size() != 1 || GetSharpestTurnOfAll(GetShortWay(), slice) <= kTurnOnTheSpot) return;
+  TipTurns turns = FollowTip(tilter_, *slice.front());
+  double sharpest = turns.sharpest;
+  for (int i = 0; i < kMostTries && sharpest > kTurnOnTheSpot; ++i) {
+    krNewTilter::krRun evenly = run;
+    evenly.tipWay = &turns.way;
+    const auto retried = original.Clone();
+    TiltAllCuts(tilter_, evenly, *retried);
+    if (retried->size() != 1 || IsMoreTorn(*retried, slice)) return;
+    turns = FollowTip(tilter_, *retried->front());
+    if (turns.sharpest >= sharpest) continue;
+    sharpest = turns.sharpest;
+    slice = *retried;
+  }
 }
 
 double krNewTilterInterface::GetNeedlessShare(const krSlice& slice, const krSlice& given) const {
