@@ -593,9 +593,7 @@ bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& ru
 
 bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
   const krNewTilterParams& params = tilter_.GetParams();
-  // Along a helix the turns are spread once more later.
-  const bool goesToBlade =
-      params.contactFinder && params.staticPosCreator->bladeApproach && !params.keepCutEnds;
+  const bool goesToBlade = params.contactFinder && params.staticPosCreator->bladeApproach;
   const auto original = goesToBlade && !run.keepMarks && slice.size() == 1 ? slice.Clone() : nullptr;
   const bool areFree = TiltSlice(slice, run);
   if (areFree || run.keepMarks) return areFree;  // nothing has changed, or others spread the turns
@@ -612,15 +610,16 @@ void krNewTilterInterface::TurnTipEvenly(const krSlice& original, const krNewTil
   constexpr int kMostTries = 5;
   // The ball's turns are planned so that those of the tip are no sharper.
   if (slice.size() != 1 || GetSharpestTurnOfAll(GetShortWay(), slice) <= kTurnOnTheSpot) return;
-  TipTurns turns = FollowTip(tilter_, *slice.front());
-  double sharpest = turns.sharpest;
-  for (int i = 0; i < kMostTries && sharpest > kTurnOnTheSpot; ++i) {
+  auto [way, sharpest] = FollowTip(tilter_, *slice.front());
+  for (int i = 0; i < kMostTries && sharpest > kSharpTurn; ++i) {
     krNewTilter::krRun evenly = run;
-    evenly.tipWay = &turns.way;
+    evenly.tipWay = &way;
     const auto retried = original.Clone();
     TiltAllCuts(tilter_, evenly, *retried);
     if (retried->size() != 1 || IsMoreTorn(*retried, slice)) return;
-    turns = FollowTip(tilter_, *retried->front());
+    const TipTurns turns = FollowTip(tilter_, *retried->front());
+    // As the tool leans otherwise, its tip goes otherwise, and might do so to and fro.
+    way = krTipWay::GetMean(turns.way, way);
     if (turns.sharpest >= sharpest) continue;
     sharpest = turns.sharpest;
     slice = *retried;

@@ -8,4 +8,10 @@ void krTipWay::Add(double part, double way) {
   length_ = way;
 }
 
+krTipWay krTipWay::GetMean(const krTipWay& a, const krTipWay& b) {
+  krTipWay mean;
+  for (const auto& [part, way, slope] : a.ways_.GetElements()) mean.Add(part, (way + b.GetWay(part)) / 2);
+  return mean;
+}
+
 }  // namespace RotConfSpace

@@ -11,6 +11,9 @@ class krTipWay {
   // The next place: the part of its way that the ball has gone, from 0 to 1, and the tip's way up to there.
   void Add(double part, double way);
 
+  // Half way between two ways of the same cut.
+  static krTipWay GetMean(const krTipWay& a, const krTipWay& b);
+
   double GetLength() const { return length_; }
   double GetWay(double part) const { return ways_.Evaluate(part); }
   double GetPart(double way) const { return parts_.Evaluate(way); }
