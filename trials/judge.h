@@ -63,9 +63,9 @@ struct Scene {
   const Tool tool;
   const Surface wheel, clamps;
   const distTool::krDistToolMeshPoint toWheel, toBlades;
-  // Blends finish the corners at the hub, not those at a shroud.
+  // Blends finish the corners of blades and hub, not those at a shroud or at the hub's disc.
   const meshtools::krMeshes openBlades;
-  const distTool::krDistToolMeshPoint toOpenWheel;
+  const distTool::krDistToolMeshPoint toOpenBlades;
   double outwards = 1;  // the sign of the blades' normals
 };
 

@@ -177,6 +177,16 @@ struct RandomJob {
     clamps->Assign(triangles);
   }
 
+  // Mills come from where the air comes in, lean back on their way, and seldom reach the other end.
+  void ReachBelowShroud(krImpellerParams& impeller) const {
+    using Direction = krImpellerCutParams::CutDirection;
+    krImpellerCutParams& cuts = impeller.GetCutParams();
+    cuts.SetRestMaterialHandlingMode(krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+    if (IsRoughing() && cuts.GetCutDirection() == Direction::CdZigStartFromTrailEdge)
+      cuts.SetCutDirection(Direction::CdZigStartFromLeadEdge);
+    impeller.GetTiltParams().SetMinLeadAngle(-90);
+  }
+
   void SetParameters(Dice& dice) {
     krImpellerGeos geometry;
     krMeshArray bladeArray, filletArray, hubArray;
@@ -260,6 +270,7 @@ struct RandomJob {
       tilt.SetTiltStrategy(krImpellerTiltParams::TiltStrategy::TsSwarfBlades);
     if (dice.Is(0.4)) tilt.SetMinLeadAngle(-dice.Get(10, 40));
     if (dice.Is(0.2)) tilt.SetMaxLeadAngle(dice.Get(30, 60));
+    if (shroudFillet > 0) ReachBelowShroud(impeller);
     // Between their ends adaptive cuts may lean back farther.
     minLead = kind == Kind::Adaptive ? std::min(-45.0, tilt.GetMinLeadAngle()) : tilt.GetMinLeadAngle();
     maxLead = tilt.GetMaxLeadAngle();

@@ -61,9 +61,9 @@ meshtools::krMeshes MakeOpenBlades(const RandomJob& job) {
   return blades;
 }
 
-Meshes GetOpenWheel(const RandomJob& job, const meshtools::krMeshes& openBlades) {
-  if (job.shroudFillet <= 0) return GetWheel(job);
-  Meshes meshes{{-1, job.hub.Get()}};
+Meshes GetOpenBlades(const RandomJob& job, const meshtools::krMeshes& openBlades) {
+  if (job.shroudFillet <= 0) return GetBlades(job);
+  Meshes meshes;
   for (const auto& blade : openBlades) meshes[static_cast<int>(meshes.size())] = blade.Get();
   return meshes;
 }
@@ -78,7 +78,7 @@ Scene::Scene(const RandomJob& randomJob)
       toWheel(GetClosedWheel(job)),
       toBlades(GetBlades(job)),
       openBlades(MakeOpenBlades(job)),
-      toOpenWheel(GetOpenWheel(job, openBlades)) {
+      toOpenBlades(GetOpenBlades(job, openBlades)) {
   const Point outside = job.GetBlade(0).GetPlace(0, Wheel::kAlong / 2, 0.8, 0.1);
   if (IsInBlade(outside)) outwards = -1;
 }

@@ -33,8 +33,14 @@ void Describe(const RandomJob& job) {
   std::cout << "\nmill: radius " << mill.radius << ", corner " << mill.corner << ", taper " << mill.taper
             << ", flutes " << mill.flute << ", shank " << mill.shank << ", holder " << mill.holderRadius
             << "\njob: layers " << job.layers << ", stepover " << job.stepover << ", reference "
-            << job.reference << ", offsets " << job.bladeOffset << ' ' << job.hubOffset
-            << (job.clamps ? ", with clamps\n" : "\n");
+            << job.reference << ", offsets " << job.bladeOffset << ' ' << job.hubOffset << ", sub-pattern "
+            << static_cast<int>(job.subPattern) << ", direction "
+            << static_cast<int>(job.depot.GetMachParam()
+                                    .GetTpCalculationMethodsParams()
+                                    .GetImpellerParams()
+                                    .GetCutParams()
+                                    .GetCutDirection())
+            << ", leads " << job.minLead << " to " << job.maxLead << (job.clamps ? ", with clamps\n" : "\n");
 }
 
 void Show(const char* name, const Worst& worst, const std::vector<Move>& moves) {

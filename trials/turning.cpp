@@ -8,8 +8,8 @@ using mathdef::kDegToRad;
 
 constexpr double kMostTurn = 10;  // degrees
 
-// Every millimetre of the mill's way round a place of a cut, as far as the cut goes. Closed ones go on, but
-// once round at most.
+// Places of the mill's way round one of a cut, a millimetre or less from each other, as far as the cut goes.
+// Closed ones go on, but once round at most.
 std::vector<Point> FollowCut(const std::vector<Point>& centers, size_t at) {
   constexpr double kReach = 12, kClosed = 0.02;
   const bool isClosed = cadcam::Distance(centers.front(), centers.back()) < kClosed;
@@ -20,18 +20,30 @@ std::vector<Point> FollowCut(const std::vector<Point>& centers, size_t at) {
       const size_t last = isForwards ? centers.size() - 1 : 0;
       if (i == last && !isClosed) break;
       if (i == last) i = centers.size() - 1 - last;
-      const Point &from = centers[i], &to = centers[isForwards ? ++i : --i];
-      const double step = cadcam::Distance(from, to);
-      for (double next = std::floor(way) + 1; next <= way + step; ++next)
-        places.push_back(from + (to - from) * ((next - way) / step));
-      way += step;
+      const Point& from = centers[i];
+      places.push_back(centers[isForwards ? ++i : --i]);
+      way += cadcam::Distance(from, places.back());
     }
     return places;
   };
-  std::vector<Point> places = follow(false);
-  std::ranges::reverse(places);
-  places.push_back(centers[at]);
-  std::ranges::copy(follow(true), std::back_inserter(places));
+  std::vector<Point> line = follow(false);
+  std::ranges::reverse(line);
+  line.push_back(centers[at]);
+  std::ranges::copy(follow(true), std::back_inserter(line));
+
+  double length = 0;
+  for (size_t i = 1; i < line.size(); ++i) length += cadcam::Distance(line[i - 1], line[i]);
+  // Short pieces of cuts have to turn from end to end.
+  const double step = length / std::ceil(length);
+  std::vector<Point> places{line.front()};
+  double way = 0, next = step;
+  for (size_t i = 1; i < line.size(); ++i) {
+    const double here = cadcam::Distance(line[i - 1], line[i]);
+    for (; next <= way + here && next < length - step / 2; next += step)
+      places.push_back(line[i - 1] + (line[i] - line[i - 1]) * ((next - way) / here));
+    way += here;
+  }
+  if (length > 0) places.push_back(line.back());
   return places;
 }
 
@@ -43,7 +55,8 @@ bool HasRoom(const Scene& scene, const std::vector<Point>& way, const Point& axi
   const double least = std::sin((scene.job.minLead - kSlack) * kDegToRad);
   const double most = std::sin((scene.job.maxLead + kSlack) * kDegToRad);
   // Tools keep a little away from everything, which takes some of the room that there is.
-  const double nearest = std::cos(0.95 * kMostTurn * kDegToRad);
+  const double step = std::min(1.0, cadcam::Distance(way[0], way[1]));
+  const double nearest = std::cos(0.95 * kMostTurn * step * kDegToRad);
   std::vector<Point> directions = SpreadDirections(kCount);
   std::erase_if(directions, [&](const Point& d) { return d.Dot(axis) <= std::cos(70 * kDegToRad); });
   std::vector<Point> reached;

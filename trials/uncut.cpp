@@ -120,7 +120,7 @@ bool IsLeftToReference(const Scene& scene, const Place& place) {
   return HasDirection(place, 70 * mathdef::kDegToRad, 0.13, [&](const Point& direction) {
     const Point center = place.point + direction * (radius + kNear);
     return Wheel::GetWayFromHub(center).first > radius - kSlack &&
-           scene.toOpenWheel.GetDistance(center) > radius - kSlack;
+           scene.toOpenBlades.GetDistance(center) > radius - kSlack;
   });
 }
 
@@ -233,14 +233,25 @@ void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& v
            !scene.IsInBlade(p);
   };
   constexpr size_t kShare = 11;
-  size_t all = 0, left = 0;
+  size_t all = 0;
+  std::vector<uint32_t> left;
   for (size_t i = 0; i < stock.points.size(); i += kShare) all += isWanted(stock.points[i]);
   stock.VisitAll([&](uint32_t i) {
-    if (i % kShare || !isWanted(stock.points[i])) return;
-    ++left;
-    verdict.uncutAt = stock.points[i];
+    if (i % kShare == 0 && isWanted(stock.points[i])) left.push_back(i);
   });
-  verdict.uncut = all ? static_cast<double>(left) / static_cast<double>(all) : 0;
+  if (left.empty()) return;
+  // Below a shroud the ball fits where the rest of the mill doesn't.
+  constexpr size_t kMostLooks = 300;
+  const size_t step = 1 + left.size() / kMostLooks;
+  const std::vector<Point> directions = SpreadDirections(1000);
+  size_t reached = 0;
+  for (size_t i = 0; i < left.size(); i += step) {
+    const Point& p = stock.points[left[i]];
+    if (std::ranges::none_of(directions, [&](const Point& axis) { return scene.IsFree(p, axis); })) continue;
+    reached += step;
+    verdict.uncutAt = p;
+  }
+  verdict.uncut = std::min(1.0, static_cast<double>(reached) / static_cast<double>(all));
 }
 
 void MeasureSurfaces(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {

@@ -18,8 +18,9 @@ using kit::exchange::ModelCurve;
 using Contour = cadcam::kr2dContour<double>;
 using Point2d = cadcam::krTPoint2d<double>;
 
-// With its loops in the parameter plane; borders in space are dropped onto it.
-void AddFace(const kit::exchange::ModelFace& face, double unit, krSurfArrayInt& surfaces) {
+// With its loops in the parameter plane; borders in space are dropped onto it, from no farther off than the
+// tolerance.
+void AddFace(const kit::exchange::ModelFace& face, double tolerance, krSurfArrayInt& surfaces) {
   krSurfaceInt surface(face.surface);
   surface.SetReversed(face.isReversed);
   if (!face.borders.empty()) {
@@ -28,8 +29,7 @@ void AddFace(const kit::exchange::ModelFace& face, double unit, krSurfArrayInt& 
       borders.emplace_back();
       for (const kit::Curve& curve : border) borders.back().emplace_back(curve, krCurveSpace::euclidean3d);
     }
-    constexpr double kTolerance = 1e-3;  // mm
-    surfaces.AddTrimmedSurfaceFromPieces(surface, borders, {true, true, true}, kTolerance / unit);
+    surfaces.AddTrimmedSurfaceFromPieces(surface, borders, {true, true, true}, tolerance);
   } else if (!face.loops.empty()) {
     std::vector<krCurveInt> loops;
     for (const kit::Curve& loop : face.loops) loops.emplace_back(loop, krCurveSpace::parameterUV);
@@ -96,12 +96,19 @@ size_t AddCadModel(const kit::exchange::CadModel& model, double factor, const kr
   std::vector<krSurfArrayInt> surfaces(model.faces.size());  // one in each, or none
   misc::krParallelFor({}, 0, static_cast<int32_t>(surfaces.size()), [&](int32_t i) {
     const size_t k = static_cast<size_t>(i);
-    try {
-      AddFace(model.faces[k], model.unit, surfaces[k]);
-      surfaces[k].ScaleSurface(0, factor);
-    } catch (const misc::krException&) {
-      surfaces[k] = {};
-    }
+    const auto add = [&](double tolerance) {
+      try {
+        AddFace(model.faces[k], tolerance / model.unit, surfaces[k]);
+        surfaces[k].ScaleSurface(0, factor);
+        return true;
+      } catch (const misc::krException&) {
+        surfaces[k] = {};
+        return false;
+      }
+    };
+    constexpr double kTolerance = 1e-3, kLooseTolerance = 0.05;  // mm
+    // Modellers let some fillets end at curves that lie beside them.
+    if (!add(kTolerance) && !model.faces[k].borders.empty()) add(kLooseTolerance);
   });
   size_t failed = model.failedFaces;
   for (const krSurfArrayInt& added : surfaces) {

@@ -13,6 +13,7 @@
 #include "nurbs/kit/kitconics.h"
 #include "nurbs/kit/kitcurvesearch.h"
 #include "nurbs/kit/kitfit.h"
+#include "nurbs/kit/kitunrolledsurface.h"
 #include "nurbs/opencascade/tests/boredcylinder.h"
 #include "nurbs/surfaces/krtessellator.h"
 #include "platform/os/messagebox.h"
@@ -170,8 +171,20 @@ TEST(AddCadModel, BordersInSpaceAreDropped) {
                                   nullptr);
   EXPECT_NEAR(GetVolume(read.surfaces, 1e-3), 33556, 10);
 
+  // Nor does a short piece of one that lies a little beside its face.
+  std::vector<kit::Curve>& border = model.faces[0].borders[0];
+  const kit::Interval domain = border[0].GetDomain();
+  const double end = domain.low + 0.01 * domain.GetLength();
+  kit::Curve piece = kit::CutPiece(border[0], {domain.low, end});
+  kit::MoveCurve(piece, kit::Point(0.02, 0.02, 0.02) / model.unit);
+  border[0] = kit::CutPiece(border[0], {end, domain.high});
+  border.insert(border.begin(), piece);
+  Geometry loose;
+  EXPECT_EQ(AddCadModel(model, GetUnitFactor(model, krUnitsFactory::Metric), loose.GetTarget()), 0);
+  EXPECT_NEAR(GetVolume(loose.surfaces, 1e-3), 33556, 10);
+
   // A border that isn't there costs its face.
-  for (cadcam::krControlPoint& p : model.faces[0].borders[0][0].points) p.z += 100 * p.weight;
+  for (cadcam::krControlPoint& p : border[1].points) p.z += 100 * p.weight;
   EXPECT_EQ(AddCadModel(model, 1, part.GetTarget()), 1);
 }
 

@@ -12,8 +12,9 @@ using Box = cadcam::kr3dBoundingBox<double>;
 
 namespace {
 
-// Of the tool's radius. Thinner stock is what cuts leave between their places, and no obstacle.
-constexpr double kThinnest = 0.05;
+// Of the tool's radius. Thinner stock is what cuts leave between the places at which they are known, and no
+// obstacle.
+constexpr double kThinnest = 0.02;
 
 }  // namespace
 
@@ -56,7 +57,7 @@ krStandingStock::krStandingStock(krTurnedBlank blank, const krToolOutline& tool,
       const Place last = isFirst ? next : places.back();
       const double way = Distance(last.tip, next.tip) + Distance(last.axis, next.axis) * tool.GetLength();
       // So close that less than the thinnest stock stands between them.
-      const double step = tool.GetToolRadius() / 2;
+      const double step = tool.GetToolRadius() / 3;
       if (!isFirst && way < step / 2 && &point != &contour.points.back()) continue;
       const int steps = std::max(1, static_cast<int>(std::ceil(way / step)));
       for (int i = 1; i <= steps; ++i) {
@@ -95,7 +96,7 @@ bool krStandingStock::IsStanding(const Point& p, Look& look) const {
 
 // Looks round the tool at a height above its tip.
 bool krStandingStock::IsRingTouching(const CIntersectionPoint& place, double height, Look& look) const {
-  constexpr int kSides = 16;
+  constexpr int kSides = 24;
   const Point axis(place.toolAxis), side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
   const double thinnest = kThinnest * tool_.GetToolRadius(), radius = tool_.GetRadius(height) - thinnest;
   for (int i = 0; i < kSides; ++i) {

@@ -14,6 +14,7 @@
 #include <StepShape_VertexPoint.hxx>
 #include <TColStd_HArray1OfReal.hxx>
 #include <XSControl_WorkSession.hxx>
+#include <cmath>
 #include <sstream>
 #include <string_view>
 
@@ -23,7 +24,13 @@ namespace kit::exchange {
 namespace {
 
 // What the reader takes without complaint, and then crashes on or never ends with.
-bool IsEmpty(const Handle(Standard_Transient) & entity) {
+bool IsUnfit(const Handle(Standard_Transient) & entity) {
+  if (const auto point = Handle(StepGeom_CartesianPoint)::DownCast(entity)) {
+    constexpr double kFarthest = 1e9;  // it counts the turns up to there one by one
+    for (int i = 1; i <= point->NbCoordinates(); ++i)
+      if (!(std::abs(point->CoordinatesValue(i)) <= kFarthest)) return true;
+    return false;
+  }
   if (const auto direction = Handle(StepGeom_Direction)::DownCast(entity)) {
     return direction->DirectionRatios().IsNull();
   }
@@ -47,7 +54,7 @@ std::vector<int> FindBroken(const StepData_StepModel& model) {
   std::vector<int> numbers;
   for (int i = 1; i <= model.NbEntities(); ++i) {
     const bool isBroken =
-        model.IsErrorEntity(i) ? !LacksOnlyItsName(*model.ReportEntity(i)->Check()) : IsEmpty(model.Value(i));
+        model.IsErrorEntity(i) ? !LacksOnlyItsName(*model.ReportEntity(i)->Check()) : IsUnfit(model.Value(i));
     if (isBroken) numbers.push_back(model.IdentLabel(model.Value(i)));
   }
   return numbers;

@@ -176,11 +176,17 @@ void ReadLayers(const RotaryParams& params, krRotaryConfig& config) {
       std::minmax({params.GetAxialLimitStart(), params.GetAxialLimitEnd()});
 }
 
-// More passes than any part needs would take all time and memory.
+// More passes than any part needs would take all time and memory, and so would more places for the tool. A
+// single point that lies far off is enough for that.
 void RequireFewPasses(const krRotaryConfig& config) {
-  constexpr double kMostPasses = 1e6;
-  if (!((config.GetAxialMax() - config.GetAxialMin()) / config.stepOver <= kMostPasses))
-    Fail(L"the step-over is too small for this part");
+  constexpr double kMostPasses = 1e6, kMostPlaces = 1e5;
+  const double length = config.GetAxialMax() - config.GetAxialMin();
+  if (!(length / config.stepOver <= kMostPasses)) Fail(L"the step-over is too small for this part");
+  double radius = CalculateConeDistance(*config.partMesh, config.axis, 0).largest;
+  if (config.useStock)
+    radius = std::max(radius, CalculateConeDistance(*config.stockMesh, config.axis, 0).largest);
+  if (!(std::max(length, 2 * mathdef::kPi * radius) / config.toolRadius <= kMostPlaces))
+    Fail(L"the tool is too small for this part");
 }
 
 void ReadMachiningArea(const RotaryParams& params, krRotaryConfig& config) {

@@ -85,7 +85,7 @@ TEST(krStandingStock, ToolsStopAboveWhatEarlierCutsLeft) {
     const double angle = c.lean * mathdef::kDegToRad;
     const Point axis(0, std::sin(angle), std::cos(angle));
     double expected = 0;  // where the tool has got as deep as what doesn't count
-    const double grain = 1, shallow = 0.1 * kRadius;
+    const double grain = 1, shallow = 0.04 * kRadius;
     for (double z = 0; z <= kTop; z += grain) {
       for (double y = -70; y <= 45; y += grain) {
         for (double x = c.start.x - 7; x <= c.start.x + 7; x += grain) {
@@ -102,8 +102,20 @@ TEST(krStandingStock, ToolsStopAboveWhatEarlierCutsLeft) {
         [&](double above) { return CIntersectionPoint(c.start + axis * above, Vector(axis)); }, c.cutsDone, 0,
         60);
     EXPECT_GT(height, expected - 0.5);
-    EXPECT_LT(height, expected + 0.25 * kRadius + 2);
+    EXPECT_LT(height, expected + 0.25 * kRadius + 2.5);
   }
+}
+
+TEST(krStandingStock, ToolsFitIntoTheirSlotsAndDontScrapeAlongTheWalls) {
+  const krStandingStock stock = MakeSlottedBar({1});
+  const auto getHeight = [&](double aside) {
+    const auto goUp = [&](double above) {
+      return CIntersectionPoint({10, aside, kFloor + above}, {0, 0, 1});
+    };
+    return stock.GetHeight(goUp, 1, 0, 60);
+  };
+  EXPECT_EQ(0, getHeight(0));
+  EXPECT_NEAR(getHeight(0.04 * kRadius), kTop - kFloor, 1);
 }
 
 // The mill stands beside the bar, and the arbor above it over the bar's upper rim.

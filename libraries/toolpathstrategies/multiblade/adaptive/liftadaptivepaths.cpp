@@ -155,6 +155,7 @@ class Lifter {
               std::lerp(lifts[i - 1], lifts[i], share));
         }
       }
+      if (lifts[i] > 0) (*to)->isFollowed = false;
       add(tips[i].point, tips[i].axis, lifts[i]);
     }
     auto tip = lifted.begin();
@@ -204,8 +205,10 @@ Tips PlaceTips(const krStaticPosCreator& tipSource, krCut& cut) {
   });
   Tips tips;
   // Lifts are measured from the layer, and on its way over a leap the tool was above it.
-  for (const krToolStop& stop : stops)
+  for (const krToolStop& stop : stops) {
+    stop.position->isFollowed = !stop.isOnLeap;
     tips.push_back(stop.isOnLeap ? tipSource.CreateStaticPos(0, *stop.position) : stop.tool);
+  }
   if (stops.size() == cut.size()) return tips;
   cut.clear();
   for (const krToolStop& stop : stops) {

@@ -28,7 +28,7 @@ class krToolPosition {
 
   // Also copies the reservoir, so that nothing of the copy is shared but the side tilt report.
   std::shared_ptr<krToolPosition> Clone() const;
-  // Hands over all values, to write or to read them; not the side tilt report.
+  // Hands over all values, to write or to read them; not the side tilt report, nor whether it was followed.
   template <class Position, class Archive>
   static void Exchange(Position& p, Archive& archive) {
     archive(p.flank, p.isTemporary, p.isMarked, p.isColliding, p.keepsDirection, p.isEndMarker, p.v,
@@ -107,6 +107,8 @@ class krToolPosition {
   bool isColliding = false;     // found by the check of a tilted cut
   bool keepsDirection = false;  // no step turns the tool any more
   bool isEndMarker = false;     // the move to here ends a piece of the toolpath
+  // The tool was followed to here, and stands as it did then. Between two such positions its way is free.
+  bool isFollowed = false;
 
   // Where it lies between the first and the last layer: 0 to 1.
   std::optional<double> v;

@@ -121,7 +121,11 @@ void krImpellerLayerCreator::SetUpPositions() {
   if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)
     AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
   const bool isInChannels = Helper::NeedRoughAreas(*GetParams());
-  if (GetBullMajor() > 0 && isInChannels) AddToolBodyToRetractor();
+  if (GetBullMajor() > 0 && isInChannels) {
+    AddToolBodyToRetractor();
+    if (GetCheckSurfaces().empty() && !geo.checksFullToolAgainstHub)
+      toolRetractor_->SetSectorCount(geo.sectorCount);
+  }
   if (toolRetractor_) AddWaysToRetractor();
   if (GetBullMajor() > 0 && !isInChannels) SetUpBladeApproach();
   bladeChecker_ = MakeBladeChecker(GetBladeOffset());

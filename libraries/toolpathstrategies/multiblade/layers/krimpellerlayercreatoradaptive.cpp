@@ -182,19 +182,23 @@ double MeasureLostLength(const krBlade& planned, const krBlade& tilted, double r
 }
 
 // Most wheels have many channels that are alike: tools pass them all in the same way, unless something stands
-// beside one of them.
+// beside one of them. Only next to the same blades, and without clamps, a tool that was followed there
+// needn't be followed again.
 std::pair<std::shared_ptr<krBlade>, double> RepeatPaths(const std::vector<ClearedChannel>& cleared,
                                                         const krImpellerAdaptive& channel, double tolerance,
                                                         const krToolPositionCreator& creator,
-                                                        const krNewTilterInterface& tilter) {
+                                                        const krNewTilterInterface& tilter, bool hasClamps) {
   for (const ClearedChannel& other : cleared) {
     const std::optional<double> turn = channel.FindTurn(other.walls, tolerance);
     if (!turn || !tilter.HasGaps(other.gaps, *turn)) continue;
+    const bool staysFollowed = !hasClamps && tilter.MeetsSameBlades(*turn);
     krNewTilterInterface::Slices slices(other.paths->begin(), other.paths->end());
     misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
       std::shared_ptr<krSlice>& slice = slices[static_cast<size_t>(i)];
       slice = slice->Clone();
       creator.TurnAboutPart(*slice, *turn);
+      for (const auto& cut : *slice)
+        for (const auto& position : *cut) position->isFollowed &= staysFollowed;
     });
     if (!tilter.AreFree(slices, *turn)) continue;
     const auto paths = std::make_shared<krBlade>();
@@ -234,17 +238,29 @@ void krImpellerLayerCreator::DivideSharedAreas(krRotaryConfigurationSpace& space
 }
 
 std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChecker() const {
-  cc::krCollOpPartsParams parts = MakeLoweredToolBlock();
-  parts.checkCuttingPart = parts.checkTip = parts.checkShoulder = false;
+  cc::krCollOpPartsParams holder = MakeLoweredToolBlock();
+  holder.checkCuttingPart = holder.checkTip = holder.checkShoulder = false;
+  // Where a thin shank had room beside a wall, the flutes below it have none.
+  cc::krCollOpPartsParams parts = holder;
+  const auto getReach = [&](int toolParts) { return GetTool()->GetBoundingBox(toolParts).max.x; };
+  parts.checkCuttingPart = parts.checkTip =
+      getReach(cadcam::NonCuttingPart) < getReach(cadcam::CuttingPart) - GetCalcTol();
   const auto checker = std::make_shared<cc::krCollOpMeshSet>(GetTool(), parts);
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset) {
     if (mesh) checker->AddMesh(mesh, {GetCalcTol(), offset, offset}, GetCalcTol());
   };
+  const auto addForHolder = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset) {
+    if (!mesh) return;
+    add(mesh, offset);
+    cc::krCollOpMeshSet::Entry& last = checker->GetEntries().back();
+    last.manager.SetParams(holder);
+    last.tool = last.manager.GetCollTool(last.offsets);
+  };
   add(GetGeo()->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
-  add(GetGeo()->hubMesh, offsets.GetHubOffset());
-  add(stock_, 0);
   for (const auto& [mesh, clearance] : GetCheckSurfaces()) add(mesh, clearance);
+  addForHolder(GetGeo()->hubMesh, offsets.GetHubOffset());
+  addForHolder(stock_, 0);
   return checker;
 }
 
@@ -288,7 +304,8 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     paths.extendLow = 0.2 * paths.step - (paths.isReverse && hasFreeStart ? outrun : 0);
     paths.extendHigh = 0.2 * paths.step - (!paths.isReverse && hasFreeEnd ? outrun : 0);
     channel.BuildWalls(paths);
-    auto [blade, lostLength] = RepeatPaths(cleared, channel, sameWalls, *positionCreator_, *layer.tilter);
+    auto [blade, lostLength] = RepeatPaths(cleared, channel, sameWalls, *positionCreator_, *layer.tilter,
+                                           !GetCheckSurfaces().empty());
     if (!blade) {
       blade = MakeBlade(*positionCreator_, channel.CreatePaths(), sampling, surroundings_.progress);
       const auto untilted = blade->Clone();

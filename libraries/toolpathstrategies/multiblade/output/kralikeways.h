@@ -9,6 +9,19 @@
 
 namespace RotConfSpace {
 
+// A blade that stands where the first one of its kind does, turned by whole sectors of the wheel.
+struct krRepetition {
+  const krBlade* first;
+  double turn;  // from there
+};
+using krRepetitions = std::map<const krBlade*, krRepetition>;
+// Of all blades that others are like, also of the first ones.
+krRepetitions FindRepetitions(const krBlades& blades, const krToolPositionCreator& creator, int sectorCount,
+                              double tolerance);
+// Where the tool stands there.
+std::vector<krToolStop> TurnStops(const std::vector<krToolStop>& stops, const krToolPositionCreator& creator,
+                                  double turn);
+
 class krAlikeWays {
  public:
   using Way = krCutConverter::Way;
@@ -22,18 +35,13 @@ class krAlikeWays {
   Way Get(const krBlade& blade, const std::function<Way()>& find);
 
  private:
-  struct Kind {
-    const krBlade* first;
-    double turn;  // from there
-  };
   struct FoundWay {
     Way way;
     double turn;  // of its blade
   };
-  Way Turn(const Way& way, double angle) const;
 
   const krImpellerLayer& layer_;
-  std::map<const krBlade*, Kind> kinds_;     // of blades that others are like
+  krRepetitions repetitions_;
   std::map<const krBlade*, size_t> counts_;  // of the cuts that were asked for
   // By a kind's first blade and the cut's number.
   std::map<std::pair<const krBlade*, size_t>, FoundWay> ways_;

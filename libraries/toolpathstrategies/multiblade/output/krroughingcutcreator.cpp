@@ -6,6 +6,7 @@
 #include <functional>
 #include <optional>
 #include <span>
+#include <tuple>
 
 #include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "mathdef/krangles.h"
@@ -15,6 +16,7 @@
 #include "params/krimpellerparamshelper.h"
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
+#include "toolpathstrategies/multiblade/output/kralikeways.h"
 #include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
 #include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
@@ -64,6 +66,9 @@ struct ChannelCut {
   bool isTorn = false;
   krTPContactInfoStash contacts;
   ::slice built{};
+  std::vector<std::vector<krToolStop>> ways{};  // of the tool, along each part of the slice
+  const ChannelCut* first = nullptr;            // of several that are alike
+  double turn = 0;                              // from there, about the part
 };
 
 void ForEach(std::span<ChannelCut> cuts, const std::function<void(ChannelCut&)>& work) {
@@ -236,6 +241,41 @@ void FindGaps(const krImpellerLayer& layer, double toolRadius, const std::vector
   }
 }
 
+// Tools with a flat tip are followed along one of several alike cuts only.
+void FindAlikeCuts(const krImpellerLayer& layer, double tolerance, std::vector<ChannelCut>& cuts) {
+  const int sectorCount = layer.toolRetractor ? layer.toolRetractor->GetSectorCount() : 1;
+  if (sectorCount < 2) return;
+  std::map<std::tuple<int, bool, int64_t, double>, krBlades> plans;
+  std::map<const krBlade*, ChannelCut*> owners;
+  for (ChannelCut& cut : cuts) {
+    cut.slice->Filter();
+    if (!cut.area->kind || cut.slice->empty() || GetPart(*cut.area, cut.plan)->sliceFunction) continue;
+    const auto blade = std::make_shared<krBlade>();
+    blade->push_back(cut.slice);
+    owners[blade.get()] = &cut;
+    plans[{*cut.area->kind, cut.plan.isSecondArea, std::llround(cut.plan.place * 1e6), cut.plan.level}]
+        .push_back(blade);
+  }
+  for (const auto& [plan, blades] : plans) {
+    for (const auto& [blade, repetition] :
+         FindRepetitions(blades, *layer.positionCreator, sectorCount, tolerance)) {
+      if (blade == repetition.first) continue;
+      owners[blade]->first = owners[repetition.first];
+      owners[blade]->turn = repetition.turn;
+    }
+  }
+}
+
+// The way of the first one, unless the tool leaps there: hubs needn't be alike in all channels.
+std::vector<std::vector<krToolStop>> RepeatWays(const krImpellerLayer& layer, const ChannelCut& cut) {
+  std::vector<std::vector<krToolStop>> ways;
+  for (const auto& way : cut.first->ways) {
+    if (std::ranges::any_of(way, &krToolStop::isOnLeap)) return {};
+    ways.push_back(TurnStops(way, *layer.positionCreator, cut.turn));
+  }
+  return ways;
+}
+
 }  // namespace
 
 krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
@@ -267,13 +307,23 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
   const double tolerance = 0.5 * params_.GetCutTolerance();
   FitSlices(layer, tolerance, toolRadius_, cuts);
   AddRests(layer, tolerance, toolRadius_, contacts_, cuts);
+  FindAlikeCuts(layer, params_.GetCutTolerance(), cuts);
   std::atomic<size_t> done = 0;
-  ForEach(cuts, [&](ChannelCut& cut) {
+  const auto build = [&](ChannelCut& cut) {
     const krDirRoughingArea& part = *GetPart(*cut.area, cut.plan);
     cut.isTorn = part.IsIncomplete() || cut.slice->IsIncomplete();
-    cut.built = BuildSlice(layer, part, cut.plan, cut.slice, cut.reach,
+    cut.built = BuildSlice(layer, part, cut.plan, cut.slice, cut.ways, cut.reach,
                            MakeAttributes(cut.plan, cut.isTorn, cut.areaIndex, layerIndex), cut.contacts);
     progress.SetFraction(static_cast<double>(++done) / static_cast<double>(cuts.size()));
+  };
+  ForEach(cuts, [&](ChannelCut& cut) {
+    if (!cut.first) build(cut);
+  });
+  ForEach(cuts, [&](ChannelCut& cut) {
+    if (!cut.first) return;
+    cut.ways = RepeatWays(layer, cut);
+    build(cut);
+    cut.ways.clear();
   });
   Left left;
   FindGaps(layer, toolRadius_, cuts, left);
@@ -314,6 +364,7 @@ double krRoughingCutCreator::GetFeedRatePercent(const krRoughingCut& cut) const 
 
 slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDirRoughingArea& area,
                                        const krRoughingCut& cut, std::shared_ptr<krSlice> cuts,
+                                       std::vector<std::vector<krToolStop>>& ways,
                                        std::pair<double, double> reach, const Attributes& attributes,
                                        krTPContactInfoStash& contacts) const {
   slice result;
@@ -336,10 +387,12 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
     }
     return tool;
   };
+  size_t number = 0;
   for (const auto& part : *cuts) {
     if (part->empty()) continue;
     const auto contour = misc::MakeAutoPointer<CContour>(attributes);
-    const std::vector<krToolStop> stops = FollowTool(*part, layer.toolRetractor.Get(), placeTool);
+    if (number == ways.size()) ways.push_back(FollowTool(*part, layer.toolRetractor.Get(), placeTool));
+    const std::vector<krToolStop>& stops = ways[number++];
     if (layer.untouchedPlaces && cut.level == 0) layer.untouchedPlaces->AddCut(stops);
     for (const auto& [position, tool, isOnLeap] : stops) {
       place.position = position.get();

@@ -37,9 +37,11 @@ class krRoughingCutCreator {
 
  private:
   Rests RemoveUnreachableCuts(krRoughingAreas& areas);
+  // The ways of the tool, one for each part of the cut, are found where they aren't known.
   slice BuildSlice(const krImpellerLayer& layer, const krDirRoughingArea& area, const krRoughingCut& cut,
-                   std::shared_ptr<krSlice> cuts, std::pair<double, double> reach,
-                   const cadcam::krTPGenericAttributes& attributes, krTPContactInfoStash& contacts) const;
+                   std::shared_ptr<krSlice> cuts, std::vector<std::vector<krToolStop>>& ways,
+                   std::pair<double, double> reach, const cadcam::krTPGenericAttributes& attributes,
+                   krTPContactInfoStash& contacts) const;
   double GetFeedRatePercent(const krRoughingCut& cut) const;
 
   const kr5axParams& params_;

@@ -48,6 +48,9 @@ class krNewTilterInterface {
   // The same for slices that were turned about the part, from where they are known to be free.
   bool AreFree(const Slices& slices, double turn) const;
 
+  // Whether slices that are turned about the part so far lie beside the same blades again.
+  bool MeetsSameBlades(double turn) const;
+
   // A place in a gap or beside it, and the area of the free directions there.
   struct krGap {
     std::shared_ptr<const krToolPosition> position;
@@ -109,8 +112,6 @@ class krNewTilterInterface {
   template <class Alike>
   std::vector<Kind<Alike>> TiltFirstOnes(const std::vector<Kind<Alike>>& kinds,
                                          const Tilt<Alike>& tilt) const;
-
-  bool MeetsSameBlades(double turn) const;
 
   void TiltBlades(krBlades& blades) const;
   // For a cut that runs round all blades of a wheel: one sector serves the others. Returns false, and changes

@@ -108,6 +108,7 @@ class Chain {
     if (sharpest < kLess * GetSharpestTurn(shortWay, *original)) {
       krCut& tilted = *slice.front();
       lastEnds_ = {tilted.front(), tilted.back()};  // from a cache come others
+      for (const auto& position : tilted) position->isFollowed = false;
       path_.erase(first, last);
       first = tilted.begin();
       path_.splice(last, tilted);

@@ -127,7 +127,8 @@ std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retra
   misc::krParallelFor(settings, 0, count, [&](int32_t i) {
     const auto at = static_cast<size_t>(i);
     std::vector<krToolStop>& stretch = stretches[at];
-    if (i == 0) return stretch.push_back(given[0]);
+    if (i == 0 || (given[at - 1].position->isFollowed && given[at].position->isFollowed))
+      return stretch.push_back(given[at]);
     std::vector<krToolStop> followed;
     Refiner(*retractor, placeTool, keepOffLeaps, followed)
         .AddBetween(i > 1 ? &given[at - 2] : nullptr, given[at - 1], given[at],

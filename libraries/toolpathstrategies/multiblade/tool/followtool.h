@@ -17,7 +17,8 @@ struct krToolStop {
 // Where the tool stands along a cut. Cuts are made for balls: where the hub bends or a wall leans, flat tips
 // leave the straight way between their positions. With a retractor there are as many stops as it asks for,
 // and several threads place the tool. Where the tool leaps from one place to another it goes straight on, and
-// is kept off what lies there: by the retractor, unless something else is given.
+// is kept off what lies there: by the retractor, unless something else is given. Between positions that were
+// followed before nothing is looked at again.
 using krPlaceTool = std::function<cc::krStaticPos(const krToolPosition&)>;
 using krKeepToolOff = std::function<void(const krToolPosition&, cc::krStaticPos&)>;
 std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retractor,

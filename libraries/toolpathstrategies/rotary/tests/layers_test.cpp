@@ -123,6 +123,10 @@ TEST(RotaryConfig, RefusesWhatCantBeCalculated) {
       {"wall surfaces", [](Job& job) { job.geometry.RotaryMachiningGeos.WallSurfaces = {}; }},
       {"step-over", [](Job& job) { job.params.SetMaxStepoverDistance(0); }},
       {"step-over is too small", [](Job& job) { job.params.SetMaxStepoverDistance(1e-8); }},
+      {"tool is too small",
+       [](Job& job) {
+         job.geometry.RotaryMachiningGeos.WallSurfaces = MakeList({Revolve({{0, 20}, {30, 1e8}}, 1e4)});
+       }},
       {"cut tolerance", [](Job& job) { job.params.SetCutTolerance(-1); }},
       {"subdivide_factor", [](Job& job) { job.params.SetResearchProjectSettings(L"subdivide_factor=0"); }},
       {"constant radius",

@@ -2,10 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
+
 #include "cadcam/tools/krmills.h"
 #include "mathdef/krangles.h"
 #include "meshtools/silhouettes/tests/testwheel.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
+#include "toolpathstrategies/multiblade/tool/followtool.h"
 
 namespace {
 
@@ -91,6 +95,38 @@ TEST(LiftAdaptivePaths, LinksStayAsLowAsTheCutBefore) {
   const double last = getLift(*cut->front()->back());
   EXPECT_GT(last, 0.1);
   for (const auto& position : *link->front()) EXPECT_LT(getLift(*position), 1.5 * last);
+}
+
+// A flat tip was followed on its way already, and only its lifted places are new.
+TEST(LiftAdaptivePaths, ToolsAreFollowedAgainWhereTheyWereLifted) {
+  constexpr double kDive = 20;
+  struct Retractor : krStaticPosRetractor {
+    void Retract(double, cc::krStaticPos&) override {}
+    void LiftOff(cc::krStaticPos&) override {}
+    bool IsWayFree(const cc::krDynamicPos& way, bool) const override {
+      lowest = std::min(lowest, way.GetStart().point.z);
+      return true;
+    }
+    Accuracy GetAccuracy() const override { return {4, 0.005}; }
+    mutable double lowest = 1e9;
+  };
+  const Channel channel;
+  const auto slice = channel.MakeSlice([](double) { return 0; }, {{10, 12, 14, 16, 18, kDive, 22, 24, 26}});
+  for (const auto& position : *slice->front()) {
+    const double lean = position->GetT() > kDive ? kLean : 0;
+    position->SetToolDir({std::cos(lean), 0, -std::sin(lean)});
+  }
+  krBlade blade;
+  blade.push_back(slice);
+  krStaticPosCreator tipSource;
+  tipSource.toolCenterToTipDist = Channel::kBallRadius;
+  tipSource.retractor = misc::MakeAutoPointer<Retractor>();
+  LiftAdaptivePaths(*channel.creator, tipSource, {.minLeadAngle = 0}, blade);
+  Retractor retractor;
+  FollowTool(*slice->front(), &retractor,
+             [&](const krToolPosition& position) { return CreateToolTipFrame(tipSource, position); });
+  EXPECT_GE(retractor.lowest, kDive);
+  EXPECT_LT(retractor.lowest, 24);
 }
 
 // The holder's upper rim comes to the wall after 1 mm.

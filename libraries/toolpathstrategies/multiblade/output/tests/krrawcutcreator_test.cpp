@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "cadcam/tools/krmills.h"
 #include "mathdef/krangles.h"
@@ -13,6 +15,7 @@
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
+#include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
 
 namespace {
@@ -560,6 +563,61 @@ TEST_F(RawCuts, RoughingCutsGoRoundTheHub) {
   for (size_t i = 1; i < points.size(); ++i) {
     const Point middle = (points[i - 1].position + points[i].position) / 2;
     EXPECT_GT(std::hypot(middle.x, middle.y), test::Channel::kHubRadius - params.GetCutTolerance());
+  }
+}
+
+// Opposite each other, two channels are alike. The tool stands 2 above its layer.
+TEST_F(RawCuts, FlatTipsAreFollowedInOneOfAlikeChannels) {
+  struct Retractor : krImpellerToolRetractor {
+    void Retract(double, cc::krStaticPos& tool) override {
+      ++count;
+      tool.point += tool.axis * 2;
+    }
+    Accuracy GetAccuracy() const override { return {100, 0.01}; }
+    std::atomic<int> count = 0;
+  };
+  GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+  GetCutParams().SetRestMaterialHandlingMode(
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  const test::Channel channel;
+  int all = 0;
+  for (const int sectorCount : {1, 2}) {
+    const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
+    const auto tip = misc::MakeAutoPointer<krStaticPosCreator>();
+    tip->toolCenterToTipDist = test::Channel::kBallRadius;
+    layer->SetPointCreator(tip);
+    layer->positionCreator = channel.creator;
+    const auto retractor = misc::MakeAutoPointer<Retractor>();
+    retractor->SetSectorCount(sectorCount);
+    layer->toolRetractor = retractor;
+    for (const double turn : {0.0, mathdef::kPi}) {
+      const auto area = std::make_shared<krRoughingArea>();
+      area->first = std::make_shared<krDirRoughingArea>();
+      for (const double wall : {0.0, 1.0}) {
+        const auto slice = channel.MakeSlice([&](double) { return turn + wall; }, {{0, 5, 10}});
+        for (const auto& position : *slice->front()) position->SetToolDir(position->GetHubDir());
+        (*area->first)[wall] = slice;
+      }
+      area->cutCount = 3;
+      area->kind = 0;
+      area->turn = turn;
+      layer->GetRoughAreas().push_back(area);
+    }
+    Convert({layer});
+    ASSERT_EQ(cuts.GetPassList().size(), 1);
+    std::vector<Point> points;
+    for (const slice& s : cuts.GetPassList().front().GetSliceList()) {
+      for (const CIntersectionPoint& point : s.GetContList().front()->points)
+        points.push_back(point.position);
+    }
+    ASSERT_EQ(points.size(), 2 * 3 * 3);
+    for (size_t i = 0; i < points.size() / 2; ++i) {
+      const Point &point = points[i], &opposite = points[i + points.size() / 2];
+      EXPECT_NEAR(std::hypot(point.x, point.y), test::Channel::kHubRadius + 2, 0.01);
+      EXPECT_LT(Distance(opposite, Point(-point.x, -point.y, point.z)), 1e-9);
+    }
+    if (sectorCount == 1) all = retractor->count;
+    EXPECT_EQ(retractor->count, all / sectorCount);
   }
 }
 

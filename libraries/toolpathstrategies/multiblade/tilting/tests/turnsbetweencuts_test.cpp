@@ -74,8 +74,13 @@ TEST(SpreadTurnsBetweenCuts, SpareTurnsThatNothingAsksFor) {
 TEST(SpreadTurnsBetweenCuts, TurnEvenlyAllTheWayRoundACorner) {
   krBlade blade = MakeTurningCut(20, 80, [](double t) { return 8 * std::clamp(t - 46, 0.0, 8.0); });
   EXPECT_NEAR(GetSharpestDegrees(blade), 8, 0.1);
+  krCut& cut = *blade.front()->front();
+  for (const auto& position : cut) position->isFollowed = true;
   SpreadTurnsBetweenCuts(MakeTilter(), blade, 2 * mathdef::kDegToRad);
   EXPECT_LT(GetSharpestDegrees(blade), 3);
+  // Only where it turns as before the tool needn't be followed again.
+  EXPECT_TRUE(cut.front()->isFollowed);
+  for (const auto& position : cut) EXPECT_FALSE(position->isFollowed && std::abs(position->GetT() - 50) < 10);
 }
 
 // It begins in the middle of the turn, and still does afterwards.
