@@ -13,9 +13,9 @@
 #include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/roughing/alikechannels.h"
+#include "toolpathstrategies/multiblade/tilting/followtip.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
-#include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 
 namespace RotConfSpace {
 namespace {
@@ -66,7 +66,7 @@ misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& r
                               params.keepCutEnds,       params.swarfTilt,
                               params.closedCutsAllowed, params.checkPositionsOnly,
                               run.checkFirst,           run.keepMarks,
-                              run.isWholeOrNothing};
+                              run.isWholeOrNothing,     params.contactFinder.IsSet()};
   key.Calc(choices, sizeof choices);
   const std::string checker =
       params.collisionChecker ? misc::ToNarrowString(params.collisionChecker->GetCacheKey()) : "";
@@ -144,67 +144,6 @@ double GetSharpestTurnOfAll(double shortWay, const krSlice& slice) {
   for (const auto& cut : slice)
     sharpest = std::max(sharpest, GetSharpestTurn(shortWay, *cut, cut->EndsAtStart()));
   return sharpest;
-}
-
-// Flat tips will be lowered onto the layer, and then go another way than the ball that stands for them.
-bool DoTipsTurnSharply(const krNewTilter& tilter, const krSlice& slice) {
-  const double descent = tilter.GetParams().tipDescent;
-  return descent > 0 && std::ranges::any_of(slice, [&](const auto& cut) {
-           std::optional<krToolPosition::Point> last;
-           double way = 0;
-           for (const auto& position : *cut) {
-             const krToolPosition::Point& axis = position->GetToolDir();
-             const double rise = std::clamp(axis.Dot(position->GetHubDir()), 1e-3, 1.0);
-             const double drop = descent * (1 - std::sqrt(1 - rise * rise)) / rise;
-             const krToolPosition::Point tip = position->GetSphereCenter() - axis * drop;
-             way += last ? Distance(*last, tip) : 0;
-             last = tip;
-             position->SetHeight(way);
-           }
-           const bool isSharp = FindSharpTurn(tilter.GetShortWay(), *cut, cut->begin()).has_value();
-           cut->SetHeights();  // the ball's again
-           return isSharp;
-         });
-}
-
-// The way of a flat tip that goes up to the blade, and how far the tool turns within a short part of it.
-struct TipTurns {
-  krTipWay way;
-  double sharpest = 0;
-};
-
-TipTurns FollowTip(const krNewTilter& tilter, const krCut& cut) {
-  const krNewTilterParams& params = tilter.GetParams();
-  const krStaticPosCreator& creator = *params.staticPosCreator;
-  const double radius = params.tipDescent + creator.toolCenterToTipDist;
-  const std::shared_ptr<krCut> balls = cut.Clone();
-  balls->SetHeights();
-  const double length = balls->GetLength();
-  const auto contacts = creator.bladeApproach->FindContacts(*balls, creator, *params.contactFinder);
-  // Between its positions the tip may stop and leap.
-  const double step = tilter.GetShortWayOfTip() / 5;
-  for (double height = step; height < length; height += step) balls->AddInterpolatedPointByHeight(height);
-  const std::shared_ptr<krCut> tips = balls->Clone();
-  for (const auto& position : *tips) {
-    cc::krStaticPos tool = CreateToolTipFrame(creator, *position);
-    if (creator.retractor) creator.retractor->LiftOff(tool);
-    creator.bladeApproach->MoveToBlade(*position, contacts, tool);
-    position->SetSphereCenter(tool.point + tool.axis * radius);
-    position->SetReservoir({});
-  }
-  TipTurns turns;
-  turns.sharpest = GetSharpestTurn(tilter.GetShortWayOfTip(), *tips, cut.EndsAtStart());
-  constexpr double kSlowest = 0.2;  // against the ball
-  double way = 0, lastHeight = 0, lastTip = 0;
-  auto tip = tips->begin();
-  for (const auto& ball : *balls) {
-    const double height = ball->GetHeight(), tipHeight = (*tip++)->GetHeight();
-    way += std::max(tipHeight - lastTip, kSlowest * (height - lastHeight));
-    lastHeight = height;
-    lastTip = tipHeight;
-    turns.way.Add(height / length, way);
-  }
-  return turns;
 }
 
 // Whether a slice that was tilted once more has lost something by it.
@@ -617,7 +556,7 @@ void krNewTilterInterface::TurnTipEvenly(const krSlice& original, const krNewTil
     const auto retried = original.Clone();
     TiltAllCuts(tilter_, evenly, *retried);
     if (retried->size() != 1 || IsMoreTorn(*retried, slice)) return;
-    const TipTurns turns = FollowTip(tilter_, *retried->front());
+    const krTipTurns turns = FollowTip(tilter_, *retried->front());
     // As the tool leans otherwise, its tip goes otherwise, and might do so to and fro.
     way = krTipWay::GetMean(turns.way, way);
     if (turns.sharpest >= sharpest) continue;
