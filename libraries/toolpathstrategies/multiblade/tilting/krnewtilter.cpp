@@ -39,8 +39,8 @@ double krNewTilter::GetShortWayOfTip() const {
 }
 
 double krNewTilter::GetShortWay() const {
-  // While the tool turns, a flat tip stays behind the ball that stands for it; and farther where it goes up to
-  // the blade, whose edge it passes by a shorter way. Slices of channels that were turned for the sake of
+  // While the tool turns, a flat tip stays behind the ball that stands for it; and farther where it goes up
+  // to the blade, whose edge it passes by a shorter way. Slices of channels that were turned for the sake of
   // a flat tip would make all cuts between them lean.
   const bool goesToBlade = params_.staticPosCreator && params_.staticPosCreator->bladeApproach;
   const double descent = (goesToBlade ? 2.5 : 1) * params_.tipDescent;
