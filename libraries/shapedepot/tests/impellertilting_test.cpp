@@ -508,6 +508,16 @@ TEST(ImpellerTilting, FlatTipsTurnEvenlyRoundThinEdges) {
                              .shankLength = 70,
                              .holderLength = 100,
                              .holderDiameter = 20};
+  // And here its ball has to turn faster: only along its own way it turns slowly enough.
+  const Wheel leaning{.bladeCount = 1,
+                      .thickness = 1.99,
+                      .twist = -1.1,
+                      .from = 6.57,
+                      .to = 85.2,
+                      .fillet = 2.63,
+                      .lean = 0.33};
+  const cutcheck::Mill flat{
+      .diameter = 5.16, .fluteLength = 12.4, .shankLength = 58.8, .holderLength = 100, .holderDiameter = 33};
   const struct {
     Wheel wheel;
     cutcheck::Mill mill;
@@ -516,7 +526,8 @@ TEST(ImpellerTilting, FlatTipsTurnEvenlyRoundThinEdges) {
     int layers = 100;
   } cases[] = {{straight, wide, 4.4, 0.01, Direction::CdZigStartFromLeadEdge},
                {twisted, narrow, 3.69, 0.03, Direction::CdZigStartFromTrailEdge},
-               {thick, round, 2.15, 0.01, Direction::CdZigStartFromLeadEdge, 2}};
+               {thick, round, 2.15, 0.01, Direction::CdZigStartFromLeadEdge, 2},
+               {leaning, flat, 3.69, 0.01, Direction::CdZigStartFromTrailEdge, 2}};
   for (const auto& c : cases) {
     Job job(c.wheel);
     job.GetMachParam().SetResearchProjectSettings(L"");

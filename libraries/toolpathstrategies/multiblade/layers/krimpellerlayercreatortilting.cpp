@@ -285,7 +285,9 @@ void krImpellerLayerCreator::DoTiltCuts(krImpellerLayer& layer) const {
 
 void krImpellerLayerCreator::DoTilt(krImpellerLayer& layer) const {
   if (krResearchProject::GetBoolParam(*GetParams(), L"SkipTilt", false)) return;
-  const krNewTilterParams params = MakeTilterParams();
+  krNewTilterParams params = MakeTilterParams();
+  // Along helices turns are spread once more when all layers are known.
+  if (helicalMode_ == krHelicalMode::None) params.contactFinder = layer.contactAndNormalFinder;
   // Directions that are only changed where something is in the way have to meet those at the ends.
   if (params.keepCutEnds)
     SetEndDirections(info_, params.swarfTilt ? params.swellDistance : 0, *positionCreator_, layer);

@@ -34,14 +34,18 @@ krNewTilter::krNewTilter(const krNewTilterParams& params) : params_(params) {
   }
 }
 
+double krNewTilter::GetShortWayOfTip() const {
+  return std::max(kShortWay * params_.impellerSize, params_.leastShortWay);
+}
+
 double krNewTilter::GetShortWay() const {
-  // While the tool turns, a flat tip stays behind the ball that stands for it; and farther where it goes up to
-  // the blade, whose edge it passes by a shorter way. Slices of channels that were turned for the sake of
+  // While the tool turns, a flat tip stays behind the ball that stands for it; and farther where it goes up
+  // to the blade, whose edge it passes by a shorter way. Slices of channels that were turned for the sake of
   // a flat tip would make all cuts between them lean.
   const bool goesToBlade = params_.staticPosCreator && params_.staticPosCreator->bladeApproach;
   const double descent = (goesToBlade ? 2.5 : 1) * params_.tipDescent;
   const double lag = params_.levelsFinalCuts ? 0 : kTurnOnTheSpot * descent;
-  return std::max(kShortWay * params_.impellerSize, params_.leastShortWay) + lag;
+  return GetShortWayOfTip() + lag;
 }
 
 bool krNewTilter::IsAboveBlade(const krToolPosition& position) const {

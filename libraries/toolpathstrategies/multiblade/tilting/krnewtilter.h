@@ -10,6 +10,8 @@
 #include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/cuts/krslice.h"
 #include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
+#include "toolpathstrategies/multiblade/tilting/krtipway.h"
+#include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 #include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
 
 namespace RotConfSpace {
@@ -35,6 +37,8 @@ struct krNewTilterParams {
   krMeshMapper checkedMeshes;  // by the checker's triangles
   krMeshMapper mapMeshes;      // with the number of the map creator's tool for the first triangle
   misc::krAutoPointer<const krStaticPosCreator> staticPosCreator;
+  // Finds what cuts go along, which tells where flat tips will stand. May be empty.
+  misc::krAutoPointer<const krContactAndNormalFinder> contactFinder;
   // Points of what stands beside the wheel, in the frame of the rotator; may be empty. Of cuts that are alike
   // those farthest from there are tilted first, and the others repeat them.
   std::shared_ptr<const std::vector<krToolPosition::Point>> obstacles;
@@ -84,6 +88,9 @@ class krNewTilter {
     // A cut is of no use in pieces: as soon as it would be split, the rest of the work is left out.
     bool isWholeOrNothing = false;
     double clearance = 0;  // radians that the tool may tilt further without touching
+    // That of the slice's only cut, along which the tool is to turn evenly instead of along its ball's. May
+    // be missing.
+    const krTipWay* tipWay = nullptr;
   };
   // Gives the positions of a cut new directions. Where none is free, positions are taken out: the cut is
   // replaced by its pieces, the cursor stands at the last one, and the slice is marked incomplete. Returns
@@ -106,7 +113,9 @@ class krNewTilter {
   bool LiesAlongBlade(const krToolPosition& position) const;
 
   const krNewTilterParams& GetParams() const { return params_; }
-  // Over which the tool turns a little only, see sharpturns.h.
+  // Over which the tool turns a little only, see sharpturns.h: on the way of its tip, and on that of the ball
+  // that stands for it.
+  double GetShortWayOfTip() const;
   double GetShortWay() const;
   const collMap::krVirtualRotator& GetFrame() const { return params_.mapCreator->GetRotator(); }
   void CheckAbort() const;

@@ -13,6 +13,7 @@
 #include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/roughing/alikechannels.h"
+#include "toolpathstrategies/multiblade/tilting/followtip.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
 
@@ -65,7 +66,7 @@ misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& r
                               params.keepCutEnds,       params.swarfTilt,
                               params.closedCutsAllowed, params.checkPositionsOnly,
                               run.checkFirst,           run.keepMarks,
-                              run.isWholeOrNothing};
+                              run.isWholeOrNothing,     params.contactFinder.IsSet()};
   key.Calc(choices, sizeof choices);
   const std::string checker =
       params.collisionChecker ? misc::ToNarrowString(params.collisionChecker->GetCacheKey()) : "";
@@ -145,25 +146,10 @@ double GetSharpestTurnOfAll(double shortWay, const krSlice& slice) {
   return sharpest;
 }
 
-// Flat tips will be lowered onto the layer, and then go another way than the ball that stands for them.
-bool DoTipsTurnSharply(const krNewTilter& tilter, const krSlice& slice) {
-  const double descent = tilter.GetParams().tipDescent;
-  return descent > 0 && std::ranges::any_of(slice, [&](const auto& cut) {
-           std::optional<krToolPosition::Point> last;
-           double way = 0;
-           for (const auto& position : *cut) {
-             const krToolPosition::Point& axis = position->GetToolDir();
-             const double rise = std::clamp(axis.Dot(position->GetHubDir()), 1e-3, 1.0);
-             const double drop = descent * (1 - std::sqrt(1 - rise * rise)) / rise;
-             const krToolPosition::Point tip = position->GetSphereCenter() - axis * drop;
-             way += last ? Distance(*last, tip) : 0;
-             last = tip;
-             position->SetHeight(way);
-           }
-           const bool isSharp = FindSharpTurn(tilter.GetShortWay(), *cut, cut->begin()).has_value();
-           cut->SetHeights();  // the ball's again
-           return isSharp;
-         });
+// Whether a slice that was tilted once more has lost something by it.
+bool IsMoreTorn(const krSlice& retried, const krSlice& slice) {
+  return retried.IsIncomplete() &&
+         (!slice.IsIncomplete() || retried.GetLength() < kAsLong * slice.GetLength());
 }
 
 bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
@@ -480,10 +466,7 @@ bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   const auto retry = [&](const krNewTilter::krRun& run) {
     const auto retried = original->Clone();
     slower.TiltAnew(*retried, run);
-    if (getSharpestTurn(*retried) >= getSharpestTurn(slice)) return;
-    const bool isMoreTorn = retried->IsIncomplete() &&
-                            (!slice.IsIncomplete() || retried->GetLength() < kAsLong * slice.GetLength());
-    if (!isMoreTorn) slice = *retried;
+    if (getSharpestTurn(*retried) < getSharpestTurn(slice) && !IsMoreTorn(*retried, slice)) slice = *retried;
   };
   const bool isFree = TiltAnew(slice, {.checkFirst = true});
   // Below leaning walls a flat tip lies farther aside the slower it turns, and misses more of the hub.
@@ -548,13 +531,38 @@ bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& ru
 }
 
 bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
+  const krNewTilterParams& params = tilter_.GetParams();
+  const bool goesToBlade = params.contactFinder && params.staticPosCreator->bladeApproach;
+  const auto original = goesToBlade && !run.keepMarks && slice.size() == 1 ? slice.Clone() : nullptr;
   const bool areFree = TiltSlice(slice, run);
   if (areFree || run.keepMarks) return areFree;  // nothing has changed, or others spread the turns
   for (const auto& cut : slice) {
     if (GetSharpestTurn(GetShortWay(), *cut, cut->EndsAtStart()) > kTurnOnTheSpot)
       SpreadTurns(*this, *cut, kSharpTurn);
   }
+  if (original) TurnTipEvenly(*original, run, slice);
   return areFree;
+}
+
+void krNewTilterInterface::TurnTipEvenly(const krSlice& original, const krNewTilter::krRun& run,
+                                         krSlice& slice) const {
+  constexpr int kMostTries = 5;
+  // The ball's turns are planned so that those of the tip are no sharper.
+  if (slice.size() != 1 || GetSharpestTurnOfAll(GetShortWay(), slice) <= kTurnOnTheSpot) return;
+  auto [way, sharpest] = FollowTip(tilter_, *slice.front());
+  for (int i = 0; i < kMostTries && sharpest > kSharpTurn; ++i) {
+    krNewTilter::krRun evenly = run;
+    evenly.tipWay = &way;
+    const auto retried = original.Clone();
+    TiltAllCuts(tilter_, evenly, *retried);
+    if (retried->size() != 1 || IsMoreTorn(*retried, slice)) return;
+    const krTipTurns turns = FollowTip(tilter_, *retried->front());
+    // As the tool leans otherwise, its tip goes otherwise, and might do so to and fro.
+    way = krTipWay::GetMean(turns.way, way);
+    if (turns.sharpest >= sharpest) continue;
+    sharpest = turns.sharpest;
+    slice = *retried;
+  }
 }
 
 double krNewTilterInterface::GetNeedlessShare(const krSlice& slice, const krSlice& given) const {

@@ -85,6 +85,8 @@ class krNewTilterInterface {
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
   bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;   // whatever is cached
   bool TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const;  // some turns may stay sharp
+  // Tilts the original once more where a flat tip turns sharply, which goes another way than its ball.
+  void TurnTipEvenly(const krSlice& original, const krNewTilter::krRun& run, krSlice& slice) const;
   // On how much of its way a slice leans far from the directions that were given, though clearly nearer ones
   // are free.
   double GetNeedlessShare(const krSlice& slice, const krSlice& given) const;

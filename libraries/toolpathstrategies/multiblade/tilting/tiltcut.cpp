@@ -54,7 +54,9 @@ class CutTilting {
         slice_(slice),
         run_(run),
         checkFirst_(run.checkFirst || params_.swarfTilt),
-        turns_{.staysNearGiven = run.staysNearGiven},
+        turns_{.staysNearGiven = run.staysNearGiven,
+               .tipWay = run.tipWay,
+               .leadSlack = run.tipWay ? kLeadSlack : 0},
         infos_(slice.IsClockwise()),
         checker_(tilter) {
     if (!ChooseNextMethod()) throw misc::krException(0, L"rcsTilter: internal error");
@@ -154,7 +156,8 @@ class CutTilting {
     }
     ReduceMaps(tilter_, piece, infos_);
     if (passes > kMostWholePasses && method_ == kTiltWindowBand) turns_.isFound = true;
-    const bool turnsEvenly = turns_.isFound || (turns_.staysNearGiven && method_ == kTiltWindowBand);
+    const bool turnsEvenly =
+        turns_.isFound || ((turns_.staysNearGiven || turns_.tipWay) && method_ == kTiltWindowBand);
     if (!(turnsEvenly && TurnEvenly(tilter_, piece, infos_, isClosed, turns_)) && !FindTiltPath(at, isClosed))
       return false;
     if (method_ == kTiltWindowBand &&
@@ -167,7 +170,7 @@ class CutTilting {
       return false;
     }
     const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
-    if (isDone) MarkSharpestTurn(piece, isClosed);
+    if (isDone && !turns_.tipWay) MarkSharpestTurn(piece, isClosed);
     // Where the tool still turns on the spot, the path had all that is free: wider windows don't help. Pieces
     // needn't turn towards each other any more.
     return !ChangeMethodOrSplit(at, isDone) && isDone;
@@ -282,7 +285,7 @@ class CutTilting {
   }
   // With another piece.
   void StartAnew() {
-    turns_ = {.staysNearGiven = run_.staysNearGiven, .leadSlack = turns_.leadSlack};
+    turns_ = {.staysNearGiven = run_.staysNearGiven, .tipWay = run_.tipWay, .leadSlack = turns_.leadSlack};
     window_ = GetNarrowestWindow();
   }
   double GetNarrowestWindow() const {

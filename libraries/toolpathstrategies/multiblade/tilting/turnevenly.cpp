@@ -28,6 +28,9 @@ constexpr double kShortWayBack = 0.015;  // and to those that were given within 
 constexpr double kTargetWeight = 0.25;   // against that of the lead
 constexpr double kLimitWeight = 100;     // of what lies outside the limits, against turns
 
+// How a flat tip goes depends on how the tool leans: its turns are planned for so many short ways.
+constexpr double kTipWays = 2;
+
 // Some 4 and 2 degrees apart. The coarse one finds the way, the fine one follows it through narrow places.
 constexpr double kCoarse = 4 * kDegToRad, kFine = 2 * kDegToRad;
 const krDirectionLattice& GetCoarseLattice() {
@@ -61,17 +64,19 @@ class EvenPath {
         infos_(infos),
         isClosed_(isClosed),
         turns_(turns),
+        shortWay_(turns.tipWay ? kTipWays * tilter.GetShortWayOfTip() : tilter.GetShortWay()),
         wayBack_((turns.staysNearGiven ? kShortWayBack : kWayBack) * params_.impellerSize) {}
 
   bool Run() {
-    const double length = cut_.GetLength();
-    if (!(length > 0)) return false;
+    if (!(cut_.GetLength() > 0)) return false;
+    const double length = turns_.tipWay ? turns_.tipWay->GetLength() : cut_.GetLength();
     for (int& steps = turns_.steps; steps <= kMostSteps; steps *= 2) {
-      count_ = std::max<size_t>(2, static_cast<size_t>(std::ceil(length * steps / tilter_.GetShortWay())));
+      count_ = std::max<size_t>(2, static_cast<size_t>(std::ceil(length * steps / shortWay_)));
       step_ = length / static_cast<double>(count_);
       turnWeight_ = std::pow(wayBack_ / step_, 2);
       // On the whole way there may be more room to turn than beside the samples.
-      if (MendPath() && GetSharpestTurn(tilter_.GetShortWay(), cut_, isClosed_) <= kTurnOnTheSpot)
+      if (MendPath() &&
+          (turns_.tipWay || GetSharpestTurn(tilter_.GetShortWay(), cut_, isClosed_) <= kTurnOnTheSpot))
         return true;
       MakeStations();
       if (!FindPath()) continue;
@@ -96,6 +101,16 @@ class EvenPath {
     return true;
   }
 
+  // Of a position, counted in stations.
+  double GetPlace(const krToolPosition& position) const {
+    const double height = position.GetHeight();
+    return (turns_.tipWay ? turns_.tipWay->GetWay(height / cut_.GetLength()) : height) / step_;
+  }
+  double GetHeight(size_t station) const {
+    const double way = step_ * static_cast<double>(station);
+    return turns_.tipWay ? turns_.tipWay->GetPart(way) * cut_.GetLength() : way;
+  }
+
   std::vector<bool> FindKeptStations() const {
     std::vector<bool> isKept(count_ + 1, true);
     const int reach = static_cast<int>(std::ceil(2 * wayBack_ / step_));
@@ -106,7 +121,7 @@ class EvenPath {
       if (!info.hasMap || info.keepDirection || info.freeDirection == direction ||
           IsInside(info.rawMap, AnglesFromDirection(tilter_.GetFrame(), direction), true))
         continue;
-      const int middle = static_cast<int>(std::lround(position->GetHeight() / step_));
+      const int middle = static_cast<int>(std::lround(GetPlace(*position)));
       for (int i = middle - reach; i <= middle + reach; ++i) {
         const int station = isClosed_ ? (i % last + last) % last : std::clamp(i, 0, last);
         isKept[static_cast<size_t>(station)] = false;
@@ -126,13 +141,13 @@ class EvenPath {
     stations_.assign(count_ + 1, {});
     auto next = std::next(cut_.begin());
     for (size_t i = 0; i <= count_; ++i) {
-      const double height = step_ * static_cast<double>(i);
+      const double height = GetHeight(i);
       while ((*next)->GetHeight() < height && std::next(next) != cut_.end()) ++next;
       stations_[i] = MakeStation(*std::prev(next), *next, height);
     }
     for (const auto& position : cut_) {
       const krPositionTiltInfo& info = infos_[position];
-      const auto nearest = static_cast<size_t>(std::lround(position->GetHeight() / step_));
+      const auto nearest = static_cast<size_t>(std::lround(GetPlace(*position)));
       const auto mark = [&](size_t i) {
         if (!isKept.empty() && isKept[i]) return;
         Station& station = stations_[i];
@@ -293,7 +308,7 @@ class EvenPath {
   std::vector<uint16_t> FindWay(const krDirectionLattice& lattice, const krDirectionChoices& choices) const {
     // Where the tool has to turn faster than it should, it's to do so evenly, and to begin early: the more
     // steps it takes, the less counts as sharp.
-    const double sharp = std::pow(kLargestTurn * step_ / (turns_.steps * tilter_.GetShortWay()), 2);
+    const double sharp = std::pow(kLargestTurn * step_ / (turns_.steps * shortWay_), 2);
     return FindCheapestWay(lattice, choices,
                            {.weight = static_cast<float>(turnWeight_), .sharp = static_cast<float>(sharp)},
                            isClosed_);
@@ -326,7 +341,7 @@ class EvenPath {
   void Apply() {
     for (const auto& position : cut_) {
       if (infos_[position].keepDirection) continue;
-      const double place = position->GetHeight() / step_;
+      const double place = GetPlace(*position);
       const size_t i = std::min(static_cast<size_t>(std::max(0.0, place)), count_ - 1);
       const double share = std::min(1.0, place - static_cast<double>(i));
       if (stations_[i].isKept && stations_[i + 1].isKept) continue;
@@ -344,7 +359,7 @@ class EvenPath {
   krPositionTiltInfos& infos_;
   bool isClosed_;
   krEvenTurns& turns_;
-  double wayBack_;
+  double shortWay_, wayBack_;
   size_t count_ = 0;
   double step_ = 0, turnWeight_ = 0;
   std::vector<Station> stations_;

@@ -12,7 +12,8 @@ struct krEvenTurns {
   // In so many steps the tool passes a short way; where it has to turn faster, it takes more of them. As maps
   // don't grow, what failed before isn't tried again.
   int steps = 1;
-  bool staysNearGiven = false;  // by the directions that the positions had, not by their targets
+  bool staysNearGiven = false;       // by the directions that the positions had, not by their targets
+  const krTipWay* tipWay = nullptr;  // along which the tool turns evenly; without one, along its ball's
   // By which the lead may leave its limits, in radians, where nothing else lets the tool turn evenly.
   double leadSlack = 0;
 };
