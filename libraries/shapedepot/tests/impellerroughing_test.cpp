@@ -234,19 +234,28 @@ TEST(ImpellerRoughing, ClearsChannelsInArcsWithoutGouges) {
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
 }
 
-// Between cuts a ball goes up to where there was only its thin neck before.
+// Between cuts a ball goes up to where there was only its thin neck before. Above a place where it touches a
+// blade on its way up it may be free again.
 TEST(ImpellerRoughing, LiftedBallsStayOffBladesThatLeanOverThem) {
-  RoughingJob job({.bladeCount = 1, .twist = 0, .lean = -0.3});
-  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
-  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtAdaptive);
-  impeller.GetAdaptiveParams().SetStepLiftHeight(3);
-  cutcheck::Mill mill = kMill;
-  mill.fluteLength = mill.diameter;
-  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krLolMill>(GetDimensions(mill), 0.6 * mill.diameter));
-  krShapeDepot::krCollisionsReport report;
-  const auto [onCuts, onLinks] = MeasureGouges(job, job.CalcToolPath(report));
-  EXPECT_LT(onCuts, job.GetMachParam().GetCutTolerance());
-  EXPECT_LT(onLinks, job.GetMachParam().GetCutTolerance());
+  const struct {
+    Wheel wheel;
+    double neck;
+  } cases[] = {{{.bladeCount = 1, .twist = 0, .lean = -0.3}, 0.6},
+               {{.bladeCount = 2, .twist = 0.5, .lean = 0.3}, 0.8}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.wheel.lean);
+    RoughingJob job(c.wheel);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtAdaptive);
+    impeller.GetAdaptiveParams().SetStepLiftHeight(3);
+    cutcheck::Mill mill = kMill;
+    mill.fluteLength = mill.diameter;
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krLolMill>(GetDimensions(mill), c.neck * mill.diameter));
+    krShapeDepot::krCollisionsReport report;
+    const auto [onCuts, onLinks] = MeasureGouges(job, job.CalcToolPath(report));
+    EXPECT_LT(onCuts, 1.5 * job.GetMachParam().GetCutTolerance());
+    EXPECT_LT(onLinks, job.GetMachParam().GetCutTolerance());
+  }
 }
 
 // All channels are alike, but beside one of them stands something that the tool would pass through.

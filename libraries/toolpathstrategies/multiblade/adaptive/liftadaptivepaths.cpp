@@ -57,7 +57,7 @@ class Lifter {
   }
 
   // The samples are those of the cut before.
-  void LiftLink(krCut& link, const Tips& tips, const Samples& samples) const {
+  void LiftLink(krCut& link, Tips tips, const Samples& samples) const {
     const double length = link.GetLength();
     const mathdef::krPolynomial<double> descent = GoDown(samples, length);
     std::vector<double> lifts;
@@ -68,6 +68,7 @@ class Lifter {
           std::max(0.0, descent.Evaluate(height)) + (3 - 2 * share) * share * share * lift_.height;
       lifts.push_back(LimitLift(tips[lifts.size()], lift));
     }
+    LimitBetween(link, tips, lifts);
     LiftAll(tips, lifts, link);
   }
 
@@ -100,11 +101,16 @@ class Lifter {
     return !lift_.holder || !lift_.holder->CheckMove({from, to});
   }
 
+  // Above something that it touches on its way up, the tool may be free again. What it touches from the start
+  // it may leave upwards.
   double LimitLift(const cc::krStaticPos& tip, double lift) const {
+    if (lift <= 0 || !lift_.holder) return lift;
+    const bool startsFree = !lift_.holder->CheckPosition(tip);
     const auto isFree = [&](double height) {
-      return !lift_.holder->CheckPosition({tip.point + tip.axis * height, tip.axis, tip.reference});
+      const cc::krStaticPos lifted(tip.point + tip.axis * height, tip.axis, tip.reference);
+      return startsFree ? IsFree(tip, lifted) : !lift_.holder->CheckPosition(lifted);
     };
-    if (lift <= 0 || !lift_.holder || isFree(lift)) return lift;
+    if (isFree(lift)) return lift;
     constexpr int kHalvings = 12;
     double low = 0, high = lift;
     for (int i = 0; i < kHalvings; ++i) {
@@ -112,6 +118,35 @@ class Lifter {
       (isFree(middle) ? low : high) = middle;
     }
     return low;
+  }
+
+  // Along a wall that curves, the tool may have less room above the way between two places than at both: then
+  // it gets another place there.
+  void LimitBetween(krCut& link, Tips& tips, std::vector<double>& lifts) const {
+    if (!lift_.holder) return;
+    auto to = link.begin();
+    size_t i = 0;
+    const auto addWhereLimited = [&](double share) {
+      const cc::krStaticPos &before = tips[i - 1], &after = tips[i];
+      const double wanted = std::lerp(lifts[i - 1], lifts[i], share);
+      cc::krStaticPos tip(before.point * (1 - share) + after.point * share,
+                          before.axis * (1 - share) + after.axis * share, after.reference);
+      const double lift = LimitLift(tip, wanted);
+      if (lift >= wanted - lift_.tolerance) return false;
+      to = link.insert(
+          to, krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(**std::prev(to), **to, share));
+      tip.axis = (*to)->GetToolDir();
+      const auto at = static_cast<std::ptrdiff_t>(i);
+      tips.insert(tips.begin() + at, tip);
+      lifts.insert(lifts.begin() + at, lift);
+      return true;
+    };
+    while (i < tips.size()) {
+      const bool isShort = i == 0 || Distance(tips[i - 1].point, tips[i].point) <= lift_.tolerance;
+      if (!isShort && (addWhereLimited(0.5) || addWhereLimited(0.2) || addWhereLimited(0.8))) continue;
+      ++to;
+      ++i;
+    }
   }
 
   // Goes on as the cut ended and comes out level at the link's end. Where positions lie close together, as
