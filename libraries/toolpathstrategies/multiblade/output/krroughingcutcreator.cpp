@@ -173,8 +173,22 @@ cadcam::kr3dDistCalcPolyLineOpt GetMadeCuts(const std::vector<ChannelCut>& cuts)
   return made;
 }
 
+// Whether the cuts that were made leave less of it than is worth a way down.
+bool IsCut(const krCut& part, const cadcam::kr3dDistCalcPolyLineOpt& made, double near, double shortest) {
+  double left = 0;
+  const auto isLeft = [&](const krToolPosition::Point& place) {
+    return made.Calculate(place).distance > near;
+  };
+  for (auto to = part.begin(), from = to++; to != part.end(); from = to++) {
+    const auto &start = (*from)->GetSphereCenter(), &end = (*to)->GetSphereCenter();
+    left += Distance(start, end) * (isLeft(start) + isLeft(end)) / 2;
+  }
+  return left < shortest;
+}
+
 // Behind a break the tool has to come down from above. There it does so last, and beside what it has cut
-// before: its middle, which may not cut, stays in there.
+// before: its middle, which may not cut, stays in there. In channels that are cut from both ends only what
+// lies between two breaks is left.
 void AddRests(const krImpellerLayer& layer, double tolerance, double toolRadius,
               krTPContactInfoStash& contacts, std::vector<ChannelCut>& cuts) {
   for (size_t count = 0; count < cuts.size();) {
@@ -185,9 +199,17 @@ void AddRests(const krImpellerLayer& layer, double tolerance, double toolRadius,
     };
     for (size_t i = 0; i < count; ++i) {
       const krRoughingArea& area = *cuts[i].area;
-      if (cuts[i].rest.empty() || cuts[i].plan.level > 0 || (area.first && area.second)) continue;
-      if (GetPart(area, cuts[i].plan)->sliceFunction) continue;  // it wants whole slices
+      const bool isFromBothEnds = area.first && area.second;
+      if (cuts[i].rest.empty() || cuts[i].plan.level > 0) continue;
+      if (isFromBothEnds && cuts[i].plan.passIndex == 0) continue;  // the way back has the same
+      if (GetPart(area, cuts[i].plan)->sliceFunction) continue;     // it wants whole slices
       if (!made) made = GetMadeCuts(cuts);
+      if (isFromBothEnds) {
+        const double spacing = area.maxWidth.value_or(toolRadius) * area.GetCutStep();
+        cuts[i].rest.remove_if([&](const std::shared_ptr<krCut>& part) {
+          return IsCut(*part, *made, kNear * std::min(toolRadius, spacing), kNear * toolRadius);
+        });
+      }
       const auto slice = std::make_shared<krSlice>(*cuts[i].slice);
       slice->clear();
       cuts[i].rest.remove_if([&](const std::shared_ptr<krCut>& part) {
