@@ -165,6 +165,7 @@ double krImpellerAdaptive::FitCornerRadius(const Wall& wall, double t) const {
                 &behind = wall.points[options_.isReverse ? i - 1 : i];
     const double aside = scale * (behind.y - edge.y);
     const double way = options_.isReverse ? behind.x - t : t - behind.x;
+    // Next to the edge, cuts on the splitter's other side clear the room.
     if (aside > std::max(options_.toolRadius, kSteep * std::abs(behind.x - edge.x)) &&
         way > options_.toolRadius)
       radius = std::min(radius, way / 2);
