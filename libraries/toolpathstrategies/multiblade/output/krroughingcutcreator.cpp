@@ -69,6 +69,7 @@ struct ChannelCut {
   std::vector<std::vector<krToolStop>> ways{};  // of the tool, along each part of the slice
   const ChannelCut* first = nullptr;            // of several that are alike
   double turn = 0;                              // from there, about the part
+  bool isRepeated = false;                      // others have it as their first one
 };
 
 void ForEach(std::span<ChannelCut> cuts, const std::function<void(ChannelCut&)>& work) {
@@ -282,18 +283,24 @@ void FindAlikeCuts(const krImpellerLayer& layer, double tolerance, std::vector<C
     for (const auto& [blade, repetition] :
          FindRepetitions(blades, *layer.positionCreator, sectorCount, tolerance)) {
       if (blade == repetition.first) continue;
-      owners[blade]->first = owners[repetition.first];
+      ChannelCut* const first = owners[repetition.first];
+      first->isRepeated = true;
+      owners[blade]->first = first;
       owners[blade]->turn = repetition.turn;
     }
   }
 }
 
-// The way of the first one, unless the tool leaps there: hubs needn't be alike in all channels.
+// The way of the first one. None where the tool leaps or its shank touches something: hubs needn't be alike
+// in all channels.
 std::vector<std::vector<krToolStop>> RepeatWays(const krImpellerLayer& layer, const ChannelCut& cut) {
+  const auto isFree = [&](const krToolStop& stop) {
+    return !stop.isOnLeap && layer.toolRetractor->IsBodyFree(stop.tool);
+  };
   std::vector<std::vector<krToolStop>> ways;
   for (const auto& way : cut.first->ways) {
-    if (std::ranges::any_of(way, &krToolStop::isOnLeap)) return {};
     ways.push_back(TurnStops(way, *layer.positionCreator, cut.turn));
+    if (!std::ranges::all_of(ways.back(), isFree)) return {};
   }
   return ways;
 }
@@ -336,6 +343,7 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
     cut.isTorn = part.IsIncomplete() || cut.slice->IsIncomplete();
     cut.built = BuildSlice(layer, part, cut.plan, cut.slice, cut.ways, cut.reach,
                            MakeAttributes(cut.plan, cut.isTorn, cut.areaIndex, layerIndex), cut.contacts);
+    if (!cut.isRepeated) cut.ways.clear();
     progress.SetFraction(static_cast<double>(++done) / static_cast<double>(cuts.size()));
   };
   ForEach(cuts, [&](ChannelCut& cut) {
@@ -345,7 +353,6 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
     if (!cut.first) return;
     cut.ways = RepeatWays(layer, cut);
     build(cut);
-    cut.ways.clear();
   });
   Left left;
   FindGaps(layer, toolRadius_, cuts, left);
