@@ -154,6 +154,25 @@ krImpPrimPtr krImpellerAdaptive::CreateSideArc(bool isFirst, double t, double ra
   return std::make_shared<krImpPrimArc>(arc);
 }
 
+// Behind a splitter's edge the wall steps aside. Arcs that reach back to the edge stay beside it, and large
+// ones would leave what stands behind it.
+double krImpellerAdaptive::FitCornerRadius(const Wall& wall, double t) const {
+  constexpr double kSteep = 5;
+  const double scale = (&wall == &right_ ? 1 : -1) * profile_->FindT(t).x;
+  double radius = options_.cornerRadius;
+  for (size_t i = 1; i < wall.points.size(); ++i) {
+    const Point &edge = wall.points[options_.isReverse ? i : i - 1],
+                &behind = wall.points[options_.isReverse ? i - 1 : i];
+    const double aside = scale * (behind.y - edge.y);
+    const double way = options_.isReverse ? behind.x - t : t - behind.x;
+    // Next to the edge, cuts on the splitter's other side clear the room.
+    if (aside > std::max(options_.toolRadius, kSteep * std::abs(behind.x - edge.x)) &&
+        way > options_.toolRadius)
+      radius = std::min(radius, way / 2);
+  }
+  return radius;
+}
+
 krImpellerAdaptive::Corners krImpellerAdaptive::CreateCorners(double t, double radius) const {
   return {CreateSideArc(true, t, radius), CreateSideArc(false, t, radius)};
 }
@@ -268,7 +287,8 @@ std::vector<krImpPrimPtr> krImpellerAdaptive::CreatePaths() const {
   };
   for (double i = 1; i <= count; ++i) {
     const double t = start + i * (end - start) / count;
-    if (const auto level = CreateLevel(previous, t, options_.cornerRadius)) {
+    const double radius = std::min(FitCornerRadius(left_, t), FitCornerRadius(right_, t));
+    if (const auto level = CreateLevel(previous, t, radius)) {
       append(level->path, std::min({0.75 * previous.radius, 0.75 * level->radius, options_.linkRadius}));
       previous = *level;
     }

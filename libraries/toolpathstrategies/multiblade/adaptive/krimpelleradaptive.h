@@ -18,8 +18,9 @@ class krImpellerAdaptive : public krForEachDirRoughingAreaPair {
     double step = 0;                          // between levels, in t
     double extendLow = 0, extendHigh = 0;     // of the levels' range
     double cornerRadius = 0, linkRadius = 0;  // 0: as small as can be
-    bool isReverse = false;                   // from larger to smaller t
-    bool swapsSides = false;                  // levels begin at the left wall
+    double toolRadius = 0;
+    bool isReverse = false;   // from larger to smaller t
+    bool swapsSides = false;  // levels begin at the left wall
   };
   // A step that isn't positive raises a krException.
   void BuildWalls(const Options& options);
@@ -65,6 +66,7 @@ class krImpellerAdaptive : public krForEachDirRoughingAreaPair {
   const Wall& GetLastWall() const { return options_.swapsSides ? right_ : left_; }
   std::optional<Corner> FindCorner(const Wall& wall, double centerT, double radius) const;
   krImpPrimPtr CreateSideArc(bool isFirst, double t, double radius) const;
+  double FitCornerRadius(const Wall& wall, double t) const;
   Corners CreateCorners(double t, double radius) const;
   bool AreCrossing(const Corners& corners) const;
   krImpPrimPtr FollowWall(const Wall& wall, double from, double to) const;

@@ -283,6 +283,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
   if (!info_.isAdaptive) return;
   const kr5axParams& job = *GetParams();
   krImpellerAdaptive::Options paths = ReadPathOptions(job, GetSize());
+  paths.toolRadius = GetToolRadius();
   const Sampling sampling = ReadSampling(job, GetSize(), GetCalcTol());
   const krAdaptiveTilter tilter = MakeAdaptiveTilter(layer);
   krAdaptiveLift lift = ReadLift(job, GetSize(), kLeastAdaptiveLead);

@@ -235,6 +235,40 @@ TEST(krImpellerAdaptive, PathsStayBetweenTheWallsAndClearTheChannel) {
   EXPECT_TRUE(empty.CreatePaths().empty());
 }
 
+// Where a splitter ends the channel is wider all at once, and arcs may be larger than the tool.
+TEST(krImpellerAdaptive, ClearsTheRoomBehindSplitters) {
+  constexpr double kSplitterEnd = 50, kToolRadius = 3;
+  const Channel channel;
+  const auto profile = MakeProfile({{10, 0}, {10, 50}, {10, 100}});
+  std::vector<double> ts;
+  for (int i = 0; i <= 160; ++i) ts.push_back(10 + 0.5 * i);
+  for (const int choice : {0, 1, 2, 3}) {
+    const bool isReverse = choice % 2 == 1, isAtLeft = choice > 1;
+    const auto isBehind = [&](double t) { return isReverse ? t < kSplitterEnd : t > kSplitterEnd; };
+    const auto left = [&](double t) { return isAtLeft && !isBehind(t) ? 7.5 : 6.0; };
+    const auto right = [&](double t) { return isAtLeft || isBehind(t) ? 9.0 : 7.5; };
+    krDirRoughingArea area;
+    area[0] = channel.MakeSlice(left, {ts});
+    area[1] = channel.MakeSlice(right, {ts});
+    krImpellerAdaptive adaptive(profile);
+    adaptive.Do(area);
+    adaptive.BuildWalls(
+        {.step = 2, .cornerRadius = 7, .linkRadius = 1, .toolRadius = kToolRadius, .isReverse = isReverse});
+    const auto paths = adaptive.CreatePaths();
+    const double middle = isAtLeft ? 6.75 : 8.25;  // of the room behind the splitter
+    std::vector<double> ways = {0};                // from its edge to where paths cross there
+    for (size_t i = 0; i < paths.size(); i += 2) {
+      for (double length = 0; length < paths[i]->GetLength(); length += 0.1) {
+        const krImpPrim::Place place = paths[i]->Evaluate(length);
+        if (std::abs(place.b - middle) < 0.05) ways.push_back(std::abs(place.a - kSplitterEnd));
+      }
+    }
+    std::ranges::sort(ways);
+    EXPECT_GT(ways.back(), 35) << choice;
+    for (size_t i = 1; i < ways.size(); ++i) EXPECT_LT(ways[i] - ways[i - 1], 2 * kToolRadius) << choice;
+  }
+}
+
 TEST(krImpellerAdaptive, FindsTurnedChannels) {
   const Channel channel;
   const auto profile = MakeProfile({{10, 0}, {10, 50}, {10, 100}});
