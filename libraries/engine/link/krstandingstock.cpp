@@ -2,13 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "cadcam/measure/kr2dpolylinereduction.h"
+#include "cadcam/measure/krminsquareddistance.h"
 #include "engine/link/collectplaces.h"
 #include "mathdef/krangles.h"
 
 using Point = CIntersectionPoint::Point;
 using Box = cadcam::kr3dBoundingBox<double>;
+using cadcam::krMinSquaredDistance::PointToSegment3d;
 
 namespace {
 
@@ -51,14 +54,18 @@ krStandingStock::krStandingStock(krTurnedBlank blank, const krToolOutline& tool,
     widest = radius;
   }
   const auto addPlaces = [&](const CContour& contour, size_t cut, std::vector<Place>& places) {
-    for (const CIntersectionPoint& point : contour.points) {
-      const Place next{point.position, Point(point.toolAxis), cut};
+    const auto& points = contour.points;
+    for (auto point = points.begin(); point != points.end(); ++point) {
+      const Place next{point->position, Point(point->toolAxis), cut};
       const bool isFirst = places.empty();
       const Place last = isFirst ? next : places.back();
       const double way = Distance(last.tip, next.tip) + Distance(last.axis, next.axis) * tool.GetLength();
-      // So close that less than the thinnest stock stands between them.
-      const double step = tool.GetToolRadius() / 3;
-      if (!isFirst && way < step / 2 && &point != &contour.points.back()) continue;
+      // So close that less than the thinnest stock stands between them. Corners are places, however close.
+      const double step = tool.GetToolRadius() / 3, aside = kThinnest / 2 * tool.GetToolRadius();
+      const auto after = std::next(point);
+      if (!isFirst && way < step / 2 && after != points.end() &&
+          PointToSegment3d(next.tip, last.tip, after->position) < aside * aside)
+        continue;
       const int steps = std::max(1, static_cast<int>(std::ceil(way / step)));
       for (int i = 1; i <= steps; ++i) {
         const double share = static_cast<double>(i) / steps;

@@ -45,11 +45,11 @@ struct Mill {
   }
 };
 
-// One cut along x took the slot.
-krStandingStock MakeSlottedBar(const Mill& mill) {
+// One cut along x took the slot, unless it goes another way.
+krStandingStock MakeSlottedBar(const Mill& mill,
+                               const std::vector<Point>& way = {{-80, 0, kFloor}, {80, 0, kFloor}}) {
   const auto slot = misc::MakeAutoPointer<CContour>();
-  slot->AddTail({{-80, 0, kFloor}, {0, 0, 1}});
-  slot->AddTail({{80, 0, kFloor}, {0, 0, 1}});
+  for (const Point& p : way) slot->AddTail({p, {0, 0, 1}});
   TPCuts cuts;
   cuts.GetPassList().emplace_back().GetSliceList().emplace_back().GetContList().push_back(slot);
   const krTurnedBlank blank{
@@ -116,6 +116,18 @@ TEST(krStandingStock, ToolsFitIntoTheirSlotsAndDontScrapeAlongTheWalls) {
   };
   EXPECT_EQ(0, getHeight(0));
   EXPECT_NEAR(getHeight(0.04 * kRadius), kTop - kFloor, 1);
+}
+
+// However close the corner lies behind the place before.
+TEST(krStandingStock, ToolsFitIntoTheCornersOfTheirCuts) {
+  for (const double last : {0.05, 0.15, 0.5, 0.8, 1.2}) {
+    const Point corner(10 + last, 0, kFloor);
+    const krStandingStock stock = MakeSlottedBar({1}, {{10, 0, kFloor}, corner, {10 + last, -60, kFloor}});
+    const auto goUp = [&](double above) {
+      return CIntersectionPoint(corner + Point(0, 0, above), {0, 0, 1});
+    };
+    EXPECT_EQ(stock.GetHeight(goUp, 1, 0, 60), 0) << last;
+  }
 }
 
 // The mill stands beside the bar, and the arbor above it over the bar's upper rim.

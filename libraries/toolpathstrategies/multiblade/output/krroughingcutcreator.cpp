@@ -69,6 +69,7 @@ struct ChannelCut {
   std::vector<std::vector<krToolStop>> ways{};  // of the tool, along each part of the slice
   const ChannelCut* first = nullptr;            // of several that are alike
   double turn = 0;                              // from there, about the part
+  bool isRepeated = false;                      // others have it as their first one
 };
 
 void ForEach(std::span<ChannelCut> cuts, const std::function<void(ChannelCut&)>& work) {
@@ -173,8 +174,22 @@ cadcam::kr3dDistCalcPolyLineOpt GetMadeCuts(const std::vector<ChannelCut>& cuts)
   return made;
 }
 
+// Whether the cuts that were made leave less of it than is worth a way down.
+bool IsCut(const krCut& part, const cadcam::kr3dDistCalcPolyLineOpt& made, double near, double shortest) {
+  double left = 0;
+  const auto isLeft = [&](const krToolPosition::Point& place) {
+    return made.Calculate(place).distance > near;
+  };
+  for (auto to = part.begin(), from = to++; to != part.end(); from = to++) {
+    const auto &start = (*from)->GetSphereCenter(), &end = (*to)->GetSphereCenter();
+    left += Distance(start, end) * (isLeft(start) + isLeft(end)) / 2;
+  }
+  return left < shortest;
+}
+
 // Behind a break the tool has to come down from above. There it does so last, and beside what it has cut
-// before: its middle, which may not cut, stays in there.
+// before: its middle, which may not cut, stays in there. In channels that are cut from both ends only what
+// lies between two breaks is left.
 void AddRests(const krImpellerLayer& layer, double tolerance, double toolRadius,
               krTPContactInfoStash& contacts, std::vector<ChannelCut>& cuts) {
   for (size_t count = 0; count < cuts.size();) {
@@ -185,9 +200,17 @@ void AddRests(const krImpellerLayer& layer, double tolerance, double toolRadius,
     };
     for (size_t i = 0; i < count; ++i) {
       const krRoughingArea& area = *cuts[i].area;
-      if (cuts[i].rest.empty() || cuts[i].plan.level > 0 || (area.first && area.second)) continue;
-      if (GetPart(area, cuts[i].plan)->sliceFunction) continue;  // it wants whole slices
+      const bool isFromBothEnds = area.first && area.second;
+      if (cuts[i].rest.empty() || cuts[i].plan.level > 0) continue;
+      if (isFromBothEnds && cuts[i].plan.passIndex == 0) continue;  // the way back has the same
+      if (GetPart(area, cuts[i].plan)->sliceFunction) continue;     // it wants whole slices
       if (!made) made = GetMadeCuts(cuts);
+      if (isFromBothEnds) {
+        const double spacing = area.maxWidth.value_or(toolRadius) * area.GetCutStep();
+        cuts[i].rest.remove_if([&](const std::shared_ptr<krCut>& part) {
+          return IsCut(*part, *made, kNear * std::min(toolRadius, spacing), kNear * toolRadius);
+        });
+      }
       const auto slice = std::make_shared<krSlice>(*cuts[i].slice);
       slice->clear();
       cuts[i].rest.remove_if([&](const std::shared_ptr<krCut>& part) {
@@ -260,18 +283,24 @@ void FindAlikeCuts(const krImpellerLayer& layer, double tolerance, std::vector<C
     for (const auto& [blade, repetition] :
          FindRepetitions(blades, *layer.positionCreator, sectorCount, tolerance)) {
       if (blade == repetition.first) continue;
-      owners[blade]->first = owners[repetition.first];
+      ChannelCut* const first = owners[repetition.first];
+      first->isRepeated = true;
+      owners[blade]->first = first;
       owners[blade]->turn = repetition.turn;
     }
   }
 }
 
-// The way of the first one, unless the tool leaps there: hubs needn't be alike in all channels.
+// The way of the first one. None where the tool leaps or its shank touches something: hubs needn't be alike
+// in all channels.
 std::vector<std::vector<krToolStop>> RepeatWays(const krImpellerLayer& layer, const ChannelCut& cut) {
+  const auto isFree = [&](const krToolStop& stop) {
+    return !stop.isOnLeap && layer.toolRetractor->IsBodyFree(stop.tool);
+  };
   std::vector<std::vector<krToolStop>> ways;
   for (const auto& way : cut.first->ways) {
-    if (std::ranges::any_of(way, &krToolStop::isOnLeap)) return {};
     ways.push_back(TurnStops(way, *layer.positionCreator, cut.turn));
+    if (!std::ranges::all_of(ways.back(), isFree)) return {};
   }
   return ways;
 }
@@ -314,6 +343,7 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
     cut.isTorn = part.IsIncomplete() || cut.slice->IsIncomplete();
     cut.built = BuildSlice(layer, part, cut.plan, cut.slice, cut.ways, cut.reach,
                            MakeAttributes(cut.plan, cut.isTorn, cut.areaIndex, layerIndex), cut.contacts);
+    if (!cut.isRepeated) cut.ways.clear();
     progress.SetFraction(static_cast<double>(++done) / static_cast<double>(cuts.size()));
   };
   ForEach(cuts, [&](ChannelCut& cut) {
@@ -323,7 +353,6 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
     if (!cut.first) return;
     cut.ways = RepeatWays(layer, cut);
     build(cut);
-    cut.ways.clear();
   });
   Left left;
   FindGaps(layer, toolRadius_, cuts, left);

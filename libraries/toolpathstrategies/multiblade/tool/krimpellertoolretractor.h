@@ -38,6 +38,7 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
 
   // For tools that go aside: what they have to keep off above their tips.
   void AddToBody(const krToolObstacle& obstacle) { bodies_.push_back(obstacle); }
+  bool IsBodyFree(const cc::krStaticPos& position) const;
 
   // For cuts that a ball made beside walls: where those stop the flat tip below it, it goes off them the way
   // that the ball stands off them, rather than up. The distance is that of the ball's centre from the tip.
@@ -47,7 +48,7 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
     toolCenterToTipDist_ = toolCenterToTipDist;
   }
 
-  // How often all of that repeats itself round the part, and with it where the tool stands.
+  // How often all of that but the hub repeats itself round the part, and with it where the tool stands.
   void SetSectorCount(int count) { sectorCount_ = count; }
   int GetSectorCount() const { return sectorCount_; }
 
@@ -77,7 +78,6 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   void PutDown(const krBullNoseDropper& dropper, cc::krStaticPos& position) const;
   void GoOffWall(const krBullNoseDropper& dropper, const cc::krStaticPos::Point& ballCenter,
                  cc::krStaticPos& position) const;
-  bool IsBodyFree(const cc::krStaticPos& position) const;
   void StepAside(const krBullNoseDropper& dropper, bool toLargerAngles, cc::krStaticPos& position) const;
   Dropper GetDropper(double level);
 

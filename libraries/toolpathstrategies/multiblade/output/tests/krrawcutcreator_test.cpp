@@ -772,6 +772,33 @@ TEST_F(RawCuts, CutsGoOnBehindABreakWhereOthersLieBeside) {
   }
 }
 
+// One wall's cut has no room at two places. From either end it is cut up to the first one, and what lies
+// between them last.
+TEST_F(RawCuts, CutsFromBothEndsLeaveNothingBetweenTwoBreaks) {
+  GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigZagStartFromTrailEdge);
+  GetCutParams().SetRestMaterialHandlingMode(
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  const test::Channel channel;
+  const auto layer = MakeLayerWithChannel(channel);
+  krRoughingArea& area = *layer->GetRoughAreas().front();
+  for (const double place : {0.0, 0.125, 0.25, 0.5, 0.75, 1.0}) {
+    const auto way = [&](double) { return 0.8 * place; };
+    (*area.first)[place] = channel.MakeSlice(way, {{0, 2, 7, 10}});
+    if (place > 0) continue;
+    krSlice& torn = *(*area.first)[place];
+    torn = *channel.MakeSlice(way, {{0, 2}, {3, 5, 7}, {8, 10}});
+    for (auto next = torn.begin(), cut = next++; next != torn.end(); cut = next++)
+      (*cut)->isEndComplete = (*next)->isStartComplete = false;
+    torn.SetIncomplete(true);
+  }
+  area.second = area.first->Reverse();
+  const std::vector<std::vector<size_t>> sizes = Convert({layer});
+  ASSERT_EQ(sizes.size(), 1);
+  EXPECT_EQ(std::ranges::count(sizes[0], 2), 2);  // up to the breaks
+  EXPECT_EQ(std::ranges::count(sizes[0], 3), 1);
+  EXPECT_EQ(sizes[0].back(), 3);
+}
+
 // In front of a splitter no blade parts two channels. The first one's cut goes on behind its break, beside
 // what only the second one's cuts clear, and as high as these.
 TEST_F(RawCuts, CutsGoOnBehindABreakAfterAllOthers) {
