@@ -300,7 +300,9 @@ TEST(krCartesianLinker, FeedsUpThroughWhatShortFlutesLeft) {
     double fluteLength, shank, start;  // of the cut on the lower layer
     double feedWay;
   } cases[] = {
-      {20, 7, -60, kAbove},  {8, 7, -60, kUpper - kLower}, {8, 10, -60, kUpper - kLower},
+      {20, 7, -60, kAbove},
+      {8, 7, -60, kUpper - kLower},
+      {8, 10, -60, kUpper - kLower},
       {20, 14, -60, kAbove},  // only the shank stands in what is left, and has been there
       {8, 7, 10, kAbove},     // where the job has no cut above
   };
