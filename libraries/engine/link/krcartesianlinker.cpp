@@ -39,7 +39,7 @@ double krCartesianLinker::GetStandingHeight(const std::function<CIntersectionPoi
   return blank_ ? standing_.GetHeight(getPlace, cutsDone, lowest, highest) : lowest;
 }
 
-// Flutes that are wider than the shank leave something round that.
+// Flutes leave something above them, where only the shank has been.
 // What stood above the highest layer has gone before, or the tool wouldn't have come here.
 double krCartesianLinker::GetUncutHeight(const CIntersectionPoint& place, size_t cutsDone,
                                          double lowest) const {

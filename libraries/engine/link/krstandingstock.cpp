@@ -74,31 +74,41 @@ krStandingStock::krStandingStock(krTurnedBlank blank, const krToolOutline& tool,
       }
     }
   };
-  places_ = {CollectPlaces<Place>(cuts, addPlaces), [&](const Place& place) {
-               Box box(place.tip, place.tip);
-               box.Extend(place.tip + place.axis * tool.GetLength());
-               const auto getReach = [&](double along) {
-                 return tool.GetWidestRadius() * std::sqrt(std::max(0.0, 1 - along * along));
-               };
-               return box.Inflate(getReach(place.axis.x), getReach(place.axis.y), getReach(place.axis.z));
-             }};
+  const std::vector<Place> places = CollectPlaces<Place>(cuts, addPlaces);
+  const auto makeTree = [&](double length) {
+    const double widest = tool.GetWidestRadius(length);
+    return PlaceTree(places, [length, widest](const Place& place) {
+      Box box(place.tip, place.tip);
+      box.Extend(place.tip + place.axis * length);
+      const auto getReach = [&](double along) {
+        return widest * std::sqrt(std::max(0.0, 1 - along * along));
+      };
+      return box.Inflate(getReach(place.axis.x), getReach(place.axis.y), getReach(place.axis.z));
+    });
+  };
+  cut_ = makeTree(tool.GetFluteLength());
+  passed_ = makeTree(tool.GetLength());
 }
 
-bool krStandingStock::IsCutBy(const Place& place, const Point& p) const {
+bool krStandingStock::IsInTool(const Place& place, const Point& p, double length) const {
   const Point way = p - place.tip;
-  const double height = way.Dot(place.axis), radius = tool_.GetRadius(height);
+  const double height = way.Dot(place.axis);
+  if (height > length) return false;
+  const double radius = tool_.GetRadius(height);
   return radius >= 0 && (way - place.axis * height).SquaredLength() <= radius * radius;
 }
 
-bool krStandingStock::IsStanding(const Point& p, Look& look) const {
+bool krStandingStock::IsStanding(const Point& p, bool isInFlutes, Look& look) const {
   if (!blank_.IsInside(p)) return false;
-  if (look.last && IsCutBy(*look.last, p)) return false;
-  return !places_.Visit([&](const Box& box) { return box.GetSquaredDistance(p) == 0; },
-                        [&](const Place& done) {
-                          if (done.cut >= look.cutsDone || !IsCutBy(done, p)) return false;
-                          look.last = &done;
-                          return true;
-                        });
+  const double length = isInFlutes ? tool_.GetFluteLength() : tool_.GetLength();
+  if (look.last && IsInTool(*look.last, p, length)) return false;
+  return !(isInFlutes ? cut_ : passed_)
+              .Visit([&](const Box& box) { return box.GetSquaredDistance(p) == 0; },
+                     [&](const Place& done) {
+                       if (done.cut >= look.cutsDone || !IsInTool(done, p, length)) return false;
+                       look.last = &done;
+                       return true;
+                     });
 }
 
 // Looks round the tool at a height above its tip.
@@ -106,11 +116,12 @@ bool krStandingStock::IsRingTouching(const CIntersectionPoint& place, double hei
   constexpr int kSides = 24;
   const Point axis(place.toolAxis), side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
   const double thinnest = kThinnest * tool_.GetToolRadius(), radius = tool_.GetRadius(height) - thinnest;
+  const bool isInFlutes = height < tool_.GetFluteLength();
   for (int i = 0; i < kSides; ++i) {
     const double angle = 2 * mathdef::kPi * i / kSides;
     if (IsStanding(place.position + axis * (height + thinnest) +
                        (side * std::cos(angle) + other * std::sin(angle)) * radius,
-                   look))
+                   isInFlutes, look))
       return true;
   }
   return false;
@@ -125,7 +136,7 @@ bool krStandingStock::IsTouching(const CIntersectionPoint& place, Look& look) co
   };
   // On most of its way the tool is far above the blank.
   if (isNear(corner / 2, std::hypot(tool_.GetToolRadius(), corner / 2))) {
-    if (IsStanding(place.position + axis * thinnest, look)) return true;
+    if (IsStanding(place.position + axis * thinnest, true, look)) return true;
     // Up the corner by 30 degrees each.
     for (const double share : {1 - std::sqrt(0.75), 0.5, 1.0}) {
       if (IsRingTouching(place, share * corner, look)) return true;

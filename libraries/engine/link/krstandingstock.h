@@ -23,7 +23,8 @@ struct krTurnedBlank {
 class krStandingStock {
  public:
   krStandingStock() = default;
-  // The cuts are in the job's coordinates. Where the tool's shank was, nothing stands any more either.
+  // The cuts are in the job's coordinates. Where only the tool's shank or holder was, these may go again, but
+  // its flutes are the first to cut.
   krStandingStock(krTurnedBlank blank, const krToolOutline& tool, const TPCuts& cuts);
 
   // A tool comes down from the highest place to the lowest one: how high it stands just before it meets what
@@ -46,13 +47,15 @@ class krStandingStock {
     size_t cutsDone;
     const Place* last = nullptr;  // the one by which the last point is gone: mostly it took the next one, too
   };
-  bool IsCutBy(const Place& place, const Point& p) const;
-  bool IsStanding(const Point& p, Look& look) const;
+  using PlaceTree = cadcam::krBinarySpatialTree<Place, cadcam::kr3dBoundingBox<double>>;
+  // The tool's lower end, up to this length.
+  bool IsInTool(const Place& place, const Point& p, double length) const;
+  bool IsStanding(const Point& p, bool isInFlutes, Look& look) const;
   bool IsRingTouching(const CIntersectionPoint& place, double height, Look& look) const;
   bool IsTouching(const CIntersectionPoint& place, Look& look) const;
 
   krTurnedBlank blank_;
   krToolOutline tool_;
   std::vector<double> shoulders_;  // where above its corner the tool gets wider
-  cadcam::krBinarySpatialTree<Place, cadcam::kr3dBoundingBox<double>> places_;
+  PlaceTree cut_, passed_;         // by the flutes, and by any part of the tool
 };

@@ -293,8 +293,7 @@ TEST(krCartesianLinker, FeedsThroughWhatEarlierCutsLeft) {
   EXPECT_NEAR(20 + kAbove, ends[3], 1e-9);
 }
 
-// Flutes that are shorter than the layers are thick leave something between these, where the shank is
-// thinner.
+// Flutes that are shorter than the layers are thick leave something between these, however wide the shank is.
 TEST(krCartesianLinker, FeedsUpThroughWhatShortFlutesLeft) {
   constexpr double kUpper = 20, kLower = 5, kAbove = 0.5;
   const struct {
@@ -303,8 +302,9 @@ TEST(krCartesianLinker, FeedsUpThroughWhatShortFlutesLeft) {
   } cases[] = {
       {20, 7, -60, kAbove},
       {8, 7, -60, kUpper - kLower},
-      {8, 10, -60, kAbove},
-      {8, 7, 10, kAbove},  // where the job has no cut above
+      {8, 10, -60, kUpper - kLower},
+      {20, 14, -60, kAbove},  // only the shank stands in what is left, and has been there
+      {8, 7, 10, kAbove},     // where the job has no cut above
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << c.fluteLength << ", shank " << c.shank << " from " << c.start);
