@@ -60,6 +60,9 @@ bool LeavesPlaces(const OffsetSettings& settings) {
   return (1 + settings.smoothCornersFactor) * settings.stepOver > settings.reach + settings.cutTolerance;
 }
 
+// Round how many tolerances a standing needle is so thin that it isn't worth a plunge.
+constexpr double kNeedle = 30;
+
 // Adds to a ring what neither it nor the ring outside of it clears: the corners and narrow places that a
 // rounded one lacks, and what lies in the middle of places too narrow for another ring.
 Contours AddUncleared(const Contours& contours, Contours region, const OffsetSettings& settings,
@@ -72,8 +75,11 @@ Contours AddUncleared(const Contours& contours, Contours region, const OffsetSet
     return cadcam::kr2dPolygonBoolean::Run(a, b, operation, tolerance / 4);
   };
   const Contours beyondOuterRing = Offset(contours, -(inside - settings.stepOver + reach));
+  const auto isNeedle = [&](const auto& contour) { return contour.GetLength() < kNeedle * tolerance; };
   const auto findMissed = [&] {
-    return combine(beyondOuterRing, Offset(region, reach), Operation::Difference);
+    Contours missed = combine(beyondOuterRing, Offset(region, reach), Operation::Difference);
+    std::erase_if(missed, isNeedle);
+    return missed;
   };
   if (beyondOuterRing.empty()) return region;
   Contours missed = findMissed();
@@ -84,7 +90,9 @@ Contours AddUncleared(const Contours& contours, Contours region, const OffsetSet
                      combine(Offset(missed, reach + rounding), Offset(contours, -(inside + tolerance)),
                              Operation::Intersection),
                      Operation::Union);
-    missed = settings.stepOver > reach ? findMissed() : Contours();
+    if (settings.stepOver <= reach) return region;
+    missed = findMissed();
+    if (missed.empty()) return region;
   }
   return combine(region, missed, Operation::Union);
 }

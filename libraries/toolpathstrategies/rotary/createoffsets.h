@@ -15,8 +15,9 @@ struct OffsetSettings {
   // How round corners become, in step-overs: those of all rings but the first, and with it those of the
   // first. 0 leaves the corners of all rings sharp.
   double smoothCornersFactor = 0, smoothFinalContourFactor = 0;
-  // How far from the path the tool cuts. Corners stay sharp where a rounded ring would leave material between
-  // itself and the ring outside of it.
+  // How far from the path the tool cuts. Where a ring would leave material between itself and the ring
+  // outside of it, its corners stay sharp, and what stands in the middle of places too narrow for it gets a
+  // path, too.
   double reach = std::numeric_limits<double>::max();
   bool allRings = false;
   // Of all rings, those that pass through this box; the first one always comes too.

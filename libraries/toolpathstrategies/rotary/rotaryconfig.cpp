@@ -181,12 +181,13 @@ void ReadLayers(const RotaryParams& params, krRotaryConfig& config) {
 void RequireFewPasses(const krRotaryConfig& config) {
   constexpr double kMostPasses = 1e6, kMostPlaces = 1e5;
   const double length = config.GetAxialMax() - config.GetAxialMin();
-  if (!(length / config.stepOver <= kMostPasses)) Fail(L"the step-over is too small for this part");
+  if (!(length / config.stepOver <= kMostPasses))
+    Fail(L"the step-over is too small for this part, or a point of it lies far off");
   double radius = CalculateConeDistance(*config.partMesh, config.axis, 0).largest;
   if (config.useStock)
     radius = std::max(radius, CalculateConeDistance(*config.stockMesh, config.axis, 0).largest);
   if (!(std::max(length, 2 * mathdef::kPi * radius) / config.toolRadius <= kMostPlaces))
-    Fail(L"the tool is too small for this part");
+    Fail(L"the tool is too small for this part or its stock, or a point of them lies far off");
 }
 
 void ReadMachiningArea(const RotaryParams& params, krRotaryConfig& config) {

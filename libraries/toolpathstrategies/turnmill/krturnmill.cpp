@@ -31,9 +31,11 @@ void krTurnMill::CalculateCuts(const TurnMillMeshes& part, const TurnMillMeshes&
         meshtools::ComputeRadialEnvelope(*part.front(), axis, base, settings.cutTolerance), cuts);
     return;
   }
+  // A finer hull costs little, while a finer profile has more cuts.
+  const double hullTolerance = settings_.cutTolerance * (settings_.doFinishing ? 0.5 : 1);
   const auto getOutline = [&](const TurnMillMeshes& body, double offset, bool isPart, double from,
                               double to) {
-    const auto hull = meshtools::RevolveMeshHull(body, axis, base, settings_.cutTolerance);
+    const auto hull = meshtools::RevolveMeshHull(body, axis, base, hullTolerance);
     return krTurnMillSliceCreator(hull, settings_, isPart)
         .CreateToolCenterTopPolyline(offset,
                                      progress->CreateChild(L"krTurnMill::CalculateCuts", 0, from, to));
@@ -80,7 +82,7 @@ cadcam::kr2dPolyLine<double> krTurnMill::GetFinishingProfile(TurnMillPolylines p
       add(to);
     }
   }
-  cadcam::kr2dPolyLineCleaner::Clean(profile, settings_.cutTolerance * 0.5);
+  cadcam::kr2dPolyLineCleaner::Clean(profile, settings_.cutTolerance);
   return profile;
 }
 

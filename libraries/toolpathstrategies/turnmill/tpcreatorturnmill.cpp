@@ -82,7 +82,7 @@ void TPCreatorTurnMill::CreateCuts(TPCuts& cuts) {
   SetStockExtent(stock, settings);
   RequireSteps(settings);
   // Finishing follows the part itself. Its hull, its profile and the chords around it each deviate by up to
-  // half the tolerance that they are given, and more where they meet.
+  // the tolerance that they are given, or half of it, and more where they meet.
   if (settings.doFinishing) settings.cutTolerance /= 2;
 
   krTurnMill(settings).CalculateCuts(

@@ -142,6 +142,22 @@ TEST(CreateOffsets, RingsLeaveNothingBetweenThem) {
   }
 }
 
+// In the middle of a disc, where the last ring doesn't reach.
+TEST(CreateOffsets, NeedlesGetNoRings) {
+  constexpr double kReach = 3, kStepOver = 4.5;
+  for (const double width : {0.05, 1.0}) {
+    std::vector<Point> disc;
+    for (int i = 0; i <= 720; ++i) {
+      const double angle = i % 720 * kTurn / 720;
+      disc.push_back(Point(std::cos(angle), std::sin(angle)) * (kStepOver + kReach + width / 2));
+    }
+    const Offsets rings =
+        CreateOffsets({PolylineToSegments(disc)},
+                      {.stepOver = kStepOver, .cutTolerance = 0.01, .reach = kReach, .allRings = true});
+    EXPECT_EQ(rings.size(), width < 0.1 ? 2 : 3) << width;
+  }
+}
+
 TEST(CreateOffsets, LeavesOutRingsThatNobodyWants) {
   // A long band with a boss in the wanted part.
   const Loops loops{CreateRectangleLoop({0, -1000}, {100, 1000}), CreateRectangleLoop({45, 0}, {55, 10})};

@@ -149,6 +149,7 @@ TEST(TPCreatorTurnMill, FinishingKeepsTheTolerance) {
     deepest = std::max(deepest, highest - std::hypot(middle.y, middle.z));
   }
   EXPECT_LT(deepest, 0.01);
+  EXPECT_LT(positions.size(), 23000);  // each piece of the profile is one more cut
 }
 
 // With and without a way to the coordinate origin: the path moves with the part.
