@@ -30,10 +30,13 @@ class Refiner {
   }
 
   // Where a tool touches two places it may leap from one to the other, and what lies between is in its way.
-  // Thin things may also stand between places that are near to each other.
+  // Thin things may also stand between places that are near to each other. However short a way is, it may
+  // touch something.
   void AddOverObstacles(const krToolStop& from, const krToolStop& to, bool isLeap = false,
                         int halvings = kMostHalvingsOfLeap) {
-    if (halvings == 0 || retractor_.IsWayFree({from.tool, to.tool}, isLeap)) return;
+    if (halvings == 0 || GetWay(from, to) <= accuracy_.tolerance ||
+        retractor_.IsWayFree({from.tool, to.tool}, isLeap))
+      return;
     krToolStop middle = FindStop(from, to, 0.5);
     const auto straight = (from.tool.point + to.tool.point) / 2;
     isLeap |= Distance(middle.tool.point, straight) > Distance(from.tool.point, to.tool.point) / 4;
@@ -52,11 +55,15 @@ class Refiner {
  private:
   static constexpr int kMostHalvingsOfLeap = 8;
 
-  // What a round tool only meets between two places reaches no deeper into it than the chord into its circle.
   // Where the tool turns, the rim of its tip moves, too.
+  double GetWay(const krToolStop& from, const krToolStop& to) const {
+    return Distance(from.tool.point, to.tool.point) +
+           Distance(from.tool.axis, to.tool.axis) * accuracy_.longestStep;
+  }
+
+  // What a round tool only meets between two places reaches no deeper into it than the chord into its circle.
   bool AreNear(const krToolStop& from, const krToolStop& to) const {
-    const double length = Distance(from.tool.point, to.tool.point) +
-                          Distance(from.tool.axis, to.tool.axis) * accuracy_.longestStep;
+    const double length = GetWay(from, to);
     return length * length <= 8 * accuracy_.longestStep * accuracy_.tolerance;
   }
 

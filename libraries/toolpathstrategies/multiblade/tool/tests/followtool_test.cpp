@@ -130,6 +130,22 @@ TEST(FollowTool, LeapsOverWhatIsInTheWay) {
   }
 }
 
+// However short its ways are, something touches the tool there.
+TEST(FollowTool, LeapsHaveNoTinySteps) {
+  krCut cut;
+  for (const double y : {0., 1.}) {
+    cut.push_back(std::make_shared<krToolPosition>());
+    cut.back()->SetSphereCenter({10, y, 0});
+  }
+  struct Blocked : Retractor {
+    bool IsWayFree(const cc::krDynamicPos&, bool) const override { return false; }
+  } blocked;
+  const auto stops = FollowTool(cut, &blocked, [](const krToolPosition& position) {
+    return cc::krStaticPos({position.GetSphereCenter().y < 0.5 ? 0 : 0.05, 0, 0}, {0, 0, 1}, {1, 0, 0});
+  });
+  EXPECT_LT(stops.size(), 30);
+}
+
 // Positions tell the way between them, but for a thin thing that stands there.
 TEST(FollowTool, GoesOverWhatStandsBetweenNearPositions) {
   krCut cut;
