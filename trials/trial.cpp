@@ -97,13 +97,16 @@ int main(int count, char** arguments) {
                                                            {"shank", &verdict.shank},
                                                            {"holder", &verdict.holder},
                                                            {"clamp", &verdict.clamp}};
+    // This warning doesn't tell that something stays uncut.
+    const size_t hits = std::ranges::count_if(
+        warnings, [](const std::wstring& text) { return text.starts_with(L"The tool's shank or holder"); });
     std::cout.precision(3);
     for (const auto& [name, worst] : depths)
       std::cout << ' ' << name << '=' << (worst->move ? worst->value / job.tolerance : 0);
     std::cout << " rapid=" << verdict.rapid.value << " stock=" << verdict.stock.value
               << " turn=" << verdict.turn.value << " lean=" << 100 * verdict.lean
-              << " uncut=" << 100 * verdict.uncut << " warnings=" << warnings.size()
-              << " moves=" << moves.size() << " time=" << time.count() << '\n';
+              << " uncut=" << 100 * verdict.uncut << " warnings=" << warnings.size() - hits
+              << " hits=" << hits << " moves=" << moves.size() << " time=" << time.count() << '\n';
     Describe(job);
     std::cout.precision(6);
     for (const auto& [name, worst] : depths) Show(name, *worst, moves);

@@ -2,27 +2,22 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 
 #include "cadcam/measure/kr2dpolylinereduction.h"
-#include "cadcam/measure/krminsquareddistance.h"
 #include "engine/link/collectplaces.h"
 #include "mathdef/krangles.h"
 
 using Point = CIntersectionPoint::Point;
-using Box = cadcam::kr3dBoundingBox<double>;
-using cadcam::krMinSquaredDistance::PointToSegment3d;
 
 namespace {
 
-// Of the tool's radius. Thinner stock is what cuts leave between the places at which they are known, and no
-// obstacle.
-constexpr double kThinnest = 0.02;
+// Thinner stock is no obstacle.
+constexpr double kThinnest = krSweptVolume::kThinnest;
 
 }  // namespace
 
-bool krTurnedBlank::IsInside(const Point& p) const {
-  const auto [radius, height] = space.ToProfile(p);
+bool krTurnedBlank::IsInside(const cadcam::krTPoint2d<double>& place) const {
+  const auto [radius, height] = place;
   const auto& points = outline.GetPoints();
   bool isInside = false;
   for (size_t i = 1; i < points.size(); ++i) {
@@ -33,14 +28,14 @@ bool krTurnedBlank::IsInside(const Point& p) const {
   return isInside;
 }
 
-bool krTurnedBlank::ComesNear(const Point& p, double distance) const {
-  const cadcam::krTPoint2d<double> place = space.ToProfile(p);
+double krTurnedBlank::GetDistance(const cadcam::krTPoint2d<double>& place) const {
+  if (IsInside(place)) return 0;
   const auto& points = outline.GetPoints();
-  for (size_t i = 1; i < points.size(); ++i) {
-    if (cadcam::kr2dPolyLineUtils::DistanceToSegment(place, points[i - 1], points[i]) <= distance)
-      return true;
-  }
-  return IsInside(p);
+  double distance = 1e308;
+  for (size_t i = 1; i < points.size(); ++i)
+    distance =
+        std::min(distance, cadcam::kr2dPolyLineUtils::DistanceToSegment(place, points[i - 1], points[i]));
+  return distance;
 }
 
 krStandingStock::krStandingStock(krTurnedBlank blank, const krToolOutline& tool, const TPCuts& cuts)
@@ -54,61 +49,16 @@ krStandingStock::krStandingStock(krTurnedBlank blank, const krToolOutline& tool,
     widest = radius;
   }
   const auto addPlaces = [&](const CContour& contour, size_t cut, std::vector<Place>& places) {
-    const auto& points = contour.points;
-    for (auto point = points.begin(); point != points.end(); ++point) {
-      const Place next{point->position, Point(point->toolAxis), cut};
-      const bool isFirst = places.empty();
-      const Place last = isFirst ? next : places.back();
-      const double way = Distance(last.tip, next.tip) + Distance(last.axis, next.axis) * tool.GetLength();
-      // So close that less than the thinnest stock stands between them. Corners are places, however close.
-      const double step = tool.GetToolRadius() / 3, aside = kThinnest / 2 * tool.GetToolRadius();
-      const auto after = std::next(point);
-      if (!isFirst && way < step / 2 && after != points.end() &&
-          PointToSegment3d(next.tip, last.tip, after->position) < aside * aside)
-        continue;
-      const int steps = std::max(1, static_cast<int>(std::ceil(way / step)));
-      for (int i = 1; i <= steps; ++i) {
-        const double share = static_cast<double>(i) / steps;
-        places.push_back({last.tip + (next.tip - last.tip) * share,
-                          i == steps ? next.axis : mathdef::TurnTowards(last.axis, next.axis, share), cut});
-      }
-    }
+    places = krSweptVolume::FindPlaces(contour.points, tool.GetToolRadius(), tool.GetLength());
+    for (Place& place : places) place.time = cut;
   };
-  const std::vector<Place> places = CollectPlaces<Place>(cuts, addPlaces);
-  const auto makeTree = [&](double length) {
-    const double widest = tool.GetWidestRadius(length);
-    return PlaceTree(places, [length, widest](const Place& place) {
-      Box box(place.tip, place.tip);
-      box.Extend(place.tip + place.axis * length);
-      const auto getReach = [&](double along) {
-        return widest * std::sqrt(std::max(0.0, 1 - along * along));
-      };
-      return box.Inflate(getReach(place.axis.x), getReach(place.axis.y), getReach(place.axis.z));
-    });
-  };
-  cut_ = makeTree(tool.GetFluteLength());
-  passed_ = makeTree(tool.GetLength());
-}
-
-bool krStandingStock::IsInTool(const Place& place, const Point& p, double length) const {
-  const Point way = p - place.tip;
-  const double height = way.Dot(place.axis);
-  if (height > length) return false;
-  const double radius = tool_.GetRadius(height);
-  return radius >= 0 && (way - place.axis * height).SquaredLength() <= radius * radius;
+  std::vector<Place> places = CollectPlaces<Place>(cuts, addPlaces);
+  cut_ = {tool, tool.GetFluteLength(), places};
+  passed_ = {tool, tool.GetLength(), std::move(places)};
 }
 
 bool krStandingStock::IsStanding(const Point& p, bool isInFlutes, Look& look) const {
-  if (!blank_.IsInside(p)) return false;
-  const double length = isInFlutes ? tool_.GetFluteLength() : tool_.GetLength();
-  if (look.last && IsInTool(*look.last, p, length)) return false;
-  return !(isInFlutes ? cut_ : passed_)
-              .Visit([&](const Box& box) { return box.GetSquaredDistance(p) == 0; },
-                     [&](const Place& done) {
-                       if (done.cut >= look.cutsDone || !IsInTool(done, p, length)) return false;
-                       look.last = &done;
-                       return true;
-                     });
+  return blank_.IsInside(p) && !(isInFlutes ? cut_ : passed_).Contains(p, look.cutsDone, look.last);
 }
 
 // Looks round the tool at a height above its tip.
@@ -132,7 +82,7 @@ bool krStandingStock::IsTouching(const CIntersectionPoint& place, Look& look) co
   const Point axis(place.toolAxis);
   const double thinnest = kThinnest * tool_.GetToolRadius(), corner = tool_.GetCornerRadius();
   const auto isNear = [&](double height, double reach) {
-    return blank_.ComesNear(place.position + axis * (height + thinnest), reach);
+    return blank_.GetDistance(blank_.space.ToProfile(place.position + axis * (height + thinnest))) <= reach;
   };
   // On most of its way the tool is far above the blank.
   if (isNear(corner / 2, std::hypot(tool_.GetToolRadius(), corner / 2))) {

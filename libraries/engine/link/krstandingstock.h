@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "cadcam/geometry/kr2dpolyline.h"
-#include "cadcam/spatial/krbinaryspatialtree.h"
 #include "engine/cuts/tpcuts.h"
+#include "engine/link/krsweptvolume.h"
 #include "engine/link/krtooloutline.h"
 #include "mathdef/krtcylcoordspace.h"
 
@@ -15,9 +15,10 @@ struct krTurnedBlank {
   cadcam::krTCylCoordSpace<double> space;
   cadcam::kr2dPolyLine<double> outline;  // radius and height, closed
 
-  bool IsInside(const CIntersectionPoint::Point& p) const;
-  // Whether any of it lies so near to the point.
-  bool ComesNear(const CIntersectionPoint::Point& p, double distance) const;
+  bool IsInside(const CIntersectionPoint::Point& p) const { return IsInside(space.ToProfile(p)); }
+  // By radius and height. The distance is 0 within.
+  bool IsInside(const cadcam::krTPoint2d<double>& place) const;
+  double GetDistance(const cadcam::krTPoint2d<double>& place) const;
 };
 
 class krStandingStock {
@@ -38,18 +39,12 @@ class krStandingStock {
 
  private:
   using Point = CIntersectionPoint::Point;
-  struct Place {
-    Point tip, axis;
-    size_t cut;
-  };
+  using Place = krSweptVolume::Place;
   // Looks at many points near to each other.
   struct Look {
     size_t cutsDone;
     const Place* last = nullptr;  // the one by which the last point is gone: mostly it took the next one, too
   };
-  using PlaceTree = cadcam::krBinarySpatialTree<Place, cadcam::kr3dBoundingBox<double>>;
-  // The tool's lower end, up to this length.
-  bool IsInTool(const Place& place, const Point& p, double length) const;
   bool IsStanding(const Point& p, bool isInFlutes, Look& look) const;
   bool IsRingTouching(const CIntersectionPoint& place, double height, Look& look) const;
   bool IsTouching(const CIntersectionPoint& place, Look& look) const;
@@ -57,5 +52,5 @@ class krStandingStock {
   krTurnedBlank blank_;
   krToolOutline tool_;
   std::vector<double> shoulders_;  // where above its corner the tool gets wider
-  PlaceTree cut_, passed_;         // by the flutes, and by any part of the tool
+  krSweptVolume cut_, passed_;     // by the flutes, and by any part of the tool
 };

@@ -4,6 +4,7 @@
 
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "engine/job/kr5axgeoset.h"
+#include "engine/link/krbodyinstock.h"
 #include "engine/link/krcartesianlinker.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/computemeridiansilhouette.h"
@@ -19,6 +20,7 @@
 #include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "params/krtpengineex.h"
+#include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/output/adaptlinkparams.h"
 #include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
@@ -55,6 +57,14 @@ void StraightenOpenCuts(kr5axParams& params) {
     cuts.SetCutDirection(Direction::CdZigStartFromLeadEdge);
   if (cuts.GetCutDirection() == Direction::CdHelicalStartFromTrailingEdge)
     cuts.SetCutDirection(Direction::CdZigStartFromTrailEdge);
+}
+
+void WarnOfBodyInStock() {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(
+      L"The tool's shank or holder runs into stock that the cuts before have left standing: the tool has to "
+      L"be longer, or that stock has to be cut first.",
+      {}, kWarning);
 }
 
 }  // namespace
@@ -106,6 +116,11 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
   geometry_ = layerCreator.GetGeo();
   if (!space) return;
   contactFinder_ = space->GetContactAndNormalFinder();
+  for (const auto& layer : space->GetRcs()) {
+    if (firstLayer_ || !layer || !layer->contour) continue;
+    firstLayer_ = layer->contour->GetContour();
+    layerHeight_ = layer->layerHeight;
+  }
 
   RotConfSpace::krRawCutCreator cutCreator(params_, *space->GetVariableOffsetter(), contacts_,
                                            tool_.GetDiameter() / 2);
@@ -165,9 +180,31 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   const double materialHeight = impeller.GetMachLayerDefParams().GetDistBetwLayers();
   krCartesianLinker linker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight);
   // Finishing begins on a wheel that was roughed.
-  if (axis_ && impeller.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing)
-    linker.SetBlank(FindBlank(), krToolOutline(tool_));
+  std::optional<krBodyInStock> bodyInStock;
+  if (axis_ && impeller.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing) {
+    const krTurnedBlank blank = FindBlank();
+    linker.SetBlank(blank, krToolOutline(tool_));
+    bodyInStock = MakeBodyInStock(blank);
+  }
+  if (bodyInStock) bodyInStock->CutWayForShank(cuts, collisions, *progress);
   linker.AddRealLinks(cuts, *progress);
+  if (bodyInStock && bodyInStock->Occurs(cuts, *progress)) WarnOfBodyInStock();
+}
+
+// Tools are tilted as if the layers above were cleared. These leave something where the tool had no room, and
+// between cuts that lie far apart; and short flutes may not reach up to them.
+std::optional<krBodyInStock> TPCreatorMultiblade::MakeBodyInStock(const krTurnedBlank& blank) const {
+  const krToolOutline tool(tool_);
+  // Of layers that are too deep for the flutes the host has been told.
+  if (!firstLayer_ || layerHeight_ > tool.GetFluteLength() + params_.GetCutTolerance()) return {};
+  krBodyInStock::Options options;
+  if (!krImpellerParamsHelper::GetImpellerParams(params_).GetTiltParams().GetCheckArborAndHolderFlg())
+    options.length = tool_.GetTool()->GetShoulderLength();
+  // Jobs that begin lower down follow others.
+  options.wasCutBefore = [this](const CIntersectionPoint::Point& p) {
+    return firstLayer_->GetSignedDistance(*axis_, p) > layerHeight_;
+  };
+  return krBodyInStock(blank, tool, options);
 }
 
 void TPCreatorMultiblade::AttachContactInfo() {

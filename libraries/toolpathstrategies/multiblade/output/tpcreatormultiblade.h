@@ -1,12 +1,15 @@
 // The multiblade strategy: finishes blades and clears the channels between them, in five axes.
 #pragma once
 
+#include <optional>
+
 #include "engine/cuts/tpcreator.h"
 #include "mathdef/krtcylcoordspace.h"
 #include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
 #include "toolpathstrategies/multiblade/output/krtpcontactinfostash.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 
+class krBodyInStock;
 struct krTurnedBlank;
 
 class TPCreatorMultiblade : public TPCreator {
@@ -17,11 +20,14 @@ class TPCreatorMultiblade : public TPCreator {
  private:
   void CreateRawCuts(TPCuts& cuts);
   krTurnedBlank FindBlank() const;
+  std::optional<krBodyInStock> MakeBodyInStock(const krTurnedBlank& blank) const;
   void CreateLinks(TPCuts& cuts);
   void AttachContactInfo();
 
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> axis_;  // of the part; empty until it is found
   misc::krAutoPointer<RotConfSpace::krRotaryConfigurationSpaceGeo> geometry_;  // as the layers have it
+  misc::krAutoPointer<RotConfSpace::krContour> firstLayer_;  // its profile; empty without layers
+  double layerHeight_ = 0;                                   // what stands above it
   krTPContactInfoStash contacts_;
   misc::krAutoPointer<RotConfSpace::krContactAndNormalFinder> contactFinder_;  // empty without layers
 };

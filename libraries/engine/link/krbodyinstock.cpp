@@ -1,0 +1,263 @@
+#include "engine/link/krbodyinstock.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <ranges>
+
+#include "engine/link/collectplaces.h"
+#include "mathdef/krangles.h"
+
+namespace {
+
+using Point = CIntersectionPoint::Point;
+
+// Of the tool's radius: how deep in the tool the points lie that are looked at, and how far from each other.
+constexpr double kDepth = 0.08, kSpacing = 0.5;
+constexpr size_t kCells = 128;  // along each side of the table of distances
+
+// Of the tool's axis, at a height above the tip.
+Point GetMove(const krSweptVolume::Place& from, const krSweptVolume::Place& to, double height) {
+  return to.tip - from.tip + (to.axis - from.axis) * height;
+}
+
+}  // namespace
+
+// Follows a whole job, with the rings up to a radius.
+class krBodyInStock::Search {
+ public:
+  Search(const krBodyInStock& owner, const TPCuts& cuts, double widest)
+      : owner_(owner), widest_(widest), step_(kSpacing * owner.tool_.GetToolRadius()) {
+    const krToolOutline& tool = owner.tool_;
+    const auto addPlaces = [&](const CContour& contour, size_t number, std::vector<Stop>& stops) {
+      const auto& points = contour.points;
+      for (auto from = points.begin(), to = from; from != points.end(); from = to) {
+        to = std::find_if(from + 1, points.end(), [](const CIntersectionPoint& p) { return p.markFlag; });
+        if (to - from < 2) continue;
+        for (const Place& place :
+             krSweptVolume::FindPlaces({from, to}, tool.GetToolRadius(), tool.GetFluteLength()))
+          stops.push_back({place, number, static_cast<size_t>(from - points.begin()) + place.time});
+      }
+    };
+    stops_ = CollectPlaces<Stop>(cuts, addPlaces);
+    std::vector<Place> places;
+    os::ReserveLarge(places, stops_.size());
+    for (const Stop& stop : stops_) places.push_back({stop.tip, stop.axis, places.size()});
+    cut_ = {tool, tool.GetFluteLength(), std::move(places)};
+  }
+
+  // In their order.
+  std::vector<Hit> FindHits(interact::krUpdateHandlerExecutant& progress) const {
+    constexpr size_t kStretch = 512;
+    std::vector<std::vector<Hit>> hits(stops_.size() / kStretch + 1);
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(hits.size()), [&](int32_t number) {
+      progress.CheckAbort();
+      const size_t first = static_cast<size_t>(number) * kStretch;
+      Look look{hits[static_cast<size_t>(number)]};
+      for (size_t i = first + 1, last = first; i <= first + kStretch && i < stops_.size(); ++i) {
+        if (GetMove(stops_[last], stops_[i], owner_.tool_.GetFluteLength()).Length() < step_) continue;
+        last = i;
+        for (const Ring& ring : owner_.rings_) {
+          if (ring.radius <= widest_) LookRound(ring, i, look);
+        }
+      }
+    });
+    std::vector<Hit> all;
+    for (const auto& some : hits) all.insert(all.end(), some.begin(), some.end());
+    return all;
+  }
+
+ private:
+  struct Stop : Place {
+    size_t contour, point;
+  };
+  struct Look {
+    std::vector<Hit>& hits;
+    // The same flutes have mostly taken all that lies along one side of the shank.
+    std::array<const Place*, 16> nearby{};
+  };
+
+  void LookRound(const Ring& ring, size_t time, Look& look) const {
+    const Stop& stop = stops_[time];
+    const Point center = stop.tip + stop.axis * ring.height;
+    if (owner_.GetDistance(center) > ring.radius) return;
+    const Point across = stop.axis.Cross(GetMove(stops_[time - 1], stop, ring.height));
+    const Point side =
+        across.Length() > 1e-6 * step_ ? across.Normalized() : cadcam::GetPerpendicular(stop.axis);
+    const Point ahead = side.Cross(stop.axis);
+    const auto& wasCutBefore = owner_.options_.wasCutBefore;
+    for (size_t i = 0; i < ring.points.size(); ++i) {
+      const Point p = center + ahead * ring.points[i].x + side * ring.points[i].y;
+      if (const double distance = owner_.GetDistance(p); distance > 0) {
+        i += static_cast<size_t>(distance / ring.spacing);
+      } else if (owner_.blank_.IsInside(p) && !cut_.Contains(p, time + 1, look.nearby[i % look.nearby.size()]) &&
+                 !(wasCutBefore && wasCutBefore(p))) {
+        look.hits.push_back({p, ring.height, stop.contour, stop.point});
+      }
+    }
+  }
+
+  const krBodyInStock& owner_;
+  const double widest_, step_;
+  std::vector<Stop> stops_;
+  krSweptVolume cut_;
+};
+
+// What one detour has cut needs no other.
+class krBodyInStock::Detours {
+ public:
+  Detours(const krToolOutline& tool, krLinkCollisionUtils& collisions) : tool_(tool), collisions_(collisions) {}
+
+  // The hits are those of this contour.
+  void Add(std::span<const Hit> hits, CContour& contour) {
+    const Points& points = contour.points;
+    Points all;
+    size_t copied = 0;
+    for (auto hit = hits.begin(); hit != hits.end();) {
+      if (IsCut(*hit)) {
+        ++hit;
+        continue;
+      }
+      Stretch stretch = FindStretch(points, *hit);
+      for (++hit; hit != hits.end(); ++hit) {
+        if (IsCut(*hit)) continue;
+        const Stretch next = FindStretch(points, *hit);
+        if (next.first > stretch.last) break;
+        stretch = {stretch.first, std::max(stretch.last, next.last), std::min(stretch.lowest, next.lowest),
+                   std::max(stretch.highest, next.highest)};
+      }
+      const CContour detour = MakeDetour(points, stretch);
+      if (collisions_.IsCollide(detour)) continue;
+      for (; copied <= stretch.first; ++copied) all.push_back(points[copied]);
+      all.insert(all.end(), detour.points.begin() + 1, detour.points.end());
+      cut_.emplace_back(tool_, tool_.GetFluteLength(),
+                        krSweptVolume::FindPlaces(detour.points, tool_.GetToolRadius(), tool_.GetFluteLength()));
+    }
+    all.insert(all.end(), points.begin() + static_cast<std::ptrdiff_t>(copied), points.end());
+    contour.points = std::move(all);
+  }
+
+ private:
+  using Points = std::vector<CIntersectionPoint>;
+  struct Stretch {
+    size_t first, last;      // points
+    double lowest, highest;  // where on the tool it meets something
+  };
+
+  bool IsCut(const Hit& hit) const {
+    const Place* nearby = nullptr;
+    return std::ranges::any_of(cut_ | std::views::reverse, [&](const krSweptVolume& cut) {
+      return cut.Contains(hit.stock, SIZE_MAX, nearby);
+    });
+  }
+
+  // With what may stand between the points that were looked at.
+  Stretch FindStretch(const Points& points, const Hit& hit) const {
+    const double radius = tool_.GetToolRadius();
+    const auto getWayTo = [&](size_t i) {
+      const auto getPlace = [&](size_t k) { return Place{points[k].position, Point(points[k].toolAxis), k}; };
+      return GetMove(getPlace(i - 1), getPlace(i), hit.height).Length();
+    };
+    size_t first = hit.point - (hit.point > 0 && !points[hit.point].markFlag), last = hit.point;
+    for (double way = 0; way < 2 * radius && first > 0 && !points[first].markFlag;) way += getWayTo(first--);
+    for (double way = 0; way < 2 * radius && last + 1 < points.size() && !points[last + 1].markFlag;)
+      way += getWayTo(++last);
+    return {first, last, hit.height - kSpacing * radius, hit.height + radius};
+  }
+
+  // From the stretch's first point and back to it, the highest level first.
+  CContour MakeDetour(const Points& points, const Stretch& stretch) const {
+    CContour detour;
+    const auto add = [&](size_t i, double lift) {
+      CIntersectionPoint point = points[i];
+      point.position += Point(point.toolAxis) * lift;
+      point.markFlag = false;
+      point.feedRatePercent = std::min(point.feedRatePercent, 100.0f);  // also on ways that cut nothing
+      if (lift > 0) point.contactIndex = CIntersectionPoint::kNoContact;
+      detour.AddTail(point);
+    };
+    const double flutes = tool_.GetFluteLength();
+    const double step = std::max(flutes - tool_.GetCornerRadius(), flutes / 2);
+    add(stretch.first, 0);
+    for (double top = stretch.highest; top > std::max(flutes, stretch.lowest); top -= step) {
+      for (size_t i = stretch.first; i < stretch.last; ++i) add(i, top - flutes);
+      for (size_t i = stretch.last + 1; i-- > stretch.first;) add(i, top - flutes);
+    }
+    add(stretch.first, 0);
+    return detour;
+  }
+
+  const krToolOutline& tool_;
+  krLinkCollisionUtils& collisions_;
+  std::vector<krSweptVolume> cut_;
+};
+
+krBodyInStock::krBodyInStock(krTurnedBlank blank, const krToolOutline& tool, Options options)
+    : blank_(std::move(blank)), tool_(tool), options_(std::move(options)) {
+  if (blank_.outline.GetPoints().size() < 4 || tool.GetFluteLength() <= 0) return;
+  MakeRings();
+  MakeDistances();
+}
+
+void krBodyInStock::MakeRings() {
+  const double depth = kDepth * tool_.GetToolRadius(), spacing = kSpacing * tool_.GetToolRadius();
+  // Only where the tool gets wider something may meet it that hasn't met its front.
+  const auto add = [&](double height, double radius, double apart, bool isWhole) {
+    const int half = std::max(4, static_cast<int>(std::ceil(mathdef::kPi * radius / apart)));
+    Ring ring{height, radius, mathdef::kPi * radius / half, {}};
+    for (int i = 0; i < (isWhole ? 2 * half : half + 1); ++i) {
+      const double angle = mathdef::kPi * i / half;
+      ring.points.emplace_back(radius * std::sin(angle), radius * std::cos(angle));
+    }
+    rings_.push_back(std::move(ring));
+  };
+  const double flutes = tool_.GetFluteLength(), length = std::min(options_.length, tool_.GetLength());
+  for (double height = flutes + depth; height < length; height += depth / 4) {
+    const double radius = std::min(tool_.GetRadius(height), tool_.GetRadius(height - 0.99 * depth)) - depth;
+    if (radius <= 0) continue;
+    const double last = rings_.empty() ? tool_.GetWidestRadius(flutes - depth) : rings_.back().radius;
+    if (!rings_.empty() && height < rings_.back().height + spacing && radius < last + spacing / 2) continue;
+    const double apart = std::max(spacing, radius / 8);  // holders are large, also those of fine mills
+    for (double inner = radius - apart; inner > last; inner -= apart) add(height, inner, apart, true);
+    add(height, radius, apart, radius > last);
+  }
+}
+
+void krBodyInStock::MakeDistances() {
+  for (const auto& p : blank_.outline.GetPoints()) box_.Extend(p);
+  cell_ = std::max(box_.GetSizeX(), box_.GetSizeY()) / (kCells - 1);
+  for (size_t i = 0; i < kCells * kCells; ++i) {
+    const cadcam::krTPoint2d<double> place(static_cast<double>(i / kCells), static_cast<double>(i % kCells));
+    distances_.push_back(blank_.GetDistance(box_.min + place * cell_) - cell_ * std::sqrt(0.5));
+  }
+}
+
+double krBodyInStock::GetDistance(const Point& p) const {
+  const auto [radius, height] = blank_.space.ToProfile(p);
+  const double x = std::clamp(radius, box_.min.x, box_.max.x), y = std::clamp(height, box_.min.y, box_.max.y);
+  const auto getCell = [&](double way) { return static_cast<size_t>(way / cell_ + 0.5); };
+  return std::max({distances_[getCell(x - box_.min.x) * kCells + getCell(y - box_.min.y)],
+                   std::abs(radius - x), std::abs(height - y)});
+}
+
+void krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
+                                   interact::krUpdateHandlerExecutant& progress) const {
+  const double widest = tool_.GetWidestRadius(tool_.GetFluteLength() - kDepth * tool_.GetToolRadius());
+  const std::vector<Hit> hits = Search(*this, cuts, widest).FindHits(progress);
+  Detours detours(tool_, collisions);
+  size_t number = 0;
+  for (pass& cutsPass : cuts.GetPassList()) {
+    for (slice& cutsSlice : cutsPass.GetSliceList()) {
+      for (const auto& contour : cutsSlice.GetContList()) {
+        const auto own = std::ranges::equal_range(hits, number++, {}, &Hit::contour);
+        if (own.empty()) continue;
+        progress.CheckAbort();
+        detours.Add({own.begin(), own.end()}, *contour);
+      }
+    }
+  }
+}
+
+bool krBodyInStock::Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) const {
+  return !Search(*this, cuts, 1e308).FindHits(progress).empty();
+}

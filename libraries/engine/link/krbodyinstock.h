@@ -1,0 +1,61 @@
+// Where the parts of a tool that don't cut run into what a job has left standing so far.
+//
+// Feed moves are followed in their order, in the job's coordinates. What reaches less than a tenth of the
+// tool's radius into shank or holder is overlooked, and pieces much smaller than the radius may be.
+#pragma once
+
+#include <functional>
+
+#include "engine/link/krlinkcollisionutils.h"
+#include "engine/link/krstandingstock.h"
+#include "misc/krupdatehandlerexecutant.h"
+
+class krBodyInStock {
+ public:
+  using Point = CIntersectionPoint::Point;
+  struct Options {
+    double length = 1e308;  // of the tool, as far as it is looked at
+    // Of points in the blank; may be missing. Asked from several threads.
+    std::function<bool(const Point&)> wasCutBefore{};
+  };
+
+  krBodyInStock(krTurnedBlank blank, const krToolOutline& tool, Options options);
+
+  // Before the shank would meet something, the tool goes up along its axis, cuts ahead with its flutes where
+  // the shank is to pass, and comes back. Not where it would touch something on that way, and not for what
+  // only parts meet that are wider than the flutes.
+  void CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
+                      interact::krUpdateHandlerExecutant& progress) const;
+  // Whether shank or holder meet anything, on cuts or links.
+  bool Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) const;
+
+ private:
+  using Place = krSweptVolume::Place;
+  // Points round the tool's axis, a little below its surface.
+  struct Ring {
+    double height, radius;
+    double spacing;
+    std::vector<cadcam::krTPoint2d<double>> points;  // ahead and to the side
+  };
+  struct Hit {
+    Point stock;
+    double height;  // above the tip
+    size_t contour, point;  // the tool is on its way to that
+  };
+  class Search;
+  class Detours;
+
+  void MakeRings();
+  void MakeDistances();
+  // From the blank, at least.
+  double GetDistance(const Point& p) const;
+
+  krTurnedBlank blank_;
+  krToolOutline tool_;
+  Options options_;
+  std::vector<Ring> rings_;
+  // A table of distances over the box of the blank's outline.
+  cadcam::kr2dBoundingBox<double> box_;
+  double cell_ = 0;
+  std::vector<double> distances_;
+};
