@@ -90,7 +90,8 @@ class krBodyInStock::Search {
       const Point p = center + ahead * ring.points[i].x + side * ring.points[i].y;
       if (const double distance = owner_.GetDistance(p); distance > 0) {
         i += static_cast<size_t>(distance / ring.spacing);
-      } else if (owner_.blank_.IsInside(p) && !cut_.Contains(p, time + 1, look.nearby[i % look.nearby.size()]) &&
+      } else if (owner_.blank_.IsInside(p) &&
+                 !cut_.Contains(p, time + 1, look.nearby[i % look.nearby.size()]) &&
                  !(wasCutBefore && wasCutBefore(p))) {
         look.hits.push_back({p, ring.height, stop.contour, stop.point});
       }
@@ -106,7 +107,8 @@ class krBodyInStock::Search {
 // What one detour has cut needs no other.
 class krBodyInStock::Detours {
  public:
-  Detours(const krToolOutline& tool, krLinkCollisionUtils& collisions) : tool_(tool), collisions_(collisions) {}
+  Detours(const krToolOutline& tool, krLinkCollisionUtils& collisions)
+      : tool_(tool), collisions_(collisions) {}
 
   // The hits are those of this contour.
   void Add(std::span<const Hit> hits, CContour& contour) {
@@ -130,8 +132,9 @@ class krBodyInStock::Detours {
       if (collisions_.IsCollide(detour)) continue;
       for (; copied <= stretch.first; ++copied) all.push_back(points[copied]);
       all.insert(all.end(), detour.points.begin() + 1, detour.points.end());
-      cut_.emplace_back(tool_, tool_.GetFluteLength(),
-                        krSweptVolume::FindPlaces(detour.points, tool_.GetToolRadius(), tool_.GetFluteLength()));
+      cut_.emplace_back(
+          tool_, tool_.GetFluteLength(),
+          krSweptVolume::FindPlaces(detour.points, tool_.GetToolRadius(), tool_.GetFluteLength()));
     }
     all.insert(all.end(), points.begin() + static_cast<std::ptrdiff_t>(copied), points.end());
     contour.points = std::move(all);

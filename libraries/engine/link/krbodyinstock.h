@@ -39,7 +39,7 @@ class krBodyInStock {
   };
   struct Hit {
     Point stock;
-    double height;  // above the tip
+    double height;          // above the tip
     size_t contour, point;  // the tool is on its way to that
   };
   class Search;

@@ -17,6 +17,7 @@
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
 #include "toolpathstrategies/multiblade/output/kralikeways.h"
+#include "toolpathstrategies/multiblade/roughing/alikechannels.h"
 #include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
 #include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
@@ -64,6 +65,7 @@ struct ChannelCut {
   krRoughingCutCreator::Cuts rest{};  // what can't be reached from its start
   std::pair<double, double> reach{};  // along the channel, with the rest
   bool isTorn = false;
+  bool isUntilted = false;  // has to find its own way
   krTPContactInfoStash contacts;
   ::slice built{};
   std::vector<std::vector<krToolStop>> ways{};  // of the tool, along each part of the slice
@@ -102,34 +104,66 @@ double GetShortestBreak(const krRoughingArea& area, double toolRadius) {
 
 // Between slices of which one is torn nothing would be left where that one has a gap. There the tool finds
 // its own way.
-std::shared_ptr<krSlice> MakeSlice(const krImpellerLayer& layer, const krRoughAreaSliceCreator& creator,
-                                   const krDirRoughingArea& part, double place, double shortestBreak,
-                                   bool leavesOutUnreachable, const krRoughingCutCreator::Rests& rests,
-                                   krRoughingCutCreator::Cuts& rest) {
+void MakeSlice(const krImpellerLayer& layer, const krRoughAreaSliceCreator& creator,
+               const krRoughingCutCreator::Rests& rests, ChannelCut& cut) {
+  const krDirRoughingArea& part = *GetPart(*cut.area, cut.plan);
+  const double place = cut.plan.place;
   const auto known = part.find(place);
   if (known != part.end()) {
-    if (const auto left = rests.find(known->second.get()); left != rests.end()) rest = left->second;
+    if (const auto left = rests.find(known->second.get()); left != rests.end()) cut.rest = left->second;
   }
   const krDirRoughingArea neighbours = FindNeighbourSlices(part, place);
   const bool isWhole = !neighbours.empty() && !neighbours.IsIncomplete();
-  if (isWhole || !part.untilted || !layer.tilter) return creator.CreateOneSidedSlice(part, place);
-  if (known != part.end()) return known->second->Clone();
-  const auto slice = creator.CreateOneSidedSlice(*part.untilted, place);
-  for (const auto& cut : *slice) {
-    if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*slice, *cut);
+  if (isWhole || !part.untilted || !layer.tilter) {
+    cut.slice = creator.CreateOneSidedSlice(part, place);
+  } else if (known != part.end()) {
+    cut.slice = known->second->Clone();
+  } else {
+    cut.slice = creator.CreateOneSidedSlice(*part.untilted, place);
+    cut.isUntilted = true;
+    for (const auto& piece : *cut.slice) {
+      if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*cut.slice, *piece);
+    }
   }
-  (*layer.tilter)(*slice);
-  if (leavesOutUnreachable) rest = slice->RemoveUnreachableStuff(shortestBreak);
-  return slice;
+}
+
+// The slices that have to find their own ways. Below a shroud that's nearly all, alike in each channel.
+std::vector<krBladeKind> SortUntilted(const krImpellerLayer& layer, const std::vector<ChannelCut>& cuts) {
+  const auto areAlike = [&](const ChannelCut& cut, const ChannelCut& other) {
+    const krDirRoughingArea &part = *GetPart(*cut.area, cut.plan)->untilted,
+                            &otherPart = *GetPart(*other.area, other.plan)->untilted;
+    return cut.area->kind && cut.area->kind == other.area->kind &&
+           cut.plan.isSecondArea == other.plan.isSecondArea &&
+           EndAlike(part, otherPart, krNewTilterInterface::kSameEnd * layer.tilter->GetImpellerSize()) &&
+           LeanAlike(part, otherPart, cut.area->turn - other.area->turn, *layer.positionCreator);
+  };
+  std::vector<const ChannelCut*> firstOnes;  // of each kind of channel
+  std::map<const krDirRoughingArea*, size_t> channelKinds;
+  std::map<std::pair<size_t, int64_t>, krBladeKind> byPlace;
+  for (const ChannelCut& cut : cuts) {
+    if (!cut.isUntilted) continue;
+    const auto [channel, isNew] = channelKinds.emplace(GetPart(*cut.area, cut.plan), 0);
+    size_t& kind = channel->second;
+    while (isNew && kind < firstOnes.size() && !areAlike(cut, *firstOnes[kind])) ++kind;
+    if (kind == firstOnes.size()) firstOnes.push_back(&cut);
+    const auto blade = std::make_shared<krBlade>();
+    blade->push_back(cut.slice);
+    byPlace[{kind, std::llround(cut.plan.place * 1e6)}].push_back({blade, cut.area->turn});
+  }
+  std::vector<krBladeKind> kinds;
+  for (auto& [place, kind] : byPlace) kinds.push_back(std::move(kind));
+  return kinds;
 }
 
 // Between the slices of the channels, which were tilted already.
 void MakeSlices(const krImpellerLayer& layer, double toolRadius, bool leavesOutUnreachable,
                 const krRoughingCutCreator::Rests& rests, std::vector<ChannelCut>& cuts) {
   const krRoughAreaSliceCreator creator(layer.positionCreator);
+  ForEach(cuts, [&](ChannelCut& cut) { MakeSlice(layer, creator, rests, cut); });
+  if (layer.tilter) layer.tilter->Do(SortUntilted(layer, cuts));
   ForEach(cuts, [&](ChannelCut& cut) {
-    cut.slice = MakeSlice(layer, creator, *GetPart(*cut.area, cut.plan), cut.plan.place,
-                          GetShortestBreak(*cut.area, toolRadius), leavesOutUnreachable, rests, cut.rest);
+    if (cut.isUntilted && leavesOutUnreachable)
+      cut.rest = cut.slice->RemoveUnreachableStuff(GetShortestBreak(*cut.area, toolRadius));
     krSlice whole = *cut.slice;
     whole.insert(whole.end(), cut.rest.begin(), cut.rest.end());
     whole.GetExtremeTs(cut.reach.first, cut.reach.second);

@@ -22,7 +22,6 @@ namespace {
 
 constexpr double kClosestSlices = 1.0 / 16;  // as a part of the channel's width
 constexpr double kAsLong = 0.999;            // as another cut, but for places at its ends
-constexpr double kSameEnd = 0.001;           // as a part of the wheel's size
 constexpr double kSameSector = 0.05;         // as a part of the tolerance
 
 // Areas may share their slices with blades, and with each other.
@@ -185,6 +184,10 @@ void krNewTilterInterface::TiltBlades(krBlades& blades) const {
   } else {
     for (const auto& blade : blades) kinds.push_back({{blade}});
   }
+  Do(std::move(kinds));
+}
+
+void krNewTilterInterface::Do(std::vector<krBladeKind> kinds) const {
   TiltKinds<krAlikeBlade>(std::move(kinds), [&](const krBladeKind& alikeBlades) {
     SliceCollector collector;
     for (const krAlikeBlade& blade : alikeBlades) collector.Collect(*blade.blade);

@@ -14,6 +14,8 @@ namespace RotConfSpace {
 class krNewTilterInterface {
  public:
   using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
+  // How far the ends of blades or channels that are alike may lie apart, as a part of the wheel's size.
+  static constexpr double kSameEnd = 0.001;
 
   // Channels need the creator of the layer's positions, to interpolate slices. With a cache, slices that were
   // tilted in the same way before aren't tilted again.
@@ -28,6 +30,8 @@ class krNewTilterInterface {
   // them, up to 15; and more beside one that is torn, until they lie as close as the cuts, which are given as
   // a part of the channel's width.
   void Do(krDirRoughingArea& area, double cutStep = 1) const;
+  // Those of blades that are known to be alike: one of a kind serves the others where it can.
+  void Do(std::vector<krBladeKind> kinds) const;
 
   void operator()(krSlice& slice) const { TiltSliceKeepingEnds(slice, false, 0); }
   // With keepEnds, positions that are marked so keep their directions. The clearance, in radians, is how far
