@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numbers>
 #include <ranges>
 
 #include "engine/link/collectplaces.h"
@@ -12,8 +13,9 @@ namespace {
 
 using Point = CIntersectionPoint::Point;
 
-// Of the tool's radius: how deep in the tool the points lie that are looked at, and how far from each other.
-constexpr double kDepth = 0.08, kSpacing = 0.5;
+// Of the tool's radius. The points that are looked at lie so far from each other, and so deep in the tool:
+// less deep for what is cut away, since they may pass by the edge of it.
+constexpr double kSpacing = 0.5, kToldDepth = 0.09, kCutDepth = 0.04;
 constexpr size_t kCells = 128;  // along each side of the table of distances
 
 // Of the tool's axis, at a height above the tip.
@@ -21,13 +23,53 @@ Point GetMove(const krSweptVolume::Place& from, const krSweptVolume::Place& to, 
   return to.tip - from.tip + (to.axis - from.axis) * height;
 }
 
+// Points round the tool's axis, a little below its surface.
+struct Ring {
+  double height, radius;
+  double spacing;
+  std::vector<cadcam::krTPoint2d<double>> points{};  // ahead and to the side
+  double slack = 0;                                  // by so much higher it is in the tool, too
+};
+
+// Only where the tool gets wider something may meet it that hasn't met its front.
+Ring MakeRing(double height, double radius, double spacing, bool isWhole) {
+  const int half = std::max(4, static_cast<int>(std::ceil(mathdef::kPi * radius / spacing)));
+  Ring ring{height, radius, mathdef::kPi * radius / half};
+  for (int i = 0; i < (isWhole ? 2 * half : half + 1); ++i) {
+    const double angle = mathdef::kPi * i / half;
+    ring.points.emplace_back(radius * std::sin(angle), radius * std::cos(angle));
+  }
+  return ring;
+}
+
+// Above the flutes, up to this length.
+std::vector<Ring> MakeRings(const krToolOutline& tool, double length, double depth) {
+  const double spacing = kSpacing * tool.GetToolRadius(), flutes = tool.GetFluteLength();
+  std::vector<Ring> rings;
+  for (double height = flutes + depth; height < std::min(length, tool.GetLength()); height += depth / 2) {
+    const double radius = std::min(tool.GetRadius(height), tool.GetRadius(height - 0.99 * depth)) - depth;
+    const double last = rings.empty() ? tool.GetWidestRadius(flutes - depth) : rings.back().radius;
+    if (!rings.empty() && height < rings.back().height + spacing && radius >= last &&
+        radius < last + spacing / 2) {
+      rings.back().slack = height - rings.back().height;
+    } else if (radius > 0) {
+      const double apart = std::max(spacing, radius / 8);  // holders are large, also those of fine mills
+      for (double inner = radius - apart; inner > last; inner -= apart)
+        rings.push_back(MakeRing(height, inner, apart, true));
+      rings.push_back(MakeRing(height, radius, apart, radius > last));
+    }
+  }
+  return rings;
+}
+
 }  // namespace
 
-// Follows a whole job, with the rings up to a radius.
+// Follows a whole job with some rings.
 class krBodyInStock::Search {
  public:
-  Search(const krBodyInStock& owner, const TPCuts& cuts, double widest)
-      : owner_(owner), widest_(widest), step_(kSpacing * owner.tool_.GetToolRadius()) {
+  Search(const krBodyInStock& owner, const TPCuts& cuts, std::vector<Ring> rings)
+      : owner_(owner), rings_(std::move(rings)), step_(kSpacing / 2 * owner.tool_.GetToolRadius()) {
+    if (owner.distances_.empty() || rings_.empty()) return;
     const krToolOutline& tool = owner.tool_;
     const auto addPlaces = [&](const CContour& contour, size_t number, std::vector<Stop>& stops) {
       const auto& points = contour.points;
@@ -55,11 +97,10 @@ class krBodyInStock::Search {
       const size_t first = static_cast<size_t>(number) * kStretch;
       Look look{hits[static_cast<size_t>(number)]};
       for (size_t i = first + 1, last = first; i <= first + kStretch && i < stops_.size(); ++i) {
-        if (GetMove(stops_[last], stops_[i], owner_.tool_.GetFluteLength()).Length() < step_) continue;
+        const bool isEnd = i + 1 == stops_.size() || stops_[i + 1].contour != stops_[i].contour;
+        if (!isEnd && GetMove(stops_[last], stops_[i], rings_.front().height).Length() < step_) continue;
         last = i;
-        for (const Ring& ring : owner_.rings_) {
-          if (ring.radius <= widest_) LookRound(ring, i, look);
-        }
+        for (const Ring& ring : rings_) LookRound(ring, i, look);
       }
     });
     std::vector<Hit> all;
@@ -79,9 +120,12 @@ class krBodyInStock::Search {
 
   void LookRound(const Ring& ring, size_t time, Look& look) const {
     const Stop& stop = stops_[time];
-    const Point center = stop.tip + stop.axis * ring.height;
+    // What cuts leave is often long and thin, and would pass between rings that stay where they are.
+    const double turns = std::numbers::phi * static_cast<double>(time);
+    const double height = ring.height + ring.slack * (turns - std::floor(turns));
+    const Point center = stop.tip + stop.axis * height;
     if (owner_.GetDistance(center) > ring.radius) return;
-    const Point across = stop.axis.Cross(GetMove(stops_[time - 1], stop, ring.height));
+    const Point across = stop.axis.Cross(GetMove(stops_[time - 1], stop, height));
     const Point side =
         across.Length() > 1e-6 * step_ ? across.Normalized() : cadcam::GetPerpendicular(stop.axis);
     const Point ahead = side.Cross(stop.axis);
@@ -93,13 +137,14 @@ class krBodyInStock::Search {
       } else if (owner_.blank_.IsInside(p) &&
                  !cut_.Contains(p, time + 1, look.nearby[i % look.nearby.size()]) &&
                  !(wasCutBefore && wasCutBefore(p))) {
-        look.hits.push_back({p, ring.height, stop.contour, stop.point});
+        look.hits.push_back({p, height, stop.contour, stop.point});
       }
     }
   }
 
   const krBodyInStock& owner_;
-  const double widest_, step_;
+  const std::vector<Ring> rings_;
+  const double step_;
   std::vector<Stop> stops_;
   krSweptVolume cut_;
 };
@@ -198,35 +243,6 @@ class krBodyInStock::Detours {
 krBodyInStock::krBodyInStock(krTurnedBlank blank, const krToolOutline& tool, Options options)
     : blank_(std::move(blank)), tool_(tool), options_(std::move(options)) {
   if (blank_.outline.GetPoints().size() < 4 || tool.GetFluteLength() <= 0) return;
-  MakeRings();
-  MakeDistances();
-}
-
-void krBodyInStock::MakeRings() {
-  const double depth = kDepth * tool_.GetToolRadius(), spacing = kSpacing * tool_.GetToolRadius();
-  // Only where the tool gets wider something may meet it that hasn't met its front.
-  const auto add = [&](double height, double radius, double apart, bool isWhole) {
-    const int half = std::max(4, static_cast<int>(std::ceil(mathdef::kPi * radius / apart)));
-    Ring ring{height, radius, mathdef::kPi * radius / half, {}};
-    for (int i = 0; i < (isWhole ? 2 * half : half + 1); ++i) {
-      const double angle = mathdef::kPi * i / half;
-      ring.points.emplace_back(radius * std::sin(angle), radius * std::cos(angle));
-    }
-    rings_.push_back(std::move(ring));
-  };
-  const double flutes = tool_.GetFluteLength(), length = std::min(options_.length, tool_.GetLength());
-  for (double height = flutes + depth; height < length; height += depth / 4) {
-    const double radius = std::min(tool_.GetRadius(height), tool_.GetRadius(height - 0.99 * depth)) - depth;
-    if (radius <= 0) continue;
-    const double last = rings_.empty() ? tool_.GetWidestRadius(flutes - depth) : rings_.back().radius;
-    if (!rings_.empty() && height < rings_.back().height + spacing && radius < last + spacing / 2) continue;
-    const double apart = std::max(spacing, radius / 8);  // holders are large, also those of fine mills
-    for (double inner = radius - apart; inner > last; inner -= apart) add(height, inner, apart, true);
-    add(height, radius, apart, radius > last);
-  }
-}
-
-void krBodyInStock::MakeDistances() {
   for (const auto& p : blank_.outline.GetPoints()) box_.Extend(p);
   cell_ = std::max(box_.GetSizeX(), box_.GetSizeY()) / (kCells - 1);
   for (size_t i = 0; i < kCells * kCells; ++i) {
@@ -245,8 +261,11 @@ double krBodyInStock::GetDistance(const Point& p) const {
 
 void krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
                                    interact::krUpdateHandlerExecutant& progress) const {
-  const double widest = tool_.GetWidestRadius(tool_.GetFluteLength() - kDepth * tool_.GetToolRadius());
-  const std::vector<Hit> hits = Search(*this, cuts, widest).FindHits(progress);
+  const double depth = kCutDepth * tool_.GetToolRadius();
+  const double widest = tool_.GetWidestRadius(tool_.GetFluteLength() - depth);
+  std::vector<Ring> rings = MakeRings(tool_, options_.length, depth);
+  std::erase_if(rings, [&](const Ring& ring) { return ring.radius > widest; });
+  const std::vector<Hit> hits = Search(*this, cuts, std::move(rings)).FindHits(progress);
   Detours detours(tool_, collisions);
   size_t number = 0;
   for (pass& cutsPass : cuts.GetPassList()) {
@@ -262,5 +281,7 @@ void krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collision
 }
 
 bool krBodyInStock::Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) const {
-  return !Search(*this, cuts, 1e308).FindHits(progress).empty();
+  return !Search(*this, cuts, MakeRings(tool_, options_.length, kToldDepth * tool_.GetToolRadius()))
+              .FindHits(progress)
+              .empty();
 }

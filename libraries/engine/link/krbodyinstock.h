@@ -31,12 +31,6 @@ class krBodyInStock {
 
  private:
   using Place = krSweptVolume::Place;
-  // Points round the tool's axis, a little below its surface.
-  struct Ring {
-    double height, radius;
-    double spacing;
-    std::vector<cadcam::krTPoint2d<double>> points;  // ahead and to the side
-  };
   struct Hit {
     Point stock;
     double height;          // above the tip
@@ -45,15 +39,12 @@ class krBodyInStock {
   class Search;
   class Detours;
 
-  void MakeRings();
-  void MakeDistances();
   // From the blank, at least.
   double GetDistance(const Point& p) const;
 
   krTurnedBlank blank_;
   krToolOutline tool_;
   Options options_;
-  std::vector<Ring> rings_;
   // A table of distances over the box of the blank's outline.
   cadcam::kr2dBoundingBox<double> box_;
   double cell_ = 0;
