@@ -125,9 +125,10 @@ class krBodyInStock::Search {
     const double height = ring.height + ring.slack * (turns - std::floor(turns));
     const Point center = stop.tip + stop.axis * height;
     if (owner_.GetDistance(center) > ring.radius) return;
-    const Point across = stop.axis.Cross(GetMove(stops_[time - 1], stop, height));
-    const Point side =
-        across.Length() > 1e-6 * step_ ? across.Normalized() : cadcam::GetPerpendicular(stop.axis);
+    const Point move = GetMove(stops_[time - 1], stop, height), across = stop.axis.Cross(move);
+    const bool isAlongAxis = across.Length() < 1e-4 * step_;
+    if (isAlongAxis && move.Dot(stop.axis) > 0) return;  // it goes where it was
+    const Point side = isAlongAxis ? cadcam::GetPerpendicular(stop.axis) : across.Normalized();
     const Point ahead = side.Cross(stop.axis);
     const auto& wasCutBefore = owner_.options_.wasCutBefore;
     for (size_t i = 0; i < ring.points.size(); ++i) {

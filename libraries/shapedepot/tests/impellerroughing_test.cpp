@@ -15,6 +15,9 @@ using Cuts = krImpellerCutParams;
 const std::wstring kChannelsStayUncut =
     L"Some places of the channels stay uncut: the tool has no room there, or finds no free direction within "
     L"the job's limits.";
+const std::wstring kBodyRunsIntoStock =
+    L"The tool's shank or holder runs into stock that the cuts before have left standing: the tool has to be "
+    L"longer, or that stock has to be cut first.";
 
 struct RoughingJob : Job {
   explicit RoughingJob(const Wheel& generated = {}) : Job(generated) {
@@ -171,7 +174,7 @@ TEST(ImpellerRoughing, ToolsKeepOutOfStandingStock) {
   }
 }
 
-// The shanks of mills with short flutes stand in the slots that these cut.
+// The shanks of mills with short flutes would stand in the walls of their slots wherever they lean.
 TEST(ImpellerRoughing, ShortFlutesClearTheWholeWheel) {
   RoughingJob job(
       {.bladeCount = 2, .thickness = 1.43, .twist = 0.685, .from = 8.62, .to = 76.5, .lean = 0.273});
@@ -185,8 +188,32 @@ TEST(ImpellerRoughing, ShortFlutesClearTheWholeWheel) {
   job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
   os::test::Warnings warnings;
   krShapeDepot::krCollisionsReport report;
-  EXPECT_GT(job.CalcToolPath(report).GetPassesCount(), 5);
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  EXPECT_GT(path.GetPassesCount(), 5);
+  EXPECT_LT(MeasureMovesInStock(path, mill).second, 0.4);
   EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
+}
+
+// One cut a layer leaves most of a wide channel standing, and deep down the holder gets there. A job that
+// only has the lowest layer follows another one.
+TEST(ImpellerRoughing, WarnsOfHoldersThatRunIntoWhatLayersAboveHaveLeft) {
+  for (const bool hasAllLayers : {true, false}) {
+    RoughingJob job(Wheel{.bladeCount = 2, .twist = 0});
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(!hasAllLayers);
+    impeller.GetMachLayerDefParams().SetNoLayers(1);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(8);
+    impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
+    cutcheck::Mill mill = kMill;
+    mill.fluteLength = 20;
+    mill.shankLength = 25;
+    mill.holderDiameter = 16;
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
+    os::test::Warnings warnings;
+    krShapeDepot::krCollisionsReport report;
+    EXPECT_GT(MeasureMovesInStock(job.CalcToolPath(report), mill).second, 1);  // of the whole blank
+    EXPECT_EQ(std::ranges::count(warnings.texts, kBodyRunsIntoStock), hasAllLayers);
+  }
 }
 
 TEST(ImpellerRoughing, ClearsChannelsWithoutGouges) {

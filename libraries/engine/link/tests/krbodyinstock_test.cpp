@@ -1,0 +1,149 @@
+#include "engine/link/krbodyinstock.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "cadcam/mesh/krtrianglecollector.h"
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "mathdef/krangles.h"
+#include "misc/krupdatehandlermanager.h"
+
+namespace {
+
+using Point = CIntersectionPoint::Point;
+
+constexpr double kRadius = 5, kFlutes = 12, kShank = 45, kHolderRadius = 15, kBarRadius = 30, kTop = 60;
+
+// A straight cut along x through a round bar on the z axis.
+struct Cut {
+  double depth;      // of the tip below the bar's top
+  double aside = 0;  // in y
+  double lean = 0;   // towards y, in degrees
+  bool isRapid = false;
+};
+
+struct Job {
+  explicit Job(const std::vector<Cut>& ways) {
+    cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
+    dimensions.fluteLength = kFlutes;
+    dimensions.shoulderLength = kShank;
+    dimensions.arbor = cadcam::CreateCylindricalArbor(2 * kHolderRadius, 10, dimensions.units);
+    dimensions.holder = cadcam::CreateCylindricalHolder(2 * kHolderRadius, 10, dimensions.units);
+    tool = misc::MakeAutoPointer<cadcam::krEndMill>(dimensions);
+    for (const Cut& way : ways) {
+      const auto contour = misc::MakeAutoPointer<CContour>();
+      const double angle = way.lean * mathdef::kDegToRad;
+      for (double x = -80; x <= 80; x += 4) {
+        contour->AddTail({{x, way.aside, kTop - way.depth},
+                          CIntersectionPoint::Vector(Point(0, std::sin(angle), std::cos(angle)))});
+        contour->points.back().markFlag = way.isRapid;
+      }
+      contours.push_back(contour);
+    }
+  }
+
+  krBodyInStock MakeCheck(const krBodyInStock::Options& options = {}) const {
+    const cadcam::kr2dPolyLine<double> outline(
+        {{0, 0}, {kBarRadius, 0}, {kBarRadius, kTop}, {0, kTop}, {0, 0}});
+    return {{{Point(), Point(0, 0, 1)}, outline}, krToolOutline(C5AxisTool(tool)), options};
+  }
+
+  std::vector<CIntersectionPoint> GetPoints() const {
+    std::vector<CIntersectionPoint> points;
+    for (const auto& contour : contours)
+      points.insert(points.end(), contour->points.begin(), contour->points.end());
+    return points;
+  }
+
+  // How deep shank and holder get into the bar's middle section: each point stands until flutes have been
+  // there.
+  double MeasureDepth() const {
+    std::vector<CIntersectionPoint> places = GetPoints();
+    std::erase_if(places, [](const CIntersectionPoint& p) { return p.position.x != 0 || p.markFlag; });
+    double deepest = 0;
+    for (double y = -kBarRadius; y < kBarRadius; y += 0.25) {
+      for (double z = 0; z < kTop; z += 0.25) {
+        for (const CIntersectionPoint& place : places) {
+          const Point way = Point(0, y, z) - place.position, axis(place.toolAxis);
+          const double height = way.Dot(axis), aside = (way - axis * height).Length();
+          if (height >= 0 && height <= kFlutes && aside <= kRadius) break;
+          deepest = std::max({deepest, std::min(height - kFlutes, kRadius - aside),
+                              std::min(height - kShank, kHolderRadius - aside)});
+        }
+      }
+    }
+    return deepest;
+  }
+
+  misc::krAutoPointer<cadcam::krTool> tool;
+  TPCuts cuts;
+  ContourList& contours = cuts.GetPassList().emplace_back().GetSliceList().emplace_back().GetContList();
+  interact::krUpdateHandlerExecutant progress =
+      interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
+};
+
+TEST(krBodyInStock, FlutesGoFirstWhereTheShankWouldMeetStock) {
+  const struct {
+    const char* name;
+    std::vector<Cut> cuts;
+    bool meetsStock, staysInStock = false;
+  } cases[] = {
+      {"no deeper than the flutes", {{11.5}}, false},
+      {"layer by layer", {{10}, {20}, {30}}, false},
+      {"a little too deep", {{13}}, true},
+      {"the lower layer first", {{20}, {10}}, true},
+      {"three times too deep", {{40}}, true},
+      {"what was passed rapidly stands", {{10, 0, 0, true}, {20}}, true},
+      {"scrapes along the wall", {{10}, {20, 0.7}}, true},
+      {"leans against the wall", {{10}, {20, 0, 10}}, true},
+      {"a thin web between two slots", {{10, -5.2}, {10, 5.2}, {20}}, true},
+      {"the holder", {{10}, {20}, {30}, {40}, {47}}, true, true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job(c.cuts);
+    const krBodyInStock check = job.MakeCheck();
+    ASSERT_EQ(job.MeasureDepth() > 0.1, c.meetsStock);
+    EXPECT_EQ(check.Occurs(job.cuts, job.progress), c.meetsStock);
+    const std::vector<CIntersectionPoint> before = job.GetPoints();
+    krLinkCollisionUtils collisions(job.tool, 0.01);
+    check.CutWayForShank(job.cuts, collisions, job.progress);
+    EXPECT_EQ(job.MeasureDepth() > 0.1, c.staysInStock);
+    EXPECT_EQ(check.Occurs(job.cuts, job.progress), c.staysInStock);
+
+    // All that was cut before still is, in its order.
+    const std::vector<CIntersectionPoint> after = job.GetPoints();
+    EXPECT_EQ(after.size() > before.size(), c.meetsStock && !c.staysInStock);
+    size_t found = 0;
+    for (const auto& point : after)
+      found += found < before.size() && point.position == before[found].position;
+    EXPECT_EQ(found, before.size());
+  }
+}
+
+TEST(krBodyInStock, WhatOneDetourHasCutNeedsNoOther) {
+  Job job({{24}, {34}});
+  krLinkCollisionUtils collisions(job.tool, 0.01);
+  const size_t count = job.contours.back()->points.size();
+  job.MakeCheck().CutWayForShank(job.cuts, collisions, job.progress);
+  EXPECT_GT(job.contours.front()->points.size(), count);
+  EXPECT_EQ(job.contours.back()->points.size(), count);
+}
+
+TEST(krBodyInStock, ToolsDontGoUpIntoClamps) {
+  Job job({{20}});
+  const double height = kTop - 20 + kShank + 20 + 3;  // a little above the holder
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle({0, 0, height}, {5, 0, height}, {0, 5, height});
+  const auto clamp = misc::MakeAutoPointer<cadcam::krTMesh<double>>(job.tool->GetUnits());
+  clamp->Assign(triangles);
+  krLinkCollisionUtils collisions(job.tool, 0.01);
+  collisions.AddMeshes({clamp}, 0);
+  job.MakeCheck().CutWayForShank(job.cuts, collisions, job.progress);
+  EXPECT_FALSE(collisions.IsCollide(*job.contours.front()));
+  EXPECT_TRUE(job.MakeCheck().Occurs(job.cuts, job.progress));
+}
+
+}  // namespace
