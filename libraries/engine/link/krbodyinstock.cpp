@@ -120,15 +120,17 @@ class krBodyInStock::Search {
 
   void LookRound(const Ring& ring, size_t time, Look& look) const {
     const Stop& stop = stops_[time];
-    // What cuts leave is often long and thin, and would pass between rings that stay where they are.
-    const double turns = std::numbers::phi * static_cast<double>(time);
-    const double height = ring.height + ring.slack * (turns - std::floor(turns));
+    // What cuts leave is often long and thin, and would pass between points that stay where they are.
+    const auto getShare = [&](double step) { return std::fmod(step * static_cast<double>(time), 1); };
+    const double height = ring.height + ring.slack * getShare(std::numbers::phi);
     const Point center = stop.tip + stop.axis * height;
     if (owner_.GetDistance(center) > ring.radius) return;
     const Point move = GetMove(stops_[time - 1], stop, height), across = stop.axis.Cross(move);
     const bool isAlongAxis = across.Length() < 1e-4 * step_;
     if (isAlongAxis && move.Dot(stop.axis) > 0) return;  // it goes where it was
-    const Point side = isAlongAxis ? cadcam::GetPerpendicular(stop.axis) : across.Normalized();
+    const Point straight = isAlongAxis ? cadcam::GetPerpendicular(stop.axis) : across.Normalized();
+    const double turn = (getShare(std::numbers::sqrt2) - 0.5) * ring.spacing / ring.radius;
+    const Point side = straight * std::cos(turn) + straight.Cross(stop.axis) * std::sin(turn);
     const Point ahead = side.Cross(stop.axis);
     const auto& wasCutBefore = owner_.options_.wasCutBefore;
     for (size_t i = 0; i < ring.points.size(); ++i) {

@@ -80,9 +80,9 @@ int CountMissedPlaces(const std::vector<std::pair<Point, Point>>& ways, const Di
 // How deep rapid moves go into what stands between hub and tips, as long as no cut has taken it; and how deep
 // shank and holder are in it on any move.
 std::pair<double, double> MeasureMovesInStock(const cadcam::krToolPath& path,
-                                              const cutcheck::Mill& mill = kMill) {
+                                              const cutcheck::Mill& mill = kMill, const Wheel& wheel = {}) {
   std::vector<Point> stock;
-  for (double degrees = 2; degrees < 85.5; degrees += 3) {
+  for (double degrees = wheel.from + 0.2; degrees < wheel.to; degrees += 3) {
     const auto hub = Wheel::GetHub(degrees), way = Wheel::GetTip(degrees) - hub;
     for (double height = 0.05; height < 1; height += 0.1) {
       const auto p = hub + way * height;
@@ -100,7 +100,7 @@ std::pair<double, double> MeasureMovesInStock(const cadcam::krToolPath& path,
                                          std::pair(mill.shankLength, mill.holderDiameter / 2)})
         deepestBody = std::max(deepestBody, std::min(radius - aside, height - from));
       if (height < 0 || height > mill.fluteLength) return false;
-      const double depth = kBallRadius - (way - axis * std::max(height, kBallRadius)).Length();
+      const double depth = mill.diameter / 2 - (way - axis * std::max(height, mill.diameter / 2)).Length();
       if (isRapid) deepest = std::max(deepest, depth);
       return !isRapid && depth > 0;
     });
@@ -190,7 +190,7 @@ TEST(ImpellerRoughing, ShortFlutesClearTheWholeWheel) {
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   EXPECT_GT(path.GetPassesCount(), 5);
-  EXPECT_LT(MeasureMovesInStock(path, mill).second, 0.4);
+  EXPECT_LT(MeasureMovesInStock(path, mill, job.wheel).second, 0.4);
   EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
 }
 

@@ -133,7 +133,7 @@ TEST(krBodyInStock, WhatOneDetourHasCutNeedsNoOther) {
 }
 
 TEST(krBodyInStock, ToolsDontGoUpIntoClamps) {
-  Job job({{20}});
+  Job job({Cut{20}});
   const double height = kTop - 20 + kShank + 20 + 3;  // a little above the holder
   cadcam::krTriangleCollector<double> triangles(1e-9);
   triangles.AddTriangle({0, 0, height}, {5, 0, height}, {0, 5, height});

@@ -42,6 +42,8 @@ constexpr int kMostWholePasses = 12;
 constexpr double kLeadSlack = 10 * kDegToRad;
 // Within a short way. Cuts that leave no way to turn slower are split: machines would nearly stand still.
 constexpr double kFarthestTurn = 3 * kTurnOnTheSpot;
+// Between places without a free direction, pieces of fewer short ways may be overlooked.
+constexpr double kShredWays = 3;
 
 std::atomic<int> cutCount = 0;  // numbers the drawings
 
@@ -371,7 +373,7 @@ class CutTilting {
       auto next = position;
       while (next != piece->end() && infos_[*next].noFreeDirection) {
         infos_.Remove(*next);
-        if (++next != piece->end()) LookForFreeDirection(*next);
+        LookAhead(++next, piece->end());
       }
       if (next != piece->end()) infos_[*next].splitBefore = false;
       if (piece->IsClosed()) {
@@ -398,13 +400,33 @@ class CutTilting {
     while (!piece.empty() && isUnusable(piece.front())) {
       piece.isStartComplete = false;
       piece.pop_front();
-      if (!piece.empty()) LookForFreeDirection(piece.front());
+      LookAhead(piece.begin(), piece.end());
     }
     while (!piece.empty() && isUnusable(piece.back())) {
       piece.isEndComplete = false;
       piece.pop_back();
-      if (!piece.empty()) LookForFreeDirection(piece.back());
+      LookAhead(piece.rbegin(), piece.rend());
     }
+  }
+
+  // From the neighbour of a position that is taken out. Maps that are empty take longest, and where one is a
+  // little farther on, nothing is left between that would be worth a way down.
+  template <class Iterator>
+  void LookAhead(Iterator first, Iterator end) {
+    if (first == end) return;
+    const auto isNear = [&](Iterator other) {
+      return Distance((*first)->GetSphereCenter(), (*other)->GetSphereCenter()) <
+             kShredWays * tilter_.GetShortWayOfTip();
+    };
+    const auto isUnknown = [&](Iterator other) {
+      const krPositionTiltInfo& info = infos_[*other];
+      return !info.mapComputed && !info.noFreeDirection && !info.keepDirection;
+    };
+    Iterator last = first;
+    while (isUnknown(last) && std::next(last) != end && isNear(std::next(last))) ++last;
+    if (last != first && isUnknown(last)) LookForFreeDirection(*last);
+    if (!infos_[*last].noFreeDirection) return LookForFreeDirection(*first);
+    for (; first != last; ++first) infos_[*first].noFreeDirection = true;
   }
 
   // For neighbours of positions that are taken out. Whole stretches go at once: else the rest of the cut
