@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
 #include <numbers>
 #include <ranges>
 
@@ -68,7 +69,7 @@ std::vector<Ring> MakeRings(const krToolOutline& tool, double length, double dep
 class krBodyInStock::Search {
  public:
   Search(const krBodyInStock& owner, const TPCuts& cuts, std::vector<Ring> rings)
-      : owner_(owner), rings_(std::move(rings)), step_(kSpacing / 2 * owner.tool_.GetToolRadius()) {
+      : owner_(owner), rings_(std::move(rings)), toolRadius_(owner.tool_.GetToolRadius()) {
     if (owner.distances_.empty() || rings_.empty()) return;
     const krToolOutline& tool = owner.tool_;
     const auto addPlaces = [&](const CContour& contour, size_t number, std::vector<Stop>& stops) {
@@ -96,10 +97,7 @@ class krBodyInStock::Search {
       progress.CheckAbort();
       const size_t first = static_cast<size_t>(number) * kStretch;
       Look look{hits[static_cast<size_t>(number)]};
-      for (size_t i = first + 1, last = first; i <= first + kStretch && i < stops_.size(); ++i) {
-        const bool isEnd = i + 1 == stops_.size() || stops_[i + 1].contour != stops_[i].contour;
-        if (!isEnd && GetMove(stops_[last], stops_[i], rings_.front().height).Length() < step_) continue;
-        last = i;
+      for (size_t i = first + 1; i <= first + kStretch && i < stops_.size(); ++i) {
         for (const Ring& ring : rings_) LookRound(ring, i, look);
       }
     });
@@ -121,12 +119,14 @@ class krBodyInStock::Search {
   void LookRound(const Ring& ring, size_t time, Look& look) const {
     const Stop& stop = stops_[time];
     // What cuts leave is often long and thin, and would pass between points that stay where they are.
-    const auto getShare = [&](double step) { return std::fmod(step * static_cast<double>(time), 1); };
+    // They move by the place, not by the time: with links and detours the same ones are looked at again.
+    const double scatter = 100 * stop.tip.Dot({1, std::numbers::e, std::numbers::pi}) / toolRadius_;
+    const auto getShare = [&](double step) { return step * scatter - std::floor(step * scatter); };
     const double height = ring.height + ring.slack * getShare(std::numbers::phi);
     const Point center = stop.tip + stop.axis * height;
     if (owner_.GetDistance(center) > ring.radius) return;
     const Point move = GetMove(stops_[time - 1], stop, height), across = stop.axis.Cross(move);
-    const bool isAlongAxis = across.Length() < 1e-4 * step_;
+    const bool isAlongAxis = across.Length() < 1e-4 * toolRadius_;
     if (isAlongAxis && move.Dot(stop.axis) > 0) return;  // it goes where it was
     const Point straight = isAlongAxis ? cadcam::GetPerpendicular(stop.axis) : across.Normalized();
     const double turn = (getShare(std::numbers::sqrt2) - 0.5) * ring.spacing / ring.radius;
@@ -147,7 +147,7 @@ class krBodyInStock::Search {
 
   const krBodyInStock& owner_;
   const std::vector<Ring> rings_;
-  const double step_;
+  const double toolRadius_;
   std::vector<Stop> stops_;
   krSweptVolume cut_;
 };
@@ -267,6 +267,9 @@ void krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collision
   const double depth = kCutDepth * tool_.GetToolRadius();
   const double widest = tool_.GetWidestRadius(tool_.GetFluteLength() - depth);
   std::vector<Ring> rings = MakeRings(tool_, options_.length, depth);
+  // Nothing is to be told of that could have been cut.
+  std::ranges::move(MakeRings(tool_, options_.length, kToldDepth * tool_.GetToolRadius()),
+                    std::back_inserter(rings));
   std::erase_if(rings, [&](const Ring& ring) { return ring.radius > widest; });
   const std::vector<Hit> hits = Search(*this, cuts, std::move(rings)).FindHits(progress);
   Detours detours(tool_, collisions);

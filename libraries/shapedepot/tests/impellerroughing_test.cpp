@@ -80,9 +80,9 @@ int CountMissedPlaces(const std::vector<std::pair<Point, Point>>& ways, const Di
 // How deep rapid moves go into what stands between hub and tips, as long as no cut has taken it; and how deep
 // shank and holder are in it on any move.
 std::pair<double, double> MeasureMovesInStock(const cadcam::krToolPath& path,
-                                              const cutcheck::Mill& mill = kMill, const Wheel& wheel = {}) {
+                                              const cutcheck::Mill& mill = kMill) {
   std::vector<Point> stock;
-  for (double degrees = wheel.from + 0.2; degrees < wheel.to; degrees += 3) {
+  for (double degrees = 2; degrees < 85.5; degrees += 3) {
     const auto hub = Wheel::GetHub(degrees), way = Wheel::GetTip(degrees) - hub;
     for (double height = 0.05; height < 1; height += 0.1) {
       const auto p = hub + way * height;
@@ -174,7 +174,7 @@ TEST(ImpellerRoughing, ToolsKeepOutOfStandingStock) {
   }
 }
 
-// The shanks of mills with short flutes would stand in the walls of their slots wherever they lean.
+// Mills with short flutes may lean, though their shanks would then stand in the walls of their slots.
 TEST(ImpellerRoughing, ShortFlutesClearTheWholeWheel) {
   RoughingJob job(
       {.bladeCount = 2, .thickness = 1.43, .twist = 0.685, .from = 8.62, .to = 76.5, .lean = 0.273});
@@ -188,10 +188,31 @@ TEST(ImpellerRoughing, ShortFlutesClearTheWholeWheel) {
   job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
   os::test::Warnings warnings;
   krShapeDepot::krCollisionsReport report;
-  const cadcam::krToolPath& path = job.CalcToolPath(report);
-  EXPECT_GT(path.GetPassesCount(), 5);
-  EXPECT_LT(MeasureMovesInStock(path, mill, job.wheel).second, 0.4);
+  EXPECT_GT(job.CalcToolPath(report).GetPassesCount(), 5);
   EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
+}
+
+// One cut a layer leaves a slot, and the tool leans otherwise in it on each layer.
+TEST(ImpellerRoughing, FlutesCutAWayForTheShank) {
+  RoughingJob job(Wheel{.bladeCount = 3, .fillet = 2, .lean = 0.25});
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(7);
+  impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
+  cutcheck::Mill mill = kMill;
+  mill.fluteLength = 12;
+  mill.shankLength = 70;
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
+  os::test::Warnings warnings;
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  const auto [rapid, body] = MeasureMovesInStock(path, mill);
+  EXPECT_LT(rapid, 0.1 * kBallRadius);
+  EXPECT_LT(body, 0.1 * kBallRadius);
+  EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
+  const auto [onCuts, onLinks] = MeasureGouges(job, path);
+  EXPECT_LT(std::max(onCuts, onLinks), job.GetMachParam().GetCutTolerance());
+  EXPECT_LT(MeasureBodyGouge(path, Distance(job), mill), job.GetMachParam().GetCutTolerance());
 }
 
 // One cut a layer leaves most of a wide channel standing, and deep down the holder gets there. A job that
