@@ -355,6 +355,33 @@ TEST(ImpellerRoughing, ClearsTheChannelsBetweenClamps) {
   }
 }
 
+// Beside torn cuts each one has to find its own way, but in one channel only.
+TEST(ImpellerRoughing, ToolsGoTheSameWaysInChannelsThatAreTornAlike) {
+  constexpr int kChannels = 3;
+  RoughingJob job(Wheel{.bladeCount = kChannels, .twist = 0});
+  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtFlowline);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetCutParams().SetRestMaterialHandlingMode(Cuts::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  const double spacing = 2 * std::numbers::pi / kChannels;
+  const auto place = [&](double across, double height) {
+    const auto p = Wheel::GetHub(40) + (Wheel::GetTip(40) - Wheel::GetHub(40)) * height;
+    return Point(p.x * std::cos(across * spacing), p.x * std::sin(across * spacing), p.y);
+  };
+  const Mesh clamps = AddClamp(place(0.3, 0), place(0.7, 0), place(0.5, 1.5), job, {0, spacing, 2 * spacing});
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  std::vector<double> lengths(kChannels);
+  for (const auto& [from, to] : GetBallWays(path)) {
+    const double angle = std::atan2(-to.y, -to.x) + std::numbers::pi;
+    lengths[static_cast<size_t>(angle / spacing) % kChannels] += (to - from).Length();
+  }
+  EXPECT_GT(lengths[0], 1000);
+  for (const double length : lengths) EXPECT_NEAR(length, lengths[0], 1e-6);
+  Distance distance(job);
+  distance.tool.emplace(std::map<int, const Mesh*>{{0, &clamps}});
+  EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
+}
+
 // The next tool would be sent into full material. What the job doesn't ask for is no reason to warn.
 TEST(ImpellerRoughing, WarnsOfChannelsThatStayUncut) {
   for (const auto type : {krImpellerPatternParams::RoughingType::RtFlowline,

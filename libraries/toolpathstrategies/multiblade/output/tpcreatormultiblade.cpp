@@ -67,6 +67,12 @@ void WarnOfBodyInStock() {
       {}, kWarning);
 }
 
+void WarnOfEnclosedCuts() {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(L"Some places stay uncut: the tool has room there, but finds no way in or out.", {},
+                     kWarning);
+}
+
 }  // namespace
 
 TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments)
@@ -187,7 +193,7 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
     bodyInStock = MakeBodyInStock(blank);
   }
   if (bodyInStock) bodyInStock->CutWayForShank(cuts, collisions, *progress);
-  linker.AddRealLinks(cuts, *progress);
+  if (linker.LinkReachableCuts(cuts, *progress)) WarnOfEnclosedCuts();
   if (bodyInStock && bodyInStock->Occurs(cuts, *progress)) WarnOfBodyInStock();
 }
 
