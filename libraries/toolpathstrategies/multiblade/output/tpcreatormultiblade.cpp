@@ -199,10 +199,17 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
 
 // Tools are tilted as if the layers above were cleared. These leave something where the tool had no room, and
 // between cuts that lie far apart; and short flutes may not reach up to them.
-std::optional<krBodyInStock> TPCreatorMultiblade::MakeBodyInStock(const krTurnedBlank& blank) const {
+std::optional<krBodyInStock> TPCreatorMultiblade::MakeBodyInStock(krTurnedBlank blank) const {
   const krToolOutline tool(tool_);
   // Of layers that are too deep for the flutes the host has been told.
   if (!firstLayer_ || layerHeight_ > tool.GetFluteLength() + params_.GetCutTolerance()) return {};
+  // Links also beware of the room between hub and shroud in front of the blades, which was turned out before.
+  if (!HasNonEmptyGeometry(arguments_.geoSet.StockDefinition)) {
+    blank.outline = geometry_->bladeSilhouette;
+    if (blank.outline.GetPoints().empty()) return {};
+    blank.outline.AddPoint(geometry_->bladeSilhouette.GetPoints().front());
+    cadcam::kr2dPolyLineCleaner::Clean(blank.outline, 0.01 * tool.GetToolRadius());
+  }
   krBodyInStock::Options options;
   if (!krImpellerParamsHelper::GetImpellerParams(params_).GetTiltParams().GetCheckArborAndHolderFlg())
     options.length = tool_.GetTool()->GetShoulderLength();

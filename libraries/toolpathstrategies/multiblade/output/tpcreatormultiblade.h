@@ -20,7 +20,7 @@ class TPCreatorMultiblade : public TPCreator {
  private:
   void CreateRawCuts(TPCuts& cuts);
   krTurnedBlank FindBlank() const;
-  std::optional<krBodyInStock> MakeBodyInStock(const krTurnedBlank& blank) const;
+  std::optional<krBodyInStock> MakeBodyInStock(krTurnedBlank blank) const;
   void CreateLinks(TPCuts& cuts);
   void AttachContactInfo();
 
