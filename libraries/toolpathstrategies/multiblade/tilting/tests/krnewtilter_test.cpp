@@ -729,6 +729,100 @@ TEST(NewTilter, GivenDirectionsLeaveTheLeadsLimitsBesideObstacles) {
   EXPECT_LT(farthest, 15 * kDegToRad);
 }
 
+// Flat rectangles above a straight cut: from one t to another, and from side to side.
+struct Plate {
+  double start, end, left, right;
+};
+void AddPlates(MillSetup& setup, const krSlice& slice, double height, std::initializer_list<Plate> plates) {
+  const krToolPosition& first = *slice.front()->front();
+  const Point up = first.GetHubDir(), along = first.GetCutDir(), side = up.Cross(along);
+  const auto getPlace = [&](double t, double aside) {
+    return first.GetSphereCenter() + along * (t - first.GetT()) + up * height + side * aside;
+  };
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (const auto& [start, end, left, right] : plates) {
+    triangles.AddTriangle(getPlace(start, left), getPlace(start, right), getPlace(end, right));
+    triangles.AddTriangle(getPlace(start, left), getPlace(end, right), getPlace(end, left));
+  }
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  mesh->Assign(triangles);
+  setup.AddMeshes(0, {mesh}, false);
+}
+
+MillSetup MakeSetupAlongBlades(double minLead, double maxLead) {
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = minLead * kDegToRad;
+  setup.params.maxLeadAngle = maxLead * kDegToRad;
+  setup.params.swarfTilt = true;
+  return setup;
+}
+
+// A rail runs beside the upright tool, up to a plate that closes this side of it. From one millimetre to the
+// next the tool could be beyond the rail, but it has to get there before that begins.
+TEST(NewTilter, GivenDirectionsDontLeadIntoDeadEnds) {
+  const test::Channel channel;
+  for (const auto& [aside, width] : {std::pair(30.0, 8.0), {20, 4}}) {
+    SCOPED_TRACE(aside);
+    MillSetup setup = MakeSetupAlongBlades(-10, 10);
+    const auto slice = MakeLeaningSlice(channel, 5, 95, 0.5, [](double) { return 0; });
+    AddPlates(setup, *slice, 30,
+              {{30, 99, aside, aside + 0.2}, {40, 99, aside, aside + width}, {70, 110, -50, aside}});
+    AddPlates(setup, *slice, 10, {{50, 110, -99, -10}});
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_FALSE(slice->IsIncomplete());
+    EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
+    for (const auto& position : *slice->front()) {
+      ASSERT_FALSE(
+          setup.checker->CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, *position)));
+      if (position->GetT() > 15) continue;
+      ASSERT_GT(position->GetToolDir().Dot(position->GetHubDir()), std::cos(5 * kDegToRad));
+    }
+  }
+}
+
+// To pass a narrow bar the tool has to lean by some 60 degrees, and to turn nearly as fast as it may.
+TEST(NewTilter, GivenDirectionsAreLeftLate) {
+  const test::Channel channel;
+  for (const double swell : {4, 16}) {
+    MillSetup setup = MakeSetupAlongBlades(-10, 10);
+    setup.params.swellDistance = swell;
+    const auto slice = MakeLeaningSlice(channel, 5, 95, 0.5, [](double) { return 0; });
+    AddPlates(setup, *slice, 12, {{45, 47, -22, 22}});
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_FALSE(slice->IsIncomplete());
+    EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
+    double leaning = 0, last = 0;
+    for (const auto& position : *slice->front()) {
+      if (position->GetToolDir().Dot(position->GetHubDir()) < std::cos(30 * kDegToRad))
+        leaning += position->GetHeight() - last;
+      last = position->GetHeight();
+    }
+    EXPECT_LT(leaning, 12) << swell;
+  }
+}
+
+// While a flat mill that leans far turns past an obstacle, its tip goes on, but not the flutes above it.
+TEST(NewTilter, FlatMillsAlongBladesGoOnWhileTheyTurn) {
+  constexpr double kRadius = 5;
+  const test::Channel channel;
+  for (const double reach : {6, 8}) {
+    MillSetup setup = MakeSetupAlongBlades(0, 70);
+    setup.params.levelsFinalCuts = true;
+    setup.params.tipDescent = kRadius;
+    const auto slice = MakeLeaningSlice(channel, 5, 80, 0.25, [](double) { return 50 * kDegToRad; });
+    AddPlates(setup, *slice, 4, {{20, 46, -reach, 30}});
+    krNewTilterInterface(setup.params, channel.creator).TestFinalSlice(*slice);
+    ASSERT_FALSE(slice->IsIncomplete());
+    // One radius above the tip, which is lowered until it touches the layer.
+    for (const auto& position : *slice->front()) {
+      const double rise = position->GetToolDir().Dot(position->GetHubDir());
+      const double drop = kRadius * (1 - std::sqrt(std::max(0.0, 1 - rise * rise))) / rise;
+      position->SetSphereCenter(position->GetSphereCenter() + position->GetToolDir() * (kRadius - drop));
+    }
+    EXPECT_LT(GetSharpestTurn(1, *slice->front()), kSharpTurn) << reach;
+  }
+}
+
 // A slanting bar lies above the cut: where that begins, it's nearer to the side on which the bar reaches
 // farther later on.
 TEST(NewTilter, GivenDirectionsPassObstaclesOnTheSideThatIsNearerAltogether) {
