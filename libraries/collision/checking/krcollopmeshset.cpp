@@ -44,10 +44,11 @@ krCollOpMeshSet::krCollOpMeshSet(const ToolPointer& tool, const krCollOpPartsPar
       parts_(parts),
       hasRoughOffsets_(hasRoughOffsets) {}
 
-void krCollOpMeshSet::AddMesh(const MeshPointer& mesh, const krCollOpToolParams& offsets, double tolerance) {
+void krCollOpMeshSet::AddMesh(const MeshPointer& mesh, const krCollOpToolParams& offsets, double tolerance,
+                              const std::optional<krCollOpPartsParams>& parts) {
   mesh.GetChecked();
   Entry entry{GetTriangleCount(), offsets, mesh, tolerance, krToolManager(tolerance, hasRoughOffsets_), {}};
-  entry.manager.SetTool(tool_, parts_, tool_->GetUnits(), false);
+  entry.manager.SetTool(tool_, parts.value_or(parts_), tool_->GetUnits(), false);
   entry.tool = entry.manager.GetCollTool(offsets);
   entries_.push_back(std::move(entry));
 }

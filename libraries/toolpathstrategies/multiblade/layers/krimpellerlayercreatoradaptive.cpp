@@ -247,20 +247,14 @@ std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChe
       getReach(cadcam::NonCuttingPart) < getReach(cadcam::CuttingPart) - GetCalcTol();
   const auto checker = std::make_shared<cc::krCollOpMeshSet>(GetTool(), parts);
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset) {
-    if (mesh) checker->AddMesh(mesh, {GetCalcTol(), offset, offset}, GetCalcTol());
+  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset,
+                       const cc::krCollOpPartsParams& checked) {
+    if (mesh) checker->AddMesh(mesh, {GetCalcTol(), offset, offset}, GetCalcTol(), checked);
   };
-  const auto addForHolder = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset) {
-    if (!mesh) return;
-    add(mesh, offset);
-    cc::krCollOpMeshSet::Entry& last = checker->GetEntries().back();
-    last.manager.SetParams(holder);
-    last.tool = last.manager.GetCollTool(last.offsets);
-  };
-  add(GetGeo()->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
-  for (const auto& [mesh, clearance] : GetCheckSurfaces()) add(mesh, clearance);
-  addForHolder(GetGeo()->hubMesh, offsets.GetHubOffset());
-  addForHolder(stock_, 0);
+  add(GetGeo()->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), parts);
+  for (const auto& [mesh, clearance] : GetCheckSurfaces()) add(mesh, clearance, parts);
+  add(GetGeo()->hubMesh, offsets.GetHubOffset(), holder);
+  add(stock_, 0, holder);
   return checker;
 }
 
