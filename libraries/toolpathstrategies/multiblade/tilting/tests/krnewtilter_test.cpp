@@ -62,13 +62,10 @@ struct MillSetup {
         SamplePoints(1, rotator, meshes), tool,
         {.ballRadius = ballRadius, .pivotHeight = ballRadius, .parts = parts, .tolerance = kTolerance / 4});
     params.checkedMeshes.AddMesh(id, checker->GetTriangleCount());
-    checker->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes), {kTolerance, 0, 0}, kTolerance);
-    if (!isFloor) return;
-    cc::krCollOpPartsParams upper = parts;
-    upper.checkCuttingPart = upper.checkTip = false;
-    cc::krCollOpMeshSet::Entry& entry = checker->GetEntries().back();
-    entry.manager.SetParams(upper);
-    entry.tool = entry.manager.GetCollTool(entry.offsets);
+    cc::krCollOpPartsParams checked = parts;
+    if (isFloor) checked.checkCuttingPart = checked.checkTip = false;
+    checker->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes), {kTolerance, 0, 0}, kTolerance,
+                     checked);
   }
 
   double ballRadius;
