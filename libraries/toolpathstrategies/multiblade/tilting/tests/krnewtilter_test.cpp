@@ -496,6 +496,12 @@ TEST(NewTilter, AlikeBladesAreTiltedAlikeWhereNothingIsInTheWay) {
   };
   const auto free = tilt(WheelSetup());
   ASSERT_EQ(free.size(), 5);
+  // One is tilted for all: each by itself would find other directions in its maps.
+  const auto isAsSteep = [](const auto& a, const auto& b) {
+    return std::abs(a->GetToolDir().z - b->GetToolDir().z) < 1e-9;
+  };
+  for (const auto& blade : free)
+    EXPECT_TRUE(std::ranges::equal(*blade->front()->front(), *free[0]->front()->front(), isAsSteep));
   for (const auto& [height, blocked] : {std::pair{0.0, size_t{0}}, {25.0, size_t{0}}, {25.0, size_t{3}}}) {
     SCOPED_TRACE(std::to_string(height) + " " + std::to_string(blocked));
     const krCut& cut = *free[blocked]->front()->front();
