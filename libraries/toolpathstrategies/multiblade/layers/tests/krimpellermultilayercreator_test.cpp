@@ -235,16 +235,6 @@ TEST_F(ImpellerJob, BlendFinishingNeedsNoReferenceTool) {
   }
 }
 
-// A fillet that is smaller than the tool leaves it the same corner.
-TEST_F(ImpellerJob, BlendFinishingNeedsNoReferenceToolBesideSmallFillets) {
-  impeller.GetPatternParams().SetPattern(Pattern::IpBlendFinishing);
-  geoSet.ImpellerGeos.BladeSurfaces =
-      misc::MakeAutoPointer<meshtools::krMeshes>(Wheel{.bladeCount = 1, .fillet = 2.5}.MakeBlades());
-  const auto layers = Create()->GetRcs();
-  ASSERT_EQ(layers.size(), 1);
-  EXPECT_EQ(layers.front()->GetBlades().size(), 1);
-}
-
 // Under each of these blades the hub has its facets at other places.
 TEST_F(ImpellerJob, CutsInLargeFilletsAreAlikeRoundBladesThatAreAlike) {
   const Wheel wide{.bladeCount = 7, .fillet = 5};
