@@ -293,6 +293,24 @@ TEST_F(ImpellerJob, StepsOfBlendFinishesAreNowhereWiderThanTheStepover) {
   EXPECT_LT(widest, std::hypot(kBallRadius, 0.51 * kStepover) + kTolerance);
 }
 
+// Below a blade that leans far, a little more offset leads far over the hub.
+TEST_F(ImpellerJob, StepsBesideLargeFilletsAreNoWiderThanTheStepover) {
+  constexpr double kStepover = 1.5;
+  const Wheel leaning{.bladeCount = 1, .twist = 1.3, .fillet = 3.5, .lean = 0.3};
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(leaning.MakeBlades());
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  SetBlendFinish(0, 6, kStepover);
+  const auto layers = Create()->GetRcs();
+  ASSERT_EQ(layers.size(), 7);
+  double widest = 0;
+  for (size_t i = 1; i < layers.size(); ++i) {
+    const cadcam::kr3dDistCalcPolyLineOpt before(GetLongestCutCurve(FindLongestCut(*layers[i - 1])));
+    widest =
+        std::max(widest, GetMaxDistanceToPolyLine(before, GetLongestCutCurve(FindLongestCut(*layers[i]))));
+  }
+  EXPECT_NEAR(widest, kStepover, 0.2 * kStepover);
+}
+
 // From the contact line of a larger ball on the blade to the one on the hub.
 TEST_F(ImpellerJob, NewBlendFinishingRollsOverTheCorner) {
   using Blend = krImpellerBlendFinishParams;
