@@ -1145,11 +1145,14 @@ TEST_F(ImpellerJob, FlatTipsGoAlongWideFilletsOfBlades) {
   const cadcam::krBullMill mill(
       {units, 2 * kBallRadius, 20, 60, cadcam::krHolderDefinition(units), cadcam::krArborDefinition(units)},
       kBallRadius / 2);
-  const auto layers = Create(mill.Clone())->GetRcs();
   const distTool::krDistToolMeshPoint distance(NumberMeshes(fillets));
-  ASSERT_EQ(layers.back()->GetBlades().size(), 2);
-  for (const auto& position : *layers.back()->GetBlades().front()->front()->front())
-    EXPECT_NEAR(distance.GetDistance(position->GetSphereCenter()), kBallRadius, 2 * kTolerance);
+  for (const bool isBlend : {false, true}) {
+    if (isBlend) SetBlendFinish(0, 0, 1);
+    const auto layers = Create(mill.Clone())->GetRcs();
+    ASSERT_EQ(layers.back()->GetBlades().size(), 2);
+    for (const auto& position : *layers.back()->GetBlades().front()->front()->front())
+      ASSERT_NEAR(distance.GetDistance(position->GetSphereCenter()), kBallRadius, 2 * kTolerance) << isBlend;
+  }
 }
 
 // A neighbour of which only the fillet is given is in the holder's way like any other surface.
