@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <iterator>
 #include <numbers>
 #include <ranges>
 
@@ -14,9 +13,9 @@ namespace {
 
 using Point = CIntersectionPoint::Point;
 
-// Of the tool's radius. The points that are looked at lie so far from each other, and so deep in the tool:
-// less deep for what is cut away, since they may pass by the edge of it.
-constexpr double kSpacing = 0.5, kToldDepth = 0.09, kCutDepth = 0.04;
+// Of the tool's radius: how far the points that are looked at lie from each other, and how deep in the tool.
+// Points may pass by the edge of what stands: much less is cut away than would be told of.
+constexpr double kSpacing = 0.5, kDepth = 0.04, kToldDepth = 0.09;
 constexpr size_t kCells = 128;  // along each side of the table of distances
 
 // Of the tool's axis, at a height above the tip.
@@ -44,7 +43,8 @@ Ring MakeRing(double height, double radius, double spacing, bool isWhole) {
 }
 
 // Above the flutes, up to this length.
-std::vector<Ring> MakeRings(const krToolOutline& tool, double length, double depth) {
+std::vector<Ring> MakeRings(const krToolOutline& tool, double length) {
+  const double depth = kDepth * tool.GetToolRadius();
   const double spacing = kSpacing * tool.GetToolRadius(), flutes = tool.GetFluteLength();
   std::vector<Ring> rings;
   for (double height = flutes + depth; height < std::min(length, tool.GetLength()); height += depth / 2) {
@@ -65,21 +65,25 @@ std::vector<Ring> MakeRings(const krToolOutline& tool, double length, double dep
 
 }  // namespace
 
-// Follows a whole job with some rings.
+// Follows a whole job, or only its links.
 class krBodyInStock::Search {
  public:
-  Search(const krBodyInStock& owner, const TPCuts& cuts, std::vector<Ring> rings)
-      : owner_(owner), rings_(std::move(rings)), toolRadius_(owner.tool_.GetToolRadius()) {
+  Search(const krBodyInStock& owner, const TPCuts& cuts, Ways ways)
+      : owner_(owner),
+        rings_(MakeRings(owner.tool_, owner.options_.length)),
+        toolRadius_(owner.tool_.GetToolRadius()) {
     if (owner.distances_.empty() || rings_.empty()) return;
     const krToolOutline& tool = owner.tool_;
     const auto addPlaces = [&](const CContour& contour, size_t number, std::vector<Stop>& stops) {
+      const bool isLookedAt = ways == Ways::All || contour.linkType || contour.sectionKind;
       const auto& points = contour.points;
       for (auto from = points.begin(), to = from; from != points.end(); from = to) {
         to = std::find_if(from + 1, points.end(), [](const CIntersectionPoint& p) { return p.markFlag; });
         if (to - from < 2) continue;
         for (const Place& place :
              krSweptVolume::FindPlaces({from, to}, tool.GetToolRadius(), tool.GetFluteLength()))
-          stops.push_back({place, number, static_cast<size_t>(from - points.begin()) + place.time});
+          stops.push_back(
+              {place, number, static_cast<size_t>(from - points.begin()) + place.time, isLookedAt});
       }
     };
     stops_ = CollectPlaces<Stop>(cuts, addPlaces);
@@ -96,9 +100,9 @@ class krBodyInStock::Search {
     misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(hits.size()), [&](int32_t number) {
       progress.CheckAbort();
       const size_t first = static_cast<size_t>(number) * kStretch;
-      Look look{hits[static_cast<size_t>(number)]};
+      Look look{hits[static_cast<size_t>(number)], std::vector<Nearby>(rings_.size())};
       for (size_t i = first + 1; i <= first + kStretch && i < stops_.size(); ++i) {
-        for (const Ring& ring : rings_) LookRound(ring, i, look);
+        if (stops_[i].isLookedAt) LookAlong(i, look);
       }
     });
     std::vector<Hit> all;
@@ -109,38 +113,59 @@ class krBodyInStock::Search {
  private:
   struct Stop : Place {
     size_t contour, point;
+    bool isLookedAt;
   };
+  using Nearby = std::array<const Place*, 8>;  // that took the points of a ring at the last stop
   struct Look {
     std::vector<Hit>& hits;
-    // The same flutes have mostly taken all that lies along one side of the shank.
-    std::array<const Place*, 16> nearby{};
+    std::vector<Nearby> nearby;
   };
 
-  void LookRound(const Ring& ring, size_t time, Look& look) const {
+  // From 0 to 1. What cuts leave is often long and thin, and would pass between points that stay where they
+  // are. They move by the place, not by the time: with links and detours the same ones are looked at again.
+  double Scatter(const Stop& stop, double factor) const {
+    const double number = 100 * factor * stop.tip.Dot({1, std::numbers::e, std::numbers::pi}) / toolRadius_;
+    return number - std::floor(number);
+  }
+
+  void LookAlong(size_t time, Look& look) const {
     const Stop& stop = stops_[time];
-    // What cuts leave is often long and thin, and would pass between points that stay where they are.
-    // They move by the place, not by the time: with links and detours the same ones are looked at again.
-    const double scatter = 100 * stop.tip.Dot({1, std::numbers::e, std::numbers::pi}) / toolRadius_;
-    const auto getShare = [&](double step) { return step * scatter - std::floor(step * scatter); };
-    const double height = ring.height + ring.slack * getShare(std::numbers::phi);
+    const double share = Scatter(stop, std::numbers::phi);
+    double clearHeight = 0, clearRadius = 0;  // of a ball on the axis that has nothing of the blank in it
+    for (size_t i = 0; i < rings_.size(); ++i) {
+      const Ring& ring = rings_[i];
+      const double height = ring.height + ring.slack * share, above = height - clearHeight;
+      if (above * above + ring.radius * ring.radius < clearRadius * clearRadius) continue;
+      clearHeight = height;
+      clearRadius = owner_.GetDistance(stop.tip + stop.axis * height);
+      if (clearRadius <= ring.radius) LookRound(ring, height, time, look.nearby[i], look.hits);
+    }
+  }
+
+  bool IsStanding(const Point& p, size_t time, const Place*& nearby) const {
+    const auto& wasCutBefore = owner_.options_.wasCutBefore;
+    return owner_.blank_.IsInside(p) && !cut_.Contains(p, time + 1, nearby) &&
+           !(wasCutBefore && wasCutBefore(p));
+  }
+
+  void LookRound(const Ring& ring, double height, size_t time, Nearby& nearby, std::vector<Hit>& hits) const {
+    const Stop& stop = stops_[time];
     const Point center = stop.tip + stop.axis * height;
-    if (owner_.GetDistance(center) > ring.radius) return;
     const Point move = GetMove(stops_[time - 1], stop, height), across = stop.axis.Cross(move);
     const bool isAlongAxis = across.Length() < 1e-4 * toolRadius_;
     if (isAlongAxis && move.Dot(stop.axis) > 0) return;  // it goes where it was
     const Point straight = isAlongAxis ? cadcam::GetPerpendicular(stop.axis) : across.Normalized();
-    const double turn = (getShare(std::numbers::sqrt2) - 0.5) * ring.spacing / ring.radius;
+    const double turn = (Scatter(stop, std::numbers::sqrt2) - 0.5) * ring.spacing / ring.radius;
     const Point side = straight * std::cos(turn) + straight.Cross(stop.axis) * std::sin(turn);
     const Point ahead = side.Cross(stop.axis);
-    const auto& wasCutBefore = owner_.options_.wasCutBefore;
+    const double deeper = (kToldDepth - kDepth) * toolRadius_;
     for (size_t i = 0; i < ring.points.size(); ++i) {
       const Point p = center + ahead * ring.points[i].x + side * ring.points[i].y;
       if (const double distance = owner_.GetDistance(p); distance > 0) {
         i += static_cast<size_t>(distance / ring.spacing);
-      } else if (owner_.blank_.IsInside(p) &&
-                 !cut_.Contains(p, time + 1, look.nearby[i % look.nearby.size()]) &&
-                 !(wasCutBefore && wasCutBefore(p))) {
-        look.hits.push_back({p, height, stop.contour, stop.point});
+      } else if (const Place*& last = nearby[i % nearby.size()]; IsStanding(p, time, last)) {
+        const Point deep = p + (center - p) * (deeper / ring.radius) + stop.axis * deeper;
+        hits.push_back({p, height, ring.radius, stop.contour, stop.point, IsStanding(deep, time, last)});
       }
     }
   }
@@ -262,16 +287,12 @@ double krBodyInStock::GetDistance(const Point& p) const {
                    std::abs(radius - x), std::abs(height - y)});
 }
 
-void krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
-                                   interact::krUpdateHandlerExecutant& progress) const {
-  const double depth = kCutDepth * tool_.GetToolRadius();
-  const double widest = tool_.GetWidestRadius(tool_.GetFluteLength() - depth);
-  std::vector<Ring> rings = MakeRings(tool_, options_.length, depth);
-  // Nothing is to be told of that could have been cut.
-  std::ranges::move(MakeRings(tool_, options_.length, kToldDepth * tool_.GetToolRadius()),
-                    std::back_inserter(rings));
-  std::erase_if(rings, [&](const Ring& ring) { return ring.radius > widest; });
-  const std::vector<Hit> hits = Search(*this, cuts, std::move(rings)).FindHits(progress);
+krBodyInStock::Ways krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
+                                                  interact::krUpdateHandlerExecutant& progress) const {
+  std::vector<Hit> hits = Search(*this, cuts, Ways::All).FindHits(progress);
+  if (hits.empty()) return Ways::Links;
+  const double widest = tool_.GetWidestRadius(tool_.GetFluteLength() - kDepth * tool_.GetToolRadius());
+  std::erase_if(hits, [&](const Hit& hit) { return hit.radius > widest; });
   Detours detours(tool_, collisions);
   size_t number = 0;
   for (pass& cutsPass : cuts.GetPassList()) {
@@ -284,10 +305,10 @@ void krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collision
       }
     }
   }
+  return Ways::All;
 }
 
-bool krBodyInStock::Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) const {
-  return !Search(*this, cuts, MakeRings(tool_, options_.length, kToldDepth * tool_.GetToolRadius()))
-              .FindHits(progress)
-              .empty();
+bool krBodyInStock::Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress,
+                           Ways ways) const {
+  return std::ranges::any_of(Search(*this, cuts, ways).FindHits(progress), &Hit::isDeep);
 }

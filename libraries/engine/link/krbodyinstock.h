@@ -19,22 +19,26 @@ class krBodyInStock {
     std::function<bool(const Point&)> wasCutBefore{};
   };
 
+  enum class Ways { All, Links };
+
   krBodyInStock(krTurnedBlank blank, const krToolOutline& tool, Options options);
 
   // Before the shank would meet something, the tool goes up along its axis, cuts ahead with its flutes where
   // the shank is to pass, and comes back. Not where it would touch something on that way, and not for what
   // only parts meet that are wider than the flutes.
-  void CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
+  // Returns where something may still be met once these cuts are linked.
+  Ways CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
                       interact::krUpdateHandlerExecutant& progress) const;
-  // Whether shank or holder meet anything, on cuts or links.
-  bool Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) const;
+  // Whether shank or holder meet anything.
+  bool Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress, Ways ways = Ways::All) const;
 
  private:
   using Place = krSweptVolume::Place;
   struct Hit {
     Point stock;
-    double height;          // above the tip
+    double height, radius;  // on the tool
     size_t contour, point;  // the tool is on its way to that
+    bool isDeep;            // enough to be told of
   };
   class Search;
   class Detours;

@@ -58,7 +58,8 @@ krStandingStock::krStandingStock(krTurnedBlank blank, const krToolOutline& tool,
 }
 
 bool krStandingStock::IsStanding(const Point& p, bool isInFlutes, Look& look) const {
-  return blank_.IsInside(p) && !(isInFlutes ? cut_ : passed_).Contains(p, look.cutsDone, look.last);
+  return blank_.IsInside(p) &&
+         !(isInFlutes ? cut_ : passed_).Contains(p, look.cutsDone, look.last[isInFlutes]);
 }
 
 // Looks round the tool at a height above its tip.

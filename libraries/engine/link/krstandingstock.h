@@ -43,7 +43,7 @@ class krStandingStock {
   // Looks at many points near to each other.
   struct Look {
     size_t cutsDone;
-    const Place* last = nullptr;  // the one by which the last point is gone: mostly it took the next one, too
+    const Place* last[2]{};  // by which the last points above and in the flutes are gone
   };
   bool IsStanding(const Point& p, bool isInFlutes, Look& look) const;
   bool IsRingTouching(const CIntersectionPoint& place, double height, Look& look) const;

@@ -65,7 +65,14 @@ bool krSweptVolume::Contains(const Point& p, size_t time, const Place*& nearby) 
     return true;
   };
   const auto isAround = [&](const Box& box) { return box.GetSquaredDistance(p) == 0; };
-  return (nearby && takes(*nearby)) || runs_.Visit(isAround, [&](const Run& run) {
+  // The tool has mostly gone on a little beside an earlier cut, one way or the other.
+  if (nearby) {
+    const auto at = nearby - places_.data();
+    for (const int step : {0, 1, -1, 2, -2, 4, -4}) {
+      if (at + step >= 0 && at + step < std::ssize(places_) && takes(places_.data()[at + step])) return true;
+    }
+  }
+  return runs_.Visit(isAround, [&](const Run& run) {
     return isAround(run.box) && places_[run.first].time < time &&
            std::any_of(places_.data() + run.first, places_.data() + run.end, takes);
   });

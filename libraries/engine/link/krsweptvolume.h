@@ -27,8 +27,8 @@ class krSweptVolume {
   // Time never falls from one place to the next.
   krSweptVolume(const krToolOutline& tool, double length, std::vector<Place> places);
 
-  // Whether the tool has been at the point before that time. The place that took a point nearby, if there is
-  // one, mostly takes this one, too; else it is replaced.
+  // Whether the tool has been at the point before that time. The place of this volume that took a point
+  // nearby, if there is one, mostly takes this one, too; else it is replaced.
   bool Contains(const Point& p, size_t time, const Place*& nearby) const;
 
  private:

@@ -109,9 +109,9 @@ TEST(krBodyInStock, FlutesGoFirstWhereTheShankWouldMeetStock) {
     EXPECT_EQ(check.Occurs(job.cuts, job.progress), c.meetsStock);
     const std::vector<CIntersectionPoint> before = job.GetPoints();
     krLinkCollisionUtils collisions(job.tool, 0.01);
-    check.CutWayForShank(job.cuts, collisions, job.progress);
+    const auto ways = check.CutWayForShank(job.cuts, collisions, job.progress);
     EXPECT_EQ(job.MeasureDepth() > 0.1, c.staysInStock);
-    EXPECT_EQ(check.Occurs(job.cuts, job.progress), c.staysInStock);
+    EXPECT_EQ(check.Occurs(job.cuts, job.progress, ways), c.staysInStock);
 
     // All that was cut before still is, in its order.
     const std::vector<CIntersectionPoint> after = job.GetPoints();
@@ -130,6 +130,15 @@ TEST(krBodyInStock, WhatOneDetourHasCutNeedsNoOther) {
   job.MakeCheck().CutWayForShank(job.cuts, collisions, job.progress);
   EXPECT_GT(job.contours.front()->points.size(), count);
   EXPECT_EQ(job.contours.back()->points.size(), count);
+}
+
+TEST(krBodyInStock, LinksAreFollowedThoughCutsWereClear) {
+  Job job({Cut{10}});
+  krLinkCollisionUtils collisions(job.tool, 0.01);
+  const auto ways = job.MakeCheck().CutWayForShank(job.cuts, collisions, job.progress);
+  job.contours.push_back(Job({Cut{20, 15}}).contours.front());
+  MakeContourALink(*job.contours.back(), cadcam::krTPLink::Connection);
+  EXPECT_TRUE(job.MakeCheck().Occurs(job.cuts, job.progress, ways));
 }
 
 TEST(krBodyInStock, ToolsDontGoUpIntoClamps) {

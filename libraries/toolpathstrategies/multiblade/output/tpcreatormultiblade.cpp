@@ -192,9 +192,13 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
     linker.SetBlank(blank, krToolOutline(tool_));
     bodyInStock = MakeBodyInStock(blank);
   }
-  if (bodyInStock) bodyInStock->CutWayForShank(cuts, collisions, *progress);
-  if (linker.LinkReachableCuts(cuts, *progress)) WarnOfEnclosedCuts();
-  if (bodyInStock && bodyInStock->Occurs(cuts, *progress)) WarnOfBodyInStock();
+  auto ways =
+      bodyInStock ? bodyInStock->CutWayForShank(cuts, collisions, *progress) : krBodyInStock::Ways::All;
+  if (linker.LinkReachableCuts(cuts, *progress)) {
+    WarnOfEnclosedCuts();
+    ways = krBodyInStock::Ways::All;  // more stays standing
+  }
+  if (bodyInStock && bodyInStock->Occurs(cuts, *progress, ways)) WarnOfBodyInStock();
 }
 
 // Tools are tilted as if the layers above were cleared. These leave something where the tool had no room, and
