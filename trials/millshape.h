@@ -68,10 +68,13 @@ struct Tool {
     const auto getRadius = [&](double height) {
       return foot + (height - c) * slope + c * std::hypot(1.0, slope);
     };
+    const double upper = mill.flute - std::max(c, 0.1 * mill.radius);
+    upperFlutes = {upper, mill.flute, getRadius(upper), getRadius(mill.flute)};
     shank = {mill.flute, mill.shank, getRadius(mill.flute), getRadius(mill.shank)};
     holder = {mill.shank, mill.shank + mill.holderLength, mill.holderRadius, mill.holderRadius};
   }
   Body cutter{}, shank{}, holder{};
+  Body upperFlutes{};  // the cutter is round at its upper end, too, and flutes aren't
 };
 
 class Surface {

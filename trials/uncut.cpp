@@ -214,11 +214,13 @@ void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& v
     };
     const Tool& tool = scene.tool;
     if (moves[i].isRapid) {
-      for (const Body* body : {&tool.cutter, &tool.shank, &tool.holder}) look(*body, verdict.rapid);
+      for (const Body* body : {&tool.cutter, &tool.upperFlutes, &tool.shank, &tool.holder})
+        look(*body, verdict.rapid);
       return;
     }
-    stock.VisitNear(pose, tool.cutter, 0,
-                    [&](uint32_t k) { return tool.cutter.GetDistance(pose, stock.points[k]) > 0; });
+    for (const Body* body : {&tool.cutter, &tool.upperFlutes})
+      stock.VisitNear(pose, *body, 0,
+                      [&](uint32_t k) { return body->GetDistance(pose, stock.points[k]) > 0; });
     way += cadcam::Distance(last, pose.tip);
     last = pose.tip;
     if (way < kLook) return;
