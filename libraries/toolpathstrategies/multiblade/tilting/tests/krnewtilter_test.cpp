@@ -63,13 +63,10 @@ struct MillSetup {
         SamplePoints(1, rotator, meshes), tool,
         {.ballRadius = ballRadius, .pivotHeight = ballRadius, .parts = parts, .tolerance = kTolerance / 4});
     params.checkedMeshes.AddMesh(id, checker->GetTriangleCount());
-    checker->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes), {kTolerance, 0, 0}, kTolerance);
-    if (!isFloor) return;
-    cc::krCollOpPartsParams upper = parts;
-    upper.checkCuttingPart = upper.checkTip = false;
-    cc::krCollOpMeshSet::Entry& entry = checker->GetEntries().back();
-    entry.manager.SetParams(upper);
-    entry.tool = entry.manager.GetCollTool(entry.offsets);
+    cc::krCollOpPartsParams checked = parts;
+    if (isFloor) checked.checkCuttingPart = checked.checkTip = false;
+    checker->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes), {kTolerance, 0, 0}, kTolerance,
+                     checked);
   }
 
   double ballRadius;
@@ -494,12 +491,23 @@ TEST(NewTilter, AlikeBladesAreTiltedAlikeWhereNothingIsInTheWay) {
   const auto tilt = [](const WheelSetup& setup) {
     krToolPositionCreator::Layer space;
     space.cylCoordSpace = setup.loops.space;
+    const auto creator = misc::MakeAutoPointer<krToolPositionCreator>(space);
     krImpellerLayer layer = setup.MakeLayer(3);
-    krNewTilterInterface(setup.params, misc::MakeAutoPointer<krToolPositionCreator>(space)).Do(layer);
+    // As where one sector is sliced for all.
+    const auto first = layer.GetBlades().front()->Clone();
+    double turn = 0;
+    for (auto& blade : layer.GetBlades()) {
+      blade = first->Clone();
+      creator->TurnAboutPart(*blade->front(), turn);
+      blade->front()->front()->front()->v = turn;  // tells whose cut it is
+      turn += 2 * mathdef::kPi / static_cast<double>(layer.GetBlades().size());
+    }
+    krNewTilterInterface(setup.params, creator).Do(layer);
     return std::vector<std::shared_ptr<krBlade>>(layer.GetBlades().begin(), layer.GetBlades().end());
   };
   const auto free = tilt(WheelSetup());
   ASSERT_EQ(free.size(), 5);
+  for (const auto& blade : free) EXPECT_EQ(blade->front()->front()->front()->v, 0);  // one is tilted for all
   for (const auto& [height, blocked] : {std::pair{0.0, size_t{0}}, {25.0, size_t{0}}, {25.0, size_t{3}}}) {
     SCOPED_TRACE(std::to_string(height) + " " + std::to_string(blocked));
     const krCut& cut = *free[blocked]->front()->front();
