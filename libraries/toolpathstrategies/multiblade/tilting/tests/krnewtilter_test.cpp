@@ -20,6 +20,7 @@
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/reducemaps.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
+#include "toolpathstrategies/multiblade/tilting/turnevenly.h"
 #include "toolpathstrategies/multiblade/wheel/samplepoints.h"
 
 namespace {
@@ -829,6 +830,25 @@ TEST(NewTilter, FlatMillsAlongBladesGoOnWhileTheyTurn) {
     }
     EXPECT_LT(GetSharpestTurn(1, *slice->front()), kSharpTurn) << reach;
   }
+}
+
+// The cut has to end with a lead of 70 degrees: at 10 in a millimetre, 4 of them are above 30.
+TEST(NewTilter, ToolsThatTurnEvenlyLeadFarOnAShortWayOnly) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxLeadAngle = 90 * kDegToRad;
+  const auto slice =
+      MakeLeaningSlice(channel, 10, 90, 0.25, [](double t) { return t < 90 ? 0 : 70 * kDegToRad; });
+  krCut& cut = *slice->front();
+  krPositionTiltInfos infos(false);
+  for (const auto& position : cut) infos[position].leadTiltGiven = true;
+  infos[cut.back()].keepDirection = true;
+  krEvenTurns turns;
+  ASSERT_TRUE(TurnEvenly(krNewTilter(setup.params), cut, infos, false, turns));
+  EXPECT_LT(GetSharpestTurn(1, cut), kTurnOnTheSpot);
+  const auto far =
+      std::ranges::find_if(cut, [](const auto& position) { return position->GetToolDir().z > 0.5; });
+  EXPECT_LT(90 - (*far)->GetT(), 6.75);
 }
 
 // A slanting bar lies above the cut: where that begins, it's nearer to the side on which the bar reaches
