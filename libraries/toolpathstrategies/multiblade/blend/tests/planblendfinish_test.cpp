@@ -308,6 +308,13 @@ TEST_F(BlendFinish, NothingIsLeftInLargeFillets) {
   EXPECT_TRUE(GetOffsets().empty());
 }
 
+// Without a reference tool the tool is its own. Sharp corners are measured as fillets of a hair.
+TEST_F(BlendFinish, CornersAreCutWithoutAReferenceTool) {
+  input.filletRadius = 0.01;
+  input.referenceRadius = input.toolRadius;
+  ExpectOffsets(GetOffsets(), {0}, "the corner");
+}
+
 // Layers that are no way apart would never end.
 TEST_F(BlendFinish, NeedsAStepover) {
   SetRange(Range::RdmCutCount, Spreading::SdmStepover);
