@@ -445,6 +445,34 @@ TEST(NewTilter, CutsAreSplitWhereToolsWouldTurnOnTheSpotPositionByPosition) {
   EXPECT_NEAR(length, ts.back() - ts.front(), 0.05);
 }
 
+// The cut bends just before it ends, and the tool has to lean far forwards. Beside a gap that bit is left to
+// the gap; a whole cut keeps its end.
+TEST(NewTilter, TornCutsEndAHairEarlierRatherThanTurnOnTheSpot) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = 80 * kDegToRad;
+  setup.params.maxLeadAngle = 90 * kDegToRad;
+  setup.params.leastShortWay = 1;
+  setup.params.impellerSize = 1;  // the limits are looked at every tenth
+  std::vector<double> ts;
+  for (int i = 0; i <= 25; ++i) ts.push_back(45 + 0.2 * i);
+  for (const bool isTorn : {true, false}) {
+    const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+    slice->SetIncomplete(isTorn);
+    slice->front()->isEndComplete = !isTorn;
+    const Point up(0, 0, 1), round = up.Cross(channel.MakePosition(1, 50)->GetHubDir());
+    for (const auto& position : *slice->front()) {
+      const double turn = 60 * kDegToRad * std::max(0.0, position->GetSphereCenter().z - 49.4) / 0.6;
+      position->SetCutDir(up * std::cos(turn) + round * std::sin(turn));
+    }
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), 1);
+    krCut& cut = *slice->front();
+    EXPECT_TRUE(!isTorn || GetSharpestTurn(1, cut) < kTurnOnTheSpot);
+    EXPECT_NEAR(cut.GetLength(), isTorn ? 4.7 : 5, isTorn ? 0.15 : 1e-6);
+  }
+}
+
 // Three channels are alike, but something may lie at a wall of one of them.
 TEST(NewTilter, AlikeChannelsAreTiltedAlikeWhereNothingIsInTheWay) {
   std::vector<double> ts;
