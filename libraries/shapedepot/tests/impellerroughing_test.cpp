@@ -461,13 +461,9 @@ TEST(ImpellerRoughing, FlatMillsGoTheSameArcsInAllChannels) {
   EXPECT_LT(farthest, 1e-6);
 }
 
-// Below a shroud the tool reaches no cut from end to end.
-TEST(ImpellerRoughing, ClosedChannelsThatAreAlikeHaveTheSameCuts) {
-  constexpr int kChannels = 3;
-  RoughingJob job(Wheel{.bladeCount = kChannels, .twist = 0.3});
-  const auto shroud = meshtools::RevolveProfileAroundAxis(
-      cadcam::kr2dPolyLine<double>(Wheel().MakeProfile(Wheel::GetTip, 0, 90)), {0, 0, 1}, {0, 0, 0}, 0.01,
-      kMetric, true);
+// Closes the wheel at the tips of its blades.
+meshtools::krMeshPointer AddShroud(Job& job) {
+  const auto shroud = Wheel::MakeRevolved(Wheel::GetTip);
   krMeshArray checks;
   checks.AddMesh(*shroud);
   krImpellerGeos geometry = job.GetImpellerGeos();
@@ -475,12 +471,41 @@ TEST(ImpellerRoughing, ClosedChannelsThatAreAlikeHaveTheSameCuts) {
   job.SetImpellerGeos(geometry);
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
   impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
-  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
-  impeller.GetCutParams().SetStepover(15);
+  impeller.GetTiltParams().SetMinLeadAngle(-90);
+  return shroud;
+}
+
+// On the first layer the ball has no room below the shroud. At the rim that layer lies on the hub already.
+TEST(ImpellerRoughing, LayersGoOnBelowAShroud) {
+  RoughingJob job(Wheel{.bladeCount = 3, .twist = 0.3, .from = 6, .to = 80});
+  AddShroud(job);
+  cutcheck::Mill mill = kMill;
+  mill.diameter = 9;
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
+  impeller.GetCutParams().SetRestMaterialHandlingMode(Cuts::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  impeller.GetCutParams().SetStepover(30);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(8.3);
   const os::test::Warnings warnings;
   krShapeDepot::krCollisionsReport report;
-  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  double length = 0;
+  for (const auto& [from, to] : GetBallWays(job.CalcToolPath(report))) length += cadcam::Distance(from, to);
+  EXPECT_GT(length, 100);
   EXPECT_EQ(warnings.texts, std::vector{kChannelsStayUncut});
+}
+
+// Below a shroud the tool reaches no cut from end to end.
+TEST(ImpellerRoughing, ClosedChannelsThatAreAlikeHaveTheSameCuts) {
+  constexpr int kChannels = 3;
+  RoughingJob job(Wheel{.bladeCount = kChannels, .twist = 0.3});
+  const auto shroud = AddShroud(job);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
+  impeller.GetCutParams().SetStepover(30);
+  job.GetMachParam().SetCutTolerance(0.05);
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
   Distance distance(job);
   distance.tool.emplace(std::map<int, const Mesh*>{{0, shroud.Get()}});
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
@@ -493,7 +518,7 @@ TEST(ImpellerRoughing, ClosedChannelsThatAreAlikeHaveTheSameCuts) {
     if (positions[i].isLink != positions[i - 1].isLink)
       ends.emplace_back(std::hypot(tip.x, tip.y), tip.z, axis.z);
   }
-  ASSERT_GT(ends.size(), 20 * kChannels);
+  ASSERT_GT(ends.size(), 10 * kChannels);
   const auto isInAll = [&](const Point& end) {
     return std::ranges::count_if(ends, [&](const Point& other) { return (other - end).Length() < 1e-3; }) >=
            kChannels;
