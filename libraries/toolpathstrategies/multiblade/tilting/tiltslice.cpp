@@ -11,6 +11,8 @@ namespace RotConfSpace {
 namespace {
 
 constexpr double kAsLong = 0.999;  // as another cut, but for places at its ends
+// So many times farther from a collision tools may have to begin to turn, to get to its better side.
+constexpr double kEarlySwell = 10;
 
 // All that layers of one job may differ in.
 misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& run) {
@@ -88,8 +90,11 @@ bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
     if (getSharpestTurn(*retried) < getSharpestTurn(slice) && !IsMoreTorn(*retried, slice)) slice = *retried;
   };
   const bool isFree = TiltAnew(slice, {.checkFirst = true});
-  // Below leaning walls a flat tip lies farther aside the slower it turns, and misses more of the hub.
-  if (!isFree && DoTipsTurnSharply(tilter_, slice)) retry({.checkFirst = true});
+  // Below leaning walls a flat tip lies farther aside the slower it turns, and misses more of the hub. Along
+  // blades the mill cuts with its side, too, which stays behind where its tip doesn't.
+  const bool lagsBesideBlade =
+      params.swarfTilt && params.tipDescent > 0 && getSharpestTurn(slice) > kTurnOnTheSpot;
+  if (!isFree && (lagsBesideBlade || DoTipsTurnSharply(tilter_, slice))) retry({.checkFirst = true});
   // Beside walls that turn away from each other, how the tool leans there may be of no use between them.
   if (!params.swarfTilt && getSharpestTurn(slice) > kTurnOnTheSpot) retry({});
   return isFree;
@@ -167,17 +172,19 @@ double krNewTilterInterface::GetNeedlessShare(const krSlice& slice, const krSlic
 
 void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter::krRun& run,
                                          krSlice& slice) const {
-  constexpr double kLeastShare = 0.05;
+  constexpr double kLeastShare = 0.03, kClearlyLess = 0.8;
   const double share = GetNeedlessShare(slice, given);
   if (share < kLeastShare) return;
   krNewTilter::krRun nearer = run;
   nearer.staysNearGiven = true;
   const auto retried = given.Clone();
-  TiltAllCuts(tilter_, nearer, *retried);
+  krNewTilterParams params = tilter_.GetParams();
+  params.swellDistance *= kEarlySwell;
+  TiltAllCuts(krNewTilter(params), nearer, *retried);
   // How much shorter the way of a flat tip will be is only known roughly.
-  const double sharpest = tilter_.GetParams().tipDescent > 0 ? kSharpTurn : kTurnOnTheSpot;
+  const double sharpest = params.tipDescent > 0 ? kSharpTurn : kTurnOnTheSpot;
   if (!retried->IsIncomplete() && GetSharpestTurnOfAll(GetShortWay(), *retried) <= sharpest &&
-      GetNeedlessShare(*retried, given) < share / 2)
+      GetNeedlessShare(*retried, given) < kClearlyLess * share)
     slice = *retried;
 }
 
@@ -206,7 +213,7 @@ bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& r
     bool staysNearGiven;
   };
   for (const Attempt& attempt :
-       {Attempt{10 * params.swellDistance, true}, Attempt{1e308, true}, Attempt{1e308, false}}) {
+       {Attempt{kEarlySwell * params.swellDistance, true}, Attempt{1e308, true}, Attempt{1e308, false}}) {
     const bool isTorn = slice.IsIncomplete();
     const Measures now = measure(slice);
     if (!isTorn && now.sharpestTurn <= kTurnOnTheSpot) break;
