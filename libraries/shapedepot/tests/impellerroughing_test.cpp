@@ -534,8 +534,7 @@ TEST(ImpellerRoughing, ClosedChannelsThatAreAlikeHaveTheSameCuts) {
   const auto shroud = AddShroud(job);
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
   impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
-  impeller.GetCutParams().SetStepover(30);
-  job.GetMachParam().SetCutTolerance(0.05);
+  impeller.GetCutParams().SetStepover(15);
   krShapeDepot::krCollisionsReport report;
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   Distance distance(job);
