@@ -17,7 +17,6 @@
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
 #include "toolpathstrategies/multiblade/output/kralikeways.h"
-#include "toolpathstrategies/multiblade/roughing/alikechannels.h"
 #include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
 #include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
@@ -64,8 +63,7 @@ struct ChannelCut {
   std::shared_ptr<krSlice> slice{};
   krRoughingCutCreator::Cuts rest{};  // what can't be reached from its start
   std::pair<double, double> reach{};  // along the channel, with the rest
-  bool isTorn = false;
-  bool isUntilted = false;  // has to find its own way
+  bool isTorn = false, findsOwnWay = false;
   krTPContactInfoStash contacts;
   ::slice built{};
   std::vector<std::vector<krToolStop>> ways{};  // of the tool, along each part of the slice
@@ -102,8 +100,14 @@ double GetShortestBreak(const krRoughingArea& area, double toolRadius) {
   return area.first && area.second ? 0 : kNear * toolRadius;
 }
 
-// Between slices of which one is torn nothing would be left where that one has a gap. There the tool finds
-// its own way.
+// The same for cuts that may be alike: the kind of their channel, and where they lie in it.
+using Plan = std::tuple<std::optional<int>, bool, int64_t, double>;
+Plan GetPlan(const ChannelCut& cut) {
+  return {cut.area->kind, cut.plan.isSecondArea, std::llround(cut.plan.place * 1e6), cut.plan.level};
+}
+
+// Between slices of which one is torn nothing would be left where that one has a gap. There the tool has to
+// find its own way.
 void MakeSlice(const krImpellerLayer& layer, const krRoughAreaSliceCreator& creator,
                const krRoughingCutCreator::Rests& rests, ChannelCut& cut) {
   const krDirRoughingArea& part = *GetPart(*cut.area, cut.plan);
@@ -120,39 +124,25 @@ void MakeSlice(const krImpellerLayer& layer, const krRoughAreaSliceCreator& crea
     cut.slice = known->second->Clone();
   } else {
     cut.slice = creator.CreateOneSidedSlice(*part.untilted, place);
-    cut.isUntilted = true;
+    cut.findsOwnWay = true;
     for (const auto& piece : *cut.slice) {
       if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*cut.slice, *piece);
     }
   }
 }
 
-// The slices that have to find their own ways. Below a shroud that's nearly all, alike in each channel.
-std::vector<krBladeKind> SortUntilted(const krImpellerLayer& layer, const std::vector<ChannelCut>& cuts) {
-  const auto areAlike = [&](const ChannelCut& cut, const ChannelCut& other) {
-    const krDirRoughingArea &part = *GetPart(*cut.area, cut.plan)->untilted,
-                            &otherPart = *GetPart(*other.area, other.plan)->untilted;
-    return cut.area->kind && cut.area->kind == other.area->kind &&
-           cut.plan.isSecondArea == other.plan.isSecondArea &&
-           EndAlike(part, otherPart, krNewTilterInterface::kSameEnd * layer.tilter->GetImpellerSize()) &&
-           LeanAlike(part, otherPart, cut.area->turn - other.area->turn, *layer.positionCreator);
-  };
-  std::vector<const ChannelCut*> firstOnes;  // of each kind of channel
-  std::map<const krDirRoughingArea*, size_t> channelKinds;
-  std::map<std::pair<size_t, int64_t>, krBladeKind> byPlace;
+// Below a shroud that's nearly all of them.
+void FindOwnWays(const krImpellerLayer& layer, const std::vector<ChannelCut>& cuts) {
+  std::vector<std::vector<krNewTilterInterface::krChannelSlice>> groups;
+  std::map<Plan, size_t> numbers;
   for (const ChannelCut& cut : cuts) {
-    if (!cut.isUntilted) continue;
-    const auto [channel, isNew] = channelKinds.emplace(GetPart(*cut.area, cut.plan), 0);
-    size_t& kind = channel->second;
-    while (isNew && kind < firstOnes.size() && !areAlike(cut, *firstOnes[kind])) ++kind;
-    if (kind == firstOnes.size()) firstOnes.push_back(&cut);
-    const auto blade = std::make_shared<krBlade>();
-    blade->push_back(cut.slice);
-    byPlace[{kind, std::llround(cut.plan.place * 1e6)}].push_back({blade, cut.area->turn});
+    if (!cut.findsOwnWay) continue;
+    const size_t number =
+        cut.area->kind ? numbers.try_emplace(GetPlan(cut), groups.size()).first->second : groups.size();
+    if (number == groups.size()) groups.emplace_back();
+    groups[number].push_back({cut.slice, cut.area->turn});
   }
-  std::vector<krBladeKind> kinds;
-  for (auto& [place, kind] : byPlace) kinds.push_back(std::move(kind));
-  return kinds;
+  if (!groups.empty()) layer.tilter->Do(groups);
 }
 
 // Between the slices of the channels, which were tilted already.
@@ -160,9 +150,9 @@ void MakeSlices(const krImpellerLayer& layer, double toolRadius, bool leavesOutU
                 const krRoughingCutCreator::Rests& rests, std::vector<ChannelCut>& cuts) {
   const krRoughAreaSliceCreator creator(layer.positionCreator);
   ForEach(cuts, [&](ChannelCut& cut) { MakeSlice(layer, creator, rests, cut); });
-  if (layer.tilter) layer.tilter->Do(SortUntilted(layer, cuts));
+  FindOwnWays(layer, cuts);
   ForEach(cuts, [&](ChannelCut& cut) {
-    if (cut.isUntilted && leavesOutUnreachable)
+    if (cut.findsOwnWay && leavesOutUnreachable)
       cut.rest = cut.slice->RemoveUnreachableStuff(GetShortestBreak(*cut.area, toolRadius));
     krSlice whole = *cut.slice;
     whole.insert(whole.end(), cut.rest.begin(), cut.rest.end());
@@ -302,7 +292,7 @@ void FindGaps(const krImpellerLayer& layer, double toolRadius, const std::vector
 void FindAlikeCuts(const krImpellerLayer& layer, double tolerance, std::vector<ChannelCut>& cuts) {
   const int sectorCount = layer.toolRetractor ? layer.toolRetractor->GetSectorCount() : 1;
   if (sectorCount < 2) return;
-  std::map<std::tuple<int, bool, int64_t, double>, krBlades> plans;
+  std::map<Plan, krBlades> plans;
   std::map<const krBlade*, ChannelCut*> owners;
   for (ChannelCut& cut : cuts) {
     cut.slice->Filter();
@@ -310,8 +300,7 @@ void FindAlikeCuts(const krImpellerLayer& layer, double tolerance, std::vector<C
     const auto blade = std::make_shared<krBlade>();
     blade->push_back(cut.slice);
     owners[blade.get()] = &cut;
-    plans[{*cut.area->kind, cut.plan.isSecondArea, std::llround(cut.plan.place * 1e6), cut.plan.level}]
-        .push_back(blade);
+    plans[GetPlan(cut)].push_back(blade);
   }
   for (const auto& [plan, blades] : plans) {
     for (const auto& [blade, repetition] :
