@@ -57,7 +57,7 @@ bool HasRoom(const Scene& scene, const Point& center, const Point& wanted, const
   return false;
 }
 
-// Every millimetre of a cut along which the mill leans.
+// Places of a cut along which the mill leans, a millimetre or more from each other.
 struct LeaningCut {
   struct Place {
     Point center, along, wanted;
@@ -81,6 +81,20 @@ std::vector<LeaningCut::Place> FollowCut(const std::vector<Point>& centers, cons
   return places;
 }
 
+// Between two poses that are free: the mill can't leap over a clamp.
+bool CanTurn(const Scene& scene, const Point& fromCenter, const Point& from, const Point& toCenter,
+             const Point& to) {
+  constexpr double kStep = 3 * kDegToRad;
+  const int steps = static_cast<int>(std::ceil(mathdef::GetAngle3d(from, to) / kStep));
+  for (int i = 1; i < steps; ++i) {
+    const double share = static_cast<double>(i) / steps;
+    const Point axis = mathdef::TurnTowards(from, to, share);
+    // Straight ways between the two places may cut corners of the blade.
+    if (!scene.IsFree(fromCenter, axis) && !scene.IsFree(toCenter, axis)) return false;
+  }
+  return true;
+}
+
 // On so many millimetres the mill has to lean, whatever way it takes from direction to direction: past a
 // clamp it may have to turn round to the other side. None where the lead limits and turns of 10 degrees in a
 // millimetre leave no way at all.
@@ -92,8 +106,8 @@ std::optional<double> FindLeastLeaning(const Scene& scene, const LeaningCut& cut
   std::vector<double> sums(kCount, 0), before;
   Point last = cut.places.front().center;
   for (const auto& [center, along, wanted, counts] : cut.places) {
-    const double nearest = std::cos(std::min(mathdef::kPi, kTurn * cadcam::Distance(last, center)));
-    last = center;
+    const double step = cadcam::Distance(last, center);
+    const double nearest = std::cos(std::min(mathdef::kPi, kTurn * step));
     const double wantedLead = wanted.Dot(along);
     const double least = std::min(std::sin(scene.job.minLead * kDegToRad), wantedLead) - 1e-6;
     const double highest = std::max(std::sin(scene.job.maxLead * kDegToRad), wantedLead) + 1e-6;
@@ -103,13 +117,19 @@ std::optional<double> FindLeastLeaning(const Scene& scene, const LeaningCut& cut
       const Point& axis = directions[i];
       if (axis.Dot(along) < least || axis.Dot(along) > highest) continue;
       if (counts && axis.Dot(wanted) < 0) continue;
-      double sum = kNone;
+      std::vector<size_t> origins;
       for (size_t j = 0; j < kCount; ++j) {
-        if (before[j] < sum && directions[j].Dot(axis) >= nearest) sum = before[j];
+        if (before[j] < kNone && directions[j].Dot(axis) >= nearest) origins.push_back(j);
       }
-      if (sum < kNone && scene.IsFree(center, axis))
-        sums[i] = sum + (counts && axis.Cross(wanted).Length() > most ? 1 : 0);
+      if (origins.empty() || !scene.IsFree(center, axis)) continue;
+      std::ranges::sort(origins, {},
+                        [&](size_t j) { return std::pair(before[j], -directions[j].Dot(axis)); });
+      const auto origin = std::ranges::find_if(
+          origins, [&](size_t j) { return CanTurn(scene, last, directions[j], center, axis); });
+      if (origin != origins.end())
+        sums[i] = before[*origin] + (counts && axis.Cross(wanted).Length() > most ? step : 0);
     }
+    last = center;
   }
   const double least = *std::ranges::min_element(sums);
   return least < kNone ? std::optional(least) : std::nullopt;

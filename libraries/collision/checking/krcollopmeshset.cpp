@@ -44,10 +44,11 @@ krCollOpMeshSet::krCollOpMeshSet(const ToolPointer& tool, const krCollOpPartsPar
       parts_(parts),
       hasRoughOffsets_(hasRoughOffsets) {}
 
-void krCollOpMeshSet::AddMesh(const MeshPointer& mesh, const krCollOpToolParams& offsets, double tolerance) {
+void krCollOpMeshSet::AddMesh(const MeshPointer& mesh, const krCollOpToolParams& offsets, double tolerance,
+                              const std::optional<krCollOpPartsParams>& parts) {
   mesh.GetChecked();
   Entry entry{GetTriangleCount(), offsets, mesh, tolerance, krToolManager(tolerance, hasRoughOffsets_), {}};
-  entry.manager.SetTool(tool_, parts_, tool_->GetUnits(), false);
+  entry.manager.SetTool(tool_, parts.value_or(parts_), tool_->GetUnits(), false);
   entry.tool = entry.manager.GetCollTool(offsets);
   entries_.push_back(std::move(entry));
 }
@@ -267,15 +268,15 @@ misc::krstring krCollOpMeshSet::GetCacheKey() const {
   misc::krKeyExtractor key;
   for (const Entry& entry : entries_) {
     key << entry.offsets.innerOffset << entry.offsets.xyOffset << entry.offsets.zOffset << entry.tolerance;
+    const krCollOpPartsParams& parts = entry.manager.GetParams();
+    key << parts.checkArbor << parts.checkHolder << parts.checkCuttingPart << parts.checkShoulder
+        << parts.checkExtender << parts.extenderLength;
+    for (const auto* offsets : {&parts.holderOffsets, &parts.arborOffsets, &parts.shoulderOffsets}) {
+      key << offsets->lower << offsets->upper << offsets->axial;
+    }
+    key << parts.checkTip << parts.clearance << parts.clipShift << parts.clipMinimum << parts.clipMaximum;
   }
-  key << toolLength_;
-  key << parts_.checkArbor << parts_.checkHolder << parts_.checkCuttingPart << parts_.checkShoulder
-      << parts_.checkExtender << parts_.extenderLength;
-  for (const auto* offsets : {&parts_.holderOffsets, &parts_.arborOffsets, &parts_.shoulderOffsets}) {
-    key << offsets->lower << offsets->upper << offsets->axial;
-  }
-  key << parts_.checkTip << parts_.clearance << parts_.clipShift << parts_.clipMinimum << parts_.clipMaximum
-      << hasRoughOffsets_;
+  key << toolLength_ << hasRoughOffsets_;
   return key.GetKey();
 }
 

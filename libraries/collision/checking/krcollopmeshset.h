@@ -33,8 +33,10 @@ class KR_EXPORT krCollOpMeshSet {
   };
 
   krCollOpMeshSet(const ToolPointer& tool, const krCollOpPartsParams& parts, bool hasRoughOffsets = false);
-  // Builds the tool for this mesh. What that raises leaves the set as it was.
-  void AddMesh(const MeshPointer& mesh, const krCollOpToolParams& offsets, double tolerance);
+  // Builds the tool for this mesh, of the set's parts or of some of them. What that raises leaves the set as
+  // it was.
+  void AddMesh(const MeshPointer& mesh, const krCollOpToolParams& offsets, double tolerance,
+               const std::optional<krCollOpPartsParams>& parts = {});
 
   // For those who set up an offset ladder for each mesh.
   std::vector<Entry>& GetEntries() { return entries_; }

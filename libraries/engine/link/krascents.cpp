@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
+#include "engine/link/searchwayout.h"
 #include "mathdef/krangles.h"
 #include "params/krlinkparams.h"
+#include "params/krtpengineex.h"
 
 using cadcam::krTPLink;
 using Point = CIntersectionPoint::Point;
@@ -119,11 +122,45 @@ krAscents::Contour krAscents::TakeWayInStock(Ascent& ascent, bool isDown) const 
   return BuildFeedWay(places, isDown);
 }
 
-// Where the tool can't go up from the end of a cut, or down to it, it goes along the cut until it can.
+// From the end of a cut to where the tool can go up along its axis.
+std::vector<CIntersectionPoint> krAscents::ThreadOut(const CIntersectionPoint& end, size_t cutsDone) {
+  const auto isFree = [&](const std::vector<CIntersectionPoint>& places, bool leavesCut) {
+    const Contour way = BuildWay(places);
+    way->points.front().markFlag = !leavesCut;  // only there it may come as near as the cut
+    return !collisions_.IsCollide(*way);
+  };
+  const auto isOut = [&](const CIntersectionPoint& place) {
+    try {
+      return isFree({place, Lift(place, GetClearanceHeight(place))}, false);
+    } catch (const krTpengineEx&) {
+      return false;  // it lies along the clearance plane
+    }
+  };
+  const auto isClear = [&](const std::vector<CIntersectionPoint>& places, bool leavesCut) {
+    return isFree(places, leavesCut) && !IsStockInWay(places, cutsDone);
+  };
+  if (GetWayOut(end).empty() || IsTouching(end)) return {};
+  return SearchWayOut(end, toolDiameter_, {isClear, isOut});
+}
+
+bool krAscents::IsTouching(const CIntersectionPoint& end) {
+  return collisions_.IsCollide(*BuildFeedWay({end, Lift(end, params_.GetCutTolerance())}, false));
+}
+
+// Where the tool can't go up from the end of a cut, or down to it, it goes along the cut until it can. If it
+// can't anywhere, it feeds along whatever way is free.
 krAscents::Ascent krAscents::FindAscentAlong(const CContour& cut, bool isDown,
                                              const std::function<Ascent(const CContour& rest)>& build) {
   const Ascent straight = build(cut);
   if (!IsColliding(straight)) return straight;
+  const auto buildBehind = [&](const std::vector<CIntersectionPoint>& passed,
+                               const CContour& rest) -> std::optional<Ascent> {
+    Ascent ascent = build(rest);
+    if (IsColliding(ascent)) return {};
+    ascent.parts.insert(isDown ? ascent.parts.end() : ascent.parts.begin(),
+                        ReportCollisions(BuildFeedWay(passed, isDown)));
+    return ascent;
+  };
   const std::vector<CIntersectionPoint>& points = cut.points;
   const size_t count = points.size();
   double way = 0, next = toolDiameter_;
@@ -135,15 +172,18 @@ krAscents::Ascent krAscents::FindAscentAlong(const CContour& cut, bool isDown,
     const auto at = points.begin() + static_cast<std::ptrdiff_t>(i);
     CContour rest;
     rest.points.assign(isDown ? at : points.begin(), isDown ? points.end() : at + 1);
-    Ascent ascent = build(rest);
-    if (IsColliding(ascent)) continue;
     std::vector<CIntersectionPoint> passed(isDown ? points.begin() : at, isDown ? at + 1 : points.end());
     std::ranges::reverse(passed);
-    const Contour wayBack = ReportCollisions(BuildFeedWay(passed, isDown));
-    ascent.parts.insert(isDown ? ascent.parts.end() : ascent.parts.begin(), wayBack);
-    return ascent;
+    if (const auto ascent = buildBehind(passed, rest)) return *ascent;
   }
-  return straight;
+  // On its way down it may cut what the cut is to take.
+  std::vector<CIntersectionPoint> threaded =
+      isDown ? ThreadOut(points.front(), GetCutsDone() + 1) : ThreadOut(points.back(), GetCutsDone());
+  if (threaded.empty()) return straight;
+  CContour out;
+  out.AddTail(threaded.back());
+  if (isDown) std::ranges::reverse(threaded);
+  return buildBehind(threaded, out).value_or(straight);
 }
 
 krAscents::Ascent krAscents::BuildRetract(const CContour& from) {

@@ -26,12 +26,15 @@ class krAscents : public krVerticalWays {
   Ascent BuildApproach(const CContour& to, const CIntersectionPoint& start, const krLeadController& lead);
   Contour BuildWay(const std::vector<CIntersectionPoint>& places) const;
   Contour BuildWayAcross(const Ascent& up, const Ascent& down);
+  // Whether the tool touches something where it stands at an end of a cut: no way from there is free.
+  bool IsTouching(const CIntersectionPoint& end);
 
  private:
   static bool IsColliding(const Ascent& ascent);
   Contour BuildFeedWay(const std::vector<CIntersectionPoint>& places, bool isDown) const;
   Ascent FindAscentAlong(const CContour& cut, bool isDown,
                          const std::function<Ascent(const CContour& rest)>& build);
+  std::vector<CIntersectionPoint> ThreadOut(const CIntersectionPoint& end, size_t cutsDone);
   Contour TakeWayInStock(Ascent& ascent, bool isDown) const;
   Ascent FindFreeAscent(const CIntersectionPoint& place,
                         const std::function<Contours(const Rise&)>& buildParts);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "cadcam/measure/krarcchords.h"
 #include "mathdef/krangles.h"
@@ -10,6 +11,60 @@
 #include "params/krtpengineex.h"
 
 using Point = CIntersectionPoint::Point;
+
+namespace {
+
+// With the slices and passes that have no others.
+TPCuts LeaveOut(TPCuts cuts, const std::set<const CContour*>& contours) {
+  for (pass& p : cuts.GetPassList()) {
+    for (slice& s : p.GetSliceList())
+      std::erase_if(s.GetContList(), [&](const auto& contour) { return contours.contains(contour.Get()); });
+    std::erase_if(p.GetSliceList(), [](const slice& s) { return s.GetContList().empty(); });
+  }
+  std::erase_if(cuts.GetPassList(), [](const pass& p) { return p.GetSliceList().empty(); });
+  return cuts;
+}
+
+}  // namespace
+
+// Without them others have other neighbours, and more stock round them.
+bool krCartesianLinker::LinkReachableCuts(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) {
+  TPCuts left = cuts;
+  AddRealLinks(cuts, progress);
+  TPCuts linked = cuts;
+  for (bool hasLeftOut = false;; hasLeftOut = true) {
+    const std::set<const CContour*> enclosed = FindEnclosedCuts(linked);
+    if (enclosed.empty()) {
+      cuts = std::move(linked);
+      return hasLeftOut;
+    }
+    linked = left = LeaveOut(left, enclosed);
+    if (left.GetPassList().empty()) return false;
+    AddRealLinks(linked, progress);
+  }
+}
+
+std::set<const CContour*> krCartesianLinker::FindEnclosedCuts(const TPCuts& linked) {
+  std::set<const CContour*> enclosed;
+  const CContour* cut = nullptr;
+  bool hasWayIn = true;
+  const auto look = [&](const CContour& contour) {
+    if (!contour.linkType && !contour.sectionKind) {
+      cut = &contour;
+      if (!std::exchange(hasWayIn, true) && !IsTouching(cut->points.front())) enclosed.insert(cut);
+    } else if (contour.points.front().isColliding) {
+      if (contour.linkType == cadcam::krTPLink::Approach) hasWayIn = false;
+      if (contour.linkType == cadcam::krTPLink::Retract && !IsTouching(cut->points.back()))
+        enclosed.insert(cut);
+    }
+  };
+  for (const pass& p : linked.GetPassList()) {
+    for (const slice& s : p.GetSliceList()) {
+      for (const auto& contour : s.GetContList()) look(*contour);
+    }
+  }
+  return enclosed;
+}
 
 krLayerLinker::Contour krCartesianLinker::ConvertToJob(const CContour& contour) const {
   const Contour result = misc::MakeAutoPointer<CContour>(contour);

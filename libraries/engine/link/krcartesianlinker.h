@@ -3,6 +3,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 
 #include "engine/link/krclearancebody.h"
 #include "engine/link/krlayerlinker.h"
@@ -23,6 +24,9 @@ class krCartesianLinker : public krLayerLinker {
     blank_ = blank;
     tool_ = tool;
   }
+  // As AddRealLinks, but takes out cuts in which the tool has room, while it finds no way in or out. Returns
+  // whether there were any. Where that goes for all cuts they stay, with links that are marked as colliding.
+  bool LinkReachableCuts(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress);
 
  protected:
   bool MayStayDown(const CContour&, const CContour&) const override { return true; }
@@ -52,6 +56,8 @@ class krCartesianLinker : public krLayerLinker {
   Contour BuildLead(const CContour& cut, bool isLeadIn, const krLeadController& lead) const override;
 
  private:
+  std::set<const CContour*> FindEnclosedCuts(const TPCuts& linked);
+
   const krClearanceBody& clearance_;
   const double materialHeight_;
   krUncutStock stock_;

@@ -331,29 +331,44 @@ TEST(ImpellerBlend, RollsUpFilletsThatTheReferenceToolNearlyFits) {
 
 // The way round the rim is made for the reference tool, too, which needs more room there.
 TEST(ImpellerBlend, RollsOnTheHubUpToItsRim) {
-  const auto hub = Wheel::MakeRevolved([](double degrees) {
-    return degrees < 1 ? Wheel::PlanePoint(100, -10) : Wheel::GetHub((degrees - 1) * 90 / 89);
-  });
-  BlendJob job(
-      {"", L"NewBlendFinish=true", {.bladeCount = 1, .from = 3}, Direction::CdZigStartFromLeadEdge, 1, 8});
-  krImpellerGeos geometry = job.GetImpellerGeos();
-  krMeshArray hubs;
-  hubs.AddMesh(*hub);
-  geometry.SetHubSurfaces(hubs);
-  job.SetImpellerGeos(geometry);
-  const auto blade = job.wheel.MakeBlade(0);
-  const distTool::krDistToolMeshPoint toPart({{0, blade.Get()}, {1, hub.Get()}});
-  krShapeDepot::krCollisionsReport report;
-  double farthest = 0;
-  int count = 0;
-  for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
-    const Point center = position.tip + position.axis * kBallRadius;
-    if (position.isLink || std::hypot(center.x, center.y) < 90) continue;
-    farthest = std::max(farthest, toPart.GetDistance(center));
-    ++count;
+  using PlanePoint = Wheel::PlanePoint;
+  const struct {
+    const char* name;
+    PlanePoint (*getHub)(double degrees);
+    double from;
+  } cases[] = {
+      {"with the side of its disc",
+       [](double degrees) {
+         return degrees < 1 ? PlanePoint(100, -10) : Wheel::GetHub((degrees - 1) * 90 / 89);
+       },
+       3},
+      {"rising like that of a dish", [](double degrees) { return Wheel::GetHub(degrees * 110 / 90 - 20); },
+       -15},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const auto hub = Wheel::MakeRevolved(c.getHub);
+    const Wheel wheel{.bladeCount = 1, .from = c.from};
+    BlendJob job({"", L"NewBlendFinish=true", wheel, Direction::CdZigStartFromLeadEdge, 1, 8});
+    krImpellerGeos geometry = job.GetImpellerGeos();
+    krMeshArray hubs;
+    hubs.AddMesh(*hub);
+    geometry.SetHubSurfaces(hubs);
+    job.SetImpellerGeos(geometry);
+    const auto blade = job.wheel.MakeBlade(0);
+    const distTool::krDistToolMeshPoint toPart({{0, blade.Get()}, {1, hub.Get()}});
+    krShapeDepot::krCollisionsReport report;
+    double farthest = 0;
+    int count = 0;
+    for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+      const Point center = position.tip + position.axis * kBallRadius;
+      if (position.isLink || std::hypot(center.x, center.y) < 90) continue;
+      farthest = std::max(farthest, toPart.GetDistance(center));
+      ++count;
+    }
+    EXPECT_GT(count, 100);
+    EXPECT_LT(farthest, kBallRadius + 0.03);
   }
-  EXPECT_GT(count, 100);
-  EXPECT_LT(farthest, kBallRadius + 0.03);
 }
 
 // The shroud only says how high the blades are.

@@ -68,19 +68,29 @@ TEST(ImpellerJob, FinishesWithoutGouges) {
 // Mills are mostly chosen as round as the fillets. The facets at the foot of these don't keep a ball off the
 // flank.
 TEST(ImpellerJob, BallsFillFilletsThatAreAsRound) {
-  for (const double fillet : {0.97 * kBallRadius, 0.99 * kBallRadius}) {
-    SCOPED_TRACE(fillet);
-    Job job(Wheel{.bladeCount = 1, .fillet = fillet});
+  // Below a blade that leans the facets are wider.
+  const std::pair<Wheel, double> cases[] = {
+      {{.bladeCount = 1, .fillet = 0.97 * kBallRadius}, 0.01},
+      {{.bladeCount = 1, .fillet = 0.99 * kBallRadius}, 0.01},
+      {{.bladeCount = 1, .twist = 1.2, .fillet = 0.998 * kBallRadius, .lean = 0.3}, 0.003},
+  };
+  for (const auto& [wheel, tolerance] : cases) {
+    SCOPED_TRACE(wheel.fillet);
+    Job job(wheel);
     LimitToOneCut(job);
+    job.GetMachParam().SetCutTolerance(tolerance);
     const auto flank = job.wheel.MakeBlade(0, Wheel::Part::Flank);
     const distTool::krDistToolMeshPoint toFlank({{0, flank.Get()}});
     krShapeDepot::krCollisionsReport report;
     double farthest = 0;
     for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
       const Point center = position.tip + position.axis * kBallRadius;
-      if (!position.isLink) farthest = std::max(farthest, toFlank.GetDistance(center) - kBallRadius);
+      // Round a trailing edge that leans, the fillet isn't as round as elsewhere.
+      const bool isAtEdge = wheel.lean > 0 && std::hypot(center.x, center.y) > 95;
+      if (!position.isLink && !isAtEdge)
+        farthest = std::max(farthest, toFlank.GetDistance(center) - kBallRadius);
     }
-    EXPECT_LT(farthest, 3 * job.GetMachParam().GetCutTolerance());
+    EXPECT_LT(farthest, 0.03);
   }
 }
 

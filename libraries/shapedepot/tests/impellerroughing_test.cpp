@@ -124,14 +124,14 @@ std::pair<double, double> MeasureMovesInStock(const cadcam::krToolPath& path,
   return {deepest, deepestBody};
 }
 
-// One cut a layer leaves much beside it, also in front of the splitters, and the tool leans otherwise there
-// on the next layer.
+// One cut a layer leaves much beside it, also in front of the splitters, and a tool that leads comes down
+// aslant through that.
 TEST(ImpellerRoughing, FeedsThroughWhatStandsBetweenCuts) {
   RoughingJob job;
   krMeshArray blades;
-  for (int blade = 0; blade < 6; ++blade) {
+  for (int blade = 0; blade < 4; ++blade) {
     const double to = blade % 2 ? 45 : 85.5;
-    blades.AddMesh(*Wheel{.bladeCount = 6, .twist = 0.012 * to, .to = to}.MakeBlade(blade));
+    blades.AddMesh(*Wheel{.bladeCount = 4, .twist = 0.012 * to, .to = to}.MakeBlade(blade));
   }
   krImpellerGeos geometry = job.GetImpellerGeos();
   geometry.SetBladeSurfaces(blades);
@@ -140,6 +140,7 @@ TEST(ImpellerRoughing, FeedsThroughWhatStandsBetweenCuts) {
   impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
   impeller.GetMachLayerDefParams().SetDistBetwLayers(8);
   impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
+  impeller.GetTiltParams().SetLeadAngle(25);
   krShapeDepot::krCollisionsReport report;
   EXPECT_LT(MeasureMovesInStock(job.CalcToolPath(report)).first, 0.1 * kBallRadius);
 }
@@ -437,6 +438,37 @@ TEST(ImpellerRoughing, ArcsRoundASingleBladeLeadBackOverIt) {
   }
   EXPECT_GT(std::max(forwards, backwards), 20);
   EXPECT_LT(std::min(forwards, backwards), 0.1 * std::max(forwards, backwards));
+}
+
+// Unrolled, the channel of a flat cone spans more than half a turn: across it there is no shortest way.
+TEST(ImpellerRoughing, ArcsRoundAConeEndAndCanBeStopped) {
+  meshtools::test::Wheel cone;
+  cone.hub = [](double s) { return Wheel::PlanePoint(60 - 30 * s, 20 * s); };
+  cone.tips = [](double s) { return Wheel::PlanePoint(66 - 30 * s, 9 + 20 * s); };
+  cone.twist = 0.3;
+  krMeshArray blades, hubs;
+  blades.AddMesh(*cone.MakeBlades().front());
+  hubs.AddMesh(*cone.MakeHub());
+  krImpellerGeos geometry;
+  geometry.SetBladeSurfaces(blades);
+  geometry.SetHubSurfaces(hubs);
+  RoughingJob job;
+  job.SetImpellerGeos(geometry);
+  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtAdaptive);
+  Watcher whole;
+  job.SetUpdateHandler(whole);
+  krShapeDepot::krCollisionsReport report;
+  double length = 0;
+  for (const auto& [from, to] : GetBallWays(job.CalcToolPath(report))) length += cadcam::Distance(from, to);
+  const double floor = std::numbers::pi * (60 + 30) * std::hypot(30, 20), stepover = 5;
+  EXPECT_GT(length, 0.8 * floor / stepover);
+  EXPECT_LT(length, 4 * floor / stepover);
+  for (const double share : {0.1, 0.5}) {
+    Watcher stopping;
+    stopping.stopAt = static_cast<int>(share * whole.questions);
+    job.SetUpdateHandler(stopping);
+    EXPECT_THROW(job.CalcToolPath(report), misc::krException) << share;
+  }
 }
 
 // What was found for one channel serves those that are alike, also where the tip rests on the part.

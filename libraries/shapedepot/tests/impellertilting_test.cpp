@@ -580,10 +580,13 @@ TEST(ImpellerTilting, ToolsStandUprightOnArcs) {
 
 // Between two positions the ball may lie deeper than such a tolerance.
 TEST(ImpellerTilting, FineTolerancesLeaveCutsWhole) {
-  for (const Wheel& wheel :
-       {Wheel{.bladeCount = 2, .thickness = 1, .twist = -0.7, .from = 5, .to = 76},
-        {.bladeCount = 1, .thickness = 1.4, .twist = -1.2, .from = 9, .to = 85, .lean = 0.2}}) {
-    SmallJob job(L"", 1, wheel);
+  const std::pair<Wheel, int> cases[] = {
+      {{.bladeCount = 2, .thickness = 1, .twist = -0.7, .from = 5, .to = 76}, 1},
+      {{.bladeCount = 1, .thickness = 1.4, .twist = -1.2, .from = 9, .to = 85, .lean = 0.2}, 1},
+      {{.bladeCount = 1, .thickness = 1.1, .twist = -0.8, .from = 8.2, .to = 76.8, .lean = 0.1}, 5},
+  };
+  for (const auto& [wheel, layers] : cases) {
+    SmallJob job(L"", layers, wheel);
     job.GetMachParam().SetCutTolerance(0.001);
     krShapeDepot::krCollisionsReport report;
     int cuts = 0;
@@ -592,7 +595,7 @@ TEST(ImpellerTilting, FineTolerancesLeaveCutsWhole) {
       cuts += wasLink && !position.isLink;
       wasLink = position.isLink;
     }
-    EXPECT_EQ(cuts, wheel.bladeCount);
+    EXPECT_EQ(cuts, wheel.bladeCount * layers);
   }
 }
 

@@ -385,6 +385,18 @@ TEST(CollOperation, AnswersForTheWholeTool) {
   EXPECT_FALSE(operation.HasExtenderFlag({}));
 }
 
+TEST(CollOpMeshSet, MeshesMayBeCheckedAgainstSomeOfTheParts) {
+  krCollOpPartsParams shank = kFlutes;
+  shank.checkCuttingPart = shank.checkTip = false;
+  krCollOpMeshSet whole(MakeBallMill(), kFlutes), partly = whole;
+  whole.AddMesh(MakeTorus(), {}, 0.01);
+  partly.AddMesh(MakeTorus(), {}, 0.01, shank);
+  const krStaticPos dipped({40, 0, 14}, {0, 0, 1}, {1, 0, 0});
+  EXPECT_TRUE(whole.CheckPosition(dipped));
+  EXPECT_FALSE(partly.CheckPosition(dipped));
+  EXPECT_NE(partly.GetCacheKey(), whole.GetCacheKey());
+}
+
 TEST(CollOpMeshSet, NumbersTrianglesThroughAndRemembersThem) {
   const MeshPointer torus = MakeTorus();
   const uint64_t count = torus->GetTriangles().size();

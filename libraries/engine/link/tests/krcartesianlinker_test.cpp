@@ -71,7 +71,7 @@ struct Job {
     const krClearanceBody clearance(params.GetLinkParams(), {part}, kToolRadius);
     krCartesianLinker linker(params, 2 * kToolRadius, collisions, clearance, kMaterial);
     if (blank) linker.SetBlank(*blank, krToolOutline(C5AxisTool(mill)));
-    linker.AddRealLinks(cuts, progress);
+    hasLeftOut = linker.LinkReachableCuts(cuts, progress);
     std::vector<misc::krAutoPointer<CContour>> path;
     for (const pass& p : cuts.GetPassList()) {
       for (const slice& s : p.GetSliceList())
@@ -115,6 +115,7 @@ struct Job {
   misc::krAutoPointer<cadcam::krTool> mill =
       misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::test::MakeDimensions());
   TPCuts cuts;
+  bool hasLeftOut = false;
 };
 
 // -1 for cuts, 10 for leads.
@@ -161,11 +162,10 @@ TEST(krCartesianLinker, LeavesALeaningAxisWhereItWouldTouch) {
   const struct {
     double height, radius;  // of the ceiling
     std::vector<int> kinds;
-    bool isFree;
   } cases[] = {
-      {100, 10, {2, 0, -1, 5, 2, 0, -1, 5, 2}, true},
-      {76, 5, {2, 0, -1, 5, 2, 0, -1, 5, 2}, true},  // so near that the tool must lean aside at once
-      {100, 200, {0, -1, 5, 2, 0, -1, 5}, false},    // no other way either
+      {100, 10, {2, 0, -1, 5, 2, 0, -1, 5, 2}},
+      {76, 5, {2, 0, -1, 5, 2, 0, -1, 5, 2}},           // so near that the tool must lean aside at once
+      {100, 200, {0, 0, -1, 5, 5, 2, 0, 0, -1, 5, 5}},  // so wide that it must lie down
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.radius);
@@ -182,9 +182,8 @@ TEST(krCartesianLinker, LeavesALeaningAxisWhereItWouldTouch) {
     EXPECT_EQ(c.kinds, GetKinds(path));
     for (const auto& contour : path) {
       if (!contour->linkType || *contour->linkType == krTPLink::Connection) continue;
-      EXPECT_EQ(!c.isFree, contour->points.front().isColliding);
+      EXPECT_FALSE(contour->points.front().isColliding);
     }
-    if (!c.isFree) continue;
     for (const auto& contour : path) EXPECT_FALSE(job.collisions.IsCollide(*contour));
   }
 }
@@ -300,9 +299,7 @@ TEST(krCartesianLinker, FeedsUpThroughWhatShortFlutesLeft) {
     double fluteLength, shank, start;  // of the cut on the lower layer
     double feedWay;
   } cases[] = {
-      {20, 7, -60, kAbove},
-      {8, 7, -60, kUpper - kLower},
-      {8, 10, -60, kUpper - kLower},
+      {20, 7, -60, kAbove},  {8, 7, -60, kUpper - kLower}, {8, 10, -60, kUpper - kLower},
       {20, 14, -60, kAbove},  // only the shank stands in what is left, and has been there
       {8, 7, 10, kAbove},     // where the job has no cut above
   };
@@ -429,17 +426,55 @@ TEST(krCartesianLinker, ComesDownFartherOnWhereACutBeginsWithoutRoomAboveIt) {
   }
 }
 
+// The holder stands right below a roof, which covers all of the cut and far more.
+TEST(krCartesianLinker, ThreadsTheToolInAndOutBelowARoof) {
+  Job job;
+  job.AddRing(0, 60, 92, 100);
+  job.AddCut({-40, -3, 0}, {-40, 3, 0});
+  const auto path = job.Link();
+  ASSERT_EQ((std::vector<int>{0, 0, -1, 5, 5}), GetKinds(path));
+  EXPECT_FALSE(job.hasLeftOut);
+  for (const auto& contour : path) {
+    EXPECT_FALSE(contour->points.front().isColliding);
+    EXPECT_FALSE(job.collisions.IsCollide(*contour));
+  }
+  for (const size_t i : {1, 3}) {
+    for (const CIntersectionPoint& point : path[i]->points) EXPECT_FALSE(point.markFlag);
+  }
+}
+
+// A hood stands over the cuts near the post.
+TEST(krCartesianLinker, LeavesOutCutsThatTheToolCannotGetTo) {
+  for (const bool hasOthers : {true, false}) {
+    SCOPED_TRACE(hasOthers);
+    Job job;
+    job.AddRing(0, 45, 91, 100);
+    job.AddRing(0, 4, 0, 100);
+    job.AddRing(37, 45, -1, 100);
+    if (hasOthers) job.AddCut({-75, -5, 0}, {-75, 5, 0});
+    job.AddCut({-20, -3, 0}, {-20, 0, 0});
+    job.AddCut({-20, 0, 0}, {-20, 3, 0});
+    job.AddCut({-20, 3, 0}, {-20, 6, 0});  // the one before has no links as long as this one follows
+    if (hasOthers) job.AddCut({75, -5, 0}, {75, 5, 0});
+    const auto path = job.Link();
+    EXPECT_EQ(hasOthers, job.hasLeftOut);
+    EXPECT_EQ(hasOthers ? 2 : 3, std::ranges::count(GetKinds(path), -1));
+    EXPECT_EQ(!hasOthers, path.front()->points.front().isColliding);
+    if (!hasOthers) continue;
+    for (const auto& contour : path) EXPECT_FALSE(job.collisions.IsCollide(*contour));
+  }
+}
+
 // Only where a cut lies a little too deep may its links.
-TEST(krCartesianLinker, ReportsALittleTouchAtTheUpperEndOfAWay) {
+TEST(krCartesianLinker, AvoidsALittleTouchAtTheUpperEndOfAWay) {
   constexpr double kToolLength = 90;
   for (const double depth : {-0.03, 0.03}) {
     SCOPED_TRACE(depth);
     Job job;
     job.AddRing(0, 200, kPlane + kToolLength - depth, 200);
     job.AddCut({-60, -5, 0}, {-60, 5, 0});
-    const auto path = job.Link();
-    ASSERT_EQ((std::vector<int>{0, -1, 5}), GetKinds(path));
-    for (const size_t i : {0, 2}) EXPECT_EQ(depth > 0, path[i]->points.front().isColliding);
+    const std::vector<int> straight{0, -1, 5}, turned{0, 0, -1, 5, 5};
+    EXPECT_EQ(depth > 0 ? turned : straight, GetKinds(job.Link()));
   }
 }
 

@@ -5,6 +5,7 @@
 #include <deque>
 #include <iterator>
 #include <optional>
+#include <utility>
 
 #include "mathdef/krangles.h"
 #include "mathdef/krpolynomial.h"
@@ -170,9 +171,9 @@ class Lifter {
   // unlifted, by up to a quarter of the one difference times the other: into the wall along which it comes
   // down.
   void LiftAll(const Tips& tips, const std::vector<double>& lifts, krCut& cut) const {
-    Tips lifted;
+    std::vector<std::pair<cc::krStaticPos, double>> lifted;  // and by how much
     const auto add = [&](const Point& tip, const Point& axis, double lift) {
-      lifted.emplace_back(tip + axis * lift, axis, tips.front().reference);
+      lifted.emplace_back(cc::krStaticPos(tip + axis * lift, axis, tips.front().reference), lift);
     };
     size_t i = 0;
     for (auto to = cut.begin(); to != cut.end(); ++to, ++i) {
@@ -190,11 +191,15 @@ class Lifter {
               std::lerp(lifts[i - 1], lifts[i], share));
         }
       }
-      if (lifts[i] > 0) (*to)->isFollowed = false;
       add(tips[i].point, tips[i].axis, lifts[i]);
     }
-    auto tip = lifted.begin();
-    for (const auto& position : cut) MoveTo(*tip++, *position);
+    auto next = lifted.begin();
+    for (const auto& position : cut) {
+      const auto& [tip, lift] = *next++;
+      const uint32_t stop = lift > 0 ? 0 : position->GetFollowedStop();
+      MoveTo(tip, *position);
+      position->SetFollowedStop(stop);  // unlifted, it has come to where the tool stood then
+    }
   }
 
   void MoveTo(const cc::krStaticPos& tip, krToolPosition& position) const {
@@ -241,8 +246,8 @@ Tips PlaceTips(const krStaticPosCreator& tipSource, krCut& cut) {
   Tips tips;
   // Lifts are measured from the layer, and on its way over a leap the tool was above it.
   for (const krToolStop& stop : stops) {
-    stop.position->isFollowed = !stop.isOnLeap;
     tips.push_back(stop.isOnLeap ? tipSource.CreateStaticPos(0, *stop.position) : stop.tool);
+    stop.position->SetFollowedStop(stop.isOnLeap ? 0 : static_cast<uint32_t>(tips.size()));
   }
   if (stops.size() == cut.size()) return tips;
   cut.clear();

@@ -42,8 +42,8 @@ void krStepoverTable::Add(double offset, const Cut& cut) {
   SetDistances();
 }
 
-void krStepoverTable::Append(double offset, const Ways& step) {
-  records_[offset].step = step;
+void krStepoverTable::Append(double offset, const Ways& step, const Cut& cut) {
+  records_[offset] = {cut, step};
   SetDistances();
 }
 
@@ -112,7 +112,9 @@ void krStepoverTable::Refine(double distance, double gap, const GetCut& getCut) 
   for (auto record = std::next(records_.begin()); record != records_.end();) {
     const double before = std::prev(record)->first;
     const double middle = (before + record->first) / 2;
-    if (record->second.step.GetDistance() > distance && record->first - before >= gap && !IsEven(record)) {
+    const bool isMeasured = !std::prev(record)->second.cut.centers.GetPoints().empty();
+    if (isMeasured && record->second.step.GetDistance() > distance && record->first - before >= gap &&
+        !IsEven(record)) {
       Add(middle, getCut(middle));
       if (std::prev(record)->first == middle) {
         --record;  // both halves are looked at again

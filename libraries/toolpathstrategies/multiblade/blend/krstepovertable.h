@@ -28,8 +28,9 @@ class krStepoverTable {
   // The cut of the layer at this offset, which isn't negative. Offsets that are known already keep theirs.
   // Cuts are as far apart as where they lie farthest apart.
   void Add(double offset, const Cut& cut);
-  // A cut that lies so far from the last one. None can be added between these.
-  void Append(double offset, const Ways& step);
+  // A cut that lies so far from the last one. None can be added between these, and none behind it if it is
+  // empty.
+  void Append(double offset, const Ways& step, const Cut& cut);
 
   // Two layers at least are needed to tell distances from offsets.
   size_t GetSize() const { return records_.size(); }

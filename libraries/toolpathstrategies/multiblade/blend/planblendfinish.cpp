@@ -118,18 +118,16 @@ class Planner {
     hasLargeFillet_ = input.filletRadius > input.toolRadius + 1e-12;
     fillet_ = hasLargeFillet_ ? input.filletRadius - input.toolRadius : 0;
     if (!hasLargeFillet_) return;
-    // From the fillet's middle over its arc, and on over the hub.
-    const double arc = GetArc();
-    hub_.table.Append(0, {});
-    hub_.table.Append(arc, {arc, input.filletRadius * mathdef::kPi / 4});
-    hub_.table.Append(2 * arc, {arc, arc});
+    // From the fillet's middle over its arc.
+    hub_.table.Append(0, {}, {});
+    hub_.table.Append(GetArc(), {GetArc(), input.filletRadius * mathdef::kPi / 4}, {});
   }
 
   std::vector<krBlendCut> Plan() {
     SetRanges();
     if (!SetReferenceCurves()) return {};
     FillBladeTable();
-    if (!hasLargeFillet_) FillHubTable();
+    FillHubTable();
     ResolveRanges();
     AddBladeCuts();
     AddHubCuts();
@@ -145,7 +143,7 @@ class Planner {
   void ResolveRanges();
   void AddBladeCuts();
   void AddHubCuts();
-  krBlendCut GetCutBesideMiddle(double place) const;
+  krBlendCut GetCutOnHub(double place) const;
   std::vector<krBlendCut> GetSequence() const;
 
   // Where the ball hardly fits into the fillet it has to go there all round, as in a corner.
@@ -158,6 +156,12 @@ class Planner {
   }
   // The ball's way from the middle of a large fillet to its end on the hub.
   double GetArc() const { return fillet_ * mathdef::kPi / 4; }
+  // Over the hub, places are offsets. In large fillets they are the centre's way from the middle, over the
+  // arc and straight on, where the blade stands upright.
+  double GetPlaceOnHub(double offset) const {
+    const double r = input_.toolRadius;
+    return hasLargeFillet_ ? GetArc() + std::sqrt((offset + r) * (offset + r) - r * r) : offset;
+  }
   // The first cut up the blade: in the corner, or where the ball touches the fillet's middle.
   double GetFirstOffset() const { return (1 - kHalfSquareRoot) * fillet_; }
   bool IsSpreadOverRange() const {
@@ -204,6 +208,7 @@ void Planner::SetRanges() {
     if (side->range == Range::RdmCutCount) side->length = side->count * stepover_;
     if (side->range == Range::RdmMaxOffset) side->limit = side->maxOffset;
   }
+  if (hub_.range == Range::RdmMaxOffset) hub_.limit = GetPlaceOnHub(hub_.limit);
   if (input_.isHelical && IsCorner()) nearer_ = 1.0 / 3;
 }
 
@@ -253,41 +258,40 @@ void Planner::FillBladeTable() {
   Refine(blade_, [&](double offset) { return GetBladeCut(GetCurves(offset)); });
 }
 
+// Beside large fillets layers begin a ball radius beyond their end. A blade that leans over the hub soon
+// keeps the ball farther away than the fillet's foot does: there a little more offset leads far.
 void Planner::FillHubTable() {
+  const double r = input_.toolRadius, first = hasLargeFillet_ ? GetArc() + r : 0;
+  const auto getCurves = [&](double place) -> const Curves& { return GetCurves(GetCutOnHub(place).offset); };
+  if (hasLargeFillet_) hub_.table.Append(first, {r, r}, GetHubCut(getCurves(first)));
   for (int i = 0;; ++i) {
-    const double offset = i * stepover_;
-    const bool isBeyond = offset > 10 * input_.impellerSize;
-    const Curves& curves = isBeyond ? Curves() : GetCurves(-offset);
+    const double place = first + i * stepover_;
+    const bool isBeyond = place > 10 * input_.impellerSize;
+    const Curves& curves = isBeyond ? Curves() : getCurves(place);
     if (curves.hubContacts.GetPoints().empty()) {
       hub_.limit = std::min(hub_.limit, hub_.table.GetLastOffset());
       break;
     }
-    hub_.table.Add(offset, GetHubCut(curves));
+    hub_.table.Add(place, GetHubCut(curves));
     if (hub_.range == Range::RdmReferenceTool && !hub_.line) {
       const Lines reference{centers_, lineOnHub_, lineOnBlade_};
-      hub_.FindLine(offset, GetWayBeyond(curves.hubContacts, curves.centers, reference, input_.cutTolerance));
+      const double way = GetWayBeyond(curves.hubContacts, curves.centers, reference, input_.cutTolerance);
+      // Nearer to the fillet's end, places are ways over the hub.
+      if (hasLargeFillet_ && i == 0 && way >= 0) {
+        hub_.line = place - std::min(way, r);
+      } else {
+        hub_.FindLine(place, way);
+      }
     }
     hub_.EndBeyondLine();
-    if (!(hub_.table.GetLength() <= hub_.length && offset <= hub_.limit)) break;
+    if (!(hub_.table.GetLength() <= hub_.length && place <= hub_.limit)) break;
   }
-  Refine(hub_, [&](double offset) { return GetHubCut(GetCurves(-offset)); });
+  Refine(hub_, [&](double place) { return GetHubCut(getCurves(place)); });
 }
 
 void Planner::ResolveRanges() {
-  const double r = input_.toolRadius;
   if (blade_.count != 0) blade_.EndAtFirst();
-  if (!hasLargeFillet_) return hub_.EndAtFirst();
-  // Over the fillet to its end, and on over the hub.
-  if (hub_.range == Range::RdmReferenceTool) {
-    const auto& foot = GetCurves(-(std::sqrt(2) - 1) * r).bladeContacts;
-    const double onHub = cadcam::GetMaxDistanceToPolyLine(lineOnHub_, foot) + hub_.overlap;
-    hub_.limit = std::hypot(onHub, r) - r;
-    hub_.length = hub_.table.GetDistanceAtParameter(GetArc() + onHub);
-  }
-  if (hub_.range == Range::RdmMaxOffset) {
-    const double onHub = std::sqrt((hub_.limit + r) * (hub_.limit + r) - r * r);
-    hub_.length = hub_.table.GetDistanceAtParameter(GetArc() + onHub);
-  }
+  hub_.EndAtFirst();
 }
 
 void Planner::AddBladeCuts() {
@@ -308,15 +312,15 @@ void Planner::AddHubCuts() {
   double last = 0;
   for (int i = 1; i <= hub_.count; ++i) {
     const double place = hub_.GetPlace(i, last, (1 - nearer_) * step - input_.cutTolerance, step);
-    const krBlendCut cut = hasLargeFillet_ ? GetCutBesideMiddle(place) : krBlendCut{-place};
-    if ((!cut.filletShare && -cut.offset > hub_.limit) || !(place > last)) break;
+    const krBlendCut cut = GetCutOnHub(place);
+    if ((!cut.filletShare && place > hub_.limit) || !(place > last)) break;
     cuts_.push_back(cut);
     last = place;
   }
 }
 
-// The place is the centre's way from the fillet's middle, over its arc and then straight on.
-krBlendCut Planner::GetCutBesideMiddle(double place) const {
+krBlendCut Planner::GetCutOnHub(double place) const {
+  if (!hasLargeFillet_) return {-place};
   const double r = input_.toolRadius, beyond = place - GetArc();
   if (beyond >= r) return {r - std::hypot(beyond, r)};
   double left = r - beyond, offset = r - std::hypot(beyond, r);

@@ -128,7 +128,7 @@ krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInte
   created->SetReservoir({});
   created->SetSideTiltReport({});
   created->isTemporary = created->isMarked = created->isColliding = false;
-  created->keepsDirection = created->isEndMarker = created->isFollowed = false;
+  created->keepsDirection = created->isEndMarker = false;
 
   const auto mix = [fraction](const auto& a, const auto& b) { return a + (b - a) * fraction; };
   created->SetSphereCenter(mix(before.GetSphereCenter(), after.GetSphereCenter()));

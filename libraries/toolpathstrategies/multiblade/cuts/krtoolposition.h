@@ -53,7 +53,10 @@ class krToolPosition {
   double GetH() const { return h_; }
   void SetH(double h) { h_ = h; }
   const Point& GetSphereCenter() const { return sphereCenter_; }
-  void SetSphereCenter(const Point& center) { sphereCenter_ = center; }
+  void SetSphereCenter(const Point& center) {
+    sphereCenter_ = center;
+    followedStop_ = 0;
+  }
 
   // Length of the cut from its start to here, valid after SetHeights of the cut.
   double GetHeight() const { return height_; }
@@ -66,7 +69,10 @@ class krToolPosition {
 
   // Unit vectors. The tool's points from its tip to its shank, the hub's away from the hub.
   const Point& GetToolDir() const { return toolDir_; }
-  void SetToolDir(const Point& direction) { toolDir_ = direction; }
+  void SetToolDir(const Point& direction) {
+    toolDir_ = direction;
+    followedStop_ = 0;
+  }
   const Point& GetHubDir() const { return hubDir_; }
   void SetHubDir(const Point& direction) { hubDir_ = direction; }
   const Point& GetCutDir() const { return cutDir_; }
@@ -101,14 +107,21 @@ class krToolPosition {
   bool IsNonCutting() const { return isNonCutting_; }
   void SetNonCutting(bool isNonCutting) { isNonCutting_ = isNonCutting; }
 
+  // Which stop this was, from 1 on, when the tool was followed along its cut. 0: none, or the position has
+  // been moved or turned since. The tool's way is known to be free from one stop to the very next only.
+  uint32_t GetFollowedStop() const { return followedStop_; }
+  void SetFollowedStop(uint32_t number) { followedStop_ = number; }
+  bool IsFollowed() const { return followedStop_ != 0; }
+  bool IsFollowedFrom(const krToolPosition& before) const {
+    return before.IsFollowed() && followedStop_ == before.followedStop_ + 1;
+  }
+
   krFlank flank = krFlank::None;
   bool isTemporary = false;     // made for a check, taken out afterwards
   bool isMarked = false;        // free for the use of one step; the next one finds it in any state
   bool isColliding = false;     // found by the check of a tilted cut
   bool keepsDirection = false;  // no step turns the tool any more
   bool isEndMarker = false;     // the move to here ends a piece of the toolpath
-  // The tool was followed to here, and stands as it did then. Between two such positions its way is free.
-  bool isFollowed = false;
 
   // Where it lies between the first and the last layer: 0 to 1.
   std::optional<double> v;
@@ -133,6 +146,7 @@ class krToolPosition {
   bool isOnSurface_ = false;
   bool isExtended_ = false;
   bool isNonCutting_ = false;
+  uint32_t followedStop_ = 0;
 };
 
 // Whether the tool leans as it does between two other positions, within 3 degrees. Where it turns sharply

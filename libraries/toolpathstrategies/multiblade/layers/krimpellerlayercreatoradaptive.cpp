@@ -1,6 +1,7 @@
 // Layers whose channels are cleared in arcs of steady engagement.
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "mathdef/krangles.h"
@@ -181,6 +182,14 @@ double MeasureLostLength(const krBlade& planned, const krBlade& tilted, double r
   return lost;
 }
 
+void CopyFollowedStops(const krSlice& original, krSlice& copy) {
+  auto copiedCut = copy.begin();
+  for (const auto& cut : original) {
+    auto copied = (*copiedCut++)->begin();
+    for (const auto& position : *cut) (*copied++)->SetFollowedStop(position->GetFollowedStop());
+  }
+}
+
 // Most wheels have many channels that are alike: tools pass them all in the same way, unless something stands
 // beside one of them. Only next to the same blades, and without clamps, a tool that was followed there
 // needn't be followed again.
@@ -195,10 +204,9 @@ std::pair<std::shared_ptr<krBlade>, double> RepeatPaths(const std::vector<Cleare
     krNewTilterInterface::Slices slices(other.paths->begin(), other.paths->end());
     misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
       std::shared_ptr<krSlice>& slice = slices[static_cast<size_t>(i)];
-      slice = slice->Clone();
+      const std::shared_ptr<const krSlice> original = std::exchange(slice, slice->Clone());
       creator.TurnAboutPart(*slice, *turn);
-      for (const auto& cut : *slice)
-        for (const auto& position : *cut) position->isFollowed &= staysFollowed;
+      if (staysFollowed) CopyFollowedStops(*original, *slice);
     });
     if (!tilter.AreFree(slices, *turn)) continue;
     const auto paths = std::make_shared<krBlade>();
@@ -247,20 +255,14 @@ std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChe
       getReach(cadcam::NonCuttingPart) < getReach(cadcam::CuttingPart) - GetCalcTol();
   const auto checker = std::make_shared<cc::krCollOpMeshSet>(GetTool(), parts);
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset) {
-    if (mesh) checker->AddMesh(mesh, {GetCalcTol(), offset, offset}, GetCalcTol());
+  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset,
+                       const cc::krCollOpPartsParams& checked) {
+    if (mesh) checker->AddMesh(mesh, {GetCalcTol(), offset, offset}, GetCalcTol(), checked);
   };
-  const auto addForHolder = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset) {
-    if (!mesh) return;
-    add(mesh, offset);
-    cc::krCollOpMeshSet::Entry& last = checker->GetEntries().back();
-    last.manager.SetParams(holder);
-    last.tool = last.manager.GetCollTool(last.offsets);
-  };
-  add(GetGeo()->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
-  for (const auto& [mesh, clearance] : GetCheckSurfaces()) add(mesh, clearance);
-  addForHolder(GetGeo()->hubMesh, offsets.GetHubOffset());
-  addForHolder(stock_, 0);
+  add(GetGeo()->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), parts);
+  for (const auto& [mesh, clearance] : GetCheckSurfaces()) add(mesh, clearance, parts);
+  add(GetGeo()->hubMesh, offsets.GetHubOffset(), holder);
+  add(stock_, 0, holder);
   return checker;
 }
 

@@ -164,7 +164,8 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   const auto maps = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*GetVr(), 180);
   const auto checker = misc::MakeAutoPointer<cc::krCollOpMeshSet>(GetTool(), parts);
   const auto add = [&](MeshId id, const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
-                       const collMap::krObstacles& points, double offset) {
+                       const collMap::krObstacles& points, double offset,
+                       const std::optional<cc::krCollOpPartsParams>& checked = {}) {
     if (!mesh) return;
     params.mapMeshes.AddMesh(id, maps->GetToolCount());
     const double mapOffset = info_.extraBladeOffset + offset;
@@ -176,12 +177,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
                    0.25 * GetCalcTol(),
                    GetMinConeAngle()});
     params.checkedMeshes.AddMesh(id, checker->GetTriangleCount());
-    checker->AddMesh(mesh, {GetCalcTol(), offset, offset}, GetCalcTol());
-  };
-  const auto setParts = [&](const cc::krCollOpPartsParams& checked) {
-    cc::krCollOpMeshSet::Entry& last = checker->GetEntries().back();
-    last.manager.SetParams(checked);
-    last.tool = last.manager.GetCollTool(last.offsets);
+    checker->AddMesh(mesh, {GetCalcTol(), offset, offset}, GetCalcTol(), checked);
   };
   add(Blades, geo.GetBladeSurfacesCollOpt(), geo.bladePoints, offsets.GetBladeOffset());
   add(BladeExtensions, geo.GetBladeExtensionSurfacesCollOpt(), geo.bladeExtensionPoints,
@@ -190,11 +186,10 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   add(CheckSurfaces, geo.GetCheckSurfacesCollOpt(), geo.checkPoints, offsets.GetCheckSurfacesClearance());
   add(Check2Surfaces, geo.GetCheck2SurfacesMesh(), geo.check2Points, offsets.GetCheck2SurfacesClearance());
   if (geo.hubMesh) {
-    add(Hub, geo.hubMesh, geo.hubPoints, offsets.GetHubOffset());
     // The ball touches the hub on purpose, but not the flutes above it.
     cc::krCollOpPartsParams body = parts;
     body.checkTip = false;
-    setParts(body);
+    add(Hub, geo.hubMesh, geo.hubPoints, offsets.GetHubOffset(), body);
   }
   if (stock_ && parts.checkHolder) {
     // The flutes cut. Where they are hardly longer than their slot is deep, a shank stands in it whenever the
@@ -205,8 +200,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
       all->checkCuttingPart = all->checkTip = false;
       all->checkShoulder = GetTool()->GetFluteLength() > kLongFlutes * info_.depth;
     }
-    add(Stock, stock_, stockPoints_, 0);
-    setParts(body);
+    add(Stock, stock_, stockPoints_, 0, body);
   }
   for (cc::krCollOpMeshSet::Entry& entry : checker->GetEntries()) {
     const double offset = entry.offsets.GetOffsetValue();

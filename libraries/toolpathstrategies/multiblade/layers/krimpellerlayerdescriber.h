@@ -16,6 +16,9 @@ class krImpellerLayerDescriber {
   // The extra offset is added to the job's from the shroud.
   krImpellerLayerDescriber(const kr5axParams& params, double extraShroudOffset);
 
+  // From now on layers keep so much farther off the hub.
+  void RaiseHub(double height) { hubOffset_ += height; }
+
   // Of count layers. Those of a helical path know that they are the lowest or the highest one; the highest is
   // machined first. Extra moves a layer up, in mm or in layers.
   krImpellerLayerInfo DescribeHubOffsetLayer(int layer, int count, double extra = 0) const;

@@ -8,8 +8,8 @@
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "mathdef/krangles.h"
 #include "meshtools/indexedmesh.h"
-#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "meshtools/revolved/krvirtualcontour.h"
+#include "meshtools/revolved/smoothcontour.h"
 #include "params/kr5axparams.h"
 #include "params/krimpellerblendfinishparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
@@ -233,7 +233,8 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
                [&](int i) { return transitions[static_cast<size_t>(i)]; }, layers);
 }
 
-// As far as the tool needs it round the blades, which may be further than the job's surfaces reach.
+// As far as the tool needs it round the blades, which may be further than the job's surfaces reach. It is
+// open: the end face of a body would cover a hub that rises towards its rim.
 meshtools::krMeshPointer krImpellerMultiLayerCreator::MakeHub(const krImpellerLayer& onHub,
                                                               double offset) const {
   const double tolerance = 0.25 * params_.GetCutTolerance();
@@ -245,11 +246,8 @@ meshtools::krMeshPointer krImpellerMultiLayerCreator::MakeHub(const krImpellerLa
       krVirtualContour::CreateOffset(
           krVirtualContour::CreateReal(GetUnraised(*onHub.contour->GetContour(), *floor)), offset)
           ->GetContour(tolerance);
-  cadcam::kr2dPolyLine<double> profile;
-  for (const krContourElement& element : contour->GetElements()) profile.AddPoint(element.GetPoint());
-  return meshtools::RevolveProfileAroundAxis(profile, cylCoordSpace_->GetRotationAxis(),
-                                             cylCoordSpace_->GetOrigin(), tolerance, params_.GetUnits(),
-                                             true);
+  return misc::MakeAutoPointer<cadcam::krTMesh<double>>(CreateRevolvedMesh(
+      *cylCoordSpace_, *contour, {0, contour->GetLength()}, tolerance, params_.GetUnits()));
 }
 
 krNewBlendFinishCreator::Input krImpellerMultiLayerCreator::MeasureNewBlendFinish() {

@@ -101,6 +101,7 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
   }
   space->SetContactAndNormalFinder(contactAndNormalFinder_);
   if (!ExchangeTiltDataWithHost() || !SetupVariableOffsets(*space)) return {};
+  ClearFeetOfFillets();
   if (Helper::IsNewBlendFinish(params_)) {
     CreateNewBlendFinishLayers(space->GetRcs());
   } else if (Helper::IsBlendFinish(params_)) {
@@ -126,6 +127,19 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
   TrimLayers(krLayerCoverageSettings(params_), space->GetRcs());
   visualizer_->Show();
   return space;
+}
+
+// A ball that just fits into a fillet passes over its first facets at a very flat angle. Kept off by these,
+// it would leave twenty times as much on the flank as they stand out: by a tolerance, or by what facets of 8
+// degrees do. So it finishes blades that much higher.
+void krImpellerMultiLayerCreator::ClearFeetOfFillets() {
+  const bool isBall = ball_.cornerOffset == 0 && !ball_.centerHeight;
+  if (!isBall || Helper::NeedRoughAreas(params_) || Helper::IsBlendFinish(params_) ||
+      Helper::IsContactBasedSlicing(params_))
+    return;
+  const double radius = ball_.GetRadius();
+  if (std::abs(GetFilletRadius(*CreateCornerLayer()) - radius) < 0.1 * radius)
+    describer_.RaiseHub(std::max(params_.GetCutTolerance(), radius / 400));
 }
 
 void krImpellerMultiLayerCreator::TiltLayers(Layers& layers) const {

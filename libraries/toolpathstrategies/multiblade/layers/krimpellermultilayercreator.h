@@ -130,6 +130,7 @@ class krImpellerMultiLayerCreator {
   void CreateVariableOffsetRail(double place, std::vector<krImpellerOffsetRail>& rails,
                                 std::vector<krImpellerOffsetValues>& values);
 
+  void ClearFeetOfFillets();
   void TiltLayers(Layers& layers) const;
   void CreateHubLayers(Layers& layers);
   void CreateBlendBetweenLayers(Layers& layers);

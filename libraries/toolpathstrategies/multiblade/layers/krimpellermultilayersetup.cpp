@@ -131,8 +131,7 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
                            visualizer_->IsShown(krMultibladeDebugVisualizer::ProcessedGeometry);
   // Along blades, the ball that stands for a flat tip goes through their fillets, too. At the foot of a bare
   // blade it would stand in a fillet that is wider, and the tool would be lifted out far up the blade.
-  const bool goesAlongBlades = !Helper::NeedRoughAreas(params_) && !Helper::IsBlendFinish(params_) &&
-                               !Helper::IsOutputSwarfPass(params_);
+  const bool goesAlongBlades = !Helper::NeedRoughAreas(params_) && !Helper::IsOutputSwarfPass(params_);
   using Fillets = krImpellerAnalysisOptions::Fillets;
   if (hasFlatTip && hasFillets) options.fillets = goesAlongBlades ? Fillets::Joined : Fillets::Given;
   // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that

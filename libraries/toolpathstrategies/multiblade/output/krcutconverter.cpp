@@ -48,7 +48,7 @@ krCutConverter::Way krCutConverter::FindWay(const krCut& cut, const krStaticPosC
   const auto placeTool = [&](const krToolPosition& position) {
     cc::krStaticPos tool =
         options.retracts ? creator.CreateStaticPos(0, position) : CreateToolTipFrame(creator, position);
-    if (position.isFollowed) return tool;
+    if (position.IsFollowed()) return tool;
     LiftOffBlade(creator, options.contacts, position, tool);
     if ((!options.retracts || !creator.barrelChecks.empty()) && creator.retractor)
       creator.retractor->LiftOff(tool);

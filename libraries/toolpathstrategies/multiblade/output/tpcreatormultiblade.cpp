@@ -19,6 +19,7 @@
 #include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "params/krtpengineex.h"
+#include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/output/adaptlinkparams.h"
 #include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
@@ -55,6 +56,12 @@ void StraightenOpenCuts(kr5axParams& params) {
     cuts.SetCutDirection(Direction::CdZigStartFromLeadEdge);
   if (cuts.GetCutDirection() == Direction::CdHelicalStartFromTrailingEdge)
     cuts.SetCutDirection(Direction::CdZigStartFromTrailEdge);
+}
+
+void WarnOfEnclosedCuts() {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(L"Some places stay uncut: the tool has room there, but finds no way in or out.", {},
+                     kWarning);
 }
 
 }  // namespace
@@ -167,7 +174,7 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   // Finishing begins on a wheel that was roughed.
   if (axis_ && impeller.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing)
     linker.SetBlank(FindBlank(), krToolOutline(tool_));
-  linker.AddRealLinks(cuts, *progress);
+  if (linker.LinkReachableCuts(cuts, *progress)) WarnOfEnclosedCuts();
 }
 
 void TPCreatorMultiblade::AttachContactInfo() {

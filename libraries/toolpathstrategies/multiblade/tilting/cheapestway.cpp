@@ -18,11 +18,12 @@ class WaySearch {
 
   // Of the choices so many count: behind them the first ones come again.
   WaySearch(const krDirectionLattice& lattice, const krDirectionChoices& choices, size_t count,
-            const krTurnCosts& costs)
+            const krTurnCosts& costs, const krCanTurn& canTurn)
       : lattice_(lattice),
         choices_(choices),
         count_(count),
         costs_(costs),
+        canTurn_(canTurn),
         rise_(costs.sharp > 0 ? 10 / costs.sharp : 0) {}
 
   // Both ends may be given.
@@ -46,7 +47,8 @@ class WaySearch {
     std::vector<float>& sums = sums_[i];
     sums.reserve(GetChoices(i).size());
     for (const auto& [cell, cost] : GetChoices(i))
-      sums.push_back(FindLeastSum(lattice_.GetNeighbours(cell)) + cost);
+      sums.push_back((canTurn_ ? FindOrigin(i, cell).sum : FindLeastSum(lattice_.GetNeighbours(cell))) +
+                     cost);
     Clear(i - 1);
     return !sums.empty() && std::ranges::min(sums) != kBlocked;
   }
@@ -56,18 +58,29 @@ class WaySearch {
     way.back() = end;
     for (size_t i = way.size() - 1; i > 0; --i) {
       Spread(i - 1);
-      const Neighbours& neighbours = lattice_.GetNeighbours(way[i]);
-      float least = kBlocked;
-      for (size_t k = 0; k < neighbours.cells.size(); ++k) {
-        const float sum = GetSum(neighbours, k);
-        if (sum >= least) continue;
-        least = sum;
-        way[i - 1] = neighbours.cells[k];
-      }
-      if (least == kBlocked) return {};
+      const Origin origin = FindOrigin(i, way[i]);
+      if (origin.sum == kBlocked) return {};
+      way[i - 1] = origin.cell;
       Clear(i - 1);
     }
     return way;
+  }
+
+  // From where the cheapest way comes to a cell.
+  struct Origin {
+    float sum;
+    uint16_t cell;
+  };
+  Origin FindOrigin(size_t i, uint16_t cell) {
+    const Neighbours& neighbours = lattice_.GetNeighbours(cell);
+    origins_.resize(neighbours.cells.size());
+    for (size_t k = 0; k < origins_.size(); ++k) origins_[k] = {GetSum(neighbours, k), neighbours.cells[k]};
+    while (true) {
+      Origin& best = *std::ranges::min_element(origins_, {}, &Origin::sum);
+      if (best.sum == kBlocked || !canTurn_ || canTurn_((first_ + i - 1) % count_, best.cell, cell))
+        return best;
+      best.sum = kBlocked;
+    }
   }
 
   // Lays the sums of a place out over the whole lattice, where neighbours find them; and takes them away.
@@ -97,9 +110,11 @@ class WaySearch {
   const krDirectionChoices& choices_;
   size_t count_, first_ = 0;
   krTurnCosts costs_;
+  const krCanTurn& canTurn_;
   float rise_;                            // of what sharp turns cost
   std::vector<std::vector<float>> sums_;  // by place and choice
   std::vector<float> known_;              // by cell
+  std::vector<Origin> origins_;
 };
 
 }  // namespace
@@ -125,10 +140,10 @@ krDirectionLattice::krDirectionLattice(int count, double spacing, double largest
 }
 
 std::vector<uint16_t> FindCheapestWay(const krDirectionLattice& lattice, const krDirectionChoices& choices,
-                                      const krTurnCosts& costs, bool isClosed) {
-  if (!isClosed) return WaySearch(lattice, choices, choices.size(), costs).Run(0, choices.size());
+                                      const krTurnCosts& costs, bool isClosed, const krCanTurn& canTurn) {
+  if (!isClosed) return WaySearch(lattice, choices, choices.size(), costs, canTurn).Run(0, choices.size());
   const size_t count = choices.size() - 1;
-  WaySearch search(lattice, choices, count, costs);
+  WaySearch search(lattice, choices, count, costs, canTurn);
   // Far from its ends, a way of more than one round doesn't depend on them.
   constexpr size_t kLongestOverlap = 80;
   const size_t overlap = std::min(count, kLongestOverlap);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 #include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
@@ -69,8 +70,11 @@ struct krTurnCosts {
   float sharp = 0;
 };
 
+// Whether the tool can turn from a cell at a place to one at the next place.
+using krCanTurn = std::function<bool(size_t place, uint16_t from, uint16_t to)>;
+
 // A cell for each place; none where there is no way. The last place of a closed way is the first one again.
 std::vector<uint16_t> FindCheapestWay(const krDirectionLattice& lattice, const krDirectionChoices& choices,
-                                      const krTurnCosts& costs, bool isClosed);
+                                      const krTurnCosts& costs, bool isClosed, const krCanTurn& canTurn = {});
 
 }  // namespace RotConfSpace

@@ -13,15 +13,11 @@
 #include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/roughing/alikechannels.h"
-#include "toolpathstrategies/multiblade/tilting/followtip.h"
-#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
-#include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
 
 namespace RotConfSpace {
 namespace {
 
 constexpr double kClosestSlices = 1.0 / 16;  // as a part of the channel's width
-constexpr double kAsLong = 0.999;            // as another cut, but for places at its ends
 constexpr double kSameEnd = 0.001;           // as a part of the wheel's size
 constexpr double kSameSector = 0.05;         // as a part of the tolerance
 
@@ -44,34 +40,6 @@ class SliceCollector : public krForEachSlice {
 void ForEach(const std::vector<krSlice*>& slices, const krNewTilterInterface& tilter) {
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()),
                       [&](int32_t i) { tilter(*slices[static_cast<size_t>(i)]); });
-}
-
-// All that layers of one job may differ in.
-misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& run) {
-  const krNewTilterParams& params = tilter.GetParams();
-  misc::krSha1 key;
-  const double numbers[] = {params.minLeadAngle,
-                            params.maxLeadAngle,
-                            params.maxSideTiltAngle,
-                            params.minAxisAngle,
-                            params.maxAxisAngle,
-                            params.calcTolerance,
-                            params.impellerSize,
-                            params.sideTiltSmoothDistance,
-                            params.swellDistance,
-                            params.staticPosCreator ? params.staticPosCreator->toolCenterToTipDist : 0,
-                            run.clearance};
-  key.Calc(numbers, sizeof numbers);
-  const uint32_t choices[] = {params.tiltMethods,       static_cast<uint32_t>(params.smoothing),
-                              params.keepCutEnds,       params.swarfTilt,
-                              params.closedCutsAllowed, params.checkPositionsOnly,
-                              run.checkFirst,           run.keepMarks,
-                              run.isWholeOrNothing,     params.contactFinder.IsSet()};
-  key.Calc(choices, sizeof choices);
-  const std::string checker =
-      params.collisionChecker ? misc::ToNarrowString(params.collisionChecker->GetCacheKey()) : "";
-  key.Calc(checker.data(), checker.size());
-  return key;
 }
 
 using Slices = krNewTilterInterface::Slices;
@@ -137,25 +105,6 @@ double GetLeaningShare(const krSlice& slice, const krSlice& untilted) {
     all += length;
   }
   return all > 0 ? leaning / all : 0;
-}
-
-double GetSharpestTurnOfAll(double shortWay, const krSlice& slice) {
-  double sharpest = 0;
-  for (const auto& cut : slice)
-    sharpest = std::max(sharpest, GetSharpestTurn(shortWay, *cut, cut->EndsAtStart()));
-  return sharpest;
-}
-
-// Whether a slice that was tilted once more has lost something by it.
-bool IsMoreTorn(const krSlice& retried, const krSlice& slice) {
-  return retried.IsIncomplete() &&
-         (!slice.IsIncomplete() || retried.GetLength() < kAsLong * slice.GetLength());
-}
-
-bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
-  bool areFree = true;
-  for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter.TiltCut(slice, cut, run);
-  return areFree;
 }
 
 }  // namespace
@@ -442,40 +391,6 @@ bool krNewTilterInterface::HasGaps(const std::vector<krGap>& gaps, double turn) 
   });
 }
 
-void krNewTilterInterface::TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, double clearance) const {
-  TiltCuts(slice, {.keepMarks = keepEnds, .clearance = clearance});
-}
-
-void krNewTilterInterface::TiltLink(krSlice& slice) const {
-  TiltCuts(slice, {.keepMarks = true, .isWholeOrNothing = true});
-}
-
-bool krNewTilterInterface::TestSlice(krSlice& slice) const {
-  return TiltCuts(slice, {.checkFirst = true});
-}
-
-bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
-  krNewTilterParams params = tilter_.GetParams();
-  params.levelsFinalCuts = false;
-  const krNewTilterInterface slower(params, creator_);
-  for (const auto& cut : slice) LevelSharpTurns(slower.GetShortWay(), *cut);
-  const auto original = slice.Clone();
-  const auto getSharpestTurn = [&](const krSlice& tilted) {
-    return GetSharpestTurnOfAll(slower.GetShortWay(), tilted);
-  };
-  const auto retry = [&](const krNewTilter::krRun& run) {
-    const auto retried = original->Clone();
-    slower.TiltAnew(*retried, run);
-    if (getSharpestTurn(*retried) < getSharpestTurn(slice) && !IsMoreTorn(*retried, slice)) slice = *retried;
-  };
-  const bool isFree = TiltAnew(slice, {.checkFirst = true});
-  // Below leaning walls a flat tip lies farther aside the slower it turns, and misses more of the hub.
-  if (!isFree && DoTipsTurnSharply(tilter_, slice)) retry({.checkFirst = true});
-  // Beside walls that turn away from each other, how the tool leans there may be of no use between them.
-  if (!params.swarfTilt && getSharpestTurn(slice) > kTurnOnTheSpot) retry({});
-  return isFree;
-}
-
 // Turned by whole sectors the tool meets the same blades again, whatever stands beside them.
 bool krNewTilterInterface::MeetsSameBlades(double turn) const {
   const krNewTilterParams& params = tilter_.GetParams();
@@ -522,137 +437,6 @@ void krNewTilterInterface::SetTiltMethods(uint32_t methods) {
   krNewTilterParams params = tilter_.GetParams();
   params.tiltMethods = methods;
   tilter_ = krNewTilter(params);
-}
-
-bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const {
-  if (!cache_ || tilter_.GetParams().IsDrawn()) return TiltAnew(slice, run);
-  return cache_->Run(MakeCacheKey(tilter_, run), slice,
-                     [&](krSlice& tilted) { return TiltAnew(tilted, run); });
-}
-
-bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
-  const krNewTilterParams& params = tilter_.GetParams();
-  const bool goesToBlade = params.contactFinder && params.staticPosCreator->bladeApproach;
-  const auto original = goesToBlade && !run.keepMarks && slice.size() == 1 ? slice.Clone() : nullptr;
-  const bool areFree = TiltSlice(slice, run);
-  if (areFree || run.keepMarks) return areFree;  // nothing has changed, or others spread the turns
-  for (const auto& cut : slice) {
-    if (GetSharpestTurn(GetShortWay(), *cut, cut->EndsAtStart()) > kTurnOnTheSpot)
-      SpreadTurns(*this, *cut, kSharpTurn);
-  }
-  if (original) TurnTipEvenly(*original, run, slice);
-  return areFree;
-}
-
-void krNewTilterInterface::TurnTipEvenly(const krSlice& original, const krNewTilter::krRun& run,
-                                         krSlice& slice) const {
-  constexpr int kMostTries = 5;
-  // The ball's turns are planned so that those of the tip are no sharper.
-  if (slice.size() != 1 || GetSharpestTurnOfAll(GetShortWay(), slice) <= kTurnOnTheSpot) return;
-  auto [way, sharpest] = FollowTip(tilter_, *slice.front());
-  for (int i = 0; i < kMostTries && sharpest > kSharpTurn; ++i) {
-    krNewTilter::krRun evenly = run;
-    evenly.tipWay = &way;
-    const auto retried = original.Clone();
-    TiltAllCuts(tilter_, evenly, *retried);
-    if (retried->size() != 1 || IsMoreTorn(*retried, slice)) return;
-    const krTipTurns turns = FollowTip(tilter_, *retried->front());
-    // As the tool leans otherwise, its tip goes otherwise, and might do so to and fro.
-    way = krTipWay::GetMean(turns.way, way);
-    if (turns.sharpest >= sharpest) continue;
-    sharpest = turns.sharpest;
-    slice = *retried;
-  }
-}
-
-double krNewTilterInterface::GetNeedlessShare(const krSlice& slice, const krSlice& given) const {
-  constexpr double kStep = 0.03;  // as a part of the wheel's size
-  constexpr double kFar = 30 * mathdef::kDegToRad, kClearlyLess = 10 * mathdef::kDegToRad;
-  if (slice.size() != given.size()) return 0;
-  int needless = 0, all = 0;
-  for (auto cut = slice.begin(), asked = given.begin(); cut != slice.end(); ++cut, ++asked) {
-    if ((*cut)->empty() || (*asked)->empty()) continue;
-    (*cut)->SetHeights();
-    (*asked)->SetHeights();
-    const double step = kStep * GetImpellerSize(), length = (*cut)->GetLength();
-    const double scale = length > 0 ? (*asked)->GetLength() / length : 0;
-    for (double height = step / 2; height < length; height += step, ++all) {
-      const auto position = (*cut)->GetPointByHeight(height);
-      const krToolPosition::Point wanted = (*asked)->GetPointByHeight(height * scale)->GetToolDir();
-      const auto getTurn = [&](const krToolPosition::Point& direction) {
-        return mathdef::SafeAcos(direction.Dot(wanted), 1e-9);
-      };
-      const double turn = getTurn(position->GetToolDir());
-      if (turn < kFar) continue;
-      const double lead = krPositionTiltInfo(*position, slice.IsClockwise()).GetLead(wanted);
-      const auto region = tilter_.ComputeRawMap(*position, 0, tilter_.FindLeadSlack(lead));
-      if (region.IsEmpty()) continue;
-      const krAnglePair nearest = FindNearestDirection(region, AnglesFromDirection(GetFrame(), wanted));
-      if (getTurn(DirectionFromAngles(GetFrame(), nearest)) < turn - kClearlyLess) ++needless;
-    }
-  }
-  return all > 0 ? static_cast<double>(needless) / all : 0;
-}
-
-void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter::krRun& run,
-                                         krSlice& slice) const {
-  constexpr double kLeastShare = 0.05;
-  const double share = GetNeedlessShare(slice, given);
-  if (share < kLeastShare) return;
-  krNewTilter::krRun nearer = run;
-  nearer.staysNearGiven = true;
-  const auto retried = given.Clone();
-  TiltAllCuts(tilter_, nearer, *retried);
-  // How much shorter the way of a flat tip will be is only known roughly.
-  const double sharpest = tilter_.GetParams().tipDescent > 0 ? kSharpTurn : kTurnOnTheSpot;
-  if (!retried->IsIncomplete() && GetSharpestTurnOfAll(GetShortWay(), *retried) <= sharpest &&
-      GetNeedlessShare(*retried, given) < share / 2)
-    slice = *retried;
-}
-
-bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const {
-  krNewTilterParams params = tilter_.GetParams();
-  const bool hasGivenDirections = params.swarfTilt;
-  if (!(hasGivenDirections || run.checkFirst) || slice.IsIncomplete())
-    return TiltAllCuts(tilter_, run, slice);
-  // Given directions may turn sharply, too.
-  if (hasGivenDirections && !params.keepCutEnds && !run.keepMarks) {
-    for (const auto& cut : slice) LevelSharpTurns(GetShortWay(), *cut);
-  }
-  const auto original = slice.Clone();
-  const bool areFree = TiltAllCuts(tilter_, run, slice);
-  // Given directions may leave no way past what stands beside the cut, or only a sharp turn. Then more of it
-  // is turned, all of it, and at last whatever was given.
-  struct Measures {
-    double sharpestTurn, length;
-  };
-  const auto measure = [&](const krSlice& tilted) {
-    const double sharpestTurn = GetSharpestTurnOfAll(GetShortWay(), tilted);
-    return Measures{sharpestTurn, tilted.GetLength()};
-  };
-  struct Attempt {
-    double swellDistance;
-    bool staysNearGiven;
-  };
-  for (const Attempt& attempt :
-       {Attempt{10 * params.swellDistance, true}, Attempt{1e308, true}, Attempt{1e308, false}}) {
-    const bool isTorn = slice.IsIncomplete();
-    const Measures now = measure(slice);
-    if (!isTorn && now.sharpestTurn <= kTurnOnTheSpot) break;
-    if (areFree && attempt.staysNearGiven) continue;  // it would be left as it is again
-    if (!hasGivenDirections && !attempt.staysNearGiven) break;
-    params.swellDistance = attempt.swellDistance;
-    params.swarfTilt = hasGivenDirections && attempt.staysNearGiven;
-    const auto retried = original->Clone();
-    TiltAllCuts(krNewTilter(params), run, *retried);
-    const Measures then = measure(*retried);
-    const bool turnsLess = now.sharpestTurn > kTurnOnTheSpot && then.sharpestTurn < now.sharpestTurn;
-    if (isTorn && retried->IsIncomplete() ? turnsLess && then.length > kAsLong * now.length
-                                          : !retried->IsIncomplete() && (isTorn || turnsLess))
-      slice = *retried;
-  }
-  if (hasGivenDirections && !areFree && !run.keepMarks) StayNearGiven(*original, run, slice);
-  return areFree;
 }
 
 }  // namespace RotConfSpace

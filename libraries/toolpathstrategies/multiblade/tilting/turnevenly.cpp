@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "mathdef/krangles.h"
@@ -28,6 +29,9 @@ constexpr double kShortWayBack = 0.015;  // and to those that were given within 
 constexpr double kTargetWeight = 0.25;   // against that of the lead
 constexpr double kLimitWeight = 100;     // of what lies outside the limits, against turns
 
+// Samples that lie no farther apart, as a part of the wheel's size, tell what is in the way between them.
+constexpr double kCloseSamples = 0.03;
+
 // How a flat tip goes depends on how the tool leans: its turns are planned for so many short ways.
 constexpr double kTipWays = 2;
 
@@ -42,6 +46,20 @@ const krDirectionLattice& GetFineLattice() {
   return lattice;
 }
 
+// The direction, which has these angles, or the nearest one of a map within reach.
+std::optional<Point> FindInMap(const collMap::krSweepPolySet& map, const Point& d, const krAnglePair& angles,
+                               double reach) {
+  if (IsInside(map, angles, true)) return d;
+  const double farthest = std::min(kPi, reach / std::max(1e-3, std::sin(angles.y)));
+  const collMap::krNearestPoint none{angles, farthest * farthest};
+  const auto nearest = FindNearestPoint(map, angles, collMap::krXAxis::Angle, none);
+  if (nearest.squaredDistance >= none.squaredDistance) return {};
+  const double across = std::sin(nearest.point.y);
+  const Point found(across * std::cos(nearest.point.x), across * std::sin(nearest.point.x),
+                    std::cos(nearest.point.y));
+  return found.Dot(d) >= std::cos(reach) ? std::optional(found) : std::nullopt;
+}
+
 // A place on the cut, in the rotator's frame.
 struct Station {
   Point cut, hub, target, current;
@@ -50,6 +68,8 @@ struct Station {
   double leastLead = -1, mostLead = 1, lowestLead = -1, highestLead = 1;  // as asked for, and what may be
   bool hasLead = false, hasTarget = false, isLimited = true;
   std::optional<collMap::krSweepPolySet> map{};  // of the samples there
+  // Those of close samples before and behind the way to the next station; both or none.
+  const collMap::krSweepPolySet *mapBefore = nullptr, *mapBehind = nullptr;
   std::optional<Point> fixed{};
   bool isKept = false;  // as it was in an earlier path
 };
@@ -79,10 +99,12 @@ class EvenPath {
           (turns_.tipWay || GetSharpestTurn(tilter_.GetShortWay(), cut_, isClosed_) <= kTurnOnTheSpot))
         return true;
       MakeStations();
-      if (!FindPath()) continue;
-      Smooth();
-      Apply();
-      return true;
+      if (FindPath() || (!std::exchange(turns_.mayLeap, true) && FindPath())) {
+        Smooth();
+        Apply();
+        return true;
+      }
+      turns_.mayLeap = false;
     }
     return false;
   }
@@ -162,12 +184,27 @@ class EvenPath {
       if (isClosed_ && nearest == 0) mark(count_);
       if (isClosed_ && nearest == count_) mark(0);
     }
+    SetMapsOfWays();
     ReleaseBesideFixedOnes(stations_.begin(), stations_.end());
     ReleaseBesideFixedOnes(stations_.rbegin(), stations_.rend());
     for (size_t i = 0; i < isKept.size(); ++i) {
       if (!isKept[i]) continue;
       stations_[i].fixed = stations_[i].current;
       stations_[i].isKept = true;
+    }
+  }
+
+  void SetMapsOfWays() {
+    for (size_t before = 0, behind = 1; behind <= count_; ++behind) {
+      if (!stations_[behind].map) continue;
+      if (stations_[before].map &&
+          GetHeight(behind) - GetHeight(before) <= kCloseSamples * params_.impellerSize) {
+        for (size_t i = before; i < behind; ++i) {
+          stations_[i].mapBefore = &*stations_[before].map;
+          stations_[i].mapBehind = &*stations_[behind].map;
+        }
+      }
+      before = behind;
     }
   }
 
@@ -238,16 +275,25 @@ class EvenPath {
     const Point& d = lattice.GetDirection(cell);
     const double reach = lattice.GetSpacing() / 2;
     if (!station.map) return IsWithinLimits(station, d, reach) ? std::optional(d) : std::nullopt;
-    const krAnglePair& angles = lattice.GetAngles(cell);
-    if (IsInside(*station.map, angles, true)) return d;
-    const double farthest = std::min(kPi, reach / std::max(1e-3, std::sin(angles.y)));
-    const collMap::krNearestPoint none{angles, farthest * farthest};
-    const auto nearest = FindNearestPoint(*station.map, angles, collMap::krXAxis::Angle, none);
-    if (nearest.squaredDistance >= none.squaredDistance) return {};
-    const double across = std::sin(nearest.point.y);
-    const Point found(across * std::cos(nearest.point.x), across * std::sin(nearest.point.x),
-                      std::cos(nearest.point.y));
-    return found.Dot(d) >= std::cos(reach) ? std::optional(found) : std::nullopt;
+    return FindInMap(*station.map, d, lattice.GetAngles(cell), reach);
+  }
+
+  // Whether the way from a station to the next one leads through nothing that is blocked before and behind.
+  bool CanTurn(const krDirectionLattice& lattice, size_t i, uint16_t fromCell, uint16_t toCell) const {
+    constexpr double kStep = 2 * kDegToRad, kGrazing = 0.75 * kDegToRad;
+    const Station &station = stations_[i], &next = stations_[i + 1];
+    if (!station.mapBefore || station.fixed || next.fixed) return true;
+    const Point from = FindFree(station, lattice, fromCell).value_or(lattice.GetDirection(fromCell));
+    const Point to = FindFree(next, lattice, toCell).value_or(lattice.GetDirection(toCell));
+    const int steps = 1 + static_cast<int>((to - from).Length() / kStep);
+    for (int step = next.map ? 1 : 0; step < steps; ++step) {
+      const Point d = (to * (steps - step) + from * step).Normalized();
+      const krAnglePair angles = ToAngles(d);
+      if (!FindInMap(*station.mapBehind, d, angles, kGrazing) &&
+          !FindInMap(*station.mapBefore, d, angles, kGrazing))
+        return false;
+    }
+    return true;
   }
 
   void AddChoice(const Station& station, const Point& d, uint16_t cell,
@@ -309,9 +355,15 @@ class EvenPath {
     // Where the tool has to turn faster than it should, it's to do so evenly, and to begin early: the more
     // steps it takes, the less counts as sharp.
     const double sharp = std::pow(kLargestTurn * step_ / (turns_.steps * shortWay_), 2);
-    return FindCheapestWay(lattice, choices,
-                           {.weight = static_cast<float>(turnWeight_), .sharp = static_cast<float>(sharp)},
-                           isClosed_);
+    const krTurnCosts costs{.weight = static_cast<float>(turnWeight_), .sharp = static_cast<float>(sharp)};
+    const krCanTurn canTurn = std::bind_front(&EvenPath::CanTurn, this, std::cref(lattice));
+    // Few ways leap, and looking at all turns takes longer.
+    std::vector<uint16_t> way = FindCheapestWay(lattice, choices, costs, isClosed_);
+    for (size_t i = 1; i < way.size() && !turns_.mayLeap; ++i) {
+      if (!canTurn(i - 1, way[i - 1], way[i]))
+        return FindCheapestWay(lattice, choices, costs, isClosed_, canTurn);
+    }
+    return way;
   }
 
   // Takes the lattice's steps out of the path, as far as it stays free.

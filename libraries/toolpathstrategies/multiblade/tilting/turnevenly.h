@@ -12,6 +12,9 @@ struct krEvenTurns {
   // In so many steps the tool passes a short way; where it has to turn faster, it takes more of them. As maps
   // don't grow, what failed before isn't tried again.
   int steps = 1;
+  // Whether it may turn through directions that the samples before and behind have both blocked. Mostly it
+  // would leap over something there; but what is free may also be narrow, and move on fast.
+  bool mayLeap = false;
   bool staysNearGiven = false;       // by the directions that the positions had, not by their targets
   const krTipWay* tipWay = nullptr;  // along which the tool turns evenly; without one, along its ball's
   // By which the lead may leave its limits, in radians, where nothing else lets the tool turn evenly.

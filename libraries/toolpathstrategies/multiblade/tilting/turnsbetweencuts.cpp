@@ -107,8 +107,8 @@ class Chain {
     const double sharpest = slice.IsIncomplete() ? mathdef::kPi : GetSharpestTurn(shortWay, *slice.front());
     if (sharpest < kLess * GetSharpestTurn(shortWay, *original)) {
       krCut& tilted = *slice.front();
-      lastEnds_ = {tilted.front(), tilted.back()};  // from a cache come others
-      for (const auto& position : tilted) position->isFollowed = false;
+      lastEnds_ = {tilted.front(), tilted.back()};                       // from a cache come others
+      for (const auto& position : tilted) position->SetFollowedStop(0);  // as these, also at the ends
       path_.erase(first, last);
       first = tilted.begin();
       path_.splice(last, tilted);

@@ -134,7 +134,7 @@ std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retra
   misc::krParallelFor(settings, 0, count, [&](int32_t i) {
     const auto at = static_cast<size_t>(i);
     std::vector<krToolStop>& stretch = stretches[at];
-    if (i == 0 || (given[at - 1].position->isFollowed && given[at].position->isFollowed))
+    if (i == 0 || given[at].position->IsFollowedFrom(*given[at - 1].position))
       return stretch.push_back(given[at]);
     std::vector<krToolStop> followed;
     Refiner(*retractor, placeTool, keepOffLeaps, followed)

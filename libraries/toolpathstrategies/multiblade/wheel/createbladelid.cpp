@@ -6,17 +6,16 @@
 #include <utility>
 
 #include "cadcam/measure/kr3ddistcalcpolylineopt.h"
-#include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/krtrianglecollector.h"
+#include "cadcam/spatial/closestpointontriangle.h"
 #include "mathdef/krangles.h"
-#include "meshtools/numbermeshes.h"
-#include "meshtools/splitintosmoothregions.h"
 
 namespace RotConfSpace {
 namespace {
 
 using Point = cadcam::krTPoint3d<double>;
 using Place = cadcam::krTCylPoint<double>;
+using Patches = std::vector<meshtools::krSurfacePatch>;
 using Space = cadcam::krTCylCoordSpace<double>;
 
 constexpr double kSteepest = 0.7;   // the sine of the angle between a lid and the side of the silhouette
@@ -124,10 +123,29 @@ bool IsNarrow(const Space& space, const std::vector<Segment>& segments, const st
   return true;
 }
 
+// Looks at all triangles: for so few places a search tree would take longer to build.
+bool IsNear(const Patches& blade, const Point& place, double distance) {
+  for (const meshtools::krSurfacePatch& patch : blade) {
+    const cadcam::krTMesh<double>& mesh = *patch.mesh;
+    const auto& points = mesh.GetPoints();
+    for (const auto& triangle : mesh.GetTriangles()) {
+      const Point &a = points[triangle.vertices[0]], &b = points[triangle.vertices[1]],
+                  &c = points[triangle.vertices[2]];
+      const auto isBeside = [&](int axis) {
+        return std::min({a[axis], b[axis], c[axis]}) > place[axis] + distance ||
+               std::max({a[axis], b[axis], c[axis]}) < place[axis] - distance;
+      };
+      if (isBeside(0) || isBeside(1) || isBeside(2)) continue;
+      if (Distance(cadcam::ClosestPointOnTriangle3d({a, b, c}, place), place) < distance) return true;
+    }
+  }
+  return false;
+}
+
 // Whether the blade has a surface in the middle between its flanks or farther out, or no borders, along most
 // of the side.
-bool IsClosed(const distTool::krDistToolMeshPoint& toBlade, const Space& space,
-              const std::vector<Segment>& segments, double from, double to) {
+bool IsClosed(const Patches& blade, const Space& space, const std::vector<Segment>& segments, double from,
+              double to) {
   constexpr int kSamples = 20;
   cadcam::kr3dDistCalcPolyLineOpt toBorders;
   for (const auto& [start, end] : segments) toBorders.AddLine({start.point, end.point});
@@ -137,7 +155,7 @@ bool IsClosed(const distTool::krDistToolMeshPoint& toBlade, const Space& space,
     const std::optional<Row> row = FindRow(segments, space, from + (to - from) * (i + 0.5) / kSamples);
     const Point middle = row ? GetPoint(space, *row, 0.5) : Point();
     closed += !row || row->depth > 0.1 * GetWidth(*row) ||
-              toBlade.GetDistance(middle) < 0.5 * toBorders.Calculate(middle).distance;
+              IsNear(blade, middle, 0.5 * toBorders.Calculate(middle).distance);
   }
   return 2 * closed > kSamples;
 }
@@ -164,23 +182,22 @@ void AddLid(const std::vector<Segment>& segments, const std::vector<double>& pla
 
 }  // namespace
 
-meshtools::krMeshes CreateBladeLids(const meshtools::krMeshes& blade, const Space& space,
+meshtools::krMeshes CreateBladeLids(const Patches& blade, const Space& space,
                                     const std::vector<krSilhouetteSide>& sides, double tolerance) {
   std::vector<cadcam::krPointList> borders;
-  for (const meshtools::krSurfacePatch& patch : meshtools::SplitMeshesIntoPatches(blade))
+  for (const meshtools::krSurfacePatch& patch : blade)
     borders.insert(borders.end(), patch.borders.begin(), patch.borders.end());
-  const distTool::krDistToolMeshPoint toBlade(meshtools::NumberMeshes(blade));
   meshtools::krMeshes lids;
   for (const krSilhouetteSide& side : sides) {
     const std::vector<Segment> segments = FindBordersAlong(side, borders, space);
     const std::vector<double> places = GetRowPlaces(segments);
     if (places.empty() || places.back() - places.front() < kShortest * side.contour.GetLength()) continue;
     if (!IsNarrow(space, segments, places)) continue;
-    if (IsClosed(toBlade, space, segments, places.front(), places.back())) continue;
+    if (IsClosed(blade, space, segments, places.front(), places.back())) continue;
     cadcam::krTriangleCollector<double> triangles(1e-12);
     AddLid(segments, places, space, tolerance, triangles);
     if (triangles.GetTriangles()->empty()) continue;
-    lids.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(blade.front()->GetUnits()));
+    lids.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(blade.front().mesh->GetUnits()));
     lids.back()->Assign(triangles);
   }
   return lids;

@@ -4,6 +4,7 @@
 #include "mathdef/krtcylcoordspace.h"
 #include "meshtools/krmeshes.h"
 #include "meshtools/revolved/krcontour.h"
+#include "meshtools/splitintosmoothregions.h"
 
 namespace RotConfSpace {
 
@@ -17,7 +18,7 @@ struct krSilhouetteSide {
 // the tip and at a blunt end, since they are turned with the wheel and not milled: without them a ball sinks
 // into the blade, and a small tool runs through it. Nothing where the blade is closed, or has one flank only.
 // The tolerance is how far the lids may be from the turned faces.
-meshtools::krMeshes CreateBladeLids(const meshtools::krMeshes& blade,
+meshtools::krMeshes CreateBladeLids(const std::vector<meshtools::krSurfacePatch>& blade,
                                     const cadcam::krTCylCoordSpace<double>& space,
                                     const std::vector<krSilhouetteSide>& sides, double tolerance);
 

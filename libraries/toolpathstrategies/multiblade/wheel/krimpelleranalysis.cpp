@@ -204,21 +204,23 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
     fillets_ = krFilletDetector::DetectFillets(input.blades, *space_, *hubContour_, *silhouette_.topContour);
     checkAbort();
   }
+  const Meshes& bare = fillets_.bladesWithoutFillets;
+  const Patches patches = meshtools::SplitMeshesIntoPatches(bare.empty() ? input.blades : bare);
   std::vector<Meshes> joined;  // with their fillets
   if (fillets != Fillets::PartOfBlades || options.splitBlades || options.findEdges) {
-    const Meshes& bare = fillets_.bladesWithoutFillets;
-    separatedBlades_ = bare.empty() ? SplitBlades(input.blades, input.fillets, input.toolRadius)
-                                    : SplitBlades(bare, fillets_.fillets, input.toolRadius);
+    separatedBlades_ =
+        SplitBlades(patches, bare.empty() ? input.fillets : fillets_.fillets, input.toolRadius);
     checkAbort();
     const bool areSame = input.fillets.empty() && bare.empty();
-    joined = areSame ? separatedBlades_ : SplitBlades(bladesAndFillets, {}, input.toolRadius);
+    joined = areSame ? separatedBlades_
+                     : SplitBlades(meshtools::SplitMeshesIntoPatches(bladesAndFillets), {}, input.toolRadius);
     checkAbort();
   }
   bladesWithFillets_ = joined.size() == separatedBlades_.size() ? joined : separatedBlades_;
   if (fillets != Fillets::PartOfBlades) FindBladeExtensionsToHub(input.contactBasedSlicing);
   checkAbort();
   if (options.findEdges) FindBladeEdges(joined);
-  FindLids(input);
+  FindLids(input, patches);
   checkAbort();
 
   stockSilhouette_ =
@@ -368,10 +370,9 @@ void krImpellerAnalysis::FindBladeEdges(const std::vector<Meshes>& joined) {
                           L"A blade of an impeller job has no leading or trailing edge between hub and tip");
 }
 
-std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(const Meshes& blades,
+std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(Patches patches,
                                                                         const Meshes& fillets,
                                                                         double radius) const {
-  std::vector<meshtools::krSurfacePatch> patches = meshtools::SplitMeshesIntoPatches(blades);
   // Small fillets end not far above the hub.
   const double foot = std::min(0.1 * radius, 0.01 * hubDistance_.max);
   const auto isAboveHub = [&](const Point& point) {
@@ -419,18 +420,21 @@ void krImpellerAnalysis::FindBladeExtensionsToHub(bool contactBasedSlicing) {
   }
 }
 
-void krImpellerAnalysis::FindLids(const krImpellerAnalysisInput& input) {
+void krImpellerAnalysis::FindLids(const krImpellerAnalysisInput& input, const Patches& patches) {
   if (!(input.tolerance > 0)) return;
-  const std::vector<Meshes> blades = separatedBlades_.empty()
-                                         ? SplitBlades(input.blades, input.fillets, input.toolRadius)
-                                         : separatedBlades_;
+  const std::vector<Meshes> blades =
+      separatedBlades_.empty() ? SplitBlades(patches, input.fillets, input.toolRadius) : separatedBlades_;
   const Contour leadContour = krContour::FromPolyLine(silhouette_.leadingEdge);
   const std::vector<krSilhouetteSide> sides = {{*silhouette_.topContour, *hubContour_},
                                                {*leadContour, *trailContour_},
                                                {*trailContour_, *leadContour}};
   std::vector<Meshes> lids(blades.size());
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(blades.size()), [&](int32_t i) {
-    lids[i] = CreateBladeLids(blades[i], *space_, sides, input.tolerance);
+    Patches blade;
+    std::ranges::copy_if(patches, std::back_inserter(blade), [&](const meshtools::krSurfacePatch& patch) {
+      return std::ranges::any_of(blades[i], [&](const auto& mesh) { return mesh.Get() == patch.mesh.Get(); });
+    });
+    lids[i] = CreateBladeLids(blade, *space_, sides, input.tolerance);
   });
   for (const Meshes& blade : lids) lids_.insert(lids_.end(), blade.begin(), blade.end());
 }

@@ -5,6 +5,7 @@
 #include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "collision/collmap/krvirtualrotator.h"
 #include "meshtools/silhouettes/partitionbladesilhouette.h"
+#include "meshtools/splitintosmoothregions.h"
 #include "misc/krupdatehandlerexecutant.h"
 #include "params/krimpellerparams.h"
 #include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
@@ -100,6 +101,8 @@ class krImpellerAnalysis {
   const std::vector<krMeridianEdge>& GetBladeEdges() const { return bladeEdges_; }
 
  private:
+  using Patches = std::vector<meshtools::krSurfacePatch>;
+
   void FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
                const Meshes& bladesAndFillets, const krImpellerAnalysisOptions& options);
   void DetectRotaryAxis(const krImpellerParams& params, const Meshes& hub);
@@ -108,10 +111,10 @@ class krImpellerAnalysis {
   void ExtractShroudContour(const Meshes& shroud, const Meshes& blades);
   void ExtractBladeContours(const Meshes& bladesAndFillets);
   bool ReachTips(const Meshes& fillets) const;
-  std::vector<Meshes> SplitBlades(const Meshes& blades, const Meshes& fillets, double radius) const;
+  std::vector<Meshes> SplitBlades(Patches patches, const Meshes& fillets, double radius) const;
   void FindBladeEdges(const std::vector<Meshes>& joined);  // the blades with their fillets
   void FindBladeExtensionsToHub(bool contactBasedSlicing);
-  void FindLids(const krImpellerAnalysisInput& input);
+  void FindLids(const krImpellerAnalysisInput& input, const Patches& patches);
   void WriteStockMesh(const krImpellerAnalysisInput& input) const;
   void Show(const krImpellerAnalysisInput& input, const krMultibladeDebugVisualizer& visualizer) const;
 

@@ -51,6 +51,27 @@ struct BlendFinish : testing::Test {
     params.SetBladeSpreadingDeterminationMode(spreading);
     params.SetHubSpreadingDeterminationMode(spreading);
   }
+  // The blade leans over the hub by this angle. Gives how far beyond the fillet's end the ball of a layer
+  // stands on the hub: as near as that end and the blade let it come.
+  std::function<double(double)> SetLargeFillet(double fillet, double lean) {
+    input.filletRadius = fillet;
+    const double r = input.toolRadius;
+    const auto getPlace = [=](double radius, double height) {
+      return std::max(std::sqrt(radius * radius - height * height),
+                      (radius - fillet - (fillet - height) * std::sin(lean)) / std::cos(lean));
+    };
+    input.getCurves = [=, onBlade = input.getCurves](double offset) {
+      if (offset >= 0) return onBlade(offset);
+      const double x = getPlace(r - offset, r);
+      return Curves{MakeLine(x, r), MakeLine(0, 0), MakeLine(x, 0)};
+    };
+    input.getReferenceCurves = [=, this] {
+      const double radius = input.referenceRadius, x = getPlace(radius, radius);
+      return Curves{MakeLine(x, radius), MakeLine(x - radius * std::cos(lean), radius * (1 + std::sin(lean))),
+                    MakeLine(x, 0)};
+    };
+    return [=](double offset) { return getPlace(r - offset, r); };
+  }
   // From the top of the blade to the hub.
   std::vector<double> GetOffsets() {
     params.SetSequencingMode(Sequencing::SeqSteepFirst);
@@ -208,7 +229,7 @@ TEST_F(BlendFinish, CutsComeInTheirOrder) {
 // Steps over the fillet's arc, over its end and on over the hub are as wide as the stepover: the geometric
 // mean of what centre and contact go. As much stays between two cuts there as on the hub.
 TEST_F(BlendFinish, LargeFilletsAreCutInsideToo) {
-  input.filletRadius = 10;
+  SetLargeFillet(10, 0);
   const double fillet = input.filletRadius - input.toolRadius;
   SetRange(Range::RdmCutCount, Spreading::SdmCutCount);
   params.SetHubCutCount(12);
@@ -242,6 +263,25 @@ TEST_F(BlendFinish, LargeFilletsAreCutInsideToo) {
   EXPECT_EQ(count, 12);
 }
 
+// Below a blade that leans far, a little more offset leads far over the hub.
+TEST_F(BlendFinish, CutsBesideLargeFilletsKeepTheStepoverUpToTheReferenceToolsLine) {
+  input.referenceRadius = 8;
+  params.SetBladeRangeDeterminationMode(Range::RdmCutCount);
+  params.SetHubSpreadingDeterminationMode(Spreading::SdmStepover);
+  params.SetSequencingMode(Sequencing::SeqSteepFirst);
+  for (const double lean : {0.0, 0.5, 0.9}) {
+    const auto getPlace = SetLargeFillet(4, lean);
+    double last = input.toolRadius;
+    for (const krBlendCut& cut : PlanBlendFinish(params, input)) {
+      if (cut.filletShare || cut.offset >= 0) continue;
+      EXPECT_LT(getPlace(cut.offset) - last, 1.1 * params.GetStepover()) << lean;
+      last = getPlace(cut.offset);
+    }
+    const double line = 4 * std::tan(lean / 2 + mathdef::kPi / 4);
+    EXPECT_NEAR(last, line - params.GetStepover() / 2, 0.6 * params.GetStepover()) << lean;
+  }
+}
+
 // A blade that leans out at one end only, where the cuts lie farther apart.
 TEST_F(BlendFinish, StepsAreMeasuredWhereTheyAreWidest) {
   input.getCurves = [&](double offset) {
@@ -266,6 +306,13 @@ TEST_F(BlendFinish, NothingIsLeftInLargeFillets) {
   input.referenceRadius = 7;
   SetRange(Range::RdmReferenceTool, Spreading::SdmStepover);
   EXPECT_TRUE(GetOffsets().empty());
+}
+
+// Without a reference tool the tool is its own. Sharp corners are measured as fillets of a hair.
+TEST_F(BlendFinish, CornersAreCutWithoutAReferenceTool) {
+  input.filletRadius = 0.01;
+  input.referenceRadius = input.toolRadius;
+  ExpectOffsets(GetOffsets(), {0}, "the corner");
 }
 
 // Layers that are no way apart would never end.

@@ -293,6 +293,24 @@ TEST_F(ImpellerJob, StepsOfBlendFinishesAreNowhereWiderThanTheStepover) {
   EXPECT_LT(widest, std::hypot(kBallRadius, 0.51 * kStepover) + kTolerance);
 }
 
+// Below a blade that leans far, a little more offset leads far over the hub.
+TEST_F(ImpellerJob, StepsBesideLargeFilletsAreNoWiderThanTheStepover) {
+  constexpr double kStepover = 1.5;
+  const Wheel leaning{.bladeCount = 1, .twist = 1.3, .fillet = 3.5, .lean = 0.3};
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(leaning.MakeBlades());
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  SetBlendFinish(0, 6, kStepover);
+  const auto layers = Create()->GetRcs();
+  ASSERT_EQ(layers.size(), 7);
+  double widest = 0;
+  for (size_t i = 1; i < layers.size(); ++i) {
+    const cadcam::kr3dDistCalcPolyLineOpt before(GetLongestCutCurve(FindLongestCut(*layers[i - 1])));
+    widest =
+        std::max(widest, GetMaxDistanceToPolyLine(before, GetLongestCutCurve(FindLongestCut(*layers[i]))));
+  }
+  EXPECT_NEAR(widest, kStepover, 0.2 * kStepover);
+}
+
 // From the contact line of a larger ball on the blade to the one on the hub.
 TEST_F(ImpellerJob, NewBlendFinishingRollsOverTheCorner) {
   using Blend = krImpellerBlendFinishParams;
@@ -1180,11 +1198,14 @@ TEST_F(ImpellerJob, FlatTipsGoAlongWideFilletsOfBlades) {
   const cadcam::krBullMill mill(
       {units, 2 * kBallRadius, 20, 60, cadcam::krHolderDefinition(units), cadcam::krArborDefinition(units)},
       kBallRadius / 2);
-  const auto layers = Create(mill.Clone())->GetRcs();
   const distTool::krDistToolMeshPoint distance(NumberMeshes(fillets));
-  ASSERT_EQ(layers.back()->GetBlades().size(), 2);
-  for (const auto& position : *layers.back()->GetBlades().front()->front()->front())
-    EXPECT_NEAR(distance.GetDistance(position->GetSphereCenter()), kBallRadius, 2 * kTolerance);
+  for (const bool isBlend : {false, true}) {
+    if (isBlend) SetBlendFinish(0, 0, 1);
+    const auto layers = Create(mill.Clone())->GetRcs();
+    ASSERT_EQ(layers.back()->GetBlades().size(), 2);
+    for (const auto& position : *layers.back()->GetBlades().front()->front()->front())
+      ASSERT_NEAR(distance.GetDistance(position->GetSphereCenter()), kBallRadius, 2 * kTolerance) << isBlend;
+  }
 }
 
 // A neighbour of which only the fillet is given is in the holder's way like any other surface.

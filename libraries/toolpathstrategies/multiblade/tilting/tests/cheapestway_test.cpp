@@ -12,15 +12,20 @@ using namespace RotConfSpace;
 constexpr double kLargestTurn = 0.6;
 constexpr krTurnCosts kCosts{.weight = 2, .sharp = 0.1F};
 
-// Infinite where the way turns too far or leaves the choices.
+bool CanTurn(size_t place, uint16_t from, uint16_t to) {
+  return (place + from + 2 * to) % 3 != 0;
+}
+
+// Infinite where the way turns too far, or where it can't, or leaves the choices.
 double GetCost(const krDirectionLattice& lattice, const krDirectionChoices& choices,
-               const std::vector<uint16_t>& way) {
+               const std::vector<uint16_t>& way, const krCanTurn& canTurn) {
   double sum = 0;
   for (size_t i = 0; i < way.size(); ++i) {
     const auto choice = std::ranges::find(choices[i], way[i], &krDirectionChoice::cell);
     if (choice == choices[i].end()) return std::numeric_limits<double>::infinity();
     sum += choice->cost;
     if (i == 0) continue;
+    if (canTurn && !canTurn(i - 1, way[i - 1], way[i])) return std::numeric_limits<double>::infinity();
     const double squared = (lattice.GetDirection(way[i]) - lattice.GetDirection(way[i - 1])).SquaredLength();
     if (squared > 2 - 2 * std::cos(kLargestTurn)) return std::numeric_limits<double>::infinity();
     const double excess = std::max(0.0, squared - kCosts.sharp);
@@ -35,6 +40,7 @@ TEST(CheapestWay, IsFoundAmongAllWays) {
   int found = 0;
   for (int round = 0; round < 300; ++round) {
     const bool isClosed = round % 3 == 0;
+    const krCanTurn canTurn = round % 2 == 0 ? CanTurn : krCanTurn();
     krDirectionChoices choices(5);
     std::vector<uint16_t> near;
     lattice.VisitNear({1, 0, 0}, 0.5, [&](uint16_t cell, double) { near.push_back(cell); });
@@ -49,9 +55,10 @@ TEST(CheapestWay, IsFoundAmongAllWays) {
     std::vector<uint16_t> way(choices.size());
     for (size_t combination = 0; combination < 1024; ++combination) {
       for (size_t i = 0; i < way.size(); ++i) way[i] = choices[i][combination >> (2 * i) & 3].cell;
-      if (!isClosed || way.front() == way.back()) least = std::min(least, GetCost(lattice, choices, way));
+      if (!isClosed || way.front() == way.back())
+        least = std::min(least, GetCost(lattice, choices, way, canTurn));
     }
-    way = FindCheapestWay(lattice, choices, kCosts, isClosed);
+    way = FindCheapestWay(lattice, choices, kCosts, isClosed, canTurn);
     if (way.empty()) {
       EXPECT_TRUE(isClosed || std::isinf(least));
       continue;
@@ -61,9 +68,9 @@ TEST(CheapestWay, IsFoundAmongAllWays) {
     if (isClosed) {
       // Short rounds depend on where they begin: the cheapest one may be missed.
       EXPECT_EQ(way.front(), way.back());
-      EXPECT_LT(GetCost(lattice, choices, way), std::numeric_limits<double>::infinity());
+      EXPECT_LT(GetCost(lattice, choices, way, canTurn), std::numeric_limits<double>::infinity());
     } else {
-      EXPECT_NEAR(GetCost(lattice, choices, way), least, 1e-3 * least);
+      EXPECT_NEAR(GetCost(lattice, choices, way, canTurn), least, 1e-3 * least);
     }
   }
   EXPECT_GT(found, 100);

@@ -62,13 +62,10 @@ struct MillSetup {
         SamplePoints(1, rotator, meshes), tool,
         {.ballRadius = ballRadius, .pivotHeight = ballRadius, .parts = parts, .tolerance = kTolerance / 4});
     params.checkedMeshes.AddMesh(id, checker->GetTriangleCount());
-    checker->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes), {kTolerance, 0, 0}, kTolerance);
-    if (!isFloor) return;
-    cc::krCollOpPartsParams upper = parts;
-    upper.checkCuttingPart = upper.checkTip = false;
-    cc::krCollOpMeshSet::Entry& entry = checker->GetEntries().back();
-    entry.manager.SetParams(upper);
-    entry.tool = entry.manager.GetCollTool(entry.offsets);
+    cc::krCollOpPartsParams checked = parts;
+    if (isFloor) checked.checkCuttingPart = checked.checkTip = false;
+    checker->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes), {kTolerance, 0, 0}, kTolerance,
+                     checked);
   }
 
   double ballRadius;
@@ -493,12 +490,23 @@ TEST(NewTilter, AlikeBladesAreTiltedAlikeWhereNothingIsInTheWay) {
   const auto tilt = [](const WheelSetup& setup) {
     krToolPositionCreator::Layer space;
     space.cylCoordSpace = setup.loops.space;
+    const auto creator = misc::MakeAutoPointer<krToolPositionCreator>(space);
     krImpellerLayer layer = setup.MakeLayer(3);
-    krNewTilterInterface(setup.params, misc::MakeAutoPointer<krToolPositionCreator>(space)).Do(layer);
+    // As where one sector is sliced for all.
+    const auto first = layer.GetBlades().front()->Clone();
+    double turn = 0;
+    for (auto& blade : layer.GetBlades()) {
+      blade = first->Clone();
+      creator->TurnAboutPart(*blade->front(), turn);
+      blade->front()->front()->front()->v = turn;  // tells whose cut it is
+      turn += 2 * mathdef::kPi / static_cast<double>(layer.GetBlades().size());
+    }
+    krNewTilterInterface(setup.params, creator).Do(layer);
     return std::vector<std::shared_ptr<krBlade>>(layer.GetBlades().begin(), layer.GetBlades().end());
   };
   const auto free = tilt(WheelSetup());
   ASSERT_EQ(free.size(), 5);
+  for (const auto& blade : free) EXPECT_EQ(blade->front()->front()->front()->v, 0);  // one is tilted for all
   for (const auto& [height, blocked] : {std::pair{0.0, size_t{0}}, {25.0, size_t{0}}, {25.0, size_t{3}}}) {
     SCOPED_TRACE(std::to_string(height) + " " + std::to_string(blocked));
     const krCut& cut = *free[blocked]->front()->front();
@@ -727,6 +735,100 @@ TEST(NewTilter, GivenDirectionsLeaveTheLeadsLimitsBesideObstacles) {
   }
   EXPECT_GT(farthest, 1 * kDegToRad);
   EXPECT_LT(farthest, 15 * kDegToRad);
+}
+
+// Flat rectangles above a straight cut: from one t to another, and from side to side.
+struct Plate {
+  double start, end, left, right;
+};
+void AddPlates(MillSetup& setup, const krSlice& slice, double height, std::initializer_list<Plate> plates) {
+  const krToolPosition& first = *slice.front()->front();
+  const Point up = first.GetHubDir(), along = first.GetCutDir(), side = up.Cross(along);
+  const auto getPlace = [&](double t, double aside) {
+    return first.GetSphereCenter() + along * (t - first.GetT()) + up * height + side * aside;
+  };
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (const auto& [start, end, left, right] : plates) {
+    triangles.AddTriangle(getPlace(start, left), getPlace(start, right), getPlace(end, right));
+    triangles.AddTriangle(getPlace(start, left), getPlace(end, right), getPlace(end, left));
+  }
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  mesh->Assign(triangles);
+  setup.AddMeshes(0, {mesh}, false);
+}
+
+MillSetup MakeSetupAlongBlades(double minLead, double maxLead) {
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = minLead * kDegToRad;
+  setup.params.maxLeadAngle = maxLead * kDegToRad;
+  setup.params.swarfTilt = true;
+  return setup;
+}
+
+// A rail runs beside the upright tool, up to a plate that closes this side of it. From one millimetre to the
+// next the tool could be beyond the rail, but it has to get there before that begins.
+TEST(NewTilter, GivenDirectionsDontLeadIntoDeadEnds) {
+  const test::Channel channel;
+  for (const auto& [aside, width] : {std::pair(30.0, 8.0), {20, 4}}) {
+    SCOPED_TRACE(aside);
+    MillSetup setup = MakeSetupAlongBlades(-10, 10);
+    const auto slice = MakeLeaningSlice(channel, 5, 95, 0.5, [](double) { return 0; });
+    AddPlates(setup, *slice, 30,
+              {{30, 99, aside, aside + 0.2}, {40, 99, aside, aside + width}, {70, 110, -50, aside}});
+    AddPlates(setup, *slice, 10, {{50, 110, -99, -10}});
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_FALSE(slice->IsIncomplete());
+    EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
+    for (const auto& position : *slice->front()) {
+      ASSERT_FALSE(
+          setup.checker->CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, *position)));
+      if (position->GetT() > 15) continue;
+      ASSERT_GT(position->GetToolDir().Dot(position->GetHubDir()), std::cos(5 * kDegToRad));
+    }
+  }
+}
+
+// To pass a narrow bar the tool has to lean by some 60 degrees, and to turn nearly as fast as it may.
+TEST(NewTilter, GivenDirectionsAreLeftLate) {
+  const test::Channel channel;
+  for (const double swell : {4, 16}) {
+    MillSetup setup = MakeSetupAlongBlades(-10, 10);
+    setup.params.swellDistance = swell;
+    const auto slice = MakeLeaningSlice(channel, 5, 95, 0.5, [](double) { return 0; });
+    AddPlates(setup, *slice, 12, {{45, 47, -22, 22}});
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_FALSE(slice->IsIncomplete());
+    EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
+    double leaning = 0, last = 0;
+    for (const auto& position : *slice->front()) {
+      if (position->GetToolDir().Dot(position->GetHubDir()) < std::cos(30 * kDegToRad))
+        leaning += position->GetHeight() - last;
+      last = position->GetHeight();
+    }
+    EXPECT_LT(leaning, 12) << swell;
+  }
+}
+
+// While a flat mill that leans far turns past an obstacle, its tip goes on, but not the flutes above it.
+TEST(NewTilter, FlatMillsAlongBladesGoOnWhileTheyTurn) {
+  constexpr double kRadius = 5;
+  const test::Channel channel;
+  for (const double reach : {6, 8}) {
+    MillSetup setup = MakeSetupAlongBlades(0, 70);
+    setup.params.levelsFinalCuts = true;
+    setup.params.tipDescent = kRadius;
+    const auto slice = MakeLeaningSlice(channel, 5, 80, 0.25, [](double) { return 50 * kDegToRad; });
+    AddPlates(setup, *slice, 4, {{20, 46, -reach, 30}});
+    krNewTilterInterface(setup.params, channel.creator).TestFinalSlice(*slice);
+    ASSERT_FALSE(slice->IsIncomplete());
+    // One radius above the tip, which is lowered until it touches the layer.
+    for (const auto& position : *slice->front()) {
+      const double rise = position->GetToolDir().Dot(position->GetHubDir());
+      const double drop = kRadius * (1 - std::sqrt(std::max(0.0, 1 - rise * rise))) / rise;
+      position->SetSphereCenter(position->GetSphereCenter() + position->GetToolDir() * (kRadius - drop));
+    }
+    EXPECT_LT(GetSharpestTurn(1, *slice->front()), kSharpTurn) << reach;
+  }
 }
 
 // A slanting bar lies above the cut: where that begins, it's nearer to the side on which the bar reaches

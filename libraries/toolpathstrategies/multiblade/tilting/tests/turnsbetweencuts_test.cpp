@@ -75,12 +75,14 @@ TEST(SpreadTurnsBetweenCuts, TurnEvenlyAllTheWayRoundACorner) {
   krBlade blade = MakeTurningCut(20, 80, [](double t) { return 8 * std::clamp(t - 46, 0.0, 8.0); });
   EXPECT_NEAR(GetSharpestDegrees(blade), 8, 0.1);
   krCut& cut = *blade.front()->front();
-  for (const auto& position : cut) position->isFollowed = true;
+  uint32_t stop = 0;
+  for (const auto& position : cut) position->SetFollowedStop(++stop);
   SpreadTurnsBetweenCuts(MakeTilter(), blade, 2 * mathdef::kDegToRad);
   EXPECT_LT(GetSharpestDegrees(blade), 3);
   // Only where it turns as before the tool needn't be followed again.
-  EXPECT_TRUE(cut.front()->isFollowed);
-  for (const auto& position : cut) EXPECT_FALSE(position->isFollowed && std::abs(position->GetT() - 50) < 10);
+  EXPECT_TRUE(cut.front()->IsFollowed());
+  for (const auto& position : cut)
+    EXPECT_FALSE(position->IsFollowed() && std::abs(position->GetT() - 50) < 10);
 }
 
 // It begins in the middle of the turn, and still does afterwards.

@@ -5,7 +5,10 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <mutex>
 #include <vector>
+
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 
 namespace {
 
@@ -67,6 +70,57 @@ TEST(FollowTool, AsksLittleMoreBetweenNearPositions) {
   const Point &from = std::prev(next)->tool.point, &to = next->tool.point;
   const double share = (kRidge - from.x) / (to.x - from.x);
   EXPECT_NEAR(std::lerp(from.z, to.z, share), getHeight(kRidge), 0.01);
+}
+
+// Whatever a step does to a cut that was followed, the ways that it changes are looked at again.
+TEST(FollowTool, LooksAgainAtWaysThatHaveChanged) {
+  struct Watcher : Retractor {
+    bool IsWayFree(const cc::krDynamicPos& way, bool) const override {
+      const std::lock_guard lock(mutex);
+      length += way.GetEnd().point.x - way.GetStart().point.x;
+      return true;
+    }
+    mutable std::mutex mutex;
+    mutable double length = 0;
+  };
+  using Place = krCut::iterator;
+  const struct {
+    const char* name;
+    void (*change)(krCut&, Place);
+    double length;
+  } cases[] = {
+      {"nothing", [](krCut&, Place) {}, 0},
+      {"moved",
+       [](krCut&, Place at) {
+         (*at)->SetSphereCenter({3, 0.1, 0});
+       },
+       2},
+      {"turned",
+       [](krCut&, Place at) {
+         (*at)->SetToolDir({0, 0.6, 0.8});
+       },
+       2},
+      {"taken out", [](krCut& cut, Place at) { cut.erase(at); }, 2},
+      {"put between",
+       [](krCut& cut, Place at) {
+         cut.insert(
+             at, krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(**std::prev(at), **at, 0.5));
+       },
+       1},
+  };
+  for (const auto& [name, change, length] : cases) {
+    krCut cut;
+    for (uint32_t stop = 1; stop <= 5; ++stop) {
+      cut.push_back(std::make_shared<krToolPosition>());
+      cut.back()->SetSphereCenter(Point(stop, 0, 0));
+      cut.back()->SetFollowedStop(stop);
+    }
+    change(cut, std::next(cut.begin(), 2));
+    Watcher watcher;
+    FollowTool(cut, &watcher,
+               [](const krToolPosition& position) { return CreateToolTipFrame({}, position); });
+    EXPECT_NEAR(watcher.length, length, 1e-9) << name;
+  }
 }
 
 // Posts that upright tools have to be lifted over.

@@ -38,7 +38,8 @@ TEST(CreateBladeLid, ClosesWhatIsOpen) {
                  lead = krContour::FromPolyLine(silhouette.leadingEdge);
       const auto close = [&](const meshtools::krMeshes& meshes, const krContour& side,
                              const krContour& other) {
-        const auto lids = RotConfSpace::CreateBladeLids(meshes, space, {{side, other}}, kTolerance);
+        const auto lids = RotConfSpace::CreateBladeLids(meshtools::SplitMeshesIntoPatches(meshes), space,
+                                                        {{side, other}}, kTolerance);
         return lids.empty() ? misc::MakeAutoPointer<cadcam::krTMesh<double>>(blade->GetUnits())
                             : lids.front();
       };
@@ -82,8 +83,9 @@ TEST(CreateBladeLid, FeetOverTheRimAreNoEnds) {
   const Wheel wheel = {.thickness = 6, .fillet = 4};
   const auto foot = krContour::FromPoints({{105, -0.5}, {93, -0.5}});
   const auto lead = krContour::FromPoints({Wheel::GetHub(85), Wheel::GetTip(85)});
-  EXPECT_TRUE(
-      RotConfSpace::CreateBladeLids({wheel.MakeBlade(0)}, space, {{*foot, *lead}}, kTolerance).empty());
+  EXPECT_TRUE(RotConfSpace::CreateBladeLids(meshtools::SplitMeshesIntoPatches({wheel.MakeBlade(0)}), space,
+                                            {{*foot, *lead}}, kTolerance)
+                  .empty());
 }
 
 }  // namespace
