@@ -19,6 +19,8 @@ class krBladeRulings {
   // In their order round the blade.
   explicit krBladeRulings(std::vector<Line> lines) : lines_(std::move(lines)) {}
 
+  const std::vector<Line>& GetLines() const { return lines_; }
+
   struct Nearest {
     double distance = 1e308;
     Point direction;  // of unit length, or zero without lines

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "mathdef/krangles.h"
 #include "mathdef/krlinearspline.h"
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/swarf/layflank.h"
@@ -95,9 +96,36 @@ struct RailCurves {
   double length = 0, height = 0;
   bool isClosed;
 
-  Point GetUpper(double place) const {
-    return upper.Evaluate(isClosed ? place - std::floor(place / length) * length : place);
+  double Wrap(double place) const { return isClosed ? place - std::floor(place / length) * length : place; }
+  Point GetLower(double place) const { return lower.Evaluate(Wrap(place)); }
+  Point GetUpper(double place) const { return upper.Evaluate(Wrap(place)); }
+};
+
+// What it costs to lean along the blade at a place of the lower rail. To lean far is worth it only where the
+// tool then lies clearly closer, so it counts as a gap.
+class LeanCost {
+ public:
+  LeanCost() = default;
+  LeanCost(const RailCurves& rails, const RotConfSpace::krBladeRulings& rulings, double place, double radius)
+      : lower_(rails.GetLower(place)),
+        line_(rulings.FindNearest(lower_).direction),
+        way_(rails.GetLower(place + 2 * radius) - rails.GetLower(place - 2 * radius)),
+        gap_(rails.height * kGap) {}
+
+  double AddTo(double misfit, const Point& upper) const {
+    constexpr double kFree = 23 * mathdef::kDegToRad, kFar = 31 * mathdef::kDegToRad;
+    constexpr double kBeyond = 0.2;  // to lean still farther costs little more
+    const double share = (MeasureLean(upper - lower_, line_, way_) - kFree) / (kFar - kFree);
+    if (share <= 0) return misfit;
+    const double gap = std::sqrt(misfit) + gap_ * std::min(share, 1 + (share - 1) * kBeyond);
+    return gap * gap;
   }
+
+ private:
+  static constexpr double kGap = 0.004;  // of the blade's height, for a tool that leans far
+
+  Point lower_, line_, way_;
+  double gap_ = 0;
 };
 
 // How far ahead of the lower end the upper one runs on its rail.
@@ -108,6 +136,7 @@ struct Lead {
 // The flank of a leaning blade is straight along a line that leans along the blade, often by 30 degrees and
 // more: the best of all leads, at which the tool meets nothing else, and which follow each other gently.
 std::vector<Lead> FindLeads(const krSwarfFlank& flank, const RailCurves& rails,
+                            const RotConfSpace::krBladeRulings& rulings, const krBullNoseDropper& lowest,
                             const krBlockedTest& isToolBlocked, bool keepsHolderOff, double grid, int count) {
   constexpr double kMostLead = 1.5;  // of the height
   constexpr int kMostRounds = 100;
@@ -115,13 +144,16 @@ std::vector<Lead> FindLeads(const krSwarfFlank& flank, const RailCurves& rails,
   const int rows = std::max(2, static_cast<int>(std::ceil(rails.length / grid)));
   const double step = rails.length / (rails.isClosed ? rows : rows - 1);
   std::vector<std::vector<double>> costs(rows, std::vector<double>(places, 1e9));
+  std::vector<LeanCost> leanCosts(rows);
   misc::krParallelFor({}, 0, rows, [&](int32_t i) {
+    leanCosts[i] = {rails, rulings, i * step, flank.GetTool().radius};
     const Point lower = rails.lower.Evaluate(i * step), out = flank.FindWayOut(lower);
     for (int k = 0; k < places; ++k) {
       const double lead = (k - zero) * grid, end = i * step + lead;
-      if (rails.isClosed || (end >= 0 && end <= rails.length))
-        costs[i][k] =
-            MeasureMisfit(flank, {lower, rails.GetUpper(end)}, out, keepsHolderOff) + kSkew * lead * lead;
+      if (!rails.isClosed && (end < 0 || end > rails.length)) continue;
+      const Point upper = rails.GetUpper(end);
+      costs[i][k] = leanCosts[i].AddTo(MeasureMisfit(flank, {lower, upper}, out, keepsHolderOff), upper) +
+                    kSkew * lead * lead;
     }
   });
 
@@ -139,12 +171,16 @@ std::vector<Lead> FindLeads(const krSwarfFlank& flank, const RailCurves& rails,
       if (keepsHolderOff) {
         double rest = 0;
         tool = LayTool(flank, ends, rest);
-        costs[row][place] = std::max(costs[row][place], rest + kSkew * lead * lead);
+        costs[row][place] =
+            std::max(costs[row][place], leanCosts[row].AddTo(rest, ends.upper) + kSkew * lead * lead);
       } else {
         tool.point = ends.lower;
         if (ends.upper != ends.lower) tool.axis = (ends.upper - ends.lower).Normalized();
       }
-      state = isToolBlocked(tool) ? State::Blocked : State::Free;
+      // A tip that went on down to the hub would stick in any wide fillet.
+      double lift = 0;
+      const bool stands = flank.Drop(lowest, ends, tool, lift);
+      state = !stands || isToolBlocked(tool) ? State::Blocked : State::Free;
       if (state == State::Blocked) costs[row][place] += blocked;
     }
     return state == State::Blocked;
@@ -196,7 +232,9 @@ double MeasureLean(const Point& axis, const Point& line, const Point& way) {
 // Each place draws the upper end to where the misfit's parabola has its lowest point, and the neighbours keep
 // pace with each other. Where the blade is flat, both ends do.
 std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<krRailPair>& rails,
-                                 krSwarfLean lean, const krBlockedTest& isBlocked) {
+                                 const krBullNoseDropper& lowest, krSwarfLean lean,
+                                 const krBlockedTest& isBlocked,
+                                 const RotConfSpace::krBladeRulings& rulings) {
   RailCurves curves;
   for (size_t i = 0; i < rails.size(); ++i) {
     if (i > 0) {
@@ -219,7 +257,7 @@ std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<kr
   double reach = 2 * radius;
   if (lean == krSwarfLean::Freely || keepsHolderOff) {
     reach = std::max(curves.height / 16, step);
-    leads = FindLeads(flank, curves, isBlocked, keepsHolderOff, reach, count);
+    leads = FindLeads(flank, curves, rulings, lowest, isBlocked, keepsHolderOff, reach, count);
   }
   struct Pull {
     double strength = 0, lead = 0;
@@ -231,12 +269,16 @@ std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<kr
     const double height = cadcam::Distance(curves.lower.Evaluate(i * step), curves.upper.Evaluate(i * step));
     skews[i] *= curves.height / std::max(height, curves.height / 16);
   }
+  std::vector<LeanCost> leanCosts(count + 1);
+  misc::krParallelFor({}, 0, count + 1, [&](int32_t i) {
+    leanCosts[i] = {curves, rulings, i * step, radius};
+  });
   for (; reach > radius / 50; reach /= 2) {
     misc::krParallelFor({}, 0, count + 1, [&](int32_t i) {
       const Point place = curves.lower.Evaluate(i * step), out = flank.FindWayOut(place);
       const auto measure = [&](double further) {
-        return MeasureMisfit(flank, {place, curves.GetUpper(i * step + leads[i].value + further)}, out,
-                             keepsHolderOff);
+        const Point upper = curves.GetUpper(i * step + leads[i].value + further);
+        return leanCosts[i].AddTo(MeasureMisfit(flank, {place, upper}, out, keepsHolderOff), upper);
       };
       const double behind = measure(-reach), here = measure(0), ahead = measure(reach);
       const double slope = (ahead - behind) / (2 * reach);

@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "toolpathstrategies/multiblade/cuts/krbladerulings.h"
 #include "toolpathstrategies/multiblade/swarf/krswarfflank.h"
 
 // Whether a tool that stands about there meets more than the blade's side.
@@ -19,6 +20,9 @@ double MeasureLean(const cc::krStaticPos::Point& axis, const cc::krStaticPos::Po
                    const cc::krStaticPos::Point& way);
 
 // The flank fits a twisted blade best a little askew, however the rails were paired. So the upper end runs
-// ahead or behind along its rail. A tool that leans little, or as the blade does, needs no test.
+// ahead or behind along its rail, and far beyond the blade's lines only where the tool then lies clearly
+// closer. The test gets tools that are let down as far as fillets and the lowest surface allow. A tool that
+// leans little, or as the blade does, needs none.
 std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<krRailPair>& rails,
-                                 krSwarfLean lean, const krBlockedTest& isBlocked);
+                                 const krBullNoseDropper& lowest, krSwarfLean lean,
+                                 const krBlockedTest& isBlocked, const RotConfSpace::krBladeRulings& rulings);

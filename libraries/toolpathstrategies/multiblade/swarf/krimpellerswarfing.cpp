@@ -22,6 +22,18 @@ bool IsBetween(const krSwarfPathPoint& from, const krSwarfPathPoint& place, cons
   return (place.tool.point - from.tool.point).Dot(to.tool.point - place.tool.point) >= 0;
 }
 
+double GetAngle(const krSwarfFlank::Point& from, const krSwarfFlank::Point& to) {
+  return std::acos(std::clamp(from.Dot(to), -1.0, 1.0));
+}
+
+krSwarfRest MakeRestBeside(const krSwarfFlank& flank, std::vector<krRailPair> pairs) {
+  for (krRailPair& pair : pairs) {
+    pair.lowerOut = flank.FindNearest(pair.lower).wayOut;
+    pair.upperOut = flank.FindNearest(pair.upper).wayOut;
+  }
+  return krSwarfRest(flank, pairs);
+}
+
 // For each unit of the way.
 double FindFastestTurn(const std::vector<krRailPair>& rails, double radius,
                        measures::krUnitsFactory::Units units) {
@@ -42,12 +54,13 @@ krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfPar
                                        const std::vector<Point>& lowerRail,
                                        const std::vector<Point>& upperRail, const krBullNoseDropper& lowest,
                                        krSwarfLean lean, const krBlockedTest& isBlocked,
-                                       const meshtools::krMeshes& whole)
+                                       const meshtools::krMeshes& whole,
+                                       const RotConfSpace::krBladeRulings& rulings)
     : tool_(tool),
       params_(params),
       flank_(tool, params, driveSurfaces, whole),
       pairs_(PairRails(flank_, lowerRail, upperRail, lowest, lean)),
-      rails_(FitRails(flank_, pairs_, lean, isBlocked)),
+      rails_(FitRails(flank_, pairs_, lowest, lean, isBlocked, rulings)),
       fastestTurn_(FindFastestTurn(rails_, tool.radius, params.GetUnits())) {
   if (tool.taperAngle > 0 || tool.centerHeight >= tool.radius || params.GetCutTolerance() >= tool.radius)
     return;
@@ -58,12 +71,20 @@ krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfPar
 }
 
 krSwarfRest krImpellerSwarfing::MakeEvenRest() const {
-  std::vector<krRailPair> pairs = pairs_;
-  for (krRailPair& pair : pairs) {
-    pair.lowerOut = flank_.FindNearest(pair.lower).wayOut;
-    pair.upperOut = flank_.FindNearest(pair.upper).wayOut;
+  return MakeRestBeside(flank_, pairs_);
+}
+
+krSwarfRest krImpellerSwarfing::MakeSideRest(const RotConfSpace::krBladeRulings& rulings,
+                                             const krBullNoseDropper& lowest) const {
+  std::vector<krRailPair> pairs;
+  for (const auto& [foot, up] : rulings.GetLines()) {
+    cc::krStaticPos tool;
+    tool.point = foot;
+    tool.axis = up.Normalized();
+    const double corner = lowest.Drop(tool) ? (tool.point - foot).Dot(tool.axis) + tool_.radius : 0;
+    if (corner < up.Length()) pairs.push_back({foot + tool.axis * std::max(corner, 0.0), foot + up});
   }
-  return krSwarfRest(flank_, pairs);
+  return MakeRestBeside(flank_, std::move(pairs));
 }
 
 // The flank is laid against the blade. Where it still cuts too deep, both ends are pushed out, each by its
@@ -119,13 +140,21 @@ krSwarfFlank::Point krImpellerSwarfing::GetCenter(const cc::krStaticPos& tool) c
   return tool.point + tool.axis * std::max(tool_.centerHeight, tool_.radius / 3);
 }
 
+// On which the tool can turn from one place to the other. Flat tips slide down their axes later, and take
+// little of the steps that lead up and down.
+double krImpellerSwarfing::GetWay(const cc::krStaticPos& from, const cc::krStaticPos& to) const {
+  constexpr double kOfSteps = 0.3;
+  const Point way = GetCenter(to) - GetCenter(from), axis = (from.axis + to.axis) / 2;
+  return (flatTip_ ? way - axis * ((1 - kOfSteps) * axis.Dot(way)) : way).Length();
+}
+
 // Where the blade's side turns sharply, or a fillet leaves nothing of it, the tool would turn on the spot.
 // Neighbours share such turns: who stands beside more of the blade gives way less, and rather along the blade
 // than away from it.
 void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vector<Place>& places) const {
   struct Turn {
     Place* place;
-    Point center, axis, wayOut;
+    Point axis, wayOut;
     double weight;
   };
   std::vector<Turn> turns;
@@ -139,14 +168,13 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vecto
   if (isClosed) places.pop_back();
   for (Place& place : places) {
     const cc::krStaticPos& tool = place.position.tool;
-    const Point center = GetCenter(tool);
     const double height = std::max(cadcam::Distance(place.rails.lower, place.rails.upper), tool_.radius / 50);
-    turns.push_back({&place, center, tool.axis,
-                     flank_.FindWayOut((place.lower + place.upper) / 2).Normalized(), height * height});
+    turns.push_back({&place, tool.axis, flank_.FindWayOut((place.lower + place.upper) / 2).Normalized(),
+                     height * height});
   }
   const auto isLevel = [&](Turn& from, Turn& to) {
-    const double most = fastestTurn_ * cadcam::Distance(from.center, to.center);
-    const double angle = std::acos(std::clamp(from.axis.Dot(to.axis), -1.0, 1.0));
+    const double most = fastestTurn_ * GetWay(from.place->position.tool, to.place->position.tool);
+    const double angle = GetAngle(from.axis, to.axis);
     if (angle <= 1.01 * most) return true;
     const Point way = (to.axis - from.axis).Normalized();
     const auto giveWay = [&](const Turn& turn) {
@@ -221,50 +249,16 @@ bool krImpellerSwarfing::CanGo(const krSwarfPathPoint& from, const krSwarfPathPo
   return flank_.IsWayFree(from, to) && flank_.StaysAboveHub(from, to, dropper);
 }
 
-// At a place between two others, when the tool has turned by its share of the way.
-krSwarfFlank::Point krImpellerSwarfing::GetEvenAxis(const cc::krStaticPos& from,
-                                                    const cc::krStaticPos& between,
-                                                    const cc::krStaticPos& to) const {
-  const Point center = GetCenter(between);
-  const double before = cadcam::Distance(GetCenter(from), center),
-               after = cadcam::Distance(center, GetCenter(to));
-  return mathdef::TurnTowards(from.axis, to.axis, before > 0 ? before / (before + after) : 0);
-}
-
-// Where a fillet suddenly holds the tool higher, most places between two others lie on one side of that step.
-// So that the tool doesn't turn there and then go straight, it turns by its share of the way.
-void krImpellerSwarfing::ShareTurn(const Place& from, const Place& to, const krBullNoseDropper& dropper,
-                                   Place& between) const {
-  constexpr int kMostRounds = 3;
-  constexpr double kSlack = 1.5;
-  for (int i = 0; i < kMostRounds; ++i) {
-    const cc::krStaticPos& tool = between.position.tool;
-    const auto turnsSlowly = [&](const Place& end) {
-      const double angle = std::acos(std::clamp(end.position.tool.axis.Dot(tool.axis), -1.0, 1.0));
-      return angle <= kSlack * fastestTurn_ * cadcam::Distance(GetCenter(end.position.tool), GetCenter(tool));
-    };
-    if (turnsSlowly(from) && turnsSlowly(to)) return;
-    krRailPair rails = between.rails;
-    rails.upper = rails.lower + GetEvenAxis(from.position.tool, tool, to.position.tool) *
-                                    cadcam::Distance(rails.lower, rails.upper);
-    rails.keepsDirection = true;
-    const auto even = PlaceTool(rails, dropper);
-    if (!even || !IsBetween(from.position, even->position, to.position)) return;
-    between = *even;
-  }
-}
-
 // Where the way from one place to the next cuts too deep, others come between them.
 void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper,
-                                   bool sharesTurns, int depth, Section& section) const {
+                                   int depth, Section& section) const {
   constexpr int kMostHalvings = 8;
   bool isFree = CanGo(from.position, to.position, dropper);
   if (!isFree && depth < kMostHalvings) {
     auto between = PlaceBetween(from, to, dropper);
     if (between && IsBetween(from.position, between->position, to.position)) {
-      if (sharesTurns) ShareTurn(from, to, dropper, *between);
-      AddPlaces(from, *between, dropper, sharesTurns, depth + 1, section);
-      AddPlaces(*between, to, dropper, sharesTurns, depth + 1, section);
+      AddPlaces(from, *between, dropper, depth + 1, section);
+      AddPlaces(*between, to, dropper, depth + 1, section);
       return;
     }
   }
@@ -274,23 +268,16 @@ void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krB
     krSwarfPathPoint above = rise > 0 ? from.position : to.position;
     above.tool.point += above.tool.axis * std::abs(rise);
     above.reach -= std::abs(rise);
-    const auto tryWay = [&](const krSwarfPathPoint& between) {
-      isFree = CanGo(from.position, between, dropper) && CanGo(between, to.position, dropper);
-      if (isFree) section.push_back(between);
-    };
-    // Flat tips slide down again, and take no such step.
-    if (sharesTurns && !flatTip_) {
-      krSwarfPathPoint turned = above;
-      turned.tool.axis = GetEvenAxis(from.position.tool, above.tool, to.position.tool);
-      turned.tool.point += GetCenter(above.tool) - GetCenter(turned.tool);
-      tryWay(turned);
-    }
-    if (!isFree) tryWay(above);
+    isFree = CanGo(from.position, above, dropper) && CanGo(above, to.position, dropper);
+    if (isFree) section.push_back(above);
   }
   if (!isFree) {
     // On either side of an edge the flank fits, and between there is no place where it does.
     const size_t before = section.size();
-    isFree = AddWay(from.position, to.position, MakeRails(from.position), dropper, kMostHalvings, section);
+    const auto giveWay = [&](krSwarfPathPoint& position) {
+      return GiveWay(MakeRails(from.position), dropper, position);
+    };
+    isFree = AddWay(from.position, to.position, giveWay, dropper, kMostHalvings, section);
     if (!isFree) section.resize(before);
   }
   section.push_back(to.position);
@@ -317,15 +304,88 @@ bool krImpellerSwarfing::GiveWay(const krRailPair& beside, const krBullNoseDropp
 
 // The places between, at which the tool gives way. False if it doesn't get there without cutting too deep.
 bool krImpellerSwarfing::AddWay(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
-                                const krRailPair& beside, const krBullNoseDropper& dropper, int halvings,
+                                const GiveWayStep& giveWay, const krBullNoseDropper& dropper, int halvings,
                                 Section& section) const {
   if (CanGo(from, to, dropper)) return true;
   krSwarfPathPoint middle = GetBetween(from, to, 0.5);
-  if (halvings == 0 || !GiveWay(beside, dropper, middle) ||
-      !AddWay(from, middle, beside, dropper, halvings - 1, section))
+  if (halvings == 0 || !giveWay(middle) || !AddWay(from, middle, giveWay, dropper, halvings - 1, section))
     return false;
   section.push_back(middle);
-  return AddWay(middle, to, beside, dropper, halvings - 1, section);
+  return AddWay(middle, to, giveWay, dropper, halvings - 1, section);
+}
+
+// Out of blade and hub, while it keeps its direction and doesn't sink. False where that doesn't help.
+bool krImpellerSwarfing::PushOff(const krBullNoseDropper& dropper, krSwarfPathPoint& position) const {
+  constexpr int kMostRounds = 10;
+  cc::krStaticPos& tool = position.tool;
+  for (int i = 0; i < kMostRounds; ++i) {
+    cc::krStaticPos onHub = tool;
+    if (!dropper.Drop(onHub)) return false;
+    if ((onHub.point - tool.point).Dot(tool.axis) > 0) tool = onHub;
+    const krSwarfFlank::Gouge gouge = flank_.FindDeepestGouge(position);
+    if (gouge.depth <= params_.GetCutTolerance() / 2) return true;
+    tool.point += gouge.way * gouge.depth;
+  }
+  return false;
+}
+
+// The same way, on which the tool turns evenly from its first direction to the last. Empty if it can't.
+krImpellerSwarfing::Section krImpellerSwarfing::TurnEvenly(std::span<const krSwarfPathPoint> stretch,
+                                                           const krBullNoseDropper& dropper) const {
+  constexpr int kMostHalvings = 6;
+  std::vector<double> ways{0};
+  for (size_t i = 1; i < stretch.size(); ++i)
+    ways.push_back(ways.back() + GetWay(stretch[i - 1].tool, stretch[i].tool));
+  if (ways.back() == 0) return {};
+  const auto pushOff = [&](krSwarfPathPoint& position) { return PushOff(dropper, position); };
+  Section even{stretch.front()};
+  for (size_t i = 1; i < stretch.size(); ++i) {
+    krSwarfPathPoint position = stretch[i];
+    if (i + 1 < stretch.size()) {
+      position.tool.axis =
+          mathdef::TurnTowards(stretch.front().tool.axis, stretch.back().tool.axis, ways[i] / ways.back());
+      position.tool.point += GetCenter(stretch[i].tool) - GetCenter(position.tool);
+      if (!pushOff(position)) return {};
+    }
+    const krSwarfPathPoint last = even.back();
+    if (!AddWay(last, position, pushOff, dropper, kMostHalvings, even)) return {};
+    even.push_back(position);
+  }
+  return even;
+}
+
+// Where a fillet suddenly holds the tool higher, the places between two others lie on either side of that
+// step, and the tool would turn between some that are close together. Their neighbours share such turns.
+void krImpellerSwarfing::SpreadTurns(const krBullNoseDropper& dropper, Section& section) const {
+  constexpr double kSlack = 1.25, kHarmless = 1 * mathdef::kDegToRad;
+  const auto getSpare = [&](size_t from, size_t to) {
+    double way = 0;
+    for (size_t i = from; i < to; ++i) way += GetWay(section[i].tool, section[i + 1].tool);
+    return kSlack * fastestTurn_ * way - GetAngle(section[from].tool.axis, section[to].tool.axis);
+  };
+  size_t begin = 0;  // of the moves that are too fast
+  for (size_t i = 1; i < section.size(); ++i) {
+    if (section[i].isAfterGap || getSpare(begin, i) >= 0) begin = i;
+    if (getSpare(begin, i) >= -kHarmless) continue;
+    size_t first = begin, last = i;
+    while (getSpare(first, last) < 0) {
+      const bool canGoBack = !section[first].isAfterGap,
+                 canGoOn = last + 1 < section.size() && !section[last + 1].isAfterGap;
+      if (!canGoBack && !canGoOn) break;
+      if (!canGoOn || (canGoBack && getSpare(first - 1, last) > getSpare(first, last + 1))) {
+        --first;
+      } else {
+        ++last;
+      }
+    }
+    const Section even = TurnEvenly(std::span(section).subspan(first, last - first + 1), dropper);
+    if (!even.empty()) {
+      section.insert(section.erase(section.begin() + first, section.begin() + last + 1), even.begin(),
+                     even.end());
+      i = first + even.size() - 1;
+    }
+    begin = i;
+  }
 }
 
 // Beside the end of a twisted blade the tool gives way a little. The extension ends where that doesn't help.
@@ -333,16 +393,16 @@ krImpellerSwarfing::Section krImpellerSwarfing::Extend(const krSwarfPathPoint& e
                                                        double length,
                                                        const krBullNoseDropper& dropper) const {
   constexpr int kMostHalvings = 6;
-  const krRailPair beside = MakeRails(end);
+  const auto giveWay = [&](krSwarfPathPoint& position) { return GiveWay(MakeRails(end), dropper, position); };
   Section extension;
   for (double done = 0; done < length;) {
     done = std::min(done + tool_.radius / 4, length);
     krSwarfPathPoint position = end;
     position.isAfterGap = false;
     position.tool.point += way * done;
-    if (!GiveWay(beside, dropper, position)) break;
+    if (!giveWay(position)) break;
     const krSwarfPathPoint last = extension.empty() ? end : extension.back();
-    if (!AddWay(last, position, beside, dropper, kMostHalvings, extension)) break;
+    if (!AddWay(last, position, giveWay, dropper, kMostHalvings, extension)) break;
     extension.push_back(position);
   }
   return extension;
@@ -396,14 +456,9 @@ krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(const krBullNo
       section.back().isAfterGap = true;
       continue;
     }
-    // It rather turns fast than leaves a gap.
-    const auto before = static_cast<std::ptrdiff_t>(section.size());
-    AddPlaces(places[i - 1], places[i], dropper, true, 0, section);
-    if (std::any_of(section.begin() + before, section.end(), std::mem_fn(&krSwarfPathPoint::isAfterGap))) {
-      section.resize(before);
-      AddPlaces(places[i - 1], places[i], dropper, false, 0, section);
-    }
+    AddPlaces(places[i - 1], places[i], dropper, 0, section);
   }
+  SpreadTurns(dropper, section);
   AddExtensions(dropper, section);
   return flatTip_ ? flatTip_->SlideDown(flank_, dropper, section) : section;
 }

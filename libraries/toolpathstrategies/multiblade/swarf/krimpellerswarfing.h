@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "toolpathstrategies/multiblade/swarf/fitrails.h"
@@ -17,11 +18,13 @@ class krImpellerSwarfing {
   // shall remain on the blade. Its way runs on straight at both ends by the lengths of the extensions, at the
   // start turned away from the blade by their angle. The drive surfaces may lack what closes the whole blade.
   // Of all surfaces that the tool is let down to, the lowest one tells how much of the blade it reaches.
+  // Without the lines along the blade the tool leans wherever it fits best.
   krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
                      const meshtools::krMeshes& driveSurfaces, const std::vector<Point>& lowerRail,
                      const std::vector<Point>& upperRail, const krBullNoseDropper& lowest,
                      krSwarfLean lean = krSwarfLean::Little, const krBlockedTest& isBlocked = {},
-                     const meshtools::krMeshes& whole = {});
+                     const meshtools::krMeshes& whole = {},
+                     const RotConfSpace::krBladeRulings& rulings = RotConfSpace::krBladeRulings({}));
 
   // Down to what the dropper knows. Empty when the tool gets nowhere.
   Section CalculateToolpath(const krBullNoseDropper& dropper) const;
@@ -31,6 +34,10 @@ class krImpellerSwarfing {
   // The same all over the blade. Beside a low end the tool's lines may run along the blade, all above a strip
   // at its foot.
   krSwarfRest MakeEvenRest() const;
+  // The same along the blade's own lines. They leave out its ends and the corner at the lowest surface, but
+  // begin right above wide fillets.
+  krSwarfRest MakeSideRest(const RotConfSpace::krBladeRulings& rulings,
+                           const krBullNoseDropper& lowest) const;
 
  private:
   // Two points of the tool's axis, beside the rails.
@@ -40,23 +47,27 @@ class krImpellerSwarfing {
     krSwarfPathPoint position;
   };
 
+  // Moves a position to where it cuts nothing. False if there is no such place.
+  using GiveWayStep = std::function<bool(krSwarfPathPoint&)>;
+
   Point GetCenter(const cc::krStaticPos& tool) const;
   std::optional<Place> PlaceTool(const krRailPair& rails, const krBullNoseDropper& dropper) const;
+  double GetWay(const cc::krStaticPos& from, const cc::krStaticPos& to) const;
   void LevelTurns(const krBullNoseDropper& dropper, std::vector<Place>& places) const;
   std::optional<Place> PlaceBetween(const Place& from, const Place& to,
                                     const krBullNoseDropper& dropper) const;
   void KeepTipsInOrder(const krBullNoseDropper& dropper, std::vector<Place>& places) const;
   bool CanGo(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
              const krBullNoseDropper& dropper) const;
-  Point GetEvenAxis(const cc::krStaticPos& from, const cc::krStaticPos& between,
-                    const cc::krStaticPos& to) const;
-  void ShareTurn(const Place& from, const Place& to, const krBullNoseDropper& dropper, Place& between) const;
-  void AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper, bool sharesTurns,
-                 int depth, Section& section) const;
+  void AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper, int depth,
+                 Section& section) const;
   krRailPair MakeRails(const krSwarfPathPoint& position) const;
   bool GiveWay(const krRailPair& beside, const krBullNoseDropper& dropper, krSwarfPathPoint& position) const;
-  bool AddWay(const krSwarfPathPoint& from, const krSwarfPathPoint& to, const krRailPair& beside,
+  bool AddWay(const krSwarfPathPoint& from, const krSwarfPathPoint& to, const GiveWayStep& giveWay,
               const krBullNoseDropper& dropper, int halvings, Section& section) const;
+  bool PushOff(const krBullNoseDropper& dropper, krSwarfPathPoint& position) const;
+  Section TurnEvenly(std::span<const krSwarfPathPoint> stretch, const krBullNoseDropper& dropper) const;
+  void SpreadTurns(const krBullNoseDropper& dropper, Section& section) const;
   Section Extend(const krSwarfPathPoint& end, const Point& way, double length,
                  const krBullNoseDropper& dropper) const;
   void AddExtensions(const krBullNoseDropper& dropper, Section& section) const;

@@ -67,21 +67,6 @@ bool CutAlike(const krSwarfPass& a, const krSwarfPass& b) {
   return a.pieces.size() == b.pieces.size() && std::abs(a.cutWay - b.cutWay) < kSame;
 }
 
-// The share of a pass on which the tool leans far.
-double MeasureLeaning(const krSwarfPass& pass, const krBladeRulings& rulings) {
-  constexpr double kFar = 30 * mathdef::kDegToRad;
-  double way = 0, leaning = 0;
-  for (const auto& piece : pass.pieces) {
-    for (auto to = piece.begin(), from = to++; to != piece.end(); from = to++) {
-      const krBladeRulings::Point step = to->point - from->point;
-      way += step.Length();
-      if (MeasureLean(to->axis, rulings.FindNearest(to->point).direction, step) > kFar)
-        leaning += step.Length();
-    }
-  }
-  return way > 0 ? leaning / way : 0;
-}
-
 }  // namespace
 
 // The lowest layer, cut with the tool leaning in one of the ways.
@@ -89,7 +74,12 @@ struct krSwarfCutter::Trial {
   krSwarfLean lean;
   std::unique_ptr<krImpellerSwarfing> swarfing;
   krSwarfPass lowest;
-  double rest = 0, cost = 0;
+  double cost = 0, mostOnSides = 0;
+};
+
+// Where all trials are measured.
+struct krSwarfCutter::Rests {
+  krSwarfRest allRound, sides;
 };
 
 krSwarfCutter::krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool,
@@ -136,9 +126,10 @@ std::optional<krSwarfedBlade> krSwarfCutter::RepeatAlike(const krBladeShape& sha
 
 krSwarfedBlade krSwarfCutter::CutNew(const meshtools::krMeshes& whole, const Rails& rails,
                                      const GetRulings& getRulings, Progress& progress) const {
-  Trial trial = Try(whole, rails, lean_);
-  const krSwarfRest rest = trial.swarfing->MakeRest();
-  trial = StandUp(whole, rails, rest, getRulings, ChooseLean(whole, rails, rest, std::move(trial)));
+  const krBladeRulings rulings = getRulings();
+  Trial trial = Try(whole, rails, rulings, lean_);
+  const Rests rests{trial.swarfing->MakeRest(), trial.swarfing->MakeSideRest(rulings, layers_.back())};
+  trial = ChooseLean(whole, rails, rests, rulings, std::move(trial));
   krSwarfedBlade blade{.lean = trial.lean};
   for (size_t i = 1; i < layers_.size(); ++i) {
     progress.SetFraction(static_cast<double>(i) / layers_.size());
@@ -147,64 +138,51 @@ krSwarfedBlade krSwarfCutter::CutNew(const meshtools::krMeshes& whole, const Rai
   blade.isWhole = trial.lowest.cutWay > krSwarfPass::kWhole && !rails.hasOthers;
   blade.isHeldAbove = !blade.isWhole && trial.lowest.isHeldAbove;
   blade.passes.push_back(std::move(trial.lowest));
-  blade.rest = trial.swarfing->MakeEvenRest().Measure(blade.passes).most;
+  blade.rest = std::max(trial.swarfing->MakeEvenRest().Measure(blade.passes).most,
+                        rests.sides.Measure(blade.passes).most);
   return blade;
 }
 
 krSwarfCutter::Trial krSwarfCutter::Try(const meshtools::krMeshes& whole, const Rails& rails,
-                                        krSwarfLean lean) const {
+                                        const krBladeRulings& rulings, krSwarfLean lean) const {
   const krBullNoseDropper& lowest = layers_.back();
-  const auto isBlocked = [&](cc::krStaticPos tool) {
-    return !lowest.Drop(tool) || clearance_.IsBlocked(tool);
-  };
+  const auto isBlocked = [&](const cc::krStaticPos& tool) { return clearance_.IsBlocked(tool); };
   auto swarfing =
       std::make_unique<krImpellerSwarfing>(tool_, params_, rails.surfaces, rails.lower.GetPoints(),
-                                           rails.upper.GetPoints(), lowest, lean, isBlocked, whole);
+                                           rails.upper.GetPoints(), lowest, lean, isBlocked, whole, rulings);
   krSwarfPass pass = clearance_.Cut(swarfing->CalculateToolpath(lowest));
   return {lean, std::move(swarfing), std::move(pass)};
 }
 
 // What isn't cut keeps the tool's width, and to lean far along the blade has to be worth it.
-void krSwarfCutter::Rate(const krSwarfRest& rest, Trial& trial) const {
+void krSwarfCutter::Rate(const Rests& rests, Trial& trial) const {
   constexpr double kLeaning = 1.1;
   const bool leansFar = trial.lean == krSwarfLean::Freely || trial.lean == krSwarfLean::OffHolder;
-  trial.rest = rest.Measure({trial.lowest}).mean;
-  trial.cost = trial.rest * (leansFar ? kLeaning : 1) + (1 - trial.lowest.cutWay) * 2 * tool_.radius;
+  const krSwarfRest::Amount sides = rests.sides.Measure({trial.lowest});
+  const double mean = (rests.allRound.Measure({trial.lowest}).mean + sides.mean) / 2;
+  trial.mostOnSides = sides.most;
+  trial.cost = mean * (leansFar ? kLeaning : 1) + (1 - trial.lowest.cutWay) * 2 * tool_.radius;
 }
 
 // Leaning less along the blade, or more, the tool may leave less.
 krSwarfCutter::Trial krSwarfCutter::ChooseLean(const meshtools::krMeshes& whole, const Rails& rails,
-                                               const krSwarfRest& rest, Trial first) const {
-  Rate(rest, first);
-  if (first.cost <= params_.GetCutTolerance()) return first;
+                                               const Rests& rests, const krBladeRulings& rulings,
+                                               Trial first) const {
+  Rate(rests, first);
+  // A part may commonly deviate ten times as far as its paths.
+  const double tolerance = params_.GetCutTolerance();
+  if (first.cost <= tolerance && first.mostOnSides <= 10 * tolerance) return first;
   Trial best = std::move(first);
   const krSwarfLean known = best.lean;
-  for (const krSwarfLean lean : {krSwarfLean::Freely, krSwarfLean::Little, krSwarfLean::OffHolder}) {
+  for (const krSwarfLean lean :
+       {krSwarfLean::Freely, krSwarfLean::Little, krSwarfLean::AsBlade, krSwarfLean::OffHolder}) {
     const bool isHeld = best.lowest.isHeldAbove && best.lowest.cutWay < krSwarfPass::kWhole;
     if (lean == known || (lean == krSwarfLean::OffHolder && !isHeld)) continue;
-    Trial other = Try(whole, rails, lean);
-    Rate(rest, other);
+    Trial other = Try(whole, rails, rulings, lean);
+    Rate(rests, other);
     if (other.cost < best.cost) best = std::move(other);
   }
   return best;
-}
-
-// Beside low ends with wide fillets a tool may lie down to leave hardly less, or even more.
-krSwarfCutter::Trial krSwarfCutter::StandUp(const meshtools::krMeshes& whole, const Rails& rails,
-                                            const krSwarfRest& rest, const GetRulings& getRulings,
-                                            Trial best) const {
-  constexpr double kMostLeaning = 0.02;
-  if (best.lean == krSwarfLean::AsBlade) return best;
-  const krBladeRulings rulings = getRulings();
-  const double leaning = MeasureLeaning(best.lowest, rulings);
-  if (leaning <= kMostLeaning) return best;
-  Trial other = Try(whole, rails, krSwarfLean::AsBlade);
-  Rate(rest, other);
-  // Where much stays anyway, standing up may leave a little more.
-  const double more = std::max(2 * params_.GetCutTolerance(), best.rest / 3);
-  const bool isWorth = other.rest <= best.rest + more && other.cost <= best.cost + more &&
-                       MeasureLeaning(other.lowest, rulings) < leaning / 2;
-  return isWorth || other.cost < best.cost ? std::move(other) : std::move(best);
 }
 
 }  // namespace RotConfSpace

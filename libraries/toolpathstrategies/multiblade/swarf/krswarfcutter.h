@@ -40,16 +40,16 @@ class krSwarfCutter {
 
  private:
   struct Trial;
+  struct Rests;
 
   std::optional<krSwarfedBlade> RepeatAlike(const krBladeShape& shape) const;
   krSwarfedBlade CutNew(const meshtools::krMeshes& whole, const Rails& rails, const GetRulings& getRulings,
                         Progress& progress) const;
-  Trial Try(const meshtools::krMeshes& whole, const Rails& rails, krSwarfLean lean) const;
-  void Rate(const krSwarfRest& rest, Trial& trial) const;
-  Trial ChooseLean(const meshtools::krMeshes& whole, const Rails& rails, const krSwarfRest& rest,
-                   Trial first) const;
-  Trial StandUp(const meshtools::krMeshes& whole, const Rails& rails, const krSwarfRest& rest,
-                const GetRulings& getRulings, Trial best) const;
+  Trial Try(const meshtools::krMeshes& whole, const Rails& rails, const krBladeRulings& rulings,
+            krSwarfLean lean) const;
+  void Rate(const Rests& rests, Trial& trial) const;
+  Trial ChooseLean(const meshtools::krMeshes& whole, const Rails& rails, const Rests& rests,
+                   const krBladeRulings& rulings, Trial first) const;
 
   krSwarfTool tool_;
   krSwarfParams params_;

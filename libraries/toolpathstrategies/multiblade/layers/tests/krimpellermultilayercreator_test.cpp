@@ -485,10 +485,29 @@ TEST_F(ImpellerJob, SwarfPassesDoNotLieDownBesideLowEnds) {
                    .to = 77.6,
                    .fillet = 4.85,
                    .lean = 0.25};
+  // A tip that went on down to the hub would stick in its fillet, unless the tool lay down.
+  const Wheel hollow{.bladeCount = 1,
+                     .thickness = 2.69,
+                     .twist = 1.14,
+                     .from = 8.44,
+                     .to = 80,
+                     .fillet = 2.64,
+                     .lean = 0.149};
+  // Lying down, the tool would be hardly closer.
+  const Wheel twisted{.bladeCount = 1,
+                      .thickness = 2.47,
+                      .twist = 1.1,
+                      .from = 2.13,
+                      .to = 78,
+                      .fillet = 4.73,
+                      .lean = 0.076};
   for (const Case& one : {Case{straight, 0.03, 4.12, 43, 0},
                           {askew, 0.01, 4.36, 42, 3.1},
                           {bent, 0.01, 4.5, 44, 0},
-                          {leaningOver, 0.01, 2.42, 38.8, 0}}) {
+                          {leaningOver, 0.01, 2.42, 38.8, 0},
+                          {hollow, 0.01, 2.15, 41.9, 3.32},
+                          {twisted, 0.01, 2.18, 39.6, 0}}) {
+    SCOPED_TRACE(one.wheel.twist);
     job.SetCutTolerance(one.tolerance);
     const auto paths = CreateSwarfPaths(one.wheel, one.radius, one.fluteLength, 77, one.taper);
     ASSERT_EQ(paths.size(), 1);
@@ -518,28 +537,55 @@ TEST_F(ImpellerJob, SwarfPassesDoNotLieDownBesideLowEnds) {
 
 // They aren't held off by sides that they take for fillets.
 TEST_F(ImpellerJob, TaperedMillsReachDownToWideFillets) {
-  const Wheel single{
-      .bladeCount = 1, .thickness = 2.5, .twist = 1.2, .from = 3.7, .to = 76.2, .fillet = 4.5, .lean = 0.045};
-  constexpr double kRadius = 3.96, kTaper = 4.38;
-  const auto paths = CreateSwarfPaths(single, kRadius, 42.7, 89, kTaper);
-  ASSERT_EQ(paths.size(), 1);
-  const double taper = kTaper * std::numbers::pi / 180;
-  double most = 0;
-  for (int place = 0; place < Wheel::kPlaces; ++place) {
-    const int along = place % (Wheel::kAlong + Wheel::kRound);
-    if (along < 10 || along > Wheel::kAlong - 10) continue;  // the tool turns round the edges
-    const Wheel::Point aboveFillet = single.MakeColumn(0, place)[Wheel::kArc + 2];
-    double left = 1e9;
-    for (const auto& tool : paths.front()) {
-      const Wheel::Point way = aboveFillet - tool.point;
-      const double up = way.Dot(tool.axis) - kRadius, aside = way.Cross(tool.axis).Length();
-      // Square to the flank.
-      const double toFlank = aside * std::cos(taper) - up * std::sin(taper);
-      left = std::min(left, (up > aside * std::tan(taper) ? toFlank : std::hypot(aside, up)) - kRadius);
+  const struct {
+    Wheel single;
+    double tolerance, radius, degrees, fluteLength;
+  } cases[] = {{{.bladeCount = 1,
+                 .thickness = 2.5,
+                 .twist = 1.2,
+                 .from = 3.7,
+                 .to = 76.2,
+                 .fillet = 4.5,
+                 .lean = 0.045},
+                0.01,
+                3.96,
+                4.38,
+                42.7},
+               // Along the tool's own lines hardly anything stays, however it stands beside the low end.
+               {{.bladeCount = 1,
+                 .thickness = 1.84,
+                 .twist = 0.96,
+                 .from = 8,
+                 .to = 77.1,
+                 .fillet = 4.11,
+                 .lean = 0.0132},
+                0.03,
+                3.26,
+                4.97,
+                38.8}};
+  for (const auto& [single, tolerance, radius, degrees, fluteLength] : cases) {
+    SCOPED_TRACE(radius);
+    job.SetCutTolerance(tolerance);
+    const auto paths = CreateSwarfPaths(single, radius, fluteLength, 89, degrees);
+    ASSERT_EQ(paths.size(), 1);
+    const double taper = degrees * std::numbers::pi / 180;
+    double most = 0;
+    for (int place = 0; place < Wheel::kPlaces; ++place) {
+      const int along = place % (Wheel::kAlong + Wheel::kRound);
+      if (along < 10 || along > Wheel::kAlong - 10) continue;  // the tool turns round the edges
+      const Wheel::Point aboveFillet = single.MakeColumn(0, place)[Wheel::kArc + 2];
+      double left = 1e9;
+      for (const auto& tool : paths.front()) {
+        const Wheel::Point way = aboveFillet - tool.point;
+        const double up = way.Dot(tool.axis) - radius, aside = way.Cross(tool.axis).Length();
+        // Square to the flank.
+        const double toFlank = aside * std::cos(taper) - up * std::sin(taper);
+        left = std::min(left, (up > aside * std::tan(taper) ? toFlank : std::hypot(aside, up)) - radius);
+      }
+      most = std::max(most, left);
     }
-    most = std::max(most, left);
+    EXPECT_LT(most, 0.5);
   }
-  EXPECT_LT(most, 0.5);
 }
 
 // Where nothing tells how to lean, the tool would turn on the spot.
@@ -553,6 +599,13 @@ TEST_F(ImpellerJob, SwarfPassesTurnGentlyRoundLowEnds) {
                 false},
                {{.thickness = 2.23, .twist = 0.126, .from = 2.25, .to = 84.8, .fillet = 3.35, .lean = 0.246},
                 3.62,
+                true},
+               // The tool steps from the hub onto the fillet.
+               {{.thickness = 2.59, .twist = -0.903, .from = 8.63, .to = 84.6, .fillet = 2.92, .lean = 0.306},
+                2.27,
+                false},
+               {{.thickness = 1.39, .twist = 0.338, .from = 5.18, .to = 77, .fillet = 4.11, .lean = -0.139},
+                3.87,
                 true}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
