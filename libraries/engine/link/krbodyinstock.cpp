@@ -1,7 +1,7 @@
 #include "engine/link/krbodyinstock.h"
 
 #include <algorithm>
-#include <array>
+#include <atomic>
 #include <cmath>
 #include <numbers>
 #include <ranges>
@@ -93,21 +93,31 @@ class krBodyInStock::Search {
     cut_ = {tool, tool.GetFluteLength(), std::move(places)};
   }
 
-  // In their order.
-  std::vector<Hit> FindHits(interact::krUpdateHandlerExecutant& progress) const {
+  // Only what reaches so much deeper than the rings counts, in radii of the tool. Of rings that are wider
+  // than the widest no hits are listed: they are followed only until anything is met.
+  struct Question {
+    double deeper, widest;
+  };
+  struct Answer {
+    bool isAnythingMet;
+    std::vector<Hit> hits;  // in their order
+  };
+  Answer FindHits(const Question& question, interact::krUpdateHandlerExecutant& progress) const {
+    std::atomic<bool> isAnythingMet = false;
     constexpr size_t kStretch = 512;
     std::vector<std::vector<Hit>> hits(stops_.size() / kStretch + 1);
     misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(hits.size()), [&](int32_t number) {
       progress.CheckAbort();
       const size_t first = static_cast<size_t>(number) * kStretch;
-      Look look{hits[static_cast<size_t>(number)], std::vector<Nearby>(rings_.size())};
+      Look look{question, isAnythingMet, hits[static_cast<size_t>(number)]};
+      for (const Ring& ring : rings_) look.nearby.emplace_back(ring.points.size());
       for (size_t i = first + 1; i <= first + kStretch && i < stops_.size(); ++i) {
         if (stops_[i].isLookedAt) LookAlong(i, look);
       }
     });
     std::vector<Hit> all;
     for (const auto& some : hits) all.insert(all.end(), some.begin(), some.end());
-    return all;
+    return {isAnythingMet, std::move(all)};
   }
 
  private:
@@ -115,10 +125,12 @@ class krBodyInStock::Search {
     size_t contour, point;
     bool isLookedAt;
   };
-  using Nearby = std::array<const Place*, 8>;  // that took the points of a ring at the last stop
+  using Nearby = std::vector<const Place*>;  // that took the points of a ring at the last stop
   struct Look {
+    Question question;
+    std::atomic<bool>& isAnythingMet;
     std::vector<Hit>& hits;
-    std::vector<Nearby> nearby;
+    std::vector<Nearby> nearby{};
   };
 
   // From 0 to 1. What cuts leave is often long and thin, and would pass between points that stay where they
@@ -134,11 +146,12 @@ class krBodyInStock::Search {
     double clearHeight = 0, clearRadius = 0;  // of a ball on the axis that has nothing of the blank in it
     for (size_t i = 0; i < rings_.size(); ++i) {
       const Ring& ring = rings_[i];
+      if (ring.radius > look.question.widest && look.isAnythingMet) continue;
       const double height = ring.height + ring.slack * share, above = height - clearHeight;
       if (above * above + ring.radius * ring.radius < clearRadius * clearRadius) continue;
       clearHeight = height;
       clearRadius = owner_.GetDistance(stop.tip + stop.axis * height);
-      if (clearRadius <= ring.radius) LookRound(ring, height, time, look.nearby[i], look.hits);
+      if (clearRadius <= ring.radius) LookRound(ring, height, time, look.nearby[i], look);
     }
   }
 
@@ -148,7 +161,7 @@ class krBodyInStock::Search {
            !(wasCutBefore && wasCutBefore(p));
   }
 
-  void LookRound(const Ring& ring, double height, size_t time, Nearby& nearby, std::vector<Hit>& hits) const {
+  void LookRound(const Ring& ring, double height, size_t time, Nearby& nearby, Look& look) const {
     const Stop& stop = stops_[time];
     const Point center = stop.tip + stop.axis * height;
     const Point move = GetMove(stops_[time - 1], stop, height), across = stop.axis.Cross(move);
@@ -158,14 +171,16 @@ class krBodyInStock::Search {
     const double turn = (Scatter(stop, std::numbers::sqrt2) - 0.5) * ring.spacing / ring.radius;
     const Point side = straight * std::cos(turn) + straight.Cross(stop.axis) * std::sin(turn);
     const Point ahead = side.Cross(stop.axis);
-    const double deeper = (kToldDepth - kDepth) * toolRadius_;
+    const double deeper = look.question.deeper * toolRadius_;
     for (size_t i = 0; i < ring.points.size(); ++i) {
       const Point p = center + ahead * ring.points[i].x + side * ring.points[i].y;
       if (const double distance = owner_.GetDistance(p); distance > 0) {
         i += static_cast<size_t>(distance / ring.spacing);
-      } else if (const Place*& last = nearby[i % nearby.size()]; IsStanding(p, time, last)) {
+      } else if (IsStanding(p, time, nearby[i])) {
         const Point deep = p + (center - p) * (deeper / ring.radius) + stop.axis * deeper;
-        hits.push_back({p, height, ring.radius, stop.contour, stop.point, IsStanding(deep, time, last)});
+        if (deeper > 0 && !IsStanding(deep, time, nearby[i])) continue;
+        look.isAnythingMet = true;
+        if (ring.radius <= look.question.widest) look.hits.push_back({p, height, stop.contour, stop.point});
       }
     }
   }
@@ -289,10 +304,9 @@ double krBodyInStock::GetDistance(const Point& p) const {
 
 krBodyInStock::Ways krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
                                                   interact::krUpdateHandlerExecutant& progress) const {
-  std::vector<Hit> hits = Search(*this, cuts, Ways::All).FindHits(progress);
-  if (hits.empty()) return Ways::Links;
   const double widest = tool_.GetWidestRadius(tool_.GetFluteLength() - kDepth * tool_.GetToolRadius());
-  std::erase_if(hits, [&](const Hit& hit) { return hit.radius > widest; });
+  const auto [isAnythingMet, hits] = Search(*this, cuts, Ways::All).FindHits({0, widest}, progress);
+  if (!isAnythingMet) return Ways::Links;
   Detours detours(tool_, collisions);
   size_t number = 0;
   for (pass& cutsPass : cuts.GetPassList()) {
@@ -310,5 +324,5 @@ krBodyInStock::Ways krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionU
 
 bool krBodyInStock::Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress,
                            Ways ways) const {
-  return std::ranges::any_of(Search(*this, cuts, ways).FindHits(progress), &Hit::isDeep);
+  return Search(*this, cuts, ways).FindHits({kToldDepth - kDepth, 0}, progress).isAnythingMet;
 }

@@ -36,9 +36,8 @@ class krBodyInStock {
   using Place = krSweptVolume::Place;
   struct Hit {
     Point stock;
-    double height, radius;  // on the tool
+    double height;          // on the tool
     size_t contour, point;  // the tool is on its way to that
-    bool isDeep;            // enough to be told of
   };
   class Search;
   class Detours;

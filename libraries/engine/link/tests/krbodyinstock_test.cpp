@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 
 #include "cadcam/mesh/krtrianglecollector.h"
@@ -139,6 +140,24 @@ TEST(krBodyInStock, LinksAreFollowedThoughCutsWereClear) {
   job.contours.push_back(Job({Cut{20, 15}}).contours.front());
   MakeContourALink(*job.contours.back(), cadcam::krTPLink::Connection);
   EXPECT_TRUE(job.MakeCheck().Occurs(job.cuts, job.progress, ways));
+}
+
+// No detour helps against that, and it is told of once.
+TEST(krBodyInStock, HoldersAreNotFollowedOnceTheyMetStock) {
+  Job job({{55}, {55, 8}, {55, -8}});
+  std::atomic<int> standing = 0, besideShank = 0;
+  const krBodyInStock check = job.MakeCheck({.wasCutBefore = [&](const Point& p) {
+    ++standing;
+    besideShank += std::abs(p.y) > 8 + kRadius;
+    return false;
+  }});
+  constexpr int kOneRing = 100;  // points, at most
+  EXPECT_TRUE(check.Occurs(job.cuts, job.progress));
+  EXPECT_LT(standing, kOneRing);
+  besideShank = 0;
+  krLinkCollisionUtils collisions(job.tool, 0.01);
+  EXPECT_EQ(check.CutWayForShank(job.cuts, collisions, job.progress), krBodyInStock::Ways::All);
+  EXPECT_LT(besideShank, kOneRing);
 }
 
 TEST(krBodyInStock, ToolsDontGoUpIntoClamps) {
