@@ -50,9 +50,9 @@ uint64_t krCollCheck2ManifoldFromCut::FindWitness(double u, double v) const {
 
 bool krCollCheck2ManifoldFromCut::CheckWitness(double u, double v) {
   const uint64_t witness = GetWitness();
-  if (witness == NoWitness) return false;
   if (witness == CollidedBefore) return rays_.Check(u, v);
-  return CalculateTo3dLine(layer_->GetPoint(u, v), pieces_.at(witness)) <
+  if (witness >= pieces_.size()) return false;
+  return CalculateTo3dLine(layer_->GetPoint(u, v), pieces_[witness]) <
          search_.maxDistance * search_.maxDistance;
 }
 

@@ -1,5 +1,6 @@
 #include "engine/slicer/slicesector.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "engine/slicer/krsectorlayerdefinition.h"
@@ -9,26 +10,42 @@
 namespace RotConfSpace {
 namespace {
 
-// What the tool touches at an end of a colliding interval.
-uint64_t FindWitness(const krSlicerParams& params, const krPosition& end) {
+// What the tool touches at an end of a colliding interval. What it is likely to touch is asked first.
+uint64_t FindWitness(const krSlicerParams& params, const krPosition& end, uint64_t likely) {
+  krCollCheck2Manifold& body = *params.collCheck;
   // The end itself is free, a little beyond it the tool collides.
-  constexpr double kFirstStep = 0.1;  // in tolerances
-  constexpr int kSteps = 5;
-  const double width = params.calcTol / params.layer->GetUDistance(0, 1, end.GetV());
-  double step = (end.opens ? kFirstStep : -kFirstStep) * width;
-  for (int i = 0; i < kSteps; ++i, step *= 2) {
-    if (params.collCheck->CheckAndStoreWitness(end.u + step, end.GetV()))
-      return params.collCheck->GetWitness();
+  const auto collides = [&](const auto check) {
+    constexpr double kFirstStep = 0.1;  // in tolerances
+    constexpr int kSteps = 5;
+    const double width = params.calcTol / params.layer->GetUDistance(0, 1, end.GetV());
+    double step = (end.opens ? kFirstStep : -kFirstStep) * width;
+    for (int i = 0; i < kSteps; ++i, step *= 2) {
+      if ((body.*check)(end.u + step, end.GetV())) return true;
+    }
+    return false;
+  };
+  if (likely != krCollCheck2Manifold::NoWitness) {
+    body.SetWitness(likely);
+    if (collides(&krCollCheck2Manifold::CheckWitness)) return likely;
   }
-  return krCollCheck2Manifold::NoWitness;
+  return collides(&krCollCheck2Manifold::CheckAndStoreWitness) ? body.GetWitness()
+                                                               : krCollCheck2Manifold::NoWitness;
 }
 
-void RepeatRay(const krSlicerParams& params, const krRay& sector, int sectorCount, krRay& ray) {
+// Sectors mostly number what they are made of alike. So from ray to ray the witness of a position stays the
+// same number away from the one in the first sector: these are the shifts.
+void RepeatRay(const krSlicerParams& params, const krRay& sector, int sectorCount,
+               std::vector<uint64_t>& shifts, krRay& ray) {
   const double start = params.layer->GetUMin(), round = params.layer->GetUMax() - start;
+  shifts.resize(static_cast<size_t>(sectorCount - 1) * sector.GetPositions().size());
+  auto shift = shifts.begin();
   for (int i = 0; i < sectorCount; ++i) {
     for (const krPosition& end : sector.GetPositions()) {
       krPosition& repeated = ray.AddPosition(end.u + round * i / sectorCount, end.opens);
-      repeated.witness = i == 0 || !params.wantsWitnesses ? end.witness : FindWitness(params, repeated);
+      repeated.witness = end.witness;
+      if (i == 0 || !params.wantsWitnesses) continue;
+      repeated.witness = FindWitness(params, repeated, end.witness + *shift);
+      *shift++ = repeated.witness - end.witness;
     }
   }
 }
@@ -46,10 +63,15 @@ void SliceSector(const krSlicerParams& params, int sectorCount, krRotaryConfigur
   std::vector<std::pair<const krRay*, krRay*>> pairs;
   for (const krRay& ray : *space.rays)
     pairs.emplace_back(&ray, &rays->emplace_back(ray.GetV(), ray.IsCompleteRay()));
-  misc::krParallelFor({}, 0, static_cast<int32_t>(pairs.size()), [&](int32_t i) {
-    const auto& [sector, ray] = pairs[static_cast<size_t>(i)];
-    RepeatRay(params, *sector, sectorCount, *ray);
-  });
+  // Blocks are the same for any number of threads, and so is the result.
+  constexpr size_t kBlock = 128;
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>((pairs.size() + kBlock - 1) / kBlock),
+                      [&](int32_t block) {
+                        std::vector<uint64_t> shifts;
+                        const size_t first = static_cast<size_t>(block) * kBlock;
+                        for (size_t i = first; i < std::min(first + kBlock, pairs.size()); ++i)
+                          RepeatRay(params, *pairs[i].first, sectorCount, shifts, *pairs[i].second);
+                      });
   for (size_t i = 1; i < pairs.size(); ++i) LinkRays(*pairs[i - 1].second, *pairs[i].second);
   space.rays = rays;
 }

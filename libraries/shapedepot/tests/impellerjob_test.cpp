@@ -252,6 +252,25 @@ void LimitLayers(Job& job, int count) {
   impeller.GetMachLayerDefParams().SetNoLayers(count);
 }
 
+// Where fillets meet, cuts run round the whole wheel. One sector is smoothed and tilted for all.
+TEST(ImpellerJob, CutsRoundAllBladesRepeatThemselves) {
+  constexpr int kBlades = 13;
+  Job job(Wheel{.bladeCount = kBlades, .fillet = 5});
+  job.GetMachParam().SetResearchProjectSettings(L"");
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
+  auto positions = cutcheck::GetPositions(path);
+  std::erase_if(positions, &cutcheck::Position::isLink);
+  std::vector<double> slopes;
+  for (const auto& position : positions) slopes.push_back(position.axis.z);
+  std::ranges::sort(slopes);
+  size_t single = 0;
+  for (size_t i = 1; i + 1 < slopes.size(); ++i)
+    single += slopes[i] - slopes[i - 1] > 1e-9 && slopes[i + 1] - slopes[i] > 1e-9;
+  EXPECT_LT(single, 100);
+}
+
 // There is no helix round a blade whose edges aren't cut.
 TEST(ImpellerJob, CutsEachSideOfABladeThatIsOpenAtItsEdges) {
   Job job(Wheel{.bladeCount = 1});

@@ -493,6 +493,71 @@ TEST(ImpellerRoughing, FlatMillsGoTheSameArcsInAllChannels) {
   EXPECT_LT(farthest, 1e-6);
 }
 
+// Closes the wheel at the tips of its blades.
+meshtools::krMeshPointer AddShroud(Job& job) {
+  const auto shroud = Wheel::MakeRevolved(Wheel::GetTip);
+  krMeshArray checks;
+  checks.AddMesh(*shroud);
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetCheckSurfaces(checks);
+  job.SetImpellerGeos(geometry);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+  impeller.GetTiltParams().SetMinLeadAngle(-90);
+  return shroud;
+}
+
+// On the first layer the ball has no room below the shroud. At the rim that layer lies on the hub already.
+TEST(ImpellerRoughing, LayersGoOnBelowAShroud) {
+  RoughingJob job(Wheel{.bladeCount = 3, .twist = 0.3, .from = 6, .to = 80});
+  AddShroud(job);
+  cutcheck::Mill mill = kMill;
+  mill.diameter = 9;
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
+  impeller.GetCutParams().SetRestMaterialHandlingMode(Cuts::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  impeller.GetCutParams().SetStepover(30);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(8.3);
+  const os::test::Warnings warnings;
+  krShapeDepot::krCollisionsReport report;
+  double length = 0;
+  for (const auto& [from, to] : GetBallWays(job.CalcToolPath(report))) length += cadcam::Distance(from, to);
+  EXPECT_GT(length, 100);
+  EXPECT_EQ(warnings.texts, std::vector{kChannelsStayUncut});
+}
+
+// Below a shroud the tool reaches no cut from end to end.
+TEST(ImpellerRoughing, ClosedChannelsThatAreAlikeHaveTheSameCuts) {
+  constexpr int kChannels = 3;
+  RoughingJob job(Wheel{.bladeCount = kChannels, .twist = 0.3});
+  const auto shroud = AddShroud(job);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
+  impeller.GetCutParams().SetStepover(15);
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  Distance distance(job);
+  distance.tool.emplace(std::map<int, const Mesh*>{{0, shroud.Get()}});
+  EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
+
+  // How the tool leans at the ends of cuts, which tell where it found room.
+  std::vector<Point> ends;
+  const std::vector<cutcheck::Position> positions = cutcheck::GetPositions(path);
+  for (size_t i = 1; i < positions.size(); ++i) {
+    const auto& [tip, axis] = std::tie(positions[i].tip, positions[i].axis);
+    if (positions[i].isLink != positions[i - 1].isLink)
+      ends.emplace_back(std::hypot(tip.x, tip.y), tip.z, axis.z);
+  }
+  ASSERT_GT(ends.size(), 10 * kChannels);
+  const auto isInAll = [&](const Point& end) {
+    return std::ranges::count_if(ends, [&](const Point& other) { return (other - end).Length() < 1e-3; }) >=
+           kChannels;
+  };
+  // Where another channel seems to have more room, it is looked at by itself.
+  EXPECT_GT(std::ranges::count_if(ends, isInAll), ends.size() / 2);
+}
+
 // The ball for which cuts are made clears blades that twist or lean where a flat tip below it doesn't. Up
 // along its axis the mill would leave most of the wall.
 TEST(ImpellerRoughing, FlatMillsGoAsideRatherThanToLeapUpBlades) {

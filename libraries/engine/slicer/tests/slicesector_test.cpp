@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <random>
 
 #include "engine/slicer/krraylistchecker.h"
@@ -58,6 +59,47 @@ TEST(SliceSector, SeesTheWholeBody) {
       }
     }
   }
+}
+
+// A disc in each of 13 sectors, in stripes that are numbered disc by disc, but for one that counts backwards.
+TEST(SliceSector, FindsWitnessesOfAllSectorsWithFewSearches) {
+  constexpr int kSectors = 13;
+  constexpr double kWidth = 20 * pi / kSectors;
+  static const auto collides = [](double u, double v) {
+    return std::hypot(std::remainder(10 * u - 2.4, kWidth), (v - 15) / 5) < 2;
+  };
+  static const auto getNumber = [](double u, double v) {
+    const auto disc = static_cast<uint64_t>(10 * u / kWidth), stripe = static_cast<uint64_t>(v / 3);
+    return 100 * disc + (disc == 4 ? 99 - stripe : stripe);
+  };
+  // Threads have witnesses of their own.
+  static thread_local uint64_t witness;
+  struct Body : FormulaBody {
+    Body() : FormulaBody(collides) {}
+    bool CheckAndStoreWitness(double u, double v) override {
+      searches += 10 * u > kWidth;
+      witness = getNumber(u, v);
+      return collides(u, v);
+    }
+    bool CheckWitness(double u, double v) override { return collides(u, v) && witness == getNumber(u, v); }
+    void SetWitness(uint64_t number) override { witness = number; }
+    uint64_t GetWitness() const override { return witness; }
+    std::atomic<size_t> searches = 0;
+  };
+  krSlicerParams params = MakeParams(misc::MakeAutoPointer<CylinderLayer>(), collides);
+  const auto body = misc::MakeAutoPointer<Body>();
+  params.collCheck = body;
+  krRotaryConfigurationSpace space;
+  SliceSector(params, kSectors, space);
+  size_t count = 0;
+  for (const krRay& ray : *space.rays) {
+    for (const krPosition& position : ray.GetPositions()) {
+      if (10 * position.u < kWidth) continue;
+      EXPECT_EQ(position.witness, getNumber(position.u, ray.GetV()));
+      ++count;
+    }
+  }
+  EXPECT_LT(body->searches, count / 4);
 }
 
 }  // namespace

@@ -42,10 +42,9 @@ struct Way {
     distance = cadcam::kr3dDistCalcPolyLineOpt(line);
   }
 
-  // Whether all places of this way lie on the other one.
-  bool LiesOn(const Way& other, double tolerance) const {
-    return std::ranges::all_of(places, [&](const krToolPosition* place) {
-      return other.distance.Calculate(place->GetSphereCenter()).distance <= tolerance;
+  bool Passes(const Places& others, double tolerance) const {
+    return std::ranges::all_of(others, [&](const krToolPosition* place) {
+      return distance.Calculate(place->GetSphereCenter()).distance <= tolerance;
     });
   }
   bool LeansAs(const Way& other) const {
@@ -81,8 +80,9 @@ bool AreAlike(const krCut& cut, const krCut& other, const krBladeLikeness& liken
                (!likeness.comparesDirections || LeansAsBetween(*place, *otherPlace, *otherPlace, 0));
       });
   if (areEqual) return true;
-  const Way way(places), otherWay(otherPlaces);
-  if (!way.LiesOn(otherWay, likeness.tolerance) || !otherWay.LiesOn(way, likeness.tolerance)) return false;
+  if (!Way(otherPlaces).Passes(places, likeness.tolerance) ||
+      !Way(places).Passes(otherPlaces, likeness.tolerance))
+    return false;
   if (!likeness.comparesDirections) return true;
   const Way leaning = GetLeaningWay(cut), otherLeaning = GetLeaningWay(other);
   return leaning.LeansAs(otherLeaning) && otherLeaning.LeansAs(leaning);
@@ -108,7 +108,7 @@ std::optional<double> FindAngle(const krBlade& blade) {
 }  // namespace
 
 bool LiesOn(const krCut& piece, const krCut& cut, double tolerance) {
-  return Way(GetPlaces(piece)).LiesOn(Way(GetPlaces(cut)), tolerance);
+  return Way(GetPlaces(cut)).Passes(GetPlaces(piece), tolerance);
 }
 
 std::vector<krBladeKind> FindAlikeBlades(const krBlades& blades, const krToolPositionCreator& creator,

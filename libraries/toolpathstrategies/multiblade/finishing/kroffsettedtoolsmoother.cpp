@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "mathdef/krangles.h"
 
@@ -135,15 +136,19 @@ void krOffsettedToolSmoother::LiftOverWaves(Records& records) const {
 void krOffsettedToolSmoother::operator()(krSlice&, krCut& cut) {
   if (cut.size() < 2) return;
   Places places = GetPlaces(cut);
+  const size_t period = FindPeriod(places);
+  places.resize(period + 1);
   auto known = std::ranges::find(known_, places, &Known::places);
   if (known == known_.end()) {
-    std::vector<double> turns = FindTurns(cut);
+    krCut stretch;
+    std::copy_n(cut.begin(), places.size(), std::back_inserter(stretch));
+    std::vector<double> turns = FindTurns(stretch);
     known = known_.insert(known_.end(), {std::move(places), std::move(turns)});
   }
   if (known->turns.empty()) return;
-  auto turn = known->turns.begin();
+  size_t i = 0;  // neither end of the stretch moves
   for (const auto& position : cut) {
-    position->SetAngleAroundPart(position->GetAngleAroundPart() + *turn++);
+    position->SetAngleAroundPart(position->GetAngleAroundPart() + known->turns[i++ % period]);
     position->SetReservoir({});
     creator_->UpdateSphereCenter(*position);
   }
@@ -151,11 +156,24 @@ void krOffsettedToolSmoother::operator()(krSlice&, krCut& cut) {
 
 krOffsettedToolSmoother::Places krOffsettedToolSmoother::GetPlaces(const krCut& cut) {
   Places places;
+  double angle = cut.front()->GetAngleAroundPart();
   for (const auto& position : cut) {
-    places.push_back({position->GetT(), position->GetAngleAroundPart() - cut.front()->GetAngleAroundPart(),
-                      position->flank, position->IsOnSurface(), position->HasSphereTriangle()});
+    const double before = std::exchange(angle, position->GetAngleAroundPart());
+    places.push_back({position->GetT(), std::remainder(angle - before, 2 * mathdef::kPi), position->flank,
+                      position->IsOnSurface(), position->HasSphereTriangle()});
   }
   return places;
+}
+
+size_t krOffsettedToolSmoother::FindPeriod(const Places& places) {
+  const size_t steps = places.size() - 1;
+  constexpr size_t kShortest = 10;  // circles repeat themselves with each step
+  for (size_t period = kShortest; 2 * period <= steps; ++period) {
+    const auto first = places.begin() + 1;
+    if (steps % period == 0 && std::equal(first + static_cast<ptrdiff_t>(period), places.end(), first))
+      return period;
+  }
+  return steps;
 }
 
 std::vector<double> krOffsettedToolSmoother::FindTurns(const krCut& cut) const {

@@ -36,7 +36,7 @@ class krOffsettedToolSmoother : public krForEachSliceAndCut {
  private:
   // Where wheels repeat themselves from blade to blade, cuts do so to the last digits, and are smoothed once.
   struct Place {
-    double t, angle;  // from where the cut begins
+    double t, angle;  // the latter from the place before
     krFlank flank;
     bool isOnSurface, touches;
 
@@ -48,6 +48,8 @@ class krOffsettedToolSmoother : public krForEachSliceAndCut {
   };
   using Places = std::vector<Place>;
   static Places GetPlaces(const krCut& cut);
+  // After how many steps a cut round all blades goes on as it began. Of other cuts, all their steps.
+  static size_t FindPeriod(const Places& places);
   struct Known {
     Places places;
     std::vector<double> turns;  // none where the cut stays as it is

@@ -415,6 +415,8 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   if (IsBarrel()) DoFindContacts(layer);
 
   layer.plannedLength = layer.MeasureLength();
+  // By what is planned: right below a shroud the tool has no room, but on the layers that follow.
+  DoCheckHubCutsOnly(layer);
   DoTilt(layer);
   DoStoreEndToolDirs(layer);
   AdvanceProgress(0.85);
@@ -424,7 +426,6 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   if (reversesFinishedCuts_ || Helper::IsHubFinish(job)) DoCutFromBothEnds(layer);
   layer.GetRoughAreas().Filter();
   layer.GetBlades().Filter();
-  DoCheckHubCutsOnly(layer);
   if (!Helper::IsTiltLater(job)) krAngleChangeEnsurer(job.GetMaxAngleChange() * mathdef::kDegToRad).Do(layer);
   DoCreateAdaptiveRoughCuts(layer);
   Show(layer, "05_AfterTilting");

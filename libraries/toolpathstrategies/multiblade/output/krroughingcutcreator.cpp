@@ -63,7 +63,7 @@ struct ChannelCut {
   std::shared_ptr<krSlice> slice{};
   krRoughingCutCreator::Cuts rest{};  // what can't be reached from its start
   std::pair<double, double> reach{};  // along the channel, with the rest
-  bool isTorn = false;
+  bool isTorn = false, findsOwnWay = false;
   krTPContactInfoStash contacts;
   ::slice built{};
   std::vector<std::vector<krToolStop>> ways{};  // of the tool, along each part of the slice
@@ -100,36 +100,60 @@ double GetShortestBreak(const krRoughingArea& area, double toolRadius) {
   return area.first && area.second ? 0 : kNear * toolRadius;
 }
 
-// Between slices of which one is torn nothing would be left where that one has a gap. There the tool finds
-// its own way.
-std::shared_ptr<krSlice> MakeSlice(const krImpellerLayer& layer, const krRoughAreaSliceCreator& creator,
-                                   const krDirRoughingArea& part, double place, double shortestBreak,
-                                   bool leavesOutUnreachable, const krRoughingCutCreator::Rests& rests,
-                                   krRoughingCutCreator::Cuts& rest) {
+// The same for cuts that may be alike: the kind of their channel, and where they lie in it.
+using Plan = std::tuple<std::optional<int>, bool, int64_t, double>;
+Plan GetPlan(const ChannelCut& cut) {
+  return {cut.area->kind, cut.plan.isSecondArea, std::llround(cut.plan.place * 1e6), cut.plan.level};
+}
+
+// Between slices of which one is torn nothing would be left where that one has a gap. There the tool has to
+// find its own way.
+void MakeSlice(const krImpellerLayer& layer, const krRoughAreaSliceCreator& creator,
+               const krRoughingCutCreator::Rests& rests, ChannelCut& cut) {
+  const krDirRoughingArea& part = *GetPart(*cut.area, cut.plan);
+  const double place = cut.plan.place;
   const auto known = part.find(place);
   if (known != part.end()) {
-    if (const auto left = rests.find(known->second.get()); left != rests.end()) rest = left->second;
+    if (const auto left = rests.find(known->second.get()); left != rests.end()) cut.rest = left->second;
   }
   const krDirRoughingArea neighbours = FindNeighbourSlices(part, place);
   const bool isWhole = !neighbours.empty() && !neighbours.IsIncomplete();
-  if (isWhole || !part.untilted || !layer.tilter) return creator.CreateOneSidedSlice(part, place);
-  if (known != part.end()) return known->second->Clone();
-  const auto slice = creator.CreateOneSidedSlice(*part.untilted, place);
-  for (const auto& cut : *slice) {
-    if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*slice, *cut);
+  if (isWhole || !part.untilted || !layer.tilter) {
+    cut.slice = creator.CreateOneSidedSlice(part, place);
+  } else if (known != part.end()) {
+    cut.slice = known->second->Clone();
+  } else {
+    cut.slice = creator.CreateOneSidedSlice(*part.untilted, place);
+    cut.findsOwnWay = true;
+    for (const auto& piece : *cut.slice) {
+      if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*cut.slice, *piece);
+    }
   }
-  (*layer.tilter)(*slice);
-  if (leavesOutUnreachable) rest = slice->RemoveUnreachableStuff(shortestBreak);
-  return slice;
+}
+
+// Below a shroud that's nearly all of them.
+void FindOwnWays(const krImpellerLayer& layer, const std::vector<ChannelCut>& cuts) {
+  std::vector<std::vector<krNewTilterInterface::krChannelSlice>> groups;
+  std::map<Plan, size_t> numbers;
+  for (const ChannelCut& cut : cuts) {
+    if (!cut.findsOwnWay) continue;
+    const size_t number =
+        cut.area->kind ? numbers.try_emplace(GetPlan(cut), groups.size()).first->second : groups.size();
+    if (number == groups.size()) groups.emplace_back();
+    groups[number].push_back({cut.slice, cut.area->turn});
+  }
+  if (!groups.empty()) layer.tilter->Do(groups);
 }
 
 // Between the slices of the channels, which were tilted already.
 void MakeSlices(const krImpellerLayer& layer, double toolRadius, bool leavesOutUnreachable,
                 const krRoughingCutCreator::Rests& rests, std::vector<ChannelCut>& cuts) {
   const krRoughAreaSliceCreator creator(layer.positionCreator);
+  ForEach(cuts, [&](ChannelCut& cut) { MakeSlice(layer, creator, rests, cut); });
+  FindOwnWays(layer, cuts);
   ForEach(cuts, [&](ChannelCut& cut) {
-    cut.slice = MakeSlice(layer, creator, *GetPart(*cut.area, cut.plan), cut.plan.place,
-                          GetShortestBreak(*cut.area, toolRadius), leavesOutUnreachable, rests, cut.rest);
+    if (cut.findsOwnWay && leavesOutUnreachable)
+      cut.rest = cut.slice->RemoveUnreachableStuff(GetShortestBreak(*cut.area, toolRadius));
     krSlice whole = *cut.slice;
     whole.insert(whole.end(), cut.rest.begin(), cut.rest.end());
     whole.GetExtremeTs(cut.reach.first, cut.reach.second);
@@ -268,7 +292,7 @@ void FindGaps(const krImpellerLayer& layer, double toolRadius, const std::vector
 void FindAlikeCuts(const krImpellerLayer& layer, double tolerance, std::vector<ChannelCut>& cuts) {
   const int sectorCount = layer.toolRetractor ? layer.toolRetractor->GetSectorCount() : 1;
   if (sectorCount < 2) return;
-  std::map<std::tuple<int, bool, int64_t, double>, krBlades> plans;
+  std::map<Plan, krBlades> plans;
   std::map<const krBlade*, ChannelCut*> owners;
   for (ChannelCut& cut : cuts) {
     cut.slice->Filter();
@@ -276,8 +300,7 @@ void FindAlikeCuts(const krImpellerLayer& layer, double tolerance, std::vector<C
     const auto blade = std::make_shared<krBlade>();
     blade->push_back(cut.slice);
     owners[blade.get()] = &cut;
-    plans[{*cut.area->kind, cut.plan.isSecondArea, std::llround(cut.plan.place * 1e6), cut.plan.level}]
-        .push_back(blade);
+    plans[GetPlan(cut)].push_back(blade);
   }
   for (const auto& [plan, blades] : plans) {
     for (const auto& [blade, repetition] :

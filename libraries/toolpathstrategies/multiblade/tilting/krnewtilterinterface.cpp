@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <map>
 #include <optional>
 #include <set>
 #include <vector>
@@ -19,6 +20,7 @@ namespace {
 
 constexpr double kClosestSlices = 1.0 / 16;  // as a part of the channel's width
 constexpr double kSameEnd = 0.001;           // as a part of the wheel's size
+constexpr double kSameMiddle = 0.005;        // the same, for ways between walls that are alike
 constexpr double kSameSector = 0.05;         // as a part of the tolerance
 
 // Areas may share their slices with blades, and with each other.
@@ -119,21 +121,49 @@ void krNewTilterInterface::Do(krDirRoughingArea& area, double cutStep) const {
   TiltChannels({{.area = &area, .untilted = area.Clone(), .cutStep = cutStep}});
 }
 
-void krNewTilterInterface::TiltBlades(krBlades& blades) const {
-  const krNewTilterParams& params = tilter_.GetParams();
-  std::vector<krBladeKind> kinds;
-  if (creator_.IsSet()) {
-    krBlades others;
-    for (const auto& blade : blades) {
-      if (blade->size() != 1 || !TiltRing(*blade->front())) others.push_back(blade);
+void krNewTilterInterface::Do(const std::vector<std::vector<krChannelSlice>>& groups) const {
+  std::vector<std::vector<krBladeKind>> kindsOfGroups(groups.size());
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(groups.size()), [&](int32_t i) {
+    krBlades blades;
+    std::map<const krBlade*, double> turns;
+    for (const auto& [slice, turn] : groups[static_cast<size_t>(i)]) {
+      blades.emplace_back(std::make_shared<krBlade>())->push_back(slice);
+      turns[blades.back().get()] = turn;
     }
-    kinds = FindAlikeBlades(others, *creator_,
-                            {.tolerance = kSameWay * params.calcTolerance,
-                             .startTolerance = kSameEnd * params.impellerSize,
-                             .comparesDirections = params.swarfTilt || params.keepCutEnds});
-  } else {
-    for (const auto& blade : blades) kinds.push_back({{blade}});
+    // Between walls that are alike they needn't lie exactly alike.
+    std::vector<krBladeKind>& kinds = kindsOfGroups[static_cast<size_t>(i)];
+    kinds = FindAlike(blades, kSameMiddle * GetImpellerSize());
+    for (krBladeKind& kind : kinds) {
+      for (krAlikeBlade& alike : kind) alike.turn = turns[alike.blade.get()];
+    }
+  });
+  std::vector<krBladeKind> kinds;
+  for (const auto& some : kindsOfGroups) kinds.insert(kinds.end(), some.begin(), some.end());
+  TiltBladeKinds(std::move(kinds));
+}
+
+std::vector<krBladeKind> krNewTilterInterface::FindAlike(const krBlades& blades, double tolerance) const {
+  const krNewTilterParams& params = tilter_.GetParams();
+  if (creator_.IsSet()) {
+    return FindAlikeBlades(blades, *creator_,
+                           {.tolerance = tolerance,
+                            .startTolerance = std::max(tolerance, kSameEnd * params.impellerSize),
+                            .comparesDirections = params.swarfTilt || params.keepCutEnds});
   }
+  std::vector<krBladeKind> kinds;
+  for (const auto& blade : blades) kinds.push_back({{blade}});
+  return kinds;
+}
+
+void krNewTilterInterface::TiltBlades(krBlades& blades) const {
+  krBlades others;
+  for (const auto& blade : blades) {
+    if (!creator_.IsSet() || blade->size() != 1 || !TiltRing(*blade->front())) others.push_back(blade);
+  }
+  TiltBladeKinds(FindAlike(others, kSameWay * tilter_.GetParams().calcTolerance));
+}
+
+void krNewTilterInterface::TiltBladeKinds(std::vector<krBladeKind> kinds) const {
   TiltKinds<krAlikeBlade>(std::move(kinds), [&](const krBladeKind& alikeBlades) {
     SliceCollector collector;
     for (const krAlikeBlade& blade : alikeBlades) collector.Collect(*blade.blade);

@@ -28,6 +28,13 @@ class krNewTilterInterface {
   // them, up to 15; and more beside one that is torn, until they lie as close as the cuts, which are given as
   // a part of the channel's width.
   void Do(krDirRoughingArea& area, double cutStep = 1) const;
+  // Single slices of channels. Those of a group lie at the same place of channels that are alike: where
+  // nothing else stands beside them, one serves the others.
+  struct krChannelSlice {
+    std::shared_ptr<krSlice> slice;
+    double turn;  // of its channel, see krRoughingArea
+  };
+  void Do(const std::vector<std::vector<krChannelSlice>>& groups) const;
 
   void operator()(krSlice& slice) const { TiltSliceKeepingEnds(slice, false, 0); }
   // With keepEnds, positions that are marked so keep their directions. The clearance, in radians, is how far
@@ -113,7 +120,9 @@ class krNewTilterInterface {
   std::vector<Kind<Alike>> TiltFirstOnes(const std::vector<Kind<Alike>>& kinds,
                                          const Tilt<Alike>& tilt) const;
 
+  std::vector<krBladeKind> FindAlike(const krBlades& blades, double tolerance) const;
   void TiltBlades(krBlades& blades) const;
+  void TiltBladeKinds(std::vector<krBladeKind> kinds) const;
   // For a cut that runs round all blades of a wheel: one sector serves the others. Returns false, and changes
   // nothing, where that can't be.
   bool TiltRing(krSlice& slice) const;

@@ -80,6 +80,7 @@ class CutTilting {
       if ((*piece)->size() >= 2 && !TiltPiece(piece, ++passes)) continue;
       ++piece;
       passes = 0;
+      givenUp_ = 0;
       StartAnew();
     }
     ReplaceCutInSlice(cursor);
@@ -170,6 +171,7 @@ class CutTilting {
       return false;
     }
     const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
+    if (isDone && !isClosed && EndEarlier(piece)) return false;
     if (isDone && !turns_.tipWay) MarkSharpestTurn(piece, isClosed);
     // Where the tool still turns on the spot, the path had all that is free: wider windows don't help. Pieces
     // needn't turn towards each other any more.
@@ -222,6 +224,30 @@ class CutTilting {
       ForgetMap(info);
     }
     return true;
+  }
+
+  // Where a cut is torn hardly any direction is free, and a hair before it there are many. Rather than turn
+  // on the spot to get there, the tool leaves an end's position to the gap: half a short way of a piece at
+  // most. Returns whether it does.
+  bool EndEarlier(krCut& piece) {
+    const double shortWay = tilter_.GetShortWay();
+    if (!slice_.IsIncomplete() || turns_.leadSlack == 0 || piece.size() < 3 ||
+        GetSharpestTurn(shortWay, piece) <= kTurnOnTheSpot)
+      return false;
+    const auto giveUp = [&](krCut::iterator end, const krToolPosition& next) {
+      const double step = std::abs(next.GetHeight() - (*end)->GetHeight());
+      const double turn = mathdef::SafeAcos((*end)->GetToolDir().Dot(next.GetToolDir()), 1e-9);
+      if (infos_[*end].keepDirection || givenUp_ + step > shortWay / 2 ||
+          turn * shortWay <= kSharpTurn * step)
+        return false;
+      givenUp_ += step;
+      infos_.Remove(*end);
+      piece.erase(end);
+      StartAnew();
+      return true;
+    };
+    return (!piece.isStartComplete && giveUp(piece.begin(), **std::next(piece.begin()))) ||
+           (!piece.isEndComplete && giveUp(std::prev(piece.end()), **std::prev(piece.end(), 2)));
   }
 
   bool IsAnyMarked(const krCut& piece, bool krPositionTiltInfo::*mark) {
@@ -460,7 +486,8 @@ class CutTilting {
   bool checkFirst_, closedCutsAllowed_;
   uint32_t method_ = 2 * kTiltSingleDirection;  // goes on through the pieces
   double window_ = GetNarrowestWindow();
-  krEvenTurns turns_;  // for pieces that would turn too fast from target to target
+  krEvenTurns turns_;   // for pieces that would turn too fast from target to target
+  double givenUp_ = 0;  // of the piece's ends
   krPositionTiltInfos infos_;
   krCutChecker checker_;
   Pieces pieces_;

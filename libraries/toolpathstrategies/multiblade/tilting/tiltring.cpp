@@ -78,8 +78,9 @@ bool krNewTilterInterface::TiltRing(krSlice& slice) const {
     return repeated;
   };
   const auto untilted = repeat(0, sectorCount);
-  if (!LiesOn(*untilted->front(), ring, tolerance) || !LiesOn(ring, *untilted->front(), tolerance))
-    return false;
+  // Sectors keep other positions of the same way, and their chords differ.
+  const double beside = tilter_.GetParams().calcTolerance;
+  if (!LiesOn(*untilted->front(), ring, beside) || !LiesOn(ring, *untilted->front(), beside)) return false;
 
   // The tool comes out of a sector as it came into it. How it leans there, two sectors tell that meet there;
   // and on the way it goes over from the second one's directions to the first one's.
@@ -116,13 +117,13 @@ bool krNewTilterInterface::TiltRing(krSlice& slice) const {
     tilter(*anew);
     if (isEven(*anew)) *one = *anew;
   }
-  if (one->IsIncomplete() || one->size() != 1) return false;
+  if (one->IsIncomplete() || one->size() != 1 || !AreFree({one})) return false;
 
   const auto tilted = repeat(0, sectorCount);
   krCut& cut = *tilted->front();
   cut.back()->SetSphereCenter(cut.front()->GetSphereCenter());
   cut.back()->SetToolDir(cut.front()->GetToolDir());
-  if (!AreFree({tilted})) return false;
+  if (!AreFree({tilted}, turn)) return false;
   slice = *tilted;
   return true;
 }

@@ -28,9 +28,12 @@ constexpr double kWayBack = 0.08;
 constexpr double kShortWayBack = 0.015;  // and to those that were given within this one
 constexpr double kTargetWeight = 0.25;   // against that of the lead
 constexpr double kLimitWeight = 100;     // of what lies outside the limits, against turns
+// Beyond some 24 degrees from the lead that the job asks for, the tool comes back sooner.
+constexpr double kFarLead = 0.4, kFarWeight = 5;
 
 // Samples that lie no farther apart, as a part of the wheel's size, tell what is in the way between them.
-constexpr double kCloseSamples = 0.03;
+// Round edges, where the cut bends farther between them, all that is free moves on too fast.
+constexpr double kCloseSamples = 0.03, kStraight = 15 * kDegToRad;
 
 // How a flat tip goes depends on how the tool leans: its turns are planned for so many short ways.
 constexpr double kTipWays = 2;
@@ -197,7 +200,7 @@ class EvenPath {
   void SetMapsOfWays() {
     for (size_t before = 0, behind = 1; behind <= count_; ++behind) {
       if (!stations_[behind].map) continue;
-      if (stations_[before].map &&
+      if (stations_[before].map && stations_[before].cut.Dot(stations_[behind].cut) > std::cos(kStraight) &&
           GetHeight(behind) - GetHeight(before) <= kCloseSamples * params_.impellerSize) {
         for (size_t i = before; i < behind; ++i) {
           stations_[i].mapBefore = &*stations_[before].map;
@@ -301,6 +304,8 @@ class EvenPath {
     const double lead = station.hasLead ? d.Dot(station.cut) - station.lead : 0;
     const double away = station.hasTarget ? (d - station.target).SquaredLength() : 0;
     double cost = lead * lead + (station.hasLead ? kTargetWeight : 1) * away;
+    const double far = std::max(0.0, std::abs(lead) - kFarLead);
+    cost += kFarWeight * far * far;
     if (turns_.leadSlack > 0 && station.isLimited) {
       const double along = d.Dot(station.cut);
       const double outside = std::max({0.0, station.leastLead - along, along - station.mostLead});

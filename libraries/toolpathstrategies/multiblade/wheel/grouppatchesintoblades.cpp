@@ -6,6 +6,7 @@
 #include <span>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "toolpathstrategies/multiblade/wheel/turnedcopies.h"
 
 namespace RotConfSpace {
 namespace {
@@ -20,6 +21,13 @@ class Patch {
  public:
   explicit Patch(meshtools::krMeshPointer mesh, std::span<const cadcam::krPointList> borders = {})
       : mesh_(std::move(mesh)), box_(mesh_->GetBoundingBox()), borders_(borders) {}
+
+  const meshtools::krMeshPointer& GetMesh() const { return mesh_; }
+  // Its search tree serves this patch, too.
+  void SetOriginal(Patch& original, const cadcam::krMatrix<double, 4, 4>& toOriginal) {
+    original_ = &original;
+    toOriginal_ = toOriginal;
+  }
 
   bool IsBoxNear(const Patch& other, double distance) const {
     for (int i = 0; i < 3; ++i) {
@@ -45,7 +53,8 @@ class Patch {
   }
 
  private:
-  double GetDistance(const Point& place) {
+  double GetDistance(Point place) {
+    if (original_) return original_->GetDistance(place.Transform(toOriginal_));
     if (!calculator_) {
       calculator_ = std::make_unique<distTool::krDistToolMeshPoint>(
           std::map<int, const cadcam::krTMesh<double>*>{{0, &*mesh_}});
@@ -79,7 +88,18 @@ class Patch {
   Box box_;
   std::span<const cadcam::krPointList> borders_;
   std::unique_ptr<distTool::krDistToolMeshPoint> calculator_;
+  Patch* original_ = nullptr;
+  cadcam::krMatrix<double, 4, 4> toOriginal_;
 };
+
+void SetOriginals(const cadcam::krTCylCoordSpace<double>& space, std::vector<Patch>& patches) {
+  meshtools::krMeshes meshes;
+  for (const Patch& patch : patches) meshes.push_back(patch.GetMesh());
+  const std::vector<krTurnedCopy> copies = FindTurnedCopies(meshes, space);
+  for (size_t i = 0; i < patches.size(); ++i) {
+    if (copies[i].original != i) patches[i].SetOriginal(patches[copies[i].original], copies[i].toOriginal);
+  }
+}
 
 // Joins sets, each of which is known by its first member.
 class Sets {
@@ -102,7 +122,8 @@ class Sets {
 }  // namespace
 
 std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(
-    const std::vector<meshtools::krSurfacePatch>& patches, const meshtools::krMeshes& fillets, double radius,
+    const std::vector<meshtools::krSurfacePatch>& patches, const meshtools::krMeshes& fillets,
+    const cadcam::krTCylCoordSpace<double>& space, double radius,
     const std::function<bool(const cadcam::krTPoint3d<double>&)>& isTip) {
   if (!(radius > 0)) {
     throw misc::krException(0, L"RotConfSpace::GroupPatchesIntoBlades: The radius must be positive");
@@ -110,6 +131,7 @@ std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(
   std::vector<Patch> boundaries;
   for (const auto& patch : patches) boundaries.emplace_back(patch.mesh, patch.borders);
   for (const auto& fillet : fillets) boundaries.emplace_back(fillet);
+  SetOriginals(space, boundaries);
   // A fillet's upper border, say, may come near to the next blade's fillet or run through it, but lies on its
   // own blade's side.
   const auto comesNearest = [&](const Patch& own, Patch& other) {

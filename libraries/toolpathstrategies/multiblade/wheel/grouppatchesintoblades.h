@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "mathdef/krtcylcoordspace.h"
 #include "meshtools/splitintosmoothregions.h"
 
 namespace RotConfSpace {
@@ -11,7 +12,8 @@ namespace RotConfSpace {
 // is the nearest of all, and nearer than the radius. At their tips blades may be open. They stand in the
 // order of their first surfaces. The fillets join nothing, but close what they border on.
 std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(
-    const std::vector<meshtools::krSurfacePatch>& patches, const meshtools::krMeshes& fillets, double radius,
+    const std::vector<meshtools::krSurfacePatch>& patches, const meshtools::krMeshes& fillets,
+    const cadcam::krTCylCoordSpace<double>& space, double radius,
     const std::function<bool(const cadcam::krTPoint3d<double>&)>& isTip);
 
 }  // namespace RotConfSpace

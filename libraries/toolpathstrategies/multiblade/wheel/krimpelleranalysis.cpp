@@ -26,6 +26,7 @@
 #include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/grouppatchesintoblades.h"
 #include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
+#include "toolpathstrategies/multiblade/wheel/turnedcopies.h"
 
 namespace RotConfSpace {
 namespace {
@@ -205,7 +206,7 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
     checkAbort();
   }
   const Meshes& bare = fillets_.bladesWithoutFillets;
-  const Patches patches = meshtools::SplitMeshesIntoPatches(bare.empty() ? input.blades : bare);
+  const Patches patches = SplitWheelIntoPatches(bare.empty() ? input.blades : bare, *space_);
   std::vector<Meshes> joined;  // with their fillets
   if (fillets != Fillets::PartOfBlades || options.splitBlades || options.findEdges) {
     separatedBlades_ =
@@ -213,7 +214,7 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krI
     checkAbort();
     const bool areSame = input.fillets.empty() && bare.empty();
     joined = areSame ? separatedBlades_
-                     : SplitBlades(meshtools::SplitMeshesIntoPatches(bladesAndFillets), {}, input.toolRadius);
+                     : SplitBlades(SplitWheelIntoPatches(bladesAndFillets, *space_), {}, input.toolRadius);
     checkAbort();
   }
   bladesWithFillets_ = joined.size() == separatedBlades_.size() ? joined : separatedBlades_;
@@ -340,8 +341,9 @@ void krImpellerAnalysis::ExtractShroudContour(const Meshes& shroud, const Meshes
 }
 
 void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets) {
-  silhouette_ = PartitionBladeSilhouette(space_->GetOrigin(), space_->GetRotationAxis(), bladesAndFillets,
-                                         *hubContour_, kTolerance);
+  silhouette_ =
+      PartitionBladeSilhouette(space_->GetOrigin(), space_->GetRotationAxis(),
+                               LeaveOutTurnedCopies(bladesAndFillets, *space_), *hubContour_, kTolerance);
   trailContour_ = krContour::FromPolyLine(silhouette_.trailingEdge);
   hubDistance_ = GetDistances(*hubContour_, silhouette_.outline.GetPoints());
   if (std::max(hubDistance_.max, -hubDistance_.min) < 0.1 * kHubTolerance * hubContour_->GetLength())
@@ -389,7 +391,7 @@ std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(Patches 
     const double depth = std::abs(silhouette_.topContour->GetSignedDistance(*space_, point));
     return depth < std::min(radius, hubContour_->GetSignedDistance(*space_, point));
   };
-  std::vector<Meshes> separated = GroupPatchesIntoBlades(patches, fillets, radius, isTip);
+  std::vector<Meshes> separated = GroupPatchesIntoBlades(patches, fillets, *space_, radius, isTip);
   RemoveCrumbs(separated);
   meshtools::SortMeshGroupsAroundAxis(*space_, separated);
   return separated;

@@ -20,6 +20,7 @@
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/reducemaps.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
+#include "toolpathstrategies/multiblade/tilting/turnevenly.h"
 #include "toolpathstrategies/multiblade/wheel/samplepoints.h"
 
 namespace {
@@ -444,6 +445,34 @@ TEST(NewTilter, CutsAreSplitWhereToolsWouldTurnOnTheSpotPositionByPosition) {
   EXPECT_NEAR(length, ts.back() - ts.front(), 0.05);
 }
 
+// The cut bends just before it ends, and the tool has to lean far forwards. Beside a gap that bit is left to
+// the gap; a whole cut keeps its end.
+TEST(NewTilter, TornCutsEndAHairEarlierRatherThanTurnOnTheSpot) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = 80 * kDegToRad;
+  setup.params.maxLeadAngle = 90 * kDegToRad;
+  setup.params.leastShortWay = 1;
+  setup.params.impellerSize = 1;  // the limits are looked at every tenth
+  std::vector<double> ts;
+  for (int i = 0; i <= 25; ++i) ts.push_back(45 + 0.2 * i);
+  for (const bool isTorn : {true, false}) {
+    const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+    slice->SetIncomplete(isTorn);
+    slice->front()->isEndComplete = !isTorn;
+    const Point up(0, 0, 1), round = up.Cross(channel.MakePosition(1, 50)->GetHubDir());
+    for (const auto& position : *slice->front()) {
+      const double turn = 60 * kDegToRad * std::max(0.0, position->GetSphereCenter().z - 49.4) / 0.6;
+      position->SetCutDir(up * std::cos(turn) + round * std::sin(turn));
+    }
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), 1);
+    krCut& cut = *slice->front();
+    EXPECT_TRUE(!isTorn || GetSharpestTurn(1, cut) < kTurnOnTheSpot);
+    EXPECT_NEAR(cut.GetLength(), isTorn ? 4.7 : 5, isTorn ? 0.15 : 1e-6);
+  }
+}
+
 // Three channels are alike, but something may lie at a wall of one of them.
 TEST(NewTilter, AlikeChannelsAreTiltedAlikeWhereNothingIsInTheWay) {
   std::vector<double> ts;
@@ -829,6 +858,25 @@ TEST(NewTilter, FlatMillsAlongBladesGoOnWhileTheyTurn) {
     }
     EXPECT_LT(GetSharpestTurn(1, *slice->front()), kSharpTurn) << reach;
   }
+}
+
+// The cut has to end with a lead of 70 degrees: at 10 in a millimetre, 4 of them are above 30.
+TEST(NewTilter, ToolsThatTurnEvenlyLeadFarOnAShortWayOnly) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxLeadAngle = 90 * kDegToRad;
+  const auto slice =
+      MakeLeaningSlice(channel, 10, 90, 0.25, [](double t) { return t < 90 ? 0 : 70 * kDegToRad; });
+  krCut& cut = *slice->front();
+  krPositionTiltInfos infos(false);
+  for (const auto& position : cut) infos[position].leadTiltGiven = true;
+  infos[cut.back()].keepDirection = true;
+  krEvenTurns turns;
+  ASSERT_TRUE(TurnEvenly(krNewTilter(setup.params), cut, infos, false, turns));
+  EXPECT_LT(GetSharpestTurn(1, cut), kTurnOnTheSpot);
+  const auto far =
+      std::ranges::find_if(cut, [](const auto& position) { return position->GetToolDir().z > 0.5; });
+  EXPECT_LT(90 - (*far)->GetT(), 6.75);
 }
 
 // A slanting bar lies above the cut: where that begins, it's nearer to the side on which the bar reaches
