@@ -122,6 +122,75 @@ TEST(ImpellerBlend, FlatTipsCutHubsThatArentAlikeBesideAllBlades) {
   EXPECT_NEAR(nearest, kCorner, 0.02);
 }
 
+// The most that a mill leaves on the fillet along both flanks, away from the blade's ends.
+double MeasureLeftInFillet(const Wheel& wheel, const cadcam::krToolPath& path, double corner) {
+  std::vector<cutcheck::Position> tools;
+  const auto positions = cutcheck::GetPositions(path);
+  for (size_t i = 1; i < positions.size(); ++i) {
+    const cutcheck::Position &from = positions[i - 1], &to = positions[i];
+    if (from.isLink || to.isLink) continue;
+    const int steps = 1 + static_cast<int>(cadcam::Distance(from.tip, to.tip) / 0.3);
+    for (int k = 1; k <= steps; ++k) {
+      cutcheck::Position& tool = tools.emplace_back(from);
+      tool.tip += (to.tip - from.tip) * k / steps;
+      tool.axis = (from.axis + (to.axis - from.axis) * k / steps).Normalized();
+    }
+  }
+  double most = 0;
+  for (int place = 0; place < Wheel::kPlaces; ++place) {
+    const int along = place % (Wheel::kAlong + Wheel::kRound);
+    if (along < 8 || along > Wheel::kAlong - 8) continue;
+    const std::vector<Point> column = wheel.MakeColumn(0, place);
+    for (int i = 1; i <= Wheel::kArc; ++i) {  // the first one lies below the hub
+      double left = 1e308;
+      for (const cutcheck::Position& tool : tools) {
+        const Point way = column[i] - tool.tip;
+        const double below = std::max(0.0, corner - way.Dot(tool.axis));
+        const double beside = std::max(0.0, way.Cross(tool.axis).Length() - (kBallRadius - corner));
+        left = std::min(left, std::hypot(below, beside) - corner);
+      }
+      most = std::max(most, left);
+    }
+  }
+  return most;
+}
+
+// A flat tip bridges the hollow of a fillet that is wider than itself. One that is nearly a ball doesn't.
+TEST(ImpellerBlend, WarnsOfWhatFlatTipsLeave) {
+  constexpr double kStepover = 1.25, kMuch = 0.35;  // a ball leaves 0.07 between such cuts
+  const struct {
+    const char* name;
+    const wchar_t* switches;
+    double corner, stock;
+    bool leavesMuch;
+  } cases[] = {
+      {"layers, flat", L"", 0, 0, true},
+      {"layers, round", L"", 2.5, 0, false},
+      {"layers, round, with stock", L"", 2.5, 0.5, false},
+      {"rolling, flat", L"NewBlendFinish=true", 0, 0, true},
+      {"rolling, round", L"NewBlendFinish=true", 2.5, 0, false},
+  };
+  for (const auto& [name, switches, corner, stock, leavesMuch] : cases) {
+    SCOPED_TRACE(name);
+    BlendJob job(
+        {.name = name, .switches = switches, .wheel = {.bladeCount = 1, .fillet = 5}, .stepover = kStepover});
+    if (corner > 0) {
+      job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(GetDimensions(kMill), corner));
+    } else {
+      job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(kMill)));
+    }
+    auto& offsets =
+        job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetOffsetAndClearanceParams();
+    offsets.SetBladeOffset(stock);
+    offsets.SetHubOffset(stock);
+    const os::test::Warnings warnings;
+    krShapeDepot::krCollisionsReport report;
+    const double left = MeasureLeftInFillet(job.wheel, job.CalcToolPath(report), corner) - stock;
+    EXPECT_EQ(left > kMuch, leavesMuch) << left;
+    EXPECT_EQ(warnings.texts.size(), leavesMuch ? 1 : 0) << left;
+  }
+}
+
 TEST(ImpellerBlend, ReportsProgressAndStopsAnywhere) {
   const Case cases[] = {
       {"layers", L"", {.bladeCount = 1, .fillet = 5}},

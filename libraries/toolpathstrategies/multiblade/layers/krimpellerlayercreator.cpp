@@ -7,6 +7,7 @@
 #include "params/kr5axparams.h"
 #include "params/krcollctrlparams.h"
 #include "params/krimpelleradaptiveparams.h"
+#include "params/krimpellerblendfinishparams.h"
 #include "params/krimpellercutparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerpatternparams.h"
@@ -312,6 +313,16 @@ void krImpellerLayerCreator::AdvanceProgress(double fraction) const {
                                                                  : fraction);
 }
 
+misc::krAutoPointer<krUntouchedPlaces> krImpellerLayerCreator::MakeUntouchedPlacesOnBlades() const {
+  const auto places = misc::MakeAutoPointer<krUntouchedPlaces>(GetBullMajor(), GetBullMinor());
+  if (!Helper::IsBlendFinish(*GetParams())) return places;
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  places->CutCorners({.onBlades = offsets.GetBladeOffset(), .onHub = offsets.GetHubOffset()});
+  // Where cuts are spread by their number, the stepover may be anything.
+  places->AllowSpacing(std::min(impellerParams_.GetBlendFinishParams().GetStepover(), GetToolRadius()));
+  return places;
+}
+
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   const kr5axParams& job = *GetParams();
   const bool isSlicedOnly = krResearchProject::GetBoolParam(job, L"GenericSlicing", false);
@@ -332,8 +343,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
     layer->untouchedPlaces =
         misc::MakeAutoPointer<krUntouchedPlaces>(GetBullMajor(), GetBullMinor(), fillets);
   }
-  if (staticPosCreator_->bladeApproach && !Helper::IsBlendFinish(job))
-    layer->untouchedPlaces = misc::MakeAutoPointer<krUntouchedPlaces>(GetBullMajor(), GetBullMinor());
+  if (staticPosCreator_->bladeApproach) layer->untouchedPlaces = MakeUntouchedPlacesOnBlades();
   layer->contour = contours_->GetContour();
   if (!layer->contour->GetContour()) return layer;
   const double channelEnd = Helper::NeedRoughAreas(job) ? krSetCutDir::kChannelEnd * GetSize() : 0;

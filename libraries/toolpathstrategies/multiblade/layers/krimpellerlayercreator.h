@@ -71,6 +71,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void AddToolBodyToRetractor();
   void AddWaysToRetractor();
   void SetUpBladeApproach();
+  misc::krAutoPointer<krUntouchedPlaces> MakeUntouchedPlacesOnBlades() const;
   void SetUpBarrelPositionCreator(krStaticPosCreator& creator) const;
   std::optional<std::pair<double, double>> GetAxisLimit() const;  // in radians
 

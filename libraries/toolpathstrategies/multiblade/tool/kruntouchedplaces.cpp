@@ -9,9 +9,12 @@ namespace RotConfSpace {
 
 // Flat tips that lean leave more than a ball does in the middle between two cuts, and some where they are
 // close. Along fillets and twisted blades nearly every job has long strips that are little deeper.
+double krUntouchedPlaces::GetLimit(double leftByBall) const {
+  return 2.5 * leftByBall + 0.05 * (bullMajor_ + bullMinor_);
+}
+
 void krUntouchedPlaces::AllowSpacing(double spacing) {
-  const double radius = bullMajor_ + bullMinor_;
-  limit_ = std::max(limit_, 2.5 * spacing * spacing / (8 * radius) + 0.05 * radius);
+  limit_ = std::max(limit_, GetLimit(spacing * spacing / (8 * (bullMajor_ + bullMinor_))));
 }
 
 void krUntouchedPlaces::CutBlades(const misc::krAutoPointer<krContactAndNormalFinder>& blades,
@@ -29,14 +32,16 @@ void krUntouchedPlaces::AddCut(const std::vector<krToolStop>& stops) {
     const auto between = [](const Point& a, const Point& b, double share) {
       return a * (1 - share) + b * share;
     };
-    const double way = Distance(from.position->GetSphereCenter(), to.position->GetSphereCenter());
+    const Point ahead = to.position->GetSphereCenter() - from.position->GetSphereCenter();
+    const double way = ahead.Length();
     const int steps = 1 + static_cast<int>(way / (radius / 4));
     for (int k = 1; k <= steps; ++k) {
       const double share = static_cast<double>(k) / steps;
       stands.push_back({between(from.position->GetSphereCenter(), to.position->GetSphereCenter(), share),
                         between(from.position->GetHubDir(), to.position->GetHubDir(), share).Normalized(),
                         between(from.tool.point, to.tool.point, share),
-                        between(from.tool.axis, to.tool.axis, share).Normalized(), length + way * share});
+                        between(from.tool.axis, to.tool.axis, share).Normalized(), length + way * share,
+                        ahead});
     }
     length += way;
   }
@@ -81,21 +86,35 @@ double krUntouchedPlaces::GetRidge(double distance) const {
          bullMinor_;
 }
 
-// The nearest cut of the layers above. On walls that lean it lies farther away than the layers.
-const krUntouchedPlaces::Stand* krUntouchedPlaces::FindAbove(const Stand& stand, const Tree& centers) const {
-  const double reach = 4 * std::max(bullMajor_ + bullMinor_, layerDistance_);
+template <class IsOnWay>
+const krUntouchedPlaces::Stand* krUntouchedPlaces::FindNearest(const Stand& stand, const Tree& centers,
+                                                               double reach, const IsOnWay& isOnWay) const {
   double nearest = reach * reach;
-  const Stand* above = nullptr;
+  const Stand* found = nullptr;
   centers.VisitNearest([&](const auto& box) { return box.GetSquaredDistance(stand.center); },
                        [&] { return nearest; },
                        [&](uint32_t i) {
                          const Point way = stands_[i].center - stand.center;
                          const double distance = way.SquaredLength();
-                         if (way.Dot(stand.up) < layerDistance_ / 2 || distance >= nearest) return;
+                         if (distance >= nearest || !isOnWay(way)) return;
                          nearest = distance;
-                         above = &stands_[i];
+                         found = &stands_[i];
                        });
-  return above;
+  return found;
+}
+
+// The nearest cut of the layers above. On walls that lean it lies farther away than the layers.
+const krUntouchedPlaces::Stand* krUntouchedPlaces::FindAbove(const Stand& stand, const Tree& centers) const {
+  return FindNearest(stand, centers, 4 * std::max(bullMajor_ + bullMinor_, layerDistance_),
+                     [&](const Point& way) { return way.Dot(stand.up) >= layerDistance_ / 2; });
+}
+
+krUntouchedPlaces::Place krUntouchedPlaces::FindPlaceInCorner(const Point& center, const Point& up) const {
+  const double height = blades_->GetHeightAboveHub(center) - cornerStock_->onHub;
+  const Point off = center - blades_->FindNearestBladePoint(center).value_or(center);
+  const double distance = off.Length(), gap = distance - cornerStock_->onBlades;
+  if (distance == 0 || height <= gap) return {center - up * height, up};
+  return {center - off * (gap / distance), off / distance};
 }
 
 double krUntouchedPlaces::MeasureOnBlade(const Stand& stand, const Tree& tips, const Tree& centers) const {
@@ -124,6 +143,28 @@ double krUntouchedPlaces::MeasureOnBlade(const Stand& stand, const Tree& tips, c
       measure(place, std::min(Distance(place, stand.center), Distance(place, above->center)) - radius));
 }
 
+// Where the ball touches, and half way to the cuts on both sides. What lies beyond the outermost ones is
+// another tool's.
+double krUntouchedPlaces::MeasureInCorner(const Stand& stand, const Tree& tips, const Tree& centers) const {
+  const double radius = bullMajor_ + bullMinor_;
+  const auto measure = [&](const Point& place) {
+    const double limit = std::max(limit_, GetLimit(Distance(place, stand.center) - radius));
+    return MeasureLeft(place, stand, tips, limit) / limit;
+  };
+  const Place touched = FindPlaceInCorner(stand.center, stand.up);
+  double share = measure(touched.point);
+  const Point across = stand.ahead.Cross(touched.normal);
+  for (const Point& side : {across, -across}) {
+    const Stand* beside = FindNearest(stand, centers, radius, [&](const Point& way) {
+      return way.Dot(side) > 0.7 * way.Length() * side.Length();
+    });
+    if (beside)
+      share =
+          std::max(share, measure(FindPlaceInCorner((stand.center + beside->center) / 2, stand.up).point));
+  }
+  return share;
+}
+
 double krUntouchedPlaces::MeasureOnHub(const Stand& stand, const Tree& tips) const {
   const Point place = stand.center - stand.up * (bullMajor_ + bullMinor_);
   const double left = MeasureLeft(place, stand, tips, limit_);
@@ -140,8 +181,9 @@ double krUntouchedPlaces::MeasureWorst(double badEnough, interact::krUpdateHandl
     const size_t end = std::min(first + kBlock, shares.size());
     misc::krParallelFor({}, static_cast<int32_t>(first), static_cast<int32_t>(end), [&](int32_t i) {
       const Stand& stand = stands_[static_cast<size_t>(i)];
-      shares[static_cast<size_t>(i)] =
-          blades_ ? MeasureOnBlade(stand, tips, centers) : MeasureOnHub(stand, tips);
+      shares[static_cast<size_t>(i)] = !blades_       ? MeasureOnHub(stand, tips)
+                                       : cornerStock_ ? MeasureInCorner(stand, tips, centers)
+                                                      : MeasureOnBlade(stand, tips, centers);
     });
     for (size_t i = first; i < end; ++i) {
       const double length = stands_[i].length;

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "cadcam/spatial/krbinaryspatialtree.h"
@@ -27,6 +28,12 @@ class krUntouchedPlaces {
   void AllowSpacing(double spacing);
   // Cuts lie along blades instead, in layers above each other.
   void CutBlades(const misc::krAutoPointer<krContactAndNormalFinder>& blades, double layerDistance);
+  // What the job leaves on purpose.
+  struct Stock {
+    double onBlades = 0, onHub = 0;
+  };
+  // Those along blades go over to the hub, side by side as cuts on the hub are.
+  void CutCorners(const Stock& stock) { cornerStock_ = stock; }
   // Several threads may add cuts at once.
   void AddCut(const std::vector<krToolStop>& stops);
 
@@ -42,19 +49,31 @@ class krUntouchedPlaces {
     Point center, up;  // of the ball, and away from the hub
     Point tip, axis;
     double length;  // from the cut's start
+    Point ahead;    // along the cut, of any length
+  };
+  struct Place {
+    Point point, normal;
   };
   Tree MakeTree(Point Stand::*point) const;
   double GetGap(const Point& place, const Stand& stand) const;
   double MeasureLeft(const Point& place, const Stand& stand, const Tree& tips, double limit) const;
+  double GetLimit(double leftByBall) const;
   double GetRidge(double distance) const;
+  template <class IsOnWay>
+  const Stand* FindNearest(const Stand& stand, const Tree& centers, double reach,
+                           const IsOnWay& isOnWay) const;
   const Stand* FindAbove(const Stand& stand, const Tree& centers) const;
+  // On the stock of blades or hub, whichever is nearer.
+  Place FindPlaceInCorner(const Point& center, const Point& up) const;
   // In parts of what may be left.
   double MeasureOnBlade(const Stand& stand, const Tree& tips, const Tree& centers) const;
+  double MeasureInCorner(const Stand& stand, const Tree& tips, const Tree& centers) const;
   double MeasureOnHub(const Stand& stand, const Tree& tips) const;
 
   double bullMajor_, bullMinor_;
   double limit_ = 0;  // what may be left
   double layerDistance_ = 0;
+  std::optional<Stock> cornerStock_;
   std::mutex mutex_;  // of what follows
   misc::krAutoPointer<krBallOnContourCollisionChecker> fillets_;
   misc::krAutoPointer<krContactAndNormalFinder> blades_;
