@@ -122,8 +122,9 @@ krAscents::Contour krAscents::TakeWayInStock(Ascent& ascent, bool isDown) const 
   return BuildFeedWay(places, isDown);
 }
 
-// From the end of a cut to where the tool can go up along its axis.
-std::vector<CIntersectionPoint> krAscents::ThreadOut(const CIntersectionPoint& end, size_t cutsDone) {
+// From the first place of a cut to where the tool can go up along its axis; if need be by the cut's other
+// end.
+std::vector<CIntersectionPoint> krAscents::ThreadOut(std::vector<CIntersectionPoint> cut, size_t cutsDone) {
   const auto isFree = [&](const std::vector<CIntersectionPoint>& places, bool leavesCut) {
     const Contour way = BuildWay(places);
     way->points.front().markFlag = !leavesCut;  // only there it may come as near as the cut
@@ -139,12 +140,23 @@ std::vector<CIntersectionPoint> krAscents::ThreadOut(const CIntersectionPoint& e
   const auto isClear = [&](const std::vector<CIntersectionPoint>& places, bool leavesCut) {
     return isFree(places, leavesCut) && !IsStockInWay(places, cutsDone);
   };
-  if (GetWayOut(end).empty() || IsTouching(end)) return {};
-  return SearchWayOut(end, toolDiameter_, {isClear, isOut});
+  const auto search = [&](const CIntersectionPoint& end) {
+    return SearchWayOut(end, toolDiameter_, params_.GetMaxAngleChange() * mathdef::kDegToRad,
+                        {isClear, isOut});
+  };
+  if (GetWayOut(cut.front()).empty() || IsTouching(cut.front())) return {};
+  std::vector<CIntersectionPoint> way = search(cut.front());
+  if (!way.empty() || Distance(cut.front().position, cut.back().position) < toolDiameter_ ||
+      IsTouching(cut.back()))
+    return way;
+  way = search(cut.back());
+  if (!way.empty()) way.insert(way.begin(), cut.begin(), cut.end() - 1);
+  return way;
 }
 
 bool krAscents::IsTouching(const CIntersectionPoint& end) {
-  return collisions_.IsCollide(*BuildFeedWay({end, Lift(end, params_.GetCutTolerance())}, false));
+  return end.isColliding ||
+         collisions_.IsCollide(*BuildFeedWay({end, Lift(end, params_.GetCutTolerance())}, false));
 }
 
 // Where the tool can't go up from the end of a cut, or down to it, it goes along the cut until it can. If it
@@ -177,8 +189,9 @@ krAscents::Ascent krAscents::FindAscentAlong(const CContour& cut, bool isDown,
     if (const auto ascent = buildBehind(passed, rest)) return *ascent;
   }
   // On its way down it may cut what the cut is to take.
-  std::vector<CIntersectionPoint> threaded =
-      isDown ? ThreadOut(points.front(), GetCutsDone() + 1) : ThreadOut(points.back(), GetCutsDone());
+  std::vector<CIntersectionPoint> threaded = isDown
+                                                 ? ThreadOut(points, GetCutsDone() + 1)
+                                                 : ThreadOut({points.rbegin(), points.rend()}, GetCutsDone());
   if (threaded.empty()) return straight;
   CContour out;
   out.AddTail(threaded.back());

@@ -26,7 +26,8 @@ class krAscents : public krVerticalWays {
   Ascent BuildApproach(const CContour& to, const CIntersectionPoint& start, const krLeadController& lead);
   Contour BuildWay(const std::vector<CIntersectionPoint>& places) const;
   Contour BuildWayAcross(const Ascent& up, const Ascent& down);
-  // Whether the tool touches something where it stands at an end of a cut: no way from there is free.
+  // Whether the tool touches something where it stands at an end of a cut, or was reported to: no way from
+  // there is free.
   bool IsTouching(const CIntersectionPoint& end);
 
  private:
@@ -34,7 +35,7 @@ class krAscents : public krVerticalWays {
   Contour BuildFeedWay(const std::vector<CIntersectionPoint>& places, bool isDown) const;
   Ascent FindAscentAlong(const CContour& cut, bool isDown,
                          const std::function<Ascent(const CContour& rest)>& build);
-  std::vector<CIntersectionPoint> ThreadOut(const CIntersectionPoint& end, size_t cutsDone);
+  std::vector<CIntersectionPoint> ThreadOut(std::vector<CIntersectionPoint> cut, size_t cutsDone);
   Contour TakeWayInStock(Ascent& ascent, bool isDown) const;
   Ascent FindFreeAscent(const CIntersectionPoint& place,
                         const std::function<Contours(const Rise&)>& buildParts);

@@ -20,9 +20,9 @@ constexpr double kLargestTurn = 5 * mathdef::kDegToRad;  // on one move
 constexpr double kFarthestTurn = 60 * mathdef::kDegToRad;
 
 // With both ends.
-Places MakeWay(const CIntersectionPoint& from, const CIntersectionPoint& to) {
+Places MakeWay(const CIntersectionPoint& from, const CIntersectionPoint& to, double largestTurn) {
   const Point a(from.toolAxis), b(to.toolAxis);
-  const int count = static_cast<int>(std::ceil(mathdef::GetAngle3d(a, b) / kLargestTurn));
+  const int count = static_cast<int>(std::ceil(mathdef::GetAngle3d(a, b) / largestTurn));
   Places way{from};
   for (int i = 1; i < count; ++i) {
     const double share = static_cast<double>(i) / count;
@@ -37,8 +37,9 @@ Places MakeWay(const CIntersectionPoint& from, const CIntersectionPoint& to) {
 // A tree of free moves grows from the start by chance, mostly where little was tried.
 class Search {
  public:
-  Search(const CIntersectionPoint& start, double toolDiameter, const krWayOutQuestions& questions)
-      : diameter_(toolDiameter), questions_(questions) {
+  Search(const CIntersectionPoint& start, double toolDiameter, double largestTurn,
+         const krWayOutQuestions& questions)
+      : diameter_(toolDiameter), largestTurn_(largestTurn), questions_(questions) {
     Add(start, 0);
   }
 
@@ -111,7 +112,7 @@ class Search {
   }
 
   bool IsFree(size_t from, const CIntersectionPoint& to) const {
-    return questions_.isFree(MakeWay(nodes_[from].place, to), from == 0);
+    return questions_.isFree(MakeWay(nodes_[from].place, to, largestTurn_), from == 0);
   }
 
   // Without the detours that can be left out.
@@ -122,7 +123,7 @@ class Search {
     for (size_t at = branch.size() - 1; at > 0;) {
       size_t next = 0;
       while (next + 1 < at && !IsFree(branch[at], nodes_[branch[next]].place)) ++next;
-      const Places part = MakeWay(way.back(), nodes_[branch[next]].place);
+      const Places part = MakeWay(way.back(), nodes_[branch[next]].place, largestTurn_);
       way.insert(way.end(), part.begin() + 1, part.end());
       at = next;
     }
@@ -130,7 +131,7 @@ class Search {
   }
 
   static constexpr double kLength = 10;  // of a tool, about, in diameters
-  const double diameter_;
+  const double diameter_, largestTurn_;
   const krWayOutQuestions& questions_;
   std::vector<Node> nodes_;
   std::vector<Cell> cells_;
@@ -140,7 +141,8 @@ class Search {
 
 }  // namespace
 
-Places SearchWayOut(const CIntersectionPoint& start, double toolDiameter,
+Places SearchWayOut(const CIntersectionPoint& start, double toolDiameter, double largestTurn,
                     const krWayOutQuestions& questions) {
-  return Search(start, toolDiameter, questions).Run();
+  const double turn = largestTurn > 0 ? std::min(largestTurn, kLargestTurn) : kLargestTurn;
+  return Search(start, toolDiameter, turn, questions).Run();
 }

@@ -12,7 +12,8 @@ struct krWayOutQuestions {
   std::function<bool(const CIntersectionPoint&)> isOut;
 };
 
-// The places from the start on, up to one that is out; the tool turns a few degrees at most from one to the
-// next. Empty where no way was found after many tries. The same questions give the same way.
+// The places from the start on, up to one that is out; from one to the next the tool turns a few degrees
+// at most, and no more than the largest turn (radians, 0: any). Empty where no way was found after many
+// tries. The same questions give the same way.
 std::vector<CIntersectionPoint> SearchWayOut(const CIntersectionPoint& start, double toolDiameter,
-                                             const krWayOutQuestions& questions);
+                                             double largestTurn, const krWayOutQuestions& questions);

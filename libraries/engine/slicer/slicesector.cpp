@@ -14,22 +14,19 @@ namespace {
 uint64_t FindWitness(const krSlicerParams& params, const krPosition& end, uint64_t likely) {
   krCollCheck2Manifold& body = *params.collCheck;
   // The end itself is free, a little beyond it the tool collides.
-  const auto collides = [&](const auto check) {
-    constexpr double kFirstStep = 0.1;  // in tolerances
-    constexpr int kSteps = 5;
-    const double width = params.calcTol / params.layer->GetUDistance(0, 1, end.GetV());
-    double step = (end.opens ? kFirstStep : -kFirstStep) * width;
-    for (int i = 0; i < kSteps; ++i, step *= 2) {
-      if ((body.*check)(end.u + step, end.GetV())) return true;
-    }
-    return false;
-  };
+  constexpr double kFirstStep = 0.1;  // in tolerances
+  constexpr int kSteps = 5;
+  const double width = params.calcTol / params.layer->GetUDistance(0, 1, end.GetV());
+  double step = (end.opens ? kFirstStep : -kFirstStep) * width;
   if (likely != krCollCheck2Manifold::NoWitness) {
+    // Farther in, the tool also touches what lies beside its contact.
     body.SetWitness(likely);
-    if (collides(&krCollCheck2Manifold::CheckWitness)) return likely;
+    if (body.CheckWitness(end.u + step, end.GetV())) return likely;
   }
-  return collides(&krCollCheck2Manifold::CheckAndStoreWitness) ? body.GetWitness()
-                                                               : krCollCheck2Manifold::NoWitness;
+  for (int i = 0; i < kSteps; ++i, step *= 2) {
+    if (body.CheckAndStoreWitness(end.u + step, end.GetV())) return body.GetWitness();
+  }
+  return krCollCheck2Manifold::NoWitness;
 }
 
 // Sectors mostly number what they are made of alike. So from ray to ray the witness of a position stays the

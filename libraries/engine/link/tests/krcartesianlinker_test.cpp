@@ -439,7 +439,44 @@ TEST(krCartesianLinker, ThreadsTheToolInAndOutBelowARoof) {
     EXPECT_FALSE(job.collisions.IsCollide(*contour));
   }
   for (const size_t i : {1, 3}) {
-    for (const CIntersectionPoint& point : path[i]->points) EXPECT_FALSE(point.markFlag);
+    const std::vector<CIntersectionPoint>& points = path[i]->points;
+    for (const CIntersectionPoint& point : points) EXPECT_FALSE(point.markFlag);
+    for (size_t k = 1; k < points.size(); ++k) {
+      EXPECT_LT(mathdef::GetAngle3d(Point(points[k - 1].toolAxis), Point(points[k].toolAxis)),
+                1.01 * job.params.GetMaxAngleChange() * mathdef::kDegToRad);
+    }
+  }
+}
+
+// Towards its middle the roof is so low that the tool can only go back along its cut.
+TEST(krCartesianLinker, ThreadsTheToolAtTheOtherEndOfACut) {
+  for (const bool leadsIn : {true, false}) {
+    SCOPED_TRACE(leadsIn);
+    Job job;
+    job.AddRing(0, 200, 92, 100);
+    job.AddRing(0, 150, 90.1, 100);
+    job.AddRing(0, 300, -5, -0.1);
+    job.AddCut({-400, -5, 0}, {-400, 5, 0});
+    Point from(-180, 0, 0), to(-20, 0, 0);
+    if (!leadsIn) std::swap(from, to);
+    job.AddCut(from, to);
+    const auto path = job.Link();
+    EXPECT_FALSE(job.hasLeftOut);
+    for (const auto& contour : path) EXPECT_FALSE(job.collisions.IsCollide(*contour));
+  }
+}
+
+// The collision control knows other surfaces and clearances than links do. What it finds is for the host to
+// see.
+TEST(krCartesianLinker, KeepsCutsWhoseEndsWereReportedAsColliding) {
+  for (const size_t end : {0, 1}) {
+    SCOPED_TRACE(end);
+    Job job;
+    job.AddCut({-60, -5, 0}, {-60, 5, 0});
+    job.AddCut({60, -5, 0}, {60, 5, 0});
+    job.cuts.GetPassList().back().GetSliceList().back().GetContList().back()->points[end].isColliding = true;
+    EXPECT_EQ(2, std::ranges::count(GetKinds(job.Link()), -1));
+    EXPECT_FALSE(job.hasLeftOut);
   }
 }
 

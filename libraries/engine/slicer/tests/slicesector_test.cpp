@@ -81,7 +81,12 @@ TEST(SliceSector, FindsWitnessesOfAllSectorsWithFewSearches) {
       witness = getNumber(u, v);
       return collides(u, v);
     }
-    bool CheckWitness(double u, double v) override { return collides(u, v) && witness == getNumber(u, v); }
+    // As with facets, a little deeper others are touched, too.
+    bool CheckWitness(double u, double v) override {
+      const double deeper = 0.0005;
+      return collides(u, v) &&
+             (witness == getNumber(u, v) || (collides(u - deeper, v) && collides(u + deeper, v)));
+    }
     void SetWitness(uint64_t number) override { witness = number; }
     uint64_t GetWitness() const override { return witness; }
     std::atomic<size_t> searches = 0;
