@@ -216,6 +216,7 @@ class krBodyInStock::Detours {
         stretch = {stretch.first, std::max(stretch.last, next.last), std::min(stretch.lowest, next.lowest),
                    std::max(stretch.highest, next.highest)};
       }
+      if (stretch.first < copied) stretch.first = copied - 1;  // it begins where the tool is
       const CContour detour = MakeDetour(points, stretch);
       if (collisions_.IsCollide(detour)) continue;
       for (; copied <= stretch.first; ++copied) all.push_back(points[copied]);
