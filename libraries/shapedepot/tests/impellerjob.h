@@ -14,6 +14,7 @@
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerpatternparams.h"
+#include "params/krimpellertiltparams.h"
 #include "params/krlinkparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "platform/os/tests/warnings.h"
@@ -96,6 +97,20 @@ inline Mesh AddClamp(const Point& a, const Point& b, const Point& c, Job& job,
   krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
   impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
   return clamp;
+}
+
+// Closes the wheel at the tips of its blades.
+inline meshtools::krMeshPointer AddShroud(Job& job) {
+  const auto shroud = Wheel::MakeRevolved(Wheel::GetTip);
+  krMeshArray checks;
+  checks.AddMesh(*shroud);
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetCheckSurfaces(checks);
+  job.SetImpellerGeos(geometry);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+  impeller.GetTiltParams().SetMinLeadAngle(-90);
+  return shroud;
 }
 
 // A host that watches a job and may stop it.

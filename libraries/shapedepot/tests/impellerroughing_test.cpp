@@ -541,20 +541,6 @@ TEST(ImpellerRoughing, FlatMillsGoTheSameArcsInAllChannels) {
   EXPECT_LT(farthest, 1e-6);
 }
 
-// Closes the wheel at the tips of its blades.
-meshtools::krMeshPointer AddShroud(Job& job) {
-  const auto shroud = Wheel::MakeRevolved(Wheel::GetTip);
-  krMeshArray checks;
-  checks.AddMesh(*shroud);
-  krImpellerGeos geometry = job.GetImpellerGeos();
-  geometry.SetCheckSurfaces(checks);
-  job.SetImpellerGeos(geometry);
-  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
-  impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
-  impeller.GetTiltParams().SetMinLeadAngle(-90);
-  return shroud;
-}
-
 // On the first layer the ball has no room below the shroud. At the rim that layer lies on the hub already.
 TEST(ImpellerRoughing, LayersGoOnBelowAShroud) {
   RoughingJob job(Wheel{.bladeCount = 3, .twist = 0.3, .from = 6, .to = 80});

@@ -578,6 +578,38 @@ TEST(ImpellerTilting, ToolsStandUprightOnArcs) {
   }
 }
 
+// Below a shroud cuts are torn. What is left of them needn't lean for the sake of the places that are lost.
+TEST(ImpellerTilting, TornCutsBelowAShroudLeanLittle) {
+  Job job({.bladeCount = 5, .thickness = 2.43, .twist = -1.02, .from = 5.79, .to = 85.6, .lean = 0.109});
+  AddShroud(job);
+  constexpr double kRadius = 2.74;
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions({.diameter = 2 * kRadius,
+                                                                            .fluteLength = 13.1,
+                                                                            .cornerRadius = kRadius,
+                                                                            .shankLength = 48.6,
+                                                                            .holderLength = 88.6,
+                                                                            .holderDiameter = 28.8})));
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspOffsetFromShroud);
+  impeller.GetCutParams().SetRestMaterialHandlingMode(
+      krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(3.69);
+  job.GetMachParam().SetResearchProjectSettings(L"");
+  const os::test::Warnings warnings;
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  double length = 0, leaning = 0;
+  for (size_t i = 1; i < positions.size(); ++i) {
+    const auto &from = positions[i - 1], &to = positions[i];
+    if (from.isLink || to.isLink) continue;
+    const Point way = to.tip - from.tip + (to.axis - from.axis) * kRadius;
+    length += way.Length();
+    if (std::abs(way.Dot(to.axis)) > way.Length() / 2) leaning += way.Length();  // by over 30 degrees
+  }
+  EXPECT_GT(length, 1000);
+  EXPECT_LT(leaning / length, 0.44);  // on most of that the shroud leaves no choice
+}
+
 // Between two positions the ball may lie deeper than such a tolerance.
 TEST(ImpellerTilting, FineTolerancesLeaveCutsWhole) {
   const std::pair<Wheel, int> cases[] = {

@@ -102,8 +102,9 @@ class SideTilts {
     const double side = info_.GetSide(direction);
     info_.workingLead = info_.GetLead(direction);
     if (!IsFree(side)) return;
-    AddInterval(info_.sideTilts, RefineBoundary(-kWidestSideTilt, side - kNudge),
-                RefineBoundary(kWidestSideTilt, side + kNudge));
+    // Below a shroud all that is free may lie beyond the widest side tilt.
+    AddInterval(info_.sideTilts, RefineBoundary(std::min(-kWidestSideTilt, side), side - kNudge),
+                RefineBoundary(std::max(kWidestSideTilt, side), side + kNudge));
   }
 
   bool RemoveOneGap(const Intervals& neighbour, double& from);

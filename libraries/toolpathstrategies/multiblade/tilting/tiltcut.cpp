@@ -5,6 +5,7 @@
 #include <iterator>
 #include <list>
 #include <set>
+#include <utility>
 
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
@@ -158,9 +159,11 @@ class CutTilting {
       return false;
     }
     ReduceMaps(tilter_, piece, infos_);
-    if (passes > kMostWholePasses && method_ == kTiltWindowBand) turns_.isFound = true;
+    const bool isLate = passes > kMostWholePasses && method_ == kTiltWindowBand;
+    // What is left of a piece needn't lean for the sake of places that it has lost.
+    if (!std::exchange(isSplit_, false) && isLate) turns_.isFound = true;
     const bool turnsEvenly =
-        turns_.isFound || ((turns_.staysNearGiven || turns_.tipWay) && method_ == kTiltWindowBand);
+        turns_.isFound || isLate || ((turns_.staysNearGiven || turns_.tipWay) && method_ == kTiltWindowBand);
     if (!(turnsEvenly && TurnEvenly(tilter_, piece, infos_, isClosed, turns_)) && !FindTiltPath(at, isClosed))
       return false;
     if (method_ == kTiltWindowBand &&
@@ -305,6 +308,7 @@ class CutTilting {
     if (!isOtherMethod && (isUnusable || splitsAtOnce || window_ > (*at)->GetLength())) {
       StartAnew();
       SplitAtUnusablePositions(at);
+      isSplit_ = true;
       return true;
     }
     if (!isOtherMethod) window_ *= kWindowGrowth;
@@ -508,8 +512,9 @@ class CutTilting {
   bool checkFirst_, closedCutsAllowed_;
   uint32_t method_ = 2 * kTiltSingleDirection;  // goes on through the pieces
   double window_ = GetNarrowestWindow();
-  krEvenTurns turns_;   // for pieces that would turn too fast from target to target
-  double givenUp_ = 0;  // of the piece's ends
+  krEvenTurns turns_;     // for pieces that would turn too fast from target to target
+  double givenUp_ = 0;    // of the piece's ends
+  bool isSplit_ = false;  // since the piece got its directions
   krPositionTiltInfos infos_;
   krCutChecker checker_;
   Pieces pieces_;
