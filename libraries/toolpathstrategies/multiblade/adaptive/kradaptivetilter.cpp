@@ -93,15 +93,7 @@ class krAdaptiveTilter::Channel {
     for (const Cuts& cuts : series) {
       for (const Cut& cut : cuts) all.push_back(&cut);
     }
-    ForEach(all.size(), [&](size_t i) {
-      const Cut& cut = *all[i];
-      const auto original = cut.slice->Clone();
-      TiltBetween(*cut.slice, cut.start.direction, cut.end.direction);
-      if (!cut.slice->IsIncomplete()) return;
-      // What suits the neighbours may leave no way from end to end.
-      TiltBetween(*original, {}, {});
-      if (!original->IsIncomplete()) *cut.slice = *original;
-    });
+    ForEach(all.size(), [&](size_t i) { TiltCut(*all[i]); });
     TiltLinks();
     SpreadTurnsBetweenCuts(*options_.tilter, blade_, kNoticeableTurn);
   }
@@ -260,6 +252,19 @@ class krAdaptiveTilter::Channel {
       if (!start.IsEmpty()) lastStart = start;
       if (!end.IsEmpty()) lastEnd = end;
     }
+  }
+
+  // What suits the neighbours may leave no way from end to end, or none on which the tool turns evenly.
+  void TiltCut(const Cut& cut) const {
+    const auto getSharpestTurn = [&](const krSlice& slice) {
+      return slice.IsIncomplete() ? kPi : GetSharpestTurn(options_.tilter->GetShortWay(), *slice.front());
+    };
+    const auto original = cut.slice->Clone();
+    TiltBetween(*cut.slice, cut.start.direction, cut.end.direction);
+    const double sharpest = getSharpestTurn(*cut.slice);
+    if (sharpest <= kTurnOnTheSpot) return;
+    TiltBetween(*original, {}, {});
+    if (getSharpestTurn(*original) < sharpest) *cut.slice = *original;
   }
 
   // An end without direction is left to the tilter, which takes it out if nothing is free there.
