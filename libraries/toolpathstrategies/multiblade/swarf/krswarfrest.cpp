@@ -104,7 +104,7 @@ krSwarfRest::Amount krSwarfRest::Measure(const std::vector<krSwarfPass>& passes)
   if (rests.empty()) return {};
   Amount amount{.mean = std::accumulate(rests.begin(), rests.end(), 0.0) / rests.size()};
   if (onSides.empty()) onSides = rests;  // of a round post
-  const auto most = onSides.begin() + onSides.size() * 99 / 100;
+  const auto most = onSides.begin() + onSides.size() * 199 / 200;
   std::nth_element(onSides.begin(), most, onSides.end());
   amount.most = *most;
   return amount;

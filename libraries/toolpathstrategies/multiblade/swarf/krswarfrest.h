@@ -21,7 +21,7 @@ class krSwarfRest {
   // Of the places that lie between the corner of the lowest pass's tip and the flutes of the highest.
   struct Amount {
     double mean = 0;  // where more than the tool's radius stays, that counts
-    double most = 0;  // on the blade's sides, but for a hundredth of them
+    double most = 0;  // on the blade's sides, but for half a per cent of them
   };
 
   // The rails tell where to look for the blade's sides.
