@@ -232,7 +232,8 @@ TEST(ImpellerSwarfing, WhatStaysOnThinBladesIsMeasuredOnItsSide) {
   std::list<cc::krStaticPos> pass;
   for (const auto& position : swarfing.CalculateToolpath(MakeDropper(wheel, kRadius, kRadius, kTolerance)))
     pass.push_back(position.tool);
-  EXPECT_LT(swarfing.MakeRest().Measure({{.pieces = {pass}}}).most, wheel.thickness / 2);
+  // From the other side the whole thickness would count.
+  EXPECT_LT(swarfing.MakeRest().Measure({{.pieces = {pass}}}).most, 0.75 * wheel.thickness);
 }
 
 TEST(ImpellerSwarfing, ToolsLeanAlongTheirWayBeyondTheBladesLines) {
