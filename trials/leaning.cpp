@@ -76,7 +76,10 @@ std::vector<LeaningCut::Place> FollowCut(const std::vector<Point>& centers, cons
   }
   for (size_t i = 0; i < places.size(); ++i) {
     const Point& next = places[std::min(i + 1, places.size() - 1)].center;
-    places[i].along = (next - places[i ? i - 1 : 0].center).Normalized();
+    const Point& before = places[i ? i - 1 : 0].center;
+    // Detours for the shank come back the way they went.
+    places[i].along =
+        ((cadcam::Distance(before, next) > 1e-6 ? next : places[i].center) - before).Normalized();
   }
   return places;
 }
