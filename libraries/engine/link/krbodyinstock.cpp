@@ -195,8 +195,8 @@ class krBodyInStock::Search {
 // What one detour has cut needs no other.
 class krBodyInStock::Detours {
  public:
-  Detours(const krToolOutline& tool, krLinkCollisionUtils& collisions)
-      : tool_(tool), collisions_(collisions) {}
+  Detours(const krToolOutline& tool, double fastestTurn, krLinkCollisionUtils& collisions)
+      : tool_(tool), fastestTurn_(fastestTurn), collisions_(collisions) {}
 
   // The hits are those of this contour.
   void Add(std::span<const Hit> hits, CContour& contour) {
@@ -257,6 +257,25 @@ class krBodyInStock::Detours {
     return {first, last, hit.height - kSpacing * radius, hit.height + radius};
   }
 
+  // For each point of the stretch, none below the least. A tool that turns has a place on its axis that
+  // hardly moves. With its tip lifted to there it would turn on the spot: it goes on up, and slowly down
+  // again.
+  std::vector<double> FindLifts(const Points& points, const Stretch& stretch, double least) const {
+    constexpr double kRamp = 0.1;
+    std::vector<double> lifts{least};
+    for (size_t i = stretch.first + 1; i <= stretch.last; ++i) {
+      const Point before(points[i - 1].toolAxis), axis(points[i].toolAxis);
+      const Point level = points[i].position - points[i - 1].position +
+                          (axis - before) * (lifts.back() + tool_.GetToolRadius());
+      const double descent = std::min(lifts.back() - least, kRamp * level.Length());
+      const Point move = level - axis * descent;
+      const double shortest = Distance(before, axis) / fastestTurn_;
+      const double up = move.Dot(axis), missing = shortest * shortest - move.SquaredLength();
+      lifts.push_back(lifts.back() - descent + (missing > 0 ? std::sqrt(up * up + missing) - up : 0));
+    }
+    return lifts;
+  }
+
   // From the stretch's first point and back to it, the highest level first.
   CContour MakeDetour(const Points& points, const Stretch& stretch) const {
     CContour detour;
@@ -271,15 +290,18 @@ class krBodyInStock::Detours {
     const double flutes = tool_.GetFluteLength();
     const double step = std::max(flutes - tool_.GetCornerRadius(), flutes / 2);
     add(stretch.first, 0);
-    for (double top = stretch.highest; top > std::max(flutes, stretch.lowest); top -= step) {
-      for (size_t i = stretch.first; i < stretch.last; ++i) add(i, top - flutes);
-      for (size_t i = stretch.last + 1; i-- > stretch.first;) add(i, top - flutes);
+    for (double top = stretch.highest; top > std::max(flutes, stretch.lowest);) {
+      const std::vector<double> lifts = FindLifts(points, stretch, top - flutes);
+      for (size_t i = stretch.first; i < stretch.last; ++i) add(i, lifts[i - stretch.first]);
+      for (size_t i = stretch.last + 1; i-- > stretch.first;) add(i, lifts[i - stretch.first]);
+      top -= std::max(step - (std::ranges::max(lifts) - lifts.front()), step / 4);
     }
     add(stretch.first, 0);
     return detour;
   }
 
   const krToolOutline& tool_;
+  const double fastestTurn_;
   krLinkCollisionUtils& collisions_;
   std::vector<krSweptVolume> cut_;
 };
@@ -308,7 +330,7 @@ krBodyInStock::Ways krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionU
   const double widest = tool_.GetWidestRadius(tool_.GetFluteLength() - kDepth * tool_.GetToolRadius());
   const auto [isAnythingMet, hits] = Search(*this, cuts, Ways::All).FindHits({0, widest}, progress);
   if (!isAnythingMet) return Ways::Links;
-  Detours detours(tool_, collisions);
+  Detours detours(tool_, options_.fastestTurn, collisions);
   size_t number = 0;
   for (pass& cutsPass : cuts.GetPassList()) {
     for (slice& cutsSlice : cutsPass.GetSliceList()) {
