@@ -130,7 +130,8 @@ class WaySearch {
     size_t k = 0;
     for (; k + 4 <= cells.size(); k += 4) {
       if (leastKnown_ + turnCosts[k] >= least) return least;
-      least = std::min(least, std::min(std::min(getSum(k), getSum(k + 1)), std::min(getSum(k + 2), getSum(k + 3))));
+      least = std::min(least,
+                       std::min(std::min(getSum(k), getSum(k + 1)), std::min(getSum(k + 2), getSum(k + 3))));
     }
     for (; k < cells.size(); ++k) least = std::min(least, getSum(k));
     return least;

@@ -81,7 +81,7 @@ struct Station {
   const collMap::krSweepPolySet *mapBefore = nullptr, *mapBehind = nullptr;
   std::optional<Point> fixed{};
   std::vector<Moved> moved{};  // of its choices, in their order
-  bool isKept = false;  // as it was in an earlier path
+  bool isKept = false;         // as it was in an earlier path
 };
 
 class EvenPath {
