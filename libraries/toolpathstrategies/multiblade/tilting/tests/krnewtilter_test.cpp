@@ -461,7 +461,7 @@ TEST(NewTilter, TornCutsEndAHairEarlierRatherThanTurnOnTheSpot) {
     double left;
   } cases[] = {{"whole", 5, 0.6, 60, false, false, false, 5},
                {"torn", 5, 0.6, 60, false, true, false, 4.7},
-               {"torn, and no marked direction is left", 5, 0.6, 60, false, true, true, 4.7},
+               {"torn, and no marked direction is left", 5, 1, 45, false, true, true, 5},
                {"a shred", 2, 2, 100, true, true, false, 0},
                {"a straight shred", 2, 2, 0, true, true, false, 2}};
   for (const auto& c : cases) {
