@@ -43,6 +43,8 @@ constexpr int kMostWholePasses = 12;
 constexpr double kLeadSlack = 10 * kDegToRad;
 // Within a short way. Cuts that leave no way to turn slower are split: machines would nearly stand still.
 constexpr double kFarthestTurn = 3 * kTurnOnTheSpot;
+// So far from the lead that the job asks for, on this part of the wheel's size, tools lean noticeably.
+constexpr double kFarLead = 30 * kDegToRad, kLongLeaning = 0.05;
 // Between places without a free direction, pieces of fewer short ways may be overlooked.
 constexpr double kShredWays = 3;
 
@@ -211,10 +213,31 @@ class CutTilting {
       SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, params_.smoothing);
       Show(GetPassFolder() + "SmoothedPath", piece);
       if (method_ != kTiltWindowBand) return true;
-      if (HasSharpTurn(tilter_.GetShortWay(), piece, isClosed))
+      if (HasSharpTurn(tilter_.GetShortWay(), piece, isClosed) || LeansEarly(piece))
         TurnEvenly(tilter_, piece, infos_, isClosed, turns_);
     }
     return true;
+  }
+
+  // Whether the tool is far from its lead on much of the way between two samples, though it needn't be at one
+  // of them. What asks for that at the other one may begin just before it.
+  bool LeansEarly(const krCut& piece) {
+    double leaning = 0, height = 0;
+    bool wasNear = false;
+    for (const auto& position : piece) {
+      const krPositionTiltInfo& info = infos_[position];
+      const auto isFar = [&](double lead) {
+        return info.leadTiltGiven && std::abs(lead - info.prescribedLead) > kFarLead;
+      };
+      if (isFar(info.GetLead(position->GetToolDir()))) leaning += position->GetHeight() - height;
+      height = position->GetHeight();
+      if (!info.hasMap) continue;
+      const bool isNear = info.leadTiltGiven && !isFar(info.workingLead);
+      if ((wasNear || isNear) && leaning > kLongLeaning * params_.impellerSize) return true;
+      wasNear = isNear;
+      leaning = 0;
+    }
+    return false;
   }
 
   // Within its limits the tool would have to turn on the spot. Mostly a few degrees more let it turn evenly.
