@@ -47,6 +47,8 @@ constexpr double kFarthestTurn = 3 * kTurnOnTheSpot;
 constexpr double kFarLead = 30 * kDegToRad, kLongLeaning = 0.05;
 // Between places without a free direction, pieces of fewer short ways may be overlooked.
 constexpr double kShredWays = 3;
+// Maps of a smaller area are finer than their rows: the tool just squeezes in.
+constexpr double kSliver = kDegToRad * kDegToRad;
 
 std::atomic<int> cutCount = 0;  // numbers the drawings
 
@@ -257,7 +259,7 @@ class CutTilting {
 
   // Where a cut is torn hardly any direction is free, and a hair before it there are many. Rather than turn
   // on the spot to get there, the tool leaves an end's position to the gap: half a short way of a piece at
-  // most, or all of a shred between two gaps. Returns whether it does.
+  // most, a few where its map is a sliver, or all of a shred between two gaps. Returns whether it does.
   bool EndEarlier(krCut& piece) {
     const double shortWay = tilter_.GetShortWay();
     if (!slice_.IsIncomplete() || turns_.leadSlack == 0 || piece.size() < 3 ||
@@ -270,9 +272,9 @@ class CutTilting {
     const auto giveUp = [&](krCut::iterator end, const krToolPosition& next) {
       const double step = std::abs(next.GetHeight() - (*end)->GetHeight());
       const double turn = mathdef::SafeAcos((*end)->GetToolDir().Dot(next.GetToolDir()), 1e-9);
-      if (infos_[*end].keepDirection || givenUp_ + step > shortWay / 2 ||
-          turn * shortWay <= kSharpTurn * step)
-        return false;
+      const krPositionTiltInfo& info = infos_[*end];
+      const double most = (GetArea(info.rawMap) < kSliver ? kShredWays : 0.5) * shortWay;
+      if (info.keepDirection || givenUp_ + step > most || turn * shortWay <= kSharpTurn * step) return false;
       givenUp_ += step;
       infos_.Remove(*end);
       piece.erase(end);

@@ -1121,6 +1121,33 @@ TEST(NewTilter, ToolsDontLeanFarAllTheWayFromOneSampleToTheNext) {
   EXPECT_LT(79.75 - (*far)->GetT(), 7);
 }
 
+// A cut bends for 3 mm before a gap, and the tool has to lean far forwards. Where it has to stay level, too,
+// nothing but a sliver is free.
+TEST(NewTilter, TornCutsEndFartherFromTheGapWhereToolsJustSqueezeIn) {
+  const test::Channel channel;
+  for (const bool staysLevel : {true, false}) {
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.minLeadAngle = 80 * kDegToRad;
+    setup.params.maxLeadAngle = 90 * kDegToRad;
+    if (staysLevel) setup.params.minAxisAngle = setup.params.maxAxisAngle = 90 * kDegToRad;
+    setup.params.leastShortWay = 1;
+    setup.params.impellerSize = 1;
+    const auto slice = MakeLeaningSlice(channel, 42, 50, 0.25, [](double) { return 0; });
+    slice->SetIncomplete(true);
+    slice->front()->isEndComplete = false;
+    for (const auto& position : *slice->front()) {
+      const double turn = 30 * kDegToRad * std::max(0.0, position->GetSphereCenter().z - 47);
+      const Point& out = position->GetHubDir();
+      position->SetCutDir(out * std::cos(turn) + Point(0, 0, 1).Cross(out) * std::sin(turn));
+    }
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), 1);
+    krCut& cut = *slice->front();
+    EXPECT_EQ(GetSharpestTurn(1, cut) < kTurnOnTheSpot, staysLevel);
+    EXPECT_GT(cut.GetLength(), staysLevel ? 6 : 7.4);
+  }
+}
+
 // Only the middle sample has no room at the lead that the job asks for.
 TEST(NewTilter, WindowsStayNarrowWhereALeadIsGivenUp) {
   const test::Channel channel;
