@@ -365,7 +365,7 @@ cadcam::kr2dBoundingBox<double> GetPeriodicBounds(const krSweepPolySet& set) {
 krNearestPoint FindNearestPoint(const krSweepPolySet& set, const krMapPoint& to, krXAxis xAxis,
                                 const krNearestPoint& best) {
   const std::vector<Column>& columns = set.GetColumns();
-  const double toX = xAxis == krXAxis::Angle ? std::remainder(to.x, 2 * kPi) : to.x;
+  const double toX = xAxis == krXAxis::Angle && std::abs(to.x) > kPi ? std::remainder(to.x, 2 * kPi) : to.x;
   krNearestPoint result = best;
   const auto look = [&](size_t i) {
     if (columns[i].boundaries.empty()) return;

@@ -1,6 +1,7 @@
 #include "collision/collmap/krtiltrotarymapcreator.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <utility>
@@ -14,7 +15,6 @@ namespace collMap {
 namespace {
 
 using Point = cadcam::krTPoint3d<double>;
-using Box = cadcam::kr3dBoundingBox<double>;
 
 constexpr double kExtraClearance = 0.15;  // degrees
 constexpr double kFineFactor = 10.21;
@@ -227,21 +227,43 @@ void krTiltRotaryMapCreator::AddTool(const krObstacles& obstacles, const Tool& t
 
 void krTiltRotaryMapCreator::AddPoints(krDirectionMap& map, const Point& pivot, double angle) const {
   const Point center = rotator_.Rotate(pivot);
+  struct Part {
+    const krToolEntry* entry;
+    const krObstacles::krBall* ball;
+  };
+  // By how large they look, each rank half as large as the one before. Near obstacles stand for many far ones
+  // behind them, and what only blocks what is blocked already is left out. So all surfaces go together: most
+  // of the outline of one lies behind another.
+  constexpr int kRanks = 12;
+  std::array<std::vector<Part>, kRanks> ranks;
+  const auto add = [&](const krToolEntry& entry, size_t number, int firstRank) {
+    const krObstacles::krBall& ball = entry.obstacles.GetBalls()[number];
+    const double distance = Distance(ball.center, center);
+    if (distance - ball.radius > entry.mapper.GetReach()) return;
+    int rank = firstRank;
+    for (double size = ball.radius * (1 << rank); size < distance && rank + 1 < kRanks; size *= 2) ++rank;
+    ranks[static_cast<size_t>(rank)].push_back({&entry, &ball});
+  };
   for (const krToolEntry& entry : entries_) {
-    const double reach = entry.mapper.GetReach();
-    const auto getWay = [&](const Box& box) { return (box.min + box.max) * 0.5 - center; };
-    const auto getSize = [](const Box& box) { return (box.max - box.min).Length(); };
-    // Near obstacles stand for many far ones behind them. What only blocks what is blocked already is left
-    // out.
-    entry.obstacles.GetTree().VisitLargest(
-        [&](const Box& box) { return getSize(box) / getWay(box).Length(); },
-        [&](const Box& box) {
-          const Point way = getWay(box);
-          const double radius = getSize(box) / 2;
-          return way.Length() - radius <= reach &&
-                 MayBlock(map, way, GetCone(way, radius, entry.mapper, angle));
-        },
-        [&](const Point& p) { SubtractSample(map, p - center, entry.mapper, angle); });
+    if (!entry.obstacles.GetBalls().empty()) add(entry, 0, 0);
+  }
+  for (int rank = 0; rank < kRanks; ++rank) {
+    const std::vector<Part>& parts = ranks[static_cast<size_t>(rank)];
+    for (size_t i = 0; i < parts.size() && !map.IsEmpty(); ++i) {
+      const auto [entry, ball] = parts[i];
+      const Point way = ball->center - center;
+      if (!MayBlock(map, way, GetCone(way, ball->radius, entry->mapper, angle))) continue;
+      const auto subtract = [&, &of = *entry](uint32_t point) {
+        SubtractSample(map, of.obstacles.GetPoints()[point] - center, of.mapper, angle);
+      };
+      if (ball->halves == 0) {
+        for (uint32_t point = ball->first; point < ball->last; ++point) subtract(point);
+        continue;
+      }
+      subtract((ball->first + ball->last) / 2);
+      add(*entry, ball->halves, rank);
+      add(*entry, ball->halves + 1, rank);
+    }
   }
 }
 

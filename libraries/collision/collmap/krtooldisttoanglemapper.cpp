@@ -151,7 +151,10 @@ size_t krToolDistToAngleMapper::FindKey(double distance) const {
 }
 
 double krToolDistToAngleMapper::GetAngle(double distance) const {
-  const size_t i = FindKey(distance);
+  return GetAngle(distance, FindKey(distance));
+}
+
+double krToolDistToAngleMapper::GetAngle(double distance, size_t i) const {
   if (i == table_.size()) return 0;
   if (i == 0 || table_[i].x == distance) return table_[i].y;
   const Point &before = table_[i - 1], &after = table_[i];
@@ -159,8 +162,8 @@ double krToolDistToAngleMapper::GetAngle(double distance) const {
 }
 
 double krToolDistToAngleMapper::GetLargestAngle(double fromDistance, double toDistance) const {
-  const double ends = std::max(GetAngle(fromDistance), GetAngle(toDistance));
   const size_t first = FindKey(fromDistance), end = FindKey(toDistance);
+  const double ends = std::max(GetAngle(fromDistance, first), GetAngle(toDistance, end));
   if (first >= end) return ends;
   const auto level = static_cast<size_t>(std::bit_width(end - first)) - 1;
   const std::vector<double>& largest = largest_[level];

@@ -38,6 +38,7 @@ class KR_EXPORT krToolDistToAngleMapper {
   };
 
   size_t FindKey(double distance) const;
+  double GetAngle(double distance, size_t key) const;
   void FindCorners();
 
   std::vector<cadcam::krTPoint2d<double>> table_;  // distance and angle

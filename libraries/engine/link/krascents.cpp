@@ -138,6 +138,7 @@ std::vector<CIntersectionPoint> krAscents::ThreadOut(std::vector<CIntersectionPo
     }
   };
   const auto isClear = [&](const std::vector<CIntersectionPoint>& places, bool leavesCut) {
+    progress_->CheckAbort();
     return isFree(places, leavesCut) && !IsStockInWay(places, cutsDone);
   };
   const auto search = [&](const CIntersectionPoint& end) {
@@ -155,8 +156,7 @@ std::vector<CIntersectionPoint> krAscents::ThreadOut(std::vector<CIntersectionPo
 }
 
 bool krAscents::IsTouching(const CIntersectionPoint& end) {
-  return end.isColliding ||
-         collisions_.IsCollide(*BuildFeedWay({end, Lift(end, params_.GetCutTolerance())}, false));
+  return collisions_.IsCollide(*BuildFeedWay({end, Lift(end, params_.GetCutTolerance())}, false));
 }
 
 // Where the tool can't go up from the end of a cut, or down to it, it goes along the cut until it can. If it

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "engine/link/krverticalways.h"
+#include "misc/krupdatehandlerexecutant.h"
 
 class krAscents : public krVerticalWays {
  protected:
@@ -26,9 +27,10 @@ class krAscents : public krVerticalWays {
   Ascent BuildApproach(const CContour& to, const CIntersectionPoint& start, const krLeadController& lead);
   Contour BuildWay(const std::vector<CIntersectionPoint>& places) const;
   Contour BuildWayAcross(const Ascent& up, const Ascent& down);
-  // Whether the tool touches something where it stands at an end of a cut, or was reported to: no way from
-  // there is free.
+  // Whether the tool touches something where it stands at an end of a cut: no way from there is free.
   bool IsTouching(const CIntersectionPoint& end);
+
+  interact::krUpdateHandlerExecutant* progress_ = nullptr;  // while cuts are linked; it may stop a search
 
  private:
   static bool IsColliding(const Ascent& ascent);

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "cadcam/measure/krarcchords.h"
 #include "mathdef/krangles.h"
+#include "params/krfirstentry.h"
 #include "params/krleadcontroller.h"
 #include "params/krleadparams.h"
 #include "params/krtpengineex.h"
@@ -23,6 +23,35 @@ TPCuts LeaveOut(TPCuts cuts, const std::set<const CContour*>& contours) {
   }
   std::erase_if(cuts.GetPassList(), [](const pass& p) { return p.GetSliceList().empty(); });
   return cuts;
+}
+
+// The cuts between a way down and the next way up.
+struct Row {
+  size_t cutsBefore = 0;
+  std::vector<const CContour*> cuts{};
+  bool hasWayIn = true, hasWayOut = true;
+};
+
+std::vector<Row> FindRows(const TPCuts& linked) {
+  std::vector<Row> rows(1);
+  const auto look = [&](const CContour& contour) {
+    const bool isColliding = contour.points.front().isColliding;
+    if (contour.linkType == cadcam::krTPLink::Approach) {
+      if (const Row& last = rows.back(); !last.cuts.empty())
+        rows.push_back({last.cutsBefore + last.cuts.size()});
+      rows.back().hasWayIn &= !isColliding;
+    } else if (contour.linkType == cadcam::krTPLink::Retract) {
+      rows.back().hasWayOut &= !isColliding;
+    } else if (!contour.linkType && !contour.sectionKind) {
+      rows.back().cuts.push_back(&contour);
+    }
+  };
+  for (const pass& p : linked.GetPassList()) {
+    for (const slice& s : p.GetSliceList()) {
+      for (const auto& contour : s.GetContList()) look(*contour);
+    }
+  }
+  return rows;
 }
 
 }  // namespace
@@ -44,26 +73,36 @@ bool krCartesianLinker::LinkReachableCuts(TPCuts& cuts, interact::krUpdateHandle
   }
 }
 
+// Cuts between which the tool stays down have no ways up of their own yet. Those that would take the place of
+// an enclosed one are asked at once: else the whole job would be linked anew for each of them.
 std::set<const CContour*> krCartesianLinker::FindEnclosedCuts(const TPCuts& linked) {
-  std::set<const CContour*> enclosed;
-  const CContour* cut = nullptr;
-  bool hasWayIn = true;
-  const auto look = [&](const CContour& contour) {
-    if (!contour.linkType && !contour.sectionKind) {
-      cut = &contour;
-      if (!std::exchange(hasWayIn, true) && !IsTouching(cut->points.front())) enclosed.insert(cut);
-    } else if (contour.points.front().isColliding) {
-      if (contour.linkType == cadcam::krTPLink::Approach) hasWayIn = false;
-      if (contour.linkType == cadcam::krTPLink::Retract && !IsTouching(cut->points.back()))
-        enclosed.insert(cut);
+  const std::vector<Row> rows = FindRows(linked);
+  const krLeadController& lead = params_.GetLinkParams().GetFirstEntry().GetLeadController();
+  std::vector<std::vector<const CContour*>> enclosed(rows.size());
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(rows.size()), [&](int32_t i) {
+    const Row& row = rows[static_cast<size_t>(i)];
+    auto& own = enclosed[static_cast<size_t>(i)];
+    size_t first = 0, end = row.cuts.size();
+    for (; !row.hasWayIn && first < end; ++first) {
+      const CContour& cut = *row.cuts[first];
+      SetCutsDone(row.cutsBefore + first);
+      if (IsTouching(cut.points.front()) ||
+          (first > 0 && !IsAnyColliding(BuildApproach(cut, cut.points.front(), lead).parts)))
+        break;
+      own.push_back(&cut);
     }
-  };
-  for (const pass& p : linked.GetPassList()) {
-    for (const slice& s : p.GetSliceList()) {
-      for (const auto& contour : s.GetContList()) look(*contour);
+    for (; !row.hasWayOut && end > first; --end) {
+      const CContour& cut = *row.cuts[end - 1];
+      SetCutsDone(row.cutsBefore + end);
+      if (IsTouching(cut.points.back()) ||
+          (end < row.cuts.size() && !IsAnyColliding(BuildRetract(cut).parts)))
+        break;
+      own.push_back(&cut);
     }
-  }
-  return enclosed;
+  });
+  std::set<const CContour*> all;
+  for (const auto& some : enclosed) all.insert(some.begin(), some.end());
+  return all;
 }
 
 krLayerLinker::Contour krCartesianLinker::ConvertToJob(const CContour& contour) const {

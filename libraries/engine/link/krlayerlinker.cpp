@@ -42,9 +42,17 @@ CContour AddLead(const CContour& cut, const krLayerLinker::Contour& lead, bool i
   return whole;
 }
 
+void ReplaceIfColliding(krLayerLinker::Contours& way,
+                        const std::function<krLayerLinker::Contours()>& buildOther) {
+  if (!krLayerLinker::IsAnyColliding(way)) return;
+  krLayerLinker::Contours other = buildOther();
+  if (!krLayerLinker::IsAnyColliding(other)) way = std::move(other);
+}
+
 }  // namespace
 
 void krLayerLinker::AddRealLinks(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) {
+  progress_ = &progress;
   RemoveEmptyContours(cuts);
   PrepareStock(cuts);
   // A place in front of a contour; the first one is reached from outside.
@@ -158,6 +166,7 @@ krLayerLinker::Contours krLayerLinker::BuildLinkWithoutLeads(const CContour& fro
   return BuildRetractLink(from, to, moves.GetMoveLeadController().GetLeadInController());
 }
 
+// Where a short entry would touch, the tool comes all the way from clearance height, if that is free.
 krLayerLinker::Contours krLayerLinker::BuildFirstEntry(const CContour& to) {
   const krLinkParams& links = params_.GetLinkParams();
   const krFirstEntry& entry = links.GetFirstEntry();
@@ -167,18 +176,24 @@ krLayerLinker::Contours krLayerLinker::BuildFirstEntry(const CContour& to) {
   const auto approach = [&](double limit) {
     way = BuildApproachPart(first, entry.GetLeadController(), {limit});
   };
-  using Type = krFirstEntry::Type;
-  if (entry.GetType() == Type::FromRapidPlane || entry.GetUseHomePositionFlg()) {
+  const auto comeAllTheWay = [&] {
     const Ascent down = BuildApproach(first, first.points.front(), entry.GetLeadController());
     const std::vector<CIntersectionPoint> places = GetWayDown(down, entry.GetUseHomePositionFlg());
-    way = down.parts;
-    if (places.size() > 1) way.insert(way.begin(), ReportCollisions(BuildWay(places)));
-  } else if (entry.GetType() == Type::UseRapidDistance) {
-    approach(GetMaterialHeight(first.points.front()) + links.GetRetractPlaneIncremental());
-  } else if (entry.GetType() == Type::UseFeedDistance) {
-    approach(GetMaterialHeight(first.points.front()) + links.GetApproachFeedPlaneIncremental());
-  } else if (entry.GetType() != Type::Direct) {
-    throw krTpengineEx(0, L"This calculation doesn't begin at an incremental rapid plane");
+    Contours whole = down.parts;
+    if (places.size() > 1) whole.insert(whole.begin(), ReportCollisions(BuildWay(places)));
+    return whole;
+  };
+  using Type = krFirstEntry::Type;
+  if (entry.GetType() == Type::FromRapidPlane || entry.GetUseHomePositionFlg()) {
+    way = comeAllTheWay();
+  } else {
+    if (entry.GetType() == Type::UseRapidDistance)
+      approach(GetMaterialHeight(first.points.front()) + links.GetRetractPlaneIncremental());
+    else if (entry.GetType() == Type::UseFeedDistance)
+      approach(GetMaterialHeight(first.points.front()) + links.GetApproachFeedPlaneIncremental());
+    else if (entry.GetType() != Type::Direct)
+      throw krTpengineEx(0, L"This calculation doesn't begin at an incremental rapid plane");
+    ReplaceIfColliding(way, comeAllTheWay);
   }
   if (leadIn.IsSet()) way.push_back(leadIn);
   return way;
@@ -189,23 +204,29 @@ krLayerLinker::Contours krLayerLinker::BuildLastExit(const CContour& from) {
   const krLastExit& exit = links.GetLastExit();
   const Contour leadOut = BuildFreeLead(from, false, exit.GetLeadController());
   const CContour last = AddLead(from, leadOut, false);
-  Contours way;
-  if (leadOut.IsSet()) way.push_back(leadOut);
-  using Type = krLastExit::Type;
-  if (exit.GetType() == Type::BackToRapidPlane || exit.GetUseHomePositionFlg()) {
+  const auto goAllTheWay = [&] {
     const Ascent up = BuildRetract(last);
     std::vector<CIntersectionPoint> places = GetWayDown(up, exit.GetUseHomePositionFlg());
     std::ranges::reverse(places);
-    way.insert(way.end(), up.parts.begin(), up.parts.end());
-    if (places.size() > 1) way.push_back(ReportCollisions(BuildWay(places)));
-  } else if (exit.GetType() == Type::UseRapidDistance) {
-    way.push_back(BuildRetractPart(last, {links.GetRetractPlaneIncremental()}));
-  } else if (exit.GetType() == Type::UseFeedDistance) {
-    way.push_back(BuildRetractPart(last, {links.GetRetractFeedPlaneIncremental()}));
-  } else if (exit.GetType() != Type::Direct) {
-    throw krTpengineEx(0,
-                       L"This calculation ends at the rapid plane, a distance above the last cut or on it");
+    Contours whole = up.parts;
+    if (places.size() > 1) whole.push_back(ReportCollisions(BuildWay(places)));
+    return whole;
+  };
+  Contours way;
+  using Type = krLastExit::Type;
+  if (exit.GetType() == Type::BackToRapidPlane || exit.GetUseHomePositionFlg()) {
+    way = goAllTheWay();
+  } else {
+    if (exit.GetType() == Type::UseRapidDistance)
+      way = {BuildRetractPart(last, {links.GetRetractPlaneIncremental()})};
+    else if (exit.GetType() == Type::UseFeedDistance)
+      way = {BuildRetractPart(last, {links.GetRetractFeedPlaneIncremental()})};
+    else if (exit.GetType() != Type::Direct)
+      throw krTpengineEx(0,
+                         L"This calculation ends at the rapid plane, a distance above the last cut or on it");
+    ReplaceIfColliding(way, goAllTheWay);
   }
+  if (leadOut.IsSet()) way.insert(way.begin(), leadOut);
   return way;
 }
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "engine/link/krascents.h"
-#include "misc/krupdatehandlerexecutant.h"
 
 class krMoveHandling;
 

@@ -18,6 +18,10 @@ void MarkAsColliding(CContour& way) {
 
 }  // namespace
 
+bool krVerticalWays::IsAnyColliding(const Contours& parts) {
+  return std::ranges::any_of(parts, [](const Contour& part) { return part->points.front().isColliding; });
+}
+
 CIntersectionPoint krVerticalWays::ConvertToJob(const CIntersectionPoint& point) const {
   CContour single;
   single.AddTail(point);

@@ -24,6 +24,9 @@ class krVerticalWays {
       : params_(params), toolDiameter_(toolDiameter), collisions_(collisions) {}
   virtual ~krVerticalWays() = default;
 
+  // Whether a part of a link was reported to touch.
+  static bool IsAnyColliding(const Contours& parts);
+
  protected:
   // To clearance height or to the limit where that is lower. On its way the tool may lean over or move off
   // its axis, by so much for each unit of height.

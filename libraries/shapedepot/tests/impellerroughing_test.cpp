@@ -1,6 +1,8 @@
 // Whole jobs that clear the channels of an impeller.
 #include <gtest/gtest.h>
 
+#include "params/krcollctrlopparams.h"
+#include "params/krcollctrlparams.h"
 #include "params/krimpelleradaptiveparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellertiltparams.h"
@@ -214,6 +216,64 @@ TEST(ImpellerRoughing, FlutesCutAWayForTheShank) {
   const auto [onCuts, onLinks] = MeasureGouges(job, path);
   EXPECT_LT(std::max(onCuts, onLinks), job.GetMachParam().GetCutTolerance());
   EXPECT_LT(MeasureBodyGouge(path, Distance(job), mill), job.GetMachParam().GetCutTolerance());
+}
+
+// Cuts and links don't keep off the bodies of the collision control, but the host learns of all that meets
+// them. Here it is the end of a holder.
+TEST(ImpellerRoughing, TheCollisionControlSeesDetoursAndLinks) {
+  RoughingJob job(Wheel{.bladeCount = 3});
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(7);
+  impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
+  cutcheck::Mill mill = kMill;
+  mill.fluteLength = 8;
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
+  const os::test::Warnings warnings;
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  krCollCtrlParams& control = job.GetMachParam().GetCollControl();
+  krCollCtrlOpParams& check = control.GetCollCtrlOperations()[0];
+  check.SetStatus(true);
+  check.SetStrategy(collStrategy::CsReportCollisions);
+  check.SetCheckDriveSurfaces(false);
+  check.SetCheckSurfaces(true);
+  check.SetCheckHolder(true);
+  for (const bool isLink : {false, true}) {
+    SCOPED_TRACE(isLink);
+    // The highest of the steps along the tool's axis.
+    size_t top = 0;
+    double longest = 0;
+    for (size_t i = 1; i < positions.size(); ++i) {
+      const Point way = positions[i].tip - positions[i - 1].tip;
+      if (positions[i].isLink != isLink || way.Cross(positions[i].axis).Length() > 1e-3) continue;
+      if (way.Dot(positions[i].axis) > longest) longest = way.Dot(positions[top = i].axis);
+    }
+    ASSERT_GT(longest, 2);
+    const Point &axis = positions[top].axis, side = cadcam::GetPerpendicular(axis);
+    const Point corner = positions[top].tip + axis * (mill.holderLength - 1);
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle(corner, corner + side, corner + axis);
+    Mesh body(kMetric);
+    body.Assign(triangles);
+    krMeshArray bodies;
+    bodies.AddMesh(body);
+    job.SetCheckSurfArray1(bodies);
+    control.SetCheckLinkMotionsFlg(isLink);
+    size_t number = 0;
+    for (const auto& pass : job.CalcToolPath(report).GetChildren()) {
+      for (const auto& slice : pass->GetChildren()) {
+        for (const auto& section : slice->GetChildren()) {
+          for (const auto& move : *section) {
+            if (number++ != top) continue;
+            EXPECT_EQ(move->GetMoveFlags(), cadcam::krCNCMove::kColliding);
+          }
+        }
+      }
+    }
+    EXPECT_EQ(number, positions.size());
+    EXPECT_EQ(report.GetCollisionInfo(), cadcam::krCNCMove::kColliding);
+  }
 }
 
 // One cut a layer leaves most of a wide channel standing, and deep down the holder gets there. A job that

@@ -2,11 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "cadcam/shapes/krmeshfactory.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "mathdef/krangles.h"
-#include "misc/krupdatehandlermanager.h"
 #include "params/krfirstentry.h"
 #include "params/krgapsalongcut.h"
 #include "params/krlastexit.h"
@@ -26,6 +27,17 @@ using Action = krMoveHandling::Action;
 using cadcam::krTPLink;
 
 constexpr double kPlane = 40, kPostRadius = 8, kPostHeight = 20, kToolRadius = 5, kMaterial = 2;
+
+// Counts the links that are built, and stops the job at a question.
+struct Host : interact::krUpdateHandlerExecutant {
+  Host() : krUpdateHandlerExecutant(L"", nullptr, nullptr, {}, nullptr, 0, 0, 1) {}
+  void SetFraction(double) override { ++links; }
+  void CheckAbort() override {
+    if (++questions == stopAt) throw misc::krException(6000, L"USER_BREAK");
+  }
+  std::atomic<int> links = 0, questions = 0;
+  int stopAt = -1;
+};
 
 // A round table at z = 0 with a post in its middle.
 struct Job {
@@ -67,7 +79,6 @@ struct Job {
   // All contours in the order in which they are run. They must make one way, on which the tool keeps off the
   // post and moves rapidly only above the material.
   std::vector<misc::krAutoPointer<CContour>> Link() {
-    auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
     const krClearanceBody clearance(params.GetLinkParams(), {part}, kToolRadius);
     krCartesianLinker linker(params, 2 * kToolRadius, collisions, clearance, kMaterial);
     if (blank) linker.SetBlank(*blank, krToolOutline(C5AxisTool(mill)));
@@ -115,6 +126,7 @@ struct Job {
   misc::krAutoPointer<cadcam::krTool> mill =
       misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::test::MakeDimensions());
   TPCuts cuts;
+  Host progress;
   bool hasLeftOut = false;
 };
 
@@ -466,20 +478,6 @@ TEST(krCartesianLinker, ThreadsTheToolAtTheOtherEndOfACut) {
   }
 }
 
-// The collision control knows other surfaces and clearances than links do. What it finds is for the host to
-// see.
-TEST(krCartesianLinker, KeepsCutsWhoseEndsWereReportedAsColliding) {
-  for (const size_t end : {0, 1}) {
-    SCOPED_TRACE(end);
-    Job job;
-    job.AddCut({-60, -5, 0}, {-60, 5, 0});
-    job.AddCut({60, -5, 0}, {60, 5, 0});
-    job.cuts.GetPassList().back().GetSliceList().back().GetContList().back()->points[end].isColliding = true;
-    EXPECT_EQ(2, std::ranges::count(GetKinds(job.Link()), -1));
-    EXPECT_FALSE(job.hasLeftOut);
-  }
-}
-
 // A hood stands over the cuts near the post.
 TEST(krCartesianLinker, LeavesOutCutsThatTheToolCannotGetTo) {
   for (const bool hasOthers : {true, false}) {
@@ -500,6 +498,36 @@ TEST(krCartesianLinker, LeavesOutCutsThatTheToolCannotGetTo) {
     if (!hasOthers) continue;
     for (const auto& contour : path) EXPECT_FALSE(job.collisions.IsCollide(*contour));
   }
+}
+
+// Each cut begins where the last one ends, as arcs do. They lead through the wall of a hood, in or out.
+TEST(krCartesianLinker, LeavesOutRowsOfCutsAtOnce) {
+  for (const bool leadsIn : {true, false}) {
+    SCOPED_TRACE(leadsIn);
+    Job job;
+    job.AddRing(0, 45, 90.1, 100);
+    job.AddRing(0, 4, 0, 100);
+    job.AddRing(37, 45, -1, 100);
+    constexpr int kInside = 12, kOutside = 3;
+    std::vector<Point> places;
+    for (int i = 0; i < kOutside; ++i) places.emplace_back(-75, 10 - 5 * i, 0);
+    for (int i = 0; i < kInside; ++i) places.emplace_back(-20, 0.5 * i, 0);
+    places.emplace_back(-20, -1, 0);
+    if (!leadsIn) std::ranges::reverse(places);
+    for (size_t i = 1; i < places.size(); ++i) job.AddCut(places[i - 1], places[i]);
+    const auto path = job.Link();
+    EXPECT_TRUE(job.hasLeftOut);
+    EXPECT_EQ(kOutside - 1, std::ranges::count(GetKinds(path), -1));
+    EXPECT_LT(job.progress.links, 2 * std::ssize(places));
+  }
+}
+
+TEST(krCartesianLinker, CanBeStoppedWhileItSearchesAWay) {
+  Job job;
+  job.AddRing(0, 60, 92, 100);
+  job.AddCut({-40, -3, 0}, {-40, 3, 0});
+  job.progress.stopAt = 3;
+  EXPECT_THROW(job.Link(), misc::krException);
 }
 
 // Only where a cut lies a little too deep may its links.
@@ -651,6 +679,29 @@ TEST(krCartesianLinker, BeginsAndEndsWhereTheJobWantsIt) {
     EXPECT_DOUBLE_EQ(c.end, path.back()->points.back().position.z);
     for (const auto& end : {path.front(), path.back()})
       EXPECT_EQ(c.usesHome, end->points.front().isColliding);
+  }
+}
+
+TEST(krCartesianLinker, GoesAllTheWayWhereAShortEntryOrExitWouldTouch) {
+  using Entry = krFirstEntry::Type;
+  using Exit = krLastExit::Type;
+  for (const auto& [entry, exit] : {std::pair(Entry::UseRapidDistance, Exit::UseRapidDistance),
+                                    std::pair(Entry::UseFeedDistance, Exit::UseFeedDistance)}) {
+    for (const bool hasOthers : {false, true}) {
+      SCOPED_TRACE(hasOthers);
+      Job job;
+      job.params.GetLinkParams().GetFirstEntry().SetType(entry);
+      job.params.GetLinkParams().GetLastExit().SetType(exit);
+      job.AddRing(0, 60, 92, 100);
+      job.AddCut({-40, -3, 0}, {-40, 3, 0});
+      if (hasOthers) {
+        job.AddCut({-100, -3, 0}, {-100, 3, 0});
+        job.AddCut({40, -3, 0}, {40, 3, 0});
+      }
+      const auto path = job.Link();
+      EXPECT_EQ(hasOthers ? 3 : 1, std::ranges::count(GetKinds(path), -1));
+      for (const auto& contour : path) EXPECT_FALSE(job.collisions.IsCollide(*contour));
+    }
   }
 }
 

@@ -30,6 +30,7 @@ namespace RotConfSpace {
 class krAdaptiveTilter;
 class krBallOnContourCollisionChecker;
 class krCollCheck2Manifold;
+class krRecentMaps;
 class krSideTiltReportCreator;
 class krTiltCache;
 class krToolPositionCreator;
@@ -44,6 +45,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
     krOnTheFly5axData* onTheFlyData = nullptr;
     misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;
     misc::krAutoPointer<krTiltCache> tiltCache;
+    std::shared_ptr<krRecentMaps> recentMaps;
   };
 
   krImpellerLayerCreator(const krImpellerLayerCreatorParams& params, const krImpellerLayerInfo& info,

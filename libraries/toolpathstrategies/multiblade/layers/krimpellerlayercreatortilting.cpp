@@ -214,11 +214,12 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
 
   params.progress = surroundings_.progress;
   params.mapCreator = maps;
+  params.recentMaps = surroundings_.recentMaps;
   params.besideBlades = besideBlades;
   params.collisionChecker = checker;
   params.staticPosCreator = staticPosCreator_;
-  auto obstacles = std::make_shared<std::vector<krToolPosition::Point>>(geo.checkPoints.GetTree().GetItems());
-  const auto& others = geo.check2Points.GetTree().GetItems();
+  auto obstacles = std::make_shared<std::vector<krToolPosition::Point>>(geo.checkPoints.GetPoints());
+  const auto& others = geo.check2Points.GetPoints();
   obstacles->insert(obstacles->end(), others.begin(), others.end());
   params.obstacles = obstacles;
   params.sectorCount = geo.sectorCount;

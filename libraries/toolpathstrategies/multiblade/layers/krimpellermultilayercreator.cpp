@@ -18,6 +18,7 @@
 #include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/layers/trimlayers.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/krrecentmaps.h"
 #include "toolpathstrategies/multiblade/tilting/krslicesampler.h"
 
 namespace RotConfSpace {
@@ -82,6 +83,7 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
       visualizer_(misc::MakeAutoPointer<krMultibladeDebugVisualizer>(
           krResearchProject::GetIntParam(params, L"MultibladeDebugVisualization", 0))),
       tiltCache_(tiltCache),
+      recentMaps_(std::make_shared<krRecentMaps>()),
       ball_(*tool.GetTool()),
       describer_(params, ball_.GetExtraShroudOffset()),
       geo_(misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>()),
@@ -214,6 +216,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
   surroundings.onTheFlyData = &onTheFlyData_;
   surroundings.visualizer = visualizer_;
   surroundings.tiltCache = tiltCache_;
+  surroundings.recentMaps = recentMaps_;
   krImpellerLayerCreator creator(params, info, surroundings);
   progress_.Advance();
   return creator.Create();

@@ -35,6 +35,7 @@ namespace RotConfSpace {
 
 class krBladeFinder;
 class krImpellerAnalysis;
+class krRecentMaps;
 struct krLongestCut;
 
 class krImpellerMultiLayerCreator {
@@ -172,6 +173,7 @@ class krImpellerMultiLayerCreator {
   krMultiLayerRotConfSpaceCreator progress_;
   misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer_;
   misc::krAutoPointer<krTiltCache> tiltCache_;
+  std::shared_ptr<krRecentMaps> recentMaps_;
 
   krToolEnclosingBallExtractor ball_;
   krImpellerLayerDescriber describer_;

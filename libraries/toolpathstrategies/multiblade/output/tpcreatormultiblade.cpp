@@ -29,7 +29,7 @@ using RotConfSpace::krImpellerParamsHelper;
 
 namespace {
 
-constexpr int kCreateLinks = 28;  // an operation of this strategy
+constexpr int kCreateLinks = 17;  // an operation of this strategy
 
 // What hosts want to know of contacts: 1 where the tool touches at the end, 2 where it was meant to.
 int GetContactInfo(const kr5axParams& params) {
@@ -78,9 +78,9 @@ void WarnOfEnclosedCuts() {
 TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments)
     : TPCreator(arguments), contacts_(GetContactInfo(params_) >= 2) {
   progress_.SetOperationsInfo({{krTpOperationsProgressData::CreateCuts, 0.8},
-                               {krTpOperationsProgressData::Tilt, 0.83},
-                               {krTpOperationsProgressData::CollCtrl, 0.9},
-                               {kCreateLinks, 0.97},
+                               {krTpOperationsProgressData::Tilt, 0.9},
+                               {kCreateLinks, 0.96},
+                               {krTpOperationsProgressData::CollCtrl, 0.97},
                                {krTpOperationsProgressData::CreateRealTP, 0.98},
                                {krTpOperationsProgressData::Write, 0.99},
                                {krTpOperationsProgressData::PostWrite, 1}});
@@ -101,8 +101,8 @@ void TPCreatorMultiblade::CreateToolPath() {
   toolAxisControl.SetTiltStrategy(kr5axParams::tiltStrategy::NoTilt);
   toolAxisControl.SetLimitsFlg(toolAxisControl.GetWOrtAngleLimitFlg());
   Tilt(toolAxisControl);
-  CollCtrl(cuts);
   CreateLinks(cuts);
+  CollCtrl(cuts);  // with the detours and leads that cuts have by now, and with links if the job asks for it
   Write(CreateRealTP(cuts));
   PostWrite();
   SetDetailedCollisionInfo();

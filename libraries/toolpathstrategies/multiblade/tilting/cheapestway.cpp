@@ -2,6 +2,7 @@
 
 #include <limits>
 #include <optional>
+#include <utility>
 
 #include "mathdef/krangles.h"
 
@@ -9,11 +10,11 @@ namespace RotConfSpace {
 namespace {
 
 constexpr float kBlocked = std::numeric_limits<float>::infinity();
+constexpr uint32_t kUnknown = std::numeric_limits<uint32_t>::max();
 
 // Goes from place to place, and keeps the costs of the cheapest ways to all choices there.
 class WaySearch {
  public:
-  using Neighbours = krDirectionLattice::Neighbours;
   using Choices = std::vector<krDirectionChoice>;
 
   // Of the choices so many count: behind them the first ones come again.
@@ -24,7 +25,8 @@ class WaySearch {
         count_(count),
         costs_(costs),
         canTurn_(canTurn),
-        rise_(costs.sharp > 0 ? 10 / costs.sharp : 0) {}
+        rise_(costs.sharp > 0 ? 10 / costs.sharp : 0),
+        turnCostsAt_(lattice.GetCount(), kUnknown) {}
 
   // Both ends may be given.
   std::vector<uint16_t> Run(size_t first, size_t length, std::optional<uint16_t> end = {}) {
@@ -47,8 +49,7 @@ class WaySearch {
     std::vector<float>& sums = sums_[i];
     sums.reserve(GetChoices(i).size());
     for (const auto& [cell, cost] : GetChoices(i))
-      sums.push_back((canTurn_ ? FindOrigin(i, cell).sum : FindLeastSum(lattice_.GetNeighbours(cell))) +
-                     cost);
+      sums.push_back((canTurn_ ? FindOrigin(i, cell).sum : FindLeastSum(cell)) + cost);
     Clear(i - 1);
     return !sums.empty() && std::ranges::min(sums) != kBlocked;
   }
@@ -70,39 +71,69 @@ class WaySearch {
   struct Origin {
     float sum;
     uint16_t cell;
+    friend auto operator<=>(const Origin&, const Origin&) = default;
   };
   Origin FindOrigin(size_t i, uint16_t cell) {
-    const Neighbours& neighbours = lattice_.GetNeighbours(cell);
-    origins_.resize(neighbours.cells.size());
-    for (size_t k = 0; k < origins_.size(); ++k) origins_[k] = {GetSum(neighbours, k), neighbours.cells[k]};
-    while (true) {
-      Origin& best = *std::ranges::min_element(origins_, {}, &Origin::sum);
-      if (best.sum == kBlocked || !canTurn_ || canTurn_((first_ + i - 1) % count_, best.cell, cell))
-        return best;
-      best.sum = kBlocked;
+    const std::vector<uint16_t>& cells = lattice_.GetNeighbours(cell).cells;
+    const float* turnCosts = GetTurnCosts(cell);
+    const auto canTurn = [&](const Origin& origin) {
+      return !canTurn_ || canTurn_((first_ + i - 1) % count_, origin.cell, cell);
+    };
+    Origin best{kBlocked, 0};
+    for (size_t k = 0; k < cells.size() && leastKnown_ + turnCosts[k] <= best.sum; ++k) {
+      const Origin origin{known_[cells[k]] + turnCosts[k], cells[k]};
+      if (origin < best) best = origin;
     }
+    if (best.sum == kBlocked || canTurn(best)) return best;
+    origins_.clear();
+    for (size_t k = 0; k < cells.size(); ++k) {
+      if (known_[cells[k]] != kBlocked && cells[k] != best.cell)
+        origins_.push_back({known_[cells[k]] + turnCosts[k], cells[k]});
+    }
+    std::sort(origins_.begin(), origins_.end());
+    const auto found = std::ranges::find_if(origins_, canTurn);
+    return found != origins_.end() ? *found : Origin{kBlocked, 0};
   }
 
   // Lays the sums of a place out over the whole lattice, where neighbours find them; and takes them away.
   void Spread(size_t i) {
-    for (size_t k = 0; k < sums_[i].size(); ++k) known_[GetChoices(i)[k].cell] = sums_[i][k];
+    const Choices& choices = GetChoices(i);
+    leastKnown_ = kBlocked;
+    for (size_t k = 0; k < choices.size(); ++k) {
+      known_[choices[k].cell] = sums_[i][k];
+      leastKnown_ = std::min(leastKnown_, sums_[i][k]);
+    }
   }
   void Clear(size_t i) {
     for (const krDirectionChoice& choice : GetChoices(i)) known_[choice.cell] = kBlocked;
   }
 
-  float GetSum(const Neighbours& neighbours, size_t k) const {
-    const float squaredTurn = neighbours.squaredTurns[k], excess = squaredTurn - costs_.sharp;
-    const float sharp = excess > 0 ? excess : 0;
-    return known_[neighbours.cells[k]] + costs_.weight * (squaredTurn + 100 * sharp * (1 + rise_ * sharp));
+  // From each neighbour, valid up to the next call. They are the same at all places.
+  const float* GetTurnCosts(uint16_t cell) {
+    if (turnCostsAt_[cell] == kUnknown) AddTurnCosts(cell);
+    return &turnCosts_[turnCostsAt_[cell]];
   }
-  float FindLeastSum(const Neighbours& neighbours) const {
-    float least = kBlocked;
-#pragma omp simd reduction(min : least)
-    for (size_t k = 0; k < neighbours.cells.size(); ++k) {
-      const float sum = GetSum(neighbours, k);
-      least = sum < least ? sum : least;
+  void AddTurnCosts(uint16_t cell) {
+    turnCostsAt_[cell] = static_cast<uint32_t>(turnCosts_.size());
+    for (const float squaredTurn : lattice_.GetNeighbours(cell).squaredTurns) {
+      const float sharp = std::max(0.0F, squaredTurn - costs_.sharp);
+      turnCosts_.push_back(costs_.weight * (squaredTurn + 100 * sharp * (1 + rise_ * sharp)));
     }
+  }
+
+  // Far turns mostly cost more than they could save.
+  float FindLeastSum(uint16_t cell) {
+    const std::vector<uint16_t>& cells = lattice_.GetNeighbours(cell).cells;
+    const float* turnCosts = GetTurnCosts(cell);
+    const auto getSum = [&](size_t k) { return known_[cells[k]] + turnCosts[k]; };
+    float least = kBlocked;
+    size_t k = 0;
+    for (; k + 4 <= cells.size(); k += 4) {
+      if (leastKnown_ + turnCosts[k] >= least) return least;
+      least = std::min(least,
+                       std::min(std::min(getSum(k), getSum(k + 1)), std::min(getSum(k + 2), getSum(k + 3))));
+    }
+    for (; k < cells.size(); ++k) least = std::min(least, getSum(k));
     return least;
   }
 
@@ -114,6 +145,9 @@ class WaySearch {
   float rise_;                            // of what sharp turns cost
   std::vector<std::vector<float>> sums_;  // by place and choice
   std::vector<float> known_;              // by cell
+  float leastKnown_ = kBlocked;
+  std::vector<float> turnCosts_;
+  std::vector<uint32_t> turnCostsAt_;  // by cell
   std::vector<Origin> origins_;
 };
 
@@ -132,10 +166,15 @@ krDirectionLattice::krDirectionLattice(int count, double spacing, double largest
   }
   for (size_t i = 0; i < directions_.size(); ++i) {
     angles_.push_back(ToAngles(directions_[i]));
+    std::vector<std::pair<float, uint16_t>> turns;
     VisitNear(directions_[i], largestTurn, [&](uint16_t cell, double cosine) {
-      neighbours_[i].cells.push_back(cell);
-      neighbours_[i].squaredTurns.push_back(static_cast<float>(2 - 2 * cosine));
+      turns.emplace_back(static_cast<float>(2 - 2 * cosine), cell);
     });
+    std::ranges::sort(turns);
+    for (const auto& [squaredTurn, cell] : turns) {
+      neighbours_[i].cells.push_back(cell);
+      neighbours_[i].squaredTurns.push_back(squaredTurn);
+    }
   }
 }
 

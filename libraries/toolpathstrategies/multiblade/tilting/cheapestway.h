@@ -28,7 +28,7 @@ class krDirectionLattice {
   const Point& GetDirection(size_t cell) const { return directions_[cell]; }
   const krAnglePair& GetAngles(size_t cell) const { return angles_[cell]; }
 
-  // In arrays of their own: that's what makes loops over them fast. With the cell itself.
+  // In arrays of their own: that's what makes loops over them fast. The nearest first, which is the cell.
   struct Neighbours {
     std::vector<uint16_t> cells;
     std::vector<float> squaredTurns;

@@ -137,6 +137,21 @@ bool krCutChecker::IsTiltColliding(const krToolPosition& position) {
          });
 }
 
+bool krCutChecker::IsTipInPart(const krToolPosition& position) const {
+  const krToolPosition::Point& center = position.GetSphereCenter();
+  return std::ranges::any_of(meshes_.GetEntries(), [&](const cc::krCollOpMeshSet::Entry& entry) {
+    const double reach = params_.staticPosCreator->toolCenterToTipDist + entry.offsets.GetOffsetValue();
+    return entry.manager.GetParams().checkTip &&
+           entry.mesh->GetTree().Visit(
+               [&](const auto& box) { return box.GetSquaredDistance(center) < reach * reach; },
+               [&](uint32_t number, const cc::collTri&) {
+                 return GetContact(position, entry.firstTriangle + number) == Contact::Tip &&
+                        cc::IsTouching(entry.tool->GetPrimitives(), GetFrame(position),
+                                       entry.mesh->GetTriangles()[number]);
+               });
+  });
+}
+
 bool krCutChecker::IsHolderColliding(const cc::krDynamicPos& way) const {
   return std::ranges::any_of(meshes_.GetEntries(), [&](const cc::krCollOpMeshSet::Entry& entry) {
     const auto isColliding = [&](cc::krCollTool::Part part) {

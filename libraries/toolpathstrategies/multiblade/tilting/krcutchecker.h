@@ -29,6 +29,9 @@ class krCutChecker {
   // the cut is marked to be split.
   bool CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& infos);
 
+  // Then no direction is free, whatever maps say: they leave the ball out.
+  bool IsTipInPart(const krToolPosition& position) const;
+
   // See krNewTilterInterface.
   std::optional<krToolPosition::Point> FindFreeDirection(const krToolPosition& position,
                                                          const collMap::krSweepPolySet& region,

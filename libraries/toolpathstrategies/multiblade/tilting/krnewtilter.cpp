@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "mathdef/krangles.h"
+#include "toolpathstrategies/multiblade/tilting/krrecentmaps.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
 namespace RotConfSpace {
@@ -68,9 +69,9 @@ krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double
   if (IsAboveBlade(position)) return {};
   const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
   const collMap::krVirtualRotator& frame = creator.GetRotator();
-  collMap::krDirectionMap map(creator.GetSectorTable());
+  std::vector<Cone> excluded;
   const auto exclude = [&](const Point& axis, double angle) {
-    if (angle > 0) map.SubtractCap(frame.Rotate(axis), angle);
+    if (angle > 0) excluded.push_back({frame.Rotate(axis), angle});
   };
   if (position.referencePoint) {
     const Point way = *position.referencePoint - position.GetSphereCenter();
@@ -87,7 +88,22 @@ krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double
   }
   exclude(frame.GetAxis(), minAxisAngleWide_);
   exclude(-frame.GetAxis(), kPi - maxAxisAngleWide_);
-  creator.AddPoints(map, position.GetSphereCenter(), clearance);
+
+  const Point& center = position.GetSphereCenter();
+  const auto make = [&] { return MakeRawMap(center, clearance, excluded); };
+  if (!params_.recentMaps) return make();
+  std::vector<double> numbers{
+      center.x, center.y, center.z, clearance, params_.minAxisAngle, params_.maxAxisAngle};
+  for (const auto& [axis, angle] : excluded) numbers.insert(numbers.end(), {axis.x, axis.y, axis.z, angle});
+  return params_.recentMaps->Get(params_.mapCreator, std::move(numbers), make);
+}
+
+krSweepPolySet krNewTilter::MakeRawMap(const Point& center, double clearance,
+                                       const std::vector<Cone>& excluded) const {
+  const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
+  collMap::krDirectionMap map(creator.GetSectorTable());
+  for (const auto& [axis, angle] : excluded) map.SubtractCap(axis, angle);
+  creator.AddPoints(map, center, clearance);
 
   const krSweepPolySet region = map.ToSweepPolySet(0, creator.GetSectorTable().GetStep() / 2);
   // Limits in the wrong order leave the narrow band between them, which is in the map already.

@@ -16,6 +16,8 @@
 
 namespace RotConfSpace {
 
+class krRecentMaps;
+
 // How the directions of a cut are chosen. Of several, the first one of this order is tried first, and the
 // others only where it fails.
 enum krTiltMethods : uint32_t {
@@ -33,6 +35,7 @@ struct krNewTilterParams {
   // Makes the maps of free directions, in the frame of its rotator. Its tools and the meshes of the checker
   // belong together through the numbers of meshes.
   misc::krAutoPointer<const collMap::krTiltRotaryMapCreator> mapCreator;
+  std::shared_ptr<krRecentMaps> recentMaps;  // may be empty
   misc::krAutoPointer<const cc::krCollOpMeshSet> collisionChecker;
   krMeshMapper checkedMeshes;  // by the checker's triangles
   krMeshMapper mapMeshes;      // with the number of the map creator's tool for the first triangle
@@ -122,6 +125,12 @@ class krNewTilter {
 
  private:
   bool IsAboveBlade(const krToolPosition& position) const;  // where no flank is left for a barrel
+  struct Cone {
+    krToolPosition::Point axis;
+    double angle;
+  };
+  collMap::krSweepPolySet MakeRawMap(const krToolPosition::Point& center, double clearance,
+                                     const std::vector<Cone>& excluded) const;
   krNewTilterParams params_;
   // The limits with a margin of two rows of a map, so that maps have room for the path.
   double minLeadAngleWide_, maxLeadAngleWide_, minAxisAngleWide_, maxAxisAngleWide_;

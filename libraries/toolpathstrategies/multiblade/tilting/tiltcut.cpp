@@ -464,6 +464,10 @@ class CutTilting {
   void LookForFreeDirection(const std::shared_ptr<krToolPosition>& position) {
     krPositionTiltInfo& info = infos_[position];
     if (info.noFreeDirection || info.keepDirection) return;
+    if (checker_.IsTipInPart(*position)) {
+      info.noFreeDirection = true;
+      return;
+    }
     if (!info.mapComputed) {
       info.hasMap = info.mapComputed = true;
       info.clearance = run_.clearance;

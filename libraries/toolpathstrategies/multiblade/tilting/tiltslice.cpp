@@ -55,6 +55,13 @@ bool IsMoreTorn(const krSlice& retried, const krSlice& slice) {
          (!slice.IsIncomplete() || retried.GetLength() < kAsLong * slice.GetLength());
 }
 
+// Whether anything of a slice is as it was given, because it lay far from all collisions.
+bool KeepsDirections(const krSlice& slice) {
+  return std::ranges::any_of(slice, [](const std::shared_ptr<krCut>& cut) {
+    return std::ranges::any_of(*cut, [](const auto& position) { return position->keepsDirection; });
+  });
+}
+
 bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
   bool areFree = true;
   for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter.TiltCut(slice, cut, run);
@@ -212,17 +219,19 @@ bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& r
     double swellDistance;
     bool staysNearGiven;
   };
+  bool isAllTurned = !KeepsDirections(slice);
   for (const Attempt& attempt :
        {Attempt{kEarlySwell * params.swellDistance, true}, Attempt{1e308, true}, Attempt{1e308, false}}) {
     const bool isTorn = slice.IsIncomplete();
     const Measures now = measure(slice);
     if (!isTorn && now.sharpestTurn <= kTurnOnTheSpot) break;
-    if (areFree && attempt.staysNearGiven) continue;  // it would be left as it is again
+    if ((areFree || isAllTurned) && attempt.staysNearGiven) continue;  // the same would come of it again
     if (!hasGivenDirections && !attempt.staysNearGiven) break;
     params.swellDistance = attempt.swellDistance;
     params.swarfTilt = hasGivenDirections && attempt.staysNearGiven;
     const auto retried = original->Clone();
     TiltAllCuts(krNewTilter(params), run, *retried);
+    isAllTurned = !KeepsDirections(*retried);
     const Measures then = measure(*retried);
     const bool turnsLess = now.sharpestTurn > kTurnOnTheSpot && then.sharpestTurn < now.sharpestTurn;
     if (isTorn && retried->IsIncomplete() ? turnsLess && then.length > kAsLong * now.length

@@ -63,6 +63,12 @@ std::optional<Point> FindInMap(const collMap::krSweepPolySet& map, const Point& 
   return found.Dot(d) >= std::cos(reach) ? std::optional(found) : std::nullopt;
 }
 
+// The free direction beside a blocked cell.
+struct Moved {
+  uint16_t cell;
+  Point direction;
+};
+
 // A place on the cut, in the rotator's frame.
 struct Station {
   Point cut, hub, target, current;
@@ -74,7 +80,8 @@ struct Station {
   // Those of close samples before and behind the way to the next station; both or none.
   const collMap::krSweepPolySet *mapBefore = nullptr, *mapBehind = nullptr;
   std::optional<Point> fixed{};
-  bool isKept = false;  // as it was in an earlier path
+  std::vector<Moved> moved{};  // of its choices, in their order
+  bool isKept = false;         // as it was in an earlier path
 };
 
 class EvenPath {
@@ -87,6 +94,7 @@ class EvenPath {
         infos_(infos),
         isClosed_(isClosed),
         turns_(turns),
+        lowestHeight_(-std::sin(turns.leadSlack)),
         shortWay_(turns.tipWay ? kTipWays * tilter.GetShortWayOfTip() : tilter.GetShortWay()),
         wayBack_((turns.staysNearGiven ? kShortWayBack : kWayBack) * params_.impellerSize) {}
 
@@ -102,7 +110,8 @@ class EvenPath {
           (turns_.tipWay || GetSharpestTurn(tilter_.GetShortWay(), cut_, isClosed_) <= kTurnOnTheSpot))
         return true;
       MakeStations();
-      if (FindPath() || (!std::exchange(turns_.mayLeap, true) && FindPath())) {
+      hasLeapt_ = false;
+      if (FindPath() || (hasLeapt_ && !std::exchange(turns_.mayLeap, true) && FindPath())) {
         Smooth();
         Apply();
         return true;
@@ -264,7 +273,7 @@ class EvenPath {
   }
 
   bool IsWithinLimits(const Station& station, const Point& d, double slack) const {
-    if (d.Dot(station.hub) < -std::sin(turns_.leadSlack) - slack) return false;
+    if (d.Dot(station.hub) < lowestHeight_ - slack) return false;
     const double lead = d.Dot(station.cut);
     return !station.isLimited || (lead >= station.lowestLead - slack && lead <= station.highestLead + slack);
   }
@@ -281,22 +290,37 @@ class EvenPath {
     return FindInMap(*station.map, d, lattice.GetAngles(cell), reach);
   }
 
-  // Whether the way from a station to the next one leads through nothing that is blocked before and behind.
+  // Ways from a station to the next one lead through nothing that is blocked before and behind.
+  bool IsWayChecked(size_t i) const {
+    return stations_[i].mapBefore && !stations_[i].fixed && !stations_[i + 1].fixed;
+  }
+  bool CanPass(size_t i, const Point& d, const krAnglePair& angles) const {
+    constexpr double kGrazing = 0.75 * kDegToRad;
+    const collMap::krSweepPolySet &before = *stations_[i].mapBefore, &behind = *stations_[i].mapBehind;
+    return IsInside(behind, angles, true) || FindInMap(before, d, angles, kGrazing) ||
+           FindInMap(behind, d, angles, kGrazing);
+  }
+  // At the next station, however the tool comes there.
+  bool CanArrive(const krDirectionLattice& lattice, size_t i, uint16_t cell) const {
+    return !IsWayChecked(i) || stations_[i + 1].map ||
+           CanPass(i, lattice.GetDirection(cell), lattice.GetAngles(cell));
+  }
   bool CanTurn(const krDirectionLattice& lattice, size_t i, uint16_t fromCell, uint16_t toCell) const {
-    constexpr double kStep = 2 * kDegToRad, kGrazing = 0.75 * kDegToRad;
-    const Station &station = stations_[i], &next = stations_[i + 1];
-    if (!station.mapBefore || station.fixed || next.fixed) return true;
-    const Point from = FindFree(station, lattice, fromCell).value_or(lattice.GetDirection(fromCell));
-    const Point to = FindFree(next, lattice, toCell).value_or(lattice.GetDirection(toCell));
+    constexpr double kStep = 2 * kDegToRad;
+    if (!IsWayChecked(i)) return true;
+    const Point from = GetDirection(lattice, i, fromCell), to = GetDirection(lattice, i + 1, toCell);
     const int steps = 1 + static_cast<int>((to - from).Length() / kStep);
-    for (int step = next.map ? 1 : 0; step < steps; ++step) {
+    for (int step = 1; step < steps; ++step) {
       const Point d = (to * (steps - step) + from * step).Normalized();
-      const krAnglePair angles = ToAngles(d);
-      if (!FindInMap(*station.mapBehind, d, angles, kGrazing) &&
-          !FindInMap(*station.mapBefore, d, angles, kGrazing))
-        return false;
+      if (!CanPass(i, d, ToAngles(d))) return false;
     }
     return true;
+  }
+  // For which a cell stands at a station.
+  Point GetDirection(const krDirectionLattice& lattice, size_t i, uint16_t cell) const {
+    const std::vector<Moved>& moved = stations_[i].moved;
+    const auto found = std::ranges::lower_bound(moved, cell, {}, &Moved::cell);
+    return found != moved.end() && found->cell == cell ? found->direction : lattice.GetDirection(cell);
   }
 
   void AddChoice(const Station& station, const Point& d, uint16_t cell,
@@ -315,13 +339,17 @@ class EvenPath {
   }
 
   void Collect(const krDirectionLattice& lattice, size_t i, const Point& middle, double reach) {
-    const Station& station = stations_[i];
+    Station& station = stations_[i];
+    station.moved.clear();
     choices_[i].clear();
     choices_[i].reserve(
         static_cast<size_t>((1 - std::cos(reach)) / 2 * static_cast<double>(lattice.GetCount())));
     const auto add = [&](uint16_t cell, double) {
-      if (station.fixed || FindFree(station, lattice, cell))
-        AddChoice(station, lattice.GetDirection(cell), cell, choices_[i]);
+      const Point& d = lattice.GetDirection(cell);
+      const std::optional<Point> free = station.fixed ? d : FindFree(station, lattice, cell);
+      if (!free) return;
+      AddChoice(station, d, cell, choices_[i]);
+      if (*free != d) station.moved.push_back({cell, *free});
     };
     if (station.fixed) {
       lattice.VisitNear(*station.fixed, lattice.GetSpacing(), add);
@@ -335,7 +363,7 @@ class EvenPath {
     const krDirectionLattice& fine = GetFineLattice();
     choices_.resize(count_ + 1);
     for (size_t i = 0; i <= count_; ++i) Collect(fine, i, getMiddle(i), reach);
-    const std::vector<uint16_t> way = FindWay(fine, choices_);
+    const std::vector<uint16_t> way = FindWay(fine);
     path_.clear();
     for (size_t i = 0; i < way.size(); ++i) {
       const Station& station = stations_[isClosed_ ? i % count_ : i];  // whose choices were taken
@@ -350,25 +378,30 @@ class EvenPath {
     choices_.resize(count_ + 1);
     for (size_t i = 0; i <= count_; ++i)
       Collect(coarse, i, stations_[i].hub, kPi / 2 + turns_.leadSlack + kCoarse);
-    const std::vector<uint16_t> way = FindWay(coarse, choices_);
+    const std::vector<uint16_t> way = FindWay(coarse);
     if (way.empty()) return false;
     const auto getMiddle = [&](size_t i) { return coarse.GetDirection(way[i]); };
     return Refine(getMiddle, 3 * kCoarse) || Refine(getMiddle, 8 * kCoarse);
   }
 
-  std::vector<uint16_t> FindWay(const krDirectionLattice& lattice, const krDirectionChoices& choices) const {
+  std::vector<uint16_t> FindWay(const krDirectionLattice& lattice) {
     // Where the tool has to turn faster than it should, it's to do so evenly, and to begin early: the more
     // steps it takes, the less counts as sharp.
     const double sharp = std::pow(kLargestTurn * step_ / (turns_.steps * shortWay_), 2);
     const krTurnCosts costs{.weight = static_cast<float>(turnWeight_), .sharp = static_cast<float>(sharp)};
     const krCanTurn canTurn = std::bind_front(&EvenPath::CanTurn, this, std::cref(lattice));
     // Few ways leap, and looking at all turns takes longer.
-    std::vector<uint16_t> way = FindCheapestWay(lattice, choices, costs, isClosed_);
-    for (size_t i = 1; i < way.size() && !turns_.mayLeap; ++i) {
-      if (!canTurn(i - 1, way[i - 1], way[i]))
-        return FindCheapestWay(lattice, choices, costs, isClosed_, canTurn);
+    std::vector<uint16_t> way = FindCheapestWay(lattice, choices_, costs, isClosed_);
+    bool leaps = false;
+    for (size_t i = 1; i < way.size() && !turns_.mayLeap && !leaps; ++i)
+      leaps = !CanArrive(lattice, i - 1, way[i]) || !canTurn(i - 1, way[i - 1], way[i]);
+    if (!leaps) return way;
+    hasLeapt_ = true;
+    for (size_t i = 0; i < count_; ++i) {
+      std::erase_if(choices_[isClosed_ ? (i + 1) % count_ : i + 1],
+                    [&](const krDirectionChoice& choice) { return !CanArrive(lattice, i, choice.cell); });
     }
-    return way;
+    return FindCheapestWay(lattice, choices_, costs, isClosed_, canTurn);
   }
 
   // Takes the lattice's steps out of the path, as far as it stays free.
@@ -416,7 +449,9 @@ class EvenPath {
   krPositionTiltInfos& infos_;
   bool isClosed_;
   krEvenTurns& turns_;
+  double lowestHeight_;  // of directions, above the hub's tangent plane
   double shortWay_, wayBack_;
+  bool hasLeapt_ = false;  // a way was turned down for that
   size_t count_ = 0;
   double step_ = 0, turnWeight_ = 0;
   std::vector<Station> stations_;
