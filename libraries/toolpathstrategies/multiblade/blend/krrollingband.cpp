@@ -442,7 +442,7 @@ krRollingBand::Path krRollingBand::Roll(const Point& start, double tolerance) co
     const bool isBehindEnd = end.side == Side::Left && end.distance <= radius;
     if (isBehindEnd || (direction && !isInSlit)) {
       alongSlit.reset();
-    } else if (isInSlit && !alongSlit) {
+    } else if (!alongSlit && (isInSlit || end.side == Side::Right)) {
       alongSlit = FindLevelDirection(center);
     }
     if (alongSlit) direction = GetUnitVector(alongSlit->Cross(normal));

@@ -247,7 +247,10 @@ TEST(krRollingBand, WaysLeadIntoSlitsAndOutAgain) {
     return Case{name, {get(kRim), get(1)}, corner};
   };
   const Case pocket{"pocket behind a rim", {{kRim, kRoof + 0.2}, {15, 11}, {7, 11}, {7, 0}}, 7 + kBallRadius};
-  for (const Case& one : {makeWedge("2 degrees", 2), makeWedge("7 degrees", 7), pocket}) {
+  // Of its back wall, only a part lies near the mouth.
+  constexpr double kBack = kRim - 0.45 - kBallRadius, kTop = kRoof + 0.45;
+  const Case groove{"shallow groove", {{kRim, kTop}, {kBack, kTop}, {kBack, 0}}, kBack + kBallRadius};
+  for (const Case& one : {makeWedge("2 degrees", 2), makeWedge("7 degrees", 7), pocket, groove}) {
     SCOPED_TRACE(one.name);
     const auto revolve = [](const std::vector<std::pair<double, double>>& profile) {
       return meshtools::test::MakeGrid(profile.size(), 120, true, [&](uint32_t i, uint32_t j) {
