@@ -133,6 +133,21 @@ TEST(krBodyInStock, WhatOneDetourHasCutNeedsNoOther) {
   EXPECT_EQ(job.contours.back()->points.size(), count);
 }
 
+// Along most of the cut little stands above the flutes, and a tower at one end.
+TEST(krBodyInStock, DetoursGoHighOnlyWhereStockIsHigh) {
+  for (const double side : {1, -1}) {
+    SCOPED_TRACE(side);
+    Job job({Cut{42}});
+    const krBodyInStock check =
+        job.MakeCheck({.wasCutBefore = [&](const Point& p) { return side * p.x < 22 && p.z > kTop - 25; }});
+    krLinkCollisionUtils collisions(job.tool, 0.01);
+    check.CutWayForShank(job.cuts, collisions, job.progress);
+    EXPECT_FALSE(check.Occurs(job.cuts, job.progress));
+    // To and fro above the cut, and the cut itself.
+    EXPECT_EQ(3, std::ranges::count(job.GetPoints(), side * -16, [](const auto& p) { return p.position.x; }));
+  }
+}
+
 // The tool rocks about a place of its shank, and meets a low rest twice. Then it moves aside, into a rest as
 // high as that place, which has hardly moved since the cut began.
 TEST(krBodyInStock, DetoursBeginWhereTheToolIs) {
