@@ -426,7 +426,7 @@ krRollingBand::Path krRollingBand::Roll(const Point& start, double tolerance) co
   Path path{ball_.MoveToSurface(start)};
   Point normal = path.back().GetNormal();
   const auto findEnd = [&](const Place& place) { return end_->FindNearest(place.center, normal); };
-  std::optional<Point> alongSlit;
+  std::optional<Point> alongSlit, lastInSlit;
   constexpr size_t kMostPoints = 10000;
   while (path.size() < kMostPoints) {
     const Point center = path.back().center;
@@ -440,9 +440,11 @@ krRollingBand::Path krRollingBand::Roll(const Point& start, double tolerance) co
     // one plane in there, also where there is more room behind, which leads it back onto the net.
     const bool isInSlit = IsInSlit(ball_, center, normal);
     const bool isBehindEnd = end.side == Side::Left && end.distance <= radius;
-    if (isBehindEnd || (direction && !isInSlit)) {
+    if (isInSlit) lastInSlit = center;
+    const bool isNearSlit = lastInSlit && cadcam::Distance(*lastInSlit, center) < kCellSize * radius;
+    if (isBehindEnd || (direction && !isNearSlit)) {
       alongSlit.reset();
-    } else if (!alongSlit && (isInSlit || end.side == Side::Right)) {
+    } else if (isInSlit && !alongSlit) {
       alongSlit = FindLevelDirection(center);
     }
     if (alongSlit) direction = GetUnitVector(alongSlit->Cross(normal));
