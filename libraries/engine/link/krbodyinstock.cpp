@@ -195,8 +195,8 @@ class krBodyInStock::Search {
 // What one detour has cut needs no other.
 class krBodyInStock::Detours {
  public:
-  Detours(const krToolOutline& tool, krLinkCollisionUtils& collisions)
-      : tool_(tool), collisions_(collisions) {}
+  Detours(const krToolOutline& tool, double fastestTurn, krLinkCollisionUtils& collisions)
+      : tool_(tool), fastestTurn_(fastestTurn), collisions_(collisions) {}
 
   // The hits are those of this contour.
   void Add(std::span<const Hit> hits, CContour& contour) {
@@ -262,6 +262,25 @@ class krBodyInStock::Detours {
     return {first, last, hit.height - kSpacing * radius, hit.height + radius};
   }
 
+  // For these points and those between, none below the least. A tool that turns has a place on its axis that
+  // hardly moves. With its tip lifted to there it would turn on the spot: it goes on up, and slowly down
+  // again.
+  std::vector<double> FindLifts(const Points& points, size_t first, size_t last, double least) const {
+    constexpr double kRamp = 0.1;
+    std::vector<double> lifts{least};
+    for (size_t i = first + 1; i <= last; ++i) {
+      const Point before(points[i - 1].toolAxis), axis(points[i].toolAxis);
+      const Point level = points[i].position - points[i - 1].position +
+                          (axis - before) * (lifts.back() + tool_.GetToolRadius());
+      const double descent = std::min(lifts.back() - least, kRamp * level.Length());
+      const Point move = level - axis * descent;
+      const double shortest = Distance(before, axis) / fastestTurn_;
+      const double up = move.Dot(axis), missing = shortest * shortest - move.SquaredLength();
+      lifts.push_back(lifts.back() - descent + (missing > 0 ? std::sqrt(up * up + missing) - up : 0));
+    }
+    return lifts;
+  }
+
   static void AddPoint(CIntersectionPoint point, double lift, CContour& detour) {
     point.position += Point(point.toolAxis) * lift;
     point.markFlag = false;
@@ -277,25 +296,33 @@ class krBodyInStock::Detours {
     const double flutes = tool_.GetFluteLength();
     const double step = std::max(flutes - tool_.GetCornerRadius(), flutes / 2);
     const double lowest = std::max(height, std::ranges::min(parts, {}, &Stretch::lowest).lowest);
-    const double top = std::min(lowest + step, std::ranges::max(parts, {}, &Stretch::highest).highest);
+    double top = std::min(lowest + step, std::ranges::max(parts, {}, &Stretch::highest).highest);
     const size_t first = parts.front().first, last = std::ranges::max(parts, {}, &Stretch::last).last;
+    std::vector<double> lifts = FindLifts(points, first, last, top - flutes);
+    // Where it goes up, the flutes still have to reach the lowest.
+    const double room = step - std::min(std::ranges::max(lifts) - lifts.front(), 0.75 * step);
+    if (top > lowest + room) {
+      top = lowest + room;
+      lifts = FindLifts(points, first, last, top - flutes);
+    }
     std::vector<Stretch> higher;
     std::ranges::copy_if(parts, std::back_inserter(higher),
                          [&](const Stretch& part) { return part.highest > top; });
     auto next = higher.cbegin();
     for (size_t i = first; i <= last; ++i) {
-      AddPoint(points[i], top - flutes, detour);
+      AddPoint(points[i], lifts[i - first], detour);
       if (next == higher.cend() || next->first > i) continue;
       const auto begin = next;
       for (size_t end = i; next != higher.cend() && next->first <= end; ++next)
         end = std::max(end, next->last);
       GoAndReturn(points, {begin, next}, top, detour);
-      AddPoint(points[i], top - flutes, detour);
+      AddPoint(points[i], lifts[i - first], detour);
     }
-    for (size_t i = last; i-- > first;) AddPoint(points[i], top - flutes, detour);
+    for (size_t i = last; i-- > first;) AddPoint(points[i], lifts[i - first], detour);
   }
 
   const krToolOutline& tool_;
+  const double fastestTurn_;
   krLinkCollisionUtils& collisions_;
   std::vector<krSweptVolume> cut_;
 };
@@ -324,7 +351,7 @@ krBodyInStock::Ways krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionU
   const double widest = tool_.GetWidestRadius(tool_.GetFluteLength() - kDepth * tool_.GetToolRadius());
   const auto [isAnythingMet, hits] = Search(*this, cuts, Ways::All).FindHits({0, widest}, progress);
   if (!isAnythingMet) return Ways::Links;
-  Detours detours(tool_, collisions);
+  Detours detours(tool_, options_.fastestTurn, collisions);
   size_t number = 0;
   for (pass& cutsPass : cuts.GetPassList()) {
     for (slice& cutsSlice : cutsPass.GetSliceList()) {
