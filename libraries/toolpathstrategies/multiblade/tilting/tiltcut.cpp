@@ -52,6 +52,10 @@ constexpr double kSliver = kDegToRad * kDegToRad;
 
 std::atomic<int> cutCount = 0;  // numbers the drawings
 
+bool HasSliver(const krPositionTiltInfo& info) {
+  return info.mapComputed && !info.keepDirection && GetArea(info.rawMap) < kSliver;
+}
+
 // The work on one cut and its pieces.
 class CutTilting {
  public:
@@ -262,18 +266,18 @@ class CutTilting {
   // most, a few where its map is a sliver, or all of a shred between two gaps. Returns whether it does.
   bool EndEarlier(krCut& piece) {
     const double shortWay = tilter_.GetShortWay();
-    if (!slice_.IsIncomplete() || turns_.leadSlack == 0 || piece.size() < 3 ||
-        GetSharpestTurn(shortWay, piece) <= kTurnOnTheSpot)
+    if (!slice_.IsIncomplete() || turns_.leadSlack == 0 || GetSharpestTurn(shortWay, piece) <= kTurnOnTheSpot)
       return false;
     if (!piece.isStartComplete && !piece.isEndComplete && piece.GetLength() < kShredWays * shortWay) {
       piece.clear();
       return true;
     }
+    if (piece.size() < 3) return false;
     const auto giveUp = [&](krCut::iterator end, const krToolPosition& next) {
       const double step = std::abs(next.GetHeight() - (*end)->GetHeight());
       const double turn = mathdef::SafeAcos((*end)->GetToolDir().Dot(next.GetToolDir()), 1e-9);
       const krPositionTiltInfo& info = infos_[*end];
-      const double most = (GetArea(info.rawMap) < kSliver ? kShredWays : 0.5) * shortWay;
+      const double most = (HasSliver(info) ? kShredWays : 0.5) * shortWay;
       if (info.keepDirection || givenUp_ + step > most || turn * shortWay <= kSharpTurn * step) return false;
       givenUp_ += step;
       infos_.Remove(*end);
@@ -289,10 +293,14 @@ class CutTilting {
     return std::ranges::any_of(piece, [&](const auto& position) { return infos_[position].*mark; });
   }
 
-  // Turns from one position to the next are marked already.
+  // Turns from one position to the next are marked already. What squeezes from gap to gap is rather torn once
+  // more than that it turns on the spot.
   void MarkSharpestTurn(krCut& piece, bool isClosed) {
     if (IsAnyMarked(piece, &krPositionTiltInfo::splitBefore)) return;
-    const auto place = FindMiddleOfSharpestTurn(tilter_.GetShortWay(), piece, isClosed, kFarthestTurn);
+    const bool squeezes = !piece.isStartComplete && !piece.isEndComplete && turns_.leadSlack > 0 &&
+                          std::ranges::any_of(piece, [&](const auto& at) { return HasSliver(infos_[at]); });
+    const auto place = FindMiddleOfSharpestTurn(tilter_.GetShortWay(), piece, isClosed,
+                                                squeezes ? kTurnOnTheSpot : kFarthestTurn);
     if (place && !infos_[place].keepDirection) infos_[place].splitBefore = true;
   }
 

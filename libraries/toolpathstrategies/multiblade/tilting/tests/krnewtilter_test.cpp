@@ -1148,6 +1148,32 @@ TEST(NewTilter, TornCutsEndFartherFromTheGapWhereToolsJustSqueezeIn) {
   }
 }
 
+// The same bend, less sharp, in the middle of a cut that may have gaps at both ends.
+TEST(NewTilter, CutsThatSqueezeFromGapToGapAreSplitRatherThanTurnOnTheSpot) {
+  const test::Channel channel;
+  for (const bool isTorn : {true, false}) {
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.minLeadAngle = 80 * kDegToRad;
+    setup.params.maxLeadAngle = setup.params.minAxisAngle = setup.params.maxAxisAngle = 90 * kDegToRad;
+    setup.params.leastShortWay = 1;
+    setup.params.impellerSize = 1;
+    const auto slice = MakeLeaningSlice(channel, 40, 55, 0.25, [](double) { return 0; });
+    slice->SetIncomplete(isTorn);
+    slice->front()->isStartComplete = slice->front()->isEndComplete = !isTorn;
+    for (const auto& position : *slice->front()) {
+      const double turn = 62 * kDegToRad * std::clamp(position->GetSphereCenter().z - 47, 0.0, 1.0);
+      const Point& out = position->GetHubDir();
+      position->SetCutDir(out * std::cos(turn) + Point(0, 0, 1).Cross(out) * std::sin(turn));
+    }
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), isTorn ? 2 : 1);
+    for (const auto& cut : *slice) {
+      EXPECT_EQ(GetSharpestTurn(1, *cut) < kTurnOnTheSpot, isTorn);
+      EXPECT_GT(cut->GetLength(), 6.5);
+    }
+  }
+}
+
 // Only the middle sample has no room at the lead that the job asks for.
 TEST(NewTilter, WindowsStayNarrowWhereALeadIsGivenUp) {
   const test::Channel channel;
