@@ -59,17 +59,18 @@ class SeamFinder {
   struct Curve {
     Point first, last, middle;  // the middle by length
     double length;
-    Side firstSide, lastSide;
+    Side firstSide, lastSide, middleSide;
   };
 
   Curve Measure(const krSilhouetteCurve& curve) const {
     const std::vector<Point>& points = curve.points;
-    Curve result = {points.front(), points.back(), points.front(), curve.GetLength(), {}, {}};
+    Curve result = {points.front(), points.back(), points.front(), curve.GetLength(), {}, {}, {}};
     double rest = result.length / 2;
     for (size_t i = 1; i < points.size(); ++i) {
       const double step = Distance(points[i - 1], points[i]);
       if (rest <= step && step > 0) {
         result.middle = points[i - 1] + (points[i] - points[i - 1]) * (rest / step);
+        result.middleSide = GetSide(curve.halfedges[i - 1]);
         break;
       }
       rest -= step;
@@ -109,7 +110,10 @@ class SeamFinder {
       // The sides of a thin blade end beside each other, too.
       return dot < 0.7 * std::sqrt(side.inward.SquaredLength() * other.inward.SquaredLength());
     };
-    if (!goesOn(a.firstSide, besideFirst) || !goesOn(a.lastSide, besideLast)) return 1e308;
+    // Where two fillets meet, the flank between them runs out, and its last triangles may lie any way.
+    const int votes = goesOn(a.firstSide, besideFirst) + goesOn(a.lastSide, besideLast) +
+                      (findsSharpSeams_ && goesOn(a.middleSide, b.middleSide));
+    if (votes < 2) return 1e308;
     return std::min(starts + ends, startToEnd + endToStart) + middles;
   }
 

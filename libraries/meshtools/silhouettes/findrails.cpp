@@ -194,19 +194,27 @@ Analyzer::Rails Analyzer::FindRails(const cadcam::krOpenMesh& mesh, const Space&
 Analyzer::SwarfRails Analyzer::FindSwarfRails(const meshtools::krMeshes& blade, const Space& space,
                                               const krContour& floor, const krContour& top,
                                               const krContour& trail, const krRailTolerances& tolerances) {
-  SwarfRails result;
-  result.surfaces = RemoveTop(blade, space, floor, top);
-  result.surfaces = RemoveMeshesOnContourSurface(result.surfaces, space, trail, tolerances.join);
-  cadcam::krOpenMesh mesh;
-  for (const auto& surface : result.surfaces) meshtools::CreateOpenMesh(mesh, *surface);
-  // Edges and fillets may be surfaces of their own. So may the root: then the lower rail is a sharp seam.
-  Rails rails = FindRails(mesh, space, floor, top, tolerances, true);
-  if (rails.first.points.empty() || rails.second.points.empty())
-    rails = FindRails(mesh, space, floor, top, tolerances);
-  result.lower = GetWithoutRepeatedPoints(rails.first.points);
-  result.upper = GetWithoutRepeatedPoints(rails.second.points);
-  result.hasOthers = rails.hasOthers;
-  return result;
+  const auto find = [&](const meshtools::krMeshes& surfaces) {
+    SwarfRails result;
+    result.surfaces = RemoveMeshesOnContourSurface(surfaces, space, trail, tolerances.join);
+    cadcam::krOpenMesh mesh;
+    for (const auto& surface : result.surfaces) meshtools::CreateOpenMesh(mesh, *surface);
+    // Edges and fillets may be surfaces of their own. So may the root: then the lower rail is a sharp seam.
+    Rails rails = FindRails(mesh, space, floor, top, tolerances, true);
+    if (rails.first.points.empty() || rails.second.points.empty())
+      rails = FindRails(mesh, space, floor, top, tolerances);
+    result.lower = GetWithoutRepeatedPoints(rails.first.points);
+    result.upper = GetWithoutRepeatedPoints(rails.second.points);
+    result.hasOthers = rails.hasOthers;
+    return result;
+  };
+  const SwarfRails withoutTop = find(RemoveTop(blade, space, floor, top));
+  if (!withoutTop.hasOthers) return withoutTop;
+  // Parts of a fillet at a shroud turn away from the flanks as a top does. But they close nothing: with them
+  // the blade ends in a single border.
+  const SwarfRails whole = find(blade);
+  const bool isOpen = !whole.hasOthers && whole.upper.GetLength() > withoutTop.upper.GetLength() / 2;
+  return isOpen ? whole : withoutTop;
 }
 
 }  // namespace RotConfSpace

@@ -133,6 +133,40 @@ TEST(krBodyInStock, WhatOneDetourHasCutNeedsNoOther) {
   EXPECT_EQ(job.contours.back()->points.size(), count);
 }
 
+// The tool rocks about a place of its shank, and meets a low rest twice. Then it moves aside, into a rest as
+// high as that place, which has hardly moved since the cut began.
+TEST(krBodyInStock, DetoursBeginWhereTheToolIs) {
+  constexpr double kPivot = 38, kStep = 2, kFarthest = 40;
+  const Point pivot(0, 0, 50);
+  const auto getAxis = [](double degrees) {
+    return Point(std::sin(degrees * mathdef::kDegToRad), 0, std::cos(degrees * mathdef::kDegToRad));
+  };
+  Job job({});
+  const auto cut = job.contours.emplace_back(misc::MakeAutoPointer<CContour>());
+  const auto add = [&](double degrees, double aside) {
+    cut->AddTail({pivot + Point(0, aside, 0) - getAxis(degrees) * kPivot,
+                  CIntersectionPoint::Vector(getAxis(degrees))});
+  };
+  double degrees = -kFarthest;
+  for (const double end : {kFarthest, -kFarthest, kFarthest, 0.0}) {
+    for (; degrees != end; degrees += std::copysign(kStep, end - degrees)) add(degrees, 0);
+  }
+  for (double aside = 0; aside <= 3; aside += 0.5) add(0, aside);
+  const Point low = pivot - getAxis(kFarthest + 12) * (kPivot - kFlutes - 6), high = pivot + Point(0, 7.5, 0);
+  const krBodyInStock check = job.MakeCheck(
+      {.wasCutBefore = [&](const Point& p) { return std::min(Distance(p, low), Distance(p, high)) > 2; }});
+  ASSERT_TRUE(check.Occurs(job.cuts, job.progress));
+  krLinkCollisionUtils collisions(job.tool, 0.01);
+  check.CutWayForShank(job.cuts, collisions, job.progress);
+  EXPECT_FALSE(check.Occurs(job.cuts, job.progress));
+  double largestTurn = 0;
+  for (size_t i = 1; i < cut->points.size(); ++i) {
+    largestTurn = std::max(
+        largestTurn, mathdef::GetAngle3d(Point(cut->points[i - 1].toolAxis), Point(cut->points[i].toolAxis)));
+  }
+  EXPECT_LT(largestTurn * mathdef::kRadToDeg, 1.01 * kStep);
+}
+
 TEST(krBodyInStock, LinksAreFollowedThoughCutsWereClear) {
   Job job({Cut{10}});
   krLinkCollisionUtils collisions(job.tool, 0.01);

@@ -176,6 +176,51 @@ TEST(krImpellerSilhouetteAnalyzer, LeavesOutSharpSeamsIfAsked) {
   }
 }
 
+// Its seams with the flanks are no rails, nor is it a top that closes the blade.
+TEST(krImpellerSilhouetteAnalyzer, FollowsFilletsAtAShroud) {
+  const Wheel wheel;
+  const auto hub = MakeContour(wheel.hub), top = MakeContour(wheel.tips);
+  const struct {
+    const char* name;
+    double lowEnd;     // the flanks' share of the height at the trailing end
+    double widths[2];  // of the upper fillet beside either flank
+  } cases[] = {{"fillets overlap at the low end", -0.01, {1, 1}},
+               {"two faces of the fillet turn away", 0.7, {3, 4}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    // Rows are the borders of both fillets. Flanks and edges take turns, each from 0 to 1.
+    const auto getPoint = [&](uint32_t row, int face, double share) {
+      const double along = face % 2 ? 1 : share, round = face % 2 ? std::numbers::pi * share : 0;
+      const double side = face < 2 ? 1 : -1, place = face < 2 ? along : 1 - along;
+      const double across = side * std::cos(round),
+                   upperWidth = std::lerp(c.widths[0], c.widths[1], (1 + across) / 2);
+      const double heights[] = {0, std::lerp(0.85 - c.lowEnd, 0.15, place), 0.85, 1};
+      const double width = 1 + (row == 0 ? 1 : row == 3 ? upperWidth : 0);
+      const double s = 0.1 + 0.8 * place + side * std::sin(round) * width / 100;
+      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * heights[row];
+      return wheel.GetPoint(p, s + across * width / p.x);
+    };
+    krMeshes blade;
+    for (int face = 0; face < 4; ++face) {
+      const uint32_t steps = face % 2 ? 4 : 20;
+      for (uint32_t row = 0; row < 3; ++row) {
+        blade.push_back(MakeGrid(2, steps + 1, false, [&](uint32_t i, uint32_t j) {
+          return getPoint(row + i, face, 1.0 * j / steps);
+        }));
+      }
+    }
+    const auto rails = Analyzer::FindSwarfRails(blade, kSpace, *hub, *top,
+                                                *krContour::FromPoints({wheel.hub(0.1)}), kTolerances);
+    EXPECT_FALSE(rails.hasOthers);
+    for (const auto& [rail, contour] : {std::pair(&rails.lower, &*hub), {&rails.upper, &*top}}) {
+      EXPECT_GT(rail->GetLength(), 1.5 * contour->GetLength());  // there and back
+      double farthest = 0;
+      for (const Point& p : rail->GetPoints()) farthest = std::max(farthest, GetHeight(*contour, p));
+      EXPECT_LT(farthest, 0.01);
+    }
+  }
+}
+
 // The top of a blade that leans stands askew.
 class ClosedBlade : public testing::TestWithParam<double> {};
 

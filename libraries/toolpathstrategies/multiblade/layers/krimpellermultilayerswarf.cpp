@@ -50,7 +50,15 @@ bool AreUsable(const std::vector<cadcam::krTPoint3d<double>>& lower,
   return true;
 }
 
-void WarnOfUncutBlades(const kr5axParams& params, bool isWhole, bool isHeldAbove, double rest) {
+// Neither a longer tool nor a thinner one gets past a shroud, so that is told first.
+const wchar_t* GetReason(const krSwarfedBlade& blade) {
+  if (blade.meetsChecks)
+    return L"check surfaces, such as a shroud or clamps, are in the way of a tool that lies along them.";
+  return blade.isHeldAbove ? L"the tool is too short there, or something is in its holder's way."
+                           : L"they leave the tool no room, run into each other, or lack their edges.";
+}
+
+void WarnOfUncutBlades(const kr5axParams& params, const krSwarfedBlade& worst, bool isEmpty) {
   constexpr uint32_t kWarning = 0x2030;
   const bool isInch = params.GetUnits() == measures::krUnitsFactory::Inch;
   const auto& offsets = Helper::GetImpellerParams(params).GetOffsetAndClearanceParams();
@@ -58,13 +66,12 @@ void WarnOfUncutBlades(const kr5axParams& params, bool isWhole, bool isHeldAbove
   // uneven.
   const double mostRest = std::max(10 * params.GetCutTolerance(), offsets.GetBladeOffset() / 4);
   std::wstring text;
-  if (!isWhole) {
-    text = L"Some blades are cut only in part: ";
-    text += isHeldAbove ? L"the tool is too short there, or something is in its holder's way."
-                        : L"they leave the tool no room, run into each other, or lack their edges.";
-  } else if (rest > mostRest) {
+  if (!worst.isWhole) {
+    text = isEmpty ? L"The blades stay uncut: " : L"Some blades are cut only in part: ";
+    text += GetReason(worst);
+  } else if (worst.rest > mostRest) {
     text = L"The tool's side can't follow some blades: it leaves " +
-           misc::ToString(rest, isInch ? 4 : 2).Wide() + (isInch ? L" inch" : L" mm") +
+           misc::ToString(worst.rest, isInch ? 4 : 2).Wide() + (isInch ? L" inch" : L" mm") +
            L" and more on some places.";
   }
   if (!text.empty()) os::ShowMessageBox(text, {}, kWarning);
@@ -101,8 +108,7 @@ void krImpellerMultiLayerCreator::SetSwarfPaths() {
   std::vector<krBullNoseDropper> layers;
   for (int i = 0; i < progression_.layerCount; ++i) layers.push_back(MakeSwarfDropper(i));
   krSwarfCutter cutter(params_, tool_, *geo_, *cylCoordSpace_, std::move(layers));
-  bool isWhole = true, isHeldAbove = false;
-  double rest = 0;
+  krSwarfedBlade worst{.isWhole = true};
   const krBladeFinder finder(geo_->separateBlades);
   const size_t count = geo_->bladesWithFillets.size();
   for (size_t i = 0; i < count; ++i) {
@@ -111,11 +117,12 @@ void krImpellerMultiLayerCreator::SetSwarfPaths() {
         geo_->bladesWithFillets[i], FindSwarfRails(i), [&] { return FindBladeRulings(i, finder); },
         *progress_.GetCreateProgress());
     for (krSwarfPass& pass : blade.passes) swarfPaths_.splice(swarfPaths_.end(), pass.pieces);
-    isWhole &= blade.isWhole;
-    isHeldAbove |= blade.isHeldAbove;
-    rest = std::max(rest, blade.rest);
+    worst.isWhole &= blade.isWhole;
+    worst.isHeldAbove |= blade.isHeldAbove;
+    worst.meetsChecks |= blade.meetsChecks;
+    worst.rest = std::max(worst.rest, blade.rest);
   }
-  WarnOfUncutBlades(params_, isWhole, isHeldAbove, rest);
+  WarnOfUncutBlades(params_, worst, swarfPaths_.empty());
 }
 
 krImpellerSilhouetteAnalyzer::SwarfRails krImpellerMultiLayerCreator::FindSwarfRails(size_t blade) const {

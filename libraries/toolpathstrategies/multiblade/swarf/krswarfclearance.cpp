@@ -19,11 +19,13 @@ namespace RotConfSpace {
 namespace {
 
 enum Parts { Flutes = 1, Shoulder = 2, Side = Flutes | Shoulder, Body = 4 };
+// Roughly means the wheel alone, in which the tool may lie deeper.
+enum class Against { All, Checks, Roughly };
 
 // What is touched no deeper than this doesn't count.
 cc::krCollOpMeshSet MakeCheck(const kr5axParams& params, const C5AxisTool& tool,
                               const krRotaryConfigurationSpaceGeo& geo, Parts checked, double depth,
-                              bool isRough = false) {
+                              Against against = Against::All) {
   const auto& offsets = krImpellerParamsHelper::GetImpellerParams(params).GetOffsetAndClearanceParams();
   cc::krCollOpPartsParams parts = GetToolClearances(params.GetCollControl());
   parts.checkArbor = parts.checkHolder = checked == Body;
@@ -36,14 +38,16 @@ cc::krCollOpMeshSet MakeCheck(const kr5axParams& params, const C5AxisTool& tool,
     if (mesh) check.AddMesh(mesh, {mostDepth, offset, offset}, params.GetCutTolerance());
   };
   const double radius = krToolEnclosingBallExtractor(*tool.GetTool()).GetRadius();
-  const double bladeDepth = isRough ? radius / (checked == Flutes ? 2 : 20) : depth;
-  add(geo.GetBladeSurfacesCollOpt(), bladeDepth, offsets.GetBladeOffset());
-  add(geo.filletMesh, bladeDepth, offsets.GetBladeOffset());
-  if (!isRough) {
+  const double bladeDepth = against == Against::Roughly ? radius / (checked == Flutes ? 2 : 20) : depth;
+  if (against != Against::Checks) {
+    add(geo.GetBladeSurfacesCollOpt(), bladeDepth, offsets.GetBladeOffset());
+    add(geo.filletMesh, bladeDepth, offsets.GetBladeOffset());
+  }
+  if (against != Against::Roughly) {
     add(geo.GetCheckSurfacesCollOpt(), depth, offsets.GetCheckSurfacesClearance());
     add(geo.GetCheck2SurfacesMesh(), depth, offsets.GetCheck2SurfacesClearance());
   }
-  add(geo.hubMesh, depth, offsets.GetHubOffset());
+  if (against != Against::Checks) add(geo.hubMesh, depth, offsets.GetHubOffset());
   return check;
 }
 
@@ -83,10 +87,11 @@ krSwarfClearance::krSwarfClearance(const kr5axParams& params, const C5AxisTool& 
       radius_(krToolEnclosingBallExtractor(*tool.GetTool()).GetRadius()),
       side_(MakeCheck(params, tool, geo, Side, tolerance_)),
       sideOnWay_(MakeCheck(params, tool, geo, Side, 1.4 * tolerance_)),
+      sideAtChecks_(MakeCheck(params, tool, geo, Side, tolerance_, Against::Checks)),
       body_(MakeCheck(params, tool, geo, Body, tolerance_)),
-      roughFlutes_(MakeCheck(params, tool, geo, Flutes, tolerance_, true)),
-      roughShoulder_(MakeCheck(params, tool, geo, Shoulder, tolerance_, true)),
-      roughBody_(MakeCheck(params, tool, geo, Body, tolerance_, true)) {}
+      roughFlutes_(MakeCheck(params, tool, geo, Flutes, tolerance_, Against::Roughly)),
+      roughShoulder_(MakeCheck(params, tool, geo, Shoulder, tolerance_, Against::Roughly)),
+      roughBody_(MakeCheck(params, tool, geo, Body, tolerance_, Against::Roughly)) {}
 
 krSwarfPass krSwarfClearance::Cut(std::vector<krSwarfPathPoint> way) const {
   constexpr int kMostHalvings = 4;
@@ -108,9 +113,14 @@ krSwarfPass krSwarfClearance::Cut(std::vector<krSwarfPathPoint> way) const {
     const bool isAbove = position.reach <= 0, isBeside = !isAbove && MoveOff(position.tool);
     const bool isHeldAbove = isBeside && !TurnOff(position.tool), isCutting = isBeside && !isHeldAbove;
     pass.isHeldAbove |= isHeldAbove;
+    if (!isAbove && !isBeside && !pass.meetsChecks)
+      pass.meetsChecks = sideAtChecks_.CheckPosition(stand.tool);
     if (!isCutting || position.isAfterGap) endPiece(!isAbove && &stand != &pass.way.front());
     if (!isCutting) continue;
-    if (!piece.empty() && !AddWay(position.tool, kMostHalvings, piece)) endPiece(true);
+    if (!piece.empty() && !AddWay(position.tool, kMostHalvings, piece)) {
+      pass.meetsChecks |= sideAtChecks_.CheckMove({piece.back(), position.tool});
+      endPiece(true);
+    }
     if (!piece.empty()) {
       cutWay += position.way - wayBefore;
     } else {

@@ -31,7 +31,7 @@ class krSwarfClearance {
 
   double tolerance_, fluteLength_, centerHeight_, radius_;
   // The side is flutes and shoulder, the body all above.
-  cc::krCollOpMeshSet side_, sideOnWay_, body_, roughFlutes_, roughShoulder_, roughBody_;
+  cc::krCollOpMeshSet side_, sideOnWay_, sideAtChecks_, body_, roughFlutes_, roughShoulder_, roughBody_;
 };
 
 }  // namespace RotConfSpace

@@ -137,6 +137,7 @@ krSwarfedBlade krSwarfCutter::CutNew(const meshtools::krMeshes& whole, const Rai
   }
   blade.isWhole = trial.lowest.cutWay > krSwarfPass::kWhole && !rails.hasOthers;
   blade.isHeldAbove = !blade.isWhole && trial.lowest.isHeldAbove;
+  blade.meetsChecks = !blade.isWhole && trial.lowest.meetsChecks;
   blade.passes.push_back(std::move(trial.lowest));
   blade.rest = std::max(trial.swarfing->MakeEvenRest().Measure(blade.passes).most,
                         rests.sides.Measure(blade.passes).most);

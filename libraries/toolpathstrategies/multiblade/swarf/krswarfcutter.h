@@ -19,7 +19,8 @@ struct krSwarfedBlade {
   // The lowest pass goes all round the blade. One that others run into stands for all of them.
   bool isWhole = false;
   bool isHeldAbove = false;                // something is in the way of arbor or holder
-  double rest = 0;                         // what stays on the blade's sides, but for a hundredth of them
+  bool meetsChecks = false;                // check surfaces are in the way of flutes or shoulder
+  double rest = 0;                         // what stays on the blade's sides, but for half a per cent of them
   krSwarfLean lean = krSwarfLean::Freely;  // how the tool leans best
 };
 

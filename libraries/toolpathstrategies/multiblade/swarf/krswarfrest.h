@@ -13,6 +13,7 @@ struct krSwarfPass {
   std::list<std::list<cc::krStaticPos>> pieces{};
   double cutWay = 0;         // along the blade, from 0 to 1
   bool isHeldAbove = false;  // something is in the way of arbor or holder
+  bool meetsChecks = false;  // check surfaces are in the way of flutes or shoulder
 };
 
 class krSwarfRest {

@@ -7,6 +7,7 @@
 #include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
+#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/wheel/samplepoints.h"
 
 namespace {
@@ -89,6 +90,38 @@ TEST(AdaptiveTilter, CutsReachOneWallWhereTheOtherIsBlocked) {
       EXPECT_GT(slice->GetLength(), all - kOverhang);
     }
   }
+}
+
+// Where a cut begins and ends the tool has room to stand upright, but the cut goes in below a low roof at
+// once.
+TEST(AdaptiveTilter, CutsLeanFromTheirEndsOnRatherThanTurnOnTheSpot) {
+  constexpr double kWidth = 0.15, kHeight = 3, kRoom = 1.1;
+  constexpr int kSteps = 40;
+  const Channel channel;
+  const auto start = channel.MakePosition(0, 50);
+  const Point up = start->GetHubDir(), along(0, 0, 100), inwards = along.Cross(up).Normalized();
+  const Point edge = start->GetSphereCenter() + up * kHeight + inwards * kRoom;
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle(edge - along, edge + along, edge + inwards * 100);
+  const auto roof = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+  roof->Assign(triangles);
+
+  const auto slice = std::make_shared<krSlice>();
+  slice->push_back(std::make_shared<krCut>());
+  for (int i = 0; i <= kSteps; ++i) {
+    const double angle = 2 * mathdef::kPi * (i % kSteps) / kSteps;
+    slice->front()->push_back(
+        channel.MakePosition(kWidth * (1 - std::cos(angle)) / 2, 50 + std::sin(angle) / 2));
+  }
+  krBlade blade;
+  blade.push_back(slice);
+  krAdaptiveTilter::Options options;
+  options.tilter = misc::MakeAutoPointer<krNewTilterInterface>(MakeTilter(roof));
+  options.cutDirection = misc::MakeAutoPointer<krSetCutDir>(1);
+  krAdaptiveTilter(options).TiltBlade(blade);
+  ASSERT_FALSE(slice->IsIncomplete());
+  slice->SetHeights();
+  EXPECT_LT(GetSharpestTurn(options.tilter->GetShortWay(), *slice->front()), kTurnOnTheSpot);
 }
 
 }  // namespace

@@ -712,14 +712,20 @@ TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
   // between them, or off one that lies nearer than that to where the pass round the blade begins.
   const Wheel part = {.from = 40, .to = 56}, first = {.from = 40, .to = 42}, second = {.from = 55, .to = 57},
               atStart = {.from = 5, .to = 6};
+  const std::wstring inPart = L"Some blades are cut only in part: ";
   const struct {
     meshtools::krMeshes keepOff;
-    size_t pathCount, warningCount;
-  } cases[] = {{{}, 2, 0},
-               {{blades[1]}, 1, 1},
-               {{part.MakeBlade(1)}, 4, 1},
-               {{first.MakeBlade(1), second.MakeBlade(1)}, 4, 1},
-               {{atStart.MakeBlade(1)}, 4, 1}};
+    size_t pathCount;
+    std::wstring warning;
+  } cases[] = {{{}, 2, L""},
+               {{blades[1]}, 1, inPart},
+               {{part.MakeBlade(1)}, 4, inPart},
+               {{first.MakeBlade(1), second.MakeBlade(1)}, 4, inPart},
+               {{atStart.MakeBlade(1)}, 4, inPart},
+               // From the hub to the tips the tool would go through a shroud.
+               {{Wheel::MakeRevolved([](double degrees) { return Wheel::GetTip(1.2 * degrees - 9); })},
+                0,
+                L"The blades stay uncut: "}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     geoSet.ImpellerGeos.CheckSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(c.keepOff);
@@ -730,9 +736,10 @@ TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
     });
     EXPECT_EQ(Create()->GetSwarfPaths().size(), c.pathCount);
     os::SetMessageBoxHandler({});
-    EXPECT_EQ(warnings, std::vector<std::wstring>(c.warningCount,
-                                                  L"Some blades are cut only in part: they leave the tool no "
-                                                  L"room, run into each other, or lack their edges."));
+    EXPECT_EQ(warnings,
+              std::vector<std::wstring>(!c.warning.empty(),
+                                        c.warning + L"check surfaces, such as a shroud or clamps, are in the "
+                                                    L"way of a tool that lies along them."));
   }
 }
 

@@ -1000,32 +1000,45 @@ TEST(NewTilter, ToolsLeanBelowTheHubsTangentWhereNothingElseIsFree) {
   }
 }
 
-// Below a lid that is lower than the tool is long. A map takes far longer than anything else there.
-TEST(NewTilter, PlacesWithoutAnyFreeDirectionTakeOneMapEach) {
+// Below a lid that is lower than the tool is long. A map takes far longer than anything else there, and fine
+// cuts need no more of them than coarse ones. What lies below a gap in the lid is cut all the same.
+TEST(NewTilter, PlacesWithoutAnyFreeDirectionTakeFewMaps) {
   struct Counter : interact::krUpdateHandlerExecutant {
     Counter() : krUpdateHandlerExecutant(L"", nullptr, nullptr, {}, nullptr, 0, 0, 1) {}
     void CheckAbort() override { ++count; }  // for each map, too
     size_t count = 0;
   };
-  const test::Channel channel;
-  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 20);
-  const auto slice = MakeLeaningSlice(channel, 20, 60, 0.5, [](double) { return 0; });
-  const size_t size = slice->front()->size();
-  const krToolPosition& middle = **std::next(slice->front()->begin(), static_cast<std::ptrdiff_t>(size / 2));
-  const Point lid = middle.GetSphereCenter() + middle.GetHubDir() * (2 * test::Channel::kBallRadius);
-  const Point along(0, 0, 60), across = middle.GetHubDir().Cross(along);
-  cadcam::krTriangleCollector<double> triangles(1e-9);
-  for (const double side : {1, -1})
-    triangles.AddTriangle(lid - along - across, lid + along + across, lid + (along - across) * side);
-  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
-  mesh->Assign(triangles);
-  setup.AddMeshes(0, {mesh}, false);
-  const auto counter = misc::MakeAutoPointer<Counter>();
-  setup.params.progress = counter;
-  krNewTilterInterface(setup.params, channel.creator)(*slice);
-  EXPECT_TRUE(slice->IsIncomplete());
-  EXPECT_EQ(slice->GetLength(), 0);
-  EXPECT_LT(counter->count, 1.5 * static_cast<double>(size));
+  constexpr double kBall = test::Channel::kBallRadius;
+  const struct {
+    double step, gap;
+    size_t mostMaps;
+  } cases[] = {{0.5, 0, 60}, {0.1, 0, 60}, {0.1, 6, 200}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.mostMaps);
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, kBall, 20);
+    const auto slice = MakeLeaningSlice(channel, 20, 60, c.step, [](double) { return 0; });
+    const auto middle = channel.MakePosition(1, 42);
+    const Point across = middle->GetHubDir().Cross({0, 0, 60});
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    for (const double side : {1, -1}) {
+      const Point along(0, 0, 60 * side),
+          edge =
+              middle->GetSphereCenter() + middle->GetHubDir() * (2 * kBall) + Point(0, 0, side * c.gap / 2);
+      triangles.AddTriangle(edge - across, edge + across, edge + along + across);
+      triangles.AddTriangle(edge - across, edge + along + across, edge + along - across);
+    }
+    const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+    mesh->Assign(triangles);
+    setup.AddMeshes(0, {mesh}, false);
+    const auto counter = misc::MakeAutoPointer<Counter>();
+    setup.params.progress = counter;
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    EXPECT_TRUE(slice->IsIncomplete());
+    EXPECT_EQ(slice->GetLength() > 0, c.gap > 0);
+    EXPECT_GE(slice->GetLength(), c.gap - 2 * kBall);
+    EXPECT_LT(counter->count, c.mostMaps);
+  }
 }
 
 // What runs between slices that are free turns near an obstacle only, unless that's too near for a wide one.
