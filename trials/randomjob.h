@@ -44,14 +44,17 @@ struct RandomJob {
   static constexpr int kLinkFeed = 4321;
 
   // Hard ones have wide holders close to their tips, thick and crowded blades and more clamps. Others have
-  // the wheel as CAD systems hand it in, which may be closed by a shroud.
-  RandomJob(uint64_t seed, bool isHard, bool isCad, bool isClosed)
+  // the wheel as CAD systems hand it in, which may be closed by a shroud. Flat ones are the same jobs with a
+  // flat or bull-nose mill, which blends don't have otherwise.
+  RandomJob(uint64_t seed, bool isHard, bool isCad, bool isClosed, bool isFlat)
       : kind(static_cast<Kind>(seed % 9)), depot(mm) {
     Dice dice(seed + (isHard ? 0x10000000 : 0));
     MakeWheel(dice, isHard);
     if (isClosed) shroudFillet = Dice(seed + 0x40000000).Get(1, 4);
     if (isCad || isClosed) HandInCadWheel(seed);
-    MakeMill(dice, isHard);
+    ChooseMill(dice, isHard);
+    if (isFlat) FlattenMill(Dice(seed + 0x50000000));
+    HandInMill();
     // Shroud surfaces only say how high blades are: what mills keep off is handed in by itself.
     if (isClosed) {
       clamps = std::make_unique<Mesh>(*CadWheel::MakeShroud());
@@ -118,7 +121,7 @@ struct RandomJob {
     hub = cad.MakeHub();
   }
 
-  void MakeMill(Dice& dice, bool isHard) {
+  void ChooseMill(Dice& dice, bool isHard) {
     const double widest = std::min(4.5, 60.0 / wheel.bladeCount);
     mill.radius =
         std::max(wheel.thickness / 1.7, dice.Get(IsRoughing() ? std::min(3.0, widest) : 1.8, widest));
@@ -132,6 +135,14 @@ struct RandomJob {
     mill.shank = mill.flute + dice.Get(isHard ? 10 : 30, isHard ? 35 : 60);
     mill.holderRadius = mill.radius + dice.Get(5, isHard ? 30 : 15);
     mill.holderLength = 40;
+  }
+
+  void FlattenMill(Dice dice) {
+    mill.corner = dice.Is(0.2) ? 0 : mill.radius * dice.Get(0.15, 0.95);
+    mill.taper = 0;
+  }
+
+  void HandInMill() {
     cadcam::krTypedRevolvedTool::Dimensions dimensions{
         .units = mm,
         .diameter = 2 * mill.radius,

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Runs random impeller jobs, and prints those that miss the goals.
 
-run.py FIRST-LAST [--hard] [--cad] [--axial] [--closed] [--jobs N] [--timeout SECONDS] PROGRAM [PROGRAM]
+run.py FIRST-LAST [--hard] [--cad] [--axial] [--closed] [--flat] [--jobs N] [--timeout SECONDS] PROGRAM [PROGRAM]
 
 Jobs are stopped after so many seconds of processor time. Of two programs, built from two states of the
 library, it prints the jobs in which they differ.
@@ -30,7 +30,7 @@ def get_faults(line):
 def run(arguments, program, seed):
     # On a busy machine jobs take several times as long by the clock.
     command = ["sh", "-c", 'ulimit -St "$0"; exec "$@"', str(arguments.timeout), program, str(seed)]
-    command += [f"--{name}" for name in ("hard", "cad", "axial", "closed") if getattr(arguments, name)]
+    command += [f"--{name}" for name in ("hard", "cad", "axial", "closed", "flat") if getattr(arguments, name)]
     # Each on one thread, and without what earlier runs have stored.
     environment = dict(os.environ, KR_USE_ENVIRONMENT_VARS="1", KR_tpengine_Caching_Enabled="0",
                        KR_tpengine_OpenmpParams_ThreadCount="1", OMP_NUM_THREADS="1")
@@ -52,6 +52,7 @@ def main():
     parser.add_argument("--cad", action="store_true")
     parser.add_argument("--axial", action="store_true")
     parser.add_argument("--closed", action="store_true")
+    parser.add_argument("--flat", action="store_true")
     parser.add_argument("--jobs", type=int, default=os.cpu_count())
     parser.add_argument("--timeout", type=int, default=300)
     arguments = parser.parse_args()

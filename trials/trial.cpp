@@ -1,5 +1,5 @@
-// trial SEED [--hard] [--cad] [--axial] [--closed] [--save FILE]: calculates a random impeller job and says
-// what a machinist would send back. The first line holds the figures, the others where to look.
+// trial SEED [--hard] [--cad] [--axial] [--closed] [--flat] [--save FILE]: calculates a random impeller job
+// and says what a machinist would send back. The first line holds the figures, the others where to look.
 #include <chrono>
 #include <cstdlib>
 #include <fstream>
@@ -56,13 +56,14 @@ void Show(const char* name, const Worst& worst, const std::vector<Move>& moves) 
 int main(int count, char** arguments) {
   if (count < 2) return 2;
   const uint64_t seed = std::strtoull(arguments[1], nullptr, 10);
-  bool isHard = false, isCad = false, isClosed = false;
+  bool isHard = false, isCad = false, isClosed = false, isFlat = false;
   const char* path = nullptr;
   for (int i = 2; i < count; ++i) {
     const std::string_view argument = arguments[i];
     if (argument == "--hard") isHard = true;
     if (argument == "--cad") isCad = true;
     if (argument == "--closed") isClosed = true;
+    if (argument == "--flat") isFlat = true;
     if (argument == "--axial") Wheel::isAxial = true;
     if (argument == "--save" && i + 1 < count) path = arguments[++i];
   }
@@ -72,7 +73,7 @@ int main(int count, char** arguments) {
     return 1;
   });
   try {
-    RandomJob job(seed, isHard, isCad, isClosed);
+    RandomJob job(seed, isHard, isCad, isClosed, isFlat);
     std::cout << seed << (isHard ? "h " : " ") << kKinds[static_cast<int>(job.kind)]
               << (job.mill.IsBall()     ? " ball"
                   : job.mill.corner > 0 ? " bull-nose"

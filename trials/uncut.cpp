@@ -124,11 +124,15 @@ bool IsLeftToReference(const Scene& scene, const Place& place) {
   });
 }
 
-// Where the ball fits there may be no room for the rest of the mill.
+// Where the ball fits there may be no room for the rest of the mill. Flat tips touch with their corner.
 bool IsReached(const Scene& scene, const Place& place) {
-  const Point center = place.point + place.normal * (scene.job.mill.radius + 0.025);
-  return HasDirection(place, mathdef::kPi / 2, 0.13,
-                      [&](const Point& direction) { return scene.IsFree(center, direction); });
+  const Mill& mill = scene.job.mill;
+  const Point inCorner = place.point + place.normal * (mill.corner + 0.025);
+  return HasDirection(place, mathdef::kPi / 2, 0.13, [&](const Point& axis) {
+    const Point inwards = place.normal - axis * axis.Dot(place.normal);
+    const Point toAxis = inwards.Length() < 1e-6 ? Point() : inwards.Normalized();
+    return scene.IsFree(inCorner + (toAxis + axis) * (mill.radius - mill.corner), axis);
+  });
 }
 
 // The surfaces that the job finishes, where its mill fits.
@@ -267,9 +271,12 @@ void MeasureSurfaces(const Scene& scene, const std::vector<Move>& moves, Verdict
       scene.job.kind == Kind::Hub || scene.job.IsBlend() ? scene.job.stepover : scene.job.layers;
   const double ridge = radius - std::sqrt(std::max(0.0, radius * radius - distance * distance / 4));
   const double slack = 0.05 + 3 * scene.job.tolerance;
+  const double inBlends = scene.job.IsBlend() ? ridge + GetRidge(scene.job.mill, distance / 2) : 0;
   std::vector<double> allowed;
-  for (const Place& place : places)
-    allowed.push_back(scene.job.kind == Kind::Swarf ? 0.5 : std::max(2 * ridge, 1.25 * place.left) + slack);
+  for (const Place& place : places) {
+    const double left = std::max(place.left, inBlends);
+    allowed.push_back(scene.job.kind == Kind::Swarf ? 0.5 : std::max(2 * ridge, 1.25 * left) + slack);
+  }
   const double most = *std::ranges::max_element(allowed);
   Follow(moves, 0.6, scene.job.mill.flute, [&](const Pose& pose, size_t i) {
     if (moves[i].isLink) return;

@@ -73,6 +73,7 @@ void CreateOpenMesh(krOpenMesh& target, const cadcam::krTMesh<double>& source) {
   }
 }
 
+// Of points that are rounded alike, those that no triangle has come last.
 std::vector<uint32_t> GetSourcePoints(const krOpenMesh& mesh, const cadcam::krTMesh<double>& source) {
   const auto& sources = source.GetPoints();
   const auto round = [](const cadcam::krTPoint3d<double>& p) { return cadcam::krTPoint3d<float>(p); };
@@ -81,7 +82,15 @@ std::vector<uint32_t> GetSourcePoints(const krOpenMesh& mesh, const cadcam::krTM
     return table.FindOrInsert(cadcam::HashPoint(p), number,
                               [&](uint32_t i) { return cadcam::HaveEqualBits(round(sources[i]), p); });
   };
-  for (uint32_t i = 0; i < sources.size(); ++i) find(round(sources[i]), i);
+  std::vector<bool> isCorner(sources.size());
+  for (const auto& triangle : source.GetTriangles()) {
+    for (const uint32_t vertex : triangle.vertices) isCorner[vertex] = true;
+  }
+  for (const bool takesCorners : {true, false}) {
+    for (uint32_t i = 0; i < sources.size(); ++i) {
+      if (isCorner[i] == takesCorners) find(round(sources[i]), i);
+    }
+  }
   std::vector<uint32_t> numbers;
   numbers.reserve(mesh.n_vertices());
   for (const auto vertex : mesh.vertices()) {

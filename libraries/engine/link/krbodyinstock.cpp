@@ -195,8 +195,8 @@ class krBodyInStock::Search {
 // What one detour has cut needs no other.
 class krBodyInStock::Detours {
  public:
-  Detours(const krToolOutline& tool, krLinkCollisionUtils& collisions)
-      : tool_(tool), collisions_(collisions) {}
+  Detours(const krToolOutline& tool, double fastestTurn, krLinkCollisionUtils& collisions)
+      : tool_(tool), fastestTurn_(fastestTurn), collisions_(collisions) {}
 
   // The hits are those of this contour.
   void Add(std::span<const Hit> hits, CContour& contour) {
@@ -208,18 +208,23 @@ class krBodyInStock::Detours {
         ++hit;
         continue;
       }
-      Stretch stretch = FindStretch(points, *hit);
-      for (++hit; hit != hits.end(); ++hit) {
+      std::vector<Stretch> parts;
+      for (size_t last = 0; hit != hits.end(); ++hit) {
         if (IsCut(*hit)) continue;
-        const Stretch next = FindStretch(points, *hit);
-        if (next.first > stretch.last) break;
-        stretch = {stretch.first, std::max(stretch.last, next.last), std::min(stretch.lowest, next.lowest),
-                   std::max(stretch.highest, next.highest)};
+        Stretch next = FindStretch(points, *hit);
+        if (!parts.empty() && next.first > last) break;
+        if (next.first < copied) next.first = copied - 1;  // it begins where the tool is
+        last = std::max(last, next.last);
+        parts.push_back(next);
       }
-      if (stretch.first < copied) stretch.first = copied - 1;  // it begins where the tool is
-      const CContour detour = MakeDetour(points, stretch);
+      std::ranges::stable_sort(parts, {}, &Stretch::first);
+      const size_t first = parts.front().first;
+      CContour detour;
+      AddPoint(points[first], 0, detour);
+      GoAndReturn(points, parts, tool_.GetFluteLength(), detour);
+      AddPoint(points[first], 0, detour);
       if (collisions_.IsCollide(detour)) continue;
-      for (; copied <= stretch.first; ++copied) all.push_back(points[copied]);
+      for (; copied <= first; ++copied) all.push_back(points[copied]);
       all.insert(all.end(), detour.points.begin() + 1, detour.points.end());
       cut_.emplace_back(
           tool_, tool_.GetFluteLength(),
@@ -257,29 +262,67 @@ class krBodyInStock::Detours {
     return {first, last, hit.height - kSpacing * radius, hit.height + radius};
   }
 
-  // From the stretch's first point and back to it, the highest level first.
-  CContour MakeDetour(const Points& points, const Stretch& stretch) const {
-    CContour detour;
-    const auto add = [&](size_t i, double lift) {
-      CIntersectionPoint point = points[i];
-      point.position += Point(point.toolAxis) * lift;
-      point.markFlag = false;
-      point.feedRatePercent = std::min(point.feedRatePercent, 100.0f);  // also on ways that cut nothing
-      if (lift > 0) point.contactIndex = CIntersectionPoint::kNoContact;
-      detour.AddTail(point);
-    };
+  // For these points and those between, none below the least. A tool that turns has a place on its axis that
+  // hardly moves. With its tip lifted to there it would turn on the spot: it goes on up, and slowly down
+  // again.
+  std::vector<double> FindLifts(const Points& points, size_t first, size_t last, double least) const {
+    constexpr double kRamp = 0.1;
+    std::vector<double> lifts{least};
+    for (size_t i = first + 1; i <= last; ++i) {
+      const Point before(points[i - 1].toolAxis), axis(points[i].toolAxis);
+      const Point level = points[i].position - points[i - 1].position +
+                          (axis - before) * (lifts.back() + tool_.GetToolRadius());
+      const double descent = std::min(lifts.back() - least, kRamp * level.Length());
+      const Point move = level - axis * descent;
+      const double shortest = Distance(before, axis) / fastestTurn_;
+      const double up = move.Dot(axis), missing = shortest * shortest - move.SquaredLength();
+      lifts.push_back(lifts.back() - descent + (missing > 0 ? std::sqrt(up * up + missing) - up : 0));
+    }
+    return lifts;
+  }
+
+  static void AddPoint(CIntersectionPoint point, double lift, CContour& detour) {
+    point.position += Point(point.toolAxis) * lift;
+    point.markFlag = false;
+    point.feedRatePercent = std::min(point.feedRatePercent, 100.0f);  // also on ways that cut nothing
+    if (lift > 0) point.contactIndex = CIntersectionPoint::kNoContact;
+    detour.AddTail(point);
+  }
+
+  // Along parts that overlap, in the order in which they begin; of the tool, what lies above this height is
+  // to get room. Where one level of flutes doesn't reach all of that, the detour has detours of its own.
+  void GoAndReturn(const Points& points, std::span<const Stretch> parts, double height,
+                   CContour& detour) const {
     const double flutes = tool_.GetFluteLength();
     const double step = std::max(flutes - tool_.GetCornerRadius(), flutes / 2);
-    add(stretch.first, 0);
-    for (double top = stretch.highest; top > std::max(flutes, stretch.lowest); top -= step) {
-      for (size_t i = stretch.first; i < stretch.last; ++i) add(i, top - flutes);
-      for (size_t i = stretch.last + 1; i-- > stretch.first;) add(i, top - flutes);
+    const double lowest = std::max(height, std::ranges::min(parts, {}, &Stretch::lowest).lowest);
+    double top = std::min(lowest + step, std::ranges::max(parts, {}, &Stretch::highest).highest);
+    const size_t first = parts.front().first, last = std::ranges::max(parts, {}, &Stretch::last).last;
+    std::vector<double> lifts = FindLifts(points, first, last, top - flutes);
+    // Where it goes up, the flutes still have to reach the lowest.
+    const double room = step - std::min(std::ranges::max(lifts) - lifts.front(), 0.75 * step);
+    if (top > lowest + room) {
+      top = lowest + room;
+      lifts = FindLifts(points, first, last, top - flutes);
     }
-    add(stretch.first, 0);
-    return detour;
+    std::vector<Stretch> higher;
+    std::ranges::copy_if(parts, std::back_inserter(higher),
+                         [&](const Stretch& part) { return part.highest > top; });
+    auto next = higher.cbegin();
+    for (size_t i = first; i <= last; ++i) {
+      AddPoint(points[i], lifts[i - first], detour);
+      if (next == higher.cend() || next->first > i) continue;
+      const auto begin = next;
+      for (size_t end = i; next != higher.cend() && next->first <= end; ++next)
+        end = std::max(end, next->last);
+      GoAndReturn(points, {begin, next}, top, detour);
+      AddPoint(points[i], lifts[i - first], detour);
+    }
+    for (size_t i = last; i-- > first;) AddPoint(points[i], lifts[i - first], detour);
   }
 
   const krToolOutline& tool_;
+  const double fastestTurn_;
   krLinkCollisionUtils& collisions_;
   std::vector<krSweptVolume> cut_;
 };
@@ -308,7 +351,7 @@ krBodyInStock::Ways krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionU
   const double widest = tool_.GetWidestRadius(tool_.GetFluteLength() - kDepth * tool_.GetToolRadius());
   const auto [isAnythingMet, hits] = Search(*this, cuts, Ways::All).FindHits({0, widest}, progress);
   if (!isAnythingMet) return Ways::Links;
-  Detours detours(tool_, collisions);
+  Detours detours(tool_, options_.fastestTurn, collisions);
   size_t number = 0;
   for (pass& cutsPass : cuts.GetPassList()) {
     for (slice& cutsSlice : cutsPass.GetSliceList()) {

@@ -17,6 +17,7 @@ class krBodyInStock {
     double length = 1e308;  // of the tool, as far as it is looked at
     // Of points in the blank; may be missing. Asked from several threads.
     std::function<bool(const Point&)> wasCutBefore{};
+    double fastestTurn = 1e308;  // on detours, in radians for each unit of their way
   };
 
   enum class Ways { All, Links };

@@ -155,7 +155,8 @@ double MeasureLeftInFillet(const Wheel& wheel, const cadcam::krToolPath& path, d
   return most;
 }
 
-// A flat tip bridges the hollow of a fillet that is wider than itself. One that is nearly a ball doesn't.
+// A flat tip bridges the hollow of a fillet that is wider than itself. One that is nearly a ball doesn't,
+// unless that hollow is as narrow as the ball.
 TEST(ImpellerBlend, WarnsOfWhatFlatTipsLeave) {
   constexpr double kStepover = 1.25, kMuch = 0.35;  // a ball leaves 0.07 between such cuts
   const struct {
@@ -163,17 +164,21 @@ TEST(ImpellerBlend, WarnsOfWhatFlatTipsLeave) {
     const wchar_t* switches;
     double corner, stock;
     bool leavesMuch;
+    double fillet = 5;
   } cases[] = {
       {"layers, flat", L"", 0, 0, true},
       {"layers, round", L"", 2.5, 0, false},
       {"layers, round, with stock", L"", 2.5, 0.5, false},
+      {"layers, round, in a fillet nearly as wide as the mill", L"", 2.4, 0, true, 2.9},
       {"rolling, flat", L"NewBlendFinish=true", 0, 0, true},
       {"rolling, round", L"NewBlendFinish=true", 2.5, 0, false},
   };
-  for (const auto& [name, switches, corner, stock, leavesMuch] : cases) {
+  for (const auto& [name, switches, corner, stock, leavesMuch, fillet] : cases) {
     SCOPED_TRACE(name);
-    BlendJob job(
-        {.name = name, .switches = switches, .wheel = {.bladeCount = 1, .fillet = 5}, .stepover = kStepover});
+    BlendJob job({.name = name,
+                  .switches = switches,
+                  .wheel = {.bladeCount = 1, .fillet = fillet},
+                  .stepover = kStepover});
     if (corner > 0) {
       job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(GetDimensions(kMill), corner));
     } else {
@@ -189,6 +194,34 @@ TEST(ImpellerBlend, WarnsOfWhatFlatTipsLeave) {
     EXPECT_EQ(left > kMuch, leavesMuch) << left;
     EXPECT_EQ(warnings.texts.size(), leavesMuch ? 1 : 0) << left;
   }
+}
+
+// Wedged into a right angle, a disc stays away from where a ball gets by 0.59 of its radius at most.
+TEST(ImpellerBlend, FlatTipsGoAsFarIntoTheCornerAsTheyFit) {
+  constexpr double kCorner = 1.5;
+  BlendJob job({.name = "", .switches = L"", .wheel = {.bladeCount = 1}, .stepover = 1.25});
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(GetDimensions(kMill), kCorner));
+  const os::test::Warnings warnings;
+  krShapeDepot::krCollisionsReport report;
+  const Wheel leftByBall{.bladeCount = 1, .fillet = kBallRadius};
+  EXPECT_LT(MeasureLeftInFillet(leftByBall, job.CalcToolPath(report), kCorner),
+            0.59 * (kBallRadius - kCorner) + 0.15);
+}
+
+// The outer cuts of neighbours run together where the hub is narrow, and are no farther apart for that.
+TEST(ImpellerBlend, FlatTipsBesideNamedFilletsMakeAsManyCutsAsBalls) {
+  const auto countCuts = [](bool isBall) {
+    BlendJob job({.name = "",
+                  .switches = L"",
+                  .wheel = {.bladeCount = 7, .twist = 0.6, .fillet = 4.5},
+                  .referenceRadius = 7.5});
+    GiveFilletsApart(job);
+    if (!isBall) job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(GetDimensions(kMill), 2.5));
+    const os::test::Warnings warnings;
+    krShapeDepot::krCollisionsReport report;
+    return job.CalcToolPath(report).GetPassesCount();
+  };
+  EXPECT_EQ(countCuts(false), countCuts(true));
 }
 
 TEST(ImpellerBlend, ReportsProgressAndStopsAnywhere) {

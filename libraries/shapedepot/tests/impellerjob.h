@@ -99,6 +99,18 @@ inline Mesh AddClamp(const Point& a, const Point& b, const Point& c, Job& job,
   return clamp;
 }
 
+inline void GiveFilletsApart(Job& job) {
+  krMeshArray flanks, fillets;
+  for (int blade = 0; blade < job.wheel.bladeCount; ++blade) {
+    flanks.AddMesh(*job.wheel.MakeBlade(blade, Wheel::Part::Flank));
+    fillets.AddMesh(*job.wheel.MakeBlade(blade, Wheel::Part::Fillet));
+  }
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetBladeSurfaces(flanks);
+  geometry.SetFilletSurfaces(fillets);
+  job.SetImpellerGeos(geometry);
+}
+
 // Closes the wheel at the tips of its blades.
 inline meshtools::krMeshPointer AddShroud(Job& job) {
   const auto shroud = Wheel::MakeRevolved(Wheel::GetTip);

@@ -325,18 +325,6 @@ TEST(ImpellerTilting, ToolsTurnEvenlyRoundTwistedBladesAndStandUprightAlongThem)
   }
 }
 
-void GiveFilletsApart(SmallJob& job) {
-  krMeshArray flanks, fillets;
-  for (int blade = 0; blade < job.wheel.bladeCount; ++blade) {
-    flanks.AddMesh(*job.wheel.MakeBlade(blade, Wheel::Part::Flank));
-    fillets.AddMesh(*job.wheel.MakeBlade(blade, Wheel::Part::Fillet));
-  }
-  krImpellerGeos geometry = job.GetImpellerGeos();
-  geometry.SetBladeSurfaces(flanks);
-  geometry.SetFilletSurfaces(fillets);
-  job.SetImpellerGeos(geometry);
-}
-
 // Where low blades end, their fillets reach the tips: no flank is left there that could be led on to the hub.
 TEST(ImpellerTilting, FlatTipsGoRoundBladesWhoseFilletsReachTheTips) {
   const auto measure = [](bool isApart) {

@@ -133,6 +133,50 @@ TEST(krBodyInStock, WhatOneDetourHasCutNeedsNoOther) {
   EXPECT_EQ(job.contours.back()->points.size(), count);
 }
 
+// In the bar's middle the tool leans back as it goes on, so that its axis stands still at the bar's top, or
+// above or below that.
+TEST(krBodyInStock, DetoursDontTurnOnTheSpot) {
+  constexpr double kFastest = 9 * mathdef::kDegToRad;
+  for (const double pivot : {14, 18, 22}) {
+    SCOPED_TRACE(pivot);
+    Job job({Cut{20}});
+    auto& points = job.contours.front()->points;
+    points.clear();
+    for (double x = -80; x <= 80; x += 0.25) {
+      const double angle = -std::clamp(x, -5.0, 5.0) / pivot;
+      job.contours.front()->AddTail(
+          {{x, 0, kTop - 20}, CIntersectionPoint::Vector(Point(std::sin(angle), 0, std::cos(angle)))});
+    }
+    krLinkCollisionUtils collisions(job.tool, 0.01);
+    const krBodyInStock check = job.MakeCheck({.fastestTurn = kFastest});
+    ASSERT_TRUE(check.Occurs(job.cuts, job.progress));
+    check.CutWayForShank(job.cuts, collisions, job.progress);
+    EXPECT_FALSE(check.Occurs(job.cuts, job.progress));
+    double fastest = 0;
+    for (size_t i = 1; i < points.size(); ++i) {
+      const Point turn = Point(points[i].toolAxis) - Point(points[i - 1].toolAxis);
+      const double way = (points[i].position - points[i - 1].position + turn * kRadius).Length();
+      if (way > 0) fastest = std::max(fastest, turn.Length() / way);
+    }
+    EXPECT_LT(fastest, 1.01 * kFastest);
+  }
+}
+
+// Along most of the cut little stands above the flutes, and a tower at one end.
+TEST(krBodyInStock, DetoursGoHighOnlyWhereStockIsHigh) {
+  for (const double side : {1, -1}) {
+    SCOPED_TRACE(side);
+    Job job({Cut{42}});
+    const krBodyInStock check =
+        job.MakeCheck({.wasCutBefore = [&](const Point& p) { return side * p.x < 22 && p.z > kTop - 25; }});
+    krLinkCollisionUtils collisions(job.tool, 0.01);
+    check.CutWayForShank(job.cuts, collisions, job.progress);
+    EXPECT_FALSE(check.Occurs(job.cuts, job.progress));
+    // To and fro above the cut, and the cut itself.
+    EXPECT_EQ(3, std::ranges::count(job.GetPoints(), side * -16, [](const auto& p) { return p.position.x; }));
+  }
+}
+
 // The tool rocks about a place of its shank, and meets a low rest twice. Then it moves aside, into a rest as
 // high as that place, which has hardly moved since the cut began.
 TEST(krBodyInStock, DetoursBeginWhereTheToolIs) {

@@ -317,9 +317,9 @@ misc::krAutoPointer<krUntouchedPlaces> krImpellerLayerCreator::MakeUntouchedPlac
   const auto places = misc::MakeAutoPointer<krUntouchedPlaces>(GetBullMajor(), GetBullMinor());
   if (!Helper::IsBlendFinish(*GetParams())) return places;
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  places->CutCorners({.onBlades = offsets.GetBladeOffset(), .onHub = offsets.GetHubOffset()});
   // Where cuts are spread by their number, the stepover may be anything.
-  places->AllowSpacing(std::min(impellerParams_.GetBlendFinishParams().GetStepover(), GetToolRadius()));
+  places->CutCorners({.onBlades = offsets.GetBladeOffset(), .onHub = offsets.GetHubOffset()},
+                     std::min(impellerParams_.GetBlendFinishParams().GetStepover(), GetToolRadius()));
   return places;
 }
 

@@ -102,7 +102,6 @@ void krImpellerMultiLayerCreator::MeasureBlade(const krBladeFinder& finder, size
   const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*geo_);
   one->sectorCount = 1;
   one->SetBladeSurfaces(surfaces);
-  one->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, surfaces));
   // Between the fillets of other blades a cut would lose its way.
   cadcam::krTriangleCollector<double> triangles(0);
   for (const auto& mesh : geo_->fillets) {
@@ -112,12 +111,19 @@ void krImpellerMultiLayerCreator::MeasureBlade(const krBladeFinder& finder, size
       if (finder.Find((a + b + c) / 3) == blade) triangles.AddTriangle(a, b, c);
     }
   }
+  meshtools::krMeshes joined = surfaces;
   if (!geo_->fillets.empty()) {
     const auto fillet = misc::MakeAutoPointer<cadcam::krTMesh<double>>(params_.GetUnits());
     fillet->Assign(triangles);
     one->fillets = {fillet};
-    one->filletMesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, one->fillets);
+    // They are a part of this blade if they are parts of all.
+    if (geo_->filletMesh) {
+      one->filletMesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, one->fillets);
+    } else {
+      joined.push_back(fillet);
+    }
   }
+  one->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, joined));
   measuredBlade_ = one;
 }
 

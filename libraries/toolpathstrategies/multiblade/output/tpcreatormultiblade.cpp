@@ -24,6 +24,8 @@
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/output/adaptlinkparams.h"
 #include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
 using RotConfSpace::krImpellerParamsHelper;
 
@@ -126,6 +128,7 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
     if (firstLayer_ || !layer || !layer->contour) continue;
     firstLayer_ = layer->contour->GetContour();
     layerHeight_ = layer->layerHeight;
+    if (layer->tilter) shortWay_ = layer->tilter->GetShortWay();
   }
 
   RotConfSpace::krRawCutCreator cutCreator(params_, *space->GetVariableOffsetter(), contacts_,
@@ -217,6 +220,7 @@ std::optional<krBodyInStock> TPCreatorMultiblade::MakeBodyInStock(krTurnedBlank 
   krBodyInStock::Options options;
   if (!krImpellerParamsHelper::GetImpellerParams(params_).GetTiltParams().GetCheckArborAndHolderFlg())
     options.length = tool_.GetTool()->GetShoulderLength();
+  if (shortWay_ > 0) options.fastestTurn = RotConfSpace::kSharpTurn / shortWay_;
   // Jobs that begin lower down follow others.
   options.wasCutBefore = [this](const CIntersectionPoint::Point& p) {
     return firstLayer_->GetSignedDistance(*axis_, p) > layerHeight_;

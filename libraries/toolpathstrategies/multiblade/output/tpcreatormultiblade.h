@@ -28,6 +28,7 @@ class TPCreatorMultiblade : public TPCreator {
   misc::krAutoPointer<RotConfSpace::krRotaryConfigurationSpaceGeo> geometry_;  // as the layers have it
   misc::krAutoPointer<RotConfSpace::krContour> firstLayer_;  // its profile; empty without layers
   double layerHeight_ = 0;                                   // what stands above it
+  double shortWay_ = 0;                                      // over which tools turn a little only
   krTPContactInfoStash contacts_;
   misc::krAutoPointer<RotConfSpace::krContactAndNormalFinder> contactFinder_;  // empty without layers
 };

@@ -44,7 +44,8 @@ std::vector<Place> GetPlaces(double shortWay, const krCut& cut, bool isClosed) {
 }
 
 // Calls visit(from, to, turn) for each short way that begins or ends at a position, until it returns true.
-// The positions are those next to its ends. Between positions tools turn evenly.
+// The positions are those next to its ends. Between positions tools turn evenly. Where they turn back, they
+// have come farther on a part of the way than on all of it.
 template <class Iterator, class Visit>
 void VisitTurns(double shortWay, Iterator start, Iterator end, const Visit& visit) {
   const auto getDirection = [](Iterator before, double height) {
@@ -63,7 +64,10 @@ void VisitTurns(double shortWay, Iterator start, Iterator end, const Visit& visi
     }
     const Iterator before = from != start ? std::prev(from) : from;
     const auto first = from != start ? getDirection(before, GetHeight(*to) - shortWay) : GetDirection(*from);
-    if (visit(*before, *to, getTurn(first, GetDirection(*to)))) return;
+    double nearness = first.Dot(GetDirection(*to));
+    for (Iterator between = from; between != to; ++between)
+      nearness = std::min(nearness, GetDirection(*between).Dot(GetDirection(*to)));
+    if (visit(*before, *to, mathdef::SafeAcos(nearness, 1e-9))) return;
   }
 }
 

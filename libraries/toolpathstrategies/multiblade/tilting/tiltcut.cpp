@@ -221,7 +221,8 @@ class CutTilting {
   // All maps are made again. Returns false where that was done before, or where directions that are given ask
   // for the turn.
   bool WidenLeadLimits(krCut& piece) {
-    if (turns_.leadSlack > 0 || (turns_.isFound && run_.keepMarks)) return false;
+    const bool isGiven = run_.keepMarks && IsAnyMarked(piece, &krPositionTiltInfo::keepDirection);
+    if (turns_.leadSlack > 0 || (turns_.isFound && isGiven)) return false;
     turns_ = {.staysNearGiven = run_.staysNearGiven, .leadSlack = kLeadSlack};
     for (const auto& position : piece) {
       krPositionTiltInfo& info = infos_[position];
@@ -233,12 +234,16 @@ class CutTilting {
 
   // Where a cut is torn hardly any direction is free, and a hair before it there are many. Rather than turn
   // on the spot to get there, the tool leaves an end's position to the gap: half a short way of a piece at
-  // most. Returns whether it does.
+  // most, or all of a shred between two gaps. Returns whether it does.
   bool EndEarlier(krCut& piece) {
     const double shortWay = tilter_.GetShortWay();
     if (!slice_.IsIncomplete() || turns_.leadSlack == 0 || piece.size() < 3 ||
         GetSharpestTurn(shortWay, piece) <= kTurnOnTheSpot)
       return false;
+    if (!piece.isStartComplete && !piece.isEndComplete && piece.GetLength() < kShredWays * shortWay) {
+      piece.clear();
+      return true;
+    }
     const auto giveUp = [&](krCut::iterator end, const krToolPosition& next) {
       const double step = std::abs(next.GetHeight() - (*end)->GetHeight());
       const double turn = mathdef::SafeAcos((*end)->GetToolDir().Dot(next.GetToolDir()), 1e-9);

@@ -76,7 +76,7 @@ krBladeApproach::Contact GetContact(const krBladeApproach::Contacts& contacts, d
   const krBladeApproach::Contact &a = *std::prev(next), &b = *next;
   const double share = (height - a.height) / (b.height - a.height);
   return {height, a.normal * (1 - share) + b.normal * share, std::lerp(a.share, b.share, share),
-          std::lerp(a.slide, b.slide, share)};
+          std::lerp(a.slide, b.slide, share), a.toHub * (1 - share) + b.toHub * share};
 }
 
 }  // namespace
@@ -85,24 +85,46 @@ double krBladeApproach::GetShare(double gap) const {
   return 1 - std::clamp((gap - tolerance_) / (0.25 * ballDistance_), 0.0, 1.0);
 }
 
-Point krBladeApproach::GetWayAlong(const Point& axis, const Point& normal) const {
+Point krBladeApproach::GetWayAlong(const Point& axis, const Contact& contact) const {
+  const Point normal = contact.normal.Normalized();
   const double lean = axis.Dot(normal);
   const Point inDisc = normal - axis * lean;
   const double width = inDisc.Length();
-  // A disc that lies on an edge touches it anywhere.
-  constexpr double kFlat = 0.3, kUpright = 0.6;
-  const double part = std::clamp((width - kFlat) / (kUpright - kFlat), 0.0, 1.0);
-  return lean > 0 && part > 0 ? (inDisc - normal * (width * width)) * (part * discRadius_ / width) : Point();
+  // A disc that lies on an edge touches it anywhere. Blends seldom meet one, and lean little on the hub.
+  const double flat = hubDistance_ ? 0.15 : 0.3;
+  const double part = std::clamp(width / flat - 1, 0.0, 1.0);
+  const Point down = contact.toHub - normal * normal.Dot(contact.toHub);
+  return lean > 0 && part > 0 ? down + (inDisc - normal * (width * width)) * (part * discRadius_ / width)
+                              : down;
 }
 
 // In fillets it would meet their other side.
 double krBladeApproach::FindSlide(const Contact& contact, cc::krStaticPos tool) const {
-  const Point along = GetWayAlong(tool.axis, contact.normal);
+  const Point along = GetWayAlong(tool.axis, contact);
   const double length = along.Length();
   if (length < tolerance_) return 1;
+  if (hubDistance_) return FindSlideInBlend(contact.normal, along, tool);
   tool.point += along;
   const double out = GetWayOut(surfaces_, tool, contact.normal);
   return 1 - std::clamp((out - 5 * tolerance_) / (0.25 * length), 0.0, 1.0);
+}
+
+// A tool that stays where its ball is touches the hub a whole disc away from the corner. So it goes on until
+// it nearly meets the corner's other side, or its holder meets something: that would stop it in the air.
+double krBladeApproach::FindSlideInBlend(const Point& normal, const Point& along,
+                                         const cc::krStaticPos& tool) const {
+  constexpr double kRise = 0.05;  // surfaces bend
+  const double length = along.Length(), margin = 5 * tolerance_;
+  const auto getMoved = [&](const Point& way) {
+    return cc::krStaticPos(tool.point + way, tool.axis, tool.reference);
+  };
+  const Point down = normal * (-discRadius_ * GetFreePart(surfaces_, tool, normal * -discRadius_));
+  const Point way = along + normal * (kRise * length);
+  const double free = std::min(GetFreePart(surfaces_, getMoved(normal * margin), way),
+                               GetFreePart(surfaces_, getMoved(down + normal * margin), way));
+  const double slide = free < 1 ? std::max(0.0, free - margin / length) : 1;
+  if (!IsTouching(obstacles_, getMoved(down + along * slide))) return slide;
+  return slide * GetFreePart(obstacles_, getMoved(down), along * slide);
 }
 
 krBladeApproach::Contacts krBladeApproach::FindContacts(const krCut& cut, const krStaticPosCreator& creator,
@@ -119,7 +141,10 @@ krBladeApproach::Contacts krBladeApproach::FindContacts(const krCut& cut, const 
     contact.height = position.GetHeight();
     if (distance > 0) contact.normal = way / distance, contact.share = GetShare(distance - ballDistance_);
     if (hubDistance_) {
-      const double onHub = GetShare(finder.GetHeightAboveHub(center) - *hubDistance_) * (1 - contact.share);
+      const double nearHub = GetShare(finder.GetHeightAboveHub(center) - *hubDistance_);
+      // Only cuts in the corner itself go down the blade; others would leave their part of it.
+      contact.toHub = position.GetHubDir() * (-discRadius_ * std::pow(nearHub * contact.share, 4));
+      const double onHub = nearHub * (1 - contact.share);
       contact.normal = contact.normal * contact.share + position.GetHubDir() * onHub;
       contact.share += onHub;
     }
@@ -269,7 +294,7 @@ krBladeApproach::Arrival krBladeApproach::MoveToBlade(const krToolPosition& posi
   // Beyond the ends of the blade the tool goes back to where its ball is.
   const double disc = discRadius_ * contact.share;
   const double gap = disc * (1 - std::sqrt(std::max(0.0, 1 - lean * lean)));
-  const Point along = GetWayAlong(tool.axis, normal) * (contact.share * contact.slide);
+  const Point along = GetWayAlong(tool.axis, contact) * (contact.share * contact.slide);
   // Surfaces bend, and a tool that stays above the place comes down onto it.
   const double above = std::max(0.0, disc * lean - along.Length());
   const double longest = 1.6 * gap + above + 2 * tolerance_;

@@ -52,10 +52,11 @@ class krBladeApproach {
 
   // What the ball touches along a cut.
   struct Contact {
-    double height = 0;             // of the position on the cut
-    krToolPosition::Point normal;  // towards the ball
-    double share = 0;              // 1 where it touches, down to 0 far from there
-    double slide = 0;              // the part of the way along the surface that the tool may go
+    double height = 0;                 // of the position on the cut
+    krToolPosition::Point normal;      // towards the ball
+    double share = 0;                  // 1 where it touches, down to 0 far from there
+    double slide = 0;                  // the part of the way along the surface that the tool may go
+    krToolPosition::Point toHub = {};  // where the ball touches that, too: how far the tool may be from it
   };
   using Contacts = std::vector<Contact>;
   // The cut's heights have to be set.
@@ -76,9 +77,10 @@ class krBladeApproach {
   // 1 where the ball touches, down to 0 far from there.
   double GetShare(double gap) const;
   // Along the surface, until the corner is beside the place that the ball touches.
-  krToolPosition::Point GetWayAlong(const krToolPosition::Point& axis,
-                                    const krToolPosition::Point& normal) const;
+  krToolPosition::Point GetWayAlong(const krToolPosition::Point& axis, const Contact& contact) const;
   double FindSlide(const Contact& contact, cc::krStaticPos tool) const;
+  double FindSlideInBlend(const krToolPosition::Point& normal, const krToolPosition::Point& along,
+                          const cc::krStaticPos& tool) const;
   using Obstacles = std::vector<krToolObstacle>;
   // Goes along a surface and then up to it. Without one, it goes on as far as the gap should be wide.
   bool Touch(const Obstacles& surfaces, const krToolPosition::Point& normal,

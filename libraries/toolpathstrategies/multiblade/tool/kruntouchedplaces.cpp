@@ -9,12 +9,9 @@ namespace RotConfSpace {
 
 // Flat tips that lean leave more than a ball does in the middle between two cuts, and some where they are
 // close. Along fillets and twisted blades nearly every job has long strips that are little deeper.
-double krUntouchedPlaces::GetLimit(double leftByBall) const {
-  return 2.5 * leftByBall + 0.05 * (bullMajor_ + bullMinor_);
-}
-
 void krUntouchedPlaces::AllowSpacing(double spacing) {
-  limit_ = std::max(limit_, GetLimit(spacing * spacing / (8 * (bullMajor_ + bullMinor_))));
+  const double radius = bullMajor_ + bullMinor_, leftByBall = spacing * spacing / (8 * radius);
+  limit_ = std::max(limit_, 2.5 * leftByBall + 0.05 * radius);
 }
 
 void krUntouchedPlaces::CutBlades(const misc::krAutoPointer<krContactAndNormalFinder>& blades,
@@ -109,12 +106,14 @@ const krUntouchedPlaces::Stand* krUntouchedPlaces::FindAbove(const Stand& stand,
                      [&](const Point& way) { return way.Dot(stand.up) >= layerDistance_ / 2; });
 }
 
-krUntouchedPlaces::Place krUntouchedPlaces::FindPlaceInCorner(const Point& center, const Point& up) const {
+std::array<krUntouchedPlaces::Place, 2> krUntouchedPlaces::FindPlacesInCorner(const Point& center,
+                                                                              const Point& up) const {
   const double height = blades_->GetHeightAboveHub(center) - cornerStock_->onHub;
   const Point off = center - blades_->FindNearestBladePoint(center).value_or(center);
   const double distance = off.Length(), gap = distance - cornerStock_->onBlades;
-  if (distance == 0 || height <= gap) return {center - up * height, up};
-  return {center - off * (gap / distance), off / distance};
+  const Place onHub{center - up * height, up};
+  const Place onBlade = distance == 0 ? onHub : Place{center - off * (gap / distance), off / distance};
+  return height <= gap ? std::array{onHub, onBlade} : std::array{onBlade, onHub};
 }
 
 double krUntouchedPlaces::MeasureOnBlade(const Stand& stand, const Tree& tips, const Tree& centers) const {
@@ -147,20 +146,34 @@ double krUntouchedPlaces::MeasureOnBlade(const Stand& stand, const Tree& tips, c
 // another tool's.
 double krUntouchedPlaces::MeasureInCorner(const Stand& stand, const Tree& tips, const Tree& centers) const {
   const double radius = bullMajor_ + bullMinor_;
-  const auto measure = [&](const Point& place) {
-    const double limit = std::max(limit_, GetLimit(Distance(place, stand.center) - radius));
+  const auto getLeftByBall = [&](const Point& place) { return Distance(place, stand.center) - radius; };
+  const auto measure = [&](const Point& place, double spacing) {
+    spacing = std::max(spacing, cornerSpacing_);
+    const double leftByBall = std::max(getLeftByBall(place), spacing * spacing / (8 * radius));
+    const double limit = 1.25 * (leftByBall + GetRidge(spacing)) + 0.02 * radius;
     return MeasureLeft(place, stand, tips, limit) / limit;
   };
-  const Place touched = FindPlaceInCorner(stand.center, stand.up);
-  double share = measure(touched.point);
+  const auto [touched, other] = FindPlacesInCorner(stand.center, stand.up);
+  double share = measure(touched.point, 0);
+  // Flat tips bridge the corner in which a ball touches both sides, and finishes a fillet that it nearly
+  // fills.
+  const auto isFinishedByBall = [&](const Place& place) {
+    return getLeftByBall(place.point) < 0.05 * radius;
+  };
+  if (const Point out = touched.normal + other.normal; isFinishedByBall(other) && out != Point()) {
+    share = std::max(share, measure(other.point, 0));
+    const Place middle =
+        FindPlacesInCorner(stand.center - out.Normalized() * (0.9 * radius), stand.up).front();
+    if (isFinishedByBall(middle)) share = std::max(share, measure(middle.point, 0));
+  }
   const Point across = stand.ahead.Cross(touched.normal);
   for (const Point& side : {across, -across}) {
     const Stand* beside = FindNearest(stand, centers, radius, [&](const Point& way) {
       return way.Dot(side) > 0.7 * way.Length() * side.Length();
     });
-    if (beside)
-      share =
-          std::max(share, measure(FindPlaceInCorner((stand.center + beside->center) / 2, stand.up).point));
+    if (!beside) continue;
+    const Place between = FindPlacesInCorner((stand.center + beside->center) / 2, stand.up).front();
+    share = std::max(share, measure(between.point, Distance(stand.center, beside->center)));
   }
   return share;
 }

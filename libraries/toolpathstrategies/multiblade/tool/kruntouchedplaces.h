@@ -4,6 +4,7 @@
 // on both: what the ball would have touched may be left to no cut at all.
 #pragma once
 
+#include <array>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -32,8 +33,11 @@ class krUntouchedPlaces {
   struct Stock {
     double onBlades = 0, onHub = 0;
   };
-  // Those along blades go over to the hub, side by side as cuts on the hub are.
-  void CutCorners(const Stock& stock) { cornerStock_ = stock; }
+  // Those along blades go over to the hub, side by side and at least so far apart.
+  void CutCorners(const Stock& stock, double spacing) {
+    cornerStock_ = stock;
+    cornerSpacing_ = spacing;
+  }
   // Several threads may add cuts at once.
   void AddCut(const std::vector<krToolStop>& stops);
 
@@ -57,14 +61,13 @@ class krUntouchedPlaces {
   Tree MakeTree(Point Stand::*point) const;
   double GetGap(const Point& place, const Stand& stand) const;
   double MeasureLeft(const Point& place, const Stand& stand, const Tree& tips, double limit) const;
-  double GetLimit(double leftByBall) const;
   double GetRidge(double distance) const;
   template <class IsOnWay>
   const Stand* FindNearest(const Stand& stand, const Tree& centers, double reach,
                            const IsOnWay& isOnWay) const;
   const Stand* FindAbove(const Stand& stand, const Tree& centers) const;
-  // On the stock of blades or hub, whichever is nearer.
-  Place FindPlaceInCorner(const Point& center, const Point& up) const;
+  // On the stock of blades and hub, the nearer one first.
+  std::array<Place, 2> FindPlacesInCorner(const Point& center, const Point& up) const;
   // In parts of what may be left.
   double MeasureOnBlade(const Stand& stand, const Tree& tips, const Tree& centers) const;
   double MeasureInCorner(const Stand& stand, const Tree& tips, const Tree& centers) const;
@@ -72,7 +75,7 @@ class krUntouchedPlaces {
 
   double bullMajor_, bullMinor_;
   double limit_ = 0;  // what may be left
-  double layerDistance_ = 0;
+  double layerDistance_ = 0, cornerSpacing_ = 0;
   std::optional<Stock> cornerStock_;
   std::mutex mutex_;  // of what follows
   misc::krAutoPointer<krBallOnContourCollisionChecker> fillets_;

@@ -446,7 +446,7 @@ TEST(NewTilter, CutsAreSplitWhereToolsWouldTurnOnTheSpotPositionByPosition) {
 }
 
 // The cut bends just before it ends, and the tool has to lean far forwards. Beside a gap that bit is left to
-// the gap; a whole cut keeps its end.
+// the gap, as is a shred that bends all along; a whole cut keeps its end.
 TEST(NewTilter, TornCutsEndAHairEarlierRatherThanTurnOnTheSpot) {
   const test::Channel channel;
   MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
@@ -454,22 +454,35 @@ TEST(NewTilter, TornCutsEndAHairEarlierRatherThanTurnOnTheSpot) {
   setup.params.maxLeadAngle = 90 * kDegToRad;
   setup.params.leastShortWay = 1;
   setup.params.impellerSize = 1;  // the limits are looked at every tenth
-  std::vector<double> ts;
-  for (int i = 0; i <= 25; ++i) ts.push_back(45 + 0.2 * i);
-  for (const bool isTorn : {true, false}) {
+  const struct {
+    const char* name;
+    double length, bentLength, bend;
+    bool isStartTorn, isEndTorn, keepsMarks;
+    double left;
+  } cases[] = {{"whole", 5, 0.6, 60, false, false, false, 5},
+               {"torn", 5, 0.6, 60, false, true, false, 4.7},
+               {"torn, and no marked direction is left", 5, 1, 45, false, true, true, 5},
+               {"a shred", 2, 2, 100, true, true, false, 0},
+               {"a straight shred", 2, 2, 0, true, true, false, 2}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    std::vector<double> ts;
+    for (double t = 50 - c.length; t < 50.1; t += 0.2) ts.push_back(t);
     const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
-    slice->SetIncomplete(isTorn);
-    slice->front()->isEndComplete = !isTorn;
+    slice->SetIncomplete(c.isEndTorn);
+    slice->front()->isStartComplete = !c.isStartTorn;
+    slice->front()->isEndComplete = !c.isEndTorn;
     const Point up(0, 0, 1), round = up.Cross(channel.MakePosition(1, 50)->GetHubDir());
     for (const auto& position : *slice->front()) {
-      const double turn = 60 * kDegToRad * std::max(0.0, position->GetSphereCenter().z - 49.4) / 0.6;
+      const double share = std::max(0.0, 1 + (position->GetSphereCenter().z - 50) / c.bentLength);
+      const double turn = c.bend * kDegToRad * share;
       position->SetCutDir(up * std::cos(turn) + round * std::sin(turn));
     }
-    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    krNewTilterInterface(setup.params, channel.creator).TiltSliceKeepingEnds(*slice, c.keepsMarks, 0);
     ASSERT_EQ(slice->size(), 1);
     krCut& cut = *slice->front();
-    EXPECT_TRUE(!isTorn || GetSharpestTurn(1, cut) < kTurnOnTheSpot);
-    EXPECT_NEAR(cut.GetLength(), isTorn ? 4.7 : 5, isTorn ? 0.15 : 1e-6);
+    EXPECT_TRUE(!c.isEndTorn || GetSharpestTurn(1, cut) < kTurnOnTheSpot);
+    EXPECT_NEAR(cut.GetLength(), c.left, c.left < c.length ? 0.15 : 1e-6);
   }
 }
 

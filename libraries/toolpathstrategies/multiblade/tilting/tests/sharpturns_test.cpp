@@ -64,6 +64,19 @@ TEST(SharpTurns, DontDependOnThePositions) {
   }
 }
 
+// A cut ends in a hook, on which the tool turns back by 12 degrees.
+TEST(SharpTurns, CountThoughTheToolTurnedTheOtherWayJustBefore) {
+  krCut cut;
+  for (int i = 0; i <= 45; ++i) {
+    const double angle = (i <= 40 ? 0.7 * i : 28 - 2.4 * (i - 40)) * mathdef::kDegToRad;
+    auto position = std::make_shared<krToolPosition>();
+    position->SetSphereCenter({0.1 * i, 0, 0});
+    position->SetToolDir({0, std::sin(angle), std::cos(angle)});
+    cut.push_back(position);
+  }
+  EXPECT_NEAR(GetSharpestTurn(1, cut), 12 * mathdef::kDegToRad, 1e-9);
+}
+
 // Even where the tool turns on the spot.
 TEST(SharpTurns, AreFoundOneByOne) {
   krCut cut;

@@ -47,4 +47,29 @@ TEST(TurnedCopies, AreFoundAndSplitAsAnyMesh) {
   }
 }
 
+// Welding has left a point that no triangle uses, a hair beside a corner.
+TEST(TurnedCopies, KeepTheirShapeBesideUnusedPoints) {
+  const Wheel wheel{.bladeCount = 2};
+  meshtools::krMeshes meshes;
+  for (const auto& blade : wheel.MakeBlades()) {
+    Mesh::Points points = blade->GetPoints();
+    Mesh::Triangles triangles = blade->GetTriangles();
+    const uint32_t left = triangles[1000].vertices[0];
+    points.push_back(points[left] * (1 + 1e-13));
+    for (auto& triangle : triangles)
+      std::ranges::replace(triangle.vertices, left, static_cast<uint32_t>(points.size() - 1));
+    meshes.push_back(
+        misc::MakeAutoPointer<Mesh>(points, triangles, blade->GetUnits(), blade->GetPrecision()));
+  }
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
+  ASSERT_EQ(LeaveOutTurnedCopies(meshes, space).size(), 1);
+  const auto patches = SplitWheelIntoPatches(meshes, space),
+             expected = meshtools::SplitMeshesIntoPatches(meshes);
+  ASSERT_EQ(patches.size(), expected.size());
+  const auto &points = std::as_const(*patches.back().mesh).GetPoints(),
+             &expectedPoints = std::as_const(*expected.back().mesh).GetPoints();
+  ASSERT_EQ(points.size(), expectedPoints.size());
+  for (size_t i = 0; i < points.size(); ++i) ASSERT_LT(Distance(points[i], expectedPoints[i]), 1e-9) << i;
+}
+
 }  // namespace
