@@ -55,7 +55,12 @@ struct Scene {
   // Blades that lean, with large fillets, have feet as wide as the mill.
   bool IsInBlade(const Point& p) const;
   // Whether the mill has room there.
-  bool IsFree(const Point& center, const Point& axis) const;
+  bool IsFree(const Point& center, const Point& axis) const { return IsFree(center, axis, 0); }
+  // The same for a mill that is turned there. The rim of a flat tip would leave the ball and dig into what it
+  // cuts, so the flutes may rise; shank and holder have to be free without that.
+  bool CanTurnTo(const Point& center, const Point& axis) const {
+    return IsFree(center, axis, job.mill.radius - job.mill.corner);
+  }
   // Of a ball with the mill's radius that touches what the tip touches.
   Point GetCenter(const Pose& pose) const { return pose.tip + pose.axis * job.mill.radius; }
 
@@ -67,6 +72,9 @@ struct Scene {
   const meshtools::krMeshes openBlades;
   const distTool::krDistToolMeshPoint toOpenBlades;
   double outwards = 1;  // the sign of the blades' normals
+
+ private:
+  bool IsFree(const Point& center, const Point& axis, double liftOfFlutes) const;
 };
 
 // Spread evenly over the sphere. 40,000 are a degree from each other.

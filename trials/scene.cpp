@@ -88,10 +88,10 @@ bool Scene::IsInBlade(const Point& p) const {
   return outwards * nearest.normal.Dot(p - nearest.closest) < 0;
 }
 
-bool Scene::IsFree(const Point& center, const Point& axis) const {
-  const Pose pose{center - axis * job.mill.radius, axis};
+bool Scene::IsFree(const Point& center, const Point& axis, double liftOfFlutes) const {
   const double most = 2 * job.tolerance;
   for (const Body* body : {&tool.holder, &tool.shank, &tool.cutter}) {
+    const Pose pose{center - axis * (job.mill.radius - (body == &tool.cutter ? liftOfFlutes : 0)), axis};
     if (wheel.IsDeeper(pose, *body, most) || clamps.IsDeeper(pose, *body, most)) return false;
   }
   return true;

@@ -67,7 +67,7 @@ bool HasRoom(const Scene& scene, const std::vector<Point>& way, const Point& axi
       const double lead = direction.Dot(along);
       const auto isNear = [&](const Point& other) { return other.Dot(direction) > nearest; };
       if (lead > least && lead < most && (i == 0 || std::ranges::any_of(reached, isNear)) &&
-          scene.IsFree(way[i], direction))
+          scene.CanTurnTo(way[i], direction))
         next.push_back(direction);
     }
     reached = std::move(next);

@@ -255,7 +255,7 @@ std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<kr
   std::vector<Lead> leads(count + 1);
   const bool keepsHolderOff = lean == krSwarfLean::OffHolder;
   double reach = 2 * radius;
-  if (lean == krSwarfLean::Freely || keepsHolderOff) {
+  if (MayLeanFar(lean)) {
     reach = std::max(curves.height / 16, step);
     leads = FindLeads(flank, curves, rulings, lowest, isBlocked, keepsHolderOff, reach, count);
   }

@@ -10,9 +10,13 @@
 using krBlockedTest = std::function<bool(const cc::krStaticPos&)>;
 
 // How a tool leans along the blade: wherever it fits best and nothing is in the way, hardly more than the
-// rails' pairs do, wherever its flutes fit while a short tool keeps its holder off the blade, or as the
-// blade's sides do above its fillets.
-enum class krSwarfLean { Freely, Little, OffHolder, AsBlade };
+// rails' pairs do, wherever its flutes fit while a short tool keeps its holder off the blade, as the
+// blade's sides do above its fillets, or from there on wherever it fits best.
+enum class krSwarfLean { Freely, Little, OffHolder, AsBlade, FreelyFromBlade };
+
+inline bool MayLeanFar(krSwarfLean lean) {
+  return lean != krSwarfLean::Little && lean != krSwarfLean::AsBlade;
+}
 
 // How far a tool leans along its way, in radians. Beside a blade whose lines lie askew to the way it may lean
 // as they do, stand upright to the way, or anything between. Where there is no way, or no line, it's 0.

@@ -158,11 +158,10 @@ krSwarfCutter::Trial krSwarfCutter::Try(const meshtools::krMeshes& whole, const 
 // What isn't cut keeps the tool's width, and to lean far along the blade has to be worth it.
 void krSwarfCutter::Rate(const Rests& rests, Trial& trial) const {
   constexpr double kLeaning = 1.1;
-  const bool leansFar = trial.lean == krSwarfLean::Freely || trial.lean == krSwarfLean::OffHolder;
   const krSwarfRest::Amount sides = rests.sides.Measure({trial.lowest});
-  const double mean = (rests.allRound.Measure({trial.lowest}).mean + sides.mean) / 2;
+  const double rest = (rests.allRound.Measure({trial.lowest}).rms + sides.rms) / 2;
   trial.mostOnSides = sides.most;
-  trial.cost = mean * (leansFar ? kLeaning : 1) + (1 - trial.lowest.cutWay) * 2 * tool_.radius;
+  trial.cost = rest * (MayLeanFar(trial.lean) ? kLeaning : 1) + (1 - trial.lowest.cutWay) * 2 * tool_.radius;
 }
 
 // Leaning less along the blade, or more, the tool may leave less.
@@ -175,8 +174,8 @@ krSwarfCutter::Trial krSwarfCutter::ChooseLean(const meshtools::krMeshes& whole,
   if (first.cost <= tolerance && first.mostOnSides <= 10 * tolerance) return first;
   Trial best = std::move(first);
   const krSwarfLean known = best.lean;
-  for (const krSwarfLean lean :
-       {krSwarfLean::Freely, krSwarfLean::Little, krSwarfLean::AsBlade, krSwarfLean::OffHolder}) {
+  for (const krSwarfLean lean : {krSwarfLean::Freely, krSwarfLean::Little, krSwarfLean::AsBlade,
+                                 krSwarfLean::FreelyFromBlade, krSwarfLean::OffHolder}) {
     const bool isHeld = best.lowest.isHeldAbove && best.lowest.cutWay < krSwarfPass::kWhole;
     if (lean == known || (lean == krSwarfLean::OffHolder && !isHeld)) continue;
     Trial other = Try(whole, rails, rulings, lean);

@@ -102,7 +102,8 @@ krSwarfRest::Amount krSwarfRest::Measure(const std::vector<krSwarfPass>& passes)
     if (!places_[i].isOnEdge && rests[i] != kNotAsked) onSides.push_back(rests[i]);
   std::erase(rests, kNotAsked);
   if (rests.empty()) return {};
-  Amount amount{.mean = std::accumulate(rests.begin(), rests.end(), 0.0) / rests.size()};
+  Amount amount{
+      .rms = std::sqrt(std::inner_product(rests.begin(), rests.end(), rests.begin(), 0.0) / rests.size())};
   if (onSides.empty()) onSides = rests;  // of a round post
   const auto most = onSides.begin() + onSides.size() * 199 / 200;
   std::nth_element(onSides.begin(), most, onSides.end());

@@ -21,7 +21,9 @@ class krSwarfRest {
   using Point = krSwarfFlank::Point;
   // Of the places that lie between the corner of the lowest pass's tip and the flutes of the highest.
   struct Amount {
-    double mean = 0;  // where more than the tool's radius stays, that counts
+    // Root of the mean square: a thick strip is worse than a thin skin all over. Where more than the tool's
+    // radius stays, that counts.
+    double rms = 0;
     double most = 0;  // on the blade's sides, but for half a per cent of them
   };
 

@@ -246,9 +246,9 @@ std::vector<Points> PartFlanks(krBladeRail rail, double endLength) {
 std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower, Points upper,
                                   const krBullNoseDropper& lowest, krSwarfLean lean) {
   if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
-  const std::vector<krRailPair> rails = lean == krSwarfLean::AsBlade
-                                            ? PairAlongSides(flank, lower, upper)
-                                            : PairPoints(lower, upper, flank.GetTool().radius / 10),
+  const bool followsSides = lean == krSwarfLean::AsBlade || lean == krSwarfLean::FreelyFromBlade;
+  const std::vector<krRailPair> rails = followsSides ? PairAlongSides(flank, lower, upper)
+                                                     : PairPoints(lower, upper, flank.GetTool().radius / 10),
                                 ways = FindWaysOut(rails);
   // The axis begins in the middle of the tip's ball.
   const double start = flank.GetTool().centerHeight, lowerRadius = flank.GetRadius(start);

@@ -123,11 +123,16 @@ krCutChecker::Contact krCutChecker::GetContact(const krToolPosition& position, u
   const double reach = params_.staticPosCreator->toolCenterToTipDist + entry.offsets.GetOffsetValue();
   const cc::collTri& corners = meshes_.GetTriangleByIndex(triangle);
   const krToolPosition::Point& center = position.GetSphereCenter();
-  const double distance = cadcam::Distance(
-      center, cadcam::ClosestPointOnTriangle3d({corners.p0, corners.p1, corners.p2}, center));
+  const krToolPosition::Point away =
+      center - cadcam::ClosestPointOnTriangle3d({corners.p0, corners.p1, corners.p2}, center);
+  const double distance = away.Length();
   if (distance > reach) return Contact::Body;
-  if (distance >= reach - deeper) return Contact::Rest;
-  return entry.manager.GetParams().checkTip ? Contact::Tip : Contact::Body;
+  if (distance < reach - deeper) return entry.manager.GetParams().checkTip ? Contact::Tip : Contact::Body;
+  // What stands above the ball may lean into the same triangle.
+  cc::krStaticPos beside = GetFrame(position);
+  beside.point += away * ((reach + deeper / 2) / distance - 1);
+  const auto& touched = entry.mesh->GetTriangles()[triangle - entry.firstTriangle];
+  return cc::IsTouching(entry.tool->GetPrimitives(), beside, touched) ? Contact::Body : Contact::Rest;
 }
 
 bool krCutChecker::IsTiltColliding(const krToolPosition& position) {

@@ -1126,9 +1126,32 @@ TEST_F(ImpellerJob, SwarfPassesWarnOfWhatMatters) {
   }
 }
 
+// Of a blade's sides above its fillet, where more than half a millimetre stays.
+double GetShareLeft(const Wheel& wheel, const auto& paths, double radius) {
+  constexpr double kMuch = 0.5;
+  double count = 0, left = 0;
+  for (int place = 0; place < Wheel::kPlaces; ++place) {
+    const int along = place % (Wheel::kAlong + Wheel::kRound);
+    if (along < 5 || along > Wheel::kAlong - 5) continue;  // round the edges
+    const std::vector<Wheel::Point> column = wheel.MakeColumn(0, place);
+    for (size_t i = Wheel::kArc + 1; i < column.size(); ++i) {
+      double rest = radius;
+      for (const auto& path : paths) {
+        for (const auto& tool : path) {
+          const Wheel::Point way = column[i] - tool.point;
+          if (way.Dot(tool.axis) > 0) rest = std::min(rest, way.Cross(tool.axis).Length() - radius);
+        }
+      }
+      ++count;
+      left += rest > kMuch;
+    }
+  }
+  return left / count;
+}
+
 // Little is left of the blade's side there, and the tool leans along it.
 TEST_F(ImpellerJob, SwarfPassesWarnOfStripsAboveWideFilletsOfLowEnds) {
-  constexpr double kRadius = 2.82, kMuch = 0.5;
+  constexpr double kRadius = 2.82;
   const Wheel wheel{.bladeCount = 1,
                     .thickness = 2.39,
                     .twist = -0.584,
@@ -1144,24 +1167,58 @@ TEST_F(ImpellerJob, SwarfPassesWarnOfStripsAboveWideFilletsOfLowEnds) {
   });
   const auto paths = CreateSwarfPaths(wheel, kRadius, 41.5, 100, 0, true);
   os::SetMessageBoxHandler({});
-  size_t count = 0, left = 0;
-  for (int place = 0; place < Wheel::kPlaces; ++place) {
-    const int along = place % (Wheel::kAlong + Wheel::kRound);
-    if (along < 5 || along > Wheel::kAlong - 5) continue;  // round the edges
-    const std::vector<Wheel::Point> column = wheel.MakeColumn(0, place);
-    for (size_t i = Wheel::kArc + 1; i < column.size(); ++i) {
-      double rest = kRadius;
-      for (const auto& path : paths) {
-        for (const auto& tool : path) {
-          const Wheel::Point way = column[i] - tool.point;
-          if (way.Dot(tool.axis) > 0) rest = std::min(rest, way.Cross(tool.axis).Length() - kRadius);
-        }
-      }
-      ++count;
-      left += rest > kMuch;
-    }
+  EXPECT_EQ(warningCount, GetShareLeft(wheel, paths, kRadius) > 0.01);
+}
+
+// The foot of a wide fillet is longer than the blade: tools that lean as from there to the tip stand askew.
+TEST_F(ImpellerJob, SwarfPassesLeaveLittleAboveWideFillets) {
+  const struct {
+    Wheel single;
+    double radius, most;
+  } cases[] = {// Another way to lean leaves less on the whole, but a thick strip beside the low end.
+               {{.bladeCount = 1,
+                 .thickness = 1.44,
+                 .twist = -0.78,
+                 .from = 9.95,
+                 .to = 79.3,
+                 .fillet = 4.1,
+                 .lean = -0.114},
+                3,
+                0.01},
+               // Neither does the tool fit when it leans just as the blade's sides do.
+               {{.bladeCount = 1,
+                 .thickness = 2.02,
+                 .twist = 0.282,
+                 .from = 3.63,
+                 .to = 81.6,
+                 .fillet = 2.81,
+                 .lean = 0.157},
+                3.6,
+                0.08}};
+  for (const auto& [single, radius, most] : cases) {
+    SCOPED_TRACE(radius);
+    EXPECT_LT(GetShareLeft(single, CreateSwarfPaths(single, radius, 40, 80), radius), most);
   }
-  EXPECT_EQ(warningCount, left > count / 100);
+}
+
+TEST_F(ImpellerJob, WarnsOfBladesThatLeaveSwarfPassesNoRoom) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  // At the leading edges the gap is narrower than the tool.
+  const Wheel crowded{.bladeCount = 20, .twist = 0.3};
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(
+      meshtools::krMeshes{crowded.MakeBlade(0), crowded.MakeBlade(1)});
+  std::wstring warnings;
+  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+    warnings += text;
+    return 1;
+  });
+  Create();
+  os::SetMessageBoxHandler({});
+  EXPECT_EQ(warnings,
+            L"Some blades are cut only in part: they leave the tool no room, run into each other, or lack "
+            L"their edges.");
 }
 
 // At the trailing end the fillets reach the tips on one side: there is no flank left between.

@@ -1509,6 +1509,33 @@ TEST(NewTilter, MapsOfBallsInThePartAreEmptySoon) {
   EXPECT_TRUE(info.rawMap.IsEmpty());
 }
 
+// The ball lies a hair deeper in a wall than the tolerance, as it may. No map tells of the wall.
+TEST(NewTilter, ShanksDontLeanIntoWhatTheirBallRestsOn) {
+  constexpr double kRadius = 3, kHeight = 10;
+  MillSetup setup({0, 0, 1}, kRadius, 60);
+  cadcam::krTriangleCollector<double> wall(1e-9);
+  wall.AddTriangle({0, -10, -10}, {0, 10, -10}, {0, 0, kHeight});
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  mesh->Assign(wall);
+  setup.AddMeshes(0, {mesh}, false);
+  krToolPosition position;
+  position.SetSphereCenter({kRadius - 1.1 * kTolerance, 0, 0});
+  collMap::krSweepPolySet all;
+  all.AddCrossSection(-mathdef::kPi, {0.001, 1});
+  all.AddCrossSection(mathdef::kPi, {});
+
+  const krNewTilterInterface tilter(setup.params);
+  for (const double degrees : {-5.0, -0.2, 0.2, 5.0}) {
+    const Point wanted(std::sin(degrees * kDegToRad), 0, std::cos(degrees * kDegToRad));
+    const auto found =
+        tilter.FindFreeDirection(position, all, AnglesFromDirection(tilter.GetFrame(), wanted));
+    ASSERT_TRUE(found) << degrees;
+    const double depth = kRadius - (Point(0, 0, kHeight) - position.GetSphereCenter()).Cross(*found).Length();
+    EXPECT_LT(depth, 1.5 * kTolerance) << degrees;
+    EXPECT_GT(found->Dot(wanted), std::cos((degrees > 0 ? 0.01 : 10) * kDegToRad)) << degrees;
+  }
+}
+
 // The ball rolls over the ridge of a roof, which the cut tells by what was taken out between two positions.
 // The tool goes straight there: no deeper into the ridge than the ball may lie between positions.
 TEST(NewTilter, StraightWaysOfBentCutsKeepOffThePart) {
