@@ -63,7 +63,7 @@ struct MillSetup {
   void AddMeshes(uint32_t id, const meshtools::krMeshes& meshes, bool isFloor) {
     params.mapMeshes.AddMesh(id, maps->GetToolCount());
     maps->AddTool(
-        SamplePoints(1, rotator, meshes), tool,
+        SamplePoints(sampleLength, rotator, meshes), tool,
         {.ballRadius = ballRadius, .pivotHeight = ballRadius, .parts = parts, .tolerance = kTolerance / 4});
     params.checkedMeshes.AddMesh(id, checker->GetTriangleCount());
     cc::krCollOpPartsParams checked = parts;
@@ -72,7 +72,7 @@ struct MillSetup {
                      checked);
   }
 
-  double ballRadius;
+  double ballRadius, sampleLength = 1;
   collMap::krVirtualRotator rotator;
   misc::krAutoPointer<collMap::krTiltRotaryMapCreator> maps;
   misc::krAutoPointer<cadcam::krTool> tool;
@@ -543,7 +543,10 @@ TEST(NewTilter, ChannelsBelowAShroudAreTiltedOnce) {
     MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
     setup.params.maxSideTiltAngle = 0;
     setup.params.likeSectorCount = kChannels;
-    const cadcam::kr2dPolyLine<double> shroud(std::vector<cadcam::krTPoint2d<double>>{{13, 66}, {11, 70}});
+    setup.params.minLeadAngle = -0.7;
+    setup.sampleLength = 2 * test::Channel::kBallRadius;  // as in jobs
+    const cadcam::kr2dPolyLine<double> shroud(
+        std::vector<cadcam::krTPoint2d<double>>{{11.8, 70}, {11, 70.5}});
     setup.AddMeshes(
         1, {meshtools::RevolveProfileAroundAxis(shroud, {0, 0, 1}, {}, 0.02, WheelLoops::kMetric, true)},
         false);
