@@ -398,6 +398,43 @@ TEST(ImpellerBlend, LeavesFilletsAloneThatTheReferenceToolFitted) {
   }
 }
 
+// The reference tool fitted into the fillet of one flank only.
+TEST(ImpellerBlend, FinishesTheSmallerOneOfTwoFillets) {
+  constexpr double kLarge = 6.5, kSmall = 2;
+  constexpr int kHalf = Wheel::kPlaces / 2;
+  for (const wchar_t* switches : {L"", L"NewBlendFinish=true"}) {
+    for (const int smallSide : {0, 1}) {
+      BlendJob job({"", switches, {.bladeCount = 1, .twist = 0.3, .from = 8}});
+      std::vector<std::vector<Point>> columns;
+      for (int place = 0; place < Wheel::kPlaces; ++place) {
+        const double roundEdge = std::max(0, place % kHalf - Wheel::kAlong) / double{Wheel::kRound};
+        Wheel wheel = job.wheel;
+        wheel.fillet = std::lerp(kSmall, kLarge, place / kHalf == smallSide ? roundEdge : 1 - roundEdge);
+        columns.push_back(wheel.MakeColumn(0, place));
+      }
+      krMeshArray blades;
+      blades.AddMesh(*meshtools::test::MakeGrid(columns.front().size(), Wheel::kPlaces, true,
+                                                [&](uint32_t i, uint32_t j) { return columns[j][i]; }));
+      krImpellerGeos geometry = job.GetImpellerGeos();
+      geometry.SetBladeSurfaces(blades);
+      job.SetImpellerGeos(geometry);
+      krShapeDepot::krCollisionsReport report;
+      cadcam::kr3dPolyLine<double> centers;
+      for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+        if (!position.isLink) centers.AddPoint(position.tip + position.axis * kBallRadius);
+      }
+      SCOPED_TRACE(testing::Message() << switches << " " << smallSide);
+      ASSERT_FALSE(centers.GetPoints().empty());
+      // The ball comes as near as one that touches hub and blade; the reference tool stayed 1.6 away.
+      const cadcam::kr3dDistCalcPolyLineOpt toCenters(centers);
+      for (int place = 20; place < Wheel::kAlong; place += 20) {
+        const Point& inFillet = columns[smallSide * kHalf + place][Wheel::kArc / 2 + 1];
+        EXPECT_LT(toCenters.Calculate(inFillet).distance - kBallRadius, 0.7) << place;
+      }
+    }
+  }
+}
+
 // Beside an upright blade the reference tool touched the hub there, whatever is left on it.
 TEST(ImpellerBlend, RollsFromTheReferenceLineIntoFillets) {
   BlendJob job({"", L"NewBlendFinish=true", {.bladeCount = 1, .twist = 0, .fillet = 4}});

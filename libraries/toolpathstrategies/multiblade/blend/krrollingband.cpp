@@ -48,6 +48,16 @@ std::vector<Point> RollThroughHollow(const krTouchingBall& ball, const Point& fr
   return {};
 }
 
+// Under overhangs, and between hub and shroud, there may be less room above the ball than a cell is across.
+bool IsInSlit(const krTouchingBall& ball, const Point& center, const Point& normal) {
+  return ball.GetGap(center + normal * (2 * kCellSize * ball.GetRadius())) < 0;
+}
+
+std::optional<Point> GetUnitVector(const Point& vector) {
+  if (vector.SquaredLength() == 0) return {};
+  return vector.Normalized();
+}
+
 }  // namespace
 
 // One of the curves, on the surface.
@@ -382,6 +392,19 @@ void krRollingBand::MeasureSlopes(const Border& start, const Progress& progress)
   for (const uint32_t i : tree_.GetOrder()) facets_.push_back(facets[i]);
 }
 
+// It is the same on all sides of a corner.
+std::optional<Point> krRollingBand::FindLevelDirection(const Point& center) const {
+  const double reach = 2 * ball_.GetRadius(), limit = reach * reach;  // a blade's other side lies farther
+  Point sum;
+  tree_.Visit(center, limit, [&](uint32_t i) {
+    const Facet& facet = facets_[i];
+    const double nearness = 1 - cadcam::SquaredDistance(facet.center, center) / limit;
+    if (nearness > 0) sum += facet.normal.Cross(facet.slope) * (facet.area * nearness * nearness);
+    return limit;
+  });
+  return GetUnitVector(sum);
+}
+
 std::optional<Point> krRollingBand::FindDirection(const Point& center, const Point& normal) const {
   const double reach = 2 * kCellSize * ball_.GetRadius(), limit = reach * reach;
   Point sum;
@@ -393,9 +416,7 @@ std::optional<Point> krRollingBand::FindDirection(const Point& center, const Poi
       sum += facet.slope * (facet.area * nearness * nearness * likeness * likeness);
     return limit;
   });
-  sum -= normal * sum.Dot(normal);
-  if (sum.SquaredLength() == 0) return {};
-  return sum.Normalized();
+  return GetUnitVector(sum - normal * sum.Dot(normal));
 }
 
 // Into corners steps are short. Round a sharp edge the centre's way is as round as the ball, and takes more
@@ -405,14 +426,28 @@ krRollingBand::Path krRollingBand::Roll(const Point& start, double tolerance) co
   Path path{ball_.MoveToSurface(start)};
   Point normal = path.back().GetNormal();
   const auto findEnd = [&](const Place& place) { return end_->FindNearest(place.center, normal); };
+  std::optional<Point> alongSlit, lastInSlit;
   constexpr size_t kMostPoints = 10000;
   while (path.size() < kMostPoints) {
     const Point center = path.back().center;
-    if (const auto end = findEnd(path.back()); end.distance <= longest) {
+    const auto end = findEnd(path.back());
+    if (end.distance <= longest) {
       path.push_back(ball_.MoveToSurface(end.point));
       return path;
     }
-    const auto direction = FindDirection(center, normal);
+    auto direction = FindDirection(center, normal);
+    // The net ends before a slit does, and its last triangles tell nothing of the way. So the ball keeps to
+    // one plane in there, also where there is more room behind, which leads it back onto the net.
+    const bool isInSlit = IsInSlit(ball_, center, normal);
+    const bool isBehindEnd = end.side == Side::Left && end.distance <= radius;
+    if (isInSlit) lastInSlit = center;
+    const bool isNearSlit = lastInSlit && cadcam::Distance(*lastInSlit, center) < kCellSize * radius;
+    if (isBehindEnd || (direction && !isNearSlit)) {
+      alongSlit.reset();
+    } else if (isInSlit && !alongSlit) {
+      alongSlit = FindLevelDirection(center);
+    }
+    if (alongSlit) direction = GetUnitVector(alongSlit->Cross(normal));
     if (!direction) break;
     Point next, nextNormal;
     bool isInCorner = true;

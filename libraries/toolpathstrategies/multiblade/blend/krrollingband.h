@@ -45,6 +45,8 @@ class krRollingBand {
   };
 
   void MeasureSlopes(const Border& start, const Progress& progress);
+  // The unit vector across the ways near a place; none far from the net.
+  std::optional<Point> FindLevelDirection(const Point& center) const;
   // The unit vector of the way on; none behind the end.
   std::optional<Point> FindDirection(const Point& center, const Point& normal) const;
 

@@ -14,18 +14,25 @@ namespace {
 
 constexpr double kFootAngle = mathdef::kPi / 6;  // a blade rises more steeply than this from the hub
 
+constexpr auto isShorter = [](const auto& a, const auto& b) { return a->GetLength() < b->GetLength(); };
+
 }  // namespace
 
-double krFilletRadiusFinder::FindFilletRadius(krImpellerLayer& layer) const {
+double krFilletRadiusFinder::FindFilletRadius(krImpellerLayer& layer, double largestOnOneFlank) const {
   const auto area = krFindLongestOnSurfaceSlices::CreateRoughingArea(layer);
   if (!area) return 0;
-  const auto isShorter = [](const auto& a, const auto& b) { return a->GetLength() < b->GetLength(); };
-  std::shared_ptr<krSlice> slice;
-  for (const auto& [place, candidate] : *area) {
-    candidate->SetHeights();
-    if (!slice || isShorter(slice, candidate)) slice = candidate;
+  std::vector<std::shared_ptr<krSlice>> flanks;
+  for (const auto& [place, slice] : *area) {
+    slice->SetHeights();
+    flanks.push_back(slice);
   }
-  krCut& cut = **std::max_element(slice->begin(), slice->end(), isShorter);
+  if (isShorter(flanks.front(), flanks.back())) std::ranges::reverse(flanks);
+  const double radius = FindRadiusInMiddle(*flanks.front());
+  return radius > largestOnOneFlank ? std::min(radius, FindRadiusInMiddle(*flanks.back())) : radius;
+}
+
+double krFilletRadiusFinder::FindRadiusInMiddle(const krSlice& slice) const {
+  krCut& cut = **std::max_element(slice.begin(), slice.end(), isShorter);
   double lowest, highest;
   if (!cut.GetExtremeTs(lowest, highest)) {
     throw misc::krException(0, L"RotConfSpace::krFilletRadiusFinder::FindFilletRadius: GetExtremeTs failed");

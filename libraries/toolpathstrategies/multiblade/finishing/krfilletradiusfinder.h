@@ -19,13 +19,15 @@ class krFilletRadiusFinder {
       : checker_(bladeChecker), contour_(hubContour), space_(space), setBack_(setBack) {}
 
   // In the middle of the longest slice; 0 where none is found. A cut without positions raises a krException.
-  double FindFilletRadius(krImpellerLayer& layer) const;
+  // A radius beyond the given one counts only as far as the other flank has it too.
+  double FindFilletRadius(krImpellerLayer& layer, double largestOnOneFlank) const;
   // Beside a position whose ball touches a blade, or stands next to one.
   double FindRadiusAtPosition(const krToolPosition& position) const;
 
  private:
   using Ball = krBallOnContourCollisionChecker::Ball;
 
+  double FindRadiusInMiddle(const krSlice& slice) const;
   Ball OffsetPoint(double t, double growth) const;
   // Where a ball on the hub touches the blade's foot.
   std::optional<double> FindFoot(double t, double growth, double angle, bool isBladeAbove) const;

@@ -5,6 +5,7 @@
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
 #include "params/kr5axparams.h"
+#include "params/krimpellerblendfinishparams.h"
 #include "params/krimpellercutparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerpatternparams.h"
@@ -272,9 +273,18 @@ void krImpellerLayerCreator::DoFindFilletRadius(krImpellerLayer& layer) const {
   // Facets of a fillet stand out of it. A ball that touched them beside the fillet's end would seem to fit.
   const double setBack = GetParams()->GetCutTolerance();
   const double clearance = bladeOffset - setBack;
+  // A blend's reference tool left nothing to cut only if it fits into the fillets of both flanks.
+  constexpr auto kReference = krImpellerBlendFinishParams::RangeDeterminationMode::RdmReferenceTool;
+  const krImpellerBlendFinishParams& blend = impellerParams_.GetBlendFinishParams();
+  const bool hasReference = blend.GetBladeRangeDeterminationMode() == kReference ||
+                            blend.GetHubRangeDeterminationMode() == kReference;
+  const double referenceRadius =
+      hasReference && Helper::IsBlendFinish(*GetParams())
+          ? std::max(Helper::GetRefToolRadius(*GetParams(), krReferenceTool::OnHub), GetToolRadius())
+          : 1e308;
   const double radius =
       krFilletRadiusFinder(MakeBladeChecker(clearance), contours_->GetContour(), GetCylCoordSpace(), setBack)
-          .FindFilletRadius(layer);
+          .FindFilletRadius(layer, referenceRadius);
   layer.filletHubOffset = radius > 0 ? info_.GetHubOffset() + radius : 0;
 }
 

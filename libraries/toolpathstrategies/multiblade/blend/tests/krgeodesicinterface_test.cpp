@@ -231,6 +231,48 @@ TEST(krGeodesicInterface, PathsEndWhereTheirEndLeapsOverAHollow) {
   }
 }
 
+// Between the floor and a roof, as between hub and shroud, there is hardly more room than the ball takes.
+TEST(krRollingBand, WaysLeadIntoSlitsAndOutAgain) {
+  constexpr double kFloor = 0.1, kLevel = kFloor + kBallRadius, kRoof = kLevel + kBallRadius, kRim = 24;
+  struct Case {
+    const char* name;
+    std::vector<std::pair<double, double>> roof;  // radius and height, from the rim inwards
+    double corner;                                // how near the ball's centre comes to the axis
+  };
+  const auto makeWedge = [](const char* name, double degrees) {
+    const double angle = degrees * mathdef::kDegToRad, corner = 10;
+    const auto get = [&](double radius) {
+      return std::pair(radius, kLevel + (radius - corner) * std::tan(angle) + kBallRadius / std::cos(angle));
+    };
+    return Case{name, {get(kRim), get(1)}, corner};
+  };
+  const Case pocket{"pocket behind a rim", {{kRim, kRoof + 0.2}, {15, 11}, {7, 11}, {7, 0}}, 7 + kBallRadius};
+  // Of its back wall, only a part lies near the mouth.
+  constexpr double kBack = kRim - 0.45 - kBallRadius, kTop = kRoof + 0.45;
+  const Case groove{"shallow groove", {{kRim, kTop}, {kBack, kTop}, {kBack, 0}}, kBack + kBallRadius};
+  for (const Case& one : {makeWedge("2 degrees", 2), makeWedge("7 degrees", 7), pocket, groove}) {
+    SCOPED_TRACE(one.name);
+    const auto revolve = [](const std::vector<std::pair<double, double>>& profile) {
+      return meshtools::test::MakeGrid(profile.size(), 120, true, [&](uint32_t i, uint32_t j) {
+        return At(profile[i].first, 2 * mathdef::kPi * j / 120, profile[i].second);
+      });
+    };
+    const krTouchingBall ball({revolve({{40, kFloor}, {1, kFloor}}), revolve(one.roof)}, kBallRadius);
+    const double rim = one.roof.front().second;
+    const krRollingBand band(ball, MakeRing(kRim + 6, kLevel, 90), MakeRing(kRim + kBallRadius, rim, 90));
+    for (double angle = 0; angle < 2 * mathdef::kPi; angle += 0.2) {
+      const krRollingBand::Path path = band.Roll(At(kRim + 6, angle, kLevel), 0.01);
+      double innermost = kRim;
+      for (const auto& [center, direction] : path) {
+        innermost = std::min(innermost, std::hypot(center.x, center.y));
+        ASSERT_NEAR(ball.GetGap(center), 0, 0.01);
+      }
+      EXPECT_NEAR(innermost, one.corner, 0.1);
+      EXPECT_LT(cadcam::Distance(path.back().center, At(kRim + kBallRadius, angle, rim)), 1.5) << angle;
+    }
+  }
+}
+
 // Over the column's upper edge, too, more points than these make straight lines no more exact.
 TEST(krGeodesicInterface, FineTolerancesNeedFewPoints) {
   constexpr double kHeight = 8, kTolerance = 2e-4;
