@@ -11,7 +11,7 @@ namespace RotConfSpace {
 // close. Along fillets and twisted blades nearly every job has long strips that are little deeper.
 void krUntouchedPlaces::AllowSpacing(double spacing) {
   const double radius = bullMajor_ + bullMinor_, leftByBall = spacing * spacing / (8 * radius);
-  limit_ = std::max(limit_, 2.5 * leftByBall + 0.05 * radius);
+  limit_ = std::max(limit_, 2.5 * leftByBall + 0.03 * radius);
 }
 
 void krUntouchedPlaces::CutBlades(const misc::krAutoPointer<krContactAndNormalFinder>& blades,

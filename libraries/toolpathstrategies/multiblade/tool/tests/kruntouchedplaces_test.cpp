@@ -37,12 +37,17 @@ double MeasureBesideStretch(double length, double degrees) {
 TEST(krUntouchedPlaces, DeepPlacesCountMoreThanLongOnes) {
   EXPECT_EQ(MeasureBesideStretch(4 * kRadius, 0), 0);
   EXPECT_EQ(MeasureBesideStretch(4 * kRadius, 10), 0);  // 0.15 radii
-  const double limit = 2.5 * kSpacing * kSpacing / (8 * kRadius) + 0.05 * kRadius;
+  const double limit = 2.5 * kSpacing * kSpacing / (8 * kRadius) + 0.03 * kRadius;
   const double left = kRadius * (1 + std::sqrt(0.5) - std::sqrt(2));
   // At its end the upright disc comes near.
   const double whole = 3 * kRadius - left, ramp = (left * left - limit * limit) / 2;
   EXPECT_NEAR(MeasureBesideStretch(4 * kRadius, 45), (whole * left + ramp) / limit, 0.03 * whole);
   EXPECT_GT(MeasureBesideStretch(2.5 * kRadius, 45), MeasureBesideStretch(3 * kRadius, 15));
+}
+
+// Beside a blade that leans, the last cut leaves a shallow strip all along.
+TEST(krUntouchedPlaces, ShallowStripsCountByTheirLength) {
+  EXPECT_GT(MeasureBesideStretch(8 * kRadius, 11), 6 * kRadius);  // 0.157 radii, where a ball leaves 0.05
 }
 
 // A disc that leans all the way leaves something everywhere.
