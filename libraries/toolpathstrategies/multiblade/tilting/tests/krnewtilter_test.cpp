@@ -20,6 +20,7 @@
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/reducemaps.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
+#include "toolpathstrategies/multiblade/tilting/tiltpath.h"
 #include "toolpathstrategies/multiblade/tilting/turnevenly.h"
 #include "toolpathstrategies/multiblade/wheel/samplepoints.h"
 
@@ -1098,6 +1099,81 @@ TEST(NewTilter, UprightToolsLeaveTheirLeadWhereThatLeansThemLess) {
       farthest = std::max(farthest, mathdef::SafeAcos(position->GetToolDir().Dot(position->GetHubDir())));
     EXPECT_EQ(farthest < 30 * kDegToRad, standsUpright) << farthest / kDegToRad;
   }
+}
+
+// The job wants no lead. All along the cut the tool has to lean by 22 degrees, and by 65 at its end only.
+TEST(NewTilter, ToolsDontLeanFarAllTheWayFromOneSampleToTheNext) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxLeadAngle = 90 * kDegToRad;
+  setup.params.maxAxisAngle = 68 * kDegToRad;
+  setup.params.maxSideTiltAngle = 0;
+  const auto slice =
+      MakeLeaningSlice(channel, 20, 79.75, 0.25, [](double t) { return t < 79.7 ? 0 : 65 * kDegToRad; });
+  slice->front()->back()->keepsDirection = true;
+  krNewTilterInterface(setup.params, channel.creator).TiltSliceKeepingEnds(*slice, true, 0);
+  ASSERT_EQ(slice->size(), 1);
+  krCut& cut = *slice->front();
+  EXPECT_LT(GetSharpestTurn(1, cut), kTurnOnTheSpot);
+  const auto far =
+      std::ranges::find_if(cut, [](const auto& position) { return position->GetToolDir().z > 0.5; });
+  ASSERT_NE(far, cut.end());
+  EXPECT_LT(79.75 - (*far)->GetT(), 7);
+}
+
+// A cut bends for 3 mm before a gap, and the tool has to lean far forwards. Where it has to stay level, too,
+// nothing but a sliver is free.
+TEST(NewTilter, TornCutsEndFartherFromTheGapWhereToolsJustSqueezeIn) {
+  const test::Channel channel;
+  for (const bool staysLevel : {true, false}) {
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.minLeadAngle = 80 * kDegToRad;
+    setup.params.maxLeadAngle = 90 * kDegToRad;
+    if (staysLevel) setup.params.minAxisAngle = setup.params.maxAxisAngle = 90 * kDegToRad;
+    setup.params.leastShortWay = 1;
+    setup.params.impellerSize = 1;
+    const auto slice = MakeLeaningSlice(channel, 42, 50, 0.25, [](double) { return 0; });
+    slice->SetIncomplete(true);
+    slice->front()->isEndComplete = false;
+    for (const auto& position : *slice->front()) {
+      const double turn = 30 * kDegToRad * std::max(0.0, position->GetSphereCenter().z - 47);
+      const Point& out = position->GetHubDir();
+      position->SetCutDir(out * std::cos(turn) + Point(0, 0, 1).Cross(out) * std::sin(turn));
+    }
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), 1);
+    krCut& cut = *slice->front();
+    EXPECT_EQ(GetSharpestTurn(1, cut) < kTurnOnTheSpot, staysLevel);
+    EXPECT_GT(cut.GetLength(), staysLevel ? 6 : 7.4);
+  }
+}
+
+// Only the middle sample has no room at the lead that the job asks for.
+TEST(NewTilter, WindowsStayNarrowWhereALeadIsGivenUp) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxSideTiltAngle = 0;
+  setup.params.maxLeadAngle = 90 * kDegToRad;
+  const krNewTilter tilter(setup.params);
+  setup.params.minLeadAngle = 25 * kDegToRad;
+  const auto slice = MakeLeaningSlice(channel, 40, 60, 0.25, [](double) { return 0; });
+  krCut& cut = *slice->front();
+  cut.SetHeights();
+  krPositionTiltInfos infos(false);
+  for (const auto& position : cut) infos[position].leadTiltGiven = true;
+  const auto middle = *std::next(cut.begin(), 40);
+  for (const auto& position : {cut.front(), middle, cut.back()}) {
+    krPositionTiltInfo& info = infos[position];
+    info.hasMap = info.mapComputed = true;
+    info.rawMap = (position == middle ? krNewTilter(setup.params) : tilter).ComputeRawMap(*position, 0);
+  }
+  ReduceMaps(tilter, cut, infos);
+  TiltWindowBand(tilter, cut, infos, false, 2);
+  const krPositionTiltInfo& info = infos[middle];
+  ASSERT_NEAR(info.workingLead, 25 * kDegToRad, 3 * kDegToRad);
+  ASSERT_FALSE(info.reducedMap.IsEmpty());
+  const auto window = GetPeriodicBounds(info.reducedMap);
+  EXPECT_LT(std::max(window.GetSizeX(), window.GetSizeY()), 5 * kDegToRad);
 }
 
 // While the ball goes straight, the tip of a tool that turns goes round it, and the holder comes down farther
