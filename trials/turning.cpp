@@ -61,7 +61,8 @@ bool HasRoom(const Scene& scene, const std::vector<Point>& way, const Point& axi
   std::erase_if(directions, [&](const Point& d) { return d.Dot(axis) <= std::cos(70 * kDegToRad); });
   std::vector<Point> reached;
   for (size_t i = 0; i < way.size(); ++i) {
-    const Point along = (way[std::min(i + 1, way.size() - 1)] - way[i ? i - 1 : 0]).Normalized();
+    const Point past = way[std::min(i + 1, way.size() - 1)] - way[i ? i - 1 : 0];
+    const Point along = past.Length() > 1e-9 ? past.Normalized() : Point();  // no lead where it turns back
     std::vector<Point> next;
     for (const Point& direction : directions) {
       const double lead = direction.Dot(along);

@@ -139,7 +139,11 @@ TEST(TiltRotaryMapCreator, FreeDirectionsKeepTheWholeToolClear) {
   std::vector<Point> points = MakeWalls(2), turned;
   for (const Point& p : points) turned.push_back(rotator.Rotate(p));
   krTiltRotaryMapCreator creator(rotator, 180);
-  creator.AddTool(turned, MakeTool(), MakeParams());
+  // As two surfaces, and one without points.
+  const auto middle = turned.begin() + static_cast<std::ptrdiff_t>(turned.size() / 2);
+  for (const std::vector<Point>& some :
+       {std::vector(turned.begin(), middle), {}, std::vector(middle, turned.end())})
+    creator.AddTool(some, MakeTool(), MakeParams());
 
   const Point pivot(1, 0.3, 2);
   krDirectionMap map(creator.GetSectorTable());

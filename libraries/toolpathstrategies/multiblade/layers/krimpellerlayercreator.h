@@ -46,6 +46,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
     misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;
     misc::krAutoPointer<krTiltCache> tiltCache;
     std::shared_ptr<krRecentMaps> recentMaps;
+    int likeSectorCount = 1;  // see krNewTilterParams
   };
 
   krImpellerLayerCreator(const krImpellerLayerCreatorParams& params, const krImpellerLayerInfo& info,

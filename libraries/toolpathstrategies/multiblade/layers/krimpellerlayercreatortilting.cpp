@@ -223,6 +223,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   obstacles->insert(obstacles->end(), others.begin(), others.end());
   params.obstacles = obstacles;
   params.sectorCount = geo.sectorCount;
+  params.likeSectorCount = surroundings_.likeSectorCount;
   params.minLeadAngle = info_.isAdaptive ? kLeastAdaptiveLead : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
   params.maxLeadAngle = tilt.GetMaxLeadAngle() * mathdef::kDegToRad;
   params.maxSideTiltAngle = tilt.GetMaxSideTiltAngle() * mathdef::kDegToRad;

@@ -217,6 +217,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
   surroundings.visualizer = visualizer_;
   surroundings.tiltCache = tiltCache_;
   surroundings.recentMaps = recentMaps_;
+  surroundings.likeSectorCount = likeSectorCount_;
   krImpellerLayerCreator creator(params, info, surroundings);
   progress_.Advance();
   return creator.Create();

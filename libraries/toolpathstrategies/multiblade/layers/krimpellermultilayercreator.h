@@ -69,6 +69,7 @@ class krImpellerMultiLayerCreator {
   krImpellerAnalysis Analyse() const;
   void PrepareSurfaces(bool joinsFillets);  // with the blades
   void SetSectorCount();
+  void SetLikeSectorCount();
   void SetAnalysis(const krImpellerAnalysis& analysis);
   // How far the blades reach below a layer so far from their tips: negative, or 0.
   double MeasureDepthBelow(double shroudOffset) const;
@@ -179,6 +180,7 @@ class krImpellerMultiLayerCreator {
   krImpellerLayerDescriber describer_;
 
   // From the set-up.
+  int likeSectorCount_ = 1;
   misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo_;
   misc::krAutoPointer<krRotaryConfigurationSpaceGeo> measuredBlade_;  // empty: all blades
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> cylCoordSpace_;

@@ -15,6 +15,7 @@
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/blend/krnewblendfinishcreator.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/wheel/countsectors.h"
 #include "toolpathstrategies/multiblade/wheel/krimpelleranalysis.h"
 #include "toolpathstrategies/multiblade/wheel/samplepoints.h"
@@ -49,6 +50,15 @@ krRotaryConfigurationSpaceGeo::CollMesh MakeCollisionMesh(const Meshes& meshes) 
   return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes);
 }
 
+std::vector<const cadcam::krTriangleTree*> GetBladeTrees(const krRotaryConfigurationSpaceGeo& geo) {
+  std::vector<const cadcam::krTriangleTree*> trees;
+  for (const auto& mesh :
+       {geo.GetBladeSurfacesCollOpt(), geo.GetBladeExtensionSurfacesCollOpt(), geo.filletMesh}) {
+    if (mesh) trees.push_back(&mesh->GetTree());
+  }
+  return trees;
+}
+
 void RequirePositive(double value, const wchar_t* what) {
   if (!(value > 0 && std::isfinite(value)))
     throw misc::krException(0, misc::krstring(what) + L" of an impeller job must be above 0");
@@ -81,6 +91,7 @@ void krImpellerMultiLayerCreator::Setup() {
   info.SetFindRayExtremaOnly(true);
   const Layer layer = CreateLayer(info, true);
   geo_->SetImpellerSize(layer->GetImpellerSize());
+  SetLikeSectorCount();
   contactAndNormalFinder_ = layer->contactAndNormalFinder;
   if (Helper::IsOutputSwarfPass(params_)) {
     SetSwarfPaths();
@@ -248,12 +259,17 @@ void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets) {
 // Sectors that differ by less than the slicer can tell are equal.
 void krImpellerMultiLayerCreator::SetSectorCount() {
   constexpr double kSame = 0.05;
-  std::vector<const cadcam::krTriangleTree*> surfaces;
-  for (const auto& mesh :
-       {geo_->GetBladeSurfacesCollOpt(), geo_->GetBladeExtensionSurfacesCollOpt(), geo_->filletMesh}) {
+  geo_->sectorCount = CountSectors(GetBladeTrees(*geo_), *cylCoordSpace_, kSame * params_.GetCutTolerance());
+}
+
+// Shrouds are round, but their triangles lie otherwise in each sector.
+void krImpellerMultiLayerCreator::SetLikeSectorCount() {
+  if (!geo_->GetCheckSurfacesCollOpt() && !geo_->GetCheck2SurfacesMesh()) return;
+  std::vector<const cadcam::krTriangleTree*> surfaces = GetBladeTrees(*geo_);
+  for (const auto& mesh : {geo_->GetCheckSurfacesCollOpt(), geo_->GetCheck2SurfacesMesh(), geo_->hubMesh}) {
     if (mesh) surfaces.push_back(&mesh->GetTree());
   }
-  geo_->sectorCount = CountSectors(surfaces, *cylCoordSpace_, kSame * params_.GetCutTolerance());
+  likeSectorCount_ = CountSectors(surfaces, *cylCoordSpace_, kLikeSector * geo_->GetImpellerSize());
 }
 
 }  // namespace RotConfSpace

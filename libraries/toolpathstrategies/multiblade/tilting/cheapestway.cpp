@@ -1,7 +1,9 @@
 #include "toolpathstrategies/multiblade/tilting/cheapestway.h"
 
 #include <limits>
+#include <map>
 #include <optional>
+#include <span>
 #include <utility>
 
 #include "mathdef/krangles.h"
@@ -11,6 +13,17 @@ namespace {
 
 constexpr float kBlocked = std::numeric_limits<float>::infinity();
 constexpr uint32_t kUnknown = std::numeric_limits<uint32_t>::max();
+constexpr size_t kRun = krDirectionLattice::kRun;
+
+// Numbers that the processor takes at once.
+using Four = float __attribute__((vector_size(4 * sizeof(float))));
+static_assert(kRun == 8);
+Four Load(const float* first) {
+  return Four{first[0], first[1], first[2], first[3]};
+}
+Four Min(Four a, Four b) {
+  return a < b ? a : b;
+}
 
 // Goes from place to place, and keeps the costs of the cheapest ways to all choices there.
 class WaySearch {
@@ -19,19 +32,21 @@ class WaySearch {
 
   // Of the choices so many count: behind them the first ones come again.
   WaySearch(const krDirectionLattice& lattice, const krDirectionChoices& choices, size_t count,
-            const krTurnCosts& costs, const krCanTurn& canTurn)
+            const krTurnCosts& costs, const krTurnChecks& checks)
       : lattice_(lattice),
         choices_(choices),
         count_(count),
         costs_(costs),
-        canTurn_(canTurn),
+        checks_(checks),
         rise_(costs.sharp > 0 ? 10 / costs.sharp : 0),
-        turnCostsAt_(lattice.GetCount(), kUnknown) {}
+        turnCostsAt_(lattice.GetCount(), kUnknown),
+        runCostsAt_(lattice.GetCount() / kRun + 1, kUnknown) {}
 
   // Both ends may be given.
   std::vector<uint16_t> Run(size_t first, size_t length, std::optional<uint16_t> end = {}) {
     first_ = first;
-    known_.assign(lattice_.GetCount(), kBlocked);
+    room_.assign(lattice_.GetCount() + 3 * kRun, kBlocked);
+    known_ = &room_[kRun];
     sums_.assign(length, {});
     for (const auto& [cell, cost] : GetChoices(0)) sums_[0].push_back(!end || *end == cell ? cost : kBlocked);
     for (size_t i = 1; i < length; ++i) {
@@ -43,15 +58,36 @@ class WaySearch {
 
  private:
   const Choices& GetChoices(size_t i) const { return choices_[(first_ + i) % count_]; }
+  // Of the turns that lead there; may be missing.
+  const krCanTurn* GetCheck(size_t i) const {
+    const size_t place = (first_ + i - 1) % count_;
+    return place < checks_.size() && checks_[place] ? &checks_[place] : nullptr;
+  }
 
   bool GoOn(size_t i) {
     Spread(i - 1);
     std::vector<float>& sums = sums_[i];
-    sums.reserve(GetChoices(i).size());
-    for (const auto& [cell, cost] : GetChoices(i))
-      sums.push_back((canTurn_ ? FindOrigin(i, cell).sum : FindLeastSum(cell)) + cost);
+    const Choices& choices = GetChoices(i);
+    sums.resize(choices.size());
+    const krCanTurn* canTurn = GetCheck(i);
+    for (size_t first = 0, end = 0; first < choices.size(); first = end) {
+      const size_t run = choices[first].cell / kRun;
+      while (end < choices.size() && choices[end].cell / kRun == run) ++end;
+      if (end - first == 1) {
+        sums[first] = FindLeastSum(choices[first].cell);
+        continue;
+      }
+      const Sums least = FindLeastSums(run);
+      for (size_t k = first; k < end; ++k) sums[k] = least[choices[k].cell % kRun];
+    }
+    float least = kBlocked;
+    for (size_t k = 0; k < choices.size(); ++k) {
+      if (canTurn && sums[k] != kBlocked) sums[k] = FindOrigin(choices[k].cell, canTurn).sum;
+      sums[k] += choices[k].cost;
+      least = std::min(least, sums[k]);
+    }
     Clear(i - 1);
-    return !sums.empty() && std::ranges::min(sums) != kBlocked;
+    return least != kBlocked;
   }
 
   std::vector<uint16_t> GoBack(uint16_t end) {
@@ -59,7 +95,7 @@ class WaySearch {
     way.back() = end;
     for (size_t i = way.size() - 1; i > 0; --i) {
       Spread(i - 1);
-      const Origin origin = FindOrigin(i, way[i]);
+      const Origin origin = FindOrigin(way[i], GetCheck(i));
       if (origin.sum == kBlocked) return {};
       way[i - 1] = origin.cell;
       Clear(i - 1);
@@ -73,12 +109,10 @@ class WaySearch {
     uint16_t cell;
     friend auto operator<=>(const Origin&, const Origin&) = default;
   };
-  Origin FindOrigin(size_t i, uint16_t cell) {
+  Origin FindOrigin(uint16_t cell, const krCanTurn* check) {
     const std::vector<uint16_t>& cells = lattice_.GetNeighbours(cell).cells;
     const float* turnCosts = GetTurnCosts(cell);
-    const auto canTurn = [&](const Origin& origin) {
-      return !canTurn_ || canTurn_((first_ + i - 1) % count_, origin.cell, cell);
-    };
+    const auto canTurn = [&](const Origin& origin) { return !check || (*check)(origin.cell, cell); };
     Origin best{kBlocked, 0};
     for (size_t k = 0; k < cells.size() && leastKnown_ + turnCosts[k] <= best.sum; ++k) {
       const Origin origin{known_[cells[k]] + turnCosts[k], cells[k]};
@@ -98,11 +132,12 @@ class WaySearch {
   // Lays the sums of a place out over the whole lattice, where neighbours find them; and takes them away.
   void Spread(size_t i) {
     const Choices& choices = GetChoices(i);
-    leastKnown_ = kBlocked;
+    float least = kBlocked;
     for (size_t k = 0; k < choices.size(); ++k) {
       known_[choices[k].cell] = sums_[i][k];
-      leastKnown_ = std::min(leastKnown_, sums_[i][k]);
+      least = std::min(least, sums_[i][k]);
     }
+    leastKnown_ = least;
   }
   void Clear(size_t i) {
     for (const krDirectionChoice& choice : GetChoices(i)) known_[choice.cell] = kBlocked;
@@ -115,10 +150,35 @@ class WaySearch {
   }
   void AddTurnCosts(uint16_t cell) {
     turnCostsAt_[cell] = static_cast<uint32_t>(turnCosts_.size());
-    for (const float squaredTurn : lattice_.GetNeighbours(cell).squaredTurns) {
-      const float sharp = std::max(0.0F, squaredTurn - costs_.sharp);
-      turnCosts_.push_back(costs_.weight * (squaredTurn + 100 * sharp * (1 + rise_ * sharp)));
+    const std::vector<float>& squaredTurns = lattice_.GetNeighbours(cell).squaredTurns;
+    turnCosts_.resize(turnCosts_.size() + squaredTurns.size());
+    GetCosts(squaredTurns, &turnCosts_[turnCostsAt_[cell]]);
+  }
+  void GetCosts(std::span<const float> squaredTurns, float* costs) const {
+    const float weight = costs_.weight, limit = costs_.sharp, rise = rise_;
+#pragma omp simd
+    for (size_t k = 0; k < squaredTurns.size(); ++k) {
+      const float excess = squaredTurns[k] - limit, sharp = (excess + std::abs(excess)) / 2;
+      const float cost = weight * (squaredTurns[k] + 100 * sharp * (1 + rise * sharp));
+      costs[k] = cost < kBlocked ? cost : kBlocked;
     }
+  }
+
+  using Sums = std::array<float, kRun>;
+  Sums FindLeastSums(size_t run) {
+    const auto& neighbours = lattice_.GetNeighbourRuns(run);
+    if (runCostsAt_[run] == kUnknown) {
+      runCostsAt_[run] = static_cast<uint32_t>(runCosts_.size());
+      for (const auto& others : neighbours) GetCosts(others.squaredTurns, runCosts_.emplace_back().data());
+    }
+    const Sums* costs = &runCosts_[runCostsAt_[run]];
+    Four low = Four{} + kBlocked, high = low;
+    for (size_t i = 0; i < neighbours.size(); ++i) {
+      const float* known = known_ + neighbours[i].first;
+      low = Min(low, Load(known) + Load(&costs[i][0]));
+      high = Min(high, Load(known + 4) + Load(&costs[i][4]));
+    }
+    return {low[0], low[1], low[2], low[3], high[0], high[1], high[2], high[3]};
   }
 
   // Far turns mostly cost more than they could save.
@@ -141,13 +201,16 @@ class WaySearch {
   const krDirectionChoices& choices_;
   size_t count_, first_ = 0;
   krTurnCosts costs_;
-  const krCanTurn& canTurn_;
+  const krTurnChecks& checks_;
   float rise_;                            // of what sharp turns cost
   std::vector<std::vector<float>> sums_;  // by place and choice
-  std::vector<float> known_;              // by cell
+  std::vector<float> room_;               // for the following, and runs that reach beyond
+  float* known_ = nullptr;                // by cell
   float leastKnown_ = kBlocked;
   std::vector<float> turnCosts_;
   std::vector<uint32_t> turnCostsAt_;  // by cell
+  std::vector<Sums> runCosts_;
+  std::vector<uint32_t> runCostsAt_;  // by run
   std::vector<Origin> origins_;
 };
 
@@ -176,13 +239,31 @@ krDirectionLattice::krDirectionLattice(int count, double spacing, double largest
       neighbours_[i].squaredTurns.push_back(squaredTurn);
     }
   }
+  FindNeighbourRuns();
+}
+
+void krDirectionLattice::FindNeighbourRuns() {
+  for (size_t first = 0; first < GetCount(); first += kRun) {
+    std::map<int, NeighbourRun> runs;
+    for (size_t k = 0; k < std::min(kRun, GetCount() - first); ++k) {
+      const auto& [cells, squaredTurns] = neighbours_[first + k];
+      for (size_t i = 0; i < cells.size(); ++i) {
+        const int start = cells[i] - static_cast<int>(k);
+        const auto [run, isNew] = runs.try_emplace(start, NeighbourRun{start, {}});
+        if (isNew) run->second.squaredTurns.fill(kBlocked);
+        run->second.squaredTurns[k] = squaredTurns[i];
+      }
+    }
+    auto& all = neighbourRuns_.emplace_back();
+    for (const auto& [start, run] : runs) all.push_back(run);
+  }
 }
 
 std::vector<uint16_t> FindCheapestWay(const krDirectionLattice& lattice, const krDirectionChoices& choices,
-                                      const krTurnCosts& costs, bool isClosed, const krCanTurn& canTurn) {
-  if (!isClosed) return WaySearch(lattice, choices, choices.size(), costs, canTurn).Run(0, choices.size());
+                                      const krTurnCosts& costs, bool isClosed, const krTurnChecks& checks) {
+  if (!isClosed) return WaySearch(lattice, choices, choices.size(), costs, checks).Run(0, choices.size());
   const size_t count = choices.size() - 1;
-  WaySearch search(lattice, choices, count, costs, canTurn);
+  WaySearch search(lattice, choices, count, costs, checks);
   // Far from its ends, a way of more than one round doesn't depend on them.
   constexpr size_t kLongestOverlap = 80;
   const size_t overlap = std::min(count, kLongestOverlap);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
 #include <functional>
@@ -35,6 +36,16 @@ class krDirectionLattice {
   };
   const Neighbours& GetNeighbours(size_t cell) const { return neighbours_[cell]; }
 
+  // Cells that follow each other lie far apart, but their neighbours follow each other, too. So a run of
+  // cells is served at once.
+  static constexpr size_t kRun = 8;
+  struct NeighbourRun {
+    int first;                             // may lie beyond the lattice, by less than a run
+    std::array<float, kRun> squaredTurns;  // infinite for those that are no neighbours
+  };
+  // Of the cells from run * kRun on.
+  const std::vector<NeighbourRun>& GetNeighbourRuns(size_t run) const { return neighbourRuns_[run]; }
+
   // Calls visit(cell, cosine of the angle between) in ascending order.
   template <class Visit>
   void VisitNear(const Point& direction, double angle, const Visit& visit) const {
@@ -43,17 +54,26 @@ class krDirectionLattice {
       return std::clamp((1 - z) / 2 * static_cast<double>(GetCount()), 0.0, static_cast<double>(GetCount()));
     };
     const auto end = static_cast<size_t>(std::ceil(getCell(direction.z - reach)));
-    for (auto cell = static_cast<size_t>(getCell(direction.z + reach)); cell < end; ++cell) {
-      const double cosine = direction.Dot(directions_[cell]);
-      if (cosine >= nearest) visit(static_cast<uint16_t>(cell), cosine);
+    // Which ones are near can't be foreseen: they are picked without branches first.
+    std::array<uint16_t, 256> near;
+    for (auto cell = static_cast<size_t>(getCell(direction.z + reach)); cell < end;) {
+      size_t count = 0;
+      for (const size_t last = std::min(end, cell + near.size()); cell < last; ++cell) {
+        near[count] = static_cast<uint16_t>(cell);
+        count += direction.Dot(directions_[cell]) >= nearest;
+      }
+      for (size_t i = 0; i < count; ++i) visit(near[i], direction.Dot(directions_[near[i]]));
     }
   }
 
  private:
+  void FindNeighbourRuns();
+
   double spacing_;
   std::vector<Point> directions_;
   std::vector<krAnglePair> angles_;
   std::vector<Neighbours> neighbours_;
+  std::vector<std::vector<NeighbourRun>> neighbourRuns_;
 };
 
 // A direction that the tool may have at a place, and what that costs.
@@ -70,11 +90,14 @@ struct krTurnCosts {
   float sharp = 0;
 };
 
-// Whether the tool can turn from a cell at a place to one at the next place.
-using krCanTurn = std::function<bool(size_t place, uint16_t from, uint16_t to)>;
+// Whether the tool can turn from a cell at a place to one at the next place. By place; where there is none,
+// it can.
+using krCanTurn = std::function<bool(uint16_t from, uint16_t to)>;
+using krTurnChecks = std::vector<krCanTurn>;
 
 // A cell for each place; none where there is no way. The last place of a closed way is the first one again.
 std::vector<uint16_t> FindCheapestWay(const krDirectionLattice& lattice, const krDirectionChoices& choices,
-                                      const krTurnCosts& costs, bool isClosed, const krCanTurn& canTurn = {});
+                                      const krTurnCosts& costs, bool isClosed,
+                                      const krTurnChecks& checks = {});
 
 }  // namespace RotConfSpace

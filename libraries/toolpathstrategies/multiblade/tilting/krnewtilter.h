@@ -48,6 +48,9 @@ struct krNewTilterParams {
   int sectorCount = 1;  // how often the blades repeat themselves round the wheel
   // The meshes of the checker that may not; may be empty.
   misc::krAutoPointer<const cc::krCollOpMeshSet> besideBlades;
+  // How often all meshes repeat themselves, but for how they are parted into triangles; 1 where that isn't
+  // known.
+  int likeSectorCount = 1;
 
   double minLeadAngle = 0, maxLeadAngle = 0;
   double maxSideTiltAngle = 0;  // by which the tool leans away from the blade where nothing is in the way
@@ -73,6 +76,9 @@ struct krNewTilterParams {
   misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;  // may be empty
   bool IsDrawn() const { return visualizer && visualizer->IsShown(krMultibladeDebugVisualizer::Tilting); }
 };
+
+// By which like sectors may differ, as a part of the wheel's size.
+inline constexpr double kLikeSector = 0.0005;
 
 // Constant, so threads share it.
 class krNewTilter {

@@ -215,7 +215,8 @@ std::vector<krNewTilterInterface::Kind<Alike>> krNewTilterInterface::TiltFirstOn
     const auto turned = GetParts(first).Clone();
     const Slices slices = GetSlices(*turned);
     for (const auto& slice : slices) creator_->TurnAboutPart(*slice, turn);
-    if (!AreFree(slices, turn)) return;
+    const auto isUsable = [&](const auto& slice) { return AreFree({slice}, turn) || Adapt(*slice); };
+    if (!(MeetsLikeSector(turn) ? std::ranges::all_of(slices, isUsable) : AreFree(slices, turn))) return;
     Repeat(*turned, GetParts(other));
     isDone = true;
   });
@@ -380,7 +381,7 @@ std::vector<krNewTilterInterface::krGap> krNewTilterInterface::FindGaps(const Sl
   };
   std::vector<krGap> gaps;
   const auto add = [&](const std::shared_ptr<krToolPosition>& position) {
-    gaps.push_back({position->Clone(), GetArea(GetCollisionRegion(*position))});
+    gaps.push_back(position->Clone());
   };
   std::set<std::array<double, 3>> kept;
   for (const auto& slice : after) {
@@ -413,11 +414,14 @@ std::vector<krNewTilterInterface::krGap> krNewTilterInterface::FindGaps(const Sl
 }
 
 bool krNewTilterInterface::HasGaps(const std::vector<krGap>& gaps, double turn) const {
-  constexpr double kSame = 0.1, kSmallest = 0.01;  // maps are made of points
+  // Maps are made of points, and beside the ball much depends on where these lie.
+  if (MeetsLikeSector(turn)) return true;
+  constexpr double kSame = 0.1, kSmallest = 0.01;
   return std::ranges::all_of(gaps, [&](const krGap& gap) {
-    const auto turned = gap.position->Clone();
+    const auto turned = gap->Clone();
     creator_->TurnAboutPart(*turned, turn);
-    return GetArea(GetCollisionRegion(*turned)) <= gap.freedom * (1 + kSame) + kSmallest;
+    const double freedom = GetArea(GetCollisionRegion(*turned));
+    return freedom <= kSmallest || freedom <= GetArea(GetCollisionRegion(*gap)) * (1 + kSame) + kSmallest;
   });
 }
 
@@ -427,6 +431,11 @@ bool krNewTilterInterface::MeetsSameBlades(double turn) const {
   const double sector = 2 * mathdef::kPi / params.sectorCount;
   return params.besideBlades && params.sectorCount > 1 &&
          std::abs(std::remainder(turn, sector)) * params.impellerSize < kSameSector * params.calcTolerance;
+}
+
+bool krNewTilterInterface::MeetsLikeSector(double turn) const {
+  const int count = tilter_.GetParams().likeSectorCount;
+  return count > 1 && std::abs(std::remainder(turn, 2 * mathdef::kPi / count)) < kLikeSector;
 }
 
 bool krNewTilterInterface::AreFree(const Slices& slices, double turn) const {

@@ -58,11 +58,8 @@ class krNewTilterInterface {
   // Whether slices that are turned about the part so far lie beside the same blades again.
   bool MeetsSameBlades(double turn) const;
 
-  // A place in a gap or beside it, and the area of the free directions there.
-  struct krGap {
-    std::shared_ptr<const krToolPosition> position;
-    double freedom;
-  };
+  // A place in a gap or beside it.
+  using krGap = std::shared_ptr<const krToolPosition>;
   std::vector<krGap> FindGaps(const Slices& before, const Slices& after) const;
   // Whether tools can lean no more freely there either when the gaps are turned about the part, by an angle
   // in radians. What stands beside one channel only must not leave gaps in others.
@@ -119,6 +116,11 @@ class krNewTilterInterface {
   template <class Alike>
   std::vector<Kind<Alike>> TiltFirstOnes(const std::vector<Kind<Alike>>& kinds,
                                          const Tilt<Alike>& tilt) const;
+
+  bool MeetsLikeSector(double turn) const;
+  // For a slice that was turned into a like sector, and grazes other triangles there. False where it's torn
+  // by leaning away from them, or turns more sharply.
+  bool Adapt(krSlice& slice) const;
 
   std::vector<krBladeKind> FindAlike(const krBlades& blades, double tolerance) const;
   void TiltBlades(krBlades& blades) const;

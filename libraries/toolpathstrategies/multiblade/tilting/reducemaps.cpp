@@ -273,11 +273,17 @@ void FillTargets(const krNewTilter& tilter, const std::vector<Stop>& stops) {
     if (info.hasTarget) given.push_back(i);
   }
   if (given.empty()) return;
-  const auto fill = [&](size_t i, const krAnglePair& angles) {
-    stops[i].SetTarget(KeepLead(tilter, *stops[i].info, angles));
-    stops[i].info->targetFilled = true;
+  // Where a sample had to give up its lead, so do the positions beside it. Targets would jump there, and
+  // leave it a window that reaches far to the other side, too.
+  const auto getGivenUp = [](const Stop& stop) { return stop.info->workingLead - stop.info->prescribedLead; };
+  const auto fill = [&](size_t i, const krAnglePair& angles, double givenUp) {
+    krPositionTiltInfo& info = *stops[i].info;
+    if (!info.mapComputed) info.workingLead = info.prescribedLead + givenUp;
+    stops[i].SetTarget(KeepLead(tilter, info, angles));
+    info.targetFilled = true;
   };
-  for (size_t i = 0; i < given.front(); ++i) fill(i, stops[given.front()].info->target);
+  const Stop &front = stops[given.front()], &back = stops[given.back()];
+  for (size_t i = 0; i < given.front(); ++i) fill(i, front.info->target, getGivenUp(front));
   for (size_t j = 1; j < given.size(); ++j) {
     const Stop& next = stops[given[j]];
     for (size_t i = given[j - 1] + 1; i < given[j]; ++i) {
@@ -289,10 +295,10 @@ void FillTargets(const krNewTilter& tilter, const std::vector<Stop>& stops) {
       turn.x = mathdef::NormalizeAngleSigned(turn.x);
       krAnglePair angles = last.info->target + turn * share;
       angles.x = mathdef::NormalizeAngleSigned(angles.x);
-      fill(i, angles);
+      fill(i, angles, std::lerp(getGivenUp(last), getGivenUp(next), share));
     }
   }
-  for (size_t i = given.back() + 1; i < stops.size(); ++i) fill(i, stops[given.back()].info->target);
+  for (size_t i = given.back() + 1; i < stops.size(); ++i) fill(i, back.info->target, getGivenUp(back));
 }
 
 }  // namespace

@@ -43,8 +43,12 @@ constexpr int kMostWholePasses = 12;
 constexpr double kLeadSlack = 10 * kDegToRad;
 // Within a short way. Cuts that leave no way to turn slower are split: machines would nearly stand still.
 constexpr double kFarthestTurn = 3 * kTurnOnTheSpot;
+// So far from the lead that the job asks for, on this part of the wheel's size, tools lean noticeably.
+constexpr double kFarLead = 30 * kDegToRad, kLongLeaning = 0.05;
 // Between places without a free direction, pieces of fewer short ways may be overlooked.
 constexpr double kShredWays = 3;
+// Maps of a smaller area are finer than their rows: the tool just squeezes in.
+constexpr double kSliver = kDegToRad * kDegToRad;
 
 std::atomic<int> cutCount = 0;  // numbers the drawings
 
@@ -211,10 +215,31 @@ class CutTilting {
       SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, params_.smoothing);
       Show(GetPassFolder() + "SmoothedPath", piece);
       if (method_ != kTiltWindowBand) return true;
-      if (HasSharpTurn(tilter_.GetShortWay(), piece, isClosed))
+      if (HasSharpTurn(tilter_.GetShortWay(), piece, isClosed) || LeansEarly(piece))
         TurnEvenly(tilter_, piece, infos_, isClosed, turns_);
     }
     return true;
+  }
+
+  // Whether the tool is far from its lead on much of the way between two samples, though it needn't be at one
+  // of them. What asks for that at the other one may begin just before it.
+  bool LeansEarly(const krCut& piece) {
+    double leaning = 0, height = 0;
+    bool wasNear = false;
+    for (const auto& position : piece) {
+      const krPositionTiltInfo& info = infos_[position];
+      const auto isFar = [&](double lead) {
+        return info.leadTiltGiven && std::abs(lead - info.prescribedLead) > kFarLead;
+      };
+      if (isFar(info.GetLead(position->GetToolDir()))) leaning += position->GetHeight() - height;
+      height = position->GetHeight();
+      if (!info.hasMap) continue;
+      const bool isNear = info.leadTiltGiven && !isFar(info.workingLead);
+      if ((wasNear || isNear) && leaning > kLongLeaning * params_.impellerSize) return true;
+      wasNear = isNear;
+      leaning = 0;
+    }
+    return false;
   }
 
   // Within its limits the tool would have to turn on the spot. Mostly a few degrees more let it turn evenly.
@@ -234,7 +259,7 @@ class CutTilting {
 
   // Where a cut is torn hardly any direction is free, and a hair before it there are many. Rather than turn
   // on the spot to get there, the tool leaves an end's position to the gap: half a short way of a piece at
-  // most, or all of a shred between two gaps. Returns whether it does.
+  // most, a few where its map is a sliver, or all of a shred between two gaps. Returns whether it does.
   bool EndEarlier(krCut& piece) {
     const double shortWay = tilter_.GetShortWay();
     if (!slice_.IsIncomplete() || turns_.leadSlack == 0 || piece.size() < 3 ||
@@ -247,9 +272,9 @@ class CutTilting {
     const auto giveUp = [&](krCut::iterator end, const krToolPosition& next) {
       const double step = std::abs(next.GetHeight() - (*end)->GetHeight());
       const double turn = mathdef::SafeAcos((*end)->GetToolDir().Dot(next.GetToolDir()), 1e-9);
-      if (infos_[*end].keepDirection || givenUp_ + step > shortWay / 2 ||
-          turn * shortWay <= kSharpTurn * step)
-        return false;
+      const krPositionTiltInfo& info = infos_[*end];
+      const double most = (GetArea(info.rawMap) < kSliver ? kShredWays : 0.5) * shortWay;
+      if (info.keepDirection || givenUp_ + step > most || turn * shortWay <= kSharpTurn * step) return false;
       givenUp_ += step;
       infos_.Remove(*end);
       piece.erase(end);

@@ -82,6 +82,17 @@ bool krNewTilterInterface::TestSlice(krSlice& slice) const {
   return TiltCuts(slice, {.checkFirst = true});
 }
 
+bool krNewTilterInterface::Adapt(krSlice& slice) const {
+  const size_t count = slice.size();
+  const double length = slice.GetLength(), sharpest = GetSharpestTurnOfAll(GetShortWay(), slice);
+  const bool wasTorn = slice.IsIncomplete();
+  TestSlice(slice);
+  // Where a cut is torn anyway, its last position may just be free in one sector and not in another.
+  const double mayLose = GetShortWay() * static_cast<double>(count);
+  return slice.size() == count && slice.IsIncomplete() == wasTorn && slice.GetLength() >= length - mayLose &&
+         GetSharpestTurnOfAll(GetShortWay(), slice) <= std::max(sharpest, kTurnOnTheSpot);
+}
+
 bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   krNewTilterParams params = tilter_.GetParams();
   params.levelsFinalCuts = false;

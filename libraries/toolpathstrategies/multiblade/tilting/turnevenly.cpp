@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -49,19 +50,51 @@ const krDirectionLattice& GetFineLattice() {
   return lattice;
 }
 
-// The direction, which has these angles, or the nearest one of a map within reach.
-std::optional<Point> FindInMap(const collMap::krSweepPolySet& map, const Point& d, const krAnglePair& angles,
-                               double reach) {
-  if (IsInside(map, angles, true)) return d;
-  const double farthest = std::min(kPi, reach / std::max(1e-3, std::sin(angles.y)));
-  const collMap::krNearestPoint none{angles, farthest * farthest};
-  const auto nearest = FindNearestPoint(map, angles, collMap::krXAxis::Angle, none);
-  if (nearest.squaredDistance >= none.squaredDistance) return {};
-  const double across = std::sin(nearest.point.y);
-  const Point found(across * std::cos(nearest.point.x), across * std::sin(nearest.point.x),
-                    std::cos(nearest.point.y));
-  return found.Dot(d) >= std::cos(reach) ? std::optional(found) : std::nullopt;
-}
+// A sample's map. Mostly it's small where it's asked most, and what lies far above or below is told at once.
+class Map {
+ public:
+  explicit Map(const collMap::krSweepPolySet& region) : region_(&region) { Measure(); }
+  // Unless nothing would be left.
+  void Intersect(const collMap::krSweepPolySet& other) {
+    auto common = std::make_shared<const collMap::krSweepPolySet>(collMap::Intersect(*region_, other));
+    if (common->IsEmpty()) return;
+    own_ = std::move(common);
+    region_ = own_.get();
+    Measure();
+  }
+
+  bool Contains(const krAnglePair& angles) const {
+    return angles.y >= lowest_ && angles.y <= highest_ && IsInside(*region_, angles, true);
+  }
+  // The direction, which has these angles, or the nearest one within reach.
+  std::optional<Point> Find(const Point& d, const krAnglePair& angles, double reach) const {
+    if (angles.y < lowest_ - reach || angles.y > highest_ + reach) return {};
+    if (Contains(angles)) return d;
+    const double farthest = std::min(kPi, reach / std::max(1e-3, std::sqrt(d.x * d.x + d.y * d.y)));
+    const double aside = std::abs(angles.x - middle_);
+    if (std::min(aside, std::abs(2 * kPi - aside)) > halfWidth_ + farthest) return {};
+    const collMap::krNearestPoint none{angles, farthest * farthest};
+    const auto nearest = FindNearestPoint(*region_, angles, collMap::krXAxis::Angle, none);
+    if (nearest.squaredDistance >= none.squaredDistance) return {};
+    const double across = std::sin(nearest.point.y);
+    const Point found(across * std::cos(nearest.point.x), across * std::sin(nearest.point.x),
+                      std::cos(nearest.point.y));
+    return found.Dot(d) >= std::cos(reach) ? std::optional(found) : std::nullopt;
+  }
+
+ private:
+  void Measure() {
+    const auto bounds = GetPeriodicBounds(*region_);
+    lowest_ = bounds.min.y;
+    highest_ = bounds.max.y;
+    middle_ = (bounds.min.x + bounds.max.x) / 2;
+    halfWidth_ = (bounds.max.x - bounds.min.x) / 2;
+  }
+
+  const collMap::krSweepPolySet* region_;  // not empty
+  std::shared_ptr<const collMap::krSweepPolySet> own_;
+  double lowest_ = 0, highest_ = 0, middle_ = 0, halfWidth_ = 0;
+};
 
 // The free direction beside a blocked cell.
 struct Moved {
@@ -76,9 +109,9 @@ struct Station {
   double lead = 0;
   double leastLead = -1, mostLead = 1, lowestLead = -1, highestLead = 1;  // as asked for, and what may be
   bool hasLead = false, hasTarget = false, isLimited = true;
-  std::optional<collMap::krSweepPolySet> map{};  // of the samples there
+  std::optional<Map> map{};  // of the samples there
   // Those of close samples before and behind the way to the next station; both or none.
-  const collMap::krSweepPolySet *mapBefore = nullptr, *mapBehind = nullptr;
+  const Map *mapBefore = nullptr, *mapBehind = nullptr;
   std::optional<Point> fixed{};
   std::vector<Moved> moved{};  // of its choices, in their order
   bool isKept = false;         // as it was in an earlier path
@@ -187,9 +220,10 @@ class EvenPath {
         Station& station = stations_[i];
         if (info.keepDirection) {
           station.fixed = ToFrame(position->GetToolDir());
-        } else if (info.hasMap) {
-          collMap::krSweepPolySet common = station.map ? Intersect(*station.map, info.rawMap) : info.rawMap;
-          if (!common.IsEmpty()) station.map = std::move(common);
+        } else if (info.hasMap && station.map) {
+          station.map->Intersect(info.rawMap);
+        } else if (info.hasMap && !info.rawMap.IsEmpty()) {
+          station.map.emplace(info.rawMap);
         }
       };
       mark(nearest);
@@ -273,21 +307,14 @@ class EvenPath {
   }
 
   bool IsWithinLimits(const Station& station, const Point& d, double slack) const {
-    if (d.Dot(station.hub) < lowestHeight_ - slack) return false;
     const double lead = d.Dot(station.cut);
-    return !station.isLimited || (lead >= station.lowestLead - slack && lead <= station.highestLead + slack);
+    // Without branches, which nobody could foresee.
+    const bool isLeadFree = (lead >= station.lowestLead - slack) & (lead <= station.highestLead + slack);
+    return (d.Dot(station.hub) >= lowestHeight_ - slack) & (isLeadFree | !station.isLimited);
   }
   // Maps hold the limits, too.
   bool IsFree(const Station& station, const Point& d) const {
-    return station.map ? IsInside(*station.map, ToAngles(d), true) : IsWithinLimits(station, d, 0);
-  }
-  // The direction of a cell, or a free one near it: gaps may be narrower than the lattice.
-  std::optional<Point> FindFree(const Station& station, const krDirectionLattice& lattice,
-                                size_t cell) const {
-    const Point& d = lattice.GetDirection(cell);
-    const double reach = lattice.GetSpacing() / 2;
-    if (!station.map) return IsWithinLimits(station, d, reach) ? std::optional(d) : std::nullopt;
-    return FindInMap(*station.map, d, lattice.GetAngles(cell), reach);
+    return station.map ? station.map->Contains(ToAngles(d)) : IsWithinLimits(station, d, 0);
   }
 
   // Ways from a station to the next one lead through nothing that is blocked before and behind.
@@ -296,9 +323,8 @@ class EvenPath {
   }
   bool CanPass(size_t i, const Point& d, const krAnglePair& angles) const {
     constexpr double kGrazing = 0.75 * kDegToRad;
-    const collMap::krSweepPolySet &before = *stations_[i].mapBefore, &behind = *stations_[i].mapBehind;
-    return IsInside(behind, angles, true) || FindInMap(before, d, angles, kGrazing) ||
-           FindInMap(behind, d, angles, kGrazing);
+    const Map &before = *stations_[i].mapBefore, &behind = *stations_[i].mapBehind;
+    return behind.Contains(angles) || before.Find(d, angles, kGrazing) || behind.Find(d, angles, kGrazing);
   }
   // At the next station, however the tool comes there.
   bool CanArrive(const krDirectionLattice& lattice, size_t i, uint16_t cell) const {
@@ -323,8 +349,7 @@ class EvenPath {
     return found != moved.end() && found->cell == cell ? found->direction : lattice.GetDirection(cell);
   }
 
-  void AddChoice(const Station& station, const Point& d, uint16_t cell,
-                 std::vector<krDirectionChoice>& choices) const {
+  float GetCost(const Station& station, const Point& d) const {
     const double lead = station.hasLead ? d.Dot(station.cut) - station.lead : 0;
     const double away = station.hasTarget ? (d - station.target).SquaredLength() : 0;
     double cost = lead * lead + (station.hasLead ? kTargetWeight : 1) * away;
@@ -335,27 +360,42 @@ class EvenPath {
       const double outside = std::max({0.0, station.leastLead - along, along - station.mostLead});
       cost += kLimitWeight * turnWeight_ * outside * outside;
     }
-    choices.push_back({cell, static_cast<float>(cost)});
+    return static_cast<float>(cost);
   }
 
   void Collect(const krDirectionLattice& lattice, size_t i, const Point& middle, double reach) {
     Station& station = stations_[i];
     station.moved.clear();
-    choices_[i].clear();
-    choices_[i].reserve(
-        static_cast<size_t>((1 - std::cos(reach)) / 2 * static_cast<double>(lattice.GetCount())));
-    const auto add = [&](uint16_t cell, double) {
-      const Point& d = lattice.GetDirection(cell);
-      const std::optional<Point> free = station.fixed ? d : FindFree(station, lattice, cell);
-      if (!free) return;
-      AddChoice(station, d, cell, choices_[i]);
-      if (*free != d) station.moved.push_back({cell, *free});
-    };
+    std::vector<krDirectionChoice>& choices = choices_[i];
+    choices.clear();
+    const auto add = [&](uint16_t cell, double) { choices.push_back({cell, 0}); };
     if (station.fixed) {
       lattice.VisitNear(*station.fixed, lattice.GetSpacing(), add);
     } else {
+      choices.reserve(
+          static_cast<size_t>((1.05 - std::cos(reach)) / 2 * static_cast<double>(lattice.GetCount())));
       lattice.VisitNear(middle, reach, add);
+      KeepFreeOnes(lattice, station, choices);
     }
+    for (auto& [cell, cost] : choices) cost = GetCost(station, lattice.GetDirection(cell));
+  }
+
+  // Gaps may be narrower than the lattice: cells stand for what is free beside them, too.
+  void KeepFreeOnes(const krDirectionLattice& lattice, Station& station,
+                    std::vector<krDirectionChoice>& choices) const {
+    const double reach = lattice.GetSpacing() / 2;
+    size_t count = 0;
+    for (const krDirectionChoice choice : choices) {
+      const Point& d = lattice.GetDirection(choice.cell);
+      choices[count] = choice;
+      if (!station.map) {
+        count += IsWithinLimits(station, d, reach);
+      } else if (const auto free = station.map->Find(d, lattice.GetAngles(choice.cell), reach)) {
+        ++count;
+        if (*free != d) station.moved.push_back({choice.cell, *free});
+      }
+    }
+    choices.resize(count);
   }
 
   template <class GetMiddle>
@@ -366,8 +406,8 @@ class EvenPath {
     const std::vector<uint16_t> way = FindWay(fine);
     path_.clear();
     for (size_t i = 0; i < way.size(); ++i) {
-      const Station& station = stations_[isClosed_ ? i % count_ : i];  // whose choices were taken
-      path_.push_back(station.fixed ? *station.fixed : *FindFree(station, fine, way[i]));
+      const size_t taken = isClosed_ ? i % count_ : i;  // whose choices were
+      path_.push_back(stations_[taken].fixed.value_or(GetDirection(fine, taken, way[i])));
     }
     return !way.empty();
   }
@@ -389,19 +429,21 @@ class EvenPath {
     // steps it takes, the less counts as sharp.
     const double sharp = std::pow(kLargestTurn * step_ / (turns_.steps * shortWay_), 2);
     const krTurnCosts costs{.weight = static_cast<float>(turnWeight_), .sharp = static_cast<float>(sharp)};
-    const krCanTurn canTurn = std::bind_front(&EvenPath::CanTurn, this, std::cref(lattice));
     // Few ways leap, and looking at all turns takes longer.
     std::vector<uint16_t> way = FindCheapestWay(lattice, choices_, costs, isClosed_);
     bool leaps = false;
     for (size_t i = 1; i < way.size() && !turns_.mayLeap && !leaps; ++i)
-      leaps = !CanArrive(lattice, i - 1, way[i]) || !canTurn(i - 1, way[i - 1], way[i]);
+      leaps = !CanArrive(lattice, i - 1, way[i]) || !CanTurn(lattice, i - 1, way[i - 1], way[i]);
     if (!leaps) return way;
     hasLeapt_ = true;
+    krTurnChecks checks(count_);
     for (size_t i = 0; i < count_; ++i) {
+      if (!IsWayChecked(i)) continue;
+      checks[i] = std::bind_front(&EvenPath::CanTurn, this, std::cref(lattice), i);
       std::erase_if(choices_[isClosed_ ? (i + 1) % count_ : i + 1],
                     [&](const krDirectionChoice& choice) { return !CanArrive(lattice, i, choice.cell); });
     }
-    return FindCheapestWay(lattice, choices_, costs, isClosed_, canTurn);
+    return FindCheapestWay(lattice, choices_, costs, isClosed_, checks);
   }
 
   // Takes the lattice's steps out of the path, as far as it stays free.

@@ -110,6 +110,10 @@ krBullNoseDropper::Place krBullNoseDropper::Measure(const cc::krStaticPos::Point
   return {gap, nearest.t, outward * (radius > 0 ? away.x / radius : 0) + space_.GetRotationAxis() * away.y};
 }
 
+double krBullNoseDropper::GetRise(const cc::krStaticPos& position) const {
+  return Measure(position.point + position.axis * cornerRadius_).away.Dot(position.axis);
+}
+
 // Beside a smooth part of the profile directions off it tell at once how far the tool has to go, and where on
 // its rim it will stand. Then places all round tell whether it touches nothing else. False where it does so
 // within its rim, or where the profile has corners: then the tool may be near its place.

@@ -16,6 +16,8 @@ class krBullNoseDropper {
 
   // Down to the surface, or up out of it. False, and nothing changes, for a tool that never touches.
   bool Drop(cc::krStaticPos& position) const;
+  // How steeply the axis leads off the surface beside the tip: 1 for an upright tool, 0 for one that lies.
+  double GetRise(const cc::krStaticPos& position) const;
 
  private:
   // A place beside the profile.

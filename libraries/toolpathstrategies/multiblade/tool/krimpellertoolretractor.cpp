@@ -12,6 +12,7 @@ namespace {
 
 // Of the tolerance: so far beside walls tools stand that went off them. Any nearer, they might still touch.
 constexpr double kGap = 0.25;
+constexpr double kLying = 0.2;  // tools whose axes rise less off their layer
 
 }  // namespace
 
@@ -43,8 +44,12 @@ void krImpellerToolRetractor::StepAside(const krBullNoseDropper& dropper, bool t
     if (Distance(moved.point, position.point) > kFarthest * (bullMajor_ + bullMinor_)) return;
     dropper.Drop(moved);
   }
-  if (moved.point == position.point) return;
-  if (IsBodyFree(moved)) position = moved;
+  if (moved.point != position.point && IsWayAside(position, moved)) position = moved;
+}
+
+// A tool that lies on its side may have to slide far to be on its layer again.
+bool krImpellerToolRetractor::IsWayAside(const cc::krStaticPos& from, const cc::krStaticPos& to) const {
+  return std::abs(from.axis.Dot(to.point - from.point)) <= GetDiameter() && IsBodyFree(to);
 }
 
 bool krImpellerToolRetractor::IsBodyFree(const cc::krStaticPos& position) const {
@@ -76,19 +81,26 @@ krImpellerToolRetractor::Dropper krImpellerToolRetractor::GetDropper(double leve
         contourCreator_->CreateContour(std::lerp(layer_.GetHubOffset(), layer_.upperHubOffset, level),
                                        std::lerp(layer_.GetShroudOffset(), layer_.upperShroudOffset, level),
                                        std::lerp(layer_.GetBlendValue(), layer_.upperBlendValue, level));
-    dropper = misc::MakeAutoPointer<krBullNoseDropper>(space_, contours.layer, 2 * (bullMajor_ + bullMinor_),
-                                                       bullMinor_, tolerance_);
+    dropper = misc::MakeAutoPointer<krBullNoseDropper>(space_, contours.layer, GetDiameter(), bullMinor_,
+                                                       tolerance_);
   }
   return dropper;
 }
 
 // The tool's ball stands on the layer already: what a flat tip would only meet far below lies beyond an end
-// of the hub that it leans over.
+// of the hub that it leans over. A tool that lies on its side comes neither nearer to the layer nor out of
+// it: for a hair it would slide far along it, or across the wheel.
 void krImpellerToolRetractor::PutDown(const krBullNoseDropper& dropper, cc::krStaticPos& position) const {
   cc::krStaticPos lowered = position;
   dropper.Drop(lowered);
   const double depth = position.axis.Dot(position.point - lowered.point);
-  if (depth <= 2 * (bullMajor_ + bullMinor_)) position = lowered;
+  if (depth > GetDiameter()) return;
+  const double rise = dropper.GetRise(position), farthest = GetDiameter() * std::max(0.0, rise) / kLying;
+  if (rise >= kLying || std::abs(depth) <= farthest) {
+    position = lowered;
+  } else {
+    position.point -= position.axis * std::copysign(farthest, depth);
+  }
 }
 
 void krImpellerToolRetractor::Retract(double level, cc::krStaticPos& position) {
@@ -130,7 +142,7 @@ void krImpellerToolRetractor::GoOffWall(const krBullNoseDropper& dropper,
   // Layers bend, and walls may hang over the tool.
   cc::krStaticPos onLayer = position;
   if (dropper.Drop(onLayer) && position.axis.Dot(onLayer.point - position.point) > 0) position = onLayer;
-  if (!IsBodyFree(position)) position = from;
+  if (!IsWayAside(from, position)) position = from;
 }
 
 void krImpellerToolRetractor::RetractAside(double level, bool toLargerAngles, cc::krStaticPos& position) {

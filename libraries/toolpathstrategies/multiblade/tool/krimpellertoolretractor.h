@@ -74,6 +74,8 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
     bool isClamp;  // no wall of a channel: a way off those may lead far along it
   };
   using Dropper = misc::krAutoPointer<krBullNoseDropper>;
+  double GetDiameter() const { return 2 * (bullMajor_ + bullMinor_); }
+  bool IsWayAside(const cc::krStaticPos& from, const cc::krStaticPos& to) const;
   void LiftOff(cc::krStaticPos& position, bool wentDown) const;
   void PutDown(const krBullNoseDropper& dropper, cc::krStaticPos& position) const;
   void GoOffWall(const krBullNoseDropper& dropper, const cc::krStaticPos::Point& ballCenter,

@@ -18,14 +18,14 @@ bool CanTurn(size_t place, uint16_t from, uint16_t to) {
 
 // Infinite where the way turns too far, or where it can't, or leaves the choices.
 double GetCost(const krDirectionLattice& lattice, const krDirectionChoices& choices,
-               const std::vector<uint16_t>& way, const krCanTurn& canTurn) {
+               const std::vector<uint16_t>& way, const krTurnChecks& checks) {
   double sum = 0;
   for (size_t i = 0; i < way.size(); ++i) {
     const auto choice = std::ranges::find(choices[i], way[i], &krDirectionChoice::cell);
     if (choice == choices[i].end()) return std::numeric_limits<double>::infinity();
     sum += choice->cost;
     if (i == 0) continue;
-    if (canTurn && !canTurn(i - 1, way[i - 1], way[i])) return std::numeric_limits<double>::infinity();
+    if (checks[i - 1] && !checks[i - 1](way[i - 1], way[i])) return std::numeric_limits<double>::infinity();
     const double squared = (lattice.GetDirection(way[i]) - lattice.GetDirection(way[i - 1])).SquaredLength();
     if (squared > 2 - 2 * std::cos(kLargestTurn)) return std::numeric_limits<double>::infinity();
     const double excess = std::max(0.0, squared - kCosts.sharp);
@@ -40,7 +40,10 @@ TEST(CheapestWay, IsFoundAmongAllWays) {
   int found = 0;
   for (int round = 0; round < 300; ++round) {
     const bool isClosed = round % 3 == 0;
-    const krCanTurn canTurn = round % 2 == 0 ? CanTurn : krCanTurn();
+    krTurnChecks checks(4);
+    if (round % 2 == 0) {
+      for (const size_t place : {0, 1, 3}) checks[place] = std::bind_front(CanTurn, place);
+    }
     krDirectionChoices choices(5);
     std::vector<uint16_t> near;
     lattice.VisitNear({1, 0, 0}, 0.5, [&](uint16_t cell, double) { near.push_back(cell); });
@@ -56,9 +59,9 @@ TEST(CheapestWay, IsFoundAmongAllWays) {
     for (size_t combination = 0; combination < 1024; ++combination) {
       for (size_t i = 0; i < way.size(); ++i) way[i] = choices[i][combination >> (2 * i) & 3].cell;
       if (!isClosed || way.front() == way.back())
-        least = std::min(least, GetCost(lattice, choices, way, canTurn));
+        least = std::min(least, GetCost(lattice, choices, way, checks));
     }
-    way = FindCheapestWay(lattice, choices, kCosts, isClosed, canTurn);
+    way = FindCheapestWay(lattice, choices, kCosts, isClosed, checks);
     if (way.empty()) {
       EXPECT_TRUE(isClosed || std::isinf(least));
       continue;
@@ -68,9 +71,9 @@ TEST(CheapestWay, IsFoundAmongAllWays) {
     if (isClosed) {
       // Short rounds depend on where they begin: the cheapest one may be missed.
       EXPECT_EQ(way.front(), way.back());
-      EXPECT_LT(GetCost(lattice, choices, way, canTurn), std::numeric_limits<double>::infinity());
+      EXPECT_LT(GetCost(lattice, choices, way, checks), std::numeric_limits<double>::infinity());
     } else {
-      EXPECT_NEAR(GetCost(lattice, choices, way, canTurn), least, 1e-3 * least);
+      EXPECT_NEAR(GetCost(lattice, choices, way, checks), least, 1e-3 * least);
     }
   }
   EXPECT_GT(found, 100);

@@ -3,10 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <functional>
 #include <set>
 
 #include "mathdef/krangles.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "meshtools/revolved/smoothcontour.h"
 #include "misc/krupdatehandlermanager.h"
 #include "misc/threads/krparallelfor.h"
@@ -18,8 +20,10 @@
 #include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/krrecentmaps.h"
 #include "toolpathstrategies/multiblade/tilting/reducemaps.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
+#include "toolpathstrategies/multiblade/tilting/tiltpath.h"
 #include "toolpathstrategies/multiblade/tilting/turnevenly.h"
 #include "toolpathstrategies/multiblade/wheel/samplepoints.h"
 
@@ -60,7 +64,7 @@ struct MillSetup {
   void AddMeshes(uint32_t id, const meshtools::krMeshes& meshes, bool isFloor) {
     params.mapMeshes.AddMesh(id, maps->GetToolCount());
     maps->AddTool(
-        SamplePoints(1, rotator, meshes), tool,
+        SamplePoints(sampleLength, rotator, meshes), tool,
         {.ballRadius = ballRadius, .pivotHeight = ballRadius, .parts = parts, .tolerance = kTolerance / 4});
     params.checkedMeshes.AddMesh(id, checker->GetTriangleCount());
     cc::krCollOpPartsParams checked = parts;
@@ -69,7 +73,7 @@ struct MillSetup {
                      checked);
   }
 
-  double ballRadius;
+  double ballRadius, sampleLength = 1;
   collMap::krVirtualRotator rotator;
   misc::krAutoPointer<collMap::krTiltRotaryMapCreator> maps;
   misc::krAutoPointer<cadcam::krTool> tool;
@@ -522,6 +526,64 @@ TEST(NewTilter, AlikeChannelsAreTiltedAlikeWhereNothingIsInTheWay) {
         }
         EXPECT_TRUE(isBlocked || slice->GetLength() == ts.back() - ts.front()) << slice->GetLength();
       }
+    }
+  }
+}
+
+// A round shroud comes down into all channels, and has its corners at other places in each. In the last one
+// something else may graze the shank, or stop the ball.
+TEST(NewTilter, ChannelsBelowAShroudAreTiltedOnce) {
+  constexpr int kChannels = 7;
+  const auto getTurn = [](int channel) { return 2 * mathdef::kPi * channel / kChannels; };
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; t += 0.5) ts.push_back(t);
+  enum class Speck { None, AtShank, AtBall };
+  for (const Speck speck : {Speck::None, Speck::AtShank, Speck::AtBall}) {
+    SCOPED_TRACE(static_cast<int>(speck));
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxSideTiltAngle = 0;
+    setup.params.likeSectorCount = kChannels;
+    setup.params.minLeadAngle = -0.7;
+    setup.sampleLength = 2 * test::Channel::kBallRadius;  // as in jobs
+    const cadcam::kr2dPolyLine<double> shroud(
+        std::vector<cadcam::krTPoint2d<double>>{{11.8, 70}, {11, 70.5}});
+    setup.AddMeshes(
+        1, {meshtools::RevolveProfileAroundAxis(shroud, {0, 0, 1}, {}, 0.02, WheelLoops::kMetric, true)},
+        false);
+    const auto place = channel.MakePosition(getTurn(kChannels - 1), 40);
+    const Point &center = place->GetSphereCenter(), &up = place->GetHubDir();
+    if (speck == Speck::AtShank) AddObstacle(setup, center + up * 20 + up.Cross({0, 0, 0.9}));
+    if (speck == Speck::AtBall) AddObstacle(setup, center);
+    krImpellerLayer layer;
+    for (int i = 0; i < kChannels; ++i) {
+      const auto area = std::make_shared<krRoughingArea>();
+      area->kind = 0;
+      area->turn = getTurn(i);
+      area->first = std::make_shared<krDirRoughingArea>();
+      for (const double side : {0.0, 1.0}) {
+        const auto slice = channel.MakeSlice([&](double) { return getTurn(i) + 0.3 * side; }, {ts});
+        for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+        slice->front()->front()->v = i;  // tells whose cut it is
+        (*area->first)[side] = slice;
+      }
+      layer.GetRoughAreas().push_back(area);
+    }
+    krNewTilterInterface(setup.params, channel.creator).Do(layer);
+    int number = 0;
+    for (const auto& area : layer.GetRoughAreas()) {
+      const bool isStopped = speck == Speck::AtBall && number == kChannels - 1;
+      const krSlice& wall = *area->first->at(0);
+      EXPECT_TRUE(wall.IsIncomplete());
+      EXPECT_EQ(wall.size(), isStopped ? 2 : 1);
+      EXPECT_EQ(wall.front()->front()->v, isStopped ? number : 0);
+      for (const auto& cut : wall) {
+        for (const auto& position : *cut) {
+          EXPECT_FALSE(
+              setup.checker->CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, *position)));
+        }
+      }
+      ++number;
     }
   }
 }
@@ -1013,14 +1075,70 @@ TEST(NewTilter, ToolsLeanBelowTheHubsTangentWhereNothingElseIsFree) {
   }
 }
 
+struct Counter : interact::krUpdateHandlerExecutant {
+  Counter() : krUpdateHandlerExecutant(L"", nullptr, nullptr, {}, nullptr, 0, 0, 1) {}
+  void CheckAbort() override { ++count; }  // for each map, too
+  std::atomic<size_t> count = 0;
+};
+
+// Maps leave out what lies in the ball, and show free directions there. Nor does it help to turn more of a
+// cut of which no direction was kept.
+TEST(NewTilter, BallsInThePartTakeNoMaps) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.swarfTilt = true;
+  const auto slice = MakeLeaningSlice(channel, 20, 60, 0.1, [](double) { return 0; });
+  const size_t size = slice->front()->size();
+  const Point from = slice->front()->front()->GetSphereCenter(),
+              to = slice->front()->back()->GetSphereCenter();
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle(from, to, from + Point(0.1, 0, 0));
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  mesh->Assign(triangles);
+  setup.AddMeshes(0, {mesh}, false);
+  const auto counter = misc::MakeAutoPointer<Counter>();
+  setup.params.progress = counter;
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  EXPECT_EQ(slice->GetLength(), 0);
+  EXPECT_LT(counter->count, size / 10);
+}
+
+TEST(NewTilter, MapsThatAreRememberedAreThoseAskedFor) {
+  WheelSetup setup;
+  const krImpellerLayer layer = setup.MakeLayer(3);
+  krToolPosition position = *layer.GetBlades().front()->front()->front()->front();
+  const auto recentMaps = std::make_shared<krRecentMaps>();
+  double clearance = 0, hubSlack = 0;
+  krLeadSlack leadSlack;
+  setup.params.minLeadAngle = -1;
+  setup.params.maxLeadAngle = 1;
+  const std::function<void()> changes[] = {
+      [] {},
+      [&] { clearance = 0.01; },
+      [&] {
+        leadSlack = {0.3, 0.3};
+      },
+      [&] { hubSlack = -0.9; },
+      [&] { setup.params.maxLeadAngle = -0.1; },
+      [&] { position.SetCutDir(-position.GetCutDir()); },
+      [&] { position.SetSphereCenter(position.GetSphereCenter() + position.GetHubDir() * 3); }};
+  collMap::krSweepPolySet last;
+  for (const auto& change : changes) {
+    change();
+    krNewTilterParams params = setup.params;
+    const auto make = [&] {
+      return krNewTilter(params).ComputeRawMap(position, clearance, leadSlack, hubSlack);
+    };
+    const collMap::krSweepPolySet map = make();
+    EXPECT_FALSE(map == std::exchange(last, map)) << &change - changes;
+    params.recentMaps = recentMaps;
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(make() == map) << &change - changes;
+  }
+}
+
 // Below a lid that is lower than the tool is long. A map takes far longer than anything else there, and fine
 // cuts need no more of them than coarse ones. What lies below a gap in the lid is cut all the same.
 TEST(NewTilter, PlacesWithoutAnyFreeDirectionTakeFewMaps) {
-  struct Counter : interact::krUpdateHandlerExecutant {
-    Counter() : krUpdateHandlerExecutant(L"", nullptr, nullptr, {}, nullptr, 0, 0, 1) {}
-    void CheckAbort() override { ++count; }  // for each map, too
-    size_t count = 0;
-  };
   constexpr double kBall = test::Channel::kBallRadius;
   const struct {
     double step, gap;
@@ -1098,6 +1216,81 @@ TEST(NewTilter, UprightToolsLeaveTheirLeadWhereThatLeansThemLess) {
       farthest = std::max(farthest, mathdef::SafeAcos(position->GetToolDir().Dot(position->GetHubDir())));
     EXPECT_EQ(farthest < 30 * kDegToRad, standsUpright) << farthest / kDegToRad;
   }
+}
+
+// The job wants no lead. All along the cut the tool has to lean by 22 degrees, and by 65 at its end only.
+TEST(NewTilter, ToolsDontLeanFarAllTheWayFromOneSampleToTheNext) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxLeadAngle = 90 * kDegToRad;
+  setup.params.maxAxisAngle = 68 * kDegToRad;
+  setup.params.maxSideTiltAngle = 0;
+  const auto slice =
+      MakeLeaningSlice(channel, 20, 79.75, 0.25, [](double t) { return t < 79.7 ? 0 : 65 * kDegToRad; });
+  slice->front()->back()->keepsDirection = true;
+  krNewTilterInterface(setup.params, channel.creator).TiltSliceKeepingEnds(*slice, true, 0);
+  ASSERT_EQ(slice->size(), 1);
+  krCut& cut = *slice->front();
+  EXPECT_LT(GetSharpestTurn(1, cut), kTurnOnTheSpot);
+  const auto far =
+      std::ranges::find_if(cut, [](const auto& position) { return position->GetToolDir().z > 0.5; });
+  ASSERT_NE(far, cut.end());
+  EXPECT_LT(79.75 - (*far)->GetT(), 7);
+}
+
+// A cut bends for 3 mm before a gap, and the tool has to lean far forwards. Where it has to stay level, too,
+// nothing but a sliver is free.
+TEST(NewTilter, TornCutsEndFartherFromTheGapWhereToolsJustSqueezeIn) {
+  const test::Channel channel;
+  for (const bool staysLevel : {true, false}) {
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.minLeadAngle = 80 * kDegToRad;
+    setup.params.maxLeadAngle = 90 * kDegToRad;
+    if (staysLevel) setup.params.minAxisAngle = setup.params.maxAxisAngle = 90 * kDegToRad;
+    setup.params.leastShortWay = 1;
+    setup.params.impellerSize = 1;
+    const auto slice = MakeLeaningSlice(channel, 42, 50, 0.25, [](double) { return 0; });
+    slice->SetIncomplete(true);
+    slice->front()->isEndComplete = false;
+    for (const auto& position : *slice->front()) {
+      const double turn = 30 * kDegToRad * std::max(0.0, position->GetSphereCenter().z - 47);
+      const Point& out = position->GetHubDir();
+      position->SetCutDir(out * std::cos(turn) + Point(0, 0, 1).Cross(out) * std::sin(turn));
+    }
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), 1);
+    krCut& cut = *slice->front();
+    EXPECT_EQ(GetSharpestTurn(1, cut) < kTurnOnTheSpot, staysLevel);
+    EXPECT_GT(cut.GetLength(), staysLevel ? 6 : 7.4);
+  }
+}
+
+// Only the middle sample has no room at the lead that the job asks for.
+TEST(NewTilter, WindowsStayNarrowWhereALeadIsGivenUp) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxSideTiltAngle = 0;
+  setup.params.maxLeadAngle = 90 * kDegToRad;
+  const krNewTilter tilter(setup.params);
+  setup.params.minLeadAngle = 25 * kDegToRad;
+  const auto slice = MakeLeaningSlice(channel, 40, 60, 0.25, [](double) { return 0; });
+  krCut& cut = *slice->front();
+  cut.SetHeights();
+  krPositionTiltInfos infos(false);
+  for (const auto& position : cut) infos[position].leadTiltGiven = true;
+  const auto middle = *std::next(cut.begin(), 40);
+  for (const auto& position : {cut.front(), middle, cut.back()}) {
+    krPositionTiltInfo& info = infos[position];
+    info.hasMap = info.mapComputed = true;
+    info.rawMap = (position == middle ? krNewTilter(setup.params) : tilter).ComputeRawMap(*position, 0);
+  }
+  ReduceMaps(tilter, cut, infos);
+  TiltWindowBand(tilter, cut, infos, false, 2);
+  const krPositionTiltInfo& info = infos[middle];
+  ASSERT_NEAR(info.workingLead, 25 * kDegToRad, 3 * kDegToRad);
+  ASSERT_FALSE(info.reducedMap.IsEmpty());
+  const auto window = GetPeriodicBounds(info.reducedMap);
+  EXPECT_LT(std::max(window.GetSizeX(), window.GetSizeY()), 5 * kDegToRad);
 }
 
 // While the ball goes straight, the tip of a tool that turns goes round it, and the holder comes down farther

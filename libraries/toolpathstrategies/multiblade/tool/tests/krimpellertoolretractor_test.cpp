@@ -58,6 +58,19 @@ struct RoundHub {
       misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
 };
 
+// Below a shroud the mill lies on its side, or leans below the layer's tangent, and its ball is a hair too
+// deep.
+TEST(krImpellerToolRetractor, LyingToolsDontSlideAcrossTheWheel) {
+  const RoundHub hub;
+  krImpellerToolRetractor retractor = hub.MakeRetractor();
+  for (const double rise : {-0.15, -0.01, -0.001, 0.0, 0.001}) {
+    const Point place(kHub + kRadius * std::sqrt(1 - rise * rise) - kTolerance, 0, 30);
+    cc::krStaticPos tool(place, Point(rise, 0.5, 0.86).Normalized(), {1, 0, 0});
+    retractor.Retract(0, tool);
+    EXPECT_LT(Distance(tool.point, place), 0.1) << rise;
+  }
+}
+
 // A wall of a channel leans a little over a round hub, and the mill leans along with it. Beside the wall it
 // stands on the hub everywhere: what it grazes there mustn't send it up the wall.
 TEST(krImpellerToolRetractor, FlatTipsStandBesideWalls) {
