@@ -244,13 +244,6 @@ std::vector<CIntersectionPoint> krLayerLinker::GetWayDown(const Ascent& ascent, 
   return places;
 }
 
-// Into as many moves a turn is split: how machines turn the tool on a long one can't be foreseen.
-int krLayerLinker::GetTurnCount(const CIntersectionPoint& from, const CIntersectionPoint& to) const {
-  const double angle = mathdef::SafeAcos(from.toolAxis.Dot(to.toolAxis), 1e-10) * mathdef::kRadToDeg;
-  const double most = params_.GetMaxAngleChange();
-  return most > 0 ? std::max(1, static_cast<int>(std::ceil(angle / most - 1e-6))) : 1;
-}
-
 krLayerLinker::Contour krLayerLinker::BuildDirectLink(const CContour& from, const CContour& to,
                                                       double height) const {
   const CIntersectionPoint &first = from.points.back(), last = MoveNear(to.points.front(), first);

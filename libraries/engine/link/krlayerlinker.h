@@ -52,7 +52,6 @@ class krLayerLinker : public krAscents {
   Contours BuildLinkWithoutLeads(const CContour& from, const CContour& to, const krMoveHandling& moves);
   Contours BuildFirstEntry(const CContour& to);
   Contours BuildLastExit(const CContour& from);
-  int GetTurnCount(const CIntersectionPoint& from, const CIntersectionPoint& to) const;
   // So high above the layer.
   Contour BuildDirectLink(const CContour& from, const CContour& to, double height) const;
   Contours BuildRetractLink(const CContour& from, const CContour& to, const krLeadController& lead);

@@ -1,8 +1,10 @@
 #include "engine/link/krverticalways.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/link/ramp.h"
+#include "mathdef/krangles.h"
 #include "params/krleadcontroller.h"
 #include "params/krleadparams.h"
 #include "params/krlinkparams.h"
@@ -43,6 +45,12 @@ CIntersectionPoint krVerticalWays::MakePoint(const CIntersectionPoint& place, do
   return point;
 }
 
+int krVerticalWays::GetTurnCount(const CIntersectionPoint& from, const CIntersectionPoint& to) const {
+  const double angle = mathdef::SafeAcos(from.toolAxis.Dot(to.toolAxis), 1e-10) * mathdef::kRadToDeg;
+  const double most = params_.GetMaxAngleChange();
+  return most > 0 ? std::max(1, static_cast<int>(std::ceil(angle / most - 1e-6))) : 1;
+}
+
 krVerticalWays::Contour krVerticalWays::ReportCollisions(const Contour& contour) {
   if (collisions_.IsCollide(*contour)) MarkAsColliding(*contour);
   return contour;
@@ -57,6 +65,19 @@ CIntersectionPoint krVerticalWays::GoUp(const CIntersectionPoint& place, double 
     point.toolAxis = point.normal = CIntersectionPoint::Vector(axis.Normalized());
   }
   return point;
+}
+
+void krVerticalWays::AddMoves(const CIntersectionPoint& place, const Rise& rise, double from, double to,
+                              double feedRate, bool isRapid, CContour& way) const {
+  const CIntersectionPoint end = GoUp(place, to, rise);
+  const double lean = rise.lean.Length();
+  const int count = lean > 0 ? GetTurnCount(GoUp(place, from, rise), end) : 1;
+  for (int i = 1; i < count; ++i) {
+    const double angle =
+        std::lerp(std::atan(lean * from), std::atan(lean * to), static_cast<double>(i) / count);
+    way.AddTail(MakePoint(GoUp(place, std::tan(angle) / lean, rise), feedRate, isRapid));
+  }
+  way.AddTail(MakePoint(end, feedRate, isRapid));
 }
 
 // Along the tool's axis, which is straight in the job's coordinates only.
@@ -82,8 +103,8 @@ krVerticalWays::Contour krVerticalWays::BuildRetractPart(const CContour& from, c
   const double feedHeight = std::min(height, passed);
   CContour way;
   way.AddTail(MakePoint(end, params_.GetRetractFeedRate(), false));
-  way.AddTail(MakePoint(GoUp(end, feedHeight, rise), params_.GetRetractFeedRate(), false));
-  way.AddTail(MakePoint(GoUp(end, height, rise), params_.GetRapidFeedrate(), true));
+  AddMoves(end, rise, 0, feedHeight, params_.GetRetractFeedRate(), false, way);
+  AddMoves(end, rise, feedHeight, height, params_.GetRapidFeedrate(), true, way);
   return ReportCollisions(FinishVerticalWay(way, krTPLink::Retract));
 }
 
@@ -100,18 +121,19 @@ krVerticalWays::Contours krVerticalWays::BuildApproachPart(const CContour& to, c
   if (standing > feedHeight) feedHeight = std::min(height, standing + safety);
   CContour way;
   way.AddTail(MakePoint(GoUp(start, height, rise), params_.GetRapidFeedrate(), true));
-  way.AddTail(MakePoint(GoUp(start, feedHeight, rise), params_.GetRapidFeedrate(), true));
+  AddMoves(start, rise, height, feedHeight, params_.GetRapidFeedrate(), true, way);
   std::vector<CIntersectionPoint> stretch;
   if (lead.GetIsUsed() && IsRampAllowed(to)) {
     stretch = GetRampStretch(to, toolDiameter_, [&](const CContour& part) { return ConvertToJob(part); });
     for (CIntersectionPoint& point : stretch) point = MakePoint(point, params_.GetPlungeFeedRate(), false);
   }
   if (stretch.size() < 2) {
-    way.AddTail(MakePoint(start, params_.GetPlungeFeedRate(), false));
+    AddMoves(start, rise, feedHeight, 0, params_.GetPlungeFeedRate(), false, way);
+    way.points.back() = MakePoint(start, params_.GetPlungeFeedRate(), false);  // to the last bit
     return {ReportCollisions(FinishVerticalWay(way, krTPLink::Approach))};
   }
   const double rampHeight = std::min(height, GetMaterialHeight(start) + 2 * params_.GetCutTolerance());
-  way.AddTail(MakePoint(GoUp(start, rampHeight, rise), params_.GetPlungeFeedRate(), false));
+  AddMoves(start, rise, feedHeight, rampHeight, params_.GetPlungeFeedRate(), false, way);
   const double angle = GetLeadParams(lead, true).GetAngle();
   const Contour ramp = misc::MakeAutoPointer<CContour>(BuildRamp(stretch, angle > 0 ? angle : 2, rampHeight));
   MakeContourALink(*ramp, krTPLink::Approach);

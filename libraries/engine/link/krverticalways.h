@@ -64,6 +64,8 @@ class krVerticalWays {
   // The controller's own parameters or the job's default ones.
   const krLeadParams& GetLeadParams(const krLeadController& controller, bool isLeadIn) const;
   CIntersectionPoint MakePoint(const CIntersectionPoint& place, double feedRate, bool isRapid) const;
+  // Into as many moves a turn is split: how machines turn the tool on a long one can't be foreseen.
+  int GetTurnCount(const CIntersectionPoint& from, const CIntersectionPoint& to) const;
   // The host learns which of the ways that can't be avoided touch.
   Contour ReportCollisions(const Contour& contour);
 
@@ -81,6 +83,9 @@ class krVerticalWays {
   size_t GetCutsDone() const { return cutsDone_[misc::GetWorkerNumber()]; }
 
  private:
+  // Goes on from a height above the place to another one.
+  void AddMoves(const CIntersectionPoint& place, const Rise& rise, double from, double to, double feedRate,
+                bool isRapid, CContour& way) const;
   Contour FinishVerticalWay(const CContour& way, uint32_t type) const;
 
   std::vector<size_t> cutsDone_ = std::vector<size_t>(krOpenMPParams::GetWorkerCount());  // by each thread

@@ -195,6 +195,11 @@ TEST(krCartesianLinker, LeavesALeaningAxisWhereItWouldTouch) {
     for (const auto& contour : path) {
       if (!contour->linkType || *contour->linkType == krTPLink::Connection) continue;
       EXPECT_FALSE(contour->points.front().isColliding);
+      // On a long turn each machine would take the tool another way than the one that is free.
+      for (size_t i = 1; i < contour->points.size(); ++i) {
+        EXPECT_GT(contour->points[i - 1].toolAxis.Dot(contour->points[i].toolAxis),
+                  std::cos((job.params.GetMaxAngleChange() + 0.01) * mathdef::kDegToRad));
+      }
     }
     for (const auto& contour : path) EXPECT_FALSE(job.collisions.IsCollide(*contour));
   }
@@ -344,7 +349,7 @@ TEST(krCartesianLinker, MovesRapidlyOnlyOutsideOfWhatStandsBesideTheCut) {
   const struct {
     double ceiling;
     std::vector<int> kinds;
-  } cases[] = {{122, {2, 0, -1, 5, 2}}, {103, {2, 0, 0, -1, 5, 5, 2}}};
+  } cases[] = {{122, {2, 0, -1, 5, 2}}, {102.5, {2, 0, 0, -1, 5, 5, 2}}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.ceiling);
     Job job;
