@@ -117,10 +117,16 @@ bool HasDirection(const Place& place, double steepest, double step, const Does& 
 bool IsLeftToReference(const Scene& scene, const Place& place) {
   constexpr double kNear = 0.15, kSlack = 0.02;
   const double radius = scene.job.reference;
+  // Heights take long to find, and change no faster than the place does.
+  std::optional<std::pair<Point, double>> known;
+  const auto isAboveHub = [&](const Point& center) {
+    if (!known || std::abs(known->second) < 1.01 * (center - known->first).Length() + 1e-6)
+      known = {center, Wheel::GetWayFromHub(center).first - (radius - kSlack)};
+    return known->second > 0;
+  };
   return HasDirection(place, 70 * mathdef::kDegToRad, 0.13, [&](const Point& direction) {
     const Point center = place.point + direction * (radius + kNear);
-    return Wheel::GetWayFromHub(center).first > radius - kSlack &&
-           scene.toOpenBlades.GetDistance(center) > radius - kSlack;
+    return isAboveHub(center) && scene.toOpenBlades.GetDistance(center) > radius - kSlack;
   });
 }
 

@@ -134,6 +134,10 @@ double krUntouchedPlaces::MeasureOnBlade(const Stand& stand, const Tree& tips, c
   const Point below = *blades_->FindNearestBladePoint(stand.center - stand.up * radius);
   const double leftBelow = Distance(below, stand.center) - radius;
   if (leftBelow < 0.01 * radius) share = std::max(share, measure(below, leftBelow));
+  // A tip that points into such a fillet stands on both sides of it.
+  const Point faced = *blades_->FindNearestBladePoint(stand.center - stand.axis * radius);
+  const double leftFaced = Distance(faced, stand.center) - radius;
+  if (leftFaced < 0.05 * radius) share = std::max(share, measure(faced, leftFaced));
   if (!above) return share;
   const Point between = (*touched + *blades_->FindNearestBladePoint(above->center)) / 2;
   const Point place = *blades_->FindNearestBladePoint(between);

@@ -155,4 +155,23 @@ TEST(krUntouchedPlaces, LiftedTipsLeaveTheFloorOfFilletsAsWideAsThemselves) {
   EXPECT_NEAR(places.MeasureWorst(), kLift / allowed * kLength, 0.02 * kLift / allowed * kLength);
 }
 
+// Its rim touches floor and wall, as the ball does that nearly fills the fillet.
+TEST(krUntouchedPlaces, TipsThatPointIntoAFilletLeaveItsMiddle) {
+  constexpr double kFillet = 0.99 * kRadius, kLayers = 3, kLength = 20;
+  const double half = std::sqrt(0.5);
+  krUntouchedPlaces places(kRadius, 0);
+  places.CutBlades(MakeFillet(kFillet), kLayers);
+  std::vector<krToolStop> stops;
+  for (const double x : {0.0, kLength}) {
+    const auto position = std::make_shared<krToolPosition>();
+    position->SetSphereCenter({x, kRadius, kRadius});
+    position->SetHubDir({0, 0, 1});
+    stops.push_back({position, {{x, half * kRadius, half * kRadius}, {0, half, half}, {1, 0, 0}}});
+  }
+  places.AddCut(stops);
+  const double middle = (std::sqrt(2) - 1) * kFillet, byBall = (std::sqrt(2) - 1) * kRadius - middle;
+  const double share = (kRadius - middle) / (byBall + kLayers / 2 * half + 0.03 * kRadius);
+  EXPECT_NEAR(places.MeasureWorst(), share * kLength, 0.02 * share * kLength);
+}
+
 }  // namespace
