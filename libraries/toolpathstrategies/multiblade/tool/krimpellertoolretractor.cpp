@@ -95,7 +95,10 @@ void krImpellerToolRetractor::PutDown(const krBullNoseDropper& dropper, cc::krSt
   dropper.Drop(lowered);
   const double depth = position.axis.Dot(position.point - lowered.point);
   if (depth > GetDiameter()) return;
-  const double rise = dropper.GetRise(position), farthest = GetDiameter() * std::max(0.0, rise) / kLying;
+  const double rise = dropper.GetRise(position);
+  double farthest = GetDiameter() * std::max(0.0, rise) / kLying;
+  // The rim reaches below the ball, until it has gone up to where the ball's centre was.
+  if (depth < 0 && rise > 0) farthest = std::max(farthest, bullMajor_ - tolerance_ / rise);
   if (rise >= kLying || std::abs(depth) <= farthest) {
     position = lowered;
   } else {

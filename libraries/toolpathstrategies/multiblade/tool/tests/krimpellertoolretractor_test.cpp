@@ -71,6 +71,18 @@ TEST(krImpellerToolRetractor, LyingToolsDontSlideAcrossTheWheel) {
   }
 }
 
+// Its ball stands on the hub, and the mill rises a little along that: the rim reaches below the ball.
+TEST(krImpellerToolRetractor, LyingToolsLiftTheirRimOutOfTheHub) {
+  const RoundHub hub;
+  krImpellerToolRetractor retractor = hub.MakeRetractor();
+  for (const double rise : {0.001, 0.02, 0.05, 0.08, 0.15}) {
+    const Point axis(rise, 0, std::sqrt(1 - rise * rise));
+    cc::krStaticPos tool(Point(kHub + kRadius, 0, 30) - axis * kRadius, axis, {0, 1, 0});
+    retractor.Retract(0, tool);
+    EXPECT_NEAR(tool.point.x - kRadius * axis.z, kHub, 1.1 * kTolerance) << rise;
+  }
+}
+
 // A wall of a channel leans a little over a round hub, and the mill leans along with it. Beside the wall it
 // stands on the hub everywhere: what it grazes there mustn't send it up the wall.
 TEST(krImpellerToolRetractor, FlatTipsStandBesideWalls) {
