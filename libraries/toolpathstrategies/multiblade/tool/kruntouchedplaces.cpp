@@ -133,7 +133,9 @@ double krUntouchedPlaces::MeasureOnBlade(const Stand& stand, const Tree& tips, c
   // In a fillet as wide as itself the ball touches the wall and, below it, where the fillet begins.
   const Point below = *blades_->FindNearestBladePoint(stand.center - stand.up * radius);
   const double leftBelow = Distance(below, stand.center) - radius;
-  if (leftBelow < 0.01 * radius) share = std::max(share, measure(below, leftBelow));
+  // Coarse facets begin farther aside. The less the ball finishes that place, the more may be left there.
+  const double missed = std::max(0.0, leftBelow - 0.01 * radius);
+  if (leftBelow < 0.05 * radius) share = std::max(share, measure(below, leftBelow + 4 * missed));
   // A tip that points into such a fillet stands on both sides of it.
   const Point faced = *blades_->FindNearestBladePoint(stand.center - stand.axis * radius);
   const double leftFaced = Distance(faced, stand.center) - radius;

@@ -155,6 +155,25 @@ TEST(krUntouchedPlaces, LiftedTipsLeaveTheFloorOfFilletsAsWideAsThemselves) {
   EXPECT_NEAR(places.MeasureWorst(), kLift / allowed * kLength, 0.02 * kLift / allowed * kLength);
 }
 
+// The ball misses the foot of this one by 0.04 radii, as it does where a wider one has coarse facets.
+TEST(krUntouchedPlaces, OnlyTipsThatAreLiftedFarLeaveTheFootOfNarrowerFillets) {
+  constexpr double kFillet = 0.72 * kRadius, kLayers = 5, kLength = 40;
+  const Point axis(0.28, 0, 0.96);        // it points past the foot
+  for (const double lift : {2.6, 5.0}) {  // of the rim's lowest point
+    krUntouchedPlaces places(kRadius, 0);
+    places.CutBlades(MakeFillet(kFillet), kLayers);
+    std::vector<krToolStop> stops;
+    for (const double x : {0.0, kLength}) {
+      const auto position = std::make_shared<krToolPosition>();
+      position->SetSphereCenter({x, kRadius, kRadius});
+      position->SetHubDir({0, 0, 1});
+      stops.push_back({position, {{x, kRadius, lift + axis.x * kRadius}, axis, {0, 1, 0}}});
+    }
+    places.AddCut(stops);
+    EXPECT_EQ(places.MeasureWorst() > kLength / 2, lift > 4) << lift;
+  }
+}
+
 // Its rim touches floor and wall, as the ball does that nearly fills the fillet.
 TEST(krUntouchedPlaces, TipsThatPointIntoAFilletLeaveItsMiddle) {
   constexpr double kFillet = 0.99 * kRadius, kLayers = 3, kLength = 20;
