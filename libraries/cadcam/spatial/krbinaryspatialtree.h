@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <queue>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -96,24 +95,6 @@ class krBinarySpatialTree {
   template <class DistanceTo, class Limit, class Visitor>
   void VisitNearest(const DistanceTo& distanceTo, const Limit& limit, const Visitor& visit) const {
     if (!nodes_.empty()) VisitNearestBelow(0, distanceTo, limit, visit);
-  }
-
-  // From coarse to fine: opens the box with the largest size(box) first, and only if isWanted(box) when its
-  // turn comes. visit(item) gets one item of each box that is split at once, and again with its leaf.
-  template <class Size, class IsWanted, class Visitor>
-  void VisitLargest(const Size& size, const IsWanted& isWanted, const Visitor& visit) const {
-    std::priority_queue<std::pair<decltype(size(Box())), uint32_t>> open;
-    const auto add = [&](uint32_t number) {
-      if (number < nodes_.size()) open.emplace(size(nodes_[number].box), number);
-    };
-    for (add(0); !open.empty();) {
-      const Node& node = nodes_[open.top().second];
-      open.pop();
-      if (!isWanted(node.box)) continue;
-      if (node.child[0] != kNone) visit(items_[node.first]);
-      for (uint32_t i = node.first; i < node.last; ++i) visit(items_[i]);
-      for (const uint32_t child : node.child) add(child);
-    }
   }
 
   // The same for pairs of items of this tree and another: distanceTo(box, other's box) is a lower bound for

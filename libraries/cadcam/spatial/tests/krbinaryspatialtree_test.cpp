@@ -43,12 +43,6 @@ TEST(krBinarySpatialTree, FindsTheSameBoxesAsATestOfAll) {
                                           });
         EXPECT_FALSE(isStopped);
         EXPECT_EQ(isFound, isExpected);
-        isFound.assign(count, false);
-        tree.VisitLargest(
-            [](const Box& box) { return box.GetDiagonalLength(); },
-            [&](const Box& box) { return Overlap(box, searched); },
-            [&](size_t item) { isFound[item] = isFound[item] || Overlap(boxes[item], searched); });
-        EXPECT_EQ(isFound, isExpected);
       }
       EXPECT_LE(visited, 50 * (count < 100 ? count : count * 2 / 5));
     }

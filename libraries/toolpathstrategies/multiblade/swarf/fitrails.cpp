@@ -113,7 +113,8 @@ class LeanCost {
         gap_(rails.height * kGap) {}
 
   double AddTo(double misfit, const Point& upper) const {
-    constexpr double kFree = 23 * mathdef::kDegToRad, kFar = 31 * mathdef::kDegToRad;
+    // Steeply between the two: else a tool that gains a little with each degree goes all the way.
+    constexpr double kFree = 26 * mathdef::kDegToRad, kFar = 31 * mathdef::kDegToRad;
     constexpr double kBeyond = 0.2;  // to lean still farther costs little more
     const double share = (MeasureLean(upper - lower_, line_, way_) - kFree) / (kFar - kFree);
     if (share <= 0) return misfit;

@@ -96,6 +96,8 @@ class krNewTilterInterface {
   double GetNeedlessShare(const krSlice& slice, const krSlice& given) const;
   // Looks for a way on which it does so less.
   void StayNearGiven(const krSlice& given, const krNewTilter::krRun& run, krSlice& slice) const;
+  // The same for each piece of a torn slice by itself, which saves looking for the gaps again.
+  void KeepPiecesNearGiven(const krSlice& given, const krNewTilter::krRun& run, krSlice& slice) const;
 
   struct Channel {
     krDirRoughingArea* area;

@@ -62,6 +62,26 @@ bool KeepsDirections(const krSlice& slice) {
   });
 }
 
+// That of the tool where the slice comes nearest to a place.
+krToolPosition::Point GetDirectionNear(const krSlice& slice, const krToolPosition::Point& place) {
+  krToolPosition::Point direction;
+  double least = 1e308;
+  for (const auto& cut : slice) {
+    const krToolPosition* last = nullptr;
+    for (const auto& to : *cut) {
+      const krToolPosition& from = last ? *last : *to;
+      const auto way = to->GetSphereCenter() - from.GetSphereCenter(), aside = place - from.GetSphereCenter();
+      const double share = std::clamp(aside.Dot(way) / std::max(way.SquaredLength(), 1e-30), 0.0, 1.0);
+      if (const double distance = (aside - way * share).SquaredLength(); distance < least) {
+        least = distance;
+        direction = from.GetToolDir() * (1 - share) + to->GetToolDir() * share;
+      }
+      last = to.get();
+    }
+  }
+  return direction.Normalized();
+}
+
 bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
   bool areFree = true;
   for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter.TiltCut(slice, cut, run);
@@ -201,9 +221,23 @@ void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter
   TiltAllCuts(krNewTilter(params), nearer, *retried);
   // How much shorter the way of a flat tip will be is only known roughly.
   const double sharpest = params.tipDescent > 0 ? kSharpTurn : kTurnOnTheSpot;
-  if (!retried->IsIncomplete() && GetSharpestTurnOfAll(GetShortWay(), *retried) <= sharpest &&
+  if (retried->size() == slice.size() && !IsMoreTorn(*retried, slice) &&
+      GetSharpestTurnOfAll(GetShortWay(), *retried) <= sharpest &&
       GetNeedlessShare(*retried, given) < kClearlyLess * share)
     slice = *retried;
+}
+
+void krNewTilterInterface::KeepPiecesNearGiven(const krSlice& given, const krNewTilter::krRun& run,
+                                               krSlice& slice) const {
+  krSlice alone = slice;
+  for (auto& piece : slice) {
+    alone.assign(1, piece);
+    const auto asGiven = alone.Clone();
+    for (const auto& position : *asGiven->front())
+      position->SetToolDir(GetDirectionNear(given, position->GetSphereCenter()));
+    StayNearGiven(*asGiven, run, alone);
+    piece = alone.front();
+  }
 }
 
 bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const {
@@ -249,8 +283,13 @@ bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& r
                                           : !retried->IsIncomplete() && (isTorn || turnsLess))
       slice = *retried;
   }
-  if (hasGivenDirections && !areFree && !run.keepMarks) StayNearGiven(*original, run, slice);
-  return areFree;
+  if (!hasGivenDirections || areFree || run.keepMarks) return areFree;
+  if (!slice.IsIncomplete()) {
+    StayNearGiven(*original, run, slice);
+  } else if (!params.keepCutEnds) {  // beside a gap, what was given isn't free and can't be kept
+    KeepPiecesNearGiven(*original, run, slice);
+  }
+  return false;
 }
 
 }  // namespace RotConfSpace

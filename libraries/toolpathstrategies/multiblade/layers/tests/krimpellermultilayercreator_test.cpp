@@ -465,6 +465,7 @@ TEST_F(ImpellerJob, SwarfPassesDoNotLieDownBesideLowEnds) {
   struct Case {
     Wheel wheel;
     double tolerance, radius, fluteLength, taper;
+    double mostLeaning = 0.04;  // of the way
   };
   const Wheel straight{
       .bladeCount = 2, .thickness = 1.3, .twist = -0.45, .from = 7.5, .to = 79.7, .fillet = 4.14};
@@ -501,12 +502,16 @@ TEST_F(ImpellerJob, SwarfPassesDoNotLieDownBesideLowEnds) {
                       .to = 78,
                       .fillet = 4.73,
                       .lean = 0.076};
+  // On an eighth of the way the tool lies clearly closer when it leans far; beside that, hardly.
+  const Wheel thin{
+      .bladeCount = 1, .thickness = 1.28, .twist = -0.621, .from = 8.38, .to = 78.1, .lean = -0.238};
   for (const Case& one : {Case{straight, 0.03, 4.12, 43, 0},
                           {askew, 0.01, 4.36, 42, 3.1},
                           {bent, 0.01, 4.5, 44, 0},
                           {leaningOver, 0.01, 2.42, 38.8, 0},
                           {hollow, 0.01, 2.15, 41.9, 3.32},
-                          {twisted, 0.01, 2.18, 39.6, 0}}) {
+                          {twisted, 0.01, 2.18, 39.6, 0},
+                          {thin, 0.01, 4.49, 42.3, 0, 0.15}}) {
     SCOPED_TRACE(one.wheel.twist);
     job.SetCutTolerance(one.tolerance);
     const auto paths = CreateSwarfPaths(one.wheel, one.radius, one.fluteLength, 77, one.taper);
@@ -531,7 +536,7 @@ TEST_F(ImpellerJob, SwarfPassesDoNotLieDownBesideLowEnds) {
       way += step.Length();
       if (lead < std::min(0.0, asBlade) - 30 || lead > std::max(0.0, asBlade) + 30) leaning += step.Length();
     }
-    EXPECT_LT(leaning / way, 0.04);
+    EXPECT_LT(leaning / way, one.mostLeaning);
   }
 }
 

@@ -959,33 +959,36 @@ TEST(NewTilter, ToolsThatTurnEvenlyLeadFarOnAShortWayOnly) {
 TEST(NewTilter, GivenDirectionsPassObstaclesOnTheSideThatIsNearerAltogether) {
   constexpr double kStart = 30, kEnd = 70;
   const test::Channel channel;
-  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
-  setup.params.minLeadAngle = -60 * kDegToRad;
-  setup.params.maxLeadAngle = 60 * kDegToRad;
-  setup.params.swarfTilt = true;
-  const auto slice = MakeLeaningSlice(channel, 10, 90, 0.5, [](double) { return 0; });
-  const krToolPosition& first = *slice->front()->front();
-  const Point up = first.GetHubDir(), along = first.GetCutDir(), side = up.Cross(along);
-  const auto getPlace = [&](double t, double aside) {
-    return first.GetSphereCenter() + along * (t - first.GetT()) + up * 15 + side * aside;
-  };
-  cadcam::krTriangleCollector<double> triangles(1e-9);
-  triangles.AddTriangle(getPlace(kStart, -20), getPlace(kStart, 2), getPlace(kEnd, 20));
-  triangles.AddTriangle(getPlace(kStart, -20), getPlace(kEnd, 20), getPlace(kEnd, -1));
-  const auto bar = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
-  bar->Assign(triangles);
-  setup.AddMeshes(0, {bar}, false);
-  krNewTilterInterface(setup.params, channel.creator)(*slice);
-  ASSERT_EQ(slice->size(), 1);
-  EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
-  double sum = 0, last = 0;
-  for (const auto& position : *slice->front()) {
-    EXPECT_FALSE(setup.checker->CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, *position)));
-    sum += mathdef::SafeAcos(position->GetToolDir().Dot(up), 1e-9) * (position->GetHeight() - last);
-    last = position->GetHeight();
+  for (const bool isTorn : {false, true}) {
+    SCOPED_TRACE(isTorn);
+    MillSetup setup = MakeSetupAlongBlades(-60, 60);
+    const auto slice = MakeLeaningSlice(channel, 10, isTorn ? 100 : 90, 0.5, [](double) { return 0; });
+    const krToolPosition first = *slice->front()->front();
+    const Point up = first.GetHubDir(), along = first.GetCutDir(), side = up.Cross(along);
+    const auto getPlace = [&](double t, double aside) {
+      return first.GetSphereCenter() + along * (t - first.GetT()) + up * 15 + side * aside;
+    };
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle(getPlace(kStart, -20), getPlace(kStart, 2), getPlace(kEnd, 20));
+    triangles.AddTriangle(getPlace(kStart, -20), getPlace(kEnd, 20), getPlace(kEnd, -1));
+    const auto bar = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+    bar->Assign(triangles);
+    setup.AddMeshes(0, {bar}, false);
+    if (isTorn) AddObstacle(setup, channel.MakePosition(1, 92)->GetSphereCenter());
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), isTorn ? 2 : 1);
+    EXPECT_GT(slice->front()->back()->GetT(), 85);
+    EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
+    double sum = 0, last = 0;
+    for (const auto& position : *slice->front()) {
+      EXPECT_FALSE(
+          setup.checker->CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, *position)));
+      sum += mathdef::SafeAcos(position->GetToolDir().Dot(up), 1e-9) * (position->GetHeight() - last);
+      last = position->GetHeight();
+    }
+    // The nearest free directions are 25 degrees away on average, now to one side and then to the other.
+    EXPECT_LT(sum / (kEnd - kStart), 33 * kDegToRad);
   }
-  // The nearest free directions are 25 degrees away on average, now to one side and then to the other.
-  EXPECT_LT(sum / (kEnd - kStart), 33 * kDegToRad);
 }
 
 // The ball can't pass there, and the cut comes in two pieces, however the tool leans.
