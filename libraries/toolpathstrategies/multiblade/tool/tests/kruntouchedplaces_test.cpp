@@ -155,6 +155,19 @@ TEST(krUntouchedPlaces, LiftedTipsLeaveTheFloorOfFilletsAsWideAsThemselves) {
   EXPECT_NEAR(places.MeasureWorst(), kLift / allowed * kLength, 0.02 * kLift / allowed * kLength);
 }
 
+// The ball goes along x between floor and wall, and the tool with it from where it stands first.
+std::vector<krToolStop> MakeCutInCorner(double length, const cc::krStaticPos& tool) {
+  std::vector<krToolStop> stops;
+  for (const double x : {0.0, length}) {
+    const auto position = std::make_shared<krToolPosition>();
+    position->SetSphereCenter({x, kRadius, kRadius});
+    position->SetHubDir({0, 0, 1});
+    stops.push_back({position, tool});
+    stops.back().tool.point.x += x;
+  }
+  return stops;
+}
+
 // The ball misses the foot of this one by 0.04 radii, as it does where a wider one has coarse facets.
 TEST(krUntouchedPlaces, OnlyTipsThatAreLiftedFarLeaveTheFootOfNarrowerFillets) {
   constexpr double kFillet = 0.72 * kRadius, kLayers = 5, kLength = 40;
@@ -162,14 +175,7 @@ TEST(krUntouchedPlaces, OnlyTipsThatAreLiftedFarLeaveTheFootOfNarrowerFillets) {
   for (const double lift : {2.6, 5.0}) {  // of the rim's lowest point
     krUntouchedPlaces places(kRadius, 0);
     places.CutBlades(MakeFillet(kFillet), kLayers);
-    std::vector<krToolStop> stops;
-    for (const double x : {0.0, kLength}) {
-      const auto position = std::make_shared<krToolPosition>();
-      position->SetSphereCenter({x, kRadius, kRadius});
-      position->SetHubDir({0, 0, 1});
-      stops.push_back({position, {{x, kRadius, lift + axis.x * kRadius}, axis, {0, 1, 0}}});
-    }
-    places.AddCut(stops);
+    places.AddCut(MakeCutInCorner(kLength, {{0, kRadius, lift + axis.x * kRadius}, axis, {0, 1, 0}}));
     EXPECT_EQ(places.MeasureWorst() > kLength / 2, lift > 4) << lift;
   }
 }
@@ -180,14 +186,7 @@ TEST(krUntouchedPlaces, TipsThatPointIntoAFilletLeaveItsMiddle) {
   const double half = std::sqrt(0.5);
   krUntouchedPlaces places(kRadius, 0);
   places.CutBlades(MakeFillet(kFillet), kLayers);
-  std::vector<krToolStop> stops;
-  for (const double x : {0.0, kLength}) {
-    const auto position = std::make_shared<krToolPosition>();
-    position->SetSphereCenter({x, kRadius, kRadius});
-    position->SetHubDir({0, 0, 1});
-    stops.push_back({position, {{x, half * kRadius, half * kRadius}, {0, half, half}, {1, 0, 0}}});
-  }
-  places.AddCut(stops);
+  places.AddCut(MakeCutInCorner(kLength, {{0, half * kRadius, half * kRadius}, {0, half, half}, {1, 0, 0}}));
   const double middle = (std::sqrt(2) - 1) * kFillet, byBall = (std::sqrt(2) - 1) * kRadius - middle;
   const double share = (kRadius - middle) / (byBall + kLayers / 2 * half + 0.03 * kRadius);
   EXPECT_NEAR(places.MeasureWorst(), share * kLength, 0.02 * share * kLength);
