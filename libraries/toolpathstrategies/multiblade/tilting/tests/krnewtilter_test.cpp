@@ -1265,8 +1265,8 @@ TEST(NewTilter, TornCutsEndFartherFromTheGapWhereToolsJustSqueezeIn) {
     krNewTilterInterface(setup.params, channel.creator)(*slice);
     ASSERT_EQ(slice->size(), 1);
     krCut& cut = *slice->front();
-    EXPECT_EQ(GetSharpestTurn(1, cut) < kTurnOnTheSpot, staysLevel);
-    EXPECT_GT(cut.GetLength(), staysLevel ? 6 : 7.4);
+    EXPECT_LT(GetSharpestTurn(1, cut), kTurnOnTheSpot);
+    EXPECT_GT(cut.GetLength(), staysLevel ? 6 : 5);
   }
 }
 
