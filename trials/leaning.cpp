@@ -65,6 +65,7 @@ struct LeaningCut {
   };
   std::vector<Place> places;
   double leaning = 0;
+  bool isUprightToCut = false;  // then no place has a wanted direction
 };
 
 std::vector<LeaningCut::Place> FollowCut(const std::vector<Point>& centers, const std::vector<bool>& counts,
@@ -72,7 +73,10 @@ std::vector<LeaningCut::Place> FollowCut(const std::vector<Point>& centers, cons
   std::vector<LeaningCut::Place> places;
   for (size_t i = 0; i < centers.size(); ++i) {
     if (places.empty() || cadcam::Distance(places.back().center, centers[i]) >= 1)
-      places.push_back({centers[i], {}, FindNearest(lines, centers[i]).way.Normalized(), counts[i]});
+      places.push_back({centers[i],
+                        {},
+                        lines.empty() ? Point() : FindNearest(lines, centers[i]).way.Normalized(),
+                        counts[i]});
   }
   for (size_t i = 0; i < places.size(); ++i) {
     const Point& next = places[std::min(i + 1, places.size() - 1)].center;
@@ -99,38 +103,44 @@ bool CanTurn(const Scene& scene, const Point& fromCenter, const Point& from, con
 }
 
 // On so many millimetres the mill has to lean, whatever way it takes from direction to direction: past a
-// clamp it may have to turn round to the other side. None where the lead limits and turns of 10 degrees in a
-// millimetre leave no way at all.
+// clamp it may have to turn round to the other side, and below a shroud what is free may be a dead end. None
+// where the lead limits and turns of 10 degrees in a millimetre leave no way at all.
 std::optional<double> FindLeastLeaning(const Scene& scene, const LeaningCut& cut, double most) {
-  constexpr int kCount = 6000;  // some 3 degrees from each other
+  // Some 3 degrees from each other. Upright mills have to lean below shrouds only, where they find narrow
+  // slits.
+  const size_t count = cut.isUprightToCut ? 24000 : 6000;
   constexpr double kNone = 1e9;
   constexpr double kTurn = 10.5 * kDegToRad;  // the net is coarse
-  const std::vector<Point> directions = SpreadDirections(kCount);
-  std::vector<double> sums(kCount, 0), before;
+  const std::vector<Point> directions = SpreadDirections(static_cast<int>(count));
+  std::vector<double> sums(count, 0), before;
   Point last = cut.places.front().center;
   for (const auto& [center, along, wanted, counts] : cut.places) {
     const double step = cadcam::Distance(last, center);
-    const double nearest = std::cos(std::min(mathdef::kPi, kTurn * step));
+    const double nearest = std::cos(std::min(mathdef::kPi, kTurn * step)) - 1e-12;
     const double wantedLead = wanted.Dot(along);
     const double least = std::min(std::sin(scene.job.minLead * kDegToRad), wantedLead) - 1e-6;
     const double highest = std::max(std::sin(scene.job.maxLead * kDegToRad), wantedLead) + 1e-6;
     before.swap(sums);
-    sums.assign(kCount, kNone);
-    for (size_t i = 0; i < kCount; ++i) {
+    sums.assign(count, kNone);
+    std::vector<size_t> reached;
+    for (size_t j = 0; j < count; ++j) {
+      if (before[j] < kNone) reached.push_back(j);
+    }
+    for (size_t i = 0; i < count; ++i) {
       const Point& axis = directions[i];
       if (axis.Dot(along) < least || axis.Dot(along) > highest) continue;
       if (counts && axis.Dot(wanted) < 0) continue;
       std::vector<size_t> origins;
-      for (size_t j = 0; j < kCount; ++j) {
-        if (before[j] < kNone && directions[j].Dot(axis) >= nearest) origins.push_back(j);
+      for (const size_t j : reached) {
+        if (directions[j].Dot(axis) >= nearest) origins.push_back(j);
       }
       if (origins.empty() || !scene.IsFree(center, axis)) continue;
       std::ranges::sort(origins, {},
                         [&](size_t j) { return std::pair(before[j], -directions[j].Dot(axis)); });
       const auto origin = std::ranges::find_if(
           origins, [&](size_t j) { return CanTurn(scene, last, directions[j], center, axis); });
-      if (origin != origins.end())
-        sums[i] = before[*origin] + (counts && axis.Cross(wanted).Length() > most ? step : 0);
+      const double lean = cut.isUprightToCut ? std::abs(axis.Dot(along)) : axis.Cross(wanted).Length();
+      if (origin != origins.end()) sums[i] = before[*origin] + (counts && lean > most ? step : 0);
     }
     last = center;
   }
@@ -145,7 +155,8 @@ double GetNeedlessShare(const Scene& scene, std::vector<LeaningCut> cuts, double
   double leaning = 0, needless = 0;
   for (size_t i = 0; i < std::min(kMostLooks, cuts.size()); ++i) {
     leaning += cuts[i].leaning;
-    needless += std::max(0.0, cuts[i].leaning - FindLeastLeaning(scene, cuts[i], most).value_or(0));
+    const auto least = FindLeastLeaning(scene, cuts[i], most);
+    needless += std::max(0.0, cuts[i].leaning - least.value_or(0));
   }
   return leaning > 0 ? needless / leaning : 1;
 }
@@ -232,7 +243,7 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
   const std::vector<Line> lines = GetBladeLines(scene.job);
   double straight = 0, leaning = 0, sinceLook = 1e9;
   bool hadRoom = false;
-  std::vector<LeaningCut> cuts;  // along blades
+  std::vector<LeaningCut> cuts;
   for (size_t begin = 0, end = 0; begin < moves.size(); begin = end) {
     while (end < moves.size() && moves[end].isLink == moves[begin].isLink) ++end;
     if (moves[begin].isLink) continue;
@@ -288,8 +299,8 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
       leaningHere += step;
       verdict.leanAt.Update(std::asin(std::min(1.0, lean)) / kDegToRad, begin + i);
     }
-    if (leaningHere > 0 && !lines.empty() && scene.job.kind != Kind::Swarf)
-      cuts.push_back({FollowCut(centers, counts, lines), leaningHere});
+    if (leaningHere > 0 && scene.job.kind != Kind::Swarf)
+      cuts.push_back({FollowCut(centers, counts, lines), leaningHere, lines.empty()});
   }
   verdict.lean = straight > 0 ? leaning / straight : 0;
   constexpr double kMuch = 0.05;
