@@ -2,6 +2,7 @@
 
 #include "mathdef/krangles.h"
 #include "trials/judge.h"
+#include "trials/stock.h"
 
 namespace trials {
 namespace {
@@ -38,10 +39,50 @@ const Line& FindNearest(const std::vector<Line>& lines, const Point& p) {
   return *std::ranges::min_element(lines, {}, [&](const Line& line) { return line.GetSquaredDistance(p); });
 }
 
+// What roughing has left up to a move. Shank and holder have no room in it.
+class StandingStock {
+ public:
+  StandingStock(const Scene& scene, const std::vector<Move>& moves)
+      : scene_(scene), moves_(moves), stock_(MakeBlank(scene.job.wheel)) {}
+
+  void GoOnTo(size_t move) {
+    const std::vector<Move> way(&moves_[done_], &moves_[move] + 1);
+    Follow(way, 0.6, scene_.job.mill.flute, [&](const Pose& pose, size_t i) {
+      if (!way[i].isRapid) CutStock(scene_.tool, pose, stock_);
+    });
+    done_ = move;
+    allowed_ = std::max(kGrazing, GetDepth(moves_[move]));
+  }
+  // No deeper in it than the mill is at that move.
+  bool IsFree(const Point& center, const Point& axis) {
+    return GetDepth({center - axis * scene_.job.mill.radius, axis}) <= allowed_;
+  }
+
+ private:
+  static constexpr double kGrazing = 0.1;
+
+  double GetDepth(const Pose& pose) {
+    double depth = 0;
+    for (const Body* body : {&scene_.tool.shank, &scene_.tool.holder}) {
+      stock_.VisitNear(pose, *body, 0, [&](uint32_t k) {
+        depth = std::max(depth, -body->GetDistance(pose, stock_.points[k]));
+        return true;
+      });
+    }
+    return depth;
+  }
+
+  const Scene& scene_;
+  const std::vector<Move>& moves_;
+  Cloud stock_;
+  size_t done_ = 0;
+  double allowed_ = kGrazing;
+};
+
 // Whether the mill could touch the same place and lean less: along the cut, if it should be upright to that,
 // to any side otherwise. A blade may want it to lead by more than the job allows, but no farther.
-bool HasRoom(const Scene& scene, const Point& center, const Point& wanted, const Point& cut,
-             bool isUprightToCut) {
+bool HasRoom(const Scene& scene, StandingStock* stock, const Point& center, const Point& wanted,
+             const Point& cut, bool isUprightToCut) {
   const Point along = isUprightToCut ? cut : cadcam::GetPerpendicular(wanted), side = wanted.Cross(along);
   const double widest = isUprightToCut ? 30 : 28, wantedLead = wanted.Dot(cut);
   const double least = std::min(std::sin(scene.job.minLead * kDegToRad), wantedLead) - 1e-6;
@@ -51,7 +92,9 @@ bool HasRoom(const Scene& scene, const Point& center, const Point& wanted, const
       if (!isUprightToCut && std::hypot(lead, tilt) > 29) continue;
       const double a = tilt * kDegToRad, b = lead * kDegToRad;
       const Point axis = (wanted * std::cos(a) + side * std::sin(a)) * std::cos(b) + along * std::sin(b);
-      if (axis.Dot(cut) >= least && axis.Dot(cut) <= most && scene.IsFree(center, axis)) return true;
+      if (axis.Dot(cut) >= least && axis.Dot(cut) <= most && scene.IsFree(center, axis) &&
+          (!stock || stock->IsFree(center, axis)))
+        return true;
     }
   }
   return false;
@@ -235,10 +278,10 @@ class Side {
   double least_ = 0, most_ = 0;
 };
 
-}  // namespace
-
-void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
-  const double most = std::sin((scene.job.mill.IsBall() ? 30 : 50) * kDegToRad);
+// Returns the cuts that lean. The stock may be missing.
+std::vector<LeaningCut> FindLeaning(const Scene& scene, const std::vector<Move>& moves, StandingStock* stock,
+                                    double most, Verdict& verdict) {
+  verdict.leanAt = {};
   const double beside = 2 * scene.job.mill.radius;
   const std::vector<Line> lines = GetBladeLines(scene.job);
   double straight = 0, leaning = 0, sinceLook = 1e9;
@@ -289,8 +332,9 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
         // Along a blade that is nearly flat there the mill may lie in several ways.
         const bool liesAlong = !lines.empty() && !side &&
                                GetGap(scene, centers[i], axis).IsAsCloseAs(GetGap(scene, centers[i], wanted));
+        if (stock) stock->GoOnTo(begin + i);
         hadRoom = side ? side->HasRoom(scene, centers[i], axis)
-                       : !liesAlong && HasRoom(scene, centers[i], wanted, along, lines.empty());
+                       : !liesAlong && HasRoom(scene, stock, centers[i], wanted, along, lines.empty());
         sinceLook = 0;
       }
       counts[i] = !leans || hadRoom;
@@ -303,7 +347,19 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
       cuts.push_back({FollowCut(centers, counts, lines), leaningHere, lines.empty()});
   }
   verdict.lean = straight > 0 ? leaning / straight : 0;
-  constexpr double kMuch = 0.05;
+  return cuts;
+}
+
+}  // namespace
+
+void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
+  constexpr double kMuch = 0.05;  // less isn't worth a closer look
+  const double most = std::sin((scene.job.mill.IsBall() ? 30 : 50) * kDegToRad);
+  std::vector<LeaningCut> cuts = FindLeaning(scene, moves, nullptr, most, verdict);
+  if (verdict.lean > kMuch && scene.job.IsRoughing()) {
+    StandingStock stock(scene, moves);
+    cuts = FindLeaning(scene, moves, &stock, most, verdict);
+  }
   if (verdict.lean > kMuch && !cuts.empty()) verdict.lean *= GetNeedlessShare(scene, std::move(cuts), most);
 }
 
