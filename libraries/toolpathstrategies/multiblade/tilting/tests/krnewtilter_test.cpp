@@ -956,7 +956,7 @@ TEST(NewTilter, ToolsThatTurnEvenlyLeadFarOnAShortWayOnly) {
   EXPECT_LT(GetSharpestTurn(1, cut), kTurnOnTheSpot);
   const auto far =
       std::ranges::find_if(cut, [](const auto& position) { return position->GetToolDir().z > 0.5; });
-  EXPECT_LT(90 - (*far)->GetT(), 6.75);
+  EXPECT_LT(90 - (*far)->GetT(), 5.9);
 }
 
 // A slanting bar lies above the cut: where that begins, it's nearer to the side on which the bar reaches
