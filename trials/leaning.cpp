@@ -2,6 +2,7 @@
 
 #include "mathdef/krangles.h"
 #include "trials/judge.h"
+#include "trials/stock.h"
 
 namespace trials {
 namespace {
@@ -38,10 +39,50 @@ const Line& FindNearest(const std::vector<Line>& lines, const Point& p) {
   return *std::ranges::min_element(lines, {}, [&](const Line& line) { return line.GetSquaredDistance(p); });
 }
 
+// What roughing has left up to a move. Shank and holder have no room in it.
+class StandingStock {
+ public:
+  StandingStock(const Scene& scene, const std::vector<Move>& moves)
+      : scene_(scene), moves_(moves), stock_(MakeBlank(scene.job.wheel)) {}
+
+  void GoOnTo(size_t move) {
+    const std::vector<Move> way(&moves_[done_], &moves_[move] + 1);
+    Follow(way, 0.6, scene_.job.mill.flute, [&](const Pose& pose, size_t i) {
+      if (!way[i].isRapid) CutStock(scene_.tool, pose, stock_);
+    });
+    done_ = move;
+    allowed_ = std::max(kGrazing, GetDepth(moves_[move]));
+  }
+  // No deeper in it than the mill is at that move.
+  bool IsFree(const Point& center, const Point& axis) {
+    return GetDepth({center - axis * scene_.job.mill.radius, axis}) <= allowed_;
+  }
+
+ private:
+  static constexpr double kGrazing = 0.1;
+
+  double GetDepth(const Pose& pose) {
+    double depth = 0;
+    for (const Body* body : {&scene_.tool.shank, &scene_.tool.holder}) {
+      stock_.VisitNear(pose, *body, 0, [&](uint32_t k) {
+        depth = std::max(depth, -body->GetDistance(pose, stock_.points[k]));
+        return true;
+      });
+    }
+    return depth;
+  }
+
+  const Scene& scene_;
+  const std::vector<Move>& moves_;
+  Cloud stock_;
+  size_t done_ = 0;
+  double allowed_ = kGrazing;
+};
+
 // Whether the mill could touch the same place and lean less: along the cut, if it should be upright to that,
 // to any side otherwise. A blade may want it to lead by more than the job allows, but no farther.
-bool HasRoom(const Scene& scene, const Point& center, const Point& wanted, const Point& cut,
-             bool isUprightToCut) {
+bool HasRoom(const Scene& scene, StandingStock* stock, const Point& center, const Point& wanted,
+             const Point& cut, bool isUprightToCut) {
   const Point along = isUprightToCut ? cut : cadcam::GetPerpendicular(wanted), side = wanted.Cross(along);
   const double widest = isUprightToCut ? 30 : 28, wantedLead = wanted.Dot(cut);
   const double least = std::min(std::sin(scene.job.minLead * kDegToRad), wantedLead) - 1e-6;
@@ -51,7 +92,9 @@ bool HasRoom(const Scene& scene, const Point& center, const Point& wanted, const
       if (!isUprightToCut && std::hypot(lead, tilt) > 29) continue;
       const double a = tilt * kDegToRad, b = lead * kDegToRad;
       const Point axis = (wanted * std::cos(a) + side * std::sin(a)) * std::cos(b) + along * std::sin(b);
-      if (axis.Dot(cut) >= least && axis.Dot(cut) <= most && scene.IsFree(center, axis)) return true;
+      if (axis.Dot(cut) >= least && axis.Dot(cut) <= most && scene.IsFree(center, axis) &&
+          (!stock || stock->IsFree(center, axis)))
+        return true;
     }
   }
   return false;
@@ -65,6 +108,7 @@ struct LeaningCut {
   };
   std::vector<Place> places;
   double leaning = 0;
+  bool isUprightToCut = false;  // then no place has a wanted direction
 };
 
 std::vector<LeaningCut::Place> FollowCut(const std::vector<Point>& centers, const std::vector<bool>& counts,
@@ -72,7 +116,10 @@ std::vector<LeaningCut::Place> FollowCut(const std::vector<Point>& centers, cons
   std::vector<LeaningCut::Place> places;
   for (size_t i = 0; i < centers.size(); ++i) {
     if (places.empty() || cadcam::Distance(places.back().center, centers[i]) >= 1)
-      places.push_back({centers[i], {}, FindNearest(lines, centers[i]).way.Normalized(), counts[i]});
+      places.push_back({centers[i],
+                        {},
+                        lines.empty() ? Point() : FindNearest(lines, centers[i]).way.Normalized(),
+                        counts[i]});
   }
   for (size_t i = 0; i < places.size(); ++i) {
     const Point& next = places[std::min(i + 1, places.size() - 1)].center;
@@ -99,38 +146,44 @@ bool CanTurn(const Scene& scene, const Point& fromCenter, const Point& from, con
 }
 
 // On so many millimetres the mill has to lean, whatever way it takes from direction to direction: past a
-// clamp it may have to turn round to the other side. None where the lead limits and turns of 10 degrees in a
-// millimetre leave no way at all.
+// clamp it may have to turn round to the other side, and below a shroud what is free may be a dead end. None
+// where the lead limits and turns of 10 degrees in a millimetre leave no way at all.
 std::optional<double> FindLeastLeaning(const Scene& scene, const LeaningCut& cut, double most) {
-  constexpr int kCount = 6000;  // some 3 degrees from each other
+  // Some 3 degrees from each other. Upright mills have to lean below shrouds only, where they find narrow
+  // slits.
+  const size_t count = cut.isUprightToCut ? 24000 : 6000;
   constexpr double kNone = 1e9;
   constexpr double kTurn = 10.5 * kDegToRad;  // the net is coarse
-  const std::vector<Point> directions = SpreadDirections(kCount);
-  std::vector<double> sums(kCount, 0), before;
+  const std::vector<Point> directions = SpreadDirections(static_cast<int>(count));
+  std::vector<double> sums(count, 0), before;
   Point last = cut.places.front().center;
   for (const auto& [center, along, wanted, counts] : cut.places) {
     const double step = cadcam::Distance(last, center);
-    const double nearest = std::cos(std::min(mathdef::kPi, kTurn * step));
+    const double nearest = std::cos(std::min(mathdef::kPi, kTurn * step)) - 1e-12;
     const double wantedLead = wanted.Dot(along);
     const double least = std::min(std::sin(scene.job.minLead * kDegToRad), wantedLead) - 1e-6;
     const double highest = std::max(std::sin(scene.job.maxLead * kDegToRad), wantedLead) + 1e-6;
     before.swap(sums);
-    sums.assign(kCount, kNone);
-    for (size_t i = 0; i < kCount; ++i) {
+    sums.assign(count, kNone);
+    std::vector<size_t> reached;
+    for (size_t j = 0; j < count; ++j) {
+      if (before[j] < kNone) reached.push_back(j);
+    }
+    for (size_t i = 0; i < count; ++i) {
       const Point& axis = directions[i];
       if (axis.Dot(along) < least || axis.Dot(along) > highest) continue;
       if (counts && axis.Dot(wanted) < 0) continue;
       std::vector<size_t> origins;
-      for (size_t j = 0; j < kCount; ++j) {
-        if (before[j] < kNone && directions[j].Dot(axis) >= nearest) origins.push_back(j);
+      for (const size_t j : reached) {
+        if (directions[j].Dot(axis) >= nearest) origins.push_back(j);
       }
       if (origins.empty() || !scene.IsFree(center, axis)) continue;
       std::ranges::sort(origins, {},
                         [&](size_t j) { return std::pair(before[j], -directions[j].Dot(axis)); });
       const auto origin = std::ranges::find_if(
           origins, [&](size_t j) { return CanTurn(scene, last, directions[j], center, axis); });
-      if (origin != origins.end())
-        sums[i] = before[*origin] + (counts && axis.Cross(wanted).Length() > most ? step : 0);
+      const double lean = cut.isUprightToCut ? std::abs(axis.Dot(along)) : axis.Cross(wanted).Length();
+      if (origin != origins.end()) sums[i] = before[*origin] + (counts && lean > most ? step : 0);
     }
     last = center;
   }
@@ -145,7 +198,8 @@ double GetNeedlessShare(const Scene& scene, std::vector<LeaningCut> cuts, double
   double leaning = 0, needless = 0;
   for (size_t i = 0; i < std::min(kMostLooks, cuts.size()); ++i) {
     leaning += cuts[i].leaning;
-    needless += std::max(0.0, cuts[i].leaning - FindLeastLeaning(scene, cuts[i], most).value_or(0));
+    const auto least = FindLeastLeaning(scene, cuts[i], most);
+    needless += std::max(0.0, cuts[i].leaning - least.value_or(0));
   }
   return leaning > 0 ? needless / leaning : 1;
 }
@@ -224,15 +278,15 @@ class Side {
   double least_ = 0, most_ = 0;
 };
 
-}  // namespace
-
-void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
-  const double most = std::sin((scene.job.mill.IsBall() ? 30 : 50) * kDegToRad);
+// Returns the cuts that lean. The stock may be missing.
+std::vector<LeaningCut> FindLeaning(const Scene& scene, const std::vector<Move>& moves, StandingStock* stock,
+                                    double most, Verdict& verdict) {
+  verdict.leanAt = {};
   const double beside = 2 * scene.job.mill.radius;
   const std::vector<Line> lines = GetBladeLines(scene.job);
   double straight = 0, leaning = 0, sinceLook = 1e9;
   bool hadRoom = false;
-  std::vector<LeaningCut> cuts;  // along blades
+  std::vector<LeaningCut> cuts;
   for (size_t begin = 0, end = 0; begin < moves.size(); begin = end) {
     while (end < moves.size() && moves[end].isLink == moves[begin].isLink) ++end;
     if (moves[begin].isLink) continue;
@@ -278,8 +332,9 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
         // Along a blade that is nearly flat there the mill may lie in several ways.
         const bool liesAlong = !lines.empty() && !side &&
                                GetGap(scene, centers[i], axis).IsAsCloseAs(GetGap(scene, centers[i], wanted));
+        if (stock) stock->GoOnTo(begin + i);
         hadRoom = side ? side->HasRoom(scene, centers[i], axis)
-                       : !liesAlong && HasRoom(scene, centers[i], wanted, along, lines.empty());
+                       : !liesAlong && HasRoom(scene, stock, centers[i], wanted, along, lines.empty());
         sinceLook = 0;
       }
       counts[i] = !leans || hadRoom;
@@ -288,11 +343,23 @@ void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict&
       leaningHere += step;
       verdict.leanAt.Update(std::asin(std::min(1.0, lean)) / kDegToRad, begin + i);
     }
-    if (leaningHere > 0 && !lines.empty() && scene.job.kind != Kind::Swarf)
-      cuts.push_back({FollowCut(centers, counts, lines), leaningHere});
+    if (leaningHere > 0 && scene.job.kind != Kind::Swarf)
+      cuts.push_back({FollowCut(centers, counts, lines), leaningHere, lines.empty()});
   }
   verdict.lean = straight > 0 ? leaning / straight : 0;
-  constexpr double kMuch = 0.05;
+  return cuts;
+}
+
+}  // namespace
+
+void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
+  constexpr double kMuch = 0.05;  // less isn't worth a closer look
+  const double most = std::sin((scene.job.mill.IsBall() ? 30 : 50) * kDegToRad);
+  std::vector<LeaningCut> cuts = FindLeaning(scene, moves, nullptr, most, verdict);
+  if (verdict.lean > kMuch && scene.job.IsRoughing()) {
+    StandingStock stock(scene, moves);
+    cuts = FindLeaning(scene, moves, &stock, most, verdict);
+  }
   if (verdict.lean > kMuch && !cuts.empty()) verdict.lean *= GetNeedlessShare(scene, std::move(cuts), most);
 }
 

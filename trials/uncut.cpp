@@ -2,7 +2,7 @@
 
 #include "mathdef/krangles.h"
 #include "trials/judge.h"
-#include "trials/pointcloud.h"
+#include "trials/stock.h"
 
 namespace trials {
 namespace {
@@ -198,20 +198,9 @@ std::vector<Place> GetPlaces(const Scene& scene) {
   return places;
 }
 
-// Between hub and tips stands the blank, as long as no cut has taken it.
 void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
-  Cloud stock;
   const Wheel& wheel = scene.job.wheel;
-  for (double degrees = wheel.from; degrees < wheel.to; degrees += 1.5) {
-    const PlanePoint hub = Wheel::GetHub(degrees), way = Wheel::GetTip(degrees) - hub;
-    const double step = 1.3 / way.Length();
-    for (double height = step / 2; height < 0.99; height += step) {
-      const PlanePoint p = hub + way * height;
-      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1.5 / p.x)
-        stock.Add({p.x * std::cos(angle), p.x * std::sin(angle), p.y});
-    }
-  }
-  stock.Sort();
+  Cloud stock = MakeBlank(wheel);
   constexpr double kLook = 3;  // holders are so large that looking at each place takes long
   double way = kLook;
   Point last;
@@ -228,9 +217,7 @@ void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& v
         look(*body, verdict.rapid);
       return;
     }
-    for (const Body* body : {&tool.cutter, &tool.upperFlutes})
-      stock.VisitNear(pose, *body, 0,
-                      [&](uint32_t k) { return body->GetDistance(pose, stock.points[k]) > 0; });
+    CutStock(tool, pose, stock);
     way += cadcam::Distance(last, pose.tip);
     last = pose.tip;
     if (way < kLook) return;

@@ -401,6 +401,63 @@ TEST(ImpellerTilting, ToolsLieAlongTheBladesOnAllLayers) {
   }
 }
 
+// A fillet at the shroud ends beside the blade and beyond its edges. The lines of the flanks don't lead
+// there.
+TEST(ImpellerTilting, ToolsLieAlongFlanksBetweenTwoFillets) {
+  constexpr double kFillet = 3;
+  const Wheel wheel{.bladeCount = 1, .twist = -0.44, .from = 5, .to = 55, .fillet = 2.5, .lean = 0.08};
+  const auto makeColumn = [&](int place) {
+    const auto getPlace = [&](double height, double away) { return wheel.GetPlace(0, place, height, away); };
+    const double depth = kFillet / (Wheel::GetWayFromHub(getPlace(1, 0)).first);
+    std::vector<Point> column = wheel.MakeColumn(0, place);
+    column.resize(Wheel::kArc + 2);
+    const Point foot = column.back(), way = getPlace(1 - depth, 0) - foot;
+    for (int i = 1; i < 10; ++i) column.push_back(foot + way * (i / 10.0));
+    for (double degrees = 0; degrees <= 90; degrees += 9) {
+      const double a = degrees * mathdef::kDegToRad;
+      column.push_back(getPlace(1 - depth * (1 - std::sin(a)), kFillet * (1 - std::cos(a))));
+    }
+    return column;
+  };
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (int place = 0; place < Wheel::kPlaces; place += 2) {
+    const std::vector<Point> column = makeColumn(place), next = makeColumn((place + 2) % Wheel::kPlaces);
+    for (size_t i = 1; i < column.size(); ++i) {
+      triangles.AddTriangle(column[i - 1], next[i - 1], next[i]);
+      triangles.AddTriangle(column[i - 1], next[i], column[i]);
+    }
+  }
+  Mesh blade(kMetric);
+  blade.Assign(triangles);
+  krMeshArray blades, shroud;
+  blades.AddMesh(blade);
+  shroud.AddMesh(*Wheel::MakeRevolved(Wheel::GetTip));
+  SmallJob job(L"SkipTilt=true", 3, wheel);  // however the shank has to leave these directions
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetBladeSurfaces(blades);
+  geometry.SetShroudSurfaces(shroud);
+  job.SetImpellerGeos(geometry);
+  job.impeller.GetPatternParams().SetSubPattern(SubPattern::IspBlendBetwHubAndShroud);
+  job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsSwarfBlades);
+
+  krShapeDepot::krCollisionsReport report;
+  double sum = 0;
+  int count = 0;
+  for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+    const Point center = position.tip + position.axis * kBallRadius;
+    for (int place = 0; place < Wheel::kPlaces && !position.isLink; ++place) {
+      if (place % (Wheel::kAlong + Wheel::kRound) >= Wheel::kAlong) continue;
+      const Point foot = wheel.GetPlace(0, place, 0, kBallRadius),
+                  line = (wheel.GetPlace(0, place, 1, kBallRadius) - foot).Normalized();
+      if ((center - foot).Cross(line).Length() > 0.5) continue;
+      sum += mathdef::GetAngle3d(position.axis, line) / mathdef::kDegToRad;
+      ++count;
+    }
+  }
+  ASSERT_GT(count, 100);
+  EXPECT_LT(sum / count, 8);
+}
+
 // Where a cut turns round the end of a wall that hangs over the channel, the tool has to lean. Cuts half way
 // to the other wall needn't follow.
 TEST(ImpellerTilting, ToolsStandUprightBetweenWalls) {

@@ -233,20 +233,33 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
 }
 
 krGeodesicInterface::Path krGeodesicInterface::GoRoundEdges(const Path& path, double tolerance) const {
-  constexpr int kMostHalvings = 6;
+  constexpr int kMostSplits = 8;
+  // An edge may stand anywhere along a way. Between such steps it reaches a tolerance deeper at most.
+  const double step = std::sqrt(8 * ball_.GetRadius() * tolerance);
   Path result;
-  const auto addBetween = [&](const auto& self, const PathPoint& from, const PathPoint& to, int halvings) {
-    const Point middle = (from.center + to.center) / 2;
-    if (halvings == 0 || ball_.GetGap(middle) >= -tolerance) return;
-    const PathPoint raised = ball_.MoveToSurface(middle);
+  const auto addBetween = [&](const auto& self, const PathPoint& from, const PathPoint& to, int splits) {
+    if (splits == 0) return;
+    const Point way = to.center - from.center;
+    const int steps = std::max(2, static_cast<int>(std::ceil(way.Length() / step)));
+    Point deepest;
+    double least = 0;
+    for (int i = 1; i < steps; ++i) {
+      const Point center = from.center + way * i / steps;
+      const double gap = ball_.GetGap(center);
+      if (gap >= least) continue;
+      least = gap;
+      deepest = center;
+    }
+    if (least >= -tolerance) return;
+    const PathPoint raised = ball_.MoveToSurface(deepest);
     // In a corner it could be pushed to and fro.
-    if (cadcam::Distance(raised.center, middle) > cadcam::Distance(from.center, to.center) / 2) return;
-    self(self, from, raised, halvings - 1);
+    if (cadcam::Distance(raised.center, deepest) > way.Length() / 2) return;
+    self(self, from, raised, splits - 1);
     result.push_back(raised);
-    self(self, raised, to, halvings - 1);
+    self(self, raised, to, splits - 1);
   };
   for (const PathPoint& point : path) {
-    if (!result.empty()) addBetween(addBetween, PathPoint(result.back()), point, kMostHalvings);
+    if (!result.empty()) addBetween(addBetween, PathPoint(result.back()), point, kMostSplits);
     result.push_back(point);
   }
   return result;

@@ -90,9 +90,15 @@ krBladeRulings krImpellerMultiLayerCreator::FindBladeRulings(size_t blade,
   };
   const auto rails = FindSwarfRails(blade);
   meshtools::krMeshes flanks = geo_->separateBlades[finder.Find(rails.upper.GetPoints().front())];
-  if (geo_->fillets.empty()) {
-    const auto found = krFilletDetector::DetectFillets(flanks, *cylCoordSpace_, hub, top);
+  const auto removeFillets = [&](const krContour& beside, const krContour& opposite) {
+    const auto found = krFilletDetector::DetectFillets(flanks, *cylCoordSpace_, beside, opposite);
     if (!found.bladesWithoutFillets.empty()) flanks = found.bladesWithoutFillets;
+  };
+  if (geo_->fillets.empty()) removeFillets(hub, top);
+  if (geo_->GetShroudContour()) {
+    auto upsideDown = top.ToPolyLine().GetPoints();
+    std::ranges::reverse(upsideDown);
+    removeFillets(*krContour::FromPoints(upsideDown), hub);
   }
   return FindRulings(flanks, makeRail(rails.lower, hub), makeRail(rails.upper, top), ball_.GetRadius());
 }

@@ -279,7 +279,10 @@ RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBl
   if (RunOppositeWays(lower.points, upper.points)) std::ranges::reverse(upper.points);
   // Below a blade that hangs over the hub a large fillet has its foot far out, and may reach up to the top.
   const distTool::krDistToolMeshPoint surfaces(meshtools::NumberMeshes(flanks));
-  for (Point& point : lower.points) point = surfaces.FindClosest(point).closest;
+  // One at a shroud ends beside the blade, too.
+  for (krBladeRail* rail : {&lower, &upper}) {
+    for (Point& point : rail->points) point = surfaces.FindClosest(point).closest;
+  }
   // Such a fillet also ends elsewhere than the blade does: each flank is paired alone.
   const std::vector<Points> feet = PartFlanks(std::move(lower), radius / 2),
                             tops = PartFlanks(std::move(upper), radius / 2);

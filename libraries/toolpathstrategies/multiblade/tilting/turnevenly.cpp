@@ -31,6 +31,9 @@ constexpr double kTargetWeight = 0.25;   // against that of the lead
 constexpr double kLimitWeight = 100;     // of what lies outside the limits, against turns
 // Beyond some 24 degrees from the lead that the job asks for, the tool comes back sooner.
 constexpr double kFarLead = 0.4, kFarWeight = 5;
+// And from there to 30 degrees a ball's cost rises by so much more: it rather turns aside than leads so far.
+// Flat tips stay behind while they turn.
+constexpr double kLeaningLead = 0.49, kLeaningCost = 0.5;
 
 // Samples that lie no farther apart, as a part of the wheel's size, tell what is in the way between them.
 // Round edges, where the cut bends farther between them, all that is free moves on too fast.
@@ -355,6 +358,7 @@ class EvenPath {
     double cost = lead * lead + (station.hasLead ? kTargetWeight : 1) * away;
     const double far = std::max(0.0, std::abs(lead) - kFarLead);
     cost += kFarWeight * far * far;
+    if (params_.tipDescent == 0) cost += kLeaningCost * std::min(1.0, far / (kLeaningLead - kFarLead));
     if (turns_.leadSlack > 0 && station.isLimited) {
       const double along = d.Dot(station.cut);
       const double outside = std::max({0.0, station.leastLead - along, along - station.mostLead});

@@ -107,6 +107,23 @@ TEST(krGeodesicInterface, WaysGoRoundEdges) {
   }
 }
 
+// The way's middle is free.
+TEST(krGeodesicInterface, WaysGoRoundEdgesNearTheirEnds) {
+  constexpr double kHeight = 8, kTolerance = 0.01;
+  const Geodesics::Meshes column = MakeColumn(kColumnRadius, kHeight);
+  const krTouchingBall ball(column, kBallRadius);
+  const Geodesics::Path path = {ball.GetPlace(At(kColumnRadius + kBallRadius, 0, kHeight - 0.5)),
+                                ball.GetPlace(At(kColumnRadius + 1, 0, kHeight + 8))};
+  ASSERT_GT(ball.GetGap((path[0].center + path[1].center) / 2), 0);
+  const Geodesics::Path round = Geodesics(column, kBallRadius).GoRoundEdges(path, kTolerance);
+  double least = 0;
+  for (size_t i = 1; i < round.size(); ++i) {
+    for (double share = 0; share < 1; share += 0.01)
+      least = std::min(least, ball.GetGap(round[i - 1].center * (1 - share) + round[i].center * share));
+  }
+  EXPECT_GT(least, -2 * kTolerance);
+}
+
 // The contact rests on the column's upper edge.
 TEST(krGeodesicInterface, PathsLieSideBySideRoundEdges) {
   constexpr double kHeight = 8, kAngle = mathdef::kPi / 3, kStepover = 1;
