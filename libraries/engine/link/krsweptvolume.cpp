@@ -43,7 +43,7 @@ krSweptVolume::krSweptVolume(const krToolOutline& tool, double length, std::vect
     const Place& place = places_[i];
     if (i == 0 || i - runs.back().first == kLongestRun ||
         Distance(place.tip, places_[i - 1].tip) > tool.GetToolRadius())
-      runs.push_back({{}, i, i});
+      runs.push_back({{}, i, i, place.time});
     const Point reach(getReach(place.axis.x), getReach(place.axis.y), getReach(place.axis.z));
     for (const Point& end : {place.tip, place.tip + place.axis * length}) {
       runs.back().box.Extend(end - reach);
@@ -73,7 +73,7 @@ bool krSweptVolume::Contains(const Point& p, size_t time, const Place*& nearby) 
     }
   }
   return runs_.Visit(isAround, [&](const Run& run) {
-    return isAround(run.box) && places_[run.first].time < time &&
+    return isAround(run.box) && run.time < time &&
            std::any_of(places_.data() + run.first, places_.data() + run.end, takes);
   });
 }

@@ -30,6 +30,8 @@ class krSweptVolume {
   // Whether the tool has been at the point before that time. The place of this volume that took a point
   // nearby, if there is one, mostly takes this one, too; else it is replaced.
   bool Contains(const Point& p, size_t time, const Place*& nearby) const;
+  // The tool never gets to the place with this number.
+  void LeaveOut(size_t place) { places_[place].time = SIZE_MAX; }
 
  private:
   using Box = cadcam::kr3dBoundingBox<double>;
@@ -37,6 +39,7 @@ class krSweptVolume {
   struct Run {
     Box box;
     size_t first, end;
+    size_t time;  // of the first
   };
 
   krToolOutline tool_;
