@@ -10,6 +10,7 @@
 #include "mathdef/krangles.h"
 #include "mathdef/krpolynomial.h"
 #include "misc/threads/krparallelfor.h"
+#include "toolpathstrategies/multiblade/tilting/turnsoftips.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
 
 namespace RotConfSpace {
@@ -239,10 +240,12 @@ void JoinTips(const krBlade& channel, std::vector<std::deque<Tips>>& tips) {
 }
 
 // A flat tip needs more positions than the ball for which the path was made.
-Tips PlaceTips(const krStaticPosCreator& tipSource, krCut& cut) {
-  const auto stops = FollowTool(cut, tipSource.retractor.Get(), [&](const krToolPosition& position) {
-    return tipSource.CreateStaticPos(0, position);
-  });
+Tips PlaceTips(const krStaticPosCreator& tipSource, const krNewTilterInterface* tilter, krCut& cut) {
+  const auto follow = [&](const krCut& part) {
+    return FollowTool(part, tipSource.retractor.Get(),
+                      [&](const krToolPosition& position) { return tipSource.CreateStaticPos(0, position); });
+  };
+  const auto stops = tilter && tipSource.retractor ? FollowEvenly(*tilter, cut, follow, true) : follow(cut);
   Tips tips;
   // Lifts are measured from the layer, and on its way over a leap the tool was above it.
   for (const krToolStop& stop : stops) {
@@ -270,7 +273,7 @@ void LiftAdaptivePaths(const krToolPositionCreator& creator, const krStaticPosCr
     });
   };
   std::vector<std::deque<Tips>> tips(slices.size());  // one entry for each cut
-  forEachSlice([&](size_t i, krCut& cut) { tips[i].push_back(PlaceTips(tipSource, cut)); });
+  forEachSlice([&](size_t i, krCut& cut) { tips[i].push_back(PlaceTips(tipSource, lift.tilter, cut)); });
   JoinTips(channel, tips);
   const auto takeTips = [&](size_t i) {
     Tips next = std::move(tips[i].front());

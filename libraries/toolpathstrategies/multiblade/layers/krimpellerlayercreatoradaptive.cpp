@@ -291,6 +291,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
   krAdaptiveLift lift = ReadLift(job, GetSize(), kLeastAdaptiveLead);
   lift.tolerance = 0.5 * GetCalcTol();
   lift.holder = MakeHolderChecker();
+  lift.tilter = layer.tilter.Get();
   // Below the limit the lifted tool would dive again.
   krNewTilterInterface liftedTilter = *layer.tilter;
   liftedTilter.SetMinLeadAngle(lift.minLeadAngle);

@@ -7,6 +7,7 @@
 #include "params/krresearchproject.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/output/kralikeways.h"
+#include "toolpathstrategies/multiblade/tilting/turnsoftips.h"
 #include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
 
 namespace RotConfSpace {
@@ -41,6 +42,19 @@ Attributes MakeAttributes(const krSlice& slice, int sliceIndex, int bladeIndex, 
 void AddPass(pass& layerPass, TPCuts& cuts) {
   if (!layerPass.GetSliceList().empty()) cuts.GetPassList().push_back(std::move(layerPass));
   layerPass = {};
+}
+
+krCutConverter::Way FindEvenWay(const krImpellerLayer& layer, krCut& cut,
+                                const krCutConverter::Options& options, bool keepsEnds) {
+  const krStaticPosCreator& creator = *layer.GetPointCreator();
+  if (!creator.retractor || !layer.tilter) return krCutConverter::FindWay(cut, creator, options);
+  krCutConverter::Way way;
+  const auto follow = [&](const krCut& part) {
+    way = krCutConverter::FindWay(part, creator, options);
+    return way.stops;
+  };
+  FollowEvenly(*layer.tilter, cut, follow, keepsEnds);
+  return way;
 }
 
 void WarnOfEmptyToolPath(bool endsBeforeIncompleteLayer) {
@@ -201,7 +215,7 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
         }
         cut->SetHeights();
         const krCutConverter::Way way =
-            ways.Get(*blade, [&] { return krCutConverter::FindWay(*cut, creator, options_); });
+            ways.Get(*blade, [&] { return FindEvenWay(layer, *cut, options_, isHelical_); });
         converter_.AddWay(way, creator.toolCenterToTipDist, options_, *contour);
         if (isHelical_) cutEnds_[contour.Get()] = CreateToolTipFrame(creator, *cut->back()).point;
         if (!cut->isEndComplete) AddPass(layerPass, cuts);

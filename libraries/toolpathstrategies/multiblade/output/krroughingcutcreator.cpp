@@ -20,6 +20,7 @@
 #include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
 #include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/turnsoftips.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
@@ -439,11 +440,17 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krDir
     }
     return tool;
   };
+  const auto follow = [&](const krCut& part) {
+    return FollowTool(part, layer.toolRetractor.Get(), placeTool);
+  };
   size_t number = 0;
   for (const auto& part : *cuts) {
     if (part->empty()) continue;
     const auto contour = misc::MakeAutoPointer<CContour>(attributes);
-    if (number == ways.size()) ways.push_back(FollowTool(*part, layer.toolRetractor.Get(), placeTool));
+    if (number == ways.size()) {
+      ways.push_back(layer.toolRetractor && layer.tilter ? FollowEvenly(*layer.tilter, *part, follow, false)
+                                                         : follow(*part));
+    }
     const std::vector<krToolStop>& stops = ways[number++];
     if (layer.untouchedPlaces && cut.level == 0) layer.untouchedPlaces->AddCut(stops);
     for (const auto& [position, tool, isOnLeap] : stops) {

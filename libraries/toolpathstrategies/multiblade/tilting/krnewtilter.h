@@ -100,6 +100,7 @@ class krNewTilter {
     // That of the slice's only cut, along which the tool is to turn evenly instead of along its ball's. May
     // be missing.
     const krTipWay* tipWay = nullptr;
+    bool turnsFreeCut = false;  // the cut was tilted before: the directions that it has are the targets
   };
   // Gives the positions of a cut new directions. Where none is free, positions are taken out: the cut is
   // replaced by its pieces, the cursor stands at the last one, and the slice is marked incomplete. Returns

@@ -43,6 +43,9 @@ class krNewTilterInterface {
   // The same, ends kept, for a slice that is of no use in pieces. One that would be split is only marked
   // incomplete.
   void TiltLink(krSlice& slice) const;
+  // A copy of a cut that is free, along which a tip on this way turns evenly, and near the directions that it
+  // had. Marked positions keep theirs. None where it would be split.
+  std::shared_ptr<krCut> TiltAlongTip(const krCut& cut, const krTipWay& way) const;
   // Leaves cuts that are free as they are, and tilts the others. Returns whether all were free.
   bool TestSlice(krSlice& slice) const;
   // The same for a slice between others that are free, and that may be shorter: where they turn the tool
@@ -79,6 +82,10 @@ class krNewTilterInterface {
   const collMap::krVirtualRotator& GetFrame() const { return tilter_.GetFrame(); }
   double GetImpellerSize() const { return tilter_.GetParams().impellerSize; }
   double GetShortWay() const { return tilter_.GetShortWay(); }
+  double GetShortWayOfTip() const { return tilter_.GetShortWayOfTip(); }
+  double GetToolRadius() const {
+    return tilter_.GetParams().tipDescent + tilter_.GetParams().staticPosCreator->toolCenterToTipDist;
+  }
 
   void SetProgress(const Progress& progress);
   void SetMinLeadAngle(double angle);

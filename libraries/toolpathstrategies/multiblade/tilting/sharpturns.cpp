@@ -101,6 +101,16 @@ std::optional<krTurn> FindSharpTurn(double shortWay, krCut& cut, krCut::iterator
   return found;
 }
 
+std::vector<krTurn> FindTurnsOnTheSpot(double shortWay, krCut& cut) {
+  cut.SetHeights();
+  std::vector<krTurn> turns;
+  VisitTurns(shortWay, cut.begin(), cut.end(), [&](const auto& first, const auto& last, double turn) {
+    if (turn > kTurnOnTheSpot) turns.push_back({GetHeight(first), GetHeight(last)});
+    return false;
+  });
+  return turns;
+}
+
 double GetSharpestTurn(double shortWay, krCut& cut, bool isClosed) {
   cut.SetHeights();
   double sharpest = 0;
@@ -130,6 +140,21 @@ std::shared_ptr<krToolPosition> FindMiddleOfSharpestTurn(double shortWay, krCut&
   const Place* middle = from + 1;
   while (middle < to && GetDirection(*middle).Dot(start) > GetDirection(*middle).Dot(end)) ++middle;
   return middle->position == cut.front() ? (middle + 1)->position : middle->position;
+}
+
+bool LeaveTurnsToGaps(const std::vector<krTurn>& turns, double endOfFirstShred, double startOfLastShred,
+                      krCut& cut) {
+  const size_t count = cut.size();
+  for (const krTurn& turn : turns) {
+    if (!cut.isStartComplete && turn.from < endOfFirstShred) {
+      while (cut.size() > 2 && cut.front()->GetHeight() <= turn.from) cut.pop_front();
+    } else if (!cut.isEndComplete && turn.to > startOfLastShred) {
+      while (cut.size() > 2 && cut.back()->GetHeight() >= turn.to) cut.pop_back();
+      cut.back()->SetReservoir({});
+    }
+  }
+  cut.SetHeights();
+  return cut.size() < count;
 }
 
 void LevelSharpTurns(double shortWay, krCut& cut) {

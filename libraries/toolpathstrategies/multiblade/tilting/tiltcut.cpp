@@ -45,8 +45,6 @@ constexpr double kLeadSlack = 10 * kDegToRad;
 constexpr double kFarthestTurn = 3 * kTurnOnTheSpot;
 // So far from the lead that the job asks for, on this part of the wheel's size, tools lean noticeably.
 constexpr double kFarLead = 30 * kDegToRad, kLongLeaning = 0.05;
-// Between places without a free direction, pieces of fewer short ways may be overlooked.
-constexpr double kShredWays = 3;
 // Maps of a smaller area are finer than their rows: the tool just squeezes in.
 constexpr double kSliver = kDegToRad * kDegToRad;
 
@@ -64,7 +62,7 @@ class CutTilting {
         params_(tilter.GetParams()),
         slice_(slice),
         run_(run),
-        checkFirst_(run.checkFirst || params_.swarfTilt),
+        checkFirst_(run.checkFirst || run.turnsFreeCut || params_.swarfTilt),
         turns_{.staysNearGiven = run.staysNearGiven,
                .tipWay = run.tipWay,
                .leadSlack = run.tipWay ? kLeadSlack : 0},
@@ -78,8 +76,8 @@ class CutTilting {
     const std::shared_ptr<krCut> cut = *cursor;
     cut->SetHeights();
     MarkKeptDirections(*cut);
-    if (checkFirst_ && checker_.CheckCutAndSwell(*cut)) return true;
-    if (!run_.isWholeOrNothing) SetStartingData(*cut);
+    if (checkFirst_ && !run_.turnsFreeCut && checker_.CheckCutAndSwell(*cut)) return true;
+    if (!run_.isWholeOrNothing || run_.turnsFreeCut) SetStartingData(*cut);
     cutNumber_ = ++cutCount;
     Show("CutsBeforeTilting", *cut);
 

@@ -98,6 +98,19 @@ void krNewTilterInterface::TiltLink(krSlice& slice) const {
   TiltCuts(slice, {.keepMarks = true, .isWholeOrNothing = true});
 }
 
+std::shared_ptr<krCut> krNewTilterInterface::TiltAlongTip(const krCut& cut, const krTipWay& way) const {
+  krSlice slice;
+  slice.push_back(cut.Clone());
+  TiltAllCuts(tilter_,
+              {.keepMarks = true,
+               .staysNearGiven = true,
+               .isWholeOrNothing = true,
+               .tipWay = &way,
+               .turnsFreeCut = true},
+              slice);
+  return slice.IsIncomplete() || slice.size() != 1 || slice.front()->empty() ? nullptr : slice.front();
+}
+
 bool krNewTilterInterface::TestSlice(krSlice& slice) const {
   return TiltCuts(slice, {.checkFirst = true});
 }
@@ -151,8 +164,11 @@ bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& ru
   const bool areFree = TiltSlice(slice, run);
   if (areFree || run.keepMarks) return areFree;  // nothing has changed, or others spread the turns
   for (const auto& cut : slice) {
-    if (GetSharpestTurn(GetShortWay(), *cut, cut->EndsAtStart()) > kTurnOnTheSpot)
-      SpreadTurns(*this, *cut, kSharpTurn);
+    if (GetSharpestTurn(GetShortWay(), *cut, cut->EndsAtStart()) <= kTurnOnTheSpot) continue;
+    SpreadTurns(*this, *cut, kSharpTurn);
+    if (params.tipDescent > 0) continue;  // where flat tips turn is known when they have been placed
+    const double shred = kShredWays * GetShortWay();
+    LeaveTurnsToGaps(FindTurnsOnTheSpot(GetShortWay(), *cut), shred, cut->GetLength() - shred, *cut);
   }
   if (original) TurnTipEvenly(*original, run, slice);
   return areFree;

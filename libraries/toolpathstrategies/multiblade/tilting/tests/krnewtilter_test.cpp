@@ -25,6 +25,7 @@
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/tiltpath.h"
 #include "toolpathstrategies/multiblade/tilting/turnevenly.h"
+#include "toolpathstrategies/multiblade/tilting/turnsoftips.h"
 #include "toolpathstrategies/multiblade/wheel/samplepoints.h"
 
 namespace {
@@ -465,6 +466,7 @@ TEST(NewTilter, TornCutsEndAHairEarlierRatherThanTurnOnTheSpot) {
     double left;
   } cases[] = {{"whole", 5, 0.6, 60, false, false, false, 5},
                {"torn", 5, 0.6, 60, false, true, false, 4.7},
+               {"torn behind a longer bend", 8, 2, 100, false, true, false, 6.2},
                {"torn, and no marked direction is left", 5, 1, 45, false, true, true, 5},
                {"a shred", 2, 2, 100, true, true, false, 0},
                {"a straight shred", 2, 2, 0, true, true, false, 2}};
@@ -1263,8 +1265,8 @@ TEST(NewTilter, TornCutsEndFartherFromTheGapWhereToolsJustSqueezeIn) {
     krNewTilterInterface(setup.params, channel.creator)(*slice);
     ASSERT_EQ(slice->size(), 1);
     krCut& cut = *slice->front();
-    EXPECT_EQ(GetSharpestTurn(1, cut) < kTurnOnTheSpot, staysLevel);
-    EXPECT_GT(cut.GetLength(), staysLevel ? 6 : 7.4);
+    EXPECT_LT(GetSharpestTurn(1, cut), kTurnOnTheSpot);
+    EXPECT_GT(cut.GetLength(), staysLevel ? 6 : 5);
   }
 }
 
@@ -1386,6 +1388,62 @@ TEST(NewTilter, FlatTipsGoOnWhileTheToolTurns) {
       while (getTip(**to) - getTip(**from) > 1) ++from;
       ASSERT_LT(mathdef::SafeAcos((*from)->GetToolDir().Dot((*to)->GetToolDir()), 1e-9),
                 1.2 * kTurnOnTheSpot);
+    }
+  }
+}
+
+// The ball turns by 6 degrees in a millimetre, but something holds the tip back meanwhile.
+TEST(NewTilter, TipsThatAreHeldBackDontTurnOnTheSpot) {
+  constexpr double kRate = 6 * kDegToRad, kLag = 6, kTurning = 3;
+  const test::Channel channel;
+  const auto follow = [&](const krCut& cut) {
+    return FollowTool(cut, nullptr, [&](const krToolPosition& position) {
+      const Point& axis = position.GetToolDir();
+      const Point center = position.GetSphereCenter() - Point(0, 0, kLag * axis.z);
+      return cc::krStaticPos(center - axis * test::Channel::kBallRadius, axis, {0, 0, 1});
+    });
+  };
+  const auto getSharpestTurn = [](const std::vector<krToolStop>& stops) {
+    const auto getHeight = [](const krToolStop& stop) {
+      return (stop.tool.point + stop.tool.axis * test::Channel::kBallRadius).z;
+    };
+    double sharpest = 0;
+    for (auto from = stops.begin(), to = from; to != stops.end(); ++to) {
+      while (getHeight(*to) - getHeight(*from) > 1) ++from;
+      sharpest = std::max(sharpest, mathdef::GetAngle3d(from->tool.axis, to->tool.axis));
+    }
+    return sharpest;
+  };
+  const struct {
+    const char* name;
+    double from, to;  // the turn begins at 50
+    bool keepsEnds, isTorn = false, hasRoom = true;
+  } cases[] = {{"in the middle", 20, 80, false},
+               {"at the start", 50, 80, false},
+               {"at a start from which another cut goes on", 50, 80, true},
+               {"all along", 50, 53, false},
+               {"all along, up to a gap", 50, 53, true, true},
+               {"up to a gap, where the tool can't lean otherwise", 49.5, 53, true, true, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.minLeadAngle = -45 * kDegToRad;
+    setup.params.maxLeadAngle = 45 * kDegToRad;
+    setup.params.keepCutEnds = !c.hasRoom;
+    const auto slice = MakeLeaningSlice(channel, c.from, c.to, 0.25,
+                                        [&](double t) { return kRate * std::clamp(t - 50, 0.0, kTurning); });
+    krCut& cut = *slice->front();
+    cut.isEndComplete = !c.isTorn;
+    const auto given = cut.Clone();
+    ASSERT_GT(getSharpestTurn(follow(cut)), 1.2 * kTurnOnTheSpot);
+
+    const auto stops =
+        FollowEvenly(krNewTilterInterface(setup.params, channel.creator), cut, follow, c.keepsEnds);
+    EXPECT_LT(getSharpestTurn(stops), kTurnOnTheSpot);
+    EXPECT_EQ(stops.front().position->GetSphereCenter(), given->front()->GetSphereCenter());
+    EXPECT_EQ(stops.back().position->GetSphereCenter() == given->back()->GetSphereCenter(), c.hasRoom);
+    if (c.keepsEnds || c.from < 30) {
+      EXPECT_EQ(stops.front().position->GetToolDir(), given->front()->GetToolDir());
     }
   }
 }
