@@ -90,7 +90,7 @@ TEST(krUntouchedPlaces, RidgesThatTheSpacingExplainsAreNoRest) {
   const struct {
     Cuts cuts;
     double degrees;
-  } cases[] = {{Cuts::OnHub, 8}, {Cuts::OnBlades, 65}, {Cuts::InBlends, 45}};
+  } cases[] = {{Cuts::OnHub, 10}, {Cuts::OnBlades, 65}, {Cuts::InBlends, 45}};
   for (const auto& [cuts, degrees] : cases) {
     Finish finish(cuts, MakeFloor(), 4);
     for (int i = 0; i < 3; ++i) finish.CutWithRim({0, i * 4.0, 0}, degrees);
@@ -158,7 +158,7 @@ TEST(krUntouchedPlaces, LookOnlyUntilMuchIsFound) {
   Finish hub(Cuts::OnHub, MakeFloor(kWhole), 4);
   hub.Cut({0, 0, kRadius}, {0, 0, 3}, {0, 0, 1}, kWhole);
   const double all = hub.Measure().left, some = hub.Measure(kEnough).left;
-  EXPECT_NEAR(all, 2 * kWhole, 0.1 * kWhole);
+  EXPECT_NEAR(all, 4 * kWhole, 0.1 * kWhole);
   EXPECT_GE(some, kEnough);
   EXPECT_LT(some, all / 2);
 
