@@ -74,33 +74,41 @@ krAscents::Ascent krAscents::FindFreeAscent(const CIntersectionPoint& place,
   for (const double degrees : {10, 25, 45}) {
     for (const Point& slope : GetSlopes(axis, degrees)) rises.push_back({lowest, {}, slope});
   }
-  Ascent throughStock;
+  const auto build = [&](Rise rise) {
+    rise.isTrial = false;
+    return Ascent{buildParts(rise), GetWayOut(GoUp(place, rise.limit, rise))};
+  };
+  std::optional<Rise> throughStock;
   double roomInStock = -1;
   for (Rise rise : rises) {
-    Ascent best;
+    rise.isTrial = true;
+    Rise best;
     double mostRoom = -1;
     for (; rise.limit < height && mostRoom < wanted; rise.limit += toolDiameter_) {
       const std::vector<CIntersectionPoint> way = GetWayOut(GoUp(place, rise.limit, rise));
       if (way.empty()) return straight;
       const Contours parts = buildParts(rise);
-      if (parts.front()->points.front().isColliding) break;  // higher ones do, too
+      if (parts.front()->points.front().isColliding || IsBodyInStock(parts)) break;  // higher ones do, too
       const double room = GetRoom(*BuildWay(way), wanted);
       if (room <= mostRoom) continue;
-      if (IsStockInWay(way, GetCutsDone())) {
-        if (room > roomInStock) throughStock = {parts, way};
-        roomInStock = std::max(room, roomInStock);
+      if (IsStockInWay(way, GetCutsDone(), true)) {
+        if (room > roomInStock && !IsBodyInStock({BuildFeedWay(way, false)})) {
+          throughStock = rise;
+          roomInStock = room;
+        }
         continue;
       }
-      best = {parts, way};
+      best = rise;
       mostRoom = room;
     }
-    if (mostRoom >= 0) return best;
+    if (mostRoom >= 0) return build(best);
   }
-  if (throughStock.parts.empty()) return straight;
-  const std::vector<CIntersectionPoint>& way = throughStock.places;
-  size_t& last = throughStock.movesInStock = way.size() - 1;
-  while (last > 1 && !IsStockInWay({way[last - 1], way[last]}, GetCutsDone())) --last;
-  return throughStock;
+  if (!throughStock) return straight;
+  Ascent ascent = build(*throughStock);
+  const std::vector<CIntersectionPoint>& way = ascent.places;
+  size_t& last = ascent.movesInStock = way.size() - 1;
+  while (last > 1 && !IsStockInWay({way[last - 1], way[last]}, GetCutsDone(), true)) --last;
+  return ascent;
 }
 
 krAscents::Contour krAscents::BuildFeedWay(const std::vector<CIntersectionPoint>& places, bool isDown) const {
@@ -139,7 +147,7 @@ std::vector<CIntersectionPoint> krAscents::ThreadOut(std::vector<CIntersectionPo
   };
   const auto isClear = [&](const std::vector<CIntersectionPoint>& places, bool leavesCut) {
     progress_->CheckAbort();
-    return isFree(places, leavesCut) && !IsStockInWay(places, cutsDone);
+    return isFree(places, leavesCut) && !IsStockInWay(places, cutsDone, false);
   };
   const auto search = [&](const CIntersectionPoint& end) {
     return SearchWayOut(end, toolDiameter_, params_.GetMaxAngleChange() * mathdef::kDegToRad,
@@ -171,6 +179,7 @@ krAscents::Ascent krAscents::FindAscentAlong(const CContour& cut, bool isDown,
     if (IsColliding(ascent)) return {};
     ascent.parts.insert(isDown ? ascent.parts.end() : ascent.parts.begin(),
                         ReportCollisions(BuildFeedWay(passed, isDown)));
+    if (IsBodyInStock(ascent.parts)) return {};
     return ascent;
   };
   const std::vector<CIntersectionPoint>& points = cut.points;

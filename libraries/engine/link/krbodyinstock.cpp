@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <memory>
 #include <numbers>
 #include <ranges>
 
 #include "engine/link/collectplaces.h"
+#include "engine/link/removeemptyslices.h"
 #include "mathdef/krangles.h"
 
 namespace {
@@ -15,7 +17,7 @@ using Point = CIntersectionPoint::Point;
 
 // Of the tool's radius: how far the points that are looked at lie from each other, and how deep in the tool.
 // Points may pass by the edge of what stands: much less is cut away than would be told of.
-constexpr double kSpacing = 0.5, kDepth = 0.04, kToldDepth = 0.09;
+constexpr double kSpacing = 0.5, kDepth = 0.04, kAvoidedDepth = 0.08, kToldDepth = 0.09;
 constexpr size_t kCells = 128;  // along each side of the table of distances
 
 // Of the tool's axis, at a height above the tip.
@@ -28,6 +30,7 @@ struct Ring {
   double height, radius;
   double spacing;
   std::vector<cadcam::krTPoint2d<double>> points{};  // ahead and to the side
+  bool isWide = false;                               // flutes can't cut its way
   double slack = 0;                                  // by so much higher it is in the tool, too
 };
 
@@ -40,6 +43,15 @@ Ring MakeRing(double height, double radius, double spacing, bool isWhole) {
     ring.points.emplace_back(radius * std::sin(angle), radius * std::cos(angle));
   }
   return ring;
+}
+
+// By so much flutes and shank both get wider for each unit of height.
+double GetTaper(const krToolOutline& tool) {
+  const double flutes = tool.GetFluteLength(), step = kDepth * tool.GetToolRadius();
+  const auto getSlope = [&](double height) {
+    return (tool.GetRadius(height + step) - tool.GetRadius(height)) / step;
+  };
+  return std::max(0.0, std::min(getSlope(flutes - 2 * step), getSlope(flutes + step)));
 }
 
 // Above the flutes, up to this length.
@@ -60,7 +72,18 @@ std::vector<Ring> MakeRings(const krToolOutline& tool, double length) {
       rings.push_back(MakeRing(height, radius, apart, radius > last));
     }
   }
+  const double widest = tool.GetWidestRadius(flutes - depth), taper = GetTaper(tool);
+  for (Ring& ring : rings) ring.isWide = ring.radius > widest + taper * (ring.height - flutes);
   return rings;
+}
+
+// Of a slice that leaves more than was planned: ways that were to cut nothing may meet that.
+misc::krAutoPointer<CContour> CopyPiece(const CContour& contour, size_t first, size_t end) {
+  const auto piece = misc::MakeAutoPointer<CContour>(contour);
+  piece->points.assign(contour.points.data() + first, contour.points.data() + end);
+  for (CIntersectionPoint& point : piece->points)
+    point.feedRatePercent = std::min(point.feedRatePercent, 100.0f);
+  return piece;
 }
 
 }  // namespace
@@ -73,30 +96,19 @@ class krBodyInStock::Search {
         rings_(MakeRings(owner.tool_, owner.options_.length)),
         toolRadius_(owner.tool_.GetToolRadius()) {
     if (owner.distances_.empty() || rings_.empty()) return;
-    const krToolOutline& tool = owner.tool_;
-    const auto addPlaces = [&](const CContour& contour, size_t number, std::vector<Stop>& stops) {
-      const bool isLookedAt = ways == Ways::All || contour.linkType || contour.sectionKind;
-      const auto& points = contour.points;
-      for (auto from = points.begin(), to = from; from != points.end(); from = to) {
-        to = std::find_if(from + 1, points.end(), [](const CIntersectionPoint& p) { return p.markFlag; });
-        if (to - from < 2) continue;
-        for (const Place& place :
-             krSweptVolume::FindPlaces({from, to}, tool.GetToolRadius(), tool.GetFluteLength()))
-          stops.push_back(
-              {place, number, static_cast<size_t>(from - points.begin()) + place.time, isLookedAt});
-      }
-    };
-    stops_ = CollectPlaces<Stop>(cuts, addPlaces);
-    std::vector<Place> places;
-    os::ReserveLarge(places, stops_.size());
-    for (const Stop& stop : stops_) places.push_back({stop.tip, stop.axis, places.size()});
-    cut_ = {tool, tool.GetFluteLength(), std::move(places)};
+    stops_ = CollectPlaces<Stop>(cuts, [&](const CContour& contour, size_t number, std::vector<Stop>& stops) {
+      stops = FindStops(contour, number, ways == Ways::All || contour.linkType || contour.sectionKind);
+    });
+    cut_ = MakeVolume(stops_);
   }
 
-  // Only what reaches so much deeper than the rings counts, in radii of the tool. Of rings that are wider
-  // than the widest no hits are listed: they are followed only until anything is met.
+  // Only what reaches so much deeper than the rings counts, in radii of the tool. Rings whose hits aren't
+  // listed, as those of wide ones never are, are followed only until anything is met.
   struct Question {
-    double deeper, widest;
+    double deeper;
+    bool listsHits = false;
+
+    bool IsListed(const Ring& ring) const { return listsHits && !ring.isWide; }
   };
   struct Answer {
     bool isAnythingMet;
@@ -104,23 +116,98 @@ class krBodyInStock::Search {
   };
   Answer FindHits(const Question& question, interact::krUpdateHandlerExecutant& progress) const {
     std::atomic<bool> isAnythingMet = false;
-    constexpr size_t kStretch = 512;
     std::vector<std::vector<Hit>> hits(stops_.size() / kStretch + 1);
     misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(hits.size()), [&](int32_t number) {
       progress.CheckAbort();
       const size_t first = static_cast<size_t>(number) * kStretch;
-      Look look{question, isAnythingMet, hits[static_cast<size_t>(number)]};
-      for (const Ring& ring : rings_) look.nearby.emplace_back(ring.points.size());
+      Look look = MakeLook(question);
       for (size_t i = first + 1; i <= first + kStretch && i < stops_.size(); ++i) {
-        if (stops_[i].isLookedAt) LookAlong(i, look);
+        look.isAnythingMet = isAnythingMet;
+        look.time = i + 1;
+        if (stops_[i].isLookedAt) LookAlong(stops_[i - 1], stops_[i], look);
+        if (look.isAnythingMet) isAnythingMet = true;
       }
+      hits[static_cast<size_t>(number)] = std::move(look.hits);
     });
     std::vector<Hit> all;
     for (const auto& some : hits) all.insert(all.end(), some.begin(), some.end());
     return {isAnythingMet, std::move(all)};
   }
 
+  // Of the first stop on that contour or a later one.
+  size_t GetTime(size_t contour) const {
+    return static_cast<size_t>(std::ranges::lower_bound(stops_, contour, {}, &Stop::contour) -
+                               stops_.begin());
+  }
+
+  // Before this time nothing is met that is to be avoided.
+  size_t FindFirstHit(interact::krUpdateHandlerExecutant& progress) const {
+    std::atomic<size_t> first = stops_.size();
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(stops_.size() / kStretch + 1),
+                        [&](int32_t number) {
+                          progress.CheckAbort();
+                          const size_t begin = static_cast<size_t>(number) * kStretch,
+                                       end = std::min(begin + kStretch, first.load());
+                          const size_t hit = FindHit(begin, end);
+                          size_t known = first;
+                          while (hit < std::min(end, known) && !first.compare_exchange_weak(known, hit))
+                            continue;
+                        });
+    return first;
+  }
+
+  struct Piece {
+    size_t first, end;  // points
+    size_t time;        // at which it begins
+  };
+  // Where along a contour nothing is met. The rest of it cuts nothing from now on.
+  std::vector<Piece> KeepClearPieces(size_t number, const CContour& contour) {
+    const size_t begin = GetTime(number), end = GetTime(number + 1), count = contour.points.size();
+    const auto isPoint = [&](size_t time) {
+      return stops_[time].tip == contour.points[stops_[time].point].position;
+    };
+    const auto isFar = [&](size_t from, size_t to, double way) {
+      return std::any_of(&stops_[from], &stops_[to],
+                         [&](const Stop& stop) { return Distance(stop.tip, stops_[to].tip) > way; });
+    };
+    size_t hit = FindHit(begin, end);
+    if (hit == end) return {{0, count, begin}};
+    std::vector<Piece> pieces;
+    Look look = MakeLook({0});
+    for (size_t first = begin; first < end; hit = FindHit(std::min(first + 1, end), end)) {
+      // It ends where it is well clear, and isn't worth its links if it is short.
+      size_t last = std::max(hit, first + 1) - 1;
+      while (hit < end && last > first && !(isPoint(last) && isFar(last, hit, toolRadius_ / 2))) --last;
+      const bool isKept = isFar(first, last, 2 * toolRadius_);
+      if (isKept)
+        pieces.push_back(
+            {first == begin ? 0 : stops_[first].point, hit == end ? count : stops_[last].point + 1, first});
+      if (isKept) first = last + 1;
+      for (; first < end && (first <= hit || !isPoint(first) || !IsClearAllRound(first, 0, look)); ++first)
+        cut_.LeaveOut(first);
+    }
+    return pieces;
+  }
+
+  // Whether something that is to be avoided is met on a way at that time.
+  bool IsMet(const CContour& way, size_t time) const {
+    if (stops_.empty()) return false;
+    const std::vector<Stop> stops = FindStops(way, 0, true);
+    const krSweptVolume own = MakeVolume(stops);
+    Look look = MakeLook(kAvoided);
+    look.time = time;
+    look.own = &own;
+    for (size_t i = 1; i < stops.size() && !look.isAnythingMet; ++i) {
+      look.ownTime = i + 1;
+      LookAlong(stops[i - 1], stops[i], look);
+    }
+    return look.isAnythingMet;
+  }
+
  private:
+  static constexpr size_t kStretch = 512;  // stops that a thread takes at once
+  static constexpr Question kAvoided{kAvoidedDepth - kDepth, false};
+
   struct Stop : Place {
     size_t contour, point;
     bool isLookedAt;
@@ -128,10 +215,75 @@ class krBodyInStock::Search {
   using Nearby = std::vector<const Place*>;  // that took the points of a ring at the last stop
   struct Look {
     Question question;
-    std::atomic<bool>& isAnythingMet;
-    std::vector<Hit>& hits;
+    size_t time = 0;                     // the job's stops before it have cut
+    const krSweptVolume* own = nullptr;  // and those of a way that isn't part of the job
+    size_t ownTime = 0;
+    const Place* ownNearby = nullptr;
+    bool isAnythingMet = false;
+    std::vector<Hit> hits{};
     std::vector<Nearby> nearby{};
   };
+
+  std::vector<Stop> FindStops(const CContour& contour, size_t number, bool isLookedAt) const {
+    std::vector<Stop> stops;
+    const auto& points = contour.points;
+    for (auto from = points.begin(), to = from; from != points.end(); from = to) {
+      to = std::find_if(from + 1, points.end(), [](const CIntersectionPoint& p) { return p.markFlag; });
+      if (to - from < 2) continue;
+      for (const Place& place :
+           krSweptVolume::FindPlaces({from, to}, toolRadius_, owner_.tool_.GetFluteLength()))
+        stops.push_back({place, number, static_cast<size_t>(from - points.begin()) + place.time, isLookedAt});
+    }
+    return stops;
+  }
+
+  krSweptVolume MakeVolume(const std::vector<Stop>& stops) const {
+    std::vector<Place> places;
+    os::ReserveLarge(places, stops.size());
+    for (const Stop& stop : stops) places.push_back({stop.tip, stop.axis, places.size()});
+    return {owner_.tool_, owner_.tool_.GetFluteLength(), std::move(places)};
+  }
+
+  Look MakeLook(const Question& question) const {
+    Look look{question};
+    for (const Ring& ring : rings_) look.nearby.emplace_back(ring.points.size());
+    return look;
+  }
+
+  // The first of these stops at which something is met that is to be avoided, or their end.
+  size_t FindHit(size_t begin, size_t end) const {
+    Look look = MakeLook(kAvoided);
+    for (size_t i = begin; i < end; ++i) {
+      look.time = i + 1;
+      if (i > 0 && stops_[i].contour == stops_[i - 1].contour)
+        LookAlong(stops_[i - 1], stops_[i], look);
+      else  // on their way down the flutes cut a hole
+        look.isAnythingMet =
+            !IsClearAllRound(i, owner_.tool_.GetWidestRadius(owner_.tool_.GetFluteLength()), look);
+      if (look.isAnythingMet) return i;
+    }
+    return end;
+  }
+
+  // For a tool that begins here, in a hole of that radius.
+  bool IsClearAllRound(size_t time, double hole, Look& look) const {
+    const Stop& stop = stops_[time];
+    const Point side = cadcam::GetPerpendicular(stop.axis), ahead = side.Cross(stop.axis);
+    look.time = time + 1;
+    for (size_t i = 0; i < rings_.size(); ++i) {
+      const Point center = stop.tip + stop.axis * rings_[i].height;
+      if (rings_[i].radius < hole + look.question.deeper * toolRadius_ ||
+          owner_.GetDistance(center) > rings_[i].radius)
+        continue;
+      for (size_t k = 0; k < rings_[i].points.size(); ++k) {
+        const Point out = ahead * rings_[i].points[k].x + side * rings_[i].points[k].y;
+        for (const Point& p : {center + out, center - out}) {
+          if (IsHit(p, center, stop.axis, look.nearby[i][k], look)) return false;
+        }
+      }
+    }
+    return true;
+  }
 
   // From 0 to 1. What cuts leave is often long and thin, and would pass between points that stay where they
   // are. They move by the place, not by the time: with links and detours the same ones are looked at again.
@@ -140,47 +292,52 @@ class krBodyInStock::Search {
     return number - std::floor(number);
   }
 
-  void LookAlong(size_t time, Look& look) const {
-    const Stop& stop = stops_[time];
+  void LookAlong(const Stop& before, const Stop& stop, Look& look) const {
     const double share = Scatter(stop, std::numbers::phi);
     double clearHeight = 0, clearRadius = 0;  // of a ball on the axis that has nothing of the blank in it
     for (size_t i = 0; i < rings_.size(); ++i) {
       const Ring& ring = rings_[i];
-      if (ring.radius > look.question.widest && look.isAnythingMet) continue;
+      if (!look.question.IsListed(ring) && look.isAnythingMet) continue;
       const double height = ring.height + ring.slack * share, above = height - clearHeight;
       if (above * above + ring.radius * ring.radius < clearRadius * clearRadius) continue;
       clearHeight = height;
       clearRadius = owner_.GetDistance(stop.tip + stop.axis * height);
-      if (clearRadius <= ring.radius) LookRound(ring, height, time, look.nearby[i], look);
+      if (clearRadius <= ring.radius) LookRound(ring, height, before, stop, look.nearby[i], look);
     }
   }
 
-  bool IsStanding(const Point& p, size_t time, const Place*& nearby) const {
+  bool IsStanding(const Point& p, const Place*& nearby, Look& look) const {
     const auto& wasCutBefore = owner_.options_.wasCutBefore;
-    return owner_.blank_.IsInside(p) && !cut_.Contains(p, time + 1, nearby) &&
+    return owner_.blank_.IsInside(p) && !cut_.Contains(p, look.time, nearby) &&
+           !(look.own && look.own->Contains(p, look.ownTime, look.ownNearby)) &&
            !(wasCutBefore && wasCutBefore(p));
   }
 
-  void LookRound(const Ring& ring, double height, size_t time, Nearby& nearby, Look& look) const {
-    const Stop& stop = stops_[time];
+  // Of a point on the ring round that centre.
+  bool IsHit(const Point& p, const Point& center, const Point& axis, const Place*& nearby, Look& look) const {
+    const double deeper = look.question.deeper * toolRadius_;
+    return IsStanding(p, nearby, look) &&
+           (deeper <= 0 || IsStanding(p + ((center - p).Normalized() + axis) * deeper, nearby, look));
+  }
+
+  void LookRound(const Ring& ring, double height, const Stop& before, const Stop& stop, Nearby& nearby,
+                 Look& look) const {
     const Point center = stop.tip + stop.axis * height;
-    const Point move = GetMove(stops_[time - 1], stop, height), across = stop.axis.Cross(move);
+    const Point move = GetMove(before, stop, height), across = stop.axis.Cross(move);
     const bool isAlongAxis = across.Length() < 1e-4 * toolRadius_;
     if (isAlongAxis && move.Dot(stop.axis) > 0) return;  // it goes where it was
     const Point straight = isAlongAxis ? cadcam::GetPerpendicular(stop.axis) : across.Normalized();
     const double turn = (Scatter(stop, std::numbers::sqrt2) - 0.5) * ring.spacing / ring.radius;
     const Point side = straight * std::cos(turn) + straight.Cross(stop.axis) * std::sin(turn);
     const Point ahead = side.Cross(stop.axis);
-    const double deeper = look.question.deeper * toolRadius_;
     for (size_t i = 0; i < ring.points.size(); ++i) {
       const Point p = center + ahead * ring.points[i].x + side * ring.points[i].y;
       if (const double distance = owner_.GetDistance(p); distance > 0) {
         i += static_cast<size_t>(distance / ring.spacing);
-      } else if (IsStanding(p, time, nearby[i])) {
-        const Point deep = p + (center - p) * (deeper / ring.radius) + stop.axis * deeper;
-        if (deeper > 0 && !IsStanding(deep, time, nearby[i])) continue;
+      } else if (IsHit(p, center, stop.axis, nearby[i], look)) {
         look.isAnythingMet = true;
-        if (ring.radius <= look.question.widest) look.hits.push_back({p, height, stop.contour, stop.point});
+        if (look.question.IsListed(ring))
+          look.hits.push_back({p, (p - center) / ring.radius, height, stop.contour, stop.point});
       }
     }
   }
@@ -196,7 +353,7 @@ class krBodyInStock::Search {
 class krBodyInStock::Detours {
  public:
   Detours(const krToolOutline& tool, double fastestTurn, krLinkCollisionUtils& collisions)
-      : tool_(tool), fastestTurn_(fastestTurn), collisions_(collisions) {}
+      : tool_(tool), taper_(GetTaper(tool)), fastestTurn_(fastestTurn), collisions_(collisions) {}
 
   // The hits are those of this contour.
   void Add(std::span<const Hit> hits, CContour& contour) {
@@ -220,9 +377,9 @@ class krBodyInStock::Detours {
       std::ranges::stable_sort(parts, {}, &Stretch::first);
       const size_t first = parts.front().first;
       CContour detour;
-      AddPoint(points[first], 0, detour);
+      AddPoint(points[first], 0, {}, detour);
       GoAndReturn(points, parts, tool_.GetFluteLength(), detour);
-      AddPoint(points[first], 0, detour);
+      AddPoint(points[first], 0, {}, detour);
       if (collisions_.IsCollide(detour)) continue;
       for (; copied <= first; ++copied) all.push_back(points[copied]);
       all.insert(all.end(), detour.points.begin() + 1, detour.points.end());
@@ -239,6 +396,7 @@ class krBodyInStock::Detours {
   struct Stretch {
     size_t first, last;      // points
     double lowest, highest;  // where on the tool it meets something
+    Point side;
   };
 
   bool IsCut(const Hit& hit) const {
@@ -259,7 +417,7 @@ class krBodyInStock::Detours {
     for (double way = 0; way < 2 * radius && first > 0 && !points[first].markFlag;) way += getWayTo(first--);
     for (double way = 0; way < 2 * radius && last + 1 < points.size() && !points[last + 1].markFlag;)
       way += getWayTo(++last);
-    return {first, last, hit.height - kSpacing * radius, hit.height + radius};
+    return {first, last, hit.height - kSpacing * radius, hit.height + radius, hit.side};
   }
 
   // For these points and those between, none below the least. A tool that turns has a place on its axis that
@@ -281,8 +439,10 @@ class krBodyInStock::Detours {
     return lifts;
   }
 
-  static void AddPoint(CIntersectionPoint point, double lift, CContour& detour) {
-    point.position += Point(point.toolAxis) * lift;
+  // Tapered flutes are thinner than the shank whose way they cut: they go up along its side.
+  void AddPoint(CIntersectionPoint point, double lift, const Point& side, CContour& detour) const {
+    const Point axis(point.toolAxis);
+    point.position += (axis + (side - axis * side.Dot(axis)) * taper_) * lift;
     point.markFlag = false;
     point.feedRatePercent = std::min(point.feedRatePercent, 100.0f);  // also on ways that cut nothing
     if (lift > 0) point.contactIndex = CIntersectionPoint::kNoContact;
@@ -305,24 +465,26 @@ class krBodyInStock::Detours {
       top = lowest + room;
       lifts = FindLifts(points, first, last, top - flutes);
     }
+    Point side;
+    for (const Stretch& part : parts) side += part.side / static_cast<double>(parts.size());
     std::vector<Stretch> higher;
     std::ranges::copy_if(parts, std::back_inserter(higher),
                          [&](const Stretch& part) { return part.highest > top; });
     auto next = higher.cbegin();
     for (size_t i = first; i <= last; ++i) {
-      AddPoint(points[i], lifts[i - first], detour);
+      AddPoint(points[i], lifts[i - first], side, detour);
       if (next == higher.cend() || next->first > i) continue;
       const auto begin = next;
       for (size_t end = i; next != higher.cend() && next->first <= end; ++next)
         end = std::max(end, next->last);
       GoAndReturn(points, {begin, next}, top, detour);
-      AddPoint(points[i], lifts[i - first], detour);
+      AddPoint(points[i], lifts[i - first], side, detour);
     }
-    for (size_t i = last; i-- > first;) AddPoint(points[i], lifts[i - first], detour);
+    for (size_t i = last; i-- > first;) AddPoint(points[i], lifts[i - first], side, detour);
   }
 
   const krToolOutline& tool_;
-  const double fastestTurn_;
+  const double taper_, fastestTurn_;
   krLinkCollisionUtils& collisions_;
   std::vector<krSweptVolume> cut_;
 };
@@ -348,8 +510,7 @@ double krBodyInStock::GetDistance(const Point& p) const {
 
 krBodyInStock::Ways krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
                                                   interact::krUpdateHandlerExecutant& progress) const {
-  const double widest = tool_.GetWidestRadius(tool_.GetFluteLength() - kDepth * tool_.GetToolRadius());
-  const auto [isAnythingMet, hits] = Search(*this, cuts, Ways::All).FindHits({0, widest}, progress);
+  const auto [isAnythingMet, hits] = Search(*this, cuts, Ways::All).FindHits({0, true}, progress);
   if (!isAnythingMet) return Ways::Links;
   Detours detours(tool_, options_.fastestTurn, collisions);
   size_t number = 0;
@@ -366,7 +527,42 @@ krBodyInStock::Ways krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionU
   return Ways::All;
 }
 
+krBodyInStock::ClearCuts krBodyInStock::LeaveOutHits(TPCuts& cuts,
+                                                     interact::krUpdateHandlerExecutant& progress) const {
+  const auto search = std::make_shared<Search>(*this, cuts, Ways::All);
+  const size_t firstHit = search->FindFirstHit(progress);
+  std::vector<size_t> times;  // at which the cuts that stay begin
+  bool isAnyLeftOut = false;
+  size_t number = 0;
+  for (pass& cutsPass : cuts.GetPassList()) {
+    for (slice& cutsSlice : cutsPass.GetSliceList()) {
+      ContourList kept;
+      bool isTorn = false;
+      for (const auto& contour : cutsSlice.GetContList()) {
+        progress.CheckAbort();
+        const size_t count = contour->points.size();
+        std::vector<Search::Piece> pieces{{0, count, search->GetTime(number)}};
+        if (search->GetTime(number + 1) > firstHit) pieces = search->KeepClearPieces(number, *contour);
+        ++number;
+        if (count == 0) continue;
+        isTorn |= pieces.empty() || pieces.front().end - pieces.front().first < count;
+        for (const Search::Piece& piece : pieces) {
+          kept.push_back(isTorn ? CopyPiece(*contour, piece.first, piece.end) : contour);
+          times.push_back(piece.time);
+        }
+      }
+      cutsSlice.GetContList() = std::move(kept);
+      isAnyLeftOut |= isTorn;
+    }
+  }
+  RemoveEmptySlices(cuts);
+  times.push_back(search->GetTime(number));
+  return {isAnyLeftOut, [search, times](const CContour& way, size_t cutsDone) {
+            return search->IsMet(way, times[std::min(cutsDone, times.size() - 1)]);
+          }};
+}
+
 bool krBodyInStock::Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress,
                            Ways ways) const {
-  return Search(*this, cuts, ways).FindHits({kToldDepth - kDepth, 0}, progress).isAnythingMet;
+  return Search(*this, cuts, ways).FindHits({kToldDepth - kDepth}, progress).isAnythingMet;
 }

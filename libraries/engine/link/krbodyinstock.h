@@ -21,6 +21,12 @@ class krBodyInStock {
   };
 
   enum class Ways { All, Links };
+  struct ClearCuts {
+    bool isAnyLeftOut = false;
+    // Whether shank or holder meet something on a way behind the first cuts, for which its own flutes go
+    // first. Several threads may ask, as long as this object lives.
+    std::function<bool(const CContour& way, size_t cutsDone)> meetsStock{};
+  };
 
   krBodyInStock(krTurnedBlank blank, const krToolOutline& tool, Options options);
 
@@ -30,13 +36,16 @@ class krBodyInStock {
   // Returns where something may still be met once these cuts are linked.
   Ways CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
                       interact::krUpdateHandlerExecutant& progress) const;
+  // Cuts end before shank or holder would meet something, and go on where these are clear again. What they
+  // leave may be in the way of later ones. Empty contours are removed.
+  ClearCuts LeaveOutHits(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) const;
   // Whether shank or holder meet anything.
   bool Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress, Ways ways = Ways::All) const;
 
  private:
   using Place = krSweptVolume::Place;
   struct Hit {
-    Point stock;
+    Point stock, side;      // and the direction to it from the tool's axis
     double height;          // on the tool
     size_t contour, point;  // the tool is on its way to that
   };

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/measure/krarcchords.h"
+#include "engine/link/removeemptyslices.h"
 #include "mathdef/krangles.h"
 #include "params/krfirstentry.h"
 #include "params/krleadcontroller.h"
@@ -19,9 +20,8 @@ TPCuts LeaveOut(TPCuts cuts, const std::set<const CContour*>& contours) {
   for (pass& p : cuts.GetPassList()) {
     for (slice& s : p.GetSliceList())
       std::erase_if(s.GetContList(), [&](const auto& contour) { return contours.contains(contour.Get()); });
-    std::erase_if(p.GetSliceList(), [](const slice& s) { return s.GetContList().empty(); });
   }
-  std::erase_if(cuts.GetPassList(), [](const pass& p) { return p.GetSliceList().empty(); });
+  RemoveEmptySlices(cuts);
   return cuts;
 }
 
@@ -59,18 +59,36 @@ std::vector<Row> FindRows(const TPCuts& linked) {
 // Without them others have other neighbours, and more stock round them.
 bool krCartesianLinker::LinkReachableCuts(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) {
   TPCuts left = cuts;
-  AddRealLinks(cuts, progress);
-  TPCuts linked = cuts;
+  TPCuts linked = cuts = LinkClearCuts(left, progress);
   for (bool hasLeftOut = false;; hasLeftOut = true) {
     const std::set<const CContour*> enclosed = FindEnclosedCuts(linked);
     if (enclosed.empty()) {
       cuts = std::move(linked);
       return hasLeftOut;
     }
-    linked = left = LeaveOut(left, enclosed);
+    left = LeaveOut(left, enclosed);
     if (left.GetPassList().empty()) return false;
-    AddRealLinks(linked, progress);
+    linked = LinkClearCuts(left, progress);
   }
+}
+
+// Shortens the cuts as far as need be, and returns them with their links.
+TPCuts krCartesianLinker::LinkClearCuts(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) {
+  if (body_) {
+    clear_ = body_->LeaveOutHits(cuts, progress);
+    hasShortenedCuts_ |= clear_.isAnyLeftOut;
+  }
+  TPCuts linked = cuts;
+  AddRealLinks(linked, progress);
+  return linked;
+}
+
+bool krCartesianLinker::IsBodyInStock(const Contours& way) const {
+  if (!body_) return false;
+  CContour whole;
+  for (const Contour& part : way)
+    whole.points.insert(whole.points.end(), part->points.begin(), part->points.end());
+  return clear_.meetsStock(whole, GetCutsDone());
 }
 
 // Cuts between which the tool stays down have no ways up of their own yet. Those that would take the place of
@@ -125,7 +143,7 @@ double krCartesianLinker::GetMaterialHeight(const CIntersectionPoint& place) con
 
 void krCartesianLinker::PrepareStock(const TPCuts& cuts) {
   stock_ = {cuts, toolDiameter_ / 2, materialHeight_};
-  if (blank_) standing_ = {*blank_, tool_, cuts};
+  if (blank_) standing_ = {*blank_, tool_, cuts, isSolid_};
 }
 
 double krCartesianLinker::GetStandingHeight(const std::function<CIntersectionPoint(double)>& getPlace,
@@ -134,18 +152,20 @@ double krCartesianLinker::GetStandingHeight(const std::function<CIntersectionPoi
 }
 
 // Flutes leave something above them, where only the shank has been.
-// What stood above the highest layer has gone before, or the tool wouldn't have come here.
+// What stood above the highest layer has gone before, or the tool wouldn't have come here, unless it is
+// solid.
 double krCartesianLinker::GetUncutHeight(const CIntersectionPoint& place, size_t cutsDone,
                                          double lowest) const {
   if (!blank_) return stock_.GetHeight(place, cutsDone, lowest);
-  double height = lowest;
   const auto goUp = [&](double above) { return Lift(place, above); };
-  for (double top = stock_.GetTop(place) + materialHeight_; top > height; top += toolDiameter_ / 2) {
+  double height = lowest, top = std::max(lowest, stock_.GetTop(place) + materialHeight_);
+  for (; top > height; top += toolDiameter_ / 2) {
     const double past = standing_.GetHeight(goUp, cutsDone, height, top);
-    if (past < top) return past;
-    height = top;  // still in the same piece
+    height = past;
+    if (past < top) break;  // else it is still in the same piece
   }
-  return height;
+  const double pastSolid = standing_.GetSolidHeight(goUp, cutsDone, top, GetClearanceHeight(place));
+  return pastSolid > top ? pastSolid : height;
 }
 
 krLayerLinker::Contour krCartesianLinker::BuildBlendSplineLink(const CContour& from,

@@ -5,6 +5,7 @@
 #include <optional>
 #include <set>
 
+#include "engine/link/krbodyinstock.h"
 #include "engine/link/krclearancebody.h"
 #include "engine/link/krlayerlinker.h"
 #include "engine/link/krstandingstock.h"
@@ -20,10 +21,17 @@ class krCartesianLinker : public krLayerLinker {
         clearance_(clearance),
         materialHeight_(materialHeight) {}
   // The job begins on this blank. Without one, each cut finds its layer free but for the material round it.
-  void SetBlank(const krTurnedBlank& blank, const krToolOutline& tool) {
+  void SetBlank(const krTurnedBlank& blank, const krToolOutline& tool,
+                krStandingStock::IsSolid isSolid = {}) {
+    isSolid_ = std::move(isSolid);
     blank_ = blank;
     tool_ = tool;
   }
+  // LinkReachableCuts then takes out the places at which shank or holder would run into stock, and chooses
+  // links on which they don't. It must outlive the linker.
+  void KeepOutOfStock(const krBodyInStock& body) { body_ = &body; }
+  // Whether it did take out any.
+  bool HasShortenedCuts() const { return hasShortenedCuts_; }
   // As AddRealLinks, but takes out cuts in which the tool has room, while it finds no way in or out. Returns
   // whether there were any. Where that goes for all cuts they stay, with links that are marked as colliding.
   bool LinkReachableCuts(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress);
@@ -47,15 +55,18 @@ class krCartesianLinker : public krLayerLinker {
   double GetUncutHeight(const CIntersectionPoint& place, size_t cutsDone, double lowest) const override;
   double GetStandingHeight(const std::function<CIntersectionPoint(double)>& getPlace, size_t cutsDone,
                            double lowest, double highest) const override;
-  bool IsStockInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone) const override {
-    return blank_ && standing_.IsInWay(way, cutsDone);
+  bool IsStockInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone,
+                    bool isRapid) const override {
+    return blank_ && standing_.IsInWay(way, cutsDone, isRapid);
   }
+  bool IsBodyInStock(const Contours& way) const override;
   Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const override;
   bool IsRampAllowed(const CContour&) const override { return false; }  // it has leads instead
   // An arc that touches the cut. Other types of leads raise.
   Contour BuildLead(const CContour& cut, bool isLeadIn, const krLeadController& lead) const override;
 
  private:
+  TPCuts LinkClearCuts(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress);
   std::set<const CContour*> FindEnclosedCuts(const TPCuts& linked);
 
   const krClearanceBody& clearance_;
@@ -63,5 +74,9 @@ class krCartesianLinker : public krLayerLinker {
   krUncutStock stock_;
   std::optional<krTurnedBlank> blank_;
   krToolOutline tool_;
+  krStandingStock::IsSolid isSolid_;
   krStandingStock standing_;
+  const krBodyInStock* body_ = nullptr;
+  krBodyInStock::ClearCuts clear_;
+  bool hasShortenedCuts_ = false;
 };

@@ -154,6 +154,7 @@ krLayerLinker::Contours krLayerLinker::BuildLinkWithoutLeads(const CContour& fro
         link = BuildDirectLink(from, to, 2 * params_.GetCutTolerance());
         if (collisions_.IsCollide(*link)) break;
       }
+      if (IsBodyInStock({link})) break;
       MakeContourALink(*link, krTPLink::Connection);
       return {link};
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "cadcam/measure/kr2dpolylinereduction.h"
 #include "engine/link/collectplaces.h"
@@ -38,14 +39,16 @@ double krTurnedBlank::GetDistance(const cadcam::krTPoint2d<double>& place) const
   return distance;
 }
 
-krStandingStock::krStandingStock(krTurnedBlank blank, const krToolOutline& tool, const TPCuts& cuts)
-    : blank_(std::move(blank)), tool_(tool) {
+krStandingStock::krStandingStock(krTurnedBlank blank, const krToolOutline& tool, const TPCuts& cuts,
+                                 IsSolid isSolid)
+    : blank_(std::move(blank)), tool_(tool), isSolid_(std::move(isSolid)) {
   double widest = tool.GetRadius(tool.GetCornerRadius());
   for (double height = tool.GetCornerRadius(); height <= tool.GetLength();
        height += tool.GetToolRadius() / 8) {
     const double radius = tool.GetRadius(height);
     if (radius < widest + 2 * kThinnest * tool.GetToolRadius()) continue;
-    shoulders_.push_back(height);
+    const double apart = std::max(tool.GetToolRadius() / 2, radius / 8);
+    for (double ring = radius; ring > widest; ring -= apart) shoulders_.emplace_back(ring, height);
     widest = radius;
   }
   const auto addPlaces = [&](const CContour& contour, size_t cut, std::vector<Place>& places) {
@@ -58,20 +61,23 @@ krStandingStock::krStandingStock(krTurnedBlank blank, const krToolOutline& tool,
 }
 
 bool krStandingStock::IsStanding(const Point& p, bool isInFlutes, Look& look) const {
-  return blank_.IsInside(p) &&
-         !(isInFlutes ? cut_ : passed_).Contains(p, look.cutsDone, look.last[isInFlutes]);
+  const auto isSolid = [&] { return isSolid_ && isSolid_(p); };
+  if (look.isSolidOnly ? !isSolid() : !blank_.IsInside(p)) return false;
+  const bool needsCut = isInFlutes || look.isSolidOnly || (look.isRapid && isSolid());
+  return !(needsCut ? cut_ : passed_).Contains(p, look.cutsDone, look.last[needsCut]);
 }
 
 // Looks round the tool at a height above its tip.
-bool krStandingStock::IsRingTouching(const CIntersectionPoint& place, double height, Look& look) const {
+bool krStandingStock::IsRingTouching(const CIntersectionPoint& place, double height, double radius,
+                                     Look& look) const {
   constexpr int kSides = 24;
   const Point axis(place.toolAxis), side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
-  const double thinnest = kThinnest * tool_.GetToolRadius(), radius = tool_.GetRadius(height) - thinnest;
+  const double thinnest = kThinnest * tool_.GetToolRadius();
   const bool isInFlutes = height < tool_.GetFluteLength();
   for (int i = 0; i < kSides; ++i) {
-    const double angle = 2 * mathdef::kPi * i / kSides;
+    const double angle = 2 * mathdef::kPi * (i + look.turn) / kSides;
     if (IsStanding(place.position + axis * (height + thinnest) +
-                       (side * std::cos(angle) + other * std::sin(angle)) * radius,
+                       (side * std::cos(angle) + other * std::sin(angle)) * (radius - thinnest),
                    isInFlutes, look))
       return true;
   }
@@ -90,16 +96,17 @@ bool krStandingStock::IsTouching(const CIntersectionPoint& place, Look& look) co
     if (IsStanding(place.position + axis * thinnest, true, look)) return true;
     // Up the corner by 30 degrees each.
     for (const double share : {1 - std::sqrt(0.75), 0.5, 1.0}) {
-      if (IsRingTouching(place, share * corner, look)) return true;
+      if (IsRingTouching(place, share * corner, tool_.GetRadius(share * corner), look)) return true;
     }
   }
-  return std::ranges::any_of(shoulders_, [&](double height) {
-    return isNear(height, tool_.GetRadius(height)) && IsRingTouching(place, height, look);
+  return std::ranges::any_of(shoulders_, [&](const cadcam::krTPoint2d<double>& ring) {
+    return isNear(ring.y, ring.x) && IsRingTouching(place, ring.y, ring.x, look);
   });
 }
 
-bool krStandingStock::IsInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone) const {
-  Look look{cutsDone};
+bool krStandingStock::IsInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone,
+                              bool isRapid) const {
+  Look look{cutsDone, isRapid};
   for (size_t i = 1; i < way.size(); ++i) {
     const CIntersectionPoint &from = way[i - 1], &to = way[i];
     const Point start(from.toolAxis), end(to.toolAxis);
@@ -113,20 +120,30 @@ bool krStandingStock::IsInWay(const std::vector<CIntersectionPoint>& way, size_t
       if (IsTouching(place, look)) return true;
       for (double height = tool_.GetCornerRadius() + tool_.GetToolRadius(); height < 0.95 * tool_.GetLength();
            height += tool_.GetToolRadius()) {
-        if (IsRingTouching(place, height, look)) return true;
+        if (IsRingTouching(place, height, tool_.GetRadius(height), look)) return true;
       }
     }
   }
   return false;
 }
 
-double krStandingStock::GetHeight(const std::function<CIntersectionPoint(double)>& getPlace, size_t cutsDone,
-                                  double lowest, double highest) const {
-  Look look{cutsDone};
+double krStandingStock::GetHeight(const GetPlace& getPlace, size_t cutsDone, double lowest,
+                                  double highest) const {
+  return FindHeight(getPlace, lowest, highest, {cutsDone});
+}
+
+double krStandingStock::GetSolidHeight(const GetPlace& getPlace, size_t cutsDone, double lowest,
+                                       double highest) const {
+  if (!isSolid_ || highest <= lowest) return lowest;
+  return FindHeight(getPlace, lowest, highest, {.cutsDone = cutsDone, .isSolidOnly = true});
+}
+
+double krStandingStock::FindHeight(const GetPlace& getPlace, double lowest, double highest, Look look) const {
   // The edge of a wall touches the front for a short while only.
   const int steps = static_cast<int>(std::ceil((highest - lowest) / (tool_.GetToolRadius() / 12)));
   const double step = (highest - lowest) / std::max(1, steps);
   for (int i = steps; i >= 0; --i) {
+    look.turn = i * std::numbers::phi;
     if (IsTouching(getPlace(lowest + i * step), look)) return std::min(highest, lowest + (i + 1) * step);
   }
   return lowest;

@@ -23,19 +23,24 @@ struct krTurnedBlank {
 
 class krStandingStock {
  public:
+  // Of points in the blank: whether the job surely finds stock there. Asked from several threads.
+  using IsSolid = std::function<bool(const CIntersectionPoint::Point&)>;
+  using GetPlace = std::function<CIntersectionPoint(double height)>;
+
   krStandingStock() = default;
   // The cuts are in the job's coordinates. Where only the tool's shank or holder was, these may go again, but
-  // its flutes are the first to cut.
-  krStandingStock(krTurnedBlank blank, const krToolOutline& tool, const TPCuts& cuts);
+  // its flutes are the first to cut. In solid stock they go again at feed only.
+  krStandingStock(krTurnedBlank blank, const krToolOutline& tool, const TPCuts& cuts, IsSolid isSolid = {});
 
   // A tool comes down from the highest place to the lowest one: how high it stands just before it meets what
   // the first cuts have left. The lowest height if it meets nothing. One that goes up has passed it all
   // there.
-  double GetHeight(const std::function<CIntersectionPoint(double height)>& getPlace, size_t cutsDone,
-                   double lowest, double highest) const;
+  double GetHeight(const GetPlace& getPlace, size_t cutsDone, double lowest, double highest) const;
+  // The same for what is left of solid stock.
+  double GetSolidHeight(const GetPlace& getPlace, size_t cutsDone, double lowest, double highest) const;
   // Whether the tool, which may also move to its side and turn, meets on its way what the first cuts have
   // left.
-  bool IsInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone) const;
+  bool IsInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone, bool isRapid) const;
 
  private:
   using Point = CIntersectionPoint::Point;
@@ -43,14 +48,19 @@ class krStandingStock {
   // Looks at many points near to each other.
   struct Look {
     size_t cutsDone;
+    bool isRapid = true, isSolidOnly = false;
+    double turn = 0;  // of rings, in steps between their points: ridges along the way would pass between them
     const Place* last[2]{};  // by which the last points above and in the flutes are gone
   };
   bool IsStanding(const Point& p, bool isInFlutes, Look& look) const;
-  bool IsRingTouching(const CIntersectionPoint& place, double height, Look& look) const;
+  bool IsRingTouching(const CIntersectionPoint& place, double height, double radius, Look& look) const;
   bool IsTouching(const CIntersectionPoint& place, Look& look) const;
+  double FindHeight(const GetPlace& getPlace, double lowest, double highest, Look look) const;
 
   krTurnedBlank blank_;
   krToolOutline tool_;
-  std::vector<double> shoulders_;  // where above its corner the tool gets wider
-  krSweptVolume cut_, passed_;     // by the flutes, and by any part of the tool
+  IsSolid isSolid_;
+  // Radius and height of rings that cover the faces by which the tool gets wider above its corner.
+  std::vector<cadcam::krTPoint2d<double>> shoulders_;
+  krSweptVolume cut_, passed_;  // by the flutes, and by any part of the tool
 };

@@ -29,6 +29,8 @@ class krSweptVolume {
   // Whether the tool has been at the point before that time. The place of this volume that took a point
   // nearby, if there is one, mostly takes this one, too; else it is replaced.
   bool Contains(const Point& p, size_t time, const Place*& nearby) const;
+  // The tool never gets to the place with this number.
+  void LeaveOut(size_t place) { places_[place].time = SIZE_MAX; }
 
  private:
   // Places at which the tool stands nearly alike. Boxes round long tools that lean would hold mostly air, and

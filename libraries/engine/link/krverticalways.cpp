@@ -80,6 +80,14 @@ void krVerticalWays::AddMoves(const CIntersectionPoint& place, const Rise& rise,
   way.AddTail(MakePoint(end, feedRate, isRapid));
 }
 
+double krVerticalWays::RaiseAboveSides(const CIntersectionPoint& place, const Rise& rise, double feedHeight,
+                                       double height) const {
+  if (rise.IsStraight() || feedHeight >= height) return feedHeight;
+  return IsStockInWay({GoUp(place, feedHeight, rise), GoUp(place, height, rise)}, GetCutsDone(), true)
+             ? height
+             : feedHeight;
+}
+
 // Along the tool's axis, which is straight in the job's coordinates only.
 krVerticalWays::Contour krVerticalWays::FinishVerticalWay(const CContour& way, uint32_t type) const {
   const Contour link = misc::MakeAutoPointer<CContour>();
@@ -95,12 +103,13 @@ krVerticalWays::Contour krVerticalWays::BuildRetractPart(const CContour& from, c
   const double height = std::min(GetClearanceHeight(end), rise.limit);
   const double lowest = params_.GetLinkParams().GetRetractFeedPlaneIncremental();
   // A tool that leaves its axis may touch what stands beside the cut.
-  const bool isStraight = rise.lean == Point() && rise.drift == Point();
   const double passed =
-      isStraight ? GetUncutHeight(end, GetCutsDone(), lowest)
-                 : GetStandingHeight([&](double above) { return GoUp(end, above, rise); }, GetCutsDone(),
-                                     std::min(height, std::max(GetMaterialHeight(end), lowest)), height);
-  const double feedHeight = std::min(height, passed);
+      rise.isTrial ? height
+      : rise.IsStraight()
+          ? GetUncutHeight(end, GetCutsDone(), lowest)
+          : GetStandingHeight([&](double above) { return GoUp(end, above, rise); }, GetCutsDone(),
+                              std::min(height, std::max(GetMaterialHeight(end), lowest)), height);
+  const double feedHeight = RaiseAboveSides(end, rise, std::min(height, passed), height);
   CContour way;
   way.AddTail(MakePoint(end, params_.GetRetractFeedRate(), false));
   AddMoves(end, rise, 0, feedHeight, params_.GetRetractFeedRate(), false, way);
@@ -115,10 +124,11 @@ krVerticalWays::Contours krVerticalWays::BuildApproachPart(const CContour& to, c
   const CIntersectionPoint& start = to.points.front();
   const double height = std::min(GetClearanceHeight(start), rise.limit);
   const double safety = params_.GetLinkParams().GetApproachFeedPlaneIncremental();
-  double feedHeight = std::min(height, GetMaterialHeight(start) + safety);
+  double feedHeight = rise.isTrial ? height : std::min(height, GetMaterialHeight(start) + safety);
   const double standing = GetStandingHeight([&](double above) { return GoUp(start, above, rise); },
                                             GetCutsDone(), feedHeight, height);
   if (standing > feedHeight) feedHeight = std::min(height, standing + safety);
+  feedHeight = RaiseAboveSides(start, rise, feedHeight, height);
   CContour way;
   way.AddTail(MakePoint(GoUp(start, height, rise), params_.GetRapidFeedrate(), true));
   AddMoves(start, rise, height, feedHeight, params_.GetRapidFeedrate(), true, way);

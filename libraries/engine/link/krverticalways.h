@@ -33,6 +33,11 @@ class krVerticalWays {
   struct Rise {
     double limit = 1e308;
     CIntersectionPoint::Point lean{}, drift{};
+    bool isTrial = false;  // all at feed: what stands takes long to find
+
+    bool IsStraight() const {
+      return lean == CIntersectionPoint::Point() && drift == CIntersectionPoint::Point();
+    }
   };
 
   // The same contour in the job's coordinates.
@@ -54,9 +59,12 @@ class krVerticalWays {
     return lowest;
   }
   // Whether a tool that leaves its axis on its way out meets what the first cuts have left.
-  virtual bool IsStockInWay(const std::vector<CIntersectionPoint>& /*way*/, size_t /*cutsDone*/) const {
+  virtual bool IsStockInWay(const std::vector<CIntersectionPoint>& /*way*/, size_t /*cutsDone*/,
+                            bool /*isRapid*/) const {
     return false;
   }
+  // Whether shank or holder run into stock on a way at feed that the job has to keep them out of.
+  virtual bool IsBodyInStock(const Contours& /*way*/) const { return false; }
   // Where a tool can't go straight down.
   virtual bool IsRampAllowed(const CContour& to) const = 0;
 
@@ -86,6 +94,9 @@ class krVerticalWays {
   // Goes on from a height above the place to another one.
   void AddMoves(const CIntersectionPoint& place, const Rise& rise, double from, double to, double feedRate,
                 bool isRapid, CContour& way) const;
+  // From where on a tool that leaves its axis may move rapidly: more than its front can meet something.
+  double RaiseAboveSides(const CIntersectionPoint& place, const Rise& rise, double feedHeight,
+                         double height) const;
   Contour FinishVerticalWay(const CContour& way, uint32_t type) const;
 
   std::vector<size_t> cutsDone_ = std::vector<size_t>(krOpenMPParams::GetWorkerCount());  // by each thread

@@ -122,39 +122,6 @@ TEST(ImpellerBlend, FlatTipsCutHubsThatArentAlikeBesideAllBlades) {
   EXPECT_NEAR(nearest, kCorner, 0.02);
 }
 
-// The most that a mill leaves on the fillet along both flanks, away from the blade's ends.
-double MeasureLeftInFillet(const Wheel& wheel, const cadcam::krToolPath& path, double corner) {
-  std::vector<cutcheck::Position> tools;
-  const auto positions = cutcheck::GetPositions(path);
-  for (size_t i = 1; i < positions.size(); ++i) {
-    const cutcheck::Position &from = positions[i - 1], &to = positions[i];
-    if (from.isLink || to.isLink) continue;
-    const int steps = 1 + static_cast<int>(cadcam::Distance(from.tip, to.tip) / 0.3);
-    for (int k = 1; k <= steps; ++k) {
-      cutcheck::Position& tool = tools.emplace_back(from);
-      tool.tip += (to.tip - from.tip) * k / steps;
-      tool.axis = (from.axis + (to.axis - from.axis) * k / steps).Normalized();
-    }
-  }
-  double most = 0;
-  for (int place = 0; place < Wheel::kPlaces; ++place) {
-    const int along = place % (Wheel::kAlong + Wheel::kRound);
-    if (along < 8 || along > Wheel::kAlong - 8) continue;
-    const std::vector<Point> column = wheel.MakeColumn(0, place);
-    for (int i = 1; i <= Wheel::kArc; ++i) {  // the first one lies below the hub
-      double left = 1e308;
-      for (const cutcheck::Position& tool : tools) {
-        const Point way = column[i] - tool.tip;
-        const double below = std::max(0.0, corner - way.Dot(tool.axis));
-        const double beside = std::max(0.0, way.Cross(tool.axis).Length() - (kBallRadius - corner));
-        left = std::min(left, std::hypot(below, beside) - corner);
-      }
-      most = std::max(most, left);
-    }
-  }
-  return most;
-}
-
 // A flat tip bridges the hollow of a fillet that is wider than itself. One that is nearly a ball doesn't,
 // unless that hollow is as narrow as the ball.
 TEST(ImpellerBlend, WarnsOfWhatFlatTipsLeave) {

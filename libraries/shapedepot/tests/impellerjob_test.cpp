@@ -370,6 +370,31 @@ TEST(ImpellerJob, FlatTipsTouchTheBladesThatTheyFinish) {
   }
 }
 
+// Lying along a blade that leans, the tip bridges the fillet, where no ridge between layers would be as high.
+// One that is too narrow for the ball isn't this job's.
+TEST(ImpellerJob, WarnsOfFilletsThatFlatTipsBridge) {
+  for (const double fillet : {1.08 * kBallRadius, 0.7 * kBallRadius}) {
+    Job job({.bladeCount = 1,
+             .thickness = 1.8,
+             .twist = 0.31,
+             .from = 6.4,
+             .to = 78.5,
+             .fillet = fillet,
+             .lean = 0.23});
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions()));
+    kr5axParams& params = job.GetMachParam();
+    params.SetResearchProjectSettings(L"");
+    krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
+    impeller.GetTiltParams().SetTiltStrategy(krImpellerTiltParams::TiltStrategy::TsSwarfBlades);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(2.8);
+    const os::test::Warnings warnings;
+    krShapeDepot::krCollisionsReport report;
+    EXPECT_GT(MeasureLeftInFillet(job.wheel, job.CalcToolPath(report), 0), 1);
+    EXPECT_EQ(warnings.texts.size(), fillet > kBallRadius ? 1 : 0) << fillet;
+  }
+}
+
 // Below edges that the ball cuts into, a flat tip without a round corner passes a little farther off.
 TEST(ImpellerJob, FlatTipsCutDeeperThanTheBladesWithoutAWarning) {
   constexpr double kDepth = 0.3;

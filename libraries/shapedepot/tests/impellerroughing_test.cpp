@@ -21,6 +21,10 @@ const std::wstring kBodyRunsIntoStock =
     L"The tool's shank or holder runs into stock that the cuts before have left standing: the tool has to be "
     L"longer, or that stock has to be cut first.";
 
+const std::wstring kStockStopsBody =
+    L"Some places stay uncut: the tool's shank or holder would run into stock that the cuts before have left "
+    L"standing.";
+
 struct RoughingJob : Job {
   explicit RoughingJob(const Wheel& generated = {}) : Job(generated) {
     GetMachParam().SetResearchProjectSettings(L"");
@@ -296,6 +300,27 @@ TEST(ImpellerRoughing, WarnsOfHoldersThatRunIntoWhatLayersAboveHaveLeft) {
     EXPECT_GT(MeasureMovesInStock(job.CalcToolPath(report), mill).second, 1);  // of the whole blank
     EXPECT_EQ(std::ranges::count(warnings.texts, kBodyRunsIntoStock), hasAllLayers);
   }
+}
+
+// A job that is to clear its channels ends above the ribs that too wide a stepover leaves.
+TEST(ImpellerRoughing, CutsEndWhereTheHolderWouldRunIntoStock) {
+  RoughingJob job(Wheel{.bladeCount = 2, .twist = 0});
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(8);
+  impeller.GetCutParams().SetStepover(80);
+  cutcheck::Mill mill = kMill;
+  mill.fluteLength = 20;
+  mill.shankLength = 25;
+  mill.holderDiameter = 16;
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
+  os::test::Warnings warnings;
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  EXPECT_GT(path.GetPassesCount(), 3);
+  EXPECT_LT(MeasureMovesInStock(path, mill).second, 0.5);
+  EXPECT_EQ(std::ranges::count(warnings.texts, kStockStopsBody), 1);
+  EXPECT_EQ(std::ranges::count(warnings.texts, kBodyRunsIntoStock), 0);
 }
 
 TEST(ImpellerRoughing, ClearsChannelsWithoutGouges) {

@@ -26,13 +26,17 @@ struct Cut {
 };
 
 struct Job {
-  explicit Job(const std::vector<Cut>& ways) {
+  explicit Job(const std::vector<Cut>& ways, double degrees = 0)
+      : taper(std::tan(degrees * mathdef::kDegToRad)) {
     cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
     dimensions.fluteLength = kFlutes;
     dimensions.shoulderLength = kShank;
     dimensions.arbor = cadcam::CreateCylindricalArbor(2 * kHolderRadius, 10, dimensions.units);
     dimensions.holder = cadcam::CreateCylindricalHolder(2 * kHolderRadius, 10, dimensions.units);
     tool = misc::MakeAutoPointer<cadcam::krEndMill>(dimensions);
+    if (degrees > 0)
+      tool = misc::MakeAutoPointer<cadcam::krTaperMill>(dimensions,
+                                                        cadcam::krTaperedTool::Taper{.angle = degrees});
     for (const Cut& way : ways) {
       const auto contour = misc::MakeAutoPointer<CContour>();
       const double angle = way.lean * mathdef::kDegToRad;
@@ -62,15 +66,17 @@ struct Job {
   // there.
   double MeasureDepth() const {
     std::vector<CIntersectionPoint> places = GetPoints();
-    std::erase_if(places, [](const CIntersectionPoint& p) { return p.position.x != 0 || p.markFlag; });
+    std::erase_if(places,
+                  [](const CIntersectionPoint& p) { return std::abs(p.position.x) > 0.5 || p.markFlag; });
     double deepest = 0;
     for (double y = -kBarRadius; y < kBarRadius; y += 0.25) {
       for (double z = 0; z < kTop; z += 0.25) {
         for (const CIntersectionPoint& place : places) {
           const Point way = Point(0, y, z) - place.position, axis(place.toolAxis);
           const double height = way.Dot(axis), aside = (way - axis * height).Length();
-          if (height >= 0 && height <= kFlutes && aside <= kRadius) break;
-          deepest = std::max({deepest, std::min(height - kFlutes, kRadius - aside),
+          const double radius = kRadius + taper * std::min(height, kShank);
+          if (height >= 0 && height <= kFlutes && aside <= radius) break;
+          deepest = std::max({deepest, std::min(height - kFlutes, radius - aside),
                               std::min(height - kShank, kHolderRadius - aside)});
         }
       }
@@ -78,6 +84,7 @@ struct Job {
     return deepest;
   }
 
+  const double taper;
   misc::krAutoPointer<cadcam::krTool> tool;
   TPCuts cuts;
   ContourList& contours = cuts.GetPassList().emplace_back().GetSliceList().emplace_back().GetContList();
@@ -124,8 +131,69 @@ TEST(krBodyInStock, FlutesGoFirstWhereTheShankWouldMeetStock) {
   }
 }
 
+// The lower cut leans against a wall of the upper ones, which tapered flutes don't reach along its axis.
+TEST(krBodyInStock, TaperedFlutesGoUpAlongTheSideOfTheirShank) {
+  for (const double side : {1, -1}) {
+    SCOPED_TRACE(side);
+    Job job({{10, -6 * side}, {10}, {20, -6 * side}, {20, 0, 4 * side}}, 5);
+    const krBodyInStock check =
+        job.MakeCheck({.wasCutBefore = [&](const Point& p) { return side * p.y < 0; }});
+    ASSERT_TRUE(check.Occurs(job.cuts, job.progress));
+    krLinkCollisionUtils collisions(job.tool, 0.01);
+    check.CutWayForShank(job.cuts, collisions, job.progress);
+    EXPECT_FALSE(check.Occurs(job.cuts, job.progress));
+  }
+}
+
+TEST(krBodyInStock, CutsEndBeforeStockAndGoOnBehindIt) {
+  const struct {
+    const char* name;
+    std::vector<Cut> cuts;
+    size_t wholeCuts;  // the first ones
+    double reach = 0;  // of what meets the bar on the others
+  } cases[] = {
+      {"layer by layer", {{10}, {20}, {30}}, 3},
+      {"the shank", {{10}, {20, 3}}, 1, kRadius},
+      {"the holder", {{10}, {20}, {30}, {40}, {47}}, 4, kHolderRadius},
+      {"what one cut leaves stops the next", {{10}, {20, 3}, {20, 3}, {30, 3}}, 1, kRadius},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job(c.cuts);
+    for (const auto& contour : job.contours) contour->points.back().feedRatePercent = 400;
+    const krBodyInStock check = job.MakeCheck();
+    EXPECT_EQ(check.LeaveOutHits(job.cuts, job.progress).isAnyLeftOut, c.wholeCuts < c.cuts.size());
+    EXPECT_LT(job.MeasureDepth(), 0.1);
+    EXPECT_FALSE(check.Occurs(job.cuts, job.progress));
+    ASSERT_EQ(job.contours.size(), 2 * c.cuts.size() - c.wholeCuts);
+    size_t number = 0;
+    for (const auto& contour : job.contours) {
+      const CIntersectionPoint &first = contour->points.front(), &last = contour->points.back();
+      if (number++ < c.wholeCuts) {
+        EXPECT_EQ(last.position.x - first.position.x, 160);
+        EXPECT_EQ(last.feedRatePercent, 400);
+      } else {
+        const double inner = std::min(std::abs(first.position.x), std::abs(last.position.x));
+        EXPECT_GT(inner, kBarRadius);
+        EXPECT_LE(inner, kBarRadius + c.reach + 8);
+        EXPECT_EQ(last.feedRatePercent, 100);
+      }
+    }
+  }
+}
+
+// Flutes cut a hole for a straight shank on their way down.
+TEST(krBodyInStock, CutsBeginWhereTheToolCanComeDown) {
+  for (const double taper : {0, 5}) {
+    Job job({Cut{24}}, taper);
+    auto& points = job.contours.front()->points;
+    points = {{{0, 0, kTop - 24}, {0, 0, 1}}, {{0, 0, kTop + 20}, {0, 0, 1}}};
+    EXPECT_EQ(job.MakeCheck().LeaveOutHits(job.cuts, job.progress).isAnyLeftOut, taper > 0);
+  }
+}
+
 TEST(krBodyInStock, WhatOneDetourHasCutNeedsNoOther) {
-  Job job({{24}, {34}});
+  Job job({Cut{24}, Cut{34}});
   krLinkCollisionUtils collisions(job.tool, 0.01);
   const size_t count = job.contours.back()->points.size();
   job.MakeCheck().CutWayForShank(job.cuts, collisions, job.progress);

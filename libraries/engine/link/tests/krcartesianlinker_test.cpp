@@ -81,7 +81,11 @@ struct Job {
   std::vector<misc::krAutoPointer<CContour>> Link() {
     const krClearanceBody clearance(params.GetLinkParams(), {part}, kToolRadius);
     krCartesianLinker linker(params, 2 * kToolRadius, collisions, clearance, kMaterial);
-    if (blank) linker.SetBlank(*blank, krToolOutline(C5AxisTool(mill)));
+    const krToolOutline outline{C5AxisTool(mill)};
+    if (blank)
+      linker.SetBlank(*blank, outline, [&](const Point& p) { return isSolid && blank->IsInside(p); });
+    std::optional<krBodyInStock> body;
+    if (keepsOutOfStock) linker.KeepOutOfStock(body.emplace(*blank, outline, krBodyInStock::Options{}));
     hasLeftOut = linker.LinkReachableCuts(cuts, progress);
     std::vector<misc::krAutoPointer<CContour>> path;
     for (const pass& p : cuts.GetPassList()) {
@@ -123,6 +127,7 @@ struct Job {
   krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
                                   0.01};
   std::optional<krTurnedBlank> blank;
+  bool isSolid = false, keepsOutOfStock = false;
   misc::krAutoPointer<cadcam::krTool> mill =
       misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::test::MakeDimensions());
   TPCuts cuts;
@@ -339,6 +344,57 @@ TEST(krCartesianLinker, FeedsUpThroughWhatShortFlutesLeft) {
     EXPECT_FALSE(way[1].markFlag);
     EXPECT_TRUE(way[2].markFlag);
     EXPECT_NEAR(c.feedWay, Distance(way[0].position, way[1].position), 0.25 * kToolRadius);
+  }
+}
+
+// The cut has run the arbor into the blank, twice: with its rim, or only between rim and shank.
+TEST(krCartesianLinker, FeedsWhileAnyPartOfTheToolIsInSolidStock) {
+  constexpr double kTop = 30, kTip = 3, kShank = 20;
+  for (const double outer : {25, 5}) {
+    SCOPED_TRACE(outer);
+    Job job;
+    cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
+    dimensions.fluteLength = dimensions.shoulderLength = kShank;
+    dimensions.arbor = cadcam::CreateCylindricalArbor(80, 30, dimensions.units);
+    job.mill = misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions);
+    job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(
+        Action::ActionGapRapidPlane);
+    const Point middle(40, 0, 0);
+    job.blank = {{middle, Point(0, 0, 1)},
+                 cadcam::kr2dPolyLine<double>({{0, 0}, {outer, 0}, {outer, kTop}, {0, kTop}, {0, 0}})};
+    job.isSolid = true;
+    const double aside = outer + kToolRadius + 12;
+    job.AddCut({40, aside, kTip}, {42, aside, kTip});
+    job.AddCut({40, aside, kTip}, {42, aside, kTip});
+    const auto path = job.Link();
+    const CIntersectionPoint* last = nullptr;
+    for (const auto& contour : path) {
+      for (const CIntersectionPoint& place : contour->points) {
+        if (last && place.markFlag) {
+          EXPECT_GT(std::min(last->position.z, place.position.z) + kShank, kTop - 0.2);
+        }
+        last = &place;
+      }
+    }
+  }
+}
+
+// Both cuts lie beside the blank, which is higher than the flutes or not.
+TEST(krCartesianLinker, StaysDownOnlyWhereTheShankIsClearOfStock) {
+  for (const auto& [top, kinds] :
+       {std::pair(10.0, std::vector{0, -1, 2, -1, 5}), {30.0, {0, -1, 5, 2, 0, -1, 5}}}) {
+    SCOPED_TRACE(top);
+    Job job;
+    cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
+    dimensions.fluteLength = 12;
+    job.mill = misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions);
+    job.params.GetLinkParams().GetGapsAlongCut().GetLargeMoveHandling().SetAction(Action::ActionGapDirect);
+    job.blank = {{Point(40, 0, 0), Point(0, 0, 1)},
+                 cadcam::kr2dPolyLine<double>({{0, 0}, {10, 0}, {10, top}, {0, top}, {0, 0}})};
+    job.keepsOutOfStock = true;
+    job.AddCut({40, -40, 3}, {40, -20, 3});
+    job.AddCut({40, 20, 3}, {40, 40, 3});
+    EXPECT_EQ(kinds, GetKinds(job.Link()));
   }
 }
 

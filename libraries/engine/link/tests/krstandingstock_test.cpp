@@ -165,10 +165,10 @@ TEST(krStandingStock, ToolsThatLeaveTheirAxisMeetWhatStandsBesideThem) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     const double angle = c.lean * mathdef::kDegToRad;
-    EXPECT_EQ(
-        c.isInWay,
-        MakeSlottedBar({}).IsInWay(
-            {{c.from, {0, 0, 1}}, {c.to, Vector(Point(0, std::sin(angle), std::cos(angle)))}}, c.cutsDone));
+    EXPECT_EQ(c.isInWay,
+              MakeSlottedBar({}).IsInWay(
+                  {{c.from, {0, 0, 1}}, {c.to, Vector(Point(0, std::sin(angle), std::cos(angle)))}},
+                  c.cutsDone, true));
   }
 }
 

@@ -313,13 +313,27 @@ void krImpellerLayerCreator::AdvanceProgress(double fraction) const {
                                                                  : fraction);
 }
 
-misc::krAutoPointer<krUntouchedPlaces> krImpellerLayerCreator::MakeUntouchedPlacesOnBlades() const {
-  const auto places = misc::MakeAutoPointer<krUntouchedPlaces>(GetBullMajor(), GetBullMinor());
-  if (!Helper::IsBlendFinish(*GetParams())) return places;
+misc::krAutoPointer<krUntouchedPlaces> krImpellerLayerCreator::MakeUntouchedPlaces() const {
+  using Cuts = krUntouchedPlaces::Cuts;
+  const Cuts cuts = Helper::IsHubFinish(*GetParams())     ? Cuts::OnHub
+                    : Helper::IsBlendFinish(*GetParams()) ? Cuts::InBlends
+                                                          : Cuts::OnBlades;
+  const auto places =
+      misc::MakeAutoPointer<krUntouchedPlaces>(cuts, GetBullMajor(), GetBullMinor(), GetCalcTol());
+  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  // Where cuts are spread by their number, the stepover may be anything.
-  places->CutCorners({.onBlades = offsets.GetBladeOffset(), .onHub = offsets.GetHubOffset()},
-                     std::min(impellerParams_.GetBlendFinishParams().GetStepover(), GetToolRadius()));
+  // Blends stand off the blade where they cut the hub.
+  const double onBlades = GetBladeOffset() - info_.GetBladeOffset(), onHub = offsets.GetHubOffset();
+  for (const auto& mesh : {geo.GetBladeSurfacesCollOpt(), geo.filletMesh})
+    places->AddObstacle(mesh, onBlades);
+  places->AddObstacle(geo.hubMesh, onHub);
+  if (cuts != Cuts::OnBlades) places->AddSurfaces(geo.GetFloorSurface(), onHub);
+  if (cuts == Cuts::OnHub) return places;
+  for (const auto* meshes : {&geo.GetBladeSurfaces(), &geo.fillets}) places->AddSurfaces(*meshes, onBlades);
+  // Where the cuts of blends are spread by their number, the stepover may be anything.
+  places->AllowSpacing(cuts == Cuts::InBlends
+                           ? std::min(impellerParams_.GetBlendFinishParams().GetStepover(), GetToolRadius())
+                           : info_.depth);
   return places;
 }
 
@@ -335,15 +349,8 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
                                                                   GetCalcTol(), bladeChecker_);
   layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
       bladeChecker_, GetGeo()->GetFloorContour(), GetCylCoordSpace(), GetToolCenterToTipDist());
-  if (GetBullMajor() > 0 && Helper::IsHubFinish(job)) {
-    auto fillets =
-        misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
-    if (const meshtools::krMeshes& meshes = GetGeo()->fillets; !meshes.empty())
-      fillets->AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes), GetBladeOffset());
-    layer->untouchedPlaces =
-        misc::MakeAutoPointer<krUntouchedPlaces>(GetBullMajor(), GetBullMinor(), fillets);
-  }
-  if (staticPosCreator_->bladeApproach) layer->untouchedPlaces = MakeUntouchedPlacesOnBlades();
+  if (staticPosCreator_->bladeApproach || (GetBullMajor() > 0 && Helper::IsHubFinish(job)))
+    layer->untouchedPlaces = MakeUntouchedPlaces();
   layer->contour = contours_->GetContour();
   if (!layer->contour->GetContour()) return layer;
   const double channelEnd = Helper::NeedRoughAreas(job) ? krSetCutDir::kChannelEnd * GetSize() : 0;

@@ -74,7 +74,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void AddToolBodyToRetractor();
   void AddWaysToRetractor();
   void SetUpBladeApproach();
-  misc::krAutoPointer<krUntouchedPlaces> MakeUntouchedPlacesOnBlades() const;
+  misc::krAutoPointer<krUntouchedPlaces> MakeUntouchedPlaces() const;
   void SetUpBarrelPositionCreator(krStaticPosCreator& creator) const;
   std::optional<std::pair<double, double>> GetAxisLimit() const;  // in radians
 

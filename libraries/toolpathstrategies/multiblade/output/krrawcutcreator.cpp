@@ -128,9 +128,9 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     krRoughingCutCreator::Left left;
     if (!layer->GetRoughAreas().empty())
       left = roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
-    hasGaps =
-        clearsChannels && (left.hasGaps || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
-                           IsUntouched(layer->untouchedPlaces.Get(), *layerProgress));
+    hasGaps = clearsChannels &&
+              (left.hasGaps || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
+               (layer->untouchedPlaces && layer->untouchedPlaces->IsMuchLeft(layerProgress.Get())));
     // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. A strip beside a
     // wall, above which the blade leans over, goes with the next layer's cut. Below a hub's only layer there
     // is none that would meet what is left.
@@ -149,18 +149,11 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
     if (hasGaps) WarnOfUncutChannels();
     // What one cut doesn't touch others may.
-    if (options_.untouched ? IsUntouched(options_.untouched, progress)
+    if (options_.untouched ? options_.untouched->IsMuchLeft(&progress)
                            : converter_.GetLongestUntouched() > toolRadius_)
       WarnOfBladesOutOfReach();
   }
   progress.SetFraction(1);
-}
-
-bool krRawCutCreator::IsUntouched(const krUntouchedPlaces* places,
-                                  interact::krUpdateHandlerExecutant& progress) const {
-  // Most jobs leave less somewhere, above all where cuts end.
-  const double bad = 4 * toolRadius_;
-  return places && places->MeasureWorst(bad, &progress) >= bad;
 }
 
 // Where a path was taken apart, the tool must not go straight on to the next piece.
@@ -194,11 +187,9 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
                                 interact::krUpdateHandlerExecutant& progress, pass& layerPass, TPCuts& cuts) {
   layer.GetBlades().Filter();
   options_.contacts = layer.contactAndNormalFinder.Get();
-  if (layer.GetPointCreator()->bladeApproach && !options_.untouched && layer.untouchedPlaces) {
-    // What one layer leaves may be touched on another.
+  // What one layer leaves may be touched on another.
+  if (layer.GetPointCreator()->bladeApproach && !options_.untouched)
     options_.untouched = layer.untouchedPlaces.Get();
-    options_.untouched->CutBlades(layer.contactAndNormalFinder, layer.layerHeight);
-  }
   krAlikeWays ways(layer, params_.GetCutTolerance());
   int bladeIndex = 0;
   for (const auto& blade : layer.GetBlades()) {

@@ -31,8 +31,6 @@ class krRawCutCreator {
                    pass& layerPass);
   void AddBlades(krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress,
                  pass& layerPass, TPCuts& cuts);
-  // By a tool with a flat tip.
-  bool IsUntouched(const krUntouchedPlaces* places, interact::krUpdateHandlerExecutant& progress) const;
   // The contour that a cut continues; empty without one.
   misc::krAutoPointer<CContour> FindHelix(const krCut& cut, const krStaticPosCreator& creator,
                                           TPCuts& cuts) const;

@@ -15,6 +15,7 @@
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
 #include "params/krimpellerpatternparams.h"
+#include "params/krimpellerrotationparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krresearchproject.h"
 #include "params/krtoolaxiscontrolparams.h"
@@ -67,6 +68,24 @@ void WarnOfBodyInStock() {
       L"The tool's shank or holder runs into stock that the cuts before have left standing: the tool has to "
       L"be longer, or that stock has to be cut first.",
       {}, kWarning);
+}
+
+void WarnOfShortenedCuts() {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(
+      L"Some places stay uncut: the tool's shank or holder would run into stock that the cuts before have "
+      L"left standing.",
+      {}, kWarning);
+}
+
+// Other jobs leave stock on purpose, or don't know what stands beside their channels.
+bool ClearsAllChannels(const kr5axParams& params) {
+  const krImpellerParams& impeller = krImpellerParamsHelper::GetImpellerParams(params);
+  return impeller.GetRotationParams().GetMachineSegmentsMode() !=
+             krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry &&
+         (krImpellerParamsHelper::IsAdaptive(params) ||
+          impeller.GetCutParams().GetCutsPerSectionMode() ==
+              krImpellerCutParams::CutsPerSectionMode::CpsMaximalStepover);
 }
 
 void WarnOfEnclosedCuts() {
@@ -192,39 +211,52 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   std::optional<krBodyInStock> bodyInStock;
   if (axis_ && impeller.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing) {
     const krTurnedBlank blank = FindBlank();
-    linker.SetBlank(blank, krToolOutline(tool_));
-    bodyInStock = MakeBodyInStock(blank);
+    const std::optional<krTurnedBlank> solid = FindSolidBlank(blank);
+    linker.SetBlank(blank, krToolOutline(tool_), [this, solid](const CIntersectionPoint::Point& p) {
+      return solid && solid->IsInside(p) && !WasCutBefore(p);
+    });
+    if (solid) bodyInStock = MakeBodyInStock(*solid);
   }
   auto ways =
       bodyInStock ? bodyInStock->CutWayForShank(cuts, collisions, *progress) : krBodyInStock::Ways::All;
+  const bool keepsOutOfStock = bodyInStock && ClearsAllChannels(params_);
+  if (keepsOutOfStock) linker.KeepOutOfStock(*bodyInStock);
   if (linker.LinkReachableCuts(cuts, *progress)) {
     WarnOfEnclosedCuts();
     ways = krBodyInStock::Ways::All;  // more stays standing
   }
+  if (linker.HasShortenedCuts()) WarnOfShortenedCuts();
+  if (keepsOutOfStock) ways = krBodyInStock::Ways::Links;
   if (bodyInStock && bodyInStock->Occurs(cuts, *progress, ways)) WarnOfBodyInStock();
+}
+
+// Links also beware of the room between hub and shroud in front of the blades, which was turned out before.
+std::optional<krTurnedBlank> TPCreatorMultiblade::FindSolidBlank(krTurnedBlank blank) const {
+  if (!firstLayer_) return {};
+  if (HasNonEmptyGeometry(arguments_.geoSet.StockDefinition)) return blank;
+  blank.outline = geometry_->bladeSilhouette;
+  if (blank.outline.GetPoints().empty()) return {};
+  blank.outline.AddPoint(geometry_->bladeSilhouette.GetPoints().front());
+  cadcam::kr2dPolyLineCleaner::Clean(blank.outline, 0.005 * tool_.GetDiameter());
+  return blank;
+}
+
+// Jobs that begin lower down follow others.
+bool TPCreatorMultiblade::WasCutBefore(const CIntersectionPoint::Point& p) const {
+  return firstLayer_->GetSignedDistance(*axis_, p) > layerHeight_;
 }
 
 // Tools are tilted as if the layers above were cleared. These leave something where the tool had no room, and
 // between cuts that lie far apart; and short flutes may not reach up to them.
-std::optional<krBodyInStock> TPCreatorMultiblade::MakeBodyInStock(krTurnedBlank blank) const {
+std::optional<krBodyInStock> TPCreatorMultiblade::MakeBodyInStock(const krTurnedBlank& blank) const {
   const krToolOutline tool(tool_);
   // Of layers that are too deep for the flutes the host has been told.
-  if (!firstLayer_ || layerHeight_ > tool.GetFluteLength() + params_.GetCutTolerance()) return {};
-  // Links also beware of the room between hub and shroud in front of the blades, which was turned out before.
-  if (!HasNonEmptyGeometry(arguments_.geoSet.StockDefinition)) {
-    blank.outline = geometry_->bladeSilhouette;
-    if (blank.outline.GetPoints().empty()) return {};
-    blank.outline.AddPoint(geometry_->bladeSilhouette.GetPoints().front());
-    cadcam::kr2dPolyLineCleaner::Clean(blank.outline, 0.01 * tool.GetToolRadius());
-  }
+  if (layerHeight_ > tool.GetFluteLength() + params_.GetCutTolerance()) return {};
   krBodyInStock::Options options;
   if (!krImpellerParamsHelper::GetImpellerParams(params_).GetTiltParams().GetCheckArborAndHolderFlg())
     options.length = tool_.GetTool()->GetShoulderLength();
   if (shortWay_ > 0) options.fastestTurn = RotConfSpace::kSharpTurn / shortWay_;
-  // Jobs that begin lower down follow others.
-  options.wasCutBefore = [this](const CIntersectionPoint::Point& p) {
-    return firstLayer_->GetSignedDistance(*axis_, p) > layerHeight_;
-  };
+  options.wasCutBefore = [this](const CIntersectionPoint::Point& p) { return WasCutBefore(p); };
   return krBodyInStock(blank, tool, options);
 }
 

@@ -20,7 +20,9 @@ class TPCreatorMultiblade : public TPCreator {
  private:
   void CreateRawCuts(TPCuts& cuts);
   krTurnedBlank FindBlank() const;
-  std::optional<krBodyInStock> MakeBodyInStock(krTurnedBlank blank) const;
+  std::optional<krTurnedBlank> FindSolidBlank(krTurnedBlank blank) const;
+  bool WasCutBefore(const CIntersectionPoint::Point& p) const;
+  std::optional<krBodyInStock> MakeBodyInStock(const krTurnedBlank& blank) const;
   void CreateLinks(TPCuts& cuts);
   void AttachContactInfo();
 

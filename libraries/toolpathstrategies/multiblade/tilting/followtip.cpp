@@ -2,11 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
 #include <vector>
 
 #include "mathdef/krangles.h"
-#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 
 namespace RotConfSpace {
@@ -28,57 +26,66 @@ void AddPositionsInTurns(double step, krCut& cut) {
 
 }  // namespace
 
-bool DoTipsTurnSharply(const krNewTilter& tilter, const krSlice& slice) {
-  const double descent = tilter.GetParams().tipDescent;
-  return descent > 0 && std::ranges::any_of(slice, [&](const auto& cut) {
-           std::optional<krToolPosition::Point> last;
-           double way = 0;
-           for (const auto& position : *cut) {
-             const krToolPosition::Point& axis = position->GetToolDir();
-             const double rise = std::clamp(axis.Dot(position->GetHubDir()), 1e-3, 1.0);
-             const double drop = descent * (1 - std::sqrt(1 - rise * rise)) / rise;
-             const krToolPosition::Point tip = position->GetSphereCenter() - axis * drop;
-             way += last ? Distance(*last, tip) : 0;
-             last = tip;
-             position->SetHeight(way);
-           }
-           const bool isSharp = FindSharpTurn(tilter.GetShortWay(), *cut, cut->begin()).has_value();
-           cut->SetHeights();  // the ball's again
-           return isSharp;
-         });
+krFollowedTip::krFollowedTip(const krNewTilter& tilter, const std::vector<krToolStop>& stops)
+    : shortWay_(tilter.GetShortWayOfTip()) {
+  constexpr double kSlowest = 0.2;  // against the ball
+  const krNewTilterParams& params = tilter.GetParams();
+  const double radius = params.tipDescent + params.staticPosCreator->toolCenterToTipDist;
+  for (const krToolStop& stop : stops) {
+    const auto& tip = tips_.emplace_back(std::make_shared<krToolPosition>());
+    tip->SetSphereCenter(stop.tool.point + stop.tool.axis * radius);
+    tip->SetToolDir(stop.tool.axis);
+  }
+  tips_.SetHeights();
+  Place place;
+  auto tip = tips_.begin();
+  for (const krToolStop& stop : stops) {
+    const double ball = stop.position->GetHeight(), height = (*tip++)->GetHeight();
+    place = {ball, height, place.planned + std::max(height - place.tip, kSlowest * (ball - place.ball))};
+    places_.push_back(place);
+  }
 }
 
-krTipTurns FollowTip(const krNewTilter& tilter, const krCut& cut) {
+double krFollowedTip::GetSharpestTurn(bool isClosed) {
+  return RotConfSpace::GetSharpestTurn(shortWay_, tips_, isClosed);
+}
+
+std::vector<krTurn> krFollowedTip::FindTurnsOnTheSpot() {
+  std::vector<krTurn> turns = RotConfSpace::FindTurnsOnTheSpot(shortWay_, tips_);
+  for (krTurn& turn : turns) turn = {GetHeightOfBall(turn.from), GetHeightOfBall(turn.to)};
+  return turns;
+}
+
+bool krFollowedTip::LeaveTurnsToGaps(krCut& cut) {
+  const double shred = kShredWays * shortWay_;
+  return RotConfSpace::LeaveTurnsToGaps(FindTurnsOnTheSpot(), GetHeightOfBall(shred),
+                                        GetHeightOfBall(tips_.GetLength() - shred), cut);
+}
+
+krTipWay krFollowedTip::GetWay() const {
+  krTipWay way;
+  for (const Place& place : places_) way.Add(place.ball / places_.back().ball, place.planned);
+  return way;
+}
+
+double krFollowedTip::GetHeightOfBall(double heightOfTip) const {
+  return std::ranges::lower_bound(places_.begin(), places_.end() - 1, heightOfTip, {}, &Place::tip)->ball;
+}
+
+krFollowedTip FollowTip(const krNewTilter& tilter, const krCut& cut) {
   const krNewTilterParams& params = tilter.GetParams();
   const krStaticPosCreator& creator = *params.staticPosCreator;
-  const double radius = params.tipDescent + creator.toolCenterToTipDist;
   const std::shared_ptr<krCut> balls = cut.Clone();
   balls->SetHeights();
-  const double length = balls->GetLength();
-  if (!(length > 0)) return {};
+  if (!(balls->GetLength() > 0)) return {tilter, {}};
   const auto contacts = creator.bladeApproach->FindContacts(*balls, creator, *params.contactFinder);
   AddPositionsInTurns(tilter.GetShortWayOfTip() / 5, *balls);
-  const std::shared_ptr<krCut> tips = balls->Clone();
-  for (const auto& position : *tips) {
-    cc::krStaticPos tool = CreateToolTipFrame(creator, *position);
-    if (creator.retractor) creator.retractor->LiftOff(tool);
-    creator.bladeApproach->MoveToBlade(*position, contacts, tool);
-    position->SetSphereCenter(tool.point + tool.axis * radius);
-    position->SetReservoir({});
-  }
-  krTipTurns turns;
-  turns.sharpest = GetSharpestTurn(tilter.GetShortWayOfTip(), *tips, cut.EndsAtStart());
-  constexpr double kSlowest = 0.2;  // against the ball
-  double way = 0, lastHeight = 0, lastTip = 0;
-  auto tip = tips->begin();
-  for (const auto& ball : *balls) {
-    const double height = ball->GetHeight(), tipHeight = (*tip++)->GetHeight();
-    way += std::max(tipHeight - lastTip, kSlowest * (height - lastHeight));
-    lastHeight = height;
-    lastTip = tipHeight;
-    turns.way.Add(height / length, way);
-  }
-  return turns;
+  return {tilter, FollowTool(*balls, nullptr, [&](const krToolPosition& position) {
+            cc::krStaticPos tool = CreateToolTipFrame(creator, position);
+            if (creator.retractor) creator.retractor->LiftOff(tool);
+            creator.bladeApproach->MoveToBlade(position, contacts, tool);
+            return tool;
+          })};
 }
 
 }  // namespace RotConfSpace

@@ -2,20 +2,43 @@
 // turns there is another question.
 #pragma once
 
+#include <vector>
+
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/tilting/krtipway.h"
+#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
+#include "toolpathstrategies/multiblade/tool/followtool.h"
 
 namespace RotConfSpace {
 
-// Whether the tool turns sharply once its tip is lowered onto the layer.
-bool DoTipsTurnSharply(const krNewTilter& tilter, const krSlice& slice);
+// Where the tool stands at the stops of a cut, by the point of its axis that a ball would turn about.
+class krFollowedTip {
+ public:
+  // The heights of the positions have to be set.
+  krFollowedTip(const krNewTilter& tilter, const std::vector<krToolStop>& stops);
 
-// The way of a tip that goes up to the blade, and how far the tool turns within a short part of it.
-struct krTipTurns {
-  krTipWay way;
-  double sharpest = 0;
+  // Within a short part of the tip's way.
+  double GetSharpestTurn(bool isClosed = false);
+  // By the heights of the ball.
+  std::vector<krTurn> FindTurnsOnTheSpot();
+  // See sharpturns.h; for the cut whose stops these are.
+  bool LeaveTurnsToGaps(krCut& cut);
+  // For a cut of some length.
+  krTipWay GetWay() const;
+
+ private:
+  double GetHeightOfBall(double heightOfTip) const;
+
+  // The ways up to there.
+  struct Place {
+    double ball = 0, tip = 0, planned = 0;
+  };
+  double shortWay_;
+  krCut tips_;
+  std::vector<Place> places_;
 };
-// The tilter has to know the approach and what the cut goes along.
-krTipTurns FollowTip(const krNewTilter& tilter, const krCut& cut);
+
+// For a tip that goes up to the blade. The tilter has to know the approach and what the cut goes along.
+krFollowedTip FollowTip(const krNewTilter& tilter, const krCut& cut);
 
 }  // namespace RotConfSpace

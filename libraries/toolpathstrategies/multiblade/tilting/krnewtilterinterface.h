@@ -6,6 +6,7 @@
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
+#include "toolpathstrategies/multiblade/tilting/followtip.h"
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 #include "toolpathstrategies/multiblade/tilting/krtiltcache.h"
 
@@ -82,10 +83,7 @@ class krNewTilterInterface {
   const collMap::krVirtualRotator& GetFrame() const { return tilter_.GetFrame(); }
   double GetImpellerSize() const { return tilter_.GetParams().impellerSize; }
   double GetShortWay() const { return tilter_.GetShortWay(); }
-  double GetShortWayOfTip() const { return tilter_.GetShortWayOfTip(); }
-  double GetToolRadius() const {
-    return tilter_.GetParams().tipDescent + tilter_.GetParams().staticPosCreator->toolCenterToTipDist;
-  }
+  krFollowedTip MeasureTip(const std::vector<krToolStop>& stops) const { return {tilter_, stops}; }
 
   void SetProgress(const Progress& progress);
   void SetMinLeadAngle(double angle);

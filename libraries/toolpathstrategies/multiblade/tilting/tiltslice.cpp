@@ -147,7 +147,7 @@ bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   // blades the mill cuts with its side, too, which stays behind where its tip doesn't.
   const bool lagsBesideBlade =
       params.swarfTilt && params.tipDescent > 0 && getSharpestTurn(slice) > kTurnOnTheSpot;
-  if (!isFree && (lagsBesideBlade || DoTipsTurnSharply(tilter_, slice))) retry({.checkFirst = true});
+  if (!isFree && lagsBesideBlade) retry({.checkFirst = true});
   // Beside walls that turn away from each other, how the tool leans there may be of no use between them.
   if (!params.swarfTilt && getSharpestTurn(slice) > kTurnOnTheSpot) retry({});
   return isFree;
@@ -181,18 +181,21 @@ void krNewTilterInterface::TurnTipEvenly(const krSlice& original, const krNewTil
   constexpr int kMostTries = 5;
   // The ball's turns are planned so that those of the tip are no sharper.
   if (slice.size() != 1 || GetSharpestTurnOfAll(GetShortWay(), slice) <= kTurnOnTheSpot) return;
-  auto [way, sharpest] = FollowTip(tilter_, *slice.front());
+  krFollowedTip first = FollowTip(tilter_, *slice.front());
+  krTipWay way = first.GetWay();
+  double sharpest = first.GetSharpestTurn(slice.front()->EndsAtStart());
   for (int i = 0; i < kMostTries && sharpest > kSharpTurn; ++i) {
     krNewTilter::krRun evenly = run;
     evenly.tipWay = &way;
     const auto retried = original.Clone();
     TiltAllCuts(tilter_, evenly, *retried);
     if (retried->size() != 1 || IsMoreTorn(*retried, slice)) return;
-    const krTipTurns turns = FollowTip(tilter_, *retried->front());
+    krFollowedTip tip = FollowTip(tilter_, *retried->front());
     // As the tool leans otherwise, its tip goes otherwise, and might do so to and fro.
-    way = krTipWay::GetMean(turns.way, way);
-    if (turns.sharpest >= sharpest) continue;
-    sharpest = turns.sharpest;
+    way = krTipWay::GetMean(tip.GetWay(), way);
+    const double turn = tip.GetSharpestTurn(retried->front()->EndsAtStart());
+    if (turn >= sharpest) continue;
+    sharpest = turn;
     slice = *retried;
   }
 }

@@ -1,72 +1,13 @@
 #include "toolpathstrategies/multiblade/tilting/turnsoftips.h"
 
-#include <algorithm>
 #include <iterator>
 
-#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
+#include "toolpathstrategies/multiblade/tilting/followtip.h"
 
 namespace RotConfSpace {
 namespace {
 
 constexpr double kReaches[] = {0.1, 0.3};  // to both sides of a turn, as parts of the wheel's size
-
-// Where the tool stands at each stop, by the point of its axis that a ball would turn about.
-class Tips {
- public:
-  Tips(const krNewTilterInterface& tilter, const std::vector<krToolStop>& stops)
-      : shortWay_(tilter.GetShortWayOfTip()) {
-    constexpr double kSlowest = 0.2;  // against the ball
-    const double radius = tilter.GetToolRadius();
-    for (const krToolStop& stop : stops) {
-      const auto& tip = tips_.emplace_back(std::make_shared<krToolPosition>());
-      tip->SetSphereCenter(stop.tool.point + stop.tool.axis * radius);
-      tip->SetToolDir(stop.tool.axis);
-    }
-    tips_.SetHeights();
-    Place place;
-    auto tip = tips_.begin();
-    for (const krToolStop& stop : stops) {
-      const double ball = stop.position->GetHeight(), height = (*tip++)->GetHeight();
-      place = {ball, height, place.planned + std::max(height - place.tip, kSlowest * (ball - place.ball))};
-      places_.push_back(place);
-    }
-  }
-
-  double GetSharpestTurn() { return RotConfSpace::GetSharpestTurn(shortWay_, tips_); }
-
-  // By the heights of the ball.
-  std::vector<krTurn> FindTurnsOnTheSpot() {
-    std::vector<krTurn> turns = RotConfSpace::FindTurnsOnTheSpot(shortWay_, tips_);
-    for (krTurn& turn : turns) turn = {GetHeightOfBall(turn.from), GetHeightOfBall(turn.to)};
-    return turns;
-  }
-
-  // Of the cut whose stops these are.
-  bool LeaveTurnsToGaps(krCut& cut) {
-    const double shred = kShredWays * shortWay_;
-    return RotConfSpace::LeaveTurnsToGaps(FindTurnsOnTheSpot(), GetHeightOfBall(shred),
-                                          GetHeightOfBall(tips_.GetLength() - shred), cut);
-  }
-
-  krTipWay GetWay() const {
-    krTipWay way;
-    for (const Place& place : places_) way.Add(place.ball / places_.back().ball, place.planned);
-    return way;
-  }
-
- private:
-  double GetHeightOfBall(double heightOfTip) const {
-    return std::ranges::lower_bound(places_.begin(), places_.end() - 1, heightOfTip, {}, &Place::tip)->ball;
-  }
-
-  // The ways up to there.
-  struct Place {
-    double ball = 0, tip = 0, planned = 0;
-  };
-  double shortWay_;
-  krCut tips_;
-  std::vector<Place> places_;
-};
 
 // Gives the stretch other positions, if the tool turns less on them. Returns how far it turns then.
 double TurnLess(const krNewTilterInterface& tilter, const krFollowCut& follow, krCut& stretch) {
@@ -75,17 +16,17 @@ double TurnLess(const krNewTilterInterface& tilter, const krFollowCut& follow, k
   const krCut given = stretch;
   stretch.SetHeights();
   if (!(stretch.GetLength() > 0)) return 0;
-  Tips before(tilter, follow(stretch));
+  krFollowedTip before = tilter.MeasureTip(follow(stretch));
   double sharpest = before.GetSharpestTurn();
   krTipWay way = before.GetWay();
   for (int i = 0; i < kMostTries && sharpest > kSharpTurn; ++i) {
     const std::shared_ptr<krCut> tilted = tilter.TiltAlongTip(given, way);
     if (!tilted) break;
     tilted->SetHeights();
-    Tips tips(tilter, follow(*tilted));
+    krFollowedTip tip = tilter.MeasureTip(follow(*tilted));
     // As the tool leans otherwise, its tip goes otherwise, and might do so to and fro.
-    way = krTipWay::GetMean(tips.GetWay(), way);
-    const double turn = tips.GetSharpestTurn();
+    way = krTipWay::GetMean(tip.GetWay(), way);
+    const double turn = tip.GetSharpestTurn();
     if (turn >= kLess * sharpest) continue;
     sharpest = turn;
     stretch = *tilted;
@@ -121,7 +62,7 @@ std::vector<krToolStop> FollowEvenly(const krNewTilterInterface& tilter, krCut& 
   cut.SetHeights();
   std::vector<krToolStop> stops = follow(cut);
   std::vector<krTurn> turns;
-  for (const krTurn& turn : Tips(tilter, stops).FindTurnsOnTheSpot()) {
+  for (const krTurn& turn : tilter.MeasureTip(stops).FindTurnsOnTheSpot()) {
     // What is taken from one turn alone comes up beside it.
     if (turns.empty() || turn.from > turns.back().to + kReaches[0] * tilter.GetImpellerSize())
       turns.push_back(turn);
@@ -130,7 +71,7 @@ std::vector<krToolStop> FollowEvenly(const krNewTilterInterface& tilter, krCut& 
   if (turns.empty()) return stops;
   for (const krTurn& turn : turns) SpreadTurn(tilter, follow, turn, keepsEnds || cut.EndsAtStart(), cut);
   stops = follow(cut);
-  if (Tips(tilter, stops).LeaveTurnsToGaps(cut)) stops = follow(cut);
+  if (tilter.MeasureTip(stops).LeaveTurnsToGaps(cut)) stops = follow(cut);
   return stops;
 }
 

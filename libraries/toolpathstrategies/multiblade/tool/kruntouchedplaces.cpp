@@ -1,217 +1,285 @@
 #include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <utility>
 
+#include "cadcam/spatial/krnearesttree.h"
 #include "misc/threads/krparallelfor.h"
 
 namespace RotConfSpace {
 
-// Flat tips that lean leave more than a ball does in the middle between two cuts, and some where they are
-// close. Along fillets and twisted blades nearly every job has long strips that are little deeper.
-void krUntouchedPlaces::AllowSpacing(double spacing) {
-  const double radius = bullMajor_ + bullMinor_, leftByBall = spacing * spacing / (8 * radius);
-  limit_ = std::max(limit_, 2.5 * leftByBall + 0.03 * radius);
+namespace {
+
+using Point = krToolPosition::Point;
+
+struct Place {
+  Point point, normal;  // to either side
+  double stock;
+};
+
+// Gives each piece of the area a place, whatever the triangles are like.
+class Sampler {
+ public:
+  explicit Sampler(double piece) : piece_(piece) {}
+
+  // isNear(point, distance) tells whether anything matters so far round a point.
+  template <class IsNear, class Visit>
+  void Add(const Point& a, const Point& b, const Point& c, const IsNear& isNear, const Visit& visit) {
+    constexpr double kMostPlaces = 64;
+    const Point normal = (b - a).Cross(c - a);
+    const double area = normal.Length() / 2;
+    if (area > kMostPlaces * piece_) {
+      const double ab = Distance(a, b), bc = Distance(b, c), ca = Distance(c, a);
+      if (ab < std::max(bc, ca)) return Add(b, c, a, isNear, visit);
+      const Point middle = (a + b) / 2;
+      if (!isNear(middle, std::max(ab / 2, Distance(middle, c)))) return;
+      Add(a, middle, c, isNear, visit);
+      Add(middle, b, c, isNear, visit);
+      return;
+    }
+    for (rest_ += area; rest_ >= piece_; rest_ -= piece_) {
+      // These steps fill a square most evenly.
+      u_ += u_ < 0.2451223337533073 ? 0.7548776662466927 : -0.2451223337533073;
+      v_ += v_ < 0.4301597090019468 ? 0.5698402909980532 : -0.4301597090019468;
+      const auto [u, v] = u_ + v_ > 1 ? std::pair(1 - u_, 1 - v_) : std::pair(u_, v_);
+      visit(a + (b - a) * u + (c - a) * v, normal / (2 * area));
+    }
+  }
+
+ private:
+  double piece_, rest_ = 0, u_ = 0, v_ = 0;
+};
+
+}  // namespace
+
+class krUntouchedPlaces::Judge {
+ public:
+  enum class Verdict : uint8_t { NotAskedFor, Finished, Left };
+
+  explicit Judge(const krUntouchedPlaces& job) : job_(job), radius_(job.bullMajor_ + job.bullMinor_) {
+    std::vector<cadcam::krNearestTree::Box> boxes;
+    for (const Stand& stand : job.stands_) boxes.emplace_back(stand.center, stand.center);
+    tree_ = cadcam::krNearestTree(boxes);
+    for (const uint32_t i : tree_.GetOrder()) stands_.push_back(job.stands_[i]);
+  }
+
+  // Whether the cuts may ask for places so far round a point.
+  bool IsNear(const Point& point, double distance) const {
+    return HasStand(point, distance + GetReach(), IsAny);
+  }
+
+  Verdict Look(const Place& place) const {
+    const Stand* nearest = FindNearest(place.point, GetReach() + place.stock, IsAny);
+    if (!nearest) return Verdict::NotAskedFor;
+    const Point normal = place.normal.Dot(nearest->center - place.point) < 0 ? -place.normal : place.normal;
+    const Point point = place.point + normal * place.stock;
+    // From the nearest cut to the ball that would touch the place.
+    const Point center = point + normal * radius_, way = center - nearest->center;
+    const double ahead = way.Dot(nearest->ahead);
+    const Point aside = way - nearest->ahead * ahead;
+    const double fromCut = aside.Length(), leftByBall = Distance(point, nearest->center) - radius_;
+    if (std::abs(ahead) > radius_ / 4 || fromCut > job_.spacing_ / 2) return Verdict::NotAskedFor;
+
+    const auto isFinished = [&](double halfSpacing) {
+      const double allowed = GetAllowed(leftByBall, halfSpacing);
+      const auto finishes = [&](const Stand& stand) { return Passes(stand, point, allowed); };
+      return finishes(*nearest) || HasStand(point, GetReach() + radius_, finishes);
+    };
+    const auto isInFront = [&](const Stand& stand) { return normal.Dot(stand.center - point) > 0; };
+    double spacing = job_.spacing_;
+    if (job_.cuts_ == Cuts::OnBlades) {
+      // Layers crowd where blades are low, and above the hub.
+      if (isFinished(fromCut)) return Verdict::Finished;
+      const Stand* beside = FindNearest(nearest->center, spacing, [&](const Stand& stand) {
+        const Point on = stand.center - nearest->center;
+        return std::abs(on.Dot(nearest->ahead)) < on.Length() / 2 && isInFront(stand);
+      });
+      if (beside) spacing = Distance(beside->center, nearest->center);
+    }
+    if (isFinished(std::max(fromCut, spacing / 2))) return Verdict::Finished;
+
+    // What lies beyond the outermost cuts is another job's.
+    const bool isAmongCuts =
+        fromCut < job_.spacing_ / 4 || HasStand(center, 2 * job_.spacing_, [&](const Stand& stand) {
+          const Point on = stand.center - center;
+          return on.Dot(aside) > on.Length() * fromCut / 2 && isInFront(stand);
+        });
+    return isAmongCuts && HasRoom(point, normal) ? Verdict::Left : Verdict::NotAskedFor;
+  }
+
+ private:
+  static bool IsAny(const Stand&) { return true; }
+  double GetReach() const { return radius_ + job_.spacing_; }
+
+  template <class Does>
+  bool HasStand(const Point& point, double distance, const Does& does) const {
+    bool isFound = false;
+    const double limit = distance * distance;
+    tree_.Visit(point, limit, [&](uint32_t i) {
+      isFound = isFound || ((stands_[i].center - point).SquaredLength() <= limit && does(stands_[i]));
+      return isFound ? -1 : limit;
+    });
+    return isFound;
+  }
+
+  template <class Does>
+  const Stand* FindNearest(const Point& point, double distance, const Does& does) const {
+    const Stand* found = nullptr;
+    double nearest = distance * distance;
+    tree_.Visit(point, nearest, [&](uint32_t i) {
+      const double squared = (stands_[i].center - point).SquaredLength();
+      if (squared < nearest && does(stands_[i])) nearest = squared, found = &stands_[i];
+      return nearest;
+    });
+    return found;
+  }
+
+  // To the corner's ring, to the disc in it, or to the flutes above.
+  double GetGap(const Point& point, const Stand& stand) const {
+    const Point way = point - stand.tip;
+    const double height = way.Dot(stand.axis);
+    const double below = std::max(0.0, job_.bullMinor_ - height);
+    const double off = std::max(0.0, (way - stand.axis * height).Length() - job_.bullMajor_);
+    return std::sqrt(off * off + below * below) - job_.bullMinor_;
+  }
+
+  // On its way from the stand before.
+  bool Passes(const Stand& stand, const Point& point, double distance) const {
+    const double gap = GetGap(point, stand);
+    if (gap <= distance) return true;
+    return (gap - distance) * (gap - distance) < stand.back.SquaredLength() &&
+           std::ranges::any_of(std::array{0.25, 0.5, 0.75}, [&](double share) {
+             return GetGap(point - stand.back * share, stand) <= distance;
+           });
+  }
+
+  // Twice the ridge that a ball leaves between the job's cuts does no harm. A corner leaves most where the
+  // tip leans by half a right angle: blends go through there, and on the hub tips stand nearly upright.
+  double GetAllowed(double leftByBall, double half) const {
+    const double share = job_.cuts_ == Cuts::InBlends ? 1.2 : job_.cuts_ == Cuts::OnBlades ? 0.85 : 0.4;
+    const double corner = job_.bullMinor_;
+    const auto getRidge = [&](double radius) { return std::sqrt(half * half + radius * radius) - radius; };
+    const double byCorner = half < corner ? getRidge(corner) : (half + corner) * std::sqrt(0.5) - corner;
+    const double ridge = std::max(leftByBall, getRidge(radius_)) + share * byCorner;
+    return std::max(job_.spacing_ * job_.spacing_ / (4 * radius_), ridge) + 0.02 * radius_ +
+           2 * job_.tolerance_;
+  }
+
+  // The shortest way out of the obstacle that the ball lies deepest in; none if it hardly does.
+  Point FindWayOut(const Point& center) const {
+    Point out;
+    double deepest = 0.005 * radius_;
+    for (const auto& [mesh, stock] : job_.obstacles_) {
+      const double radius = radius_ + stock;
+      mesh->GetTree().VisitNearest([&](const auto& box) { return std::sqrt(box.GetSquaredDistance(center)); },
+                                   [&] { return radius - deepest; },
+                                   [&](uint32_t, const cc::collTri& triangle) {
+                                     const Point way =
+                                         center - cadcam::ClosestPointOnTriangle3d(triangle, center);
+                                     const double distance = way.Length();
+                                     if (distance == 0 || radius - distance <= deepest) return;
+                                     deepest = radius - distance;
+                                     out = way * (deepest / distance);
+                                   });
+    }
+    return out;
+  }
+
+  // Facets face a little past the middle of a fillet that the ball fills, so the ball may give way a little.
+  bool HasRoom(const Point& point, const Point& normal) const {
+    constexpr int kMostTries = 5;
+    Point toCenter = normal * radius_;
+    for (int i = 0; i < kMostTries && toCenter.Length() < 1.1 * radius_; ++i) {
+      const Point out = FindWayOut(point + toCenter);
+      if (out == Point())
+        return toCenter.Length() < 1.015 * radius_ && toCenter.Cross(normal).Length() < 0.03 * radius_;
+      toCenter += out;
+    }
+    return false;
+  }
+
+  const krUntouchedPlaces& job_;
+  double radius_;
+  cadcam::krNearestTree tree_;  // of the balls' centres
+  std::vector<Stand> stands_;   // in its order
+};
+
+void krUntouchedPlaces::AddSurfaces(const meshtools::krMeshes& meshes, double stock) {
+  for (const auto& mesh : meshes) surfaces_.push_back({mesh, stock});
 }
 
-void krUntouchedPlaces::CutBlades(const misc::krAutoPointer<krContactAndNormalFinder>& blades,
-                                  double layerDistance) {
-  blades_ = blades;
-  layerDistance_ = layerDistance;
+void krUntouchedPlaces::AddObstacle(const misc::krAutoPointer<cc::CollOptMesh>& mesh, double stock) {
+  if (mesh) obstacles_.push_back({mesh, stock});
+}
+
+void krUntouchedPlaces::AllowSpacing(double spacing) {
+  spacing_ = std::max(spacing_, spacing);
 }
 
 void krUntouchedPlaces::AddCut(const std::vector<krToolStop>& stops) {
-  const double radius = bullMajor_ + bullMinor_;
+  const double step = (bullMajor_ + bullMinor_) / 4;
   std::vector<Stand> stands;
-  double length = 0;
-  for (size_t i = 0; i < stops.size(); ++i) {
-    const krToolStop &from = stops[i == 0 ? 0 : i - 1], &to = stops[i];
-    const auto between = [](const Point& a, const Point& b, double share) {
-      return a * (1 - share) + b * share;
-    };
-    const Point ahead = to.position->GetSphereCenter() - from.position->GetSphereCenter();
-    const double way = ahead.Length();
-    const int steps = 1 + static_cast<int>(way / (radius / 4));
-    for (int k = 1; k <= steps; ++k) {
+  for (size_t i = 1; i < stops.size(); ++i) {
+    const cc::krStaticPos &from = stops[i - 1].tool, &to = stops[i].tool;
+    const Point start = stops[i - 1].position->GetSphereCenter();
+    const Point way = stops[i].position->GetSphereCenter() - start;
+    const double length = way.Length();
+    const Point ahead = length > 0 ? way / length : way;
+    const int steps = 1 + static_cast<int>(std::max(length, Distance(from.point, to.point)) / step);
+    for (int k = i == 1 ? 0 : 1; k <= steps; ++k) {
       const double share = static_cast<double>(k) / steps;
-      stands.push_back({between(from.position->GetSphereCenter(), to.position->GetSphereCenter(), share),
-                        between(from.position->GetHubDir(), to.position->GetHubDir(), share).Normalized(),
-                        between(from.tool.point, to.tool.point, share),
-                        between(from.tool.axis, to.tool.axis, share).Normalized(), length + way * share,
-                        ahead});
+      stands.push_back({start + way * share, ahead, from.point + (to.point - from.point) * share,
+                        (from.axis + (to.axis - from.axis) * share).Normalized(),
+                        k == 0 ? Point() : (from.point - to.point) / steps});
     }
-    length += way;
   }
   const std::lock_guard lock(mutex_);
   stands_.insert(stands_.end(), stands.begin(), stands.end());
 }
 
-krUntouchedPlaces::Tree krUntouchedPlaces::MakeTree(Point Stand::*point) const {
-  std::vector<uint32_t> numbers(stands_.size());
-  for (uint32_t i = 0; i < numbers.size(); ++i) numbers[i] = i;
-  return {numbers,
-          [&](uint32_t i) { return cadcam::kr3dBoundingBox<double>(stands_[i].*point, stands_[i].*point); }};
-}
-
-// To the corner's ring, to the disc in it, or to the flutes above.
-double krUntouchedPlaces::GetGap(const Point& place, const Stand& stand) const {
-  const Point way = place - stand.tip;
-  const double height = way.Dot(stand.axis) - bullMinor_;
-  const double off = std::max(0.0, (way - stand.axis * way.Dot(stand.axis)).Length() - bullMajor_);
-  return (height < 0 ? std::hypot(off, height) : off) - bullMinor_;
-}
-
-// What the stand leaves, and if that's more than the limit, all others.
-double krUntouchedPlaces::MeasureLeft(const Point& place, const Stand& stand, const Tree& tips,
-                                      double limit) const {
-  double left = GetGap(place, stand);
-  if (left <= limit) return left;
-  const double reach = 2 * (bullMajor_ + bullMinor_);
-  tips.Visit([&](const auto& box) { return box.GetSquaredDistance(place) <= reach * reach; },
-             [&](uint32_t i) {
-               left = std::min(left, GetGap(place, stands_[i]));
-               return left <= limit;
-             });
-  return left;
-}
-
-// What a corner leaves more than a ball in the middle between two cuts, where the tip leans by half a right
-// angle.
-double krUntouchedPlaces::GetRidge(double distance) const {
-  const double half = distance / 2;
-  return (half < bullMinor_ ? std::hypot(half, bullMinor_) : (half + bullMinor_) * std::sqrt(0.5)) -
-         bullMinor_;
-}
-
-template <class IsOnWay>
-const krUntouchedPlaces::Stand* krUntouchedPlaces::FindNearest(const Stand& stand, const Tree& centers,
-                                                               double reach, const IsOnWay& isOnWay) const {
-  double nearest = reach * reach;
-  const Stand* found = nullptr;
-  centers.VisitNearest([&](const auto& box) { return box.GetSquaredDistance(stand.center); },
-                       [&] { return nearest; },
-                       [&](uint32_t i) {
-                         const Point way = stands_[i].center - stand.center;
-                         const double distance = way.SquaredLength();
-                         if (distance >= nearest || !isOnWay(way)) return;
-                         nearest = distance;
-                         found = &stands_[i];
-                       });
-  return found;
-}
-
-// The nearest cut of the layers above. On walls that lean it lies farther away than the layers.
-const krUntouchedPlaces::Stand* krUntouchedPlaces::FindAbove(const Stand& stand, const Tree& centers) const {
-  return FindNearest(stand, centers, 4 * std::max(bullMajor_ + bullMinor_, layerDistance_),
-                     [&](const Point& way) { return way.Dot(stand.up) >= layerDistance_ / 2; });
-}
-
-std::array<krUntouchedPlaces::Place, 2> krUntouchedPlaces::FindPlacesInCorner(const Point& center,
-                                                                              const Point& up) const {
-  const double height = blades_->GetHeightAboveHub(center) - cornerStock_->onHub;
-  const Point off = center - blades_->FindNearestBladePoint(center).value_or(center);
-  const double distance = off.Length(), gap = distance - cornerStock_->onBlades;
-  const Place onHub{center - up * height, up};
-  const Place onBlade = distance == 0 ? onHub : Place{center - off * (gap / distance), off / distance};
-  return height <= gap ? std::array{onHub, onBlade} : std::array{onBlade, onHub};
-}
-
-double krUntouchedPlaces::MeasureOnBlade(const Stand& stand, const Tree& tips, const Tree& centers) const {
-  const double radius = bullMajor_ + bullMinor_;
-  const auto touched = blades_->FindNearestBladePoint(stand.center);
-  if (!touched) return 0;
-  const Stand* above = FindAbove(stand, centers);
-  // In fillets the ball's way to the next layer is short, and so is what may be left on it.
-  const double ridge = GetRidge(above ? Distance(stand.center, above->center) : layerDistance_);
-  const auto measure = [&](const Point& place, double leftByBall) {
-    const double limit = leftByBall + ridge + 0.03 * radius;
-    const double left = MeasureLeft(place, stand, tips, limit);
-    // The job may ask for less than the blade: then the ball leaves less than nothing.
-    return left <= limit ? 0 : left / std::max(limit, 0.03 * radius);
-  };
-  double share = measure(*touched, Distance(*touched, stand.center) - radius);
-  // In a fillet as wide as itself the ball touches the wall and, below it, where the fillet begins.
-  const Point below = *blades_->FindNearestBladePoint(stand.center - stand.up * radius);
-  const double leftBelow = Distance(below, stand.center) - radius;
-  // Coarse facets begin farther aside. The less the ball finishes that place, the more may be left there.
-  const double missed = std::max(0.0, leftBelow - 0.01 * radius);
-  if (leftBelow < 0.05 * radius) share = std::max(share, measure(below, leftBelow + 4 * missed));
-  // A tip that points into such a fillet stands on both sides of it.
-  const Point faced = *blades_->FindNearestBladePoint(stand.center - stand.axis * radius);
-  const double leftFaced = Distance(faced, stand.center) - radius;
-  if (leftFaced < 0.05 * radius) share = std::max(share, measure(faced, leftFaced));
-  if (!above) return share;
-  const Point between = (*touched + *blades_->FindNearestBladePoint(above->center)) / 2;
-  const Point place = *blades_->FindNearestBladePoint(between);
-  return std::max(
-      share,
-      measure(place, std::min(Distance(place, stand.center), Distance(place, above->center)) - radius));
-}
-
-// Where the ball touches, and half way to the cuts on both sides. What lies beyond the outermost ones is
-// another tool's.
-double krUntouchedPlaces::MeasureInCorner(const Stand& stand, const Tree& tips, const Tree& centers) const {
-  const double radius = bullMajor_ + bullMinor_;
-  const auto getLeftByBall = [&](const Point& place) { return Distance(place, stand.center) - radius; };
-  const auto measure = [&](const Point& place, double spacing) {
-    spacing = std::max(spacing, cornerSpacing_);
-    const double leftByBall = std::max(getLeftByBall(place), spacing * spacing / (8 * radius));
-    const double limit = 1.25 * (leftByBall + GetRidge(spacing)) + 0.02 * radius;
-    return MeasureLeft(place, stand, tips, limit) / limit;
-  };
-  const auto [touched, other] = FindPlacesInCorner(stand.center, stand.up);
-  double share = measure(touched.point, 0);
-  // Flat tips bridge the corner in which a ball touches both sides, and finishes a fillet that it nearly
-  // fills.
-  const auto isFinishedByBall = [&](const Place& place) {
-    return getLeftByBall(place.point) < 0.05 * radius;
-  };
-  if (const Point out = touched.normal + other.normal; isFinishedByBall(other) && out != Point()) {
-    share = std::max(share, measure(other.point, 0));
-    const Place middle =
-        FindPlacesInCorner(stand.center - out.Normalized() * (0.9 * radius), stand.up).front();
-    if (isFinishedByBall(middle)) share = std::max(share, measure(middle.point, 0));
-  }
-  const Point across = stand.ahead.Cross(touched.normal);
-  for (const Point& side : {across, -across}) {
-    const Stand* beside = FindNearest(stand, centers, radius, [&](const Point& way) {
-      return way.Dot(side) > 0.7 * way.Length() * side.Length();
-    });
-    if (!beside) continue;
-    const Place between = FindPlacesInCorner((stand.center + beside->center) / 2, stand.up).front();
-    share = std::max(share, measure(between.point, Distance(stand.center, beside->center)));
-  }
-  return share;
-}
-
-double krUntouchedPlaces::MeasureOnHub(const Stand& stand, const Tree& tips) const {
-  const Point place = stand.center - stand.up * (bullMajor_ + bullMinor_);
-  const double left = MeasureLeft(place, stand, tips, limit_);
-  return left > limit_ && fillets_ && fillets_->Check(stand.center, -limit_) ? 0 : left / limit_;
-}
-
-double krUntouchedPlaces::MeasureWorst(double badEnough, interact::krUpdateHandlerExecutant* progress) const {
-  constexpr size_t kBlock = 4096;
-  const Tree tips = MakeTree(&Stand::tip), centers = blades_ ? MakeTree(&Stand::center) : Tree();
-  std::vector<double> shares(stands_.size());  // of what may be left
-  double worst = 0, stretch = 0, start = 0;
-  for (size_t first = 0; first < shares.size() && worst < badEnough; first += kBlock) {
+krUntouchedPlaces::Areas krUntouchedPlaces::Measure(double enough,
+                                                    interact::krUpdateHandlerExecutant* progress) const {
+  if (stands_.empty()) return {};
+  constexpr size_t kBlock = 8192;
+  const double radius = bullMajor_ + bullMinor_, piece = radius * radius / 24;
+  const Judge judge(*this);
+  Areas areas;
+  std::vector<Place> places;
+  const auto look = [&] {
     if (progress) progress->CheckAbort();
-    const size_t end = std::min(first + kBlock, shares.size());
-    misc::krParallelFor({}, static_cast<int32_t>(first), static_cast<int32_t>(end), [&](int32_t i) {
-      const Stand& stand = stands_[static_cast<size_t>(i)];
-      shares[static_cast<size_t>(i)] = !blades_       ? MeasureOnHub(stand, tips)
-                                       : cornerStock_ ? MeasureInCorner(stand, tips, centers)
-                                                      : MeasureOnBlade(stand, tips, centers);
-    });
-    for (size_t i = first; i < end; ++i) {
-      const double length = stands_[i].length;
-      stretch = length == 0 || shares[i] <= 1 ? 0 : stretch + shares[i] * (length - start);
-      start = length;
-      worst = std::max(worst, stretch);
+    std::vector<Judge::Verdict> verdicts(places.size());
+    misc::krParallelFor({}, 0, static_cast<int32_t>(places.size()),
+                        [&](int32_t i) { verdicts[i] = judge.Look(places[i]); });
+    areas.finished += piece * static_cast<double>(std::ranges::count(verdicts, Judge::Verdict::Finished));
+    areas.left += piece * static_cast<double>(std::ranges::count(verdicts, Judge::Verdict::Left));
+    places.clear();
+  };
+  Sampler sampler(piece);
+  for (const Surface& surface : surfaces_) {
+    const auto isNear = [&](const Point& point, double distance) {
+      return areas.left < enough && judge.IsNear(point, distance + std::max(0.0, surface.stock));
+    };
+    const auto add = [&](const Point& point, const Point& normal) {
+      places.push_back({point, normal, surface.stock});
+      if (places.size() == kBlock) look();
+    };
+    const cadcam::krTMesh<double>& mesh = *surface.mesh;
+    for (uint32_t i = 0; i < mesh.GetNumberOfTriangles() && areas.left < enough; ++i) {
+      sampler.Add(mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1), mesh.GetTrianglePoint(i, 2),
+                  isNear, add);
     }
   }
-  return worst;
+  look();
+  return areas;
+}
+
+bool krUntouchedPlaces::IsMuchLeft(interact::krUpdateHandlerExecutant* progress) const {
+  constexpr double kShare = 0.0014;
+  const double radius = bullMajor_ + bullMinor_, much = 16 * radius * radius;  // however large the wheel is
+  const Areas areas = Measure(much, progress);
+  return areas.left > std::min(much, kShare * areas.finished);
 }
 
 }  // namespace RotConfSpace

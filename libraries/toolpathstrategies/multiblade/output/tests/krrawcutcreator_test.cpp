@@ -121,6 +121,19 @@ TEST_F(RawCuts, OffsetsLeadAwayFromTheBlade) {
   }
 }
 
+misc::krAutoPointer<krUntouchedPlaces> MakeUntouchedPlaces(const cc::CollOptMesh& blade, double corner,
+                                                           double spacing) {
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (const auto& [a, b, c] : blade.GetTriangles()) triangles.AddTriangle(a, b, c);
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
+  mesh->Assign(triangles);
+  const auto places = misc::MakeAutoPointer<krUntouchedPlaces>(krUntouchedPlaces::Cuts::OnBlades,
+                                                               kBallRadius - corner, corner, 0.01);
+  places->AddSurfaces({mesh}, 0);
+  places->AllowSpacing(spacing);
+  return places;
+}
+
 // A tool with a flat tip leans off a wall, which its ball touches. Its shank may meet something else first.
 TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
   constexpr double kCorner = 1, kDisc = kBallRadius - kCorner, kLean = 30, kHeight = 20;
@@ -182,8 +195,7 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     layer->GetPointCreator()->bladeApproach = approach;
     layer->contactAndNormalFinder = finder;
     if (leavesMore) {
-      layer->layerHeight = 2 * kBallRadius;
-      layer->untouchedPlaces = misc::MakeAutoPointer<krUntouchedPlaces>(kDisc, kCorner);
+      layer->untouchedPlaces = MakeUntouchedPlaces(*wall, kCorner, 2 * kBallRadius);
     }
     std::vector<std::wstring> warnings;
     os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
@@ -248,12 +260,11 @@ TEST_F(RawCuts, WarnsOfFilletsThatFlatTipsLeave) {
     const auto layer =
         MakeLayer({{MakeCut({MakePosition({0, 0, kBallRadius}), MakePosition({9, 0, kBallRadius})})}});
     for (const auto& position : *layer->GetBlades().front()->front()->front()) position->SetHubDir({0, 0, 1});
-    layer->layerHeight = 1;
     layer->GetPointCreator()->toolCenterToTipDist = kCornerRadius;
     layer->GetPointCreator()->bladeApproach = approach;
     layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
         blades, misc::krAutoPointer<krContour>(), space, kCornerRadius);
-    layer->untouchedPlaces = misc::MakeAutoPointer<krUntouchedPlaces>(kDiscRadius, kCornerRadius);
+    layer->untouchedPlaces = MakeUntouchedPlaces(*groove, kCornerRadius, 1);
     size_t warnings = 0;
     os::SetMessageBoxHandler([&](const std::wstring&, const std::wstring&, uint32_t) {
       ++warnings;

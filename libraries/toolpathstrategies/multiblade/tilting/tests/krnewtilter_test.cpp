@@ -14,9 +14,11 @@
 #include "misc/threads/krparallelfor.h"
 #include "params/krimpellercutparams.h"
 #include "params/krtpcalcmethodsparams.h"
+#include "toolpathstrategies/multiblade/adaptive/liftadaptivepaths.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/finishing/tests/wheelloops.h"
+#include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
 #include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
@@ -26,6 +28,7 @@
 #include "toolpathstrategies/multiblade/tilting/tiltpath.h"
 #include "toolpathstrategies/multiblade/tilting/turnevenly.h"
 #include "toolpathstrategies/multiblade/tilting/turnsoftips.h"
+#include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/wheel/samplepoints.h"
 
 namespace {
@@ -1471,6 +1474,64 @@ TEST(NewTilter, TipsThatAreHeldBackDontTurnOnTheSpot) {
     if (c.keepsEnds || c.from < 30) {
       EXPECT_EQ(stops.front().position->GetToolDir(), given->front()->GetToolDir());
     }
+  }
+}
+
+// The same on the way to the toolpath, whatever kind of cut it is.
+TEST(NewTilter, ToolsTurnEvenlyWhereTheyFinallyStand) {
+  constexpr double kRadius = test::Channel::kBallRadius;
+  struct Holding : krImpellerToolRetractor {
+    void Retract(double, cc::krStaticPos& tool) override { LiftOff(tool); }
+    void LiftOff(cc::krStaticPos& tool) override { tool.point.z -= 6 * tool.axis.z; }
+    Accuracy GetAccuracy() const override { return {kRadius, kTolerance}; }
+  };
+  enum Kind { kBlade, kChannel, kArc };
+  for (const Kind kind : {kBlade, kChannel, kArc}) {
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, kRadius, 60);
+    setup.params.minLeadAngle = -45 * kDegToRad;
+    setup.params.maxLeadAngle = 45 * kDegToRad;
+    const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
+    const auto tips = misc::MakeAutoPointer<krStaticPosCreator>(*setup.params.staticPosCreator);
+    tips->retractor = layer->toolRetractor = misc::MakeAutoPointer<Holding>();
+    layer->SetPointCreator(tips);
+    layer->positionCreator = channel.creator;
+    layer->tilter = misc::MakeAutoPointer<krNewTilterInterface>(setup.params, channel.creator);
+    const auto blade = std::make_shared<krBlade>();
+    blade->push_back(MakeLeaningSlice(channel, 20, 80, 0.25,
+                                      [](double t) { return 6 * kDegToRad * std::clamp(t - 50, 0.0, 3.0); }));
+    if (kind == kBlade) {
+      layer->GetBlades().push_back(blade);
+    } else if (kind == kChannel) {
+      const auto& area = layer->GetRoughAreas().emplace_back(std::make_shared<krRoughingArea>());
+      area->cutCount = 2;
+      area->first = std::make_shared<krDirRoughingArea>();
+      for (const double place : {0.0, 1.0}) (*area->first)[place] = blade->front()->Clone();
+    } else {
+      LiftAdaptivePaths(*channel.creator, *tips, {.minLeadAngle = -1, .tilter = layer->tilter.Get()}, *blade);
+      layer->adaptivePaths.push_back(blade);
+      layer->adaptivePointCreator = misc::MakeAutoPointer<krStaticPosCreator>(*setup.params.staticPosCreator);
+    }
+
+    kr5axParams job(WheelLoops::kMetric);
+    krImpellerCutParams& cutParams = job.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams();
+    cutParams.SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+    cutParams.SetRestMaterialHandlingMode(krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
+    const krVariableOffsetter noOffsets;
+    krTPContactInfoStash contacts;
+    TPCuts cuts;
+    auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
+    krRawCutCreator(job, noOffsets, contacts, kRadius).AddLayers({layer}, progress, cuts);
+    ASSERT_EQ(cuts.GetPassList().size(), 1) << kind;
+    krCut path;
+    for (const auto& point :
+         cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points) {
+      const auto& position = path.emplace_back(std::make_shared<krToolPosition>());
+      position->SetToolDir(Point(point.toolAxis).Normalized());
+      position->SetSphereCenter(point.position + position->GetToolDir() * kRadius);
+    }
+    EXPECT_LT(GetSharpestTurn(1, path), kTurnOnTheSpot) << kind;
+    EXPECT_NEAR(path.GetLength(), 58, 0.5) << kind;
   }
 }
 
