@@ -278,6 +278,25 @@ class Side {
   double least_ = 0, most_ = 0;
 };
 
+// Detours go up along the axis, cut ahead where the shank is to pass, and come back the way they went. They
+// lie beside no flank, and with other directions they would miss the shank's way. Returns the moves of a cut
+// that belong to none.
+std::vector<size_t> LeaveOutDetours(const std::vector<Move>& moves, size_t begin, size_t end) {
+  constexpr double kSame = 1e-4;
+  std::vector<size_t> kept;
+  for (size_t i = begin; i < end; ++i) {
+    kept.push_back(i);
+    const Move& start = moves[i];
+    if (i + 1 == end || (moves[i + 1].tip - start.tip).Dot(start.axis) < 1 ||
+        (moves[i + 1].tip - start.tip).Normalized().Cross(start.axis).Length() > kSame)
+      continue;
+    size_t back = i + 1;
+    while (back < end && cadcam::Distance(moves[back].tip, start.tip) > kSame) ++back;
+    if (back < end) i = back;
+  }
+  return kept;
+}
+
 // Returns the cuts that lean. The stock may be missing.
 std::vector<LeaningCut> FindLeaning(const Scene& scene, const std::vector<Move>& moves, StandingStock* stock,
                                     double most, Verdict& verdict) {
@@ -291,12 +310,13 @@ std::vector<LeaningCut> FindLeaning(const Scene& scene, const std::vector<Move>&
     while (end < moves.size() && moves[end].isLink == moves[begin].isLink) ++end;
     if (moves[begin].isLink) continue;
     std::vector<Point> centers;
-    for (size_t i = begin; i < end; ++i) centers.push_back(scene.GetCenter(moves[i]));
+    const std::vector<size_t> numbers = LeaveOutDetours(moves, begin, end);
+    for (const size_t i : numbers) centers.push_back(scene.GetCenter(moves[i]));
     std::vector<bool> counts(centers.size());
     double leaningHere = 0;
     size_t before = 0, after = 0;
     for (size_t i = 1; i < centers.size(); ++i) {
-      if (moves[begin + i].isOnCleared) continue;
+      if (moves[numbers[i]].isOnCleared) continue;
       const auto getWay = [&](size_t j) { return cadcam::Distance(centers[j], centers[i]); };
       while (before + 1 < i && getWay(before + 1) > beside) ++before;
       after = std::max(after, i);
@@ -308,7 +328,7 @@ std::vector<LeaningCut> FindLeaning(const Scene& scene, const std::vector<Move>&
       if (in.Dot(out) < std::cos(20 * kDegToRad)) continue;
       const Point along = (in + out).Normalized();
 
-      const Point axis = moves[begin + i].axis;
+      const Point axis = moves[numbers[i]].axis;
       const Point upright = axis - along * axis.Dot(along);
       std::optional<Side> side;
       Point wanted = upright.Length() > 1e-6 ? upright.Normalized() : cadcam::GetPerpendicular(along);
@@ -332,7 +352,7 @@ std::vector<LeaningCut> FindLeaning(const Scene& scene, const std::vector<Move>&
         // Along a blade that is nearly flat there the mill may lie in several ways.
         const bool liesAlong = !lines.empty() && !side &&
                                GetGap(scene, centers[i], axis).IsAsCloseAs(GetGap(scene, centers[i], wanted));
-        if (stock) stock->GoOnTo(begin + i);
+        if (stock) stock->GoOnTo(numbers[i]);
         hadRoom = side ? side->HasRoom(scene, centers[i], axis)
                        : !liesAlong && HasRoom(scene, stock, centers[i], wanted, along, lines.empty());
         sinceLook = 0;
@@ -341,7 +361,7 @@ std::vector<LeaningCut> FindLeaning(const Scene& scene, const std::vector<Move>&
       if (!leans || !hadRoom) continue;
       leaning += step;
       leaningHere += step;
-      verdict.leanAt.Update(std::asin(std::min(1.0, lean)) / kDegToRad, begin + i);
+      verdict.leanAt.Update(std::asin(std::min(1.0, lean)) / kDegToRad, numbers[i]);
     }
     if (leaningHere > 0 && scene.job.kind != Kind::Swarf)
       cuts.push_back({FollowCut(centers, counts, lines), leaningHere, lines.empty()});

@@ -241,6 +241,20 @@ std::vector<Points> PartFlanks(krBladeRail rail, double endLength) {
   return flanks;
 }
 
+// Where a blade is low its fillets may meet, and leave no flank: lines there span a groove, and tell nothing
+// of how the blade leans. Blades that are bent all along keep their lines.
+void LeaveOutHollowEnds(const distTool::krDistToolMeshPoint& surfaces, std::vector<krRailPair>& pairs) {
+  constexpr double kDeepest = 0.1;  // as a part of a line's length
+  const auto isHollow = [&](const krRailPair& pair) {
+    return surfaces.GetDistance((pair.lower + pair.upper) / 2) >
+           kDeepest * cadcam::Distance(pair.lower, pair.upper);
+  };
+  const auto quarter = static_cast<std::ptrdiff_t>(pairs.size() / 4);
+  if (std::any_of(pairs.begin() + quarter, pairs.end() - quarter, isHollow)) return;
+  pairs.erase(std::find_if(pairs.end() - quarter, pairs.end(), isHollow), pairs.end());
+  pairs.erase(pairs.begin(), std::find_if(pairs.rend() - quarter, pairs.rend(), isHollow).base());
+}
+
 }  // namespace
 
 std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower, Points upper,
@@ -288,8 +302,11 @@ RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBl
                             tops = PartFlanks(std::move(upper), radius / 2);
   std::vector<krRailPair> rails;
   for (size_t i = 0; i < std::min(feet.size(), tops.size()); ++i) {
+    std::vector<krRailPair> pairs;
     AddPairs(MeasureCurve(feet[i].begin(), feet[i].end()), MeasureCurve(tops[i].begin(), tops[i].end()),
-             radius / 10, rails);
+             radius / 10, pairs);
+    LeaveOutHollowEnds(surfaces, pairs);
+    rails.insert(rails.end(), pairs.begin(), pairs.end());
   }
   // Where a flank has no height it tells no direction.
   double highest = 0;

@@ -158,7 +158,7 @@ class krUntouchedPlaces::Judge {
   // Twice the ridge that a ball leaves between the job's cuts does no harm. A corner leaves most where the
   // tip leans by half a right angle: blends go through there, and on the hub tips stand nearly upright.
   double GetAllowed(double leftByBall, double half) const {
-    const double share = job_.cuts_ == Cuts::InBlends ? 1.2 : job_.cuts_ == Cuts::OnBlades ? 0.85 : 0.4;
+    const double share = job_.cuts_ == Cuts::InBlends ? 1.2 : job_.cuts_ == Cuts::OnBlades ? 0.85 : 0.25;
     const double corner = job_.bullMinor_;
     const auto getRidge = [&](double radius) { return std::sqrt(half * half + radius * radius) - radius; };
     const double byCorner = half < corner ? getRidge(corner) : (half + corner) * std::sqrt(0.5) - corner;

@@ -74,7 +74,7 @@ TEST(krUntouchedPlaces, MeasuresTheStripsBetweenCuts) {
   constexpr int kStrips = 5;
   const double half = kSpacing / 2, slope = std::sqrt(0.5);
   const double allowed =
-      std::hypot(half, kRadius) - kRadius + 0.4 * half * slope + 0.02 * kRadius + 2 * kTolerance;
+      std::hypot(half, kRadius) - kRadius + 0.25 * half * slope + 0.02 * kRadius + 2 * kTolerance;
   for (const double stock : {0.0, 1.5, -0.5}) {
     Finish hub(Cuts::OnHub, MakeFloor(), kSpacing, 0, stock);
     for (int i = 0; i <= kStrips; ++i) hub.CutWithRim({0, i * kSpacing, stock}, 45);
@@ -90,7 +90,7 @@ TEST(krUntouchedPlaces, RidgesThatTheSpacingExplainsAreNoRest) {
   const struct {
     Cuts cuts;
     double degrees;
-  } cases[] = {{Cuts::OnHub, 10}, {Cuts::OnBlades, 65}, {Cuts::InBlends, 45}};
+  } cases[] = {{Cuts::OnHub, 8}, {Cuts::OnBlades, 65}, {Cuts::InBlends, 45}};
   for (const auto& [cuts, degrees] : cases) {
     Finish finish(cuts, MakeFloor(), 4);
     for (int i = 0; i < 3; ++i) finish.CutWithRim({0, i * 4.0, 0}, degrees);

@@ -1,0 +1,33 @@
+#include "toolpathstrategies/multiblade/swarf/pairrails.h"
+
+#include <gtest/gtest.h>
+
+#include "mathdef/krangles.h"
+#include "meshtools/silhouettes/tests/testwheel.h"
+
+namespace {
+
+using Point = krSwarfFlank::Point;
+
+// A flank 100 long leans by 45 degrees. On its last 15 the fillets meet in an upright groove; or it is
+// bent as deeply all along.
+TEST(FindRulings, LeaveOutGroovesAtTheEndsOfFlanks) {
+  for (const double bend : {0.0, 4.0}) {
+    SCOPED_TRACE(bend);
+    const auto getPlace = [&](uint32_t x, uint32_t row) {
+      const double up = row / 10.0, bulge = 4 * up * (1 - up);
+      return x > 85 && bend == 0 ? Point(x, 3 * bulge, 10 * up) : Point(x, 10 * up + bend * bulge, 10 * up);
+    };
+    krBladeRail lower{{}, [](const Point&p) { return p.x; }}, upper = lower;
+    for (uint32_t x = 0; x <= 100; ++x) {
+      lower.points.push_back(getPlace(x, 0));
+      upper.points.push_back(getPlace(x, 10));
+    }
+    const auto rulings = FindRulings({meshtools::test::MakeGrid(101, 11, false, getPlace)}, lower, upper, 2);
+    const Point direction = rulings.FindNearest({99, 0, 1}).direction;
+    EXPECT_NEAR(std::atan2(direction.y, direction.z) / mathdef::kDegToRad, 45, 8);
+    EXPECT_NEAR(rulings.GetLines().back().foot.x, bend == 0 ? 83 : 100, 3);
+  }
+}
+
+}  // namespace
