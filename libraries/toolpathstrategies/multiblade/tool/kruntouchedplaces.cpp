@@ -91,9 +91,9 @@ class krUntouchedPlaces::Judge {
     const auto isInFront = [&](const Stand& stand) { return normal.Dot(stand.center - point) > 0; };
     double spacing = job_.spacing_;
     if (job_.cuts_ == Cuts::OnBlades) {
-      // Layers crowd where blades are low, and above the hub.
+      // Layers crowd where blades are low, and lie farther apart on walls that lean.
       if (isWithin(GetAllowed(leftByBall, fromCut))) return Verdict::Finished;
-      const Stand* beside = FindNearest(nearest->center, spacing, [&](const Stand& stand) {
+      const Stand* beside = FindNearest(nearest->center, 3 * spacing, [&](const Stand& stand) {
         const Point on = stand.center - nearest->center;
         return std::abs(on.Dot(nearest->ahead)) < on.Length() / 2 && isInFront(stand);
       });
@@ -159,7 +159,7 @@ class krUntouchedPlaces::Judge {
   // Twice the ridge that a ball leaves between the job's cuts does no harm. A corner leaves most where the
   // tip leans by half a right angle: blends go through there, and on the hub tips stand nearly upright.
   double GetAllowed(double leftByBall, double half) const {
-    const double share = job_.cuts_ == Cuts::InBlends ? 1.2 : job_.cuts_ == Cuts::OnBlades ? 0.85 : 0.25;
+    const double share = job_.cuts_ == Cuts::InBlends ? 1.2 : job_.cuts_ == Cuts::OnBlades ? 0.8 : 0.25;
     const double corner = job_.bullMinor_;
     const auto getRidge = [&](double radius) { return std::sqrt(half * half + radius * radius) - radius; };
     const double byCorner = half < corner ? getRidge(corner) : (half + corner) * std::sqrt(0.5) - corner;

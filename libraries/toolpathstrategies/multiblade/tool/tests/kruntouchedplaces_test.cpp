@@ -109,13 +109,17 @@ TEST(krUntouchedPlaces, ToolsCutOnTheirWay) {
   EXPECT_EQ(hub.Measure().left, 0);
 }
 
-// The tips stay as far off the surface as the job's layers would explain, but not those that it has here.
+// The tips stay off the surface. What that may be depends on how far apart the layers' cuts lie on it.
 TEST(krUntouchedPlaces, LayersThatCrowdLeaveLess) {
-  constexpr double kLayers = 4, kLift = 1;
-  for (const double spacing : {kLayers, kLayers / 4}) {
+  constexpr double kLayers = 4;
+  const struct {
+    double spacing, lift;
+    bool isMuch;
+  } cases[] = {{kLayers, 1, false}, {kLayers / 4, 1, true}, {kLayers, 2, true}, {2 * kLayers, 2, false}};
+  for (const auto& [spacing, lift, isMuch] : cases) {
     Finish blades(Cuts::OnBlades, MakeFloor(), kLayers);
-    for (int i = 0; i < 4; ++i) blades.Cut({0, i * spacing, kRadius}, {0, i * spacing, kLift}, {0, 0, 1});
-    EXPECT_EQ(blades.IsMuchLeft(), spacing < kLayers) << spacing;
+    for (int i = 0; i < 4; ++i) blades.Cut({0, i * spacing, kRadius}, {0, i * spacing, lift}, {0, 0, 1});
+    EXPECT_EQ(blades.IsMuchLeft(), isMuch) << spacing << ' ' << lift;
   }
 }
 
