@@ -263,7 +263,7 @@ void krTiltRotaryMapCreator::AddPoints(krDirectionMap& map, const Point& pivot, 
     const std::vector<Part>& parts = ranks[static_cast<size_t>(rank)];
     for (size_t i = 0; i < parts.size() && !map.IsEmpty(); ++i) {
       const auto [entry, ball, cone] = parts[i];
-      if (!map.MayHaveFreeDirection(ball->center - center, cone)) continue;
+      if (cone < mathdef::kPi && !map.MayHaveFreeDirection(ball->center - center, cone)) continue;
       const auto subtract = [&, &of = *entry](uint32_t point) {
         SubtractSample(map, of.obstacles.GetPoints()[point] - center, of.mapper, angle);
       };

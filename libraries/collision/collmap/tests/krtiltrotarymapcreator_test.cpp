@@ -219,6 +219,21 @@ TEST(TiltRotaryMapCreator, FreeDirectionsKeepTheWholeToolClear) {
   EXPECT_EQ(wrongCount, 0);
 }
 
+// No direction leads to the middle of the obstacles.
+TEST(TiltRotaryMapCreator, SeesWallsRightBetweenWhichTheBallIs) {
+  std::vector<Point> points;
+  for (int y = -20; y <= 20; y += 2) {
+    for (int z = -20; z <= 20; z += 2) points.insert(points.end(), {Point(-8, y, z), Point(8, y, z)});
+  }
+  krTiltRotaryMapCreator creator(krVirtualRotator({0, 0, 1}), 180);
+  creator.AddTool(points, MakeTool(), MakeParams());
+  krDirectionMap map(creator.GetSectorTable());
+  creator.AddPoints(map, {}, 0);
+  const krSweepPolySet region = map.ToSweepPolySet(0, 0);
+  EXPECT_TRUE(IsFree(region, {0, 0.1, 1}));
+  EXPECT_FALSE(IsFree(region, {1, 0, 1}));
+}
+
 TEST(TiltRotaryMapCreator, TrianglesBlockWhatTheirPointsBlock) {
   krTiltRotaryMapCreator creator(krVirtualRotator({0, 0, 1}), 180);
   creator.AddTool({}, MakeTool(), MakeParams());
