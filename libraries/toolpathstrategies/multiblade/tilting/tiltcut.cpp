@@ -284,7 +284,9 @@ class CutTilting {
           return tilter_.ComputeRawMap(*piece.GetPointByHeight(between), run_.clearance,
                                        {own.below + kLeadSlack, own.above + kLeadSlack}, kLeadSlack);
         });
-    if (!height) return false;
+    // Beside a gap what is free falls into slivers, and it's soon seen how far the tool gets there.
+    if (!height || std::min(*height, piece.GetLength() - *height) < kShredWays * tilter_.GetShortWay())
+      return false;
     if (turns_.leadSlack == 0) return WidenLeadLimits(piece);
     krPositionTiltInfo& info = infos_[*getBehind(*height)];
     info.splitBefore = !info.keepDirection;
