@@ -1,7 +1,10 @@
 #include "collision/collmap/krdirectionmap.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <limits>
+#include <optional>
 
 #include "cadcam/intersect/krparameterintervals.h"
 #include "mathdef/krangles.h"
@@ -27,29 +30,34 @@ inline double FastAcos(double cosine) {
   return cosine < 0 ? kPi - angle : angle;
 }
 
+// Up to a right angle to both sides, within 1e-7 and rounding.
+template <class Number, class Factor>
+Number FastSine(Number x) {
+  const Number square = x * x, fourth = square * square;
+  const auto getPair = [&](double first, double second) {
+    return static_cast<Factor>(first) + square * static_cast<Factor>(second);
+  };
+  return x * (getPair(1, -1.0 / 6) +
+              fourth * (getPair(1.0 / 120, -1.0 / 5040) + fourth * getPair(1.0 / 362880, -1.0 / 39916800)));
+}
+
 class Cap {
  public:
   Cap(const cadcam::krTPoint3d<double>& axis, double angle) : capCosine_(std::cos(angle)) {
     const double across = std::sqrt(axis.x * axis.x + axis.y * axis.y), length = axis.Length();
     sine_ = across / length;
     cosine_ = axis.z / length;
-    polar = FastAcos(cosine_);
-    if (across > 0) x = axis.x / across, y = axis.y / across;
-    azimuth = std::copysign(FastAcos(x), y);
+    if (across > 0) azimuth = std::copysign(FastAcos(axis.x / across), axis.y);
   }
   // What it covers in the row's middle, to both sides of its azimuth.
-  double GetWidth(const krSectorTable::krRow& row) const { return GetWidth(GetWidthCosine(row)); }
-  static double GetWidth(double cosine) {
+  double GetWidth(const krSectorTable::krRow& row) const {
+    // Infinite for a cone about z.
+    const double cosine = (capCosine_ - cosine_ * row.cosine) * row.inverseSine / sine_;
     if (!(cosine < 1)) return 0;
     return cosine > -1 ? FastAcos(cosine) : kPi;
   }
-  // Infinite for a cone about z.
-  double GetWidthCosine(const krSectorTable::krRow& row) const {
-    return (capCosine_ - cosine_ * row.cosine) * row.inverseSine / sine_;
-  }
 
-  double polar = 0, azimuth = 0;
-  double x = 1, y = 0;  // towards the azimuth
+  double azimuth = 0;
 
  private:
   double sine_, cosine_, capCosine_;
@@ -84,13 +92,12 @@ krSectorTable::krSectorTable(uint32_t rowCount) : step_(kPi / rowCount) {
 }
 
 krDirectionMap::krDirectionMap(const krSectorTable& table)
-    : table_(&table),
-      rows_(table.GetRows().size(), Boundaries{-kPi, kPi}),
-      gaps_(rows_.size()),
-      end_(rows_.size()) {}
+    : table_(&table), rows_(table.GetRows().size(), Boundaries{-kPi, kPi}), end_(rows_.size()) {
+  MakeArcs();
+}
 
 krDirectionMap::krDirectionMap(const krSectorTable& table, const krSweepPolySet& region)
-    : table_(&table), rows_(table.GetRows().size()), gaps_(rows_.size()), end_(rows_.size()) {
+    : table_(&table), rows_(table.GetRows().size()), end_(rows_.size()) {
   const double step = table.GetStep();
   const std::vector<krSweepPolySet::krColumn>& columns = region.GetColumns();
   for (size_t i = 0; i + 1 < columns.size(); ++i) {
@@ -103,54 +110,124 @@ krDirectionMap::krDirectionMap(const krSectorTable& table, const krSweepPolySet&
       }
     }
   }
-  for (size_t row = 0; row < end_; ++row) UpdateGap(row);
+  MakeArcs();
   SkipEmptyRows();
 }
 
-// Calls visit(row, low, high) with the azimuths that a cone covers in the rows' middles; true ends the walk.
-// One end may lie beyond the circle. What is covered all round comes as [-pi, pi]. Rows in which nothing is
-// free there may be left out.
+void krDirectionMap::MakeArcs() {
+  arcs_.resize((end_ + 3) / 4);
+  arcs_.back().cosine = Four{} + std::numeric_limits<float>::quiet_NaN();
+  for (size_t i = 0; i < end_; ++i) {
+    const krSectorTable::krRow& row = table_->GetRows()[i];
+    arcs_[i / 4].cosine[i % 4] = static_cast<float>(row.cosine);
+    arcs_[i / 4].sine[i % 4] = static_cast<float>(1 / row.inverseSine);
+    UpdateArcs(i);
+  }
+}
+
+void krDirectionMap::krArcs::Set(size_t row, double from, double to) {
+  const double half = std::min(kPi, (to - from) / 2);
+  const double middle = from + half - (from + half > kPi ? 2 * kPi : 0), aside = std::abs(middle);
+  const Four sines = FastSine<Four, float>(
+      Four{static_cast<float>(kPi / 2 - aside), static_cast<float>(std::min(aside, kPi - aside)),
+           static_cast<float>(kPi / 2 - half), static_cast<float>(std::min(half, kPi - half))});
+  x[row] = sines[0];
+  y[row] = middle < 0 ? -sines[1] : sines[1];
+  halfCosine[row] = sines[2];
+  halfSine[row] = sines[3];
+}
+
+inline krDirectionMap::Four krDirectionMap::krArcs::GetNearest(float toX, float toY, float length) const {
+  const Four along = x * toX + y * toY, left = x * toY - y * toX, aside = left > -left ? left : -left;
+  return along > halfCosine * length ? Four{} + length : halfCosine * along + halfSine * aside;
+}
+
+// They lie between the two widest gaps.
+void krDirectionMap::UpdateArcs(size_t row) {
+  const Boundaries& free = rows_[row];
+  krFourRows& four = arcs_[row / 4];
+  const size_t own = row % 4;
+  four.partedRows &= ~(1u << own);
+  if (free.empty()) {
+    four.cosine[own] = std::numeric_limits<float>::quiet_NaN();
+    return;
+  }
+  struct Gap {
+    double from = 0, to = 0;
+  };
+  Gap widest{free.back() - 2 * kPi, free.front()}, next;
+  for (size_t i = 2; i < free.size(); i += 2) {
+    if (free[i] - free[i - 1] > next.to - next.from) next = {free[i - 1], free[i]};
+    if (next.to - next.from > widest.to - widest.from) std::swap(next, widest);
+  }
+  const auto set = [&](krArcs& arcs, double from, double to) {
+    arcs.Set(own, from, to > from ? to : to + 2 * kPi);
+  };
+  if (next.to > next.from) {
+    set(four.first, widest.to, next.from);
+    set(four.second, next.to, widest.from);
+    four.partedRows |= 1u << own;
+    return;
+  }
+  set(four.first, widest.to, widest.from);
+  for (Four krArcs::*numbers : {&krArcs::x, &krArcs::y, &krArcs::halfCosine, &krArcs::halfSine})
+    (four.second.*numbers)[own] = (four.first.*numbers)[own];
+}
+
+// Calls visit(row) for the rows whose arcs a cone covers some of, or nearly so; true ends the walk.
 template <class Visitor>
-bool krDirectionMap::VisitCap(const Point& axis, double angle, const Visitor& visit) const {
-  const Cap cap(axis, angle);
-  constexpr double kSlack = 1e-6;  // rows beyond the cone have no width
-  const double from = std::max(0.0, (cap.polar - angle - kSlack) / table_->GetStep() + 0.5);
-  const double to = std::max(0.0, (cap.polar + angle + kSlack) / table_->GetStep() + 0.5);
-  const auto count = static_cast<double>(end_);
-  const size_t first = std::max(first_, static_cast<size_t>(std::min(from, count)));
-  const size_t end = std::min(end_, static_cast<size_t>(std::min(to, count)));
-  for (size_t i = first; i < end; ++i) {
-    const double cosine = cap.GetWidthCosine(table_->GetRows()[i]);
-    const krGap& gap = gaps_[i];
-    const double aside = gap.x * cap.x + gap.y * cap.y, across = std::abs(gap.x * cap.y - gap.y * cap.x);
-    if (aside >= gap.cosine && cosine >= gap.cosine * aside + gap.sine * across) continue;
-    const double width = Cap::GetWidth(cosine);
-    if (width == 0 || rows_[i].empty()) continue;
-    const bool isAllRound = width == kPi;
-    if (visit(i, isAllRound ? -kPi : cap.azimuth - width, isAllRound ? kPi : cap.azimuth + width))
-      return true;
+bool krDirectionMap::VisitRowsNear(const Point& axis, double angle, const Visitor& visit) const {
+  constexpr double kSlack = 3e-6;  // for rounding
+  const double squaredAcross = axis.x * axis.x + axis.y * axis.y;
+  const double scale = 1 / std::sqrt(squaredAcross + axis.z * axis.z);
+  const double polar = FastAcos(axis.z * scale), perAngle = 1 / table_->GetStep();
+  const auto getRow = [&](double at) {
+    return static_cast<size_t>(static_cast<int>(
+        std::min(std::max(0.0, at * perAngle + 0.5), static_cast<double>(static_cast<int>(end_)))));
+  };
+  const size_t first = std::max(first_, getRow(polar - angle - kSlack)), end = getRow(polar + angle + kSlack);
+  if (first >= end) return false;
+  const auto x = static_cast<float>(axis.x * scale), y = static_cast<float>(axis.y * scale),
+             z = static_cast<float>(axis.z * scale),
+             sine = static_cast<float>(std::sqrt(squaredAcross) * scale),
+             least = static_cast<float>(FastSine<double, double>(kPi / 2 - std::min(angle, kPi)) - kSlack);
+  for (size_t i = first / 4; i * 4 < end; ++i) {
+    const krFourRows& four = arcs_[i];
+    Four nearest = four.first.GetNearest(x, y, sine);
+    if (four.partedRows != 0) {
+      const Four other = four.second.GetNearest(x, y, sine);
+      nearest = nearest > other ? nearest : other;
+    }
+    const auto isNear = four.cosine * z + four.sine * nearest > least;
+    const auto halves = std::bit_cast<std::array<uint64_t, 2>>(isNear);
+    if ((halves[0] | halves[1]) == 0) continue;
+    for (unsigned near =
+             static_cast<unsigned>((isNear[0] & 1) | (isNear[1] & 2) | (isNear[2] & 4) | (isNear[3] & 8));
+         near != 0; near &= near - 1) {
+      if (visit(i * 4 + static_cast<size_t>(std::countr_zero(near)))) return true;
+    }
   }
   return false;
 }
 
-void krDirectionMap::UpdateGap(size_t row) {
-  const Boundaries& free = rows_[row];
-  if (free.empty()) return;
-  double from = free.back() - 2 * kPi, to = free.front();
-  for (size_t i = 2; i < free.size(); i += 2)
-    if (free[i] - free[i - 1] > to - from) from = free[i - 1], to = free[i];
-  // A little more isn't worth the time.
-  constexpr double kLeastGrowth = 0.01;
-  const double half = (to - from) / 2, middle = (from + to) / 2;
-  if (half < gaps_[row].half + kLeastGrowth) return;
-  gaps_[row] = {std::cos(middle), std::sin(middle), std::cos(half), std::sin(half), half};
+// Calls visit(row, low, high) with the azimuths that a cone covers in the rows' middles, where some of them
+// are free; true ends the walk. One end may lie beyond the circle. What is covered all round comes as [-pi,
+// pi].
+template <class Visitor>
+bool krDirectionMap::VisitCap(const Point& axis, double angle, const Visitor& visit) const {
+  std::optional<Cap> cap;
+  return VisitRowsNear(axis, angle, [&](size_t i) {
+    if (!cap) cap.emplace(axis, angle);
+    const double width = cap->GetWidth(table_->GetRows()[i]), middle = width == kPi ? 0 : cap->azimuth;
+    return width > 0 && HasFreeAzimuth(rows_[i], middle - width, middle + width) &&
+           visit(i, middle - width, middle + width);
+  });
 }
 
 void krDirectionMap::SubtractCap(const Point& direction, double angle) {
   VisitCap(direction, angle, [&](size_t i, double low, double high) {
-    if (!HasFreeAzimuth(rows_[i], low, high)) return false;  // in most rows
     SubtractAzimuths(rows_[i], low, high);
-    UpdateGap(i);
+    UpdateArcs(i);
     return false;
   });
   SkipEmptyRows();
@@ -176,7 +253,7 @@ void krDirectionMap::SubtractTriangle(const std::array<Point, 3>& corners) {
       }
     }
     for (size_t j = 0; j < inside.size(); j += 2) SubtractInterval(rows_[i], inside[j], inside[j + 1]);
-    if (!inside.empty()) UpdateGap(i);
+    if (!inside.empty()) UpdateArcs(i);
   }
   SkipEmptyRows();
 }
@@ -187,8 +264,11 @@ void krDirectionMap::SkipEmptyRows() {
 }
 
 bool krDirectionMap::HasFreeDirection(const Point& direction, double angle) const {
-  return VisitCap(direction, angle,
-                  [&](size_t i, double low, double high) { return HasFreeAzimuth(rows_[i], low, high); });
+  return VisitCap(direction, angle, [](size_t, double, double) { return true; });
+}
+
+bool krDirectionMap::MayHaveFreeDirection(const Point& direction, double angle) const {
+  return VisitRowsNear(direction, angle, [](size_t) { return true; });
 }
 
 krSweepPolySet krDirectionMap::ToSweepPolySet(double azimuthMargin, double polarMargin) const {

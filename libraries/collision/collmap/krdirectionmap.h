@@ -43,28 +43,41 @@ class KR_EXPORT krDirectionMap {
   void SubtractTriangle(const std::array<Point, 3>& corners);
   // Whether SubtractCap would remove anything.
   bool HasFreeDirection(const Point& direction, double angle) const;
+  // Sooner told, and may be true for a cone that passes by a hair.
+  bool MayHaveFreeDirection(const Point& direction, double angle) const;
   bool IsEmpty() const { return first_ == end_; }
 
   // The free region over azimuth and polar angle, without its outermost margin in either.
   krSweepPolySet ToSweepPolySet(double azimuthMargin, double polarMargin) const;
 
  private:
-  // A stretch of a row without free azimuths. Most cones reach no farther in it, which is told sooner than
-  // how far they reach.
-  struct krGap {
-    double x = 1, y = 0;          // towards the middle
-    double cosine = 1, sine = 0;  // of half its length
-    double half = 0;
+  // Arcs that hold the free azimuths of four rows. Most cones miss them, which is told far sooner than how
+  // far they reach.
+  using Four = float __attribute__((vector_size(4 * sizeof(float))));
+  struct krArcs {
+    Four x, y;                  // towards the middle
+    Four halfCosine, halfSine;  // of half their lengths
+    void Set(size_t row, double from, double to);
+    // The largest scalar products of their points with a vector of this length.
+    Four GetNearest(float toX, float toY, float length) const;
+  };
+  struct krFourRows {
+    Four cosine, sine;  // of the polar angle; no number for rows in which nothing is free
+    krArcs first, second;
+    unsigned partedRows;  // a bit for each one whose arcs differ
   };
   template <class Visitor>
+  bool VisitRowsNear(const Point& axis, double angle, const Visitor& visit) const;
+  template <class Visitor>
   bool VisitCap(const Point& axis, double angle, const Visitor& visit) const;
-  void UpdateGap(size_t row);
+  void MakeArcs();
+  void UpdateArcs(size_t row);
   void SkipEmptyRows();
 
   const krSectorTable* table_;
   std::vector<krSweepPolySet::Boundaries> rows_;
-  std::vector<krGap> gaps_;  // of each row
-  size_t first_ = 0, end_;   // no other row has free directions
+  std::vector<krFourRows> arcs_;
+  size_t first_ = 0, end_;  // no other row has free directions
 };
 
 }  // namespace collMap

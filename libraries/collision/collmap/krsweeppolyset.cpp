@@ -222,6 +222,48 @@ krSweepPolySet Subtract(const krSweepPolySet& a, const krSweepPolySet& b) {
   });
 }
 
+krSweepPolySet GetPartsMeeting(const krSweepPolySet& a, const krSweepPolySet& b) {
+  const std::vector<Column>&columns = a.GetColumns(), &others = b.GetColumns();
+  std::vector<size_t> firsts{0};  // of each column's boundaries, counted through all
+  for (const Column& column : columns) firsts.push_back(firsts.back() + column.boundaries.size());
+  std::vector<bool> isMet(firsts.back());
+  std::vector<std::pair<size_t, size_t>> open;  // intervals whose neighbours are still to be looked at
+  const auto meet = [&](size_t column, double low, double high) {
+    const Boundaries& section = columns[column].boundaries;
+    for (size_t k = 0; k < section.size(); k += 2) {
+      if (isMet[firsts[column] + k] || section[k] >= high || section[k + 1] <= low) continue;
+      isMet[firsts[column] + k] = true;
+      open.emplace_back(column, k);
+    }
+  };
+  for (size_t i = 0, j = 0; i < columns.size() && j < others.size();) {
+    const double end = GetEnd(columns, i), otherEnd = GetEnd(others, j);
+    const Boundaries& section = others[j].boundaries;
+    if (columns[i].x < otherEnd && others[j].x < end) {
+      for (size_t k = 0; k < section.size(); k += 2) meet(i, section[k], section[k + 1]);
+    }
+    ++(end < otherEnd ? i : j);
+  }
+  while (!open.empty()) {
+    const auto [i, k] = open.back();
+    open.pop_back();
+    const double low = columns[i].boundaries[k], high = columns[i].boundaries[k + 1];
+    if (i > 0) meet(i - 1, low, high);
+    if (i + 1 < columns.size()) meet(i + 1, low, high);
+    if (low < kSeam - kPi) meet(i, kPi - kSeam, kEnd);
+    if (high > kPi - kSeam) meet(i, -kEnd, kSeam - kPi);
+  }
+  krSweepPolySet parts;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    Boundaries section;
+    for (size_t k = 0; k < columns[i].boundaries.size(); ++k) {
+      if (isMet[firsts[i] + k - k % 2]) section.push_back(columns[i].boundaries[k]);
+    }
+    parts.AddCrossSection(columns[i].x, std::move(section));
+  }
+  return parts;
+}
+
 krSweepPolySet DilateY(const krSweepPolySet& set, double margin) {
   return ChangeSections(
       set, [&](const Boundaries& section) { return ClipToCircle(GrowAroundCircle(section, margin)); });

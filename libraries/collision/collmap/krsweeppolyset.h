@@ -42,6 +42,8 @@ KR_EXPORT krSweepPolySet Transpose(const krSweepPolySet& set);
 KR_EXPORT krSweepPolySet Intersect(const krSweepPolySet& a, const krSweepPolySet& b);
 // What of a lies outside b.
 KR_EXPORT krSweepPolySet Subtract(const krSweepPolySet& a, const krSweepPolySet& b);
+// Of the parts of a that hang together, also round the circle of y, those that share something with b.
+KR_EXPORT krSweepPolySet GetPartsMeeting(const krSweepPolySet& a, const krSweepPolySet& b);
 
 // Grown by the margin up and down, round the circle of y.
 KR_EXPORT krSweepPolySet DilateY(const krSweepPolySet& set, double margin);
@@ -51,7 +53,7 @@ KR_EXPORT krSweepPolySet IntersectWithDilated(const krSweepPolySet& a, const krS
 // Every interval in y loses the margin at both ends.
 KR_EXPORT krSweepPolySet ErodeY(const krSweepPolySet& set, double margin);
 // For x a polar angle and y the azimuth: takes the same angle from every azimuth interval wherever it lies on
-// the sphere.
+// the sphere. A negative one is added.
 KR_EXPORT krSweepPolySet ErodeAzimuthOnSphere(const krSweepPolySet& set, double margin);
 // The slopes of a at which a straight line from the origin is in b after the distance, with b repeated round
 // the circle of x.
@@ -77,7 +79,8 @@ enum class krXAxis { Angle, Line };
 // The nearest point if it is nearer than the best one so far, else that one.
 KR_EXPORT krNearestPoint FindNearestPoint(const krSweepPolySet& set, const krMapPoint& to,
                                           krXAxis xAxis = krXAxis::Angle, const krNearestPoint& best = {});
-// The nearest one as directions, x being the azimuth and y the angle to the axis; `to` where the set is empty.
+// The nearest one as directions, x being the azimuth and y the angle to the axis; `to` where the set is
+// empty.
 KR_EXPORT krMapPoint FindNearestDirection(const krSweepPolySet& set, const krMapPoint& to);
 // The region's point nearest to the middle of its bounds; (0, 0) for an empty one.
 KR_EXPORT krMapPoint GetCenterPoint(const krSweepPolySet& set);

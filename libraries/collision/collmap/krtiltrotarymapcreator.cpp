@@ -42,6 +42,16 @@ double GetCone(const Point& way, double radius, const krToolDistToAngleMapper& m
   return std::min(cone, mathdef::kPi);
 }
 
+// No narrower than that, and sooner told.
+inline double GetRoughCone(double distance, double radius, const krToolDistToAngleMapper& mapper,
+                           double angle) {
+  if (radius >= distance) return mathdef::kPi;
+  // The first terms of the arc sine's series, and the next one for all others.
+  const double sine = radius / distance, square = sine * sine;
+  const double own = sine * (1 + square * (1.0 / 6 + square * (3.0 / 40 + square * 0.33)));
+  return own + angle + kConeSlack + mapper.GetAngleBound(distance - radius, distance + radius);
+}
+
 bool MayBlock(const krDirectionMap& map, const Point& way, double cone) {
   return cone < mathdef::kPi ? map.HasFreeDirection(way, cone) : !map.IsEmpty();
 }
@@ -230,6 +240,7 @@ void krTiltRotaryMapCreator::AddPoints(krDirectionMap& map, const Point& pivot, 
   struct Part {
     const krToolEntry* entry;
     const krObstacles::krBall* ball;
+    double cone;
   };
   // By how large they look, each rank half as large as the one before. Near obstacles stand for many far ones
   // behind them, and what only blocks what is blocked already is left out. So all surfaces go together: most
@@ -238,11 +249,12 @@ void krTiltRotaryMapCreator::AddPoints(krDirectionMap& map, const Point& pivot, 
   std::array<std::vector<Part>, kRanks> ranks;
   const auto add = [&](const krToolEntry& entry, size_t number, int firstRank) {
     const krObstacles::krBall& ball = entry.obstacles.GetBalls()[number];
-    const double distance = Distance(ball.center, center);
+    const double distance = (ball.center - center).Length();
     if (distance - ball.radius > entry.mapper.GetReach()) return;
     int rank = firstRank;
     for (double size = ball.radius * (1 << rank); size < distance && rank + 1 < kRanks; size *= 2) ++rank;
-    ranks[static_cast<size_t>(rank)].push_back({&entry, &ball});
+    ranks[static_cast<size_t>(rank)].push_back(
+        {&entry, &ball, GetRoughCone(distance, ball.radius, entry.mapper, angle)});
   };
   for (const krToolEntry& entry : entries_) {
     if (!entry.obstacles.GetBalls().empty()) add(entry, 0, 0);
@@ -250,9 +262,8 @@ void krTiltRotaryMapCreator::AddPoints(krDirectionMap& map, const Point& pivot, 
   for (int rank = 0; rank < kRanks; ++rank) {
     const std::vector<Part>& parts = ranks[static_cast<size_t>(rank)];
     for (size_t i = 0; i < parts.size() && !map.IsEmpty(); ++i) {
-      const auto [entry, ball] = parts[i];
-      const Point way = ball->center - center;
-      if (!MayBlock(map, way, GetCone(way, ball->radius, entry->mapper, angle))) continue;
+      const auto [entry, ball, cone] = parts[i];
+      if (cone < mathdef::kPi && !map.MayHaveFreeDirection(ball->center - center, cone)) continue;
       const auto subtract = [&, &of = *entry](uint32_t point) {
         SubtractSample(map, of.obstacles.GetPoints()[point] - center, of.mapper, angle);
       };

@@ -14,7 +14,6 @@ using Point = cadcam::krTPoint2d<double>;
 
 constexpr int kArcSteps = 180, kContourSteps = 100;
 constexpr double kOnAxis = 1e-12;
-constexpr size_t kCells = 4096;
 
 void InsertPiece(mathdef::krSegmentMap1d& map, Point a, Point b) {
   if (a.x == b.x) return;
@@ -89,12 +88,13 @@ krToolDistToAngleMapper::krToolDistToAngleMapper(const cc::krCollTool& tool, dou
   }
 
   if (table_.size() > 1) {
-    const double start = table_.front().x, length = table_.back().x - start;
+    start_ = table_.front().x;
+    const double length = table_.back().x - start_;
     cellsPerLength_ = kCells / length;
     size_t key = 0;
     for (size_t i = 0; i < kCells; ++i) {
       // Rounding must not lead behind the key of a distance.
-      while (table_[key].x < start + (static_cast<double>(i) / kCells - 1e-9) * length) ++key;
+      while (table_[key].x < start_ + (static_cast<double>(i) / kCells - 1e-9) * length) ++key;
       cells_.push_back(key);
     }
   }
@@ -106,7 +106,24 @@ krToolDistToAngleMapper::krToolDistToAngleMapper(const cc::krCollTool& tool, dou
     for (size_t i = 0; i + width < half.size(); ++i) level.push_back(std::max(half[i], half[i + width]));
     largest_.push_back(std::move(level));
   }
+  FindBounds();
   FindCorners();
+}
+
+void krToolDistToAngleMapper::FindBounds() {
+  constexpr double kRounding = 1e-6;
+  const double length = (GetReach() - start_) / kCells;
+  for (size_t i = 0; i < kCells; ++i) {
+    const auto cell = static_cast<double>(i);
+    bounds_.push_back(
+        static_cast<float>(kRounding + GetLargestAngle(start_ + (cell - kRounding) * length,
+                                                       start_ + (cell + 1 + kRounding) * length)));
+  }
+  for (size_t width = 1; width < kCells; width *= 2) {
+    const size_t half = bounds_.size() - kCells;
+    for (size_t i = 0; i < kCells; ++i)
+      bounds_.push_back(std::max(bounds_[half + i], bounds_[half + std::min(i + width, kCells - 1)]));
+  }
 }
 
 void krToolDistToAngleMapper::FindCorners() {
@@ -142,8 +159,7 @@ std::vector<double> krToolDistToAngleMapper::GetTouchingDistances(double planeDi
 size_t krToolDistToAngleMapper::FindKey(double distance) const {
   if (table_.empty() || distance <= table_.front().x) return 0;
   if (distance > table_.back().x) return table_.size();
-  const auto cell = static_cast<size_t>((distance - table_.front().x) * cellsPerLength_);
-  const size_t key = cells_[std::min(cell, kCells - 1)];
+  const size_t cell = GetCell(distance), key = cells_[cell];
   const size_t next = cell + 1 < kCells ? cells_[cell + 1] : table_.size() - 1;
   // Around the ball thousands of entries lie in one cell.
   const auto isBefore = [](const Point& entry, double x) { return entry.x < x; };

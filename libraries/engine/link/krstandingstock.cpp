@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <complex>
 #include <numbers>
 
 #include "cadcam/measure/kr2dpolylinereduction.h"
@@ -64,20 +65,21 @@ bool krStandingStock::IsStanding(const Point& p, bool isInFlutes, Look& look) co
   const auto isSolid = [&] { return isSolid_ && isSolid_(p); };
   if (look.isSolidOnly ? !isSolid() : !blank_.IsInside(p)) return false;
   const bool needsCut = isInFlutes || look.isSolidOnly || (look.isRapid && isSolid());
-  return !(needsCut ? cut_ : passed_).Contains(p, look.cutsDone, look.last[needsCut]);
+  return !(needsCut ? cut_ : passed_).Contains(p, look.cutsDone, look.last[needsCut][look.side]);
 }
 
 // Looks round the tool at a height above its tip.
 bool krStandingStock::IsRingTouching(const CIntersectionPoint& place, double height, double radius,
                                      Look& look) const {
-  constexpr int kSides = 24;
   const Point axis(place.toolAxis), side = cadcam::GetPerpendicular(axis), other = axis.Cross(side);
   const double thinnest = kThinnest * tool_.GetToolRadius();
   const bool isInFlutes = height < tool_.GetFluteLength();
-  for (int i = 0; i < kSides; ++i) {
-    const double angle = 2 * mathdef::kPi * (i + look.turn) / kSides;
-    if (IsStanding(place.position + axis * (height + thinnest) +
-                       (side * std::cos(angle) + other * std::sin(angle)) * (radius - thinnest),
+  const double step = 2 * mathdef::kPi / kSides;
+  const std::complex<double> turn = std::polar(1.0, step);
+  std::complex<double> out = std::polar(1.0, step * look.turn) * (radius - thinnest);
+  for (int i = 0; i < kSides; ++i, out *= turn) {
+    look.side = (i + static_cast<int>(look.turn)) % kSides;
+    if (IsStanding(place.position + axis * (height + thinnest) + side * out.real() + other * out.imag(),
                    isInFlutes, look))
       return true;
   }

@@ -45,12 +45,15 @@ class krStandingStock {
  private:
   using Point = CIntersectionPoint::Point;
   using Place = krSweptVolume::Place;
+  static constexpr int kSides = 24;
   // Looks at many points near to each other.
   struct Look {
     size_t cutsDone;
     bool isRapid = true, isSolidOnly = false;
     double turn = 0;  // of rings, in steps between their points: ridges along the way would pass between them
-    const Place* last[2]{};  // by which the last points above and in the flutes are gone
+    // By which the last points above and in the flutes are gone: each side of the tool has its own cuts.
+    const Place* last[2][kSides]{};
+    int side = 0;  // of the point that is looked at
   };
   bool IsStanding(const Point& p, bool isInFlutes, Look& look) const;
   bool IsRingTouching(const CIntersectionPoint& place, double height, double radius, Look& look) const;

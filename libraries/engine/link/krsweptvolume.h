@@ -4,7 +4,6 @@
 #include <span>
 #include <vector>
 
-#include "cadcam/spatial/krbinaryspatialtree.h"
 #include "engine/cuts/tpcuts.h"
 #include "engine/link/krtooloutline.h"
 
@@ -34,16 +33,24 @@ class krSweptVolume {
   void LeaveOut(size_t place) { places_[place].time = SIZE_MAX; }
 
  private:
-  using Box = cadcam::kr3dBoundingBox<double>;
-  // Places that follow each other closely. A tree of single ones takes longer to build than it saves.
-  struct Run {
-    Box box;
-    size_t first, end;
-    size_t time;  // of the first
+  // Places at which the tool stands nearly alike. Boxes round long tools that lean would hold mostly air, and
+  // the same for thousands of places.
+  struct Bundle {
+    Point tip, axis;
+    double tipSpread = 0, topSpread = 0;  // how far the ends of the tool lie from there
+    size_t time = 0;                      // the earliest
+    size_t first = 0, end = 0;            // of places that follow each other, or
+    size_t halves = 0;                    // the first of two bundles
   };
+  Bundle Enclose(std::span<const Bundle> parts) const;
+  void AddHalves(size_t number, std::span<Bundle> runs);
+  // Roughly how far the point lies outside the tool in its middle. Infinite where none of the places takes
+  // it.
+  double GetDistance(const Bundle& bundle, const Point& p, size_t time) const;
 
   krToolOutline tool_;
   double length_ = 0, widest_ = 0;
   std::vector<Place> places_;
-  cadcam::krBinarySpatialTree<Run, Box> runs_;
+  std::vector<double> widestUpTo_;  // by even parts of the length
+  std::vector<Bundle> bundles_;     // the first one holds all
 };

@@ -209,5 +209,26 @@ TEST(SweepPolySet, RefusesColumnsThatMakeNoRegion) {
   EXPECT_TRUE(MakeRectangle(0, 1).IsEmpty());
 }
 
+TEST(SweepPolySet, PartsThatMeetAnotherRegionAreThoseThatAFloodReaches) {
+  std::mt19937 random(11);
+  int partedCount = 0;
+  for (int i = 0; i < 200; ++i) {
+    Raster all = MakeRaster(random, 12), seeds = MakeRaster(random, 1), met;
+    for (int round = 0; round < kCells * kCells / 4; ++round) {
+      for (int x = 0; x < kCells; ++x) {
+        for (int y = 0; y < kCells; ++y) {
+          met.At(x, y) |=
+              all.At(x, y) && (seeds.At(x, y) || met.At(x, y - 1) || met.At(x, y + 1) ||
+                               (x > 0 && met.At(x - 1, y)) || (x + 1 < kCells && met.At(x + 1, y)));
+        }
+      }
+    }
+    const krSweepPolySet parts = GetPartsMeeting(ToSet(all), ToSet(seeds));
+    ASSERT_EQ(parts, ToSet(met));
+    partedCount += !parts.IsEmpty() && parts != ToSet(all);
+  }
+  EXPECT_GT(partedCount, 50);
+}
+
 }  // namespace
 }  // namespace collMap

@@ -5,6 +5,7 @@
 
 #include <cmath>
 #include <random>
+#include <utility>
 
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
@@ -83,6 +84,13 @@ TEST(ToolContour, FollowsTheWidestPieceAndClosesGaps) {
   EXPECT_NEAR(mapper.GetAngle(std::hypot(17, 3)), std::atan2(3, 17), 1e-3);
   EXPECT_EQ(mapper.GetAngle(38), 0);
   EXPECT_NEAR(mapper.GetLargestAngle(16, 100), std::atan2(3, 16), 5e-3);
+  for (double from = 3.1; from < 40; from += 0.37) {
+    for (const double to : {from, from + 0.1, from + 7, 100.0}) {
+      const double bound = mapper.GetAngleBound(from, to);
+      ASSERT_GE(bound, mapper.GetLargestAngle(from, to));
+      ASSERT_LE(bound, mapper.GetLargestAngle(std::min(from, 37.0) - 0.02, to + 0.02) + 1e-5);
+    }
+  }
 }
 
 TEST(DirectionMap, LosesWhatLiesInTheCap) {
@@ -106,6 +114,32 @@ TEST(DirectionMap, LosesWhatLiesInTheCap) {
       ASSERT_EQ(IsFree(region, direction), between > angle);
     }
   }
+}
+
+// Also where rows have fallen into many pieces, and a cap reaches into one by a hair.
+TEST(DirectionMap, LosesOfEachCapWhatAFreshMapLoses) {
+  const krSectorTable table(90);
+  std::mt19937 random(8);
+  std::normal_distribution<double> normal;
+  krDirectionMap map(table);
+  krSweepPolySet left = map.ToSweepPolySet(0, 0);
+  int changeCount = 0;
+  for (int i = 0; i < 300; ++i) {
+    const Point axis(normal(random), normal(random), normal(random));
+    const double size = std::abs(normal(random)) / 5;
+    for (const double angle : {size, size + 2e-7}) {
+      krDirectionMap fresh(table);
+      fresh.SubtractCap(axis, angle);
+      const krSweepPolySet before = std::exchange(left, Intersect(left, fresh.ToSweepPolySet(0, 0)));
+      ASSERT_EQ(map.HasFreeDirection(axis, angle), left != before);
+      ASSERT_TRUE(left == before || map.MayHaveFreeDirection(axis, angle));
+      map.SubtractCap(axis, angle);
+      ASSERT_EQ(map.ToSweepPolySet(0, 0), left);
+      changeCount += left != before;
+    }
+  }
+  EXPECT_GT(changeCount, 200);
+  EXPECT_LT(changeCount, 550);
 }
 
 // Obstacles leave the same of a region whether the map begins with it or with all directions.
@@ -183,6 +217,21 @@ TEST(TiltRotaryMapCreator, FreeDirectionsKeepTheWholeToolClear) {
   }
   EXPECT_GT(freeCount, 20);
   EXPECT_EQ(wrongCount, 0);
+}
+
+// No direction leads to the middle of the obstacles.
+TEST(TiltRotaryMapCreator, SeesWallsRightBetweenWhichTheBallIs) {
+  std::vector<Point> points;
+  for (int y = -20; y <= 20; y += 2) {
+    for (int z = -20; z <= 20; z += 2) points.insert(points.end(), {Point(-8, y, z), Point(8, y, z)});
+  }
+  krTiltRotaryMapCreator creator(krVirtualRotator({0, 0, 1}), 180);
+  creator.AddTool(points, MakeTool(), MakeParams());
+  krDirectionMap map(creator.GetSectorTable());
+  creator.AddPoints(map, {}, 0);
+  const krSweepPolySet region = map.ToSweepPolySet(0, 0);
+  EXPECT_TRUE(IsFree(region, {0, 0.1, 1}));
+  EXPECT_FALSE(IsFree(region, {1, 0, 1}));
 }
 
 TEST(TiltRotaryMapCreator, TrianglesBlockWhatTheirPointsBlock) {

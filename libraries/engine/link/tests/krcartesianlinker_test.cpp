@@ -430,6 +430,29 @@ TEST(krCartesianLinker, MovesRapidlyOnlyOutsideOfWhatStandsBesideTheCut) {
   }
 }
 
+// On its usual way out from under the ceiling the tool would lean its shank against a pin of stock.
+TEST(krCartesianLinker, LeavesItsAxisWhereTheShankIsClearOfStock) {
+  constexpr double kTop = 25;
+  for (const auto& [ceiling, keepsOut] :
+       {std::pair(102.5, false), {102.5, true}, {108, false}, {108, true}}) {
+    SCOPED_TRACE(ceiling);
+    Job job;
+    cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
+    dimensions.fluteLength = 8;
+    job.mill = misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions);
+    job.params.GetLinkParams().SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
+    job.AddRing(0, 75, ceiling, ceiling + 3);
+    job.blank = {{Point(60, 0, 0), Point(0, 0, 1)},
+                 cadcam::kr2dPolyLine<double>({{0, 0}, {4, 0}, {4, kTop}, {0, kTop}, {0, 0}})};
+    job.isSolid = true;
+    job.keepsOutOfStock = keepsOut;
+    job.AddCut({50, -1, 2}, {50, 1, 2});
+    EXPECT_FALSE(krCartesianLinker::IsAnyColliding(job.Link()));
+    const krBodyInStock body(*job.blank, krToolOutline(C5AxisTool(job.mill)), {});
+    EXPECT_NE(body.Occurs(job.cuts, job.progress), keepsOut);
+  }
+}
+
 krLeadController MakeShortLead(bool isUsed) {
   krLeadParams arc(measures::krUnitsFactory::Metric);
   arc.SetType(krLeadParams::Type::VerticalTangArc);

@@ -9,6 +9,7 @@
 
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
+#include "toolpathstrategies/multiblade/tilting/deadends.h"
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
@@ -157,13 +158,14 @@ class CutTilting {
     const bool isClosed = closedCutsAllowed_ && piece.EndsAtStart();
     piece.SetHeights();
     ChooseSamples(piece);
-    ComputeSampleMaps(piece);
+    const bool hasNewMaps = ComputeSampleMaps(piece);
     ++passNumber_;
     ShowMaps("RawCollisionMaps", piece, &krPositionTiltInfo::rawMap);
     if (!MarkEmptyMaps(piece)) {
       ChangeMethodOrSplit(at);
       return false;
     }
+    if (mayLeap_ && !isClosed && SplitAtDeadEnd(at)) return false;
     ReduceMaps(tilter_, piece, infos_);
     const bool isLate = passes > kMostWholePasses && method_ == kTiltWindowBand;
     // What is left of a piece needn't lean for the sake of places that it has lost.
@@ -172,9 +174,10 @@ class CutTilting {
         turns_.isFound || isLate || ((turns_.staysNearGiven || turns_.tipWay) && method_ == kTiltWindowBand);
     if (!(turnsEvenly && TurnEvenly(tilter_, piece, infos_, isClosed, turns_)) && !FindTiltPath(at, isClosed))
       return false;
-    if (method_ == kTiltWindowBand &&
-        GetSharpestTurn(tilter_.GetShortWay(), piece, isClosed) > kTurnOnTheSpot && WidenLeadLimits(piece))
-      return false;
+    const double sharpest =
+        method_ == kTiltWindowBand ? GetSharpestTurn(tilter_.GetShortWay(), piece, isClosed) : 0;
+    mayLeap_ = sharpest > (turns_.isFound && hasNewMaps ? 0.5 : 1) * kTurnOnTheSpot;
+    if (sharpest > kTurnOnTheSpot && WidenLeadLimits(piece)) return false;
     ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
     if (!checker_.CheckSampleDirections(piece, infos_, passes > kMostPasses) ||
         !checker_.CheckUnsampledPositions(piece, infos_) ||
@@ -257,6 +260,37 @@ class CutTilting {
       ForgetMap(info);
     }
     return true;
+  }
+
+  // Returns whether the piece has to come again: split, or with wider maps first.
+  bool SplitAtDeadEnd(Pieces::iterator at) {
+    krCut& piece = **at;
+    std::vector<krMapAtHeight> samples;
+    bool wasKept = false;
+    for (const auto& position : piece) {
+      const krPositionTiltInfo& info = infos_[position];
+      // Directions that are given may lie outside all maps.
+      if (info.hasMap)
+        samples.push_back({position->GetHeight(), &info.rawMap, wasKept || info.keepDirection});
+      wasKept = info.keepDirection;
+    }
+    const auto getBehind = [&](double height) {
+      return std::find_if(std::next(piece.begin()), std::prev(piece.end()),
+                          [&](const auto& position) { return position->GetHeight() >= height; });
+    };
+    const auto height =
+        FindSplitOfDeadEnd(samples, kFarthestTurn / tilter_.GetShortWay(), [&](double between) {
+          const krLeadSlack& own = infos_[*getBehind(between)].leadSlack;
+          return tilter_.ComputeRawMap(*piece.GetPointByHeight(between), run_.clearance,
+                                       {own.below + kLeadSlack, own.above + kLeadSlack}, kLeadSlack);
+        });
+    // Beside a gap what is free falls into slivers, and it's soon seen how far the tool gets there.
+    if (!height || std::min(*height, piece.GetLength() - *height) < kShredWays * tilter_.GetShortWay())
+      return false;
+    if (turns_.leadSlack == 0) return WidenLeadLimits(piece);
+    krPositionTiltInfo& info = infos_[*getBehind(*height)];
+    info.splitBefore = !info.keepDirection;
+    return ChangeMethodOrSplit(at, true);
   }
 
   // Where a cut is torn hardly any direction is free, and a hair before it there are many. Rather than turn
@@ -384,7 +418,8 @@ class CutTilting {
     }
   }
 
-  void ComputeSampleMaps(krCut& piece) {
+  // Returns whether there are new ones.
+  bool ComputeSampleMaps(krCut& piece) {
     struct Task {
       const krToolPosition* position;
       krPositionTiltInfo* info;
@@ -410,6 +445,7 @@ class CutTilting {
       info->clearance = run_.clearance + (gap < kCloseSamples * params_.impellerSize ? kExtraClearance : 0);
       info->rawMap = ComputeRawMap(*position, *info);
     });
+    return !tasks.empty();
   }
 
   bool MarkEmptyMaps(const krCut& piece) {
@@ -554,6 +590,7 @@ class CutTilting {
   double window_ = GetNarrowestWindow();
   krEvenTurns turns_;     // for pieces that would turn too fast from target to target
   double givenUp_ = 0;    // of the piece's ends
+  bool mayLeap_ = false;  // the last path turned so fast that it may have left a dead end
   bool isSplit_ = false;  // since the piece got its directions
   krPositionTiltInfos infos_;
   krCutChecker checker_;

@@ -13,6 +13,8 @@ namespace {
 constexpr double kAsLong = 0.999;  // as another cut, but for places at its ends
 // So many times farther from a collision tools may have to begin to turn, to get to its better side.
 constexpr double kEarlySwell = 10;
+// So many short ways are only lost where no direction is free, however the tool comes there.
+constexpr double kWideGap = 8;
 
 // All that layers of one job may differ in.
 misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& run) {
@@ -288,7 +290,8 @@ bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& r
        {Attempt{kEarlySwell * params.swellDistance, true}, Attempt{1e308, true}, Attempt{1e308, false}}) {
     const bool isTorn = slice.IsIncomplete();
     const Measures now = measure(slice);
-    if (!isTorn && now.sharpestTurn <= kTurnOnTheSpot) break;
+    const bool mayGetWhole = isTorn && original->GetLength() - now.length < kWideGap * GetShortWay();
+    if (!mayGetWhole && now.sharpestTurn <= kTurnOnTheSpot) break;
     if ((areFree || isAllTurned) && attempt.staysNearGiven) continue;  // the same would come of it again
     if (!hasGivenDirections && !attempt.staysNearGiven) break;
     params.swellDistance = attempt.swellDistance;

@@ -82,31 +82,32 @@ class krUntouchedPlaces::Judge {
     const double fromCut = aside.Length(), leftByBall = Distance(point, nearest->center) - radius_;
     if (std::abs(ahead) > radius_ / 4 || fromCut > job_.spacing_ / 2) return Verdict::NotAskedFor;
 
-    const auto isFinished = [&](double halfSpacing) {
-      const double allowed = GetAllowed(leftByBall, halfSpacing);
-      const auto finishes = [&](const Stand& stand) { return Passes(stand, point, allowed); };
-      return finishes(*nearest) || HasStand(point, GetReach() + radius_, finishes);
+    const auto isWithin = [&](double allowed) {
+      const auto passes = [&](const Stand& stand) {
+        return Passes(stand, point, allowed + 0.02 * radius_ + 2 * job_.tolerance_);
+      };
+      return passes(*nearest) || HasStand(point, GetReach() + radius_, passes);
     };
     const auto isInFront = [&](const Stand& stand) { return normal.Dot(stand.center - point) > 0; };
     double spacing = job_.spacing_;
     if (job_.cuts_ == Cuts::OnBlades) {
-      // Layers crowd where blades are low, and above the hub.
-      if (isFinished(fromCut)) return Verdict::Finished;
-      const Stand* beside = FindNearest(nearest->center, spacing, [&](const Stand& stand) {
+      // Layers crowd where blades are low, and lie farther apart on walls that lean.
+      if (isWithin(GetAllowed(leftByBall, fromCut))) return Verdict::Finished;
+      const Stand* beside = FindNearest(nearest->center, 3 * spacing, [&](const Stand& stand) {
         const Point on = stand.center - nearest->center;
         return std::abs(on.Dot(nearest->ahead)) < on.Length() / 2 && isInFront(stand);
       });
       if (beside) spacing = Distance(beside->center, nearest->center);
     }
-    if (isFinished(std::max(fromCut, spacing / 2))) return Verdict::Finished;
+    if (isWithin(GetAllowed(leftByBall, std::max(fromCut, spacing / 2)))) return Verdict::Finished;
 
-    // What lies beyond the outermost cuts is another job's.
-    const bool isAmongCuts =
-        fromCut < job_.spacing_ / 4 || HasStand(center, 2 * job_.spacing_, [&](const Stand& stand) {
-          const Point on = stand.center - center;
-          return on.Dot(aside) > on.Length() * fromCut / 2 && isInFront(stand);
-        });
-    return isAmongCuts && HasRoom(point, normal) ? Verdict::Left : Verdict::NotAskedFor;
+    // Beyond the outermost cuts, a rim that touches where it should leaves as much as the way there is long.
+    const bool isAmongCuts = HasStand(center, 2 * job_.spacing_, [&](const Stand& stand) {
+      const Point on = stand.center - center;
+      return on.Dot(aside) > on.Length() * fromCut / 2 && isInFront(stand);
+    });
+    return (isAmongCuts || !isWithin(fromCut)) && HasRoom(point, normal) ? Verdict::Left
+                                                                         : Verdict::NotAskedFor;
   }
 
  private:
@@ -158,13 +159,12 @@ class krUntouchedPlaces::Judge {
   // Twice the ridge that a ball leaves between the job's cuts does no harm. A corner leaves most where the
   // tip leans by half a right angle: blends go through there, and on the hub tips stand nearly upright.
   double GetAllowed(double leftByBall, double half) const {
-    const double share = job_.cuts_ == Cuts::InBlends ? 1.2 : job_.cuts_ == Cuts::OnBlades ? 0.85 : 0.25;
+    const double share = job_.cuts_ == Cuts::InBlends ? 1.2 : job_.cuts_ == Cuts::OnBlades ? 0.8 : 0.25;
     const double corner = job_.bullMinor_;
     const auto getRidge = [&](double radius) { return std::sqrt(half * half + radius * radius) - radius; };
     const double byCorner = half < corner ? getRidge(corner) : (half + corner) * std::sqrt(0.5) - corner;
     const double ridge = std::max(leftByBall, getRidge(radius_)) + share * byCorner;
-    return std::max(job_.spacing_ * job_.spacing_ / (4 * radius_), ridge) + 0.02 * radius_ +
-           2 * job_.tolerance_;
+    return std::max(job_.spacing_ * job_.spacing_ / (4 * radius_), ridge);
   }
 
   // The shortest way out of the obstacle that the ball lies deepest in; none if it hardly does.

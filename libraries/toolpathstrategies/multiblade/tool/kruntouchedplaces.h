@@ -63,7 +63,7 @@ class krUntouchedPlaces {
 
   Cuts cuts_;
   double bullMajor_, bullMinor_, tolerance_;
-  double spacing_;  // facets blur what lies between cuts that are closer than at first
+  double spacing_;  // never so small that facets would blur what lies between two cuts
   std::vector<Surface> surfaces_;
   std::vector<Obstacle> obstacles_;
   std::mutex mutex_;  // of what follows

@@ -387,11 +387,10 @@ TEST(NewTilter, ToolsTurnEarlyWhereACutHasACorner) {
   EXPECT_EQ(slice->size(), 1);
 }
 
-// Two roofs hang over the cut, one behind the other: below the first one the tool leans out to one side,
-// below the second one to the other, and there is no way between.
-TEST(NewTilter, PiecesOfTornCutsDontTurnTowardsEachOther) {
-  const test::Channel channel;
-  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+// Two roofs hang over a cut from 30 to 70: below the first one the tool leans out to one side, below the
+// second one to the other, and there is no way between.
+std::shared_ptr<krSlice> MakeSliceBelowRoofs(const test::Channel& channel, double firstEnd,
+                                             double secondStart, MillSetup& setup) {
   setup.params.leastShortWay = 1;
   std::vector<double> ts;
   for (double t = 30; t <= 70; t += 0.4) ts.push_back(t);
@@ -408,7 +407,8 @@ TEST(NewTilter, PiecesOfTornCutsDontTurnTowardsEachOther) {
   for (int side = -115; side < 115; side += 5) {
     for (const bool isFirst : {true, false}) {
       if (isFirst ? side < -15 : side >= 15) continue;
-      const double from = isFirst ? 25 : 50.4, to = isFirst ? 49.6 : 75;
+      const bool isRidge = side >= -15 && side < 15 && secondStart > firstEnd + 1;
+      const double from = isFirst ? 25 : secondStart, to = !isFirst ? 75 : isRidge ? secondStart : firstEnd;
       const Point a = getPoint(from, side), b = getPoint(to, side), c = getPoint(to, side + 5);
       triangles.AddTriangle(a, b, c);
       triangles.AddTriangle(a, c, getPoint(from, side + 5));
@@ -417,6 +417,13 @@ TEST(NewTilter, PiecesOfTornCutsDontTurnTowardsEachOther) {
   const auto roofs = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
   roofs->Assign(triangles);
   setup.AddMeshes(0, {roofs}, false);
+  return slice;
+}
+
+TEST(NewTilter, PiecesOfTornCutsDontTurnTowardsEachOther) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  const auto slice = MakeSliceBelowRoofs(channel, 49.6, 50.4, setup);
   const krNewTilterInterface tilter(setup.params, channel.creator);
   tilter(*slice);
   EXPECT_EQ(slice->size(), 2);
@@ -1111,6 +1118,23 @@ TEST(NewTilter, BallsInThePartTakeNoMaps) {
   EXPECT_LT(counter->count, size / 10);
 }
 
+// Between the roofs both sides are free, and only a ridge parts them. A path may leap over it between any two
+// samples: it isn't chased from place to place.
+TEST(NewTilter, DeadEndsAreSeenEarlyAndLeftWhereBothWaysHaveRoom) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  const auto slice = MakeSliceBelowRoofs(channel, 38, 62, setup);
+  const auto counter = misc::MakeAutoPointer<Counter>();
+  setup.params.progress = counter;
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  ASSERT_EQ(slice->size(), 2);
+  for (const auto& cut : *slice) {
+    EXPECT_NEAR(cut->GetLength(), 20, 1.5);
+    EXPECT_LT(GetSharpestTurn(1, *cut), kTurnOnTheSpot);
+  }
+  EXPECT_LT(counter->count, 100);
+}
+
 TEST(NewTilter, MapsThatAreRememberedAreThoseAskedFor) {
   WheelSetup setup;
   const krImpellerLayer layer = setup.MakeLayer(3);
@@ -1151,11 +1175,13 @@ TEST(NewTilter, PlacesWithoutAnyFreeDirectionTakeFewMaps) {
   const struct {
     double step, gap;
     size_t mostMaps;
-  } cases[] = {{0.5, 0, 60}, {0.1, 0, 60}, {0.1, 6, 200}};
+    bool areGiven = false;  // directions, which aren't to blame for so wide a gap
+  } cases[] = {{0.5, 0, 60}, {0.1, 0, 60}, {0.1, 6, 200}, {0.1, 6, 100, true}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.mostMaps);
     const test::Channel channel;
     MillSetup setup({0, 0, 1}, kBall, 20);
+    setup.params.swarfTilt = c.areGiven;
     const auto slice = MakeLeaningSlice(channel, 20, 60, c.step, [](double) { return 0; });
     const auto middle = channel.MakePosition(1, 42);
     const Point across = middle->GetHubDir().Cross({0, 0, 60});

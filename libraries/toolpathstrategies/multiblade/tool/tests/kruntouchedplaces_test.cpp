@@ -90,7 +90,7 @@ TEST(krUntouchedPlaces, RidgesThatTheSpacingExplainsAreNoRest) {
   const struct {
     Cuts cuts;
     double degrees;
-  } cases[] = {{Cuts::OnHub, 8}, {Cuts::OnBlades, 65}, {Cuts::InBlends, 45}};
+  } cases[] = {{Cuts::OnHub, 10}, {Cuts::OnBlades, 65}, {Cuts::InBlends, 45}};
   for (const auto& [cuts, degrees] : cases) {
     Finish finish(cuts, MakeFloor(), 4);
     for (int i = 0; i < 3; ++i) finish.CutWithRim({0, i * 4.0, 0}, degrees);
@@ -109,13 +109,17 @@ TEST(krUntouchedPlaces, ToolsCutOnTheirWay) {
   EXPECT_EQ(hub.Measure().left, 0);
 }
 
-// The tips stay as far off the surface as the job's layers would explain, but not those that it has here.
+// The tips stay off the surface. What that may be depends on how far apart the layers' cuts lie on it.
 TEST(krUntouchedPlaces, LayersThatCrowdLeaveLess) {
-  constexpr double kLayers = 4, kLift = 1;
-  for (const double spacing : {kLayers, kLayers / 4}) {
+  constexpr double kLayers = 4;
+  const struct {
+    double spacing, lift;
+    bool isMuch;
+  } cases[] = {{kLayers, 1, false}, {kLayers / 4, 1, true}, {kLayers, 2, true}, {2 * kLayers, 2, false}};
+  for (const auto& [spacing, lift, isMuch] : cases) {
     Finish blades(Cuts::OnBlades, MakeFloor(), kLayers);
-    for (int i = 0; i < 4; ++i) blades.Cut({0, i * spacing, kRadius}, {0, i * spacing, kLift}, {0, 0, 1});
-    EXPECT_EQ(blades.IsMuchLeft(), spacing < kLayers) << spacing;
+    for (int i = 0; i < 4; ++i) blades.Cut({0, i * spacing, kRadius}, {0, i * spacing, lift}, {0, 0, 1});
+    EXPECT_EQ(blades.IsMuchLeft(), isMuch) << spacing << ' ' << lift;
   }
 }
 
@@ -158,7 +162,7 @@ TEST(krUntouchedPlaces, LookOnlyUntilMuchIsFound) {
   Finish hub(Cuts::OnHub, MakeFloor(kWhole), 4);
   hub.Cut({0, 0, kRadius}, {0, 0, 3}, {0, 0, 1}, kWhole);
   const double all = hub.Measure().left, some = hub.Measure(kEnough).left;
-  EXPECT_NEAR(all, 2 * kWhole, 0.1 * kWhole);
+  EXPECT_NEAR(all, 4 * kWhole, 0.1 * kWhole);
   EXPECT_GE(some, kEnough);
   EXPECT_LT(some, all / 2);
 
