@@ -8,7 +8,6 @@
 
 #include "cadcam/measure/krminsquareddistance.h"
 #include "mathdef/krangles.h"
-#include "mathdef/krboundingbox.h"
 
 using cadcam::krMinSquaredDistance::PointToSegment3d;
 
@@ -50,10 +49,16 @@ krSweptVolume::krSweptVolume(const krToolOutline& tool, double length, std::vect
   for (size_t i = 0; i <= kHeights; ++i)
     widestUpTo_.push_back(
         tool.GetWidestRadius(length * std::min(1.0, static_cast<double>(i + 1) / kHeights)));
+  const auto getReach = [&](double along) { return widest_ * std::sqrt(std::max(0.0, 1 - along * along)); };
   std::vector<Bundle> runs, run;
   for (size_t i = 0; i < places_.size(); ++i) {
     const Place& place = places_[i];
     run.push_back({.tip = place.tip, .axis = place.axis, .time = place.time});
+    const Point reach(getReach(place.axis.x), getReach(place.axis.y), getReach(place.axis.z));
+    for (const Point& end : {place.tip, place.tip + place.axis * length}) {
+      run.back().box.Extend(end - reach);
+      run.back().box.Extend(end + reach);
+    }
     if (i + 1 < places_.size() && run.size() < kLongestRun &&
         Distance(place.tip, places_[i + 1].tip) <= tool.GetToolRadius())
       continue;
@@ -71,6 +76,7 @@ krSweptVolume::krSweptVolume(const krToolOutline& tool, double length, std::vect
 krSweptVolume::Bundle krSweptVolume::Enclose(std::span<const Bundle> parts) const {
   Bundle all{.tip = {}, .axis = {}, .time = parts[0].time};
   for (const Bundle& part : parts) {
+    all.box.Extend(part.box);
     all.tip += part.tip;
     all.axis += part.axis;
     all.time = std::min(all.time, part.time);
@@ -114,7 +120,7 @@ void krSweptVolume::AddHalves(size_t number, std::span<Bundle> runs) {
 }
 
 inline double krSweptVolume::GetDistance(const Bundle& bundle, const Point& p, size_t time) const {
-  if (bundle.time >= time) return kOutside;
+  if (bundle.time >= time || bundle.box.GetSquaredDistance(p) > 0) return kOutside;
   const Point way = p - bundle.tip;
   const double height = way.Dot(bundle.axis), aside = (way - bundle.axis * height).Length();
   const double perLength = length_ > 0 ? 1 / length_ : 0, rounding = 1e-6 * length_;

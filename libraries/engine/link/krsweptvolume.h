@@ -6,6 +6,7 @@
 
 #include "engine/cuts/tpcuts.h"
 #include "engine/link/krtooloutline.h"
+#include "mathdef/krboundingbox.h"
 
 class krSweptVolume {
  public:
@@ -33,9 +34,10 @@ class krSweptVolume {
   void LeaveOut(size_t place) { places_[place].time = SIZE_MAX; }
 
  private:
-  // Places at which the tool stands nearly alike. Boxes round long tools that lean would hold mostly air, and
-  // the same for thousands of places.
+  // Places at which the tool stands nearly alike. Boxes round long tools that lean hold mostly air, and the
+  // same for thousands of places; but they alone tell soon that a point lies off all of a large bundle.
   struct Bundle {
+    cadcam::kr3dBoundingBox<double> box{};
     Point tip, axis;
     double tipSpread = 0, topSpread = 0;  // how far the ends of the tool lie from there
     size_t time = 0;                      // the earliest
