@@ -183,8 +183,16 @@ class krBodyInStock::Search {
         pieces.push_back(
             {first == begin ? 0 : stops_[first].point, hit == end ? count : stops_[last].point + 1, first});
       if (isKept) first = last + 1;
-      for (; first < end && (first <= hit || !isPoint(first) || !IsClearAllRound(first, 0, look)); ++first)
-        cut_.LeaveOut(first);
+      // One look may pass by something small: it goes on where several have found nothing.
+      for (size_t met = hit; first < end; cut_.LeaveOut(first++)) {
+        if (first <= hit) continue;
+        look.isAnythingMet = !IsClearAllRound(first, 0, look);
+        if (!look.isAnythingMet) LookAlong(stops_[first - 1], stops_[first], look);
+        if (look.isAnythingMet)
+          met = first;
+        else if (isPoint(first) && isFar(met, first, toolRadius_))
+          break;
+      }
     }
     return pieces;
   }

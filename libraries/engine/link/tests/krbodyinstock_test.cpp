@@ -182,6 +182,26 @@ TEST(krBodyInStock, CutsEndBeforeStockAndGoOnBehindIt) {
   }
 }
 
+// Only a crumb stands, which the holder's side passes through: the points that are looked at mostly miss it.
+TEST(krBodyInStock, CutsDontGoOnInWhatHasEndedThem) {
+  constexpr double kCrumb = 1.2, kAside = 14.5;
+  int torn = 0;
+  for (double z = 2; z < 9; z += 0.5) {
+    SCOPED_TRACE(z);
+    Job job({Cut{55}});
+    auto& points = job.contours.front()->points;
+    points.clear();
+    for (double x = -40; x <= 40; ++x) points.push_back({{x, 0, kTop - 55}, {0, 0, 1}});
+    const Point crumb(0, kAside, kTop - 55 + kShank + z);
+    const krBodyInStock check =
+        job.MakeCheck({.wasCutBefore = [&](const Point& p) { return Distance(p, crumb) > kCrumb; }});
+    torn += check.LeaveOutHits(job.cuts, job.progress).isAnyLeftOut;
+    const Point start = job.contours.back()->points.front().position;
+    EXPECT_GT(std::hypot(start.x, kAside) - kCrumb, kHolderRadius - 0.15 * kRadius);
+  }
+  EXPECT_GT(torn, 6);
+}
+
 // Flutes cut a hole for a straight shank on their way down.
 TEST(krBodyInStock, CutsBeginWhereTheToolCanComeDown) {
   for (const double taper : {0, 5}) {

@@ -241,8 +241,29 @@ std::vector<Points> PartFlanks(krBladeRail rail, double endLength) {
   return flanks;
 }
 
+// Where fillets were cut off, rails go to and fro, and up and down. They are measured in long steps, and as
+// far as they get on along the part.
+Curve MeasureProgress(const Points& rail, const krBladeRail::GetT& getT) {
+  constexpr double kStep = 0.05;  // of all its progress
+  constexpr double kLongest = 2;  // a step's length against its progress
+  const double start = getT(rail.front()), range = getT(rail.back()) - start;
+  Curve curve;
+  curve.Insert(0, rail.front());
+  double length = 0, reached = 0;
+  const Point* last = &rail.front();
+  for (const Point& point : rail) {
+    const double progress = (getT(point) - start) * std::copysign(1.0, range);
+    if (progress <= reached + kStep * std::abs(range) && &point != &rail.back()) continue;
+    length += std::min(cadcam::Distance(*last, point), kLongest * std::max(1e-6, progress - reached));
+    curve.Insert(length, point);
+    reached = progress;
+    last = &point;
+  }
+  return curve;
+}
+
 // Where a blade is low its fillets may meet, and leave no flank: lines there span a groove, and tell nothing
-// of how the blade leans. Blades that are bent all along keep their lines.
+// of how the blade leans. Blades that are bent along most of their middle keep their lines.
 void LeaveOutHollowEnds(const distTool::krDistToolMeshPoint& surfaces, std::vector<krRailPair>& pairs) {
   constexpr double kDeepest = 0.1;  // as a part of a line's length
   const auto isHollow = [&](const krRailPair& pair) {
@@ -250,7 +271,7 @@ void LeaveOutHollowEnds(const distTool::krDistToolMeshPoint& surfaces, std::vect
            kDeepest * cadcam::Distance(pair.lower, pair.upper);
   };
   const auto quarter = static_cast<std::ptrdiff_t>(pairs.size() / 4);
-  if (std::any_of(pairs.begin() + quarter, pairs.end() - quarter, isHollow)) return;
+  if (std::count_if(pairs.begin() + quarter, pairs.end() - quarter, isHollow) > quarter) return;
   pairs.erase(std::find_if(pairs.end() - quarter, pairs.end(), isHollow), pairs.end());
   pairs.erase(pairs.begin(), std::find_if(pairs.rend() - quarter, pairs.rend(), isHollow).base());
 }
@@ -298,13 +319,11 @@ RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBl
     for (Point& point : rail->points) point = surfaces.FindClosest(point).closest;
   }
   // Such a fillet also ends elsewhere than the blade does: each flank is paired alone.
-  const std::vector<Points> feet = PartFlanks(std::move(lower), radius / 2),
-                            tops = PartFlanks(std::move(upper), radius / 2);
+  const std::vector<Points> feet = PartFlanks(lower, radius / 2), tops = PartFlanks(upper, radius / 2);
   std::vector<krRailPair> rails;
   for (size_t i = 0; i < std::min(feet.size(), tops.size()); ++i) {
     std::vector<krRailPair> pairs;
-    AddPairs(MeasureCurve(feet[i].begin(), feet[i].end()), MeasureCurve(tops[i].begin(), tops[i].end()),
-             radius / 10, pairs);
+    AddPairs(MeasureProgress(feet[i], lower.getT), MeasureProgress(tops[i], upper.getT), radius / 10, pairs);
     LeaveOutHollowEnds(surfaces, pairs);
     rails.insert(rails.end(), pairs.begin(), pairs.end());
   }

@@ -9,14 +9,16 @@ namespace {
 
 using Point = krSwarfFlank::Point;
 
-// A flank 100 long leans by 45 degrees. On its last 15 the fillets meet in an upright groove; or it is
+// A flank 100 long leans by 45 degrees. On its last 20 the fillets meet in a groove that stands up; or it is
 // bent as deeply all along.
 TEST(FindRulings, LeaveOutGroovesAtTheEndsOfFlanks) {
   for (const double bend : {0.0, 4.0}) {
     SCOPED_TRACE(bend);
     const auto getPlace = [&](uint32_t x, uint32_t row) {
       const double up = row / 10.0, bulge = 4 * up * (1 - up);
-      return x > 85 && bend == 0 ? Point(x, 3 * bulge, 10 * up) : Point(x, 10 * up + bend * bulge, 10 * up);
+      if (x > 45 && x < 50) return Point(x, 10 * up + 4 * bulge, 10 * up);  // a dent doesn't make it bent
+      if (x > 80 && bend == 0) return Point(x, 10 * up * (100 - x) / 20 + 4 * bulge, 10 * up);
+      return Point(x, 10 * up + bend * bulge, 10 * up);
     };
     krBladeRail lower{{}, [](const Point&p) { return p.x; }}, upper = lower;
     for (uint32_t x = 0; x <= 100; ++x) {
@@ -26,8 +28,20 @@ TEST(FindRulings, LeaveOutGroovesAtTheEndsOfFlanks) {
     const auto rulings = FindRulings({meshtools::test::MakeGrid(101, 11, false, getPlace)}, lower, upper, 2);
     const Point direction = rulings.FindNearest({99, 0, 1}).direction;
     EXPECT_NEAR(std::atan2(direction.y, direction.z) / mathdef::kDegToRad, 45, 8);
-    EXPECT_NEAR(rulings.GetLines().back().foot.x, bend == 0 ? 83 : 100, 3);
+    EXPECT_NEAR(rulings.GetLines().back().foot.x, bend == 0 ? 80 : 100, 5);
   }
+}
+
+// Along the first half of an upright flank the foot goes up and down, as the triangles of a fillet left it.
+TEST(FindRulings, ArentAskewAboveARaggedFoot) {
+  const auto getPlace = [](uint32_t x, uint32_t row) { return Point(x, 0, 20.0 * row); };
+  krBladeRail lower{{}, [](const Point&p) { return p.x; }}, upper = lower;
+  for (uint32_t x = 0; x <= 100; ++x) {
+    lower.points.emplace_back(x, 0, x < 50 ? x % 2 : 0);
+    upper.points.push_back(getPlace(x, 1));
+  }
+  const auto rulings = FindRulings({meshtools::test::MakeGrid(101, 2, false, getPlace)}, lower, upper, 2);
+  EXPECT_NEAR(rulings.FindNearest({50, 2, 10}).direction.x, 0, 0.03);
 }
 
 }  // namespace
