@@ -278,8 +278,10 @@ class CutTilting {
       return std::find_if(std::next(piece.begin()), std::prev(piece.end()),
                           [&](const auto& position) { return position->GetHeight() >= height; });
     };
-    const auto height =
-        FindSplitOfDeadEnd(samples, kFarthestTurn / tilter_.GetShortWay(), [&](double between) {
+    // The last path has leapt about where the tool leans least.
+    const auto leap = FindMiddleOfSharpestTurn(tilter_.GetShortWay(), piece, false, 0);
+    const auto height = FindSplitOfDeadEnd(
+        samples, kFarthestTurn / tilter_.GetShortWay(), leap ? leap->GetHeight() : 0, [&](double between) {
           const krLeadSlack& own = infos_[*getBehind(between)].leadSlack;
           return tilter_.ComputeRawMap(*piece.GetPointByHeight(between), run_.clearance,
                                        {own.below + kLeadSlack, own.above + kLeadSlack}, kLeadSlack);
