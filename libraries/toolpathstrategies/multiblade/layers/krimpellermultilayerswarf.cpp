@@ -95,12 +95,14 @@ krBladeRulings krImpellerMultiLayerCreator::FindBladeRulings(size_t blade,
     if (!found.bladesWithoutFillets.empty()) flanks = found.bladesWithoutFillets;
   };
   if (geo_->fillets.empty()) removeFillets(hub, top);
-  if (geo_->GetShroudContour()) {
+  const bool isBelowShroud = static_cast<bool>(geo_->GetShroudContour());
+  if (isBelowShroud) {
     auto upsideDown = top.ToPolyLine().GetPoints();
     std::ranges::reverse(upsideDown);
     removeFillets(*krContour::FromPoints(upsideDown), hub);
   }
-  return FindRulings(flanks, makeRail(rails.lower, hub), makeRail(rails.upper, top), ball_.GetRadius());
+  return FindRulings(flanks, makeRail(rails.lower, hub), makeRail(rails.upper, top), ball_.GetRadius(),
+                     isBelowShroud);
 }
 
 void krImpellerMultiLayerCreator::SetRulings() {

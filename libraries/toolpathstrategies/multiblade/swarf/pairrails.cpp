@@ -310,7 +310,7 @@ std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower
 }
 
 RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBladeRail lower,
-                                         krBladeRail upper, double radius) {
+                                         krBladeRail upper, double radius, bool isBelowShroud) {
   if (RunOppositeWays(lower.points, upper.points)) std::ranges::reverse(upper.points);
   // Below a blade that hangs over the hub a large fillet has its foot far out, and may reach up to the top.
   const distTool::krDistToolMeshPoint surfaces(meshtools::NumberMeshes(flanks));
@@ -324,7 +324,7 @@ RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBl
   for (size_t i = 0; i < std::min(feet.size(), tops.size()); ++i) {
     std::vector<krRailPair> pairs;
     AddPairs(MeasureProgress(feet[i], lower.getT), MeasureProgress(tops[i], upper.getT), radius / 10, pairs);
-    LeaveOutHollowEnds(surfaces, pairs);
+    if (isBelowShroud) LeaveOutHollowEnds(surfaces, pairs);
     rails.insert(rails.end(), pairs.begin(), pairs.end());
   }
   // Where a flank has no height it tells no direction.

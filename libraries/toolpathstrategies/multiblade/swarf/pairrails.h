@@ -23,6 +23,6 @@ struct krBladeRail {
   GetT getT;
 };
 // The lines that join the rails beside the flanks, which are given without their fillets. The radius is that
-// of the tool.
+// of the tool. Below a shroud, blades have two fillets, which may meet.
 RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBladeRail lower,
-                                         krBladeRail upper, double radius);
+                                         krBladeRail upper, double radius, bool isBelowShroud);

@@ -25,7 +25,8 @@ TEST(FindRulings, LeaveOutGroovesAtTheEndsOfFlanks) {
       lower.points.push_back(getPlace(x, 0));
       upper.points.push_back(getPlace(x, 10));
     }
-    const auto rulings = FindRulings({meshtools::test::MakeGrid(101, 11, false, getPlace)}, lower, upper, 2);
+    const auto rulings =
+        FindRulings({meshtools::test::MakeGrid(101, 11, false, getPlace)}, lower, upper, 2, true);
     const Point direction = rulings.FindNearest({99, 0, 1}).direction;
     EXPECT_NEAR(std::atan2(direction.y, direction.z) / mathdef::kDegToRad, 45, 8);
     EXPECT_NEAR(rulings.GetLines().back().foot.x, bend == 0 ? 80 : 100, 5);
@@ -40,7 +41,8 @@ TEST(FindRulings, ArentAskewAboveARaggedFoot) {
     lower.points.emplace_back(x, 0, x < 50 ? x % 2 : 0);
     upper.points.push_back(getPlace(x, 1));
   }
-  const auto rulings = FindRulings({meshtools::test::MakeGrid(101, 2, false, getPlace)}, lower, upper, 2);
+  const auto rulings =
+      FindRulings({meshtools::test::MakeGrid(101, 2, false, getPlace)}, lower, upper, 2, false);
   EXPECT_NEAR(rulings.FindNearest({50, 2, 10}).direction.x, 0, 0.03);
 }
 
