@@ -655,6 +655,55 @@ TEST(ImpellerTilting, TornCutsBelowAShroudLeanLittle) {
   EXPECT_LT(leaning / length, 0.44);  // on most of that the shroud leaves no choice
 }
 
+// On the fourth layer the cut round a leaning blade can just stay whole, but only with a tool that lies on
+// its side for half of the way.
+TEST(ImpellerTilting, CutsAlongBladesArePartedRatherThanLeanOnHalfOfTheirWay) {
+  const Wheel wheel{.bladeCount = 2,
+                    .thickness = 3.4961475,
+                    .twist = 0.012622984,
+                    .from = 5.4688075,
+                    .to = 85.713463,
+                    .lean = 0.3270965};
+  constexpr double kRadius = 2.5266986;
+  SmallJob job(L"", 5, wheel);
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions({.diameter = 2 * kRadius,
+                                                                            .fluteLength = 10.660097,
+                                                                            .cornerRadius = kRadius,
+                                                                            .shankLength = 41.441419,
+                                                                            .holderLength = 81.441419,
+                                                                            .holderDiameter = 30.885744})));
+  job.impeller.GetPatternParams().SetSubPattern(SubPattern::IspOffsetFromShroud);
+  job.impeller.GetMachLayerDefParams().SetDistBetwLayers(2.8596041);
+  job.impeller.GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromLeadEdge);
+  job.impeller.GetCutParams().SetCutMethod(krImpellerCutParams::CutMethod::CmClimb);
+  job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsSwarfBlades);
+  const auto getNearestLine = [&](const Point& center) {
+    std::pair<double, Point> nearest{HUGE_VAL, {}};
+    for (int i = 0; i < wheel.bladeCount * Wheel::kPlaces; ++i) {
+      const int blade = i / Wheel::kPlaces, place = i % Wheel::kPlaces;
+      const Point foot = wheel.GetPlace(blade, place, 0, kRadius);
+      const Point up = (wheel.GetPlace(blade, place, 1, kRadius) - foot).Normalized();
+      const double distance = (center - foot - up * std::max(0.0, (center - foot).Dot(up))).Length();
+      if (distance < nearest.first) nearest = {distance, up};
+    }
+    return nearest.second;
+  };
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  double length = 0, lying = 0;
+  for (size_t i = 1; i < positions.size(); ++i) {
+    const auto &from = positions[i - 1], &to = positions[i];
+    if (from.isLink || to.isLink) continue;
+    const Point center = to.tip + to.axis * kRadius;
+    const double way = cadcam::Distance(from.tip + from.axis * kRadius, center);
+    length += way;
+    if (to.axis.Dot(getNearestLine(center)) < 0.5) lying += way;  // by over 60 degrees
+  }
+  EXPECT_GT(length, 1500);
+  EXPECT_LT(lying / length, 0.02);
+  ExpectEvenTurns(positions, kRadius);
+}
+
 // Between two positions the ball may lie deeper than such a tolerance.
 TEST(ImpellerTilting, FineTolerancesLeaveCutsWhole) {
   const std::pair<Wheel, int> cases[] = {

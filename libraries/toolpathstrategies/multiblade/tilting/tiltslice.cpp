@@ -84,6 +84,16 @@ krToolPosition::Point GetDirectionNear(const krSlice& slice, const krToolPositio
   return direction.Normalized();
 }
 
+// A copy of some pieces of a slice, with the directions of that one.
+std::shared_ptr<krSlice> TakeDirections(const krSlice& slice, const krSlice& pieces) {
+  const auto copy = pieces.Clone();
+  for (const auto& cut : *copy) {
+    for (const auto& position : *cut)
+      position->SetToolDir(GetDirectionNear(slice, position->GetSphereCenter()));
+  }
+  return copy;
+}
+
 bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
   bool areFree = true;
   for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter.TiltCut(slice, cut, run);
@@ -231,7 +241,7 @@ double krNewTilterInterface::GetNeedlessShare(const krSlice& slice, const krSlic
 
 void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter::krRun& run,
                                          krSlice& slice) const {
-  constexpr double kLeastShare = 0.03, kClearlyLess = 0.8;
+  constexpr double kLeastShare = 0.03, kLargeShare = 0.2, kClearlyLess = 0.8;
   const double share = GetNeedlessShare(slice, given);
   if (share < kLeastShare) return;
   krNewTilter::krRun nearer = run;
@@ -242,22 +252,25 @@ void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter
   TiltAllCuts(krNewTilter(params), nearer, *retried);
   // How much shorter the way of a flat tip will be is only known roughly.
   const double sharpest = params.tipDescent > 0 ? kSharpTurn : kTurnOnTheSpot;
-  if (retried->size() == slice.size() && !IsMoreTorn(*retried, slice) &&
-      GetSharpestTurnOfAll(GetShortWay(), *retried) <= sharpest &&
-      GetNeedlessShare(*retried, given) < kClearlyLess * share)
+  if (GetSharpestTurnOfAll(GetShortWay(), *retried) > sharpest) return;
+  if (retried->size() == slice.size() && !IsMoreTorn(*retried, slice)) {
+    if (GetNeedlessShare(*retried, given) < kClearlyLess * share) slice = *retried;
+    return;
+  }
+  // Rather than lean far on much of its way, the tool leaves the cut once and comes back turned.
+  if (share > kLargeShare && !params.keepCutEnds && retried->size() <= slice.size() + 1 &&
+      retried->GetLength() > slice.GetLength() - kShredWays * GetShortWay() &&
+      GetNeedlessShare(*retried, *TakeDirections(given, *retried)) < share - kLargeShare)
     slice = *retried;
 }
 
 void krNewTilterInterface::KeepPiecesNearGiven(const krSlice& given, const krNewTilter::krRun& run,
                                                krSlice& slice) const {
   krSlice alone = slice;
-  for (auto& piece : slice) {
-    alone.assign(1, piece);
-    const auto asGiven = alone.Clone();
-    for (const auto& position : *asGiven->front())
-      position->SetToolDir(GetDirectionNear(given, position->GetSphereCenter()));
-    StayNearGiven(*asGiven, run, alone);
-    piece = alone.front();
+  for (auto piece = slice.begin(); piece != slice.end(); piece = slice.erase(piece)) {
+    alone.assign(1, *piece);
+    StayNearGiven(*TakeDirections(given, alone), run, alone);
+    slice.insert(piece, alone.begin(), alone.end());
   }
 }
 
