@@ -1,6 +1,5 @@
 #include "toolpathstrategies/multiblade/tilting/deadends.h"
 
-#include <algorithm>
 #include <iterator>
 #include <list>
 #include <utility>
@@ -15,8 +14,6 @@ using mathdef::kPi;
 
 // Passages that are narrower than a row are missing in maps. All is grown by this angle, which closes them.
 constexpr double kMargin = 1.5 * mathdef::kDegToRad;
-// Of the stretch on which two ways lie side by side: towards their ends both get narrow.
-constexpr double kNarrowEnd = 0.2;
 
 // With the polar angle as x.
 krSweepPolySet Grow(const krSweepPolySet& map) {
@@ -34,7 +31,6 @@ struct Place {
 }  // namespace
 
 std::optional<double> FindSplitOfDeadEnd(const std::vector<krMapAtHeight>& samples, double fastestTurn,
-                                         double wanted,
                                          const std::function<krSweepPolySet(double height)>& makeMap) {
   std::list<Place> places;
   for (const auto& [height, map, followsLast] : samples) places.push_back({height, Grow(*map), followsLast});
@@ -69,9 +65,7 @@ std::optional<double> FindSplitOfDeadEnd(const std::vector<krMapAtHeight>& sampl
       other = std::move(parts);
       --first;
     }
-    const double half = std::max(0.0, (0.5 - kNarrowEnd) * (last->height - first->height));
-    const double middle = (first->height + last->height) / 2;
-    return std::clamp(wanted, middle - half, middle + half);
+    return (first->height + last->height) / 2;
   }
   return {};
 }

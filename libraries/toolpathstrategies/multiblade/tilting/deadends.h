@@ -19,10 +19,10 @@ struct krMapAtHeight {
 
 // Looks for the first place that no tool passes, however it has leant since the first sample: what is free
 // for it ends there, and all else lies farther off than it can turn at this rate, in radians a length.
-// Returns a height near the wanted one at which both that way and the one that goes on have room. Maps
-// between the samples are asked for where they are needed; an empty one ends the search.
+// Returns the height half way between there and where the way begins that goes on: towards their ends both
+// get narrow. Maps between the samples are asked for where they are needed; an empty one ends the search.
 std::optional<double> FindSplitOfDeadEnd(
-    const std::vector<krMapAtHeight>& samples, double fastestTurn, double wanted,
+    const std::vector<krMapAtHeight>& samples, double fastestTurn,
     const std::function<collMap::krSweepPolySet(double height)>& makeMap);
 
 }  // namespace RotConfSpace

@@ -278,10 +278,8 @@ class CutTilting {
       return std::find_if(std::next(piece.begin()), std::prev(piece.end()),
                           [&](const auto& position) { return position->GetHeight() >= height; });
     };
-    // The last path has leapt about where the tool leans least.
-    const auto leap = FindMiddleOfSharpestTurn(tilter_.GetShortWay(), piece, false, 0);
-    const auto height = FindSplitOfDeadEnd(
-        samples, kFarthestTurn / tilter_.GetShortWay(), leap ? leap->GetHeight() : 0, [&](double between) {
+    const auto height =
+        FindSplitOfDeadEnd(samples, kFarthestTurn / tilter_.GetShortWay(), [&](double between) {
           const krLeadSlack& own = infos_[*getBehind(between)].leadSlack;
           return tilter_.ComputeRawMap(*piece.GetPointByHeight(between), run_.clearance,
                                        {own.below + kLeadSlack, own.above + kLeadSlack}, kLeadSlack);

@@ -38,12 +38,10 @@ TEST(DeadEnds, LieWhereNoWindowLeadsOn) {
     const char* name;
     std::vector<Window> windows;
     std::optional<double> split;
-    double wanted = 25;
   } cases[] = {
       {"two side by side", {{0, 37, 0}, {13, 50, 40}}, 25},
-      {"the same, wanted where one just begins", {{0, 37, 0}, {13, 50, 40}}, 17.8, 13},
       {"one after the other", {{0, 24, 0}, {24, 50, 40}}, 24},
-      {"the first of two", {{0, 18, 0}, {12, 37, 40}, {33, 50, 80}}, 16.8},
+      {"the first of two", {{0, 18, 0}, {12, 37, 40}, {33, 50, 80}}, 15},
       {"one that moves fast, and round the circle", {{0, 50, 100, 6}}, {}},
       {"one that stays and ends beside one that moves on", {{0, 37, 0}, {0, 50, 30, 4}}, {}},
       {"one that comes to the other between samples", {{0, 27, 0}, {21, 50, -80, 3}}, {}},
@@ -56,7 +54,7 @@ TEST(DeadEnds, LieWhereNoWindowLeadsOn) {
     for (double height = 0; height <= 50; height += 10)
       samples.push_back({height, &maps.emplace_back(MakeMap(c.windows, height))});
     const auto find = [&] {
-      return FindSplitOfDeadEnd(samples, 30 * kDegToRad, c.wanted,
+      return FindSplitOfDeadEnd(samples, 30 * kDegToRad,
                                 [&](double height) { return MakeMap(c.windows, height); });
     };
     const std::optional<double> split = find();

@@ -1157,7 +1157,7 @@ TEST(NewTilter, DeadEndsAreSeenEarlyAndLeftWhereBothWaysHaveRoom) {
   krNewTilterInterface(setup.params, channel.creator)(*slice);
   ASSERT_EQ(slice->size(), 2);
   for (const auto& cut : *slice) {
-    EXPECT_GT(cut->GetLength(), 11);
+    EXPECT_NEAR(cut->GetLength(), 20, 1.5);
     EXPECT_LT(GetSharpestTurn(1, *cut), kTurnOnTheSpot);
   }
   EXPECT_LT(counter->count, 100);
