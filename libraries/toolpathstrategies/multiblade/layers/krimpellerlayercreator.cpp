@@ -180,7 +180,8 @@ krImpellerLayerCreator::GetCheckSurfaces() const {
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   std::vector<std::pair<krRotaryConfigurationSpaceGeo::CollMesh, double>> surfaces{
       {GetGeo()->GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance()},
-      {GetGeo()->GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance()}};
+      {GetGeo()->GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance()},
+      {GetGeo()->collarMesh, offsets.GetHubOffset()}};
   std::erase_if(surfaces, [](const auto& surface) { return !surface.first; });
   return surfaces;
 }
