@@ -33,8 +33,10 @@ class krUntouchedPlaces {
   void AddObstacle(const misc::krAutoPointer<cc::CollOptMesh>& mesh, double stock);
   // Cuts lie as far apart as this, or as was allowed before.
   void AllowSpacing(double spacing);
-  // Several threads may add cuts at once.
-  void AddCut(const std::vector<krToolStop>& stops);
+  // Several threads may add cuts at once. Those that clear channels cut the surfaces, too, but aren't asked
+  // to.
+  enum class Purpose { Finishes, Clears };
+  void AddCut(const std::vector<krToolStop>& stops, Purpose purpose = Purpose::Finishes);
 
   struct Areas {
     double finished = 0;
@@ -50,6 +52,7 @@ class krUntouchedPlaces {
     Point center, ahead;  // of the ball, and the direction of its way
     Point tip, axis;
     Point back;  // the tip's way to the stand before
+    Purpose purpose;
   };
   struct Surface {
     meshtools::krMeshPointer mesh;
