@@ -108,8 +108,9 @@ class krUntouchedPlaces::Judge {
       const Point on = stand.center - center;
       return on.Dot(aside) > on.Length() * fromCut / 2 && isInFront(stand);
     });
-    return (isAmongCuts || !isWithin(fromCut)) && HasRoom(point, normal) ? Verdict::Left
-                                                                         : Verdict::NotAskedFor;
+    const bool isLeft = (isAmongCuts || !isWithin(fromCut)) && IsInChannel(point + normal * (radius_ / 8)) &&
+                        HasRoom(point, normal);
+    return isLeft ? Verdict::Left : Verdict::NotAskedFor;
   }
 
  private:
@@ -137,6 +138,10 @@ class krUntouchedPlaces::Judge {
       return nearest;
     });
     return found;
+  }
+
+  bool IsInChannel(const Point& aboveFloor) const {
+    return !job_.channels_ || job_.channels_->IsInside(aboveFloor);
   }
 
   // To the corner's ring, to the disc in it, or to the flutes above.

@@ -124,6 +124,20 @@ TEST(krUntouchedPlaces, CutsThatClearChannelsFinishOnTheirWay) {
   }
 }
 
+// Behind the blades the tool still leans, and its rim leaves the hub before the cut ends.
+TEST(krUntouchedPlaces, OnlyChannelsAreFinished) {
+  constexpr double kFar = 1e5;
+  const auto measure = [](double end) {
+    Finish hub(Cuts::OnHub, MakeFloor(), 4);
+    for (int i = 0; i < 3; ++i) hub.Cut({0, i * 4.0, kRadius}, {0, i * 4.0, 3}, {0, 0, 1});
+    hub.SetChannels({cadcam::krTCylCoordSpace<double>({0, 0, 0}, {1, 0, 0}),
+                     cadcam::kr2dPolyLine<double>({{0, 0}, {kFar, 0}, {kFar, end}, {0, end}, {0, 0}})});
+    return hub.Measure().left;
+  };
+  EXPECT_GT(measure(kLength), 0);
+  EXPECT_NEAR(measure(kLength / 4), measure(kLength) / 4, 0.01 * measure(kLength));
+}
+
 // The tips stay off the surface. What that may be depends on how far apart the layers' cuts lie on it.
 TEST(krUntouchedPlaces, LayersThatCrowdLeaveLess) {
   constexpr double kLayers = 4;
