@@ -180,7 +180,8 @@ krImpellerLayerCreator::GetCheckSurfaces() const {
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   std::vector<std::pair<krRotaryConfigurationSpaceGeo::CollMesh, double>> surfaces{
       {GetGeo()->GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance()},
-      {GetGeo()->GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance()}};
+      {GetGeo()->GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance()},
+      {GetGeo()->collarMesh, offsets.GetHubOffset()}};
   std::erase_if(surfaces, [](const auto& surface) { return !surface.first; });
   return surfaces;
 }
@@ -328,7 +329,13 @@ misc::krAutoPointer<krUntouchedPlaces> krImpellerLayerCreator::MakeUntouchedPlac
     places->AddObstacle(mesh, onBlades);
   places->AddObstacle(geo.hubMesh, onHub);
   if (cuts != Cuts::OnBlades) places->AddSurfaces(geo.GetFloorSurface(), onHub);
-  if (cuts == Cuts::OnHub) return places;
+  if (cuts == Cuts::OnHub) {
+    krTurnedBlank channels{*GetCylCoordSpace(), geo.bladeSilhouette};
+    if (!channels.outline.GetPoints().empty())
+      channels.outline.AddPoint(channels.outline.GetPoints().front());
+    places->SetChannels(std::move(channels));
+    return places;
+  }
   for (const auto* meshes : {&geo.GetBladeSurfaces(), &geo.fillets}) places->AddSurfaces(*meshes, onBlades);
   // Where the cuts of blends are spread by their number, the stepover may be anything.
   places->AllowSpacing(cuts == Cuts::InBlends
