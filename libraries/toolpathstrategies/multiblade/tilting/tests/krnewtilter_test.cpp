@@ -1045,6 +1045,24 @@ TEST(NewTilter, ToolsThatTurnEvenlyLeadFarOnAShortWayOnly) {
   EXPECT_LT(90 - (*far)->GetT(), 5.9);
 }
 
+// A plate leaves the tool the left side only, and from its end on a bar lies between that side and the
+// upright direction.
+TEST(NewTilter, ToolsLeaveTheCutRatherThanLeanAlongABar) {
+  const test::Channel channel;
+  for (const double end : {55, 110}) {
+    SCOPED_TRACE(end);
+    MillSetup setup = MakeSetupAlongBlades(-10, 10);
+    const auto slice = MakeLeaningSlice(channel, 5, 95, 0.5, [](double) { return 0; });
+    const double length = slice->GetLength();
+    AddPlates(setup, *slice, 20, {{-60, 45, -12, 60}, {45, end, -60, -12}});
+    AddPlates(setup, *slice, 5, {{-60, 45, 15, 60}});
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    EXPECT_EQ(slice->size(), end > 60 ? 2 : 1);
+    slice->SetHeights();
+    EXPECT_NEAR(slice->GetLength(), length, 0.1);
+  }
+}
+
 // A slanting bar lies above the cut: where that begins, it's nearer to the side on which the bar reaches
 // farther later on.
 TEST(NewTilter, GivenDirectionsPassObstaclesOnTheSideThatIsNearerAltogether) {
