@@ -4,7 +4,9 @@
 #include <cmath>
 #include <map>
 #include <tuple>
+#include <utility>
 
+#include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
@@ -32,6 +34,25 @@ bool AreTornAlike(const krSlice& a, const krSlice& b, double tolerance) {
            (cut->isStartComplete || isNear(*cut->front(), *other->front())) &&
            (cut->isEndComplete || isNear(*cut->back(), *other->back()));
   });
+}
+
+// Whether tools lean alike along the way, but for a little of it. What leans for something in its way must
+// not make others lean that are free of it.
+bool LeanAlike(const krSlice& a, const krSlice& b) {
+  constexpr double kFar = 15 * mathdef::kDegToRad, kLittle = 0.02;
+  double leaning = 0, all = 0;
+  for (auto cut = a.begin(), other = b.begin(); cut != a.end(); ++cut, ++other) {
+    auto beside = (*other)->begin();
+    double last = (*cut)->front()->GetT();
+    for (const auto& position : **cut) {
+      const double t = position->GetT(), step = std::abs(t - std::exchange(last, t));
+      const auto getWay = [&](const auto& place) { return std::abs((*place)->GetT() - t); };
+      while (std::next(beside) != (*other)->end() && getWay(std::next(beside)) <= getWay(beside)) ++beside;
+      if (std::abs(position->GetLeadTilt() - (*beside)->GetLeadTilt()) > kFar) leaning += step;
+      all += step;
+    }
+  }
+  return leaning <= kLittle * all;
 }
 
 // What a slice lacks of the whole one, in t.
@@ -126,6 +147,7 @@ class krNewTilterInterface::AcrossTilter {
     const auto& [placeBefore, before] = *neighbours.begin();
     const auto& [placeBehind, behind] = *neighbours.rbegin();
     if (!AreTornAlike(*before, *behind, tilter_.GetShortWay())) return false;
+    if (!LeanAlike(*before, *behind)) return false;
     const auto slice = tilter_.sliceCreator_.CreateOneSidedSlice(neighbours, task.place);
     slice->SetIncomplete(before->IsIncomplete() || behind->IsIncomplete());
     // What stands in the way beside it needn't do so here.
