@@ -139,7 +139,14 @@ void FindOwnWays(const krImpellerLayer& layer, std::vector<ChannelCut>& cuts) {
   const auto getSlice = [&](const ChannelCut& cut) -> std::shared_ptr<krSlice>& {
     const krDirRoughingArea* const part = GetPart(*cut.area, cut.plan);
     const auto [number, isNew] = numbers.try_emplace(part, channels.size());
-    if (isNew) channels.push_back({cut.area->kind, cut.area->turn, cut.plan.isSecondArea, {}});
+    if (isNew) {
+      const auto there = numbers.find(cut.plan.isSecondArea ? cut.area->first.get() : cut.area->second.get());
+      channels.push_back({cut.area->kind,
+                          cut.area->turn,
+                          cut.plan.isSecondArea,
+                          there != numbers.end() ? std::optional(there->second) : std::nullopt,
+                          {}});
+    }
     return channels[number->second].slices[cut.plan.place];
   };
   for (const ChannelCut& cut : cuts) {

@@ -35,6 +35,8 @@ class krNewTilterInterface {
     std::optional<int> kind;  // see krRoughingArea
     double turn;
     bool isSecondArea;
+    // The number of the channel's cuts in the other direction, if these come earlier.
+    std::optional<size_t> wayThere;
     krDirRoughingArea slices;
   };
   void Do(const std::vector<krChannelCuts>& channels) const;

@@ -55,6 +55,19 @@ bool LeanAlike(const krSlice& a, const krSlice& b) {
   return leaning <= kLittle * all;
 }
 
+// Whether a way back was given the directions of the way there.
+bool LeadsBack(const krSlice& there, const krSlice& back) {
+  const auto isSame = [](const auto& position, const auto& other) {
+    constexpr double kSame = 1e-6;
+    return Distance(position->GetSphereCenter(), other->GetSphereCenter()) < kSame &&
+           Distance(position->GetToolDir(), other->GetToolDir()) < kSame;
+  };
+  return std::equal(there.begin(), there.end(), back.rbegin(), back.rend(),
+                    [&](const auto& cut, const auto& other) {
+                      return std::equal(cut->begin(), cut->end(), other->rbegin(), other->rend(), isSame);
+                    });
+}
+
 // What a slice lacks of the whole one, in t.
 struct Gap {
   double from, to;
@@ -83,14 +96,9 @@ class krNewTilterInterface::AcrossTilter {
   }
 
   void Run() {
-    for (std::vector<Task> tasks = FindTasks(); !tasks.empty(); tasks = FindTasks()) {
-      ForEach(tasks, [&](Task& task) { task.followsNeighbours = FollowNeighbours(task); });
-      TiltOthers(tasks);
-      for (const Task& task : tasks) {
-        task.channel->tilted.emplace(task.place, task.tilted);
-        task.channel->freedom.emplace(task.place, task.freedom);
-      }
-    }
+    TiltChannels(false);
+    for (Channel& channel : channels_) RepeatWayThere(channel);
+    TiltChannels(true);
   }
 
  private:
@@ -116,10 +124,44 @@ class krNewTilterInterface::AcrossTilter {
                         [&](int32_t i) { work(tasks[static_cast<size_t>(i)]); });
   }
 
+  void TiltChannels(bool areWaysBack) {
+    for (auto tasks = FindTasks(areWaysBack); !tasks.empty(); tasks = FindTasks(areWaysBack)) {
+      ForEach(tasks, [&](Task& task) { task.followsNeighbours = FollowNeighbours(task); });
+      TiltOthers(tasks);
+      for (const Task& task : tasks) {
+        task.channel->tilted.emplace(task.place, task.tilted);
+        task.channel->freedom.emplace(task.place, task.freedom);
+      }
+    }
+  }
+
+  // On its way back a tool leans as it did there, unless that leads it beyond its limits.
+  void RepeatWayThere(Channel& channel) const {
+    if (!channel.cuts->wayThere) return;
+    const Channel& there = channels_[*channel.cuts->wayThere];
+    const krNewTilterParams& params = tilter_.tilter_.GetParams();
+    const auto isWithinLimits = [&](const auto& position) {
+      return position->GetLeadTilt() >= params.minLeadAngle && position->GetLeadTilt() <= params.maxLeadAngle;
+    };
+    for (const auto& [place, slice] : channel.cuts->slices) {
+      const auto known = there.cuts->slices.find(place);
+      if (known == there.cuts->slices.end() || !LeadsBack(*there.untilted->at(place), *slice)) continue;
+      const auto back = known->second->Reverse();
+      if (!std::ranges::all_of(*back,
+                               [&](const auto& cut) { return std::ranges::all_of(*cut, isWithinLimits); }))
+        continue;
+      *slice = *back;
+      channel.tilted.emplace(place, there.tilted.at(place)->Reverse());
+      const Freedom& freedom = there.freedom.at(place);
+      channel.freedom.emplace(place, Freedom(freedom.rbegin(), freedom.rend()));
+    }
+  }
+
   // The outermost ones, and then always the middle one of those between two that are tilted.
-  std::vector<Task> FindTasks() {
+  std::vector<Task> FindTasks(bool areWaysBack) {
     std::vector<Task> tasks;
     for (Channel& channel : channels_) {
+      if (channel.cuts->wayThere.has_value() != areWaysBack) continue;
       std::vector<double> open;
       const auto add = [&](double place) {
         tasks.push_back({&channel, place, channel.cuts->slices.at(place)});
@@ -132,7 +174,7 @@ class krNewTilterInterface::AcrossTilter {
           open.clear();
         }
       }
-      if (open.empty()) continue;  // only at the first time there is no last one
+      if (open.empty()) continue;  // as long as the last one isn't tilted
       add(open.front());
       if (open.size() > 1) add(open.back());
     }

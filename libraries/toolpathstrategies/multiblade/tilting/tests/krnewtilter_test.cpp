@@ -679,6 +679,37 @@ TEST(NewTilter, CutsBelowAShroudLeanAsTheirNeighbours) {
   }
 }
 
+// Channels that are blocked are cut from both ends. A lead that only one way allows isn't taken over by the
+// other.
+TEST(NewTilter, ToolsLeanOnTheirWayBackAsTheyDidThere) {
+  for (const double lead : {0.0, 0.3}) {
+    SCOPED_TRACE(lead);
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.minLeadAngle = lead;
+    setup.params.maxLeadAngle = lead > 0 ? 1 : 0;
+    AddObstacle(setup, channel.MakePosition(0.2, 50)->GetSphereCenter());
+    std::vector<double> ts;
+    for (double t = 30; t <= 70; t += 0.5) ts.push_back(t);
+    std::vector<krNewTilterInterface::krChannelCuts> cuts(2);
+    cuts[1].isSecondArea = true;
+    cuts[1].wayThere = 0;
+    const auto slice = channel.MakeSlice([&](double) { return 0.2; }, {ts});
+    for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+    cuts[0].slices[0.5] = slice;
+    cuts[1].slices[0.5] = slice->Reverse();
+    const krNewTilterInterface tilter(setup.params, channel.creator);
+    tilter.Do(cuts);
+    const krSlice &there = *cuts[0].slices[0.5], &back = *cuts[1].slices[0.5];
+    ASSERT_EQ(there.size(), 2);
+    ASSERT_EQ(back.size(), 2);
+    const Point& first = there.front()->front()->GetToolDir();
+    const Point& last = back.back()->back()->GetToolDir();
+    EXPECT_EQ(first == last, lead == 0) << first.z << ' ' << last.z;
+    EXPECT_TRUE(tilter.AreFree({cuts[1].slices[0.5]}));
+  }
+}
+
 // Five blades are alike. Something may stop the ball beside one of them, or stand in the shank's way.
 TEST(NewTilter, AlikeBladesAreTiltedAlikeWhereNothingIsInTheWay) {
   constexpr double kMapStep = 0.1;  // radians by which directions differ where maps lie otherwise
