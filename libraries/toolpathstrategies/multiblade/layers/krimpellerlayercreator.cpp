@@ -429,6 +429,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   if (IsBarrel()) DoFindContacts(layer);
 
   layer.plannedLength = layer.MeasureLength();
+  layer.plannedWays = layer.GetBlades().GetWays();
   // By what is planned: right below a shroud the tool has no room, but on the layers that follow.
   DoCheckHubCutsOnly(layer);
   DoTilt(layer);

@@ -327,14 +327,7 @@ bool krCutChecker::CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& info
       infoB.splitBefore = true;
       continue;
     }
-    krPositionTiltInfo& info = infos[*added];
-    info.keepDirection = false;
-    info.hasMap = true;
-    info.leadTiltGiven = infoA.leadTiltGiven && infoB.leadTiltGiven;
-    info.prescribedLead = info.workingLead = (infoA.prescribedLead + infoB.prescribedLead) / 2;
-    info.extended = infoA.extended || infoB.extended;
-    info.leadSlack = {(infoA.leadSlack.below + infoB.leadSlack.below) / 2,
-                      (infoA.leadSlack.above + infoB.leadSlack.above) / 2};
+    infos.Add(*added, *from, *to);
     to = added;  // the second half comes next
   }
   if (isFree) {
