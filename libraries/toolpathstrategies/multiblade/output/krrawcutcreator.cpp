@@ -116,6 +116,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
   options_.retracts = krImpellerParamsHelper::IsAdaptive(params_);
   const bool clearsChannels = krImpellerParamsHelper::NeedRoughAreas(params_);
   bool hasGaps = false;  // in the last layer: it takes what others left above it
+  bool meetsBlades = false;
   size_t i = 0;
   for (; i < layers.size(); ++i) {
     const double share = 1 / static_cast<double>(layers.size()), start = static_cast<double>(i) * share;
@@ -123,7 +124,12 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
         progress.CreateChild(L"krImpellerLayer", 0, start, std::min(1.0, start + share));
     const auto& layer = layers[i];
     if (!layer || !layer->GetPointCreator()) continue;
-    if (avoidsIncompleteLayers && !layer->HasIntersections()) break;
+    // Layers in stock above the tips meet no blade yet.
+    if (avoidsIncompleteLayers && !layer->HasIntersections()) {
+      if (meetsBlades) break;
+      continue;
+    }
+    meetsBlades = true;
     pass layerPass;
     krRoughingCutCreator::Left left;
     if (!layer->GetRoughAreas().empty())
