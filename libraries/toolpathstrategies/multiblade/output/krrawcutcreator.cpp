@@ -75,6 +75,12 @@ void WarnOfUncutChannels() {
       {}, kWarning);
 }
 
+void WarnOfStockAboveTips() {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(L"Stock above the tips of the blades stays uncut: the first layers meet no blade.", {},
+                     kWarning);
+}
+
 void WarnOfBladesOutOfReach() {
   constexpr uint32_t kWarning = 0x2030;
   os::ShowMessageBox(
@@ -116,7 +122,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
   options_.retracts = krImpellerParamsHelper::IsAdaptive(params_);
   const bool clearsChannels = krImpellerParamsHelper::NeedRoughAreas(params_);
   bool hasGaps = false;  // in the last layer: it takes what others left above it
-  bool meetsBlades = false;
+  bool meetsBlades = false, beginsAboveTips = false;
   size_t i = 0;
   for (; i < layers.size(); ++i) {
     const double share = 1 / static_cast<double>(layers.size()), start = static_cast<double>(i) * share;
@@ -124,9 +130,9 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
         progress.CreateChild(L"krImpellerLayer", 0, start, std::min(1.0, start + share));
     const auto& layer = layers[i];
     if (!layer || !layer->GetPointCreator()) continue;
-    // Layers in stock above the tips meet no blade yet.
     if (avoidsIncompleteLayers && !layer->HasIntersections()) {
       if (meetsBlades) break;
+      beginsAboveTips = true;
       continue;
     }
     meetsBlades = true;
@@ -154,6 +160,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
     if (hasGaps) WarnOfUncutChannels();
+    if (clearsChannels && beginsAboveTips) WarnOfStockAboveTips();
     // What one cut doesn't touch others may.
     if (options_.untouched ? options_.untouched->IsMuchLeft(&progress)
                            : converter_.GetLongestUntouched() > toolRadius_)

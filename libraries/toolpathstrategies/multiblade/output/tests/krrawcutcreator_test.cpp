@@ -724,11 +724,16 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
     EXPECT_EQ(cuts.GetPassList().size(), c.passes) << c.halfGap;
     EXPECT_EQ(warnings.size(), c.warnings) << c.halfGap;
   }
-  add({makeLayer(0.9)});
+  const std::pair<krMultiLayerRotConfSpace::Layers, const wchar_t*> others[] = {
+      {{makeLayer(0.9)}, L"first layer is incomplete"},
+      {{MakeLayer({}), makeLayer(0)}, L"Stock above the tips of the blades stays uncut"}};
+  for (const auto& [layers, text] : others) {
+    add(layers);
+    EXPECT_EQ(cuts.GetPassList().size(), layers.size() - 1);
+    ASSERT_EQ(warnings.size(), 1);
+    EXPECT_NE(warnings[0].find(text), std::wstring::npos);
+  }
   os::SetMessageBoxHandler({});
-  EXPECT_TRUE(cuts.GetPassList().empty());
-  ASSERT_EQ(warnings.size(), 1);
-  EXPECT_NE(warnings[0].find(L"first layer is incomplete"), std::wstring::npos);
 }
 
 // Under a blade that leans over its wall the tool has no room from one place on. The next layer's cut takes
