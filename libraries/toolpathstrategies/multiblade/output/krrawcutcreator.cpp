@@ -75,6 +75,12 @@ void WarnOfUncutChannels() {
       {}, kWarning);
 }
 
+void WarnOfStockAboveTips() {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(L"Stock above the tips of the blades stays uncut: the first layers meet no blade.", {},
+                     kWarning);
+}
+
 // Cuts are made for the ball that has the tool's radius.
 void WarnOfFlatTip(const kr5axParams& params, double rest) {
   constexpr uint32_t kWarning = 0x2030;
@@ -124,6 +130,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
   // In the last layer: it takes what others left above it.
   bool hasGaps = false;
   double restInChannels = 0;
+  bool meetsBlades = false, beginsAboveTips = false;
   size_t i = 0;
   for (; i < layers.size(); ++i) {
     const double share = 1 / static_cast<double>(layers.size()), start = static_cast<double>(i) * share;
@@ -131,7 +138,12 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
         progress.CreateChild(L"krImpellerLayer", 0, start, std::min(1.0, start + share));
     const auto& layer = layers[i];
     if (!layer || !layer->GetPointCreator()) continue;
-    if (avoidsIncompleteLayers && !layer->HasIntersections()) break;
+    if (avoidsIncompleteLayers && !layer->HasIntersections()) {
+      if (meetsBlades) break;
+      beginsAboveTips = true;
+      continue;
+    }
+    meetsBlades = true;
     // What one layer leaves may be touched on another.
     if (layer->GetPointCreator()->bladeApproach && !options_.untouched)
       options_.untouched = layer->untouchedPlaces.Get();
@@ -159,6 +171,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
     if (hasGaps) WarnOfUncutChannels();
+    if (clearsChannels && beginsAboveTips) WarnOfStockAboveTips();
     const double rest = options_.untouched ? options_.untouched->FindRest(&progress) : restInChannels;
     if (rest > 0) WarnOfFlatTip(params_, rest);
   }
