@@ -125,6 +125,30 @@ TEST(ImpellerJob, LinksKeepOffClamps) {
   EXPECT_GT(nearest, kClearance - 2 * job.GetMachParam().GetCutTolerance());
 }
 
+// The hub comes with the nut before the blades, which is wider than the hub there.
+TEST(ImpellerJob, KeepsOffWhatStandsOutOfTheHub) {
+  Job job(Wheel{.bladeCount = 1});
+  LimitToOneCut(job);
+  std::vector<Wheel::PlanePoint> profile;
+  for (int degrees = 0; degrees <= 90; ++degrees) profile.push_back(Wheel::GetHub(degrees));
+  profile.insert(profile.end(), {{20, 61}, {32, 61}, {32, 75}, {8, 75}, {8, -8}, {100, -8}, {100, 0}});
+  const auto hub = meshtools::RevolveProfileAroundAxis(cadcam::kr2dPolyLine<double>(std::move(profile)),
+                                                       {0, 0, 1}, {0, 0, 0}, 0.01, kMetric, true);
+  krMeshArray hubs;
+  hubs.AddMesh(*hub);
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetHubSurfaces(hubs);
+  job.SetImpellerGeos(geometry);
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  EXPECT_GT(MeasureCuts(positions), 200);
+  const distTool::krDistToolMeshPoint distance({{0, hub.Get()}});
+  double nearest = 1e308;
+  for (const cutcheck::Position& position : positions)
+    nearest = std::min(nearest, distance.GetDistance(position.tip + position.axis * kBallRadius));
+  EXPECT_GT(nearest, kBallRadius - job.GetMachParam().GetCutTolerance());
+}
+
 // The tool can't get out of a tent over the wheel, and the host learns of it.
 TEST(ImpellerJob, ReportsLinksThatHaveNoFreeWay) {
   for (const bool isClosed : {false, true}) {

@@ -64,7 +64,8 @@ class krRotaryConfigurationSpaceGeo {
   std::vector<Meshes> separateBlades, bladesWithFillets;  // in rising angle
   Meshes fillets;
   Meshes bladeLids;  // the faces that blades lack at their tips and ends; tools keep off them, too
-  CollMesh filletMesh, hubMesh;
+  // What stands out of the hub is there twice: tools touch the hub, but no collar.
+  CollMesh filletMesh, hubMesh, collarMesh;
   // The sides of the blades' silhouette between hub and shroud: opposite the hub, and at the trailing edge.
   Contour topContour, trailContour;
   // That silhouette, fillets included.
@@ -72,7 +73,8 @@ class krRotaryConfigurationSpaceGeo {
 
   // Points on the surfaces, close enough for tilting the tool clear of them. Lists of missing surfaces are
   // empty.
-  collMap::krObstacles bladePoints, bladeExtensionPoints, filletPoints, checkPoints, check2Points, hubPoints;
+  collMap::krObstacles bladePoints, bladeExtensionPoints, filletPoints, checkPoints, check2Points, hubPoints,
+      collarPoints;
 
   // Of jobs whose tools are to lie along the blades.
   std::vector<std::shared_ptr<const krBladeRulings>> bladeRulings;

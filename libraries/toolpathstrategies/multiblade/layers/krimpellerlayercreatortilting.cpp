@@ -28,7 +28,16 @@ namespace {
 
 // The numbers by which collisions are traced back to their surfaces. The first ones repeat themselves round
 // the wheel, see krRotaryConfigurationSpaceGeo::sectorCount.
-enum MeshId : uint32_t { Blades, BladeExtensions, Fillets, Stock, CheckSurfaces, Check2Surfaces, Hub };
+enum MeshId : uint32_t {
+  Blades,
+  BladeExtensions,
+  Fillets,
+  Stock,
+  CheckSurfaces,
+  Check2Surfaces,
+  Collars,
+  Hub
+};
 
 // Where the hub is finished. A flat tip that leans aside cuts with the side of its rim alone: it leaves steps
 // between cuts, and a wedge below blades that lean over the hub. Leaning forwards, too, it is as round across
@@ -185,6 +194,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   if (!checksFullTool_) add(Fillets, geo.filletMesh, geo.filletPoints, offsets.GetBladeOffset());
   add(CheckSurfaces, geo.GetCheckSurfacesCollOpt(), geo.checkPoints, offsets.GetCheckSurfacesClearance());
   add(Check2Surfaces, geo.GetCheck2SurfacesMesh(), geo.check2Points, offsets.GetCheck2SurfacesClearance());
+  add(Collars, geo.collarMesh, geo.collarPoints, offsets.GetHubOffset());
   if (geo.hubMesh) {
     // The ball touches the hub on purpose, but not the flutes above it.
     cc::krCollOpPartsParams body = parts;
@@ -219,8 +229,8 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   params.collisionChecker = checker;
   params.staticPosCreator = staticPosCreator_;
   auto obstacles = std::make_shared<std::vector<krToolPosition::Point>>(geo.checkPoints.GetPoints());
-  const auto& others = geo.check2Points.GetPoints();
-  obstacles->insert(obstacles->end(), others.begin(), others.end());
+  for (const auto* others : {&geo.check2Points, &geo.collarPoints})
+    obstacles->insert(obstacles->end(), others->GetPoints().begin(), others->GetPoints().end());
   params.obstacles = obstacles;
   params.sectorCount = geo.sectorCount;
   params.likeSectorCount = surroundings_.likeSectorCount;

@@ -67,7 +67,8 @@ class krImpellerMultiLayerCreator {
   void Setup();
   void CheckParams() const;
   krImpellerAnalysis Analyse() const;
-  void PrepareSurfaces(bool joinsFillets);  // with the blades
+  // Fillets may be joined with the blades.
+  void PrepareSurfaces(bool joinsFillets, const krRotaryConfigurationSpaceGeo::Meshes& collars);
   void SetSectorCount();
   void SetLikeSectorCount();
   void SetAnalysis(const krImpellerAnalysis& analysis);

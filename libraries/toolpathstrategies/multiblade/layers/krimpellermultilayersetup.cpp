@@ -83,7 +83,7 @@ void krImpellerMultiLayerCreator::Setup() {
   geo_->SetShroudSurface(OrientMeshes(GetMeshes(surfaces.ShroudSurfaces)));
   const krImpellerAnalysis analysis = Analyse();
   SetAnalysis(analysis);
-  PrepareSurfaces(analysis.HasJoinedFillets());
+  PrepareSurfaces(analysis.HasJoinedFillets(), analysis.GetCollars());
   SetSectorCount();
 
   // A first layer tells how far the blades reach.
@@ -213,7 +213,7 @@ double krImpellerMultiLayerCreator::MeasureDepthBelow(double shroudOffset) const
 }
 
 // For exact checks, and as points, by which it's found where a tilted tool collides.
-void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets) {
+void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets, const Meshes& collars) {
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
   struct Surface {
@@ -230,7 +230,8 @@ void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets) {
                            {fillets},
                            {geo_->GetBladeExtensionSurfaces()},
                            {offsets.GetGougeCheckFlg() ? GetMeshes(surfaces.CheckSurfaces) : Meshes()},
-                           {offsets.GetGougeCheck2Flg() ? GetMeshes(surfaces.Check2Surfaces) : Meshes()}};
+                           {offsets.GetGougeCheck2Flg() ? GetMeshes(surfaces.Check2Surfaces) : Meshes()},
+                           {collars}};
   misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, 2 * static_cast<int32_t>(all.size()),
                       [&](int32_t i) {
                         Surface& surface = all[static_cast<size_t>(i / 2)];
@@ -240,12 +241,13 @@ void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets) {
                           surface.points = SamplePoints(tool_.GetDiameter(), *rotator_, surface.meshes);
                         }
                       });
-  const auto& [blades, hub, apart, extensions, check, check2] =
-      std::tie(all[0], all[1], all[2], all[3], all[4], all[5]);
+  const auto& [blades, hub, apart, extensions, check, check2, collar] =
+      std::tie(all[0], all[1], all[2], all[3], all[4], all[5], all[6]);
   geo_->SetBladeSurfacesCollOpt(blades.mesh);
   geo_->SetBladeExtensionSurfacesCollOpt(extensions.mesh);
   geo_->filletMesh = apart.mesh;
   geo_->hubMesh = hub.mesh;
+  geo_->collarMesh = collar.mesh;
   geo_->SetCheckSurfacesCollOpt(check.mesh);
   geo_->SetCheck2SurfacesMesh(check2.mesh);
   geo_->bladePoints = blades.points;
@@ -254,6 +256,7 @@ void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets) {
   geo_->hubPoints = hub.points;
   geo_->checkPoints = check.points;
   geo_->check2Points = check2.points;
+  geo_->collarPoints = collar.points;
 }
 
 // Sectors that differ by less than the slicer can tell are equal.
@@ -264,7 +267,7 @@ void krImpellerMultiLayerCreator::SetSectorCount() {
 
 // Shrouds are round, but their triangles lie otherwise in each sector.
 void krImpellerMultiLayerCreator::SetLikeSectorCount() {
-  if (!geo_->GetCheckSurfacesCollOpt() && !geo_->GetCheck2SurfacesMesh()) return;
+  if (!geo_->GetCheckSurfacesCollOpt() && !geo_->GetCheck2SurfacesMesh() && !geo_->collarMesh) return;
   std::vector<const cadcam::krTriangleTree*> surfaces = GetBladeTrees(*geo_);
   for (const auto& mesh : {geo_->GetCheckSurfacesCollOpt(), geo_->GetCheck2SurfacesMesh(), geo_->hubMesh}) {
     if (mesh) surfaces.push_back(&mesh->GetTree());

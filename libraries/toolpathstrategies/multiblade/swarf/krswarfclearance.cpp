@@ -46,6 +46,7 @@ cc::krCollOpMeshSet MakeCheck(const kr5axParams& params, const C5AxisTool& tool,
   if (against != Against::Roughly) {
     add(geo.GetCheckSurfacesCollOpt(), depth, offsets.GetCheckSurfacesClearance());
     add(geo.GetCheck2SurfacesMesh(), depth, offsets.GetCheck2SurfacesClearance());
+    add(geo.collarMesh, depth, offsets.GetHubOffset());
   }
   if (against != Against::Checks) add(geo.hubMesh, depth, offsets.GetHubOffset());
   return check;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <tuple>
 
 #include "cadcam/intersect/kr2dselfintersectionchecker.h"
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
@@ -252,8 +253,8 @@ void krImpellerAnalysis::DetectRotaryAxis(const krImpellerParams& params, const 
   rotator_ = misc::MakeAutoPointer<collMap::krVirtualRotator>(axis);
 }
 
-// The back of the hub, its bore or a shaft may come with the floor between the blades. They mustn't stand out
-// of it, but where blades end: only the contour keeps tools off.
+// The back of the hub, its bore or a shaft may come with the floor between the blades. Tools are kept off the
+// floor by its contour alone, and off what stands out of it by its surfaces.
 void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
                                  const Meshes& bladesAndFillets, const krImpellerAnalysisOptions& options) {
   DetectRotaryAxis(params, input.hub);
@@ -268,14 +269,16 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
     const double tolerance = kHubTolerance * hubContour_->GetLength();
     return Range{heights.min / tolerance, heights.max / tolerance};
   };
-  const auto isClear = [&] {
+  const auto findCollars = [&] {
     const double tolerance = kHubTolerance * hubContour_->GetLength();
     const auto standsOut = [&](const Point& point) {
       return hubContour_->GetSignedDistance(*space_, point) >= tolerance;
     };
-    return std::ranges::all_of(surfaces, [&](const auto& surface) {
-      return getHeights(surface).max < 1 || EndsBlades(surface, bladesAndFillets, tolerance, standsOut);
+    Meshes collars;
+    std::ranges::copy_if(surfaces, std::back_inserter(collars), [&](const auto& surface) {
+      return getHeights(surface).max >= 1 && !EndsBlades(surface, bladesAndFillets, tolerance, standsOut);
     });
+    return collars;
   };
   // Beside a hollow floor, the face at its end may seem to be next to the blades, too.
   bool isFound = ExtractHubContour(input, floor, options);
@@ -285,18 +288,22 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
     isFound = ExtractHubContour(input, floor, options);
   }
   if (isFound) {
-    if (isClear()) return;
+    const Meshes collars = findCollars();
+    if (collars.empty()) return;
+    const auto found = std::pair(hubContour_, isReversed_);
     // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on
     // there.
     for (const auto& surface : surfaces) {
       const Range heights = getHeights(surface);
       if (heights.min > -1 && heights.max >= 1) floor.push_back(surface);
     }
-    if (ExtractHubContour(input, floor, options) && IsSmooth(*hubContour_) && isClear()) return;
+    if (ExtractHubContour(input, floor, options) && IsSmooth(*hubContour_) && findCollars().empty()) return;
+    std::tie(hubContour_, isReversed_) = found;
+    collars_ = collars;
   }
   if (!params.GetMachLayerDefParams().GetUserDefinedRotaryAxisFlg() && !TurnsAbout(*space_, input.hub))
     throw misc::krException(0, kNoAxis);
-  throw misc::krException(3135, L"Could not extract hub contour");
+  if (!isFound) throw misc::krException(3135, L"Could not extract hub contour");
 }
 
 bool krImpellerAnalysis::ExtractHubContour(const krImpellerAnalysisInput& input, const Meshes& hub,

@@ -30,8 +30,8 @@ struct krImpellerAnalysisOptions {
 };
 
 struct krImpellerAnalysisInput {
-  // Hub and shroud may be whole bodies if the surface next to the blades has sharp edges and nothing stands
-  // out of it.
+  // Hub and shroud may be whole bodies if the surface next to the blades has sharp edges. Nothing may stand
+  // out of a shroud's.
   meshtools::krMeshes blades, fillets, hub, shroud, stock;
   // Surfaces this near to each other are one blade, and the edges of blades lie this near to those of their
   // silhouette.
@@ -68,6 +68,9 @@ class krImpellerAnalysis {
   // Profiles in radius and height. Hub and shroud run the same way. Without a shroud its contour is empty.
   const Contour& GetHubContour() const { return hubContour_; }
   const Contour& GetShroudContour() const { return shroudContour_; }
+  // What stands out of the hub beside that profile: a boss or a shaft before the blades, a flange behind
+  // them.
+  const Meshes& GetCollars() const { return collars_; }
   const Contour& GetTopContour() const { return silhouette_.topContour; }
   const Contour& GetTrailContour() const { return trailContour_; }
   bool IsHubFromSecondAttempt() const { return isHubFromSecondAttempt_; }
@@ -121,6 +124,7 @@ class krImpellerAnalysis {
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space_;
   misc::krAutoPointer<collMap::krVirtualRotator> rotator_;
   Contour hubContour_, shroudContour_, trailContour_;
+  Meshes collars_;
   bool isHubFromSecondAttempt_ = false, isReversed_ = false, hasJoinedFillets_ = false;
   krBladeSilhouette silhouette_;
   PolyLine stockSilhouette_;

@@ -88,15 +88,16 @@ TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
   const struct {
     const char* name;
     std::vector<PlanePoint> rest;  // of the body's profile, from the upper end of the floor to the lower one
-    bool isFound;
+    size_t collars;                // faces that stand out
   } cases[] = {
-      {"bore and flat back", {{8, 60}, {8, -8}, {100, -8}}, true},
-      {"grooved back", {{8, 60}, {8, -8}, {60, -8}, {62, -4}, {80, -4}, {82, -8}, {100, -8}}, true},
-      {"shafts on both sides", {{15, 60}, {15, 90}, {0, 90}, {0, -60}, {15, -60}, {15, -8}, {100, -8}}, true},
-      {"a collar before the blades", {{20, 65}, {40, 65}, {40, 70}, {8, 70}, {8, -8}, {100, -8}}, false},
+      {"bore and flat back", {{8, 60}, {8, -8}, {100, -8}}, 0},
+      {"grooved back", {{8, 60}, {8, -8}, {60, -8}, {62, -4}, {80, -4}, {82, -8}, {100, -8}}, 0},
+      {"shafts on both sides", {{15, 60}, {15, 90}, {0, 90}, {0, -60}, {15, -60}, {15, -8}, {100, -8}}, 0},
+      {"a nut before the blades", {{20, 65}, {40, 65}, {40, 70}, {8, 70}, {8, -8}, {100, -8}}, 3},
+      {"a flange behind them", {{8, 60}, {8, -8}, {120, -8}, {120, 5}, {110, 5}, {110, 0}}, 3},
   };
   const Wheel wheel = {.place = [](const Point& p) { return Point(p.z, p.x, p.y); }};
-  for (const auto& [name, rest, isFound] : cases) {
+  for (const auto& [name, rest, collars] : cases) {
     SCOPED_TRACE(name);
     std::vector<PlanePoint> profile;
     for (int i = 0; i <= 90; ++i) profile.push_back(wheel.hub(i / 90.0));
@@ -106,13 +107,10 @@ TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
     input.hub = {meshtools::test::MakeGrid(
         static_cast<uint32_t>(profile.size()), 180, true,
         [&](uint32_t i, uint32_t j) { return wheel.GetPoint(profile[i], 2 * std::numbers::pi * j / 180); })};
-    if (isFound) {
-      const krImpellerAnalysis analysis(kParams, input, {});
-      EXPECT_LT(Distance(analysis.GetCylCoordSpace()->GetRotationAxis(), {1, 0, 0}), 1e-12);
-      EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
-    } else {
-      EXPECT_THROW(krImpellerAnalysis(kParams, input, {}), misc::krException);
-    }
+    const krImpellerAnalysis analysis(kParams, input, {});
+    EXPECT_LT(Distance(analysis.GetCylCoordSpace()->GetRotationAxis(), {1, 0, 0}), 1e-12);
+    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+    EXPECT_EQ(analysis.GetCollars().size(), collars);
   }
 }
 
@@ -135,12 +133,12 @@ TEST(krImpellerAnalysis, RimsMayHaveTheEndsOfBlades) {
   const struct {
     const char* name;
     double from, to;
-    bool isFound;
-  } cases[] = {{"ends", -kHalf, kHalf, true},
-               {"collar", -1, 1, false},
-               {"bosses between the blades", 0.2, 0.3, false},
-               {"bosses beside the blades", -kHalf, 0.2, false}};
-  for (const auto& [name, from, to, isFound] : cases) {
+    bool isRound, standsOut;
+  } cases[] = {{"ends", -kHalf, kHalf, false, false},
+               {"collar", -kHalf, kHalf, true, true},
+               {"bosses between the blades", 0.2, 0.3, false, true},
+               {"bosses beside the blades", -kHalf, 0.2, false, true}};
+  for (const auto& [name, from, to, isRound, standsOut] : cases) {
     SCOPED_TRACE(name);
     constexpr int kSteps = 12;  // for a blade
     input.hub = {wheel.MakeHub(), meshtools::test::MakeGrid(2, 5 * kSteps, true, [&](uint32_t i, uint32_t j) {
@@ -148,18 +146,15 @@ TEST(krImpellerAnalysis, RimsMayHaveTheEndsOfBlades) {
                    const double foot = 1e-6, middle = (from + to) / 2;
                    const double angles[kSteps] = {-0.6,      -0.5,      from - foot, from, middle, to,
                                                   to + foot, to + 0.01, to + 0.02,   0.4,  0.5,    0.6};
-                   const bool isHigh = to - from > 1 || (step >= 3 && step <= 5);
+                   const bool isHigh = isRound || (step >= 3 && step <= 5);
                    return wheel.GetPoint({100, i == 0   ? -8.0
                                                : isHigh ? 8.0
                                                         : 0.0},
                                          2 * std::numbers::pi * (j / kSteps) / 5 + angles[step]);
                  })};
-    if (isFound) {
-      const krImpellerAnalysis analysis(kParams, input, {});
-      EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
-    } else {
-      EXPECT_THROW(krImpellerAnalysis(kParams, input, {}), misc::krException);
-    }
+    const krImpellerAnalysis analysis(kParams, input, {});
+    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+    EXPECT_EQ(!analysis.GetCollars().empty(), standsOut);
   }
 
   // The blades are closed there, too, and at their tips and leading ends.
