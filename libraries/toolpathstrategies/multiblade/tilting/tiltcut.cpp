@@ -299,8 +299,8 @@ class CutTilting {
 
   // Where a cut is torn hardly any direction is free, and a hair before it there are many. Rather than turn
   // on the spot to get there, or lean far all the way for an end into which it just squeezes, the tool leaves
-  // an end's position to the gap: half a short way of a piece at most, a few where its map is a sliver, or all
-  // of a shred between two gaps. Returns whether it does.
+  // an end's position to the gap: half a short way of a piece at most, a few where its map is a sliver, or
+  // all of a shred between two gaps. Returns whether it does.
   bool EndEarlier(krCut& piece) {
     if (!slice_.IsIncomplete()) return false;
     const double shortWay = tilter_.GetShortWay();
@@ -334,9 +334,8 @@ class CutTilting {
   bool LeansFar(const krToolPosition& position, const krPositionTiltInfo& info) const {
     if (info.leadTiltGiven)
       return std::abs(info.GetLead(position.GetToolDir()) - info.prescribedLead) > kFarLead;
-    return info.hasCurrentDirection &&
-           position.GetToolDir().Dot(DirectionFromAngles(tilter_.GetFrame(), info.current)) <
-               std::cos(kFarLead);
+    return info.hasCurrentDirection && position.GetToolDir().Dot(DirectionFromAngles(
+                                           tilter_.GetFrame(), info.current)) < std::cos(kFarLead);
   }
 
   bool IsAnyMarked(const krCut& piece, bool krPositionTiltInfo::*mark) {
