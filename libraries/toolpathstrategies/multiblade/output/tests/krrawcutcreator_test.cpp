@@ -718,8 +718,9 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
   for (const auto& c : cases) {
     GetCutParams().SetRestMaterialHandlingMode(c.mode);
     size_t warnings = 0;
-    os::SetMessageBoxHandler([&](const std::wstring&, const std::wstring&, uint32_t) {
+    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
       ++warnings;
+      EXPECT_EQ(text.starts_with(L"The lower layers stay uncut"), c.passes < 2);
       return 1;
     });
     cuts = {};
