@@ -66,12 +66,13 @@ void WarnOfEmptyToolPath(bool endsBeforeIncompleteLayer) {
       {}, kWarning);
 }
 
-void WarnOfUncutChannels() {
+void WarnOfUncutChannels(bool endsBeforeIncompleteLayer) {
   constexpr uint32_t kWarning = 0x2030;
   os::ShowMessageBox(
-      L"Some places of the channels stay uncut: the tool has no room there, or finds no free direction "
-      L"within "
-      L"the job's limits.",
+      endsBeforeIncompleteLayer
+          ? L"The lower layers stay uncut: the first of them is incomplete, and the job avoids such layers."
+          : L"Some places of the channels stay uncut: the tool has no room there, or finds no free direction "
+            L"within the job's limits.",
       {}, kWarning);
 }
 
@@ -130,7 +131,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
   // In the last layer: it takes what others left above it.
   bool hasGaps = false;
   double restInChannels = 0;
-  bool meetsBlades = false, beginsAboveTips = false;
+  bool meetsBlades = false, beginsAboveTips = false, endsEarly = false;
   size_t i = 0;
   for (; i < layers.size(); ++i) {
     const double share = 1 / static_cast<double>(layers.size()), start = static_cast<double>(i) * share;
@@ -157,9 +158,9 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. A strip beside a
     // wall, above which the blade leans over, goes with the next layer's cut. Below a hub's only layer there
     // is none that would meet what is left.
-    if (avoidsIncompleteLayers && left.isTorn && left.hasWideGaps &&
-        !krImpellerParamsHelper::IsHubFinish(params_))
-      break;
+    endsEarly = avoidsIncompleteLayers && left.isTorn && left.hasWideGaps &&
+                !krImpellerParamsHelper::IsHubFinish(params_);
+    if (endsEarly) break;
     AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);
     AddBlades(*layer, static_cast<int>(i), *layerProgress, layerPass, cuts);
     AddPass(layerPass, cuts);
@@ -170,7 +171,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
   } else {
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
-    if (hasGaps) WarnOfUncutChannels();
+    if (hasGaps) WarnOfUncutChannels(endsEarly);
     if (clearsChannels && beginsAboveTips) WarnOfStockAboveTips();
     const double rest = options_.untouched ? options_.untouched->FindRest(&progress) : restInChannels;
     if (rest > 0) WarnOfFlatTip(params_, rest);

@@ -732,6 +732,8 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
     add({makeLayer(0), makeLayer(c.halfGap)});
     EXPECT_EQ(cuts.GetPassList().size(), c.passes) << c.halfGap;
     EXPECT_EQ(warnings.size(), c.warnings) << c.halfGap;
+    for (const std::wstring& text : warnings)
+      EXPECT_EQ(text.starts_with(L"The lower layers stay uncut"), c.passes < 2);
   }
   const std::pair<krMultiLayerRotConfSpace::Layers, const wchar_t*> others[] = {
       {{makeLayer(0.9)}, L"first layer is incomplete"},
