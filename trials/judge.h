@@ -45,6 +45,7 @@ struct Verdict {
   double lean = 0;  // the share of straight cuts on which the mill leans by over 30 degrees and needn't
   Worst leanAt;
   double uncut = 0;  // the share that is left of what the job asked for
+  double left = 0;   // with what the mill can't get at
   Point uncutAt;     // where most of it stands
 };
 

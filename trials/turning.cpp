@@ -63,11 +63,15 @@ bool HasRoom(const Scene& scene, const std::vector<Point>& way, const Point& axi
   for (size_t i = 0; i < way.size(); ++i) {
     const Point past = way[std::min(i + 1, way.size() - 1)] - way[i ? i - 1 : 0];
     const Point along = past.Length() > 1e-9 ? past.Normalized() : Point();  // no lead where it turns back
+    const Point halfway = (way[i ? i - 1 : 0] + way[i]) / 2;
     std::vector<Point> next;
     for (const Point& direction : directions) {
       const double lead = direction.Dot(along);
-      const auto isNear = [&](const Point& other) { return other.Dot(direction) > nearest; };
-      if (lead > least && lead < most && (i == 0 || std::ranges::any_of(reached, isNear)) &&
+      // Round edges there may be room at two places and none between them.
+      const auto leadsHere = [&](const Point& other) {
+        return other.Dot(direction) > nearest && scene.CanTurnTo(halfway, (other + direction).Normalized());
+      };
+      if (lead > least && lead < most && (i == 0 || std::ranges::any_of(reached, leadsHere)) &&
           scene.CanTurnTo(way[i], direction))
         next.push_back(direction);
     }

@@ -239,6 +239,7 @@ void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& v
     if (i % kShare == 0 && isWanted(stock.points[i])) left.push_back(i);
   });
   if (left.empty()) return;
+  verdict.left = static_cast<double>(left.size()) / static_cast<double>(all);
   // Below a shroud the ball fits where the rest of the mill doesn't.
   constexpr size_t kMostLooks = 300;
   const size_t step = 1 + left.size() / kMostLooks;
@@ -279,6 +280,7 @@ void MeasureSurfaces(const Scene& scene, const std::vector<Move>& moves, Verdict
   });
   std::vector<uint32_t> left;
   cloud.VisitAll([&](uint32_t i) { left.push_back(i); });
+  verdict.left = static_cast<double>(left.size()) / static_cast<double>(places.size());
   constexpr size_t kMostLooks = 1000;  // with 200, what is left seemed to be 2 or 4 % by chance
   const size_t step = 1 + left.size() / kMostLooks;
   size_t reached = 0;

@@ -76,12 +76,6 @@ class RadiusPipeline {
     return hasRings && GetStepOver() * (1 + config_.smoothCornersFactor) <= reach ? reach : 0;
   }
 
-  // The tool turns about the axis: deep in a hole its tip moves little, but its side cuts the walls as far
-  // out as the outermost layer.
-  double GetRingTolerance() const {
-    return config_.cutTolerance * std::clamp(radius_ / config_.endRadius, 1e-3, 1.0);
-  }
-
   void CreateRings() {
     const Loops loops = Geometry::ScaleX(slices_.part.GetUnwrappedLoops(), radius_);
     Show(slices_.part.GetLoops(), "beforeUnwrap");
@@ -91,7 +85,7 @@ class RadiusPipeline {
       const double slack = config_.smallGapLength;
       offsets_ = CreateOffsets(
           loops, {.stepOver = GetStepOver(),
-                  .cutTolerance = GetRingTolerance(),
+                  .cutTolerance = config_.GetToleranceAt(radius_),
                   .smoothCornersFactor = config_.smoothCornersFactor,
                   .smoothFinalContourFactor = config_.smoothFinalContourFactor,
                   .reach = GetStepOver() < 2 * GetReach() ? GetReach() : std::numeric_limits<double>::max(),

@@ -27,7 +27,7 @@ class LeadPlacer {
         leadOut_(config.leadOut, config.toolRadius, false),
         circumference_(kTurn * slice.GetRadius()),
         step_(config.toolRadius / 10),
-        shift_(config.cutTolerance),
+        shift_(config.GetToleranceAt(slice.GetRadius())),
         debug_(debug) {
     SegmentVec all;
     for (const SegmentVec& loop : Geometry::ScaleX(slice.GetUnwrappedLoops(), slice.GetRadius())) {

@@ -334,6 +334,23 @@ std::vector<double> LayerMap::GetCrests(double height) const {
   return 0 <= row && row < std::ssize(crests_) ? crests_[row] : std::vector<double>();
 }
 
+std::vector<double> LayerMap::GetTightPlaces(double height) const {
+  constexpr int kMostFields = 8, kPlacesInField = 16;
+  std::vector<double> places;
+  const int row = grid_.GetRow(height), columns = grid_.columns;
+  if (states_.empty() || row < 0 || row >= grid_.rows) return places;
+  const State* states = &states_[static_cast<size_t>(row) * columns];
+  for (int first = 0; first < columns; ++first) {
+    if (states[(first + columns - 1) % columns] != Colliding || states[first] != Unknown) continue;
+    int count = 1;
+    while (count <= kMostFields && states[(first + count) % columns] == Unknown) ++count;
+    if (count > kMostFields || states[(first + count) % columns] != Colliding) continue;
+    for (int i = 0; i < count * kPlacesInField; ++i)
+      places.push_back(mathdef::PositiveModulo((first + (i + 0.5) / kPlacesInField) * grid_.turn, kTurn));
+  }
+  return places;
+}
+
 std::optional<LayerMap::Stretch> LayerMap::Find(double angle, double height) const {
   if (states_.empty() || !(0 <= angle && angle < kTurn)) return {};
   const int row = grid_.GetRow(height);

@@ -64,6 +64,9 @@ class KR_EXPORT LayerMap {
   // The angles of what stands out of the layer at a height, and may do so by so little that the tool meets it
   // on a short way only.
   std::vector<double> GetCrests(double height) const;
+  // Angles close to each other where the tool may just fit into a hole: between places at a height where it
+  // surely collides, no farther apart than such a hole's are.
+  std::vector<double> GetTightPlaces(double height) const;
 
  private:
   enum State : char { Unknown, Free, Colliding };

@@ -130,6 +130,7 @@ std::vector<double> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh, const
     last = middle;
     for (const double side : {-0.25, 0.25}) heights.push_back(finder.GetHeight(middle + side * play));
   }
+  std::ranges::sort(heights);
   return heights;
 }
 

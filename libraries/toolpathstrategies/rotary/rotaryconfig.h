@@ -3,6 +3,7 @@
 // Lengths are in the job's units, angles in radians. A radius is a cone distance (conedistance.h).
 #pragma once
 
+#include <algorithm>
 #include <string>
 
 #include "mathdef/krangles.h"
@@ -49,6 +50,11 @@ struct krRotaryConfig {
 
   // Layers
   double startRadius, endRadius;  // of the innermost and the outermost one
+  // For ways on a layer. The tool turns about the axis: deep in a hole its tip moves little, but its side
+  // cuts the walls as far out as the outermost layer.
+  double GetToleranceAt(double radius) const {
+    return cutTolerance * std::clamp(radius / endRadius, 1e-3, 1.0);
+  }
   double coneAngle, coneReferencePosition;
   bool radialLimitApplied = false;
   bool flatLandDetection, additionalCuts;

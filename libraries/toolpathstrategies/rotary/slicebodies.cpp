@@ -81,9 +81,12 @@ class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
 // Asks the body only where the map of the layer doesn't know the answer.
 class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
  public:
+  // At the tight heights, which rise, the mill may just fit between walls.
   MappedCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
-              const cc::krCollOpMeshSet& body, LayerMap map)
-      : krCollCheck2ManifoldTriMesh(layer, body, krOpenMPParams::GetWorkerCount()), map_(std::move(map)) {}
+              const cc::krCollOpMeshSet& body, LayerMap map, std::vector<double> tightHeights)
+      : krCollCheck2ManifoldTriMesh(layer, body, krOpenMPParams::GetWorkerCount()),
+        map_(std::move(map)),
+        tightHeights_(std::move(tightHeights)) {}
 
   bool Check(double u, double v) override {
     const std::optional<krStretch> known = map_.Find(u, v);
@@ -93,10 +96,18 @@ class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
     const std::optional<krStretch> known = map_.Find(u, v);
     return known ? *known : krCollCheck2ManifoldTriMesh::CheckFrom(u, v);
   }
-  std::vector<double> GetNarrowPlaces(double v) override { return map_.GetCrests(v); }
+  std::vector<double> GetNarrowPlaces(double v) override {
+    std::vector<double> places = map_.GetCrests(v);
+    if (std::ranges::binary_search(tightHeights_, v)) {
+      const std::vector<double> tight = map_.GetTightPlaces(v);
+      places.insert(places.end(), tight.begin(), tight.end());
+    }
+    return places;
+  }
 
  private:
   const LayerMap map_;
+  const std::vector<double> tightHeights_;
 };
 
 // The part or its stock, ready to be asked at any of the layers.
@@ -189,8 +200,8 @@ class BodySlicer {
         box_, space_, GetCone(distance + 0.1 * config_.cutTolerance), lateralOffset, config_.cutTolerance);
   }
 
-  misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold> CreateCheck(double distance,
-                                                                      const cc::krCollOpMeshSet& body) const {
+  misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold> CreateCheck(
+      double distance, const cc::krCollOpMeshSet& body, const std::vector<double>& tightHeights) const {
     const auto create = [&](double lateralOffset) {
       return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
           CreateLayer(distance, lateralOffset), body, krOpenMPParams::GetWorkerCount());
@@ -198,8 +209,8 @@ class BodySlicer {
     if (map_) {
       const auto layer = CreateLayer(distance, 0);
       const double radius = space_.ToCylindrical(layer->GetPoint(0, layer->GetVMin())).radius;
-      return misc::MakeAutoPointer<MappedCheck>(layer, body,
-                                                LayerMap(*map_, *body.GetEntries()[0].tool, radius));
+      return misc::MakeAutoPointer<MappedCheck>(
+          layer, body, LayerMap(*map_, *body.GetEntries()[0].tool, radius), tightHeights);
     }
     if (config_.offAxisOffset == 0) return create(0);
     // A tool beside the axis must be free on both sides, and between them.
@@ -212,7 +223,6 @@ class BodySlicer {
   RotConfSpace::krSlicerParams GetParams(double distance, const cc::krCollOpMeshSet& body) const {
     RotConfSpace::krSlicerParams params;
     params.layer = CreateLayer(distance, 0);
-    params.collCheck = CreateCheck(distance, body);
     params.wantsWitnesses = false;
     params.toolRadius = config_.toolRadius;
     params.calcTol = tolerance_;
@@ -232,6 +242,7 @@ class BodySlicer {
     const bool isFine = config_.finishing || GetRoundRadius(*config_.tool) > 0;
     params.endDeviation = config_.cutTolerance * (isFine ? 0.5 : 1);
     if (walls_) params.wantedHeights = GetNarrowGrooves(distance, params.maxRayDist);
+    params.collCheck = CreateCheck(distance, body, params.wantedHeights);
     return params;
   }
 

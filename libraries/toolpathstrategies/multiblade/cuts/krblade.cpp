@@ -1,6 +1,31 @@
 #include "toolpathstrategies/multiblade/cuts/krblade.h"
 
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
+
 namespace RotConfSpace {
+
+double MeasureLostLength(const krBallWays& planned, const krBallWays& made, double reach) {
+  cadcam::kr3dDistCalcPolyLineOpt toMade;
+  for (const auto& way : made) toMade.AddPolyLine(way);
+  toMade.Init();
+  double lost = 0;
+  for (const auto& way : planned) {
+    const auto& points = way.GetPoints();
+    for (size_t i = 1; i < points.size(); ++i) {
+      const double length = Distance(points[i - 1], points[i]), count = std::ceil(length / (0.1 * reach));
+      for (double k = 0.5; k < count; ++k) {
+        double distance = reach;
+        toMade.UpdateMinDistance(points[i - 1] + (points[i] - points[i - 1]) * (k / count), distance);
+        if (distance >= reach) lost += length / count;
+      }
+    }
+  }
+  return lost;
+}
 
 std::shared_ptr<krBlade> krBlade::Clone() const {
   auto copy = std::make_shared<krBlade>(*this);
@@ -21,6 +46,18 @@ double krBlade::GetLength() const {
   double length = 0;
   for (const auto& slice : *this) length += slice->GetLength();
   return length;
+}
+
+krBallWays krBlade::GetWays() const {
+  krBallWays ways;
+  for (const auto& slice : *this) {
+    if (slice->IsNonCutting()) continue;
+    for (const auto& cut : *slice) {
+      ways.emplace_back();
+      for (const auto& position : *cut) ways.back().AddPoint(position->GetSphereCenter());
+    }
+  }
+  return ways;
 }
 
 krBlades krBlades::Clone() const {
@@ -56,6 +93,12 @@ double krBlades::MeasureLength() {
     for (const auto& slice : *blade) length += slice->IsNonCutting() ? 0 : slice->GetLength();
   }
   return length;
+}
+
+krBallWays krBlades::GetWays() const {
+  krBallWays ways;
+  for (const auto& blade : *this) std::ranges::move(blade->GetWays(), std::back_inserter(ways));
+  return ways;
 }
 
 }  // namespace RotConfSpace

@@ -9,12 +9,19 @@
 #include <vector>
 
 #include "cadcam/geometry/kr3dline.h"
+#include "cadcam/geometry/kr3dpolyline.h"
 #include "toolpathstrategies/multiblade/cuts/krbladerulings.h"
 #include "toolpathstrategies/multiblade/cuts/krslice.h"
 
 namespace RotConfSpace {
 
 class krTiltLinesData;
+
+// Of the ball on some cuts, one for each.
+using krBallWays = std::vector<cadcam::kr3dPolyLine<double>>;
+
+// How much of the planned ways lies so far from all that were made, or farther.
+double MeasureLostLength(const krBallWays& planned, const krBallWays& made, double reach);
 
 // Copies share their slices; Clone gives a blade of its own.
 class krBlade : public std::list<std::shared_ptr<krSlice>> {
@@ -25,7 +32,8 @@ class krBlade : public std::list<std::shared_ptr<krSlice>> {
   // Takes out cuts without positions, then slices without cuts.
   void Filter();
   void SetHeights();
-  double GetLength() const;  // of all slices
+  double GetLength() const;    // of all slices
+  krBallWays GetWays() const;  // but for those that cut nothing
 
   // The t of the blade's four system points, in the order of blade positions 0 to 3: right flank at the
   // trailing and at the leading edge, left flank at the leading and at the trailing edge. Empty when they
@@ -63,7 +71,8 @@ class krBlades : public std::list<std::shared_ptr<krBlade>> {
   // What is left of torn cuts between two gaps, where it's shorter than that.
   void EraseShreds(double shortest);
   void SetHeights();
-  double MeasureLength();  // of all cuts as they are now, without the ways between them
+  double MeasureLength();      // of all cuts as they are now, without the ways between them
+  krBallWays GetWays() const;  // on the same cuts
 };
 
 }  // namespace RotConfSpace

@@ -73,6 +73,7 @@ class krImpellerLayer {
   std::function<double(double)> twistAngle;
 
   double plannedLength = 0;      // what MeasureLength would give if tilting had taken nothing out
+  krBallWays plannedWays;        // round the blades, as well
   double layerHeight = 0;        // the distance to the layer above
   bool isFinalCutLayer = false;  // made for final cuts only
   int place = 0;                 // among the other layers, where these aren't machined one beside the other

@@ -329,7 +329,13 @@ misc::krAutoPointer<krUntouchedPlaces> krImpellerLayerCreator::MakeUntouchedPlac
     places->AddObstacle(mesh, onBlades);
   places->AddObstacle(geo.hubMesh, onHub);
   if (cuts != Cuts::OnBlades) places->AddSurfaces(geo.GetFloorSurface(), onHub);
-  if (cuts == Cuts::OnHub) return places;
+  if (cuts == Cuts::OnHub) {
+    krTurnedBlank channels{*GetCylCoordSpace(), geo.bladeSilhouette};
+    if (!channels.outline.GetPoints().empty())
+      channels.outline.AddPoint(channels.outline.GetPoints().front());
+    places->SetChannels(std::move(channels));
+    return places;
+  }
   for (const auto* meshes : {&geo.GetBladeSurfaces(), &geo.fillets}) places->AddSurfaces(*meshes, onBlades);
   // Where the cuts of blends are spread by their number, the stepover may be anything.
   places->AllowSpacing(cuts == Cuts::InBlends
@@ -423,6 +429,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   if (IsBarrel()) DoFindContacts(layer);
 
   layer.plannedLength = layer.MeasureLength();
+  layer.plannedWays = layer.GetBlades().GetWays();
   // By what is planned: right below a shroud the tool has no room, but on the layers that follow.
   DoCheckHubCutsOnly(layer);
   DoTilt(layer);

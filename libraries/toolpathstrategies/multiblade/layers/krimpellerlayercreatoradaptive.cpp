@@ -3,7 +3,6 @@
 #include <cmath>
 #include <utility>
 
-#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
 #include "misc/threads/krparallelfor.h"
@@ -148,40 +147,6 @@ struct ClearedChannel {
   double lostLength;
 };
 
-template <class Visit>
-void VisitSegments(const krBlade& channel, const Visit& visit) {
-  for (const auto& slice : channel) {
-    if (slice->IsNonCutting()) continue;
-    for (const auto& cut : *slice) {
-      for (auto to = cut->begin(), from = to++; to != cut->end(); from = to++)
-        visit((*from)->GetSphereCenter(), (*to)->GetSphereCenter());
-    }
-  }
-}
-
-// How much of the planned cuts was taken out, where no other cut comes within reach.
-double MeasureLostLength(const krBlade& planned, const krBlade& tilted, double reach) {
-  using Point = krToolPosition::Point;
-  double missing = 0;
-  VisitSegments(planned, [&](const Point& from, const Point& to) { missing += Distance(from, to); });
-  VisitSegments(tilted, [&](const Point& from, const Point& to) { missing -= Distance(from, to); });
-  if (missing < 0.01 * reach) return 0;
-
-  cadcam::kr3dDistCalcPolyLineOpt left;
-  VisitSegments(tilted, [&](const Point& from, const Point& to) { left.AddLine({from, to}); });
-  left.Init();
-  double lost = 0;
-  VisitSegments(planned, [&](const Point& from, const Point& to) {
-    const double length = Distance(from, to), count = std::ceil(length / (0.1 * reach));
-    for (double i = 0.5; i < count; ++i) {
-      double distance = reach;
-      left.UpdateMinDistance(from + (to - from) * (i / count), distance);
-      if (distance >= reach) lost += length / count;
-    }
-  });
-  return lost;
-}
-
 void CopyFollowedStops(const krSlice& original, krSlice& copy) {
   auto copiedCut = copy.begin();
   for (const auto& cut : original) {
@@ -314,7 +279,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
       blade = MakeBlade(*positionCreator_, channel.CreatePaths(), sampling, surroundings_.progress);
       const auto untilted = blade->Clone();
       tilter.TiltBlade(*blade);
-      lostLength = MeasureLostLength(*untilted, *blade, GetToolRadius());
+      lostLength = MeasureLostLength(untilted->GetWays(), blade->GetWays(), GetToolRadius());
       cleared.push_back(
           {channel, blade,
            layer.tilter->FindGaps({untilted->begin(), untilted->end()}, {blade->begin(), blade->end()}),

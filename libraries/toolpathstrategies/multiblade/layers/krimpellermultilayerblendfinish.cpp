@@ -339,6 +339,8 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
       all.splice(all.end(), made[i]->GetBlades());
       DoSortBladesByAngle(all);
       layers[i]->plannedLength += made[i]->plannedLength;
+      layers[i]->plannedWays.insert(layers[i]->plannedWays.end(), made[i]->plannedWays.begin(),
+                                    made[i]->plannedWays.end());
     }
   }
 }

@@ -1,11 +1,13 @@
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "mathdef/krangles.h"
 #include "misc/threads/kropenmpparams.h"
 #include "misc/threads/krparallelfor.h"
 #include "params/kr5axparams.h"
+#include "params/krimpellerblendfinishparams.h"
 #include "params/krimpellermachlayerdefparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
@@ -41,16 +43,21 @@ bool LaysToolsAlongBlades(const kr5axParams& params) {
          !Helper::IsSkipTilt(params);
 }
 
-// Where tools found no free direction, cuts were taken apart. Without any cuts the path is empty, which is
+// Where tools found no free direction, cuts were taken apart. Places that lie no farther from other cuts than
+// half the distance of two are as smooth as those between them. Without any cuts the path is empty, which is
 // told anyway.
-void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double toolRadius) {
-  bool hasCuts = false, hasGaps = false;
-  for (const auto& layer : layers) {
-    const double length = layer->GetBlades().MeasureLength();
-    hasCuts |= length > 0;
-    hasGaps |= length < layer->plannedLength - toolRadius;
-  }
-  if (!hasCuts || !hasGaps) return;
+void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double spacing, double toolRadius) {
+  const auto isShorter = [&](const auto& layer) {
+    return layer->GetBlades().MeasureLength() < layer->plannedLength - toolRadius;
+  };
+  if (std::ranges::none_of(layers, isShorter)) return;
+  krBallWays made;
+  for (const auto& layer : layers) std::ranges::move(layer->GetBlades().GetWays(), std::back_inserter(made));
+  const double reach = std::clamp(spacing / 2, toolRadius / 8, toolRadius);
+  const auto hasLost = [&](const auto& layer) {
+    return isShorter(layer) && MeasureLostLength(layer->plannedWays, made, reach) > toolRadius;
+  };
+  if (made.empty() || std::ranges::none_of(layers, hasLost)) return;
   constexpr uint32_t kWarning = 0x2030;
   os::ShowMessageBox(
       L"Some places of the blades stay uncut: the tool finds no free direction there within the job's "
@@ -120,7 +127,10 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
   if (Helper::IsTiltLater(params_) && !Helper::IsSkipTilt(params_)) TiltLayers(space->GetRcs());
   // Of channels, only their finished cuts tell what is left.
   if (!Helper::NeedRoughAreas(params_)) {
-    WarnOfUncutPlaces(space->GetRcs(), tool_.GetDiameter() / 2);
+    const double spacing = Helper::IsBlendFinish(params_)
+                               ? impellerParams_.GetBlendFinishParams().GetStepover()
+                               : progression_.layerDistance;
+    WarnOfUncutPlaces(space->GetRcs(), spacing, tool_.GetDiameter() / 2);
   } else if (progression_.layerCount > 1 &&
              progression_.layerDistance > tool_.GetTool()->GetFluteLength() + params_.GetCutTolerance()) {
     // Another job may have cut what stands above a single layer.

@@ -83,7 +83,9 @@ krCutConverter::Way krCutConverter::FindWay(const krCut& cut, const krStaticPosC
 
 void krCutConverter::AddWay(const Way& way, double toolCenterToTipDist, const Options& options,
                             CContour& contour) {
-  if (options.contacts && options.untouched) options.untouched->AddCut(way.stops);
+  using Purpose = krUntouchedPlaces::Purpose;
+  if (options.untouched)
+    options.untouched->AddCut(way.stops, options.contacts ? Purpose::Finishes : Purpose::Clears);
   longestUntouched_ = std::max(longestUntouched_, way.longestUntouched);
   bool isRepeated = !contour.IsEmpty();
   for (const auto& [position, tool, isOnLeap] : way.stops) {

@@ -136,6 +136,9 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
       continue;
     }
     meetsBlades = true;
+    // What one layer leaves may be touched on another.
+    if (layer->GetPointCreator()->bladeApproach && !options_.untouched)
+      options_.untouched = layer->untouchedPlaces.Get();
     pass layerPass;
     krRoughingCutCreator::Left left;
     if (!layer->GetRoughAreas().empty())
@@ -200,9 +203,6 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
                                 interact::krUpdateHandlerExecutant& progress, pass& layerPass, TPCuts& cuts) {
   layer.GetBlades().Filter();
   options_.contacts = layer.contactAndNormalFinder.Get();
-  // What one layer leaves may be touched on another.
-  if (layer.GetPointCreator()->bladeApproach && !options_.untouched)
-    options_.untouched = layer.untouchedPlaces.Get();
   krAlikeWays ways(layer, params_.GetCutTolerance());
   int bladeIndex = 0;
   for (const auto& blade : layer.GetBlades()) {

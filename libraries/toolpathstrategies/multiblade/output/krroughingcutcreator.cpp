@@ -133,17 +133,24 @@ void MakeSlice(const krImpellerLayer& layer, const krRoughAreaSliceCreator& crea
 }
 
 // Below a shroud that's nearly all of them.
-void FindOwnWays(const krImpellerLayer& layer, const std::vector<ChannelCut>& cuts) {
-  std::vector<std::vector<krNewTilterInterface::krChannelSlice>> groups;
-  std::map<Plan, size_t> numbers;
+void FindOwnWays(const krImpellerLayer& layer, std::vector<ChannelCut>& cuts) {
+  std::vector<krNewTilterInterface::krChannelCuts> channels;
+  std::map<const krDirRoughingArea*, size_t> numbers;
+  const auto getSlice = [&](const ChannelCut& cut) -> std::shared_ptr<krSlice>& {
+    const krDirRoughingArea* const part = GetPart(*cut.area, cut.plan);
+    const auto [number, isNew] = numbers.try_emplace(part, channels.size());
+    if (isNew) channels.push_back({cut.area->kind, cut.area->turn, cut.plan.isSecondArea, {}});
+    return channels[number->second].slices[cut.plan.place];
+  };
   for (const ChannelCut& cut : cuts) {
-    if (!cut.findsOwnWay) continue;
-    const size_t number =
-        cut.area->kind ? numbers.try_emplace(GetPlan(cut), groups.size()).first->second : groups.size();
-    if (number == groups.size()) groups.emplace_back();
-    groups[number].push_back({cut.slice, cut.area->turn});
+    if (cut.findsOwnWay) getSlice(cut) = cut.slice;
   }
-  if (!groups.empty()) layer.tilter->Do(groups);
+  if (channels.empty()) return;
+  layer.tilter->Do(channels);
+  // Several levels and passes may have the same place.
+  for (ChannelCut& cut : cuts) {
+    if (cut.findsOwnWay && getSlice(cut) != cut.slice) cut.slice = getSlice(cut)->Clone();
+  }
 }
 
 // Between the slices of the channels, which were tilted already.

@@ -6,6 +6,7 @@
 #include "engine/job/kr5axgeoset.h"
 #include "engine/link/krbodyinstock.h"
 #include "engine/link/krcartesianlinker.h"
+#include "engine/link/krplannedstock.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/computemeridiansilhouette.h"
 #include "params/kr5axparamshelper.h"
@@ -209,23 +210,29 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   krCartesianLinker linker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight);
   // Finishing begins on a wheel that was roughed.
   std::optional<krBodyInStock> bodyInStock;
+  std::optional<krPlannedStock> planned;
   if (axis_ && impeller.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing) {
     const krTurnedBlank blank = FindBlank();
     const std::optional<krTurnedBlank> solid = FindSolidBlank(blank);
     linker.SetBlank(blank, krToolOutline(tool_), [this, solid](const CIntersectionPoint::Point& p) {
       return solid && solid->IsInside(p) && !WasCutBefore(p);
     });
-    if (solid) bodyInStock = MakeBodyInStock(*solid);
+    if (solid) {
+      bodyInStock = MakeBodyInStock(*solid);
+      planned.emplace(*solid, krToolOutline(tool_), cuts, [this](const auto& p) { return WasCutBefore(p); });
+    }
   }
   auto ways =
       bodyInStock ? bodyInStock->CutWayForShank(cuts, collisions, *progress) : krBodyInStock::Ways::All;
   const bool keepsOutOfStock = bodyInStock && ClearsAllChannels(params_);
   if (keepsOutOfStock) linker.KeepOutOfStock(*bodyInStock);
-  if (linker.LinkReachableCuts(cuts, *progress)) {
-    WarnOfEnclosedCuts();
-    ways = krBodyInStock::Ways::All;  // more stays standing
+  const bool hasEnclosedCuts = linker.LinkReachableCuts(cuts, *progress);
+  if (hasEnclosedCuts) ways = krBodyInStock::Ways::All;  // more stays standing
+  // Others may have cut what is missing.
+  if ((hasEnclosedCuts || linker.HasShortenedCuts()) && (!planned || planned->IsLeftBy(cuts, *progress))) {
+    if (hasEnclosedCuts) WarnOfEnclosedCuts();
+    if (linker.HasShortenedCuts()) WarnOfShortenedCuts();
   }
-  if (linker.HasShortenedCuts()) WarnOfShortenedCuts();
   if (keepsOutOfStock) ways = krBodyInStock::Ways::Links;
   if (bodyInStock && bodyInStock->Occurs(cuts, *progress, ways)) WarnOfBodyInStock();
 }

@@ -43,7 +43,7 @@ class WaySearch {
         runCostsAt_(lattice.GetCount() / kRun + 1, kUnknown) {}
 
   // Both ends may be given.
-  std::vector<uint16_t> Run(size_t first, size_t length, std::optional<uint16_t> end = {}) {
+  krDirectionWay Run(size_t first, size_t length, std::optional<uint16_t> end = {}) {
     first_ = first;
     room_.assign(lattice_.GetCount() + 3 * kRun, kBlocked);
     known_ = &room_[kRun];
@@ -80,24 +80,37 @@ class WaySearch {
       const Sums least = FindLeastSums(run);
       for (size_t k = first; k < end; ++k) sums[k] = least[choices[k].cell % kRun];
     }
+    const float parted = GetPartedSum(i);
     float least = kBlocked;
     for (size_t k = 0; k < choices.size(); ++k) {
       if (canTurn && sums[k] != kBlocked) sums[k] = FindOrigin(choices[k].cell, canTurn).sum;
-      sums[k] += choices[k].cost;
+      sums[k] = std::min(sums[k], parted) + choices[k].cost;
       least = std::min(least, sums[k]);
     }
     Clear(i - 1);
     return least != kBlocked;
   }
 
-  std::vector<uint16_t> GoBack(uint16_t end) {
-    std::vector<uint16_t> way(sums_.size());
-    way.back() = end;
-    for (size_t i = way.size() - 1; i > 0; --i) {
+  // At a place that begins a part of the way.
+  float GetPartedSum(size_t i) const {
+    const bool mayPart = std::min(i, sums_.size() - i) >= costs_.shortestPart;
+    return mayPart ? leastKnown_ + costs_.parting : kBlocked;
+  }
+
+  krDirectionWay GoBack(uint16_t end) {
+    krDirectionWay way{std::vector<uint16_t>(sums_.size()), {}};
+    std::vector<uint16_t>& cells = way.cells;
+    cells.back() = end;
+    for (size_t i = cells.size() - 1; i > 0; --i) {
       Spread(i - 1);
-      const Origin origin = FindOrigin(way[i], GetCheck(i));
+      Origin origin = FindOrigin(cells[i], GetCheck(i));
+      if (const float parted = GetPartedSum(i); parted < origin.sum) {
+        const auto least = std::ranges::min_element(sums_[i - 1]) - sums_[i - 1].begin();
+        origin = {parted, GetChoices(i - 1)[static_cast<size_t>(least)].cell};
+        way.partings.push_back(i - 1);
+      }
       if (origin.sum == kBlocked) return {};
-      way[i - 1] = origin.cell;
+      cells[i - 1] = origin.cell;
       Clear(i - 1);
     }
     return way;
@@ -259,15 +272,15 @@ void krDirectionLattice::FindNeighbourRuns() {
   }
 }
 
-std::vector<uint16_t> FindCheapestWay(const krDirectionLattice& lattice, const krDirectionChoices& choices,
-                                      const krTurnCosts& costs, bool isClosed, const krTurnChecks& checks) {
+krDirectionWay FindCheapestWay(const krDirectionLattice& lattice, const krDirectionChoices& choices,
+                               const krTurnCosts& costs, bool isClosed, const krTurnChecks& checks) {
   if (!isClosed) return WaySearch(lattice, choices, choices.size(), costs, checks).Run(0, choices.size());
   const size_t count = choices.size() - 1;
   WaySearch search(lattice, choices, count, costs, checks);
   // Far from its ends, a way of more than one round doesn't depend on them.
   constexpr size_t kLongestOverlap = 80;
   const size_t overlap = std::min(count, kLongestOverlap);
-  std::vector<uint16_t> round = search.Run(0, count + overlap + 1);
+  std::vector<uint16_t> round = search.Run(0, count + overlap + 1).cells;
   if (round.empty()) return {};
   size_t start = overlap / 2;
   while (start <= overlap && round[start] != round[start + count]) ++start;
@@ -275,13 +288,13 @@ std::vector<uint16_t> FindCheapestWay(const krDirectionLattice& lattice, const k
     round.erase(round.begin(), round.begin() + static_cast<std::ptrdiff_t>(start));
   } else {
     start = overlap / 2;
-    round = search.Run(start, count + 1, round[start]);
+    round = search.Run(start, count + 1, round[start]).cells;
     if (round.empty()) return {};
   }
   std::vector<uint16_t> way(count + 1);
   for (size_t i = 0; i < count; ++i) way[(start + i) % count] = round[i];
   way[count] = way[0];
-  return way;
+  return {way, {}};
 }
 
 }  // namespace RotConfSpace

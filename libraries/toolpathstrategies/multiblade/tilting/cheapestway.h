@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdint>
 #include <functional>
+#include <limits>
 #include <vector>
 
 #include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
@@ -88,6 +89,10 @@ struct krTurnCosts {
   // A squared turn: what goes beyond it costs a hundred times as much, and the more the farther it goes. So
   // turns that have to be sharp are shared out among several places.
   float sharp = 0;
+  // Of leaving the way at a place, and going on in any direction from the next one. So many places have to
+  // come before that, and behind.
+  float parting = std::numeric_limits<float>::infinity();
+  size_t shortestPart = 1;
 };
 
 // Whether the tool can turn from a cell at a place to one at the next place. By place; where there is none,
@@ -95,9 +100,13 @@ struct krTurnCosts {
 using krCanTurn = std::function<bool(uint16_t from, uint16_t to)>;
 using krTurnChecks = std::vector<krCanTurn>;
 
-// A cell for each place; none where there is no way. The last place of a closed way is the first one again.
-std::vector<uint16_t> FindCheapestWay(const krDirectionLattice& lattice, const krDirectionChoices& choices,
-                                      const krTurnCosts& costs, bool isClosed,
-                                      const krTurnChecks& checks = {});
+struct krDirectionWay {
+  std::vector<uint16_t> cells;   // one for each place; none where there is no way
+  std::vector<size_t> partings;  // the places behind which it is left, the last one first
+};
+
+// The last place of a closed way is the first one again. Only open ways are left.
+krDirectionWay FindCheapestWay(const krDirectionLattice& lattice, const krDirectionChoices& choices,
+                               const krTurnCosts& costs, bool isClosed, const krTurnChecks& checks = {});
 
 }  // namespace RotConfSpace

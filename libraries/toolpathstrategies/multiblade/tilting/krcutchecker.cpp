@@ -113,13 +113,8 @@ bool krCutChecker::CheckCutAndSwell(krCut& cut) const {
 
 // The ball rests on the part, and between the positions of a cut it may lie a little deeper than at them,
 // however the tool leans.
-krCutChecker::Contact krCutChecker::GetContact(const krToolPosition& position, uint64_t triangle,
-                                               bool isBesideGap) const {
-  // In tolerances; and as a part of the wheel's size, since cuts aren't as exact as the finest tolerances.
-  // Beside a gap that is no reason: there the ball is on its way into something, and nothing more is torn.
-  constexpr double kDeeper = 0.25, kExactness = 2e-5;
-  const double deeper =
-      std::max(kDeeper * params_.calcTolerance, isBesideGap ? 0 : kExactness * params_.impellerSize);
+krCutChecker::Contact krCutChecker::GetContact(const krToolPosition& position, uint64_t triangle) const {
+  const double deeper = 0.25 * params_.calcTolerance;
   const auto& entries = meshes_.GetEntries();
   const auto& entry =
       *std::prev(std::ranges::upper_bound(entries, triangle, {}, &cc::krCollOpMeshSet::Entry::firstTriangle));
@@ -153,7 +148,7 @@ bool krCutChecker::IsTipInPart(const krToolPosition& position) const {
            entry.mesh->GetTree().Visit(
                [&](const auto& box) { return box.GetSquaredDistance(center) < reach * reach; },
                [&](uint32_t number, const cc::collTri&) {
-                 return GetContact(position, entry.firstTriangle + number, true) == Contact::Tip &&
+                 return GetContact(position, entry.firstTriangle + number) == Contact::Tip &&
                         cc::IsTouching(entry.tool->GetPrimitives(), GetFrame(position),
                                        entry.mesh->GetTriangles()[number]);
                });
@@ -332,14 +327,7 @@ bool krCutChecker::CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& info
       infoB.splitBefore = true;
       continue;
     }
-    krPositionTiltInfo& info = infos[*added];
-    info.keepDirection = false;
-    info.hasMap = true;
-    info.leadTiltGiven = infoA.leadTiltGiven && infoB.leadTiltGiven;
-    info.prescribedLead = info.workingLead = (infoA.prescribedLead + infoB.prescribedLead) / 2;
-    info.extended = infoA.extended || infoB.extended;
-    info.leadSlack = {(infoA.leadSlack.below + infoB.leadSlack.below) / 2,
-                      (infoA.leadSlack.above + infoB.leadSlack.above) / 2};
+    infos.Add(*added, *from, *to);
     to = added;  // the second half comes next
   }
   if (isFree) {

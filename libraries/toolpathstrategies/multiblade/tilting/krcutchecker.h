@@ -48,7 +48,7 @@ class krCutChecker {
   bool IsMoveToNextColliding(const krCut& cut, const krToolPosition& from, const krToolPosition& to) const;
   // What a triangle that collides there touches. In the tip it lies however the tool leans.
   enum class Contact { Rest, Tip, Body };
-  Contact GetContact(const krToolPosition& position, uint64_t triangle, bool isBesideGap = false) const;
+  Contact GetContact(const krToolPosition& position, uint64_t triangle) const;
   // Whether anything but what the ball rests on is in the way.
   bool IsTiltColliding(const krToolPosition& position);
   bool IsHolderColliding(const cc::krDynamicPos& way) const;

@@ -121,7 +121,7 @@ void krNewTilterInterface::Do(krDirRoughingArea& area, double cutStep) const {
   TiltChannels({{.area = &area, .untilted = area.Clone(), .cutStep = cutStep}});
 }
 
-void krNewTilterInterface::Do(const std::vector<std::vector<krChannelSlice>>& groups) const {
+void krNewTilterInterface::TiltGroups(const std::vector<std::vector<krChannelSlice>>& groups) const {
   std::vector<std::vector<krBladeKind>> kindsOfGroups(groups.size());
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(groups.size()), [&](int32_t i) {
     krBlades blades;

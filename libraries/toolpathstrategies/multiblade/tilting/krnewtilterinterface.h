@@ -29,13 +29,15 @@ class krNewTilterInterface {
   // them, up to 15; and more beside one that is torn, until they lie as close as the cuts, which are given as
   // a part of the channel's width.
   void Do(krDirRoughingArea& area, double cutStep = 1) const;
-  // Single slices of channels. Those of a group lie at the same place of channels that are alike: where
-  // nothing else stands beside them, one serves the others.
-  struct krChannelSlice {
-    std::shared_ptr<krSlice> slice;
-    double turn;  // of its channel, see krRoughingArea
+  // Cuts side by side in torn channels, which nobody could interpolate between the walls. Most of them are
+  // torn where both neighbours are, and repeat how the tool leans there.
+  struct krChannelCuts {
+    std::optional<int> kind;  // see krRoughingArea
+    double turn;
+    bool isSecondArea;
+    krDirRoughingArea slices;
   };
-  void Do(const std::vector<std::vector<krChannelSlice>>& groups) const;
+  void Do(const std::vector<krChannelCuts>& channels) const;
 
   void operator()(krSlice& slice) const { TiltSliceKeepingEnds(slice, false, 0); }
   // With keepEnds, positions that are marked so keep their directions. The clearance, in radians, is how far
@@ -111,6 +113,14 @@ class krNewTilterInterface {
     double cutStep = 1;  // as a part of its width
   };
   class ChannelRefiner;
+  class AcrossTilter;
+  // Of a group of slices that lie at the same place of channels that are alike, one serves the others where
+  // nothing else stands beside them.
+  struct krChannelSlice {
+    std::shared_ptr<krSlice> slice;
+    double turn;  // of its channel, see krRoughingArea
+  };
+  void TiltGroups(const std::vector<std::vector<krChannelSlice>>& groups) const;
 
   // Blades or channels that are alike but for a turn about the part.
   template <class Alike>

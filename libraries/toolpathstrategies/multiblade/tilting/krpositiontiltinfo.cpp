@@ -59,4 +59,17 @@ double krPositionTiltInfo::GetSide(const Point& direction) const {
   return std::atan2(direction.Dot(sideDir), direction.Dot(upDir));
 }
 
+krPositionTiltInfo& krPositionTiltInfos::Add(const PositionPtr& position, const PositionPtr& before,
+                                             const PositionPtr& behind) {
+  const krPositionTiltInfo &a = (*this)[before], &b = (*this)[behind];
+  krPositionTiltInfo& info = (*this)[position];
+  info.keepDirection = false;
+  info.hasMap = true;
+  info.leadTiltGiven = a.leadTiltGiven && b.leadTiltGiven;
+  info.prescribedLead = info.workingLead = (a.prescribedLead + b.prescribedLead) / 2;
+  info.extended = a.extended || b.extended;
+  info.leadSlack = {(a.leadSlack.below + b.leadSlack.below) / 2, (a.leadSlack.above + b.leadSlack.above) / 2};
+  return info;
+}
+
 }  // namespace RotConfSpace

@@ -83,6 +83,8 @@ class krPositionTiltInfos {
   krPositionTiltInfo& operator[](const PositionPtr& position) {
     return infos_.try_emplace(position, *position, isClockwise_).first->second;
   }
+  // Of a position that was put between two others, as a sample.
+  krPositionTiltInfo& Add(const PositionPtr& position, const PositionPtr& before, const PositionPtr& behind);
   void Remove(const PositionPtr& position) { infos_.erase(position); }
 
  private:

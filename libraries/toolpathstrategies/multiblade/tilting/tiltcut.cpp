@@ -174,6 +174,10 @@ class CutTilting {
         turns_.isFound || isLate || ((turns_.staysNearGiven || turns_.tipWay) && method_ == kTiltWindowBand);
     if (!(turnsEvenly && TurnEvenly(tilter_, piece, infos_, isClosed, turns_)) && !FindTiltPath(at, isClosed))
       return false;
+    if (turns_.parting) {
+      Part(at, *turns_.parting);
+      return false;
+    }
     const double sharpest =
         method_ == kTiltWindowBand ? GetSharpestTurn(tilter_.GetShortWay(), piece, isClosed) : 0;
     mayLeap_ = sharpest > (turns_.isFound && hasNewMaps ? 0.5 : 1) * kTurnOnTheSpot;
@@ -384,6 +388,26 @@ class CutTilting {
     if (!isOtherMethod) window_ *= kWindowGrowth;
     for (const auto& position : **at) infos_[position].noFreeDirection = infos_[position].splitBefore = false;
     return true;
+  }
+  // Both pieces come again.
+  void Part(Pieces::iterator at, const krEvenTurns::Parting& parting) {
+    krCut& piece = **at;
+    const auto addPlace = [&](double height) {
+      const size_t count = piece.size();
+      const auto place = piece.AddInterpolatedPointByHeight(height);
+      if (piece.size() > count) infos_.Add(*place, *std::prev(place), *std::next(place));
+      return place;
+    };
+    const auto end = addPlace(parting.end), start = addPlace(parting.start);
+    const bool isShared = start == end;
+    const std::shared_ptr<krCut> rest =
+        piece.RemoveRange(isShared ? start : std::next(end), start, !isShared);
+    if (isShared) infos_[piece.back()] = infos_[rest->front()];
+    piece.isEndComplete = rest->isStartComplete = false;
+    pieces_.insert(std::next(at), rest);
+    slice_.SetIncomplete(true);
+    isSplit_ = true;
+    StartAnew();
   }
   // With another piece.
   void StartAnew() {

@@ -5,6 +5,7 @@
 #include "toolpathstrategies/multiblade/tilting/followtip.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
+#include "toolpathstrategies/multiblade/tilting/turnevenly.h"
 #include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
 
 namespace RotConfSpace {
@@ -92,6 +93,21 @@ std::shared_ptr<krSlice> TakeDirections(const krSlice& slice, const krSlice& pie
       position->SetToolDir(GetDirectionNear(slice, position->GetSphereCenter()));
   }
   return copy;
+}
+
+// What it costs to lean away from the given directions, and to come to each cut.
+double GetCost(const krSlice& slice, const krSlice& given, double wheelSize) {
+  double cost = kParting * wheelSize * static_cast<double>(slice.size());
+  for (const auto& cut : slice) {
+    cut->SetHeights();
+    double last = 0;
+    for (const auto& position : *cut) {
+      const auto away = position->GetToolDir() - GetDirectionNear(given, position->GetSphereCenter());
+      cost += away.SquaredLength() * (position->GetHeight() - last);
+      last = position->GetHeight();
+    }
+  }
+  return cost;
 }
 
 bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
@@ -241,7 +257,7 @@ double krNewTilterInterface::GetNeedlessShare(const krSlice& slice, const krSlic
 
 void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter::krRun& run,
                                          krSlice& slice) const {
-  constexpr double kLeastShare = 0.03, kLargeShare = 0.2, kClearlyLess = 0.8;
+  constexpr double kLeastShare = 0.03;
   const double share = GetNeedlessShare(slice, given);
   if (share < kLeastShare) return;
   krNewTilter::krRun nearer = run;
@@ -253,14 +269,11 @@ void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter
   // How much shorter the way of a flat tip will be is only known roughly.
   const double sharpest = params.tipDescent > 0 ? kSharpTurn : kTurnOnTheSpot;
   if (GetSharpestTurnOfAll(GetShortWay(), *retried) > sharpest) return;
-  if (retried->size() == slice.size() && !IsMoreTorn(*retried, slice)) {
-    if (GetNeedlessShare(*retried, given) < kClearlyLess * share) slice = *retried;
-    return;
-  }
-  // Rather than lean far on much of its way, the tool leaves the cut once and comes back turned.
-  if (share > kLargeShare && !params.keepCutEnds && retried->size() <= slice.size() + 1 &&
-      retried->GetLength() > slice.GetLength() - kShredWays * GetShortWay() &&
-      GetNeedlessShare(*retried, *TakeDirections(given, *retried)) < share - kLargeShare)
+  if (params.keepCutEnds && IsMoreTorn(*retried, slice)) return;
+  // Between two pieces the ball leaves less than between two layers, if they lie that close.
+  const double pieces = static_cast<double>(retried->size()) - static_cast<double>(slice.size());
+  if (retried->GetLength() >= kAsLong * slice.GetLength() - std::max(0.0, pieces) * GetShortWay() &&
+      GetCost(*retried, given, GetImpellerSize()) < GetCost(slice, given, GetImpellerSize()))
     slice = *retried;
 }
 

@@ -11,6 +11,7 @@
 #include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tilting/cheapestway.h"
+#include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
 namespace RotConfSpace {
@@ -148,6 +149,7 @@ class EvenPath {
       MakeStations();
       hasLeapt_ = false;
       if (FindPath() || (hasLeapt_ && !std::exchange(turns_.mayLeap, true) && FindPath())) {
+        if (turns_.parting) return true;
         Smooth();
         Apply();
         return true;
@@ -165,7 +167,7 @@ class EvenPath {
     if (std::ranges::all_of(isKept, std::identity())) return true;
     if (std::ranges::none_of(isKept, std::identity())) return false;
     MakeStations(isKept);
-    if (!FindPath()) return false;
+    if (!FindPath(false)) return false;
     Smooth();
     Apply();
     return true;
@@ -407,7 +409,7 @@ class EvenPath {
     const krDirectionLattice& fine = GetFineLattice();
     choices_.resize(count_ + 1);
     for (size_t i = 0; i <= count_; ++i) Collect(fine, i, getMiddle(i), reach);
-    const std::vector<uint16_t> way = FindWay(fine);
+    const std::vector<uint16_t> way = FindWay(fine).cells;
     path_.clear();
     for (size_t i = 0; i < way.size(); ++i) {
       const size_t taken = isClosed_ ? i % count_ : i;  // whose choices were
@@ -416,28 +418,71 @@ class EvenPath {
     return !way.empty();
   }
 
-  bool FindPath() {
+  bool FindPath(bool mayPart = true) {
     if (turns_.isFound && Refine([&](size_t i) { return stations_[i].current; }, 2 * kCoarse)) return true;
     const krDirectionLattice& coarse = GetCoarseLattice();
     choices_.resize(count_ + 1);
     for (size_t i = 0; i <= count_; ++i)
       Collect(coarse, i, stations_[i].hub, kPi / 2 + turns_.leadSlack + kCoarse);
-    const std::vector<uint16_t> way = FindWay(coarse);
-    if (way.empty()) return false;
-    const auto getMiddle = [&](size_t i) { return coarse.GetDirection(way[i]); };
+    const krDirectionWay way = FindWay(
+        coarse, mayPart && turns_.staysNearGiven && !turns_.tipWay && !params_.keepCutEnds && !isClosed_);
+    if (way.cells.empty()) return false;
+    if (!way.partings.empty()) {
+      turns_.parting = ChooseParting(coarse, way, way.partings.front());
+      return true;
+    }
+    const auto getMiddle = [&](size_t i) { return coarse.GetDirection(way.cells[i]); };
     return Refine(getMiddle, 3 * kCoarse) || Refine(getMiddle, 8 * kCoarse);
   }
 
-  std::vector<uint16_t> FindWay(const krDirectionLattice& lattice) {
+  // Behind a station the way is left. Both parts of the cut get to the same place, or else as far as they are
+  // free.
+  krEvenTurns::Parting ChooseParting(const krDirectionLattice& lattice, const krDirectionWay& way,
+                                     size_t i) const {
+    const auto getFarthest = [&](double from, double to, uint16_t cell) {
+      constexpr int kRounds = 6;
+      for (int round = 0; round < kRounds; ++round) {
+        const double middle = (from + to) / 2;
+        (IsFreeNear(middle, lattice.GetDirection(cell)) ? from : to) = middle;
+      }
+      return from;
+    };
+    // Between samples what is free is only guessed.
+    const double end = getFarthest(GetHeight(i - 1), GetHeight(i + 1), way.cells[i]);
+    const double start = getFarthest(GetHeight(i + 2), GetHeight(i), way.cells[i + 1]);
+    if (end < start) return {end, start};
+    return {(end + start) / 2, (end + start) / 2};
+  }
+  bool IsFreeNear(double height, const Point& d) const {
+    constexpr double kClearance = 0.3 * kDegToRad;
+    const auto position = cut_.GetPointByHeight(height);
+    const auto behind =
+        std::ranges::find_if(cut_, [&](const auto& other) { return other->GetHeight() >= height; });
+    const krLeadSlack& own = infos_[*behind].leadSlack;
+    const auto region =
+        tilter_.ComputeRawMap(*position, kClearance,
+                              {own.below + turns_.leadSlack, own.above + turns_.leadSlack}, turns_.leadSlack);
+    const auto free = krCutChecker(tilter_).FindFreeDirection(*position, region, ToAngles(d));
+    return free && free->Dot(ToPart(d)) > std::cos(kLargestTurn);
+  }
+
+  krDirectionWay FindWay(const krDirectionLattice& lattice, bool mayPart = false) {
     // Where the tool has to turn faster than it should, it's to do so evenly, and to begin early: the more
     // steps it takes, the less counts as sharp.
     const double sharp = std::pow(kLargestTurn * step_ / (turns_.steps * shortWay_), 2);
-    const krTurnCosts costs{.weight = static_cast<float>(turnWeight_), .sharp = static_cast<float>(sharp)};
+    krTurnCosts costs{.weight = static_cast<float>(turnWeight_), .sharp = static_cast<float>(sharp)};
+    if (mayPart) {
+      costs.parting = static_cast<float>(kParting * params_.impellerSize / step_);
+      costs.shortestPart = static_cast<size_t>(std::ceil(kShredWays * shortWay_ / step_));
+    }
     // Few ways leap, and looking at all turns takes longer.
-    std::vector<uint16_t> way = FindCheapestWay(lattice, choices_, costs, isClosed_);
+    krDirectionWay way = FindCheapestWay(lattice, choices_, costs, isClosed_);
+    const std::vector<uint16_t>& cells = way.cells;
     bool leaps = false;
-    for (size_t i = 1; i < way.size() && !turns_.mayLeap && !leaps; ++i)
-      leaps = !CanArrive(lattice, i - 1, way[i]) || !CanTurn(lattice, i - 1, way[i - 1], way[i]);
+    for (size_t i = 1; i < cells.size() && !turns_.mayLeap && !leaps; ++i) {
+      leaps = std::ranges::count(way.partings, i - 1) == 0 &&
+              (!CanArrive(lattice, i - 1, cells[i]) || !CanTurn(lattice, i - 1, cells[i - 1], cells[i]));
+    }
     if (!leaps) return way;
     hasLeapt_ = true;
     krTurnChecks checks(count_);

@@ -1,10 +1,16 @@
 // The tilt path for cuts along which the tool would have to turn too fast from one target to the next.
 #pragma once
 
+#include <optional>
+
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
 
 namespace RotConfSpace {
+
+// Where a tool leaves a cut and comes back turned, it loses time and may leave a mark. That costs as much as
+// to lean by 60 degrees on this part of the wheel's size.
+inline constexpr double kParting = 0.5;
 
 // What is known of the even paths of a cut.
 struct krEvenTurns {
@@ -19,6 +25,12 @@ struct krEvenTurns {
   const krTipWay* tipWay = nullptr;  // along which the tool turns evenly; without one, along its ball's
   // By which the lead may leave its limits, in radians, where nothing else lets the tool turn evenly.
   double leadSlack = 0;
+  // Where it costs less to leave the cut and come back turned than to lean on. The cut is to be parted there,
+  // and has no path yet. Only cuts that stay near given directions are.
+  struct Parting {
+    double end, start;  // heights of the first part's end and of the other one's start; mostly the same
+  };
+  std::optional<Parting> parting{};
 };
 
 // Of all paths through the maps of the samples that turn evenly, the one that leaves the lead and the targets

@@ -305,9 +305,11 @@ double krBullNoseDropper::GetGap(const cc::krStaticPos& position, bool isExact, 
 }
 
 // A step as long as the gap never leads past the first touch, but for what the quick search misses. That is
-// made up for at the end.
+// made up for at the end. A tool that nearly lies would need hundreds of such steps for a hair: it goes as
+// far as the last one tells.
 bool krBullNoseDropper::Drop(cc::krStaticPos& position) const {
   constexpr int kMostSteps = 200;
+  constexpr double kFlat = 0.02, kFlattest = 1e-3;       // how far it comes out of the surface with each step
   const double farthest = 1000 * profile_->GetLength();  // from there on it only runs away
   cc::krStaticPos dropped = position;
   if (discRadius_ > 0 && profile_->GetElements().size() > 1 && DropOntoSmoothPart(dropped)) {
@@ -317,18 +319,23 @@ bool krBullNoseDropper::Drop(cc::krStaticPos& position) const {
   LeastSearch rim(0, 2 * mathdef::kPi, discRadius_, sharpestBend_, tolerance_),
       line(-mathdef::kPi / 2, mathdef::kPi / 2, discRadius_, sharpestBend_, tolerance_);
   bool isExact = false;
+  double lastGap = NAN, lastStep = NAN;
   for (int i = 0; i < kMostSteps; ++i) {
-    const double gap = GetGap(dropped, isExact, rim, line);
+    const double gap = GetGap(dropped, isExact, rim, line), rise = (lastGap - gap) / lastStep;
     if (std::abs(gap) > farthest) return false;
-    dropped.point -= dropped.axis * gap;
-    rim.Move(std::abs(gap));
-    line.Move(std::abs(gap));
-    if (std::abs(gap) > tolerance_ / 2) continue;
+    const bool isNear = std::abs(gap) <= tolerance_ / 2;
+    const double step = !isNear && rise > kFlattest && rise < kFlat ? gap / rise : gap;
+    dropped.point -= dropped.axis * step;
+    rim.Move(std::abs(step));
+    line.Move(std::abs(step));
+    lastGap = gap, lastStep = step;
+    if (!isNear) continue;
     if (isExact) {
       position = dropped;
       return true;
     }
     isExact = true;
+    lastStep = NAN;
   }
   return false;
 }

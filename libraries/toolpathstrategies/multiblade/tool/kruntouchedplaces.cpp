@@ -67,11 +67,11 @@ class krUntouchedPlaces::Judge {
 
   // Whether the cuts may ask for places so far round a point.
   bool IsNear(const Point& point, double distance) const {
-    return HasStand(point, distance + GetReach(), IsAny);
+    return HasStand(point, distance + GetReach(), Finishes);
   }
 
   Verdict Look(const Place& place) const {
-    const Stand* nearest = FindNearest(place.point, GetReach() + place.stock, IsAny);
+    const Stand* nearest = FindNearest(place.point, GetReach() + place.stock, Finishes);
     if (!nearest) return Verdict::NotAskedFor;
     const Point normal = place.normal.Dot(nearest->center - place.point) < 0 ? -place.normal : place.normal;
     const Point point = place.point + normal * place.stock;
@@ -88,7 +88,9 @@ class krUntouchedPlaces::Judge {
       };
       return passes(*nearest) || HasStand(point, GetReach() + radius_, passes);
     };
-    const auto isInFront = [&](const Stand& stand) { return normal.Dot(stand.center - point) > 0; };
+    const auto isInFront = [&](const Stand& stand) {
+      return Finishes(stand) && normal.Dot(stand.center - point) > 0;
+    };
     double spacing = job_.spacing_;
     if (job_.cuts_ == Cuts::OnBlades) {
       // Layers crowd where blades are low, and lie farther apart on walls that lean.
@@ -106,12 +108,13 @@ class krUntouchedPlaces::Judge {
       const Point on = stand.center - center;
       return on.Dot(aside) > on.Length() * fromCut / 2 && isInFront(stand);
     });
-    return (isAmongCuts || !isWithin(fromCut)) && HasRoom(point, normal) ? Verdict::Left
-                                                                         : Verdict::NotAskedFor;
+    const bool isLeft = (isAmongCuts || !isWithin(fromCut)) && IsInChannel(point + normal * (radius_ / 8)) &&
+                        HasRoom(point, normal);
+    return isLeft ? Verdict::Left : Verdict::NotAskedFor;
   }
 
  private:
-  static bool IsAny(const Stand&) { return true; }
+  static bool Finishes(const Stand& stand) { return stand.purpose == Purpose::Finishes; }
   double GetReach() const { return radius_ + job_.spacing_; }
 
   template <class Does>
@@ -135,6 +138,10 @@ class krUntouchedPlaces::Judge {
       return nearest;
     });
     return found;
+  }
+
+  bool IsInChannel(const Point& aboveFloor) const {
+    return !job_.channels_ || job_.channels_->IsInside(aboveFloor);
   }
 
   // To the corner's ring, to the disc in it, or to the flutes above.
@@ -218,7 +225,7 @@ void krUntouchedPlaces::AllowSpacing(double spacing) {
   spacing_ = std::max(spacing_, spacing);
 }
 
-void krUntouchedPlaces::AddCut(const std::vector<krToolStop>& stops) {
+void krUntouchedPlaces::AddCut(const std::vector<krToolStop>& stops, Purpose purpose) {
   const double step = (bullMajor_ + bullMinor_) / 4;
   std::vector<Stand> stands;
   for (size_t i = 1; i < stops.size(); ++i) {
@@ -232,7 +239,7 @@ void krUntouchedPlaces::AddCut(const std::vector<krToolStop>& stops) {
       const double share = static_cast<double>(k) / steps;
       stands.push_back({start + way * share, ahead, from.point + (to.point - from.point) * share,
                         (from.axis + (to.axis - from.axis) * share).Normalized(),
-                        k == 0 ? Point() : (from.point - to.point) / steps});
+                        k == 0 ? Point() : (from.point - to.point) / steps, purpose});
     }
   }
   const std::lock_guard lock(mutex_);

@@ -6,9 +6,12 @@
 #pragma once
 
 #include <mutex>
+#include <optional>
+#include <utility>
 #include <vector>
 
 #include "collision/checking/colloptmesh.h"
+#include "engine/link/krstandingstock.h"
 #include "meshtools/krmeshes.h"
 #include "misc/krupdatehandlerexecutant.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
@@ -31,10 +34,14 @@ class krUntouchedPlaces {
   void AddSurfaces(const meshtools::krMeshes& meshes, double stock);
   // Where these leave no room for the ball, nothing is asked of the tool.
   void AddObstacle(const misc::krAutoPointer<cc::CollOptMesh>& mesh, double stock);
+  // What is to be finished ends where the blades do, while cuts go on until the tool is clear of them.
+  void SetChannels(krTurnedBlank channels) { channels_ = std::move(channels); }
   // Cuts lie as far apart as this, or as was allowed before.
   void AllowSpacing(double spacing);
-  // Several threads may add cuts at once.
-  void AddCut(const std::vector<krToolStop>& stops);
+  // Several threads may add cuts at once. Those that clear channels cut the surfaces, too, but aren't asked
+  // to.
+  enum class Purpose { Finishes, Clears };
+  void AddCut(const std::vector<krToolStop>& stops, Purpose purpose = Purpose::Finishes);
 
   struct Areas {
     double finished = 0;
@@ -50,6 +57,7 @@ class krUntouchedPlaces {
     Point center, ahead;  // of the ball, and the direction of its way
     Point tip, axis;
     Point back;  // the tip's way to the stand before
+    Purpose purpose;
   };
   struct Surface {
     meshtools::krMeshPointer mesh;
@@ -66,6 +74,7 @@ class krUntouchedPlaces {
   double spacing_;  // never so small that facets would blur what lies between two cuts
   std::vector<Surface> surfaces_;
   std::vector<Obstacle> obstacles_;
+  std::optional<krTurnedBlank> channels_;
   std::mutex mutex_;  // of what follows
   std::vector<Stand> stands_;
 };

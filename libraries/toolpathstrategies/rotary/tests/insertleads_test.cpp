@@ -85,6 +85,26 @@ TEST(InsertLeads, LeavesOutLeadsThatTouch) {
   EXPECT_NEAR(closed.cut.points[0].x * kRadius, 8, 0.5);
 }
 
+// A wall bends towards the way out of a cut by less than the tolerance. Deep in a hole the mill's side would
+// cut several times as far into the wall as its tip does.
+TEST(InsertLeads, CountsTheToleranceAtTheOutermostLayer) {
+  constexpr double kRadius = 10;
+  const SegmentVec field =
+      Geometry::PolylineToSegments({{5, 0}, {30, 0}, {50, 0.05}, {50, 20}, {5, 20}, {5, 0}});
+  const SlicerResult slice({Geometry::ScaleX(field, 1 / kRadius)}, kRadius, 0.01);
+  rotary::krRotaryConfig config{};
+  config.toolRadius = 4;
+  config.cutTolerance = 0.01;
+  config.leadIn = config.leadOut = {.type = krRotaryLeadConfig::kTangentialLine, .length = 3};
+  rotary::DebugHelper debug(&config);
+  const SegmentVec cut = Geometry::ScaleX(Geometry::PolylineToSegments({{15, 0}, {30, 0}}), 1 / kRadius);
+  for (const auto& [outermost, hasLead] : {std::pair(kRadius, true), {5 * kRadius, false}}) {
+    config.endRadius = outermost;
+    const CutWithLeads result = InsertLeadsAtRadius({{{{cut, false}}}}, slice, config, debug, true)[0][0][0];
+    EXPECT_EQ(!result.leadOut.points.empty(), hasLead) << outermost;
+  }
+}
+
 TEST(ClipSegments, SimplifiesChainsWithoutSeams) {
   const SegmentVec segments{
       {{0, 3}, {kTurn, 3}}, {{0, 0}, {0.5, 0.0001}}, {{0.5, 0.0001}, {4, 0}}, {{5, 0}, {6, 0}}};

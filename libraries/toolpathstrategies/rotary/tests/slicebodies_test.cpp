@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "cadcam/mesh/krtrianglecollector.h"
 #include "toolpathstrategies/rotary/createcutsforradius.h"
 #include "toolpathstrategies/rotary/tests/bossedshaft.h"
 #include "toolpathstrategies/rotary/wrappedcontours.h"
@@ -144,6 +145,61 @@ TEST(SliceBodies, FindsGroovesHardlyWiderThanTheMill) {
           EXPECT_TRUE(isFree(play / 2 - 0.01));
           EXPECT_FALSE(isFree(play / 2 + 0.01));
         }
+      }
+    }
+  }
+}
+
+// The side of a hole that leads to the axis, and the surface of the shaft around it.
+misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaftWithHole(double radius, double place, double angle) {
+  constexpr double kOutside = 20, kFloor = 8;
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const auto addQuad = [&](const Point3d& a, const Point3d& b, const Point3d& c, const Point3d& d) {
+    triangles.AddTriangle(a, b, c);
+    triangles.AddTriangle(a, c, d);
+  };
+  const auto turn = [](double x, double degrees, double out, double aside) {
+    const double a = degrees * mathdef::kDegToRad;
+    return Point3d(x, out * std::cos(a) - aside * std::sin(a), out * std::sin(a) + aside * std::cos(a));
+  };
+  for (int degrees = 0; degrees < 360; degrees += 3) {
+    for (int x = 0; x < 60; ++x) {
+      const double aside = kOutside * std::sin((degrees + 1.5 - angle) * mathdef::kDegToRad);
+      if (std::hypot(aside, x + 0.5 - place) < radius + 1 &&
+          std::cos((degrees - angle) * mathdef::kDegToRad) > 0)
+        continue;
+      addQuad(turn(x, degrees, kOutside, 0), turn(x + 1, degrees, kOutside, 0),
+              turn(x + 1, degrees + 3, kOutside, 0), turn(x, degrees + 3, kOutside, 0));
+    }
+  }
+  for (int side = 0; side < 360; side += 5) {
+    const auto at = [&](double out, int degrees) {
+      const double a = degrees * mathdef::kDegToRad;
+      return turn(place + radius * std::cos(a), angle, out, radius * std::sin(a));
+    };
+    addQuad(at(kFloor, side), at(kFloor, side + 5), at(kOutside, side + 5), at(kOutside, side));
+  }
+  const auto shaft = misc::MakeAutoPointer<cadcam::krTMesh<double>>(BossedShaft::kMetric);
+  shaft->Assign(triangles);
+  return shaft;
+}
+
+// On all layers: a mill that found the hole on a deeper one first would plunge into full material.
+TEST(SliceBodies, FindsHolesHardlyWiderThanTheMill) {
+  const BossedShaft job;
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  for (const double play : {0.15, 0.4}) {
+    for (const auto& [place, angle] : {std::pair(30.0, 47.0), {30.21, 180.3}, {30.43, 0.0}, {30.6, 300.1}}) {
+      config.partMesh = MakeShaftWithHole(config.toolRadius + play / 2, place, angle);
+      for (const StockAndPartSlices& slice :
+           CreateStockAndPartSlices(config, {{0, 18}, {0, 14}, {0, 10}}, {})) {
+        const double radius = slice.part.GetRadius();
+        const auto isFree = [&](double along) {
+          return slice.part.IsInside({angle * mathdef::kDegToRad * radius, place + along});
+        };
+        EXPECT_TRUE(isFree(0)) << play << " " << place << " " << radius;
+        EXPECT_FALSE(isFree(play / 2 + 0.01)) << play << " " << place << " " << radius;
       }
     }
   }

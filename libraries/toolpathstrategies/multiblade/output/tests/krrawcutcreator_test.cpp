@@ -236,9 +236,15 @@ krToolObstacle MakeObstacle(const misc::krAutoPointer<cc::CollOptMesh>& mesh) {
   return {mesh, manager.GetCollTool({})};
 }
 
-// A ball touches the lowest place of a fillet, but a disc stands on both sides of it.
+// A ball touches the lowest place of a fillet, but a disc stands on both sides of it. What clears the channel
+// may have been there before.
 TEST_F(RawCuts, WarnsOfFilletsThatFlatTipsLeave) {
-  for (const double fillet : {3.5, 20.0}) {
+  const struct {
+    double fillet;
+    bool isCleared;
+    size_t warnings;
+  } cases[] = {{3.5, false, 1}, {3.5, true, 0}, {20, false, 0}};
+  for (const auto& [fillet, isCleared, expected] : cases) {
     constexpr int kParts = 64;
     cadcam::krTriangleCollector<double> triangles(1e-9);
     const auto get = [&](double x, int i) {
@@ -265,14 +271,19 @@ TEST_F(RawCuts, WarnsOfFilletsThatFlatTipsLeave) {
     layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
         blades, misc::krAutoPointer<krContour>(), space, kCornerRadius);
     layer->untouchedPlaces = MakeUntouchedPlaces(*groove, kCornerRadius, 1);
+    if (isCleared) {
+      layer->adaptivePaths = layer->GetBlades().Clone();
+      layer->adaptivePointCreator = misc::MakeAutoPointer<krStaticPosCreator>();
+      layer->adaptivePointCreator->toolCenterToTipDist = kBallRadius;
+    }
     size_t warnings = 0;
     os::SetMessageBoxHandler([&](const std::wstring&, const std::wstring&, uint32_t) {
       ++warnings;
       return 1;
     });
-    EXPECT_EQ(Convert({layer}), Sizes({{2}}));
+    EXPECT_EQ(Convert({layer}), isCleared ? Sizes({{2, 2}}) : Sizes({{2}}));
     os::SetMessageBoxHandler({});
-    EXPECT_EQ(warnings, fillet < 2 * kBallRadius ? 1 : 0) << fillet;
+    EXPECT_EQ(warnings, expected) << fillet << ' ' << isCleared;
   }
 }
 

@@ -16,20 +16,21 @@ bool CanTurn(size_t place, uint16_t from, uint16_t to) {
   return (place + from + 2 * to) % 3 != 0;
 }
 
-// Infinite where the way turns too far, or where it can't, or leaves the choices.
+// Infinite where the way leaves the choices, or where it turns too far or can't, and may not be left there.
 double GetCost(const krDirectionLattice& lattice, const krDirectionChoices& choices,
-               const std::vector<uint16_t>& way, const krTurnChecks& checks) {
+               const std::vector<uint16_t>& way, const krTurnChecks& checks, double parting) {
   double sum = 0;
   for (size_t i = 0; i < way.size(); ++i) {
     const auto choice = std::ranges::find(choices[i], way[i], &krDirectionChoice::cell);
     if (choice == choices[i].end()) return std::numeric_limits<double>::infinity();
     sum += choice->cost;
     if (i == 0) continue;
-    if (checks[i - 1] && !checks[i - 1](way[i - 1], way[i])) return std::numeric_limits<double>::infinity();
     const double squared = (lattice.GetDirection(way[i]) - lattice.GetDirection(way[i - 1])).SquaredLength();
-    if (squared > 2 - 2 * std::cos(kLargestTurn)) return std::numeric_limits<double>::infinity();
     const double excess = std::max(0.0, squared - kCosts.sharp);
-    sum += kCosts.weight * (squared + 100 * excess * (1 + 10 * excess / kCosts.sharp));
+    const double turn = kCosts.weight * (squared + 100 * excess * (1 + 10 * excess / kCosts.sharp));
+    const bool canTurn =
+        squared <= 2 - 2 * std::cos(kLargestTurn) && (!checks[i - 1] || checks[i - 1](way[i - 1], way[i]));
+    sum += canTurn ? std::min(turn, parting) : parting;
   }
   return sum;
 }
@@ -37,9 +38,11 @@ double GetCost(const krDirectionLattice& lattice, const krDirectionChoices& choi
 TEST(CheapestWay, IsFoundAmongAllWays) {
   const krDirectionLattice lattice(300, 0.2, kLargestTurn);
   std::mt19937 random(1);
-  int found = 0;
+  int found = 0, parted = 0;
   for (int round = 0; round < 300; ++round) {
     const bool isClosed = round % 3 == 0;
+    krTurnCosts costs = kCosts;
+    if (round % 5 < 2 && !isClosed) costs.parting = 8;
     krTurnChecks checks(4);
     if (round % 2 == 0) {
       for (const size_t place : {0, 1, 3}) checks[place] = std::bind_front(CanTurn, place);
@@ -59,9 +62,11 @@ TEST(CheapestWay, IsFoundAmongAllWays) {
     for (size_t combination = 0; combination < 1024; ++combination) {
       for (size_t i = 0; i < way.size(); ++i) way[i] = choices[i][combination >> (2 * i) & 3].cell;
       if (!isClosed || way.front() == way.back())
-        least = std::min(least, GetCost(lattice, choices, way, checks));
+        least = std::min(least, GetCost(lattice, choices, way, checks, costs.parting));
     }
-    way = FindCheapestWay(lattice, choices, kCosts, isClosed, checks);
+    const krDirectionWay cheapest = FindCheapestWay(lattice, choices, costs, isClosed, checks);
+    way = cheapest.cells;
+    parted += !cheapest.partings.empty();
     if (way.empty()) {
       EXPECT_TRUE(isClosed || std::isinf(least));
       continue;
@@ -71,12 +76,14 @@ TEST(CheapestWay, IsFoundAmongAllWays) {
     if (isClosed) {
       // Short rounds depend on where they begin: the cheapest one may be missed.
       EXPECT_EQ(way.front(), way.back());
-      EXPECT_LT(GetCost(lattice, choices, way, checks), std::numeric_limits<double>::infinity());
+      EXPECT_LT(GetCost(lattice, choices, way, checks, costs.parting),
+                std::numeric_limits<double>::infinity());
     } else {
-      EXPECT_NEAR(GetCost(lattice, choices, way, checks), least, 1e-3 * least);
+      EXPECT_NEAR(GetCost(lattice, choices, way, checks, costs.parting), least, 1e-3 * least);
     }
   }
   EXPECT_GT(found, 100);
+  EXPECT_GT(parted, 10);
 }
 
 // The tool would stay on one side as long as it can.
@@ -92,7 +99,7 @@ TEST(CheapestWay, SharesOutSharpTurns) {
       choices[i].push_back({cell, isEnd ? 0 : static_cast<float>(150 * away)});
     });
   }
-  const std::vector<uint16_t> way = FindCheapestWay(lattice, choices, kCosts, false);
+  const std::vector<uint16_t> way = FindCheapestWay(lattice, choices, kCosts, false).cells;
   ASSERT_EQ(way.size(), choices.size());
   double sharpest = 0;
   for (size_t i = 1; i < way.size(); ++i) {

@@ -42,6 +42,12 @@ using Point = krToolPosition::Point;
 constexpr double kBall = WheelLoops::kBallRadius, kTolerance = WheelLoops::kTolerance;
 constexpr double kHolderRadius = 15, kHolderLength = 40;
 
+struct Counter : interact::krUpdateHandlerExecutant {
+  Counter() : krUpdateHandlerExecutant(L"", nullptr, nullptr, {}, nullptr, 0, 0, 1) {}
+  void CheckAbort() override { ++count; }  // for each map, too
+  std::atomic<size_t> count = 0;
+};
+
 // A ball mill with a shank as thick as its ball, and what it has to keep clear of.
 struct MillSetup {
   MillSetup(const Point& axis, double ballRadius, double holderStart)
@@ -628,6 +634,51 @@ TEST(NewTilter, ChannelsBelowAShroudAreTiltedOnce) {
   }
 }
 
+// All cuts of a channel end below the same shroud. Something may stop the ball in one of them, or in the
+// outermost ones alone: the others go on there.
+TEST(NewTilter, CutsBelowAShroudLeanAsTheirNeighbours) {
+  constexpr int kCuts = 33;
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; t += 0.5) ts.push_back(t);
+  const std::vector<int> cases[] = {{}, {20}, {0, kCuts - 1}};
+  for (const std::vector<int>& stopped : cases) {
+    SCOPED_TRACE(stopped.size());
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxSideTiltAngle = 0;
+    const cadcam::kr2dPolyLine<double> shroud(
+        std::vector<cadcam::krTPoint2d<double>>{{11.8, 70}, {11, 70.5}});
+    setup.AddMeshes(
+        1, {meshtools::RevolveProfileAroundAxis(shroud, {0, 0, 1}, {}, 0.02, WheelLoops::kMetric, true)},
+        false);
+    const auto getAngle = [](int cut) { return 0.18 * cut; };
+    for (const int cut : stopped)
+      AddObstacle(setup, channel.MakePosition(getAngle(cut), 40)->GetSphereCenter());
+    krNewTilterInterface::krChannelCuts cuts{};
+    for (int i = 0; i < kCuts; ++i) {
+      const auto slice = channel.MakeSlice([&](double) { return getAngle(i); }, {ts});
+      for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+      cuts.slices[i] = slice;
+    }
+    const auto alone = cuts.slices.Clone();
+    const auto counter = misc::MakeAutoPointer<Counter>();
+    setup.params.progress = counter;
+    const krNewTilterInterface tilter(setup.params, channel.creator);
+    tilter.Do(std::vector{cuts});
+    const size_t count = counter->count.exchange(0);
+    for (const auto& [place, slice] : cuts.slices) {
+      SCOPED_TRACE(place);
+      krSlice& expected = *alone->at(place);
+      tilter(expected);
+      EXPECT_EQ(slice->size(), expected.size());
+      EXPECT_TRUE(slice->IsIncomplete());
+      EXPECT_NEAR(slice->GetLength(), expected.GetLength(), tilter.GetShortWay());
+      EXPECT_TRUE(tilter.AreFree({slice}));
+    }
+    EXPECT_LT(count, counter->count / 2);
+  }
+}
+
 // Five blades are alike. Something may stop the ball beside one of them, or stand in the shank's way.
 TEST(NewTilter, AlikeBladesAreTiltedAlikeWhereNothingIsInTheWay) {
   constexpr double kMapStep = 0.1;  // radians by which directions differ where maps lie otherwise
@@ -994,6 +1045,24 @@ TEST(NewTilter, ToolsThatTurnEvenlyLeadFarOnAShortWayOnly) {
   EXPECT_LT(90 - (*far)->GetT(), 5.9);
 }
 
+// A plate leaves the tool the left side only, and from its end on a bar lies between that side and the
+// upright direction.
+TEST(NewTilter, ToolsLeaveTheCutRatherThanLeanAlongABar) {
+  const test::Channel channel;
+  for (const double end : {55, 110}) {
+    SCOPED_TRACE(end);
+    MillSetup setup = MakeSetupAlongBlades(-10, 10);
+    const auto slice = MakeLeaningSlice(channel, 5, 95, 0.5, [](double) { return 0; });
+    const double length = slice->GetLength();
+    AddPlates(setup, *slice, 20, {{-60, 45, -12, 60}, {45, end, -60, -12}});
+    AddPlates(setup, *slice, 5, {{-60, 45, 15, 60}});
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    EXPECT_EQ(slice->size(), end > 60 ? 2 : 1);
+    slice->SetHeights();
+    EXPECT_NEAR(slice->GetLength(), length, 0.1);
+  }
+}
+
 // A slanting bar lies above the cut: where that begins, it's nearer to the side on which the bar reaches
 // farther later on.
 TEST(NewTilter, GivenDirectionsPassObstaclesOnTheSideThatIsNearerAltogether) {
@@ -1117,12 +1186,6 @@ TEST(NewTilter, ToolsLeanBelowTheHubsTangentWhereNothingElseIsFree) {
     EXPECT_NEAR(std::asin(last.GetToolDir().Dot(up)) / kDegToRad, -degrees, 5);
   }
 }
-
-struct Counter : interact::krUpdateHandlerExecutant {
-  Counter() : krUpdateHandlerExecutant(L"", nullptr, nullptr, {}, nullptr, 0, 0, 1) {}
-  void CheckAbort() override { ++count; }  // for each map, too
-  std::atomic<size_t> count = 0;
-};
 
 // Maps leave out what lies in the ball, and show free directions there. Nor does it help to turn more of a
 // cut of which no direction was kept.

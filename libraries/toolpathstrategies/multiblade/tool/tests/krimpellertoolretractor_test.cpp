@@ -75,7 +75,7 @@ TEST(krImpellerToolRetractor, LyingToolsDontSlideAcrossTheWheel) {
 TEST(krImpellerToolRetractor, LyingToolsLiftTheirRimOutOfTheHub) {
   const RoundHub hub;
   krImpellerToolRetractor retractor = hub.MakeRetractor();
-  for (const double rise : {0.001, 0.02, 0.05, 0.08, 0.15}) {
+  for (const double rise : {0.001, 0.005, 0.02, 0.05, 0.08, 0.15}) {
     const Point axis(rise, 0, std::sqrt(1 - rise * rise));
     cc::krStaticPos tool(Point(kHub + kRadius, 0, 30) - axis * kRadius, axis, {0, 1, 0});
     retractor.Retract(0, tool);

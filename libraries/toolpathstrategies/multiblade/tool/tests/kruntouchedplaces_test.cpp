@@ -10,6 +10,7 @@ namespace {
 using namespace RotConfSpace;
 using Point = krToolPosition::Point;
 using Cuts = krUntouchedPlaces::Cuts;
+using Purpose = krUntouchedPlaces::Purpose;
 
 constexpr double kRadius = 8, kLength = 400, kTolerance = 0.01;
 
@@ -49,14 +50,15 @@ struct Finish : krUntouchedPlaces {
     AllowSpacing(spacing);
   }
   // The ball and the tool go on from where they stand first.
-  void Cut(const Point& center, const Point& tip, const Point& axis, double length = kLength) {
+  void Cut(const Point& center, const Point& tip, const Point& axis, double length = kLength,
+           Purpose purpose = Purpose::Finishes) {
     std::vector<krToolStop> stops;
     for (const Point& way : {Point(), Point(length, 0, 0)}) {
       const auto position = std::make_shared<krToolPosition>();
       position->SetSphereCenter(center + way);
       stops.push_back({position, {tip + way, axis, {1, 0, 0}}});
     }
-    AddCut(stops);
+    AddCut(stops, purpose);
   }
   // A disc leans aside, and its rim touches the floor where the ball does.
   void CutWithRim(const Point& touched, double degrees, double length = kLength) {
@@ -107,6 +109,33 @@ TEST(krUntouchedPlaces, ToolsCutOnTheirWay) {
     hub.Cut(touched + Point(0, 0, kRadius), touched + Point(-half, 0, half) * kRadius, {half, 0, half});
   }
   EXPECT_EQ(hub.Measure().left, 0);
+}
+
+// Their own ways tell nothing of what is to be finished.
+TEST(krUntouchedPlaces, CutsThatClearChannelsFinishOnTheirWay) {
+  for (const bool isCleared : {false, true}) {
+    Finish blades(Cuts::OnBlades, MakeFloor(), 4);
+    blades.Cut({0, 0, kRadius}, {0, 0, 3}, {0, 0, 1});
+    for (const double y : {0.0, 99.0}) {
+      const Point tip(0, y, y > 0 ? 3 : 0);
+      if (isCleared) blades.Cut({0, y, kRadius}, tip, {0, 0, 1}, kLength, Purpose::Clears);
+    }
+    EXPECT_EQ(blades.Measure().left > 0, !isCleared);
+  }
+}
+
+// Behind the blades the tool still leans, and its rim leaves the hub before the cut ends.
+TEST(krUntouchedPlaces, OnlyChannelsAreFinished) {
+  constexpr double kFar = 1e5;
+  const auto measure = [](double end) {
+    Finish hub(Cuts::OnHub, MakeFloor(), 4);
+    for (int i = 0; i < 3; ++i) hub.Cut({0, i * 4.0, kRadius}, {0, i * 4.0, 3}, {0, 0, 1});
+    hub.SetChannels({cadcam::krTCylCoordSpace<double>({0, 0, 0}, {1, 0, 0}),
+                     cadcam::kr2dPolyLine<double>({{0, 0}, {kFar, 0}, {kFar, end}, {0, end}, {0, 0}})});
+    return hub.Measure().left;
+  };
+  EXPECT_GT(measure(kLength), 0);
+  EXPECT_NEAR(measure(kLength / 4), measure(kLength) / 4, 0.01 * measure(kLength));
 }
 
 // The tips stay off the surface. What that may be depends on how far apart the layers' cuts lie on it.

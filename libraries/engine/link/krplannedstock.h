@@ -1,0 +1,33 @@
+// What a job was to take of its blank, to be compared with what it takes once its cuts were shortened or left
+// out.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "engine/link/krstandingstock.h"
+#include "misc/krupdatehandlerexecutant.h"
+
+class krPlannedStock {
+ public:
+  using Point = CIntersectionPoint::Point;
+  // Of points in the blank; may be missing. Asked from several threads.
+  using WasCutBefore = std::function<bool(const Point&)>;
+
+  // The cuts are in the job's coordinates, and only the flutes take something.
+  krPlannedStock(krTurnedBlank blank, const krToolOutline& tool, const TPCuts& planned,
+                 WasCutBefore wasCutBefore = {});
+
+  // Whether these cuts leave some of it, on more than a tool's radius of a planned one. Ridges between cuts
+  // don't count: what is left there has to reach deeper into the tool than a quarter of its radius.
+  bool IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) const;
+
+ private:
+  using Place = krSweptVolume::Place;
+  std::vector<Place> FindPlaces(const TPCuts& cuts) const;
+
+  krTurnedBlank blank_;
+  krToolOutline tool_;
+  WasCutBefore wasCutBefore_;
+  std::vector<Place> planned_;  // their time is the number of the cut
+};

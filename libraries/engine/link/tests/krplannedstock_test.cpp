@@ -1,0 +1,68 @@
+#include "engine/link/krplannedstock.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "misc/krupdatehandlermanager.h"
+
+namespace {
+
+constexpr double kRadius = 5, kBarRadius = 30, kTop = 60, kEnd = 50;
+
+// A straight cut along x through a round bar on the z axis.
+struct Cut {
+  double aside = 0, from = -kEnd, to = kEnd, depth = 10;
+};
+
+TPCuts MakeCuts(const std::vector<Cut>& ways) {
+  TPCuts cuts;
+  ContourList& contours = cuts.GetPassList().emplace_back().GetSliceList().emplace_back().GetContList();
+  for (const Cut& way : ways) {
+    const auto contour = misc::MakeAutoPointer<CContour>();
+    for (const double x : {way.from, way.to}) contour->AddTail({{x, way.aside, kTop - way.depth}, {0, 0, 1}});
+    contours.push_back(contour);
+  }
+  return cuts;
+}
+
+TEST(krPlannedStock, OnlyWhatNoOtherCutTakesIsLeft) {
+  const struct {
+    const char* name;
+    std::vector<Cut> planned, made;
+    bool isLeft, isLeftByBall;
+  } cases[] = {
+      {"all is made", {{0}, {8}}, {{0}, {8}}, false, false},
+      {"a cut ends early", {{0}, {8}}, {{0}, {8, -kEnd, 0}}, true, true},
+      {"behind the bar", {{0}, {8}}, {{0}, {8, -kEnd, kBarRadius + kRadius}}, false, false},
+      {"between close neighbours", {{0}, {3}, {6}}, {{0}, {6}}, false, false},
+      {"between far neighbours", {{0}, {8}, {16}}, {{0}, {16}}, true, true},
+      {"a ball leaves more", {{0}, {4.5}, {9}}, {{0}, {9}}, false, true},
+      {"a thin strip", {{0}, {1}}, {{0}}, false, false},
+      {"a short break", {{0}}, {{0, -kEnd, -1.5}, {0, 1.5, kEnd}}, false, false},
+      {"a long break", {{0}}, {{0, -kEnd, -10}, {0, 10, kEnd}}, true, true},
+      {"a deeper cut", {{0}}, {{0, -kEnd, kEnd, 15}}, false, false},
+      {"a higher cut", {{0}}, {{0, -kEnd, kEnd, 7}}, true, true},
+  };
+  const krTurnedBlank bar{
+      {{0, 0, 0}, {0, 0, 1}},
+      cadcam::kr2dPolyLine<double>({{0, 0}, {kBarRadius, 0}, {kBarRadius, kTop}, {0, kTop}, {0, 0}})};
+  const cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
+  ASSERT_EQ(dimensions.diameter, 2 * kRadius);
+  interact::krUpdateHandlerExecutant progress =
+      interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const auto isLeft = [&](const misc::krAutoPointer<cadcam::krTool>& tool,
+                            const krPlannedStock::WasCutBefore& wasCutBefore) {
+      return krPlannedStock(bar, krToolOutline(C5AxisTool(tool)), MakeCuts(c.planned), wasCutBefore)
+          .IsLeftBy(MakeCuts(c.made), progress);
+    };
+    const auto flat = misc::MakeAutoPointer<cadcam::krEndMill>(dimensions);
+    EXPECT_EQ(isLeft(flat, {}), c.isLeft);
+    EXPECT_EQ(isLeft(misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), {}), c.isLeftByBall);
+    EXPECT_FALSE(isLeft(flat, [](const krPlannedStock::Point&) { return true; }));
+  }
+}
+
+}  // namespace

@@ -1,0 +1,187 @@
+// Tilts the cuts side by side in torn channels. Most of them are torn where both neighbours are, and the tool
+// leans between these as between whole ones.
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <tuple>
+
+#include "misc/threads/krparallelfor.h"
+#include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+
+namespace RotConfSpace {
+namespace {
+
+// Between the torn ends of neighbours, in short ways. What only one of them has is left out between them.
+constexpr double kSameEnd = 0.5;
+
+bool AreTornAlike(const krSlice& a, const krSlice& b, double tolerance) {
+  const auto isNear = [&](const krToolPosition& end, const krToolPosition& other) {
+    return std::abs(end.GetT() - other.GetT()) <= tolerance;
+  };
+  return std::ranges::equal(a, b, [&](const auto& cut, const auto& other) {
+    return cut->isStartComplete == other->isStartComplete && cut->isEndComplete == other->isEndComplete &&
+           (cut->isStartComplete || isNear(*cut->front(), *other->front())) &&
+           (cut->isEndComplete || isNear(*cut->back(), *other->back()));
+  });
+}
+
+// What a slice lacks of the whole one, in t.
+struct Gap {
+  double from, to;
+};
+std::vector<Gap> GetGaps(const krSlice& whole, const krSlice& slice) {
+  std::vector<Gap> gaps;
+  if (whole.empty()) return gaps;
+  double last = whole.front()->front()->GetT();
+  bool isTorn = slice.empty();
+  for (const auto& cut : slice) {
+    if (isTorn || !cut->isStartComplete) gaps.push_back({last, cut->front()->GetT()});
+    last = cut->back()->GetT();
+    isTorn = !cut->isEndComplete;
+  }
+  if (isTorn) gaps.push_back({last, whole.back()->back()->GetT()});
+  return gaps;
+}
+
+}  // namespace
+
+class krNewTilterInterface::AcrossTilter {
+ public:
+  AcrossTilter(const krNewTilterInterface& tilter, const std::vector<krChannelCuts>& channels)
+      : tilter_(tilter) {
+    for (const krChannelCuts& cuts : channels) channels_.push_back({&cuts, cuts.slices.Clone()});
+  }
+
+  void Run() {
+    for (std::vector<Task> tasks = FindTasks(); !tasks.empty(); tasks = FindTasks()) {
+      ForEach(tasks, [&](Task& task) { task.followsNeighbours = FollowNeighbours(task); });
+      TiltOthers(tasks);
+      for (const Task& task : tasks) {
+        task.channel->tilted.emplace(task.place, task.slice);
+        task.channel->freedom.emplace(task.place, task.freedom);
+      }
+    }
+  }
+
+ private:
+  using Freedom = std::vector<double>;
+  struct Channel {
+    const krChannelCuts* cuts;
+    std::shared_ptr<const krDirRoughingArea> untilted;
+    krDirRoughingArea tilted{};
+    std::map<double, Freedom> freedom{};  // in the gaps of each
+  };
+  struct Task {
+    Channel* channel;
+    double place;
+    std::shared_ptr<krSlice> slice;
+    Freedom freedom{};
+    bool followsNeighbours = false;
+  };
+
+  template <class Function>
+  static void ForEach(std::vector<Task>& tasks, const Function& work) {
+    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(tasks.size()),
+                        [&](int32_t i) { work(tasks[static_cast<size_t>(i)]); });
+  }
+
+  // The outermost ones, and then always the middle one of those between two that are tilted.
+  std::vector<Task> FindTasks() {
+    std::vector<Task> tasks;
+    for (Channel& channel : channels_) {
+      std::vector<double> open;
+      const auto add = [&](double place) {
+        tasks.push_back({&channel, place, channel.cuts->slices.at(place)});
+      };
+      for (const auto& [place, slice] : channel.cuts->slices) {
+        if (!channel.tilted.contains(place)) {
+          open.push_back(place);
+        } else if (!open.empty()) {
+          add(open[open.size() / 2]);
+          open.clear();
+        }
+      }
+      if (open.empty()) continue;  // only at the first time there is no last one
+      add(open.front());
+      if (open.size() > 1) add(open.back());
+    }
+    return tasks;
+  }
+
+  bool FollowNeighbours(Task& task) const {
+    constexpr double kSame = 0.1, kSmallest = 0.01;
+    const Channel& channel = *task.channel;
+    const krDirRoughingArea neighbours = FindNeighbourSlices(channel.tilted, task.place);
+    if (neighbours.size() < 2) return false;
+    const auto& [placeBefore, before] = *neighbours.begin();
+    const auto& [placeBehind, behind] = *neighbours.rbegin();
+    if (!AreTornAlike(*before, *behind, kSameEnd * tilter_.GetShortWay())) return false;
+    const auto slice = tilter_.sliceCreator_.CreateOneSidedSlice(neighbours, task.place);
+    slice->SetIncomplete(before->IsIncomplete() || behind->IsIncomplete());
+    // What stands in the way beside it needn't do so here.
+    task.freedom = MeasureFreedom(task, *slice);
+    const Freedom &a = channel.freedom.at(placeBefore), &b = channel.freedom.at(placeBehind);
+    if (task.freedom.size() != a.size() || a.size() != b.size()) return false;
+    for (size_t i = 0; i < a.size(); ++i) {
+      const double known = std::max(a[i], b[i]);
+      if (task.freedom[i] > known * (1 + kSame) + kSmallest) return false;
+      task.freedom[i] = known;
+    }
+    if (!tilter_.AreFree({slice}) && !tilter_.Adapt(*slice)) return false;
+    *task.slice = *slice;
+    return true;
+  }
+
+  // How far the tool could lean at some places of each gap. Maps leave the ball out.
+  Freedom MeasureFreedom(const Task& task, const krSlice& slice) const {
+    constexpr double kPlaces[] = {0.125, 0.5, 0.875};
+    const auto whole = task.channel->untilted->at(task.place)->Clone();
+    const krCutChecker checker(tilter_.tilter_);
+    Freedom freedom;
+    for (const auto& [from, to] : GetGaps(*whole, slice)) {
+      for (const double place : kPlaces) {
+        double area = 0;
+        for (const auto& cut : *whole) {
+          const auto position = cut->AddInterpolatedPointByT(std::lerp(from, to, place));
+          if (position != cut->end() && !checker.IsTipInPart(**position))
+            area = collMap::GetArea(tilter_.GetCollisionRegion(**position));
+        }
+        freedom.push_back(area);
+      }
+    }
+    return freedom;
+  }
+
+  void TiltOthers(std::vector<Task>& tasks) const {
+    std::vector<std::vector<krChannelSlice>> groups;
+    std::map<std::tuple<int, bool, int64_t>, size_t> numbers;
+    for (const Task& task : tasks) {
+      if (task.followsNeighbours) continue;
+      const krChannelCuts& cuts = *task.channel->cuts;
+      size_t number = groups.size();
+      if (cuts.kind) {
+        const int64_t place = std::llround(task.place * 1e6);
+        number = numbers.try_emplace({*cuts.kind, cuts.isSecondArea, place}, number).first->second;
+      }
+      if (number == groups.size()) groups.emplace_back();
+      groups[number].push_back({task.slice, cuts.turn});
+    }
+    if (groups.empty()) return;
+    tilter_.TiltGroups(groups);
+    ForEach(tasks, [&](Task& task) {
+      if (task.followsNeighbours) return;
+      task.slice->Filter();
+      task.freedom = MeasureFreedom(task, *task.slice);
+    });
+  }
+
+  const krNewTilterInterface& tilter_;
+  std::vector<Channel> channels_;
+};
+
+void krNewTilterInterface::Do(const std::vector<krChannelCuts>& channels) const {
+  AcrossTilter(*this, channels).Run();
+}
+
+}  // namespace RotConfSpace
