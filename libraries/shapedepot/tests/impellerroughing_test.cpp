@@ -849,7 +849,9 @@ TEST(ImpellerRoughing, FlatTipsReachTheHubBelowBladesThatLean) {
     const double left = MeasureHubLeft(job.CalcToolPath(report), Distance(job), kRadius, 0.15 * kRadius);
     EXPECT_EQ(left > 0, maxLead == 0);
     EXPECT_LT(left, 0.05);
-    EXPECT_EQ(warnings.texts, std::vector<std::wstring>(left > 0, kChannelsStayUncut));
+    ASSERT_EQ(warnings.texts.size(), left > 0);
+    for (const std::wstring& text : warnings.texts)
+      EXPECT_TRUE(text.starts_with(L"The tool's flat tip leaves")) << misc::ToNarrowString(text);
   }
 }
 

@@ -1,9 +1,8 @@
 #include "toolpathstrategies/multiblade/output/krcutconverter.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
-#include <mutex>
-#include <set>
 #include <utility>
 
 #include "mathdef/krangles.h"
@@ -42,9 +41,7 @@ krCutConverter::Way krCutConverter::FindWay(const krCut& cut, const krStaticPosC
   const krBladeApproach* approach = options.contacts ? creator.bladeApproach.Get() : nullptr;
   const auto blade =
       approach ? approach->FindContacts(cut, creator, *options.contacts) : krBladeApproach::Contacts();
-  std::mutex mutex;  // of what follows
-  std::set<const krToolPosition*> untouched;
-  bool meetsClamp = false;
+  std::atomic<bool> meetsClamp = false;
   const auto placeTool = [&](const krToolPosition& position) {
     cc::krStaticPos tool =
         options.retracts ? creator.CreateStaticPos(0, position) : CreateToolTipFrame(creator, position);
@@ -52,32 +49,15 @@ krCutConverter::Way krCutConverter::FindWay(const krCut& cut, const krStaticPosC
     LiftOffBlade(creator, options.contacts, position, tool);
     if ((!options.retracts || !creator.barrelChecks.empty()) && creator.retractor)
       creator.retractor->LiftOff(tool);
-    if (approach) {
-      const krBladeApproach::Arrival arrival = approach->MoveToBlade(position, blade, tool);
-      const std::lock_guard lock(mutex);
-      // Positions that were only tried are gone, and others may stand in their memory.
-      untouched.erase(&position);
-      if (!arrival.isTouching) untouched.insert(&position);
-      meetsClamp |= arrival.meetsClamp;
-    }
+    if (approach && approach->MoveToBlade(position, blade, tool).meetsClamp) meetsClamp = true;
     return tool;
   };
   const auto keepOff = [&](const krToolPosition& position, cc::krStaticPos& tool) {
     creator.retractor->LiftOff(tool);
-    if (!approach || !approach->KeepOff(position, blade, tool)) return;
-    const std::lock_guard lock(mutex);
-    meetsClamp = true;
+    if (approach && approach->KeepOff(position, blade, tool)) meetsClamp = true;
   };
   Way way{FollowTool(cut, creator.retractor.Get(), placeTool, keepOff)};
   way.meetsClamp = meetsClamp;
-  const std::vector<krToolStop>& stops = way.stops;
-  double length = 0;
-  for (size_t i = 1; i < stops.size(); ++i) {
-    const bool isTouching =
-        !untouched.contains(stops[i - 1].position.get()) || !untouched.contains(stops[i].position.get());
-    length = isTouching ? 0 : length + cadcam::Distance(stops[i - 1].tool.point, stops[i].tool.point);
-    way.longestUntouched = std::max(way.longestUntouched, length);
-  }
   return way;
 }
 
@@ -86,7 +66,6 @@ void krCutConverter::AddWay(const Way& way, double toolCenterToTipDist, const Op
   using Purpose = krUntouchedPlaces::Purpose;
   if (options.untouched)
     options.untouched->AddCut(way.stops, options.contacts ? Purpose::Finishes : Purpose::Clears);
-  longestUntouched_ = std::max(longestUntouched_, way.longestUntouched);
   bool isRepeated = !contour.IsEmpty();
   for (const auto& [position, tool, isOnLeap] : way.stops) {
     if (std::exchange(isRepeated, false)) continue;

@@ -31,10 +31,9 @@ class krCutConverter {
   // Appends the cut to the contour. One that has points ends where the cut begins: that point isn't repeated.
   void AddCut(const krCut& cut, const krStaticPosCreator& creator, const Options& options, CContour& contour);
 
-  // Where the tool stands along a cut, and the longest way on which something keeps it off the blade.
+  // Where the tool stands along a cut.
   struct Way {
     std::vector<krToolStop> stops;
-    double longestUntouched = 0;
     bool meetsClamp = false;  // that the tool goes over, or that keeps it off the blade
   };
   static Way FindWay(const krCut& cut, const krStaticPosCreator& creator, const Options& options);
@@ -52,9 +51,6 @@ class krCutConverter {
   // Appends one place of the tool, and others before it where the tool turns.
   void AddPosition(const cc::krStaticPos& tool, const Place& place, CContour& contour);
 
-  // The longest way on which something kept a tool with a flat tip off the blade that it was to cut.
-  double GetLongestUntouched() const { return longestUntouched_; }
-
  private:
   void AddTail(const CIntersectionPoint& point, const Place& place, CContour& contour);
   void AddTurn(const CIntersectionPoint& end, const Place& place, CContour& contour);
@@ -62,7 +58,6 @@ class krCutConverter {
   const krVariableOffsetter& offsetter_;
   krTPContactInfoStash* contacts_;
   double maxAngleChange_;
-  double longestUntouched_ = 0;
 };
 
 }  // namespace RotConfSpace

@@ -81,11 +81,17 @@ void WarnOfStockAboveTips() {
                      kWarning);
 }
 
-void WarnOfBladesOutOfReach() {
+// Cuts are made for the ball that has the tool's radius.
+void WarnOfFlatTip(const kr5axParams& params, double rest) {
   constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
-      L"Some places of the blades stay uncut: the tool touches something else before it reaches them.", {},
-      kWarning);
+  const bool isInch = params.GetUnits() == measures::krUnitsFactory::Inch;
+  const wchar_t* where = krImpellerParamsHelper::IsHubFinish(params)     ? L"on some places of the hub"
+                         : krImpellerParamsHelper::IsBlendFinish(params) ? L"in some corners at the hub"
+                                                                         : L"on some places of the blades";
+  os::ShowMessageBox(L"The tool's flat tip leaves " + misc::ToString(rest, isInch ? 4 : 2).Wide() +
+                         (isInch ? L" inch" : L" mm") + L" and more " + where +
+                         L": it stands on its edge there, where a ball mill of the same diameter would cut.",
+                     {}, kWarning);
 }
 
 }  // namespace
@@ -121,7 +127,9 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
       krImpellerCutParams::RestMaterialHandlingMode::RmHmAvoidIncompleteLayers;
   options_.retracts = krImpellerParamsHelper::IsAdaptive(params_);
   const bool clearsChannels = krImpellerParamsHelper::NeedRoughAreas(params_);
-  bool hasGaps = false;  // in the last layer: it takes what others left above it
+  // In the last layer: it takes what others left above it.
+  bool hasGaps = false;
+  double restInChannels = 0;
   bool meetsBlades = false, beginsAboveTips = false;
   size_t i = 0;
   for (; i < layers.size(); ++i) {
@@ -143,9 +151,9 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     krRoughingCutCreator::Left left;
     if (!layer->GetRoughAreas().empty())
       left = roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
-    hasGaps = clearsChannels &&
-              (left.hasGaps || layer->MeasureLength() < layer->plannedLength - toolRadius_ ||
-               (layer->untouchedPlaces && layer->untouchedPlaces->IsMuchLeft(layerProgress.Get())));
+    hasGaps = clearsChannels && (left.hasGaps || layer->MeasureLength() < layer->plannedLength - toolRadius_);
+    if (clearsChannels && layer->untouchedPlaces)
+      restInChannels = layer->untouchedPlaces->FindRest(layerProgress.Get());
     // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. A strip beside a
     // wall, above which the blade leans over, goes with the next layer's cut. Below a hub's only layer there
     // is none that would meet what is left.
@@ -164,10 +172,8 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
     if (hasGaps) WarnOfUncutChannels();
     if (clearsChannels && beginsAboveTips) WarnOfStockAboveTips();
-    // What one cut doesn't touch others may.
-    if (options_.untouched ? options_.untouched->IsMuchLeft(&progress)
-                           : converter_.GetLongestUntouched() > toolRadius_)
-      WarnOfBladesOutOfReach();
+    const double rest = options_.untouched ? options_.untouched->FindRest(&progress) : restInChannels;
+    if (rest > 0) WarnOfFlatTip(params_, rest);
   }
   progress.SetFraction(1);
 }

@@ -4,17 +4,27 @@
 #include <cmath>
 #include <map>
 #include <tuple>
+#include <utility>
 
+#include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
 namespace RotConfSpace {
 namespace {
 
-// Between the torn ends of neighbours, in short ways. What only one of them has is left out between them.
-constexpr double kSameEnd = 0.5;
+// A copy of a slice. Shreds between two gaps come and go from cut to cut, as they just squeeze in.
+std::shared_ptr<krSlice> LeaveOutShreds(const krSlice& slice, double longest) {
+  const auto copy = std::make_shared<krSlice>(slice);
+  copy->remove_if([&](const auto& cut) {
+    return !cut->isStartComplete && !cut->isEndComplete && cut->GetLength() < longest;
+  });
+  return copy;
+}
 
+// What only one of them has beside a gap is left out between them.
 bool AreTornAlike(const krSlice& a, const krSlice& b, double tolerance) {
   const auto isNear = [&](const krToolPosition& end, const krToolPosition& other) {
     return std::abs(end.GetT() - other.GetT()) <= tolerance;
@@ -24,6 +34,25 @@ bool AreTornAlike(const krSlice& a, const krSlice& b, double tolerance) {
            (cut->isStartComplete || isNear(*cut->front(), *other->front())) &&
            (cut->isEndComplete || isNear(*cut->back(), *other->back()));
   });
+}
+
+// Whether tools lean alike along the way, but for a little of it. What leans for something in its way must
+// not make others lean that are free of it.
+bool LeanAlike(const krSlice& a, const krSlice& b) {
+  constexpr double kFar = 15 * mathdef::kDegToRad, kLittle = 0.02;
+  double leaning = 0, all = 0;
+  for (auto cut = a.begin(), other = b.begin(); cut != a.end(); ++cut, ++other) {
+    auto beside = (*other)->begin();
+    double last = (*cut)->front()->GetT();
+    for (const auto& position : **cut) {
+      const double t = position->GetT(), step = std::abs(t - std::exchange(last, t));
+      const auto getWay = [&](const auto& place) { return std::abs((*place)->GetT() - t); };
+      while (std::next(beside) != (*other)->end() && getWay(std::next(beside)) <= getWay(beside)) ++beside;
+      if (std::abs(position->GetLeadTilt() - (*beside)->GetLeadTilt()) > kFar) leaning += step;
+      all += step;
+    }
+  }
+  return leaning <= kLittle * all;
 }
 
 // What a slice lacks of the whole one, in t.
@@ -58,7 +87,7 @@ class krNewTilterInterface::AcrossTilter {
       ForEach(tasks, [&](Task& task) { task.followsNeighbours = FollowNeighbours(task); });
       TiltOthers(tasks);
       for (const Task& task : tasks) {
-        task.channel->tilted.emplace(task.place, task.slice);
+        task.channel->tilted.emplace(task.place, task.tilted);
         task.channel->freedom.emplace(task.place, task.freedom);
       }
     }
@@ -76,6 +105,7 @@ class krNewTilterInterface::AcrossTilter {
     Channel* channel;
     double place;
     std::shared_ptr<krSlice> slice;
+    std::shared_ptr<krSlice> tilted{};  // for its neighbours
     Freedom freedom{};
     bool followsNeighbours = false;
   };
@@ -116,7 +146,8 @@ class krNewTilterInterface::AcrossTilter {
     if (neighbours.size() < 2) return false;
     const auto& [placeBefore, before] = *neighbours.begin();
     const auto& [placeBehind, behind] = *neighbours.rbegin();
-    if (!AreTornAlike(*before, *behind, kSameEnd * tilter_.GetShortWay())) return false;
+    if (!AreTornAlike(*before, *behind, tilter_.GetShortWay())) return false;
+    if (!LeanAlike(*before, *behind)) return false;
     const auto slice = tilter_.sliceCreator_.CreateOneSidedSlice(neighbours, task.place);
     slice->SetIncomplete(before->IsIncomplete() || behind->IsIncomplete());
     // What stands in the way beside it needn't do so here.
@@ -130,6 +161,7 @@ class krNewTilterInterface::AcrossTilter {
     }
     if (!tilter_.AreFree({slice}) && !tilter_.Adapt(*slice)) return false;
     *task.slice = *slice;
+    task.tilted = slice;
     return true;
   }
 
@@ -171,8 +203,10 @@ class krNewTilterInterface::AcrossTilter {
     tilter_.TiltGroups(groups);
     ForEach(tasks, [&](Task& task) {
       if (task.followsNeighbours) return;
+      task.slice->SetHeights();
       task.slice->Filter();
-      task.freedom = MeasureFreedom(task, *task.slice);
+      task.tilted = LeaveOutShreds(*task.slice, kShredWays * tilter_.GetShortWay());
+      task.freedom = MeasureFreedom(task, *task.tilted);
     });
   }
 

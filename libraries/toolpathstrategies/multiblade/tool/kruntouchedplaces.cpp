@@ -71,10 +71,8 @@ class krUntouchedPlaces::Judge {
   }
 
   Verdict Look(const Place& place) const {
-    const Stand* nearest = FindNearest(place.point, GetReach() + place.stock, Finishes);
+    const auto [nearest, point, normal] = FindTarget(place);
     if (!nearest) return Verdict::NotAskedFor;
-    const Point normal = place.normal.Dot(nearest->center - place.point) < 0 ? -place.normal : place.normal;
-    const Point point = place.point + normal * place.stock;
     // From the nearest cut to the ball that would touch the place.
     const Point center = point + normal * radius_, way = center - nearest->center;
     const double ahead = way.Dot(nearest->ahead);
@@ -113,7 +111,31 @@ class krUntouchedPlaces::Judge {
     return isLeft ? Verdict::Left : Verdict::NotAskedFor;
   }
 
+  // How far all tools stay from a place that is left.
+  double GetRest(const Place& place) const {
+    const Point point = FindTarget(place).point;
+    const double limit = (GetReach() + radius_) * (GetReach() + radius_);
+    double rest = radius_;
+    tree_.Visit(point, limit, [&](uint32_t i) {
+      for (const double share : {0.0, 0.25, 0.5, 0.75})
+        rest = std::min(rest, GetGap(point - stands_[i].back * share, stands_[i]));
+      return limit;
+    });
+    return rest;
+  }
+
  private:
+  struct Target {
+    const Stand* nearest;  // of those that finish; missing if none does
+    Point point, normal;   // with the stock, and towards the tool
+  };
+  Target FindTarget(const Place& place) const {
+    const Stand* nearest = FindNearest(place.point, GetReach() + place.stock, Finishes);
+    const bool isTurned = nearest && place.normal.Dot(nearest->center - place.point) < 0;
+    const Point normal = isTurned ? -place.normal : place.normal;
+    return {nearest, place.point + normal * place.stock, normal};
+  }
+
   static bool Finishes(const Stand& stand) { return stand.purpose == Purpose::Finishes; }
   double GetReach() const { return radius_ + job_.spacing_; }
 
@@ -164,9 +186,9 @@ class krUntouchedPlaces::Judge {
   }
 
   // Twice the ridge that a ball leaves between the job's cuts does no harm. A corner leaves most where the
-  // tip leans by half a right angle: blends go through there, and on the hub tips stand nearly upright.
+  // tip leans by half a right angle. Blends go through there, and on the hub tips stand nearly upright.
   double GetAllowed(double leftByBall, double half) const {
-    const double share = job_.cuts_ == Cuts::InBlends ? 1.2 : job_.cuts_ == Cuts::OnBlades ? 0.8 : 0.25;
+    const double share = job_.cuts_ == Cuts::InBlends ? 1.2 : job_.cuts_ == Cuts::OnBlades ? 1 : 0.25;
     const double corner = job_.bullMinor_;
     const auto getRidge = [&](double radius) { return std::sqrt(half * half + radius * radius) - radius; };
     const double byCorner = half < corner ? getRidge(corner) : (half + corner) * std::sqrt(0.5) - corner;
@@ -253,6 +275,7 @@ krUntouchedPlaces::Areas krUntouchedPlaces::Measure(double enough,
   const double radius = bullMajor_ + bullMinor_, piece = radius * radius / 24;
   const Judge judge(*this);
   Areas areas;
+  std::vector<double> rests;
   std::vector<Place> places;
   const auto look = [&] {
     if (progress) progress->CheckAbort();
@@ -260,7 +283,9 @@ krUntouchedPlaces::Areas krUntouchedPlaces::Measure(double enough,
     misc::krParallelFor({}, 0, static_cast<int32_t>(places.size()),
                         [&](int32_t i) { verdicts[i] = judge.Look(places[i]); });
     areas.finished += piece * static_cast<double>(std::ranges::count(verdicts, Judge::Verdict::Finished));
-    areas.left += piece * static_cast<double>(std::ranges::count(verdicts, Judge::Verdict::Left));
+    for (size_t i = 0; i < places.size(); ++i)
+      if (verdicts[i] == Judge::Verdict::Left) rests.push_back(judge.GetRest(places[i]));
+    areas.left = piece * static_cast<double>(rests.size());
     places.clear();
   };
   Sampler sampler(piece);
@@ -279,14 +304,18 @@ krUntouchedPlaces::Areas krUntouchedPlaces::Measure(double enough,
     }
   }
   look();
+  if (rests.empty()) return areas;
+  const auto middle = rests.begin() + std::ssize(rests) / 2;
+  std::ranges::nth_element(rests, middle);
+  areas.rest = *middle;
   return areas;
 }
 
-bool krUntouchedPlaces::IsMuchLeft(interact::krUpdateHandlerExecutant* progress) const {
+double krUntouchedPlaces::FindRest(interact::krUpdateHandlerExecutant* progress) const {
   constexpr double kShare = 0.0014;
   const double radius = bullMajor_ + bullMinor_, much = 16 * radius * radius;  // however large the wheel is
   const Areas areas = Measure(much, progress);
-  return areas.left > std::min(much, kShare * areas.finished);
+  return areas.left > std::min(much, kShare * areas.finished) ? areas.rest : 0;
 }
 
 }  // namespace RotConfSpace

@@ -177,12 +177,12 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     const char* name;
     bool hasRail, staysOnLayer;
     Point tip;
-    bool leavesMore = false;  // between two layers
+    double spacing = 2 * kBallRadius;  // of the layers
   } cases[] = {{"free", false, false, tip},
-               {"rail", true, false, ballTip + way / 2},
-               {"rail between coarse layers", true, false, ballTip + way / 2, true},
+               {"rail", true, false, ballTip + way / 2, 0.5},
+               {"rail between coarse layers", true, false, ballTip + way / 2},
                {"layer", false, true, aside}};
-  for (const auto& [name, hasRail, staysOnLayer, expected, leavesMore] : cases) {
+  for (const auto& [name, hasRail, staysOnLayer, expected, spacing] : cases) {
     SCOPED_TRACE(name);
     const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDisc, kBallRadius, 0.01);
     if (staysOnLayer) approach->StayOnLayer();
@@ -194,9 +194,7 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     layer->GetPointCreator()->toolCenterToTipDist = kCorner;
     layer->GetPointCreator()->bladeApproach = approach;
     layer->contactAndNormalFinder = finder;
-    if (leavesMore) {
-      layer->untouchedPlaces = MakeUntouchedPlaces(*wall, kCorner, 2 * kBallRadius);
-    }
+    layer->untouchedPlaces = MakeUntouchedPlaces(*wall, kCorner, spacing);
     std::vector<std::wstring> warnings;
     os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
       warnings.push_back(text);
@@ -206,9 +204,9 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     os::SetMessageBoxHandler({});
     const auto& points = cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points;
     EXPECT_LT(Distance(points.front().position, expected), 0.002);
-    EXPECT_EQ(warnings, std::vector<std::wstring>(hasRail && !leavesMore,
-                                                  L"Some places of the blades stay uncut: the tool touches "
-                                                  L"something else before it reaches them."));
+    ASSERT_EQ(warnings.size(), spacing < 1);
+    for (const std::wstring& warning : warnings)
+      EXPECT_TRUE(warning.starts_with(L"The tool's flat tip leaves")) << misc::ToNarrowString(warning);
   }
 }
 

@@ -439,32 +439,45 @@ TEST(NewTilter, PiecesOfTornCutsDontTurnTowardsEachOther) {
   }
 }
 
-// A ledge comes ever closer, until the ball would lie in it. Cuts on so large a wheel aren't as exact as the
-// tolerance, but that mustn't let them go on into the ledge.
+// A ledge comes ever closer, until the ball would lie in it, or stands in the middle of the cut. However
+// large the wheel is, the ball keeps the tolerance.
 TEST(NewTilter, TornCutsEndWithinTheToleranceOfWhatTheBallRunsInto) {
-  const test::Channel channel;
-  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
-  setup.params.impellerSize = 2000;
-  std::vector<double> ts;
-  for (double t = 30; t <= 70; t += 0.2) ts.push_back(t);
-  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
-  for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
-  const auto getDepth = [](double t) { return 0.005 * (t - 50); };
-  const auto getPoint = [&](double t, double below) {
-    const auto position = channel.MakePosition(1, t);
-    const Point &up = position->GetHubDir(), side = Point(0, 0, 1).Cross(up);
-    const Point way = side * 0.8 - up * 0.6, down = side * -0.6 - up * 0.8;
-    return position->GetSphereCenter() + way * (test::Channel::kBallRadius - getDepth(t)) + down * below;
+  struct Ledge {
+    double from, to, middleDepth, slope;
+    size_t pieces;
   };
-  cadcam::krTriangleCollector<double> triangles(1e-9);
-  triangles.AddTriangle(getPoint(25, 0), getPoint(75, 0), getPoint(50, 0.3));
-  const auto ledge = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
-  ledge->Assign(triangles);
-  setup.AddMeshes(0, {ledge}, false);
-  krNewTilterInterface(setup.params, channel.creator)(*slice);
-  ASSERT_EQ(slice->size(), 1);
-  EXPECT_TRUE(slice->IsIncomplete());
-  EXPECT_NEAR(getDepth(slice->front()->back()->GetT()), 0, 1.5 * kTolerance);
+  for (const Ledge& row : {Ledge{25, 75, 0, 0.005, 1}, {45, 55, 3 * kTolerance, 0, 2}}) {
+    SCOPED_TRACE(row.pieces);
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.impellerSize = 2000;
+    std::vector<double> ts;
+    for (double t = 30; t <= 70; t += 0.2) ts.push_back(t);
+    const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+    for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+    const auto getDepth = [&](double t) { return row.middleDepth + row.slope * (t - 50); };
+    const auto getPoint = [&](double t, double below) {
+      const auto position = channel.MakePosition(1, t);
+      const Point &up = position->GetHubDir(), side = Point(0, 0, 1).Cross(up);
+      const Point way = side * 0.8 - up * 0.6, down = side * -0.6 - up * 0.8;
+      return position->GetSphereCenter() + way * (test::Channel::kBallRadius - getDepth(t)) + down * below;
+    };
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle(getPoint(row.from, 0), getPoint(row.to, 0), getPoint(50, 0.3));
+    const auto ledge = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+    ledge->Assign(triangles);
+    setup.AddMeshes(0, {ledge}, false);
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    EXPECT_EQ(slice->size(), row.pieces);
+    EXPECT_TRUE(slice->IsIncomplete());
+    for (const auto& cut : *slice) {
+      EXPECT_GT(cut->GetLength(), 14);
+      for (const auto& position : *cut) {
+        const double t = position->GetT(), depth = t > row.from && t < row.to ? getDepth(t) : 0;
+        EXPECT_LT(depth, 1.5 * kTolerance) << t;
+      }
+    }
+  }
 }
 
 // The cut turns back within half a millimetre, and the tool has to lean forwards all along it. However close
@@ -1387,6 +1400,26 @@ TEST(NewTilter, TornCutsEndFartherFromTheGapWhereToolsJustSqueezeIn) {
     krCut& cut = *slice->front();
     EXPECT_LT(GetSharpestTurn(1, cut), kTurnOnTheSpot);
     EXPECT_GT(cut.GetLength(), staysLevel ? 6 : 5);
+  }
+}
+
+// For its last two millimetres the job asks for a lead that the tool can't have: it would have to stay level,
+// for which a sliver is free. Only beside a gap they are left out.
+TEST(NewTilter, TornCutsEndBeforeToolsLeanFarToSqueezeIn) {
+  const test::Channel channel;
+  for (const bool isTorn : {true, false}) {
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.minAxisAngle = setup.params.maxAxisAngle = 90 * kDegToRad;
+    setup.params.maxLeadAngle = 60 * kDegToRad;
+    setup.params.leastShortWay = 1;
+    const auto slice = MakeLeaningSlice(channel, 42, 50, 0.25, [](double) { return 0; });
+    for (const auto& position : *slice->front())
+      position->SetLeadTilt(position->GetSphereCenter().z > 48.1 ? 50 * kDegToRad : 0);
+    slice->SetIncomplete(isTorn);
+    slice->front()->isEndComplete = !isTorn;
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), 1);
+    EXPECT_NEAR(slice->GetLength(), isTorn ? 6 : 8, 0.3);
   }
 }
 

@@ -80,10 +80,11 @@ TEST(krUntouchedPlaces, MeasuresTheStripsBetweenCuts) {
   for (const double stock : {0.0, 1.5, -0.5}) {
     Finish hub(Cuts::OnHub, MakeFloor(), kSpacing, 0, stock);
     for (int i = 0; i <= kStrips; ++i) hub.CutWithRim({0, i * kSpacing, stock}, 45);
-    const auto [finished, left] = hub.Measure();
+    const auto [finished, left, rest] = hub.Measure();
     EXPECT_NEAR(left / kLength / kStrips, kSpacing - 2 * allowed / slope, 0.05) << stock;
     EXPECT_NEAR(finished / kLength / (kStrips + 1), 2 * allowed / slope, 0.1) << stock;
-    EXPECT_TRUE(hub.IsMuchLeft());
+    EXPECT_NEAR(rest, (allowed + half * slope) / 2, 0.02) << stock;
+    EXPECT_GT(hub.FindRest(), 0);
   }
 }
 
@@ -148,7 +149,7 @@ TEST(krUntouchedPlaces, LayersThatCrowdLeaveLess) {
   for (const auto& [spacing, lift, isMuch] : cases) {
     Finish blades(Cuts::OnBlades, MakeFloor(), kLayers);
     for (int i = 0; i < 4; ++i) blades.Cut({0, i * spacing, kRadius}, {0, i * spacing, lift}, {0, 0, 1});
-    EXPECT_EQ(blades.IsMuchLeft(), isMuch) << spacing << ' ' << lift;
+    EXPECT_EQ(blades.FindRest() > 0, isMuch) << spacing << ' ' << lift;
   }
 }
 
@@ -169,7 +170,7 @@ TEST(krUntouchedPlaces, TipsThatPointIntoAFilletLeaveItIfTheBallFits) {
       Finish blades(Cuts::OnBlades, MakeFillet(fillet, facets), 7);
       blades.Cut({0, center, center}, {0, height, height},
                  {std::sin(lead), half * std::cos(lead), half * std::cos(lead)});
-      EXPECT_EQ(blades.IsMuchLeft(), isLeft) << fillet << ' ' << facets << ' ' << lead;
+      EXPECT_EQ(blades.FindRest() > 0, isLeft) << fillet << ' ' << facets << ' ' << lead;
     }
   }
 }
@@ -182,7 +183,7 @@ TEST(krUntouchedPlaces, LongStripsAreMuchAndSpotsAreNot) {
     hub.Cut({0, 0, kRadius}, {0, 0, 0}, {0, 0, 1}, kWhole);
     hub.Cut({0, 99, kRadius}, {0, 99, 3}, {0, 0, 1}, length);
     EXPECT_GT(hub.Measure().left, 0);
-    EXPECT_EQ(hub.IsMuchLeft(), length > 10 * kRadius);
+    EXPECT_EQ(hub.FindRest() > 0, length > 10 * kRadius);
   }
 }
 
@@ -199,7 +200,7 @@ TEST(krUntouchedPlaces, LookOnlyUntilMuchIsFound) {
     Cancelled() : krUpdateHandlerExecutant(L"", nullptr, nullptr, {}, nullptr, 0, 0, 1) {}
     void CheckAbort() override { throw misc::krException(0, L"cancelled"); }
   } cancelled;
-  EXPECT_THROW(hub.IsMuchLeft(&cancelled), misc::krException);
+  EXPECT_THROW(hub.FindRest(&cancelled), misc::krException);
 }
 
 }  // namespace
