@@ -153,14 +153,14 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     if (!layer->GetRoughAreas().empty())
       left = roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
     hasGaps = clearsChannels && (left.hasGaps || layer->MeasureLength() < layer->plannedLength - toolRadius_);
-    if (clearsChannels && layer->untouchedPlaces)
-      restInChannels = layer->untouchedPlaces->FindRest(layerProgress.Get());
     // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. A strip beside a
     // wall, above which the blade leans over, goes with the next layer's cut. Below a hub's only layer there
     // is none that would meet what is left.
     endsEarly = avoidsIncompleteLayers && left.isTorn && left.hasWideGaps &&
                 !krImpellerParamsHelper::IsHubFinish(params_);
     if (endsEarly) break;
+    if (clearsChannels && layer->untouchedPlaces)
+      restInChannels = layer->untouchedPlaces->FindRest(layerProgress.Get());
     AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);
     AddBlades(*layer, static_cast<int>(i), *layerProgress, layerPass, cuts);
     AddPass(layerPass, cuts);
