@@ -125,6 +125,16 @@ double krRotaryAdvancedLinker::GetUncutHeight(const CIntersectionPoint& end, siz
   return StandsInUncutStock(end) ? std::max(lowest, GetMaterialHeight(end)) : lowest;
 }
 
+// Beside a pass along the axis the layer above was left with a ridge: the end of a mill cuts straight across,
+// not round the axis.
+double krRotaryAdvancedLinker::GetStandingHeight(const std::function<CIntersectionPoint(double)>& getPlace,
+                                                 size_t, double lowest, double highest) const {
+  const CIntersectionPoint place = getPlace(0);
+  const double ridge = std::hypot(place.position.z + settings_.depthStep, settings_.passReach);
+  const double height = GetWayUp(place, std::min(ridge, settings_.stockRadius));
+  return std::max(lowest, std::min(height, highest));
+}
+
 // On the cylinder unrolled.
 krLayerLinker::Contour krRotaryAdvancedLinker::BuildBlendSplineLink(const CContour& from,
                                                                     const CContour& to) const {

@@ -16,6 +16,7 @@ class krRotaryAdvancedLinker : public krLayerLinker {
     double coneAngle;        // of the layers
     double uncutFrom;        // above cuts from this layer on all the stock may stand, else one depth step
     double depthStep;
+    double passReach;  // how far beside a pass the mill cuts what no other one does
     bool allowsRamps;
     // Beyond them the stock stands as high as at first.
     std::pair<double, double> axialLimits{-std::numeric_limits<double>::max(),
@@ -37,6 +38,8 @@ class krRotaryAdvancedLinker : public krLayerLinker {
   double GetClearanceHeight(const CIntersectionPoint& point) const override;
   double GetMaterialHeight(const CIntersectionPoint& place) const override;
   double GetUncutHeight(const CIntersectionPoint& end, size_t cutsDone, double lowest) const override;
+  double GetStandingHeight(const std::function<CIntersectionPoint(double height)>& getPlace, size_t cutsDone,
+                           double lowest, double highest) const override;
   Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const override;
   bool IsRampAllowed(const CContour& to) const override;
 

@@ -335,7 +335,7 @@ std::vector<double> LayerMap::GetCrests(double height) const {
 }
 
 std::vector<double> LayerMap::GetTightPlaces(double height) const {
-  constexpr int kMostFields = 8, kPlacesInField = 16;
+  constexpr int kMostFields = 4, kPlacesInField = 16;
   std::vector<double> places;
   const int row = grid_.GetRow(height), columns = grid_.columns;
   if (states_.empty() || row < 0 || row >= grid_.rows) return places;

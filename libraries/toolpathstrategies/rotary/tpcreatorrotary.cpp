@@ -195,6 +195,7 @@ void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& confi
       .coneAngle = config.coneAngle,
       .uncutFrom = config.finishing ? 0 : outermostLayer,
       .depthStep = config.depthStep,
+      .passReach = std::min(config.stepOver, config.toolRadius),
       .allowsRamps = !config.finishing};
   if (config.axialLimitEnabled) settings.axialLimits = {config.axialLimitStart, config.axialLimitEnd};
   krRotaryAdvancedLinker(params_, 2 * config.toolRadius, collisions, settings).AddRealLinks(cuts, progress);

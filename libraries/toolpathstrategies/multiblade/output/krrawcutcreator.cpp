@@ -66,13 +66,20 @@ void WarnOfEmptyToolPath(bool endsBeforeIncompleteLayer) {
       {}, kWarning);
 }
 
-void WarnOfUncutChannels() {
+void WarnOfUncutChannels(bool endsBeforeIncompleteLayer) {
   constexpr uint32_t kWarning = 0x2030;
   os::ShowMessageBox(
-      L"Some places of the channels stay uncut: the tool has no room there, or finds no free direction "
-      L"within "
-      L"the job's limits.",
+      endsBeforeIncompleteLayer
+          ? L"The lower layers stay uncut: the first of them is incomplete, and the job avoids such layers."
+          : L"Some places of the channels stay uncut: the tool has no room there, or finds no free direction "
+            L"within the job's limits.",
       {}, kWarning);
+}
+
+void WarnOfStockAboveTips() {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(L"Stock above the tips of the blades stays uncut: the first layers meet no blade.", {},
+                     kWarning);
 }
 
 // Cuts are made for the ball that has the tool's radius.
@@ -124,6 +131,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
   // In the last layer: it takes what others left above it.
   bool hasGaps = false;
   double restInChannels = 0;
+  bool meetsBlades = false, beginsAboveTips = false, endsEarly = false;
   size_t i = 0;
   for (; i < layers.size(); ++i) {
     const double share = 1 / static_cast<double>(layers.size()), start = static_cast<double>(i) * share;
@@ -131,7 +139,12 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
         progress.CreateChild(L"krImpellerLayer", 0, start, std::min(1.0, start + share));
     const auto& layer = layers[i];
     if (!layer || !layer->GetPointCreator()) continue;
-    if (avoidsIncompleteLayers && !layer->HasIntersections()) break;
+    if (avoidsIncompleteLayers && !layer->HasIntersections()) {
+      if (meetsBlades) break;
+      beginsAboveTips = true;
+      continue;
+    }
+    meetsBlades = true;
     // What one layer leaves may be touched on another.
     if (layer->GetPointCreator()->bladeApproach && !options_.untouched)
       options_.untouched = layer->untouchedPlaces.Get();
@@ -140,14 +153,14 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     if (!layer->GetRoughAreas().empty())
       left = roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
     hasGaps = clearsChannels && (left.hasGaps || layer->MeasureLength() < layer->plannedLength - toolRadius_);
-    if (clearsChannels && layer->untouchedPlaces)
-      restInChannels = layer->untouchedPlaces->FindRest(layerProgress.Get());
     // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. A strip beside a
     // wall, above which the blade leans over, goes with the next layer's cut. Below a hub's only layer there
     // is none that would meet what is left.
-    if (avoidsIncompleteLayers && left.isTorn && left.hasWideGaps &&
-        !krImpellerParamsHelper::IsHubFinish(params_))
-      break;
+    endsEarly = avoidsIncompleteLayers && left.isTorn && left.hasWideGaps &&
+                !krImpellerParamsHelper::IsHubFinish(params_);
+    if (endsEarly) break;
+    if (clearsChannels && layer->untouchedPlaces)
+      restInChannels = layer->untouchedPlaces->FindRest(layerProgress.Get());
     AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);
     AddBlades(*layer, static_cast<int>(i), *layerProgress, layerPass, cuts);
     AddPass(layerPass, cuts);
@@ -158,7 +171,8 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
   } else {
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
-    if (hasGaps) WarnOfUncutChannels();
+    if (hasGaps) WarnOfUncutChannels(endsEarly);
+    if (clearsChannels && beginsAboveTips) WarnOfStockAboveTips();
     const double rest = options_.untouched ? options_.untouched->FindRest(&progress) : restInChannels;
     if (rest > 0) WarnOfFlatTip(params_, rest);
   }

@@ -101,7 +101,7 @@ class krNewTilterInterface {
   // On how much of its way a slice leans far from the directions that were given, though clearly nearer ones
   // are free.
   double GetNeedlessShare(const krSlice& slice, const krSlice& given) const;
-  // Looks for a way on which it does so less. For much less it may be parted once more.
+  // Looks for a way on which it leans less. That may part it, where coming back turned costs less.
   void StayNearGiven(const krSlice& given, const krNewTilter::krRun& run, krSlice& slice) const;
   // The same for each piece of a torn slice by itself, which saves looking for the gaps again.
   void KeepPiecesNearGiven(const krSlice& given, const krNewTilter::krRun& run, krSlice& slice) const;

@@ -98,6 +98,24 @@ krImpellerAnalysis::Range GetHeights(const cadcam::krTCylCoordSpace<double>& spa
   return range;
 }
 
+// What part of the meshes' length along the profile the other ones have, too.
+double GetSharedLength(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                       const meshtools::krMeshes& meshes, const meshtools::krMeshes& others) {
+  const auto getStretch = [&](const meshtools::krMeshes& surfaces) {
+    krImpellerAnalysis::Range stretch = {1e308, -1e308};
+    for (const auto& mesh : surfaces) {
+      for (const Point& point : std::as_const(*mesh).GetPoints()) {
+        const auto place = space.ToCylindrical(point);
+        const double t = contour.GetTAtPoint(place.radius, place.height);
+        stretch = {std::min(stretch.min, t), std::max(stretch.max, t)};
+      }
+    }
+    return stretch;
+  };
+  const auto own = getStretch(meshes), other = getStretch(others);
+  return (std::min(own.max, other.max) - std::max(own.min, other.min)) / (own.max - own.min);
+}
+
 // The parts of the lines whose points are wanted.
 std::vector<cadcam::krPointList> GetStretches(const std::vector<cadcam::krPointList>& lines,
                                               const std::function<bool(const Point&)>& isWanted) {
@@ -290,7 +308,7 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
   if (isFound) {
     const Meshes collars = findCollars();
     if (collars.empty()) return;
-    const auto found = std::pair(hubContour_, isReversed_);
+    const auto found = std::tuple(hubContour_, isReversed_, isHubFromSecondAttempt_);
     // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on
     // there.
     for (const auto& surface : surfaces) {
@@ -298,7 +316,12 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
       if (heights.min > -1 && heights.max >= 1) floor.push_back(surface);
     }
     if (ExtractHubContour(input, floor, options) && IsSmooth(*hubContour_) && findCollars().empty()) return;
-    std::tie(hubContour_, isReversed_) = found;
+    std::tie(hubContour_, isReversed_, isHubFromSecondAttempt_) = found;
+    // Collars stand beside the blades. What runs along them is the floor itself, or the blades.
+    const auto standsBeside = [&](const auto& collar) {
+      return GetSharedLength(*space_, *hubContour_, input.blades, {collar}) < 0.5;
+    };
+    isFound = IsSmooth(*hubContour_) && std::ranges::all_of(collars, standsBeside);
     collars_ = collars;
   }
   if (!params.GetMachLayerDefParams().GetUserDefinedRotaryAxisFlg() && !TurnsAbout(*space_, input.hub))

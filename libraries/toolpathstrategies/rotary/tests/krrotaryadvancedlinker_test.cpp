@@ -39,6 +39,7 @@ struct Job {
                             .coneAngle = 0,
                             .uncutFrom = uncutFrom,
                             .depthStep = kDepthStep,
+                            .passReach = passReach,
                             .allowsRamps = true,
                             .axialLimits = axialLimits})
         .AddRealLinks(cuts, progress);
@@ -50,7 +51,7 @@ struct Job {
   }
 
   std::pair<double, double> axialLimits{-1e9, 1e9};
-  double uncutFrom = kRadius + 3;
+  double uncutFrom = kRadius + 3, passReach = 1;
   const rotary::CylinderSpace space{{1, 2, 3}, Point(1, 1, 0).Normalized()};
   kr5axParams params{measures::krUnitsFactory::Metric};
   krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
@@ -184,6 +185,21 @@ TEST(krRotaryAdvancedLinker, FeedsOutOfUncutStock) {
     ASSERT_EQ(3, way.size());
     EXPECT_FALSE(way[1].markFlag);
     EXPECT_NEAR(kRadius + height, job.space.ToCylindrical(way[1].position).radius, 1e-6);
+  }
+}
+
+// Wide passes on a thin shaft leave ridges that stand out of the layer above.
+TEST(krRotaryAdvancedLinker, ComesDownSlowlyToRidges) {
+  for (const double passReach : {1.0, 10.0}) {
+    Job job;
+    job.passReach = passReach;
+    job.params.GetLinkParams().SetApproachFeedPlaneIncremental(0.5);
+    job.AddCut(0, 0, 20);
+    double lowest = kClearance;  // in rapid motion
+    for (const CIntersectionPoint& point : job.Link().front()->points)
+      if (point.markFlag) lowest = std::min(lowest, job.space.ToCylindrical(point.position).radius);
+    const double ridge = std::hypot(kRadius + kDepthStep, passReach);
+    EXPECT_NEAR(lowest, (passReach > 5 ? ridge : kRadius + kDepthStep) + 0.5, 1e-6);
   }
 }
 

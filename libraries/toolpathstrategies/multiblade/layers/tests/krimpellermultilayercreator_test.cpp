@@ -748,13 +748,14 @@ TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
   }
 }
 
-// Between strongly twisted blades the tool can't lean far ahead everywhere.
+// Between strongly twisted blades the tool can't lean far ahead everywhere. Gaps so short that the ball
+// reaches into them from both ends leave no more than stands between two layers.
 TEST_F(ImpellerJob, WarnsOfPlacesWhereNoDirectionIsFree) {
   job.SetResearchProjectSettings(L"");
   impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
   impeller.GetMachLayerDefParams().SetNoLayers(1);
-  const std::pair<double, size_t> cases[] = {{0, 0}, {70, 1}};
-  double lengths[2];
+  const std::pair<double, size_t> cases[] = {{0, 0}, {70, 0}, {76, 1}};
+  std::vector<double> lengths;
   for (const auto& [lead, warningCount] : cases) {
     SCOPED_TRACE(lead);
     impeller.GetTiltParams().SetMinLeadAngle(lead);
@@ -766,13 +767,14 @@ TEST_F(ImpellerJob, WarnsOfPlacesWhereNoDirectionIsFree) {
     const auto layers = Create()->GetRcs();
     os::SetMessageBoxHandler({});
     ASSERT_EQ(layers.size(), 1);
-    lengths[warningCount] = layers.front()->GetBlades().MeasureLength();
+    lengths.push_back(layers.front()->GetBlades().MeasureLength());
     EXPECT_EQ(warnings, std::vector<std::wstring>(warningCount,
                                                   L"Some places of the blades stay uncut: the tool finds no "
                                                   L"free direction there within the job's limits."));
   }
-  EXPECT_GT(lengths[1], 0);
   EXPECT_LT(lengths[1], lengths[0] - kBallRadius);
+  EXPECT_LT(lengths[2], lengths[1] - kBallRadius);
+  EXPECT_GT(lengths[2], 0);
 }
 
 // How fast tools may turn is counted in millimetres, but not in more of them than the ball measures. Else

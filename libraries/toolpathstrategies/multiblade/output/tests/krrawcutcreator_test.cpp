@@ -533,9 +533,10 @@ TEST_F(RawCuts, PassesAreLayersUnlessCutsEndEarly) {
   const auto withoutPoints = misc::MakeAutoPointer<krImpellerLayer>();
   EXPECT_EQ(Convert({layer, withoutPoints, MakeLayer({{broken, makeCut(4)}})}), Sizes({{2, 2, 2}, {2}, {2}}));
 
-  // The first layer that meets no blade ends the job, unless all layers are wanted.
+  // Below the blades the first layer that meets none ends the job, unless all layers are wanted. Those in
+  // stock above their tips don't.
   const auto empty = MakeLayer({});
-  EXPECT_EQ(Convert({layer, empty, layer}), Sizes({{2, 2, 2}}));
+  EXPECT_EQ(Convert({empty, empty, layer, empty, layer}), Sizes({{2, 2, 2}}));
   GetCutParams().SetRestMaterialHandlingMode(
       krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
   EXPECT_EQ(Convert({layer, empty, layer}), Sizes({{2, 2, 2}, {2, 2, 2}}));
@@ -550,14 +551,14 @@ TEST_F(RawCuts, WarnsOfEmptyToolPaths) {
   const auto layer = MakeLayer({{MakeCut({MakePosition({0, 0, 0}), MakePosition({5, 0, 0})})}});
   EXPECT_EQ(Convert({layer, MakeLayer({})}), Sizes({{2}}));
   EXPECT_TRUE(warnings.empty());
-  EXPECT_EQ(Convert({MakeLayer({}), layer}), Sizes());
+  EXPECT_EQ(Convert({MakeLayer({})}), Sizes());
   GetCutParams().SetRestMaterialHandlingMode(
       krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
   EXPECT_EQ(Convert({MakeLayer({})}), Sizes());
   os::SetMessageBoxHandler({});
   ASSERT_EQ(warnings.size(), 2);
-  EXPECT_NE(warnings[0].find(L"first layer is incomplete"), std::wstring::npos);
-  EXPECT_NE(warnings[1].find(L"nothing is left to cut, or the tool has no room"), std::wstring::npos);
+  for (const std::wstring& warning : warnings)
+    EXPECT_NE(warning.find(L"nothing is left to cut, or the tool has no room"), std::wstring::npos);
 }
 
 TEST_F(RawCuts, RoughingCutsGoRoundTheHub) {
@@ -715,20 +716,35 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
                {0, Mode::RmHmAvoidIncompleteLayers, 2, 0},
                {0.1, Mode::RmHmAvoidIncompleteLayers, 2, 0},
                {0.9, Mode::RmHmAvoidIncompleteLayers, 1, 1}};
-  for (const auto& c : cases) {
-    GetCutParams().SetRestMaterialHandlingMode(c.mode);
-    size_t warnings = 0;
-    os::SetMessageBoxHandler([&](const std::wstring&, const std::wstring&, uint32_t) {
-      ++warnings;
-      return 1;
-    });
+  std::vector<std::wstring> warnings;
+  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
+    warnings.push_back(text);
+    return 1;
+  });
+  const auto add = [&](const krMultiLayerRotConfSpace::Layers& layers) {
+    warnings.clear();
     cuts = {};
     auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"Layers");
-    MakeCreator().AddLayers({makeLayer(0), makeLayer(c.halfGap)}, progress, cuts);
-    os::SetMessageBoxHandler({});
+    MakeCreator().AddLayers(layers, progress, cuts);
+  };
+  for (const auto& c : cases) {
+    GetCutParams().SetRestMaterialHandlingMode(c.mode);
+    add({makeLayer(0), makeLayer(c.halfGap)});
     EXPECT_EQ(cuts.GetPassList().size(), c.passes) << c.halfGap;
-    EXPECT_EQ(warnings, c.warnings) << c.halfGap;
+    EXPECT_EQ(warnings.size(), c.warnings) << c.halfGap;
+    for (const std::wstring& text : warnings)
+      EXPECT_EQ(text.starts_with(L"The lower layers stay uncut"), c.passes < 2);
   }
+  const std::pair<krMultiLayerRotConfSpace::Layers, const wchar_t*> others[] = {
+      {{makeLayer(0.9)}, L"first layer is incomplete"},
+      {{MakeLayer({}), makeLayer(0)}, L"Stock above the tips of the blades stays uncut"}};
+  for (const auto& [layers, text] : others) {
+    add(layers);
+    EXPECT_EQ(cuts.GetPassList().size(), layers.size() - 1);
+    ASSERT_EQ(warnings.size(), 1);
+    EXPECT_NE(warnings[0].find(text), std::wstring::npos);
+  }
+  os::SetMessageBoxHandler({});
 }
 
 // Under a blade that leans over its wall the tool has no room from one place on. The next layer's cut takes

@@ -114,6 +114,24 @@ TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
   }
 }
 
+// What stands out of a wrong floor is the right one, or the blades.
+TEST(krImpellerAnalysis, FloorsAndBladesAreNoCollars) {
+  krImpellerParams params = kParams;
+  params.GetMachLayerDefParams().SetUserDefinedRotaryAxisFlg(true);
+  const Wheel wheel;
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.hub.insert(input.hub.end(), input.blades.begin(), input.blades.end());
+  EXPECT_THROW(krImpellerAnalysis(params, input, {}), misc::krException);
+  // The blades reach as far below the floor as above it, and so through the back.
+  const Wheel deeper = {.hub = [&](double s) { return wheel.hub(s) * 2 - wheel.tips(s); }};
+  input = GetInput(deeper);
+  const PlanePoint rest[] = {{20, 60}, {0, 60}, {0, 0}, {100, 0}};
+  input.hub = {wheel.MakeHub(), meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
+                 return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
+               })};
+  EXPECT_THROW(krImpellerAnalysis(params, input, {}), misc::krException);
+}
+
 // Turned together with the blades, the side of the rim is one face with their ends.
 TEST(krImpellerAnalysis, RimsMayHaveTheEndsOfBlades) {
   const Wheel wheel = {.bladeStart = 0, .twist = 0};
