@@ -105,7 +105,7 @@ class CadWheel {
   meshtools::krMeshPointer MakeHub() {
     std::vector<Wheel::PlanePoint> outline = Wheel().MakeProfile(Wheel::GetHub, 0, 90);
     if (isSolid_) {
-      // Before blades that air passes along the axis a wider disc would be a collar, which jobs refuse.
+      // Before blades that air passes along the axis a wider disc would be a collar, which keeps mills off.
       const double disc = dice_.Get(0, Wheel::isAxial ? 0 : 20), back = -dice_.Get(2, 15),
                    nose = dice_.Get(0, 40), bore = 10;
       const double rim = outline.front().x + disc, end = outline.back().y + nose;

@@ -1,11 +1,11 @@
 #include "engine/link/krplannedstock.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 
 #include "engine/link/collectplaces.h"
 #include "mathdef/krangles.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace {
 

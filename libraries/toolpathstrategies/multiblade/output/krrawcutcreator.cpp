@@ -57,13 +57,9 @@ krCutConverter::Way FindEvenWay(const krImpellerLayer& layer, krCut& cut,
   return way;
 }
 
-void WarnOfEmptyToolPath(bool endsBeforeIncompleteLayer) {
+void WarnOfEmptyToolPath(const wchar_t* reason) {
   constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
-      endsBeforeIncompleteLayer
-          ? L"The toolpath is empty: the first layer is incomplete, and the job avoids such layers."
-          : L"The toolpath is empty: nothing is left to cut, or the tool has no room there.",
-      {}, kWarning);
+  os::ShowMessageBox(std::wstring(L"The toolpath is empty: ") + reason, {}, kWarning);
 }
 
 void WarnOfUncutChannels(bool endsBeforeIncompleteLayer) {
@@ -74,12 +70,6 @@ void WarnOfUncutChannels(bool endsBeforeIncompleteLayer) {
           : L"Some places of the channels stay uncut: the tool has no room there, or finds no free direction "
             L"within the job's limits.",
       {}, kWarning);
-}
-
-void WarnOfStockAboveTips() {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(L"Stock above the tips of the blades stays uncut: the first layers meet no blade.", {},
-                     kWarning);
 }
 
 // Cuts are made for the ball that has the tool's radius.
@@ -131,7 +121,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
   // In the last layer: it takes what others left above it.
   bool hasGaps = false;
   double restInChannels = 0;
-  bool meetsBlades = false, beginsAboveTips = false, endsEarly = false;
+  bool meetsBlades = false, endsEarly = false;
   size_t i = 0;
   for (; i < layers.size(); ++i) {
     const double share = 1 / static_cast<double>(layers.size()), start = static_cast<double>(i) * share;
@@ -140,8 +130,8 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     const auto& layer = layers[i];
     if (!layer || !layer->GetPointCreator()) continue;
     if (avoidsIncompleteLayers && !layer->HasIntersections()) {
-      if (meetsBlades) break;
-      beginsAboveTips = true;
+      // Above the tips there is nothing to finish. What stands there would be too deep for the layers below.
+      if (meetsBlades || clearsChannels) break;
       continue;
     }
     meetsBlades = true;
@@ -153,26 +143,30 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     if (!layer->GetRoughAreas().empty())
       left = roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
     hasGaps = clearsChannels && (left.hasGaps || layer->MeasureLength() < layer->plannedLength - toolRadius_);
-    if (clearsChannels && layer->untouchedPlaces)
-      restInChannels = layer->untouchedPlaces->FindRest(layerProgress.Get());
     // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. A strip beside a
     // wall, above which the blade leans over, goes with the next layer's cut. Below a hub's only layer there
     // is none that would meet what is left.
     endsEarly = avoidsIncompleteLayers && left.isTorn && left.hasWideGaps &&
                 !krImpellerParamsHelper::IsHubFinish(params_);
     if (endsEarly) break;
+    if (clearsChannels && layer->untouchedPlaces)
+      restInChannels = layer->untouchedPlaces->FindRest(layerProgress.Get());
     AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);
     AddBlades(*layer, static_cast<int>(i), *layerProgress, layerPass, cuts);
     AddPass(layerPass, cuts);
     layerProgress->SetFraction(1);
   }
   if (cuts.GetPassList().empty()) {
-    if (!krImpellerParamsHelper::IsOutputSwarfPass(params_)) WarnOfEmptyToolPath(i < layers.size());
+    if (!krImpellerParamsHelper::IsOutputSwarfPass(params_)) {
+      WarnOfEmptyToolPath(endsEarly ? L"the first layer is incomplete, and the job avoids such layers."
+                          : i < layers.size() && !meetsBlades
+                              ? L"the first layer meets no blade, and the job avoids such layers."
+                              : L"nothing is left to cut, or the tool has no room there.");
+    }
   } else {
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
     if (hasGaps) WarnOfUncutChannels(endsEarly);
-    if (clearsChannels && beginsAboveTips) WarnOfStockAboveTips();
     const double rest = options_.untouched ? options_.untouched->FindRest(&progress) : restInChannels;
     if (rest > 0) WarnOfFlatTip(params_, rest);
   }

@@ -298,15 +298,13 @@ class CutTilting {
   }
 
   // Where a cut is torn hardly any direction is free, and a hair before it there are many. Rather than turn
-  // on the spot to get there, or lean far all the way for an end into which it just squeezes, the tool leaves
-  // an end's position to the gap: half a short way of a piece at most, a few where its map is a sliver, or
-  // all of a shred between two gaps. Returns whether it does.
+  // on the spot to get there, the tool leaves an end's position to the gap: half a short way of a piece at
+  // most, a few where its map is a sliver, or all of a shred between two gaps. Returns whether it does.
   bool EndEarlier(krCut& piece) {
-    if (!slice_.IsIncomplete()) return false;
     const double shortWay = tilter_.GetShortWay();
-    const bool turnsOnTheSpot = turns_.leadSlack > 0 && GetSharpestTurn(shortWay, piece) > kTurnOnTheSpot;
-    if (turnsOnTheSpot && !piece.isStartComplete && !piece.isEndComplete &&
-        piece.GetLength() < kShredWays * shortWay) {
+    if (!slice_.IsIncomplete() || turns_.leadSlack == 0 || GetSharpestTurn(shortWay, piece) <= kTurnOnTheSpot)
+      return false;
+    if (!piece.isStartComplete && !piece.isEndComplete && piece.GetLength() < kShredWays * shortWay) {
       piece.clear();
       return true;
     }
@@ -315,11 +313,8 @@ class CutTilting {
       const double step = std::abs(next.GetHeight() - (*end)->GetHeight());
       const double turn = mathdef::SafeAcos((*end)->GetToolDir().Dot(next.GetToolDir()), 1e-9);
       const krPositionTiltInfo& info = infos_[*end];
-      const bool isSliver = HasSliver(info);
-      const double most = (isSliver ? kShredWays : 0.5) * shortWay;
-      if (info.keepDirection || givenUp_ + step > most) return false;
-      const bool turnsThere = turnsOnTheSpot && turn * shortWay > kSharpTurn * step;
-      if (!turnsThere && !(isSliver && LeansFar(**end, info))) return false;
+      const double most = (HasSliver(info) ? kShredWays : 0.5) * shortWay;
+      if (info.keepDirection || givenUp_ + step > most || turn * shortWay <= kSharpTurn * step) return false;
       givenUp_ += step;
       infos_.Remove(*end);
       piece.erase(end);
@@ -328,14 +323,6 @@ class CutTilting {
     };
     return (!piece.isStartComplete && giveUp(piece.begin(), **std::next(piece.begin()))) ||
            (!piece.isEndComplete && giveUp(std::prev(piece.end()), **std::prev(piece.end(), 2)));
-  }
-
-  // From what the job asks for.
-  bool LeansFar(const krToolPosition& position, const krPositionTiltInfo& info) const {
-    if (info.leadTiltGiven)
-      return std::abs(info.GetLead(position.GetToolDir()) - info.prescribedLead) > kFarLead;
-    return info.hasCurrentDirection && position.GetToolDir().Dot(DirectionFromAngles(
-                                           tilter_.GetFrame(), info.current)) < std::cos(kFarLead);
   }
 
   bool IsAnyMarked(const krCut& piece, bool krPositionTiltInfo::*mark) {

@@ -308,7 +308,7 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
   if (isFound) {
     const Meshes collars = findCollars();
     if (collars.empty()) return;
-    const auto found = std::pair(hubContour_, isReversed_);
+    const auto found = std::tuple(hubContour_, isReversed_, isHubFromSecondAttempt_);
     // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on
     // there.
     for (const auto& surface : surfaces) {
@@ -316,7 +316,7 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
       if (heights.min > -1 && heights.max >= 1) floor.push_back(surface);
     }
     if (ExtractHubContour(input, floor, options) && IsSmooth(*hubContour_) && findCollars().empty()) return;
-    std::tie(hubContour_, isReversed_) = found;
+    std::tie(hubContour_, isReversed_, isHubFromSecondAttempt_) = found;
     // Collars stand beside the blades. What runs along them is the floor itself, or the blades.
     const auto standsBeside = [&](const auto& collar) {
       return GetSharedLength(*space_, *hubContour_, input.blades, {collar}) < 0.5;

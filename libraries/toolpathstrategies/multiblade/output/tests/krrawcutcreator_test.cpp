@@ -11,6 +11,7 @@
 #include "misc/krupdatehandlermanager.h"
 #include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
+#include "params/krimpellerpatternparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
@@ -533,10 +534,17 @@ TEST_F(RawCuts, PassesAreLayersUnlessCutsEndEarly) {
   const auto withoutPoints = misc::MakeAutoPointer<krImpellerLayer>();
   EXPECT_EQ(Convert({layer, withoutPoints, MakeLayer({{broken, makeCut(4)}})}), Sizes({{2, 2, 2}, {2}, {2}}));
 
-  // Below the blades the first layer that meets none ends the job, unless all layers are wanted. Those in
-  // stock above their tips don't.
+  // The first layer that meets no blade ends the job, unless all layers are wanted. To finishing cuts those
+  // above the blades' tips are no hindrance.
   const auto empty = MakeLayer({});
+  EXPECT_EQ(Convert({layer, empty, layer}), Sizes({{2, 2, 2}}));
+  EXPECT_EQ(Convert({empty, layer}), Sizes());
+  krImpellerPatternParams& pattern =
+      params.GetTpCalculationMethodsParams().GetImpellerParams().GetPatternParams();
+  const auto roughing = pattern.GetPattern();
+  pattern.SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
   EXPECT_EQ(Convert({empty, empty, layer, empty, layer}), Sizes({{2, 2, 2}}));
+  pattern.SetPattern(roughing);
   GetCutParams().SetRestMaterialHandlingMode(
       krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
   EXPECT_EQ(Convert({layer, empty, layer}), Sizes({{2, 2, 2}, {2, 2, 2}}));
@@ -557,8 +565,8 @@ TEST_F(RawCuts, WarnsOfEmptyToolPaths) {
   EXPECT_EQ(Convert({MakeLayer({})}), Sizes());
   os::SetMessageBoxHandler({});
   ASSERT_EQ(warnings.size(), 2);
-  for (const std::wstring& warning : warnings)
-    EXPECT_NE(warning.find(L"nothing is left to cut, or the tool has no room"), std::wstring::npos);
+  EXPECT_NE(warnings[0].find(L"first layer meets no blade"), std::wstring::npos);
+  EXPECT_NE(warnings[1].find(L"nothing is left to cut, or the tool has no room"), std::wstring::npos);
 }
 
 TEST_F(RawCuts, RoughingCutsGoRoundTheHub) {
@@ -737,10 +745,10 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
   }
   const std::pair<krMultiLayerRotConfSpace::Layers, const wchar_t*> others[] = {
       {{makeLayer(0.9)}, L"first layer is incomplete"},
-      {{MakeLayer({}), makeLayer(0)}, L"Stock above the tips of the blades stays uncut"}};
+      {{MakeLayer({}), makeLayer(0)}, L"first layer meets no blade"}};
   for (const auto& [layers, text] : others) {
     add(layers);
-    EXPECT_EQ(cuts.GetPassList().size(), layers.size() - 1);
+    EXPECT_TRUE(cuts.GetPassList().empty());
     ASSERT_EQ(warnings.size(), 1);
     EXPECT_NE(warnings[0].find(text), std::wstring::npos);
   }

@@ -1434,26 +1434,6 @@ TEST(NewTilter, TornCutsEndFartherFromTheGapWhereToolsJustSqueezeIn) {
   }
 }
 
-// For its last two millimetres the job asks for a lead that the tool can't have: it would have to stay level,
-// for which a sliver is free. Only beside a gap they are left out.
-TEST(NewTilter, TornCutsEndBeforeToolsLeanFarToSqueezeIn) {
-  const test::Channel channel;
-  for (const bool isTorn : {true, false}) {
-    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
-    setup.params.minAxisAngle = setup.params.maxAxisAngle = 90 * kDegToRad;
-    setup.params.maxLeadAngle = 60 * kDegToRad;
-    setup.params.leastShortWay = 1;
-    const auto slice = MakeLeaningSlice(channel, 42, 50, 0.25, [](double) { return 0; });
-    for (const auto& position : *slice->front())
-      position->SetLeadTilt(position->GetSphereCenter().z > 48.1 ? 50 * kDegToRad : 0);
-    slice->SetIncomplete(isTorn);
-    slice->front()->isEndComplete = !isTorn;
-    krNewTilterInterface(setup.params, channel.creator)(*slice);
-    ASSERT_EQ(slice->size(), 1);
-    EXPECT_NEAR(slice->GetLength(), isTorn ? 6 : 8, 0.3);
-  }
-}
-
 // The same bend, less sharp, in the middle of a cut that may have gaps at both ends.
 TEST(NewTilter, CutsThatSqueezeFromGapToGapAreSplitRatherThanTurnOnTheSpot) {
   const test::Channel channel;
