@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/swarf/pairrails.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
@@ -262,6 +263,56 @@ Curve MeasureProgress(const Points& rail, const krBladeRail::GetT& getT) {
   return curve;
 }
 
+// The straight lines of a twisted flank needn't join its rails at the same part of their ways: others leave
+// it in their middle. Returns the upper rail, stretched so that lines to the same part lie along the flank.
+Curve StretchAlongFlank(const distTool::krDistToolMeshPoint& surfaces, const Curve& lower,
+                        const Curve& upper) {
+  constexpr int kLooks = 20, kShifts = 41, kEven = kShifts / 2;
+  constexpr int kFarthest = 5;       // from one look to the next, so that the rail never runs back
+  constexpr double kShift = 0.005;   // of the rail's length
+  constexpr double kStretch = 0.05;  // costs as much as a gap below the line that is this part of it
+  // A flank that is bent has no straight lines. However they are paired, most of the gap stays.
+  constexpr double kStraight = 1.0 / 3;
+  const double length = upper.GetElements().back().parameter;
+  const auto getTop = [&](int look, int shift) {
+    const double share = static_cast<double>(look) / kLooks + kShift * (shift - kEven);
+    return upper.Evaluate(length * std::clamp(share, 0.0, 1.0));
+  };
+  struct Way {
+    double cost = 1e308, squaredGap = 0;
+    int before = kEven;
+  };
+  std::vector<std::array<Way, kShifts>> ways(kLooks + 1);
+  ways[0][kEven].cost = 0;
+  for (int look = 1; look <= kLooks; ++look) {
+    const Point foot = lower.Evaluate(lower.GetElements().back().parameter * look / kLooks);
+    for (int shift = 0; shift < kShifts; ++shift) {
+      Way& way = ways[look][shift];
+      way.squaredGap = std::pow(surfaces.GetDistance((foot + getTop(look, shift)) / 2), 2);
+      for (int before = std::max(0, shift - kFarthest); before <= std::min(kShifts - 1, shift + kFarthest);
+           ++before) {
+        const double cost = ways[look - 1][before].cost + way.squaredGap +
+                            std::pow(kStretch * kShift * length * (shift - before), 2);
+        if (cost < way.cost) {
+          way.cost = cost;
+          way.before = before;
+        }
+      }
+    }
+  }
+  std::vector<Point> tops(kLooks + 1);
+  double squaredGaps = 0, evenOnes = 0;
+  for (int look = kLooks, shift = kEven; look >= 0; shift = ways[look--][shift].before) {
+    tops[look] = getTop(look, shift);
+    squaredGaps += ways[look][shift].squaredGap;
+    evenOnes += ways[look][kEven].squaredGap;
+  }
+  if (squaredGaps > kStraight * kStraight * evenOnes) return upper;
+  Curve stretched;
+  for (int look = 0; look <= kLooks; ++look) stretched.Insert(length * look / kLooks, tops[look]);
+  return stretched;
+}
+
 // Where a blade is low its fillets may meet, and leave no flank: lines there span a groove, and tell nothing
 // of how the blade leans. Blades that are bent along most of their middle keep their lines.
 void LeaveOutHollowEnds(const distTool::krDistToolMeshPoint& surfaces, std::vector<krRailPair>& pairs) {
@@ -323,7 +374,8 @@ RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBl
   std::vector<krRailPair> rails;
   for (size_t i = 0; i < std::min(feet.size(), tops.size()); ++i) {
     std::vector<krRailPair> pairs;
-    AddPairs(MeasureProgress(feet[i], lower.getT), MeasureProgress(tops[i], upper.getT), radius / 10, pairs);
+    const Curve foot = MeasureProgress(feet[i], lower.getT), top = MeasureProgress(tops[i], upper.getT);
+    AddPairs(foot, StretchAlongFlank(surfaces, foot, top), radius / 10, pairs);
     if (isBelowShroud) LeaveOutHollowEnds(surfaces, pairs);
     rails.insert(rails.end(), pairs.begin(), pairs.end());
   }

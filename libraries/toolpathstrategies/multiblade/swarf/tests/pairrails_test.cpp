@@ -46,4 +46,24 @@ TEST(FindRulings, ArentAskewAboveARaggedFoot) {
   EXPECT_NEAR(rulings.FindNearest({50, 2, 10}).direction.x, 0, 0.03);
 }
 
+// The straight lines of a twisted flank get ahead along its top, and back again at the end.
+TEST(FindRulings, LieAlongATwistedFlank) {
+  const auto getPlace = [](double x, double up) {
+    return Point(x + up * 0.2 * x * (1 - x / 100), up * 0.4 * (x - 50), 20 * up);
+  };
+  krBladeRail lower{{}, [](const Point&p) { return p.x; }}, upper = lower;
+  for (uint32_t x = 0; x <= 100; ++x) {
+    lower.points.push_back(getPlace(x, 0));
+    upper.points.push_back(getPlace(x, 1));
+  }
+  const auto makePlace = [&](uint32_t x, uint32_t row) { return getPlace(x, row / 10.0); };
+  const auto rulings =
+      FindRulings({meshtools::test::MakeGrid(101, 11, false, makePlace)}, lower, upper, 2, false);
+  for (const double x : {20, 50, 80}) {
+    const Point line = (getPlace(x, 1) - getPlace(x, 0)).Normalized();
+    EXPECT_GT(rulings.FindNearest(getPlace(x, 0.5)).direction.Dot(line), std::cos(3 * mathdef::kDegToRad))
+        << x;
+  }
+}
+
 }  // namespace
