@@ -252,6 +252,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   params.sideTiltSmoothDistance =
       GetSize() * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * 0.01;
   params.swellDistance = 4 * GetToolRadius();
+  params.comesFromBothEnds = Helper::IsHubFinish(*GetParams());
   params.keepCutEnds = helicalMode_ != krHelicalMode::None && info_.hasReferences;
   const int smoothing = krResearchProject::GetIntParam(*GetParams(), L"SmoothMethod", 0);
   if (smoothing >= 1 && smoothing <= 3) params.smoothing = static_cast<krTiltSmoothing>(smoothing);
