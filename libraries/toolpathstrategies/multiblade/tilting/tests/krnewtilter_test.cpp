@@ -1329,20 +1329,26 @@ TEST(NewTilter, BallsInThePartTakeNoMaps) {
 }
 
 // Between the roofs both sides are free, and only a ridge parts them. A path may leap over it between any two
-// samples: it isn't chased from place to place.
+// samples: it isn't chased from place to place. Cuts that come from both ends leave nothing between.
 TEST(NewTilter, DeadEndsAreSeenEarlyAndLeftWhereBothWaysHaveRoom) {
-  const test::Channel channel;
-  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
-  const auto slice = MakeSliceBelowRoofs(channel, 38, 62, setup);
-  const auto counter = misc::MakeAutoPointer<Counter>();
-  setup.params.progress = counter;
-  krNewTilterInterface(setup.params, channel.creator)(*slice);
-  ASSERT_EQ(slice->size(), 2);
-  for (const auto& cut : *slice) {
-    EXPECT_NEAR(cut->GetLength(), 20, 1.5);
-    EXPECT_LT(GetSharpestTurn(1, *cut), kTurnOnTheSpot);
+  for (const bool comesFromBothEnds : {false, true}) {
+    SCOPED_TRACE(comesFromBothEnds);
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.comesFromBothEnds = comesFromBothEnds;
+    const auto slice = MakeSliceBelowRoofs(channel, 38, 62, setup);
+    const auto counter = misc::MakeAutoPointer<Counter>();
+    setup.params.progress = counter;
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), 2);
+    for (const auto& cut : *slice) {
+      EXPECT_NEAR(cut->GetLength(), 20, 1.5);
+      EXPECT_LT(GetSharpestTurn(1, *cut), kTurnOnTheSpot);
+    }
+    const krToolPosition &end = *slice->front()->back(), &start = *slice->back()->front();
+    EXPECT_EQ(end.GetT() == start.GetT(), comesFromBothEnds) << end.GetT() << ' ' << start.GetT();
+    EXPECT_LT(counter->count, 100);
   }
-  EXPECT_LT(counter->count, 100);
 }
 
 TEST(NewTilter, MapsThatAreRememberedAreThoseAskedFor) {
