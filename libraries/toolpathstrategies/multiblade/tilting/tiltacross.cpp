@@ -68,8 +68,8 @@ bool LeadsBack(const krSlice& there, const krSlice& back) {
                     });
 }
 
-// Between two slices whose parts get to the same place each, only the first part does. Lets the other one
-// begin there, too.
+// Where the two parts of a torn neighbour meet, a slice made from it has that place in the first part alone.
+// The second one is to begin there, too.
 void JoinParts(const krSlice& neighbour, krSlice& slice) {
   if (neighbour.size() != slice.size()) return;
   auto part = neighbour.begin();
