@@ -2,6 +2,7 @@
 #include <cmath>
 #include <tuple>
 
+#include "cadcam/mesh/mergemeshpoints.h"
 #include "meshtools/orientmesh.h"
 #include "meshtools/revolved/krvirtualcontour.h"
 #include "misc/krexception.h"
@@ -32,10 +33,13 @@ Meshes GetMeshes(const kr5axMeshes& meshes) {
   return HasNonEmptyGeometry(meshes) ? *meshes : Meshes();
 }
 
-// Surfaces fall apart into single triangles where neighbours face opposite sides. Some come with both sides:
-// one is enough.
+// Surfaces fall apart into single triangles where neighbours share no points or face opposite sides. Some
+// come with both sides: one is enough.
 Meshes OrientMeshes(Meshes meshes) {
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()), [&](int32_t i) {
+    cadcam::krTMesh<double> joined = *meshes[i];
+    if (cadcam::JoinLooseTriangles(joined))
+      meshes[i] = misc::MakeAutoPointer<cadcam::krTMesh<double>>(std::move(joined));
     if (meshtools::IsOriented(*meshes[i])) return;
     const meshtools::krOrientedMesh oriented =
         meshtools::OrientMesh(*meshes[i], {.byArea = true, .uniqueTriangles = true, .dropSlivers = true});
