@@ -148,7 +148,8 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   // blade it would stand in a fillet that is wider, and the tool would be lifted out far up the blade.
   const bool goesAlongBlades = !Helper::NeedRoughAreas(params_) && !Helper::IsOutputSwarfPass(params_);
   using Fillets = krImpellerAnalysisOptions::Fillets;
-  if (hasFlatTip && hasFillets) options.fillets = goesAlongBlades ? Fillets::Joined : Fillets::Given;
+  if (hasFlatTip) options.filletsOfHub = goesAlongBlades ? Fillets::Joined : Fillets::Given;
+  if (hasFillets) options.fillets = options.filletsOfHub;
   // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
   // are led on from there to the hub can close a channel.
   options.nonRotary = krResearchProject::GetBoolParam(params_, L"NonRotary", false);
@@ -176,6 +177,8 @@ void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis
     throw misc::krException(30801, L"Only single blades supported for helical milling.");
   cylCoordSpace_ = analysis.GetCylCoordSpace();
   rotator_ = analysis.GetRotator();
+  geo_->SetFloorSurface(analysis.GetHub());
+  std::ranges::copy(analysis.GetFilletsOfHub(), std::back_inserter(geo_->fillets));
   if (geo_->fillets.empty() && !analysis.GetFillets().empty()) {
     geo_->SetBladeSurfaces(analysis.GetBladesWithoutFillets());
     geo_->fillets = analysis.GetFillets();

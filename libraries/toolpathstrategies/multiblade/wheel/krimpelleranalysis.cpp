@@ -27,6 +27,7 @@
 #include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/grouppatchesintoblades.h"
 #include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
+#include "toolpathstrategies/multiblade/wheel/partfilletsfromhub.h"
 #include "toolpathstrategies/multiblade/wheel/turnedcopies.h"
 
 namespace RotConfSpace {
@@ -41,6 +42,11 @@ constexpr double kHubTolerance = 0.01;  // as a part of its contour's length
 constexpr double kSharpCorner = 40;  // degrees
 
 constexpr const wchar_t* kNoAxis = L"Could not detect rotary axis from hub surface";
+
+meshtools::krMeshes Join(meshtools::krMeshes meshes, const meshtools::krMeshes& others) {
+  meshes.insert(meshes.end(), others.begin(), others.end());
+  return meshes;
+}
 
 bool HasTriangles(const meshtools::krMeshes& meshes) {
   return std::ranges::any_of(meshes, [](const auto& mesh) { return mesh->GetNumberOfTriangles() > 0; });
@@ -198,19 +204,27 @@ bool IsStlFile(const misc::krFileName& file) {
 
 }  // namespace
 
-krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krImpellerAnalysisInput& input,
+krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, krImpellerAnalysisInput input,
                                        const krImpellerAnalysisOptions& options,
                                        const krMultibladeDebugVisualizer& visualizer) {
   const auto checkAbort = [&] {
     if (input.progress) input.progress->CheckAbort();
   };
   RequireFinite(input);
-  Meshes bladesAndFillets = input.blades;
-  bladesAndFillets.insert(bladesAndFillets.end(), input.fillets.begin(), input.fillets.end());
-  FindHub(params, input, bladesAndFillets, options);
-  checkAbort();
   using Fillets = krImpellerAnalysisOptions::Fillets;
-  Fillets fillets = isHubFromSecondAttempt_ ? Fillets::Detected : options.fillets;
+  Fillets fillets = options.fillets;
+  const bool isHubFound = FindHub(params, input, options);
+  // Some fillets are so small that the floor fits with them.
+  if (!isHubFound || hubDeviation_ > 0.1 * kHubTolerance * hubContour_->GetLength())
+    PartFillets(params, input, options, isHubFound);
+  if (!filletsOfHub_.empty()) {
+    if (input.fillets.empty()) fillets = options.filletsOfHub;
+    input.fillets = Join(input.fillets, filletsOfHub_);
+  }
+  hub_ = input.hub;
+  if (isHubFromSecondAttempt_) fillets = Fillets::Detected;
+  checkAbort();
+  const Meshes bladesAndFillets = Join(input.blades, input.fillets);
   ExtractShroudContour(input.shroud, input.blades);
 
   ExtractBladeContours(bladesAndFillets);
@@ -273,10 +287,12 @@ void krImpellerAnalysis::DetectRotaryAxis(const krImpellerParams& params, const 
 
 // The back of the hub, its bore or a shaft may come with the floor between the blades. Tools are kept off the
 // floor by its contour alone, and off what stands out of it by its surfaces.
-void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
-                                 const Meshes& bladesAndFillets, const krImpellerAnalysisOptions& options) {
+bool krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
+                                 const krImpellerAnalysisOptions& options) {
+  collars_.clear();
   DetectRotaryAxis(params, input.hub);
-  if (ExtractHubContour(input, input.hub, options)) return;
+  if (ExtractHubContour(input, input.hub, options)) return true;
+  const Meshes bladesAndFillets = Join(input.blades, input.fillets);
   const Meshes surfaces = meshtools::SplitMeshesIntoSmoothRegions(input.hub, kSharpCorner);
   Meshes floor = FindFloorSurfaces(surfaces, input.blades);
   DetectRotaryAxis(params, floor);
@@ -307,7 +323,7 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
   }
   if (isFound) {
     const Meshes collars = findCollars();
-    if (collars.empty()) return;
+    if (collars.empty()) return true;
     const auto found = std::tuple(hubContour_, isReversed_, isHubFromSecondAttempt_);
     // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on
     // there.
@@ -315,7 +331,8 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
       const Range heights = getHeights(surface);
       if (heights.min > -1 && heights.max >= 1) floor.push_back(surface);
     }
-    if (ExtractHubContour(input, floor, options) && IsSmooth(*hubContour_) && findCollars().empty()) return;
+    if (ExtractHubContour(input, floor, options) && IsSmooth(*hubContour_) && findCollars().empty())
+      return true;
     std::tie(hubContour_, isReversed_, isHubFromSecondAttempt_) = found;
     // Collars stand beside the blades. What runs along them is the floor itself, or the blades.
     const auto standsBeside = [&](const auto& collar) {
@@ -324,9 +341,30 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
     isFound = IsSmooth(*hubContour_) && std::ranges::all_of(collars, standsBeside);
     collars_ = collars;
   }
-  if (!params.GetMachLayerDefParams().GetUserDefinedRotaryAxisFlg() && !TurnsAbout(*space_, input.hub))
-    throw misc::krException(0, kNoAxis);
-  if (!isFound) throw misc::krException(3135, L"Could not extract hub contour");
+  return isFound && HasRotaryAxis(params, input.hub);
+}
+
+bool krImpellerAnalysis::HasRotaryAxis(const krImpellerParams& params, const Meshes& hub) const {
+  return params.GetMachLayerDefParams().GetUserDefinedRotaryAxisFlg() || TurnsAbout(*space_, hub);
+}
+
+void krImpellerAnalysis::PartFillets(const krImpellerParams& params, krImpellerAnalysisInput& input,
+                                     const krImpellerAnalysisOptions& options, bool isHubFound) {
+  const krImpellerAnalysis before = *this;
+  if (!isHubFound) DetectRotaryAxis(params, input.hub);
+  krHubParts parts = PartFilletsFromHub(input.hub, input.blades, *space_);
+  if (!parts.fillets.empty()) {
+    std::swap(input.hub, parts.hub);
+    if (FindHub(params, input, options)) {
+      filletsOfHub_ = parts.fillets;
+      return;
+    }
+    std::swap(input.hub, parts.hub);
+  }
+  *this = before;
+  if (isHubFound) return;
+  if (!HasRotaryAxis(params, parts.hub)) throw misc::krException(0, kNoAxis);
+  throw misc::krException(3135, L"Could not extract hub contour");
 }
 
 bool krImpellerAnalysis::ExtractHubContour(const krImpellerAnalysisInput& input, const Meshes& hub,
@@ -343,6 +381,7 @@ bool krImpellerAnalysis::ExtractHubContour(const krImpellerAnalysisInput& input,
     }
     if (!found.profile.contour || (!isSecond && !found.profile.Fits(tolerance))) continue;
     hubContour_ = found.profile.contour;
+    hubDeviation_ = found.profile.deviation;
     isReversed_ = found.isReversed;
     isHubFromSecondAttempt_ = isSecond;
     return true;
