@@ -179,7 +179,8 @@ void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis
   rotator_ = analysis.GetRotator();
   geo_->SetFloorSurface(analysis.GetHub());
   std::ranges::copy(analysis.GetFilletsOfHub(), std::back_inserter(geo_->fillets));
-  if (geo_->fillets.empty() && !analysis.GetFillets().empty()) {
+  geo_->hasOwnFillets = !geo_->fillets.empty();
+  if (!geo_->hasOwnFillets && !analysis.GetFillets().empty()) {
     geo_->SetBladeSurfaces(analysis.GetBladesWithoutFillets());
     geo_->fillets = analysis.GetFillets();
   }

@@ -189,6 +189,42 @@ bool TurnsAbout(const cadcam::krTCylCoordSpace<double>& space, const krImpellerA
   return missing < 0.05 * area;
 }
 
+// Flat floors fit any axis that stands on them.
+bool IsFlat(const krContour& contour) {
+  double low = 1e308, high = -1e308;
+  for (const krContourElement& element : contour.GetElements()) {
+    low = std::min(low, element.GetPoint().y);
+    high = std::max(high, element.GetPoint().y);
+  }
+  return high - low < 0.1 * contour.GetLength();
+}
+
+// Whether much of the borders runs round the axis, or the surface has its middle there, as between cut-outs.
+// Borders round another axis have the same radius at two places only.
+bool IsCentred(const cadcam::krTCylCoordSpace<double>& space, const krImpellerAnalysis::Meshes& meshes) {
+  double length = 0, round = 0, area = 0;
+  for (const cadcam::krPointList& border : meshtools::FindBordersOfSmoothRegions(meshes, kSharpCorner)) {
+    for (size_t i = 1; i < border.size(); ++i) {
+      const double step = Distance(border[i - 1], border[i]);
+      const double rise = space.ToCylindrical(border[i]).radius - space.ToCylindrical(border[i - 1]).radius;
+      length += step;
+      if (std::abs(rise) < 0.002 * step) round += step;
+    }
+  }
+  if (round > 0.2 * length) return true;
+  Point middle;
+  for (const auto& mesh : meshes) {
+    for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
+      const Point a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
+                  c = mesh->GetTrianglePoint(i, 2);
+      const double size = (b - a).Cross(c - a).Length();
+      area += size;
+      middle += (a + b + c) / 3 * size;
+    }
+  }
+  return space.ToCylindrical(middle / area).radius < 0.01 * GetSize(meshes);
+}
+
 void RequireFinite(const krImpellerAnalysisInput& input) {
   for (const auto* meshes : {&input.blades, &input.fillets, &input.hub, &input.shroud, &input.stock}) {
     for (const auto& mesh : *meshes)
@@ -222,6 +258,9 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, krImpelle
     input.fillets = Join(input.fillets, filletsOfHub_);
   }
   hub_ = input.hub;
+  if (!params.GetMachLayerDefParams().GetUserDefinedRotaryAxisFlg() && IsFlat(*hubContour_) &&
+      !IsCentred(*space_, hub_))
+    throw misc::krException(0, kNoAxis);
   if (isHubFromSecondAttempt_) fillets = Fillets::Detected;
   checkAbort();
   const Meshes bladesAndFillets = Join(input.blades, input.fillets);
