@@ -353,34 +353,34 @@ bool krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
     });
     return collars;
   };
-  // Beside a hollow floor, the face at its end may seem to be next to the blades, too.
-  bool isFound = ExtractHubContour(input, floor, options);
-  while (!isFound && floor.size() > 1) {
-    floor.pop_back();
-    DetectRotaryAxis(params, floor);
-    isFound = ExtractHubContour(input, floor, options);
-  }
-  if (isFound) {
-    const Meshes collars = findCollars();
-    if (collars.empty()) return true;
-    const auto found = std::tuple(hubContour_, isReversed_, isHubFromSecondAttempt_);
-    // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on
-    // there.
-    for (const auto& surface : surfaces) {
-      const Range heights = getHeights(surface);
-      if (heights.min > -1 && heights.max >= 1) floor.push_back(surface);
+  // Beside a hollow floor, the face at its end may seem to be next to the blades, too. So may the back that
+  // they reach through.
+  for (;; floor.pop_back(), DetectRotaryAxis(params, floor)) {
+    if (ExtractHubContour(input, floor, options)) {
+      const Meshes collars = findCollars();
+      if (collars.empty()) return true;
+      const auto found = std::tuple(hubContour_, isReversed_, isHubFromSecondAttempt_);
+      // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on
+      // there.
+      Meshes longer = floor;
+      for (const auto& surface : surfaces) {
+        const Range heights = getHeights(surface);
+        if (heights.min > -1 && heights.max >= 1) longer.push_back(surface);
+      }
+      if (ExtractHubContour(input, longer, options) && IsSmooth(*hubContour_) && findCollars().empty())
+        return true;
+      std::tie(hubContour_, isReversed_, isHubFromSecondAttempt_) = found;
+      // Collars stand beside the blades. What runs along them is the floor itself, or the blades.
+      const auto standsBeside = [&](const auto& collar) {
+        return GetSharedLength(*space_, *hubContour_, input.blades, {collar}) < 0.5;
+      };
+      if (IsSmooth(*hubContour_) && std::ranges::all_of(collars, standsBeside)) {
+        collars_ = collars;
+        return HasRotaryAxis(params, input.hub);
+      }
     }
-    if (ExtractHubContour(input, floor, options) && IsSmooth(*hubContour_) && findCollars().empty())
-      return true;
-    std::tie(hubContour_, isReversed_, isHubFromSecondAttempt_) = found;
-    // Collars stand beside the blades. What runs along them is the floor itself, or the blades.
-    const auto standsBeside = [&](const auto& collar) {
-      return GetSharedLength(*space_, *hubContour_, input.blades, {collar}) < 0.5;
-    };
-    isFound = IsSmooth(*hubContour_) && std::ranges::all_of(collars, standsBeside);
-    collars_ = collars;
+    if (floor.size() < 2) return false;
   }
-  return isFound && HasRotaryAxis(params, input.hub);
 }
 
 bool krImpellerAnalysis::HasRotaryAxis(const krImpellerParams& params, const Meshes& hub) const {

@@ -123,14 +123,24 @@ TEST(krImpellerAnalysis, FloorsAndBladesAreNoCollars) {
   krImpellerAnalysisInput input = GetInput(wheel);
   input.hub.insert(input.hub.end(), input.blades.begin(), input.blades.end());
   EXPECT_THROW(krImpellerAnalysis(params, input, {}), misc::krException);
-  // The blades reach as far below the floor as above it, and so through the back.
-  const Wheel deeper = {.hub = [&](double s) { return wheel.hub(s) * 2 - wheel.tips(s); }};
-  input = GetInput(deeper);
+}
+
+TEST(krImpellerAnalysis, BladesMayReachAsFarBelowTheFloorAsAboveIt) {
+  const Wheel wheel;
   const PlanePoint rest[] = {{20, 60}, {0, 60}, {0, 0}, {100, 0}};
-  input.hub = {wheel.MakeHub(), meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
-                 return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
-               })};
-  EXPECT_THROW(krImpellerAnalysis(params, input, {}), misc::krException);
+  const auto body = meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
+    return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
+  });
+  for (const double depth : {0.6, 0.8, 0.95}) {
+    SCOPED_TRACE(depth);
+    const Wheel deeper = {.hub = [&](double s) { return wheel.hub(s) * (1 + depth) - wheel.tips(s) * depth; }};
+    krImpellerAnalysisInput input = GetInput(deeper);
+    input.hub = {wheel.MakeHub(), body};
+    const krImpellerAnalysis analysis(kParams, input, {});
+    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+    EXPECT_GT(analysis.GetHubDistance().max, 7);
+    EXPECT_TRUE(analysis.GetCollars().empty());
+  }
 }
 
 // Turned together with the blades, the side of the rim is one face with their ends.
