@@ -211,7 +211,7 @@ bool IsCentred(const cadcam::krTCylCoordSpace<double>& space, const krImpellerAn
       if (std::abs(rise) < 0.002 * step) round += step;
     }
   }
-  if (round > 0.2 * length) return true;
+  if (round > 0.1 * length) return true;
   Point middle;
   for (const auto& mesh : meshes) {
     for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
@@ -250,8 +250,9 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, krImpelle
   using Fillets = krImpellerAnalysisOptions::Fillets;
   Fillets fillets = options.fillets;
   const bool isHubFound = FindHub(params, input, options);
-  // Some fillets are so small that the floor fits with them.
-  if (!isHubFound || hubDeviation_ > 0.1 * kHubTolerance * hubContour_->GetLength())
+  // Some fillets are so small that the floor fits with them. The second attempt has seen past them.
+  if (!isHubFound ||
+      (!isHubFromSecondAttempt_ && hubDeviation_ > 0.1 * kHubTolerance * hubContour_->GetLength()))
     PartFillets(params, input, options, isHubFound);
   if (!filletsOfHub_.empty()) {
     if (input.fillets.empty()) fillets = options.filletsOfHub;
@@ -392,7 +393,7 @@ void krImpellerAnalysis::PartFillets(const krImpellerParams& params, krImpellerA
   const krImpellerAnalysis before = *this;
   if (!isHubFound) DetectRotaryAxis(params, input.hub);
   krHubParts parts = PartFilletsFromHub(input.hub, input.blades, *space_);
-  if (!parts.fillets.empty()) {
+  if (!parts.fillets.empty() && !parts.hub.empty()) {
     std::swap(input.hub, parts.hub);
     if (FindHub(params, input, options)) {
       filletsOfHub_ = parts.fillets;

@@ -47,7 +47,8 @@ using Facets = std::vector<Facet>;
 Facets GetFacets(const Mesh& mesh) {
   Facets facets;
   for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i)
-    facets.push_back({{mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1), mesh.GetTrianglePoint(i, 2)}});
+    facets.push_back(
+        {{mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1), mesh.GetTrianglePoint(i, 2)}});
   return facets;
 }
 
@@ -78,7 +79,8 @@ class Parts {
   template <class Function>
   Parts(const Facets& facets, const Function& counts) : sets_(3 * facets.size()) {
     std::vector<Point> corners;
-    for (const Facet& facet : facets) corners.insert(corners.end(), facet.corners.begin(), facet.corners.end());
+    for (const Facet& facet : facets)
+      corners.insert(corners.end(), facet.corners.begin(), facet.corners.end());
     places_ = cadcam::FindEqualPoints(corners, 0.0);
     for (size_t i = 0; i < facets.size(); ++i) {
       if (!counts(i)) continue;

@@ -133,7 +133,8 @@ TEST(krImpellerAnalysis, BladesMayReachAsFarBelowTheFloorAsAboveIt) {
   });
   for (const double depth : {0.6, 0.8, 0.95}) {
     SCOPED_TRACE(depth);
-    const Wheel deeper = {.hub = [&](double s) { return wheel.hub(s) * (1 + depth) - wheel.tips(s) * depth; }};
+    const Wheel deeper = {
+        .hub = [&](double s) { return wheel.hub(s) * (1 + depth) - wheel.tips(s) * depth; }};
     krImpellerAnalysisInput input = GetInput(deeper);
     input.hub = {wheel.MakeHub(), body};
     const krImpellerAnalysis analysis(kParams, input, {});
@@ -296,7 +297,8 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
   const double pitch = 2 * std::numbers::pi * kRadius / kBlades;
   std::vector<double> places = {0};
   for (const double step : steps) places.push_back(kHalfWidth + step);
-  for (int i = 1; i < 8; ++i) places.push_back(kHalfWidth + fillet + i * (pitch / 2 - kHalfWidth - fillet) / 8);
+  for (int i = 1; i < 8; ++i)
+    places.push_back(kHalfWidth + fillet + i * (pitch / 2 - kHalfWidth - fillet) / 8);
   for (size_t i = places.size(); i-- > 1;) places.push_back(pitch - places[i]);
   for (size_t i = steps.size(); i-- > 0;) heights.push_back(kFrom - steps[i]);
   for (const double step : steps) heights.push_back(kTo + step);
@@ -308,7 +310,8 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
   };
   const auto getRise = [&](double place, double height) {
     const double x = std::abs(std::remainder(place, pitch));
-    const double away = std::hypot(std::max(x - kHalfWidth, 0.0), std::max({kFrom - height, height - kTo, 0.0}));
+    const double away =
+        std::hypot(std::max(x - kHalfWidth, 0.0), std::max({kFrom - height, height - kTo, 0.0}));
     const double rest = std::max(fillet - away, 0.0);
     return fillet - std::sqrt(fillet * fillet - rest * rest);
   };
@@ -361,7 +364,9 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
     input.hub = hub;
     const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
     const krContour& contour = *analysis.GetHubContour();
-    EXPECT_LT(GetError(contour, [](double s) { return PlanePoint(kRadius, 60 * s); }, 0, 1), 0.15 * fillet);
+    EXPECT_LT(GetError(
+                  contour, [](double s) { return PlanePoint(kRadius, 60 * s); }, 0, 1),
+              0.15 * fillet);
     EXPECT_EQ(analysis.GetSeparatedBlades().size(), kBlades);
     const auto getHighest = [&](const meshtools::krMeshes& meshes) {
       double highest = 0;
