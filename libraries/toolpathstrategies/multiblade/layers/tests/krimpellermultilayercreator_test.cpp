@@ -740,7 +740,8 @@ TEST_F(ImpellerJob, FilletsMayComeWithTheHub) {
   geoSet.ImpellerGeos.FilletSurfaces = toSurfaces(fillets);
   const auto getCenters = [this] {
     std::vector<Wheel::Point> centers;
-    for (const auto& blade : Create()->GetRcs().front()->GetBlades()) {
+    const auto layers = Create()->GetRcs();
+    for (const auto& blade : layers.front()->GetBlades()) {
       for (const auto& position : *blade->front()->front()) centers.push_back(position->GetSphereCenter());
     }
     return centers;
