@@ -370,8 +370,8 @@ class krNewTilterInterface::ChannelRefiner {
   }
 
   // Half way between walls the tool would lean half as far as these need it. Where that's far, it may stand
-  // upright instead. So it may nearer to one of them if a slice beside it does: below a shroud one may have to
-  // lean far, and the next one hardly.
+  // upright instead. So it may nearer to one of them if a slice beside it does: below a shroud one may have
+  // to lean far, and the next one hardly.
   std::shared_ptr<krSlice> CreateUprightSlice(const Middle& middle, bool isFirstPass) const {
     constexpr double kLeastShare = 0.02, kLeaning = 15 * mathdef::kDegToRad, kFar = 30 * mathdef::kDegToRad;
     if (tilter_.tilter_.GetParams().swarfTilt) return {};

@@ -350,8 +350,8 @@ TEST(NewTilter, SlicesBetweenWallsAreTiltedAlongTheirOwnWay) {
   }
 }
 
-// Along one wall the tool passes below a lid with sides, and has to lean out at an end. The slices beside it are
-// free of that.
+// Along one wall the tool passes below a lid with sides, and has to lean out at an end. The slices beside it
+// are free of that.
 TEST(NewTilter, ToolsStandUprightBesideAWallAlongWhichTheyLeanFar) {
   constexpr double kWidth = 2, kHalfLid = 0.25;
   const test::Channel channel;
