@@ -66,4 +66,21 @@ TEST(FindRulings, LieAlongATwistedFlank) {
   }
 }
 
+// An upright flank still has the upper part of its fillet. The rail lies on the fillet's foot.
+TEST(FindRulings, BeginAboveRestsOfFillets) {
+  constexpr double kFillet = 7, kRest = 2, kHeight = 9;
+  const auto getPlace = [](uint32_t x, uint32_t row) {
+    const double up = kRest + (kHeight - kRest) * row / 40, below = std::max(0.0, kFillet - up);
+    return Point(x, kFillet - std::sqrt(kFillet * kFillet - below * below), up);
+  };
+  krBladeRail lower{{}, [](const Point&p) { return p.x; }}, upper = lower;
+  for (uint32_t x = 0; x <= 100; ++x) {
+    lower.points.emplace_back(x, kFillet, 0);
+    upper.points.push_back(getPlace(x, 40));
+  }
+  const meshtools::krMeshes flank{meshtools::test::MakeGrid(101, 41, false, getPlace)};
+  const Point direction = FindRulings(flank, lower, upper, 2, false, true).FindNearest({50, 2, 5}).direction;
+  EXPECT_LT(std::abs(std::asin(direction.y)), 8 * mathdef::kDegToRad);
+}
+
 }  // namespace
