@@ -82,8 +82,9 @@ class CadWheel {
     const double angle = std::acos(down.Dot(aside));
     for (int i = 1; i <= Wheel::kArc; ++i) {
       const double a = angle * i / Wheel::kArc;
-      column.push_back(center -
-                       (down * std::sin(a) + aside * std::sin(angle - a)) * (shroudFillet / std::sin(angle)));
+      column.push_back(CutOffBeyondShroud(
+          center - (down * std::sin(a) + aside * std::sin(angle - a)) * (shroudFillet / std::sin(angle)),
+          end));
     }
     return column;
   }
@@ -137,6 +138,18 @@ class CadWheel {
         (Wheel::GetTip(nearest + 0.01) - Wheel::GetTip(nearest - 0.01)).Normalized();
     const Point down(-along.y * point.x / p.x, -along.y * point.y / p.x, along.x);
     return {(p - Wheel::GetTip(nearest)).Dot(Wheel::PlanePoint(-along.y, along.x)), down};
+  }
+
+  // Fillets end flush with the shroud, at the wheel's rim and at its eye. Blades may reach a little farther.
+  static Point CutOffBeyondShroud(const Point& point, const Point& flankEnd) {
+    const Wheel::PlanePoint flank(std::hypot(flankEnd.x, flankEnd.y), flankEnd.z);
+    Wheel::PlanePoint p(std::hypot(point.x, point.y), point.z);
+    for (const auto& [last, before] : {std::pair(0.0, 0.01), {90.0, 89.99}}) {
+      const Wheel::PlanePoint rim = Wheel::GetTip(last), out = (rim - Wheel::GetTip(before)).Normalized();
+      p -= out * std::max(0.0, (p - rim).Dot(out) - std::max(0.0, (flank - rim).Dot(out)));
+    }
+    const double scale = p.x / std::hypot(point.x, point.y);
+    return {point.x * scale, point.y * scale, p.y};
   }
 
   // Of the blade's columns and rows, the first and the last ones and some between.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "engine/link/collectplaces.h"
 #include "mathdef/krangles.h"
@@ -37,6 +38,10 @@ std::vector<krPlannedStock::Place> krPlannedStock::FindPlaces(const TPCuts& cuts
   });
 }
 
+bool krPlannedStock::IsStanding(const Point& p, const krSweptVolume& cut, const Place*& nearby) const {
+  return !cut.Contains(p, SIZE_MAX, nearby) && blank_.IsInside(p) && !(wasCutBefore_ && wasCutBefore_(p));
+}
+
 bool krPlannedStock::IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) const {
   constexpr double kDeepestRidge = 0.25;
   constexpr int kSides = 12;
@@ -46,14 +51,11 @@ bool krPlannedStock::IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecu
   const auto points = FindPointsInTip(tool_, kDeepestRidge * radius);
   const auto isLeft = [&](const Place& place, const Place*& nearby) {
     const Point side = cadcam::GetPerpendicular(place.axis), other = place.axis.Cross(side);
-    const auto isStanding = [&](const Point& p) {
-      return !cut.Contains(p, SIZE_MAX, nearby) && blank_.IsInside(p) && !(wasCutBefore_ && wasCutBefore_(p));
-    };
     return std::ranges::any_of(points, [&](const cadcam::krTPoint2d<double>& point) {
       for (int i = 0; i < (point.x > 0 ? kSides : 1); ++i) {
         const double angle = 2 * mathdef::kPi * i / kSides;
         const Point out = side * std::cos(angle) + other * std::sin(angle);
-        if (isStanding(place.tip + place.axis * point.y + out * point.x)) return true;
+        if (IsStanding(place.tip + place.axis * point.y + out * point.x, cut, nearby)) return true;
       }
       return false;
     });
@@ -73,4 +75,22 @@ bool krPlannedStock::IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecu
     length = goesOn ? length + Distance(planned_[i - 1].tip, planned_[i].tip) : 0;
   }
   return length > radius;
+}
+
+double krPlannedStock::MeasureLeft(const std::vector<Sample>& samples, const TPCuts& cuts,
+                                   const std::function<bool(const Point&)>& hasRoom,
+                                   interact::krUpdateHandlerExecutant& progress) const {
+  constexpr size_t kStretch = 512;  // samples that a thread takes at once
+  const krSweptVolume cut(tool_, tool_.GetFluteLength(), FindPlaces(cuts));
+  std::vector<double> left(samples.size() / kStretch + 1);
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(left.size()), [&](int32_t number) {
+    progress.CheckAbort();
+    const size_t first = static_cast<size_t>(number) * kStretch;
+    const Place* nearby = nullptr;
+    for (size_t i = first; i < std::min(first + kStretch, samples.size()); ++i) {
+      const auto& [point, volume] = samples[i];
+      if (IsStanding(point, cut, nearby) && hasRoom(point)) left[static_cast<size_t>(number)] += volume;
+    }
+  });
+  return std::accumulate(left.begin(), left.end(), 0.0);
 }

@@ -22,9 +22,21 @@ class krPlannedStock {
   // don't count: what is left there has to reach deeper into the tool than a quarter of its radius.
   bool IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) const;
 
+  // A point in the blank, with the volume round it for which it stands.
+  struct Sample {
+    Point point;
+    double volume;
+  };
+  // How much of the samples' stock such cuts leave standing where the tool has room.
+  double MeasureLeft(const std::vector<Sample>& samples, const TPCuts& cuts,
+                     const std::function<bool(const Point&)>& hasRoom,
+                     interact::krUpdateHandlerExecutant& progress) const;
+
  private:
   using Place = krSweptVolume::Place;
   std::vector<Place> FindPlaces(const TPCuts& cuts) const;
+  // Whether neither these cuts nor others before have taken it. See krSweptVolume::Contains.
+  bool IsStanding(const Point& p, const krSweptVolume& cut, const Place*& nearby) const;
 
   krTurnedBlank blank_;
   krToolOutline tool_;

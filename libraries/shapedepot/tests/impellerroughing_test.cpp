@@ -626,6 +626,24 @@ TEST(ImpellerRoughing, FlatMillsGoTheSameArcsInAllChannels) {
   EXPECT_LT(farthest, 1e-6);
 }
 
+// There the tool finds no way in on the upper layers, and on the lower ones it leans too far to take what is
+// left above. The last layer is whole.
+TEST(ImpellerRoughing, WarnsOfStockThatStaysBelowAShroud) {
+  RoughingJob job({.bladeCount = 1, .thickness = 3.6, .twist = -0.6, .from = 35, .to = 80, .lean = 0.1});
+  AddShroud(job);
+  job.GetMachParam().SetCutTolerance(0.05);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
+  impeller.GetCutParams().SetRestMaterialHandlingMode(Cuts::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  impeller.GetCutParams().SetStepover(60);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(5.5);
+  const os::test::Warnings warnings;
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_GT(job.CalcToolPath(report).GetPassesCount(), 3);
+  EXPECT_EQ(warnings.texts, std::vector{kChannelsStayUncut});
+}
+
 // On the first layer the ball has no room below the shroud. At the rim that layer lies on the hub already.
 TEST(ImpellerRoughing, LayersGoOnBelowAShroud) {
   RoughingJob job(Wheel{.bladeCount = 3, .twist = 0.3, .from = 6, .to = 80});

@@ -26,6 +26,11 @@ TPCuts MakeCuts(const std::vector<Cut>& ways) {
   return cuts;
 }
 
+krTurnedBlank MakeBar() {
+  return {{{0, 0, 0}, {0, 0, 1}},
+          cadcam::kr2dPolyLine<double>({{0, 0}, {kBarRadius, 0}, {kBarRadius, kTop}, {0, kTop}, {0, 0}})};
+}
+
 TEST(krPlannedStock, OnlyWhatNoOtherCutTakesIsLeft) {
   const struct {
     const char* name;
@@ -44,9 +49,7 @@ TEST(krPlannedStock, OnlyWhatNoOtherCutTakesIsLeft) {
       {"a deeper cut", {{0}}, {{0, -kEnd, kEnd, 15}}, false, false},
       {"a higher cut", {{0}}, {{0, -kEnd, kEnd, 7}}, true, true},
   };
-  const krTurnedBlank bar{
-      {{0, 0, 0}, {0, 0, 1}},
-      cadcam::kr2dPolyLine<double>({{0, 0}, {kBarRadius, 0}, {kBarRadius, kTop}, {0, kTop}, {0, 0}})};
+  const krTurnedBlank bar = MakeBar();
   const cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
   ASSERT_EQ(dimensions.diameter, 2 * kRadius);
   interact::krUpdateHandlerExecutant progress =
@@ -62,6 +65,32 @@ TEST(krPlannedStock, OnlyWhatNoOtherCutTakesIsLeft) {
     EXPECT_EQ(isLeft(flat, {}), c.isLeft);
     EXPECT_EQ(isLeft(misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), {}), c.isLeftByBall);
     EXPECT_FALSE(isLeft(flat, [](const krPlannedStock::Point&) { return true; }));
+  }
+}
+
+// The planned slot reaches through the bar, and beyond.
+TEST(krPlannedStock, MeasuresWhatStandsWhereTheToolHasRoom) {
+  constexpr double kEndOfRoom = 20, kDepth = 10;
+  std::vector<krPlannedStock::Sample> samples;
+  for (double x = -39.5; x < 40; ++x) {
+    for (double y = -3.5; y < 4; ++y) {
+      for (double z = kTop - kDepth + 0.5; z < kTop + 3; ++z) samples.push_back({{x, y, z}, 2});
+    }
+  }
+  const C5AxisTool flat(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
+  interact::krUpdateHandlerExecutant progress =
+      interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
+  const auto hasRoom = [&](const krPlannedStock::Point& p) { return p.x < kEndOfRoom; };
+  for (const auto& [end, depth] : {std::pair(kEnd, kDepth), {0.0, kDepth}, {0.0, 15.0}, {kEnd, 6.0}}) {
+    double expected = 0;
+    for (const auto& [p, volume] : samples) {
+      const bool isCut = p.z > kTop - depth && p.x < end + std::sqrt(kRadius * kRadius - p.y * p.y);
+      if (!isCut && std::hypot(p.x, p.y) < kBarRadius && p.z < kTop && hasRoom(p)) expected += volume;
+    }
+    EXPECT_EQ(krPlannedStock(MakeBar(), krToolOutline(flat), {})
+                  .MeasureLeft(samples, MakeCuts({{0, -kEnd, end, depth}}), hasRoom, progress),
+              expected)
+        << end << ' ' << depth;
   }
 }
 

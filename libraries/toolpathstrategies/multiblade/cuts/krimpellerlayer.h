@@ -73,6 +73,7 @@ class krImpellerLayer {
   std::function<double(double)> twistAngle;
 
   double plannedLength = 0;      // what MeasureLength would give if tilting had taken nothing out
+  krRoughingAreas plannedAreas;  // of roughing, before tilting
   krBallWays plannedWays;        // round the blades, as well
   double layerHeight = 0;        // the distance to the layer above
   bool isFinalCutLayer = false;  // made for final cuts only

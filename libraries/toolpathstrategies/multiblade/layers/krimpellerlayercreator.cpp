@@ -430,6 +430,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
 
   layer.plannedLength = layer.MeasureLength();
   layer.plannedWays = layer.GetBlades().GetWays();
+  if (!Helper::IsHubFinish(job)) layer.plannedAreas = layer.GetRoughAreas().Clone();
   // By what is planned: right below a shroud the tool has no room, but on the layers that follow.
   DoCheckHubCutsOnly(layer);
   DoTilt(layer);

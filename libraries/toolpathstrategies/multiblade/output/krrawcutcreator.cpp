@@ -1,5 +1,8 @@
 #include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "mathdef/krangles.h"
 #include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
@@ -7,6 +10,7 @@
 #include "params/krresearchproject.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/output/kralikeways.h"
+#include "toolpathstrategies/multiblade/roughing/samplechannels.h"
 #include "toolpathstrategies/multiblade/tilting/turnsoftips.h"
 #include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
 
@@ -62,16 +66,6 @@ void WarnOfEmptyToolPath(const wchar_t* reason) {
   os::ShowMessageBox(std::wstring(L"The toolpath is empty: ") + reason, {}, kWarning);
 }
 
-void WarnOfUncutChannels(bool endsBeforeIncompleteLayer) {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
-      endsBeforeIncompleteLayer
-          ? L"The lower layers stay uncut: the first of them is incomplete, and the job avoids such layers."
-          : L"Some places of the channels stay uncut: the tool has no room there, or finds no free direction "
-            L"within the job's limits.",
-      {}, kWarning);
-}
-
 // Cuts are made for the ball that has the tool's radius.
 void WarnOfFlatTip(const kr5axParams& params, double rest) {
   constexpr uint32_t kWarning = 0x2030;
@@ -86,6 +80,16 @@ void WarnOfFlatTip(const kr5axParams& params, double rest) {
 }
 
 }  // namespace
+
+void WarnOfUncutChannels(bool endsBeforeIncompleteLayer) {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(
+      endsBeforeIncompleteLayer
+          ? L"The lower layers stay uncut: the first of them is incomplete, and the job avoids such layers."
+          : L"Some places of the channels stay uncut: the tool has no room there, or finds no free direction "
+            L"within the job's limits.",
+      {}, kWarning);
+}
 
 krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
                                  krTPContactInfoStash& contacts, double toolRadius)
@@ -118,7 +122,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
       krImpellerCutParams::RestMaterialHandlingMode::RmHmAvoidIncompleteLayers;
   options_.retracts = krImpellerParamsHelper::IsAdaptive(params_);
   const bool clearsChannels = krImpellerParamsHelper::NeedRoughAreas(params_);
-  // In the last layer: it takes what others left above it.
+  // In the last layer: it mostly takes what others left above it.
   bool hasGaps = false;
   double restInChannels = 0;
   bool meetsBlades = false, endsEarly = false;
@@ -143,6 +147,11 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     if (!layer->GetRoughAreas().empty())
       left = roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
     hasGaps = clearsChannels && (left.hasGaps || layer->MeasureLength() < layer->plannedLength - toolRadius_);
+    if (hasGaps || left.isTorn) {
+      std::ranges::move(
+          SampleChannels(layer->plannedAreas, layer->positionCreator, layer->layerHeight, toolRadius_),
+          std::back_inserter(doubtfulStock_));
+    }
     // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. A strip beside a
     // wall, above which the blade leans over, goes with the next layer's cut. Below a hub's only layer there
     // is none that would meet what is left.
@@ -166,7 +175,10 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
   } else {
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
-    if (hasGaps) WarnOfUncutChannels(endsEarly);
+    if (hasGaps) {
+      WarnOfUncutChannels(endsEarly);
+      doubtfulStock_.clear();
+    }
     const double rest = options_.untouched ? options_.untouched->FindRest(&progress) : restInChannels;
     if (rest > 0) WarnOfFlatTip(params_, rest);
   }

@@ -2,7 +2,9 @@
 #pragma once
 
 #include <map>
+#include <vector>
 
+#include "engine/link/krplannedstock.h"
 #include "misc/krupdatehandlerexecutant.h"
 #include "params/kr5axparams.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
@@ -25,6 +27,9 @@ class krRawCutCreator {
   // Warns the user when there is no cut at all, or when some of a channel is left.
   void AddLayers(const krMultiLayerRotConfSpace::Layers& layers, interact::krUpdateHandlerExecutant& progress,
                  TPCuts& cuts);
+  // What was planned on layers that have lost some of it. Lower layers may take it. Empty where the user was
+  // warned.
+  const std::vector<krPlannedStock::Sample>& GetDoubtfulStock() const { return doubtfulStock_; }
 
  private:
   void AddChannels(krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress,
@@ -41,10 +46,14 @@ class krRawCutCreator {
   krCutConverter::Options options_;
   double toolRadius_, maxAngleChange_;
   bool isHelical_;
+  std::vector<krPlannedStock::Sample> doubtfulStock_;
   // Where the tip would stand at the end of a helix if the tool didn't go up to the blade, which it does in
   // its own way on each layer.
   std::map<const CContour*, CIntersectionPoint::Point> cutEnds_;
 };
+
+// Tells the user that the tool has no room in some places.
+void WarnOfUncutChannels(bool endsBeforeIncompleteLayer = false);
 
 // Marks contours on which the tool anywhere leans against its motion by less than the angle, in radians.
 void MarkSteepContours(TPCuts& cuts, double minLeadAngle);

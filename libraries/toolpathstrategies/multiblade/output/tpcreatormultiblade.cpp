@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/output/tpcreatormultiblade.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "engine/job/kr5axgeoset.h"
@@ -23,6 +24,7 @@
 #include "params/krtpcalcmethodsparams.h"
 #include "params/krtpengineex.h"
 #include "platform/os/messagebox.h"
+#include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/output/adaptlinkparams.h"
 #include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
@@ -158,6 +160,7 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
       space->GetRcs(),
       *progress->CreateChild(L"TPCreatorImpeller::CreateRawCuts::krImpellerLayer::iterator", 0, 0.8, 1),
       cuts);
+  doubtfulStock_ = cutCreator.GetDoubtfulStock();
   const double minLeadAngle =
       krImpellerParamsHelper::GetImpellerParams(params_).GetTiltParams().GetMinLeadAngle();
   RotConfSpace::MarkSteepContours(cuts, minLeadAngle * mathdef::kDegToRad);
@@ -191,9 +194,12 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   const krImpellerParams& impeller = krImpellerParamsHelper::GetImpellerParams(params_);
   const krImpellerOffsetAndClearanceParams& offsets = impeller.GetOffsetAndClearanceParams();
   krLinkCollisionUtils collisions(arguments_.tool, 0.25 * params_.GetCutTolerance());
+  RotConfSpace::krBallOnContourCollisionChecker ball(axis_, tool_.GetDiameter() / 2);
   const auto keepOff = [&](const RotConfSpace::krRotaryConfigurationSpaceGeo::CollMesh& mesh,
                            double distance) {
-    if (mesh) collisions.AddMesh(mesh, distance - params_.GetCutTolerance());
+    if (!mesh) return;
+    collisions.AddMesh(mesh, distance - params_.GetCutTolerance());
+    ball.AddMesh(mesh, distance - params_.GetCutTolerance());
   };
   // Cuts come as near. The shroud only says how high the blades are: tools reach through it.
   const bool hasOwnFillets = HasNonEmptyGeometry(surfaces.FilletSurfaces);  // else they belong to the blades
@@ -232,6 +238,12 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   if ((hasEnclosedCuts || linker.HasShortenedCuts()) && (!planned || planned->IsLeftBy(cuts, *progress))) {
     if (hasEnclosedCuts) WarnOfEnclosedCuts();
     if (linker.HasShortenedCuts()) WarnOfShortenedCuts();
+  } else if (planned && !doubtfulStock_.empty()) {
+    // As large as the tool is wide.
+    const double lump = std::pow(tool_.GetDiameter(), 3);
+    const auto hasRoom = [&](const CIntersectionPoint::Point& center) { return !ball.Check(center); };
+    if (planned->MeasureLeft(doubtfulStock_, cuts, hasRoom, *progress) > lump)
+      RotConfSpace::WarnOfUncutChannels();
   }
   if (keepsOutOfStock) ways = krBodyInStock::Ways::Links;
   if (bodyInStock && bodyInStock->Occurs(cuts, *progress, ways)) WarnOfBodyInStock();

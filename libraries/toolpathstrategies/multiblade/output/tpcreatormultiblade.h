@@ -2,8 +2,10 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "engine/cuts/tpcreator.h"
+#include "engine/link/krplannedstock.h"
 #include "mathdef/krtcylcoordspace.h"
 #include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
 #include "toolpathstrategies/multiblade/output/krtpcontactinfostash.h"
@@ -31,6 +33,7 @@ class TPCreatorMultiblade : public TPCreator {
   misc::krAutoPointer<RotConfSpace::krContour> firstLayer_;  // its profile; empty without layers
   double layerHeight_ = 0;                                   // what stands above it
   double shortWay_ = 0;                                      // over which tools turn a little only
+  std::vector<krPlannedStock::Sample> doubtfulStock_;        // that roughing may have left
   krTPContactInfoStash contacts_;
   misc::krAutoPointer<RotConfSpace::krContactAndNormalFinder> contactFinder_;  // empty without layers
 };

@@ -1,0 +1,18 @@
+// Spreads samples over the stock that a layer is to take from its channels.
+#pragma once
+
+#include <vector>
+
+#include "engine/link/krplannedstock.h"
+#include "toolpathstrategies/multiblade/cuts/krroughingarea.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+
+namespace RotConfSpace {
+
+// On the planned cuts, where the tool's ball has its centre, and above them up to the layer before. The areas
+// are as they were before tilting took something out, with their widths.
+std::vector<krPlannedStock::Sample> SampleChannels(const krRoughingAreas& areas,
+                                                   const misc::krAutoPointer<krToolPositionCreator>& creator,
+                                                   double layerHeight, double toolRadius);
+
+}  // namespace RotConfSpace
