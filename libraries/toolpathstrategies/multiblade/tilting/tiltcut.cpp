@@ -397,9 +397,10 @@ class CutTilting {
     for (const auto& position : **at) infos_[position].noFreeDirection = infos_[position].splitBefore = false;
     return true;
   }
-  // Both pieces come again.
+  // Both pieces come again. Loops were turned as open cuts if they get here.
   void Part(Pieces::iterator at, const krEvenTurns::Parting& parting) {
     krCut& piece = **at;
+    piece.SetClosed(false);
     const auto addPlace = [&](double height) {
       const size_t count = piece.size();
       const auto place = piece.AddInterpolatedPointByHeight(height);

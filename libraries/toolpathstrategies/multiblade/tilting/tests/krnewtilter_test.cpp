@@ -1182,6 +1182,27 @@ TEST(NewTilter, ToolsLeaveTheCutRatherThanLeanAlongABar) {
   }
 }
 
+// The same bar above a cut that runs there and back, round a thin blade.
+TEST(NewTilter, ToolsLeaveClosedCutsRatherThanLeanAlongABar) {
+  const test::Channel channel;
+  MillSetup setup = MakeSetupAlongBlades(-10, 10);
+  setup.params.closedCutsAllowed = false;
+  const auto slice = MakeLeaningSlice(channel, 5, 95, 0.5, [](double) { return 0; });
+  AddPlates(setup, *slice, 20, {{-60, 45, -12, 60}, {45, 110, -60, -12}});
+  AddPlates(setup, *slice, 5, {{-60, 45, 15, 60}});
+  krCut& cut = *slice->front();
+  const auto back = cut.Clone();
+  back->pop_back();
+  for (const auto& position : *back) cut.insert(std::next(cut.begin(), 181), position);
+  cut.SetClosed(true);
+  slice->SetHeights();
+  const double length = slice->GetLength();
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  slice->SetHeights();
+  EXPECT_GE(slice->size(), 2);
+  EXPECT_NEAR(slice->GetLength(), length, 2);
+}
+
 // A slanting bar lies above the cut: where that begins, it's nearer to the side on which the bar reaches
 // farther later on.
 TEST(NewTilter, GivenDirectionsPassObstaclesOnTheSideThatIsNearerAltogether) {
