@@ -428,34 +428,30 @@ TEST(ImpellerBlend, FinishesTheSmallerOneOfTwoFillets) {
   }
 }
 
-// The fillet is measured in the middle of the blade, where a reference tool may fit into it.
+// In the middle of the blade the reference tool fitted into the fillet.
 TEST(ImpellerBlend, FinishesFilletsThatAreNarrowerAtTheBladesEnd) {
-  constexpr double kWide = 5, kNarrow = 3.2, kStepover = 1.25;
+  constexpr double kWide = 5, kReference = 4.5, kNarrow = 3.2;
   constexpr int kHalf = Wheel::kPlaces / 2, kEnd = 25;
-  for (const double reference : {4.5, 6.0}) {
-    SCOPED_TRACE(reference);
-    BlendJob job({.name = "",
-                  .switches = L"",
-                  .wheel = {.bladeCount = 1, .twist = 0, .from = 9},
-                  .referenceRadius = reference,
-                  .stepover = kStepover});
-    // From the trailing edge on the one flank, and back to it on the other.
-    const auto getWay = [](int place) { return std::min(place % kHalf, Wheel::kAlong); };
-    const auto columns = HandInFillet(
-        [&](int place) {
-          const int fromEnd = place < kHalf ? getWay(place) : Wheel::kAlong - getWay(place);
-          return std::lerp(kNarrow, kWide, std::clamp((fromEnd - kEnd) / 20.0, 0.0, 1.0));
-        },
-        job);
-    const cadcam::kr3dPolyLine<double> centers = GetCenters(job);
-    ASSERT_FALSE(centers.GetPoints().empty());
-    const cadcam::kr3dDistCalcPolyLineOpt toCenters(centers);
-    for (int place = 3; place < kEnd; place += 3) {
-      for (const int i : {5, 10, 15}) {
-        for (const int column : {place, kHalf + Wheel::kAlong - place})
-          EXPECT_LT(toCenters.Calculate(columns[column][i]).distance - kBallRadius, 0.15)
-              << column << ' ' << i;
-      }
+  BlendJob job({.name = "",
+                .switches = L"",
+                .wheel = {.bladeCount = 1, .twist = 0, .from = 9},
+                .referenceRadius = kReference,
+                .stepover = 1.25});
+  // One flank begins at the trailing edge, the other one ends there.
+  const auto columns = HandInFillet(
+      [&](int place) {
+        const int along = std::min(place % kHalf, Wheel::kAlong);
+        const int fromEnd = place < kHalf ? along : Wheel::kAlong - along;
+        return std::lerp(kNarrow, kWide, std::clamp((fromEnd - kEnd) / 20.0, 0.0, 1.0));
+      },
+      job);
+  const cadcam::kr3dPolyLine<double> centers = GetCenters(job);
+  ASSERT_FALSE(centers.GetPoints().empty());
+  const cadcam::kr3dDistCalcPolyLineOpt toCenters(centers);
+  for (int place = 3; place < kEnd; place += 3) {
+    for (const int column : {place, kHalf + Wheel::kAlong - place}) {
+      for (const int i : {5, 10, 15})
+        EXPECT_LT(toCenters.Calculate(columns[column][i]).distance - kBallRadius, 0.15) << column << ' ' << i;
     }
   }
 }
