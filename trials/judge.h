@@ -55,7 +55,7 @@ struct Scene {
 
   // Blades that lean, with large fillets, have feet as wide as the mill.
   bool IsInBlade(const Point& p) const;
-  // Whether the mill has room there.
+  // Whether the mill has room there, and leaves what the job wants to stay on hub and blades.
   bool IsFree(const Point& center, const Point& axis) const { return IsFree(center, axis, 0); }
   // The same for a mill that is turned there. The rim of a flat tip would leave the ball and dig into what it
   // cuts, so the flutes may rise; shank and holder have to be free without that.
@@ -67,7 +67,7 @@ struct Scene {
 
   const RandomJob& job;
   const Tool tool;
-  const Surface wheel, clamps;
+  const Surface wheel, hub, flanks, clamps;
   const distTool::krDistToolMeshPoint toWheel, toBlades;
   // Blends finish the corners of blades and hub, not those at a shroud or at the hub's disc.
   const meshtools::krMeshes openBlades;

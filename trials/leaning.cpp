@@ -79,6 +79,16 @@ class StandingStock {
   double allowed_ = kGrazing;
 };
 
+// Away from the hub, at a right angle to the layer: that turns about the wheel's axis. A mill that leans
+// below it would have its side in what later layers cut.
+Point GetWayUp(const Point& center, const Point& cut) {
+  constexpr double kLeastAcross = 0.3;
+  const Point fromHub = Wheel::GetWayFromHub(center).second;
+  const Point up = Point(-center.y, center.x, 0).Normalized().Cross(cut);
+  if (up.Length() < kLeastAcross) return fromHub;  // the cut runs round the wheel
+  return up.Normalized() * (up.Dot(fromHub) < 0 ? -1 : 1);
+}
+
 // Whether the mill could touch the same place and lean less: along the cut, if it should be upright to that,
 // to any side otherwise. A blade may want it to lead by more than the job allows, but no farther.
 bool HasRoom(const Scene& scene, StandingStock* stock, const Point& center, const Point& wanted,
@@ -87,13 +97,14 @@ bool HasRoom(const Scene& scene, StandingStock* stock, const Point& center, cons
   const double widest = isUprightToCut ? 30 : 28, wantedLead = wanted.Dot(cut);
   const double least = std::min(std::sin(scene.job.minLead * kDegToRad), wantedLead) - 1e-6;
   const double most = std::max(std::sin(scene.job.maxLead * kDegToRad), wantedLead) + 1e-6;
+  const Point up = GetWayUp(center, cut);
   for (double lead = -28; lead <= 28; lead += 7) {
     for (double tilt = -widest; tilt <= widest; tilt += widest / 4) {
       if (!isUprightToCut && std::hypot(lead, tilt) > 29) continue;
       const double a = tilt * kDegToRad, b = lead * kDegToRad;
       const Point axis = (wanted * std::cos(a) + side * std::sin(a)) * std::cos(b) + along * std::sin(b);
-      if (axis.Dot(cut) >= least && axis.Dot(cut) <= most && scene.IsFree(center, axis) &&
-          (!stock || stock->IsFree(center, axis)))
+      if (axis.Dot(cut) >= least && axis.Dot(cut) <= most && axis.Dot(up) >= -1e-6 &&
+          scene.IsFree(center, axis) && (!stock || stock->IsFree(center, axis)))
         return true;
     }
   }

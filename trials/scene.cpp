@@ -74,6 +74,8 @@ Scene::Scene(const RandomJob& randomJob)
     : job(randomJob),
       tool(job.mill),
       wheel(GetWheel(job)),
+      hub({{0, job.hub.Get()}}),
+      flanks(GetBlades(job)),
       clamps(job.clamps ? Meshes{{0, job.clamps.get()}} : Meshes{}),
       toWheel(GetClosedWheel(job)),
       toBlades(GetBlades(job)),
@@ -92,7 +94,9 @@ bool Scene::IsFree(const Point& center, const Point& axis, double liftOfFlutes) 
   const double most = 2 * job.tolerance;
   for (const Body* body : {&tool.holder, &tool.shank, &tool.cutter}) {
     const Pose pose{center - axis * (job.mill.radius - (body == &tool.cutter ? liftOfFlutes : 0)), axis};
-    if (wheel.IsDeeper(pose, *body, most) || clamps.IsDeeper(pose, *body, most)) return false;
+    if (hub.IsDeeper(pose, *body, most - job.hubOffset) ||
+        flanks.IsDeeper(pose, *body, most - job.bladeOffset) || clamps.IsDeeper(pose, *body, most))
+      return false;
   }
   return true;
 }

@@ -1,7 +1,11 @@
 #include "cadcam/mesh/mergemeshpoints.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "cadcam/mesh/findequalpoints.h"
 #include "cadcam/mesh/krindextable.h"
+#include "cadcam/mesh/weldpoints.h"
 #include "misc/threads/krparallelfor.h"
 #include "platform/os/largepages.h"
 
@@ -46,6 +50,37 @@ void MergeMeshPoints(krTMesh<T>& mesh, T step, misc::krAutoPointer<interact::krU
     });
   });
   mesh.SetPoints(std::move(merged));
+}
+
+bool JoinLooseTriangles(krTMesh<double>& mesh) {
+  constexpr double kRounding = 2e-6;
+  const auto& points = std::as_const(mesh).GetPoints();
+  // One that hangs together has about half as many points as triangles, and a strip has two more.
+  const size_t most = 3 * mesh.GetNumberOfTriangles() / 2;
+  if (points.size() <= most) return false;
+  const std::vector<uint32_t> first = FindEqualPoints(points, 0.0);
+  size_t distinct = 0;
+  for (size_t i = 0; i < first.size(); ++i) distinct += first[i] == i;
+  if (distinct <= most) return false;
+  double largest = 0;
+  for (const auto& point : points) {
+    for (int axis = 0; axis < 3; ++axis) largest = std::max(largest, std::abs(point[axis]));
+  }
+  auto [joined, places] = WeldPoints(points, kRounding * largest, kRounding * largest);
+  mesh.ChangeTriangles([&, &places = places](auto& triangles) {
+    for (auto& triangle : triangles) {
+      for (uint32_t& vertex : triangle.vertices) {
+        if (vertex >= places.size()) throw misc::krIdxRangeException<size_t>(places.size() - 1, vertex);
+        vertex = places[vertex];
+      }
+    }
+    std::erase_if(triangles, [](const auto& triangle) {
+      const auto [a, b, c] = triangle.vertices;
+      return a == b || b == c || a == c;
+    });
+  });
+  mesh.SetPoints(std::move(joined));
+  return true;
 }
 
 void RemoveDuplicateTriangles(krTMesh<double>& mesh) {

@@ -14,6 +14,12 @@ template <class T>
 KR_EXPORT void MergeMeshPoints(krTMesh<T>& mesh, T step,
                                misc::krAutoPointer<interact::krUpdateHandlerBase> handler);
 
+// Some files round the corners of each triangle by itself, so that hardly any two triangles share a point.
+// Makes points one then that agree in seven digits of the largest coordinate. Triangles without three
+// different corners drop out. False if the mesh hangs together, and stays as it is. Coordinates must be
+// finite.
+KR_EXPORT bool JoinLooseTriangles(krTMesh<double>& mesh);
+
 // Removes triangles whose three vertices, in their order, occurred before.
 KR_EXPORT void RemoveDuplicateTriangles(krTMesh<double>& mesh);
 

@@ -18,6 +18,10 @@ constexpr double kThinnest = krSweptVolume::kThinnest;
 
 }  // namespace
 
+bool krTurnedBlank::IsInside(const CIntersectionPoint::Point& p) const {
+  return IsInside(space.ToProfile(p));
+}
+
 bool krTurnedBlank::IsInside(const cadcam::krTPoint2d<double>& place) const {
   const auto [radius, height] = place;
   const auto& points = outline.GetPoints();

@@ -19,6 +19,28 @@ size_t CountLoops(const Offsets& offsets) {
   return count;
 }
 
+// Loops that go round the part are closed at both ends of some turns, and rings keep off there as from walls.
+// On thin shafts these have to be farther away than one turn: as far as any ring lies from its wall.
+void MoveEndsAway(double turn, Loops& loops) {
+  constexpr double kSame = 1e-9;
+  Box box;
+  for (const SegmentVec& loop : loops) {
+    for (const Segment& s : loop) box.Extend(s.end);
+  }
+  if (box.GetSizeX() <= turn) return;
+  const double way = box.GetSizeY(), slack = kSame * turn;
+  const auto move = [&](Point& p) {
+    if (p.x <= box.min.x + slack) p.x -= way;
+    if (p.x >= box.max.x - slack) p.x += way;
+  };
+  for (SegmentVec& loop : loops) {
+    for (Segment& s : loop) {
+      move(s.start);
+      move(s.end);
+    }
+  }
+}
+
 // Everything but the first stages works in angle space.
 class RadiusPipeline {
  public:
@@ -77,10 +99,11 @@ class RadiusPipeline {
   }
 
   void CreateRings() {
-    const Loops loops = Geometry::ScaleX(slices_.part.GetUnwrappedLoops(), radius_);
+    Loops loops = Geometry::ScaleX(slices_.part.GetUnwrappedLoops(), radius_);
     Show(slices_.part.GetLoops(), "beforeUnwrap");
     Show(slices_.part.GetUnwrappedLoops(), "beforeOffset");
     if (config_.pattern == 0) {
+      MoveEndsAway(kTurn * radius_, loops);
       const auto [low, high] = GetWorkRange();
       const double slack = config_.smallGapLength;
       offsets_ = CreateOffsets(
@@ -88,7 +111,8 @@ class RadiusPipeline {
                   .cutTolerance = config_.GetToleranceAt(radius_),
                   .smoothCornersFactor = config_.smoothCornersFactor,
                   .smoothFinalContourFactor = config_.smoothFinalContourFactor,
-                  .reach = GetStepOver() < 2 * GetReach() ? GetReach() : std::numeric_limits<double>::max(),
+                  .reach = GetStepOver() < 2 * config_.toolRadius ? std::max(GetReach(), GetStepOver() / 2)
+                                                                  : std::numeric_limits<double>::max(),
                   .allRings = config_.allOffsets || (config_.allOffsetsAtStartRadius &&
                                                      slices_.layer.distance == config_.startRadius),
                   .wanted = Box({0, low - slack}, {kTurn * radius_, high + slack})});

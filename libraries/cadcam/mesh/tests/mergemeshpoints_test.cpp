@@ -128,6 +128,24 @@ TEST(MergeMeshPoints, VerticesThatAreNotThereRaise) {
   EXPECT_THROW(MergeMeshPoints(mesh, 0.0, nullptr), misc::krIdxRangeException<size_t>);
 }
 
+// Each corner is a digit off at random, as in files that were rounded after some computing.
+TEST(JoinLooseTriangles, JoinsWhatWasRoundedApart) {
+  const Mesh torus = MakeTorus(300, 200, 300, 90);
+  Mesh mesh = MakeSoup(torus);
+  EXPECT_FALSE(JoinLooseTriangles(mesh));  // equal points need no help
+  EXPECT_EQ(mesh.GetPoints().size(), 3 * torus.GetNumberOfTriangles());
+  std::mt19937 random(2);
+  mesh.ChangePoints([&](auto& points) {
+    for (Point& p : points) {
+      for (int axis = 0; axis < 3; ++axis) p[axis] = std::round(p[axis] * 1e4 + random() % 3 - 1.0) * 1e-4;
+    }
+  });
+  EXPECT_TRUE(JoinLooseTriangles(mesh));
+  EXPECT_EQ(mesh.GetPoints().size(), torus.GetPoints().size());
+  EXPECT_TRUE(Measure(mesh).closed);
+  EXPECT_NEAR(Measure(mesh).volume, Measure(torus).volume, 1e-5 * Measure(torus).volume);
+}
+
 TEST(RemoveDuplicateTriangles, ComparesVerticesInTheirOrder) {
   Mesh mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2, {1, 0, 0}}, {0, 1, 2}, {1, 2, 0}, {1, 2, 0}},
             kMetric);

@@ -46,16 +46,22 @@ double krImpellerLayer::GetImpellerSize() const {
 double krImpellerLayer::MeasureLength() {
   double length = blades_.MeasureLength() + adaptivePaths.MeasureLength();
   roughAreas_.SetHeights();
+  const auto measure = [](const krDirRoughingArea& direction) {
+    double sum = 0;
+    for (const auto& [place, slice] : direction) sum += slice->GetLength();
+    return sum;
+  };
   for (const auto& area : roughAreas_) {
-    double longest = 0;  // the directions go the same ways
+    double longest = 0, sum = 0, planned = 0;
     for (const auto& direction : {area->first, area->second}) {
-      double sum = 0;
-      if (direction) {
-        for (const auto& [place, slice] : *direction) sum += slice->GetLength();
-      }
-      longest = std::max(longest, sum);
+      if (!direction) continue;
+      const double own = measure(*direction);
+      longest = std::max(longest, own);
+      sum += own;
+      if (direction->untilted) planned = measure(*direction->untilted);
     }
-    length += longest;
+    // Both directions go the same ways. Where something is in between, each goes its part of them.
+    length += std::max(longest, std::min(sum, planned));
   }
   return length;
 }

@@ -63,7 +63,8 @@ class krRotaryConfigurationSpaceGeo {
 
   std::vector<Meshes> separateBlades, bladesWithFillets;  // in rising angle
   Meshes fillets;
-  Meshes bladeLids;  // the faces that blades lack at their tips and ends; tools keep off them, too
+  bool hasOwnFillets = false;  // as the host gave them; found ones belong to the blades
+  Meshes bladeLids;            // the faces that blades lack at their tips and ends; tools keep off them, too
   // What stands out of the hub is there twice: tools touch the hub, but no collar.
   CollMesh filletMesh, hubMesh, collarMesh;
   // The sides of the blades' silhouette between hub and shroud: opposite the hub, and at the trailing edge.

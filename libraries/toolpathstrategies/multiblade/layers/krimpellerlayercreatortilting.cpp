@@ -147,13 +147,10 @@ void krImpellerLayerCreator::DoCutFromBothEnds(krImpellerLayer& layer) const {
     const krDirRoughingArea& known = area->first ? *area->first : *area->second;
     const auto reversed = known.Reverse();
     if (Helper::IsHubFinish(*GetParams()) && layer.tilter && setTiltInfo && known.IsIncomplete()) {
-      setTiltInfo->krForEachSlice::Do(*reversed);
-      if (known.untilted) {
-        const auto untilted = known.untilted->Reverse();
-        setTiltInfo->krForEachSlice::Do(*untilted);
-        reversed->untilted = untilted;
-      }
-      layer.cutDirection->krForEachSlice::Do(*reversed);
+      const auto untilted = known.untilted ? known.untilted->Reverse() : reversed->Clone();
+      setTiltInfo->krForEachSlice::Do(*untilted);
+      layer.cutDirection->krForEachSlice::Do(*untilted);
+      reversed->untilted = untilted;
       layer.tilter->Do(*reversed, area->GetCutStep());
     }
     (area->first ? area->second : area->first) = reversed;
@@ -255,6 +252,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   params.sideTiltSmoothDistance =
       GetSize() * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * 0.01;
   params.swellDistance = 4 * GetToolRadius();
+  params.comesFromBothEnds = Helper::IsHubFinish(*GetParams());
   params.keepCutEnds = helicalMode_ != krHelicalMode::None && info_.hasReferences;
   const int smoothing = krResearchProject::GetIntParam(*GetParams(), L"SmoothMethod", 0);
   if (smoothing >= 1 && smoothing <= 3) params.smoothing = static_cast<krTiltSmoothing>(smoothing);

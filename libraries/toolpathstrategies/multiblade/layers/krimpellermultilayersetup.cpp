@@ -2,6 +2,7 @@
 #include <cmath>
 #include <tuple>
 
+#include "cadcam/mesh/mergemeshpoints.h"
 #include "meshtools/orientmesh.h"
 #include "meshtools/revolved/krvirtualcontour.h"
 #include "misc/krexception.h"
@@ -32,10 +33,13 @@ Meshes GetMeshes(const kr5axMeshes& meshes) {
   return HasNonEmptyGeometry(meshes) ? *meshes : Meshes();
 }
 
-// Surfaces fall apart into single triangles where neighbours face opposite sides. Some come with both sides:
-// one is enough.
+// Surfaces fall apart into single triangles where neighbours share no points or face opposite sides. Some
+// come with both sides: one is enough.
 Meshes OrientMeshes(Meshes meshes) {
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()), [&](int32_t i) {
+    cadcam::krTMesh<double> joined = *meshes[i];
+    if (cadcam::JoinLooseTriangles(joined))
+      meshes[i] = misc::MakeAutoPointer<cadcam::krTMesh<double>>(std::move(joined));
     if (meshtools::IsOriented(*meshes[i])) return;
     const meshtools::krOrientedMesh oriented =
         meshtools::OrientMesh(*meshes[i], {.byArea = true, .uniqueTriangles = true, .dropSlivers = true});
@@ -144,7 +148,8 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   // blade it would stand in a fillet that is wider, and the tool would be lifted out far up the blade.
   const bool goesAlongBlades = !Helper::NeedRoughAreas(params_) && !Helper::IsOutputSwarfPass(params_);
   using Fillets = krImpellerAnalysisOptions::Fillets;
-  if (hasFlatTip && hasFillets) options.fillets = goesAlongBlades ? Fillets::Joined : Fillets::Given;
+  if (hasFlatTip) options.filletsOfHub = goesAlongBlades ? Fillets::Joined : Fillets::Given;
+  if (hasFillets) options.fillets = options.filletsOfHub;
   // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
   // are led on from there to the hub can close a channel.
   options.nonRotary = krResearchProject::GetBoolParam(params_, L"NonRotary", false);
@@ -172,7 +177,10 @@ void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis
     throw misc::krException(30801, L"Only single blades supported for helical milling.");
   cylCoordSpace_ = analysis.GetCylCoordSpace();
   rotator_ = analysis.GetRotator();
-  if (geo_->fillets.empty() && !analysis.GetFillets().empty()) {
+  geo_->SetFloorSurface(analysis.GetHub());
+  std::ranges::copy(analysis.GetFilletsOfHub(), std::back_inserter(geo_->fillets));
+  geo_->hasOwnFillets = !geo_->fillets.empty();
+  if (!geo_->hasOwnFillets && !analysis.GetFillets().empty()) {
     geo_->SetBladeSurfaces(analysis.GetBladesWithoutFillets());
     geo_->fillets = analysis.GetFillets();
   }

@@ -96,9 +96,11 @@ void RemoveHooks(double longest, krCut& cut) {
 
 constexpr double kNear = 0.25;  // of the radius, of which 3 % are left there
 
-// What lies behind a break is left to the cuts from the other end, if there are any.
-double GetShortestBreak(const krRoughingArea& area, double toolRadius) {
-  return area.first && area.second ? 0 : kNear * toolRadius;
+// What lies behind a break is left to the cuts from the other end, if there are any. On hubs these may end at
+// the very place.
+double GetShortestBreak(const kr5axParams& params, const krRoughingArea& area, double toolRadius) {
+  if (!area.first || !area.second) return kNear * toolRadius;
+  return krImpellerParamsHelper::IsHubFinish(params) ? -1 : 0;
 }
 
 // The same for cuts that may be alike: the kind of their channel, and where they lie in it.
@@ -161,14 +163,15 @@ void FindOwnWays(const krImpellerLayer& layer, std::vector<ChannelCut>& cuts) {
 }
 
 // Between the slices of the channels, which were tilted already.
-void MakeSlices(const krImpellerLayer& layer, double toolRadius, bool leavesOutUnreachable,
-                const krRoughingCutCreator::Rests& rests, std::vector<ChannelCut>& cuts) {
+void MakeSlices(const kr5axParams& params, const krImpellerLayer& layer, double toolRadius,
+                bool leavesOutUnreachable, const krRoughingCutCreator::Rests& rests,
+                std::vector<ChannelCut>& cuts) {
   const krRoughAreaSliceCreator creator(layer.positionCreator);
   ForEach(cuts, [&](ChannelCut& cut) { MakeSlice(layer, creator, rests, cut); });
   FindOwnWays(layer, cuts);
   ForEach(cuts, [&](ChannelCut& cut) {
     if (cut.findsOwnWay && leavesOutUnreachable)
-      cut.rest = cut.slice->RemoveUnreachableStuff(GetShortestBreak(*cut.area, toolRadius));
+      cut.rest = cut.slice->RemoveUnreachableStuff(GetShortestBreak(params, *cut.area, toolRadius));
     krSlice whole = *cut.slice;
     whole.insert(whole.end(), cut.rest.begin(), cut.rest.end());
     whole.GetExtremeTs(cut.reach.first, cut.reach.second);
@@ -370,7 +373,7 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
       layer.untouchedPlaces->AllowSpacing(area->maxWidth.value_or(0) * area->GetCutStep());
     ++areaIndex;
   }
-  MakeSlices(layer, toolRadius_, leavesOutUnreachable, rests, cuts);
+  MakeSlices(params_, layer, toolRadius_, leavesOutUnreachable, rests, cuts);
   const double tolerance = 0.5 * params_.GetCutTolerance();
   FitSlices(layer, tolerance, toolRadius_, cuts);
   AddRests(layer, tolerance, toolRadius_, contacts_, cuts);
@@ -406,7 +409,7 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
 krRoughingCutCreator::Rests krRoughingCutCreator::RemoveUnreachableCuts(krRoughingAreas& areas) {
   Rests rests;
   for (const auto& area : areas) {
-    const double shortestBreak = GetShortestBreak(*area, toolRadius_);
+    const double shortestBreak = GetShortestBreak(params_, *area, toolRadius_);
     for (const auto& part : {area->first, area->second}) {
       if (!part) continue;
       for (const auto& [place, partSlice] : *part) {

@@ -202,10 +202,10 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
     ball.AddMesh(mesh, distance - params_.GetCutTolerance());
   };
   // Cuts come as near. The shroud only says how high the blades are: tools reach through it.
-  const bool hasOwnFillets = HasNonEmptyGeometry(surfaces.FilletSurfaces);  // else they belong to the blades
   keepOff(geometry_->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
-  keepOff(geometry_->filletMesh, hasOwnFillets ? std::min(offsets.GetBladeOffset(), offsets.GetHubOffset())
-                                               : offsets.GetBladeOffset());
+  keepOff(geometry_->filletMesh, geometry_->hasOwnFillets
+                                     ? std::min(offsets.GetBladeOffset(), offsets.GetHubOffset())
+                                     : offsets.GetBladeOffset());
   keepOff(geometry_->hubMesh, offsets.GetHubOffset());
   keepOff(geometry_->GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
   keepOff(geometry_->GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());

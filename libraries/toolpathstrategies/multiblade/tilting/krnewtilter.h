@@ -70,6 +70,8 @@ struct krNewTilterParams {
   bool keepCutEnds = false;    // the ends of all cuts have their directions already
   bool standsUpright = false;  // the tool leans only where something is in its way, whatever lead is given
   bool swarfTilt = false;      // cuts that are free as they stand aren't touched
+  // Of a cut that is torn where no turn leads on, both parts get to the same place: nothing may stay between.
+  bool comesFromBothEnds = false;
   bool closedCutsAllowed = true;
   bool checkPositionsOnly = false;  // not the moves between them
 

@@ -70,6 +70,23 @@ void Repeat(const krDirRoughingArea& turned, krDirRoughingArea& area) {
   for (const auto& [place, slice] : turned) area[place] = slice;
 }
 
+// Other slices may lie beside those that are repeated. Between them angles about the part aren't taken modulo
+// a full turn: so the turn may need some more of them.
+double AddFullTurns(double turn, const Slices& from, const Slices& to) {
+  const auto findStart = [](const Slices& slices) -> const krToolPosition* {
+    for (const auto& slice : slices) {
+      for (const auto& cut : *slice) {
+        if (!cut->empty()) return cut->front().get();
+      }
+    }
+    return nullptr;
+  };
+  const krToolPosition *start = findStart(from), *end = findStart(to);
+  if (!start || !end) return turn;
+  return mathdef::WrapToNearest(end->GetAngleAroundPart() - start->GetAngleAroundPart(), turn,
+                                2 * mathdef::kPi);
+}
+
 // How far the middles of the cuts are from obstacles.
 double GetRoom(const krNewTilter& tilter, const Slices& slices) {
   double room = 1e308;
@@ -118,6 +135,10 @@ void krNewTilterInterface::Do(krImpellerLayer& layer) const {
 }
 
 void krNewTilterInterface::Do(krDirRoughingArea& area, double cutStep) const {
+  if (area.untilted) {
+    area.clear();
+    area.merge(*area.untilted->Clone());
+  }
   TiltChannels({{.area = &area, .untilted = area.Clone(), .cutStep = cutStep}});
 }
 
@@ -214,7 +235,8 @@ std::vector<krNewTilterInterface::Kind<Alike>> krNewTilterInterface::TiltFirstOn
     if (!HasGaps(gaps[kind], turn)) return;
     const auto turned = GetParts(first).Clone();
     const Slices slices = GetSlices(*turned);
-    for (const auto& slice : slices) creator_->TurnAboutPart(*slice, turn);
+    const double fullTurn = AddFullTurns(turn, untilted[kind], GetSlices(GetParts(other)));
+    for (const auto& slice : slices) creator_->TurnAboutPart(*slice, fullTurn);
     const auto isUsable = [&](const auto& slice) { return AreFree({slice}, turn) || Adapt(*slice); };
     if (!(MeetsLikeSector(turn) ? std::ranges::all_of(slices, isUsable) : AreFree(slices, turn))) return;
     Repeat(*turned, GetParts(other));

@@ -27,7 +27,8 @@ class krNewTilterInterface {
   void Do(krImpellerLayer& layer) const;
   // Those of a channel. Where the tool couldn't just lean from one slice to the next, others are put between
   // them, up to 15; and more beside one that is torn, until they lie as close as the cuts, which are given as
-  // a part of the channel's width.
+  // a part of the channel's width. What was tilted before begins anew from what it was then: torn slices
+  // don't tell where the tool finds a way beside them.
   void Do(krDirRoughingArea& area, double cutStep = 1) const;
   // Cuts side by side in torn channels, which nobody could interpolate between the walls. Most of them are
   // torn where both neighbours are, and repeat how the tool leans there.

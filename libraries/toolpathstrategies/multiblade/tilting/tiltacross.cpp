@@ -68,6 +68,25 @@ bool LeadsBack(const krSlice& there, const krSlice& back) {
                     });
 }
 
+// Where the two parts of a torn neighbour meet, a slice made from it has that place in the first part alone.
+// The second one is to begin there, too.
+void JoinParts(const krSlice& neighbour, krSlice& slice) {
+  if (neighbour.size() != slice.size()) return;
+  auto part = neighbour.begin();
+  const krCut* before = nullptr;
+  for (const auto& cut : slice) {
+    const double t = (*part)->front()->GetT();
+    if (before && (*std::prev(part))->back()->GetT() == t) {
+      const auto start = before->back()->Clone();
+      start->SetToolDir(cut->front()->GetToolDir());
+      krToolPositionCreator::UpdateToolDirReverse(*start);
+      cut->push_front(start);
+    }
+    before = cut.get();
+    ++part;
+  }
+}
+
 // What a slice lacks of the whole one, in t.
 struct Gap {
   double from, to;
@@ -83,6 +102,7 @@ std::vector<Gap> GetGaps(const krSlice& whole, const krSlice& slice) {
     isTorn = !cut->isEndComplete;
   }
   if (isTorn) gaps.push_back({last, whole.back()->back()->GetT()});
+  std::erase_if(gaps, [](const Gap& gap) { return gap.from == gap.to; });  // both parts get there
   return gaps;
 }
 
@@ -192,6 +212,7 @@ class krNewTilterInterface::AcrossTilter {
     if (!LeanAlike(*before, *behind)) return false;
     const auto slice = tilter_.sliceCreator_.CreateOneSidedSlice(neighbours, task.place);
     slice->SetIncomplete(before->IsIncomplete() || behind->IsIncomplete());
+    JoinParts(*before, *slice);
     // What stands in the way beside it needn't do so here.
     task.freedom = MeasureFreedom(task, *slice);
     const Freedom &a = channel.freedom.at(placeBefore), &b = channel.freedom.at(placeBehind);

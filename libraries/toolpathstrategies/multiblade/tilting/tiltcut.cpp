@@ -292,9 +292,17 @@ class CutTilting {
     if (!height || std::min(*height, piece.GetLength() - *height) < kShredWays * tilter_.GetShortWay())
       return false;
     if (turns_.leadSlack == 0) return WidenLeadLimits(piece);
-    krPositionTiltInfo& info = infos_[*getBehind(*height)];
-    info.splitBefore = !info.keepDirection;
-    return ChangeMethodOrSplit(at, true);
+    const auto place = getBehind(*height);
+    krPositionTiltInfo& info = infos_[*place];
+    if (info.keepDirection) return false;
+    if (!params_.comesFromBothEnds) {
+      info.splitBefore = true;
+      return ChangeMethodOrSplit(at, true);
+    }
+    // Cuts side by side are parted at the same places, so that others can go on between them.
+    const double middle = (*place)->GetHeight();
+    if (!ChooseNextMethod()) Part(at, {middle, middle});
+    return true;
   }
 
   // Where a cut is torn hardly any direction is free, and a hair before it there are many. Rather than turn
@@ -389,9 +397,10 @@ class CutTilting {
     for (const auto& position : **at) infos_[position].noFreeDirection = infos_[position].splitBefore = false;
     return true;
   }
-  // Both pieces come again.
+  // Both pieces come again. Loops were turned as open cuts if they get here.
   void Part(Pieces::iterator at, const krEvenTurns::Parting& parting) {
     krCut& piece = **at;
+    piece.SetClosed(false);
     const auto addPlace = [&](double height) {
       const size_t count = piece.size();
       const auto place = piece.AddInterpolatedPointByHeight(height);

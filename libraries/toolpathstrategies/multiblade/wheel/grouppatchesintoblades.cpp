@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <memory>
-#include <numeric>
 #include <span>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "toolpathstrategies/multiblade/wheel/krdisjointsets.h"
 #include "toolpathstrategies/multiblade/wheel/turnedcopies.h"
 
 namespace RotConfSpace {
@@ -101,24 +101,6 @@ void SetOriginals(const cadcam::krTCylCoordSpace<double>& space, std::vector<Pat
   }
 }
 
-// Joins sets, each of which is known by its first member.
-class Sets {
- public:
-  explicit Sets(size_t size) : parents_(size) { std::iota(parents_.begin(), parents_.end(), size_t(0)); }
-
-  size_t Find(size_t i) {
-    while (parents_[i] != i) i = parents_[i] = parents_[parents_[i]];
-    return i;
-  }
-  void Join(size_t i, size_t j) {
-    const auto [first, second] = std::minmax({Find(i), Find(j)});
-    parents_[second] = first;
-  }
-
- private:
-  std::vector<size_t> parents_;
-};
-
 }  // namespace
 
 std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(
@@ -142,7 +124,7 @@ std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(
              });
     });
   };
-  Sets sets(patches.size());
+  krDisjointSets sets(patches.size());
   for (size_t i = 0; i < patches.size(); ++i) {
     for (size_t j = i + 1; j < patches.size(); ++j) {
       Patch &a = boundaries[i], &b = boundaries[j];

@@ -27,6 +27,7 @@
 #include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/grouppatchesintoblades.h"
 #include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
+#include "toolpathstrategies/multiblade/wheel/partfilletsfromhub.h"
 #include "toolpathstrategies/multiblade/wheel/turnedcopies.h"
 
 namespace RotConfSpace {
@@ -41,6 +42,11 @@ constexpr double kHubTolerance = 0.01;  // as a part of its contour's length
 constexpr double kSharpCorner = 40;  // degrees
 
 constexpr const wchar_t* kNoAxis = L"Could not detect rotary axis from hub surface";
+
+meshtools::krMeshes Join(meshtools::krMeshes meshes, const meshtools::krMeshes& others) {
+  meshes.insert(meshes.end(), others.begin(), others.end());
+  return meshes;
+}
 
 bool HasTriangles(const meshtools::krMeshes& meshes) {
   return std::ranges::any_of(meshes, [](const auto& mesh) { return mesh->GetNumberOfTriangles() > 0; });
@@ -183,6 +189,42 @@ bool TurnsAbout(const cadcam::krTCylCoordSpace<double>& space, const krImpellerA
   return missing < 0.05 * area;
 }
 
+// Flat floors fit any axis that stands on them.
+bool IsFlat(const krContour& contour) {
+  double low = 1e308, high = -1e308;
+  for (const krContourElement& element : contour.GetElements()) {
+    low = std::min(low, element.GetPoint().y);
+    high = std::max(high, element.GetPoint().y);
+  }
+  return high - low < 0.1 * contour.GetLength();
+}
+
+// Whether much of the borders runs round the axis, or the surface has its middle there, as between cut-outs.
+// Borders round another axis have the same radius at two places only.
+bool IsCentred(const cadcam::krTCylCoordSpace<double>& space, const krImpellerAnalysis::Meshes& meshes) {
+  double length = 0, round = 0, area = 0;
+  for (const cadcam::krPointList& border : meshtools::FindBordersOfSmoothRegions(meshes, kSharpCorner)) {
+    for (size_t i = 1; i < border.size(); ++i) {
+      const double step = Distance(border[i - 1], border[i]);
+      const double rise = space.ToCylindrical(border[i]).radius - space.ToCylindrical(border[i - 1]).radius;
+      length += step;
+      if (std::abs(rise) < 0.002 * step) round += step;
+    }
+  }
+  if (round > 0.1 * length) return true;
+  Point middle;
+  for (const auto& mesh : meshes) {
+    for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
+      const Point a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
+                  c = mesh->GetTrianglePoint(i, 2);
+      const double size = (b - a).Cross(c - a).Length();
+      area += size;
+      middle += (a + b + c) / 3 * size;
+    }
+  }
+  return space.ToCylindrical(middle / area).radius < 0.01 * GetSize(meshes);
+}
+
 void RequireFinite(const krImpellerAnalysisInput& input) {
   for (const auto* meshes : {&input.blades, &input.fillets, &input.hub, &input.shroud, &input.stock}) {
     for (const auto& mesh : *meshes)
@@ -198,19 +240,31 @@ bool IsStlFile(const misc::krFileName& file) {
 
 }  // namespace
 
-krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, const krImpellerAnalysisInput& input,
+krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, krImpellerAnalysisInput input,
                                        const krImpellerAnalysisOptions& options,
                                        const krMultibladeDebugVisualizer& visualizer) {
   const auto checkAbort = [&] {
     if (input.progress) input.progress->CheckAbort();
   };
   RequireFinite(input);
-  Meshes bladesAndFillets = input.blades;
-  bladesAndFillets.insert(bladesAndFillets.end(), input.fillets.begin(), input.fillets.end());
-  FindHub(params, input, bladesAndFillets, options);
-  checkAbort();
   using Fillets = krImpellerAnalysisOptions::Fillets;
-  Fillets fillets = isHubFromSecondAttempt_ ? Fillets::Detected : options.fillets;
+  Fillets fillets = options.fillets;
+  const bool isHubFound = FindHub(params, input, options);
+  // Some fillets are so small that the floor fits with them. The second attempt has seen past them.
+  if (!isHubFound ||
+      (!isHubFromSecondAttempt_ && hubDeviation_ > 0.1 * kHubTolerance * hubContour_->GetLength()))
+    PartFillets(params, input, options, isHubFound);
+  if (!filletsOfHub_.empty()) {
+    if (input.fillets.empty()) fillets = options.filletsOfHub;
+    input.fillets = Join(input.fillets, filletsOfHub_);
+  }
+  hub_ = input.hub;
+  if (!params.GetMachLayerDefParams().GetUserDefinedRotaryAxisFlg() && IsFlat(*hubContour_) &&
+      !IsCentred(*space_, hub_))
+    throw misc::krException(0, kNoAxis);
+  if (isHubFromSecondAttempt_) fillets = Fillets::Detected;
+  checkAbort();
+  const Meshes bladesAndFillets = Join(input.blades, input.fillets);
   ExtractShroudContour(input.shroud, input.blades);
 
   ExtractBladeContours(bladesAndFillets);
@@ -273,10 +327,12 @@ void krImpellerAnalysis::DetectRotaryAxis(const krImpellerParams& params, const 
 
 // The back of the hub, its bore or a shaft may come with the floor between the blades. Tools are kept off the
 // floor by its contour alone, and off what stands out of it by its surfaces.
-void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
-                                 const Meshes& bladesAndFillets, const krImpellerAnalysisOptions& options) {
+bool krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
+                                 const krImpellerAnalysisOptions& options) {
+  collars_.clear();
   DetectRotaryAxis(params, input.hub);
-  if (ExtractHubContour(input, input.hub, options)) return;
+  if (ExtractHubContour(input, input.hub, options)) return true;
+  const Meshes bladesAndFillets = Join(input.blades, input.fillets);
   const Meshes surfaces = meshtools::SplitMeshesIntoSmoothRegions(input.hub, kSharpCorner);
   Meshes floor = FindFloorSurfaces(surfaces, input.blades);
   DetectRotaryAxis(params, floor);
@@ -298,35 +354,57 @@ void krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
     });
     return collars;
   };
-  // Beside a hollow floor, the face at its end may seem to be next to the blades, too.
-  bool isFound = ExtractHubContour(input, floor, options);
-  while (!isFound && floor.size() > 1) {
-    floor.pop_back();
-    DetectRotaryAxis(params, floor);
-    isFound = ExtractHubContour(input, floor, options);
-  }
-  if (isFound) {
-    const Meshes collars = findCollars();
-    if (collars.empty()) return;
-    const auto found = std::tuple(hubContour_, isReversed_, isHubFromSecondAttempt_);
-    // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on
-    // there.
-    for (const auto& surface : surfaces) {
-      const Range heights = getHeights(surface);
-      if (heights.min > -1 && heights.max >= 1) floor.push_back(surface);
+  // Beside a hollow floor, the face at its end may seem to be next to the blades, too. So may the back that
+  // they reach through.
+  for (;; floor.pop_back(), DetectRotaryAxis(params, floor)) {
+    if (ExtractHubContour(input, floor, options)) {
+      const Meshes collars = findCollars();
+      if (collars.empty()) return true;
+      const auto found = std::tuple(hubContour_, isReversed_, isHubFromSecondAttempt_);
+      // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on
+      // there.
+      Meshes longer = floor;
+      for (const auto& surface : surfaces) {
+        const Range heights = getHeights(surface);
+        if (heights.min > -1 && heights.max >= 1) longer.push_back(surface);
+      }
+      if (ExtractHubContour(input, longer, options) && IsSmooth(*hubContour_) && findCollars().empty())
+        return true;
+      std::tie(hubContour_, isReversed_, isHubFromSecondAttempt_) = found;
+      // Collars stand beside the blades. What runs along them is the floor itself, or the blades.
+      const auto standsBeside = [&](const auto& collar) {
+        return GetSharedLength(*space_, *hubContour_, input.blades, {collar}) < 0.5;
+      };
+      if (IsSmooth(*hubContour_) && std::ranges::all_of(collars, standsBeside)) {
+        collars_ = collars;
+        return HasRotaryAxis(params, input.hub);
+      }
     }
-    if (ExtractHubContour(input, floor, options) && IsSmooth(*hubContour_) && findCollars().empty()) return;
-    std::tie(hubContour_, isReversed_, isHubFromSecondAttempt_) = found;
-    // Collars stand beside the blades. What runs along them is the floor itself, or the blades.
-    const auto standsBeside = [&](const auto& collar) {
-      return GetSharedLength(*space_, *hubContour_, input.blades, {collar}) < 0.5;
-    };
-    isFound = IsSmooth(*hubContour_) && std::ranges::all_of(collars, standsBeside);
-    collars_ = collars;
+    if (floor.size() < 2) return false;
   }
-  if (!params.GetMachLayerDefParams().GetUserDefinedRotaryAxisFlg() && !TurnsAbout(*space_, input.hub))
-    throw misc::krException(0, kNoAxis);
-  if (!isFound) throw misc::krException(3135, L"Could not extract hub contour");
+}
+
+bool krImpellerAnalysis::HasRotaryAxis(const krImpellerParams& params, const Meshes& hub) const {
+  return params.GetMachLayerDefParams().GetUserDefinedRotaryAxisFlg() || TurnsAbout(*space_, hub);
+}
+
+void krImpellerAnalysis::PartFillets(const krImpellerParams& params, krImpellerAnalysisInput& input,
+                                     const krImpellerAnalysisOptions& options, bool isHubFound) {
+  const krImpellerAnalysis before = *this;
+  if (!isHubFound) DetectRotaryAxis(params, input.hub);
+  krHubParts parts = PartFilletsFromHub(input.hub, input.blades, *space_);
+  if (!parts.fillets.empty() && !parts.hub.empty()) {
+    std::swap(input.hub, parts.hub);
+    if (FindHub(params, input, options)) {
+      filletsOfHub_ = parts.fillets;
+      return;
+    }
+    std::swap(input.hub, parts.hub);
+  }
+  *this = before;
+  if (isHubFound) return;
+  if (!HasRotaryAxis(params, parts.hub)) throw misc::krException(0, kNoAxis);
+  throw misc::krException(3135, L"Could not extract hub contour");
 }
 
 bool krImpellerAnalysis::ExtractHubContour(const krImpellerAnalysisInput& input, const Meshes& hub,
@@ -343,6 +421,7 @@ bool krImpellerAnalysis::ExtractHubContour(const krImpellerAnalysisInput& input,
     }
     if (!found.profile.contour || (!isSecond && !found.profile.Fits(tolerance))) continue;
     hubContour_ = found.profile.contour;
+    hubDeviation_ = found.profile.deviation;
     isReversed_ = found.isReversed;
     isHubFromSecondAttempt_ = isSecond;
     return true;

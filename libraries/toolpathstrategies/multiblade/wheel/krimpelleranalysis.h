@@ -21,6 +21,7 @@ struct krImpellerAnalysisOptions {
   // ones are given, but become a part of the blades. So do others where one reaches the tips: there no flank
   // is left that could be continued.
   Fillets fillets = Fillets::PartOfBlades;
+  Fillets filletsOfHub = Fillets::PartOfBlades;  // where no others are given
   bool splitBlades = false;    // sort the surfaces by blades; the other options do so where they need it
   bool findEdges = false;      // of the blades
   bool findEdgeCurves = true;  // where their surfaces meet along these edges
@@ -31,7 +32,7 @@ struct krImpellerAnalysisOptions {
 
 struct krImpellerAnalysisInput {
   // Hub and shroud may be whole bodies if the surface next to the blades has sharp edges. Nothing may stand
-  // out of a shroud's.
+  // out of a shroud's. The hub may have the blades' fillets.
   meshtools::krMeshes blades, fillets, hub, shroud, stock;
   // Surfaces this near to each other are one blade, and the edges of blades lie this near to those of their
   // silhouette.
@@ -58,7 +59,7 @@ class krImpellerAnalysis {
 
   // Raises where hub, shroud or axis can't be found (3135, 3134, 0), and for points that aren't finite
   // (3514).
-  krImpellerAnalysis(const krImpellerParams& params, const krImpellerAnalysisInput& input,
+  krImpellerAnalysis(const krImpellerParams& params, krImpellerAnalysisInput input,
                      const krImpellerAnalysisOptions& options,
                      const krMultibladeDebugVisualizer& visualizer = krMultibladeDebugVisualizer());
 
@@ -71,6 +72,9 @@ class krImpellerAnalysis {
   // What stands out of the hub beside that profile: a boss or a shaft before the blades, a flange behind
   // them.
   const Meshes& GetCollars() const { return collars_; }
+  // Its surfaces, and the fillets that came with them.
+  const Meshes& GetHub() const { return hub_; }
+  const Meshes& GetFilletsOfHub() const { return filletsOfHub_; }
   const Contour& GetTopContour() const { return silhouette_.topContour; }
   const Contour& GetTrailContour() const { return trailContour_; }
   bool IsHubFromSecondAttempt() const { return isHubFromSecondAttempt_; }
@@ -106,8 +110,12 @@ class krImpellerAnalysis {
  private:
   using Patches = std::vector<meshtools::krSurfacePatch>;
 
-  void FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
-               const Meshes& bladesAndFillets, const krImpellerAnalysisOptions& options);
+  bool FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
+               const krImpellerAnalysisOptions& options);
+  bool HasRotaryAxis(const krImpellerParams& params, const Meshes& hub) const;
+  // Finds the hub without them. Raises if it wasn't found before, either.
+  void PartFillets(const krImpellerParams& params, krImpellerAnalysisInput& input,
+                   const krImpellerAnalysisOptions& options, bool isHubFound);
   void DetectRotaryAxis(const krImpellerParams& params, const Meshes& hub);
   bool ExtractHubContour(const krImpellerAnalysisInput& input, const Meshes& hub,
                          const krImpellerAnalysisOptions& options);
@@ -124,7 +132,8 @@ class krImpellerAnalysis {
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space_;
   misc::krAutoPointer<collMap::krVirtualRotator> rotator_;
   Contour hubContour_, shroudContour_, trailContour_;
-  Meshes collars_;
+  Meshes hub_, filletsOfHub_, collars_;
+  double hubDeviation_ = 0;  // of the floor from its contour
   bool isHubFromSecondAttempt_ = false, isReversed_ = false, hasJoinedFillets_ = false;
   krBladeSilhouette silhouette_;
   PolyLine stockSilhouette_;

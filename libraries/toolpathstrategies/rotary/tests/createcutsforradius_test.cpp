@@ -97,6 +97,33 @@ Summary Summarize(const CreateCutsForRadiusResult& result) {
   return summary;
 }
 
+// In length space at the radius.
+SegmentVec CollectCuts(const CreateCutsForRadiusResult& result, double radius) {
+  SegmentVec all;
+  for (const auto& pocket : result.cuts) {
+    for (const auto& region : pocket) {
+      for (const CutWithLeads& cut : region) {
+        std::vector<Point> points = cut.cut.points;
+        for (Point& p : points) p.x *= radius;
+        for (const Segment& s : Geometry::PolylineToSegments(points)) all.push_back(s);
+      }
+    }
+  }
+  return all;
+}
+
+// From the nearest cut, which may pass on the other side of the seam.
+double GetDistance(const SegmentVec& cuts, const Point& place, double radius) {
+  double nearest = 1e308;
+  for (const Segment& s : cuts) {
+    for (const int turn : {-1, 0, 1}) {
+      const Point p(place.x + turn * kTurn * radius, place.y);
+      nearest = std::min(nearest, Geometry::ClosestPointParameter(s, p).squaredDistance);
+    }
+  }
+  return std::sqrt(nearest);
+}
+
 CreateCutsForRadiusResult Create(const krRotaryConfig& config, double turned = 0) {
   rotary::Logger logger("");
   rotary::DebugHelper debug(&config);
@@ -113,16 +140,7 @@ TEST(CreateCutsForRadius, RoughingClearsAllThatIsFree) {
 
   // Each place of the free area comes within a step-over of a cut, and none lies in a boss.
   const StockAndPartSlices slices = MakeSlices(0);
-  SegmentVec all;
-  for (const auto& pocket : result.cuts) {
-    for (const auto& region : pocket) {
-      for (const CutWithLeads& cut : region) {
-        std::vector<Point> points = cut.cut.points;
-        for (Point& p : points) p.x *= kRadius;
-        for (const Segment& s : Geometry::PolylineToSegments(points)) all.push_back(s);
-      }
-    }
-  }
+  const SegmentVec all = CollectCuts(result, kRadius);
   for (const Segment& s : all) {
     const Point middle = s.GetPoint(0.5);
     EXPECT_TRUE(slices.part.IsInside(middle) || slices.part.IsInside(middle + Point(0.02, 0)) ||
@@ -133,14 +151,31 @@ TEST(CreateCutsForRadius, RoughingClearsAllThatIsFree) {
   for (double x = 0.1; x < kTurn * kRadius; x += 1.7) {
     for (double y = -2; y < 82; y += 1.3) {
       if (!slices.part.IsInside({x, y})) continue;
-      double nearest = 1e308;
-      for (const Segment& s : all) {
-        for (const int turn : {-1, 0, 1}) {
-          const Point p(x + turn * kTurn * kRadius, y);
-          nearest = std::min(nearest, Geometry::ClosestPointParameter(s, p).squaredDistance);
-        }
-      }
-      EXPECT_LT(std::sqrt(nearest), 2.4) << x << " " << y;
+      EXPECT_LT(GetDistance(all, {x, y}, kRadius), 2.4) << x << " " << y;
+    }
+  }
+}
+
+// On a layer above the whole shaft the first rings lie far beyond its ends. From there to the middle it may
+// be farther than once round, and what is left there may be narrower than a step-over.
+TEST(CreateCutsForRadius, ClearsLayersAboveTheShaft) {
+  const struct { double radius, stepOver, depthStep; } cases[] = {{5, 2.4, 1}, {20, 5.5, 6}};
+  for (const auto& [radius, stepOver, depthStep] : cases) {
+    krRotaryConfig config = MakeConfig();
+    config.stepOver = stepOver;
+    config.depthStep = depthStep;
+    config.endRadius = radius + depthStep;
+    const Loops stock{Geometry::CreateFullPeriodLine(-3, true), Geometry::CreateFullPeriodLine(83, false)};
+    const StockAndPartSlices slices{SlicerResult({}, radius, 0.01, SlicerResult::Band{-80, 160}),
+                                    SlicerResult(stock, radius, 0.01),
+                                    {0, radius}};
+    rotary::Logger logger("");
+    rotary::DebugHelper debug(&config);
+    const SegmentVec all = CollectCuts(CreateCutsForRadius(slices, {}, config, logger, debug, ""), radius);
+    for (const Segment& s : all) EXPECT_NEAR(s.start.y, s.end.y, 1e-6);
+    for (double x = 0; x < kTurn * radius; x += 1.7) {
+      for (double y = 0; y <= 80; y += 1.3)
+        EXPECT_LT(GetDistance(all, {x, y}, radius), kMillRadius) << radius << ": " << x << " " << y;
     }
   }
 }
@@ -216,23 +251,10 @@ TEST(CreateCutsForRadius, RoundedRingsClearPocketsNearTheAxis) {
       SlicerResult(part, kBottom, 0.01), SlicerResult(stock, kBottom, 0.01), {0, kBottom}};
   rotary::Logger logger("");
   rotary::DebugHelper debug(&config);
-  SegmentVec all;
-  for (const auto& pocket : CreateCutsForRadius(slices, {}, config, logger, debug, "").cuts) {
-    for (const auto& region : pocket) {
-      for (const CutWithLeads& cut : region) {
-        std::vector<Point> points = cut.cut.points;
-        for (Point& p : points) p.x *= kTop;
-        for (const Segment& s : Geometry::PolylineToSegments(points)) all.push_back(s);
-      }
-    }
-  }
+  const SegmentVec all = CollectCuts(CreateCutsForRadius(slices, {}, config, logger, debug, ""), kTop);
   for (double angle = kFrom + 0.02; angle < kTo; angle += 0.1) {
-    for (double y = 20.1; y < 60; y += 1.3) {
-      double nearest = 1e308;
-      for (const Segment& s : all)
-        nearest = std::min(nearest, Geometry::ClosestPointParameter(s, {angle * kTop, y}).squaredDistance);
-      EXPECT_LT(std::sqrt(nearest), config.toolRadius + 0.02) << angle << " " << y;
-    }
+    for (double y = 20.1; y < 60; y += 1.3)
+      EXPECT_LT(GetDistance(all, {angle * kTop, y}, kTop), config.toolRadius + 0.02) << angle << " " << y;
   }
 }
 

@@ -9,6 +9,7 @@
 
 #include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
 #include "engine/job/kronthefly5axdata.h"
@@ -703,6 +704,53 @@ TEST_F(ImpellerJob, SurfacesWithBothSidesCountOnce) {
   ASSERT_EQ(whole.size(), 1);
   ASSERT_EQ(doubled.size(), 1);
   EXPECT_EQ(doubled.front().size(), whole.front().size());
+}
+
+// As in files whose digits were cut off after some computing.
+TEST_F(ImpellerJob, TrianglesMayBeRoundedOneByOne) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  meshtools::krMeshes surfaces = {blades.front()};
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(surfaces);
+  const auto whole = Create()->GetSwarfPaths();
+  cadcam::krTMesh<double> loose = cadcam::test::MakeSoup(*blades.front());
+  loose.ChangePoints([](auto& points) {
+    for (size_t i = 0; i < points.size(); ++i) points[i].x += (i % 7) * 1e-5;
+  });
+  surfaces = {misc::MakeAutoPointer<cadcam::krTMesh<double>>(loose)};
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(surfaces);
+  const auto joined = Create()->GetSwarfPaths();
+  ASSERT_EQ(whole.size(), 1);
+  ASSERT_EQ(joined.size(), 1);
+  EXPECT_NEAR(joined.front().size(), whole.front().size(), 0.02 * whole.front().size());
+}
+
+TEST_F(ImpellerJob, FilletsMayComeWithTheHub) {
+  const Wheel filleted = {.fillet = 3};
+  meshtools::krMeshes flanks, fillets, hub = {Wheel::MakeHub()};
+  for (int blade = 0; blade < filleted.bladeCount; ++blade) {
+    flanks.push_back(filleted.MakeBlade(blade, Wheel::Part::Flank));
+    fillets.push_back(filleted.MakeBlade(blade, Wheel::Part::Fillet));
+  }
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const auto toSurfaces = [](const auto& meshes) {
+    return misc::MakeAutoPointer<meshtools::krMeshes>(meshes);
+  };
+  geoSet.ImpellerGeos.BladeSurfaces = toSurfaces(flanks);
+  geoSet.ImpellerGeos.FilletSurfaces = toSurfaces(fillets);
+  const auto getCenters = [this] {
+    std::vector<Wheel::Point> centers;
+    const auto layers = Create()->GetRcs();
+    for (const auto& blade : layers.front()->GetBlades()) {
+      for (const auto& position : *blade->front()->front()) centers.push_back(position->GetSphereCenter());
+    }
+    return centers;
+  };
+  const auto apart = getCenters();
+  geoSet.ImpellerGeos.FilletSurfaces = {};
+  hub.insert(hub.end(), fillets.begin(), fillets.end());
+  geoSet.ImpellerGeos.HubSurfaces = toSurfaces(hub);
+  EXPECT_EQ(getCenters(), apart);
 }
 
 TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {

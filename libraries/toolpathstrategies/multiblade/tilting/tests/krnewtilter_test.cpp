@@ -281,6 +281,14 @@ void AddObstacle(MillSetup& setup, const Point& place) {
   setup.AddMeshes(0, {obstacle}, false);
 }
 
+// It comes down to the hub at one end of the channels.
+void AddShroud(MillSetup& setup) {
+  const cadcam::kr2dPolyLine<double> shroud(std::vector<cadcam::krTPoint2d<double>>{{11.8, 70}, {11, 70.5}});
+  setup.AddMeshes(
+      1, {meshtools::RevolveProfileAroundAxis(shroud, {0, 0, 1}, {}, 0.02, WheelLoops::kMetric, true)},
+      false);
+}
+
 // Something lies where the ball would pass on its way along one wall.
 TEST(NewTilter, ChannelsStayWholeBesideATornWall) {
   const test::Channel channel;
@@ -605,11 +613,7 @@ TEST(NewTilter, ChannelsBelowAShroudAreTiltedOnce) {
     setup.params.likeSectorCount = kChannels;
     setup.params.minLeadAngle = -0.7;
     setup.sampleLength = 2 * test::Channel::kBallRadius;  // as in jobs
-    const cadcam::kr2dPolyLine<double> shroud(
-        std::vector<cadcam::krTPoint2d<double>>{{11.8, 70}, {11, 70.5}});
-    setup.AddMeshes(
-        1, {meshtools::RevolveProfileAroundAxis(shroud, {0, 0, 1}, {}, 0.02, WheelLoops::kMetric, true)},
-        false);
+    AddShroud(setup);
     const auto place = channel.MakePosition(getTurn(kChannels - 1), 40);
     const Point &center = place->GetSphereCenter(), &up = place->GetHubDir();
     if (speck == Speck::AtShank) AddObstacle(setup, center + up * 20 + up.Cross({0, 0, 0.9}));
@@ -659,11 +663,7 @@ TEST(NewTilter, CutsBelowAShroudLeanAsTheirNeighbours) {
     const test::Channel channel;
     MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
     setup.params.maxSideTiltAngle = 0;
-    const cadcam::kr2dPolyLine<double> shroud(
-        std::vector<cadcam::krTPoint2d<double>>{{11.8, 70}, {11, 70.5}});
-    setup.AddMeshes(
-        1, {meshtools::RevolveProfileAroundAxis(shroud, {0, 0, 1}, {}, 0.02, WheelLoops::kMetric, true)},
-        false);
+    AddShroud(setup);
     const auto getAngle = [](int cut) { return 0.18 * cut; };
     for (const int cut : stopped)
       AddObstacle(setup, channel.MakePosition(getAngle(cut), 40)->GetSphereCenter());
@@ -689,6 +689,81 @@ TEST(NewTilter, CutsBelowAShroudLeanAsTheirNeighbours) {
       EXPECT_TRUE(tilter.AreFree({slice}));
     }
     EXPECT_LT(count, counter->count / 2);
+  }
+}
+
+// Below a shroud all of a channel is torn, and something stops the ball beside one wall besides. On the way
+// back that's still no reason for gaps beside the other cuts, of which one has to lean past a post.
+TEST(NewTilter, ChannelsThatAreTiltedAgainHaveNoMoreGaps) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxSideTiltAngle = 0;
+  AddShroud(setup);
+  AddObstacle(setup, channel.MakePosition(0, 40)->GetSphereCenter());
+  AddPost(setup, 0.25, 1);
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; t += 0.5) ts.push_back(t);
+  const auto makeSlice = [&](double place) {
+    const auto slice = channel.MakeSlice([&](double) { return place; }, {ts});
+    for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+    return slice;
+  };
+  krImpellerLayer layer;
+  const auto area = std::make_shared<krRoughingArea>();
+  layer.GetRoughAreas().push_back(area);
+  area->first = std::make_shared<krDirRoughingArea>();
+  for (const double place : {0.0, 1.0}) (*area->first)[place] = makeSlice(place);
+  const krNewTilterInterface tilter(setup.params, channel.creator);
+  tilter.Do(layer);
+  const auto back = area->first->Reverse();
+  tilter.Do(*back);
+  for (const auto& [place, slice] : *back) {
+    const auto alone = makeSlice(place);
+    tilter(*alone);
+    EXPECT_TRUE(slice->IsIncomplete()) << place;
+    EXPECT_NEAR(slice->GetLength(), alone->GetLength(), tilter.GetShortWay()) << place;
+  }
+}
+
+// Each channel repeats some cuts of the other one, since it has clamps beside them, and the cuts between
+// follow their neighbours. That mustn't take them round the wheel.
+TEST(NewTilter, CutsOfAlikeChannelsStayBetweenTheirNeighbours) {
+  constexpr int kCuts = 9;
+  const double turns[] = {0, 4 * mathdef::kPi / 3};
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxSideTiltAngle = 0;
+  setup.params.likeSectorCount = 3;
+  AddShroud(setup);
+  const auto getAngle = [&](int number, double cut) { return turns[number] + 0.05 * cut; };
+  setup.params.obstacles = std::make_shared<std::vector<Point>>(
+      std::vector{setup.rotator.Rotate(channel.MakePosition(getAngle(1, 0), 50)->GetSphereCenter()),
+                  setup.rotator.Rotate(channel.MakePosition(getAngle(0, kCuts - 1), 50)->GetSphereCenter())});
+  std::vector<double> ts;
+  for (double t = 30; t <= 70; t += 0.5) ts.push_back(t);
+  std::vector<krNewTilterInterface::krChannelCuts> cuts(2);
+  for (int number = 0; number < 2; ++number) {
+    cuts[number].kind = 0;
+    cuts[number].turn = mathdef::NormalizeAngleSigned(turns[number]);
+    for (int i = 0; i < kCuts; ++i) {
+      const auto slice = channel.MakeSlice([&](double) { return getAngle(number, i); }, {ts});
+      for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+      cuts[number].slices[i] = slice;
+    }
+  }
+  krNewTilterInterface(setup.params, channel.creator).Do(cuts);
+  for (int number = 0; number < 2; ++number) {
+    for (const auto& [place, slice] : cuts[number].slices) {
+      SCOPED_TRACE(std::to_string(number) + " " + std::to_string(place));
+      ASSERT_FALSE(slice->empty());
+      EXPECT_TRUE(slice->IsIncomplete());
+      double farthest = 0;
+      for (const auto& position : *slice->front()) {
+        const auto planned = channel.MakePosition(getAngle(number, place), position->GetT());
+        farthest = std::max(farthest, Distance(planned->GetSphereCenter(), position->GetSphereCenter()));
+      }
+      EXPECT_LT(farthest, 1e-6);
+    }
   }
 }
 
@@ -1107,6 +1182,27 @@ TEST(NewTilter, ToolsLeaveTheCutRatherThanLeanAlongABar) {
   }
 }
 
+// The same bar above a cut that runs there and back, round a thin blade.
+TEST(NewTilter, ToolsLeaveClosedCutsRatherThanLeanAlongABar) {
+  const test::Channel channel;
+  MillSetup setup = MakeSetupAlongBlades(-10, 10);
+  setup.params.closedCutsAllowed = false;
+  const auto slice = MakeLeaningSlice(channel, 5, 95, 0.5, [](double) { return 0; });
+  AddPlates(setup, *slice, 20, {{-60, 45, -12, 60}, {45, 110, -60, -12}});
+  AddPlates(setup, *slice, 5, {{-60, 45, 15, 60}});
+  krCut& cut = *slice->front();
+  const auto back = cut.Clone();
+  back->pop_back();
+  for (const auto& position : *back) cut.insert(std::next(cut.begin(), 181), position);
+  cut.SetClosed(true);
+  slice->SetHeights();
+  const double length = slice->GetLength();
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  slice->SetHeights();
+  EXPECT_GE(slice->size(), 2);
+  EXPECT_NEAR(slice->GetLength(), length, 2);
+}
+
 // A slanting bar lies above the cut: where that begins, it's nearer to the side on which the bar reaches
 // farther later on.
 TEST(NewTilter, GivenDirectionsPassObstaclesOnTheSideThatIsNearerAltogether) {
@@ -1254,20 +1350,26 @@ TEST(NewTilter, BallsInThePartTakeNoMaps) {
 }
 
 // Between the roofs both sides are free, and only a ridge parts them. A path may leap over it between any two
-// samples: it isn't chased from place to place.
+// samples: it isn't chased from place to place. Cuts that come from both ends leave nothing between.
 TEST(NewTilter, DeadEndsAreSeenEarlyAndLeftWhereBothWaysHaveRoom) {
-  const test::Channel channel;
-  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
-  const auto slice = MakeSliceBelowRoofs(channel, 38, 62, setup);
-  const auto counter = misc::MakeAutoPointer<Counter>();
-  setup.params.progress = counter;
-  krNewTilterInterface(setup.params, channel.creator)(*slice);
-  ASSERT_EQ(slice->size(), 2);
-  for (const auto& cut : *slice) {
-    EXPECT_NEAR(cut->GetLength(), 20, 1.5);
-    EXPECT_LT(GetSharpestTurn(1, *cut), kTurnOnTheSpot);
+  for (const bool comesFromBothEnds : {false, true}) {
+    SCOPED_TRACE(comesFromBothEnds);
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.comesFromBothEnds = comesFromBothEnds;
+    const auto slice = MakeSliceBelowRoofs(channel, 38, 62, setup);
+    const auto counter = misc::MakeAutoPointer<Counter>();
+    setup.params.progress = counter;
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), 2);
+    for (const auto& cut : *slice) {
+      EXPECT_NEAR(cut->GetLength(), 20, 1.5);
+      EXPECT_LT(GetSharpestTurn(1, *cut), kTurnOnTheSpot);
+    }
+    const krToolPosition &end = *slice->front()->back(), &start = *slice->back()->front();
+    EXPECT_EQ(end.GetT() == start.GetT(), comesFromBothEnds) << end.GetT() << ' ' << start.GetT();
+    EXPECT_LT(counter->count, 100);
   }
-  EXPECT_LT(counter->count, 100);
 }
 
 TEST(NewTilter, MapsThatAreRememberedAreThoseAskedFor) {

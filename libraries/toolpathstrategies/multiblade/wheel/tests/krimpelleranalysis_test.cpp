@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/mesh/krtrianglecollector.h"
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/stl/krstlreader.h"
 #include "meshtools/numbermeshes.h"
@@ -122,14 +123,25 @@ TEST(krImpellerAnalysis, FloorsAndBladesAreNoCollars) {
   krImpellerAnalysisInput input = GetInput(wheel);
   input.hub.insert(input.hub.end(), input.blades.begin(), input.blades.end());
   EXPECT_THROW(krImpellerAnalysis(params, input, {}), misc::krException);
-  // The blades reach as far below the floor as above it, and so through the back.
-  const Wheel deeper = {.hub = [&](double s) { return wheel.hub(s) * 2 - wheel.tips(s); }};
-  input = GetInput(deeper);
+}
+
+TEST(krImpellerAnalysis, BladesMayReachAsFarBelowTheFloorAsAboveIt) {
+  const Wheel wheel;
   const PlanePoint rest[] = {{20, 60}, {0, 60}, {0, 0}, {100, 0}};
-  input.hub = {wheel.MakeHub(), meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
-                 return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
-               })};
-  EXPECT_THROW(krImpellerAnalysis(params, input, {}), misc::krException);
+  const auto body = meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
+    return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
+  });
+  for (const double depth : {0.6, 0.8, 0.95}) {
+    SCOPED_TRACE(depth);
+    const Wheel deeper = {
+        .hub = [&](double s) { return wheel.hub(s) * (1 + depth) - wheel.tips(s) * depth; }};
+    krImpellerAnalysisInput input = GetInput(deeper);
+    input.hub = {wheel.MakeHub(), body};
+    const krImpellerAnalysis analysis(kParams, input, {});
+    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+    EXPECT_GT(analysis.GetHubDistance().max, 7);
+    EXPECT_TRUE(analysis.GetCollars().empty());
+  }
 }
 
 // Turned together with the blades, the side of the rim is one face with their ends.
@@ -269,6 +281,104 @@ TEST(krImpellerAnalysis, FloorsGoOnBesideTheBlades) {
   const krImpellerAnalysis analysis(kParams, input, {});
   EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
   EXPECT_LT(GetDistance(*analysis.GetHubContour(), {50, -15}), 0.02);
+}
+
+// Hosts that pick all faces between the blades have the fillets among them, often as one mesh with the floor.
+// With small ones the floor fits, but would be too high.
+class HubsWithFillets : public testing::TestWithParam<double> {};
+INSTANTIATE_TEST_SUITE_P(krImpellerAnalysis, HubsWithFillets, testing::Values(0.4, 4));
+TEST_P(HubsWithFillets, HaveTheirFloor) {
+  constexpr double kRadius = 50, kHalfWidth = 1, kFrom = 10, kTo = 50;
+  const double fillet = GetParam();
+  constexpr int kBlades = 3;
+  // From the middle of a blade to the next one on the unrolled hub, dense where the fillets are.
+  std::vector<double> steps, heights;
+  for (int i = 0; i <= 10; ++i) steps.push_back(fillet * (1 - std::cos(i * std::numbers::pi / 20)));
+  const double pitch = 2 * std::numbers::pi * kRadius / kBlades;
+  std::vector<double> places = {0};
+  for (const double step : steps) places.push_back(kHalfWidth + step);
+  for (int i = 1; i < 8; ++i)
+    places.push_back(kHalfWidth + fillet + i * (pitch / 2 - kHalfWidth - fillet) / 8);
+  for (size_t i = places.size(); i-- > 1;) places.push_back(pitch - places[i]);
+  for (size_t i = steps.size(); i-- > 0;) heights.push_back(kFrom - steps[i]);
+  for (const double step : steps) heights.push_back(kTo + step);
+  heights.insert(heights.begin(), 0);
+  heights.push_back(60);
+  const Wheel wheel;
+  const auto getPoint = [&](double place, double height, double up) {
+    return wheel.GetPoint({kRadius + up, height}, place / kRadius);
+  };
+  const auto getRise = [&](double place, double height) {
+    const double x = std::abs(std::remainder(place, pitch));
+    const double away =
+        std::hypot(std::max(x - kHalfWidth, 0.0), std::max({kFrom - height, height - kTo, 0.0}));
+    const double rest = std::max(fillet - away, 0.0);
+    return fillet - std::sqrt(fillet * fillet - rest * rest);
+  };
+  cadcam::krTriangleCollector<double> floor(1e-9), fillets(1e-9), all(1e-9);
+  const auto columns = static_cast<int>(places.size());
+  const auto getPlace = [&](int column) { return column / columns * pitch + places[column % columns]; };
+  for (int column = 0; column < kBlades * columns; ++column) {
+    for (size_t row = 1; row < heights.size(); ++row) {
+      Point corners[4];
+      double lowest = fillet, highest = 0;
+      for (int i = 0; i < 4; ++i) {
+        const double place = getPlace(column + (i == 1 || i == 2)), height = heights[row - (i < 2)];
+        const double rise = getRise(place, height);
+        lowest = std::min(lowest, rise);
+        highest = std::max(highest, rise);
+        corners[i] = getPoint(place, height, rise);
+      }
+      if (lowest > fillet - 1e-6) continue;  // below a blade
+      for (auto* mesh : {&all, highest > 1e-6 ? &fillets : &floor}) {
+        mesh->AddTriangle(corners[0], corners[1], corners[2]);
+        mesh->AddTriangle(corners[0], corners[2], corners[3]);
+      }
+    }
+  }
+  const auto makeMesh = [](const auto& triangles) {
+    auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
+    mesh->Assign(triangles);
+    return mesh;
+  };
+  krImpellerAnalysisInput input;
+  input.toolRadius = 3;
+  for (int blade = 0; blade < kBlades; ++blade) {
+    input.blades.push_back(meshtools::test::MakeGrid(2, 4, true, [&](uint32_t row, uint32_t corner) {
+      return getPoint(blade * pitch + (corner == 1 || corner == 2 ? kHalfWidth : -kHalfWidth),
+                      corner < 2 ? kFrom : kTo, row == 0 ? fillet : 30);
+    }));
+  }
+  const PlanePoint rest[] = {{50, 60}, {20, 60}, {20, 0}, {50, 0}};
+  const auto body = meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
+    return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
+  });
+  const std::pair<const char*, meshtools::krMeshes> cases[] = {
+      {"as one", {makeMesh(all)}},
+      {"apart", {makeMesh(floor), makeMesh(fillets)}},
+      {"as one, with the hub's body", {makeMesh(all), body}},
+      {"apart, with the hub's body", {body, makeMesh(fillets), makeMesh(floor)}},
+  };
+  for (const auto& [name, hub] : cases) {
+    SCOPED_TRACE(name);
+    input.hub = hub;
+    const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+    const krContour& contour = *analysis.GetHubContour();
+    EXPECT_LT(GetError(
+                  contour, [](double s) { return PlanePoint(kRadius, 60 * s); }, 0, 1),
+              0.15 * fillet);
+    EXPECT_EQ(analysis.GetSeparatedBlades().size(), kBlades);
+    const auto getHighest = [&](const meshtools::krMeshes& meshes) {
+      double highest = 0;
+      for (const auto& mesh : meshes) {
+        for (const Point& p : std::as_const(*mesh).GetPoints())
+          highest = std::max(highest, std::hypot(p.x, p.y) - kRadius);
+      }
+      return highest;
+    };
+    EXPECT_NEAR(getHighest(analysis.GetFilletsOfHub()), fillet, 1e-6);
+    EXPECT_LT(getHighest(analysis.GetHub()), 0.15 * fillet);
+  }
 }
 
 TEST(krImpellerAnalysis, ShroudsRunLikeTheHub) {
@@ -633,6 +743,40 @@ TEST(krImpellerAnalysis, UsesTheAxisOfTheJob) {
   params.GetMachLayerDefParams().SetRotaryAxisDirection({0, 0, 1});
   const krImpellerAnalysis analysis(params, GetInput(wheel), {});
   EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+}
+
+// They fit any axis that stands on them.
+TEST(krImpellerAnalysis, FlatHubsShowTheirAxisByTheirBorders) {
+  constexpr double kAll = 2 * std::numbers::pi;
+  const auto isFound = [](double shift, double angle, double notches, bool isSolid) {
+    const Wheel wheel = {.hub = [](double s) { return PlanePoint(100 - 80 * s, 0); },
+                         .tips = [](double s) { return PlanePoint(100 - 80 * s, 20); },
+                         .twist = 0,
+                         .place = [&](const Point& p) { return Point(p.x + shift, p.y, p.z); }};
+    krImpellerAnalysisInput input;
+    input.toolRadius = 3;
+    input.blades = {wheel.MakeBlade(0.3), wheel.MakeBlade(0.9)};
+    const uint32_t rows = isSolid ? 13 : 10;
+    input.hub = {meshtools::test::MakeGrid(rows, 91, false, [&](uint32_t i, uint32_t j) {
+      const PlanePoint rest[] = {{20, -10}, {100, -10}, {100, 0}};
+      PlanePoint p = i < 10 ? wheel.hub(i / 9.0) : rest[i - 10];
+      if (p.x > 99) p.x -= notches * std::pow(std::sin(j * std::numbers::pi / 15), 2);
+      return wheel.GetPoint(p, angle * j / 90);
+    })};
+    try {
+      const krImpellerAnalysis analysis(kParams, input, {});
+      return true;
+    } catch (const misc::krException& e) {
+      EXPECT_EQ(e.GetMessage(), L"Could not detect rotary axis from hub surface");
+      return false;
+    }
+  };
+  for (const bool isSolid : {false, true}) {
+    EXPECT_TRUE(isFound(0, kAll, 0, isSolid));
+    EXPECT_TRUE(isFound(0, 1.3, 0, isSolid));   // a part of the wheel
+    EXPECT_TRUE(isFound(0, kAll, 5, isSolid));  // cut-outs between the blades
+    for (const double shift : {5, 50, 200}) EXPECT_FALSE(isFound(shift, kAll, 0, isSolid)) << shift;
+  }
 }
 
 TEST(krImpellerAnalysis, TellsWhatIsMissing) {

@@ -1,0 +1,186 @@
+#include "toolpathstrategies/multiblade/wheel/partfilletsfromhub.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+#include <utility>
+
+#include "cadcam/mesh/findequalpoints.h"
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/mesh/mergemeshpoints.h"
+#include "mathdef/krangles.h"
+#include "meshtools/numbermeshes.h"
+#include "meshtools/revolved/profilecontour.h"
+#include "meshtools/splitintosmoothregions.h"
+#include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
+#include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
+#include "toolpathstrategies/multiblade/wheel/krdisjointsets.h"
+
+namespace RotConfSpace {
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using Mesh = cadcam::krTMesh<double>;
+using Space = cadcam::krTCylCoordSpace<double>;
+using meshtools::krMeshes;
+
+constexpr double kSharpCorner = 40;  // degrees
+// As parts of the floor's length: how high a fillet begins, and how near to the blades it ends.
+constexpr double kFoot = 0.001, kGap = 0.01;
+
+struct Facet {
+  std::array<Point, 3> corners;
+
+  Point GetCenter() const { return (corners[0] + corners[1] + corners[2]) / 3; }
+  Point GetNormal() const { return (corners[1] - corners[0]).Cross(corners[2] - corners[0]); }
+  double GetArea() const { return GetNormal().Length() / 2; }
+  // Whether it faces along the axis or away from it, as all of a floor does.
+  bool IsTurned(const Space& space) const {
+    const Point around = space.GetRotationAxis().Cross(GetCenter() - space.GetOrigin());
+    return std::abs(GetNormal().Dot(around)) <=
+           std::sin(10 * mathdef::kDegToRad) * 2 * GetArea() * around.Length();
+  }
+};
+using Facets = std::vector<Facet>;
+
+Facets GetFacets(const Mesh& mesh) {
+  Facets facets;
+  for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i)
+    facets.push_back(
+        {{mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1), mesh.GetTrianglePoint(i, 2)}});
+  return facets;
+}
+
+template <class Function>
+double GetArea(const Facets& facets, const Function& counts) {
+  double area = 0;
+  for (size_t i = 0; i < facets.size(); ++i) area += counts(i) ? facets[i].GetArea() : 0;
+  return area;
+}
+
+// The triangles whose numbers are wanted; empty without any.
+template <class Function>
+krMeshes Pick(const Mesh& mesh, const Function& isWanted) {
+  Mesh::Triangles triangles;
+  for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
+    if (isWanted(i)) triangles.push_back(mesh.GetTriangles()[i]);
+  }
+  if (triangles.empty()) return {};
+  auto part = misc::MakeAutoPointer<Mesh>(mesh);
+  part->ChangeTriangles([&](auto& changed) { changed = std::move(triangles); });
+  cadcam::MergeMeshPoints(*part, 0.0, {});  // leaves out the points of the others
+  return {part};
+}
+
+// Parts that hang together over corners, of the triangles that count.
+class Parts {
+ public:
+  template <class Function>
+  Parts(const Facets& facets, const Function& counts) : sets_(3 * facets.size()) {
+    std::vector<Point> corners;
+    for (const Facet& facet : facets)
+      corners.insert(corners.end(), facet.corners.begin(), facet.corners.end());
+    places_ = cadcam::FindEqualPoints(corners, 0.0);
+    for (size_t i = 0; i < facets.size(); ++i) {
+      if (!counts(i)) continue;
+      for (size_t k = 0; k < 3; ++k) sets_.Join(places_[3 * i], places_[3 * i + k]);
+    }
+    for (size_t i = 0; i < facets.size(); ++i) {
+      if (counts(i)) triangles_[sets_.Find(places_[3 * i])].push_back(i);
+    }
+  }
+
+  const std::map<size_t, std::vector<size_t>>& Get() const { return triangles_; }
+  // The corners at which a part ends, by their numbers.
+  std::vector<size_t> FindBorder(const std::vector<size_t>& part) const {
+    std::map<std::pair<uint32_t, uint32_t>, int> counts;
+    for (const size_t i : part) {
+      for (size_t k = 0; k < 3; ++k) ++counts[std::minmax(places_[3 * i + k], places_[3 * i + (k + 1) % 3])];
+    }
+    std::vector<size_t> border;
+    for (const auto& [edge, count] : counts) {
+      if (count == 1) border.insert(border.end(), {edge.first, edge.second});
+    }
+    return border;
+  }
+
+ private:
+  krDisjointSets sets_;
+  std::vector<uint32_t> places_;
+  std::map<size_t, std::vector<size_t>> triangles_;
+};
+
+// As it would be without fillets.
+misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMeshes& blades,
+                                                const Space& space) {
+  krMeshes turned;
+  for (const auto& surface : meshtools::SplitMeshesIntoSmoothRegions(hub, kSharpCorner)) {
+    const Facets facets = GetFacets(*surface);
+    const auto isTurned = [&](size_t i) { return facets[i].IsTurned(space); };
+    // Of a fillet that is a surface of its own, little is left: its foot, and what lies round the blade's
+    // edges.
+    if (GetArea(facets, isTurned) > GetArea(facets, [](size_t) { return true; }) / 3)
+      turned.push_back(Pick(*surface, isTurned).front());
+  }
+  // Where fillets are one with the floor, that is left, too. From below the floor is seen.
+  return krAutoReverseContourFinder::FindContourAutoReverse(FindFloorSurfaces(turned, blades, &space), blades,
+                                                            space.GetOrigin(), space.GetRotationAxis(), true)
+      .profile.contour;
+}
+
+}  // namespace
+
+krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const Space& space) {
+  const auto contour = FindFloorContour(hub, blades, space);
+  if (!contour) return {hub, {}};
+  const double foot = kFoot * contour->GetLength(), gap = kGap * contour->GetLength();
+  const auto isHigh = [&](const Point& point) { return contour->GetSignedDistance(space, point) > foot; };
+  Facets all;
+  std::vector<char> rises;
+  for (const auto& mesh : hub) {
+    const Facets facets = GetFacets(*mesh);
+    const size_t first = all.size();
+    all.insert(all.end(), facets.begin(), facets.end());
+    for (const Facet& facet : facets) rises.push_back(std::ranges::any_of(facet.corners, isHigh));
+    // A fillet that is a surface of its own stays whole.
+    const Parts surfaces(facets, [](size_t) { return true; });
+    for (const auto& [number, part] : surfaces.Get()) {
+      double area = 0;
+      for (const size_t i : part) area += (rises[first + i] ? 1 : -1) * facets[i].GetArea();
+      for (const size_t i : part) rises[first + i] |= area > 0;
+    }
+  }
+
+  const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(blades));
+  const Parts parts(all, [&](size_t i) { return rises[i]; });
+  std::vector<char> isFillet(all.size());
+  for (const auto& [number, part] : parts.Get()) {
+    // All that rises there ends at blades. These may be among the hub's surfaces, too.
+    size_t ends = 0, onBlades = 0;
+    bool endsAtBlades = true;
+    for (const size_t corner : parts.FindBorder(part)) {
+      const Point& point = all[corner / 3].corners[corner % 3];
+      if (!isHigh(point)) continue;
+      ++ends;
+      endsAtBlades &= toBlades.GetDistance(point) < gap;
+    }
+    if (ends == 0 || !endsAtBlades) continue;
+    for (const size_t i : part) onBlades += toBlades.GetDistance(all[i].GetCenter()) < foot;
+    for (const size_t i : part) isFillet[i] = 2 * onBlades <= part.size();
+  }
+
+  krHubParts result;
+  size_t first = 0;
+  for (const auto& mesh : hub) {
+    const krMeshes fillets = Pick(*mesh, [&](size_t i) { return isFillet[first + i]; });
+    const krMeshes rest =
+        fillets.empty() ? krMeshes{mesh} : Pick(*mesh, [&](size_t i) { return !isFillet[first + i]; });
+    result.fillets.insert(result.fillets.end(), fillets.begin(), fillets.end());
+    result.hub.insert(result.hub.end(), rest.begin(), rest.end());
+    first += mesh->GetNumberOfTriangles();
+  }
+  return result;
+}
+
+}  // namespace RotConfSpace
