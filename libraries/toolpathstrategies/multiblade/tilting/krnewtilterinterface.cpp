@@ -14,6 +14,7 @@
 #include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/roughing/alikechannels.h"
+#include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
 
 namespace RotConfSpace {
 namespace {
@@ -104,8 +105,7 @@ double GetRoom(const krNewTilter& tilter, const Slices& slices) {
 }
 
 // On how much of its way a slice leans far from what the job asks for. That the same slice tells untilted.
-double GetLeaningShare(const krSlice& slice, const krSlice& untilted) {
-  constexpr double kFar = 15 * mathdef::kDegToRad;
+double GetLeaningShare(const krSlice& slice, const krSlice& untilted, double far) {
   if (slice.size() != untilted.size()) return 0;
   double leaning = 0, all = 0;
   for (auto cut = slice.begin(), asked = untilted.begin(); cut != slice.end(); ++cut, ++asked) {
@@ -118,7 +118,7 @@ double GetLeaningShare(const krSlice& slice, const krSlice& untilted) {
     for (const auto& position : **cut) {
       const double height = position->GetHeight();
       while (std::next(beside) != (*asked)->end() && (*beside)->GetHeight() < height * scale) ++beside;
-      if (std::abs(position->GetLeadTilt() - (*beside)->GetLeadTilt()) > kFar) leaning += height - last;
+      if (std::abs(position->GetLeadTilt() - (*beside)->GetLeadTilt()) > far) leaning += height - last;
       last = height;
     }
     all += length;
@@ -352,7 +352,7 @@ class krNewTilterInterface::ChannelRefiner {
       return;
     }
     middle.slice = CreateSlice(*middle.channel->area, middle.place);
-    if (const auto upright = isFirstPass ? CreateUprightSlice(middle) : nullptr) {
+    if (const auto upright = CreateUprightSlice(middle, isFirstPass)) {
       middle.slice = upright;
     } else {
       middle.isFree = tilter_.TestSlice(*middle.slice);
@@ -370,17 +370,27 @@ class krNewTilterInterface::ChannelRefiner {
   }
 
   // Half way between walls the tool would lean half as far as these need it. Where that's far, it may stand
-  // upright instead.
-  std::shared_ptr<krSlice> CreateUprightSlice(const Middle& middle) const {
-    constexpr double kLeastShare = 0.02;
+  // upright instead. So it may nearer to one of them if a slice beside it does: below a shroud one may have
+  // to lean far, and the next one hardly.
+  std::shared_ptr<krSlice> CreateUprightSlice(const Middle& middle, bool isFirstPass) const {
+    constexpr double kLeastShare = 0.02, kLeaning = 15 * mathdef::kDegToRad, kFar = 30 * mathdef::kDegToRad;
     if (tilter_.tilter_.GetParams().swarfTilt) return {};
     const auto untilted = CreateSlice(*middle.channel->untilted, middle.place);
-    const double share = GetLeaningShare(*middle.slice, *untilted);
+    const auto getShare = [&](const krSlice& slice) {
+      return GetLeaningShare(slice, *untilted, isFirstPass ? kLeaning : kFar);
+    };
+    const double share = getShare(*middle.slice);
     if (share < kLeastShare) return {};
+    // Measuring writes heights, and others look at the same neighbours.
+    const auto isUpright = [&](const auto& neighbour) {
+      return getShare(*neighbour.second->Clone()) < share / 2;
+    };
+    if (!isFirstPass &&
+        std::ranges::none_of(FindNeighbourSlices(*middle.channel->area, middle.place), isUpright))
+      return {};
     const auto slice = untilted->Clone();
     tilter_(*slice);
-    const bool isBetter = !slice->IsIncomplete() && GetLeaningShare(*slice, *untilted) < share / 2;
-    return isBetter ? slice : nullptr;
+    return !slice->IsIncomplete() && getShare(*slice) < share / 2 ? slice : nullptr;
   }
 
   const krNewTilterInterface& tilter_;

@@ -9,6 +9,7 @@
 
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tilting/deadends.h"
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
@@ -88,6 +89,7 @@ class CutTilting {
       tilter_.CheckAbort();
       if (run_.isWholeOrNothing && slice_.IsIncomplete()) break;
       if ((*piece)->size() >= 2 && !TiltPiece(piece, ++passes)) continue;
+      LeanLess(**piece);
       ++piece;
       passes = 0;
       givenUp_ = 0;
@@ -183,17 +185,19 @@ class CutTilting {
     mayLeap_ = sharpest > (turns_.isFound && hasNewMaps ? 0.5 : 1) * kTurnOnTheSpot;
     if (sharpest > kTurnOnTheSpot && WidenLeadLimits(piece)) return false;
     ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
-    if (!checker_.CheckSampleDirections(piece, infos_, passes > kMostPasses) ||
-        !checker_.CheckUnsampledPositions(piece, infos_) ||
-        !checker_.CheckMovesBetweenNeighbours(piece, infos_)) {
-      return false;
-    }
+    if (!AreNeighboursFree(piece, passes > kMostPasses)) return false;
     const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
     if (isDone && !isClosed && EndEarlier(piece)) return false;
     if (isDone && !turns_.tipWay) MarkSharpestTurn(piece, isClosed);
     // Where the tool still turns on the spot, the path had all that is free: wider windows don't help. Pieces
     // needn't turn towards each other any more.
     return !ChangeMethodOrSplit(at, isDone) && isDone;
+  }
+
+  bool AreNeighboursFree(krCut& piece, bool isLastResort) {
+    return checker_.CheckSampleDirections(piece, infos_, isLastResort) &&
+           checker_.CheckUnsampledPositions(piece, infos_) &&
+           checker_.CheckMovesBetweenNeighbours(piece, infos_);
   }
 
   // Gives the piece its directions. Returns false where it has to come again.
@@ -249,6 +253,48 @@ class CutTilting {
       leaning = 0;
     }
     return false;
+  }
+
+  // On how much of its way the tool is far from the lead that the job asks for.
+  double MeasureLeaning(const krCut& piece) {
+    double leaning = 0, last = 0;
+    for (const auto& position : piece) {
+      const krPositionTiltInfo& info = infos_[position];
+      if (info.leadTiltGiven &&
+          std::abs(info.GetLead(position->GetToolDir()) - info.prescribedLead) > kFarLead)
+        leaning += position->GetHeight() - last;
+      last = position->GetHeight();
+    }
+    return leaning;
+  }
+
+  // A path is found through a few samples, and mended beside each one that is added. Bit by bit that may lead
+  // it far from the lead, while there is a better way past all of them. Looks for that in a piece that is
+  // done.
+  void LeanLess(krCut& piece) {
+    constexpr int kMostTries = 8;
+    if (piece.size() < 2 || !turns_.isFound || turns_.staysNearGiven || turns_.tipWay || piece.EndsAtStart())
+      return;
+    const double leaning = MeasureLeaning(piece);
+    if (leaning < kLongLeaning * params_.impellerSize) return;
+    const double sharpest = std::max(kSharpTurn, GetSharpestTurn(tilter_.GetShortWay(), piece));
+    std::vector<Point> known;
+    for (const auto& position : piece) known.push_back(position->GetToolDir());
+    for (int i = 0; i < kMostTries; ++i) {
+      ComputeSampleMaps(piece);
+      if (!MarkEmptyMaps(piece)) break;
+      ReduceMaps(tilter_, piece, infos_);
+      turns_ = {.leadSlack = turns_.leadSlack};
+      if (!TurnEvenly(tilter_, piece, infos_, false, turns_) || MeasureLeaning(piece) >= leaning ||
+          GetSharpestTurn(tilter_.GetShortWay(), piece) > sharpest)
+        break;
+      if (AreNeighboursFree(piece, false) && checker_.CheckGapsBetweenSamples(piece, infos_)) return;
+    }
+    auto direction = known.begin();
+    for (const auto& position : piece) {
+      position->SetToolDir(*direction++);
+      krToolPositionCreator::UpdateToolDirReverse(*position);
+    }
   }
 
   // Within its limits the tool would have to turn on the spot. Mostly a few degrees more let it turn evenly.

@@ -350,6 +350,53 @@ TEST(NewTilter, SlicesBetweenWallsAreTiltedAlongTheirOwnWay) {
   }
 }
 
+// Along one wall the tool passes below a lid with sides, and has to lean out at an end. The slices beside it
+// are free of that.
+TEST(NewTilter, ToolsStandUprightBesideAWallAlongWhichTheyLeanFar) {
+  constexpr double kWidth = 2, kHalfLid = 0.25;
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.minLeadAngle = -90 * kDegToRad;
+  setup.params.maxLeadAngle = 90 * kDegToRad;
+  setup.params.maxSideTiltAngle = 0;
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const auto addPlate = [&](double angle, double low, double otherAngle, double high) {
+    const Point from = Point(std::cos(angle), std::sin(angle), 0) * low;
+    const Point to = Point(std::cos(otherAngle), std::sin(otherAngle), 0) * high;
+    const Point start(0, 0, 25), end(0, 0, 65);
+    triangles.AddTriangle(from + start, to + start, to + end);
+    triangles.AddTriangle(from + start, to + end, from + end);
+  };
+  constexpr double kLow = 10, kHigh = 17;
+  addPlate(kWidth - kHalfLid, kLow, kWidth - kHalfLid, kHigh);
+  addPlate(kWidth + kHalfLid, kLow, kWidth + kHalfLid, kHigh);
+  addPlate(kWidth - kHalfLid, kHigh, kWidth + kHalfLid, kHigh);
+  const auto lid = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  lid->Assign(triangles);
+  setup.AddMeshes(0, {lid}, false);
+
+  std::vector<double> ts;
+  for (double t = 35; t <= 55; ++t) ts.push_back(t);
+  krDirRoughingArea area;
+  for (const double at : {0.0, 1.0}) {
+    area[at] = channel.MakeSlice([&](double) { return at * kWidth; }, {ts});
+    for (const auto& position : *area[at]->front()) position->SetCutDir({0, 0, 1});
+  }
+  krNewTilterInterface(setup.params, channel.creator).Do(area);
+  const auto getFarthestLead = [&](double place) {
+    double farthest = 0;
+    const auto slice = krRoughAreaSliceCreator(channel.creator).CreateOneSidedSlice(area, place);
+    for (const auto& cut : *slice) {
+      for (const auto& position : *cut)
+        farthest = std::max(farthest, std::abs(std::asin(position->GetToolDir().z)) / kDegToRad);
+    }
+    return farthest;
+  };
+  EXPECT_FALSE(area[1]->IsIncomplete());
+  EXPECT_GT(getFarthestLead(1), 60);
+  EXPECT_LT(getFarthestLead(0.75), 10);
+}
+
 // Round the edges of blades that lean far over, limits that are kept to the degree leave two ways apart, from
 // one of which the tool would have to jump to the other, or a way on which it turns too fast.
 TEST(NewTilter, LeadLimitsGiveWayBeforeToolsTurnOnTheSpot) {
