@@ -30,8 +30,7 @@ double GetTaperAngle(const cadcam::krTool& tool) {
 void SubtractSample(krDirectionMap& map, const Point& way, const krToolDistToAngleMapper& mapper,
                     double angle) {
   const double distance = way.Length();
-  if (distance == 0 || distance > mapper.GetReach()) return;
-  if (const double own = mapper.GetAngle(distance) + angle; own > 0) map.SubtractCap(way, own);
+  if (distance > 0 && distance <= mapper.GetReach()) map.SubtractCap(way, mapper.GetAngle(distance) + angle);
 }
 
 // About all directions that obstacles within the radius about the end of the way block.
@@ -211,11 +210,6 @@ class TriangleShadow {
 };
 
 }  // namespace
-
-const krSectorTable& krTiltRotaryMapCreator::GetSectorTable(const krSweepPolySet& region) const {
-  const double rowAllRound = 2 * mathdef::kPi * table_.GetStep();
-  return GetArea(region) < rowAllRound ? fineTable_ : table_;
-}
 
 void krTiltRotaryMapCreator::AddTool(const krObstacles& obstacles, const Tool& tool,
                                      const krToolParams& params) {

@@ -18,7 +18,7 @@ class KR_EXPORT krTiltRotaryMapCreator {
   using Tool = misc::krAutoPointer<cadcam::krTool>;
 
   krTiltRotaryMapCreator(const krVirtualRotator& rotator, uint32_t rowCount)
-      : rotator_(rotator), table_(rowCount), fineTable_(4 * rowCount) {}
+      : rotator_(rotator), table_(rowCount) {}
 
   struct krToolParams {
     double ballRadius = 0;
@@ -36,15 +36,11 @@ class KR_EXPORT krTiltRotaryMapCreator {
 
   const krVirtualRotator& GetRotator() const { return rotator_; }
   const krSectorTable& GetSectorTable() const { return table_; }
-  // The one for what a map has left. Slits hardly wider than its rows come and go with their places: where
-  // little else is free, rows have to be finer.
-  const krSectorTable& GetSectorTable(const krSweepPolySet& region) const;
   // By which the sides of the tools lean, in radians; -1e308 without tools.
   double GetLargestToolAngle() const { return largestToolAngle_; }
   double GetLargestMinimumConeAngle() const { return largestMinimumConeAngle_; }
 
-  // Removes the directions in which a tool meets one of its obstacles, or comes within the angle of one. With
-  // a negative angle it may lean so far into them.
+  // Removes the directions in which a tool meets one of its obstacles, or comes within the angle of one.
   void AddPoints(krDirectionMap& map, const Point& pivot, double angle) const;
   // Removes those in which one tool meets this triangle. Near the ball the angle is removed even where the
   // tool doesn't reach: the caller knows that they touch. A triangle without a first side raises 2189.
@@ -60,7 +56,7 @@ class KR_EXPORT krTiltRotaryMapCreator {
   };
 
   krVirtualRotator rotator_;
-  krSectorTable table_, fineTable_;
+  krSectorTable table_;
   std::vector<krToolEntry> entries_;
   double largestToolAngle_ = -1e308, largestMinimumConeAngle_ = 0;
 };

@@ -18,6 +18,7 @@ namespace {
 constexpr double kLongestMove = 0.05;  // that is checked at once, as a part of the wheel's size
 // And by which the tool turns there. On the way the ball goes straight, while checked moves lead the tip so.
 constexpr double kLongestTurn = 5 * mathdef::kDegToRad;
+constexpr double kFirstWidening = 0.5 * mathdef::kDegToRad;
 // Directions tried at one place. Few are needed: triangles keep off twice as far each time they are touched.
 constexpr int kMostTurns = 50;
 // Looked at for each of them. Neighbours in a fine mesh block nearly the same, and what is left out is
@@ -191,13 +192,11 @@ void krCutChecker::RemoveTouchedDirections(const krToolPosition& position, krPos
   const auto isInTip = [&](uint64_t triangle) { return GetContact(position, triangle) == Contact::Tip; };
   if (std::ranges::any_of(triangles, isInTip)) return info.rawMap.Clear();
   const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
-  const collMap::krSectorTable& table = creator.GetSectorTable(info.rawMap);
-  const double halfRow = table.GetStep() / 2;
-  collMap::krDirectionMap map(table, info.rawMap);
+  collMap::krDirectionMap map(creator.GetSectorTable(), info.rawMap);
   const size_t step = triangles.size() / kMostTriangles + 1;
   for (size_t i = 0; i < triangles.size(); ++i) {
     const uint64_t triangle = triangles[i];
-    const double widening = std::ldexp(halfRow, info.hits[triangle]++);
+    const double widening = std::ldexp(kFirstWidening, info.hits[triangle]++);
     if (i % step != 0) continue;
     // Touched again and again, whatever the direction: the ball lies in the part.
     if (widening >= mathdef::kPi) return info.rawMap.Clear();
@@ -206,7 +205,7 @@ void krCutChecker::RemoveTouchedDirections(const krToolPosition& position, krPos
     creator.AddTriangle(map, position.GetSphereCenter(), params_.mapMeshes.GetFirstTriangle(mesh),
                         {corners.p0, corners.p1, corners.p2}, widening + info.clearance);
   }
-  info.rawMap = Intersect(info.rawMap, map.ToSweepPolySet(0, halfRow));
+  info.rawMap = Intersect(info.rawMap, map.ToSweepPolySet(0, creator.GetSectorTable().GetStep() / 2));
   info.sideTiltSet = false;
 }
 

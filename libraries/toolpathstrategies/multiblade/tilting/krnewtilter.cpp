@@ -101,26 +101,11 @@ krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double
 krSweepPolySet krNewTilter::MakeRawMap(const Point& center, double clearance,
                                        const std::vector<Cone>& excluded) const {
   const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
-  const auto subtract = [&](double narrower, collMap::krDirectionMap& map) {
-    for (const auto& [axis, angle] : excluded) {
-      if (angle > narrower) map.SubtractCap(axis, angle - narrower);
-    }
-    creator.AddPoints(map, center, clearance - narrower);
-  };
-  const auto getRegion = [&](const collMap::krSectorTable& table, collMap::krDirectionMap map) {
-    subtract(0, map);
-    return map.ToSweepPolySet(0, table.GetStep() / 2);
-  };
-  const collMap::krSectorTable& table = creator.GetSectorTable();
-  krSweepPolySet region = getRegion(table, collMap::krDirectionMap(table));
-  const collMap::krSectorTable& fineTable = creator.GetSectorTable(region);
-  if (&fineTable != &table && !region.IsEmpty()) {
-    // Wherever anything of a row may be free, finer ones tell what is.
-    collMap::krDirectionMap most(table);
-    subtract(table.GetStep() / 2, most);
-    krSweepPolySet fine = getRegion(fineTable, {fineTable, most.ToSweepPolySet(0, 0)});
-    if (!fine.IsEmpty()) region = std::move(fine);
-  }
+  collMap::krDirectionMap map(creator.GetSectorTable());
+  for (const auto& [axis, angle] : excluded) map.SubtractCap(axis, angle);
+  creator.AddPoints(map, center, clearance);
+
+  const krSweepPolySet region = map.ToSweepPolySet(0, creator.GetSectorTable().GetStep() / 2);
   // Limits in the wrong order leave the narrow band between them, which is in the map already.
   if (params_.minAxisAngle > params_.maxAxisAngle) return region;
   if (params_.minAxisAngle <= 0 && params_.maxAxisAngle >= kPi) return region;

@@ -1405,57 +1405,6 @@ TEST(NewTilter, MapsThatAreRememberedAreThoseAskedFor) {
   }
 }
 
-// The tool lies between two plates that part like a wedge. Where the slit is too low for a row of the map, it
-// would be seen or not as the rows lie.
-TEST(NewTilter, MapsShowLowSlitsWhereverTheyLie) {
-  constexpr double kBall = 4, kGap = 0.45, kReach = 40, kOpening = 1 * kDegToRad;
-  for (const double rise : {-0.3, -0.15, 0.0, 0.15, 0.3}) {
-    SCOPED_TRACE(rise);
-    MillSetup setup({0, 0, 1}, kBall, 60);
-    setup.params.minLeadAngle = -90 * kDegToRad;
-    setup.params.maxLeadAngle = 90 * kDegToRad;
-    const auto addPlate = [&](double height, double slope) {
-      const auto getCorner = [&](double x, double y) {
-        return Point(x * kReach, y * kReach, height + slope * x * kReach);
-      };
-      cadcam::krTriangleCollector<double> triangles(1e-9);
-      triangles.AddTriangle(getCorner(-1, -1), getCorner(1, -1), getCorner(1, 1));
-      triangles.AddTriangle(getCorner(-1, -1), getCorner(1, 1), getCorner(-1, 1));
-      const auto plate = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
-      plate->Assign(triangles);
-      setup.AddMeshes(0, {plate}, false);
-    };
-    addPlate(rise + kBall + kGap, std::tan(kOpening));
-    addPlate(rise - kBall - kGap, 0);
-    krToolPosition position;
-    position.SetHubDir({0, 1, 0});
-    position.SetCutDir({1, 0, 0});
-    const auto map = krNewTilter(setup.params).ComputeRawMap(position, 0);
-
-    constexpr double kStep = 0.05 * kDegToRad, kLowSlit = 0.7 * kDegToRad;
-    int slits = 0, shown = 0;
-    for (int azimuth = 2; azimuth < 180; azimuth += 4) {
-      double height = 0;
-      bool isShown = false;
-      for (double polar = 85 * kDegToRad; polar < 95 * kDegToRad; polar += kStep) {
-        const krAnglePair angles(azimuth * kDegToRad, polar);
-        position.SetToolDir(DirectionFromAngles(setup.rotator, angles));
-        const bool isFree =
-            !setup.checker->CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, position));
-        if (isFree) height += kStep;
-        if (!IsInside(map, angles, true)) continue;
-        isShown = true;
-        EXPECT_TRUE(isFree) << azimuth << ' ' << polar / kDegToRad;
-      }
-      if (height < kLowSlit) continue;
-      ++slits;
-      shown += isShown;
-    }
-    EXPECT_GT(slits, 20);
-    EXPECT_GE(shown, 0.95 * slits) << slits;
-  }
-}
-
 // Below a lid that is lower than the tool is long. A map takes far longer than anything else there, and fine
 // cuts need no more of them than coarse ones. What lies below a gap in the lid is cut all the same.
 TEST(NewTilter, PlacesWithoutAnyFreeDirectionTakeFewMaps) {
