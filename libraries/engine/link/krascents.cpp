@@ -140,7 +140,8 @@ std::vector<CIntersectionPoint> krAscents::ThreadOut(std::vector<CIntersectionPo
   };
   const auto isOut = [&](const CIntersectionPoint& place) {
     try {
-      return isFree({place, Lift(place, GetClearanceHeight(place))}, false);
+      const double height = GetClearanceHeight(place);
+      return (height > 0 || IsLeadingAway(place)) && isFree({place, Lift(place, height)}, false);
     } catch (const krTpengineEx&) {
       return false;  // it lies along the clearance plane
     }
@@ -155,9 +156,7 @@ std::vector<CIntersectionPoint> krAscents::ThreadOut(std::vector<CIntersectionPo
   };
   if (GetWayOut(cut.front()).empty() || IsTouching(cut.front())) return {};
   std::vector<CIntersectionPoint> way = search(cut.front());
-  if (!way.empty() || Distance(cut.front().position, cut.back().position) < toolDiameter_ ||
-      IsTouching(cut.back()))
-    return way;
+  if (!way.empty() || cut.front().position == cut.back().position || IsTouching(cut.back())) return way;
   way = search(cut.back());
   if (!way.empty()) way.insert(way.begin(), cut.begin(), cut.end() - 1);
   return way;

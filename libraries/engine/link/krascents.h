@@ -14,6 +14,8 @@ class krAscents : public krVerticalWays {
     size_t movesInStock = 0;                 // of those between the places, the first ones
   };
 
+  // Whether a tool whose tip is free already can go on from there. Its holder may still be in the part.
+  virtual bool IsLeadingAway(const CIntersectionPoint&) const { return true; }
   // The points to pass between two places at clearance height.
   virtual std::vector<CIntersectionPoint> GetWay(const CIntersectionPoint&, const CIntersectionPoint&) const {
     return {};

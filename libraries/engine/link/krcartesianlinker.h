@@ -43,6 +43,9 @@ class krCartesianLinker : public krLayerLinker {
   double GetClearanceHeight(const CIntersectionPoint& point) const override {
     return clearance_.GetDistance(point);
   }
+  bool IsLeadingAway(const CIntersectionPoint& place) const override {
+    return clearance_.IsLeadingAway(place);
+  }
   std::vector<CIntersectionPoint> GetWay(const CIntersectionPoint& from,
                                          const CIntersectionPoint& to) const override {
     return clearance_.GetWay(from, to);

@@ -121,6 +121,15 @@ double krClearanceBody::GetDistance(const CIntersectionPoint& point) const {
   return end;
 }
 
+bool krClearanceBody::IsLeadingAway(const CIntersectionPoint& point) const {
+  const Point& p = point.position;
+  const Point direction(point.toolAxis);
+  if (GetLevel(p) >= level_ && direction.Dot(GetOutwards(p)) >= 0) return true;
+  if (type_ != Type::ClearanceCylinder) return false;
+  const double position = GetAxialPosition(p), rise = direction.Dot(axis_);
+  return (position >= high_ && rise >= 0) || (position <= low_ && rise <= 0);
+}
+
 krClearanceBody::Point krClearanceBody::GetOutwards(const Point& p) const {
   if (type_ == Type::ClearancePlane) return axis_;
   const Point radial = GetRadial(p);

@@ -19,6 +19,9 @@ class krClearanceBody {
   // How far the tool must retract along its axis until its tip is free; 0 where it is free already. Raises if
   // it never gets there.
   double GetDistance(const CIntersectionPoint& point) const;
+  // Whether a tool with a free tip gets farther from the body all along its axis. Others hang back over the
+  // part, and what stands there is in their way.
+  bool IsLeadingAway(const CIntersectionPoint& point) const;
   // The points to pass on the way from one free point to another, without these two. The tool stays outside
   // also between them, and turns with its way around the body.
   std::vector<CIntersectionPoint> GetWay(const CIntersectionPoint& from, const CIntersectionPoint& to) const;

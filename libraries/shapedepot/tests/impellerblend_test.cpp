@@ -1,6 +1,8 @@
 // Impeller jobs that finish the corner between blades and hub.
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "params/krimpellerblendfinishparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
@@ -287,6 +289,16 @@ TEST(ImpellerBlend, LeavesNoRidges) {
        L"",
        {.bladeCount = 1, .thickness = 2.9, .twist = 0.73, .from = 7, .fillet = 3, .lean = 0.01},
        kZig},
+      {"layers in a large fillet that is narrower round the blade's end",
+       L"",
+       {.bladeCount = 1,
+        .thickness = 2.46,
+        .twist = -0.89,
+        .from = 5.8,
+        .to = 78.5,
+        .fillet = 4.5,
+        .lean = 0.115},
+       kZig},
       {"layers on a helix", L"", {.bladeCount = 1}, kHelical},
       {"rolling over a fillet as large as the ball, up a blade lower than the reference tool",
        L"NewBlendFinish=true",
@@ -359,10 +371,36 @@ TEST(ImpellerBlend, FinishesFilletsWithStockOnTheBladeAlone) {
 // Both blend finishes say so, and don't look for ways through the fillet that lead nowhere.
 TEST(ImpellerBlend, LeavesFilletsAloneThatTheReferenceToolFitted) {
   for (const wchar_t* switches : {L"", L"NewBlendFinish=true"}) {
-    BlendJob job({"", switches, {.bladeCount = 1, .fillet = 6.5}});
+    BlendJob job({"", switches, {.bladeCount = 1, .twist = 0, .from = 9, .fillet = 6.5}});
     krShapeDepot::krCollisionsReport report;
     EXPECT_TRUE(cutcheck::GetPositions(job.CalcToolPath(report)).empty());
   }
+}
+
+// Hands in a blade whose fillet differs from place to place. Gives its columns.
+std::vector<std::vector<Point>> HandInFillet(const std::function<double(int place)>& getFillet, Job& job) {
+  std::vector<std::vector<Point>> columns;
+  for (int place = 0; place < Wheel::kPlaces; ++place) {
+    Wheel wheel = job.wheel;
+    wheel.fillet = getFillet(place);
+    columns.push_back(wheel.MakeColumn(0, place));
+  }
+  krMeshArray blades;
+  blades.AddMesh(*meshtools::test::MakeGrid(columns.front().size(), Wheel::kPlaces, true,
+                                            [&](uint32_t i, uint32_t j) { return columns[j][i]; }));
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetBladeSurfaces(blades);
+  job.SetImpellerGeos(geometry);
+  return columns;
+}
+
+cadcam::kr3dPolyLine<double> GetCenters(Job& job) {
+  krShapeDepot::krCollisionsReport report;
+  cadcam::kr3dPolyLine<double> centers;
+  for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+    if (!position.isLink) centers.AddPoint(position.tip + position.axis * kBallRadius);
+  }
+  return centers;
 }
 
 // The reference tool fitted into the fillet of one flank only.
@@ -372,24 +410,12 @@ TEST(ImpellerBlend, FinishesTheSmallerOneOfTwoFillets) {
   for (const wchar_t* switches : {L"", L"NewBlendFinish=true"}) {
     for (const int smallSide : {0, 1}) {
       BlendJob job({"", switches, {.bladeCount = 1, .twist = 0.3, .from = 8}});
-      std::vector<std::vector<Point>> columns;
-      for (int place = 0; place < Wheel::kPlaces; ++place) {
+      const auto getFillet = [&](int place) {
         const double roundEdge = std::max(0, place % kHalf - Wheel::kAlong) / double{Wheel::kRound};
-        Wheel wheel = job.wheel;
-        wheel.fillet = std::lerp(kSmall, kLarge, place / kHalf == smallSide ? roundEdge : 1 - roundEdge);
-        columns.push_back(wheel.MakeColumn(0, place));
-      }
-      krMeshArray blades;
-      blades.AddMesh(*meshtools::test::MakeGrid(columns.front().size(), Wheel::kPlaces, true,
-                                                [&](uint32_t i, uint32_t j) { return columns[j][i]; }));
-      krImpellerGeos geometry = job.GetImpellerGeos();
-      geometry.SetBladeSurfaces(blades);
-      job.SetImpellerGeos(geometry);
-      krShapeDepot::krCollisionsReport report;
-      cadcam::kr3dPolyLine<double> centers;
-      for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
-        if (!position.isLink) centers.AddPoint(position.tip + position.axis * kBallRadius);
-      }
+        return std::lerp(kSmall, kLarge, place / kHalf == smallSide ? roundEdge : 1 - roundEdge);
+      };
+      const auto columns = HandInFillet(getFillet, job);
+      const cadcam::kr3dPolyLine<double> centers = GetCenters(job);
       SCOPED_TRACE(testing::Message() << switches << " " << smallSide);
       ASSERT_FALSE(centers.GetPoints().empty());
       // The ball comes as near as one that touches hub and blade; the reference tool stayed 1.6 away.
@@ -398,6 +424,34 @@ TEST(ImpellerBlend, FinishesTheSmallerOneOfTwoFillets) {
         const Point& inFillet = columns[smallSide * kHalf + place][Wheel::kArc / 2 + 1];
         EXPECT_LT(toCenters.Calculate(inFillet).distance - kBallRadius, 0.7) << place;
       }
+    }
+  }
+}
+
+// In the middle of the blade the reference tool fitted into the fillet.
+TEST(ImpellerBlend, FinishesFilletsThatAreNarrowerAtTheBladesEnd) {
+  constexpr double kWide = 5, kReference = 4.5, kNarrow = 3.2;
+  constexpr int kHalf = Wheel::kPlaces / 2, kEnd = 25;
+  BlendJob job({.name = "",
+                .switches = L"",
+                .wheel = {.bladeCount = 1, .twist = 0, .from = 9},
+                .referenceRadius = kReference,
+                .stepover = 1.25});
+  // One flank begins at the trailing edge, the other one ends there.
+  const auto columns = HandInFillet(
+      [&](int place) {
+        const int along = std::min(place % kHalf, Wheel::kAlong);
+        const int fromEnd = place < kHalf ? along : Wheel::kAlong - along;
+        return std::lerp(kNarrow, kWide, std::clamp((fromEnd - kEnd) / 20.0, 0.0, 1.0));
+      },
+      job);
+  const cadcam::kr3dPolyLine<double> centers = GetCenters(job);
+  ASSERT_FALSE(centers.GetPoints().empty());
+  const cadcam::kr3dDistCalcPolyLineOpt toCenters(centers);
+  for (int place = 3; place < kEnd; place += 3) {
+    for (const int column : {place, kHalf + Wheel::kAlong - place}) {
+      for (const int i : {5, 10, 15})
+        EXPECT_LT(toCenters.Calculate(columns[column][i]).distance - kBallRadius, 0.15) << column << ' ' << i;
     }
   }
 }

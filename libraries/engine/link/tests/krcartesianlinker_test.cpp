@@ -50,16 +50,17 @@ struct Job {
   }
 
   // In the way of links, round the z-axis.
-  void AddRing(double innerRadius, double outerRadius, double low, double high) {
+  krClearanceBody::Mesh AddRing(double innerRadius, double outerRadius, double low, double high) {
     const cadcam::kr2dPolyLine<double> meridian({{innerRadius, low},
                                                  {outerRadius, low},
                                                  {outerRadius, high},
                                                  {innerRadius, high},
                                                  {innerRadius, low}});
-    collisions.AddMeshes(
-        {misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::krMeshFactory::CreateRevolvedMesh(
-            measures::krUnitsFactory::Metric, meridian, 0.01, cadcam::krRevolutionAxis::Z))},
-        0);
+    const auto ring =
+        misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::krMeshFactory::CreateRevolvedMesh(
+            measures::krUnitsFactory::Metric, meridian, 0.01, cadcam::krRevolutionAxis::Z));
+    collisions.AddMeshes({ring}, 0);
+    return ring;
   }
 
   static CContour MakeCut(const Point& from, const Point& to) {
@@ -79,7 +80,7 @@ struct Job {
   // All contours in the order in which they are run. They must make one way, on which the tool keeps off the
   // post and moves rapidly only above the material.
   std::vector<misc::krAutoPointer<CContour>> Link() {
-    const krClearanceBody clearance(params.GetLinkParams(), {part}, kToolRadius);
+    const krClearanceBody clearance(params.GetLinkParams(), enclosed, kToolRadius);
     krCartesianLinker linker(params, 2 * kToolRadius, collisions, clearance, kMaterial);
     const krToolOutline outline{C5AxisTool(mill)};
     if (blank)
@@ -123,6 +124,7 @@ struct Job {
           cadcam::kr2dPolyLine<double>(
               {{0, -5}, {80, -5}, {80, 0}, {kPostRadius, 0}, {kPostRadius, kPostHeight}, {0, kPostHeight}}),
           0.01, cadcam::krRevolutionAxis::Z));
+  std::vector<krClearanceBody::Mesh> enclosed{part};
   kr5axParams params{measures::krUnitsFactory::Metric};
   krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
                                   0.01};
@@ -544,16 +546,39 @@ TEST(krCartesianLinker, ThreadsTheToolInAndOutBelowARoof) {
   }
 }
 
+// The tool hangs down into a ditch. Its tip gets above the outer wall at once, but the holder stays behind
+// it.
+TEST(krCartesianLinker, LeavesOutCutsFromWhichOnlyTheTipGetsOut) {
+  Job job;
+  job.params.GetLinkParams().SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
+  job.AddRing(0, 170, -41, -40);
+  job.enclosed.push_back(job.AddRing(170, 171, -40, 60));
+  job.AddCut({-100, -3, 62}, {-100, 3, 62});
+  job.AddCut({176, -3, 16}, {176, 3, 16});  // beyond the wall
+  const auto& contours = job.cuts.GetPassList().front().GetSliceList().front().GetContList();
+  for (CIntersectionPoint& point : contours.front()->points) point.toolAxis = {-0.5, 0, -0.8660254};
+  for (CIntersectionPoint& point : contours.back()->points) point.toolAxis = {1, 0, 0};
+  for (const auto& contour : contours) EXPECT_FALSE(job.collisions.IsCollide(*contour));
+  const auto path = job.Link();
+  EXPECT_TRUE(job.hasLeftOut);
+  EXPECT_EQ((std::vector<int>{0, -1, 5}), GetKinds(path));
+  for (const auto& contour : path) EXPECT_FALSE(job.collisions.IsCollide(*contour));
+}
+
 // Towards its middle the roof is so low that the tool can only go back along its cut.
 TEST(krCartesianLinker, ThreadsTheToolAtTheOtherEndOfACut) {
-  for (const bool leadsIn : {true, false}) {
-    SCOPED_TRACE(leadsIn);
+  const struct {
+    double outer, inner;
+    bool leadsIn;
+  } cases[] = {{-180, -20, true}, {-180, -20, false}, {-156, -148, true}, {-156, -148, false}};
+  for (const auto& [outer, inner, leadsIn] : cases) {
+    SCOPED_TRACE(testing::Message() << inner << " " << leadsIn);
     Job job;
     job.AddRing(0, 200, 92, 100);
     job.AddRing(0, 150, 90.1, 100);
     job.AddRing(0, 300, -5, -0.1);
     job.AddCut({-400, -5, 0}, {-400, 5, 0});
-    Point from(-180, 0, 0), to(-20, 0, 0);
+    Point from(outer, 0, 0), to(inner, 0, 0);
     if (!leadsIn) std::swap(from, to);
     job.AddCut(from, to);
     const auto path = job.Link();

@@ -91,6 +91,38 @@ TEST(krClearanceBody, KeepsTheToolOutsideFromCutToCut) {
   }
 }
 
+// Tools that just got out along their axis do, and none of which an upper part gets in again.
+TEST(krClearanceBody, KnowsToolsThatHangBackOverThePart) {
+  std::mt19937 random(7);
+  std::uniform_real_distribution<double> unit(-1, 1);
+  for (const Case& c : kCases) {
+    SCOPED_TRACE(c.name);
+    const krClearanceBody body(MakeLinks(c.type, c.asked), MakePart(), kToolRadius);
+    const auto getPoint = [&](double size) {
+      const Point direction(unit(random), unit(random), unit(random));
+      return CIntersectionPoint({size * unit(random), size * unit(random), 25 + size * unit(random)},
+                                CIntersectionPoint::Vector(direction.Normalized()));
+    };
+    int hanging = 0;
+    for (int i = 0; i < 2000; ++i) {
+      const CIntersectionPoint outside = getPoint(100);
+      if (GetRoom(c, outside.position) < 0) continue;
+      bool getsIn = false;
+      for (int way = 1; way < 300; ++way)
+        getsIn |= GetRoom(c, outside.position + Point(outside.toolAxis) * way) < 0;
+      hanging += getsIn;
+      ASSERT_FALSE(getsIn && body.IsLeadingAway(outside));
+    }
+    EXPECT_LT(50, hanging);
+    for (int i = 0; i < 200; ++i) {
+      CIntersectionPoint point = getPoint(20);
+      if (c.type == Type::ClearancePlane && point.toolAxis.z < 0.1) continue;
+      point.position += Point(point.toolAxis) * (body.GetDistance(point) + 1e-6);
+      ASSERT_TRUE(body.IsLeadingAway(point));
+    }
+  }
+}
+
 TEST(krClearanceBody, TurnsTheToolWithItsWay) {
   krLinkParams links = MakeLinks(Type::ClearanceCylinder, 30);
   links.SetAngleStepForRapidMoves(5);

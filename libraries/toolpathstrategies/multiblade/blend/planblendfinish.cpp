@@ -26,6 +26,11 @@ constexpr double kNoLimit = 1e308;
 constexpr int kManyCuts = 9999;
 const double kHalfSquareRoot = std::sqrt(0.5);
 
+// Of a ball over the hub that touches the middle of a fillet. The fillet is larger by the given radius.
+double GetHeightInMiddle(double larger) {
+  return (1 - kHalfSquareRoot) * larger;
+}
+
 krStepoverTable::Cut GetBladeCut(const Curves& curves) {
   return {curves.centers, curves.bladeContacts, curves.hubContacts};
 }
@@ -163,7 +168,7 @@ class Planner {
     return hasLargeFillet_ ? GetArc() + std::sqrt((offset + r) * (offset + r) - r * r) : offset;
   }
   // The first cut up the blade: in the corner, or where the ball touches the fillet's middle.
-  double GetFirstOffset() const { return (1 - kHalfSquareRoot) * fillet_; }
+  double GetFirstOffset() const { return GetHeightInMiddle(fillet_); }
   bool IsSpreadOverRange() const {
     return std::ranges::none_of(std::array{&blade_, &hub_}, [](const Side* side) {
       return side->range == Range::RdmCutCount || side->spreading == Spreading::SdmStepover;
@@ -370,6 +375,33 @@ std::vector<krBlendCut> Planner::GetSequence() const {
 }
 
 }  // namespace
+
+// From the corner up to the middle of a fillet the ball moves in over its arc. Where the fillet is narrower
+// it comes to the blade sooner, and then only goes up.
+double FindNarrowestFillet(const krImpellerBlendFinishParams& params, const krBlendFinishInput& input,
+                           const Curves& inCorner) {
+  const double r = input.toolRadius, height = GetHeightInMiddle(input.filletRadius - r);
+  const double stepover = params.GetStepover() > 0 ? std::min(params.GetStepover(), r) : r;
+  const double ridge = r - std::sqrt(r * r - stepover * stepover / 4);
+  // Facets let even fillets seem a little uneven.
+  const double allowed = std::max(ridge, 0.2 * height);
+  if (!(height > allowed)) return input.filletRadius;
+  const Curves inMiddle = input.getCurves(height);
+  if (inCorner.centers.GetPoints().empty() || inMiddle.centers.GetPoints().empty()) return input.filletRadius;
+  const cadcam::kr3dDistCalcPolyLineOpt corner(inCorner.centers), hub(inMiddle.hubContacts);
+  // In the corner the ball keeps half a tolerance off the fillet's foot, which holds it so far outside.
+  const double outside = std::sqrt(r * input.cutTolerance);
+  double narrowest = input.filletRadius;
+  for (const auto& center : inMiddle.centers.GetPoints()) {
+    const auto up = (center - hub.Calculate(center).closest).Normalized();
+    const auto way = center - corner.Calculate(center).closest;
+    const double in = (way - up * way.Dot(up)).Length() - outside;
+    // Both are known of a circle that begins level.
+    narrowest = std::min(narrowest, in > height ? r + (in * in + height * height) / (2 * height) : r);
+  }
+  if (height - GetHeightInMiddle(narrowest - r) <= allowed) return input.filletRadius;
+  return std::max(narrowest, r + input.cutTolerance);  // elsewhere it is still larger than the ball
+}
 
 std::vector<krBlendCut> PlanBlendFinish(const krImpellerBlendFinishParams& params,
                                         const krBlendFinishInput& input) {

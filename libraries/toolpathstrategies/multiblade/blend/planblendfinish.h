@@ -37,6 +37,11 @@ struct krBlendFinishInput {
   bool isHelical = false;
 };
 
+// Fillets can be narrower at some places, as at a blade's ends, than where their radius was measured. Gives
+// the smaller radius if cuts planned for the larger one would leave more there than between each other.
+double FindNarrowestFillet(const krImpellerBlendFinishParams& params, const krBlendFinishInput& input,
+                           const krBlendFinishInput::Curves& inCorner);
+
 // In the order of machining. Missing curves of the reference tool raise.
 std::vector<krBlendCut> PlanBlendFinish(const krImpellerBlendFinishParams& params,
                                         const krBlendFinishInput& input);

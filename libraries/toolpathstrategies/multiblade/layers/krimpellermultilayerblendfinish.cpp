@@ -151,10 +151,10 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   input.filletRadius = GetFilletRadius(*inCorner);
   // A ball that just fits into the fillet hardly clears its foot, which would hold it far from the corner. So
   // it stands higher by what it lacks, a tolerance at most.
-  const double clearance =
-      std::hypot(input.toolRadius, input.toolRadius - input.filletRadius) - input.toolRadius;
-  const double lowest = std::max(0.0, params_.GetCutTolerance() - clearance);
   const auto describe = [&](double offset) {
+    const double clearance =
+        std::hypot(input.toolRadius, input.toolRadius - input.filletRadius) - input.toolRadius;
+    const double lowest = std::max(0.0, params_.GetCutTolerance() - clearance);
     return describer_.DescribeBlendLayer(offset < 0 ? offset : std::max(offset, lowest));
   };
   const auto probe = [&](double offset, bool isCoarse) {
@@ -191,12 +191,15 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
     return curves;
   };
 
+  const krImpellerBlendFinishParams& params = impellerParams_.GetBlendFinishParams();
+  input.filletRadius = FindNarrowestFillet(params, input, getCurves(inCorner, input.toolRadius));
+
   // Of large fillets: one ball radius beyond their end on the hub, and in their middle.
   const double besideOffset = -(std::sqrt(2.0) - 1) * input.toolRadius;
   const double middleOffset = (1 - std::sqrt(0.5)) * (input.filletRadius - input.toolRadius);
   std::vector<krLongestCut> beside, inMiddle;
   const auto runsRoundPart = [](const krLongestCut& longest) { return longest.cut->RunsRoundPart(); };
-  const std::vector<krBlendCut> cuts = PlanBlendFinish(impellerParams_.GetBlendFinishParams(), input);
+  const std::vector<krBlendCut> cuts = PlanBlendFinish(params, input);
   // A helix goes over to the cut beside the last one. Between others it would leave material half way round.
   const auto isBesideNext = [&](size_t i) {
     return i + 1 < cuts.size() && std::abs(cuts[i + 1].place - cuts[i].place) == 1;

@@ -101,8 +101,10 @@ krBladeRulings krImpellerMultiLayerCreator::FindBladeRulings(size_t blade,
     std::ranges::reverse(upsideDown);
     removeFillets(*krContour::FromPoints(upsideDown), hub);
   }
+  // What passes with the tool's side leave is measured along the lines, also on rests of fillets.
+  const bool leavesOutFillets = !isBelowShroud && !Helper::IsOutputSwarfPass(params_);
   return FindRulings(flanks, makeRail(rails.lower, hub), makeRail(rails.upper, top), ball_.GetRadius(),
-                     isBelowShroud);
+                     isBelowShroud, leavesOutFillets);
 }
 
 void krImpellerMultiLayerCreator::SetRulings() {

@@ -242,6 +242,60 @@ std::vector<Points> PartFlanks(krBladeRail rail, double endLength) {
   return flanks;
 }
 
+using Surface = distTool::krDistToolMeshPoint::Result;
+
+constexpr double kHighestFoot = 0.8;  // of the way to the top: a fillet that reaches it leaves no flank
+
+struct Foot {
+  Point place, way;  // up to the top
+  double rise = 0;   // so far along it the lines begin
+};
+
+// From where the flank leads straight to the top. That lies no farther up than the rail lies off the flank.
+Foot FindFoot(const distTool::krDistToolMeshPoint& surfaces, const Point& onRail,
+              const std::vector<Surface>& tops) {
+  constexpr int kSteps = 16;
+  constexpr double kSteepest = 0.3;  // sine of the angle between surface and way up
+  const Surface foot = surfaces.FindClosest(onRail);
+  // A thin blade's other flank may be nearer, and round an edge the lines lead to places that face as theirs
+  // do.
+  const auto getCost = [&](const Surface& top) {
+    const double facing = top.normal.Dot(foot.normal) / (top.normal.Length() * foot.normal.Length());
+    return cadcam::Distance(top.closest, foot.closest) / std::max(1e-3, facing);
+  };
+  const Point top = std::ranges::min_element(tops, {}, getCost)->closest, way = top - foot.closest;
+  const double step = way.Length() / kSteps, highest = std::min(foot.distance, kHighestFoot * way.Length());
+  for (int i = 0; i < kSteps && i * step <= highest; ++i) {
+    const Surface place = surfaces.FindClosest(foot.closest + way * (static_cast<double>(i) / kSteps));
+    const Point up = top - place.closest;
+    if (std::abs(place.normal.Dot(up)) <= kSteepest * place.normal.Length() * up.Length())
+      return {foot.closest, way, i * step};
+  }
+  return {foot.closest, way};
+}
+
+// Where a blade is low, a large fillet reaches over half of its height, and rests of it stay on the flank.
+// Lines from their foot would lean over the blade. Returns the rail on the flanks above them.
+Points LeaveRests(const distTool::krDistToolMeshPoint& surfaces, const Points& rail,
+                  const std::vector<Surface>& tops) {
+  constexpr double kSlope = 0.25;
+  std::vector<Foot> feet;
+  for (const Point& point : rail) feet.push_back(FindFoot(surfaces, point, tops));
+  // Neighbours follow gently, also round the blade's ends: a rail that goes up and down is paired askew.
+  const auto follow = [](const Foot& from, Foot& to) {
+    to.rise = std::max(to.rise, from.rise - kSlope * cadcam::Distance(from.place, to.place));
+  };
+  const size_t count = feet.size();
+  for (size_t i = 0; i < 2 * count; ++i) follow(feet[i % count], feet[(i + 1) % count]);
+  for (size_t i = 2 * count; i-- > 0;) follow(feet[(i + 1) % count], feet[i % count]);
+  Points raised;
+  for (const auto& [place, way, rise] : feet) {
+    const double share = std::min(kHighestFoot, rise / std::max(1e-6, way.Length()));
+    raised.push_back(surfaces.FindClosest(place + way * share).closest);
+  }
+  return raised;
+}
+
 // Where fillets were cut off, rails go to and fro, and up and down. They are measured in long steps, and as
 // far as they get on along the part.
 Curve MeasureProgress(const Points& rail, const krBladeRail::GetT& getT) {
@@ -361,20 +415,28 @@ std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower
 }
 
 RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBladeRail lower,
-                                         krBladeRail upper, double radius, bool isBelowShroud) {
+                                         krBladeRail upper, double radius, bool isBelowShroud,
+                                         bool leavesOutFillets) {
   if (RunOppositeWays(lower.points, upper.points)) std::ranges::reverse(upper.points);
   // Below a blade that hangs over the hub a large fillet has its foot far out, and may reach up to the top.
   const distTool::krDistToolMeshPoint surfaces(meshtools::NumberMeshes(flanks));
   // One at a shroud ends beside the blade, too.
-  for (krBladeRail* rail : {&lower, &upper}) {
-    for (Point& point : rail->points) point = surfaces.FindClosest(point).closest;
+  std::vector<Surface> tops;
+  for (Point& point : upper.points) {
+    tops.push_back(surfaces.FindClosest(point));
+    point = tops.back().closest;
+  }
+  if (leavesOutFillets) {
+    lower.points = LeaveRests(surfaces, lower.points, tops);
+  } else {
+    for (Point& point : lower.points) point = surfaces.FindClosest(point).closest;
   }
   // Such a fillet also ends elsewhere than the blade does: each flank is paired alone.
-  const std::vector<Points> feet = PartFlanks(lower, radius / 2), tops = PartFlanks(upper, radius / 2);
+  const std::vector<Points> feet = PartFlanks(lower, radius / 2), ends = PartFlanks(upper, radius / 2);
   std::vector<krRailPair> rails;
-  for (size_t i = 0; i < std::min(feet.size(), tops.size()); ++i) {
+  for (size_t i = 0; i < std::min(feet.size(), ends.size()); ++i) {
     std::vector<krRailPair> pairs;
-    const Curve foot = MeasureProgress(feet[i], lower.getT), top = MeasureProgress(tops[i], upper.getT);
+    const Curve foot = MeasureProgress(feet[i], lower.getT), top = MeasureProgress(ends[i], upper.getT);
     AddPairs(foot, StretchAlongFlank(surfaces, foot, top), radius / 10, pairs);
     if (isBelowShroud) LeaveOutHollowEnds(surfaces, pairs);
     rails.insert(rails.end(), pairs.begin(), pairs.end());
@@ -386,7 +448,7 @@ RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBl
   std::erase_if(rails,
                 [&](const krRailPair& pair) { return getHeight(pair) < std::min(radius, highest) / 4; });
   if (rails.size() < 3) return RotConfSpace::krBladeRulings({});
-  if (std::min(feet.size(), tops.size()) > 1) rails.push_back(rails.front());
+  if (std::min(feet.size(), ends.size()) > 1) rails.push_back(rails.front());
 
   const std::vector<krRailPair> ways = FindWaysOut(rails);
   std::vector<RotConfSpace::krBladeRulings::Line> lines;

@@ -14,6 +14,7 @@
 #include "cadcam/tools/krmills.h"
 #include "engine/job/kronthefly5axdata.h"
 #include "engine/job/kronthefly5axdatahandler.h"
+#include "mathdef/krangles.h"
 #include "misc/krexception.h"
 #include "misc/krupdatehandlermanager.h"
 #include "params/kr5axparams.h"
@@ -924,6 +925,33 @@ TEST_F(ImpellerJob, LayersBelowTheTipsReachTheHubAllRound) {
     }
     EXPECT_LT(highest, 0.2) << distance;
   }
+}
+
+// Where a blade is low, a large fillet reaches over half of its height.
+TEST_F(ImpellerJob, LinesOfLowBladesLeanAsTheBladeAboveItsFilletDoes) {
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  impeller.GetTiltParams().SetTiltStrategy(krImpellerTiltParams::TiltStrategy::TsSwarfBlades);
+  const Wheel lone{.bladeCount = 1,
+                   .thickness = 2.52,
+                   .twist = -1.09,
+                   .from = 8.79,
+                   .to = 81.2,
+                   .fillet = 4.93,
+                   .lean = 0.0244};
+  geoSet.ImpellerGeos.BladeSurfaces =
+      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{lone.MakeBlade(0)});
+  const auto layers = Create()->GetRcs();
+  const auto rulings = layers.front()->GetBlades().front()->rulings;
+  ASSERT_TRUE(rulings);
+  // Along one flank to the low end.
+  constexpr int kFirst = Wheel::kAlong + Wheel::kRound + Wheel::kAlong / 2, kCount = Wheel::kAlong / 2;
+  double angles = 0;
+  for (int place = kFirst; place < kFirst + kCount; ++place) {
+    const Wheel::Point foot = lone.GetPlace(0, place, 0, kBallRadius),
+                       up = lone.GetPlace(0, place, 1, kBallRadius) - foot;
+    angles += mathdef::GetAngle3d(rulings->FindNearest(foot + up * 0.7).direction, up);
+  }
+  EXPECT_LT(angles / kCount, 15 * mathdef::kDegToRad);
 }
 
 // Between them the way from layer to layer leads down. Above the first and below the last one it would leave

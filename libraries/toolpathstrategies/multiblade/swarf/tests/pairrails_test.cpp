@@ -66,4 +66,37 @@ TEST(FindRulings, LieAlongATwistedFlank) {
   }
 }
 
+// An upright flank still has the upper part of its fillet.
+constexpr double kFillet = 7, kRest = 2, kHeight = 9;
+Point GetPlace(uint32_t x, uint32_t row) {
+  const double up = kRest + (kHeight - kRest) * row / 40, below = std::max(0.0, kFillet - up);
+  return Point(x, kFillet - std::sqrt(kFillet * kFillet - below * below), up);
+}
+
+// The lower rail lies on the fillet's foot, and from some place on so near the flank that lines begin where
+// the flank does.
+RotConfSpace::krBladeRulings FindRulingsAboveFillet(uint32_t end) {
+  krBladeRail lower{{}, [](const Point&p) { return p.x; }}, upper = lower;
+  for (uint32_t x = 0; x <= 100; ++x) {
+    lower.points.push_back(x < end ? Point(x, kFillet, 0) : GetPlace(x, 0));
+    upper.points.push_back(GetPlace(x, 40));
+  }
+  const meshtools::krMeshes flank{meshtools::test::MakeGrid(101, 41, false, GetPlace)};
+  return FindRulings(flank, lower, upper, 2, false, true);
+}
+
+double GetLean(const RotConfSpace::krBladeRulings& rulings, double x) {
+  return std::abs(std::asin(rulings.FindNearest({x, 2, 5}).direction.y));
+}
+
+TEST(FindRulings, BeginAboveRestsOfFillets) {
+  EXPECT_LT(GetLean(FindRulingsAboveFillet(101), 50), 8 * mathdef::kDegToRad);
+}
+
+TEST(FindRulings, TurnGentlyWhereRestsOfFilletsEnd) {
+  const auto rulings = FindRulingsAboveFillet(50);
+  for (double x = 40; x < 60; ++x)
+    EXPECT_LT(std::abs(GetLean(rulings, x + 1) - GetLean(rulings, x)), 1.5 * mathdef::kDegToRad);
+}
+
 }  // namespace
