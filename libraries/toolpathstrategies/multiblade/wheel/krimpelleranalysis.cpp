@@ -207,7 +207,8 @@ bool IsCentred(const cadcam::krTCylCoordSpace<double>& space, const krImpellerAn
     for (size_t i = 1; i < border.size(); ++i) {
       const double step = Distance(border[i - 1], border[i]);
       const double rise = space.ToCylindrical(border[i]).radius - space.ToCylindrical(border[i - 1]).radius;
-      length += step;
+      // The sides of a channel lead outwards whatever the axis.
+      if (std::abs(rise) < 0.9 * step) length += step;
       if (std::abs(rise) < 0.002 * step) round += step;
     }
   }

@@ -774,6 +774,8 @@ TEST(krImpellerAnalysis, FlatHubsShowTheirAxisByTheirBorders) {
   for (const bool isSolid : {false, true}) {
     EXPECT_TRUE(isFound(0, kAll, 0, isSolid));
     EXPECT_TRUE(isFound(0, 1.3, 0, isSolid));   // a part of the wheel
+    EXPECT_TRUE(isFound(0, 0.6, 5, isSolid));   // with cut-outs
+    EXPECT_TRUE(isFound(0, 0.12, 0, isSolid));  // one channel of many
     EXPECT_TRUE(isFound(0, kAll, 5, isSolid));  // cut-outs between the blades
     for (const double shift : {5, 50, 200}) EXPECT_FALSE(isFound(shift, kAll, 0, isSolid)) << shift;
   }
