@@ -278,8 +278,8 @@ class CutTilting {
     const double leaning = MeasureLeaning(piece);
     if (leaning < kLongLeaning * params_.impellerSize) return;
     const double sharpest = std::max(kSharpTurn, GetSharpestTurn(tilter_.GetShortWay(), piece));
-    std::vector<Point> known;
-    for (const auto& position : piece) known.push_back(position->GetToolDir());
+    std::vector<std::pair<const krToolPosition*, Point>> known;
+    for (const auto& position : piece) known.emplace_back(position.get(), position->GetToolDir());
     for (int i = 0; i < kMostTries; ++i) {
       ComputeSampleMaps(piece);
       if (!MarkEmptyMaps(piece)) break;
@@ -290,10 +290,11 @@ class CutTilting {
         break;
       if (AreNeighboursFree(piece, false) && checker_.CheckGapsBetweenSamples(piece, infos_)) return;
     }
-    auto direction = known.begin();
-    for (const auto& position : piece) {
-      position->SetToolDir(*direction++);
-      krToolPositionCreator::UpdateToolDirReverse(*position);
+    auto position = piece.begin();
+    for (const auto& [old, direction] : known) {
+      while (position->get() != old) position = piece.erase(position);  // it was put between them
+      (*position)->SetToolDir(direction);
+      krToolPositionCreator::UpdateToolDirReverse(**position++);
     }
   }
 
