@@ -65,6 +65,13 @@ class SideTilts {
     }
     return {};
   }
+  // From a tilt within the free range, which may lie beyond a right angle.
+  std::optional<double> FindFreeBelow(double side) const {
+    return FindFree(side, std::min(-kPi / 2, info_.sideTilts.front()));
+  }
+  std::optional<double> FindFreeAbove(double side) const {
+    return FindFree(side, std::max(kPi / 2, info_.sideTilts.back()));
+  }
 
   void InitRange() {
     info_.workingLead = info_.prescribedLead;
@@ -146,7 +153,7 @@ bool SideTilts::RemoveOneGap(const Intervals& neighbour, double& from) {
     for (uint32_t j = 0; j < std::min<uint32_t>(kGapSamples, sides.GetCount()); ++j) {
       const double side = sides.GetValue(j);
       if (IsFree(side)) continue;
-      const auto below = FindFree(side, -kPi / 2), above = FindFree(side, kPi / 2);
+      const auto below = FindFreeBelow(side), above = FindFreeAbove(side);
       if (!below || !above) continue;
       SubtractInterval(info_.sideTilts, *below, *above);
       from = tested[i] + kNudge;
@@ -218,7 +225,7 @@ void ReduceByLeadTilt(const krNewTilter& tilter, const std::vector<Stop>& stops)
     if (!intervals.empty()) {
       side = std::max(intervals.front(), std::min(tilter.GetParams().maxSideTiltAngle, intervals.back()));
       if (!tilts.IsFree(*side)) {
-        const auto above = tilts.FindFree(*side, kPi / 2), below = tilts.FindFree(*side, -kPi / 2);
+        const auto above = tilts.FindFreeAbove(*side), below = tilts.FindFreeBelow(*side);
         side = above && (!below || *above - *side < *side - *below) ? above : below;
       }
     }

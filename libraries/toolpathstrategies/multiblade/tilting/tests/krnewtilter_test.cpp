@@ -2042,6 +2042,34 @@ TEST(NewTilter, AxisLimitsInTheWrongOrderLeaveWhatLiesBetween) {
   EXPECT_NEAR(polars[1], 94 * kDegToRad, kDegToRad);
 }
 
+// Below a shroud the tool may have to lean back over its cut.
+TEST(NewTilter, GapsOfSideTiltsAreFoundBeyondRightAngles) {
+  const test::Channel channel;
+  const MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  const krNewTilter tilter(setup.params);
+  const auto cut = channel.MakeCut([](double) { return 1; }, {40, 60});
+  krPositionTiltInfos infos(false);
+  const auto set = [&](const auto& position, double first, double last, double gap) {
+    position->SetCutDir({0, 0, 1});
+    krPositionTiltInfo& info = infos[position];
+    const auto makeMap = [&](double width) {
+      const Point middle = info.GetDirection(0, (first + last) / 2 * kDegToRad);
+      return collMap::MakeRectangle(width / 2 * kDegToRad, kDegToRad,
+                                    AnglesFromDirection(tilter.GetFrame(), middle));
+    };
+    info.hasMap = info.mapComputed = info.leadTiltGiven = info.sideTiltSet = true;
+    info.rawMap = Subtract(makeMap(last - first), makeMap(gap));
+    info.sideTilts = {first * kDegToRad, last * kDegToRad};
+  };
+  set(cut->front(), -130, -100, 0);
+  set(cut->back(), -160, -100, 20);
+  ReduceMaps(tilter, *cut, infos);
+  const std::vector<double>& sides = infos[cut->back()].sideTilts;
+  ASSERT_EQ(sides.size(), 2);
+  EXPECT_NEAR(sides[0], -120 * kDegToRad, 0.1 * kDegToRad);
+  EXPECT_NEAR(sides[1], -100 * kDegToRad, 0.1 * kDegToRad);
+}
+
 // Its map shrinks when something was touched there. What is left is too narrow to be found.
 TEST(NewTilter, SamplesThatLoseTheirSideTiltFollowTheirNeighbours) {
   const test::Channel channel;
