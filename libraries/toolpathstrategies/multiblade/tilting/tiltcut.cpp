@@ -288,11 +288,13 @@ class CutTilting {
       if (!TurnEvenly(tilter_, piece, infos_, false, turns_) || MeasureLeaning(piece) >= leaning ||
           GetSharpestTurn(tilter_.GetShortWay(), piece) > sharpest)
         break;
-      if (AreNeighboursFree(piece, false) && checker_.CheckGapsBetweenSamples(piece, infos_)) return;
+      const bool isFree = AreNeighboursFree(piece, false) && checker_.CheckGapsBetweenSamples(piece, infos_);
+      if (IsAnyMarked(piece, &krPositionTiltInfo::splitBefore)) break;  // moves there aren't checked
+      if (isFree) return;
     }
     auto position = piece.begin();
     for (const auto& [old, direction] : known) {
-      while (position->get() != old) position = piece.erase(position);  // it was put between them
+      while (position->get() != old) piece.MovePositionToReservoir(position++);  // it was put between them
       (*position)->SetToolDir(direction);
       krToolPositionCreator::UpdateToolDirReverse(**position++);
     }

@@ -448,6 +448,30 @@ TEST(NewTilter, ToolsTurnEarlyWhereACutHasACorner) {
   EXPECT_EQ(slice->size(), 1);
 }
 
+// A roof bends round a cut up the right wall of a channel, between two heights and two sides in degrees.
+struct Roof {
+  double from, to, distance;
+  int firstSide, lastSide;
+};
+void AddRoof(MillSetup& setup, const test::Channel& channel, const Roof& roof) {
+  const auto getPoint = [&](double t, int degrees) {
+    const auto position = channel.MakePosition(1, t);
+    const double side = degrees * kDegToRad;
+    const Point& up = position->GetHubDir();
+    return position->GetSphereCenter() +
+           (up * std::cos(side) + Point(0, 0, 1).Cross(up) * std::sin(side)) * roof.distance;
+  };
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (int side = roof.firstSide; side < roof.lastSide; side += 5) {
+    const Point a = getPoint(roof.from, side), b = getPoint(roof.to, side), c = getPoint(roof.to, side + 5);
+    triangles.AddTriangle(a, b, c);
+    triangles.AddTriangle(a, c, getPoint(roof.from, side + 5));
+  }
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  mesh->Assign(triangles);
+  setup.AddMeshes(0, {mesh}, false);
+}
+
 // Two roofs hang over a cut from 30 to 70: below the first one the tool leans out to one side, below the
 // second one to the other, and there is no way between.
 std::shared_ptr<krSlice> MakeSliceBelowRoofs(const test::Channel& channel, double firstEnd,
@@ -457,27 +481,10 @@ std::shared_ptr<krSlice> MakeSliceBelowRoofs(const test::Channel& channel, doubl
   for (double t = 30; t <= 70; t += 0.4) ts.push_back(t);
   const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
   for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
-  const auto getPoint = [&](double t, int degrees) {
-    const auto position = channel.MakePosition(1, t);
-    const double side = degrees * kDegToRad;
-    const Point& up = position->GetHubDir();
-    return position->GetSphereCenter() +
-           (up * std::cos(side) + Point(0, 0, 1).Cross(up) * std::sin(side)) * 20;
-  };
-  cadcam::krTriangleCollector<double> triangles(1e-9);
-  for (int side = -115; side < 115; side += 5) {
-    for (const bool isFirst : {true, false}) {
-      if (isFirst ? side < -15 : side >= 15) continue;
-      const bool isRidge = side >= -15 && side < 15 && secondStart > firstEnd + 1;
-      const double from = isFirst ? 25 : secondStart, to = !isFirst ? 75 : isRidge ? secondStart : firstEnd;
-      const Point a = getPoint(from, side), b = getPoint(to, side), c = getPoint(to, side + 5);
-      triangles.AddTriangle(a, b, c);
-      triangles.AddTriangle(a, c, getPoint(from, side + 5));
-    }
-  }
-  const auto roofs = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
-  roofs->Assign(triangles);
-  setup.AddMeshes(0, {roofs}, false);
+  const double ridgeEnd = secondStart > firstEnd + 1 ? secondStart : firstEnd;
+  AddRoof(setup, channel, {25, ridgeEnd, 20, -15, 15});
+  AddRoof(setup, channel, {25, firstEnd, 20, 15, 115});
+  AddRoof(setup, channel, {secondStart, 75, 20, -115, 15});
   return slice;
 }
 
@@ -1554,6 +1561,56 @@ TEST(NewTilter, ToolsDontLeanFarAllTheWayFromOneSampleToTheNext) {
       std::ranges::find_if(cut, [](const auto& position) { return position->GetToolDir().z > 0.5; });
   ASSERT_NE(far, cut.end());
   EXPECT_LT(79.75 - (*far)->GetT(), 7);
+}
+
+// There is no way round the roof. Leaning back, the tool is far from its lead for the last 15 mm, and leaning
+// forwards for the first 41.
+TEST(NewTilter, ToolsPassARoofOnTheSideWhereTheyLeanLess) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxSideTiltAngle = 0;
+  setup.params.minLeadAngle = -80 * kDegToRad;
+  setup.params.maxLeadAngle = 80 * kDegToRad;
+  AddRoof(setup, channel, {57, 69, 16, -110, 110});
+  const auto slice = MakeLeaningSlice(channel, 20, 80, 1, [](double) { return 0; });
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  ASSERT_EQ(slice->size(), 1);
+  EXPECT_LT(
+      std::ranges::count_if(*slice->front(),
+                            [](const auto& position) { return std::abs(position->GetToolDir().z) > 0.5; }),
+      20);
+}
+
+// The tool just squeezes past a roof, and looks in vain for a way on which it leans less. Of that nothing is
+// left, and what was taken out of the cut before is still known.
+TEST(NewTilter, CutsStayAsTheyAreWhereToolsCantLeanLess) {
+  constexpr int kTakenOut = 3;
+  const test::Channel channel;
+  for (const Roof& roof : {Roof{35, 45, 19, -110, 80}, {59, 71, 16, -110, 80}, {53, 60, 24, -110, 80}}) {
+    SCOPED_TRACE(roof.from);
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxSideTiltAngle = 0;
+    setup.params.minLeadAngle = -80 * kDegToRad;
+    setup.params.maxLeadAngle = 80 * kDegToRad;
+    AddRoof(setup, channel, roof);
+    const auto slice = MakeLeaningSlice(channel, 20, 80, 0.25, [](double) { return 0; });
+    krCut& cut = *slice->front();
+    const krCut all = cut;
+    for (auto kept = cut.begin(); std::next(kept) != cut.end(); ++kept)
+      cut.MovePositionsToReservoir(kept, std::next(kept, kTakenOut + 1));
+    const krCut given = cut;
+    const krNewTilterInterface tilter(setup.params, channel.creator);
+    tilter(*slice);
+    ASSERT_EQ(slice->size(), 1);
+    EXPECT_EQ(*slice->front(), given);
+    EXPECT_TRUE(tilter.AreFree({slice}));
+    std::set<std::shared_ptr<krToolPosition>> known(given.begin(), given.end());
+    for (const auto& position : *slice->front()) {
+      if (position->GetReservoir())
+        known.insert(position->GetReservoir()->begin(), position->GetReservoir()->end());
+    }
+    EXPECT_TRUE(std::ranges::all_of(all, [&](const auto& position) { return known.contains(position); }));
+  }
 }
 
 // A cut bends for 3 mm before a gap, and the tool has to lean far forwards. Where it has to stay level, too,
