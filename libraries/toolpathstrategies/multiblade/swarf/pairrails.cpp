@@ -325,6 +325,9 @@ Curve StretchAlongFlank(const distTool::krDistToolMeshPoint& surfaces, const Cur
   constexpr int kFarthest = 5;       // from one look to the next, so that the rail never runs back
   constexpr double kShift = 0.005;   // of the rail's length
   constexpr double kStretch = 0.05;  // costs as much as a gap below the line that is this part of it
+  // Of the way up, where gaps are measured. Rests of fillets hold feet off the flank: lower down that counts
+  // for more than the twist.
+  constexpr double kPlace = 0.75;
   // A flank that is bent has no straight lines. However they are paired, most of the gap stays.
   constexpr double kStraight = 1.0 / 3;
   const double length = upper.GetElements().back().parameter;
@@ -342,7 +345,8 @@ Curve StretchAlongFlank(const distTool::krDistToolMeshPoint& surfaces, const Cur
     const Point foot = lower.Evaluate(lower.GetElements().back().parameter * look / kLooks);
     for (int shift = 0; shift < kShifts; ++shift) {
       Way& way = ways[look][shift];
-      way.squaredGap = std::pow(surfaces.GetDistance((foot + getTop(look, shift)) / 2), 2);
+      const Point place = foot + (getTop(look, shift) - foot) * kPlace;
+      way.squaredGap = std::pow(surfaces.GetDistance(place), 2);
       for (int before = std::max(0, shift - kFarthest); before <= std::min(kShifts - 1, shift + kFarthest);
            ++before) {
         const double cost = ways[look - 1][before].cost + way.squaredGap +

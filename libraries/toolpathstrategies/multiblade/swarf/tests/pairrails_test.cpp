@@ -66,6 +66,25 @@ TEST(FindRulings, LieAlongATwistedFlank) {
   }
 }
 
+// A twisted flank with the last rest of a fillet at its foot.
+TEST(FindRulings, ArentMuchAskewAboveRestsOfFillets) {
+  const auto getPlace = [](uint32_t x, uint32_t row) {
+    const double up = row / 20.0, rest = 1.4 * std::max(0.0, 1 - 5 * up);
+    return Point(x, up * 0.3 * (x - 50.0) + rest, 20 * up);
+  };
+  krBladeRail lower{{}, [](const Point&p) { return p.x; }}, upper = lower;
+  for (uint32_t x = 0; x <= 100; ++x) {
+    lower.points.push_back(getPlace(x, 0));
+    upper.points.push_back(getPlace(x, 20));
+  }
+  const auto rulings =
+      FindRulings({meshtools::test::MakeGrid(101, 21, false, getPlace)}, lower, upper, 2, false);
+  for (const double x : {30, 50, 70}) {
+    const double askew = std::asin(rulings.FindNearest({x, 0, 10}).direction.x);
+    EXPECT_LT(std::abs(askew), 21 * mathdef::kDegToRad) << x << ' ' << askew / mathdef::kDegToRad;
+  }
+}
+
 // An upright flank still has the upper part of its fillet.
 constexpr double kFillet = 7, kRest = 2, kHeight = 9;
 Point GetPlace(uint32_t x, uint32_t row) {
