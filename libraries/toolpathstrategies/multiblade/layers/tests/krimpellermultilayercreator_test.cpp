@@ -69,14 +69,18 @@ struct ImpellerJob : testing::Test {
     space = creator.GetCylCoordSpace();
     return layers;
   }
+  // The wheel's first one, alone.
+  void SetBlade(const Wheel& wheel) {
+    geoSet.ImpellerGeos.BladeSurfaces =
+        misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{wheel.MakeBlade(0)});
+  }
   // One pass round a single blade, with a ball mill unless it's flat.
   auto CreateSwarfPaths(const Wheel& one, double radius, double fluteLength, double shoulderLength,
                         double taper = 0, bool isFlat = false) {
     impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
     impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
     impeller.GetMachLayerDefParams().SetNoLayers(1);
-    geoSet.ImpellerGeos.BladeSurfaces =
-        misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{one.MakeBlade(0)});
+    SetBlade(one);
     const auto units = measures::krUnitsFactory::Metric;
     const cadcam::krTypedRevolvedTool::Dimensions size{units,
                                                        2 * radius,
@@ -913,8 +917,7 @@ TEST_F(ImpellerJob, LayersBelowTheTipsReachTheHubAllRound) {
                    .to = 78,
                    .fillet = 3.55,
                    .lean = 0.245};
-  geoSet.ImpellerGeos.BladeSurfaces =
-      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{lone.MakeBlade(0)});
+  SetBlade(lone);
   for (const double distance : {6.7, 8.4}) {
     impeller.GetMachLayerDefParams().SetDistBetwLayers(distance);
     const auto layers = Create()->GetRcs();
@@ -938,8 +941,7 @@ TEST_F(ImpellerJob, LinesOfLowBladesLeanAsTheBladeAboveItsFilletDoes) {
                    .to = 81.2,
                    .fillet = 4.93,
                    .lean = 0.0244};
-  geoSet.ImpellerGeos.BladeSurfaces =
-      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{lone.MakeBlade(0)});
+  SetBlade(lone);
   const auto layers = Create()->GetRcs();
   const auto rulings = layers.front()->GetBlades().front()->rulings;
   ASSERT_TRUE(rulings);
@@ -958,8 +960,7 @@ TEST_F(ImpellerJob, LinesOfLowBladesLeanAsTheBladeAboveItsFilletDoes) {
 // a wedge.
 TEST_F(ImpellerJob, HelicesBeginAndEndWithAWholeRound) {
   job.SetResearchProjectSettings(L"SkipTilt=true");
-  geoSet.ImpellerGeos.BladeSurfaces =
-      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{Wheel{.bladeCount = 1}.MakeBlade(0)});
+  SetBlade(Wheel{.bladeCount = 1});
   impeller.GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromTrailingEdge);
   const struct {
     SubPattern pattern;
@@ -1011,8 +1012,7 @@ TEST_F(ImpellerJob, HelicesTurnEvenlyFromLayerToLayer) {
   impeller.GetCutParams().SetCutMethod(krImpellerCutParams::CutMethod::CmClimb);
   for (const auto& c : cases) {
     SCOPED_TRACE(c.layerDistance);
-    geoSet.ImpellerGeos.BladeSurfaces =
-        misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{c.wheel.MakeBlade(0)});
+    SetBlade(c.wheel);
     impeller.GetCutParams().SetCutDirection(c.direction);
     impeller.GetMachLayerDefParams().SetDistBetwLayers(c.layerDistance);
     const auto units = measures::krUnitsFactory::Metric;
@@ -1060,8 +1060,7 @@ TEST_F(ImpellerJob, SwarfPassesTouchWhereTheToolHasFlutesAndTellWhatTheyLeave) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    geoSet.ImpellerGeos.BladeSurfaces =
-        misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{c.wheel.MakeBlade(0)});
+    SetBlade(c.wheel);
     const cadcam::krTypedRevolvedTool::Dimensions size{units,
                                                        2 * kBallRadius,
                                                        c.flutes,
@@ -1123,8 +1122,7 @@ TEST_F(ImpellerJob, SwarfPassesLeanToKeepTheArborOffTheBlade) {
   for (const double twist : {0.6, 1.0}) {
     SCOPED_TRACE(twist);
     const Wheel single = {.bladeCount = 1, .thickness = 2, .twist = twist, .from = 10, .to = 80};
-    geoSet.ImpellerGeos.BladeSurfaces =
-        misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{single.MakeBlade(0)});
+    SetBlade(single);
     const auto paths = Create(mill.Clone())->GetSwarfPaths();
     ASSERT_EQ(paths.size(), 1);
     double deepest = 0, most = 0;
@@ -1359,8 +1357,7 @@ TEST_F(ImpellerJob, FlatTipsGoAlongWideFilletsOfBlades) {
 TEST_F(ImpellerJob, HoldersOfSwarfPassesKeepOffFillets) {
   constexpr double kShoulder = 30, kHolderRadius = 20, kHolderHeight = 40;
   const Wheel dense = {.bladeCount = 12};
-  geoSet.ImpellerGeos.BladeSurfaces =
-      misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{dense.MakeBlade(0)});
+  SetBlade(dense);
   geoSet.ImpellerGeos.FilletSurfaces =
       misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{dense.MakeBlade(1)});
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
