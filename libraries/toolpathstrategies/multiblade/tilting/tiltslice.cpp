@@ -196,7 +196,9 @@ bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& ru
     SpreadTurns(*this, *cut, kSharpTurn);
     if (params.tipDescent > 0) continue;  // where flat tips turn is known when they have been placed
     const double shred = kShredWays * GetShortWay();
-    LeaveTurnsToGaps(FindTurnsOnTheSpot(GetShortWay(), *cut), shred, cut->GetLength() - shred, *cut);
+    // What is left needn't turn towards the end that it has lost.
+    if (LeaveTurnsToGaps(FindTurnsOnTheSpot(GetShortWay(), *cut), shred, cut->GetLength() - shred, *cut))
+      SpreadTurns(*this, *cut, kSharpTurn);
   }
   if (original) TurnTipEvenly(*original, run, slice);
   return areFree;

@@ -55,12 +55,9 @@ void SpreadTurn(const krNewTilterInterface& tilter, const krFollowCut& follow, c
   }
 }
 
-}  // namespace
-
-std::vector<krToolStop> FollowEvenly(const krNewTilterInterface& tilter, krCut& cut,
-                                     const krFollowCut& follow, bool keepsEnds) {
-  cut.SetHeights();
-  std::vector<krToolStop> stops = follow(cut);
+// Gives the cut's stops anew, if there were any turns to spread. Returns whether there were.
+bool SpreadTurns(const krNewTilterInterface& tilter, const krFollowCut& follow, bool keepsEnds, krCut& cut,
+                 std::vector<krToolStop>& stops) {
   std::vector<krTurn> turns;
   for (const krTurn& turn : tilter.MeasureTip(stops).FindTurnsOnTheSpot()) {
     // What is taken from one turn alone comes up beside it.
@@ -68,10 +65,23 @@ std::vector<krToolStop> FollowEvenly(const krNewTilterInterface& tilter, krCut& 
       turns.push_back(turn);
     turns.back().to = turn.to;
   }
-  if (turns.empty()) return stops;
+  if (turns.empty()) return false;
   for (const krTurn& turn : turns) SpreadTurn(tilter, follow, turn, keepsEnds || cut.EndsAtStart(), cut);
   stops = follow(cut);
-  if (tilter.MeasureTip(stops).LeaveTurnsToGaps(cut)) stops = follow(cut);
+  return true;
+}
+
+}  // namespace
+
+std::vector<krToolStop> FollowEvenly(const krNewTilterInterface& tilter, krCut& cut,
+                                     const krFollowCut& follow, bool keepsEnds) {
+  cut.SetHeights();
+  std::vector<krToolStop> stops = follow(cut);
+  if (!SpreadTurns(tilter, follow, keepsEnds, cut, stops)) return stops;
+  if (!tilter.MeasureTip(stops).LeaveTurnsToGaps(cut)) return stops;
+  stops = follow(cut);
+  // What is left needn't turn towards the end that it has lost.
+  SpreadTurns(tilter, follow, keepsEnds, cut, stops);
   return stops;
 }
 

@@ -1764,7 +1764,7 @@ TEST(NewTilter, FlatTipsGoOnWhileTheToolTurns) {
 
 // The ball turns by 6 degrees in a millimetre, but something holds the tip back meanwhile.
 TEST(NewTilter, TipsThatAreHeldBackDontTurnOnTheSpot) {
-  constexpr double kRate = 6 * kDegToRad, kLag = 6, kTurning = 3;
+  constexpr double kRate = 6 * kDegToRad, kLag = 6;
   const test::Channel channel;
   const auto follow = [&](const krCut& cut) {
     return FollowTool(cut, nullptr, [&](const krToolPosition& position) {
@@ -1786,23 +1786,28 @@ TEST(NewTilter, TipsThatAreHeldBackDontTurnOnTheSpot) {
   };
   const struct {
     const char* name;
-    double from, to;  // the turn begins at 50
+    double from, to;
     bool keepsEnds, isTorn = false, hasRoom = true;
+    double turnFrom = 50, turnTo = 53;
+    bool isEndBlocked = false;
   } cases[] = {{"in the middle", 20, 80, false},
                {"at the start", 50, 80, false},
                {"at a start from which another cut goes on", 50, 80, true},
                {"all along", 50, 53, false},
                {"all along, up to a gap", 50, 53, true, true},
-               {"up to a gap, where the tool can't lean otherwise", 49.5, 53, true, true, false}};
+               {"up to a gap, where the tool can't lean otherwise", 49.5, 53, true, true, false},
+               {"up to a gap, beside which it can't lean at all", 42, 58, false, true, false, 42, 58, true}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
     setup.params.minLeadAngle = -45 * kDegToRad;
     setup.params.maxLeadAngle = 45 * kDegToRad;
-    setup.params.keepCutEnds = !c.hasRoom;
-    const auto slice = MakeLeaningSlice(channel, c.from, c.to, 0.25,
-                                        [&](double t) { return kRate * std::clamp(t - 50, 0.0, kTurning); });
+    setup.params.keepCutEnds = !c.hasRoom && !c.isEndBlocked;
+    const auto slice = MakeLeaningSlice(channel, c.from, c.to, 0.25, [&](double t) {
+      return kRate * (std::clamp(t, c.turnFrom, c.turnTo) - 50);
+    });
     krCut& cut = *slice->front();
+    if (c.isEndBlocked) AddObstacle(setup, cut.back()->GetSphereCenter());
     cut.isEndComplete = !c.isTorn;
     const auto given = cut.Clone();
     ASSERT_GT(getSharpestTurn(follow(cut)), 1.2 * kTurnOnTheSpot);
