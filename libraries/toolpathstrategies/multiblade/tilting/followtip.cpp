@@ -56,10 +56,10 @@ std::vector<krTurn> krFollowedTip::FindTurnsOnTheSpot() {
   return turns;
 }
 
-bool krFollowedTip::LeaveTurnsToGaps(krCut& cut) {
+bool krFollowedTip::LeaveTurnsToGap(bool isAtStart, krCut& cut) {
   const double shred = kShredWays * shortWay_;
-  return RotConfSpace::LeaveTurnsToGaps(FindTurnsOnTheSpot(), GetHeightOfBall(shred),
-                                        GetHeightOfBall(tips_.GetLength() - shred), cut);
+  return RotConfSpace::LeaveTurnsToGap(FindTurnsOnTheSpot(), isAtStart,
+                                       GetHeightOfBall(isAtStart ? shred : tips_.GetLength() - shred), cut);
 }
 
 krTipWay krFollowedTip::GetWay() const {

@@ -22,7 +22,7 @@ class krFollowedTip {
   // By the heights of the ball.
   std::vector<krTurn> FindTurnsOnTheSpot();
   // See sharpturns.h; for the cut whose stops these are.
-  bool LeaveTurnsToGaps(krCut& cut);
+  bool LeaveTurnsToGap(bool isAtStart, krCut& cut);
   // For a cut of some length.
   krTipWay GetWay() const;
 

@@ -142,19 +142,20 @@ std::shared_ptr<krToolPosition> FindMiddleOfSharpestTurn(double shortWay, krCut&
   return middle->position == cut.front() ? (middle + 1)->position : middle->position;
 }
 
-bool LeaveTurnsToGaps(const std::vector<krTurn>& turns, double endOfFirstShred, double startOfLastShred,
-                      krCut& cut) {
+bool LeaveTurnsToGap(const std::vector<krTurn>& turns, bool isAtStart, double shred, krCut& cut) {
+  if (isAtStart ? cut.isStartComplete : cut.isEndComplete) return false;
   const size_t count = cut.size();
   for (const krTurn& turn : turns) {
-    if (!cut.isStartComplete && turn.from < endOfFirstShred) {
+    if (isAtStart && turn.from < shred) {
       while (cut.size() > 2 && cut.front()->GetHeight() <= turn.from) cut.pop_front();
-    } else if (!cut.isEndComplete && turn.to > startOfLastShred) {
+    } else if (!isAtStart && turn.to > shred) {
       while (cut.size() > 2 && cut.back()->GetHeight() >= turn.to) cut.pop_back();
-      cut.back()->SetReservoir({});
     }
   }
+  if (cut.size() == count) return false;
+  cut.back()->SetReservoir({});
   cut.SetHeights();
-  return cut.size() < count;
+  return true;
 }
 
 void LevelSharpTurns(double shortWay, krCut& cut) {

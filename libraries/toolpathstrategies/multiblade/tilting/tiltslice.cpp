@@ -195,10 +195,12 @@ bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& ru
     if (GetSharpestTurn(GetShortWay(), *cut, cut->EndsAtStart()) <= kTurnOnTheSpot) continue;
     SpreadTurns(*this, *cut, kSharpTurn);
     if (params.tipDescent > 0) continue;  // where flat tips turn is known when they have been placed
-    const double shred = kShredWays * GetShortWay();
-    // What is left needn't turn towards the end that it has lost.
-    if (LeaveTurnsToGaps(FindTurnsOnTheSpot(GetShortWay(), *cut), shred, cut->GetLength() - shred, *cut))
-      SpreadTurns(*this, *cut, kSharpTurn);
+    for (const bool isAtStart : {false, true}) {
+      const double shred = kShredWays * GetShortWay();
+      if (LeaveTurnsToGap(FindTurnsOnTheSpot(GetShortWay(), *cut), isAtStart,
+                          isAtStart ? shred : cut->GetLength() - shred, *cut))
+        SpreadTurns(*this, *cut, kSharpTurn);
+    }
   }
   if (original) TurnTipEvenly(*original, run, slice);
   return areFree;

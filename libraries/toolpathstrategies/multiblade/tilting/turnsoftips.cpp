@@ -78,10 +78,11 @@ std::vector<krToolStop> FollowEvenly(const krNewTilterInterface& tilter, krCut& 
   cut.SetHeights();
   std::vector<krToolStop> stops = follow(cut);
   if (!SpreadTurns(tilter, follow, keepsEnds, cut, stops)) return stops;
-  if (!tilter.MeasureTip(stops).LeaveTurnsToGaps(cut)) return stops;
-  stops = follow(cut);
-  // What is left needn't turn towards the end that it has lost.
-  SpreadTurns(tilter, follow, keepsEnds, cut, stops);
+  for (const bool isAtStart : {false, true}) {
+    if (!tilter.MeasureTip(stops).LeaveTurnsToGap(isAtStart, cut)) continue;
+    stops = follow(cut);
+    SpreadTurns(tilter, follow, keepsEnds, cut, stops);
+  }
   return stops;
 }
 

@@ -611,6 +611,30 @@ TEST(NewTilter, TornCutsEndAHairEarlierRatherThanTurnOnTheSpot) {
   }
 }
 
+// Low roofs hang over both ends of a short piece between two gaps: below one the tool leans out to one side,
+// below the other to the other side. Without one of its ends the piece needn't turn at all.
+TEST(NewTilter, TornCutsDontTurnTowardsTheEndThatTheyLose) {
+  constexpr double kStep = 0.25;
+  for (const double length : {6.0, 10.0}) {
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxLeadAngle = setup.params.minLeadAngle = 0;
+    std::vector<double> ts;
+    for (double t = 50 - length / 2; t <= 50 + length / 2; t += kStep) ts.push_back(t);
+    const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+    krCut& cut = *slice->front();
+    for (const auto& position : cut) position->SetCutDir({0, 0, 1});
+    slice->SetIncomplete(true);
+    cut.isStartComplete = cut.isEndComplete = false;
+    AddRoof(setup, channel, {25, ts.front() + 0.5, 4, -115, 40});
+    AddRoof(setup, channel, {ts.back() - 0.5, 75, 4, -40, 115});
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), 1);
+    EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
+    EXPECT_GT(slice->front()->GetLength(), length - kShredWays - 2 * kStep);
+  }
+}
+
 // Three channels are alike, but something may lie at a wall of one of them.
 TEST(NewTilter, AlikeChannelsAreTiltedAlikeWhereNothingIsInTheWay) {
   std::vector<double> ts;
