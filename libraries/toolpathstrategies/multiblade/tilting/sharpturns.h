@@ -40,9 +40,10 @@ inline bool HasSharpTurn(double shortWay, krCut& cut) {
   return HasSharpTurn(shortWay, cut, cut.EndsAtStart());
 }
 
-// Where the tool turns on the spot only to cut a shred beside a gap, the torn end comes earlier. The turns and
-// the other end of the shred are heights of the cut. Returns whether it has lost something; two positions stay.
-// What is left needn't turn towards the end that is lost: it's to be turned anew before the other end is asked.
+// Where the tool turns on the spot only to cut a shred beside a gap, the torn end comes earlier. The turns
+// and the other end of the shred are heights of the cut. Returns whether it has lost something; two positions
+// stay. What is left needn't turn towards the end that is lost: it's to be turned anew before the other end
+// is asked.
 bool LeaveTurnsToGap(const std::vector<krTurn>& turns, bool isAtStart, double shred, krCut& cut);
 
 // Spreads the turns of a cut that has a sharp one. Nothing is checked.
