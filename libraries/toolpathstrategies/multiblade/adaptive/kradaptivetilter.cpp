@@ -96,6 +96,7 @@ class krAdaptiveTilter::Channel {
     ForEach(all.size(), [&](size_t i) { TiltCut(*all[i]); });
     TiltLinks();
     SpreadTurnsBetweenCuts(*options_.tilter, blade_, kNoticeableTurn);
+    LeaveOutTurningShreds();
   }
 
  private:
@@ -284,21 +285,43 @@ class krAdaptiveTilter::Channel {
     options_.tilter->TiltSliceKeepingEnds(slice, true, 0);
   }
 
+  using Slices = std::vector<std::shared_ptr<krSlice>>;
+  static bool IsConnected(const Slices& slices, size_t link) {
+    return link > 0 && link + 1 < slices.size() && !slices[link - 1]->IsNonCutting() &&
+           !slices[link + 1]->IsNonCutting() && AreTogether(*slices[link - 1], *slices[link]) &&
+           AreTogether(*slices[link], *slices[link + 1]);
+  }
+
   // A link goes on as the cut before it ends, and up to the next one.
   void TiltLinks() {
     for (const auto& slice : blade_) slice->Filter();
-    const std::vector<std::shared_ptr<krSlice>> slices(blade_.begin(), blade_.end());
+    const Slices slices(blade_.begin(), blade_.end());
     ForEach(slices.size(), [&](size_t i) {
       krSlice& link = *slices[i];
       if (!link.IsNonCutting()) return;
-      const bool isConnected = i > 0 && i + 1 < slices.size() && !slices[i - 1]->IsNonCutting() &&
-                               !slices[i + 1]->IsNonCutting() && AreTogether(*slices[i - 1], link) &&
-                               AreTogether(link, *slices[i + 1]);
-      if (!isConnected) return link.clear();
+      if (!IsConnected(slices, i)) return link.clear();
       TiltBetween(link, slices[i - 1]->back()->back()->GetToolDir(),
                   slices[i + 1]->front()->front()->GetToolDir());
       if (link.IsIncomplete()) link.clear();  // its pieces would lead nowhere
     });
+  }
+
+  // What is left beside a gap isn't worth a way down where the tool turns on the spot to cut a shred.
+  void LeaveOutTurningShreds() {
+    const double shortWay = options_.tilter->GetShortWay();
+    const Slices slices(blade_.begin(), blade_.end());
+    size_t count = 0;
+    for (const auto& slice : slices) {
+      if (slice->IsNonCutting()) continue;
+      count += slice->remove_if([&](const std::shared_ptr<krCut>& piece) {
+        return !(piece->isStartComplete && piece->isEndComplete) &&
+               GetSharpestTurn(shortWay, *piece) > kTurnOnTheSpot &&
+               piece->GetLength() < kShredWays * shortWay;
+      });
+    }
+    for (size_t i = 0; count > 0 && i < slices.size(); ++i) {
+      if (slices[i]->IsNonCutting() && !IsConnected(slices, i)) slices[i]->clear();
+    }
   }
 
   const Options& options_;

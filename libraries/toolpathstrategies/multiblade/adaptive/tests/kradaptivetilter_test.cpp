@@ -124,4 +124,47 @@ TEST(AdaptiveTilter, CutsLeanFromTheirEndsOnRatherThanTurnOnTheSpot) {
   EXPECT_LT(GetSharpestTurn(options.tilter->GetShortWay(), *slice->front()), kTurnOnTheSpot);
 }
 
+// Above one end of two cuts, and of the link between them, the tool has to reach through a slot, and the cuts
+// are torn where they leave it. The narrower the slot is, the faster the tool turns.
+TEST(AdaptiveTilter, ShredsBesideGapsAreLeftOutWhereToolsWouldTurnOnTheSpot) {
+  constexpr double kHeight = 2;
+  for (const double width : {2.6, 4.0}) {
+    const bool isNarrow = width < 3;
+    const Channel channel;
+    const auto start = channel.MakePosition(0, 50);
+    const Point up = start->GetHubDir(), along(0, 0, 100), inwards = along.Cross(up).Normalized();
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    for (const double side : {-1, 1}) {
+      const Point edge = start->GetSphereCenter() + up * kHeight + inwards * (side * width / 2);
+      triangles.AddTriangle(edge - along, edge + along, edge + inwards * (side * 100));
+    }
+    const auto roofs = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+    roofs->Assign(triangles);
+
+    krBlade blade;
+    const auto addSlice = [&] {
+      blade.push_back(std::make_shared<krSlice>());
+      blade.back()->push_back(std::make_shared<krCut>());
+      return blade.back()->front();
+    };
+    const auto there = addSlice(), link = addSlice(), back = addSlice();
+    for (int i = 0; i < 100; ++i) {
+      there->push_front(channel.MakePosition(0.01 * i, 49));
+      back->push_back(channel.MakePosition(0.01 * i, 50));
+    }
+    for (const double t : {49.0, 49.5, 50.0}) link->push_back(channel.MakePosition(0, t));
+    (*std::next(blade.begin()))->SetNonCutting(true);
+    krAdaptiveTilter::Options options;
+    options.tilter = misc::MakeAutoPointer<krNewTilterInterface>(MakeTilter(roofs));
+    options.cutDirection = misc::MakeAutoPointer<krSetCutDir>(1);
+    krAdaptiveTilter(options).TiltBlade(blade);
+    std::vector<size_t> counts;
+    for (const auto& slice : blade) {
+      counts.push_back(slice->size());
+      for (const auto& cut : *slice) EXPECT_LT(GetSharpestTurn(1, *cut), kTurnOnTheSpot);
+    }
+    EXPECT_EQ(counts, isNarrow ? (std::vector<size_t>{1, 0, 1}) : (std::vector<size_t>{2, 1, 2}));
+  }
+}
+
 }  // namespace
