@@ -348,8 +348,9 @@ class CutTilting {
       info.splitBefore = true;
       return ChangeMethodOrSplit(at, true);
     }
-    // Cuts side by side are parted at the same places, so that others can go on between them.
-    const double middle = (*place)->GetHeight();
+    // Cuts side by side are parted at the same places, so that others can go on between them. They can't be
+    // parted at their ends.
+    const double middle = std::next(place) != piece.end() ? (*place)->GetHeight() : *height;
     if (!ChooseNextMethod()) Part(at, {middle, middle});
     return true;
   }

@@ -1426,6 +1426,24 @@ TEST(NewTilter, DeadEndsAreSeenEarlyAndLeftWhereBothWaysHaveRoom) {
   }
 }
 
+// Straight cuts may have no position between a dead end and their own.
+TEST(NewTilter, DeadEndsMayLieBehindTheLastPositionButOne) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.comesFromBothEnds = true;
+  setup.params.leastShortWay = 1;
+  std::vector<double> ts{54};
+  for (double t = 46; t >= 30; t -= 0.4) ts.insert(ts.begin(), t);
+  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+  for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+  AddRoof(setup, channel, {25, 49.6, 20, -60, 115});
+  AddRoof(setup, channel, {50.4, 75, 20, -115, 60});
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  ASSERT_EQ(slice->size(), 2);
+  EXPECT_NEAR(slice->front()->back()->GetT(), 50, 0.1);
+  EXPECT_EQ(slice->front()->back()->GetT(), slice->back()->front()->GetT());
+}
+
 TEST(NewTilter, MapsThatAreRememberedAreThoseAskedFor) {
   WheelSetup setup;
   const krImpellerLayer layer = setup.MakeLayer(3);
