@@ -156,8 +156,8 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const
   const Parts parts(all, [&](size_t i) { return rises[i]; });
   std::vector<char> isFillet(all.size());
   for (const auto& [number, part] : parts.Get()) {
-    // All that rises there ends at blades. These may be among the hub's surfaces, too.
-    size_t ends = 0, onBlades = 0;
+    // All that rises there ends at blades.
+    size_t ends = 0;
     bool endsAtBlades = true;
     for (const size_t corner : parts.FindBorder(part)) {
       const Point& point = all[corner / 3].corners[corner % 3];
@@ -166,8 +166,7 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const
       endsAtBlades &= toBlades.GetDistance(point) < gap;
     }
     if (ends == 0 || !endsAtBlades) continue;
-    for (const size_t i : part) onBlades += toBlades.GetDistance(all[i].GetCenter()) < foot;
-    for (const size_t i : part) isFillet[i] = 2 * onBlades <= part.size();
+    for (const size_t i : part) isFillet[i] = true;
   }
 
   krHubParts result;

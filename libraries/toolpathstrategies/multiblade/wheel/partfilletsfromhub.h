@@ -10,8 +10,8 @@ struct krHubParts {
   meshtools::krMeshes hub, fillets;
 };
 
-// Fillets are what rises from the floor up to the feet of blades. They may be surfaces of their own or one
-// with the floor. Without any, the hub stays as it is.
+// Fillets are what rises from the floor and ends at the blades. They may be surfaces of their own or one with
+// the floor, and the blades may have them, too. Without any, the hub stays as it is.
 krHubParts PartFilletsFromHub(const meshtools::krMeshes& hub, const meshtools::krMeshes& blades,
                               const cadcam::krTCylCoordSpace<double>& space);
 

@@ -115,13 +115,19 @@ TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
   }
 }
 
-// What stands out of a wrong floor is the right one, or the blades.
-TEST(krImpellerAnalysis, FloorsAndBladesAreNoCollars) {
+TEST(krImpellerAnalysis, HubsMayHaveTheBladesToo) {
   krImpellerParams params = kParams;
   params.GetMachLayerDefParams().SetUserDefinedRotaryAxisFlg(true);
   const Wheel wheel;
   krImpellerAnalysisInput input = GetInput(wheel);
   input.hub.insert(input.hub.end(), input.blades.begin(), input.blades.end());
+  for (const krImpellerParams& each : {params, kParams}) {
+    const krImpellerAnalysis analysis(each, input, {});
+    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+    EXPECT_TRUE(analysis.GetCollars().empty());
+  }
+  // What stands out of a wrong floor is the right one, or blades.
+  input.blades.pop_back();
   EXPECT_THROW(krImpellerAnalysis(params, input, {}), misc::krException);
 }
 
@@ -353,15 +359,22 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
   const auto body = meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
     return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
   });
-  const std::pair<const char*, meshtools::krMeshes> cases[] = {
-      {"as one", {makeMesh(all)}},
-      {"apart", {makeMesh(floor), makeMesh(fillets)}},
-      {"as one, with the hub's body", {makeMesh(all), body}},
-      {"apart, with the hub's body", {body, makeMesh(fillets), makeMesh(floor)}},
+  meshtools::krMeshes withFillets = input.blades;
+  withFillets.push_back(makeMesh(fillets));
+  const struct {
+    const char* name;
+    meshtools::krMeshes hub, blades;
+  } cases[] = {
+      {"as one", {makeMesh(all)}, input.blades},
+      {"apart", {makeMesh(floor), makeMesh(fillets)}, input.blades},
+      {"as one, with the hub's body", {makeMesh(all), body}, input.blades},
+      {"apart, with the hub's body", {body, makeMesh(fillets), makeMesh(floor)}, input.blades},
+      {"with the blades, too", {makeMesh(floor), makeMesh(fillets)}, withFillets},
   };
-  for (const auto& [name, hub] : cases) {
+  for (const auto& [name, hub, blades] : cases) {
     SCOPED_TRACE(name);
     input.hub = hub;
+    input.blades = blades;
     const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
     const krContour& contour = *analysis.GetHubContour();
     EXPECT_LT(GetError(
