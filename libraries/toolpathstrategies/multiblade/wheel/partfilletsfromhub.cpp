@@ -4,11 +4,14 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <optional>
 #include <utility>
 
 #include "cadcam/mesh/findequalpoints.h"
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/mergemeshpoints.h"
+#include "cadcam/spatial/closestpointontriangle.h"
+#include "cadcam/spatial/krbinaryspatialtree.h"
 #include "mathdef/krangles.h"
 #include "meshtools/numbermeshes.h"
 #include "meshtools/revolved/profilecontour.h"
@@ -91,7 +94,9 @@ class Parts {
     }
   }
 
+  // By their numbers, which are below the limit.
   const std::map<size_t, std::vector<size_t>>& Get() const { return triangles_; }
+  size_t GetLimit() const { return places_.size(); }
   // The corners at which a part ends, by their numbers.
   std::vector<size_t> FindBorder(const std::vector<size_t>& part) const {
     std::map<std::pair<uint32_t, uint32_t>, int> counts;
@@ -109,6 +114,47 @@ class Parts {
   krDisjointSets sets_;
   std::vector<uint32_t> places_;
   std::map<size_t, std::vector<size_t>> triangles_;
+};
+
+// Finds parts that go on in another one. Faces that were meshed one by one have no corners in common.
+class Neighbours {
+ public:
+  Neighbours(const Facets& facets, const Parts& parts, double gap) : facets_(facets), gap_(gap) {
+    numbers_.resize(facets.size());
+    std::vector<uint32_t> items;
+    for (const auto& [number, part] : parts.Get()) {
+      for (const size_t i : part) {
+        numbers_[i] = number;
+        items.push_back(static_cast<uint32_t>(i));
+      }
+    }
+    tree_ = {std::move(items), [&](uint32_t i) {
+               Box box;
+               for (const Point& corner : facets[i].corners) box.Extend(corner);
+               return box;
+             }};
+  }
+
+  // The number of another part at the point.
+  std::optional<size_t> Find(const Point& point, size_t own) const {
+    std::optional<size_t> found;
+    const auto isNear = [&](const Box& box) { return box.GetSquaredDistance(point) < gap_ * gap_; };
+    tree_.Visit(isNear, [&](uint32_t i) {
+      const auto& [a, b, c] = facets_[i].corners;
+      if (numbers_[i] != own && Distance(cadcam::ClosestPointOnTriangle3d({a, b, c}, point), point) < gap_)
+        found = numbers_[i];
+      return found.has_value();
+    });
+    return found;
+  }
+
+ private:
+  using Box = cadcam::kr3dBoundingBox<double>;
+
+  const Facets& facets_;
+  double gap_;
+  std::vector<size_t> numbers_;  // of the part of each facet
+  cadcam::krBinarySpatialTree<uint32_t, Box> tree_;
 };
 
 // As it would be without fillets.
@@ -154,19 +200,29 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const
 
   const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(blades));
   const Parts parts(all, [&](size_t i) { return rises[i]; });
-  std::vector<char> isFillet(all.size());
+  const Neighbours neighbours(all, parts, foot);
+  krDisjointSets fillets(parts.GetLimit());
+  std::vector<char> isOther(parts.GetLimit());
   for (const auto& [number, part] : parts.Get()) {
     // All that rises there ends at blades.
     size_t ends = 0;
-    bool endsAtBlades = true;
     for (const size_t corner : parts.FindBorder(part)) {
       const Point& point = all[corner / 3].corners[corner % 3];
       if (!isHigh(point)) continue;
-      ++ends;
-      endsAtBlades &= toBlades.GetDistance(point) < gap;
+      if (toBlades.GetDistance(point) < gap) {
+        ++ends;
+      } else if (const std::optional<size_t> other = neighbours.Find(point, number)) {
+        fillets.Join(number, *other);
+      } else {
+        isOther[number] = true;
+      }
     }
-    if (ends == 0 || !endsAtBlades) continue;
-    for (const size_t i : part) isFillet[i] = true;
+    if (ends == 0) isOther[number] = true;
+  }
+  for (const auto& [number, part] : parts.Get()) isOther[fillets.Find(number)] |= isOther[number];
+  std::vector<char> isFillet(all.size());
+  for (const auto& [number, part] : parts.Get()) {
+    for (const size_t i : part) isFillet[i] = !isOther[fillets.Find(number)];
   }
 
   krHubParts result;

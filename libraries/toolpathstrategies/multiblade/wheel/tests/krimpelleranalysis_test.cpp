@@ -321,7 +321,7 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
     const double rest = std::max(fillet - away, 0.0);
     return fillet - std::sqrt(fillet * fillet - rest * rest);
   };
-  cadcam::krTriangleCollector<double> floor(1e-9), fillets(1e-9), all(1e-9);
+  cadcam::krTriangleCollector<double> floor(1e-9), left(1e-9), right(1e-9), all(1e-9);
   const auto columns = static_cast<int>(places.size());
   const auto getPlace = [&](int column) { return column / columns * pitch + places[column % columns]; };
   for (int column = 0; column < kBlades * columns; ++column) {
@@ -335,8 +335,9 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
         highest = std::max(highest, rise);
         corners[i] = getPoint(place, height, rise);
       }
-      if (lowest > fillet - 1e-6) continue;  // below a blade
-      for (auto* mesh : {&all, highest > 1e-6 ? &fillets : &floor}) {
+      if (lowest > fillet - 1e-6) continue;                          // below a blade
+      auto* side = column % columns < columns / 2 ? &left : &right;  // of a blade
+      for (auto* mesh : {&all, highest > 1e-6 ? side : &floor}) {
         mesh->AddTriangle(corners[0], corners[1], corners[2]);
         mesh->AddTriangle(corners[0], corners[2], corners[3]);
       }
@@ -359,17 +360,22 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
   const auto body = meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
     return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
   });
+  // Faces that were meshed one by one have no corners in common.
+  const meshtools::krMeshes fillets = {makeMesh(left), makeMesh(right)};
+  fillets[1]->ChangePoints([](auto& points) {
+    for (Point& point : points) point.z += 1e-7;
+  });
   meshtools::krMeshes withFillets = input.blades;
-  withFillets.push_back(makeMesh(fillets));
+  withFillets.insert(withFillets.end(), fillets.begin(), fillets.end());
   const struct {
     const char* name;
     meshtools::krMeshes hub, blades;
   } cases[] = {
       {"as one", {makeMesh(all)}, input.blades},
-      {"apart", {makeMesh(floor), makeMesh(fillets)}, input.blades},
+      {"apart", {makeMesh(floor), fillets[0], fillets[1]}, input.blades},
       {"as one, with the hub's body", {makeMesh(all), body}, input.blades},
-      {"apart, with the hub's body", {body, makeMesh(fillets), makeMesh(floor)}, input.blades},
-      {"with the blades, too", {makeMesh(floor), makeMesh(fillets)}, withFillets},
+      {"apart, with the hub's body", {body, fillets[0], fillets[1], makeMesh(floor)}, input.blades},
+      {"with the blades, too", {makeMesh(floor), fillets[0], fillets[1]}, withFillets},
   };
   for (const auto& [name, hub, blades] : cases) {
     SCOPED_TRACE(name);
