@@ -746,6 +746,30 @@ TEST(NewTilter, CutsBelowAShroudLeanAsTheirNeighbours) {
   }
 }
 
+// Something stops the ball near the ends of all cuts. Behind it a post hangs over the middle one, of which
+// nothing is left there: that's no cut any more.
+TEST(NewTilter, CutsBesideShredsMayLackThem) {
+  constexpr double kEnd = 50.8;
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxSideTiltAngle = 0;
+  setup.params.leastShortWay = 1;
+  std::vector<double> ts;
+  for (double t = kEnd - 40; t < kEnd + 0.1; t += 0.5) ts.push_back(t);
+  krNewTilterInterface::krChannelCuts cuts{};
+  for (int i = 0; i < 3; ++i) {
+    AddObstacle(setup, channel.MakePosition(0.4 * i, kEnd - 3.1)->GetSphereCenter());
+    const auto slice = channel.MakeSlice([&](double) { return 0.4 * i; }, {ts});
+    for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+    cuts.slices[i] = slice;
+  }
+  AddPost(setup, 0.4, 0.5, 11.6);
+  krNewTilterInterface(setup.params, channel.creator).Do(std::vector{cuts});
+  EXPECT_EQ(cuts.slices[0]->size(), 2);
+  EXPECT_EQ(cuts.slices[1]->size(), 1);
+  EXPECT_EQ(cuts.slices[2]->size(), 2);
+}
+
 // Below a shroud all of a channel is torn, and something stops the ball beside one wall besides. On the way
 // back that's still no reason for gaps beside the other cuts, of which one has to lean past a post.
 TEST(NewTilter, ChannelsThatAreTiltedAgainHaveNoMoreGaps) {
