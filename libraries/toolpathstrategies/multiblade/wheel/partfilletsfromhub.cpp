@@ -4,14 +4,11 @@
 #include <array>
 #include <cmath>
 #include <map>
-#include <optional>
 #include <utility>
 
 #include "cadcam/mesh/findequalpoints.h"
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/mergemeshpoints.h"
-#include "cadcam/spatial/closestpointontriangle.h"
-#include "cadcam/spatial/krbinaryspatialtree.h"
 #include "mathdef/krangles.h"
 #include "meshtools/numbermeshes.h"
 #include "meshtools/revolved/profilecontour.h"
@@ -32,12 +29,20 @@ constexpr double kSharpCorner = 40;  // degrees
 // As parts of the floor's length: how high a fillet begins, and how near to the blades it ends.
 constexpr double kFoot = 0.001, kGap = 0.01;
 
+struct Edge {
+  Point middle, out;  // of unit length, away from its triangle
+};
+
 struct Facet {
   std::array<Point, 3> corners;
 
   Point GetCenter() const { return (corners[0] + corners[1] + corners[2]) / 3; }
   Point GetNormal() const { return (corners[1] - corners[0]).Cross(corners[2] - corners[0]); }
   double GetArea() const { return GetNormal().Length() / 2; }
+  Edge GetEdge(size_t corner) const {
+    const Point &a = corners[corner], &b = corners[(corner + 1) % 3];
+    return {(a + b) / 2, (b - a).Cross(GetNormal()).Normalized()};
+  }
   // Whether it faces along the axis or away from it, as all of a floor does.
   bool IsTurned(const Space& space) const {
     const Point around = space.GetRotationAxis().Cross(GetCenter() - space.GetOrigin());
@@ -80,7 +85,7 @@ krMeshes Pick(const Mesh& mesh, const Function& isWanted) {
 class Parts {
  public:
   template <class Function>
-  Parts(const Facets& facets, const Function& counts) : sets_(3 * facets.size()) {
+  Parts(const Facets& facets, const Function& counts) : facets_(facets), sets_(3 * facets.size()) {
     std::vector<Point> corners;
     for (const Facet& facet : facets)
       corners.insert(corners.end(), facet.corners.begin(), facet.corners.end());
@@ -94,67 +99,31 @@ class Parts {
     }
   }
 
-  // By their numbers, which are below the limit.
   const std::map<size_t, std::vector<size_t>>& Get() const { return triangles_; }
-  size_t GetLimit() const { return places_.size(); }
-  // The corners at which a part ends, by their numbers.
-  std::vector<size_t> FindBorder(const std::vector<size_t>& part) const {
-    std::map<std::pair<uint32_t, uint32_t>, int> counts;
+  std::vector<Edge> FindBorder(const std::vector<size_t>& part) const {
+    struct Side {
+      size_t triangle, corner;
+      int count = 0;
+    };
+    std::map<std::pair<uint32_t, uint32_t>, Side> sides;
     for (const size_t i : part) {
-      for (size_t k = 0; k < 3; ++k) ++counts[std::minmax(places_[3 * i + k], places_[3 * i + (k + 1) % 3])];
+      if (facets_[i].GetArea() == 0) continue;
+      for (size_t k = 0; k < 3; ++k)
+        ++sides.try_emplace(std::minmax(places_[3 * i + k], places_[3 * i + (k + 1) % 3]), i, k)
+              .first->second.count;
     }
-    std::vector<size_t> border;
-    for (const auto& [edge, count] : counts) {
-      if (count == 1) border.insert(border.end(), {edge.first, edge.second});
+    std::vector<Edge> border;
+    for (const auto& [ends, side] : sides) {
+      if (side.count == 1) border.push_back(facets_[side.triangle].GetEdge(side.corner));
     }
     return border;
   }
 
  private:
+  const Facets& facets_;
   krDisjointSets sets_;
   std::vector<uint32_t> places_;
   std::map<size_t, std::vector<size_t>> triangles_;
-};
-
-// Finds parts that go on in another one. Faces that were meshed one by one have no corners in common.
-class Neighbours {
- public:
-  Neighbours(const Facets& facets, const Parts& parts, double gap) : facets_(facets), gap_(gap) {
-    numbers_.resize(facets.size());
-    std::vector<uint32_t> items;
-    for (const auto& [number, part] : parts.Get()) {
-      for (const size_t i : part) {
-        numbers_[i] = number;
-        items.push_back(static_cast<uint32_t>(i));
-      }
-    }
-    tree_ = {std::move(items), [&](uint32_t i) {
-               Box box;
-               for (const Point& corner : facets[i].corners) box.Extend(corner);
-               return box;
-             }};
-  }
-
-  // The number of another part at the point.
-  std::optional<size_t> Find(const Point& point, size_t own) const {
-    std::optional<size_t> found;
-    const auto isNear = [&](const Box& box) { return box.GetSquaredDistance(point) < gap_ * gap_; };
-    tree_.Visit(isNear, [&](uint32_t i) {
-      const auto& [a, b, c] = facets_[i].corners;
-      if (numbers_[i] != own && Distance(cadcam::ClosestPointOnTriangle3d({a, b, c}, point), point) < gap_)
-        found = numbers_[i];
-      return found.has_value();
-    });
-    return found;
-  }
-
- private:
-  using Box = cadcam::kr3dBoundingBox<double>;
-
-  const Facets& facets_;
-  double gap_;
-  std::vector<size_t> numbers_;  // of the part of each facet
-  cadcam::krBinarySpatialTree<uint32_t, Box> tree_;
 };
 
 // As it would be without fillets.
@@ -198,31 +167,27 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const
     }
   }
 
-  const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(blades));
+  const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(blades)),
+      toHub(meshtools::NumberMeshes(hub));
+  // Where fillets are several faces, these go on smoothly in each other.
+  const auto goesOn = [&](const Edge& edge) {
+    return toHub.GetDistance(edge.middle + edge.out * foot) < foot / 2;
+  };
   const Parts parts(all, [&](size_t i) { return rises[i]; });
-  const Neighbours neighbours(all, parts, foot);
-  krDisjointSets fillets(parts.GetLimit());
-  std::vector<char> isOther(parts.GetLimit());
+  std::vector<char> isFillet(all.size());
   for (const auto& [number, part] : parts.Get()) {
     // All that rises there ends at blades.
     size_t ends = 0;
-    for (const size_t corner : parts.FindBorder(part)) {
-      const Point& point = all[corner / 3].corners[corner % 3];
-      if (!isHigh(point)) continue;
-      if (toBlades.GetDistance(point) < gap) {
+    bool endsAtBlades = true;
+    for (const Edge& edge : parts.FindBorder(part)) {
+      if (!isHigh(edge.middle)) continue;
+      if (toBlades.GetDistance(edge.middle) < gap)
         ++ends;
-      } else if (const std::optional<size_t> other = neighbours.Find(point, number)) {
-        fillets.Join(number, *other);
-      } else {
-        isOther[number] = true;
-      }
+      else
+        endsAtBlades &= goesOn(edge);
     }
-    if (ends == 0) isOther[number] = true;
-  }
-  for (const auto& [number, part] : parts.Get()) isOther[fillets.Find(number)] |= isOther[number];
-  std::vector<char> isFillet(all.size());
-  for (const auto& [number, part] : parts.Get()) {
-    for (const size_t i : part) isFillet[i] = !isOther[fillets.Find(number)];
+    if (ends == 0 || !endsAtBlades) continue;
+    for (const size_t i : part) isFillet[i] = true;
   }
 
   krHubParts result;
