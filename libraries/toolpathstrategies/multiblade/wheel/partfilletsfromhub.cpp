@@ -107,7 +107,7 @@ class Parts {
     };
     std::map<std::pair<uint32_t, uint32_t>, Side> sides;
     for (const size_t i : part) {
-      if (facets_[i].GetArea() == 0) continue;
+      if (facets_[i].GetArea() < 1e-9) continue;  // has no way out
       for (size_t k = 0; k < 3; ++k)
         ++sides.try_emplace(std::minmax(places_[3 * i + k], places_[3 * i + (k + 1) % 3]), i, k)
               .first->second.count;
