@@ -146,7 +146,8 @@ misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMes
 
 }  // namespace
 
-krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const Space& space) {
+krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const krMeshes& fillets,
+                              const Space& space) {
   const auto contour = FindFloorContour(hub, blades, space);
   if (!contour) return {hub, {}};
   const double foot = kFoot * contour->GetLength(), gap = kGap * contour->GetLength();
@@ -167,14 +168,17 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const
     }
   }
 
-  const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(blades)),
+  krMeshes bladesAndFillets = blades;
+  bladesAndFillets.insert(bladesAndFillets.end(), fillets.begin(), fillets.end());
+  const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(bladesAndFillets)),
       toHub(meshtools::NumberMeshes(hub));
   // Where fillets are several faces, these go on smoothly in each other.
   const auto goesOn = [&](const Edge& edge) {
     return toHub.GetDistance(edge.middle + edge.out * foot) < foot / 2;
   };
   const Parts parts(all, [&](size_t i) { return rises[i]; });
-  std::vector<char> isFillet(all.size());
+  enum class Owner : char { Hub, Fillets, Blades };
+  std::vector<Owner> owners(all.size());
   for (const auto& [number, part] : parts.Get()) {
     // All that rises there ends at blades.
     size_t ends = 0;
@@ -187,17 +191,23 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const
         endsAtBlades &= goesOn(edge);
     }
     if (ends == 0 || !endsAtBlades) continue;
-    for (const size_t i : part) isFillet[i] = true;
+    // The blades may have them, too.
+    const bool isKnown = std::ranges::all_of(
+        part, [&](size_t i) { return toBlades.GetDistance(all[i].GetCenter()) < foot / 2; });
+    for (const size_t i : part) owners[i] = isKnown ? Owner::Blades : Owner::Fillets;
   }
 
   krHubParts result;
   size_t first = 0;
   for (const auto& mesh : hub) {
-    const krMeshes fillets = Pick(*mesh, [&](size_t i) { return isFillet[first + i]; });
-    const krMeshes rest =
-        fillets.empty() ? krMeshes{mesh} : Pick(*mesh, [&](size_t i) { return !isFillet[first + i]; });
-    result.fillets.insert(result.fillets.end(), fillets.begin(), fillets.end());
-    result.hub.insert(result.hub.end(), rest.begin(), rest.end());
+    const auto pick = [&](Owner owner) {
+      return Pick(*mesh, [&](size_t i) { return owners[first + i] == owner; });
+    };
+    const krMeshes parted = pick(Owner::Fillets), rest = pick(Owner::Hub);
+    const bool isWhole = rest.size() == 1 && rest[0]->GetNumberOfTriangles() == mesh->GetNumberOfTriangles();
+    result.fillets.insert(result.fillets.end(), parted.begin(), parted.end());
+    if (!rest.empty()) result.hub.push_back(isWhole ? mesh : rest[0]);
+    result.isParted |= !isWhole;
     first += mesh->GetNumberOfTriangles();
   }
   return result;

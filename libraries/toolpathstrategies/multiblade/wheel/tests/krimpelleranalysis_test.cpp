@@ -395,7 +395,10 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
       }
       return highest;
     };
-    EXPECT_NEAR(getHighest(analysis.GetFilletsOfHub()), fillet, 1e-6);
+    if (blades.size() == kBlades)
+      EXPECT_NEAR(getHighest(analysis.GetFilletsOfHub()), fillet, 1e-6);
+    else
+      EXPECT_TRUE(analysis.GetFilletsOfHub().empty());
     EXPECT_LT(getHighest(analysis.GetHub()), 0.15 * fillet);
   }
 }
