@@ -148,6 +148,7 @@ bool krNewTilterInterface::Adapt(krSlice& slice) const {
   const double length = slice.GetLength(), sharpest = GetSharpestTurnOfAll(GetShortWay(), slice);
   const bool wasTorn = slice.IsIncomplete();
   TestSlice(slice);
+  slice.Filter();
   // Where a cut is torn anyway, its last position may just be free in one sector and not in another.
   const double mayLose = GetShortWay() * static_cast<double>(count);
   return slice.size() == count && slice.IsIncomplete() == wasTorn && slice.GetLength() >= length - mayLose &&
