@@ -400,7 +400,8 @@ double FindNarrowestFillet(const krImpellerBlendFinishParams& params, const krBl
     narrowest = std::min(narrowest, in > height ? r + (in * in + height * height) / (2 * height) : r);
   }
   if (height - GetHeightInMiddle(narrowest - r) <= allowed) return input.filletRadius;
-  return std::max(narrowest, r + input.cutTolerance);  // elsewhere it is still larger than the ball
+  // Elsewhere it is still larger than the ball.
+  return std::min(input.filletRadius, std::max(narrowest, r + input.cutTolerance));
 }
 
 std::vector<krBlendCut> PlanBlendFinish(const krImpellerBlendFinishParams& params,

@@ -52,16 +52,15 @@ double krImpellerLayer::MeasureLength() {
     return sum;
   };
   for (const auto& area : roughAreas_) {
-    double longest = 0, sum = 0, planned = 0;
+    double sum = 0, planned = 0;
     for (const auto& direction : {area->first, area->second}) {
       if (!direction) continue;
-      const double own = measure(*direction);
-      longest = std::max(longest, own);
-      sum += own;
-      if (direction->untilted) planned = measure(*direction->untilted);
+      sum += measure(*direction);
+      planned = std::max(planned, measure(direction->untilted ? *direction->untilted : *direction));
     }
-    // Both directions go the same ways. Where something is in between, each goes its part of them.
-    length += std::max(longest, std::min(sum, planned));
+    // Both directions go the same ways. Where something is in between, each goes its part of them. Slices
+    // that tilting has added make a channel no longer.
+    length += std::min(sum, planned);
   }
   return length;
 }

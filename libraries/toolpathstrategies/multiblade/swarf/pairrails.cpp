@@ -279,8 +279,9 @@ Foot FindFoot(const distTool::krDistToolMeshPoint& surfaces, const Point& onRail
 Points LeaveRests(const distTool::krDistToolMeshPoint& surfaces, const Points& rail,
                   const std::vector<Surface>& tops) {
   constexpr double kSlope = 0.25;
-  std::vector<Foot> feet;
-  for (const Point& point : rail) feet.push_back(FindFoot(surfaces, point, tops));
+  std::vector<Foot> feet(rail.size());
+  misc::krParallelFor({}, 0, static_cast<int32_t>(rail.size()),
+                      [&](int32_t i) { feet[i] = FindFoot(surfaces, rail[i], tops); });
   // Neighbours follow gently, also round the blade's ends: a rail that goes up and down is paired askew.
   const auto follow = [](const Foot& from, Foot& to) {
     to.rise = std::max(to.rise, from.rise - kSlope * cadcam::Distance(from.place, to.place));
@@ -424,11 +425,13 @@ RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBl
   if (RunOppositeWays(lower.points, upper.points)) std::ranges::reverse(upper.points);
   // Below a blade that hangs over the hub a large fillet has its foot far out, and may reach up to the top.
   const distTool::krDistToolMeshPoint surfaces(meshtools::NumberMeshes(flanks));
+  const double step = radius / 10;
   // One at a shroud ends beside the blade, too.
-  std::vector<Surface> tops;
+  std::vector<Surface> tops;  // no closer than pairs: each foot looks at all of them
   for (Point& point : upper.points) {
-    tops.push_back(surfaces.FindClosest(point));
-    point = tops.back().closest;
+    const Surface top = surfaces.FindClosest(point);
+    if (tops.empty() || cadcam::Distance(tops.back().closest, top.closest) >= step) tops.push_back(top);
+    point = top.closest;
   }
   if (leavesOutFillets) {
     lower.points = LeaveRests(surfaces, lower.points, tops);
@@ -441,7 +444,7 @@ RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBl
   for (size_t i = 0; i < std::min(feet.size(), ends.size()); ++i) {
     std::vector<krRailPair> pairs;
     const Curve foot = MeasureProgress(feet[i], lower.getT), top = MeasureProgress(ends[i], upper.getT);
-    AddPairs(foot, StretchAlongFlank(surfaces, foot, top), radius / 10, pairs);
+    AddPairs(foot, StretchAlongFlank(surfaces, foot, top), step, pairs);
     if (isBelowShroud) LeaveOutHollowEnds(surfaces, pairs);
     rails.insert(rails.end(), pairs.begin(), pairs.end());
   }

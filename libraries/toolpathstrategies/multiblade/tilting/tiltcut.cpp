@@ -234,6 +234,11 @@ class CutTilting {
     return true;
   }
 
+  // From the lead that the job asks for.
+  static bool IsFar(const krPositionTiltInfo& info, double lead) {
+    return info.leadTiltGiven && std::abs(lead - info.prescribedLead) > kFarLead;
+  }
+
   // Whether the tool is far from its lead on much of the way between two samples, though it needn't be at one
   // of them. What asks for that at the other one may begin just before it.
   bool LeansEarly(const krCut& piece) {
@@ -241,13 +246,10 @@ class CutTilting {
     bool wasNear = false;
     for (const auto& position : piece) {
       const krPositionTiltInfo& info = infos_[position];
-      const auto isFar = [&](double lead) {
-        return info.leadTiltGiven && std::abs(lead - info.prescribedLead) > kFarLead;
-      };
-      if (isFar(info.GetLead(position->GetToolDir()))) leaning += position->GetHeight() - height;
+      if (IsFar(info, info.GetLead(position->GetToolDir()))) leaning += position->GetHeight() - height;
       height = position->GetHeight();
       if (!info.hasMap) continue;
-      const bool isNear = info.leadTiltGiven && !isFar(info.workingLead);
+      const bool isNear = info.leadTiltGiven && !IsFar(info, info.workingLead);
       if ((wasNear || isNear) && leaning > kLongLeaning * params_.impellerSize) return true;
       wasNear = isNear;
       leaning = 0;
@@ -260,9 +262,7 @@ class CutTilting {
     double leaning = 0, last = 0;
     for (const auto& position : piece) {
       const krPositionTiltInfo& info = infos_[position];
-      if (info.leadTiltGiven &&
-          std::abs(info.GetLead(position->GetToolDir()) - info.prescribedLead) > kFarLead)
-        leaning += position->GetHeight() - last;
+      if (IsFar(info, info.GetLead(position->GetToolDir()))) leaning += position->GetHeight() - last;
       last = position->GetHeight();
     }
     return leaning;
@@ -348,8 +348,9 @@ class CutTilting {
       info.splitBefore = true;
       return ChangeMethodOrSplit(at, true);
     }
-    // Cuts side by side are parted at the same places, so that others can go on between them.
-    const double middle = (*place)->GetHeight();
+    // Cuts side by side are parted at the same places, so that others can go on between them. They can't be
+    // parted at their ends.
+    const double middle = std::next(place) != piece.end() ? (*place)->GetHeight() : *height;
     if (!ChooseNextMethod()) Part(at, {middle, middle});
     return true;
   }

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "mathdef/krangles.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tilting/followtip.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
@@ -89,8 +90,32 @@ krToolPosition::Point GetDirectionNear(const krSlice& slice, const krToolPositio
 std::shared_ptr<krSlice> TakeDirections(const krSlice& slice, const krSlice& pieces) {
   const auto copy = pieces.Clone();
   for (const auto& cut : *copy) {
-    for (const auto& position : *cut)
+    for (const auto& position : *cut) {
       position->SetToolDir(GetDirectionNear(slice, position->GetSphereCenter()));
+      krToolPositionCreator::UpdateToolDirReverse(*position);
+    }
+  }
+  return copy;
+}
+
+// A copy of a slice with given directions, but for places that some pieces of it have lost. These are marked,
+// and keep theirs.
+std::shared_ptr<krSlice> KeepLostPlaces(const krSlice& pieces, const krSlice& given, const krSlice& slice) {
+  const auto isLost = [&](const krToolPosition& position) {
+    return std::ranges::none_of(pieces, [&](const auto& piece) {
+      return std::ranges::any_of(
+          *piece, [&](const auto& other) { return other->GetSphereCenter() == position.GetSphereCenter(); });
+    });
+  };
+  const auto copy = TakeDirections(given, slice);
+  auto turned = copy->begin();
+  for (const auto& cut : slice) {
+    auto place = (*turned++)->begin();
+    for (const auto& position : *cut) {
+      const bool isKept = isLost(*position);
+      if (isKept) **place = *position;
+      (*place++)->keepsDirection = isKept;
+    }
   }
   return copy;
 }
@@ -187,6 +212,27 @@ bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& ru
 }
 
 bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
+  const auto getSharpestTurn = [&](const krSlice& tilted) {
+    return GetSharpestTurnOfAll(GetShortWay(), tilted);
+  };
+  // Others spread the turns, or know where flat tips turn.
+  if (run.keepMarks || tilter_.GetParams().tipDescent > 0) return TiltOnce(slice, run);
+  const auto original = slice.Clone();
+  const bool areFree = TiltOnce(slice, run);
+  if (areFree || getSharpestTurn(slice) <= kTurnOnTheSpot) return areFree;
+  // Finer maps may show a way between obstacles that is narrower than their rows.
+  krNewTilterParams params = tilter_.GetParams();
+  const auto& rows = params.mapCreator->GetSectorTable().GetRows();
+  params.mapCreator = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(
+      *params.mapCreator, 2 * static_cast<uint32_t>(rows.size()));
+  krNewTilterInterface(params, creator_).TiltOnce(*original, run);
+  const double mayLose = kShredWays * GetShortWay();
+  if (getSharpestTurn(*original) <= kTurnOnTheSpot && original->GetLength() >= slice.GetLength() - mayLose)
+    slice = *original;
+  return false;
+}
+
+bool krNewTilterInterface::TiltOnce(krSlice& slice, const krNewTilter::krRun& run) const {
   const krNewTilterParams& params = tilter_.GetParams();
   const bool goesToBlade = params.contactFinder && params.staticPosCreator->bladeApproach;
   const auto original = goesToBlade && !run.keepMarks && slice.size() == 1 ? slice.Clone() : nullptr;
@@ -263,18 +309,26 @@ void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter
   if (share < kLeastShare) return;
   krNewTilter::krRun nearer = run;
   nearer.staysNearGiven = true;
-  const auto retried = given.Clone();
   krNewTilterParams params = tilter_.GetParams();
   params.swellDistance *= kEarlySwell;
-  TiltAllCuts(krNewTilter(params), nearer, *retried);
+  const krNewTilter tilter(params);
+  auto retried = given.Clone();
+  const auto isShorter = [&] {
+    // Between two pieces the ball leaves less than between two layers, if they lie that close.
+    const double pieces = static_cast<double>(retried->size()) - static_cast<double>(slice.size());
+    return retried->GetLength() < kAsLong * slice.GetLength() - std::max(0.0, pieces) * GetShortWay();
+  };
+  TiltAllCuts(tilter, nearer, *retried);
+  if (isShorter()) {  // at places that are narrower than maps tell, and that it has passed all the same
+    retried = KeepLostPlaces(*retried, given, slice);
+    nearer.keepMarks = true;
+    TiltAllCuts(tilter, nearer, *retried);
+  }
   // How much shorter the way of a flat tip will be is only known roughly.
   const double sharpest = params.tipDescent > 0 ? kSharpTurn : kTurnOnTheSpot;
   if (GetSharpestTurnOfAll(GetShortWay(), *retried) > sharpest) return;
   if (params.keepCutEnds && IsMoreTorn(*retried, slice)) return;
-  // Between two pieces the ball leaves less than between two layers, if they lie that close.
-  const double pieces = static_cast<double>(retried->size()) - static_cast<double>(slice.size());
-  if (retried->GetLength() >= kAsLong * slice.GetLength() - std::max(0.0, pieces) * GetShortWay() &&
-      GetCost(*retried, given, GetImpellerSize()) < GetCost(slice, given, GetImpellerSize()))
+  if (!isShorter() && GetCost(*retried, given, GetImpellerSize()) < GetCost(slice, given, GetImpellerSize()))
     slice = *retried;
 }
 

@@ -219,7 +219,8 @@ class EvenPath {
     }
     for (const auto& position : cut_) {
       const krPositionTiltInfo& info = infos_[position];
-      const auto nearest = static_cast<size_t>(std::lround(GetPlace(*position)));
+      const double place = GetPlace(*position);
+      const auto nearest = static_cast<size_t>(std::lround(place));
       const auto mark = [&](size_t i) {
         if (!isKept.empty() && isKept[i]) return;
         Station& station = stations_[i];
@@ -231,9 +232,17 @@ class EvenPath {
           station.map.emplace(info.rawMap);
         }
       };
-      mark(nearest);
-      if (isClosed_ && nearest == 0) mark(count_);
-      if (isClosed_ && nearest == count_) mark(0);
+      const auto markAll = [&](size_t i) {
+        mark(i);
+        if (isClosed_ && i == 0) mark(count_);
+        if (isClosed_ && i == count_) mark(0);
+      };
+      markAll(nearest);
+      if (!turns_.staysNearGiven || !info.keepDirection) continue;
+      // The tool has to turn to there before it, and back behind it.
+      const double other = static_cast<double>(nearest) > place ? std::floor(place) : std::ceil(place);
+      const size_t beside = std::min(count_, static_cast<size_t>(other));
+      if (!stations_[beside].fixed) markAll(beside);
     }
     SetMapsOfWays();
     ReleaseBesideFixedOnes(stations_.begin(), stations_.end());

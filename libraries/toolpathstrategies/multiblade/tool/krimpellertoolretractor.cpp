@@ -91,14 +91,15 @@ krImpellerToolRetractor::Dropper krImpellerToolRetractor::GetDropper(double leve
 // of the hub that it leans over. A tool that lies on its side comes neither nearer to the layer nor out of
 // it: for a hair it would slide far along it, or across the wheel.
 void krImpellerToolRetractor::PutDown(const krBullNoseDropper& dropper, cc::krStaticPos& position) const {
+  const double rise = dropper.GetRise(position);
+  if (rise <= 0) return;
   cc::krStaticPos lowered = position;
   dropper.Drop(lowered);
   const double depth = position.axis.Dot(position.point - lowered.point);
   if (depth > GetDiameter()) return;
-  const double rise = dropper.GetRise(position);
-  double farthest = GetDiameter() * std::max(0.0, rise) / kLying;
+  double farthest = GetDiameter() * rise / kLying;
   // The rim reaches below the ball, until it has gone up to where the ball's centre was.
-  if (depth < 0 && rise > 0) farthest = std::max(farthest, bullMajor_ - tolerance_ / rise);
+  if (depth < 0) farthest = std::max(farthest, bullMajor_ - tolerance_ / rise);
   if (rise >= kLying || std::abs(depth) <= farthest) {
     position = lowered;
   } else {

@@ -361,7 +361,7 @@ bool krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
     if (ExtractHubContour(input, floor, options)) {
       const Meshes collars = findCollars();
       if (collars.empty()) return true;
-      const auto found = std::tuple(hubContour_, isReversed_, isHubFromSecondAttempt_);
+      const auto found = std::tuple(hubContour_, hubDeviation_, isReversed_, isHubFromSecondAttempt_);
       // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on
       // there.
       Meshes longer = floor;
@@ -371,7 +371,7 @@ bool krImpellerAnalysis::FindHub(const krImpellerParams& params, const krImpelle
       }
       if (ExtractHubContour(input, longer, options) && IsSmooth(*hubContour_) && findCollars().empty())
         return true;
-      std::tie(hubContour_, isReversed_, isHubFromSecondAttempt_) = found;
+      std::tie(hubContour_, hubDeviation_, isReversed_, isHubFromSecondAttempt_) = found;
       // Collars stand beside the blades. What runs along them is the floor itself, or the blades.
       const auto standsBeside = [&](const auto& collar) {
         return GetSharedLength(*space_, *hubContour_, input.blades, {collar}) < 0.5;

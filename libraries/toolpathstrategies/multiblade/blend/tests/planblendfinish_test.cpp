@@ -324,4 +324,30 @@ TEST_F(BlendFinish, NeedsAStepover) {
   }
 }
 
+// Measured in the middle of a blade, and narrower elsewhere.
+TEST_F(BlendFinish, NarrowFilletsAreFoundByHowFarTheBallMovesIn) {
+  const struct {
+    double fillet, elsewhere, stepover, expected;
+  } cases[] = {
+      {6, 6, 1, 6},
+      {6, 5.9, 1, 6},  // no ridge is as high as what that leaves
+      {6, 4, 1, 4},
+      {6, 3, 1, 3 + kTolerance},
+      {3.005, 3, 0.05, 3.005},  // hardly larger than the ball
+  };
+  const double r = input.toolRadius, outside = std::sqrt(r * kTolerance);
+  for (const auto& c : cases) {
+    input.filletRadius = c.fillet;
+    params.SetStepover(c.stepover);
+    const double room = c.elsewhere - r;
+    const auto getCurves = [&](double height) {
+      const double below = std::max(0.0, room - height);
+      const double x = r + room - std::sqrt(room * room - below * below) + (height == 0 ? outside : 0);
+      return Curves{MakeLine(x, r + height), MakeLine(0, r + height), MakeLine(x, 0)};
+    };
+    input.getCurves = getCurves;
+    EXPECT_NEAR(FindNarrowestFillet(params, input, getCurves(0)), c.expected, 1e-9) << c.elsewhere;
+  }
+}
+
 }  // namespace

@@ -7,7 +7,8 @@
 namespace RotConfSpace {
 namespace {
 
-// A channel is cut from both ends, up to something in between. What both directions go counts once.
+// A channel is cut from both ends, up to something in between. What both directions go counts once, and so do
+// slices that were put between the walls: what another channel has lost isn't there.
 TEST(ImpellerLayer, ChannelsAreAsLongAsWhatBothDirectionsGoOfThem) {
   const test::Channel channel;
   const auto makeArea = [&](double from, double to) {
@@ -29,6 +30,8 @@ TEST(ImpellerLayer, ChannelsAreAsLongAsWhatBothDirectionsGoOfThem) {
     area->first->untilted = untilted;
     area->second->untilted = untiltedBack;
     EXPECT_DOUBLE_EQ(layer.MeasureLength(), 2 * c.length) << c.end << ' ' << c.otherEnd;
+    for (const double place : {0.25, 0.5, 0.75}) (*area->first)[place] = untilted->at(0)->Clone();
+    EXPECT_DOUBLE_EQ(layer.MeasureLength(), 2 * 10);
   }
 }
 

@@ -1134,7 +1134,8 @@ TEST(NewTilter, GivenDirectionsLeaveTheLeadsLimitsBesideObstacles) {
 struct Plate {
   double start, end, left, right;
 };
-void AddPlates(MillSetup& setup, const krSlice& slice, double height, std::initializer_list<Plate> plates) {
+meshtools::krMeshPointer MakePlates(const krSlice& slice, double height,
+                                    std::initializer_list<Plate> plates) {
   const krToolPosition& first = *slice.front()->front();
   const Point up = first.GetHubDir(), along = first.GetCutDir(), side = up.Cross(along);
   const auto getPlace = [&](double t, double aside) {
@@ -1147,7 +1148,10 @@ void AddPlates(MillSetup& setup, const krSlice& slice, double height, std::initi
   }
   const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
   mesh->Assign(triangles);
-  setup.AddMeshes(0, {mesh}, false);
+  return mesh;
+}
+void AddPlates(MillSetup& setup, const krSlice& slice, double height, std::initializer_list<Plate> plates) {
+  setup.AddMeshes(0, {MakePlates(slice, height, plates)}, false);
 }
 
 MillSetup MakeSetupAlongBlades(double minLead, double maxLead) {
@@ -1181,14 +1185,21 @@ TEST(NewTilter, GivenDirectionsDontLeadIntoDeadEnds) {
   }
 }
 
-// To pass a narrow bar the tool has to lean by some 60 degrees, and to turn nearly as fast as it may.
+// To pass a narrow bar the tool has to lean by some 60 degrees, and to turn nearly as fast as it may. Maps
+// may tell of no free direction beside it, as they do where tools just squeeze through.
 TEST(NewTilter, GivenDirectionsAreLeftLate) {
   const test::Channel channel;
-  for (const double swell : {4, 16}) {
+  for (const auto& [swell, squeezes] : {std::pair(4, false), {16, false}, {16, true}}) {
+    SCOPED_TRACE(testing::Message() << swell << " " << squeezes);
     MillSetup setup = MakeSetupAlongBlades(-10, 10);
     setup.params.swellDistance = swell;
     const auto slice = MakeLeaningSlice(channel, 5, 95, 0.5, [](double) { return 0; });
     AddPlates(setup, *slice, 12, {{45, 47, -22, 22}});
+    if (squeezes) {
+      setup.maps->AddTool(
+          SamplePoints(0.1, setup.rotator, {MakePlates(*slice, 1.2, {{51.5, 51.6, -99, 99}})}), setup.tool,
+          {.ballRadius = 1, .pivotHeight = 1, .parts = setup.parts, .tolerance = kTolerance});
+    }
     krNewTilterInterface(setup.params, channel.creator)(*slice);
     ASSERT_FALSE(slice->IsIncomplete());
     EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
@@ -1198,7 +1209,7 @@ TEST(NewTilter, GivenDirectionsAreLeftLate) {
         leaning += position->GetHeight() - last;
       last = position->GetHeight();
     }
-    EXPECT_LT(leaning, 12) << swell;
+    EXPECT_LT(leaning, 12);
   }
 }
 
@@ -1449,6 +1460,24 @@ TEST(NewTilter, DeadEndsAreSeenEarlyAndLeftWhereBothWaysHaveRoom) {
     EXPECT_EQ(end.GetT() == start.GetT(), comesFromBothEnds) << end.GetT() << ' ' << start.GetT();
     EXPECT_LT(counter->count, 100);
   }
+}
+
+// Straight cuts may have no position between a dead end and their own.
+TEST(NewTilter, DeadEndsMayLieBehindTheLastPositionButOne) {
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.comesFromBothEnds = true;
+  setup.params.leastShortWay = 1;
+  std::vector<double> ts{54};
+  for (double t = 46; t >= 30; t -= 0.4) ts.insert(ts.begin(), t);
+  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+  for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+  AddRoof(setup, channel, {25, 49.6, 20, -60, 115});
+  AddRoof(setup, channel, {50.4, 75, 20, -115, 60});
+  krNewTilterInterface(setup.params, channel.creator)(*slice);
+  ASSERT_EQ(slice->size(), 2);
+  EXPECT_NEAR(slice->front()->back()->GetT(), 50, 0.1);
+  EXPECT_EQ(slice->front()->back()->GetT(), slice->back()->front()->GetT());
 }
 
 TEST(NewTilter, MapsThatAreRememberedAreThoseAskedFor) {
