@@ -19,6 +19,11 @@ class KR_EXPORT krTiltRotaryMapCreator {
 
   krTiltRotaryMapCreator(const krVirtualRotator& rotator, uint32_t rowCount)
       : rotator_(rotator), table_(rowCount) {}
+  // The same tools and obstacles, on another net of directions.
+  krTiltRotaryMapCreator(const krTiltRotaryMapCreator& other, uint32_t rowCount)
+      : krTiltRotaryMapCreator(other) {
+    table_ = krSectorTable(rowCount);
+  }
 
   struct krToolParams {
     double ballRadius = 0;

@@ -98,6 +98,7 @@ class krNewTilterInterface {
  private:
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
   bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;   // whatever is cached
+  bool TiltOnce(krSlice& slice, const krNewTilter::krRun& run) const;   // on maps of one fineness
   bool TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const;  // some turns may stay sharp
   // Tilts the original once more where a flat tip turns sharply, which goes another way than its ball.
   void TurnTipEvenly(const krSlice& original, const krNewTilter::krRun& run, krSlice& slice) const;

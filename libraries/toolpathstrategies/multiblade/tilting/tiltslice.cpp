@@ -148,6 +148,7 @@ bool krNewTilterInterface::Adapt(krSlice& slice) const {
   const double length = slice.GetLength(), sharpest = GetSharpestTurnOfAll(GetShortWay(), slice);
   const bool wasTorn = slice.IsIncomplete();
   TestSlice(slice);
+  slice.Filter();
   // Where a cut is torn anyway, its last position may just be free in one sector and not in another.
   const double mayLose = GetShortWay() * static_cast<double>(count);
   return slice.size() == count && slice.IsIncomplete() == wasTorn && slice.GetLength() >= length - mayLose &&
@@ -186,6 +187,27 @@ bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& ru
 }
 
 bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
+  const auto getSharpestTurn = [&](const krSlice& tilted) {
+    return GetSharpestTurnOfAll(GetShortWay(), tilted);
+  };
+  // Others spread the turns, or know where flat tips turn.
+  if (run.keepMarks || tilter_.GetParams().tipDescent > 0) return TiltOnce(slice, run);
+  const auto original = slice.Clone();
+  const bool areFree = TiltOnce(slice, run);
+  if (areFree || getSharpestTurn(slice) <= kTurnOnTheSpot) return areFree;
+  // Finer maps may show a way between obstacles that is narrower than their rows.
+  krNewTilterParams params = tilter_.GetParams();
+  const auto& rows = params.mapCreator->GetSectorTable().GetRows();
+  params.mapCreator = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(
+      *params.mapCreator, 2 * static_cast<uint32_t>(rows.size()));
+  krNewTilterInterface(params, creator_).TiltOnce(*original, run);
+  const double mayLose = kShredWays * GetShortWay();
+  if (getSharpestTurn(*original) <= kTurnOnTheSpot && original->GetLength() >= slice.GetLength() - mayLose)
+    slice = *original;
+  return false;
+}
+
+bool krNewTilterInterface::TiltOnce(krSlice& slice, const krNewTilter::krRun& run) const {
   const krNewTilterParams& params = tilter_.GetParams();
   const bool goesToBlade = params.contactFinder && params.staticPosCreator->bladeApproach;
   const auto original = goesToBlade && !run.keepMarks && slice.size() == 1 ? slice.Clone() : nullptr;

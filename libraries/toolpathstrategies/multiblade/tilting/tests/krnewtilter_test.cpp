@@ -746,6 +746,31 @@ TEST(NewTilter, CutsBelowAShroudLeanAsTheirNeighbours) {
   }
 }
 
+// The ball is stopped near the end of each cut, and in the middle one at the end, too.
+TEST(NewTilter, NothingStaysOfPiecesThatAreFreeInNeighbouringCutsAlone) {
+  constexpr double kEnd = 70, kLeft = 1;
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.params.maxSideTiltAngle = 0;
+  std::vector<double> ts;
+  for (double t = 30; t <= kEnd; t += 0.5) ts.push_back(t);
+  krNewTilterInterface::krChannelCuts cuts{};
+  for (const int i : {0, 1, 2}) {
+    const auto slice = channel.MakeSlice([&](double) { return 0.2 * i; }, {ts});
+    for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+    cuts.slices[i] = slice;
+    const auto stop = [&](double t) {
+      AddObstacle(setup, channel.MakePosition(0.2 * i, t)->GetSphereCenter());
+    };
+    stop(kEnd - kLeft - test::Channel::kBallRadius);
+    if (i == 1) stop(kEnd + test::Channel::kBallRadius / 2);
+  }
+  krNewTilterInterface(setup.params, channel.creator).Do(std::vector{cuts});
+  EXPECT_EQ(cuts.slices[0]->size(), 2);
+  EXPECT_EQ(cuts.slices[2]->size(), 2);
+  EXPECT_EQ(cuts.slices[1]->size(), 1);
+}
+
 // Below a shroud all of a channel is torn, and something stops the ball beside one wall besides. On the way
 // back that's still no reason for gaps beside the other cuts, of which one has to lean past a post.
 TEST(NewTilter, ChannelsThatAreTiltedAgainHaveNoMoreGaps) {
