@@ -283,6 +283,7 @@ TEST(ImpellerBlend, FinishesSidesAndPocketsWithTheSameCuts) {
 TEST(ImpellerBlend, LeavesNoRidges) {
   constexpr auto kZig = Direction::CdZigStartFromLeadEdge,
                  kHelical = Direction::CdHelicalStartFromLeadingEdge;
+  const Wheel narrow{.bladeCount = 11, .thickness = 2, .twist = 1, .from = 5, .to = 86, .lean = -0.2};
   const Case cases[] = {
       {"layers in a large fillet", L"", {.bladeCount = 1, .fillet = 4}, kZig},
       {"layers in a fillet as large as the ball",
@@ -307,6 +308,9 @@ TEST(ImpellerBlend, LeavesNoRidges) {
        0,
        8},
       {"rolling up a blade that leans far", L"NewBlendFinish=true", {.bladeCount = 1, .lean = 0.3}, kZig},
+      {"layers between blades that keep the reference tool off the hub", L"SkipTilt=true", narrow, kZig, 0,
+       9},
+      {"rolling between them", L"NewBlendFinish=true\nSkipTilt=true", narrow, kZig, 0, 9},
   };
   for (Case c : cases) {
     SCOPED_TRACE(c.name);
@@ -368,12 +372,27 @@ TEST(ImpellerBlend, FinishesFilletsWithStockOnTheBladeAlone) {
   EXPECT_NEAR(highest, 6, 2.5);
 }
 
-// Both blend finishes say so, and don't look for ways through the fillet that lead nowhere.
-TEST(ImpellerBlend, LeavesFilletsAloneThatTheReferenceToolFitted) {
+// Both blend finishes say so, and don't look for ways through the fillet that lead nowhere. Round the ends of
+// a blade that leans and twists its fillet is narrower.
+TEST(ImpellerBlend, LeavesFilletsAloneThatTheReferenceToolFittedAllRound) {
+  const struct {
+    Wheel wheel;
+    double referenceRadius;
+    bool isCut;
+  } cases[] = {
+      {{.bladeCount = 1, .twist = 0, .from = 9, .fillet = 6.5}, 6, false},
+      {{.bladeCount = 1, .thickness = 2.2, .twist = -0.3, .from = 8.8, .to = 77, .fillet = 4, .lean = 0.05},
+       3.85,
+       true},
+  };
   for (const wchar_t* switches : {L"", L"NewBlendFinish=true"}) {
-    BlendJob job({"", switches, {.bladeCount = 1, .twist = 0, .from = 9, .fillet = 6.5}});
-    krShapeDepot::krCollisionsReport report;
-    EXPECT_TRUE(cutcheck::GetPositions(job.CalcToolPath(report)).empty());
+    for (const auto& c : cases) {
+      BlendJob job(
+          {.name = "", .switches = switches, .wheel = c.wheel, .referenceRadius = c.referenceRadius});
+      krShapeDepot::krCollisionsReport report;
+      EXPECT_EQ(!cutcheck::GetPositions(job.CalcToolPath(report)).empty(), c.isCut)
+          << switches << ' ' << c.referenceRadius;
+    }
   }
 }
 
@@ -432,26 +451,30 @@ TEST(ImpellerBlend, FinishesTheSmallerOneOfTwoFillets) {
 TEST(ImpellerBlend, FinishesFilletsThatAreNarrowerAtTheBladesEnd) {
   constexpr double kWide = 5, kReference = 4.5, kNarrow = 3.2;
   constexpr int kHalf = Wheel::kPlaces / 2, kEnd = 25;
-  BlendJob job({.name = "",
-                .switches = L"",
-                .wheel = {.bladeCount = 1, .twist = 0, .from = 9},
-                .referenceRadius = kReference,
-                .stepover = 1.25});
-  // One flank begins at the trailing edge, the other one ends there.
-  const auto columns = HandInFillet(
-      [&](int place) {
-        const int along = std::min(place % kHalf, Wheel::kAlong);
-        const int fromEnd = place < kHalf ? along : Wheel::kAlong - along;
-        return std::lerp(kNarrow, kWide, std::clamp((fromEnd - kEnd) / 20.0, 0.0, 1.0));
-      },
-      job);
-  const cadcam::kr3dPolyLine<double> centers = GetCenters(job);
-  ASSERT_FALSE(centers.GetPoints().empty());
-  const cadcam::kr3dDistCalcPolyLineOpt toCenters(centers);
-  for (int place = 3; place < kEnd; place += 3) {
-    for (const int column : {place, kHalf + Wheel::kAlong - place}) {
-      for (const int i : {5, 10, 15})
-        EXPECT_LT(toCenters.Calculate(columns[column][i]).distance - kBallRadius, 0.15) << column << ' ' << i;
+  for (const wchar_t* switches : {L"", L"NewBlendFinish=true"}) {
+    SCOPED_TRACE(switches);
+    BlendJob job({.name = "",
+                  .switches = switches,
+                  .wheel = {.bladeCount = 1, .twist = 0, .from = 9},
+                  .referenceRadius = kReference,
+                  .stepover = 1.25});
+    // One flank begins at the trailing edge, the other one ends there.
+    const auto columns = HandInFillet(
+        [&](int place) {
+          const int along = std::min(place % kHalf, Wheel::kAlong);
+          const int fromEnd = place < kHalf ? along : Wheel::kAlong - along;
+          return std::lerp(kNarrow, kWide, std::clamp((fromEnd - kEnd) / 20.0, 0.0, 1.0));
+        },
+        job);
+    const cadcam::kr3dPolyLine<double> centers = GetCenters(job);
+    ASSERT_FALSE(centers.GetPoints().empty());
+    const cadcam::kr3dDistCalcPolyLineOpt toCenters(centers);
+    for (int place = 3; place < kEnd; place += 3) {
+      for (const int column : {place, kHalf + Wheel::kAlong - place}) {
+        for (const int i : {5, 10, 15})
+          EXPECT_LT(toCenters.Calculate(columns[column][i]).distance - kBallRadius, 0.15)
+              << column << ' ' << i;
+      }
     }
   }
 }

@@ -72,8 +72,9 @@ struct Side {
   // Cuts end at the first of these: a way over the surface from the corner, and an offset.
   double length = kNoLimit, limit = kNoLimit;
   krStepoverTable table = {};
-  // Where layers pass the reference tool's line.
+  // Where layers pass the reference tool's line, which may lie higher than in the corner.
   std::optional<double> line = {};
+  double rise = 0;
   struct {
     double offset = 0, wayBeyondLine = -kNoLimit;
   } lastLayer = {};
@@ -93,7 +94,7 @@ struct Side {
   }
   void FindLine(double offset, double wayBeyond) {
     const double before = lastLayer.wayBeyondLine;
-    if (wayBeyond >= 0) line = std::lerp(lastLayer.offset, offset, before / (before - wayBeyond));
+    if (wayBeyond >= 0) line = rise + std::lerp(lastLayer.offset, offset, before / (before - wayBeyond));
     lastLayer = {offset, wayBeyond};
   }
   // Ways over finer steps are longer, so this is done again when layers were added.
@@ -217,12 +218,12 @@ void Planner::SetRanges() {
   if (input_.isHelical && IsCorner()) nearer_ = 1.0 / 3;
 }
 
-// False when the reference tool fits into the fillet: it left nothing to cut.
+// False when the reference tool left nothing to cut.
 bool Planner::SetReferenceCurves() {
   const bool isForBlade = blade_.range == Range::RdmReferenceTool;
   const bool isForHub = hub_.range == Range::RdmReferenceTool;
   if (!isForBlade && !isForHub) return true;
-  if (input_.filletRadius > input_.referenceRadius) {
+  if (input_.hasCutFillet) {
     if (isForBlade && isForHub) return false;
     (isForBlade ? blade_ : hub_).count = 0;
   }
@@ -232,6 +233,7 @@ bool Planner::SetReferenceCurves() {
   centers_ = cadcam::kr3dDistCalcPolyLineOpt(reference.centers);
   lineOnHub_ = cadcam::kr3dDistCalcPolyLineOpt(reference.hubContacts);
   lineOnBlade_ = cadcam::kr3dDistCalcPolyLineOpt(reference.bladeContacts);
+  if (isForBlade) blade_.rise = input_.getReferenceRise();
   return true;
 }
 
@@ -376,15 +378,18 @@ std::vector<krBlendCut> Planner::GetSequence() const {
 
 }  // namespace
 
+double GetRidge(const krImpellerBlendFinishParams& params, double toolRadius) {
+  const double stepover = params.GetStepover() > 0 ? std::min(params.GetStepover(), toolRadius) : toolRadius;
+  return toolRadius - std::sqrt(toolRadius * toolRadius - stepover * stepover / 4);
+}
+
 // From the corner up to the middle of a fillet the ball moves in over its arc. Where the fillet is narrower
 // it comes to the blade sooner, and then only goes up.
 double FindNarrowestFillet(const krImpellerBlendFinishParams& params, const krBlendFinishInput& input,
                            const Curves& inCorner) {
   const double r = input.toolRadius, height = GetHeightInMiddle(input.filletRadius - r);
-  const double stepover = params.GetStepover() > 0 ? std::min(params.GetStepover(), r) : r;
-  const double ridge = r - std::sqrt(r * r - stepover * stepover / 4);
   // Facets let even fillets seem a little uneven.
-  const double allowed = std::max(ridge, 0.2 * height);
+  const double allowed = std::max(GetRidge(params, r), 0.2 * height);
   if (!(height > allowed)) return input.filletRadius;
   const Curves inMiddle = input.getCurves(height);
   if (inCorner.centers.GetPoints().empty() || inMiddle.centers.GetPoints().empty()) return input.filletRadius;

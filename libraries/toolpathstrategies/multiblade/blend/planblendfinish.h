@@ -28,14 +28,20 @@ struct krBlendFinishInput {
     cadcam::kr3dPolyLine<double> centers, bladeContacts, hubContacts;
   };
   std::function<Curves(double offset)> getCurves;
-  std::function<Curves()> getReferenceCurves;  // of the tool that cut before, in the corner
+  // Of the tool that cut before, in the corner. Where neighbours hold it up it passes the blade only so much
+  // higher.
+  std::function<Curves()> getReferenceCurves;
+  std::function<double()> getReferenceRise;
+  bool hasCutFillet = false;  // that tool, all round the blade
   double toolRadius = 0;
-  double referenceRadius = 0;  // of the tool that cut before, no smaller than this one
   double filletRadius = 0;
   double impellerSize = 0;  // offsets end at ten times this size
   double cutTolerance = 0;
   bool isHelical = false;
 };
+
+// What stays between two cuts of a ball.
+double GetRidge(const krImpellerBlendFinishParams& params, double toolRadius);
 
 // Fillets can be narrower at some places, as at a blade's ends, than where their radius was measured. Gives
 // the smaller radius if cuts planned for the larger one would leave more there than between each other.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "cadcam/geometry/kr3dpolyline.h"
@@ -80,6 +81,11 @@ class krImpellerLayerInfo {
   };
   bool hasReferences = false;
   Reference startReference, endReference;
+  // It keeps to the first one up to the start, and to the second one from the end on.
+  struct Ramp {
+    Point start, end;
+  };
+  std::optional<Ramp> ramp;  // without it it leads over all along
 
  private:
   double hubOffset_ = 0;

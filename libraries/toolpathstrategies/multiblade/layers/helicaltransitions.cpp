@@ -12,7 +12,10 @@ namespace RotConfSpace {
 
 namespace {
 
+namespace Utils = cadcam::kr3dPolyLineUtils;
+using Point = krToolPosition::Point;
 using PolyLine = cadcam::kr3dPolyLine<double>;
+using Ramp = krImpellerLayerInfo::Ramp;
 
 // 3 x² - 2 x³: level at both ends.
 mathdef::krPolynomial<double> MakeSmoothStep() {
@@ -22,9 +25,46 @@ mathdef::krPolynomial<double> MakeSmoothStep() {
   return step;
 }
 
-std::pair<PolyLine, PolyLine> SplitAt(const PolyLine& rail, const krToolPosition::Point& point) {
-  namespace Utils = cadcam::kr3dPolyLineUtils;
+std::pair<PolyLine, PolyLine> SplitAt(const PolyLine& rail, const Point& point) {
   return Utils::SplitAtParameter(rail, Utils::GetClosestParameter(rail, point));
+}
+
+Point GetNearest(const PolyLine& rail, const Point& point) {
+  return Utils::GetPointAtParameter(rail, Utils::GetClosestParameter(rail, point));
+}
+
+// Short ramps begin earlier, so that they are no steeper than half a right angle.
+Ramp Lengthen(const Ramp& ramp, const PolyLine& from, const PolyLine& to) {
+  const double shortest = 1.5 * cadcam::Distance(ramp.end, GetNearest(from, ramp.end));
+  const auto getLength = [&](const Point& point) {
+    return Utils::GetLengthAtParameter(to, Utils::GetClosestParameter(to, point));
+  };
+  const auto getPoint = [&](double length) {
+    return Utils::GetPointAtParameter(to, Utils::GetParameterAtLength(to, length));
+  };
+  const double end = getLength(ramp.end);
+  const double start = std::max(0.0, std::min(getLength(ramp.start), end - shortest));
+  return {getPoint(start), getPoint(std::max(end, start + shortest))};
+}
+
+PolyLine LeadOver(const PolyLine& from, const PolyLine& to, const std::optional<Ramp>& place) {
+  if (!place) return MorphPolylinesByLength(from, to, MakeSmoothStep());
+  const Ramp ramp = Lengthen(*place, from, to);
+  const auto split = [](const PolyLine& rail, const Point& point) {
+    auto parts = SplitAt(rail, point);
+    if (parts.first.GetPoints().empty()) parts.first.AddPoint(rail.GetStartPoint());
+    return parts;
+  };
+  const auto [before, onFrom] = split(from, ramp.start);
+  const auto [onTo, behind] = split(to, ramp.end);
+  PolyLine way;
+  for (const PolyLine& part : {before,
+                               MorphPolylinesByLength(split(onFrom, ramp.end).first,
+                                                      split(onTo, ramp.start).second, MakeSmoothStep()),
+                               behind}) {
+    for (const Point& point : part.GetPoints()) Utils::InsertPoint(way, way.GetPoints().end(), point);
+  }
+  return way;
 }
 
 }  // namespace
@@ -42,6 +82,23 @@ bool SetReferences(krImpellerLayer& from, krImpellerLayer& to, krImpellerLayerIn
   return true;
 }
 
+std::vector<Ramp> PlaceRamps(const krMultiLayerRotConfSpace::Layers& layers) {
+  std::vector<Ramp> ramps(layers.size());
+  std::optional<Point> start, end;  // of the first way, and of the last one
+  for (size_t i = 0; i < layers.size(); ++i) {
+    if (const auto& rail = layers[i]->helixRail) {
+      start = start ? GetNearest(*rail, *start) : rail->GetStartPoint();
+      ramps[i].start = *start;
+    }
+    const size_t k = layers.size() - 1 - i;
+    if (const auto& rail = layers[k]->helixRail) {
+      end = end ? GetNearest(*rail, *end) : rail->GetEndPoint();
+      ramps[k].end = *end;
+    }
+  }
+  return ramps;
+}
+
 std::shared_ptr<krBlade> CreateHelicalTransition(krImpellerLayer& from, krImpellerLayer& to,
                                                  const krImpellerLayerInfo& info) {
   if (!from.helixRail || !to.helixRail) return nullptr;
@@ -57,7 +114,7 @@ std::shared_ptr<krBlade> CreateHelicalTransition(krImpellerLayer& from, krImpell
   }
   if (end.GetPoints().empty() || end.GetPoints().back() != last.point) end.AddPoint(last.point);
   const krSliceType type = FindLongestCut(from).slice->GetType();
-  const auto blade = MakeBladeAlongCurve(MorphPolylinesByLength(start, end, MakeSmoothStep()), type);
+  const auto blade = MakeBladeAlongCurve(LeadOver(start, end, info.ramp), type);
   krCut& cut = *blade->front()->front();
   cut.front()->SetSphereCenter(first.point);
   cut.SetHeights();

@@ -10,6 +10,10 @@ namespace RotConfSpace {
 // second one. False, and nothing is changed, when one of them has no cuts.
 bool SetReferences(krImpellerLayer& from, krImpellerLayer& to, krImpellerLayerInfo& info);
 
+// Where the way to each layer leads down from the one before. These places lie one below the other: so turns
+// are as far apart as the layers, however much longer one is than that above.
+std::vector<krImpellerLayerInfo::Ramp> PlaceRamps(const krMultiLayerRotConfSpace::Layers& layers);
+
 // The way between these references that leaves the first layer smoothly and joins the second one in the same
 // way, as a blade with one cut. Empty where a layer has no such way.
 std::shared_ptr<krBlade> CreateHelicalTransition(krImpellerLayer& from, krImpellerLayer& to,

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <utility>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/krtrianglecollector.h"
@@ -97,6 +98,55 @@ double krImpellerMultiLayerCreator::GetFilletRadius(const krImpellerLayer& inCor
                            impellerParams_.GetOffsetAndClearanceParams().GetHubOffset());
 }
 
+krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateReferenceLayer(double rise) {
+  krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnBlade);
+  info.SetHubOffset(info.GetHubOffset() + rise);
+  return CreateLayer(info, false, krReferenceTool::OnBlade);
+}
+
+// Fillets can be narrower at some places, as at a blade's ends, than where their radius was measured. There
+// the ball bridges them between the places where it touches hub and blade.
+bool krImpellerMultiLayerCreator::HasReferenceCutFillet(krImpellerLayer& inCorner) {
+  const double radius = GetReferenceRadius();
+  if (!(GetFilletRadius(inCorner) > radius)) return false;
+  const Layer layer = CreateReferenceLayer();
+  const krLongestCut longest = FindLongestCut(*layer, FindLongestCut(inCorner));
+  if (!longest.cut) return true;
+  const krContactAndNormalFinder& finder = *layer->contactAndNormalFinder;
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const double allowed = GetRidge(impellerParams_.GetBlendFinishParams(), tool_.GetDiameter() / 2);
+  return std::ranges::none_of(*longest.cut, [&](const auto& position) {
+    const auto& center = position->GetSphereCenter();
+    const auto contact = finder.FindNearestBladePoint(center);
+    if (!contact) return false;
+    const auto middle =
+        center - (position->GetHubDir() + (center - *contact).Normalized()).Normalized() * radius;
+    const double toBlade =
+        cadcam::Distance(middle, finder.FindNearestBladePoint(middle).value()) - offsets.GetBladeOffset();
+    return std::min(toBlade, finder.GetHeightAboveHub(middle) - offsets.GetHubOffset()) > allowed;
+  });
+}
+
+double krImpellerMultiLayerCreator::FindReferenceRise(const krLongestCut& nearTo) {
+  if (!measuredBlade_) return 0;
+  const krBladeFinder finder(geo_->bladesWithFillets);
+  const size_t blade = finder.Find(measuredBlade_->GetBladeSurfaces().front()->GetTrianglePoint(0, 0));
+  const auto isFree = [&](double rise) {
+    const krLongestCut longest = FindLongestCut(*CreateReferenceLayer(rise), nearTo);
+    return !longest.cut || std::ranges::all_of(*longest.cut, [&](const auto& position) {
+      return finder.Find(position->GetSphereCenter()) == blade;
+    });
+  };
+  const double step = tool_.GetDiameter() / 4;
+  double held = 0, free = 0;
+  while (!isFree(free)) held = std::exchange(free, std::max(step, 2 * free));
+  while (free - held > step / 4) {
+    const double middle = (held + free) / 2;
+    (isFree(middle) ? free : held) = middle;
+  }
+  return free;
+}
+
 void krImpellerMultiLayerCreator::MeasureBlade(const krBladeFinder& finder, size_t blade) {
   const meshtools::krMeshes& surfaces = geo_->separateBlades[blade];
   const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*geo_);
@@ -147,7 +197,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   const double hubOffset = offsets.GetHubOffset();
   krBlendFinishInput input;
   input.toolRadius = tool_.GetDiameter() / 2;
-  input.referenceRadius = GetReferenceRadius();
+  input.hasCutFillet = HasReferenceCutFillet(*inCorner);
   input.filletRadius = GetFilletRadius(*inCorner);
   // A ball that just fits into the fillet hardly clears its foot, which would hold it far from the corner. So
   // it stands higher by what it lacks, a tolerance at most.
@@ -190,6 +240,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
     }
     return curves;
   };
+  input.getReferenceRise = [&] { return FindReferenceRise(first); };
 
   const krImpellerBlendFinishParams& params = impellerParams_.GetBlendFinishParams();
   input.filletRadius = FindNarrowestFillet(params, input, getCurves(inCorner, input.toolRadius));
@@ -263,10 +314,9 @@ krNewBlendFinishCreator::Input krImpellerMultiLayerCreator::MeasureNewBlendFinis
   krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnHub);
   info.SetBladeOffset(info.GetBladeOffset() + impellerParams_.GetBlendFinishParams().GetHubOverlap());
   const Layer onHub = CreateLayer(info, false, krReferenceTool::OnHub);
-  const Layer onBlade = CreateLayer(describer_.DescribeReferenceToolLayer(krReferenceTool::OnBlade), false,
-                                    krReferenceTool::OnBlade);
   krNewBlendFinishCreator::Input input;
   input.referenceOnHub = FindLongestCut(*onHub);
+  const Layer onBlade = CreateReferenceLayer(FindReferenceRise(input.referenceOnHub));
   input.referenceOnBlade = FindLongestCut(*onBlade, input.referenceOnHub);
   input.referenceRadius = GetReferenceRadius();
   input.finder = onBlade->contactAndNormalFinder;
@@ -323,8 +373,7 @@ krImpellerMultiLayerCreator::CreateAllNewBlendFinishRounds() {
 }
 
 void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
-  // A reference tool that fits into the fillet left nothing to cut.
-  if (GetFilletRadius(*CreateCornerLayer()) > GetReferenceRadius()) return;
+  if (HasReferenceCutFillet(*CreateCornerLayer())) return;
   // Round some blades there are more cuts than round others.
   std::map<size_t, std::vector<Rounds>> kinds;
   size_t count = 0;

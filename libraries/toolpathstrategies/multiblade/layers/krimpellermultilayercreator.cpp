@@ -289,6 +289,7 @@ void krImpellerMultiLayerCreator::ConnectHelix(const Describe& describe, const D
   std::vector<bool> hasCuts{false};  // with one more at both ends
   for (const Layer& layer : layers) hasCuts.push_back(layer->GetBlades().MeasureLength() > 0);
   hasCuts.push_back(false);
+  const auto ramps = PlaceRamps(layers);
   Layers connected;
   for (size_t i = 0; i < layers.size(); ++i) {
     krImpellerLayerInfo info = describe(static_cast<int>(i));
@@ -303,8 +304,10 @@ void krImpellerMultiLayerCreator::ConnectHelix(const Describe& describe, const D
     }
     if (i > 0 && continues) {
       progress_.SetExpectedLayers(layers.size() - i);
-      if (const Layer between =
-              CreateTransitionLayer(describeTransition(static_cast<int>(i)), *connected.back(), *layer)) {
+      krImpellerLayerInfo way = describeTransition(static_cast<int>(i));
+      // Blends go over to the hub half way, and their rounds are alike.
+      if (!Helper::IsBlendFinish(params_)) way.ramp = ramps[i];
+      if (const Layer between = CreateTransitionLayer(way, *connected.back(), *layer)) {
         between->place = (connected.back()->place + layer->place) / 2;
         connected.push_back(between);
       }

@@ -154,6 +154,12 @@ class krImpellerMultiLayerCreator {
   // Of the tool that cut before. One smaller than the job's leaves no more than the corner itself.
   double GetReferenceRadius() const;
   double GetFilletRadius(const krImpellerLayer& inCorner) const;  // 0 without fillets
+  // Where that tool runs round the blade, so much higher than on the hub.
+  Layer CreateReferenceLayer(double rise = 0);
+  // Whether it left no more in the fillet than stays between the cuts of this job.
+  bool HasReferenceCutFillet(krImpellerLayer& inCorner);
+  // How much higher it has to go to pass between the measured blade and its neighbours.
+  double FindReferenceRise(const krLongestCut& nearTo);
   // Where the ball touches hub and blades, to be measured.
   Layer CreateCornerLayer();
   // Blend finishes measure many layers, but only the cuts at one blade. From then on coarse layers and those

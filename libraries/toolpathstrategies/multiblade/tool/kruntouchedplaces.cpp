@@ -97,7 +97,7 @@ class krUntouchedPlaces::Judge {
         const Point on = stand.center - nearest->center;
         return std::abs(on.Dot(nearest->ahead)) < on.Length() / 2 && isInFront(stand);
       });
-      if (beside) spacing = Distance(beside->center, nearest->center);
+      if (beside) spacing = RollsOverEdge(*beside) ? 0 : Distance(beside->center, nearest->center);
     }
     if (isWithin(GetAllowed(leftByBall, std::max(fromCut, spacing / 2)))) return Verdict::Finished;
 
@@ -196,24 +196,37 @@ class krUntouchedPlaces::Judge {
     return std::max(job_.spacing_ * job_.spacing_ / (4 * radius_), ridge);
   }
 
-  // The shortest way out of the obstacle that the ball lies deepest in; none if it hardly does.
-  Point FindWayOut(const Point& center) const {
-    Point out;
-    double deepest = 0.005 * radius_;
+  // What comes nearest to the ball.
+  struct Contact {
+    double gap;  // below 0 inside the ball
+    Point back;  // the direction to the ball's centre
+    cc::collTri triangle;
+  };
+  std::optional<Contact> FindContact(const Point& center, double gap) const {
+    std::optional<Contact> contact;
     for (const auto& [mesh, stock] : job_.obstacles_) {
       const double radius = radius_ + stock;
       mesh->GetTree().VisitNearest([&](const auto& box) { return std::sqrt(box.GetSquaredDistance(center)); },
-                                   [&] { return radius - deepest; },
+                                   [&] { return radius + gap; },
                                    [&](uint32_t, const cc::collTri& triangle) {
                                      const Point way =
                                          center - cadcam::ClosestPointOnTriangle3d(triangle, center);
                                      const double distance = way.Length();
-                                     if (distance == 0 || radius - distance <= deepest) return;
-                                     deepest = radius - distance;
-                                     out = way * (deepest / distance);
+                                     if (distance == 0 || distance - radius >= gap) return;
+                                     gap = distance - radius;
+                                     contact = {gap, way / distance, triangle};
                                    });
     }
-    return out;
+    return contact;
+  }
+
+  // As over that of a blade's tip, where it touches none of the walls below.
+  bool RollsOverEdge(const Stand& stand) const {
+    constexpr double kLeastCosine = 0.9;  // facets of a wall turn by less
+    const auto contact = FindContact(stand.center, radius_ / 4);
+    if (!contact) return false;
+    const auto& [p0, p1, p2] = contact->triangle;
+    return std::abs((p1 - p0).Cross(p2 - p0).Normalized().Dot(contact->back)) < kLeastCosine;
   }
 
   // Facets face a little past the middle of a fillet that the ball fills, so the ball may give way a little.
@@ -221,10 +234,10 @@ class krUntouchedPlaces::Judge {
     constexpr int kMostTries = 5;
     Point toCenter = normal * radius_;
     for (int i = 0; i < kMostTries && toCenter.Length() < 1.1 * radius_; ++i) {
-      const Point out = FindWayOut(point + toCenter);
-      if (out == Point())
+      const auto contact = FindContact(point + toCenter, -0.005 * radius_);
+      if (!contact)
         return toCenter.Length() < 1.015 * radius_ && toCenter.Cross(normal).Length() < 0.03 * radius_;
-      toCenter += out;
+      toCenter -= contact->back * contact->gap;
     }
     return false;
   }

@@ -393,8 +393,8 @@ void krImpellerAnalysis::PartFillets(const krImpellerParams& params, krImpellerA
                                      const krImpellerAnalysisOptions& options, bool isHubFound) {
   const krImpellerAnalysis before = *this;
   if (!isHubFound) DetectRotaryAxis(params, input.hub);
-  krHubParts parts = PartFilletsFromHub(input.hub, input.blades, *space_);
-  if (!parts.fillets.empty() && !parts.hub.empty()) {
+  krHubParts parts = PartFilletsFromHub(input.hub, input.blades, input.fillets, *space_);
+  if (parts.isParted && !parts.hub.empty()) {
     std::swap(input.hub, parts.hub);
     if (FindHub(params, input, options)) {
       filletsOfHub_ = parts.fillets;

@@ -29,12 +29,20 @@ constexpr double kSharpCorner = 40;  // degrees
 // As parts of the floor's length: how high a fillet begins, and how near to the blades it ends.
 constexpr double kFoot = 0.001, kGap = 0.01;
 
+struct Edge {
+  Point middle, out;  // of unit length, away from its triangle
+};
+
 struct Facet {
   std::array<Point, 3> corners;
 
   Point GetCenter() const { return (corners[0] + corners[1] + corners[2]) / 3; }
   Point GetNormal() const { return (corners[1] - corners[0]).Cross(corners[2] - corners[0]); }
   double GetArea() const { return GetNormal().Length() / 2; }
+  Edge GetEdge(size_t corner) const {
+    const Point &a = corners[corner], &b = corners[(corner + 1) % 3];
+    return {(a + b) / 2, (b - a).Cross(GetNormal()).Normalized()};
+  }
   // Whether it faces along the axis or away from it, as all of a floor does.
   bool IsTurned(const Space& space) const {
     const Point around = space.GetRotationAxis().Cross(GetCenter() - space.GetOrigin());
@@ -77,7 +85,7 @@ krMeshes Pick(const Mesh& mesh, const Function& isWanted) {
 class Parts {
  public:
   template <class Function>
-  Parts(const Facets& facets, const Function& counts) : sets_(3 * facets.size()) {
+  Parts(const Facets& facets, const Function& counts) : facets_(facets), sets_(3 * facets.size()) {
     std::vector<Point> corners;
     for (const Facet& facet : facets)
       corners.insert(corners.end(), facet.corners.begin(), facet.corners.end());
@@ -92,20 +100,27 @@ class Parts {
   }
 
   const std::map<size_t, std::vector<size_t>>& Get() const { return triangles_; }
-  // The corners at which a part ends, by their numbers.
-  std::vector<size_t> FindBorder(const std::vector<size_t>& part) const {
-    std::map<std::pair<uint32_t, uint32_t>, int> counts;
+  std::vector<Edge> FindBorder(const std::vector<size_t>& part) const {
+    struct Side {
+      size_t triangle, corner;
+      int count = 0;
+    };
+    std::map<std::pair<uint32_t, uint32_t>, Side> sides;
     for (const size_t i : part) {
-      for (size_t k = 0; k < 3; ++k) ++counts[std::minmax(places_[3 * i + k], places_[3 * i + (k + 1) % 3])];
+      if (facets_[i].GetArea() < 1e-9) continue;  // has no way out
+      for (size_t k = 0; k < 3; ++k)
+        ++sides.try_emplace(std::minmax(places_[3 * i + k], places_[3 * i + (k + 1) % 3]), i, k)
+              .first->second.count;
     }
-    std::vector<size_t> border;
-    for (const auto& [edge, count] : counts) {
-      if (count == 1) border.insert(border.end(), {edge.first, edge.second});
+    std::vector<Edge> border;
+    for (const auto& [ends, side] : sides) {
+      if (side.count == 1) border.push_back(facets_[side.triangle].GetEdge(side.corner));
     }
     return border;
   }
 
  private:
+  const Facets& facets_;
   krDisjointSets sets_;
   std::vector<uint32_t> places_;
   std::map<size_t, std::vector<size_t>> triangles_;
@@ -131,7 +146,8 @@ misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMes
 
 }  // namespace
 
-krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const Space& space) {
+krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const krMeshes& fillets,
+                              const Space& space) {
   const auto contour = FindFloorContour(hub, blades, space);
   if (!contour) return {hub, {}};
   const double foot = kFoot * contour->GetLength(), gap = kGap * contour->GetLength();
@@ -152,32 +168,46 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const
     }
   }
 
-  const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(blades));
+  krMeshes bladesAndFillets = blades;
+  bladesAndFillets.insert(bladesAndFillets.end(), fillets.begin(), fillets.end());
+  const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(bladesAndFillets)),
+      toHub(meshtools::NumberMeshes(hub));
+  // Where fillets are several faces, these go on smoothly in each other.
+  const auto goesOn = [&](const Edge& edge) {
+    return toHub.GetDistance(edge.middle + edge.out * foot) < foot / 2;
+  };
   const Parts parts(all, [&](size_t i) { return rises[i]; });
-  std::vector<char> isFillet(all.size());
+  enum class Owner : char { Hub, Fillets, Blades };
+  std::vector<Owner> owners(all.size());
   for (const auto& [number, part] : parts.Get()) {
-    // All that rises there ends at blades. These may be among the hub's surfaces, too.
-    size_t ends = 0, onBlades = 0;
+    // All that rises there ends at blades.
+    size_t ends = 0;
     bool endsAtBlades = true;
-    for (const size_t corner : parts.FindBorder(part)) {
-      const Point& point = all[corner / 3].corners[corner % 3];
-      if (!isHigh(point)) continue;
-      ++ends;
-      endsAtBlades &= toBlades.GetDistance(point) < gap;
+    for (const Edge& edge : parts.FindBorder(part)) {
+      if (!isHigh(edge.middle)) continue;
+      if (toBlades.GetDistance(edge.middle) < gap)
+        ++ends;
+      else
+        endsAtBlades &= goesOn(edge);
     }
     if (ends == 0 || !endsAtBlades) continue;
-    for (const size_t i : part) onBlades += toBlades.GetDistance(all[i].GetCenter()) < foot;
-    for (const size_t i : part) isFillet[i] = 2 * onBlades <= part.size();
+    // The blades may have them, too.
+    const bool isKnown = std::ranges::all_of(
+        part, [&](size_t i) { return toBlades.GetDistance(all[i].GetCenter()) < foot / 2; });
+    for (const size_t i : part) owners[i] = isKnown ? Owner::Blades : Owner::Fillets;
   }
 
   krHubParts result;
   size_t first = 0;
   for (const auto& mesh : hub) {
-    const krMeshes fillets = Pick(*mesh, [&](size_t i) { return isFillet[first + i]; });
-    const krMeshes rest =
-        fillets.empty() ? krMeshes{mesh} : Pick(*mesh, [&](size_t i) { return !isFillet[first + i]; });
-    result.fillets.insert(result.fillets.end(), fillets.begin(), fillets.end());
-    result.hub.insert(result.hub.end(), rest.begin(), rest.end());
+    const auto pick = [&](Owner owner) {
+      return Pick(*mesh, [&](size_t i) { return owners[first + i] == owner; });
+    };
+    const krMeshes parted = pick(Owner::Fillets), rest = pick(Owner::Hub);
+    const bool isWhole = rest.size() == 1 && rest[0]->GetNumberOfTriangles() == mesh->GetNumberOfTriangles();
+    result.fillets.insert(result.fillets.end(), parted.begin(), parted.end());
+    if (!rest.empty()) result.hub.push_back(isWhole ? mesh : rest[0]);
+    result.isParted |= !isWhole;
     first += mesh->GetNumberOfTriangles();
   }
   return result;

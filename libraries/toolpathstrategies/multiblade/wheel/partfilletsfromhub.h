@@ -8,11 +8,14 @@ namespace RotConfSpace {
 
 struct krHubParts {
   meshtools::krMeshes hub, fillets;
+  bool isParted = false;  // the hub is no longer whole
 };
 
-// Fillets are what rises from the floor up to the feet of blades. They may be surfaces of their own or one
-// with the floor. Without any, the hub stays as it is.
+// Fillets are what rises from the floor and ends at the blades. They may be surfaces of their own or one with
+// the floor. Those that the blades or the given fillets have, too, are left out. Without any, the hub stays
+// as it is.
 krHubParts PartFilletsFromHub(const meshtools::krMeshes& hub, const meshtools::krMeshes& blades,
+                              const meshtools::krMeshes& fillets,
                               const cadcam::krTCylCoordSpace<double>& space);
 
 }  // namespace RotConfSpace

@@ -41,9 +41,10 @@ struct BlendFinish : testing::Test {
       return Curves{MakeLine(r + away, r + up), MakeLine(0, r + up), MakeLine(r + away, 0)};
     };
     input.getReferenceCurves = [&] {
-      const double r = input.referenceRadius;
+      const double r = referenceRadius;
       return Curves{MakeLine(r, r), MakeLine(0, r), MakeLine(r, 0)};
     };
+    input.getReferenceRise = [] { return 0.0; };
   }
   void SetRange(Range range, Spreading spreading) {
     params.SetBladeRangeDeterminationMode(range);
@@ -66,7 +67,7 @@ struct BlendFinish : testing::Test {
       return Curves{MakeLine(x, r), MakeLine(0, 0), MakeLine(x, 0)};
     };
     input.getReferenceCurves = [=, this] {
-      const double radius = input.referenceRadius, x = getPlace(radius, radius);
+      const double radius = referenceRadius, x = getPlace(radius, radius);
       return Curves{MakeLine(x, radius), MakeLine(x - radius * std::cos(lean), radius * (1 + std::sin(lean))),
                     MakeLine(x, 0)};
     };
@@ -82,6 +83,7 @@ struct BlendFinish : testing::Test {
 
   Params params{measures::krUnitsFactory::Metric};
   krBlendFinishInput input;
+  double referenceRadius = 0;
   int layers = 0;
 };
 
@@ -105,17 +107,21 @@ TEST_F(BlendFinish, CutsCoverTheirRange) {
   ExpectOffsets(GetOffsets(), {1.67, 0.83, 0, -0.75, -1.5}, "spread over the largest offset");
 
   // The larger ball touches blade and hub 4 further out.
-  input.referenceRadius = 7;
+  referenceRadius = 7;
   params.SetBladeOverlap(1.2);
   SetRange(Range::RdmReferenceTool, Spreading::SdmStepover);
   ExpectOffsets(GetOffsets(), {5, 4, 3, 2, 1, 0, -1, -2, -3, -4}, "reference tool");
+  input.getReferenceRise = [] { return 3.0; };
+  EXPECT_NEAR(GetOffsets().front(), 5 + 3, 0.1);
+  EXPECT_NEAR(GetOffsets().back(), -4, 0.1);
+  input.getReferenceRise = [] { return 0.0; };
   SetRange(Range::RdmReferenceTool, Spreading::SdmCutCount);
   ExpectOffsets(GetOffsets(), {3.47, 1.73, 0, -2, -4}, "spread over the reference tool's range");
 }
 
 // The larger ball touches a blade that goes on above the real one.
 TEST_F(BlendFinish, CutsAreSpreadUpToTheBladesTop) {
-  input.referenceRadius = 40;
+  referenceRadius = 40;
   params.SetBladeCutCount(3);
   params.SetHubCutCount(1);
   SetRange(Range::RdmReferenceTool, Spreading::SdmCutCount);
@@ -144,8 +150,8 @@ TEST_F(BlendFinish, EachSideOfAThinBladeHasItsLine) {
   input.getCurves = [&](double offset) {
     return makeCurves(input.toolRadius, std::max(offset, 0.0), std::max(-offset, 0.0));
   };
-  input.getReferenceCurves = [&] { return makeCurves(input.referenceRadius, 0, 0); };
-  input.referenceRadius = input.toolRadius + 4;
+  input.getReferenceCurves = [&] { return makeCurves(referenceRadius, 0, 0); };
+  referenceRadius = input.toolRadius + 4;
   params.SetStepover(7);
   params.SetBladeCutCount(4);
   params.SetHubRangeDeterminationMode(Range::RdmCutCount);
@@ -157,11 +163,11 @@ TEST_F(BlendFinish, EachSideOfAThinBladeHasItsLine) {
 
 // Where the blade ends the tool touches the hub alone. The blade's line then tells nothing about the hub's.
 TEST_F(BlendFinish, EndsAtTheLineOnTheHubWhereTheBladesLineHasAGap) {
-  input.referenceRadius = 7;
+  referenceRadius = 7;
   SetRange(Range::RdmReferenceTool, Spreading::SdmStepover);
   const std::vector<double> whole = GetOffsets();
   input.getReferenceCurves = [&] {
-    const double r = input.referenceRadius;
+    const double r = referenceRadius;
     Curves curves{MakeLine(r, r), {}, MakeLine(r, 0)};
     for (int i = 0; i <= 5; ++i) curves.bladeContacts.AddPoint({0, 10.0 * i, r});
     curves.bladeContacts.AddPoint({20, 60, r});
@@ -179,7 +185,7 @@ TEST_F(BlendFinish, ReachesTheReferenceToolsLineWhereContactsJump) {
     const double r = input.toolRadius, up = std::max(offset, 0.0), away = std::max(-offset, 0.0);
     return Curves{MakeLine(r + away, r + up), MakeLine(0, r + getHeight(up)), MakeLine(r + away, 0)};
   };
-  input.referenceRadius = 11;
+  referenceRadius = 11;
   SetRange(Range::RdmReferenceTool, Spreading::SdmStepover);
   EXPECT_GT(input.toolRadius + getHeight(GetOffsets().front()), 11 - 1.2);
 }
@@ -265,7 +271,7 @@ TEST_F(BlendFinish, LargeFilletsAreCutInsideToo) {
 
 // Below a blade that leans far, a little more offset leads far over the hub.
 TEST_F(BlendFinish, CutsBesideLargeFilletsKeepTheStepoverUpToTheReferenceToolsLine) {
-  input.referenceRadius = 8;
+  referenceRadius = 8;
   params.SetBladeRangeDeterminationMode(Range::RdmCutCount);
   params.SetHubSpreadingDeterminationMode(Spreading::SdmStepover);
   params.SetSequencingMode(Sequencing::SeqSteepFirst);
@@ -300,10 +306,9 @@ TEST_F(BlendFinish, StepsAreMeasuredWhereTheyAreWidest) {
   ExpectOffsets(GetOffsets(), {std::sqrt(2), std::sqrt(0.5), 0}, "at the end");
 }
 
-// A reference tool that fits into the fillet left nothing.
 TEST_F(BlendFinish, NothingIsLeftInLargeFillets) {
   input.filletRadius = 10;
-  input.referenceRadius = 7;
+  input.hasCutFillet = true;
   SetRange(Range::RdmReferenceTool, Spreading::SdmStepover);
   EXPECT_TRUE(GetOffsets().empty());
 }
@@ -311,7 +316,7 @@ TEST_F(BlendFinish, NothingIsLeftInLargeFillets) {
 // Without a reference tool the tool is its own. Sharp corners are measured as fillets of a hair.
 TEST_F(BlendFinish, CornersAreCutWithoutAReferenceTool) {
   input.filletRadius = 0.01;
-  input.referenceRadius = input.toolRadius;
+  referenceRadius = input.toolRadius;
   ExpectOffsets(GetOffsets(), {0}, "the corner");
 }
 

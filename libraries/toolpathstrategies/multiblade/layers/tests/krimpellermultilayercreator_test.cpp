@@ -990,6 +990,42 @@ TEST_F(ImpellerJob, HelicesBeginAndEndWithAWholeRound) {
   }
 }
 
+// The blade is lowest where its flank's way down begins: each turn comes from farther away than the one
+// above.
+TEST_F(ImpellerJob, TurnsOfAHelixLieNoFartherApartThanItsLayers) {
+  constexpr double kDistance = 4.2;
+  using Direction = krImpellerCutParams::CutDirection;
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  SetBlade({.bladeCount = 1, .thickness = 3.3, .twist = 0.94, .from = 7, .to = 80, .lean = 0.1});
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(kDistance);
+  for (const Direction direction :
+       {Direction::CdHelicalStartFromLeadingEdge, Direction::CdHelicalStartFromTrailingEdge}) {
+    impeller.GetCutParams().SetCutDirection(direction);
+    std::vector<std::pair<double, Wheel::Point>> path;  // with heights above the hub, and the ways from it
+    const auto layers = Create();
+    for (const auto& layer : layers->GetRcs()) {
+      if (layer->GetBlades().empty()) continue;
+      for (const auto& position : *layer->GetBlades().front()->front()->front())
+        path.push_back(Wheel::GetWayFromHub(position->GetSphereCenter()));
+    }
+    // On both flanks, from the trailing edge to the leading one. The highest turn only runs round the tip.
+    for (double up = 0.95; up > 0.3; up -= 0.02) {
+      for (const bool isRising : {false, true}) {
+        std::set<double> turns;
+        for (size_t i = 1; i < path.size(); ++i) {
+          const auto& [fromHeight, from] = path[i - 1];
+          const auto& [toHeight, to] = path[i];
+          if (isRising ? from.z < up && up <= to.z : to.z < up && up <= from.z)
+            turns.insert(fromHeight + (toHeight - fromHeight) * (up - from.z) / (to.z - from.z));
+        }
+        ASSERT_GT(turns.size(), 1);
+        for (auto turn = std::next(turns.begin()); turn != turns.end(); ++turn)
+          EXPECT_LT(*turn - *std::prev(turn), 1.2 * kDistance) << static_cast<int>(direction) << ' ' << up;
+      }
+    }
+  }
+}
+
 // Near the tip of a blade the way from one layer to the next is short, and the tool leans otherwise there.
 TEST_F(ImpellerJob, HelicesTurnEvenlyFromLayerToLayer) {
   using Direction = krImpellerCutParams::CutDirection;

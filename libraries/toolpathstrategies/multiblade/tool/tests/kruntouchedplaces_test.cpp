@@ -32,13 +32,13 @@ meshtools::krMeshPointer MakeFloor(double length = kLength) {
 }
 
 // Between a floor and a wall.
-meshtools::krMeshPointer MakeFillet(double radius, int facets) {
+meshtools::krMeshPointer MakeFillet(double radius, int facets, double top = 99) {
   std::vector<Point> profile{{0, 99, 0}};
   for (int i = 0; i <= facets; ++i) {
     const double angle = i * mathdef::kPi / 2 / facets;
     profile.emplace_back(0, radius * (1 - std::sin(angle)), radius * (1 - std::cos(angle)));
   }
-  profile.emplace_back(0, 0, 99);
+  profile.emplace_back(0, 0, top);
   return Extrude(profile);
 }
 
@@ -172,6 +172,20 @@ TEST(krUntouchedPlaces, TipsThatPointIntoAFilletLeaveItIfTheBallFits) {
                  {std::sin(lead), half * std::cos(lead), half * std::cos(lead)});
       EXPECT_EQ(blades.FindRest() > 0, isLeft) << fillet << ' ' << facets << ' ' << lead;
     }
+  }
+}
+
+// The next cut is as far away on both walls. Over the top of the low one it touches nothing but the edge.
+TEST(krUntouchedPlaces, CutsOverTheTopDontExplainWhatStaysInAFillet) {
+  constexpr double kLow = 12, kRise = 11;
+  const double half = std::sqrt(0.5),
+               aside = std::sqrt(kRadius * kRadius - (kRadius + kRise - kLow) * (kRadius + kRise - kLow));
+  for (const bool isLow : {false, true}) {
+    Finish blades(Cuts::OnBlades, MakeFillet(kRadius, 64, isLow ? kLow : 99), 7);
+    blades.Cut({0, kRadius, kRadius}, Point(0, half, half) * kRadius, {0, half, half});
+    const Point next(0, isLow ? aside : kRadius, kRadius + kRise);
+    blades.Cut(next, next, {0, 0, 1});
+    EXPECT_EQ(blades.FindRest() > 0, isLow);
   }
 }
 

@@ -115,13 +115,19 @@ TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
   }
 }
 
-// What stands out of a wrong floor is the right one, or the blades.
-TEST(krImpellerAnalysis, FloorsAndBladesAreNoCollars) {
+TEST(krImpellerAnalysis, HubsMayHaveTheBladesToo) {
   krImpellerParams params = kParams;
   params.GetMachLayerDefParams().SetUserDefinedRotaryAxisFlg(true);
   const Wheel wheel;
   krImpellerAnalysisInput input = GetInput(wheel);
   input.hub.insert(input.hub.end(), input.blades.begin(), input.blades.end());
+  for (const krImpellerParams& each : {params, kParams}) {
+    const krImpellerAnalysis analysis(each, input, {});
+    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+    EXPECT_TRUE(analysis.GetCollars().empty());
+  }
+  // What stands out of a wrong floor is the right one, or blades.
+  input.blades.pop_back();
   EXPECT_THROW(krImpellerAnalysis(params, input, {}), misc::krException);
 }
 
@@ -315,7 +321,7 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
     const double rest = std::max(fillet - away, 0.0);
     return fillet - std::sqrt(fillet * fillet - rest * rest);
   };
-  cadcam::krTriangleCollector<double> floor(1e-9), fillets(1e-9), all(1e-9);
+  cadcam::krTriangleCollector<double> floor(1e-9), left(1e-9), right(1e-9), all(1e-9);
   const auto columns = static_cast<int>(places.size());
   const auto getPlace = [&](int column) { return column / columns * pitch + places[column % columns]; };
   for (int column = 0; column < kBlades * columns; ++column) {
@@ -329,8 +335,9 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
         highest = std::max(highest, rise);
         corners[i] = getPoint(place, height, rise);
       }
-      if (lowest > fillet - 1e-6) continue;  // below a blade
-      for (auto* mesh : {&all, highest > 1e-6 ? &fillets : &floor}) {
+      if (lowest > fillet - 1e-6) continue;                          // below a blade
+      auto* side = column % columns < columns / 2 ? &left : &right;  // of a blade
+      for (auto* mesh : {&all, highest > 1e-6 ? side : &floor}) {
         mesh->AddTriangle(corners[0], corners[1], corners[2]);
         mesh->AddTriangle(corners[0], corners[2], corners[3]);
       }
@@ -353,15 +360,27 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
   const auto body = meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
     return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
   });
-  const std::pair<const char*, meshtools::krMeshes> cases[] = {
-      {"as one", {makeMesh(all)}},
-      {"apart", {makeMesh(floor), makeMesh(fillets)}},
-      {"as one, with the hub's body", {makeMesh(all), body}},
-      {"apart, with the hub's body", {body, makeMesh(fillets), makeMesh(floor)}},
+  // Faces that were meshed one by one have no corners in common.
+  const meshtools::krMeshes fillets = {makeMesh(left), makeMesh(right)};
+  fillets[1]->ChangePoints([](auto& points) {
+    for (Point& point : points) point.z += 1e-7;
+  });
+  meshtools::krMeshes withFillets = input.blades;
+  withFillets.insert(withFillets.end(), fillets.begin(), fillets.end());
+  const struct {
+    const char* name;
+    meshtools::krMeshes hub, blades;
+  } cases[] = {
+      {"as one", {makeMesh(all)}, input.blades},
+      {"apart", {makeMesh(floor), fillets[0], fillets[1]}, input.blades},
+      {"as one, with the hub's body", {makeMesh(all), body}, input.blades},
+      {"apart, with the hub's body", {body, fillets[0], fillets[1], makeMesh(floor)}, input.blades},
+      {"with the blades, too", {makeMesh(floor), fillets[0], fillets[1]}, withFillets},
   };
-  for (const auto& [name, hub] : cases) {
+  for (const auto& [name, hub, blades] : cases) {
     SCOPED_TRACE(name);
     input.hub = hub;
+    input.blades = blades;
     const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
     const krContour& contour = *analysis.GetHubContour();
     EXPECT_LT(GetError(
@@ -376,7 +395,10 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
       }
       return highest;
     };
-    EXPECT_NEAR(getHighest(analysis.GetFilletsOfHub()), fillet, 1e-6);
+    if (blades.size() == kBlades)
+      EXPECT_NEAR(getHighest(analysis.GetFilletsOfHub()), fillet, 1e-6);
+    else
+      EXPECT_TRUE(analysis.GetFilletsOfHub().empty());
     EXPECT_LT(getHighest(analysis.GetHub()), 0.15 * fillet);
   }
 }
