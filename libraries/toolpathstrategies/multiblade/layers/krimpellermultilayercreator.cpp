@@ -305,8 +305,9 @@ void krImpellerMultiLayerCreator::ConnectHelix(const Describe& describe, const D
     if (i > 0 && continues) {
       progress_.SetExpectedLayers(layers.size() - i);
       krImpellerLayerInfo way = describeTransition(static_cast<int>(i));
-      // Blends go over to the hub half way, and their rounds are alike.
-      if (!Helper::IsBlendFinish(params_)) way.ramp = ramps[i];
+      // Blends go over to the hub half way, and their rounds are alike. The topmost turn may only run round
+      // the blade's tip, where tools lean otherwise: a short way down would turn them too fast.
+      if (!Helper::IsBlendFinish(params_) && i > 1) way.ramp = ramps[i];
       if (const Layer between = CreateTransitionLayer(way, *connected.back(), *layer)) {
         between->place = (connected.back()->place + layer->place) / 2;
         connected.push_back(between);
