@@ -188,6 +188,24 @@ void krToolPositionCreator::TurnAboutPart(krSlice& slice, double angle) const {
   }
 }
 
+void krToolPositionCreator::GoRoundPart(krCut& cut, double tolerance) const {
+  for (auto from = cut.begin(), to = from; from != cut.end() && ++to != cut.end(); from = to) {
+    const krToolPosition &start = **from, &end = **to;
+    if (start.GetR() <= tolerance) continue;
+    const double angle = start.GetAngleAroundPart();
+    const double turn = std::remainder(end.GetAngleAroundPart() - angle, kTurn);
+    const double step = 2 * std::acos(1 - tolerance / start.GetR());
+    const int count = static_cast<int>(std::ceil(std::abs(turn) / step));
+    for (int i = 1; i < count; ++i) {
+      const double share = static_cast<double>(i) / count;
+      const PositionPtr between = CreateToolPositionInterpolatedAlongCut(start, end, share);
+      between->SetAngleAroundPart(angle + share * turn);  // not as on the chord
+      UpdateSphereCenter(*between);
+      cut.insert(to, between);
+    }
+  }
+}
+
 void krToolPositionCreator::FollowLayer(krCut& cut, double tolerance) const {
   constexpr double kLongestHalf = 0.9;  // of the way that it halves
   const auto getHeight = [this](const krToolPosition& position) {

@@ -98,6 +98,9 @@ class krToolPositionCreator {
   // Take positions with all that belongs to them round the part's axis, by an angle in radians.
   void TurnAboutPart(krToolPosition& position, double angle) const;
   void TurnAboutPart(krSlice& slice, double angle) const;
+  // The slicer's outlines are straight on an unrolled layer. Where they run round the part, as at the blunt
+  // end of a blade, long steps would cut into it or the hub, and get positions between their ends.
+  void GoRoundPart(krCut& cut, double tolerance) const;
   // From one position to the next the ball goes straight on. Where it would leave the layer by more than the
   // tolerance, others are put between them.
   void FollowLayer(krCut& cut, double tolerance) const;

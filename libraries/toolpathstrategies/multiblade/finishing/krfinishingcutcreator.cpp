@@ -31,26 +31,6 @@ void AppendWall(const krFlow& flow, const krToolPositionCreator& creator, krBlad
   cut.splice(cut.end(), wall);
 }
 
-// The slicer's outlines are straight on an unrolled layer. Where they run round the part, as round the blunt
-// edge of a blade, long steps would cut into the hub.
-void GoRoundPart(const krToolPositionCreator& creator, double tolerance, krCut& cut) {
-  for (auto from = cut.begin(), to = std::next(from); to != cut.end(); from = to++) {
-    const krToolPosition &start = **from, &end = **to;
-    if (start.GetR() <= tolerance) continue;
-    const double angle = start.GetAngleAroundPart();
-    const double turn = std::remainder(end.GetAngleAroundPart() - angle, 2 * mathdef::kPi);
-    const double step = 2 * std::acos(1 - tolerance / start.GetR());
-    const int count = static_cast<int>(std::ceil(std::abs(turn) / step));
-    for (int i = 1; i < count; ++i) {
-      const double share = static_cast<double>(i) / count;
-      const auto between = krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(start, end, share);
-      between->SetAngleAroundPart(angle + share * turn);  // not as on the chord
-      creator.UpdateSphereCenter(*between);
-      cut.insert(to, between);
-    }
-  }
-}
-
 // Twice the area that the cut runs round counter-clockwise, in angle and t.
 double GetDoubleArea(const krCut& cut) {
   double sum = 0, angle = 0, previousT = 0;
@@ -116,7 +96,7 @@ void krFinishingCutCreator::CreateCuts(const krRotaryConfigurationSpace& space,
     // Blades that meet have an outline on either side, round the part.
     if (options_.needsOutlines && !cut->RunsRoundPart() && !(GetDoubleArea(*cut) > 0)) continue;
     RemoveClosePositions(1e-6, *cut);
-    if (options_.tolerance > 0) GoRoundPart(*creator_, options_.tolerance, *cut);
+    if (options_.tolerance > 0) creator_->GoRoundPart(*cut, options_.tolerance);
     auto slice = std::make_shared<krSlice>();
     slice->SetType(krSliceType::AllAroundCounterClockwise);
     slice->push_back(cut);

@@ -219,6 +219,9 @@ void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationS
             *p, to, false, angle + (width > 0 ? width : 2 * mathdef::kPi) * (to - from)));
       }
     }
+    for (const auto& slice : {left, right}) {
+      for (const auto& cut : *slice) positionCreator_->GoRoundPart(*cut, 0.25 * GetCalcTol());
+    }
     SetFlank(*left, krFlank::Right);
     SetFlank(*right, krFlank::Left);
     channel->first = std::make_shared<krDirRoughingArea>();

@@ -270,36 +270,6 @@ TEST_F(LayerCreator, FinishedCutsAreOpenAndFine) {
   }
 }
 
-// There the outline runs straight round the wheel, which a chord would cut into.
-TEST_F(LayerCreator, CutsKeepOffTheHubBesideBluntEdges) {
-  constexpr double kHalfThickness = 2, kEdge = 45;
-  const auto getCorner = [](int i) {
-    return Wheel::Point(i & 1 ? 95 : 1, i & 2 ? kHalfThickness : -kHalfThickness, i & 4 ? kEdge : -5);
-  };
-  cadcam::krTriangleCollector<double> triangles(1e-9);
-  for (const auto& [a, b, c, d] : {std::array{0, 1, 5, 4}, {2, 6, 7, 3}, {1, 3, 7, 5}, {4, 5, 7, 6}}) {
-    triangles.AddTriangle(getCorner(a), getCorner(b), getCorner(c));
-    triangles.AddTriangle(getCorner(a), getCorner(c), getCorner(d));
-  }
-  const auto blade = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
-  blade->Assign(triangles);
-  krRotaryConfigurationSpaceGeo& geo = *params.GetGeo();
-  geo.SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{blade}));
-  job.SetResearchProjectSettings(L"SkipTilt=true");
-  const auto layer = Create();
-  ASSERT_EQ(layer->GetBlades().size(), 1);
-  const krCut& cut = *layer->GetBlades().front()->front()->front();
-  const auto getHeight = [&](const krToolPosition& position) {
-    return geo.GetFloorContour()->GetSignedDistance(*params.GetCylCoordSpace(), position.GetSphereCenter());
-  };
-  double lowest = kBallRadius;
-  for (auto p = cut.begin(), next = std::next(p); next != cut.end(); p = next++) {
-    const auto middle = krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(**p, **next, 0.5);
-    lowest = std::min({lowest, getHeight(**p), getHeight(*middle)});
-  }
-  EXPECT_GT(lowest, kBallRadius - kTolerance);
-}
-
 using Cuts = std::vector<std::vector<Wheel::Point>>;
 
 Cuts GetCuts(const krImpellerLayer& layer) {
@@ -318,6 +288,43 @@ Cuts GetCuts(const krImpellerLayer& layer) {
   }
   std::ranges::sort(cuts, {}, [](const auto& cut) { return std::tuple(cut[0].x, cut[0].y, cut[0].z); });
   return cuts;
+}
+
+// Where a plate ends, and where it gets thinner, outlines run straight round the wheel. A chord would cut
+// into the hub there.
+TEST_F(LayerCreator, CutsKeepOffTheHubBesideBluntEdges) {
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const struct { double halfThickness, edge; } plates[] = {{2, 45}, {12, 30}};
+  for (const auto& plate : plates) {
+    const auto getCorner = [&](int i) {
+      return Wheel::Point(i & 1 ? 95 : 1, i & 2 ? plate.halfThickness : -plate.halfThickness,
+                          i & 4 ? plate.edge : -5);
+    };
+    for (const auto& [a, b, c, d] : {std::array{0, 1, 5, 4}, {2, 6, 7, 3}, {1, 3, 7, 5}, {4, 5, 7, 6}}) {
+      triangles.AddTriangle(getCorner(a), getCorner(b), getCorner(c));
+      triangles.AddTriangle(getCorner(a), getCorner(c), getCorner(d));
+    }
+  }
+  const auto blade = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+  blade->Assign(triangles);
+  krRotaryConfigurationSpaceGeo& geo = *params.GetGeo();
+  geo.SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{blade}));
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  impeller().GetCutParams().SetNoCutsPerSection(2);
+  for (const Pattern pattern : {Pattern::IpBladeFinishing, Pattern::IpRoughing}) {
+    impeller().GetPatternParams().SetPattern(pattern);
+    const Cuts cuts = GetCuts(*Create());
+    ASSERT_EQ(cuts.size(), pattern == Pattern::IpRoughing ? 2 : 1);
+    double lowest = kBallRadius;
+    for (const auto& cut : cuts) {
+      for (size_t i = 1; i < cut.size(); ++i) {
+        for (const Wheel::Point& place : {cut[i], (cut[i - 1] + cut[i]) / 2})
+          lowest =
+              std::min(lowest, geo.GetFloorContour()->GetSignedDistance(*params.GetCylCoordSpace(), place));
+      }
+    }
+    EXPECT_GT(lowest, kBallRadius - kTolerance);
+  }
 }
 
 // How far positions of one lie from the other.
