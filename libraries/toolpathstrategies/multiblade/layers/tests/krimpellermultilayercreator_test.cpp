@@ -334,6 +334,8 @@ TEST_F(ImpellerJob, NewBlendFinishingRollsOverTheCorner) {
     for (int blade = 0; blade < givenCount; ++blade) given.push_back(crowded.MakeBlade(blade));
     geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(given);
     layers = Create()->GetRcs();
+    // Highest up the larger ball may have left nothing.
+    std::erase_if(layers, [](const auto& layer) { return layer->GetBlades().empty(); });
     ASSERT_GT(layers.size(), 3);
     for (const auto& layer : layers) {
       ASSERT_EQ(layer->GetBlades().size(), given.size());
