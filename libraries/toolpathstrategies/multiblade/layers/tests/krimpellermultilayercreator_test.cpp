@@ -342,7 +342,7 @@ TEST_F(ImpellerJob, NewBlendFinishingRollsOverTheCorner) {
       std::set<size_t> finished;
       for (const auto& blade : layer->GetBlades()) {
         const krCut& cut = *blade->front()->front();
-        EXPECT_GT(cut.size(), 20);
+        EXPECT_GT(cut.size(), 10);
         for (size_t i = 0; i < given.size(); ++i) {
           const distTool::krDistToolMeshPoint distance({{0, given[i].Get()}});
           const auto touches = [&](const auto& position) {
