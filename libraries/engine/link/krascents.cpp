@@ -76,7 +76,11 @@ krAscents::Ascent krAscents::FindFreeAscent(const CIntersectionPoint& place,
   }
   const auto build = [&](Rise rise) {
     rise.isTrial = false;
-    return Ascent{buildParts(rise), GetWayOut(GoUp(place, rise.limit, rise))};
+    Ascent ascent{buildParts(rise), GetWayOut(GoUp(place, rise.limit, rise))};
+    const std::vector<CIntersectionPoint>& way = ascent.places;
+    size_t& last = ascent.movesInStock = way.size() - 1;
+    while (last > 0 && !NeedsFeed(way[last - 1], way[last])) --last;
+    return ascent;
   };
   std::optional<Rise> throughStock;
   double roomInStock = -1;
@@ -103,12 +107,7 @@ krAscents::Ascent krAscents::FindFreeAscent(const CIntersectionPoint& place,
     }
     if (mostRoom >= 0) return build(best);
   }
-  if (!throughStock) return straight;
-  Ascent ascent = build(*throughStock);
-  const std::vector<CIntersectionPoint>& way = ascent.places;
-  size_t& last = ascent.movesInStock = way.size() - 1;
-  while (last > 1 && !IsStockInWay({way[last - 1], way[last]}, GetCutsDone(), true)) --last;
-  return ascent;
+  return throughStock ? build(*throughStock) : straight;
 }
 
 krAscents::Contour krAscents::BuildFeedWay(const std::vector<CIntersectionPoint>& places, bool isDown) const {

@@ -62,6 +62,9 @@ class krCartesianLinker : public krLayerLinker {
                     bool isRapid) const override {
     return blank_ && standing_.IsInWay(way, cutsDone, isRapid);
   }
+  bool MayRidgesBeInWay(const std::vector<CIntersectionPoint>& way) const override {
+    return blank_ && standing_.MayRidgesBeInWay(way);
+  }
   bool IsBodyInStock(const Contours& way) const override;
   Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const override;
   bool IsRampAllowed(const CContour&) const override { return false; }  // it has leads instead

@@ -110,9 +110,8 @@ bool krStandingStock::IsTouching(const CIntersectionPoint& place, Look& look) co
   });
 }
 
-bool krStandingStock::IsInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone,
-                              bool isRapid) const {
-  Look look{cutsDone, isRapid};
+bool krStandingStock::DoesAlong(const std::vector<CIntersectionPoint>& way,
+                                const std::function<bool(const CIntersectionPoint& place)>& does) const {
   for (size_t i = 1; i < way.size(); ++i) {
     const CIntersectionPoint &from = way[i - 1], &to = way[i];
     const Point start(from.toolAxis), end(to.toolAxis);
@@ -120,17 +119,33 @@ bool krStandingStock::IsInWay(const std::vector<CIntersectionPoint>& way, size_t
     const int steps = std::max(1, static_cast<int>(std::ceil(length / (tool_.GetToolRadius() / 2))));
     for (int k = 1; k <= steps; ++k) {
       const double share = static_cast<double>(k) / steps;
-      const CIntersectionPoint place(
-          from.position + (to.position - from.position) * share,
-          CIntersectionPoint::Vector(k == steps ? end : mathdef::TurnTowards(start, end, share)));
-      if (IsTouching(place, look)) return true;
-      for (double height = tool_.GetCornerRadius() + tool_.GetToolRadius(); height < 0.95 * tool_.GetLength();
-           height += tool_.GetToolRadius()) {
-        if (IsRingTouching(place, height, tool_.GetRadius(height), look)) return true;
-      }
+      if (does({from.position + (to.position - from.position) * share,
+                CIntersectionPoint::Vector(k == steps ? end : mathdef::TurnTowards(start, end, share))}))
+        return true;
     }
   }
   return false;
+}
+
+bool krStandingStock::IsInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone,
+                              bool isRapid) const {
+  Look look{cutsDone, isRapid};
+  return DoesAlong(way, [&](const CIntersectionPoint& place) {
+    if (IsTouching(place, look)) return true;
+    for (double height = tool_.GetCornerRadius() + tool_.GetToolRadius(); height < 0.95 * tool_.GetLength();
+         height += tool_.GetToolRadius()) {
+      if (IsRingTouching(place, height, tool_.GetRadius(height), look)) return true;
+    }
+    return false;
+  });
+}
+
+bool krStandingStock::MayRidgesBeInWay(const std::vector<CIntersectionPoint>& way) const {
+  const double ball = tool_.GetCornerRadius();
+  if (tool_.GetRadius(1.5 * ball) > 0.95 * tool_.GetRadius(ball)) return false;
+  return DoesAlong(way, [&](const CIntersectionPoint& place) {
+    return blank_.GetDistance(blank_.space.ToProfile(place.position + Point(place.toolAxis) * ball)) < ball;
+  });
 }
 
 double krStandingStock::GetHeight(const GetPlace& getPlace, size_t cutsDone, double lowest,

@@ -41,6 +41,9 @@ class krStandingStock {
   // Whether the tool, which may also move to its side and turn, meets on its way what the first cuts have
   // left.
   bool IsInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone, bool isRapid) const;
+  // Whether the tool passes through the blank as a ball on a thin neck. Between its cuts stand ridges that
+  // longer flutes would take, and that are too thin to be found.
+  bool MayRidgesBeInWay(const std::vector<CIntersectionPoint>& way) const;
 
  private:
   using Point = CIntersectionPoint::Point;
@@ -58,6 +61,9 @@ class krStandingStock {
   bool IsStanding(const Point& p, bool isInFlutes, Look& look) const;
   bool IsRingTouching(const CIntersectionPoint& place, double height, double radius, Look& look) const;
   bool IsTouching(const CIntersectionPoint& place, Look& look) const;
+  // Whether it does so at any place on the way.
+  bool DoesAlong(const std::vector<CIntersectionPoint>& way,
+                 const std::function<bool(const CIntersectionPoint& place)>& does) const;
   double FindHeight(const GetPlace& getPlace, double lowest, double highest, Look look) const;
 
   krTurnedBlank blank_;

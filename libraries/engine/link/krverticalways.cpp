@@ -83,9 +83,7 @@ void krVerticalWays::AddMoves(const CIntersectionPoint& place, const Rise& rise,
 double krVerticalWays::RaiseAboveSides(const CIntersectionPoint& place, const Rise& rise, double feedHeight,
                                        double height) const {
   if (rise.IsStraight() || feedHeight >= height) return feedHeight;
-  return IsStockInWay({GoUp(place, feedHeight, rise), GoUp(place, height, rise)}, GetCutsDone(), true)
-             ? height
-             : feedHeight;
+  return NeedsFeed(GoUp(place, feedHeight, rise), GoUp(place, height, rise)) ? height : feedHeight;
 }
 
 // Along the tool's axis, which is straight in the job's coordinates only.

@@ -63,6 +63,8 @@ class krVerticalWays {
                             bool /*isRapid*/) const {
     return false;
   }
+  // The same for what is too thin to be found.
+  virtual bool MayRidgesBeInWay(const std::vector<CIntersectionPoint>& /*way*/) const { return false; }
   // Whether shank or holder run into stock on a way at feed that the job has to keep them out of.
   virtual bool IsBodyInStock(const Contours& /*way*/) const { return false; }
   // Where a tool can't go straight down.
@@ -77,6 +79,10 @@ class krVerticalWays {
   // The host learns which of the ways that can't be avoided touch.
   Contour ReportCollisions(const Contour& contour);
 
+  // Of a tool that leaves its axis.
+  bool NeedsFeed(const CIntersectionPoint& from, const CIntersectionPoint& to) const {
+    return MayRidgesBeInWay({from, to}) || IsStockInWay({from, to}, GetCutsDone(), true);
+  }
   CIntersectionPoint GoUp(const CIntersectionPoint& place, double height, const Rise& rise) const;
   // In the order in which they are run.
   Contours BuildApproachPart(const CContour& to, const krLeadController& lead, const Rise& rise);

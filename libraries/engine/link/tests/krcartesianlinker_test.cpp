@@ -227,6 +227,36 @@ TEST(krCartesianLinker, MovesABallOnAThinNeckFromUnderAnOverhang) {
   }
 }
 
+// Its cuts have cleared all round it, but for ridges that longer flutes would have taken.
+TEST(krCartesianLinker, FeedsABallOnAThinNeckOutOfTheBlank) {
+  constexpr double kTop = 25;
+  Job job;
+  cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
+  dimensions.fluteLength = 9;
+  job.mill = misc::MakeAutoPointer<cadcam::krLolMill>(dimensions, 4);
+  job.collisions = krLinkCollisionUtils(job.mill, 0.01);
+  job.AddRing(0, 67.8, 15, 35);
+  job.blank = {{Point(), Point(0, 0, 1)},
+               cadcam::kr2dPolyLine<double>({{0, 0}, {90, 0}, {90, kTop}, {0, kTop}, {0, 0}})};
+  for (double z = kTop; z > 2; z -= 2) {
+    for (double x = -88; x <= -73; x += 2) job.AddCut({x, -15, z}, {x, 15, z});
+  }
+  job.AddCut({-70, -5, 2}, {-70, 5, 2});
+  const CIntersectionPoint* last = nullptr;
+  for (const auto& contour : job.Link()) {
+    EXPECT_FALSE(contour->points.front().isColliding);
+    for (const CIntersectionPoint& place : contour->points) {
+      const bool isAside =
+          last && Point(last->toolAxis).Cross(place.position - last->position).Length() > 0.1;
+      if (place.markFlag && isAside) {
+        EXPECT_FALSE(job.blank->IsInside(last->position + Point(last->toolAxis) * kToolRadius));
+        EXPECT_FALSE(job.blank->IsInside(place.position + Point(place.toolAxis) * kToolRadius));
+      }
+      last = &place;
+    }
+  }
+}
+
 // Rapid moves end above the layer of material round a cut, however far the tool leans over.
 TEST(krCartesianLinker, FeedsThroughTheMaterialWithALeaningTool) {
   for (const double degrees : {0, 45, 80}) {
