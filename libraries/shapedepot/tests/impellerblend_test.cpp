@@ -348,6 +348,41 @@ TEST(ImpellerBlend, LeavesNoRidges) {
   }
 }
 
+// Where neighbours leave it room, the reference tool cut the blades from its line upwards.
+TEST(ImpellerBlend, GoesHigherUpOnlyBesideCloseNeighbours) {
+  constexpr double kReference = 9, kStepover = 1;
+  const Wheel narrow{.bladeCount = 11, .thickness = 2, .twist = 1, .from = 5, .to = 86, .lean = -0.2};
+  for (const wchar_t* switches : {L"SkipTilt=true", L"NewBlendFinish=true\nSkipTilt=true"}) {
+    SCOPED_TRACE(switches);
+    BlendJob job({.name = "",
+                  .switches = switches,
+                  .wheel = narrow,
+                  .referenceRadius = kReference,
+                  .stepover = kStepover});
+    const Distance distance(job);
+    const distTool::krDistToolMeshPoint toBlade({{0, distance.blades.front().Get()}});
+    const auto isCutBefore = [&](const Point& center) {
+      const Point contact = toBlade.FindClosest(center).closest;
+      const Point larger = contact + (center - contact).Normalized() * kReference;
+      return Wheel::GetWayFromHub(larger).first > kReference + kStepover &&
+             distance(larger) > kReference - 0.01;
+    };
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    double length = 0, again = 0;
+    for (size_t i = 1; i < positions.size(); ++i) {
+      const auto &a = positions[i - 1], &b = positions[i];
+      const Point from = a.tip + a.axis * kBallRadius, to = b.tip + b.axis * kBallRadius;
+      if (a.isLink || b.isLink || toBlade.GetDistance(to) > kBallRadius + 0.05) continue;
+      length += cadcam::Distance(from, to);
+      if (isCutBefore(from) && isCutBefore(to)) again += cadcam::Distance(from, to);
+    }
+    // The rest are ways in and out, and such between two close places.
+    EXPECT_GT(length, 0);
+    EXPECT_LT(again, 0.3 * length);
+  }
+}
+
 // The ball touches the hub beside the fillet, and goes up to where the reference tool touched the blade.
 TEST(ImpellerBlend, FinishesFilletsWithStockOnTheBladeAlone) {
   constexpr double kStock = 0.6;

@@ -63,6 +63,10 @@ class krImpellerLayerInfo {
   bool isAdaptive = false;
   bool isAdaptivePreFinish = false;  // finishes the walls after adaptive roughing
 
+  // Of a ball that cut the blades before: where neighbours left it room, nothing is cut again. 0: without
+  // one.
+  double referenceRadius = 0;
+
   // Of helical paths: the first and the last layer, and the one where the path goes from the hub to the
   // blade.
   bool isHelixStart = false, isHelixEnd = false, isHelixCorner = false;

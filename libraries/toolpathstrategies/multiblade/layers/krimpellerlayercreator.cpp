@@ -428,8 +428,10 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   Show(layer, "04_BeforeTilting");
   if (IsBarrel()) DoFindContacts(layer);
 
-  layer.plannedLength = layer.MeasureLength();
   layer.plannedWays = layer.GetBlades().GetWays();
+  // Flat tips touch the blades elsewhere than the ball that stands for them.
+  if (info_.referenceRadius > 0 && GetBullMajor() == 0) DoLeaveOutCutPlaces(layer);
+  layer.plannedLength = layer.MeasureLength();
   if (!Helper::IsHubFinish(job)) layer.plannedAreas = layer.GetRoughAreas().Clone();
   // By what is planned: right below a shroud the tool has no room, but on the layers that follow.
   DoCheckHubCutsOnly(layer);

@@ -114,6 +114,10 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoApplyTiltLines(krImpellerLayer& layer) const;
   void DoTiltCuts(krImpellerLayer& layer) const;
   void DoRotatePatterns(krImpellerLayer& layer) const;
+  bool HasReferenceCut(const krContactAndNormalFinder& finder, const krToolPosition& position) const;
+  krBallWays MarkNeededPlaces(const krContactAndNormalFinder& finder, krCut& cut) const;
+  void ShortenCut(krCut& cut) const;
+  void DoLeaveOutCutPlaces(krImpellerLayer& layer) const;
   void DoFindContacts(krImpellerLayer& layer) const;
   void DoTilt(krImpellerLayer& layer) const;
   void DoCutFromBothEnds(krImpellerLayer& layer) const;

@@ -39,6 +39,7 @@
 #include "toolpathstrategies/multiblade/roughing/setroughingdirections.h"
 #include "toolpathstrategies/multiblade/roughing/sortroughingareas.h"
 #include "toolpathstrategies/multiblade/tool/krcheckcutcollisions.h"
+#include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 
 namespace RotConfSpace {
 
@@ -329,6 +330,102 @@ void krImpellerLayerCreator::DoDistributePoints(krImpellerLayer& layer, bool cre
         .Do(layer.GetBlades());
     if (info_.turns && !createsPositions) info_.turns->End(info_.turn);
   }
+}
+
+// Whether the ball that cut before could touch the blade where this one does.
+bool krImpellerLayerCreator::HasReferenceCut(const krContactAndNormalFinder& finder,
+                                             const krToolPosition& position) const {
+  if (position.IsExtended()) return true;
+  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const double tolerance = GetParams()->GetCutTolerance(), bladeOffset = offsets.GetBladeOffset();
+  const auto& center = position.GetSphereCenter();
+  const auto contact = finder.FindNearestBladePoint(center);
+  if (!contact) return false;
+  const auto away = center - *contact;
+  if (away.Length() > GetToolRadius() + bladeOffset + 2 * tolerance) return false;  // it cuts the hub
+  const double reach = info_.referenceRadius + bladeOffset;
+  const auto larger = *contact + away.Normalized() * reach;
+  const double lowest = info_.referenceRadius + offsets.GetHubOffset() +
+                        impellerParams_.GetBlendFinishParams().GetBladeOverlap();
+  return finder.GetHeightAboveHub(larger) > lowest &&
+         cadcam::Distance(larger, finder.FindNearestBladePoint(larger).value()) > reach - tolerance;
+}
+
+// Marks what the ball that cut before left, and gives the ways there.
+krBallWays krImpellerLayerCreator::MarkNeededPlaces(const krContactAndNormalFinder& finder,
+                                                    krCut& cut) const {
+  for (const auto& position : cut) position->isMarked = false;
+  for (auto at = cut.begin(); at != cut.end(); ++at) {
+    if (HasReferenceCut(finder, **at)) continue;
+    // Something may be left up to the positions beside it.
+    for (const auto& near : {at == cut.begin() ? at : std::prev(at), at, std::next(at)})
+      if (near != cut.end()) (*near)->isMarked = true;
+  }
+  krBallWays ways(1);
+  for (const auto& position : cut) {
+    if (position->isMarked) {
+      ways.back().AddPoint(position->GetSphereCenter());
+    } else if (!ways.back().GetPoints().empty()) {
+      ways.emplace_back();
+    }
+  }
+  return ways;
+}
+
+// Takes out what isn't marked. Cuts stay in one piece, and short ways in them: more links would cost more
+// than they save.
+void krImpellerLayerCreator::ShortenCut(krCut& cut) const {
+  const double lead = GetToolRadius(), shortest = 4 * lead;
+  const bool wasClosed = cut.IsClosed(), isRound = cut.EndsAtStart();
+  cut.SetClosed(isRound);
+  cut.SetHeights();
+  cut.SwellFlagByHeight(&krToolPosition::isMarked, lead);
+  std::vector<krCut::iterator> needed;
+  for (auto at = cut.begin(); at != cut.end(); ++at)
+    if ((*at)->isMarked) needed.push_back(at);
+  if (needed.empty()) return cut.clear();
+
+  const double before = (*needed.front())->GetHeight(),
+               behind = cut.GetLength() - (*needed.back())->GetHeight();
+  if (isRound) {
+    auto last = needed.back(), next = needed.front();
+    double longest = before + behind;
+    for (size_t i = 1; i < needed.size(); ++i) {
+      const double length = (*needed[i])->GetHeight() - (*needed[i - 1])->GetHeight();
+      if (std::next(needed[i - 1]) == needed[i] || length <= longest) continue;
+      last = needed[i - 1], next = needed[i], longest = length;
+    }
+    if (longest > shortest) {
+      cut.RemoveRange(std::next(last), next, true);
+    } else {
+      cut.SetClosed(wasClosed);
+    }
+    return;
+  }
+  if (behind > shortest) {
+    cut.RemoveRange(std::next(needed.back()), cut.end(), true);
+    cut.isEndComplete = false;
+  }
+  if (before > shortest) {
+    cut.erase(cut.begin(), needed.front());
+    cut.isStartComplete = false;
+  }
+}
+
+// A helix goes on all round, but is missed only where it is needed.
+void krImpellerLayerCreator::DoLeaveOutCutPlaces(krImpellerLayer& layer) const {
+  layer.plannedWays.clear();
+  for (const auto& blade : layer.GetBlades()) {
+    for (const auto& slice : *blade) {
+      if (slice->IsNonCutting()) continue;
+      for (const auto& cut : *slice) {
+        std::ranges::move(MarkNeededPlaces(*layer.contactAndNormalFinder, *cut),
+                          std::back_inserter(layer.plannedWays));
+        if (helicalMode_ == krHelicalMode::None) ShortenCut(*cut);
+      }
+    }
+  }
+  layer.GetBlades().Filter();
 }
 
 void krImpellerLayerCreator::DoCheckHubCutsOnly(krImpellerLayer& layer) const {

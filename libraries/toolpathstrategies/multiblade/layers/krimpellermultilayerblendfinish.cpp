@@ -144,6 +144,7 @@ double krImpellerMultiLayerCreator::FindReferenceRise(const krLongestCut& nearTo
     const double middle = (held + free) / 2;
     (isFree(middle) ? free : held) = middle;
   }
+  isReferenceHeldUp_ |= free > 0;
   return free;
 }
 
@@ -267,6 +268,7 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
         cut.filletShare && beside.size() == inMiddle.size() && std::ranges::none_of(beside, runsRoundPart);
     krImpellerLayerInfo& info = infos.emplace_back(describe(isMorphed ? 0 : cut.offset));
     info.SetSecondCut(i % 2 == 1);
+    if (isReferenceHeldUp_) info.referenceRadius = GetReferenceRadius();
     info.isHelixStart = isHelical && (i == 0 || !isBesideNext(i - 1));
     info.isHelixEnd = isHelical && !isBesideNext(i);
     info.isHelixCorner = isHelical && cut.isInCorner && !info.isHelixStart && !info.isHelixEnd;
@@ -405,6 +407,7 @@ krImpellerMultiLayerCreator::Layers krImpellerMultiLayerCreator::CreateNewBlendF
   for (size_t i = 0; i < infos.size(); ++i) {
     for (const Rounds& rounds : blades) infos[i].givenBlades.push_back(rounds[i]);
     infos[i].projectsOnHubOnly = true;
+    if (isReferenceHeldUp_) infos[i].referenceRadius = GetReferenceRadius();
   }
   const auto create = [&](size_t first, size_t step) {
     const size_t count = layers.size() > first ? (layers.size() - first + step - 1) / step : 0;

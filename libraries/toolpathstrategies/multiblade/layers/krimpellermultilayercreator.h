@@ -193,6 +193,7 @@ class krImpellerMultiLayerCreator {
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> cylCoordSpace_;
   misc::krAutoPointer<collMap::krVirtualRotator> rotator_;
   misc::krAutoPointer<krContactAndNormalFinder> contactAndNormalFinder_;
+  bool isReferenceHeldUp_ = false;  // by neighbours, anywhere round a blade that was measured
   double hubSideHeight_ = 0;
   krImpellerLayerProgression progression_;
   krMultiLayerRotConfSpace::SwarfPaths swarfPaths_;
