@@ -4,6 +4,7 @@
 #include "mathdef/krangles.h"
 #include "misc/settings/krwinregparamstorage.h"
 #include "misc/tests/settingsfixture.h"
+#include "params/krimpellerblendfinishparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "platform/os/paths.h"
 
@@ -391,6 +392,55 @@ TEST(ImpellerJob, FlatTipsTouchTheBladesThatTheyFinish) {
     // At the tips the tool also rests on their faces, which the meshes lack.
     const bool isAtTips = c.from == SubPattern::IspOffsetFromShroud;
     EXPECT_LT(isAtTips ? gaps[gaps.size() * 3 / 4] : gaps.back(), 2 * params.GetCutTolerance());
+  }
+}
+
+// Where the tool goes straight on, machines needn't slow down for a place at which it was checked.
+TEST(ImpellerJob, PathsHaveNoNeedlessShortMoves) {
+  const struct {
+    const char* name;
+    Wheel wheel;
+    Pattern pattern;
+    double corner;
+  } cases[] = {
+      {"round blades",
+       {.bladeCount = 2, .thickness = 3.5, .twist = -0.4, .from = 2.6, .to = 77, .fillet = 1.2, .lean = 0.27},
+       Pattern::IpBladeFinishing,
+       kBallRadius},
+      {"flat tips in fillets",
+       {.bladeCount = 2,
+        .thickness = 1.4,
+        .twist = -0.55,
+        .from = 5.4,
+        .to = 84,
+        .fillet = 1.4,
+        .lean = 0.26},
+       Pattern::IpBlendFinishing,
+       2},
+  };
+  for (const auto& c : cases) {
+    Job job(c.wheel);
+    job.GetMachParam().SetResearchProjectSettings(L"");
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetPattern(c.pattern);
+    if (c.corner < kBallRadius)
+      job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(GetDimensions(), c.corner));
+    impeller.GetBlendFinishParams().SetReferenceToolRadius(6);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(2.3);
+    impeller.GetCutParams().SetCutsPerSectionMode(
+        krImpellerCutParams::CutsPerSectionMode::CpsMaximalStepover);
+    impeller.GetCutParams().SetStepover(2);
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    int moves = 0, shortMoves = 0;
+    for (size_t i = 1; i < positions.size(); ++i) {
+      const double length = cadcam::Distance(positions[i - 1].tip, positions[i].tip);
+      if (positions[i - 1].isLink || positions[i].isLink || length == 0) continue;
+      ++moves;
+      shortMoves += length < 0.01;
+    }
+    EXPECT_GT(moves, 1000) << c.name;
+    EXPECT_LT(shortMoves, 0.002 * moves) << c.name;
   }
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/planar/kr2dpolylinecleaner.h"
+#include "engine/cuts/mergeshortmoves.h"
 #include "engine/job/kr5axgeoset.h"
 #include "engine/link/krbodyinstock.h"
 #include "engine/link/krcartesianlinker.h"
@@ -97,6 +98,22 @@ void WarnOfEnclosedCuts() {
                      kWarning);
 }
 
+// Tools are followed in steps that are as fine as their checks, of which most say nothing new.
+void MergeShortMovesOfCuts(const kr5axParams& params, const C5AxisTool& tool, TPCuts& cuts) {
+  constexpr double kShort = 0.03;  // mm: machines pass that in a millisecond
+  constexpr double kShare = 0.1;   // of the tolerance
+  const krShortMoves options{.length = kShort * measures::krUnitsFactory::GetScaleFactor(
+                                                    measures::krUnitsFactory::Metric, params.GetUnits()),
+                             .tolerance = kShare * params.GetCutTolerance(),
+                             .toolLength = tool.GetOverallLength(),
+                             .maxAngleChange = params.GetMaxAngleChange() * mathdef::kDegToRad};
+  for (pass& cutsPass : cuts.GetPassList()) {
+    for (slice& cutsSlice : cutsPass.GetSliceList()) {
+      for (const auto& contour : cutsSlice.GetContList()) MergeShortMoves(options, *contour);
+    }
+  }
+}
+
 }  // namespace
 
 TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments)
@@ -161,6 +178,7 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
       *progress->CreateChild(L"TPCreatorImpeller::CreateRawCuts::krImpellerLayer::iterator", 0, 0.8, 1),
       cuts);
   doubtfulStock_ = cutCreator.GetDoubtfulStock();
+  MergeShortMovesOfCuts(params_, tool_, cuts);
   const double minLeadAngle =
       krImpellerParamsHelper::GetImpellerParams(params_).GetTiltParams().GetMinLeadAngle();
   RotConfSpace::MarkSteepContours(cuts, minLeadAngle * mathdef::kDegToRad);
