@@ -280,7 +280,10 @@ class EvenPath {
     }
   }
 
-  Point GetTarget(const krPositionTiltInfo& info) const {
+  Point GetTarget(const krToolPosition& position, const krPositionTiltInfo& info) const {
+    // Whatever is free nearest to upright may be out of reach, as the eye of a closed wheel is for tools that
+    // come in at its rim. They would lean along the cut to get nearer to it.
+    if (params_.standsUpright && !turns_.staysNearGiven) return position.GetHubDir();
     const bool isGiven = turns_.staysNearGiven && info.hasCurrentDirection;
     return DirectionFromAngles(tilter_.GetFrame(), isGiven ? info.current : info.target);
   }
@@ -300,7 +303,7 @@ class EvenPath {
     station.current = mix(a->GetToolDir(), b->GetToolDir());
     station.hasTarget = infoA.hasTarget && infoB.hasTarget;
     if (station.hasTarget) {
-      station.target = mix(GetTarget(infoA), GetTarget(infoB));
+      station.target = mix(GetTarget(*a, infoA), GetTarget(*b, infoB));
     }
     station.hasLead = infoA.leadTiltGiven && infoB.leadTiltGiven;
     station.lead = std::sin(std::lerp(infoA.prescribedLead, infoB.prescribedLead, share));

@@ -1621,6 +1621,42 @@ TEST(NewTilter, UprightToolsLeaveTheirLeadWhereThatLeansThemLess) {
   }
 }
 
+// Below a shroud the tool would be most upright in the wheel's eye. At both ends of the cut it comes in at
+// the rim, and no turn leads from there to the eye.
+TEST(NewTilter, UprightToolsDontLeanTowardsWhatTheyCantReach) {
+  constexpr double kDegrees = 14, kAsideOfBlade = 0.2, kStep = 0.02;
+  const Wheel wheel{.bladeCount = 1, .twist = -0.5, .from = 3.4, .fillet = 4};
+  WheelSetup setup(wheel, 76);
+  setup.AddMeshes(6, {Wheel::MakeRevolved(Wheel::GetTip)}, false);
+  setup.params.minLeadAngle = -45 * kDegToRad;
+  setup.params.maxLeadAngle = 90 * kDegToRad;
+  setup.params.standsUpright = true;
+
+  const Wheel::PlanePoint hub = Wheel::GetHub(kDegrees);
+  const Point foot = wheel.GetMiddle(0, kDegrees, 0);
+  const double blade = std::atan2(foot.y, foot.x);
+  krSlice slice;
+  slice.push_back(std::make_shared<krCut>());
+  for (double angle = kAsideOfBlade; angle < 2 * mathdef::kPi - kAsideOfBlade; angle += kStep) {
+    const Point out(std::cos(blade + angle), std::sin(blade + angle), 0);
+    const Point onHub = out * hub.x + Point(0, 0, hub.y), up = Wheel::GetWayFromHub(onHub).second;
+    const auto position = std::make_shared<krToolPosition>();
+    position->SetSphereCenter(onHub + up * kBall);
+    position->SetHubDir(up);
+    position->SetCutDir({-out.y, out.x, 0});
+    position->SetToolDir((out - Point(0, 0, 0.08)).Normalized());
+    slice.front()->push_back(position);
+  }
+  slice.front()->front()->keepsDirection = slice.front()->back()->keepsDirection = true;
+  krNewTilterInterface(setup.params).TiltSliceKeepingEnds(slice, true, 0);
+  ASSERT_EQ(slice.size(), 1);
+  EXPECT_FALSE(slice.IsIncomplete());
+  const auto leaning = std::ranges::count_if(*slice.front(), [](const auto& position) {
+    return std::abs(position->GetToolDir().Dot(position->GetCutDir())) > std::sin(30 * kDegToRad);
+  });
+  EXPECT_LT(leaning, 0.1 * static_cast<double>(slice.front()->size()));
+}
+
 // The job wants no lead. All along the cut the tool has to lean by 22 degrees, and by 65 at its end only.
 TEST(NewTilter, ToolsDontLeanFarAllTheWayFromOneSampleToTheNext) {
   const test::Channel channel;
