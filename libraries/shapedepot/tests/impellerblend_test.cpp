@@ -414,19 +414,24 @@ TEST(ImpellerBlend, LeavesFilletsAloneThatTheReferenceToolFittedAllRound) {
     Wheel wheel;
     double referenceRadius;
     bool isCut;
+    double stepover = 2.5;
   } cases[] = {
       {{.bladeCount = 1, .twist = 0, .from = 9, .fillet = 6.5}, 6, false},
+      {{.bladeCount = 1, .twist = 0, .from = 9, .fillet = 6.5}, 6, false, 0.3},
       {{.bladeCount = 1, .thickness = 2.2, .twist = -0.3, .from = 8.8, .to = 77, .fillet = 4, .lean = 0.05},
        3.85,
        true},
   };
   for (const wchar_t* switches : {L"", L"NewBlendFinish=true"}) {
     for (const auto& c : cases) {
-      BlendJob job(
-          {.name = "", .switches = switches, .wheel = c.wheel, .referenceRadius = c.referenceRadius});
+      BlendJob job({.name = "",
+                    .switches = switches,
+                    .wheel = c.wheel,
+                    .referenceRadius = c.referenceRadius,
+                    .stepover = c.stepover});
       krShapeDepot::krCollisionsReport report;
       EXPECT_EQ(!cutcheck::GetPositions(job.CalcToolPath(report)).empty(), c.isCut)
-          << switches << ' ' << c.referenceRadius;
+          << switches << ' ' << c.referenceRadius << ' ' << c.stepover;
     }
   }
 }

@@ -114,7 +114,9 @@ bool krImpellerMultiLayerCreator::HasReferenceCutFillet(krImpellerLayer& inCorne
   if (!longest.cut) return true;
   const krContactAndNormalFinder& finder = *layer->contactAndNormalFinder;
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  const double allowed = GetRidge(impellerParams_.GetBlendFinishParams(), tool_.GetDiameter() / 2);
+  // However fine the cuts are, facets let even fillets seem a little uneven.
+  const double allowed = std::max(GetRidge(impellerParams_.GetBlendFinishParams(), tool_.GetDiameter() / 2),
+                                  0.01 * radius + params_.GetCutTolerance());
   return std::ranges::none_of(*longest.cut, [&](const auto& position) {
     const auto& center = position->GetSphereCenter();
     const auto contact = finder.FindNearestBladePoint(center);

@@ -113,7 +113,7 @@ std::shared_ptr<krSlice> KeepLostPlaces(const krSlice& pieces, const krSlice& gi
     auto place = (*turned++)->begin();
     for (const auto& position : *cut) {
       const bool isKept = isLost(*position);
-      if (isKept) **place = *position;
+      if (isKept) *place = position->Clone();
       (*place++)->keepsDirection = isKept;
     }
   }
