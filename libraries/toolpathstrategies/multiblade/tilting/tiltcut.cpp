@@ -47,6 +47,8 @@ constexpr double kLeadSlack = 10 * kDegToRad;
 constexpr double kFarthestTurn = 3 * kTurnOnTheSpot;
 // So far from the lead that the job asks for, on this part of the wheel's size, tools lean noticeably.
 constexpr double kFarLead = 30 * kDegToRad, kLongLeaning = 0.05;
+// So many short ways stay between two cuts that end where no turn leads on: less than any ball leaves.
+constexpr double kDeadEndGap = 0.1;
 // Maps of a smaller area are finer than their rows: the tool just squeezes in.
 constexpr double kSliver = kDegToRad * kDegToRad;
 
@@ -342,16 +344,13 @@ class CutTilting {
       return false;
     if (turns_.leadSlack == 0) return WidenLeadLimits(piece);
     const auto place = getBehind(*height);
-    krPositionTiltInfo& info = infos_[*place];
-    if (info.keepDirection) return false;
-    if (!params_.comesFromBothEnds) {
-      info.splitBefore = true;
-      return ChangeMethodOrSplit(at, true);
-    }
-    // Cuts side by side are parted at the same places, so that others can go on between them. They can't be
-    // parted at their ends.
-    const double middle = std::next(place) != piece.end() ? (*place)->GetHeight() : *height;
-    if (!ChooseNextMethod()) Part(at, {middle, middle});
+    if (infos_[*place].keepDirection) return false;
+    // Both parts get there, however far the positions lie apart. Cuts side by side that come from both ends
+    // are parted at the same position, so that others can go on between them.
+    const double shortWay = tilter_.GetShortWay(), behind = (*place)->GetHeight();
+    const double middle = params_.comesFromBothEnds && behind - *height < shortWay ? behind : *height;
+    const double gap = params_.comesFromBothEnds ? 0 : kDeadEndGap * shortWay;
+    if (!ChooseNextMethod()) Part(at, {middle - gap / 2, middle + gap / 2});
     return true;
   }
 
