@@ -1702,6 +1702,37 @@ TEST(NewTilter, CutsStayAsTheyAreWhereToolsCantLeanLess) {
   }
 }
 
+// Before a gap a low roof hangs over the cut, below which the tool has to lean back by 50 degrees. Another
+// roof is in its way there, so that it would have to lean from the start. It doesn't do so for the last
+// millimetres.
+TEST(NewTilter, TornCutsEndEarlierRatherThanLeanAllAlong) {
+  struct Case {
+    double lowRoof;
+    bool isTorn, leans;
+  };
+  for (const auto& [lowRoof, isTorn, leans] :
+       {Case{73.5, true, false}, {73.5, false, true}, {68, true, true}}) {
+    SCOPED_TRACE(testing::Message() << lowRoof << ' ' << isTorn);
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxSideTiltAngle = 0;
+    setup.params.minLeadAngle = -80 * kDegToRad;
+    setup.params.maxLeadAngle = 80 * kDegToRad;
+    AddRoof(setup, channel, {45, 58, 20, -115, 115});
+    AddRoof(setup, channel, {lowRoof, 79, 2, -115, 115});
+    const auto slice = MakeLeaningSlice(channel, 52, 74, 0.25, [](double) { return 0; });
+    slice->SetIncomplete(isTorn);
+    slice->front()->isEndComplete = !isTorn;
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), 1);
+    const krCut& cut = *slice->front();
+    const auto count = std::ranges::count_if(
+        cut, [](const auto& position) { return std::abs(position->GetToolDir().z) > 0.5; });
+    EXPECT_EQ(count > 10, leans);
+    EXPECT_NEAR(slice->GetLength(), 22, leans ? 1e-6 : kShredWays + 0.5);
+  }
+}
+
 // A cut bends for 3 mm before a gap, and the tool has to lean far forwards. Where it has to stay level, too,
 // nothing but a sliver is free.
 TEST(NewTilter, TornCutsEndFartherFromTheGapWhereToolsJustSqueezeIn) {
