@@ -47,6 +47,8 @@ constexpr double kLeadSlack = 10 * kDegToRad;
 constexpr double kFarthestTurn = 3 * kTurnOnTheSpot;
 // So far from the lead that the job asks for, on this part of the wheel's size, tools lean noticeably.
 constexpr double kFarLead = 30 * kDegToRad, kLongLeaning = 0.05;
+// So many short ways stay between two cuts that end where no turn leads on: less than any ball leaves.
+constexpr double kDeadEndGap = 0.1;
 // Maps of a smaller area are finer than their rows: the tool just squeezes in.
 constexpr double kSliver = kDegToRad * kDegToRad;
 
@@ -272,12 +274,59 @@ class CutTilting {
   // it far from the lead, while there is a better way past all of them. Looks for that in a piece that is
   // done.
   void LeanLess(krCut& piece) {
-    constexpr int kMostTries = 8;
     if (piece.size() < 2 || !turns_.isFound || turns_.staysNearGiven || turns_.tipWay || piece.EndsAtStart())
       return;
-    const double leaning = MeasureLeaning(piece);
-    if (leaning < kLongLeaning * params_.impellerSize) return;
+    const double leaning = MeasureLeaning(piece), much = kLongLeaning * params_.impellerSize;
+    if (leaning < much) return;
     const double sharpest = std::max(kSharpTurn, GetSharpestTurn(tilter_.GetShortWay(), piece));
+    for (const double ways : {1.0, kShredWays}) {
+      if (EndBeforeLeaning(piece, ways * tilter_.GetShortWay(), leaning - ways * much, sharpest)) return;
+    }
+    FindWayThatLeansLess(piece, leaning, sharpest);
+  }
+
+  // The last places before a gap may be free only for a tool that leans far, and that on much of its way to
+  // there. Leaves so much of a torn end to the gap if the tool leans far on a much shorter way then.
+  bool EndBeforeLeaning(krCut& piece, double length, double leaning, double sharpest) {
+    const size_t atStart = piece.isStartComplete ? 0 : CountLeaningPlaces(piece.begin(), piece.end(), length);
+    const size_t atEnd = piece.isEndComplete ? 0 : CountLeaningPlaces(piece.rbegin(), piece.rend(), length);
+    if (atStart + atEnd == 0 || atStart + atEnd + 2 > piece.size()) return false;
+    krCut start, end;
+    const auto first = std::next(piece.begin(), static_cast<std::ptrdiff_t>(atStart));
+    const auto last = std::prev(piece.end(), static_cast<std::ptrdiff_t>(atEnd));
+    start.splice(start.end(), piece, piece.begin(), first);
+    end.splice(end.end(), piece, last, piece.end());
+    piece.SetHeights();
+    if (FindWayThatLeansLess(piece, leaning, sharpest)) return true;
+    piece.splice(piece.begin(), start);
+    piece.splice(piece.end(), end);
+    piece.SetHeights();
+    return false;
+  }
+
+  // Those within this length from the end that is given, if the tool has to lean there and needn't behind
+  // them.
+  template <class Iterator>
+  size_t CountLeaningPlaces(Iterator first, Iterator end, double length) {
+    if (run_.keepMarks || HasRoomNearLead(*first)) return 0;
+    size_t count = 0;
+    Iterator place = first;
+    for (; place != end && std::abs((*place)->GetHeight() - (*first)->GetHeight()) <= length; ++place)
+      ++count;
+    return place != end && HasRoomNearLead(*place) ? count : 0;
+  }
+
+  bool HasRoomNearLead(const std::shared_ptr<krToolPosition>& position) {
+    const krPositionTiltInfo& info = infos_[position];
+    if (info.keepDirection || !info.leadTiltGiven) return true;
+    const double lead = info.prescribedLead;
+    const krLeadSlack near{params_.minLeadAngle - lead + kFarLead, lead + kFarLead - params_.maxLeadAngle};
+    return GetArea(tilter_.ComputeRawMap(*position, run_.clearance, near)) > kSliver;
+  }
+
+  // Leaves the piece as it is where there is none.
+  bool FindWayThatLeansLess(krCut& piece, double leaning, double sharpest) {
+    constexpr int kMostTries = 8;
     std::vector<std::pair<const krToolPosition*, Point>> known;
     for (const auto& position : piece) known.emplace_back(position.get(), position->GetToolDir());
     for (int i = 0; i < kMostTries; ++i) {
@@ -290,7 +339,7 @@ class CutTilting {
         break;
       const bool isFree = AreNeighboursFree(piece, false) && checker_.CheckGapsBetweenSamples(piece, infos_);
       if (IsAnyMarked(piece, &krPositionTiltInfo::splitBefore)) break;  // moves there aren't checked
-      if (isFree) return;
+      if (isFree) return true;
     }
     auto position = piece.begin();
     for (const auto& [old, direction] : known) {
@@ -298,6 +347,7 @@ class CutTilting {
       (*position)->SetToolDir(direction);
       krToolPositionCreator::UpdateToolDirReverse(**position++);
     }
+    return false;
   }
 
   // Within its limits the tool would have to turn on the spot. Mostly a few degrees more let it turn evenly.
@@ -342,16 +392,13 @@ class CutTilting {
       return false;
     if (turns_.leadSlack == 0) return WidenLeadLimits(piece);
     const auto place = getBehind(*height);
-    krPositionTiltInfo& info = infos_[*place];
-    if (info.keepDirection) return false;
-    if (!params_.comesFromBothEnds) {
-      info.splitBefore = true;
-      return ChangeMethodOrSplit(at, true);
-    }
-    // Cuts side by side are parted at the same places, so that others can go on between them. They can't be
-    // parted at their ends.
-    const double middle = std::next(place) != piece.end() ? (*place)->GetHeight() : *height;
-    if (!ChooseNextMethod()) Part(at, {middle, middle});
+    if (infos_[*place].keepDirection) return false;
+    // Both parts get there, however far the positions lie apart. Cuts side by side that come from both ends
+    // are parted at the same position, so that others can go on between them.
+    const double shortWay = tilter_.GetShortWay(), behind = (*place)->GetHeight();
+    const double middle = params_.comesFromBothEnds && behind - *height < shortWay ? behind : *height;
+    const double gap = params_.comesFromBothEnds ? 0 : kDeadEndGap * shortWay;
+    if (!ChooseNextMethod()) Part(at, {middle - gap / 2, middle + gap / 2});
     return true;
   }
 

@@ -1486,22 +1486,33 @@ TEST(NewTilter, DeadEndsAreSeenEarlyAndLeftWhereBothWaysHaveRoom) {
   }
 }
 
-// Straight cuts may have no position between a dead end and their own.
-TEST(NewTilter, DeadEndsMayLieBehindTheLastPositionButOne) {
-  const test::Channel channel;
-  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
-  setup.params.comesFromBothEnds = true;
-  setup.params.leastShortWay = 1;
-  std::vector<double> ts{54};
-  for (double t = 46; t >= 30; t -= 0.4) ts.insert(ts.begin(), t);
-  const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
-  for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
-  AddRoof(setup, channel, {25, 49.6, 20, -60, 115});
-  AddRoof(setup, channel, {50.4, 75, 20, -115, 60});
-  krNewTilterInterface(setup.params, channel.creator)(*slice);
-  ASSERT_EQ(slice->size(), 2);
-  EXPECT_NEAR(slice->front()->back()->GetT(), 50, 0.1);
-  EXPECT_EQ(slice->front()->back()->GetT(), slice->back()->front()->GetT());
+// Straight cuts may have no position near a dead end. Both parts get there all the same, also behind the last
+// position but one.
+TEST(NewTilter, StraightCutsGoOnUpToDeadEnds) {
+  struct Case {
+    bool comesFromBothEnds;
+    double lastT;
+  };
+  for (const auto& [comesFromBothEnds, lastT] : {Case{true, 54}, {false, 54}, {true, 70}, {false, 70}}) {
+    SCOPED_TRACE(testing::Message() << comesFromBothEnds << ' ' << lastT);
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.comesFromBothEnds = comesFromBothEnds;
+    setup.params.leastShortWay = 1;
+    std::vector<double> ts;
+    for (double t = 30; t < 46.1; t += 0.4) ts.push_back(t);
+    for (double t = 54; t < lastT + 0.1; t += 0.4) ts.push_back(t);
+    const auto slice = channel.MakeSlice([](double) { return 1; }, {ts});
+    for (const auto& position : *slice->front()) position->SetCutDir({0, 0, 1});
+    AddRoof(setup, channel, {25, 49.6, 20, -60, 115});
+    AddRoof(setup, channel, {50.4, 75, 20, -115, 60});
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), 2);
+    const double end = slice->front()->back()->GetT(), start = slice->back()->front()->GetT();
+    EXPECT_NEAR(end, 50, 0.1);
+    EXPECT_NEAR(start, 50, 0.1);
+    EXPECT_EQ(end == start, comesFromBothEnds);
+  }
 }
 
 TEST(NewTilter, MapsThatAreRememberedAreThoseAskedFor) {
@@ -1724,6 +1735,37 @@ TEST(NewTilter, CutsStayAsTheyAreWhereToolsCantLeanLess) {
         known.insert(position->GetReservoir()->begin(), position->GetReservoir()->end());
     }
     EXPECT_TRUE(std::ranges::all_of(all, [&](const auto& position) { return known.contains(position); }));
+  }
+}
+
+// Before a gap a low roof hangs over the cut, below which the tool has to lean back by 50 degrees. Another
+// roof is in its way there, so that it would have to lean from the start. It doesn't do so for the last
+// millimetres.
+TEST(NewTilter, TornCutsEndEarlierRatherThanLeanAllAlong) {
+  struct Case {
+    double lowRoof;
+    bool isTorn, leans;
+  };
+  for (const auto& [lowRoof, isTorn, leans] :
+       {Case{73.5, true, false}, {73.5, false, true}, {68, true, true}}) {
+    SCOPED_TRACE(testing::Message() << lowRoof << ' ' << isTorn);
+    const test::Channel channel;
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxSideTiltAngle = 0;
+    setup.params.minLeadAngle = -80 * kDegToRad;
+    setup.params.maxLeadAngle = 80 * kDegToRad;
+    AddRoof(setup, channel, {45, 58, 20, -115, 115});
+    AddRoof(setup, channel, {lowRoof, 79, 2, -115, 115});
+    const auto slice = MakeLeaningSlice(channel, 52, 74, 0.25, [](double) { return 0; });
+    slice->SetIncomplete(isTorn);
+    slice->front()->isEndComplete = !isTorn;
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_EQ(slice->size(), 1);
+    const krCut& cut = *slice->front();
+    const auto count = std::ranges::count_if(
+        cut, [](const auto& position) { return std::abs(position->GetToolDir().z) > 0.5; });
+    EXPECT_EQ(count > 10, leans);
+    EXPECT_NEAR(slice->GetLength(), 22, leans ? 1e-6 : kShredWays + 0.5);
   }
 }
 
