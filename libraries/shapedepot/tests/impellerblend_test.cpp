@@ -462,6 +462,45 @@ cadcam::kr3dPolyLine<double> GetCenters(Job& job) {
   return centers;
 }
 
+// Far from the hub's edges the ball fits between these blades, but at neither end of their channel. How far
+// it keeps from them differs from layer to layer, and so does where it fits.
+TEST(ImpellerBlend, FinishesTheHubBetweenBladesThatAreCloserAtTheirEnds) {
+  constexpr double kStepover = 1.5;
+  BlendJob job({.name = "",
+                .switches = L"SkipTilt=true",
+                .wheel = {.bladeCount = 11,
+                          .thickness = 1.95,
+                          .twist = -1.15,
+                          .from = 8.7,
+                          .to = 81.6,
+                          .fillet = 1.74,
+                          .lean = 0.35},
+                .referenceRadius = 9,
+                .stepover = kStepover});
+  krMeshArray blades;
+  for (int blade = 0; blade < 2; ++blade) blades.AddMesh(*job.wheel.MakeBlade(blade));
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetBladeSurfaces(blades);
+  job.SetImpellerGeos(geometry);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetBlendFinishParams().SetBladeRangeDeterminationMode(Blend::RangeDeterminationMode::RdmCutCount);
+  const cadcam::kr3dDistCalcPolyLineOpt toCenters(GetCenters(job));
+  double widest = 0;
+  for (double degrees = 25; degrees < 60; ++degrees) {
+    // From one blade to the other.
+    const Point from = job.wheel.GetMiddle(0, degrees, 0), to = job.wheel.GetMiddle(1, degrees, 0);
+    const double radius = std::hypot(from.x, from.y), start = std::atan2(from.y, from.x);
+    const double turn = std::remainder(std::atan2(to.y, to.x) - start, 2 * std::numbers::pi);
+    for (double share = 0.3; share < 0.7; share += 0.02) {
+      const double angle = start + share * turn;
+      const Point place(radius * std::cos(angle), radius * std::sin(angle), from.z);
+      widest = std::max(widest, toCenters.Calculate(place).distance);
+    }
+  }
+  // The last cuts beside both blades may be nearly two stepovers apart.
+  EXPECT_LT(widest, std::hypot(kBallRadius, kStepover));
+}
+
 // The reference tool fitted into the fillet of one flank only.
 TEST(ImpellerBlend, FinishesTheSmallerOneOfTwoFillets) {
   constexpr double kLarge = 6.5, kSmall = 2;

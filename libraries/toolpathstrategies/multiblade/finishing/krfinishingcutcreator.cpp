@@ -93,8 +93,9 @@ void krFinishingCutCreator::CreateCuts(const krRotaryConfigurationSpace& space,
 
     cut->push_back(cut->front()->Clone());
     cut->SetClosed(true);
-    // Blades that meet have an outline on either side, round the part.
-    if (options_.needsOutlines && !cut->RunsRoundPart() && !(GetDoubleArea(*cut) > 0)) continue;
+    // Blades that meet have an outline on either side, round the part, and round what lies between them.
+    const bool isHole = !cut->RunsRoundPart() && !(GetDoubleArea(*cut) > 0);
+    if (isHole && options_.isInBlade && options_.isInBlade(*cut->front())) continue;
     RemoveClosePositions(1e-6, *cut);
     if (options_.tolerance > 0) creator_->GoRoundPart(*cut, options_.tolerance);
     auto slice = std::make_shared<krSlice>();

@@ -1,6 +1,8 @@
 // Makes one closed cut round each blade of a layer, from the flows along its walls.
 #pragma once
 
+#include <functional>
+
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 
@@ -11,8 +13,8 @@ class krFinishingCutCreator {
   struct Options {
     // From the ends of a blade, in t, to its system points: the ball's radius and the blade's offsets.
     double edgeDistance = 0;
-    // Leaves out the walls of holes in a blade.
-    bool needsOutlines = true;
+    // Leaves out the walls of holes where this holds; without it none.
+    std::function<bool(const krToolPosition&)> isInBlade;
     // Slices are clockwise.
     bool isClockwise = false;
     // Paths will be helical: slices keep their whole round as well.

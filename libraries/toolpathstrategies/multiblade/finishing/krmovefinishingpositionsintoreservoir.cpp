@@ -140,17 +140,22 @@ void krMoveFinishingPositionsIntoReservoir::Distribute(krCut& cut) {
     place = onCut ? shared.erase(place) : std::next(place);
   }
   std::sort(fixed.begin(), fixed.end());
-  // The start of closed cuts comes back as their end, off by a rounding.
+  // Places that a cut before needed, where it bent more, would crowd all that follow. Ways just longer than a
+  // step are halved, and both halves stay.
+  constexpr double kScale = 0.8, kCrowded = 0.45 * kScale;
+  const std::vector<Spacing> spacing = FindSpacing(cut, options_);
   double last = 0;
+  auto sample = spacing.begin();
   std::erase_if(fixed, [&](double height) {
-    if (std::min(height - last, cut.GetLength() - height) <= GetSmallestGap()) return true;
+    while (std::next(sample) != spacing.end() && std::next(sample)->position <= height) ++sample;
+    const double least = std::max(GetSmallestGap(), kCrowded * sample->distance);
+    if (std::min(height - last, cut.GetLength() - height) <= least) return true;
     last = height;
     return false;
   });
 
-  constexpr double kScale = 0.8;
-  const std::vector<double> heights = cadcam::krPointDistributor::DistributePointsWithFixed(
-      0, cut.GetLength(), FindSpacing(cut, options_), fixed, kScale);
+  const std::vector<double> heights =
+      cadcam::krPointDistributor::DistributePointsWithFixed(0, cut.GetLength(), spacing, fixed, kScale);
   KeepPositionsAtHeights(cut, heights);
   for (const double height : heights) {
     if (maps.HasPlaceAt(height))

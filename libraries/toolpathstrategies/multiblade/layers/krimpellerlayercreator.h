@@ -83,6 +83,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   bool DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
                                         krRotaryConfigurationSpace& offsetSpace) const;
   void DivideSharedAreas(krRotaryConfigurationSpace& space) const;
+  bool IsWithinBlade(const krToolPosition& position) const;
   bool IsWithinBlade(const krRotaryConfigurationSpace& space, const krFlow& flow) const;
   void DoConvertRoughingFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
   void DoConvertBladeFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;

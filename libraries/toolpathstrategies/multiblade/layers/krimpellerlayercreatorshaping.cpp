@@ -14,6 +14,7 @@
 #include "params/krimpellertiltparams.h"
 #include "params/krimpellertrimandextendparams.h"
 #include "params/krresearchproject.h"
+#include "toolpathstrategies/multiblade/blend/planblendfinish.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslicecutandpos.h"
 #include "toolpathstrategies/multiblade/cuts/krlayerturns.h"
 #include "toolpathstrategies/multiblade/finishing/krfilletradiusfinder.h"
@@ -332,11 +333,13 @@ void krImpellerLayerCreator::DoDistributePoints(krImpellerLayer& layer, bool cre
   }
 }
 
-// Whether the ball that cut before could touch the blade where this one does.
+// Whether the ball that cut before came so near to where this one touches the blade that no more stayed there
+// than between two cuts.
 bool krImpellerLayerCreator::HasReferenceCut(const krContactAndNormalFinder& finder,
                                              const krToolPosition& position) const {
   if (position.IsExtended()) return true;
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const krImpellerBlendFinishParams& blend = impellerParams_.GetBlendFinishParams();
   const double tolerance = GetParams()->GetCutTolerance(), bladeOffset = offsets.GetBladeOffset();
   const auto& center = position.GetSphereCenter();
   const auto contact = finder.FindNearestBladePoint(center);
@@ -344,11 +347,18 @@ bool krImpellerLayerCreator::HasReferenceCut(const krContactAndNormalFinder& fin
   const auto away = center - *contact;
   if (away.Length() > GetToolRadius() + bladeOffset + 2 * tolerance) return false;  // it cuts the hub
   const double reach = info_.referenceRadius + bladeOffset;
-  const auto larger = *contact + away.Normalized() * reach;
-  const double lowest = info_.referenceRadius + offsets.GetHubOffset() +
-                        impellerParams_.GetBlendFinishParams().GetBladeOverlap();
-  return finder.GetHeightAboveHub(larger) > lowest &&
-         cadcam::Distance(larger, finder.FindNearestBladePoint(larger).value()) > reach - tolerance;
+  auto larger = *contact + away.Normalized() * reach;
+  const double lowest = info_.referenceRadius + offsets.GetHubOffset() + blend.GetBladeOverlap();
+  // Where a blade is hollow, or its neighbour near, it has to stay a little farther away.
+  const double farthest = reach + GetRidge(blend, GetToolRadius());
+  constexpr int kMostMoves = 5;
+  for (int i = 0; i < kMostMoves && cadcam::Distance(larger, *contact) <= farthest; ++i) {
+    const auto nearest = finder.FindNearestBladePoint(larger).value();
+    const double distance = cadcam::Distance(larger, nearest);
+    if (distance > reach - tolerance) return finder.GetHeightAboveHub(larger) > lowest;
+    larger = nearest + (larger - nearest) * (reach / distance);
+  }
+  return false;
 }
 
 // Marks what the ball that cut before left, and gives the ways there.

@@ -142,8 +142,15 @@ void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifol
   if (Helper::NeedBlades(*GetParams())) CreateSliceFlows(space);
 }
 
-// No way leads in from the ends of the layer, and the way out, away from the hub, leads once more often out
-// of a blade than into one.
+// The way out, away from the hub, leads once more often out of a blade than into one.
+bool krImpellerLayerCreator::IsWithinBlade(const krToolPosition& position) const {
+  const auto crossings = CrossLine(GetGeo()->GetBladeSurfacesCollOpt()->GetTree(), position.GetSphereCenter(),
+                                   position.GetHubDir());
+  return std::ranges::count_if(crossings, [](const auto& crossing) { return crossing.distance > 0; }) % 2 ==
+         1;
+}
+
+// No way leads in from the ends of the layer.
 bool krImpellerLayerCreator::IsWithinBlade(const krRotaryConfigurationSpace& space,
                                            const krFlow& flow) const {
   const krArea* longest = nullptr;
@@ -156,11 +163,7 @@ bool krImpellerLayerCreator::IsWithinBlade(const krRotaryConfigurationSpace& spa
   }
   const std::vector<krFreeInterval> free = GetFreeIntervals(*longest);
   const krPosition& wall = *free[free.size() / 2].left;
-  const auto middle = positionCreator_->CreateToolPositionInterpolatedInArea(wall, 0.5, false, wall.u);
-  const auto crossings = CrossLine(GetGeo()->GetBladeSurfacesCollOpt()->GetTree(), middle->GetSphereCenter(),
-                                   middle->GetHubDir());
-  return std::ranges::count_if(crossings, [](const auto& crossing) { return crossing.distance > 0; }) % 2 ==
-         1;
+  return IsWithinBlade(*positionCreator_->CreateToolPositionInterpolatedInArea(wall, 0.5, false, wall.u));
 }
 
 void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationSpace& space,
@@ -236,7 +239,8 @@ void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpac
                                                  krImpellerLayer& layer) const {
   krFinishingCutCreator::Options options;
   options.edgeDistance = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
-  options.needsOutlines = !GetApplyNormalChecking();
+  if (!GetApplyNormalChecking())
+    options.isInBlade = [&](const krToolPosition& position) { return IsWithinBlade(position); };
   options.isClockwise = isClockwise_;
   options.keepsCompleteSlices = helicalMode_ != krHelicalMode::None && !info_.hasReferences;
   options.detectsEdges = krResearchProject::GetBoolParam(*GetParams(), L"NewUParametrization", false);
