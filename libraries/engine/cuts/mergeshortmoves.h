@@ -5,6 +5,7 @@
 
 struct krShortMoves {
   double length;          // moves up to here are short
+  double longest;         // none gets longer than this
   double tolerance;       // by which no place of the tool may leave its way
   double toolLength;      // over which the tolerance holds
   double maxAngleChange;  // in radians, on one move; 0 sets no limit

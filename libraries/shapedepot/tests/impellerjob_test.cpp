@@ -444,6 +444,27 @@ TEST(ImpellerJob, PathsHaveNoNeedlessShortMoves) {
   }
 }
 
+TEST(ImpellerJob, PointsLieNoFartherApartThanAsked) {
+  constexpr double kDistance = 0.05;
+  Job job({.bladeCount = 1});
+  kr5axParams& params = job.GetMachParam();
+  params.SetResearchProjectSettings(L"");
+  params.SetDistanceFlag(true);
+  params.SetDistance(kDistance);
+  krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  double longest = 0;
+  for (size_t i = 1; i < positions.size(); ++i) {
+    if (!positions[i - 1].isLink && !positions[i].isLink)
+      longest = std::max(longest, cadcam::Distance(positions[i - 1].tip, positions[i].tip));
+  }
+  EXPECT_GT(longest, 0.5 * kDistance);
+  EXPECT_LE(longest, 1.1 * kDistance);  // it's kept by the ball's centre
+}
+
 // Lying along a blade that leans, the tip bridges the fillet, where no ridge between layers would be as high.
 // One that is too narrow for the ball isn't this job's.
 TEST(ImpellerJob, WarnsOfFilletsThatFlatTipsBridge) {

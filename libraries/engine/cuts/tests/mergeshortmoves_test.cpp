@@ -8,7 +8,8 @@ namespace {
 
 using Point = CIntersectionPoint::Point;
 
-constexpr krShortMoves kOptions{.length = 0.03, .tolerance = 0.001, .toolLength = 100, .maxAngleChange = 0.1};
+constexpr krShortMoves kOptions{
+    .length = 0.03, .longest = 10, .tolerance = 0.001, .toolLength = 100, .maxAngleChange = 0.1};
 
 // Leaning from z towards x.
 CIntersectionPoint MakePoint(double x, double y = 0, double radians = 0, double feedRatePercent = 100) {
@@ -25,6 +26,7 @@ TEST(MergeShortMoves, LeavesOutWhatSaysNothingNew) {
       {"at both ends", {MakePoint(0), MakePoint(0.01), MakePoint(1), MakePoint(1.01)}, 2},
       {"at the same place", {MakePoint(0), MakePoint(1, 1), MakePoint(1, 1), MakePoint(2)}, 3},
       {"long moves", {MakePoint(0), MakePoint(1), MakePoint(2), MakePoint(3)}, 4},
+      {"as long as moves may be", {MakePoint(0), MakePoint(9.99), MakePoint(10.01)}, 3},
       {"a small corner", {MakePoint(0), MakePoint(1), MakePoint(1.01, 0.005), MakePoint(2)}, 4},
       {"there and back", {MakePoint(0), MakePoint(1), MakePoint(1.02), MakePoint(1), MakePoint(0)}, 3},
       {"an even turn", {MakePoint(0), MakePoint(0.99, 0, 0.0099), MakePoint(1, 0, 0.01)}, 2},

@@ -104,6 +104,7 @@ void MergeShortMovesOfCuts(const kr5axParams& params, const C5AxisTool& tool, TP
   constexpr double kShare = 0.1;   // of the tolerance
   const krShortMoves options{.length = kShort * measures::krUnitsFactory::GetScaleFactor(
                                                     measures::krUnitsFactory::Metric, params.GetUnits()),
+                             .longest = params.GetDistanceFlag() ? params.GetDistance() : 1e308,
                              .tolerance = kShare * params.GetCutTolerance(),
                              .toolLength = tool.GetOverallLength(),
                              .maxAngleChange = params.GetMaxAngleChange() * mathdef::kDegToRad};
