@@ -45,6 +45,7 @@ void MergeShortMoves(const krShortMoves& options, CContour& contour) {
     const CIntersectionPoint& point = between.back();
     if (between.size() > kMostMerged || !IsMarkedAlike(point, next)) return false;
     if (!isShort(last, point) && !isShort(point, next)) return false;
+    if (options.maxLength > 0 && Distance(last.position, next.position) > options.maxLength) return false;
     if (Point(last.toolAxis).Dot(Point(next.toolAxis)) < leastCosine) return false;
     const Tool from(last, options.toolLength), to(next, options.toolLength);
     return std::ranges::all_of(between, [&](const CIntersectionPoint& p) {

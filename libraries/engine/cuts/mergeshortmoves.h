@@ -8,6 +8,7 @@ struct krShortMoves {
   double tolerance;       // by which no place of the tool may leave its way
   double toolLength;      // over which the tolerance holds
   double maxAngleChange;  // in radians, on one move; 0 sets no limit
+  double maxLength = 0;   // of one move; 0 sets no limit
 };
 
 // Where a short move begins or ends on the straight way between its neighbours, that point leaves the

@@ -444,6 +444,24 @@ TEST(ImpellerJob, PathsHaveNoNeedlessShortMoves) {
   }
 }
 
+TEST(ImpellerJob, PositionsLieNoFartherApartThanAsked) {
+  constexpr double kFarthest = 0.03;
+  Job job(
+      {.bladeCount = 1, .thickness = 3.5, .twist = -0.4, .from = 2.6, .to = 77, .fillet = 1.2, .lean = 0.27});
+  LimitToOneCut(job);
+  job.GetMachParam().SetDistanceFlag(true);
+  job.GetMachParam().SetDistance(kFarthest);
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  double farthest = 0;
+  for (size_t i = 1; i < positions.size(); ++i) {
+    if (positions[i - 1].isLink || positions[i].isLink) continue;
+    farthest = std::max(farthest, cadcam::Distance(positions[i - 1].tip, positions[i].tip));
+  }
+  EXPECT_GT(farthest, 0.8 * kFarthest);
+  EXPECT_LE(farthest, kFarthest);
+}
+
 // Lying along a blade that leans, the tip bridges the fillet, where no ridge between layers would be as high.
 // One that is too narrow for the ball isn't this job's.
 TEST(ImpellerJob, WarnsOfFilletsThatFlatTipsBridge) {

@@ -106,7 +106,8 @@ void MergeShortMovesOfCuts(const kr5axParams& params, const C5AxisTool& tool, TP
                                                     measures::krUnitsFactory::Metric, params.GetUnits()),
                              .tolerance = kShare * params.GetCutTolerance(),
                              .toolLength = tool.GetOverallLength(),
-                             .maxAngleChange = params.GetMaxAngleChange() * mathdef::kDegToRad};
+                             .maxAngleChange = params.GetMaxAngleChange() * mathdef::kDegToRad,
+                             .maxLength = params.GetDistanceFlag() ? params.GetDistance() : 0};
   for (pass& cutsPass : cuts.GetPassList()) {
     for (slice& cutsSlice : cutsPass.GetSliceList()) {
       for (const auto& contour : cutsSlice.GetContList()) MergeShortMoves(options, *contour);
