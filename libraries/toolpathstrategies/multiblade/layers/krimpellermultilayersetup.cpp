@@ -224,8 +224,12 @@ double krImpellerMultiLayerCreator::MeasureDepthBelow(double shroudOffset) const
 void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets, const Meshes& collars) {
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
+  // Clamps have large triangles. Between points as sparse as those of wheels the tool would seem to have
+  // room, and cuts beside clamps would be tilted again and again.
+  constexpr double kDetailOfClamps = 0.5;
   struct Surface {
     Meshes meshes;
+    double detail = 1;  // against the tool's diameter
     krRotaryConfigurationSpaceGeo::CollMesh mesh{};
     collMap::krObstacles points{};
   };
@@ -233,22 +237,23 @@ void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets, const Meshe
   closedBlades.insert(closedBlades.end(), geo_->bladeLids.begin(), geo_->bladeLids.end());
   Meshes fillets = geo_->fillets;
   if (joinsFillets) std::ranges::move(std::exchange(fillets, {}), std::back_inserter(closedBlades));
-  std::vector<Surface> all{{closedBlades},
-                           {geo_->GetFloorSurface()},
-                           {fillets},
-                           {geo_->GetBladeExtensionSurfaces()},
-                           {offsets.GetGougeCheckFlg() ? GetMeshes(surfaces.CheckSurfaces) : Meshes()},
-                           {offsets.GetGougeCheck2Flg() ? GetMeshes(surfaces.Check2Surfaces) : Meshes()},
-                           {collars}};
-  misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, 2 * static_cast<int32_t>(all.size()),
-                      [&](int32_t i) {
-                        Surface& surface = all[static_cast<size_t>(i / 2)];
-                        if (i % 2 == 0) {
-                          surface.mesh = MakeCollisionMesh(surface.meshes);
-                        } else {
-                          surface.points = SamplePoints(tool_.GetDiameter(), *rotator_, surface.meshes);
-                        }
-                      });
+  std::vector<Surface> all{
+      {closedBlades},
+      {geo_->GetFloorSurface()},
+      {fillets},
+      {geo_->GetBladeExtensionSurfaces()},
+      {offsets.GetGougeCheckFlg() ? GetMeshes(surfaces.CheckSurfaces) : Meshes(), kDetailOfClamps},
+      {offsets.GetGougeCheck2Flg() ? GetMeshes(surfaces.Check2Surfaces) : Meshes(), kDetailOfClamps},
+      {collars}};
+  misc::krParallelFor(
+      {.chunkSize = 1, .sharesInnerLoops = true}, 0, 2 * static_cast<int32_t>(all.size()), [&](int32_t i) {
+        Surface& surface = all[static_cast<size_t>(i / 2)];
+        if (i % 2 == 0) {
+          surface.mesh = MakeCollisionMesh(surface.meshes);
+        } else {
+          surface.points = SamplePoints(surface.detail * tool_.GetDiameter(), *rotator_, surface.meshes);
+        }
+      });
   const auto& [blades, hub, apart, extensions, check, check2, collar] =
       std::tie(all[0], all[1], all[2], all[3], all[4], all[5], all[6]);
   geo_->SetBladeSurfacesCollOpt(blades.mesh);
