@@ -28,6 +28,10 @@ constexpr double kSlack = 1e-12;
 constexpr double kMostSharedLean = 20 * mathdef::kDegToRad;
 // Looked at in any case: mostly nothing but the given directions asks for turns like these.
 constexpr double kNoticeableTurn = kSharpTurn / 4;
+// Where more than one in so many slices of an alike channel isn't free, ends that are chosen one by one
+// wouldn't suit each other.
+constexpr size_t kSlicesPerHit = 3;
+constexpr double kSamePlace = 1e-6;
 
 // One end of a cut.
 struct End {
@@ -94,18 +98,65 @@ class krAdaptiveTilter::Channel {
       for (const Cut& cut : cuts) all.push_back(&cut);
     }
     ForEach(all.size(), [&](size_t i) { TiltCut(*all[i]); });
-    TiltLinks();
+    FinishPath(std::vector<char>(blade_.size()));
+  }
+
+  bool Repeat(const krBlade& known, const IsFree& isFree) {
+    const Slices slices(blade_.begin(), blade_.end()), others(known.begin(), known.end());
+    std::vector<char> areFree(slices.size());
+    ForEach(slices.size(), [&](size_t i) { areFree[i] = others[i]->empty() || isFree(others[i]); });
+    const auto hits = static_cast<size_t>(std::ranges::count(areFree, false));
+    if (hits * kSlicesPerHit > slices.size()) return false;
+    // Links have to meet the cuts on both sides.
+    std::vector<char> isKept = areFree;
+    for (size_t i = 0; i < slices.size(); ++i) {
+      if (!slices[i]->IsNonCutting()) continue;
+      isKept[i] &= (i == 0 || areFree[i - 1]) && (i + 1 == slices.size() || areFree[i + 1]);
+    }
+    SetCutDirections();
+    ForEach(slices.size(), [&](size_t i) {
+      if (isKept[i]) {
+        *slices[i] = *others[i];
+      } else if (!slices[i]->IsNonCutting()) {
+        const krSlice& other = *others[i];
+        TiltCut({0, slices[i].get(), FindEndNear(*other.front()->front(), *slices[i]->front()->front()),
+                 FindEndNear(*other.back()->back(), *slices[i]->back()->back())});
+      }
+    });
+    FinishPath(isKept);
+    return true;
+  }
+
+ private:
+  using Slices = std::vector<std::shared_ptr<krSlice>>;
+
+  void SetCutDirections() {
+    for (const auto& slice : blade_) {
+      for (const auto& cut : *slice) (*options_.cutDirection)(*slice, *cut);
+    }
+  }
+
+  // Where the other cut begins or ends at the same place, its direction comes first.
+  End FindEndNear(const krToolPosition& other, krToolPosition& position) const {
+    End end;
+    end.position = &position;
+    if (Distance(other.GetSphereCenter(), position.GetSphereCenter()) <= kSamePlace)
+      end.direction =
+          options_.tilter->FindFreeDirection(position, options_.tilter->GetCollisionRegion(position),
+                                             AnglesFromDirection(frame_, other.GetToolDir()));
+    return end;
+  }
+
+  void FinishPath(const std::vector<char>& isKept) {
+    TiltLinks(isKept);
     SpreadTurnsBetweenCuts(*options_.tilter, blade_, kNoticeableTurn);
     LeaveOutTurningShreds();
   }
 
- private:
   // Those that lead from wall to wall follow each other. What is left along a wall is cut by itself: the
   // farthest place of such a cut is one of its ends.
   std::vector<Cuts> CollectCuts() {
-    for (const auto& slice : blade_) {
-      for (const auto& cut : *slice) (*options_.cutDirection)(*slice, *cut);
-    }
+    SetCutDirections();
     blade_.Filter();
     std::vector<Cuts> series(1);
     for (const auto& slice : blade_) {
@@ -285,7 +336,6 @@ class krAdaptiveTilter::Channel {
     options_.tilter->TiltSliceKeepingEnds(slice, true, 0);
   }
 
-  using Slices = std::vector<std::shared_ptr<krSlice>>;
   static bool IsConnected(const Slices& slices, size_t link) {
     return link > 0 && link + 1 < slices.size() && !slices[link - 1]->IsNonCutting() &&
            !slices[link + 1]->IsNonCutting() && AreTogether(*slices[link - 1], *slices[link]) &&
@@ -293,12 +343,12 @@ class krAdaptiveTilter::Channel {
   }
 
   // A link goes on as the cut before it ends, and up to the next one.
-  void TiltLinks() {
+  void TiltLinks(const std::vector<char>& isKept) {
     for (const auto& slice : blade_) slice->Filter();
     const Slices slices(blade_.begin(), blade_.end());
     ForEach(slices.size(), [&](size_t i) {
       krSlice& link = *slices[i];
-      if (!link.IsNonCutting()) return;
+      if (!link.IsNonCutting() || isKept[i]) return;
       if (!IsConnected(slices, i)) return link.clear();
       TiltBetween(link, slices[i - 1]->back()->back()->GetToolDir(),
                   slices[i + 1]->front()->front()->GetToolDir());
@@ -331,6 +381,10 @@ class krAdaptiveTilter::Channel {
 
 void krAdaptiveTilter::TiltBlade(krBlade& blade) const {
   Channel(options_, blade).Run();
+}
+
+bool krAdaptiveTilter::RepeatBlade(const krBlade& known, const IsFree& isFree, krBlade& blade) const {
+  return Channel(options_, blade).Repeat(known, isFree);
 }
 
 }  // namespace RotConfSpace

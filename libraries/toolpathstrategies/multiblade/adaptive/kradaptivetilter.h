@@ -4,6 +4,8 @@
 // from cut to cut; between them it leans only where something is in its way.
 #pragma once
 
+#include <functional>
+
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 
@@ -24,6 +26,12 @@ class krAdaptiveTilter {
   // taken out, and with it whole links, also those whose ends are gone. A channel without any direction loses
   // all slices.
   void TiltBlade(krBlade& blade) const;
+
+  // The same for a channel that is like another one, where something else may stand beside it. Of that one's
+  // slices, which were tilted and then turned to here, those that are free stay as they are. Both have the
+  // same slices. Returns false, and changes nothing, where too many aren't free.
+  using IsFree = std::function<bool(const std::shared_ptr<krSlice>& slice)>;
+  bool RepeatBlade(const krBlade& known, const IsFree& isFree, krBlade& blade) const;
 
  private:
   class Channel;

@@ -142,7 +142,7 @@ krAdaptiveLift ReadLift(const kr5axParams& job, double size, double leastLead) {
 
 struct ClearedChannel {
   krImpellerAdaptive walls;
-  std::shared_ptr<const krBlade> paths;
+  std::shared_ptr<const krBlade> untilted, tilted, paths;  // at last they are lifted
   std::vector<krNewTilterInterface::krGap> gaps;
   double lostLength;
 };
@@ -155,31 +155,77 @@ void CopyFollowedStops(const krSlice& original, krSlice& copy) {
   }
 }
 
-// Most wheels have many channels that are alike: tools pass them all in the same way, unless something stands
-// beside one of them. Only next to the same blades, and without clamps, a tool that was followed there
-// needn't be followed again.
-std::pair<std::shared_ptr<krBlade>, double> RepeatPaths(const std::vector<ClearedChannel>& cleared,
-                                                        const krImpellerAdaptive& channel, double tolerance,
-                                                        const krToolPositionCreator& creator,
-                                                        const krNewTilterInterface& tilter, bool hasClamps) {
-  for (const ClearedChannel& other : cleared) {
-    const std::optional<double> turn = channel.FindTurn(other.walls, tolerance);
-    if (!turn || !tilter.HasGaps(other.gaps, *turn)) continue;
-    const bool staysFollowed = !hasClamps && tilter.MeetsSameBlades(*turn);
-    krNewTilterInterface::Slices slices(other.paths->begin(), other.paths->end());
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
-      std::shared_ptr<krSlice>& slice = slices[static_cast<size_t>(i)];
-      const std::shared_ptr<const krSlice> original = std::exchange(slice, slice->Clone());
-      creator.TurnAboutPart(*slice, *turn);
-      if (staysFollowed) CopyFollowedStops(*original, *slice);
-    });
-    if (!tilter.AreFree(slices, *turn)) continue;
-    const auto paths = std::make_shared<krBlade>();
-    paths->assign(slices.begin(), slices.end());
-    return {paths, other.lostLength};
+struct UnclearedChannel {
+  krRoughingArea* area;
+  std::shared_ptr<krBlade>* paths;
+  double room;
+};
+
+// Of alike channels the first one serves the others: better one that has no clamp beside it.
+std::vector<UnclearedChannel> SortByRoom(const krRoughingAreas& areas, bool hasClamps,
+                                         const krNewTilterInterface& tilter, krBlades& paths) {
+  std::vector<UnclearedChannel> channels;
+  paths.resize(areas.size());
+  auto target = paths.begin();
+  for (const auto& area : areas) {
+    krNewTilterInterface::Slices slices;
+    for (const auto& [place, slice] : area->first ? *area->first : *area->second) slices.push_back(slice);
+    channels.push_back({area.get(), &*target++, hasClamps ? tilter.GetRoom(slices) : 0});
   }
-  return {};
+  std::ranges::stable_sort(channels, std::greater(), &UnclearedChannel::room);
+  return channels;
 }
+
+std::shared_ptr<krBlade> TurnAboutPart(const krToolPositionCreator& creator, double turn, bool staysFollowed,
+                                       const krBlade& blade) {
+  krNewTilterInterface::Slices slices(blade.begin(), blade.end());
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
+    std::shared_ptr<krSlice>& slice = slices[static_cast<size_t>(i)];
+    const std::shared_ptr<const krSlice> original = std::exchange(slice, slice->Clone());
+    creator.TurnAboutPart(*slice, turn);
+    if (staysFollowed) CopyFollowedStops(*original, *slice);
+  });
+  const auto turned = std::make_shared<krBlade>();
+  turned->assign(slices.begin(), slices.end());
+  return turned;
+}
+
+// Most wheels have many channels that are alike: tools pass them all in the same way, but for cuts that
+// something stands beside. Only next to the same blades, and without clamps, a tool that was followed there
+// needn't be followed again.
+struct ChannelRepeater {
+  struct Result {
+    std::shared_ptr<krBlade> paths{};  // may be missing
+    double lostLength = 0;
+    bool areLifted = false;
+  };
+
+  Result Repeat(const std::vector<ClearedChannel>& cleared, const krImpellerAdaptive& channel) const {
+    std::vector<std::pair<const ClearedChannel*, double>> alike;
+    for (const ClearedChannel& other : cleared) {
+      const std::optional<double> turn = channel.FindTurn(other.walls, sameWalls);
+      if (!turn || !tilter.HasGaps(other.gaps, *turn)) continue;
+      const bool staysFollowed = !hasClamps && tilter.MeetsSameBlades(*turn);
+      const auto paths = TurnAboutPart(creator, *turn, staysFollowed, *other.paths);
+      if (tilter.AreFree({paths->begin(), paths->end()}, *turn)) return {paths, other.lostLength, true};
+      alike.emplace_back(&other, *turn);
+    }
+    for (const auto& [other, turn] : alike) {
+      const auto untilted = TurnAboutPart(creator, turn, false, *other->untilted), paths = untilted->Clone();
+      const auto tilted = TurnAboutPart(creator, turn, false, *other->tilted);
+      const auto isFree = [&](const auto& slice) { return tilter.AreFree({slice}, turn); };
+      if (adaptiveTilter.RepeatBlade(*tilted, isFree, *paths))
+        return {paths, MeasureLostLength(untilted->GetWays(), paths->GetWays(), toolRadius)};
+    }
+    return {};
+  }
+
+  const krToolPositionCreator& creator;
+  const krNewTilterInterface& tilter;
+  const krAdaptiveTilter& adaptiveTilter;
+  double toolRadius, sameWalls;
+  bool hasClamps;
+};
 
 }  // namespace
 
@@ -261,10 +307,13 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
   krNewTilterInterface liftedTilter = *layer.tilter;
   liftedTilter.SetMinLeadAngle(lift.minLeadAngle);
 
-  const double sameWalls = 0.5 * GetCalcTol();  // what cuts keep clear of them is no less
+  const ChannelRepeater repeater{*positionCreator_,          *layer.tilter, tilter, GetToolRadius(),
+                                 0.5 * GetCalcTol(),  // what cuts keep clear of walls is no less
+                                 !GetCheckSurfaces().empty()};
   std::vector<ClearedChannel> cleared;
   layer.plannedLength = 0;  // in place of the walls; lifted tools go other ways than were planned
-  for (const auto& area : layer.GetRoughAreas()) {
+  for (const auto& [area, target, room] :
+       SortByRoom(layer.GetRoughAreas(), repeater.hasClamps, *layer.tilter, layer.adaptivePaths)) {
     krImpellerAdaptive channel(layer.contour);
     channel.Do(*area);
     const auto [hasFreeStart, hasFreeEnd] = HasFreeEnds(*area);
@@ -273,22 +322,24 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     paths.extendLow = 0.2 * paths.step - (paths.isReverse && hasFreeStart ? outrun : 0);
     paths.extendHigh = 0.2 * paths.step - (!paths.isReverse && hasFreeEnd ? outrun : 0);
     channel.BuildWalls(paths);
-    auto [blade, lostLength] = RepeatPaths(cleared, channel, sameWalls, *positionCreator_, *layer.tilter,
-                                           !GetCheckSurfaces().empty());
+    auto [blade, lostLength, areLifted] = repeater.Repeat(cleared, channel);
     if (!blade) {
       blade = MakeBlade(*positionCreator_, channel.CreatePaths(), sampling, surroundings_.progress);
+      blade->Filter();
       const auto untilted = blade->Clone();
       tilter.TiltBlade(*blade);
       lostLength = MeasureLostLength(untilted->GetWays(), blade->GetWays(), GetToolRadius());
       cleared.push_back(
-          {channel, blade,
+          {channel, untilted, blade->Clone(), blade,
            layer.tilter->FindGaps({untilted->begin(), untilted->end()}, {blade->begin(), blade->end()}),
            lostLength});
+    }
+    if (!areLifted) {
       LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
       // Where a cut turns back, lifts leave less of the way on which the tool turns.
       SpreadTurnsBetweenCuts(liftedTilter, *blade, kSharpTurn);
     }
-    layer.adaptivePaths.push_back(blade);
+    *target = blade;
     layer.plannedLength += lostLength;
     AdvanceProgress(1);
   }

@@ -88,22 +88,6 @@ double AddFullTurns(double turn, const Slices& from, const Slices& to) {
                                 2 * mathdef::kPi);
 }
 
-// How far the middles of the cuts are from obstacles.
-double GetRoom(const krNewTilter& tilter, const Slices& slices) {
-  double room = 1e308;
-  if (!tilter.GetParams().obstacles) return room;
-  for (const auto& slice : slices) {
-    for (const auto& cut : *slice) {
-      if (cut->empty()) continue;
-      const auto& middle = **std::next(cut->begin(), static_cast<std::ptrdiff_t>(cut->size() / 2));
-      const krToolPosition::Point center = tilter.GetFrame().Rotate(middle.GetSphereCenter());
-      for (const krToolPosition::Point& point : *tilter.GetParams().obstacles)
-        room = std::min(room, cadcam::Distance(center, point));
-    }
-  }
-  return room;
-}
-
 // On how much of its way a slice leans far from what the job asks for. That the same slice tells untilted.
 double GetLeaningShare(const krSlice& slice, const krSlice& untilted, double far) {
   if (slice.size() != untilted.size()) return 0;
@@ -192,11 +176,26 @@ void krNewTilterInterface::TiltBladeKinds(std::vector<krBladeKind> kinds) const 
   });
 }
 
+double krNewTilterInterface::GetRoom(const Slices& slices) const {
+  double room = 1e308;
+  if (!tilter_.GetParams().obstacles) return room;
+  for (const auto& slice : slices) {
+    for (const auto& cut : *slice) {
+      if (cut->empty()) continue;
+      const auto& middle = **std::next(cut->begin(), static_cast<std::ptrdiff_t>(cut->size() / 2));
+      const krToolPosition::Point center = tilter_.GetFrame().Rotate(middle.GetSphereCenter());
+      for (const krToolPosition::Point& point : *tilter_.GetParams().obstacles)
+        room = std::min(room, cadcam::Distance(center, point));
+    }
+  }
+  return room;
+}
+
 template <class Alike>
 void krNewTilterInterface::TiltKinds(std::vector<Kind<Alike>> kinds, const Tilt<Alike>& tilt) const {
   for (Kind<Alike>& kind : kinds) {
     std::ranges::iter_swap(kind.begin(), std::ranges::max_element(kind, {}, [&](const Alike& alike) {
-                             return GetRoom(tilter_, GetSlices(GetParts(alike)));
+                             return GetRoom(GetSlices(GetParts(alike)));
                            }));
   }
   // Where something stands beside the first one of a kind, the second one may serve the others.

@@ -64,6 +64,9 @@ class krNewTilterInterface {
   // The same for slices that were turned about the part, from where they are known to be free.
   bool AreFree(const Slices& slices, double turn) const;
 
+  // How far the middles of the cuts are from clamps and the like.
+  double GetRoom(const Slices& slices) const;
+
   // Whether slices that are turned about the part so far lie beside the same blades again.
   bool MeetsSameBlades(double turn) const;
 

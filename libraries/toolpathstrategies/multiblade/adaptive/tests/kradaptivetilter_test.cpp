@@ -167,4 +167,64 @@ TEST(AdaptiveTilter, ShredsBesideGapsAreLeftOutWhereToolsWouldTurnOnTheSpot) {
   }
 }
 
+// The same cuts and links were tilted elsewhere. Here something small hangs over one cut, or a roof over
+// most.
+TEST(AdaptiveTilter, RepeatsAnAlikeChannelButForWhatIsInTheWay) {
+  constexpr double kWidth = 1, kStep = 0.05, kSpacing = 4, kHeight = 6;
+  const Channel channel;
+  krBlade path;
+  const auto addSlice = [&](double from, double to, double t, double endT, bool isLink) {
+    path.push_back(std::make_shared<krSlice>());
+    path.back()->SetNonCutting(isLink);
+    path.back()->push_back(std::make_shared<krCut>());
+    for (double share = 0; share < 1 + kStep / 2; share += kStep)
+      path.back()->front()->push_back(
+          channel.MakePosition(std::lerp(from, to, share), std::lerp(t, endT, share)));
+  };
+  for (double t = 30; t <= 70; t += kSpacing) {
+    if (!path.empty()) addSlice(kWidth, 0, t - kSpacing, t, true);
+    addSlice(0, kWidth, t, t, false);
+  }
+  const auto place = channel.MakePosition(kWidth / 2, 50);
+  const Point up = place->GetHubDir(), along(0, 0, 1), aside = along.Cross(up).Normalized();
+  const auto makeOptions = [&](double height, double size) {
+    const Point corner = place->GetSphereCenter() + up * height + along * (0.5 - size);
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    triangles.AddTriangle(corner - aside * size, corner + aside * size, corner + along * (2 * size));
+    const auto obstacle = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+    obstacle->Assign(triangles);
+    krAdaptiveTilter::Options options;
+    options.tilter = misc::MakeAutoPointer<krNewTilterInterface>(MakeTilter(obstacle));
+    options.cutDirection = misc::MakeAutoPointer<krSetCutDir>(1);
+    return options;
+  };
+  const auto known = path.Clone();
+  krAdaptiveTilter(makeOptions(500, 0.3)).TiltBlade(*known);
+
+  const auto repeat = [&](const krAdaptiveTilter::Options& options, krBlade& blade) {
+    const auto isFree = [&](const auto& slice) { return options.tilter->AreFree({slice}); };
+    return krAdaptiveTilter(options).RepeatBlade(*known->Clone(), isFree, blade);
+  };
+  const auto small = makeOptions(kHeight, 0.3);
+  const auto mended = path.Clone();
+  ASSERT_TRUE(repeat(small, *mended));
+  int changed = 0;
+  auto original = known->begin();
+  Point last = mended->front()->front()->front()->GetToolDir();
+  for (const auto& slice : *mended) {
+    EXPECT_FALSE(slice->IsIncomplete());
+    EXPECT_TRUE(small.tilter->AreFree({slice}));
+    const krCut &cut = *slice->front(), &other = *(*original++)->front();
+    changed += !std::ranges::equal(cut, other, [](const auto& a, const auto& b) {
+      return Distance(a->GetToolDir(), b->GetToolDir()) < 1e-9;
+    });
+    EXPECT_LT(Distance(last, cut.front()->GetToolDir()), 1e-9);
+    last = cut.back()->GetToolDir();
+  }
+  EXPECT_GE(changed, 1);
+  EXPECT_LE(changed, 5);
+
+  EXPECT_FALSE(repeat(makeOptions(kHeight, 100), *path.Clone()));
+}
+
 }  // namespace
