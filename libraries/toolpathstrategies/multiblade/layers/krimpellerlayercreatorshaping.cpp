@@ -345,10 +345,12 @@ bool krImpellerLayerCreator::HasReferenceCut(const krContactAndNormalFinder& fin
   const auto contact = finder.FindNearestBladePoint(center);
   if (!contact) return false;
   const auto away = center - *contact;
-  if (away.Length() > GetToolRadius() + bladeOffset + 2 * tolerance) return false;  // it cuts the hub
+  const double lowest = info_.referenceRadius + offsets.GetHubOffset() + blend.GetBladeOverlap();
+  // It cuts the hub, or is above the blade's tip.
+  if (away.Length() > GetToolRadius() + bladeOffset + 2 * tolerance)
+    return finder.GetHeightAboveHub(center) > lowest;
   const double reach = info_.referenceRadius + bladeOffset;
   auto larger = *contact + away.Normalized() * reach;
-  const double lowest = info_.referenceRadius + offsets.GetHubOffset() + blend.GetBladeOverlap();
   // Where a blade is hollow, or its neighbour near, it has to stay a little farther away.
   const double farthest = reach + GetRidge(blend, GetToolRadius());
   constexpr int kMostMoves = 5;
