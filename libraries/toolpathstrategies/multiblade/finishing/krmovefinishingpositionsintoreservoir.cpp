@@ -22,6 +22,7 @@ constexpr double kRound = 4;  // blade positions begin again there
 constexpr double kSameHeight = 1e-12;
 // Where the cut bends less than beside a place, ways there miss the tolerance by a little.
 constexpr double kSlack = 2;
+constexpr double kScale = 0.8;  // of the longest steps
 
 // How far apart positions may lie on a circle through three points.
 double GetSpacing(const Point& a, const Point& b, const Point& c, double maxSpacing, double tolerance) {
@@ -48,6 +49,22 @@ std::vector<Spacing> FindSpacing(const krCut& cut,
     if (spacing.empty() || height > spacing.back().position) spacing.push_back({height, distance});
   }
   return spacing;
+}
+
+// Places that a cut before had where it bent more would crowd this one and all that follow. Those stay
+// without which a way would be longer than a step. The start of closed cuts comes back as their end, off by a
+// rounding.
+std::vector<double> FindNeeded(const std::vector<double>& heights, double length,
+                               const std::vector<Spacing>& spacing, double smallestGap) {
+  std::vector<double> needed;
+  double last = 0;
+  for (size_t i = 0; i < heights.size(); ++i) {
+    if (std::min(heights[i] - last, length - heights[i]) <= smallestGap) continue;
+    const double next = i + 1 < heights.size() ? heights[i + 1] : length;
+    if (cadcam::krPointDistributor::DistributePointsInternal(last, next, spacing, kScale).size() > 2)
+      needed.push_back(last = heights[i]);
+  }
+  return needed;
 }
 
 // Heights along the cut and places round the blade. The places go on beyond 4.
@@ -140,22 +157,9 @@ void krMoveFinishingPositionsIntoReservoir::Distribute(krCut& cut) {
     place = onCut ? shared.erase(place) : std::next(place);
   }
   std::sort(fixed.begin(), fixed.end());
-  // Places that a cut before needed, where it bent more, would crowd all that follow. Ways just longer than a
-  // step are halved, and both halves stay.
-  constexpr double kScale = 0.8, kCrowded = 0.45 * kScale;
   const std::vector<Spacing> spacing = FindSpacing(cut, options_);
-  double last = 0;
-  auto sample = spacing.begin();
-  std::erase_if(fixed, [&](double height) {
-    while (std::next(sample) != spacing.end() && std::next(sample)->position <= height) ++sample;
-    const double least = std::max(GetSmallestGap(), kCrowded * sample->distance);
-    if (std::min(height - last, cut.GetLength() - height) <= least) return true;
-    last = height;
-    return false;
-  });
-
-  const std::vector<double> heights =
-      cadcam::krPointDistributor::DistributePointsWithFixed(0, cut.GetLength(), spacing, fixed, kScale);
+  const std::vector<double> heights = cadcam::krPointDistributor::DistributePointsWithFixed(
+      0, cut.GetLength(), spacing, FindNeeded(fixed, cut.GetLength(), spacing, GetSmallestGap()), kScale);
   KeepPositionsAtHeights(cut, heights);
   for (const double height : heights) {
     if (maps.HasPlaceAt(height))

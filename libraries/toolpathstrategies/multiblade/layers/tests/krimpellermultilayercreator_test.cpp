@@ -1069,7 +1069,7 @@ TEST_F(ImpellerJob, HelicesTurnEvenlyFromLayerToLayer) {
         }
       }
     }
-    EXPECT_GT(path.size(), 1000);
+    EXPECT_GT(path.size(), 500);
     EXPECT_LT(GetSharpestTurn(1, path), kTurnOnTheSpot);
   }
 }

@@ -126,6 +126,29 @@ TEST(krMoveFinishingPositionsIntoReservoir, LayersKeepPositionsAboveEachOther) {
   }
 }
 
+// Where each of them bends most wanders along the blade.
+TEST(krMoveFinishingPositionsIntoReservoir, ManyLayersDontCrowdTheLastOne) {
+  const Channel channel;
+  const auto countPositions = [&](int layers) {
+    const krImpellerLayerInfo::PointDistributionData data(
+        new std::vector<misc::krAutoPointer<krBladePointDistributionData>>);
+    size_t count = 0;
+    for (int layer = layers - 1; layer >= 0; --layer) {
+      krBlades blades;
+      blades.push_back(MakeBlade(channel, 1, 2, false));
+      for (const auto& position : *blades.front()->front()->front())
+        position->SetBladePosition(std::fmod(position->GetBladePosition() + 0.02 * layer, 4));
+      const krBlades original = blades.Clone();
+      krMoveFinishingPositionsIntoReservoir({kSpacing, kTolerance, Channel::kBallRadius}, data).Do(blades);
+      const krCut& cut = *blades.front()->front()->front();
+      ExpectClose(cut, *original.front()->front()->front(), 2 * kTolerance);
+      count = cut.size();
+    }
+    return count;
+  };
+  EXPECT_LT(countPositions(25), 1.5 * countPositions(1));
+}
+
 // It passes many blades, and none of them needs the points of the others.
 TEST(krMoveFinishingPositionsIntoReservoir, ACutRoundThePartHandsNoPlacesOn) {
   const Channel channel;
