@@ -1798,7 +1798,6 @@ TEST(NewTilter, TornCutsEndEarlierRatherThanLeanAllAlong) {
     AddRoof(setup, channel, {45, 58, 20, -115, 115});
     AddRoof(setup, channel, {lowRoof, 79, 2, -115, 115});
     const auto slice = MakeLeaningSlice(channel, 52, 74, 0.25, [](double) { return 0; });
-    slice->SetIncomplete(isTorn);
     slice->front()->isEndComplete = !isTorn;
     krNewTilterInterface(setup.params, channel.creator)(*slice);
     ASSERT_EQ(slice->size(), 1);
@@ -1807,6 +1806,7 @@ TEST(NewTilter, TornCutsEndEarlierRatherThanLeanAllAlong) {
         cut, [](const auto& position) { return std::abs(position->GetToolDir().z) > 0.5; });
     EXPECT_EQ(count > 10, leans);
     EXPECT_NEAR(slice->GetLength(), 22, leans ? 1e-6 : kShredWays + 0.5);
+    EXPECT_EQ(slice->IsIncomplete(), !leans);
   }
 }
 
