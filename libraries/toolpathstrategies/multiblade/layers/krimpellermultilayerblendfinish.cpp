@@ -414,7 +414,10 @@ krImpellerMultiLayerCreator::Layers krImpellerMultiLayerCreator::CreateNewBlendF
   for (size_t i = 0; i < infos.size(); ++i) {
     for (const Rounds& rounds : blades) infos[i].givenBlades.push_back(rounds[i]);
     infos[i].projectsOnHubOnly = true;
-    if (isReferenceHeldUp_) infos[i].referenceRadius = GetReferenceRadius();
+    if (!isReferenceHeldUp_) continue;
+    infos[i].referenceRadius = GetReferenceRadius();
+    for (const Rounds& rounds : blades)
+      std::ranges::move(GetMarkedWays(*rounds[i]->front()->front()), std::back_inserter(infos[i].spareWays));
   }
   const auto create = [&](size_t first, size_t step) {
     const size_t count = layers.size() > first ? (layers.size() - first + step - 1) / step : 0;
