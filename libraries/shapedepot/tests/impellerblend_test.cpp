@@ -468,6 +468,26 @@ cadcam::kr3dPolyLine<double> GetCenters(Job& job) {
   return centers;
 }
 
+// Inside of such a blade the ball would have room for cuts, too.
+TEST(ImpellerBlend, ThickBladesGetTheSameCutsAsASingleOne) {
+  const auto measure = [](int bladeCount) {
+    BlendJob job({.name = "",
+                  .switches = L"SkipTilt=true",
+                  .wheel = {.bladeCount = bladeCount, .thickness = 14, .twist = 0, .from = 8, .to = 75}});
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    double length = 0;
+    for (size_t i = 1; i < positions.size(); ++i) {
+      if (!positions[i - 1].isLink && !positions[i].isLink)
+        length += cadcam::Distance(positions[i - 1].tip, positions[i].tip);
+    }
+    return length / bladeCount;
+  };
+  const double alone = measure(1);
+  EXPECT_GT(alone, 1000);
+  EXPECT_NEAR(measure(2), alone, 0.01 * alone);
+}
+
 // Far from the hub's edges the ball fits between these blades, but at neither end of their channel. How far
 // it keeps from them differs from layer to layer, and so does where it fits.
 TEST(ImpellerBlend, FinishesTheHubBetweenBladesThatAreCloserAtTheirEnds) {

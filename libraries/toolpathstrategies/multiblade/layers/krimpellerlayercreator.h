@@ -183,6 +183,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   misc::krAutoPointer<krToolPositionCreator> positionCreator_;
   // What stands of the blank while a channel's layer is cut.
   krRotaryConfigurationSpaceGeo::CollMesh stock_;
+  misc::krSha1 stockKey_;
   collMap::krObstacles stockPoints_;
 };
 
