@@ -41,18 +41,16 @@ std::vector<double> krPointDistributor::DistributePointsInternal(double start, d
   if (spacing.empty()) {
     throw misc::krException(0, L"cadcam::krPointDistributor::DistributePointsInternal: dists can't be empty");
   }
-  if (!(scale > 0) || !std::ranges::all_of(spacing, [](const Spacing& s) { return s.distance > 0; })) {
-    throw misc::krException(
-        0, L"cadcam::krPointDistributor::DistributePointsInternal: Distances must be positive");
-  }
   std::vector<double> values = {start};
-  size_t i = 0;
+  // The last sample at or before each value, or the first of all. Long series are asked for many short ways.
+  const auto behind = std::ranges::upper_bound(spacing, start, {}, &Spacing::position);
+  size_t i = static_cast<size_t>(std::max<std::ptrdiff_t>(1, behind - spacing.begin())) - 1;
   for (double x = start; x < end;) {
     while (i + 1 < spacing.size() && spacing[i + 1].position <= x) ++i;
     const double next = x + (GetNext(spacing, i, x) - x) * scale;
     if (!(next > x)) {
       throw misc::krException(
-          0, L"cadcam::krPointDistributor::DistributePointsInternal: Distances are too small");
+          0, L"cadcam::krPointDistributor::DistributePointsInternal: Distances must be positive");
     }
     values.push_back(x = next);
   }

@@ -177,21 +177,32 @@ krProfile CreateEnvelopeContour(const Chord& chord, const Meshes& meshes, const 
   return result;
 }
 
-// Leaves out what lies beyond a sharp corner near either end.
-misc::krAutoPointer<krContour> TrimSharpEnds(const misc::krAutoPointer<krContour>& contour) {
+// Leaves out what lies beyond a sharp corner near either end. From farther away also what the eye sees of a
+// collar's foot, past the edge that hangs over it: there the profile turns back.
+misc::krAutoPointer<krContour> TrimSharpEnds(const misc::krAutoPointer<krContour>& contour,
+                                             const Chord& chord) {
+  constexpr double kLongestFoot = 0.1;  // these are shares of the length
+  constexpr double kNear = 0.01;
   const krContour::Elements& elements = contour->GetElements();
   const size_t n = elements.size();
-  const double cosine = std::cos(45 * mathdef::kDegToRad), length = contour->GetLength();
-  const auto isSharp = [&](size_t i) {
-    return GetTurnCosine(elements[i - 1].GetPoint(), elements[i].GetPoint(), elements[i + 1].GetPoint()) <
-           cosine;
+  const double length = contour->GetLength();
+  const double sharp = std::cos(45 * mathdef::kDegToRad), back = std::cos(100 * mathdef::kDegToRad);
+  const auto getHeight = [&](size_t i) { return chord.To(elements[i].GetPoint()).y; };
+  const auto isEnd = [&](size_t i, double lengthBeyond, double highestBeyond) {
+    const double turn =
+        GetTurnCosine(elements[i - 1].GetPoint(), elements[i].GetPoint(), elements[i + 1].GetPoint());
+    return lengthBeyond < kNear * length ? turn < sharp : turn < back && highestBeyond < getHeight(i);
   };
   size_t first = 0, last = n;
-  for (size_t i = 1; i + 1 < n && elements[i].t < 0.01 * length; ++i) {
-    if (isSharp(i)) first = i;
+  double highest = -1e308;
+  for (size_t i = 1; i + 1 < n && elements[i].t < kLongestFoot * length; ++i) {
+    highest = std::max(highest, getHeight(i - 1));
+    if (isEnd(i, elements[i].t, highest)) first = i;
   }
-  for (size_t i = n - 2; n > 2 && i > 0 && elements[i].t > 0.99 * length; --i) {
-    if (isSharp(i)) last = i + 1;
+  highest = -1e308;
+  for (size_t i = n - 2; n > 2 && i > 0 && elements[i].t > (1 - kLongestFoot) * length; --i) {
+    highest = std::max(highest, getHeight(i + 1));
+    if (isEnd(i, length - elements[i].t, highest)) last = i + 1;
   }
   if (first == 0 && last == n) return contour;
   std::vector<PlanePoint> points;
@@ -231,7 +242,7 @@ krProfile ExtractProfileContour(const krMeshes& meshes, const Point& origin, con
   const auto chord = FindChord(points, options);
   if (!chord) return {};
   krProfile profile = CreateEnvelopeContour(*chord, pointers, direction, origin, points, 1e-5);
-  profile.contour = TrimSharpEnds(profile.contour);
+  profile.contour = TrimSharpEnds(profile.contour, *chord);
   return profile;
 }
 

@@ -352,6 +352,7 @@ TEST(ImpellerBlend, LeavesNoRidges) {
 TEST(ImpellerBlend, GoesHigherUpOnlyBesideCloseNeighbours) {
   constexpr double kReference = 9, kStepover = 1;
   const Wheel narrow{.bladeCount = 11, .thickness = 2, .twist = 1, .from = 5, .to = 86, .lean = -0.2};
+  std::vector<double> lengths;
   for (const wchar_t* switches : {L"SkipTilt=true", L"NewBlendFinish=true\nSkipTilt=true"}) {
     SCOPED_TRACE(switches);
     BlendJob job({.name = "",
@@ -370,10 +371,13 @@ TEST(ImpellerBlend, GoesHigherUpOnlyBesideCloseNeighbours) {
     krShapeDepot::krCollisionsReport report;
     const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
     double length = 0, again = 0;
+    lengths.push_back(0);
     for (size_t i = 1; i < positions.size(); ++i) {
       const auto &a = positions[i - 1], &b = positions[i];
       const Point from = a.tip + a.axis * kBallRadius, to = b.tip + b.axis * kBallRadius;
-      if (a.isLink || b.isLink || toBlade.GetDistance(to) > kBallRadius + 0.05) continue;
+      if (a.isLink || b.isLink) continue;
+      lengths.back() += cadcam::Distance(from, to);
+      if (toBlade.GetDistance(to) > kBallRadius + 0.05) continue;
       length += cadcam::Distance(from, to);
       if (isCutBefore(from) && isCutBefore(to)) again += cadcam::Distance(from, to);
     }
@@ -381,6 +385,8 @@ TEST(ImpellerBlend, GoesHigherUpOnlyBesideCloseNeighbours) {
     EXPECT_GT(length, 0);
     EXPECT_LT(again, 0.3 * length);
   }
+  // Rolling, there are as many cuts as the widest place wants, but not everywhere.
+  EXPECT_LT(lengths[1], lengths[0]);
 }
 
 // The ball touches the hub beside the fillet, and goes up to where the reference tool touched the blade.
@@ -460,6 +466,26 @@ cadcam::kr3dPolyLine<double> GetCenters(Job& job) {
     if (!position.isLink) centers.AddPoint(position.tip + position.axis * kBallRadius);
   }
   return centers;
+}
+
+// Inside of such a blade the ball would have room for cuts, too.
+TEST(ImpellerBlend, ThickBladesGetTheSameCutsAsASingleOne) {
+  const auto measure = [](int bladeCount) {
+    BlendJob job({.name = "",
+                  .switches = L"SkipTilt=true",
+                  .wheel = {.bladeCount = bladeCount, .thickness = 14, .twist = 0, .from = 8, .to = 75}});
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    double length = 0;
+    for (size_t i = 1; i < positions.size(); ++i) {
+      if (!positions[i - 1].isLink && !positions[i].isLink)
+        length += cadcam::Distance(positions[i - 1].tip, positions[i].tip);
+    }
+    return length / bladeCount;
+  };
+  const double alone = measure(1);
+  EXPECT_GT(alone, 1000);
+  EXPECT_NEAR(measure(2), alone, 0.01 * alone);
 }
 
 // Far from the hub's edges the ball fits between these blades, but at neither end of their channel. How far

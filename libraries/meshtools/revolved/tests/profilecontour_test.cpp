@@ -101,6 +101,20 @@ TEST(ExtractProfileContour, KeepsTheCornerBesideAnEndFace) {
   EXPECT_LT(nearest, 1e-6);
 }
 
+// Past its edge some of the foot behind it is seen. Tools would follow the profile there into the hub.
+TEST(ExtractProfileContour, EndsWithACollar) {
+  const PlanePoint corners[] = {{100, 0}, {60, 10}, {30, 40}, {21, 56}, {24, 57}, {24, 60}};
+  const auto mesh = meshtools::test::MakeGrid(std::size(corners), 120, true, [&](uint32_t i, uint32_t j) {
+    return Wheel().GetPoint(corners[i], j * std::numbers::pi / 60);
+  });
+  for (const bool reverse : {false, true}) {
+    const auto profile = RotConfSpace::ExtractProfileContour({mesh}, {}, {0, 0, 1},
+                                                             {.seenFromLeft = reverse, .reverse = reverse});
+    const auto& elements = profile.contour->GetElements();
+    EXPECT_LT(((reverse ? elements.front() : elements.back()).GetPoint() - corners[5]).Length(), 1e-6);
+  }
+}
+
 TEST(ExtractProfileContour, TellsWhatDoesNotTurn) {
   const auto box = meshtools::test::MakeGrid(
       10, 10, false, [](uint32_t i, uint32_t j) { return Point(20, i * 5.0, j * 10.0); });

@@ -218,6 +218,17 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
     if (refined.size() == ways.size() || pass + 1 == kRefinements) break;
     ways = std::move(refined);
   }
+  // There are as many paths as the longest way wants. Where it is shorter every second one may do, or every
+  // fourth, counted from the corner.
+  const auto isSpare = [&](size_t i, int k) {
+    const int place = startsOnWall ? onFloor + onWall - k : k, fromCorner = std::abs(place - onFloor);
+    const auto& [floorLeg, wallLeg] = ways[i].legs;
+    const int count = place < onFloor ? onFloor : onWall;
+    const double length = (place < onFloor ? floorLeg : wallLeg).GetLength();
+    int every = 1;
+    while (every < count && 2 * every * length <= count * stepover) every *= 2;
+    return fromCorner < count && fromCorner % every != 0;
+  };
   std::vector<Point> starts;
   for (const Way& way : ways) starts.push_back(way.start);
   const std::vector<double> shares = GetShares(starts);
@@ -226,6 +237,7 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
     Path& path = result.paths.emplace_back();
     for (size_t i = 0; i < ways.size(); ++i) {
       path.push_back(getPoint(i, k));
+      path.back().isSpare = isSpare(i, k);
       if (k < onFloor + onWall) result.helicalPath.push_back(getPoint(i, k + shares[i]));
     }
   }
@@ -251,7 +263,8 @@ krGeodesicInterface::Path krGeodesicInterface::GoRoundEdges(const Path& path, do
       deepest = center;
     }
     if (least >= -tolerance) return;
-    const PathPoint raised = ball_.MoveToSurface(deepest);
+    PathPoint raised = ball_.MoveToSurface(deepest);
+    raised.isSpare = from.isSpare && to.isSpare;
     // In a corner it could be pushed to and fro.
     if (cadcam::Distance(raised.center, deepest) > way.Length() / 2) return;
     self(self, from, raised, splits - 1);

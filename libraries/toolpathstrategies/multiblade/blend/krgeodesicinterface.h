@@ -21,8 +21,8 @@ class krGeodesicInterface {
   krGeodesicInterface(const Meshes& surfaces, double ballRadius, const Progress& progress = {});
 
   struct Paths {
-    // At most a stepover apart. One runs through the corner, if the ball touches floor and wall at once
-    // there.
+    // At most a stepover apart, also without their spare places. One runs through the corner, if the ball
+    // touches floor and wall at once there.
     std::vector<Path> paths;
     Path helicalPath;  // goes over from each path to the next one, round by round
   };

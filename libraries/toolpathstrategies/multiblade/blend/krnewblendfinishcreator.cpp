@@ -74,6 +74,7 @@ std::shared_ptr<krBlade> MakeBlade(const Path& path, const std::vector<Point>& e
     position->SetSphereCenter(point.center);
     position->referencePoint = point.center - point.direction;
     position->referenceNormal = point.direction;
+    position->isMarked = point.isSpare;
     cut->push_back(position);
   }
   cut->SetClosed(path.front().center == path.back().center);

@@ -35,6 +35,7 @@ class krNewBlendFinishCreator {
   krNewBlendFinishCreator(const kr5axParams& params, const Input& input) : params_(params), input_(input) {}
 
   // One blade for each layer, in the order of machining. Helical jobs have transitions between their cuts.
+  // Positions are marked where the cuts beside them leave no more without them.
   std::vector<std::shared_ptr<krBlade>> Create() const;
 
   // Gives all positions of the layers their places between the first and the last one, 0 to 1. The layers

@@ -14,7 +14,8 @@ class krTouchingBall {
 
   struct Place {
     Point center;
-    Point direction;  // from the contact to the ball's centre
+    Point direction;       // from the contact to the ball's centre
+    bool isSpare = false;  // on a path whose neighbours are near enough to each other here
 
     Point GetContact() const { return center - direction; }
     Point GetNormal() const { return direction.Normalized(); }

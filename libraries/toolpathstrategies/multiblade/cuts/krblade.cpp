@@ -27,6 +27,18 @@ double MeasureLostLength(const krBallWays& planned, const krBallWays& made, doub
   return lost;
 }
 
+krBallWays GetMarkedWays(const krCut& cut) {
+  krBallWays ways(1);
+  for (const auto& position : cut) {
+    if (position->isMarked) {
+      ways.back().AddPoint(position->GetSphereCenter());
+    } else if (!ways.back().GetPoints().empty()) {
+      ways.emplace_back();
+    }
+  }
+  return ways;
+}
+
 std::shared_ptr<krBlade> krBlade::Clone() const {
   auto copy = std::make_shared<krBlade>(*this);
   for (auto& slice : *copy) slice = slice->Clone();

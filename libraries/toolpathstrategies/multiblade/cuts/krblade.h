@@ -23,6 +23,9 @@ using krBallWays = std::vector<cadcam::kr3dPolyLine<double>>;
 // How much of the planned ways lies so far from all that were made, or farther.
 double MeasureLostLength(const krBallWays& planned, const krBallWays& made, double reach);
 
+// Of the marked positions, as far as they follow each other. The last one may be empty.
+krBallWays GetMarkedWays(const krCut& cut);
+
 // Copies share their slices; Clone gives a blade of its own.
 class krBlade : public std::list<std::shared_ptr<krSlice>> {
  public:

@@ -66,6 +66,7 @@ class krImpellerLayerInfo {
   // Of a ball that cut the blades before: where neighbours left it room, nothing is cut again. 0: without
   // one.
   double referenceRadius = 0;
+  krBallWays spareWays;  // nor there, where cuts of other layers are near
 
   // Of helical paths: the first and the last layer, and the one where the path goes from the hub to the
   // blade.

@@ -77,6 +77,14 @@ double GetPlaceBetween(const std::array<double, 4>& heights, double height, doub
 
 }  // namespace
 
+// Where a blade's end stays open, some positions inside of it seem to lie outside.
+bool krFinishingCutCreator::IsInBlade(const krCut& cut) const {
+  if (!options_.isInBlade) return false;
+  const auto inside =
+      std::ranges::count_if(cut, [&](const auto& position) { return options_.isInBlade(*position); });
+  return 2 * static_cast<size_t>(inside) > cut.size();
+}
+
 void krFinishingCutCreator::CreateCuts(const krRotaryConfigurationSpace& space,
                                        krImpellerLayer& layer) const {
   std::unordered_set<const krFlow*> visited;
@@ -95,7 +103,7 @@ void krFinishingCutCreator::CreateCuts(const krRotaryConfigurationSpace& space,
     cut->SetClosed(true);
     // Blades that meet have an outline on either side, round the part, and round what lies between them.
     const bool isHole = !cut->RunsRoundPart() && !(GetDoubleArea(*cut) > 0);
-    if (isHole && options_.isInBlade && options_.isInBlade(*cut->front())) continue;
+    if (isHole && IsInBlade(*cut)) continue;
     RemoveClosePositions(1e-6, *cut);
     if (options_.tolerance > 0) creator_->GoRoundPart(*cut, options_.tolerance);
     auto slice = std::make_shared<krSlice>();

@@ -38,6 +38,8 @@ class krFinishingCutCreator {
   void SetBladePositions(krSlice& slice, krBlade& blade) const;
 
  private:
+  bool IsInBlade(const krCut& cut) const;
+
   misc::krAutoPointer<krToolPositionCreator> creator_;
   Options options_;
 };

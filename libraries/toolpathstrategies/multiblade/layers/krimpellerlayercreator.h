@@ -4,6 +4,7 @@
 // channels.
 #pragma once
 
+#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "collision/checking/krcollopparams.h"
 #include "mathdef/krangles.h"
 #include "misc/krupdatehandlerexecutant.h"
@@ -116,7 +117,8 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   void DoTiltCuts(krImpellerLayer& layer) const;
   void DoRotatePatterns(krImpellerLayer& layer) const;
   bool HasReferenceCut(const krContactAndNormalFinder& finder, const krToolPosition& position) const;
-  krBallWays MarkNeededPlaces(const krContactAndNormalFinder& finder, krCut& cut) const;
+  krBallWays MarkNeededPlaces(const krContactAndNormalFinder& finder,
+                              const cadcam::kr3dDistCalcPolyLineOpt& spareWays, krCut& cut) const;
   void ShortenCut(krCut& cut) const;
   void DoLeaveOutCutPlaces(krImpellerLayer& layer) const;
   void DoFindContacts(krImpellerLayer& layer) const;
@@ -181,6 +183,7 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   misc::krAutoPointer<krToolPositionCreator> positionCreator_;
   // What stands of the blank while a channel's layer is cut.
   krRotaryConfigurationSpaceGeo::CollMesh stock_;
+  misc::krSha1 stockKey_;
   collMap::krObstacles stockPoints_;
 };
 

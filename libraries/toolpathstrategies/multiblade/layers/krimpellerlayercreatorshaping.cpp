@@ -345,10 +345,12 @@ bool krImpellerLayerCreator::HasReferenceCut(const krContactAndNormalFinder& fin
   const auto contact = finder.FindNearestBladePoint(center);
   if (!contact) return false;
   const auto away = center - *contact;
-  if (away.Length() > GetToolRadius() + bladeOffset + 2 * tolerance) return false;  // it cuts the hub
+  const double lowest = info_.referenceRadius + offsets.GetHubOffset() + blend.GetBladeOverlap();
+  // It cuts the hub, or is above the blade's tip.
+  if (away.Length() > GetToolRadius() + bladeOffset + 2 * tolerance)
+    return finder.GetHeightAboveHub(center) > lowest;
   const double reach = info_.referenceRadius + bladeOffset;
   auto larger = *contact + away.Normalized() * reach;
-  const double lowest = info_.referenceRadius + offsets.GetHubOffset() + blend.GetBladeOverlap();
   // Where a blade is hollow, or its neighbour near, it has to stay a little farther away.
   const double farthest = reach + GetRidge(blend, GetToolRadius());
   constexpr int kMostMoves = 5;
@@ -361,25 +363,24 @@ bool krImpellerLayerCreator::HasReferenceCut(const krContactAndNormalFinder& fin
   return false;
 }
 
-// Marks what the ball that cut before left, and gives the ways there.
+// Marks what the ball that cut before left and no other layer cuts, and gives the ways there.
 krBallWays krImpellerLayerCreator::MarkNeededPlaces(const krContactAndNormalFinder& finder,
+                                                    const cadcam::kr3dDistCalcPolyLineOpt& spareWays,
                                                     krCut& cut) const {
+  const double tolerance = GetParams()->GetCutTolerance();
+  const auto isSpare = [&](const krToolPosition& position) {
+    double distance = tolerance;
+    spareWays.UpdateMinDistance(position.GetSphereCenter(), distance);
+    return distance < tolerance;
+  };
   for (const auto& position : cut) position->isMarked = false;
   for (auto at = cut.begin(); at != cut.end(); ++at) {
-    if (HasReferenceCut(finder, **at)) continue;
+    if (isSpare(**at) || HasReferenceCut(finder, **at)) continue;
     // Something may be left up to the positions beside it.
     for (const auto& near : {at == cut.begin() ? at : std::prev(at), at, std::next(at)})
       if (near != cut.end()) (*near)->isMarked = true;
   }
-  krBallWays ways(1);
-  for (const auto& position : cut) {
-    if (position->isMarked) {
-      ways.back().AddPoint(position->GetSphereCenter());
-    } else if (!ways.back().GetPoints().empty()) {
-      ways.emplace_back();
-    }
-  }
-  return ways;
+  return GetMarkedWays(cut);
 }
 
 // Takes out what isn't marked. Cuts stay in one piece, and short ways in them: more links would cost more
@@ -425,11 +426,14 @@ void krImpellerLayerCreator::ShortenCut(krCut& cut) const {
 // A helix goes on all round, but is missed only where it is needed.
 void krImpellerLayerCreator::DoLeaveOutCutPlaces(krImpellerLayer& layer) const {
   layer.plannedWays.clear();
+  cadcam::kr3dDistCalcPolyLineOpt spareWays;
+  for (const auto& way : info_.spareWays) spareWays.AddPolyLine(way);
+  spareWays.Init();
   for (const auto& blade : layer.GetBlades()) {
     for (const auto& slice : *blade) {
       if (slice->IsNonCutting()) continue;
       for (const auto& cut : *slice) {
-        std::ranges::move(MarkNeededPlaces(*layer.contactAndNormalFinder, *cut),
+        std::ranges::move(MarkNeededPlaces(*layer.contactAndNormalFinder, spareWays, *cut),
                           std::back_inserter(layer.plannedWays));
         if (helicalMode_ == krHelicalMode::None) ShortenCut(*cut);
       }

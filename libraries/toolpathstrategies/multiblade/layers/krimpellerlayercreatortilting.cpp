@@ -102,6 +102,8 @@ void krImpellerLayerCreator::FindStock() {
   for (const auto& outline : contours_->GetStandingOutlines(info_, tolerance)) {
     meshes.push_back(meshtools::RevolveProfileAroundAxis(outline, space.GetRotationAxis(), space.GetOrigin(),
                                                          tolerance, GetUnits(), true));
+    const auto& points = meshes.back()->GetPoints();
+    stockKey_.Calc(points.data(), points.size() * sizeof points[0]);
   }
   if (meshes.empty()) return;
   stock_ = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes);
@@ -208,6 +210,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
       all->checkShoulder = GetTool()->GetFluteLength() > kLongFlutes * info_.depth;
     }
     add(Stock, stock_, stockPoints_, 0, body);
+    params.layerMeshes = stockKey_;
   }
   for (cc::krCollOpMeshSet::Entry& entry : checker->GetEntries()) {
     const double offset = entry.offsets.GetOffsetValue();

@@ -155,25 +155,30 @@ void krImpellerMultiLayerCreator::MeasureBlade(const krBladeFinder& finder, size
   const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*geo_);
   one->sectorCount = 1;
   one->SetBladeSurfaces(surfaces);
-  // Between the fillets of other blades a cut would lose its way.
-  cadcam::krTriangleCollector<double> triangles(0);
-  for (const auto& mesh : geo_->fillets) {
-    for (uint32_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
-      const auto a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
-                 c = mesh->GetTrianglePoint(i, 2);
-      if (finder.Find((a + b + c) / 3) == blade) triangles.AddTriangle(a, b, c);
+  const auto getPart = [&](const meshtools::krMeshes& meshes) {
+    cadcam::krTriangleCollector<double> triangles(0);
+    for (const auto& mesh : meshes) {
+      for (uint32_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
+        const auto a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
+                   c = mesh->GetTrianglePoint(i, 2);
+        if (finder.Find((a + b + c) / 3) == blade) triangles.AddTriangle(a, b, c);
+      }
     }
-  }
+    const auto part = misc::MakeAutoPointer<cadcam::krTMesh<double>>(params_.GetUnits());
+    part->Assign(triangles);
+    return part;
+  };
   meshtools::krMeshes joined = surfaces;
+  // Where the blade is open, a cut inside of it would pass for one round it.
+  if (!geo_->bladeLids.empty()) joined.push_back(getPart(geo_->bladeLids));
   if (!geo_->fillets.empty()) {
-    const auto fillet = misc::MakeAutoPointer<cadcam::krTMesh<double>>(params_.GetUnits());
-    fillet->Assign(triangles);
-    one->fillets = {fillet};
+    // Between the fillets of other blades a cut would lose its way.
+    one->fillets = {getPart(geo_->fillets)};
     // They are a part of this blade if they are parts of all.
     if (geo_->filletMesh) {
       one->filletMesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, one->fillets);
     } else {
-      joined.push_back(fillet);
+      joined.push_back(one->fillets.front());
     }
   }
   one->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, joined));
@@ -409,7 +414,10 @@ krImpellerMultiLayerCreator::Layers krImpellerMultiLayerCreator::CreateNewBlendF
   for (size_t i = 0; i < infos.size(); ++i) {
     for (const Rounds& rounds : blades) infos[i].givenBlades.push_back(rounds[i]);
     infos[i].projectsOnHubOnly = true;
-    if (isReferenceHeldUp_) infos[i].referenceRadius = GetReferenceRadius();
+    if (!isReferenceHeldUp_) continue;
+    infos[i].referenceRadius = GetReferenceRadius();
+    for (const Rounds& rounds : blades)
+      std::ranges::move(GetMarkedWays(*rounds[i]->front()->front()), std::back_inserter(infos[i].spareWays));
   }
   const auto create = [&](size_t first, size_t step) {
     const size_t count = layers.size() > first ? (layers.size() - first + step - 1) / step : 0;

@@ -135,7 +135,9 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     if (!layer || !layer->GetPointCreator()) continue;
     if (avoidsIncompleteLayers && !layer->HasIntersections()) {
       // Above the tips there is nothing to finish. What stands there would be too deep for the layers below.
-      if (meetsBlades || clearsChannels) break;
+      // Of blends, the tool that cut before may have left nothing on a layer.
+      const bool isBlend = krImpellerParamsHelper::IsBlendFinish(params_);
+      if ((meetsBlades && !isBlend) || clearsChannels) break;
       continue;
     }
     meetsBlades = true;

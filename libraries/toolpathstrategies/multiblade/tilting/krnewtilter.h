@@ -7,6 +7,7 @@
 #include "collision/collmap/krtiltrotarymapcreator.h"
 #include "engine/slicer/krmeshmapper.h"
 #include "misc/krupdatehandlerexecutant.h"
+#include "misc/settings/krsha1.h"
 #include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/cuts/krslice.h"
 #include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
@@ -37,6 +38,7 @@ struct krNewTilterParams {
   misc::krAutoPointer<const collMap::krTiltRotaryMapCreator> mapCreator;
   std::shared_ptr<krRecentMaps> recentMaps;  // may be empty
   misc::krAutoPointer<const cc::krCollOpMeshSet> collisionChecker;
+  misc::krSha1 layerMeshes;    // of the checker's, those that other layers of the job don't have
   krMeshMapper checkedMeshes;  // by the checker's triangles
   krMeshMapper mapMeshes;      // with the number of the map creator's tool for the first triangle
   misc::krAutoPointer<const krStaticPosCreator> staticPosCreator;

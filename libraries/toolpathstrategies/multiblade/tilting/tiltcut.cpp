@@ -280,7 +280,8 @@ class CutTilting {
     if (leaning < much) return;
     const double sharpest = std::max(kSharpTurn, GetSharpestTurn(tilter_.GetShortWay(), piece));
     for (const double ways : {1.0, kShredWays}) {
-      if (EndBeforeLeaning(piece, ways * tilter_.GetShortWay(), leaning - ways * much, sharpest)) return;
+      const double less = leaning - ways * much;
+      if (less > 0 && EndBeforeLeaning(piece, ways * tilter_.GetShortWay(), less, sharpest)) return;
     }
     FindWayThatLeansLess(piece, leaning, sharpest);
   }
@@ -297,7 +298,11 @@ class CutTilting {
     start.splice(start.end(), piece, piece.begin(), first);
     end.splice(end.end(), piece, last, piece.end());
     piece.SetHeights();
-    if (FindWayThatLeansLess(piece, leaning, sharpest)) return true;
+    if (FindWayThatLeansLess(piece, leaning, sharpest)) {
+      piece.back()->SetReservoir({});
+      slice_.SetIncomplete(true);
+      return true;
+    }
     piece.splice(piece.begin(), start);
     piece.splice(piece.end(), end);
     piece.SetHeights();

@@ -21,7 +21,7 @@ constexpr double kWideGap = 8;
 // All that layers of one job may differ in.
 misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& run) {
   const krNewTilterParams& params = tilter.GetParams();
-  misc::krSha1 key;
+  misc::krSha1 key = params.layerMeshes;
   const double numbers[] = {params.minLeadAngle,
                             params.maxLeadAngle,
                             params.maxSideTiltAngle,

@@ -280,10 +280,7 @@ class EvenPath {
     }
   }
 
-  Point GetTarget(const krToolPosition& position, const krPositionTiltInfo& info) const {
-    // Whatever is free nearest to upright may be out of reach, as the eye of a closed wheel is for tools that
-    // come in at its rim. They would lean along the cut to get nearer to it.
-    if (params_.standsUpright && !turns_.staysNearGiven) return position.GetHubDir();
+  Point GetTarget(const krPositionTiltInfo& info) const {
     const bool isGiven = turns_.staysNearGiven && info.hasCurrentDirection;
     return DirectionFromAngles(tilter_.GetFrame(), isGiven ? info.current : info.target);
   }
@@ -303,9 +300,12 @@ class EvenPath {
     station.current = mix(a->GetToolDir(), b->GetToolDir());
     station.hasTarget = infoA.hasTarget && infoB.hasTarget;
     if (station.hasTarget) {
-      station.target = mix(GetTarget(*a, infoA), GetTarget(*b, infoB));
+      station.target = mix(GetTarget(infoA), GetTarget(infoB));
     }
-    station.hasLead = infoA.leadTiltGiven && infoB.leadTiltGiven;
+    // Whatever is free nearest to upright may be out of reach, as the eye of a closed wheel is for tools that
+    // come in at its rim. They aren't to lean along the cut to get nearer to it.
+    station.hasLead =
+        (infoA.leadTiltGiven && infoB.leadTiltGiven) || (params_.standsUpright && !turns_.staysNearGiven);
     station.lead = std::sin(std::lerp(infoA.prescribedLead, infoB.prescribedLead, share));
     station.isLimited = !a->IsNonCutting() && !b->IsNonCutting();
     SetLimits({std::lerp(infoA.leadSlack.below, infoB.leadSlack.below, share),

@@ -54,7 +54,7 @@ TEST(krGeodesicInterface, PathsLieSideBySideOnTheSurfaces) {
   ASSERT_EQ(paths.size(), kOnFloor + kOnWall + 1);
   for (size_t k = 0; k < paths.size(); ++k) {
     const double way = k < kOnFloor ? onFloor * k / kOnFloor : onFloor + onWall * (k - kOnFloor) / kOnWall;
-    for (const auto& [center, direction] : paths[k]) {
+    for (const auto& [center, direction, isSpare] : paths[k]) {
       EXPECT_NEAR(GetWay(center), way, 0.1);
       const double toColumn = std::hypot(center.x, center.y) - kColumnRadius;
       EXPECT_NEAR(std::min(center.z, toColumn), kBallRadius, 0.02);
@@ -68,6 +68,35 @@ TEST(krGeodesicInterface, PathsLieSideBySideOnTheSurfaces) {
     last = std::max(last, GetWay(point.center));
   }
   EXPECT_NEAR(last, onFloor + onWall, 0.1);
+}
+
+// On one side the way to the column is four times as long as on the other.
+TEST(krGeodesicInterface, PathsAreCloseAlsoWithoutTheirSpareParts) {
+  constexpr double kStepover = 1, kAside = 4;
+  const Geodesics::PolyLine ring = MakeRing(15, kBallRadius, 180);
+  Geodesics::PolyLine onFloor;
+  for (const Point& point : ring.GetPoints()) onFloor.AddPoint(point + Point(kAside, 0, 0));
+  for (const bool startsOnWall : {false, true}) {
+    const auto paths =
+        Geodesics(MakeColumn(), kBallRadius)
+            .CalculateGeodesicPathsByMorph(onFloor, MakeRing(kColumnRadius + kBallRadius, 6, 90), kStepover,
+                                           0.01, startsOnWall)
+            .paths;
+    size_t spare = 0;
+    for (size_t i = 0; i < paths.front().size(); ++i) {
+      Point last = paths.front()[i].center;
+      for (const auto& path : paths) {
+        if (path[i].isSpare) {
+          ++spare;
+          continue;
+        }
+        EXPECT_LT(cadcam::Distance(last, path[i].center), 1.05 * kStepover);
+        last = path[i].center;
+      }
+      EXPECT_EQ(last, paths.back()[i].center);
+    }
+    EXPECT_GT(spare, paths.size() * paths.front().size() / 10);
+  }
 }
 
 // Cuts bend to and fro within their tolerance.
@@ -241,7 +270,7 @@ TEST(krGeodesicInterface, PathsEndWhereTheirEndLeapsOverAHollow) {
   const auto paths = Geodesics(part, kBallRadius)
                          .CalculateGeodesicPathsByMorph(MakeRing(15, kBallRadius, 180), end, 1, 0.01)
                          .paths;
-  for (const auto& [center, direction] : paths.back()) {
+  for (const auto& [center, direction, isSpare] : paths.back()) {
     const double angle = std::atan2(center.y, center.x);
     if (std::abs(std::sin(angle)) < 0.2) continue;
     EXPECT_NEAR(center.z, angle > 0 ? kUp : below, 0.1) << angle;
@@ -280,7 +309,7 @@ TEST(krRollingBand, WaysLeadIntoSlitsAndOutAgain) {
     for (double angle = 0; angle < 2 * mathdef::kPi; angle += 0.2) {
       const krRollingBand::Path path = band.Roll(At(kRim + 6, angle, kLevel), 0.01);
       double innermost = kRim;
-      for (const auto& [center, direction] : path) {
+      for (const auto& [center, direction, isSpare] : path) {
         innermost = std::min(innermost, std::hypot(center.x, center.y));
         ASSERT_NEAR(ball.GetGap(center), 0, 0.01);
       }

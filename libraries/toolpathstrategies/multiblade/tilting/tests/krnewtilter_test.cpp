@@ -7,14 +7,22 @@
 #include <functional>
 #include <set>
 
+#include "engine/job/c5axistool.h"
+#include "engine/job/kr5axgeoset.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "meshtools/revolved/smoothcontour.h"
 #include "misc/krupdatehandlermanager.h"
+#include "misc/settings/krwinregparamstorage.h"
+#include "misc/streams/krbinstream.h"
+#include "misc/tests/settingsfixture.h"
 #include "misc/threads/krparallelfor.h"
+#include "params/kr5axparams.h"
 #include "params/krimpellercutparams.h"
 #include "params/krtpcalcmethodsparams.h"
+#include "platform/os/paths.h"
 #include "toolpathstrategies/multiblade/adaptive/liftadaptivepaths.h"
+#include "toolpathstrategies/multiblade/cuts/krslicestream.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/finishing/tests/wheelloops.h"
@@ -23,6 +31,7 @@
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/krrecentmaps.h"
+#include "toolpathstrategies/multiblade/tilting/krtiltcache.h"
 #include "toolpathstrategies/multiblade/tilting/reducemaps.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/tiltpath.h"
@@ -1548,6 +1557,38 @@ TEST(NewTilter, MapsThatAreRememberedAreThoseAskedFor) {
   }
 }
 
+struct StoredSlices : misc::Settings {};
+
+// The layers above may have left stock beside the same cuts, or have cleared it.
+TEST_F(StoredSlices, ServeNoLayerThatHasOtherMeshes) {
+  misc::krWinRegParamStorage storage(L"KR", L"tpengine", L"Caching");
+  storage.WriteInt(L"Enabled", 1);
+  storage.WriteString(L"Path", os::FromNativePath(folder.native()));
+  const krCachingInfo given;
+  krCachingIOData data{given};
+  const auto tilt = [&](bool hasStock, bool isStored) {
+    WheelSetup setup;
+    if (hasStock) {
+      const auto stock = Wheel::MakeRevolved(Wheel::GetTip);
+      const std::vector<Point>& points = stock->GetPoints();
+      setup.params.layerMeshes.Calc(points.data(), points.size() * sizeof points[0]);
+      setup.AddMeshes(6, {stock}, false);
+    }
+    const krImpellerLayer layer = setup.MakeLayer(3);
+    krSlice& slice = *layer.GetBlades().front()->front();
+    const auto cache =
+        krTiltCache::Create(kr5axParams(WheelLoops::kMetric), C5AxisTool(setup.tool), {}, data);
+    krNewTilterInterface(setup.params, {}, isStored ? cache : nullptr).TiltLink(slice);
+    misc::krMemoryIOStream stream;
+    WriteSlice(slice, stream);
+    return std::string(static_cast<const char*>(stream.GetHandle()), stream.GetSize());
+  };
+  const std::string withStock = tilt(true, false);
+  EXPECT_NE(tilt(false, true), withStock);
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(tilt(true, true) == withStock);
+  EXPECT_EQ(static_cast<int>(data.outputInfo.back().GetCacheFileAction()), 2);  // it was used
+}
+
 // Below a lid that is lower than the tool is long. A map takes far longer than anything else there, and fine
 // cuts need no more of them than coarse ones. What lies below a gap in the lid is cut all the same.
 TEST(NewTilter, PlacesWithoutAnyFreeDirectionTakeFewMaps) {
@@ -1757,7 +1798,6 @@ TEST(NewTilter, TornCutsEndEarlierRatherThanLeanAllAlong) {
     AddRoof(setup, channel, {45, 58, 20, -115, 115});
     AddRoof(setup, channel, {lowRoof, 79, 2, -115, 115});
     const auto slice = MakeLeaningSlice(channel, 52, 74, 0.25, [](double) { return 0; });
-    slice->SetIncomplete(isTorn);
     slice->front()->isEndComplete = !isTorn;
     krNewTilterInterface(setup.params, channel.creator)(*slice);
     ASSERT_EQ(slice->size(), 1);
@@ -1766,6 +1806,7 @@ TEST(NewTilter, TornCutsEndEarlierRatherThanLeanAllAlong) {
         cut, [](const auto& position) { return std::abs(position->GetToolDir().z) > 0.5; });
     EXPECT_EQ(count > 10, leans);
     EXPECT_NEAR(slice->GetLength(), 22, leans ? 1e-6 : kShredWays + 0.5);
+    EXPECT_EQ(slice->IsIncomplete(), !leans);
   }
 }
 
