@@ -488,6 +488,21 @@ TEST(ImpellerBlend, ThickBladesGetTheSameCutsAsASingleOne) {
   EXPECT_NEAR(measure(2), alone, 0.01 * alone);
 }
 
+TEST(ImpellerBlend, ThickBladesMayBeGivenTwice) {
+  BlendJob job({.name = "",
+                .switches = L"",
+                .wheel = {.bladeCount = 1, .thickness = 9, .twist = 0.5, .from = 8, .to = 75}});
+  krMeshArray blades;
+  for (int i = 0; i < 2; ++i) blades.AddMesh(*job.wheel.MakeBlade(0));
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetBladeSurfaces(blades);
+  job.SetImpellerGeos(geometry);
+  const os::test::Warnings warnings;
+  krShapeDepot::krCollisionsReport report;
+  job.CalcToolPath(report);
+  EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
+}
+
 // Far from the hub's edges the ball fits between these blades, but at neither end of their channel. How far
 // it keeps from them differs from layer to layer, and so does where it fits.
 TEST(ImpellerBlend, FinishesTheHubBetweenBladesThatAreCloserAtTheirEnds) {

@@ -873,6 +873,50 @@ TEST(ImpellerRoughing, FlatTipsReachTheHubBelowBladesThatLean) {
   }
 }
 
+// Over a narrow groove the tip may touch one edge, and have the other one in the tool.
+TEST(ImpellerRoughing, FlatTipsStayOffTheEdgesOfGrooves) {
+  constexpr uint32_t kRows = 361, kAround = 180;
+  constexpr double kFrom = 66.25, kTo = 70.75;  // the edges, in degrees along the hub
+  cutcheck::Mill mill = kMill;
+  mill.diameter = 7.3;
+  mill.fluteLength = 28;
+  RoughingJob job(Wheel{.bladeCount = 1, .thickness = 2.13, .twist = 0.522, .to = 78.3, .lean = -0.067});
+  job.GetMachParam().SetCutTolerance(0.03);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
+  impeller.GetCutParams().SetStepover(1.97);
+  impeller.GetCutParams().SetCutDirection(Cuts::CutDirection::CdZigStartFromLeadEdge);
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(mill)));
+  const auto hub = meshtools::test::MakeGrid(kRows, kAround, true, [](uint32_t i, uint32_t j) {
+    const double degrees = 90.0 * i / (kRows - 1), angle = 2 * std::numbers::pi * j / kAround;
+    const double depth = degrees > kFrom && degrees < kTo ? 2.5 : 0;
+    const Wheel::PlanePoint along = Wheel::GetHub(degrees + 0.01) - Wheel::GetHub(degrees - 0.01);
+    const auto p = Wheel::GetHub(degrees) - Wheel::PlanePoint(along.y, -along.x).Normalized() * depth;
+    return Point(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
+  });
+  krMeshArray hubs;
+  hubs.AddMesh(*hub);
+  krImpellerGeos geometry = job.GetImpellerGeos();
+  geometry.SetHubSurfaces(hubs);
+  job.SetImpellerGeos(geometry);
+  const auto getRow = [&](double degrees) {
+    return hub->GetPoints().begin() + lround(4 * degrees) * kAround;
+  };
+  const std::vector<Point> edges(getRow(kFrom - 0.5), getRow(kTo + 1));
+  krShapeDepot::krCollisionsReport report;
+  double deepest = 0;
+  for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+    if (position.isLink) continue;
+    for (const Point& point : edges) {
+      const Point way = point - position.tip;
+      const double height = way.Dot(position.axis);
+      if (height < deepest || height > mill.fluteLength) continue;
+      deepest = std::max(deepest, std::min(height, mill.diameter / 2 - way.Cross(position.axis).Length()));
+    }
+  }
+  EXPECT_LT(deepest, 1.1 * job.GetMachParam().GetCutTolerance());
+}
+
 // A ball stands for the tip until the tool is lowered onto the hub. Its corner is a ring of balls.
 TEST(ImpellerRoughing, FlatTipsStayOffHubAndBlades) {
   const cutcheck::Mill mill{.diameter = 8,

@@ -33,6 +33,28 @@ namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
 
+namespace {
+
+// Whether a floor rises so steeply somewhere that a flat tip, which touches it beside there, may have the
+// tool's side in it.
+bool HasSteps(const krContour& floor, double toolDiameter) {
+  constexpr double kSteep = 0.5;  // the sine, from the surface beside it
+  const auto& elements = floor.GetElements();
+  const auto isSteep = [](const krContourElement& from, const krContourElement& to) {
+    const krContour::Point way = to.GetPoint() - from.GetPoint();
+    return way.Dot(from.GetUnitNormal()) > kSteep * way.Length();
+  };
+  for (size_t i = 1; i < elements.size(); ++i) {
+    for (size_t k = i; k-- > 0;) {
+      if (isSteep(elements[i], elements[k]) || isSteep(elements[k], elements[i])) return true;
+      if (elements[i].t - elements[k].t > toolDiameter) break;
+    }
+  }
+  return false;
+}
+
+}  // namespace
+
 krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParams& params,
                                                const krImpellerLayerInfo& info,
                                                const Surroundings& surroundings)
@@ -117,6 +139,8 @@ void krImpellerLayerCreator::SetUpPositions() {
   if (GetBullMajor() > 0) {
     AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), true);
     for (const auto& [mesh, clearance] : GetCheckSurfaces()) AddToRetractor(mesh, clearance, true, true);
+    if (geo.hubMesh && HasSteps(*geo.GetFloorContour(), 2 * GetToolRadius()))
+      AddToRetractor(geo.hubMesh, offsets.GetHubOffset() - GetCalcTol(), false);
   }
   if (IsBarrel()) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), false);
   if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)

@@ -144,8 +144,13 @@ void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifol
 
 // The way out, away from the hub, leads once more often out of a blade than into one.
 bool krImpellerLayerCreator::IsWithinBlade(const krToolPosition& position) const {
-  const auto crossings = CrossLine(GetGeo()->GetBladeSurfacesCollOpt()->GetTree(), position.GetSphereCenter(),
-                                   position.GetHubDir());
+  auto crossings = CrossLine(GetGeo()->GetBladeSurfacesCollOpt()->GetTree(), position.GetSphereCenter(),
+                             position.GetHubDir());
+  // Hosts may hand in a face twice.
+  const auto isSame = [](const auto& a, const auto& b) {
+    return a.side == b.side && b.distance - a.distance < 1e-9;
+  };
+  crossings.erase(std::unique(crossings.begin(), crossings.end(), isSame), crossings.end());
   return std::ranges::count_if(crossings, [](const auto& crossing) { return crossing.distance > 0; }) % 2 ==
          1;
 }
