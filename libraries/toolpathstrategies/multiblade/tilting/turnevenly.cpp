@@ -29,6 +29,7 @@ constexpr int kMostSteps = 4;
 constexpr double kWayBack = 0.08;
 constexpr double kShortWayBack = 0.015;  // and to those that were given within this one
 constexpr double kTargetWeight = 0.25;   // against that of the lead
+constexpr double kUprightWeight = 0.5;   // the same where tools stand upright
 constexpr double kLimitWeight = 100;     // of what lies outside the limits, against turns
 // Beyond some 24 degrees from the lead that the job asks for, the tool comes back sooner.
 constexpr double kFarLead = 0.4, kFarWeight = 5;
@@ -302,10 +303,7 @@ class EvenPath {
     if (station.hasTarget) {
       station.target = mix(GetTarget(infoA), GetTarget(infoB));
     }
-    // Whatever is free nearest to upright may be out of reach, as the eye of a closed wheel is for tools that
-    // come in at its rim. They aren't to lean along the cut to get nearer to it.
-    station.hasLead =
-        (infoA.leadTiltGiven && infoB.leadTiltGiven) || (params_.standsUpright && !turns_.staysNearGiven);
+    station.hasLead = infoA.leadTiltGiven && infoB.leadTiltGiven;
     station.lead = std::sin(std::lerp(infoA.prescribedLead, infoB.prescribedLead, share));
     station.isLimited = !a->IsNonCutting() && !b->IsNonCutting();
     SetLimits({std::lerp(infoA.leadSlack.below, infoB.leadSlack.below, share),
@@ -367,12 +365,16 @@ class EvenPath {
   }
 
   float GetCost(const Station& station, const Point& d) const {
-    const double lead = station.hasLead ? d.Dot(station.cut) - station.lead : 0;
+    // What is free nearest to upright may be out of reach, as the eye of a closed wheel is for tools that
+    // come in at its rim. They aren't to lean along the cut to get nearer to it.
+    const bool staysUpright = params_.standsUpright && !turns_.staysNearGiven;
+    const double lead = station.hasLead || staysUpright ? d.Dot(station.cut) - station.lead : 0;
     const double away = station.hasTarget ? (d - station.target).SquaredLength() : 0;
-    double cost = lead * lead + (station.hasLead ? kTargetWeight : 1) * away;
+    double cost = lead * lead + (station.hasLead ? kTargetWeight : staysUpright ? kUprightWeight : 1) * away;
     const double far = std::max(0.0, std::abs(lead) - kFarLead);
     cost += kFarWeight * far * far;
-    if (params_.tipDescent == 0) cost += kLeaningCost * std::min(1.0, far / (kLeaningLead - kFarLead));
+    if (params_.tipDescent == 0 && station.hasLead)
+      cost += kLeaningCost * std::min(1.0, far / (kLeaningLead - kFarLead));
     if (turns_.leadSlack > 0 && station.isLimited) {
       const double along = d.Dot(station.cut);
       const double outside = std::max({0.0, station.leastLead - along, along - station.mostLead});
