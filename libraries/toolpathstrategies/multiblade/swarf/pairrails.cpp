@@ -386,6 +386,21 @@ void LeaveOutHollowEnds(const distTool::krDistToolMeshPoint& surfaces, std::vect
   pairs.erase(pairs.begin(), std::find_if(pairs.rend() - quarter, pairs.rend(), isHollow).base());
 }
 
+double GetHeight(const krRailPair& pair) {
+  return cadcam::Distance(pair.lower, pair.upper);
+}
+
+// Below a blade that leans far over, fillets may leave but a strip of its flank. Lines across that lead
+// anywhere, and it's the other flank that tells how the blade leans.
+void LeaveOutStrips(const std::vector<krRailPair>& otherFlank, std::vector<krRailPair>& pairs) {
+  constexpr double kNarrowest = 0.5;  // against the other flank's height there
+  std::erase_if(pairs, [&](const krRailPair& pair) {
+    const auto opposite = std::ranges::min_element(
+        otherFlank, {}, [&](const krRailPair& other) { return (other.upper - pair.upper).SquaredLength(); });
+    return opposite != otherFlank.end() && GetHeight(pair) < kNarrowest * GetHeight(*opposite);
+  });
+}
+
 }  // namespace
 
 std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower, Points upper,
@@ -440,22 +455,27 @@ RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBl
   }
   // Such a fillet also ends elsewhere than the blade does: each flank is paired alone.
   const std::vector<Points> feet = PartFlanks(lower, radius / 2), ends = PartFlanks(upper, radius / 2);
-  std::vector<krRailPair> rails;
-  for (size_t i = 0; i < std::min(feet.size(), ends.size()); ++i) {
-    std::vector<krRailPair> pairs;
+  std::vector<std::vector<krRailPair>> sides(std::min(feet.size(), ends.size()));
+  for (size_t i = 0; i < sides.size(); ++i) {
+    std::vector<krRailPair>& pairs = sides[i];
     const Curve foot = MeasureProgress(feet[i], lower.getT), top = MeasureProgress(ends[i], upper.getT);
     AddPairs(foot, StretchAlongFlank(surfaces, foot, top), step, pairs);
     if (isBelowShroud) LeaveOutHollowEnds(surfaces, pairs);
-    rails.insert(rails.end(), pairs.begin(), pairs.end());
   }
+  if (isBelowShroud && sides.size() == 2) {
+    const std::vector<krRailPair> first = sides[0];
+    LeaveOutStrips(sides[1], sides[0]);
+    LeaveOutStrips(first, sides[1]);
+  }
+  std::vector<krRailPair> rails;
+  for (const auto& side : sides) rails.insert(rails.end(), side.begin(), side.end());
   // Where a flank has no height it tells no direction.
   double highest = 0;
-  const auto getHeight = [](const krRailPair& pair) { return cadcam::Distance(pair.lower, pair.upper); };
-  for (const krRailPair& pair : rails) highest = std::max(highest, getHeight(pair));
+  for (const krRailPair& pair : rails) highest = std::max(highest, GetHeight(pair));
   std::erase_if(rails,
-                [&](const krRailPair& pair) { return getHeight(pair) < std::min(radius, highest) / 4; });
+                [&](const krRailPair& pair) { return GetHeight(pair) < std::min(radius, highest) / 4; });
   if (rails.size() < 3) return RotConfSpace::krBladeRulings({});
-  if (std::min(feet.size(), ends.size()) > 1) rails.push_back(rails.front());
+  if (sides.size() > 1) rails.push_back(rails.front());
 
   const std::vector<krRailPair> ways = FindWaysOut(rails);
   std::vector<RotConfSpace::krBladeRulings::Line> lines;

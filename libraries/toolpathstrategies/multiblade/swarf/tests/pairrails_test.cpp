@@ -33,6 +33,33 @@ TEST(FindRulings, LeaveOutGroovesAtTheEndsOfFlanks) {
   }
 }
 
+// A thin blade leans by 55 degrees. From some place on, fillets leave but a strip of its lower flank.
+TEST(FindRulings, LeanAsTheOtherFlankWhereFilletsLeaveAStrip) {
+  const Point line = Point(15, 15, 15), across = Point(0, -3, 3);
+  const auto getPlace = [&](double x, double up) { return Point(x, 0, 0) + line * up; };
+  const auto getBelow = [&](uint32_t x, uint32_t row) {
+    const double fillet = 0.48 * std::clamp((x - 60.0) / 20, 0.0, 1.0);
+    return getPlace(x, fillet + (1 - 2 * fillet) * row / 10) - across;
+  };
+  krBladeRail lower{{}, [](const Point&p) { return p.x - (p.y + p.z) / 2; }}, upper = lower;
+  for (uint32_t x = 0; x <= 100; ++x) {
+    lower.points.push_back(getPlace(x, 0));
+    upper.points.push_back(getPlace(x, 1));
+  }
+  for (uint32_t x = 101; x-- > 0;) {
+    lower.points.push_back(getBelow(x, 0));
+    upper.points.push_back(getBelow(x, 10));
+  }
+  const auto makePlace = [&](uint32_t x, uint32_t row) { return getPlace(x, row / 10.0); };
+  const auto rulings = FindRulings({meshtools::test::MakeGrid(101, 11, false, makePlace),
+                                    meshtools::test::MakeGrid(101, 11, false, getBelow)},
+                                   lower, upper, 2, true);
+  for (const uint32_t x : {80, 90}) {
+    const Point direction = rulings.FindNearest(getBelow(x, 5) - across.Normalized() * 2).direction;
+    EXPECT_GT(direction.Dot(line.Normalized()), std::cos(10 * mathdef::kDegToRad)) << x;
+  }
+}
+
 // Along the first half of an upright flank the foot goes up and down, as the triangles of a fillet left it.
 TEST(FindRulings, ArentAskewAboveARaggedFoot) {
   const auto getPlace = [](uint32_t x, uint32_t row) { return Point(x, 0, 20.0 * row); };
