@@ -390,15 +390,37 @@ double GetHeight(const krRailPair& pair) {
   return cadcam::Distance(pair.lower, pair.upper);
 }
 
+// From each pair's lower place to the nearest upper one. Lines that are paired askew are longer.
+std::vector<double> MeasureWidths(const std::vector<krRailPair>& flank) {
+  std::vector<double> widths;
+  for (const krRailPair& pair : flank) {
+    double least = 1e308;
+    for (const krRailPair& other : flank) least = std::min(least, (other.upper - pair.lower).SquaredLength());
+    widths.push_back(std::sqrt(least));
+  }
+  return widths;
+}
+
 // Below a blade that leans far over, fillets may leave but a strip of its flank. Lines across that lead
 // anywhere, and it's the other flank that tells how the blade leans.
-void LeaveOutStrips(const std::vector<krRailPair>& otherFlank, std::vector<krRailPair>& pairs) {
-  constexpr double kNarrowest = 0.5;  // against the other flank's height there
-  std::erase_if(pairs, [&](const krRailPair& pair) {
-    const auto opposite = std::ranges::min_element(
-        otherFlank, {}, [&](const krRailPair& other) { return (other.upper - pair.upper).SquaredLength(); });
-    return opposite != otherFlank.end() && GetHeight(pair) < kNarrowest * GetHeight(*opposite);
-  });
+void LeaveOutStrips(std::vector<krRailPair>& a, std::vector<krRailPair>& b) {
+  constexpr double kNarrowest = 0.7;  // against the other flank there
+  const std::vector<double> widthsOfA = MeasureWidths(a), widthsOfB = MeasureWidths(b);
+  const auto findWide = [&](const std::vector<krRailPair>& flank, const std::vector<double>& widths,
+                            const std::vector<krRailPair>& other, const std::vector<double>& otherWidths) {
+    std::vector<krRailPair> wide;
+    for (size_t i = 0; i < flank.size(); ++i) {
+      const auto opposite = std::ranges::min_element(
+          other, {}, [&](const krRailPair& pair) { return (pair.upper - flank[i].upper).SquaredLength(); });
+      if (opposite == other.end() ||
+          widths[i] >= kNarrowest * otherWidths[static_cast<size_t>(opposite - other.begin())])
+        wide.push_back(flank[i]);
+    }
+    return wide;
+  };
+  std::vector<krRailPair> wideOfA = findWide(a, widthsOfA, b, widthsOfB);
+  b = findWide(b, widthsOfB, a, widthsOfA);
+  a = std::move(wideOfA);
 }
 
 }  // namespace
@@ -462,11 +484,7 @@ RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBl
     AddPairs(foot, StretchAlongFlank(surfaces, foot, top), step, pairs);
     if (isBelowShroud) LeaveOutHollowEnds(surfaces, pairs);
   }
-  if (isBelowShroud && sides.size() == 2) {
-    const std::vector<krRailPair> first = sides[0];
-    LeaveOutStrips(sides[1], sides[0]);
-    LeaveOutStrips(first, sides[1]);
-  }
+  if (isBelowShroud && sides.size() == 2) LeaveOutStrips(sides[0], sides[1]);
   std::vector<krRailPair> rails;
   for (const auto& side : sides) rails.insert(rails.end(), side.begin(), side.end());
   // Where a flank has no height it tells no direction.
