@@ -1074,6 +1074,33 @@ TEST_F(ImpellerJob, HelicesTurnEvenlyFromLayerToLayer) {
   }
 }
 
+// The topmost layer is short, and the tool leans otherwise there than in the layer below.
+TEST_F(ImpellerJob, HelicesTurnEvenlyOnTheirWayDownFromTheTip) {
+  constexpr double kRadius = 3.836;
+  job.SetResearchProjectSettings(L"");
+  SetBlade({.bladeCount = 1, .thickness = 1.875, .twist = -0.388, .from = 7.113, .to = 79.02, .lean = 0.254});
+  impeller.GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdHelicalStartFromTrailingEdge);
+  impeller.GetCutParams().SetCutMethod(krImpellerCutParams::CutMethod::CmConventional);
+  const auto units = measures::krUnitsFactory::Metric;
+  const auto mill = cadcam::krSpherMill({units, 2 * kRadius, 6 * kRadius, 6 * kRadius + 40,
+                                         cadcam::krHolderDefinition(units), cadcam::krArborDefinition(units)})
+                        .Clone();
+  for (const double distance : {7.71, 7.73, 7.93}) {
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(distance);
+    const auto layers = Create(mill)->GetRcs();
+    krCut path;
+    for (const auto& layer : layers) {
+      for (const auto& blade : layer->GetBlades()) {
+        for (const auto& slice : *blade) {
+          for (const auto& cut : *slice) path.insert(path.end(), cut->begin(), cut->end());
+        }
+      }
+    }
+    EXPECT_GT(path.size(), 100);
+    EXPECT_LT(GetSharpestTurn(1, path), kTurnOnTheSpot) << distance;
+  }
+}
+
 // The shank above the flutes cuts nothing, and may be thicker.
 TEST_F(ImpellerJob, SwarfPassesTouchWhereTheToolHasFlutesAndTellWhatTheyLeave) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);

@@ -578,6 +578,51 @@ TEST(NewTilter, CutsAreSplitWhereToolsWouldTurnOnTheSpotPositionByPosition) {
   EXPECT_NEAR(length, ts.back() - ts.front(), 0.05);
 }
 
+// Two rails run round the hub above a cut, with an opening in the middle. Between them the shank has hardly a
+// degree of room, and maps may have no row there. Beyond them it has more, but behind the opening that is on
+// the other side.
+TEST(NewTilter, ToolsStayBetweenObstaclesRatherThanTurnOnTheSpot) {
+  constexpr double kHeight = 50, kRadius = test::Channel::kHubRadius + test::Channel::kBallRadius + 8;
+  constexpr double kRoom = 1.08 * test::Channel::kBallRadius, kOpening = 0.063;
+  const test::Channel channel;
+  MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+  setup.sampleLength = 0.2;
+  setup.params.minLeadAngle = setup.params.maxLeadAngle = 0;
+  setup.params.minAxisAngle = 65 * kDegToRad;
+  setup.params.maxAxisAngle = 115 * kDegToRad;
+
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const auto addRail = [&](double start, double end, double low, double high) {
+    constexpr int kSteps = 20;
+    const auto getPoint = [&](int i, double height) {
+      const double angle = start + (end - start) * i / kSteps;
+      return Point(kRadius * std::cos(angle), kRadius * std::sin(angle), kHeight + height);
+    };
+    for (int i = 0; i < kSteps; ++i) {
+      triangles.AddTriangle(getPoint(i, low), getPoint(i + 1, low), getPoint(i + 1, high));
+      triangles.AddTriangle(getPoint(i, low), getPoint(i + 1, high), getPoint(i, high));
+    }
+  };
+  addRail(-1, -kOpening, kRoom, kRoom + 0.1);
+  addRail(-1, -kOpening, -10, -kRoom);
+  addRail(kOpening, 1, kRoom, 10);
+  addRail(kOpening, 1, -kRoom - 0.1, -kRoom);
+  const auto rails = misc::MakeAutoPointer<cadcam::krTMesh<double>>(WheelLoops::kMetric);
+  rails->Assign(triangles);
+  setup.AddMeshes(0, {rails}, false);
+
+  krSlice slice;
+  krCut& cut = *slice.emplace_back(std::make_shared<krCut>());
+  for (double angle = -0.9; angle < 0.91; angle += 0.03) {
+    cut.push_back(channel.MakePosition(angle, kHeight));
+    cut.back()->SetCutDir({-std::sin(angle), std::cos(angle), 0});
+  }
+  krNewTilterInterface(setup.params, channel.creator)(slice);
+  EXPECT_FALSE(slice.IsIncomplete());
+  ASSERT_EQ(slice.size(), 1);
+  EXPECT_LT(GetSharpestTurn(1, *slice.front()), kTurnOnTheSpot);
+}
+
 // The cut bends just before it ends, and the tool has to lean far forwards. Beside a gap that bit is left to
 // the gap, as is a shred that bends all along; a whole cut keeps its end.
 TEST(NewTilter, TornCutsEndAHairEarlierRatherThanTurnOnTheSpot) {
