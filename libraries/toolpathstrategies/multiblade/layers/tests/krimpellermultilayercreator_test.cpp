@@ -1028,6 +1028,19 @@ TEST_F(ImpellerJob, TurnsOfAHelixLieNoFartherApartThanItsLayers) {
   }
 }
 
+template <class Layers>
+krCut JoinCuts(const Layers& layers) {
+  krCut path;
+  for (const auto& layer : layers) {
+    for (const auto& blade : layer->GetBlades()) {
+      for (const auto& slice : *blade) {
+        for (const auto& cut : *slice) path.insert(path.end(), cut->begin(), cut->end());
+      }
+    }
+  }
+  return path;
+}
+
 // Near the tip of a blade the way from one layer to the next is short, and the tool leans otherwise there.
 TEST_F(ImpellerJob, HelicesTurnEvenlyFromLayerToLayer) {
   using Direction = krImpellerCutParams::CutDirection;
@@ -1061,14 +1074,7 @@ TEST_F(ImpellerJob, HelicesTurnEvenlyFromLayerToLayer) {
                                                        .holder = cadcam::krHolderDefinition(units),
                                                        .arbor = cadcam::krArborDefinition(units)};
     const auto layers = Create(cadcam::krBullMill(mill, c.diameter / 4).Clone())->GetRcs();
-    krCut path;
-    for (const auto& layer : layers) {
-      for (const auto& blade : layer->GetBlades()) {
-        for (const auto& slice : *blade) {
-          for (const auto& cut : *slice) path.insert(path.end(), cut->begin(), cut->end());
-        }
-      }
-    }
+    krCut path = JoinCuts(layers);
     EXPECT_GT(path.size(), 500);
     EXPECT_LT(GetSharpestTurn(1, path), kTurnOnTheSpot);
   }
@@ -1088,14 +1094,7 @@ TEST_F(ImpellerJob, HelicesTurnEvenlyOnTheirWayDownFromTheTip) {
   for (const double distance : {7.71, 7.73, 7.93}) {
     impeller.GetMachLayerDefParams().SetDistBetwLayers(distance);
     const auto layers = Create(mill)->GetRcs();
-    krCut path;
-    for (const auto& layer : layers) {
-      for (const auto& blade : layer->GetBlades()) {
-        for (const auto& slice : *blade) {
-          for (const auto& cut : *slice) path.insert(path.end(), cut->begin(), cut->end());
-        }
-      }
-    }
+    krCut path = JoinCuts(layers);
     EXPECT_GT(path.size(), 100);
     EXPECT_LT(GetSharpestTurn(1, path), kTurnOnTheSpot) << distance;
   }
