@@ -1631,6 +1631,7 @@ TEST_F(StoredSlices, ServeNoLayerThatHasOtherMeshes) {
   const std::string withStock = tilt(true, false);
   EXPECT_NE(tilt(false, true), withStock);
   for (int i = 0; i < 2; ++i) EXPECT_TRUE(tilt(true, true) == withStock);
+  ASSERT_FALSE(data.outputInfo.empty());
   EXPECT_EQ(static_cast<int>(data.outputInfo.back().GetCacheFileAction()), 2);  // it was used
 }
 
