@@ -32,6 +32,7 @@
 namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
+using Geo = krRotaryConfigurationSpaceGeo;
 
 namespace {
 
@@ -58,181 +59,111 @@ bool HasSteps(const krContour& floor, double toolDiameter) {
 krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParams& params,
                                                const krImpellerLayerInfo& info,
                                                const Surroundings& surroundings)
-    : krImpellerLayerCreatorParams(params),
-      impellerParams_(Helper::GetImpellerParams(*GetParams())),
-      info_(info),
-      surroundings_(surroundings),
-      helicalMode_(Helper::GetHelicalMode(*GetParams())),
-      isClockwise_(!Helper::IsCounterClockwise(*GetParams(), info.IsSecondCut())),
-      checksFullTool_(GetBullMajor() > 0 || GetGeo()->checksFullToolAgainstHub) {
-  if (info_.isAdaptivePreFinish) SetUpPreFinish();
-  if (IsBarrel()) {
-    // The tip goes along the layer, deeper than the ball that stands for the barrel.
-    const double lift = std::max(0.0, GetToolCenterToTipDist() - GetToolRadius());
-    for (double* offset : {&info_.upperHubOffset, &info_.upperShroudOffset}) *offset += lift;
-    info_.SetHubOffset(info_.GetHubOffset() + lift);
-    info_.SetShroudOffset(info_.GetShroudOffset() + lift);
-  }
-  contours_ = misc::MakeAutoPointer<krContourCreator>(impellerParams_, *GetGeo(), info_, GetCylCoordSpace(),
-                                                      GetToolRadius(), GetCalcTol());
+    : task_(params, info, surroundings) {
   SetUpPositions();
-}
-
-// The walls are finished all round each channel, a little above what was roughed.
-void krImpellerLayerCreator::SetUpPreFinish() {
-  using Direction = krImpellerCutParams::CutDirection;
-  preFinishJob_ = misc::MakeAutoPointer<kr5axParams>(*GetParams());
-  SetParams(preFinishJob_.Get());
-  krImpellerParams& impeller = preFinishJob_->GetTpCalculationMethodsParams().GetImpellerParams();
-  krImpellerCutParams& cut = impeller.GetCutParams();
-  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
-  cut.SetBladeFinishingMode(krImpellerCutParams::BladeFinishingMode::BfmPocket);
-  cut.SetCutDirection(cut.GetCutDirection() == Direction::CdZigStartFromTrailEdge
-                          ? Direction::CdZigStartFromLeadEdge
-                          : Direction::CdZigStartFromTrailEdge);
-  impellerParams_ = impeller;
-  const double lift = krResearchProject::GetDoubleParam(*GetParams(), L"apfshift",
-                                                        impeller.GetAdaptiveParams().GetPreFinishLift());
-  info_.SetHubOffset(info_.GetHubOffset() + lift);
-  info_.SetShroudOffset(info_.GetShroudOffset() + lift);
-  // By then all channels are cleared down to here.
-  info_.upperHubOffset = info_.GetHubOffset();
-  info_.upperShroudOffset = info_.GetShroudOffset();
-  info_.upperBlendValue = info_.GetBlendValue();
-}
-
-std::optional<std::pair<double, double>> krImpellerLayerCreator::GetAxisLimit() const {
-  const krToolAxisControlParams& control = GetParams()->GetToolAxisControlParams();
-  std::pair<double, double> limit{0, mathdef::kPi};
-  bool isLimited = control.GetWOrtAngleLimitFlg();
-  if (isLimited) {
-    limit = {control.GetWOrtAngleLimitStart() * mathdef::kDegToRad,
-             control.GetWOrtAngleLimitEnd() * mathdef::kDegToRad};
-  }
-  const double lowest = krResearchProject::GetDoubleParam(*GetParams(), L"MinAxisLimit", -1);
-  const double highest = krResearchProject::GetDoubleParam(*GetParams(), L"MaxAxisLimit", -1);
-  if (lowest > 0) isLimited = true, limit.first = lowest * mathdef::kDegToRad;
-  if (highest > 0) isLimited = true, limit.second = highest * mathdef::kDegToRad;
-  return isLimited ? std::optional(limit) : std::nullopt;
-}
-
-double krImpellerLayerCreator::GetBladeOffset() const {
-  return info_.GetBladeOffset() + impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset() +
-         info_.extraBladeOffset;
 }
 
 void krImpellerLayerCreator::SetUpPositions() {
   staticPosCreator_ = misc::MakeAutoPointer<krStaticPosCreator>();
-  staticPosCreator_->toolCenterToTipDist = GetToolCenterToTipDist();
-  if (IsBarrel()) SetUpBarrelPositionCreator(*staticPosCreator_);
-  if (IsBarrel() || checksFullTool_) {
+  staticPosCreator_->toolCenterToTipDist = task_.GetToolCenterToTipDist();
+  if (task_.IsBarrel()) SetUpBarrelPositionCreator(*staticPosCreator_);
+  if (task_.IsBarrel() || task_.checksFullTool) {
     toolRetractor_ = misc::MakeAutoPointer<krImpellerToolRetractor>(
-        info_, contours_, *GetCylCoordSpace(), GetBullMajor(), GetBullMinor(), GetCalcTol());
+        task_.info, task_.contours, *task_.GetCylCoordSpace(), task_.GetBullMajor(), task_.GetBullMinor(),
+        task_.GetCalcTol());
     staticPosCreator_->retractor = toolRetractor_;
   }
 
-  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
-  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  if ((IsBarrel() || checksFullTool_) && geo.filletMesh)
-    AddToRetractor(geo.filletMesh, offsets.GetBladeOffset(), false);
+  const Geo& geo = *task_.GetGeo();
+  const krLayerTask::Surfaces blades = task_.GetSurfaces({Geo::Blades}), clamps = task_.GetClamps(),
+                              hub = task_.GetSurfaces({Geo::Hub});
+  if (task_.IsBarrel() || task_.checksFullTool) AddToRetractor(task_.GetSurfaces({Geo::Fillets}), false);
   // Below the ball that stands for it, a flat tip comes closer to walls that lean.
-  if (GetBullMajor() > 0) {
-    AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), true);
-    for (const auto& [mesh, clearance] : GetCheckSurfaces()) AddToRetractor(mesh, clearance, true, true);
-    if (geo.hubMesh && HasSteps(*geo.GetFloorContour(), 2 * GetToolRadius()))
-      AddToRetractor(geo.hubMesh, offsets.GetHubOffset() - GetCalcTol(), false);
+  if (task_.GetBullMajor() > 0) {
+    AddToRetractor(blades, true);
+    AddToRetractor(clamps, true, true);
+    if (!hub.empty() && HasSteps(*geo.GetFloorContour(), 2 * task_.GetToolRadius()))
+      AddToRetractor(hub, false, false, task_.GetCalcTol());
   }
-  if (IsBarrel()) AddToRetractor(geo.GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), false);
-  if ((IsBarrel() || geo.checksFullToolAgainstHub) && geo.hubMesh)
-    AddToRetractor(geo.hubMesh, offsets.GetHubOffset(), false);
-  const bool isInChannels = Helper::NeedRoughAreas(*GetParams());
-  if (GetBullMajor() > 0 && isInChannels) {
+  if (task_.IsBarrel()) AddToRetractor(blades, false);
+  if (task_.IsBarrel() || geo.checksFullToolAgainstHub) AddToRetractor(hub, false);
+  const bool isInChannels = Helper::NeedRoughAreas(*task_.GetParams());
+  if (task_.GetBullMajor() > 0 && isInChannels) {
     AddToolBodyToRetractor();
-    if (GetCheckSurfaces().empty() && !geo.checksFullToolAgainstHub)
-      toolRetractor_->SetSectorCount(geo.sectorCount);
+    if (clamps.empty() && !geo.checksFullToolAgainstHub) toolRetractor_->SetSectorCount(geo.sectorCount);
   }
   if (toolRetractor_) AddWaysToRetractor();
-  if (GetBullMajor() > 0 && !isInChannels) SetUpBladeApproach();
-  bladeChecker_ = MakeBladeChecker(GetBladeOffset());
-  const bool isFlatRoughing = GetBullMajor() > 0 && isInChannels && !Helper::IsHubFinish(*GetParams());
-  if (toolRetractor_ && (isFlatRoughing || info_.isAdaptive))
-    toolRetractor_->GoOffWalls(bladeChecker_, GetToolCenterToTipDist());
-  if (const auto surfaces = GetCheckSurfaces(); !surfaces.empty()) {
-    checkSurfaceChecker_ =
-        misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
-    for (const auto& [mesh, clearance] : surfaces) checkSurfaceChecker_->AddMesh(mesh, clearance);
+  if (task_.GetBullMajor() > 0 && !isInChannels) SetUpBladeApproach();
+  bladeChecker_ = MakeBladeChecker(task_.GetBladeOffset());
+  const bool isFlatRoughing =
+      task_.GetBullMajor() > 0 && isInChannels && !Helper::IsHubFinish(*task_.GetParams());
+  if (toolRetractor_ && (isFlatRoughing || task_.info.isAdaptive))
+    toolRetractor_->GoOffWalls(bladeChecker_, task_.GetToolCenterToTipDist());
+  if (!clamps.empty()) {
+    checkSurfaceChecker_ = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(task_.GetCylCoordSpace(),
+                                                                                  task_.GetToolRadius());
+    for (const auto& clamp : clamps) checkSurfaceChecker_->AddMesh(clamp.mesh, clamp.clearance);
   }
 
   krToolPositionCreator::Layer layer;
-  layer.cylCoordSpace = GetCylCoordSpace();
-  layer.definition = contours_->GetLayerDefinition();
-  layer.contour = contours_->GetContour();
+  layer.cylCoordSpace = task_.GetCylCoordSpace();
+  layer.definition = task_.contours->GetLayerDefinition();
+  layer.contour = task_.contours->GetContour();
   layer.bladeChecker = bladeChecker_;
-  layer.toolRadius = GetToolRadius();
-  layer.tiltsAroundToolpath =
-      impellerParams_.GetTiltParams().GetTiltAroundToolpathFlg() && Helper::NeedRoughAreas(*GetParams());
-  layer.hasReferences = info_.hasReferences;
+  layer.toolRadius = task_.GetToolRadius();
+  layer.tiltsAroundToolpath = task_.impellerParams.GetTiltParams().GetTiltAroundToolpathFlg() &&
+                              Helper::NeedRoughAreas(*task_.GetParams());
+  layer.hasReferences = task_.info.hasReferences;
   positionCreator_ = misc::MakeAutoPointer<krToolPositionCreator>(layer);
-  const auto limit = GetAxisLimit();
-  if (limit && !Helper::IsNewTilt(*GetParams())) {
-    positionCreator_->SetAxisLimit(
-        krToolPositionCreator::AxisLimit{GetCylCoordSpace()->GetRotationAxis(), limit->first, limit->second});
+  const auto limit = task_.GetAxisLimit();
+  if (limit && !Helper::IsNewTilt(*task_.GetParams())) {
+    positionCreator_->SetAxisLimit(krToolPositionCreator::AxisLimit{
+        task_.GetCylCoordSpace()->GetRotationAxis(), limit->first, limit->second});
   }
 }
 
 misc::krAutoPointer<krBallOnContourCollisionChecker> krImpellerLayerCreator::MakeBladeChecker(
     double clearance) const {
-  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
-  auto checker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(GetCylCoordSpace(), GetToolRadius());
-  checker->AddMesh(geo.GetBladeSurfacesCollOpt(), clearance);
-  if (geo.GetBladeExtensionSurfacesCollOpt())
-    checker->AddMesh(geo.GetBladeExtensionSurfacesCollOpt(), clearance);
-  if (geo.filletMesh && !checksFullTool_) checker->AddMesh(geo.filletMesh, clearance);
+  auto checker =
+      misc::MakeAutoPointer<krBallOnContourCollisionChecker>(task_.GetCylCoordSpace(), task_.GetToolRadius());
+  for (const auto& flank : task_.GetFlanks()) checker->AddMesh(flank.mesh, clearance);
   return checker;
 }
 
-krToolObstacle krImpellerLayerCreator::MakeObstacle(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
+krToolObstacle krImpellerLayerCreator::MakeObstacle(const Geo::CollMesh& mesh,
                                                     const cc::krCollOpPartsParams& parts, double tolerance,
                                                     double clearance) const {
   cc::krToolManager manager(tolerance);
-  manager.SetTool(GetTool(), parts, GetUnits(), false);
+  manager.SetTool(task_.GetTool(), parts, task_.GetUnits(), false);
   return {mesh, manager.GetCollTool(cc::krCollOpToolParams::FromOffset(clearance))};
 }
 
-std::vector<std::pair<krRotaryConfigurationSpaceGeo::CollMesh, double>>
-krImpellerLayerCreator::GetCheckSurfaces() const {
-  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  std::vector<std::pair<krRotaryConfigurationSpaceGeo::CollMesh, double>> surfaces{
-      {GetGeo()->GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance()},
-      {GetGeo()->GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance()},
-      {GetGeo()->collarMesh, offsets.GetHubOffset()}};
-  std::erase_if(surfaces, [](const auto& surface) { return !surface.first; });
-  return surfaces;
-}
-
-void krImpellerLayerCreator::AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
-                                            double clearance, bool isOnTheWayDown, bool isClamp) {
+// The tool may come closer to them than the job asks for.
+void krImpellerLayerCreator::AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isOnTheWayDown,
+                                            bool areClamps, double closer) {
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
-  toolRetractor_->AddSurface(MakeObstacle(mesh, parts, GetCalcTol(), clearance), isOnTheWayDown, isClamp);
+  for (const auto& [kind, mesh, points, clearance] : surfaces) {
+    toolRetractor_->AddSurface(MakeObstacle(mesh, parts, task_.GetCalcTol(), clearance - closer),
+                               isOnTheWayDown, areClamps);
+  }
 }
 
 // Tools stand on what they cut but for the tolerance, and on their way they may pass as deep again. Clamps
 // are also in the way of their holders.
 void krImpellerLayerCreator::AddWaysToRetractor() {
-  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
-  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
   const double tolerance = toolRetractor_->GetAccuracy().tolerance;
-  const auto make = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {
-    return MakeObstacle(mesh, parts, 0.1 * GetCalcTol(), clearance - tolerance);
+  const auto make = [&](const Geo::CollMesh& mesh, double clearance) {
+    return MakeObstacle(mesh, parts, 0.1 * task_.GetCalcTol(), clearance - tolerance);
   };
-  for (const auto& mesh : {geo.GetBladeSurfacesCollOpt(), geo.filletMesh})
-    if (mesh) toolRetractor_->AddToWays(make(mesh, offsets.GetBladeOffset()));
-  if (geo.hubMesh) toolRetractor_->AddToLeaps(make(geo.hubMesh, offsets.GetHubOffset() - tolerance));
+  for (const auto& [kind, mesh, points, clearance] : task_.GetSurfaces({Geo::Blades, Geo::Fillets}))
+    toolRetractor_->AddToWays(make(mesh, clearance));
+  for (const auto& [kind, mesh, points, clearance] : task_.GetSurfaces({Geo::Hub}))
+    toolRetractor_->AddToLeaps(make(mesh, clearance - tolerance));
   parts = MakeLoweredToolBlock();
-  for (const auto& [mesh, clearance] : GetCheckSurfaces()) {
+  for (const auto& [kind, mesh, points, clearance] : task_.GetClamps()) {
     toolRetractor_->AddToWays(make(mesh, clearance));
     toolRetractor_->AddToLeaps(make(mesh, clearance));
   }
@@ -246,33 +177,25 @@ cc::krCollOpPartsParams krImpellerLayerCreator::MakeLoweredToolBlock() const {
 }
 
 void krImpellerLayerCreator::AddToolBodyToRetractor() {
-  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
-  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   cc::krCollOpPartsParams body = MakeLoweredToolBlock();
   body.checkCuttingPart = body.checkTip = false;
-  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance) {
-    if (mesh) toolRetractor_->AddToBody(MakeObstacle(mesh, body, GetCalcTol(), clearance));
-  };
-  for (const auto& mesh :
-       {geo.GetBladeSurfacesCollOpt(), geo.GetBladeExtensionSurfacesCollOpt(), geo.filletMesh})
-    add(mesh, offsets.GetBladeOffset());
-  add(geo.hubMesh, offsets.GetHubOffset());
-  for (const auto& [mesh, clearance] : GetCheckSurfaces()) add(mesh, clearance);
+  for (const auto& [kind, mesh, points, clearance] : task_.GetAllSurfaces())
+    toolRetractor_->AddToBody(MakeObstacle(mesh, body, task_.GetCalcTol(), clearance));
 }
 
 void krImpellerLayerCreator::SetUpBladeApproach() {
-  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
-  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const Geo& geo = *task_.GetGeo();
+  const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   // Blends stand off the blade where they cut the hub.
-  const double bladeOffset = GetBladeOffset() - info_.GetBladeOffset();
+  const double bladeOffset = task_.GetBladeOffset() - task_.info.GetBladeOffset();
   // Less is no more than what cuts leave between them. Where the tool is to cut deeper than its corner is
   // round, the corner passes over edges that the ball touches.
-  const double left = 10 * GetCalcTol() + std::max(0.0, -GetBullMinor() - bladeOffset);
-  auto approach =
-      misc::MakeAutoPointer<krBladeApproach>(GetBullMajor(), GetToolRadius() + bladeOffset, GetCalcTol());
-  if (info_.isAdaptivePreFinish) approach->StayOnLayer();
-  const bool cutsHub = Helper::IsBlendFinish(*GetParams());
-  if (cutsHub) approach->CutHub(GetToolRadius() + offsets.GetHubOffset());
+  const double left = 10 * task_.GetCalcTol() + std::max(0.0, -task_.GetBullMinor() - bladeOffset);
+  auto approach = misc::MakeAutoPointer<krBladeApproach>(
+      task_.GetBullMajor(), task_.GetToolRadius() + bladeOffset, task_.GetCalcTol());
+  if (task_.info.isAdaptivePreFinish) approach->StayOnLayer();
+  const bool cutsHub = Helper::IsBlendFinish(*task_.GetParams());
+  if (cutsHub) approach->CutHub(task_.GetToolRadius() + offsets.GetHubOffset());
   // Hubs needn't be alike beside all blades: where they are cut, each way has to be found by itself.
   if (!cutsHub) approach->SetSectorCount(geo.sectorCount);
   cc::krCollOpPartsParams flutes;
@@ -280,81 +203,73 @@ void krImpellerLayerCreator::SetUpBladeApproach() {
   const cc::krCollOpPartsParams tool = MakeLoweredToolBlock();
   cc::krCollOpPartsParams body = tool;
   body.checkCuttingPart = body.checkTip = false;
-  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double distance,
-                       double clearance) {
-    if (!mesh) return;
-    approach->AddSurface(MakeObstacle(mesh, flutes, 0.1 * GetCalcTol(), distance),
-                         MakeObstacle(mesh, flutes, 0.1 * GetCalcTol(), distance + left));
-    approach->AddObstacle(MakeObstacle(mesh, body, GetCalcTol(), clearance));
+  const auto add = [&](const Geo::Surface& surface, double distance) {
+    approach->AddSurface(MakeObstacle(surface.mesh, flutes, 0.1 * task_.GetCalcTol(), distance),
+                         MakeObstacle(surface.mesh, flutes, 0.1 * task_.GetCalcTol(), distance + left));
+    approach->AddObstacle(MakeObstacle(surface.mesh, body, task_.GetCalcTol(), surface.clearance));
   };
-  for (const auto& mesh :
-       {geo.GetBladeSurfacesCollOpt(), geo.GetBladeExtensionSurfacesCollOpt(), geo.filletMesh})
-    add(mesh, bladeOffset, offsets.GetBladeOffset());
-  // On the hub it may stand already.
-  const double onHub = offsets.GetHubOffset() - GetCalcTol() / 2;
-  if (cutsHub) {
-    add(geo.hubMesh, onHub, offsets.GetHubOffset());
-  } else if (geo.hubMesh) {
-    approach->AddFloor(MakeObstacle(geo.hubMesh, flutes, 0.1 * GetCalcTol(), onHub));
-    approach->AddObstacle(MakeObstacle(geo.hubMesh, body, GetCalcTol(), offsets.GetHubOffset()));
+  for (const Geo::Surface& flank : task_.GetSurfaces({Geo::Blades, Geo::BladeExtensions, Geo::Fillets}))
+    add(flank, bladeOffset);
+  for (const Geo::Surface& hub : task_.GetSurfaces({Geo::Hub})) {
+    // It may stand there already.
+    const double onHub = hub.clearance - task_.GetCalcTol() / 2;
+    if (cutsHub) {
+      add(hub, onHub);
+    } else {
+      approach->AddFloor(MakeObstacle(hub.mesh, flutes, 0.1 * task_.GetCalcTol(), onHub));
+      approach->AddObstacle(MakeObstacle(hub.mesh, body, task_.GetCalcTol(), hub.clearance));
+    }
   }
-  for (const auto& [mesh, clearance] : GetCheckSurfaces())
-    approach->AddClamp(MakeObstacle(mesh, tool, GetCalcTol(), clearance));
+  for (const Geo::Surface& clamp : task_.GetClamps())
+    approach->AddClamp(MakeObstacle(clamp.mesh, tool, task_.GetCalcTol(), clamp.clearance));
   staticPosCreator_->bladeApproach = approach;
 }
 
 void krImpellerLayerCreator::SetUpBarrelPositionCreator(krStaticPosCreator& creator) const {
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = true;
-  for (const auto& mesh : {GetGeo()->GetBladeSurfacesCollOpt(), GetGeo()->filletMesh}) {
-    if (!mesh) continue;
-    creator.barrelChecks.push_back(
-        MakeObstacle(mesh, parts, 0.1 * GetCalcTol(), GetBladeOffset() - info_.GetBladeOffset()));
+  for (const Geo::Surface& surface : task_.GetSurfaces({Geo::Blades, Geo::Fillets})) {
+    creator.barrelChecks.push_back(MakeObstacle(surface.mesh, parts, 0.1 * task_.GetCalcTol(),
+                                                task_.GetBladeOffset() - task_.info.GetBladeOffset()));
   }
 }
 
 cc::krCollOpPartsParams krImpellerLayerCreator::MakeToolPartsBlock(double angle,
                                                                    double extraClearance) const {
-  cc::krCollOpPartsParams parts = GetToolClearances(GetParams()->GetCollControl());
+  cc::krCollOpPartsParams parts = GetToolClearances(task_.GetParams()->GetCollControl());
   for (auto* offsets : {&parts.holderOffsets, &parts.arborOffsets, &parts.shoulderOffsets}) {
     offsets->lower += extraClearance;
     offsets->upper += extraClearance;
   }
   // A flat tip is lowered onto its layer after it was tilted: all that hangs above comes down with it.
-  const double descent = std::max(0.0, GetToolRadius() - GetToolCenterToTipDist());
+  const double descent = std::max(0.0, task_.GetToolRadius() - task_.GetToolCenterToTipDist());
   parts.holderOffsets.axial = parts.arborOffsets.axial = descent;
-  const auto getReach = [&](int toolParts) { return GetTool()->GetBoundingBox(toolParts).max.x; };
+  const auto getReach = [&](int toolParts) { return task_.GetTool()->GetBoundingBox(toolParts).max.x; };
   if (getReach(cadcam::ShoulderParts) > getReach(cadcam::CuttingPart)) parts.shoulderOffsets.axial = descent;
   parts.clearance += angle;
-  parts.checkArbor = parts.checkHolder = impellerParams_.GetTiltParams().GetCheckArborAndHolderFlg();
-  parts.checkCuttingPart = parts.checkTip = !IsBarrel();
+  parts.checkArbor = parts.checkHolder = task_.impellerParams.GetTiltParams().GetCheckArborAndHolderFlg();
+  parts.checkCuttingPart = parts.checkTip = !task_.IsBarrel();
   parts.checkShoulder = true;
   return parts;
 }
 
-void krImpellerLayerCreator::AdvanceProgress(double fraction) const {
-  if (!surroundings_.progress) return;
-  surroundings_.progress->SetFraction(surroundings_.progressStep ? surroundings_.progressStep->Advance()
-                                                                 : fraction);
-}
-
 misc::krAutoPointer<krUntouchedPlaces> krImpellerLayerCreator::MakeUntouchedPlaces() const {
   using Cuts = krUntouchedPlaces::Cuts;
-  const Cuts cuts = Helper::IsHubFinish(*GetParams())     ? Cuts::OnHub
-                    : Helper::IsBlendFinish(*GetParams()) ? Cuts::InBlends
-                                                          : Cuts::OnBlades;
-  const auto places =
-      misc::MakeAutoPointer<krUntouchedPlaces>(cuts, GetBullMajor(), GetBullMinor(), GetCalcTol());
-  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
-  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const Cuts cuts = Helper::IsHubFinish(*task_.GetParams())     ? Cuts::OnHub
+                    : Helper::IsBlendFinish(*task_.GetParams()) ? Cuts::InBlends
+                                                                : Cuts::OnBlades;
+  const auto places = misc::MakeAutoPointer<krUntouchedPlaces>(cuts, task_.GetBullMajor(),
+                                                               task_.GetBullMinor(), task_.GetCalcTol());
+  const Geo& geo = *task_.GetGeo();
+  const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   // Blends stand off the blade where they cut the hub.
-  const double onBlades = GetBladeOffset() - info_.GetBladeOffset(), onHub = offsets.GetHubOffset();
-  for (const auto& mesh : {geo.GetBladeSurfacesCollOpt(), geo.filletMesh})
-    places->AddObstacle(mesh, onBlades);
-  places->AddObstacle(geo.hubMesh, onHub);
+  const double onBlades = task_.GetBladeOffset() - task_.info.GetBladeOffset(),
+               onHub = offsets.GetHubOffset();
+  for (const Geo::Surface& surface : task_.GetSurfaces({Geo::Blades, Geo::Fillets, Geo::Hub}))
+    places->AddObstacle(surface.mesh, surface.kind == Geo::Hub ? onHub : onBlades);
   if (cuts != Cuts::OnBlades) places->AddSurfaces(geo.GetFloorSurface(), onHub);
   if (cuts == Cuts::OnHub) {
-    krTurnedBlank channels{*GetCylCoordSpace(), geo.bladeSilhouette};
+    krTurnedBlank channels{*task_.GetCylCoordSpace(), geo.bladeSilhouette};
     if (!channels.outline.GetPoints().empty())
       channels.outline.AddPoint(channels.outline.GetPoints().front());
     places->SetChannels(std::move(channels));
@@ -362,35 +277,37 @@ misc::krAutoPointer<krUntouchedPlaces> krImpellerLayerCreator::MakeUntouchedPlac
   }
   for (const auto* meshes : {&geo.GetBladeSurfaces(), &geo.fillets}) places->AddSurfaces(*meshes, onBlades);
   // Where the cuts of blends are spread by their number, the stepover may be anything.
-  places->AllowSpacing(cuts == Cuts::InBlends
-                           ? std::min(impellerParams_.GetBlendFinishParams().GetStepover(), GetToolRadius())
-                           : info_.depth);
+  places->AllowSpacing(
+      cuts == Cuts::InBlends
+          ? std::min(task_.impellerParams.GetBlendFinishParams().GetStepover(), task_.GetToolRadius())
+          : task_.info.depth);
   return places;
 }
 
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
-  const kr5axParams& job = *GetParams();
+  const kr5axParams& job = *task_.GetParams();
   const bool isSlicedOnly = krResearchProject::GetBoolParam(job, L"GenericSlicing", false);
 
   auto layer = misc::MakeAutoPointer<krImpellerLayer>();
   layer->SetPointCreator(staticPosCreator_);
   layer->toolRetractor = toolRetractor_;
   layer->positionCreator = positionCreator_;
-  layer->retractToLayer = misc::MakeAutoPointer<krRetractToLayer>(info_, contours_, *GetCylCoordSpace(),
-                                                                  GetCalcTol(), bladeChecker_);
+  layer->retractToLayer = misc::MakeAutoPointer<krRetractToLayer>(
+      task_.info, task_.contours, *task_.GetCylCoordSpace(), task_.GetCalcTol(), bladeChecker_);
   layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
-      bladeChecker_, GetGeo()->GetFloorContour(), GetCylCoordSpace(), GetToolCenterToTipDist());
-  if (staticPosCreator_->bladeApproach || (GetBullMajor() > 0 && Helper::IsHubFinish(job)))
+      bladeChecker_, task_.GetGeo()->GetFloorContour(), task_.GetCylCoordSpace(),
+      task_.GetToolCenterToTipDist());
+  if (staticPosCreator_->bladeApproach || (task_.GetBullMajor() > 0 && Helper::IsHubFinish(job)))
     layer->untouchedPlaces = MakeUntouchedPlaces();
-  layer->contour = contours_->GetContour();
+  layer->contour = task_.contours->GetContour();
   if (!layer->contour->GetContour()) return layer;
-  const double channelEnd = Helper::NeedRoughAreas(job) ? krSetCutDir::kChannelEnd * GetSize() : 0;
+  const double channelEnd = Helper::NeedRoughAreas(job) ? krSetCutDir::kChannelEnd * task_.GetSize() : 0;
   const auto cutDirection =
-      misc::MakeAutoPointer<krSetCutDir>(krSetCutDir::kLookLength * GetSize(), channelEnd);
-  if (helicalMode_ != krHelicalMode::None) cutDirection->StayOnLayer();
+      misc::MakeAutoPointer<krSetCutDir>(krSetCutDir::kLookLength * task_.GetSize(), channelEnd);
+  if (task_.helicalMode != krHelicalMode::None) cutDirection->StayOnLayer();
   layer->cutDirection = cutDirection;
 
-  if (!info_.givenBlades.empty()) {
+  if (!task_.info.givenBlades.empty()) {
     TakeGivenBlades(*layer);
     PrepareTilting(*layer);
     FinishCuts(*layer);
@@ -403,9 +320,9 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   krRotaryConfigurationSpace& chosen = isOffset ? offsetSpace : space;
   positionCreator_->SetUseWitness(!isOffset);
   layer->SetData(chosen);
-  if (NeedsRaysOnly()) return layer;
+  if (task_.NeedsRaysOnly()) return layer;
 
-  AdvanceProgress(0.25);
+  task_.AdvanceProgress(0.25);
   if (Helper::NeedRoughAreas(job)) {
     DivideSharedAreas(chosen);
     DoConvertRoughingFlows(chosen, *layer);
@@ -423,13 +340,13 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   FindStock();
   PrepareTilting(*layer);
   DoTrimSlices(*layer);
-  AdvanceProgress(0.5);
+  task_.AdvanceProgress(0.5);
   FinishCuts(*layer);
   return layer;
 }
 
 void krImpellerLayerCreator::PrepareTilting(krImpellerLayer& layer) const {
-  if (!Helper::IsContactBasedSlicing(*GetParams())) DoEraseCutsBehindMaterial(layer);
+  if (!Helper::IsContactBasedSlicing(*task_.GetParams())) DoEraseCutsBehindMaterial(layer);
   DoSetTiltInfo(layer);
   DoAssignRulings(layer);
   DoCreateTiltRailsByPreTilting(layer);
@@ -437,34 +354,34 @@ void krImpellerLayerCreator::PrepareTilting(krImpellerLayer& layer) const {
 
 void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   DoFindFilletRadius(layer);
-  if (info_.GetFindUntiltedCutsOnly()) return;
-  const kr5axParams& job = *GetParams();
+  if (task_.info.GetFindUntiltedCutsOnly()) return;
+  const kr5axParams& job = *task_.GetParams();
   DoDistributePoints(layer, true);
-  AdvanceProgress(0.75);
+  task_.AdvanceProgress(0.75);
   DoApplyTiltLines(layer);
   DoTiltCuts(layer);
   if (Helper::NeedRoughAreas(job)) layer.GetBlades().clear();
   DoExtendSlices(layer);
   layer.cutDirection->Do(layer);
-  if (Helper::IsNewTilt(job) && !TiltsByLines()) krUpdateToolDirections(positionCreator_).Do(layer);
+  if (Helper::IsNewTilt(job) && !task_.TiltsByLines()) krUpdateToolDirections(positionCreator_).Do(layer);
   DoDistributePoints(layer, false);
   DoRotatePatterns(layer);
   Show(layer, "04_BeforeTilting");
-  if (IsBarrel()) DoFindContacts(layer);
+  if (task_.IsBarrel()) DoFindContacts(layer);
 
   layer.plannedWays = layer.GetBlades().GetWays();
   // Flat tips touch the blades elsewhere than the ball that stands for them.
-  if (info_.referenceRadius > 0 && GetBullMajor() == 0) DoLeaveOutCutPlaces(layer);
+  if (task_.info.referenceRadius > 0 && task_.GetBullMajor() == 0) DoLeaveOutCutPlaces(layer);
   layer.plannedLength = layer.MeasureLength();
   if (!Helper::IsHubFinish(job)) layer.plannedAreas = layer.GetRoughAreas().Clone();
   // By what is planned: right below a shroud the tool has no room, but on the layers that follow.
   DoCheckHubCutsOnly(layer);
   DoTilt(layer);
   DoStoreEndToolDirs(layer);
-  AdvanceProgress(0.85);
+  task_.AdvanceProgress(0.85);
   DoCheckCollisions(layer);
   // They aren't worth a way down: beside them as much stays.
-  layer.GetBlades().EraseShreds(GetToolRadius() / 2);
+  layer.GetBlades().EraseShreds(task_.GetToolRadius() / 2);
   if (reversesFinishedCuts_ || Helper::IsHubFinish(job)) DoCutFromBothEnds(layer);
   layer.GetRoughAreas().Filter();
   layer.GetBlades().Filter();
@@ -475,7 +392,8 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
 
 // Barrels lie along the blade that they touch.
 void krImpellerLayerCreator::DoFindContacts(krImpellerLayer& layer) const {
-  const double reach = GetToolRadius() + std::max(GetBladeOffset(), 0.0) + 10 * GetCalcTol();
+  const double reach =
+      task_.GetToolRadius() + std::max(task_.GetBladeOffset(), 0.0) + 10 * task_.GetCalcTol();
   for (const auto& blade : layer.GetBlades()) {
     for (const auto& slice : *blade) {
       for (const auto& cut : *slice) {
@@ -492,8 +410,8 @@ void krImpellerLayerCreator::DoFindContacts(krImpellerLayer& layer) const {
 }
 
 void krImpellerLayerCreator::Show(const krImpellerLayer& layer, const std::string& stage) const {
-  if (!surroundings_.visualizer) return;
-  const krMultibladeDebugVisualizer& visualizer = *surroundings_.visualizer;
+  if (!task_.surroundings.visualizer) return;
+  const krMultibladeDebugVisualizer& visualizer = *task_.surroundings.visualizer;
   const auto show = [&](const krSlice& slice, krMultibladeDebugVisualizer::Stage kind) {
     for (const auto& cut : slice) {
       cadcam::kr3dPolyLine<double> line;

@@ -15,7 +15,7 @@
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
 #include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
-#include "toolpathstrategies/multiblade/layers/krimpellerlayercreatorparams.h"
+#include "toolpathstrategies/multiblade/layers/krlayertask.h"
 #include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
@@ -37,18 +37,9 @@ class krTiltCache;
 class krToolPositionCreator;
 struct krSlicerParams;
 
-class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
+class krImpellerLayerCreator {
  public:
-  // What the builder of all layers lends; any of it may be missing.
-  struct Surroundings {
-    misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;
-    misc::krAutoPointer<krProgressStep> progressStep;  // gives the next fractions of the progress
-    krOnTheFly5axData* onTheFlyData = nullptr;
-    misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;
-    misc::krAutoPointer<krTiltCache> tiltCache;
-    std::shared_ptr<krRecentMaps> recentMaps;
-    int likeSectorCount = 1;  // see krNewTilterParams
-  };
+  using Surroundings = krLayerTask::Surroundings;
 
   krImpellerLayerCreator(const krImpellerLayerCreatorParams& params, const krImpellerLayerInfo& info,
                          const Surroundings& surroundings);
@@ -62,22 +53,18 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
 
  private:
   // Making the creator
-  void SetUpPreFinish();
   void SetUpPositions();
   misc::krAutoPointer<krBallOnContourCollisionChecker> MakeBladeChecker(double clearance) const;
   krToolObstacle MakeObstacle(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
                               const cc::krCollOpPartsParams& parts, double tolerance, double clearance) const;
-  // What tools have to keep off besides the wheel, and by how much.
-  std::vector<std::pair<krRotaryConfigurationSpaceGeo::CollMesh, double>> GetCheckSurfaces() const;
-  void AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance,
-                      bool isOnTheWayDown, bool isClamp = false);
+  void AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isOnTheWayDown, bool areClamps = false,
+                      double closer = 0);
   cc::krCollOpPartsParams MakeLoweredToolBlock() const;
   void AddToolBodyToRetractor();
   void AddWaysToRetractor();
   void SetUpBladeApproach();
   misc::krAutoPointer<krUntouchedPlaces> MakeUntouchedPlaces() const;
   void SetUpBarrelPositionCreator(krStaticPosCreator& creator) const;
-  std::optional<std::pair<double, double>> GetAxisLimit() const;  // in radians
 
   // The steps, in their order
   void DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const;
@@ -133,50 +120,20 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   cc::krCollOpMeshSet MakeBall(double clearance = 0) const;
   void Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,
              krRotaryConfigurationSpace& space) const;
-  // Layers that are only measured end with the rays.
-  bool NeedsRaysOnly() const {
-    return info_.GetFindFirstIntersectionOnly() || info_.GetFindRayExtremaOnly() || info_.findRayListOnly;
-  }
-  void AdvanceProgress(double fraction) const;  // to this one, unless the step tells another
   void Show(const krImpellerLayer& layer, const std::string& stage) const;
 
-  using Trim = krImpellerTrimAndExtendParams::TrimStrategy;
-  Trim GetTrimStrategy() const;
-  bool IsOpenAtLeadingEdge() const {
-    return !info_.keepsCutsWhole && krImpellerParamsHelper::IsOpenAtLeadingEdge(*GetParams());
-  }
-  bool IsOpenAtTrailingEdge() const {
-    return !info_.keepsCutsWhole && krImpellerParamsHelper::IsOpenAtTrailingEdge(*GetParams());
-  }
-  // The distance of a ball from the blades.
-  double GetBladeOffset() const;
-  // The range of t where the wheel's layers meet blades; for the first layer the length of its profile.
-  double GetSize() const;
   // The tool may lean so many degrees further, in addition to what the job asks for.
   krNewTilterParams MakeTilterParams(double extraClearance = 0) const;
   std::shared_ptr<const cc::krCollOpMeshSet> MakeHolderChecker() const;
   krAdaptiveTilter MakeAdaptiveTilter(const krImpellerLayer& layer) const;
   misc::krAutoPointer<krSideTiltReportCreator> MakeSideTiltReportCreator() const;
   void FindStock();
-  // The job gives the tool's directions along the blades.
-  bool TiltsByLines() const;
-  // Where the layer lies between hub and shroud, as the host counts.
-  double GetRailPlace() const;
-
   // How far tools may lean back against their motion in arcs, where the job sets no limit for them.
   static constexpr double kLeastAdaptiveLead = -mathdef::kPi / 4;
 
-  misc::krAutoPointer<kr5axParams> preFinishJob_;  // the job as it is for walls that are finished early
-  krImpellerParams impellerParams_;
-  krImpellerLayerInfo info_;
-  Surroundings surroundings_;
-  krHelicalMode helicalMode_;
-  bool isClockwise_;
-  // The whole tool is checked against the hub and its fillets, not only its ball.
-  bool checksFullTool_;
+  const krLayerTask task_;
   // The way back along channels is made from the finished cuts.
   bool reversesFinishedCuts_ = false;
-  misc::krAutoPointer<krContourCreator> contours_;
   misc::krAutoPointer<krStaticPosCreator> staticPosCreator_;
   misc::krAutoPointer<krImpellerToolRetractor> toolRetractor_;  // missing for tools with a round tip
   misc::krAutoPointer<krBallOnContourCollisionChecker> bladeChecker_, checkSurfaceChecker_;

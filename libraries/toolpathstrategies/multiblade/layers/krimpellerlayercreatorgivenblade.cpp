@@ -45,19 +45,21 @@ std::vector<krToolPosition::Point> GetSphereCenters(const krCut& cut) {
 }  // namespace
 
 double krImpellerLayerCreator::GetHeight(const krToolPosition::Point& center) const {
-  return contours_->GetContour()->GetContour()->GetSignedDistance(*GetCylCoordSpace(), center) -
-         GetToolRadius();
+  return task_.contours->GetContour()->GetContour()->GetSignedDistance(*task_.GetCylCoordSpace(), center) -
+         task_.GetToolRadius();
 }
 
 // Balls that were placed between others sink along the hub's normals until they touch. Those that collide go
 // back midway between the normal and the way from the blade: along a wall they would rise to its top.
 void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
   cc::krCollOpMeshSet ball = MakeBall();
-  const double lowest = 0.5 * GetCalcTol();  // above the layer
+  const double lowest = 0.5 * task_.GetCalcTol();  // above the layer
   // The facets of a hub lie below its contour, here more and there less.
-  if (GetGeo()->checksFullToolAgainstHub)
-    ball.AddMesh(GetGeo()->hubMesh, cc::krCollOpToolParams::FromOffset(info_.GetHubOffset() + lowest), 0);
-  std::vector<krPositionProjector> projectors(krOpenMPParams::GetWorkerCount(), {ball, GetToolRadius()});
+  if (task_.GetGeo()->checksFullToolAgainstHub)
+    ball.AddMesh(task_.GetGeo()->hubMesh,
+                 cc::krCollOpToolParams::FromOffset(task_.info.GetHubOffset() + lowest), 0);
+  std::vector<krPositionProjector> projectors(krOpenMPParams::GetWorkerCount(),
+                                              {ball, task_.GetToolRadius()});
   for (const auto& slice : blade) {
     const double side = slice->IsClockwise() ? -1 : 1;  // on which the way from the blade lies
     for (const auto& cut : *slice) {
@@ -73,8 +75,9 @@ void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
         const krToolPosition::Point center = centers[i] + up * std::max(0.0, lift);
         const auto move = [&](const krToolPosition::Point& back) {
           const auto contact = projectors[misc::GetWorkerNumber()].MoveToContact(
-              {center - back * GetToolRadius(), back, cadcam::GetPerpendicular(back)}, std::min(0.0, lift));
-          return contact.position.point + back * GetToolRadius();
+              {center - back * task_.GetToolRadius(), back, cadcam::GetPerpendicular(back)},
+              std::min(0.0, lift));
+          return contact.position.point + back * task_.GetToolRadius();
         };
         moved[i] = move(up);
         if ((moved[i] - center).Dot(up) > 0)
@@ -88,11 +91,11 @@ void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
 // Blades that are alike are placed once. Those where a ball would collide or touch nothing have their own
 // places.
 void krImpellerLayerCreator::DoProjectCuts(krBlades& blades) const {
-  if (GetGeo()->checksFullToolAgainstHub) {  // which may be another one at each blade
+  if (task_.GetGeo()->checksFullToolAgainstHub) {  // which may be another one at each blade
     for (const auto& blade : blades) DoProjectCuts(*blade);
     return;
   }
-  const double tolerance = 0.25 * GetCalcTol(), lowest = 0.5 * GetCalcTol();
+  const double tolerance = 0.25 * task_.GetCalcTol(), lowest = 0.5 * task_.GetCalcTol();
   const cc::krCollOpMeshSet smaller = MakeBall(-tolerance), larger = MakeBall(tolerance);
   const auto fits = [&](const krBlade& blade) {
     cc::krCollOpMeshSet colliding = smaller, touching = larger;
@@ -100,7 +103,7 @@ void krImpellerLayerCreator::DoProjectCuts(krBlades& blades) const {
       for (const auto& cut : *slice) {
         for (const auto& position : *cut) {
           const krToolPosition::Point &center = position->GetSphereCenter(), up = position->GetHubDir();
-          const cc::krStaticPos place{center - up * GetToolRadius(), up, cadcam::GetPerpendicular(up)};
+          const cc::krStaticPos place{center - up * task_.GetToolRadius(), up, cadcam::GetPerpendicular(up)};
           if (colliding.CheckPosition(place)) return false;
           if (GetHeight(center) > lowest + tolerance && !touching.CheckPosition(place)) return false;
         }
@@ -129,13 +132,13 @@ void krImpellerLayerCreator::DoPlaceTransition(krBlade& blade) const {
   for (const auto& cut : *blade.front()) {
     for (auto at = std::next(cut->begin()); std::next(at) != cut->end(); ++at) {
       krToolPosition& position = **at;
-      if (!info_.turnsOntoBlades) {
+      if (!task_.info.turnsOntoBlades) {
         position.SetLayerDistance(std::max(0.0, position.GetLayerDistance()));
         positionCreator_->UpdateSphereCenter(position, false, true, true);
       }
       const krBallOnContourCollisionChecker::Ball ball{position.GetR(), position.GetH()};
       const double angle = position.GetAngleAroundPart();
-      if (!info_.turnsOntoBlades && !bladeChecker_->Check(ball, angle)) continue;
+      if (!task_.info.turnsOntoBlades && !bladeChecker_->Check(ball, angle)) continue;
       const auto up = bladeChecker_->FindCollisionStatusChange(ball, angle, true);
       const auto down = bladeChecker_->FindCollisionStatusChange(ball, angle, false);
       const auto& nearest = up.angle - angle < angle - down.angle ? up : down;
@@ -149,34 +152,34 @@ void krImpellerLayerCreator::DoPlaceTransition(krBlade& blade) const {
 
 void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
   krBlades& blades = layer.GetBlades();
-  blades = info_.givenBlades.Clone();
+  blades = task_.info.givenBlades.Clone();
   for (const auto& blade : blades) {
-    if (!blade->empty() && blade->front()->IsClockwise() != isClockwise_)
+    if (!blade->empty() && blade->front()->IsClockwise() != task_.isClockwise)
       blade->front() = blade->front()->Reverse();
   }
   layer.SetData(blades);
   krTValuesFinder(positionCreator_).Do(layer);
   // Cuts from exact contacts touch the surfaces already.
-  const bool isRolled = krResearchProject::GetBoolParam(*GetParams(), L"NewBlendFinish", false);
-  const bool isExact = isRolled || krImpellerParamsHelper::IsContactBasedSlicing(*GetParams());
-  if (!isRolled && info_.hasReferences) {
+  const bool isRolled = krResearchProject::GetBoolParam(*task_.GetParams(), L"NewBlendFinish", false);
+  const bool isExact = isRolled || krImpellerParamsHelper::IsContactBasedSlicing(*task_.GetParams());
+  if (!isRolled && task_.info.hasReferences) {
     for (const auto& blade : blades) DoPlaceTransition(*blade);
   } else if (!isExact) {
     DoProjectCuts(blades);
     krTValuesFinder(positionCreator_).Do(layer);
   }
   for (const auto& blade : blades) {
-    if (helicalMode_ != krHelicalMode::None && !info_.hasReferences && !blade->empty())
+    if (task_.helicalMode != krHelicalMode::None && !task_.info.hasReferences && !blade->empty())
       KeepCompleteSlice(layer, *blade->front());
     SetChord(*blade);
   }
-  DoSetTiltAround(blades, GetToolRadius());
+  DoSetTiltAround(blades, task_.GetToolRadius());
   DoCreateTiltLines(layer);
   // A piece that leads from one layer to the next is open already.
-  if (helicalMode_ == krHelicalMode::BetweenLayers && !blades.empty() && !blades.front()->empty() &&
+  if (task_.helicalMode == krHelicalMode::BetweenLayers && !blades.empty() && !blades.front()->empty() &&
       blades.front()->front()->front()->IsClosed())
-    DoOpenHelicalCuts(info_, layer);
-  if (helicalMode_ == krHelicalMode::None && !isExact) {
+    DoOpenHelicalCuts(task_.info, layer);
+  if (task_.helicalMode == krHelicalMode::None && !isExact) {
     OpenClosedCuts(layer);
     DoTrimSlices(layer);
   }

@@ -91,33 +91,22 @@ void SetBladePositions(krBlade& blade) {
 
 }  // namespace
 
-bool krImpellerLayerCreator::TiltsByLines() const {
-  return Helper::IsSwarfTilt(*GetParams()) ||
-         impellerParams_.GetTiltParams().GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines;
-}
-
-double krImpellerLayerCreator::GetRailPlace() const {
-  return krResearchProject::GetBoolParam(*GetParams(), L"KeepOldParameterDirection", false)
-             ? info_.GetBlendValue()
-             : 1 - info_.GetBlendValue();
-}
-
 // Helical paths go over to the next layer at places that the rails give.
 void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
   using Spiral = krRailCreator::Options::Spiral;
   using OffsetMode = krImpellerOffsetAndClearanceParams::VariableOffsetMode;
-  const bool givesOffsetRails =
-      impellerParams_.GetOffsetAndClearanceParams().GetVariableOffsetMode() == OffsetMode::VomCreateRails;
-  const bool isHelical = helicalMode_ != krHelicalMode::None;
-  if (!isHelical && !givesOffsetRails && !TiltsByLines() && info_.railMode == 0) return;
-  const kr5axParams& job = *GetParams();
+  const bool givesOffsetRails = task_.impellerParams.GetOffsetAndClearanceParams().GetVariableOffsetMode() ==
+                                OffsetMode::VomCreateRails;
+  const bool isHelical = task_.helicalMode != krHelicalMode::None;
+  if (!isHelical && !givesOffsetRails && !task_.TiltsByLines() && task_.info.railMode == 0) return;
+  const kr5axParams& job = *task_.GetParams();
   krRailCreator::Options options;
-  options.toolRadius = GetToolRadius();
-  options.margin = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
-  options.blendValue = GetRailPlace();
+  options.toolRadius = task_.GetToolRadius();
+  options.margin = task_.GetCenterOffset();
+  options.blendValue = task_.GetRailPlace();
   options.usesSystemPoints = krResearchProject::GetBoolParam(job, L"NewUParametrization", false);
   // A given blade may know already where helical paths leave it.
-  const auto& given = info_.givenBlades;
+  const auto& given = task_.info.givenBlades;
   if (isHelical && (given.empty() || given.front()->startReference == krBlade::Point()))
     options.spiral = Helper::IsStartFromLeadingEdge(job) ? Spiral::FromLeadingEdge : Spiral::FromTrailingEdge;
   options.spiralShift = krResearchProject::GetDoubleParam(job, L"ShiftSpiralPoints", options.spiralShift);
@@ -135,14 +124,14 @@ void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
 void krImpellerLayerCreator::DoCreateTiltLines(krImpellerLayer& layer) const {
   layer.GetBlades().Filter();
   const bool needsHelix =
-      helicalMode_ == krHelicalMode::BetweenLayers && Helper::IsContactBasedSlicing(*GetParams());
-  if (!info_.hasReferences && (needsHelix || TiltsByLines())) {
+      task_.helicalMode == krHelicalMode::BetweenLayers && Helper::IsContactBasedSlicing(*task_.GetParams());
+  if (!task_.info.hasReferences && (needsHelix || task_.TiltsByLines())) {
     for (const auto& blade : layer.GetBlades()) SetFlanks(*blade);
     DoCreateRails(layer);
     for (const auto& blade : layer.GetBlades()) SetBladePositions(*blade);
     return;
   }
-  if (!TiltsByLines()) return;
+  if (!task_.TiltsByLines()) return;
   // The cut only leads from one layer to the next, so the blade's places are known by nothing but their
   // numbers.
   constexpr double kStep = 1e-12;
@@ -162,11 +151,11 @@ void krImpellerLayerCreator::DoCreateTiltLines(krImpellerLayer& layer) const {
 }
 
 void krImpellerLayerCreator::DoEraseCutsBehindMaterial(krImpellerLayer& layer) const {
-  if (!GetApplyNormalChecking()) return;
+  if (!task_.GetApplyNormalChecking()) return;
   // Where the tool follows the hub closely, it's the hub's side of the blades that counts.
-  const bool isCloseToHub =
-      info_.GetHubOffset() - GetBladeOffset() < 10 * GetCalcTol() && info_.GetBlendValue() < 0.1;
-  krEraseCutsBehindMaterial(krBehindMaterialChecker(bladeChecker_, GetCylCoordSpace(), isCloseToHub))
+  const bool isCloseToHub = task_.info.GetHubOffset() - task_.GetBladeOffset() < 10 * task_.GetCalcTol() &&
+                            task_.info.GetBlendValue() < 0.1;
+  krEraseCutsBehindMaterial(krBehindMaterialChecker(bladeChecker_, task_.GetCylCoordSpace(), isCloseToHub))
       .Do(layer);
 }
 
@@ -174,7 +163,7 @@ void krImpellerLayerCreator::DoEraseCutsBehindMaterial(krImpellerLayer& layer) c
 void krImpellerLayerCreator::DoAssignRulings(krImpellerLayer& layer) const {
   for (const auto& blade : layer.GetBlades()) {
     double smallest = 1e308;
-    for (const auto& rulings : GetGeo()->bladeRulings) {
+    for (const auto& rulings : task_.GetGeo()->bladeRulings) {
       const double distance = GetMeanDistance(*blade, *rulings);
       if (distance >= smallest) continue;
       smallest = distance;
@@ -186,9 +175,9 @@ void krImpellerLayerCreator::DoAssignRulings(krImpellerLayer& layer) const {
 // For layers that only serve to tell how tools lean.
 void krImpellerLayerCreator::DoCreateTiltRailsByPreTilting(krImpellerLayer& layer) const {
   constexpr int kFromTiltedCuts = 2;
-  if (info_.railMode == 0) return;
-  krTiltLinesCreator creator(positionCreator_, GetRailPlace());
-  if (info_.railMode == kFromTiltedCuts) {
+  if (task_.info.railMode == 0) return;
+  krTiltLinesCreator creator(positionCreator_, task_.GetRailPlace());
+  if (task_.info.railMode == kFromTiltedCuts) {
     // The copies share the rails, and stay as they are.
     const krBlades blades = layer.GetBlades().Clone();
     const krRoughingAreas areas = layer.GetRoughAreas().Clone();
@@ -199,10 +188,10 @@ void krImpellerLayerCreator::DoCreateTiltRailsByPreTilting(krImpellerLayer& laye
     creator.CreateTiltLines(layer.GetBlades());
     layer.GetBlades() = blades;
     layer.GetRoughAreas() = areas;
-  } else if (impellerParams_.GetTiltParams().GetTiltStrategy() ==
+  } else if (task_.impellerParams.GetTiltParams().GetTiltStrategy() ==
              krImpellerTiltParams::TiltStrategy::TsTiltLines) {
     creator.SetSideTiltMode(MakeSideTiltReportCreator(),
-                            impellerParams_.GetTiltParams().GetMaxSideTiltAngle() * mathdef::kDegToRad);
+                            task_.impellerParams.GetTiltParams().GetMaxSideTiltAngle() * mathdef::kDegToRad);
     creator.CreateTiltLines(layer.GetBlades());
   } else {
     creator.SetSwarfTiltMode();
@@ -212,21 +201,21 @@ void krImpellerLayerCreator::DoCreateTiltRailsByPreTilting(krImpellerLayer& laye
 
 void krImpellerLayerCreator::DoApplyTiltLines(krImpellerLayer& layer) const {
   using Smoothing = krSwarfTiltRailOptions::Smoothing;
-  if (!TiltsByLines()) return;
-  const kr5axParams& job = *GetParams();
+  if (!task_.TiltsByLines()) return;
+  const kr5axParams& job = *task_.GetParams();
   krSwarfTiltRailOptions options;
-  options.layer.cylCoordSpace = GetCylCoordSpace();
-  options.layer.contour = contours_->GetContour();
+  options.layer.cylCoordSpace = task_.GetCylCoordSpace();
+  options.layer.contour = task_.contours->GetContour();
   options.layer.keepsOldParameterDirection =
       krResearchProject::GetBoolParam(job, L"KeepOldParameterDirection", false);
   options.needsChannels = Helper::NeedRoughAreas(job);
   const int smoothing = krResearchProject::GetIntParam(job, L"SmoothMethod", 0);
   if (smoothing == 3) options.smoothing = Smoothing::Spline;
   if (smoothing == 5) options.smoothing = Smoothing::Blend;
-  if (surroundings_.onTheFlyData)
-    DoCreateSwarfTiltRails(*surroundings_.onTheFlyData, options, layer.GetBlades());
+  if (task_.surroundings.onTheFlyData)
+    DoCreateSwarfTiltRails(*task_.surroundings.onTheFlyData, options, layer.GetBlades());
   if (options.needsChannels) {
-    krRoughingTiltLineOrientationFinder(positionCreator_, layer.GetBlades(), 0.1 * GetSize())
+    krRoughingTiltLineOrientationFinder(positionCreator_, layer.GetBlades(), 0.1 * task_.GetSize())
         .Do(layer.GetRoughAreas());
   } else {
     krApplyTiltLines().Do(layer.GetBlades());

@@ -45,6 +45,7 @@
 namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
+using Trim = krLayerTask::Trim;
 
 namespace {
 
@@ -83,23 +84,18 @@ class krTrimSlicesByShroud : public krForEachSliceCutAndPos {
 
 }  // namespace
 
-double krImpellerLayerCreator::GetSize() const {
-  const double size = GetGeo()->GetImpellerSize();
-  return size > 1e-12 ? size : contours_->GetContour()->GetContour()->GetLength();
-}
-
 void krImpellerLayerCreator::DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const {
-  const krImpellerCutParams& cut = impellerParams_.GetCutParams();
+  const krImpellerCutParams& cut = task_.impellerParams.GetCutParams();
   krFindMaxSectionWidth::Options options;
-  options.definition = contours_->GetLayerDefinition();
-  if (withOffset) options.endMargin = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
+  options.definition = task_.contours->GetLayerDefinition();
+  if (withOffset) options.endMargin = task_.GetCenterOffset();
   options.stepover = cut.GetStepover();
-  options.finalCutWidth = Helper::GetFinalCutWidth(*GetParams());
-  options.finalCutSides = Helper::GetFinalCutSide(*GetParams()) == 0 ? 2 : 1;
+  options.finalCutWidth = Helper::GetFinalCutWidth(*task_.GetParams());
+  options.finalCutSides = Helper::GetFinalCutSide(*task_.GetParams()) == 0 ? 2 : 1;
   if (cut.GetCutsPerSectionMode() == krImpellerCutParams::CutsPerSectionMode::CpsFixedCount)
     options.fixedCutCount = cut.GetNoCutsPerSection();
   krFindMaxSectionWidth(options).Do(layer.GetRoughAreas());
-  if (!info_.isAdaptive) return;
+  if (!task_.info.isAdaptive) return;
   // Paths in arcs need both walls, however many cuts there would be.
   for (const auto& area : layer.GetRoughAreas()) {
     if (area->cutCount) area->cutCount = std::max(2u, *area->cutCount);
@@ -108,43 +104,43 @@ void krImpellerLayerCreator::DoFindMaxSectionWidth(krImpellerLayer& layer, bool 
 
 // A pattern of cuts that repeats round the hub, for trials: tools aren't tilted then.
 void krImpellerLayerCreator::DoPrepareHubShiftPattern(krImpellerLayer& layer) const {
-  if (!krResearchProject::GetBoolParam(*GetParams(), L"RotatePattern", false)) return;
-  if (!Helper::IsSkipTilt(*GetParams())) {
+  if (!krResearchProject::GetBoolParam(*task_.GetParams(), L"RotatePattern", false)) return;
+  if (!Helper::IsSkipTilt(*task_.GetParams())) {
     throw misc::krException(0,
                             L"RotConfSpace::krImpellerLayerCreator::DoPrepareHubShiftPattern: "
                             L"RotatePattern=1 has to be combined with SkipTilt=1");
   }
-  krHubShiftPatternCreator(positionCreator_, *GetParams()).Prepare(layer);
+  krHubShiftPatternCreator(positionCreator_, *task_.GetParams()).Prepare(layer);
 }
 
 void krImpellerLayerCreator::DoRotatePatterns(krImpellerLayer& layer) const {
-  if (!krResearchProject::GetBoolParam(*GetParams(), L"RotatePattern", false)) return;
-  krHubShiftPatternCreator(positionCreator_, *GetParams()).RotatePatterns(layer);
+  if (!krResearchProject::GetBoolParam(*task_.GetParams(), L"RotatePattern", false)) return;
+  krHubShiftPatternCreator(positionCreator_, *task_.GetParams()).RotatePatterns(layer);
   DoFindMaxSectionWidth(layer, false);
 }
 
 void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
-  const kr5axParams& job = *GetParams();
+  const kr5axParams& job = *task_.GetParams();
   DoSortBladesByAngle(layer.GetBlades());
   DoSmoothOffsettedTool(layer);
   Show(layer, "02_AfterSmoothing");
 
   // No job says yet where the order begins: the channels keep theirs.
   SortRoughingAreas(layer.GetRoughAreas(), {});
-  krSplitterCutShifter(positionCreator_, 0.02 * GetSize()).ShiftCuts(layer);
-  reversesFinishedCuts_ = DoSetRoughingDirections(job, info_.railMode, layer.GetRoughAreas());
-  const krImpellerSmoothParams& smooth = impellerParams_.GetSmoothParams();
+  krSplitterCutShifter(positionCreator_, 0.02 * task_.GetSize()).ShiftCuts(layer);
+  reversesFinishedCuts_ = DoSetRoughingDirections(job, task_.info.railMode, layer.GetRoughAreas());
+  const krImpellerSmoothParams& smooth = task_.impellerParams.GetSmoothParams();
   if (smooth.GetCutSmoothPercentage() > 1e-12) {
-    krRoughCutSmoother(positionCreator_, GetSize(), 2000 / smooth.GetCutSmoothPercentage())
+    krRoughCutSmoother(positionCreator_, task_.GetSize(), 2000 / smooth.GetCutSmoothPercentage())
         .Do(layer.GetRoughAreas());
   }
   DoCreateRails(layer);
-  if (helicalMode_ == krHelicalMode::BetweenLayers && !info_.GetFindUntiltedCutsOnly())
-    DoOpenHelicalCuts(info_, layer);
+  if (task_.helicalMode == krHelicalMode::BetweenLayers && !task_.info.GetFindUntiltedCutsOnly())
+    DoOpenHelicalCuts(task_.info, layer);
   if (smooth.GetSideTiltSmoothPercentage() > 0) {
     krSmoothHubNormals(positionCreator_, 0.001 * smooth.GetSideTiltSmoothPercentage()).Do(layer.GetBlades());
   }
-  DoSetTiltAround(layer.GetBlades(), GetToolRadius());
+  DoSetTiltAround(layer.GetBlades(), task_.GetToolRadius());
   OpenClosedCuts(layer);
   Show(layer, "03_AfterRotatingAndSorting");
 }
@@ -153,46 +149,46 @@ void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
 void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer) const {
   using Finishing = krImpellerCutParams::BladeFinishingMode;
   using Direction = krImpellerCutParams::CutDirection;
-  const kr5axParams& job = *GetParams();
-  const krImpellerCutParams& cut = impellerParams_.GetCutParams();
+  const kr5axParams& job = *task_.GetParams();
+  const krImpellerCutParams& cut = task_.impellerParams.GetCutParams();
   const Finishing mode = cut.GetBladeFinishingMode();
   const bool isClimb = cut.GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb;
   const bool startsZigAtLeadingEdge = cut.GetCutDirection() == Direction::CdZigStartFromLeadEdge;
 
   krBladePartition partition;
-  if (helicalMode_ == krHelicalMode::None && !info_.keepsCutsWhole) {
+  if (task_.helicalMode == krHelicalMode::None && !task_.info.keepsCutsWhole) {
     partition.keepsLeft = mode != Finishing::BfmRightSide;
     partition.keepsRight = mode != Finishing::BfmLeftSide;
   }
   const bool isOneSided = !partition.keepsLeft || !partition.keepsRight;
-  partition.opensLeadingEdge = isOneSided || IsOpenAtLeadingEdge();
-  partition.opensTrailingEdge = isOneSided || IsOpenAtTrailingEdge();
+  partition.opensLeadingEdge = isOneSided || task_.IsOpenAtLeadingEdge();
+  partition.opensTrailingEdge = isOneSided || task_.IsOpenAtTrailingEdge();
   if (!partition.opensLeadingEdge && !partition.opensTrailingEdge) {
     krClosedCutStart start;
     start.isAtLeadingEdge = Helper::IsStartFromLeadingEdge(job);
     start.hasLargestAngle = start.isAtLeadingEdge == isClimb;
-    start.tolerance = 0.001 * GetSize();
+    start.tolerance = 0.001 * task_.GetSize();
     DoRotateClosedCuts(layer.GetBlades(), start);
   }
 
-  const bool trimsByAngle = GetTrimStrategy() == Trim::TsTrimAngleFromTip;
+  const bool trimsByAngle = task_.GetTrimStrategy() == Trim::TsTrimAngleFromTip;
   const bool tiltsAroundToolpath =
-      impellerParams_.GetTiltParams().GetTiltAroundToolpathFlg() && Helper::NeedRoughAreas(job);
+      task_.impellerParams.GetTiltParams().GetTiltAroundToolpathFlg() && Helper::NeedRoughAreas(job);
   if (trimsByAngle || tiltsAroundToolpath) {
-    DoFindTwistAngles(layer, *positionCreator_, GetToolRadius(),
+    DoFindTwistAngles(layer, *positionCreator_, task_.GetToolRadius(),
                       krResearchProject::GetBoolParam(job, L"ClampTiltDirection", true));
   }
   if (tiltsAroundToolpath) krUpdateTiltAroundForRoughing(positionCreator_).Do(layer);
 
-  partition.toolRadius = GetToolRadius();
+  partition.toolRadius = task_.GetToolRadius();
   partition.usesTwistAngle = trimsByAngle;
   partition.twistAngle = layer.twistAngle;
   partition.isPocket = mode == Finishing::BfmPocket;
-  const bool clearsAllChannels =
-      info_.isAdaptivePreFinish && impellerParams_.GetRotationParams().GetMachineSegmentsMode() !=
-                                       krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry;
+  const bool clearsAllChannels = task_.info.isAdaptivePreFinish &&
+                                 task_.impellerParams.GetRotationParams().GetMachineSegmentsMode() !=
+                                     krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry;
   // Given blades stand alone, and know their sides.
-  if (partition.isPocket && !clearsAllChannels && info_.givenBlades.empty())
+  if (partition.isPocket && !clearsAllChannels && task_.info.givenBlades.empty())
     MarkOuterSides(layer.GetBlades());
   if (partition.isPocket || mode == Finishing::BfmFullTrimTrailLeadEdge) {
     partition.first = startsZigAtLeadingEdge == partition.isPocket
@@ -207,129 +203,128 @@ void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer) const {
 
 // A tool that keeps nearly the same distance from hub and blades may follow the waves where these meet.
 void krImpellerLayerCreator::DoSmoothOffsettedTool(krImpellerLayer& layer) const {
-  if (std::abs(info_.GetHubOffset() - info_.GetBladeOffset()) >= 0.25 * GetToolRadius() ||
-      info_.GetBlendValue() >= 0.01 ||
-      krResearchProject::GetBoolParam(*GetParams(), L"SkipOffsettedToolSmoothing", false))
+  if (std::abs(task_.info.GetHubOffset() - task_.info.GetBladeOffset()) >= 0.25 * task_.GetToolRadius() ||
+      task_.info.GetBlendValue() >= 0.01 ||
+      krResearchProject::GetBoolParam(*task_.GetParams(), L"SkipOffsettedToolSmoothing", false))
     return;
   krOffsettedToolSmoother::Options options;
-  options.minStep = 0.25 * GetCalcTol();
-  options.tolerance = 0.5 * GetCalcTol();
-  options.longestWave = 0.04 * GetSize();
-  options.maxLift = 100 * GetCalcTol();
+  options.minStep = 0.25 * task_.GetCalcTol();
+  options.tolerance = 0.5 * task_.GetCalcTol();
+  options.longestWave = 0.04 * task_.GetSize();
+  options.maxLift = 100 * task_.GetCalcTol();
   krOffsettedToolSmoother(positionCreator_, bladeChecker_, options).Do(layer);
 }
 
-krImpellerLayerCreator::Trim krImpellerLayerCreator::GetTrimStrategy() const {
-  return krImpellerParamsHelper::IsTrimmedAtEdges(*GetParams())
-             ? Trim::TsTrimSmart
-             : impellerParams_.GetTrimAndExtendParams().GetTrimStrategy();
-}
-
 void krImpellerLayerCreator::DoTrimSlices(krImpellerLayer& layer) const {
-  const krImpellerTrimAndExtendParams& trim = impellerParams_.GetTrimAndExtendParams();
-  const double offset = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
+  const krImpellerTrimAndExtendParams& trim = task_.impellerParams.GetTrimAndExtendParams();
+  const double offset = task_.GetCenterOffset();
   double leading = 0, trailing = 0;
-  if (GetTrimStrategy() == Trim::TsTrimAngleFromTip) {
+  if (task_.GetTrimStrategy() == Trim::TsTrimAngleFromTip) {
     krTrimSlicesByAngle::Options options;
-    options.leading = {IsOpenAtLeadingEdge(), trim.GetLeadTrimAngleFromTip() * mathdef::kDegToRad};
-    options.trailing = {IsOpenAtTrailingEdge(), trim.GetTrailTrimAngleFromTip() * mathdef::kDegToRad};
-    options.maxLength = 10 * GetToolRadius();
-    options.lookAhead = 0.25 * GetToolRadius();
+    options.leading = {task_.IsOpenAtLeadingEdge(), trim.GetLeadTrimAngleFromTip() * mathdef::kDegToRad};
+    options.trailing = {task_.IsOpenAtTrailingEdge(), trim.GetTrailTrimAngleFromTip() * mathdef::kDegToRad};
+    options.maxLength = 10 * task_.GetToolRadius();
+    options.lookAhead = 0.25 * task_.GetToolRadius();
     krTrimSlicesByAngle(layer.twistAngle, options).krForEachSlice::Do(layer);
     return;
   }
-  if (GetTrimStrategy() == Trim::TsTrimAutomatic) {
+  if (task_.GetTrimStrategy() == Trim::TsTrimAutomatic) {
     leading = trailing = offset;
-  } else if (GetTrimStrategy() == Trim::TsTrimAtLength) {
+  } else if (task_.GetTrimStrategy() == Trim::TsTrimAtLength) {
     leading = trim.GetLeadTrimLen();
     trailing = trim.GetTrailTrimLen();
-  } else if (GetTrimStrategy() == Trim::TsTrimSmart) {
+  } else if (task_.GetTrimStrategy() == Trim::TsTrimSmart) {
     krSmartTrimmer::Options options;
     options.bladeChecker = bladeChecker_;
-    options.edges = GetGeo()->GetSmartTrimCurves();
-    options.impellerSize = GetSize();
-    options.toolRadius = GetToolRadius();
+    options.edges = task_.GetGeo()->GetSmartTrimCurves();
+    options.impellerSize = task_.GetSize();
+    options.toolRadius = task_.GetToolRadius();
     options.offset = offset;
-    options.opensLeadingEdge = IsOpenAtLeadingEdge();
-    options.opensTrailingEdge = IsOpenAtTrailingEdge();
-    options.usesSystemPoints = krResearchProject::GetBoolParam(*GetParams(), L"NewUParametrization", false);
+    options.opensLeadingEdge = task_.IsOpenAtLeadingEdge();
+    options.opensTrailingEdge = task_.IsOpenAtTrailingEdge();
+    options.usesSystemPoints =
+        krResearchProject::GetBoolParam(*task_.GetParams(), L"NewUParametrization", false);
     krSmartTrimmer(options).krForEachSlice::Do(layer);
   }
-  krTrimSlices(IsOpenAtLeadingEdge() ? leading : 0, IsOpenAtTrailingEdge() ? trailing : 0)
+  krTrimSlices(task_.IsOpenAtLeadingEdge() ? leading : 0, task_.IsOpenAtTrailingEdge() ? trailing : 0)
       .krForEachSlice::Do(layer);
-  if (GetGeo()->GetShroudSurface().empty() || !contours_->GetShroudContour() ||
-      impellerParams_.GetPatternParams().GetSubPattern() !=
+  if (task_.GetGeo()->GetShroudSurface().empty() || !task_.contours->GetShroudContour() ||
+      task_.impellerParams.GetPatternParams().GetSubPattern() !=
           krImpellerPatternParams::SubPattern::IspOffsetFromHub)
     return;
-  krTrimSlicesByShroud(*contours_->GetShroudContour()).Do(layer);
+  krTrimSlicesByShroud(*task_.contours->GetShroudContour()).Do(layer);
 }
 
 // Only a ball that touches hub and blades at once can tell. With more stock on one of them, their surfaces
 // don't run into each other in a fillet.
 void krImpellerLayerCreator::DoFindFilletRadius(krImpellerLayer& layer) const {
   constexpr double kSame = 1e-12;
-  const double bladeOffset = GetBladeOffset() - info_.extraBladeOffset;
-  if (!info_.givenBlades.empty() || std::abs(bladeOffset - info_.GetHubOffset()) > kSame ||
-      std::abs(info_.GetBlendValue()) > kSame)
+  const double bladeOffset = task_.GetBladeOffset() - task_.info.extraBladeOffset;
+  if (!task_.info.givenBlades.empty() || std::abs(bladeOffset - task_.info.GetHubOffset()) > kSame ||
+      std::abs(task_.info.GetBlendValue()) > kSame)
     return;
   // Facets of a fillet stand out of it. A ball that touched them beside the fillet's end would seem to fit.
-  const double setBack = GetParams()->GetCutTolerance();
+  const double setBack = task_.GetParams()->GetCutTolerance();
   const double clearance = bladeOffset - setBack;
   // A blend's reference tool left nothing to cut only if it fits into the fillets of both flanks.
   constexpr auto kReference = krImpellerBlendFinishParams::RangeDeterminationMode::RdmReferenceTool;
-  const krImpellerBlendFinishParams& blend = impellerParams_.GetBlendFinishParams();
+  const krImpellerBlendFinishParams& blend = task_.impellerParams.GetBlendFinishParams();
   const bool hasReference = blend.GetBladeRangeDeterminationMode() == kReference ||
                             blend.GetHubRangeDeterminationMode() == kReference;
   const double referenceRadius =
-      hasReference && Helper::IsBlendFinish(*GetParams())
-          ? std::max(Helper::GetRefToolRadius(*GetParams(), krReferenceTool::OnHub), GetToolRadius())
+      hasReference && Helper::IsBlendFinish(*task_.GetParams())
+          ? std::max(Helper::GetRefToolRadius(*task_.GetParams(), krReferenceTool::OnHub),
+                     task_.GetToolRadius())
           : 1e308;
-  const double radius =
-      krFilletRadiusFinder(MakeBladeChecker(clearance), contours_->GetContour(), GetCylCoordSpace(), setBack)
-          .FindFilletRadius(layer, referenceRadius);
-  layer.filletHubOffset = radius > 0 ? info_.GetHubOffset() + radius : 0;
+  const double radius = krFilletRadiusFinder(MakeBladeChecker(clearance), task_.contours->GetContour(),
+                                             task_.GetCylCoordSpace(), setBack)
+                            .FindFilletRadius(layer, referenceRadius);
+  layer.filletHubOffset = radius > 0 ? task_.info.GetHubOffset() + radius : 0;
 }
 
 // Only open edges leave room for longer cuts.
 void krImpellerLayerCreator::DoExtendSlices(krImpellerLayer& layer) const {
-  const krImpellerTrimAndExtendParams& lengths = impellerParams_.GetTrimAndExtendParams();
+  const krImpellerTrimAndExtendParams& lengths = task_.impellerParams.GetTrimAndExtendParams();
   const auto getLengths = [](double tangential, double radial) {
     return krSliceExtender::Lengths{tangential, std::min(radial, 0.2 * (radial + tangential)), radial};
   };
   krSliceExtender::Options options;
-  const bool extendsTangentially = GetTrimStrategy() == Trim::TsTrimSmart;
-  if (IsOpenAtLeadingEdge()) {
+  const bool extendsTangentially = task_.GetTrimStrategy() == Trim::TsTrimSmart;
+  if (task_.IsOpenAtLeadingEdge()) {
     options.atLeadingEdge = getLengths(lengths.GetLeadTangentialExtensionLen(),
                                        extendsTangentially ? 0 : lengths.GetLeadRadialExtensionLen());
   }
-  if (IsOpenAtTrailingEdge()) {
+  if (task_.IsOpenAtTrailingEdge()) {
     options.atTrailingEdge = getLengths(lengths.GetTrailTangentialExtensionLen(),
                                         extendsTangentially ? 0 : lengths.GetTrailRadialExtensionLen());
   }
-  options.stepLength = GetCalcTol();
-  options.samplingDistance = 0.5 * GetToolRadius();
-  options.reachesUntrimmedRange = info_.isAdaptive;
-  krSliceExtender(contours_->GetContour(), bladeChecker_, checkSurfaceChecker_, positionCreator_, options)
+  options.stepLength = task_.GetCalcTol();
+  options.samplingDistance = 0.5 * task_.GetToolRadius();
+  options.reachesUntrimmedRange = task_.info.isAdaptive;
+  krSliceExtender(task_.contours->GetContour(), bladeChecker_, checkSurfaceChecker_, positionCreator_,
+                  options)
       .Do(layer);
   krRoughingCutCorrector(positionCreator_).Do(layer.GetRoughAreas());
 }
 
 void krImpellerLayerCreator::DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const {
-  if (info_.isAdaptive) return;  // the walls are followed on other ways
-  double maxSpacing = 0.1 * GetSize();
-  if (GetParams()->GetDistanceFlag()) maxSpacing = std::min(maxSpacing, GetParams()->GetDistance());
+  if (task_.info.isAdaptive) return;  // the walls are followed on other ways
+  double maxSpacing = 0.1 * task_.GetSize();
+  if (task_.GetParams()->GetDistanceFlag())
+    maxSpacing = std::min(maxSpacing, task_.GetParams()->GetDistance());
   std::optional<double> tolerance;
-  if (krResearchProject::GetBoolParam(*GetParams(), L"PointDistByTol", true)) tolerance = 0.5 * GetCalcTol();
+  if (krResearchProject::GetBoolParam(*task_.GetParams(), L"PointDistByTol", true))
+    tolerance = 0.5 * task_.GetCalcTol();
   layer.GetRoughAreas().SetHeights();
   layer.GetBlades().SetHeights();
-  if (Helper::NeedRoughAreas(*GetParams())) {
+  if (Helper::NeedRoughAreas(*task_.GetParams())) {
     krMoveRoughingPairsIntoReservoir({maxSpacing, tolerance}).Do(layer.GetRoughAreas());
   } else {
-    if (info_.turns) info_.turns->Await(info_.turn);
-    krMoveFinishingPositionsIntoReservoir({maxSpacing, tolerance, GetToolRadius(), createsPositions},
-                                          info_.GetPointDistributionData())
+    if (task_.info.turns) task_.info.turns->Await(task_.info.turn);
+    krMoveFinishingPositionsIntoReservoir({maxSpacing, tolerance, task_.GetToolRadius(), createsPositions},
+                                          task_.info.GetPointDistributionData())
         .Do(layer.GetBlades());
-    if (info_.turns && !createsPositions) info_.turns->End(info_.turn);
+    if (task_.info.turns && !createsPositions) task_.info.turns->End(task_.info.turn);
   }
 }
 
@@ -338,21 +333,21 @@ void krImpellerLayerCreator::DoDistributePoints(krImpellerLayer& layer, bool cre
 bool krImpellerLayerCreator::HasReferenceCut(const krContactAndNormalFinder& finder,
                                              const krToolPosition& position) const {
   if (position.IsExtended()) return true;
-  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  const krImpellerBlendFinishParams& blend = impellerParams_.GetBlendFinishParams();
-  const double tolerance = GetParams()->GetCutTolerance(), bladeOffset = offsets.GetBladeOffset();
+  const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
+  const krImpellerBlendFinishParams& blend = task_.impellerParams.GetBlendFinishParams();
+  const double tolerance = task_.GetParams()->GetCutTolerance(), bladeOffset = offsets.GetBladeOffset();
   const auto& center = position.GetSphereCenter();
   const auto contact = finder.FindNearestBladePoint(center);
   if (!contact) return false;
   const auto away = center - *contact;
-  const double lowest = info_.referenceRadius + offsets.GetHubOffset() + blend.GetBladeOverlap();
+  const double lowest = task_.info.referenceRadius + offsets.GetHubOffset() + blend.GetBladeOverlap();
   // It cuts the hub, or is above the blade's tip.
-  if (away.Length() > GetToolRadius() + bladeOffset + 2 * tolerance)
+  if (away.Length() > task_.GetToolRadius() + bladeOffset + 2 * tolerance)
     return finder.GetHeightAboveHub(center) > lowest;
-  const double reach = info_.referenceRadius + bladeOffset;
+  const double reach = task_.info.referenceRadius + bladeOffset;
   auto larger = *contact + away.Normalized() * reach;
   // Where a blade is hollow, or its neighbour near, it has to stay a little farther away.
-  const double farthest = reach + GetRidge(blend, GetToolRadius());
+  const double farthest = reach + GetRidge(blend, task_.GetToolRadius());
   constexpr int kMostMoves = 5;
   for (int i = 0; i < kMostMoves && cadcam::Distance(larger, *contact) <= farthest; ++i) {
     const auto nearest = finder.FindNearestBladePoint(larger).value();
@@ -367,7 +362,7 @@ bool krImpellerLayerCreator::HasReferenceCut(const krContactAndNormalFinder& fin
 krBallWays krImpellerLayerCreator::MarkNeededPlaces(const krContactAndNormalFinder& finder,
                                                     const cadcam::kr3dDistCalcPolyLineOpt& spareWays,
                                                     krCut& cut) const {
-  const double tolerance = GetParams()->GetCutTolerance();
+  const double tolerance = task_.GetParams()->GetCutTolerance();
   const auto isSpare = [&](const krToolPosition& position) {
     double distance = tolerance;
     spareWays.UpdateMinDistance(position.GetSphereCenter(), distance);
@@ -386,7 +381,7 @@ krBallWays krImpellerLayerCreator::MarkNeededPlaces(const krContactAndNormalFind
 // Takes out what isn't marked. Cuts stay in one piece, and short ways in them: more links would cost more
 // than they save.
 void krImpellerLayerCreator::ShortenCut(krCut& cut) const {
-  const double lead = GetToolRadius(), shortest = 4 * lead;
+  const double lead = task_.GetToolRadius(), shortest = 4 * lead;
   const bool wasClosed = cut.IsClosed(), isRound = cut.EndsAtStart();
   cut.SetClosed(isRound);
   cut.SetHeights();
@@ -427,7 +422,7 @@ void krImpellerLayerCreator::ShortenCut(krCut& cut) const {
 void krImpellerLayerCreator::DoLeaveOutCutPlaces(krImpellerLayer& layer) const {
   layer.plannedWays.clear();
   cadcam::kr3dDistCalcPolyLineOpt spareWays;
-  for (const auto& way : info_.spareWays) spareWays.AddPolyLine(way);
+  for (const auto& way : task_.info.spareWays) spareWays.AddPolyLine(way);
   spareWays.Init();
   for (const auto& blade : layer.GetBlades()) {
     for (const auto& slice : *blade) {
@@ -435,7 +430,7 @@ void krImpellerLayerCreator::DoLeaveOutCutPlaces(krImpellerLayer& layer) const {
       for (const auto& cut : *slice) {
         std::ranges::move(MarkNeededPlaces(*layer.contactAndNormalFinder, spareWays, *cut),
                           std::back_inserter(layer.plannedWays));
-        if (helicalMode_ == krHelicalMode::None) ShortenCut(*cut);
+        if (task_.helicalMode == krHelicalMode::None) ShortenCut(*cut);
       }
     }
   }
