@@ -15,7 +15,7 @@
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
 #include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
-#include "toolpathstrategies/multiblade/layers/krlayertask.h"
+#include "toolpathstrategies/multiblade/layers/krlayertool.h"
 #include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
@@ -49,23 +49,11 @@ class krImpellerLayerCreator {
 
   // Which parts of the tool are checked for collisions, with the job's clearances and these in addition. The
   // tool may tilt by the angle, in degrees.
-  cc::krCollOpPartsParams MakeToolPartsBlock(double angle, double extraClearance) const;
+  cc::krCollOpPartsParams MakeToolPartsBlock(double angle, double extraClearance) const {
+    return tool_.MakeToolPartsBlock(angle, extraClearance);
+  }
 
  private:
-  // Making the creator
-  void SetUpPositions();
-  misc::krAutoPointer<krBallOnContourCollisionChecker> MakeBladeChecker(double clearance) const;
-  krToolObstacle MakeObstacle(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
-                              const cc::krCollOpPartsParams& parts, double tolerance, double clearance) const;
-  void AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isOnTheWayDown, bool areClamps = false,
-                      double closer = 0);
-  cc::krCollOpPartsParams MakeLoweredToolBlock() const;
-  void AddToolBodyToRetractor();
-  void AddWaysToRetractor();
-  void SetUpBladeApproach();
-  misc::krAutoPointer<krUntouchedPlaces> MakeUntouchedPlaces() const;
-  void SetUpBarrelPositionCreator(krStaticPosCreator& creator) const;
-
   // The steps, in their order
   void DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const;
   bool DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
@@ -116,8 +104,6 @@ class krImpellerLayerCreator {
   void DoCheckHubCutsOnly(krImpellerLayer& layer) const;
   void DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const;
 
-  // The ball with all that it may touch beside the hub. The clearance is added to the job's own.
-  cc::krCollOpMeshSet MakeBall(double clearance = 0) const;
   void Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,
              krRotaryConfigurationSpace& space) const;
   void Show(const krImpellerLayer& layer, const std::string& stage) const;
@@ -132,12 +118,9 @@ class krImpellerLayerCreator {
   static constexpr double kLeastAdaptiveLead = -mathdef::kPi / 4;
 
   const krLayerTask task_;
+  const krLayerTool tool_;
   // The way back along channels is made from the finished cuts.
   bool reversesFinishedCuts_ = false;
-  misc::krAutoPointer<krStaticPosCreator> staticPosCreator_;
-  misc::krAutoPointer<krImpellerToolRetractor> toolRetractor_;  // missing for tools with a round tip
-  misc::krAutoPointer<krBallOnContourCollisionChecker> bladeChecker_, checkSurfaceChecker_;
-  misc::krAutoPointer<krToolPositionCreator> positionCreator_;
   // What stands of the blank while a channel's layer is cut.
   krRotaryConfigurationSpaceGeo::CollMesh stock_;
   misc::krSha1 stockKey_;

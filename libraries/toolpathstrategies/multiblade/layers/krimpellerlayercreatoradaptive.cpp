@@ -258,7 +258,7 @@ void krImpellerLayerCreator::DivideSharedAreas(krRotaryConfigurationSpace& space
 }
 
 std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChecker() const {
-  cc::krCollOpPartsParams holder = MakeLoweredToolBlock();
+  cc::krCollOpPartsParams holder = tool_.MakeLoweredToolBlock();
   holder.checkCuttingPart = holder.checkTip = holder.checkShoulder = false;
   // Where a thin shank had room beside a wall, the flutes below it have none.
   cc::krCollOpPartsParams parts = holder;
@@ -306,7 +306,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
   krNewTilterInterface liftedTilter = *layer.tilter;
   liftedTilter.SetMinLeadAngle(lift.minLeadAngle);
 
-  const ChannelRepeater repeater{*positionCreator_,         *layer.tilter, tilter, task_.GetToolRadius(),
+  const ChannelRepeater repeater{*tool_.positionCreator,         *layer.tilter, tilter, task_.GetToolRadius(),
                                  0.5 * task_.GetCalcTol(),  // what cuts keep clear of walls is no less
                                  !task_.GetClamps().empty()};
   std::vector<ClearedChannel> cleared;
@@ -323,7 +323,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     channel.BuildWalls(paths);
     auto [blade, lostLength, areLifted] = repeater.Repeat(cleared, channel);
     if (!blade) {
-      blade = MakeBlade(*positionCreator_, channel.CreatePaths(), sampling, task_.surroundings.progress);
+      blade = MakeBlade(*tool_.positionCreator, channel.CreatePaths(), sampling, task_.surroundings.progress);
       blade->Filter();
       const auto untilted = blade->Clone();
       tilter.TiltBlade(*blade);
@@ -334,7 +334,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
            lostLength});
     }
     if (!areLifted) {
-      LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
+      LiftAdaptivePaths(*tool_.positionCreator, *tool_.staticPosCreator, lift, *blade);
       // Where a cut turns back, lifts leave less of the way on which the tool turns.
       SpreadTurnsBetweenCuts(liftedTilter, *blade, kSharpTurn);
     }
@@ -342,7 +342,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     layer.plannedLength += lostLength;
     task_.AdvanceProgress(1);
   }
-  layer.adaptivePointCreator = staticPosCreator_;
+  layer.adaptivePointCreator = tool_.staticPosCreator;
   layer.GetRoughAreas().clear();
   layer.plannedLength += layer.MeasureLength();
 }

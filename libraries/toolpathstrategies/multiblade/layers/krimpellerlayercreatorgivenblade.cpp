@@ -52,7 +52,7 @@ double krImpellerLayerCreator::GetHeight(const krToolPosition::Point& center) co
 // Balls that were placed between others sink along the hub's normals until they touch. Those that collide go
 // back midway between the normal and the way from the blade: along a wall they would rise to its top.
 void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
-  cc::krCollOpMeshSet ball = MakeBall();
+  cc::krCollOpMeshSet ball = tool_.MakeBall();
   const double lowest = 0.5 * task_.GetCalcTol();  // above the layer
   // The facets of a hub lie below its contour, here more and there less.
   if (task_.GetGeo()->checksFullToolAgainstHub)
@@ -96,7 +96,7 @@ void krImpellerLayerCreator::DoProjectCuts(krBlades& blades) const {
     return;
   }
   const double tolerance = 0.25 * task_.GetCalcTol(), lowest = 0.5 * task_.GetCalcTol();
-  const cc::krCollOpMeshSet smaller = MakeBall(-tolerance), larger = MakeBall(tolerance);
+  const cc::krCollOpMeshSet smaller = tool_.MakeBall(-tolerance), larger = tool_.MakeBall(tolerance);
   const auto fits = [&](const krBlade& blade) {
     cc::krCollOpMeshSet colliding = smaller, touching = larger;
     for (const auto& slice : blade) {
@@ -112,13 +112,13 @@ void krImpellerLayerCreator::DoProjectCuts(krBlades& blades) const {
     return true;
   };
   for (const krBladeKind& kind :
-       FindAlikeBlades(blades, *positionCreator_, {.tolerance = tolerance, .startTolerance = tolerance})) {
+       FindAlikeBlades(blades, *tool_.positionCreator, {.tolerance = tolerance, .startTolerance = tolerance})) {
     const krBlade& first = *kind.front().blade;
     DoProjectCuts(*kind.front().blade);
     misc::krParallelFor({.chunkSize = 1}, 1, static_cast<int32_t>(kind.size()), [&](int32_t i) {
       const auto& [blade, turn] = kind[static_cast<size_t>(i)];
       const auto turned = first.Clone();
-      for (const auto& slice : *turned) positionCreator_->TurnAboutPart(*slice, turn);
+      for (const auto& slice : *turned) tool_.positionCreator->TurnAboutPart(*slice, turn);
       if (!fits(*turned)) return DoProjectCuts(*blade);
       auto slice = turned->begin();
       for (auto& own : *blade) own = *slice++;
@@ -134,16 +134,16 @@ void krImpellerLayerCreator::DoPlaceTransition(krBlade& blade) const {
       krToolPosition& position = **at;
       if (!task_.info.turnsOntoBlades) {
         position.SetLayerDistance(std::max(0.0, position.GetLayerDistance()));
-        positionCreator_->UpdateSphereCenter(position, false, true, true);
+        tool_.positionCreator->UpdateSphereCenter(position, false, true, true);
       }
       const krBallOnContourCollisionChecker::Ball ball{position.GetR(), position.GetH()};
       const double angle = position.GetAngleAroundPart();
-      if (!task_.info.turnsOntoBlades && !bladeChecker_->Check(ball, angle)) continue;
-      const auto up = bladeChecker_->FindCollisionStatusChange(ball, angle, true);
-      const auto down = bladeChecker_->FindCollisionStatusChange(ball, angle, false);
+      if (!task_.info.turnsOntoBlades && !tool_.bladeChecker->Check(ball, angle)) continue;
+      const auto up = tool_.bladeChecker->FindCollisionStatusChange(ball, angle, true);
+      const auto down = tool_.bladeChecker->FindCollisionStatusChange(ball, angle, false);
       const auto& nearest = up.angle - angle < angle - down.angle ? up : down;
       if (nearest.triangle == krBallOnContourCollisionChecker::NoTriangle) continue;
-      *at = positionCreator_->CreateToolPositionDetached(position, position.GetT(), nearest.angle,
+      *at = tool_.positionCreator->CreateToolPositionDetached(position, position.GetT(), nearest.angle,
                                                          nearest.triangle, false);
       (*at)->SetOnSurface(true);
     }
@@ -158,7 +158,7 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
       blade->front() = blade->front()->Reverse();
   }
   layer.SetData(blades);
-  krTValuesFinder(positionCreator_).Do(layer);
+  krTValuesFinder(tool_.positionCreator).Do(layer);
   // Cuts from exact contacts touch the surfaces already.
   const bool isRolled = krResearchProject::GetBoolParam(*task_.GetParams(), L"NewBlendFinish", false);
   const bool isExact = isRolled || krImpellerParamsHelper::IsContactBasedSlicing(*task_.GetParams());
@@ -166,7 +166,7 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
     for (const auto& blade : blades) DoPlaceTransition(*blade);
   } else if (!isExact) {
     DoProjectCuts(blades);
-    krTValuesFinder(positionCreator_).Do(layer);
+    krTValuesFinder(tool_.positionCreator).Do(layer);
   }
   for (const auto& blade : blades) {
     if (task_.helicalMode != krHelicalMode::None && !task_.info.hasReferences && !blade->empty())

@@ -155,7 +155,7 @@ void krImpellerLayerCreator::DoEraseCutsBehindMaterial(krImpellerLayer& layer) c
   // Where the tool follows the hub closely, it's the hub's side of the blades that counts.
   const bool isCloseToHub = task_.info.GetHubOffset() - task_.GetBladeOffset() < 10 * task_.GetCalcTol() &&
                             task_.info.GetBlendValue() < 0.1;
-  krEraseCutsBehindMaterial(krBehindMaterialChecker(bladeChecker_, task_.GetCylCoordSpace(), isCloseToHub))
+  krEraseCutsBehindMaterial(krBehindMaterialChecker(tool_.bladeChecker, task_.GetCylCoordSpace(), isCloseToHub))
       .Do(layer);
 }
 
@@ -176,7 +176,7 @@ void krImpellerLayerCreator::DoAssignRulings(krImpellerLayer& layer) const {
 void krImpellerLayerCreator::DoCreateTiltRailsByPreTilting(krImpellerLayer& layer) const {
   constexpr int kFromTiltedCuts = 2;
   if (task_.info.railMode == 0) return;
-  krTiltLinesCreator creator(positionCreator_, task_.GetRailPlace());
+  krTiltLinesCreator creator(tool_.positionCreator, task_.GetRailPlace());
   if (task_.info.railMode == kFromTiltedCuts) {
     // The copies share the rails, and stay as they are.
     const krBlades blades = layer.GetBlades().Clone();
@@ -215,7 +215,7 @@ void krImpellerLayerCreator::DoApplyTiltLines(krImpellerLayer& layer) const {
   if (task_.surroundings.onTheFlyData)
     DoCreateSwarfTiltRails(*task_.surroundings.onTheFlyData, options, layer.GetBlades());
   if (options.needsChannels) {
-    krRoughingTiltLineOrientationFinder(positionCreator_, layer.GetBlades(), 0.1 * task_.GetSize())
+    krRoughingTiltLineOrientationFinder(tool_.positionCreator, layer.GetBlades(), 0.1 * task_.GetSize())
         .Do(layer.GetRoughAreas());
   } else {
     krApplyTiltLines().Do(layer.GetBlades());

@@ -110,12 +110,12 @@ void krImpellerLayerCreator::DoPrepareHubShiftPattern(krImpellerLayer& layer) co
                             L"RotConfSpace::krImpellerLayerCreator::DoPrepareHubShiftPattern: "
                             L"RotatePattern=1 has to be combined with SkipTilt=1");
   }
-  krHubShiftPatternCreator(positionCreator_, *task_.GetParams()).Prepare(layer);
+  krHubShiftPatternCreator(tool_.positionCreator, *task_.GetParams()).Prepare(layer);
 }
 
 void krImpellerLayerCreator::DoRotatePatterns(krImpellerLayer& layer) const {
   if (!krResearchProject::GetBoolParam(*task_.GetParams(), L"RotatePattern", false)) return;
-  krHubShiftPatternCreator(positionCreator_, *task_.GetParams()).RotatePatterns(layer);
+  krHubShiftPatternCreator(tool_.positionCreator, *task_.GetParams()).RotatePatterns(layer);
   DoFindMaxSectionWidth(layer, false);
 }
 
@@ -127,18 +127,18 @@ void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
 
   // No job says yet where the order begins: the channels keep theirs.
   SortRoughingAreas(layer.GetRoughAreas(), {});
-  krSplitterCutShifter(positionCreator_, 0.02 * task_.GetSize()).ShiftCuts(layer);
+  krSplitterCutShifter(tool_.positionCreator, 0.02 * task_.GetSize()).ShiftCuts(layer);
   reversesFinishedCuts_ = DoSetRoughingDirections(job, task_.info.railMode, layer.GetRoughAreas());
   const krImpellerSmoothParams& smooth = task_.impellerParams.GetSmoothParams();
   if (smooth.GetCutSmoothPercentage() > 1e-12) {
-    krRoughCutSmoother(positionCreator_, task_.GetSize(), 2000 / smooth.GetCutSmoothPercentage())
+    krRoughCutSmoother(tool_.positionCreator, task_.GetSize(), 2000 / smooth.GetCutSmoothPercentage())
         .Do(layer.GetRoughAreas());
   }
   DoCreateRails(layer);
   if (task_.helicalMode == krHelicalMode::BetweenLayers && !task_.info.GetFindUntiltedCutsOnly())
     DoOpenHelicalCuts(task_.info, layer);
   if (smooth.GetSideTiltSmoothPercentage() > 0) {
-    krSmoothHubNormals(positionCreator_, 0.001 * smooth.GetSideTiltSmoothPercentage()).Do(layer.GetBlades());
+    krSmoothHubNormals(tool_.positionCreator, 0.001 * smooth.GetSideTiltSmoothPercentage()).Do(layer.GetBlades());
   }
   DoSetTiltAround(layer.GetBlades(), task_.GetToolRadius());
   OpenClosedCuts(layer);
@@ -175,10 +175,10 @@ void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer) const {
   const bool tiltsAroundToolpath =
       task_.impellerParams.GetTiltParams().GetTiltAroundToolpathFlg() && Helper::NeedRoughAreas(job);
   if (trimsByAngle || tiltsAroundToolpath) {
-    DoFindTwistAngles(layer, *positionCreator_, task_.GetToolRadius(),
+    DoFindTwistAngles(layer, *tool_.positionCreator, task_.GetToolRadius(),
                       krResearchProject::GetBoolParam(job, L"ClampTiltDirection", true));
   }
-  if (tiltsAroundToolpath) krUpdateTiltAroundForRoughing(positionCreator_).Do(layer);
+  if (tiltsAroundToolpath) krUpdateTiltAroundForRoughing(tool_.positionCreator).Do(layer);
 
   partition.toolRadius = task_.GetToolRadius();
   partition.usesTwistAngle = trimsByAngle;
@@ -212,7 +212,7 @@ void krImpellerLayerCreator::DoSmoothOffsettedTool(krImpellerLayer& layer) const
   options.tolerance = 0.5 * task_.GetCalcTol();
   options.longestWave = 0.04 * task_.GetSize();
   options.maxLift = 100 * task_.GetCalcTol();
-  krOffsettedToolSmoother(positionCreator_, bladeChecker_, options).Do(layer);
+  krOffsettedToolSmoother(tool_.positionCreator, tool_.bladeChecker, options).Do(layer);
 }
 
 void krImpellerLayerCreator::DoTrimSlices(krImpellerLayer& layer) const {
@@ -235,7 +235,7 @@ void krImpellerLayerCreator::DoTrimSlices(krImpellerLayer& layer) const {
     trailing = trim.GetTrailTrimLen();
   } else if (task_.GetTrimStrategy() == Trim::TsTrimSmart) {
     krSmartTrimmer::Options options;
-    options.bladeChecker = bladeChecker_;
+    options.bladeChecker = tool_.bladeChecker;
     options.edges = task_.GetGeo()->GetSmartTrimCurves();
     options.impellerSize = task_.GetSize();
     options.toolRadius = task_.GetToolRadius();
@@ -276,7 +276,7 @@ void krImpellerLayerCreator::DoFindFilletRadius(krImpellerLayer& layer) const {
           ? std::max(Helper::GetRefToolRadius(*task_.GetParams(), krReferenceTool::OnHub),
                      task_.GetToolRadius())
           : 1e308;
-  const double radius = krFilletRadiusFinder(MakeBladeChecker(clearance), task_.contours->GetContour(),
+  const double radius = krFilletRadiusFinder(tool_.MakeBladeChecker(clearance), task_.contours->GetContour(),
                                              task_.GetCylCoordSpace(), setBack)
                             .FindFilletRadius(layer, referenceRadius);
   layer.filletHubOffset = radius > 0 ? task_.info.GetHubOffset() + radius : 0;
@@ -301,10 +301,10 @@ void krImpellerLayerCreator::DoExtendSlices(krImpellerLayer& layer) const {
   options.stepLength = task_.GetCalcTol();
   options.samplingDistance = 0.5 * task_.GetToolRadius();
   options.reachesUntrimmedRange = task_.info.isAdaptive;
-  krSliceExtender(task_.contours->GetContour(), bladeChecker_, checkSurfaceChecker_, positionCreator_,
+  krSliceExtender(task_.contours->GetContour(), tool_.bladeChecker, tool_.checkSurfaceChecker, tool_.positionCreator,
                   options)
       .Do(layer);
-  krRoughingCutCorrector(positionCreator_).Do(layer.GetRoughAreas());
+  krRoughingCutCorrector(tool_.positionCreator).Do(layer.GetRoughAreas());
 }
 
 void krImpellerLayerCreator::DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const {

@@ -73,25 +73,8 @@ krSlicer::Progress MakeSlicingProgress(const krImpellerLayerCreator::Surrounding
 
 }  // namespace
 
-cc::krCollOpMeshSet krImpellerLayerCreator::MakeBall(double clearance) const {
-  const double radius = task_.GetToolRadius();
-  const cadcam::krSpherMill::Dimensions dimensions{task_.GetUnits(),
-                                                   2 * radius,
-                                                   radius,
-                                                   radius,
-                                                   cadcam::krHolderDefinition(task_.GetUnits()),
-                                                   cadcam::krArborDefinition(task_.GetUnits())};
-  cc::krCollOpPartsParams parts;
-  parts.checkCuttingPart = true;
-  cc::krCollOpMeshSet ball(misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), parts);
-  if (task_.info.projectsOnHubOnly) return ball;
-  const auto offsets = cc::krCollOpToolParams::FromOffset(task_.GetBladeOffset() + clearance);
-  for (const auto& flank : task_.GetFlanks()) ball.AddMesh(flank.mesh, offsets, 0);
-  return ball;
-}
-
 void krImpellerLayerCreator::DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const {
-  Slice(misc::MakeAutoPointer<krCollCheck2ManifoldTriMesh>(task_.contours->GetLayerDefinition(), MakeBall(),
+  Slice(misc::MakeAutoPointer<krCollCheck2ManifoldTriMesh>(task_.contours->GetLayerDefinition(), tool_.MakeBall(),
                                                            krOpenMPParams::GetWorkerCount()),
         space);
 }
@@ -164,7 +147,7 @@ bool krImpellerLayerCreator::IsWithinBlade(const krRotaryConfigurationSpace& spa
   }
   const std::vector<krFreeInterval> free = GetFreeIntervals(*longest);
   const krPosition& wall = *free[free.size() / 2].left;
-  return IsWithinBlade(*positionCreator_->CreateToolPositionInterpolatedInArea(wall, 0.5, false, wall.u));
+  return IsWithinBlade(*tool_.positionCreator->CreateToolPositionInterpolatedInArea(wall, 0.5, false, wall.u));
 }
 
 void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationSpace& space,
@@ -215,16 +198,16 @@ void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationS
         const double from = std::clamp(selected.GetSplitValueLeft(p->GetV()), 0.0, 1.0);
         const double to = std::clamp(selected.GetSplitValueRight(p->GetV()), 0.0, 1.0);
         left->back()->push_back(
-            positionCreator_->CreateToolPositionInterpolatedInArea(*p, from, false, angle));
+            tool_.positionCreator->CreateToolPositionInterpolatedInArea(*p, from, false, angle));
         angle = left->back()->back()->GetAngleAroundPart();
         // Borders at one place aren't a whole turn apart.
         const double width = mathdef::PositiveModulo(p->GetChainedPosition(true).u - p->u, 2 * mathdef::kPi);
-        right->back()->push_back(positionCreator_->CreateToolPositionInterpolatedInArea(
+        right->back()->push_back(tool_.positionCreator->CreateToolPositionInterpolatedInArea(
             *p, to, false, angle + (width > 0 ? width : 2 * mathdef::kPi) * (to - from)));
       }
     }
     for (const auto& slice : {left, right}) {
-      for (const auto& cut : *slice) positionCreator_->GoRoundPart(*cut, 0.25 * task_.GetCalcTol());
+      for (const auto& cut : *slice) tool_.positionCreator->GoRoundPart(*cut, 0.25 * task_.GetCalcTol());
     }
     SetFlank(*left, krFlank::Right);
     SetFlank(*right, krFlank::Left);
@@ -247,7 +230,7 @@ void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpac
   options.keepsCompleteSlices = task_.helicalMode != krHelicalMode::None && !task_.info.hasReferences;
   options.detectsEdges = krResearchProject::GetBoolParam(*task_.GetParams(), L"NewUParametrization", false);
   options.tolerance = 0.25 * task_.GetCalcTol();
-  krFinishingCutCreator(positionCreator_, options).CreateCuts(space, layer);
+  krFinishingCutCreator(tool_.positionCreator, options).CreateCuts(space, layer);
   EraseHiddenBlades(layer.GetBlades());
 
   krApplyVCoordinates::Contour first = task_.contours->GetHighestCenterContour(),
@@ -273,9 +256,9 @@ void krImpellerLayerCreator::EraseHiddenBlades(krBlades& blades) const {
       const double angle = position->GetAngleAroundPart();
       // Steps of half its radius miss no wall, and are sooner done than the exact way to one that it grazes.
       const double step =
-          bladeChecker_->GetRadius() / (2 * std::max(position->GetR(), task_.GetToolRadius()));
+          tool_.bladeChecker->GetRadius() / (2 * std::max(position->GetR(), task_.GetToolRadius()));
       for (double turn = step; turn < width; turn += step) {
-        if (bladeChecker_->Check(ball, angle + turn) || bladeChecker_->Check(ball, angle - turn)) return true;
+        if (tool_.bladeChecker->Check(ball, angle + turn) || tool_.bladeChecker->Check(ball, angle - turn)) return true;
       }
       return false;
     });

@@ -121,7 +121,7 @@ std::optional<krSetTiltInfo> krImpellerLayerCreator::MakeSetTiltInfo(const krImp
     trailingToLeading = leadingToTrailing;
     if (tilt.GetSeparateZigZagLeadAngleFlg()) trailingToLeading = {{lowest, up}, {highest, down}};
   }
-  return krSetTiltInfo(positionCreator_, trailingToLeading, leadingToTrailing);
+  return krSetTiltInfo(tool_.positionCreator, trailingToLeading, leadingToTrailing);
 }
 
 void krImpellerLayerCreator::DoSetTiltInfo(krImpellerLayer& layer) const {
@@ -151,9 +151,9 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   const krImpellerTiltParams& tilt = task_.impellerParams.GetTiltParams();
   // Degrees by which tools keep more away than they must, so that cuts can be refined afterwards.
   const double clearance = extraClearance + (Helper::NeedRoughAreas(*task_.GetParams()) ? 0.2 : 0);
-  const cc::krCollOpPartsParams parts = MakeToolPartsBlock(clearance, 0);
+  const cc::krCollOpPartsParams parts = tool_.MakeToolPartsBlock(clearance, 0);
   cc::krCollOpPartsParams mapParts =
-      MakeToolPartsBlock(clearance, 0.25 * task_.GetParams()->GetCutTolerance());
+      tool_.MakeToolPartsBlock(clearance, 0.25 * task_.GetParams()->GetCutTolerance());
 
   krNewTilterParams params;
   const auto maps = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*task_.GetVr(), 180);
@@ -206,7 +206,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
   params.recentMaps = task_.surroundings.recentMaps;
   params.besideBlades = besideBlades;
   params.collisionChecker = checker;
-  params.staticPosCreator = staticPosCreator_;
+  params.staticPosCreator = tool_.staticPosCreator;
   const auto obstacles = std::make_shared<std::vector<krToolPosition::Point>>();
   for (const Geo::Surface& clamp : task_.GetClamps())
     obstacles->insert(obstacles->end(), clamp.points.GetPoints().begin(), clamp.points.GetPoints().end());
@@ -254,8 +254,8 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
 misc::krAutoPointer<krSideTiltReportCreator> krImpellerLayerCreator::MakeSideTiltReportCreator() const {
   const double margin = Helper::IsSwarfTilt(*task_.GetParams()) ? 0.05 : 0.5;
   return misc::MakeAutoPointer<krSideTiltReportCreator>(
-      positionCreator_, staticPosCreator_,
-      krSideTiltReportCreator::Checks{MakeTilterParams(margin).collisionChecker, checkSurfaceChecker_});
+      tool_.positionCreator, tool_.staticPosCreator,
+      krSideTiltReportCreator::Checks{MakeTilterParams(margin).collisionChecker, tool_.checkSurfaceChecker});
 }
 
 // The older way to tilt, which keeps the lead. What it can't solve is left to the tilter.
@@ -263,7 +263,7 @@ void krImpellerLayerCreator::DoTiltCuts(krImpellerLayer& layer) const {
   const kr5axParams& job = *task_.GetParams();
   if (Helper::IsNewTilt(job) || task_.TiltsByLines() || Helper::IsSkipTilt(job)) return;
   const double smoothing = task_.impellerParams.GetSmoothParams().GetSideTiltSmoothPercentage();
-  krTiltCuts(positionCreator_, MakeSideTiltReportCreator(),
+  krTiltCuts(tool_.positionCreator, MakeSideTiltReportCreator(),
              {.maxSideTilt = task_.impellerParams.GetTiltParams().GetMaxSideTiltAngle() * mathdef::kDegToRad,
               .smoothingLength = 0.002 * task_.GetSize() * smoothing,
               .progress = task_.surroundings.progress})
@@ -277,13 +277,13 @@ void krImpellerLayerCreator::DoTilt(krImpellerLayer& layer) const {
   if (task_.helicalMode == krHelicalMode::None) params.contactFinder = layer.contactAndNormalFinder;
   // Directions that are only changed where something is in the way have to meet those at the ends.
   if (params.keepCutEnds)
-    SetEndDirections(task_.info, params.swarfTilt ? params.swellDistance : 0, *positionCreator_, layer);
+    SetEndDirections(task_.info, params.swarfTilt ? params.swellDistance : 0, *tool_.positionCreator, layer);
   const bool leavesGivenDirections =
       !Helper::IsNewTilt(*task_.GetParams()) && task_.TiltsByLines() &&
       krResearchProject::GetBoolParam(*task_.GetParams(), L"SkipTiltAway", false);
   if (leavesGivenDirections && task_.info.railMode != 2) return;
   layer.tilter =
-      misc::MakeAutoPointer<krNewTilterInterface>(params, positionCreator_, task_.surroundings.tiltCache);
+      misc::MakeAutoPointer<krNewTilterInterface>(params, tool_.positionCreator, task_.surroundings.tiltCache);
   if ((!Helper::IsTiltLater(*task_.GetParams()) && !task_.info.isAdaptive) || task_.info.railMode == 2)
     layer.tilter->Do(layer);
 }
@@ -298,11 +298,11 @@ void krImpellerLayerCreator::DoStoreEndToolDirs(krImpellerLayer& layer) const {
 }
 
 void krImpellerLayerCreator::DoCheckCollisions(krImpellerLayer& layer) const {
-  if (!checkSurfaceChecker_ || krResearchProject::GetBoolParam(*task_.GetParams(), L"SkipTilt", false) ||
+  if (!tool_.checkSurfaceChecker || krResearchProject::GetBoolParam(*task_.GetParams(), L"SkipTilt", false) ||
       krResearchProject::GetBoolParam(*task_.GetParams(), L"SkipCollCheck", false))
     return;
   krCreateTemporaryPositionsBasedOnAngleChange(10 * mathdef::kDegToRad).Do(layer);
-  krCheckCutCollisions(checkSurfaceChecker_, task_.GetCalcTol()).Do(layer);
+  krCheckCutCollisions(tool_.checkSurfaceChecker, task_.GetCalcTol()).Do(layer);
   krRemoveTemporaryPositions().Do(layer);
 }
 

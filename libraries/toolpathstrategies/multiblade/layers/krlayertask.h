@@ -38,6 +38,7 @@ class krLayerTask : public krImpellerLayerCreatorParams {
 
   krLayerTask(const krImpellerLayerCreatorParams& params, const krImpellerLayerInfo& info,
               const Surroundings& surroundings);
+  krLayerTask(const krLayerTask&) = delete;  // what works on it refers to it
 
   // The range of t where the wheel's layers meet blades; for the first layer the length of its profile.
   double GetSize() const;
