@@ -36,7 +36,7 @@ using Helper = krImpellerParamsHelper;
 krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParams& params,
                                                const krImpellerLayerInfo& info,
                                                const Surroundings& surroundings)
-    : task_(params, info, surroundings), tool_(task_) {}
+    : task_(params, info, surroundings), tool_(task_), slicer_(task_, tool_) {}
 
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   const kr5axParams& job = *task_.GetParams();
@@ -69,8 +69,8 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   }
 
   krRotaryConfigurationSpace space, offsetSpace;
-  DoCreateConfigurationSpace(space);
-  const bool isOffset = DoCreateOffsetConfigurationSpace(space, offsetSpace);
+  slicer_.DoCreateConfigurationSpace(space);
+  const bool isOffset = slicer_.DoCreateOffsetConfigurationSpace(space, offsetSpace);
   krRotaryConfigurationSpace& chosen = isOffset ? offsetSpace : space;
   tool_.positionCreator->SetUseWitness(!isOffset);
   layer->SetData(chosen);
@@ -78,16 +78,16 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
 
   task_.AdvanceProgress(0.25);
   if (Helper::NeedRoughAreas(job)) {
-    DivideSharedAreas(chosen);
-    DoConvertRoughingFlows(chosen, *layer);
+    slicer_.DivideSharedAreas(chosen);
+    slicer_.DoConvertRoughingFlows(chosen, *layer);
     DoPrepareHubShiftPattern(*layer);
     DoFindMaxSectionWidth(*layer, true);
   }
   if (Helper::NeedBlades(job)) {
-    DoConvertBladeFlows(chosen, *layer);
+    slicer_.DoConvertBladeFlows(chosen, *layer);
     Show(*layer, "01_AfterConversion");
   }
-  DoCreateTiltRailsFromCuts(*layer);
+  slicer_.DoCreateTiltRailsFromCuts(*layer);
   if (isSlicedOnly) return layer;
 
   ArrangeCuts(*layer);
@@ -117,7 +117,8 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   if (Helper::NeedRoughAreas(job)) layer.GetBlades().clear();
   DoExtendSlices(layer);
   layer.cutDirection->Do(layer);
-  if (Helper::IsNewTilt(job) && !task_.TiltsByLines()) krUpdateToolDirections(tool_.positionCreator).Do(layer);
+  if (Helper::IsNewTilt(job) && !task_.TiltsByLines())
+    krUpdateToolDirections(tool_.positionCreator).Do(layer);
   DoDistributePoints(layer, false);
   DoRotatePatterns(layer);
   Show(layer, "04_BeforeTilting");

@@ -15,7 +15,7 @@
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
 #include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
-#include "toolpathstrategies/multiblade/layers/krlayertool.h"
+#include "toolpathstrategies/multiblade/layers/krlayerslicer.h"
 #include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
@@ -55,18 +55,8 @@ class krImpellerLayerCreator {
 
  private:
   // The steps, in their order
-  void DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const;
-  bool DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
-                                        krRotaryConfigurationSpace& offsetSpace) const;
-  void DivideSharedAreas(krRotaryConfigurationSpace& space) const;
-  bool IsWithinBlade(const krToolPosition& position) const;
-  bool IsWithinBlade(const krRotaryConfigurationSpace& space, const krFlow& flow) const;
-  void DoConvertRoughingFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
-  void DoConvertBladeFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
-  void EraseHiddenBlades(krBlades& blades) const;
   void DoPrepareHubShiftPattern(krImpellerLayer& layer) const;
   void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
-  void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
   void TakeGivenBlades(krImpellerLayer& layer) const;           // instead of slicing
   double GetHeight(const krToolPosition::Point& center) const;  // of a ball above the layer
   void DoProjectCuts(krBlades& blades) const;
@@ -104,8 +94,6 @@ class krImpellerLayerCreator {
   void DoCheckHubCutsOnly(krImpellerLayer& layer) const;
   void DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const;
 
-  void Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,
-             krRotaryConfigurationSpace& space) const;
   void Show(const krImpellerLayer& layer, const std::string& stage) const;
 
   // The tool may lean so many degrees further, in addition to what the job asks for.
@@ -119,6 +107,7 @@ class krImpellerLayerCreator {
 
   const krLayerTask task_;
   const krLayerTool tool_;
+  const krLayerSlicer slicer_;
   // The way back along channels is made from the finished cuts.
   bool reversesFinishedCuts_ = false;
   // What stands of the blank while a channel's layer is cut.

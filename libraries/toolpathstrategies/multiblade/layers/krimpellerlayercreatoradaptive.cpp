@@ -230,33 +230,6 @@ struct ChannelRepeater {
 
 }  // namespace
 
-// Channels on both sides of a splitter share the room in front of it: one clears all of it, the others end
-// there.
-void krImpellerLayerCreator::DivideSharedAreas(krRotaryConfigurationSpace& space) const {
-  if (!task_.info.isAdaptive || !space.flows) return;
-  for (krFlow& flow : *space.flows) {
-    if (!flow.IsRoughing()) continue;
-    auto& areas = flow.GetSelectedAreas();
-    const auto isLeftToOther = [](const auto& entry) {
-      const krSelectedArea& area = entry.second;
-      return !area.GetArea().IsCompleteRay() && area.GetSplitIndex() + 1 < area.GetSplitCount();
-    };
-    const auto isOwn = [&](const auto& entry) {
-      return !entry.second.GetArea().IsCompleteRay() && !isLeftToOther(entry);
-    };
-    const auto isShared = [](const auto& entry) {
-      return !entry.second.GetArea().IsCompleteRay() && entry.second.GetSplitCount() > 1;
-    };
-    const auto first = std::find_if(areas.begin(), areas.end(), isOwn);
-    if (std::any_of(areas.begin(), first, isShared)) areas.erase(areas.begin(), first);
-    const auto end = std::find_if(areas.rbegin(), areas.rend(), isOwn).base();
-    if (std::any_of(end, areas.end(), isShared)) areas.erase(end, areas.end());
-    for (auto& entry : areas) {
-      if (isOwn(entry)) entry.second.ResetSplit();
-    }
-  }
-}
-
 std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChecker() const {
   cc::krCollOpPartsParams holder = tool_.MakeLoweredToolBlock();
   holder.checkCuttingPart = holder.checkTip = holder.checkShoulder = false;
@@ -306,7 +279,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
   krNewTilterInterface liftedTilter = *layer.tilter;
   liftedTilter.SetMinLeadAngle(lift.minLeadAngle);
 
-  const ChannelRepeater repeater{*tool_.positionCreator,         *layer.tilter, tilter, task_.GetToolRadius(),
+  const ChannelRepeater repeater{*tool_.positionCreator,    *layer.tilter, tilter, task_.GetToolRadius(),
                                  0.5 * task_.GetCalcTol(),  // what cuts keep clear of walls is no less
                                  !task_.GetClamps().empty()};
   std::vector<ClearedChannel> cleared;

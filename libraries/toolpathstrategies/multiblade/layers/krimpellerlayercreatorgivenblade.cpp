@@ -111,8 +111,8 @@ void krImpellerLayerCreator::DoProjectCuts(krBlades& blades) const {
     }
     return true;
   };
-  for (const krBladeKind& kind :
-       FindAlikeBlades(blades, *tool_.positionCreator, {.tolerance = tolerance, .startTolerance = tolerance})) {
+  for (const krBladeKind& kind : FindAlikeBlades(blades, *tool_.positionCreator,
+                                                 {.tolerance = tolerance, .startTolerance = tolerance})) {
     const krBlade& first = *kind.front().blade;
     DoProjectCuts(*kind.front().blade);
     misc::krParallelFor({.chunkSize = 1}, 1, static_cast<int32_t>(kind.size()), [&](int32_t i) {
@@ -144,7 +144,7 @@ void krImpellerLayerCreator::DoPlaceTransition(krBlade& blade) const {
       const auto& nearest = up.angle - angle < angle - down.angle ? up : down;
       if (nearest.triangle == krBallOnContourCollisionChecker::NoTriangle) continue;
       *at = tool_.positionCreator->CreateToolPositionDetached(position, position.GetT(), nearest.angle,
-                                                         nearest.triangle, false);
+                                                              nearest.triangle, false);
       (*at)->SetOnSurface(true);
     }
   }

@@ -155,7 +155,8 @@ void krImpellerLayerCreator::DoEraseCutsBehindMaterial(krImpellerLayer& layer) c
   // Where the tool follows the hub closely, it's the hub's side of the blades that counts.
   const bool isCloseToHub = task_.info.GetHubOffset() - task_.GetBladeOffset() < 10 * task_.GetCalcTol() &&
                             task_.info.GetBlendValue() < 0.1;
-  krEraseCutsBehindMaterial(krBehindMaterialChecker(tool_.bladeChecker, task_.GetCylCoordSpace(), isCloseToHub))
+  krEraseCutsBehindMaterial(
+      krBehindMaterialChecker(tool_.bladeChecker, task_.GetCylCoordSpace(), isCloseToHub))
       .Do(layer);
 }
 

@@ -138,7 +138,8 @@ void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
   if (task_.helicalMode == krHelicalMode::BetweenLayers && !task_.info.GetFindUntiltedCutsOnly())
     DoOpenHelicalCuts(task_.info, layer);
   if (smooth.GetSideTiltSmoothPercentage() > 0) {
-    krSmoothHubNormals(tool_.positionCreator, 0.001 * smooth.GetSideTiltSmoothPercentage()).Do(layer.GetBlades());
+    krSmoothHubNormals(tool_.positionCreator, 0.001 * smooth.GetSideTiltSmoothPercentage())
+        .Do(layer.GetBlades());
   }
   DoSetTiltAround(layer.GetBlades(), task_.GetToolRadius());
   OpenClosedCuts(layer);
@@ -301,8 +302,8 @@ void krImpellerLayerCreator::DoExtendSlices(krImpellerLayer& layer) const {
   options.stepLength = task_.GetCalcTol();
   options.samplingDistance = 0.5 * task_.GetToolRadius();
   options.reachesUntrimmedRange = task_.info.isAdaptive;
-  krSliceExtender(task_.contours->GetContour(), tool_.bladeChecker, tool_.checkSurfaceChecker, tool_.positionCreator,
-                  options)
+  krSliceExtender(task_.contours->GetContour(), tool_.bladeChecker, tool_.checkSurfaceChecker,
+                  tool_.positionCreator, options)
       .Do(layer);
   krRoughingCutCorrector(tool_.positionCreator).Do(layer.GetRoughAreas());
 }

@@ -282,8 +282,8 @@ void krImpellerLayerCreator::DoTilt(krImpellerLayer& layer) const {
       !Helper::IsNewTilt(*task_.GetParams()) && task_.TiltsByLines() &&
       krResearchProject::GetBoolParam(*task_.GetParams(), L"SkipTiltAway", false);
   if (leavesGivenDirections && task_.info.railMode != 2) return;
-  layer.tilter =
-      misc::MakeAutoPointer<krNewTilterInterface>(params, tool_.positionCreator, task_.surroundings.tiltCache);
+  layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(params, tool_.positionCreator,
+                                                             task_.surroundings.tiltCache);
   if ((!Helper::IsTiltLater(*task_.GetParams()) && !task_.info.isAdaptive) || task_.info.railMode == 2)
     layer.tilter->Do(layer);
 }

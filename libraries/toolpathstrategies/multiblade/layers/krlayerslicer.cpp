@@ -1,4 +1,5 @@
-// The first steps of a layer: its rays, and the slices that their flows become.
+#include "toolpathstrategies/multiblade/layers/krlayerslicer.h"
+
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
@@ -23,7 +24,6 @@
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/finishing/krfinishingcutcreator.h"
 #include "toolpathstrategies/multiblade/layers/krapplyvcoordinates.h"
-#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/layers/krprogressstep.h"
 #include "toolpathstrategies/multiblade/roughing/alikechannels.h"
 #include "toolpathstrategies/multiblade/roughing/setwallends.h"
@@ -64,7 +64,7 @@ void SetFlank(krSlice& slice, krFlank flank) {
 }
 
 // Slicing is the first step of a layer.
-krSlicer::Progress MakeSlicingProgress(const krImpellerLayerCreator::Surroundings& surroundings) {
+krSlicer::Progress MakeSlicingProgress(const krLayerTask::Surroundings& surroundings) {
   if (!surroundings.progress) return {};
   const auto& step = surroundings.progressStep;
   return surroundings.progress->CreateChild(L"krSlicer", 0, step ? step->GetValue() : 0,
@@ -73,14 +73,14 @@ krSlicer::Progress MakeSlicingProgress(const krImpellerLayerCreator::Surrounding
 
 }  // namespace
 
-void krImpellerLayerCreator::DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const {
-  Slice(misc::MakeAutoPointer<krCollCheck2ManifoldTriMesh>(task_.contours->GetLayerDefinition(), tool_.MakeBall(),
-                                                           krOpenMPParams::GetWorkerCount()),
+void krLayerSlicer::DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const {
+  Slice(misc::MakeAutoPointer<krCollCheck2ManifoldTriMesh>(
+            task_.contours->GetLayerDefinition(), tool_.MakeBall(), krOpenMPParams::GetWorkerCount()),
         space);
 }
 
-bool krImpellerLayerCreator::DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
-                                                              krRotaryConfigurationSpace& offsetSpace) const {
+bool krLayerSlicer::DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
+                                                     krRotaryConfigurationSpace& offsetSpace) const {
   const double offset = krResearchProject::GetDoubleParam(
       *task_.GetParams(), L"Ofs", task_.impellerParams.GetAdaptiveParams().GetOffset());
   if (!task_.info.isAdaptive || offset == 0) return false;
@@ -91,8 +91,8 @@ bool krImpellerLayerCreator::DoCreateOffsetConfigurationSpace(const krRotaryConf
   return true;
 }
 
-void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,
-                                   krRotaryConfigurationSpace& space) const {
+void krLayerSlicer::Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,
+                          krRotaryConfigurationSpace& space) const {
   krSlicerParams params;
   params.layer = task_.contours->GetLayerDefinition();
   params.collCheck = manifold;
@@ -121,8 +121,35 @@ void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifol
   if (Helper::NeedBlades(*task_.GetParams())) CreateSliceFlows(space);
 }
 
+// Channels on both sides of a splitter share the room in front of it: one clears all of it, the others end
+// there.
+void krLayerSlicer::DivideSharedAreas(krRotaryConfigurationSpace& space) const {
+  if (!task_.info.isAdaptive || !space.flows) return;
+  for (krFlow& flow : *space.flows) {
+    if (!flow.IsRoughing()) continue;
+    auto& areas = flow.GetSelectedAreas();
+    const auto isLeftToOther = [](const auto& entry) {
+      const krSelectedArea& area = entry.second;
+      return !area.GetArea().IsCompleteRay() && area.GetSplitIndex() + 1 < area.GetSplitCount();
+    };
+    const auto isOwn = [&](const auto& entry) {
+      return !entry.second.GetArea().IsCompleteRay() && !isLeftToOther(entry);
+    };
+    const auto isShared = [](const auto& entry) {
+      return !entry.second.GetArea().IsCompleteRay() && entry.second.GetSplitCount() > 1;
+    };
+    const auto first = std::find_if(areas.begin(), areas.end(), isOwn);
+    if (std::any_of(areas.begin(), first, isShared)) areas.erase(areas.begin(), first);
+    const auto end = std::find_if(areas.rbegin(), areas.rend(), isOwn).base();
+    if (std::any_of(end, areas.end(), isShared)) areas.erase(end, areas.end());
+    for (auto& entry : areas) {
+      if (isOwn(entry)) entry.second.ResetSplit();
+    }
+  }
+}
+
 // The way out, away from the hub, leads once more often out of a blade than into one.
-bool krImpellerLayerCreator::IsWithinBlade(const krToolPosition& position) const {
+bool krLayerSlicer::IsWithinBlade(const krToolPosition& position) const {
   auto crossings = CrossLine(task_.GetGeo()->GetBladeSurfacesCollOpt()->GetTree(), position.GetSphereCenter(),
                              position.GetHubDir());
   // Hosts may hand in a face twice.
@@ -135,8 +162,7 @@ bool krImpellerLayerCreator::IsWithinBlade(const krToolPosition& position) const
 }
 
 // No way leads in from the ends of the layer.
-bool krImpellerLayerCreator::IsWithinBlade(const krRotaryConfigurationSpace& space,
-                                           const krFlow& flow) const {
+bool krLayerSlicer::IsWithinBlade(const krRotaryConfigurationSpace& space, const krFlow& flow) const {
   const krArea* longest = nullptr;
   for (const auto& [t, selected] : flow.GetSelectedAreas()) {
     const krArea& area = selected.GetArea();
@@ -147,11 +173,12 @@ bool krImpellerLayerCreator::IsWithinBlade(const krRotaryConfigurationSpace& spa
   }
   const std::vector<krFreeInterval> free = GetFreeIntervals(*longest);
   const krPosition& wall = *free[free.size() / 2].left;
-  return IsWithinBlade(*tool_.positionCreator->CreateToolPositionInterpolatedInArea(wall, 0.5, false, wall.u));
+  return IsWithinBlade(
+      *tool_.positionCreator->CreateToolPositionInterpolatedInArea(wall, 0.5, false, wall.u));
 }
 
-void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationSpace& space,
-                                                    krImpellerLayer& layer) const {
+void krLayerSlicer::DoConvertRoughingFlows(const krRotaryConfigurationSpace& space,
+                                           krImpellerLayer& layer) const {
   std::unordered_map<const krRay*, size_t> numbers;
   for (const krRay& ray : *space.rays) numbers.emplace(&ray, numbers.size());
 
@@ -220,8 +247,8 @@ void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationS
     FindAlikeChannels(layer.GetRoughAreas(), 0.5 * task_.GetCalcTol(), 0.001 * task_.GetSize());
 }
 
-void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpace& space,
-                                                 krImpellerLayer& layer) const {
+void krLayerSlicer::DoConvertBladeFlows(const krRotaryConfigurationSpace& space,
+                                        krImpellerLayer& layer) const {
   krFinishingCutCreator::Options options;
   options.edgeDistance = task_.GetCenterOffset();
   if (!task_.GetApplyNormalChecking())
@@ -244,7 +271,7 @@ void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpac
 // A ball that keeps farther off blades than off the hub also finds a way round what they have below the hub's
 // surface, as beside a hollow end face. Inside such a way it could turn freely if it kept as near to blades
 // as to the hub. Where that is cut deeper, what is left of the ball still has to meet thin walls.
-void krImpellerLayerCreator::EraseHiddenBlades(krBlades& blades) const {
+void krLayerSlicer::EraseHiddenBlades(krBlades& blades) const {
   const double tooFar =
       task_.GetBladeOffset() - std::max(task_.info.GetHubOffset(), -task_.GetToolRadius() / 2);
   if (tooFar <= 0) return;
@@ -258,7 +285,8 @@ void krImpellerLayerCreator::EraseHiddenBlades(krBlades& blades) const {
       const double step =
           tool_.bladeChecker->GetRadius() / (2 * std::max(position->GetR(), task_.GetToolRadius()));
       for (double turn = step; turn < width; turn += step) {
-        if (tool_.bladeChecker->Check(ball, angle + turn) || tool_.bladeChecker->Check(ball, angle - turn)) return true;
+        if (tool_.bladeChecker->Check(ball, angle + turn) || tool_.bladeChecker->Check(ball, angle - turn))
+          return true;
       }
       return false;
     });
@@ -266,7 +294,7 @@ void krImpellerLayerCreator::EraseHiddenBlades(krBlades& blades) const {
 }
 
 // Points along the first cut of each blade, so close that straight lines between them keep the tolerance.
-void krImpellerLayerCreator::DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const {
+void krLayerSlicer::DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const {
   if (!krResearchProject::GetBoolParam(*task_.GetParams(), L"GenericSlicing", false)) return;
   layer.GetBlades().Filter();
   for (const auto& blade : layer.GetBlades()) {
