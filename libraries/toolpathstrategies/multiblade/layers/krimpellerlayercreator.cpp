@@ -20,9 +20,12 @@
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
+#include "toolpathstrategies/multiblade/finishing/krfinishingcutcreator.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
-#include "toolpathstrategies/multiblade/layers/krprogressstep.h"
+#include "toolpathstrategies/multiblade/layers/krtvaluesfinder.h"
+#include "toolpathstrategies/multiblade/layers/openhelicalcuts.h"
 #include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
+#include "toolpathstrategies/multiblade/rails/settiltaround.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
@@ -33,10 +36,30 @@ namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
 
+namespace {
+
+// From the position with the lowest t to the one with the highest.
+void SetChord(krBlade& blade) {
+  double lowest = 1e308, highest = -1e308;
+  for (const auto& slice : blade) {
+    for (const auto& cut : *slice) {
+      for (const auto& position : *cut) {
+        const double t = position->GetT();
+        if (t < lowest) blade.chord.SetStartPoint(position->GetSphereCenter());
+        if (t > highest) blade.chord.SetEndPoint(position->GetSphereCenter());
+        lowest = std::min(lowest, t);
+        highest = std::max(highest, t);
+      }
+    }
+  }
+}
+
+}  // namespace
+
 krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParams& params,
                                                const krImpellerLayerInfo& info,
                                                const Surroundings& surroundings)
-    : task_(params, info, surroundings), tool_(task_), slicer_(task_, tool_) {}
+    : task_(params, info, surroundings) {}
 
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   const kr5axParams& job = *task_.GetParams();
@@ -97,6 +120,41 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   task_.AdvanceProgress(0.5);
   FinishCuts(*layer);
   return layer;
+}
+
+void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
+  krBlades& blades = layer.GetBlades();
+  blades = task_.info.givenBlades.Clone();
+  for (const auto& blade : blades) {
+    if (!blade->empty() && blade->front()->IsClockwise() != task_.isClockwise)
+      blade->front() = blade->front()->Reverse();
+  }
+  layer.SetData(blades);
+  krTValuesFinder(tool_.positionCreator).Do(layer);
+  // Cuts from exact contacts touch the surfaces already.
+  const bool isRolled = krResearchProject::GetBoolParam(*task_.GetParams(), L"NewBlendFinish", false);
+  const bool isExact = isRolled || krImpellerParamsHelper::IsContactBasedSlicing(*task_.GetParams());
+  if (!isRolled && task_.info.hasReferences) {
+    for (const auto& blade : blades) placer_.DoPlaceTransition(*blade);
+  } else if (!isExact) {
+    placer_.DoProjectCuts(blades);
+    krTValuesFinder(tool_.positionCreator).Do(layer);
+  }
+  for (const auto& blade : blades) {
+    if (task_.helicalMode != krHelicalMode::None && !task_.info.hasReferences && !blade->empty())
+      KeepCompleteSlice(layer, *blade->front());
+    SetChord(*blade);
+  }
+  DoSetTiltAround(blades, task_.GetToolRadius());
+  DoCreateTiltLines(layer);
+  // A piece that leads from one layer to the next is open already.
+  if (task_.helicalMode == krHelicalMode::BetweenLayers && !blades.empty() && !blades.front()->empty() &&
+      blades.front()->front()->front()->IsClosed())
+    DoOpenHelicalCuts(task_.info, layer);
+  if (task_.helicalMode == krHelicalMode::None && !isExact) {
+    OpenClosedCuts(layer);
+    DoTrimSlices(layer);
+  }
 }
 
 void krImpellerLayerCreator::PrepareTilting(krImpellerLayer& layer) const {

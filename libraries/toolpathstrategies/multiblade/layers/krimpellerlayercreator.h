@@ -15,6 +15,7 @@
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
 #include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
+#include "toolpathstrategies/multiblade/layers/krcutplacer.h"
 #include "toolpathstrategies/multiblade/layers/krlayerslicer.h"
 #include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
@@ -57,11 +58,7 @@ class krImpellerLayerCreator {
   // The steps, in their order
   void DoPrepareHubShiftPattern(krImpellerLayer& layer) const;
   void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
-  void TakeGivenBlades(krImpellerLayer& layer) const;           // instead of slicing
-  double GetHeight(const krToolPosition::Point& center) const;  // of a ball above the layer
-  void DoProjectCuts(krBlades& blades) const;
-  void DoProjectCuts(krBlade& blade) const;
-  void DoPlaceTransition(krBlade& blade) const;
+  void TakeGivenBlades(krImpellerLayer& layer) const;  // instead of slicing
   void ArrangeCuts(krImpellerLayer& layer);
   void OpenClosedCuts(krImpellerLayer& layer) const;
   void DoSmoothOffsettedTool(krImpellerLayer& layer) const;
@@ -106,8 +103,9 @@ class krImpellerLayerCreator {
   static constexpr double kLeastAdaptiveLead = -mathdef::kPi / 4;
 
   const krLayerTask task_;
-  const krLayerTool tool_;
-  const krLayerSlicer slicer_;
+  const krLayerTool tool_{task_};
+  const krLayerSlicer slicer_{task_, tool_};
+  const krCutPlacer placer_{task_, tool_};
   // The way back along channels is made from the finished cuts.
   bool reversesFinishedCuts_ = false;
   // What stands of the blank while a channel's layer is cut.

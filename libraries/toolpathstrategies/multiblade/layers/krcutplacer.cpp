@@ -1,4 +1,5 @@
-// Layers whose blades were made from curves.
+#include "toolpathstrategies/multiblade/layers/krcutplacer.h"
+
 #include <cmath>
 
 #include "collision/checking/krcollopmeshset.h"
@@ -10,7 +11,6 @@
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/finishing/krfinishingcutcreator.h"
-#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/layers/krtvaluesfinder.h"
 #include "toolpathstrategies/multiblade/layers/openhelicalcuts.h"
 #include "toolpathstrategies/multiblade/rails/settiltaround.h"
@@ -20,22 +20,6 @@ namespace RotConfSpace {
 
 namespace {
 
-// From the position with the lowest t to the one with the highest.
-void SetChord(krBlade& blade) {
-  double lowest = 1e308, highest = -1e308;
-  for (const auto& slice : blade) {
-    for (const auto& cut : *slice) {
-      for (const auto& position : *cut) {
-        const double t = position->GetT();
-        if (t < lowest) blade.chord.SetStartPoint(position->GetSphereCenter());
-        if (t > highest) blade.chord.SetEndPoint(position->GetSphereCenter());
-        lowest = std::min(lowest, t);
-        highest = std::max(highest, t);
-      }
-    }
-  }
-}
-
 std::vector<krToolPosition::Point> GetSphereCenters(const krCut& cut) {
   std::vector<krToolPosition::Point> centers;
   for (const auto& position : cut) centers.push_back(position->GetSphereCenter());
@@ -44,14 +28,14 @@ std::vector<krToolPosition::Point> GetSphereCenters(const krCut& cut) {
 
 }  // namespace
 
-double krImpellerLayerCreator::GetHeight(const krToolPosition::Point& center) const {
+double krCutPlacer::GetHeight(const krToolPosition::Point& center) const {
   return task_.contours->GetContour()->GetContour()->GetSignedDistance(*task_.GetCylCoordSpace(), center) -
          task_.GetToolRadius();
 }
 
 // Balls that were placed between others sink along the hub's normals until they touch. Those that collide go
 // back midway between the normal and the way from the blade: along a wall they would rise to its top.
-void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
+void krCutPlacer::DoProjectCuts(krBlade& blade) const {
   cc::krCollOpMeshSet ball = tool_.MakeBall();
   const double lowest = 0.5 * task_.GetCalcTol();  // above the layer
   // The facets of a hub lie below its contour, here more and there less.
@@ -90,7 +74,7 @@ void krImpellerLayerCreator::DoProjectCuts(krBlade& blade) const {
 
 // Blades that are alike are placed once. Those where a ball would collide or touch nothing have their own
 // places.
-void krImpellerLayerCreator::DoProjectCuts(krBlades& blades) const {
+void krCutPlacer::DoProjectCuts(krBlades& blades) const {
   if (task_.GetGeo()->checksFullToolAgainstHub) {  // which may be another one at each blade
     for (const auto& blade : blades) DoProjectCuts(*blade);
     return;
@@ -128,7 +112,7 @@ void krImpellerLayerCreator::DoProjectCuts(krBlades& blades) const {
 
 // The ends stay where the cuts before and behind a transition end. Up a blade the balls between them turn
 // until they touch it, elsewhere only out of collisions.
-void krImpellerLayerCreator::DoPlaceTransition(krBlade& blade) const {
+void krCutPlacer::DoPlaceTransition(krBlade& blade) const {
   for (const auto& cut : *blade.front()) {
     for (auto at = std::next(cut->begin()); std::next(at) != cut->end(); ++at) {
       krToolPosition& position = **at;
@@ -147,41 +131,6 @@ void krImpellerLayerCreator::DoPlaceTransition(krBlade& blade) const {
                                                               nearest.triangle, false);
       (*at)->SetOnSurface(true);
     }
-  }
-}
-
-void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
-  krBlades& blades = layer.GetBlades();
-  blades = task_.info.givenBlades.Clone();
-  for (const auto& blade : blades) {
-    if (!blade->empty() && blade->front()->IsClockwise() != task_.isClockwise)
-      blade->front() = blade->front()->Reverse();
-  }
-  layer.SetData(blades);
-  krTValuesFinder(tool_.positionCreator).Do(layer);
-  // Cuts from exact contacts touch the surfaces already.
-  const bool isRolled = krResearchProject::GetBoolParam(*task_.GetParams(), L"NewBlendFinish", false);
-  const bool isExact = isRolled || krImpellerParamsHelper::IsContactBasedSlicing(*task_.GetParams());
-  if (!isRolled && task_.info.hasReferences) {
-    for (const auto& blade : blades) DoPlaceTransition(*blade);
-  } else if (!isExact) {
-    DoProjectCuts(blades);
-    krTValuesFinder(tool_.positionCreator).Do(layer);
-  }
-  for (const auto& blade : blades) {
-    if (task_.helicalMode != krHelicalMode::None && !task_.info.hasReferences && !blade->empty())
-      KeepCompleteSlice(layer, *blade->front());
-    SetChord(*blade);
-  }
-  DoSetTiltAround(blades, task_.GetToolRadius());
-  DoCreateTiltLines(layer);
-  // A piece that leads from one layer to the next is open already.
-  if (task_.helicalMode == krHelicalMode::BetweenLayers && !blades.empty() && !blades.front()->empty() &&
-      blades.front()->front()->front()->IsClosed())
-    DoOpenHelicalCuts(task_.info, layer);
-  if (task_.helicalMode == krHelicalMode::None && !isExact) {
-    OpenClosedCuts(layer);
-    DoTrimSlices(layer);
   }
 }
 
