@@ -17,15 +17,22 @@
 #include "params/krresearchproject.h"
 #include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpcalcmethodsparams.h"
+#include "toolpathstrategies/multiblade/blend/planblendfinish.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/finishing/krfinishingcutcreator.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
+#include "toolpathstrategies/multiblade/finishing/krsmoothhubnormals.h"
+#include "toolpathstrategies/multiblade/finishing/orderblades.h"
 #include "toolpathstrategies/multiblade/layers/krtvaluesfinder.h"
 #include "toolpathstrategies/multiblade/layers/openhelicalcuts.h"
 #include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/rails/settiltaround.h"
+#include "toolpathstrategies/multiblade/roughing/krroughcutsmoother.h"
+#include "toolpathstrategies/multiblade/roughing/krsplittercutshifter.h"
+#include "toolpathstrategies/multiblade/roughing/setroughingdirections.h"
+#include "toolpathstrategies/multiblade/roughing/sortroughingareas.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
@@ -103,8 +110,8 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   if (Helper::NeedRoughAreas(job)) {
     slicer_.DivideSharedAreas(chosen);
     slicer_.DoConvertRoughingFlows(chosen, *layer);
-    DoPrepareHubShiftPattern(*layer);
-    DoFindMaxSectionWidth(*layer, true);
+    shaper_.DoPrepareHubShiftPattern(*layer);
+    shaper_.DoFindMaxSectionWidth(*layer, true);
   }
   if (Helper::NeedBlades(job)) {
     slicer_.DoConvertBladeFlows(chosen, *layer);
@@ -116,10 +123,37 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   ArrangeCuts(*layer);
   FindStock();
   PrepareTilting(*layer);
-  DoTrimSlices(*layer);
+  shaper_.DoTrimSlices(*layer);
   task_.AdvanceProgress(0.5);
   FinishCuts(*layer);
   return layer;
+}
+
+void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
+  const kr5axParams& job = *task_.GetParams();
+  DoSortBladesByAngle(layer.GetBlades());
+  shaper_.DoSmoothOffsettedTool(layer);
+  Show(layer, "02_AfterSmoothing");
+
+  // No job says yet where the order begins: the channels keep theirs.
+  SortRoughingAreas(layer.GetRoughAreas(), {});
+  krSplitterCutShifter(tool_.positionCreator, 0.02 * task_.GetSize()).ShiftCuts(layer);
+  reversesFinishedCuts_ = DoSetRoughingDirections(job, task_.info.railMode, layer.GetRoughAreas());
+  const krImpellerSmoothParams& smooth = task_.impellerParams.GetSmoothParams();
+  if (smooth.GetCutSmoothPercentage() > 1e-12) {
+    krRoughCutSmoother(tool_.positionCreator, task_.GetSize(), 2000 / smooth.GetCutSmoothPercentage())
+        .Do(layer.GetRoughAreas());
+  }
+  DoCreateRails(layer);
+  if (task_.helicalMode == krHelicalMode::BetweenLayers && !task_.info.GetFindUntiltedCutsOnly())
+    DoOpenHelicalCuts(task_.info, layer);
+  if (smooth.GetSideTiltSmoothPercentage() > 0) {
+    krSmoothHubNormals(tool_.positionCreator, 0.001 * smooth.GetSideTiltSmoothPercentage())
+        .Do(layer.GetBlades());
+  }
+  DoSetTiltAround(layer.GetBlades(), task_.GetToolRadius());
+  shaper_.OpenClosedCuts(layer);
+  Show(layer, "03_AfterRotatingAndSorting");
 }
 
 void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
@@ -152,8 +186,8 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
       blades.front()->front()->front()->IsClosed())
     DoOpenHelicalCuts(task_.info, layer);
   if (task_.helicalMode == krHelicalMode::None && !isExact) {
-    OpenClosedCuts(layer);
-    DoTrimSlices(layer);
+    shaper_.OpenClosedCuts(layer);
+    shaper_.DoTrimSlices(layer);
   }
 }
 
@@ -165,20 +199,20 @@ void krImpellerLayerCreator::PrepareTilting(krImpellerLayer& layer) const {
 }
 
 void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
-  DoFindFilletRadius(layer);
+  shaper_.DoFindFilletRadius(layer);
   if (task_.info.GetFindUntiltedCutsOnly()) return;
   const kr5axParams& job = *task_.GetParams();
-  DoDistributePoints(layer, true);
+  shaper_.DoDistributePoints(layer, true);
   task_.AdvanceProgress(0.75);
   DoApplyTiltLines(layer);
   DoTiltCuts(layer);
   if (Helper::NeedRoughAreas(job)) layer.GetBlades().clear();
-  DoExtendSlices(layer);
+  shaper_.DoExtendSlices(layer);
   layer.cutDirection->Do(layer);
   if (Helper::IsNewTilt(job) && !task_.TiltsByLines())
     krUpdateToolDirections(tool_.positionCreator).Do(layer);
-  DoDistributePoints(layer, false);
-  DoRotatePatterns(layer);
+  shaper_.DoDistributePoints(layer, false);
+  shaper_.DoRotatePatterns(layer);
   Show(layer, "04_BeforeTilting");
   if (task_.IsBarrel()) DoFindContacts(layer);
 
@@ -188,7 +222,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   layer.plannedLength = layer.MeasureLength();
   if (!Helper::IsHubFinish(job)) layer.plannedAreas = layer.GetRoughAreas().Clone();
   // By what is planned: right below a shroud the tool has no room, but on the layers that follow.
-  DoCheckHubCutsOnly(layer);
+  shaper_.DoCheckHubCutsOnly(layer);
   DoTilt(layer);
   DoStoreEndToolDirs(layer);
   task_.AdvanceProgress(0.85);
@@ -201,6 +235,115 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   if (!Helper::IsTiltLater(job)) krAngleChangeEnsurer(job.GetMaxAngleChange() * mathdef::kDegToRad).Do(layer);
   DoCreateAdaptiveRoughCuts(layer);
   Show(layer, "05_AfterTilting");
+}
+
+// Whether the ball that cut before came so near to where this one touches the blade that no more stayed there
+// than between two cuts.
+bool krImpellerLayerCreator::HasReferenceCut(const krContactAndNormalFinder& finder,
+                                             const krToolPosition& position) const {
+  if (position.IsExtended()) return true;
+  const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
+  const krImpellerBlendFinishParams& blend = task_.impellerParams.GetBlendFinishParams();
+  const double tolerance = task_.GetParams()->GetCutTolerance(), bladeOffset = offsets.GetBladeOffset();
+  const auto& center = position.GetSphereCenter();
+  const auto contact = finder.FindNearestBladePoint(center);
+  if (!contact) return false;
+  const auto away = center - *contact;
+  const double lowest = task_.info.referenceRadius + offsets.GetHubOffset() + blend.GetBladeOverlap();
+  // It cuts the hub, or is above the blade's tip.
+  if (away.Length() > task_.GetToolRadius() + bladeOffset + 2 * tolerance)
+    return finder.GetHeightAboveHub(center) > lowest;
+  const double reach = task_.info.referenceRadius + bladeOffset;
+  auto larger = *contact + away.Normalized() * reach;
+  // Where a blade is hollow, or its neighbour near, it has to stay a little farther away.
+  const double farthest = reach + GetRidge(blend, task_.GetToolRadius());
+  constexpr int kMostMoves = 5;
+  for (int i = 0; i < kMostMoves && cadcam::Distance(larger, *contact) <= farthest; ++i) {
+    const auto nearest = finder.FindNearestBladePoint(larger).value();
+    const double distance = cadcam::Distance(larger, nearest);
+    if (distance > reach - tolerance) return finder.GetHeightAboveHub(larger) > lowest;
+    larger = nearest + (larger - nearest) * (reach / distance);
+  }
+  return false;
+}
+
+// Marks what the ball that cut before left and no other layer cuts, and gives the ways there.
+krBallWays krImpellerLayerCreator::MarkNeededPlaces(const krContactAndNormalFinder& finder,
+                                                    const cadcam::kr3dDistCalcPolyLineOpt& spareWays,
+                                                    krCut& cut) const {
+  const double tolerance = task_.GetParams()->GetCutTolerance();
+  const auto isSpare = [&](const krToolPosition& position) {
+    double distance = tolerance;
+    spareWays.UpdateMinDistance(position.GetSphereCenter(), distance);
+    return distance < tolerance;
+  };
+  for (const auto& position : cut) position->isMarked = false;
+  for (auto at = cut.begin(); at != cut.end(); ++at) {
+    if (isSpare(**at) || HasReferenceCut(finder, **at)) continue;
+    // Something may be left up to the positions beside it.
+    for (const auto& near : {at == cut.begin() ? at : std::prev(at), at, std::next(at)})
+      if (near != cut.end()) (*near)->isMarked = true;
+  }
+  return GetMarkedWays(cut);
+}
+
+// Takes out what isn't marked. Cuts stay in one piece, and short ways in them: more links would cost more
+// than they save.
+void krImpellerLayerCreator::ShortenCut(krCut& cut) const {
+  const double lead = task_.GetToolRadius(), shortest = 4 * lead;
+  const bool wasClosed = cut.IsClosed(), isRound = cut.EndsAtStart();
+  cut.SetClosed(isRound);
+  cut.SetHeights();
+  cut.SwellFlagByHeight(&krToolPosition::isMarked, lead);
+  std::vector<krCut::iterator> needed;
+  for (auto at = cut.begin(); at != cut.end(); ++at)
+    if ((*at)->isMarked) needed.push_back(at);
+  if (needed.empty()) return cut.clear();
+
+  const double before = (*needed.front())->GetHeight(),
+               behind = cut.GetLength() - (*needed.back())->GetHeight();
+  if (isRound) {
+    auto last = needed.back(), next = needed.front();
+    double longest = before + behind;
+    for (size_t i = 1; i < needed.size(); ++i) {
+      const double length = (*needed[i])->GetHeight() - (*needed[i - 1])->GetHeight();
+      if (std::next(needed[i - 1]) == needed[i] || length <= longest) continue;
+      last = needed[i - 1], next = needed[i], longest = length;
+    }
+    if (longest > shortest) {
+      cut.RemoveRange(std::next(last), next, true);
+    } else {
+      cut.SetClosed(wasClosed);
+    }
+    return;
+  }
+  if (behind > shortest) {
+    cut.RemoveRange(std::next(needed.back()), cut.end(), true);
+    cut.isEndComplete = false;
+  }
+  if (before > shortest) {
+    cut.erase(cut.begin(), needed.front());
+    cut.isStartComplete = false;
+  }
+}
+
+// A helix goes on all round, but is missed only where it is needed.
+void krImpellerLayerCreator::DoLeaveOutCutPlaces(krImpellerLayer& layer) const {
+  layer.plannedWays.clear();
+  cadcam::kr3dDistCalcPolyLineOpt spareWays;
+  for (const auto& way : task_.info.spareWays) spareWays.AddPolyLine(way);
+  spareWays.Init();
+  for (const auto& blade : layer.GetBlades()) {
+    for (const auto& slice : *blade) {
+      if (slice->IsNonCutting()) continue;
+      for (const auto& cut : *slice) {
+        std::ranges::move(MarkNeededPlaces(*layer.contactAndNormalFinder, spareWays, *cut),
+                          std::back_inserter(layer.plannedWays));
+        if (task_.helicalMode == krHelicalMode::None) ShortenCut(*cut);
+      }
+    }
+  }
+  layer.GetBlades().Filter();
 }
 
 // Barrels lie along the blade that they touch.

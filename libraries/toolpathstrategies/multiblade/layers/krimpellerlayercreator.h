@@ -16,6 +16,7 @@
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
 #include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/layers/krcutplacer.h"
+#include "toolpathstrategies/multiblade/layers/krcutshaper.h"
 #include "toolpathstrategies/multiblade/layers/krlayerslicer.h"
 #include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
@@ -56,12 +57,8 @@ class krImpellerLayerCreator {
 
  private:
   // The steps, in their order
-  void DoPrepareHubShiftPattern(krImpellerLayer& layer) const;
-  void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
   void TakeGivenBlades(krImpellerLayer& layer) const;  // instead of slicing
   void ArrangeCuts(krImpellerLayer& layer);
-  void OpenClosedCuts(krImpellerLayer& layer) const;
-  void DoSmoothOffsettedTool(krImpellerLayer& layer) const;
   void DoCreateRails(krImpellerLayer& layer) const;
   void DoCreateTiltLines(krImpellerLayer& layer) const;  // the rail of a given blade
   void PrepareTilting(krImpellerLayer& layer) const;
@@ -70,14 +67,9 @@ class krImpellerLayerCreator {
   void DoSetTiltInfo(krImpellerLayer& layer) const;
   void DoAssignRulings(krImpellerLayer& layer) const;
   void DoCreateTiltRailsByPreTilting(krImpellerLayer& layer) const;
-  void DoTrimSlices(krImpellerLayer& layer) const;
   void FinishCuts(krImpellerLayer& layer);  // the steps from here on
-  void DoFindFilletRadius(krImpellerLayer& layer) const;
-  void DoExtendSlices(krImpellerLayer& layer) const;
-  void DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const;
   void DoApplyTiltLines(krImpellerLayer& layer) const;
   void DoTiltCuts(krImpellerLayer& layer) const;
-  void DoRotatePatterns(krImpellerLayer& layer) const;
   bool HasReferenceCut(const krContactAndNormalFinder& finder, const krToolPosition& position) const;
   krBallWays MarkNeededPlaces(const krContactAndNormalFinder& finder,
                               const cadcam::kr3dDistCalcPolyLineOpt& spareWays, krCut& cut) const;
@@ -88,7 +80,6 @@ class krImpellerLayerCreator {
   void DoCutFromBothEnds(krImpellerLayer& layer) const;
   void DoStoreEndToolDirs(krImpellerLayer& layer) const;
   void DoCheckCollisions(krImpellerLayer& layer) const;
-  void DoCheckHubCutsOnly(krImpellerLayer& layer) const;
   void DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const;
 
   void Show(const krImpellerLayer& layer, const std::string& stage) const;
@@ -106,6 +97,7 @@ class krImpellerLayerCreator {
   const krLayerTool tool_{task_};
   const krLayerSlicer slicer_{task_, tool_};
   const krCutPlacer placer_{task_, tool_};
+  const krCutShaper shaper_{task_, tool_};
   // The way back along channels is made from the finished cuts.
   bool reversesFinishedCuts_ = false;
   // What stands of the blank while a channel's layer is cut.

@@ -183,7 +183,7 @@ void krImpellerLayerCreator::DoCreateTiltRailsByPreTilting(krImpellerLayer& laye
     const krBlades blades = layer.GetBlades().Clone();
     const krRoughingAreas areas = layer.GetRoughAreas().Clone();
     layer.cutDirection->Do(layer);
-    DoDistributePoints(layer, true);
+    shaper_.DoDistributePoints(layer, true);
     DoTilt(layer);
     creator.SetSystemPointMode();
     creator.CreateTiltLines(layer.GetBlades());

@@ -1,4 +1,5 @@
-// The middle steps of a layer: order, ends and positions of its cuts.
+#include "toolpathstrategies/multiblade/layers/krcutshaper.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -26,7 +27,6 @@
 #include "toolpathstrategies/multiblade/finishing/krtrimslices.h"
 #include "toolpathstrategies/multiblade/finishing/orderblades.h"
 #include "toolpathstrategies/multiblade/finishing/partitionblades.h"
-#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/layers/openhelicalcuts.h"
 #include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/rails/settiltaround.h"
@@ -84,7 +84,7 @@ class krTrimSlicesByShroud : public krForEachSliceCutAndPos {
 
 }  // namespace
 
-void krImpellerLayerCreator::DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const {
+void krCutShaper::DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const {
   const krImpellerCutParams& cut = task_.impellerParams.GetCutParams();
   krFindMaxSectionWidth::Options options;
   options.definition = task_.contours->GetLayerDefinition();
@@ -102,8 +102,7 @@ void krImpellerLayerCreator::DoFindMaxSectionWidth(krImpellerLayer& layer, bool 
   }
 }
 
-// A pattern of cuts that repeats round the hub, for trials: tools aren't tilted then.
-void krImpellerLayerCreator::DoPrepareHubShiftPattern(krImpellerLayer& layer) const {
+void krCutShaper::DoPrepareHubShiftPattern(krImpellerLayer& layer) const {
   if (!krResearchProject::GetBoolParam(*task_.GetParams(), L"RotatePattern", false)) return;
   if (!Helper::IsSkipTilt(*task_.GetParams())) {
     throw misc::krException(0,
@@ -113,41 +112,14 @@ void krImpellerLayerCreator::DoPrepareHubShiftPattern(krImpellerLayer& layer) co
   krHubShiftPatternCreator(tool_.positionCreator, *task_.GetParams()).Prepare(layer);
 }
 
-void krImpellerLayerCreator::DoRotatePatterns(krImpellerLayer& layer) const {
+void krCutShaper::DoRotatePatterns(krImpellerLayer& layer) const {
   if (!krResearchProject::GetBoolParam(*task_.GetParams(), L"RotatePattern", false)) return;
   krHubShiftPatternCreator(tool_.positionCreator, *task_.GetParams()).RotatePatterns(layer);
   DoFindMaxSectionWidth(layer, false);
 }
 
-void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
-  const kr5axParams& job = *task_.GetParams();
-  DoSortBladesByAngle(layer.GetBlades());
-  DoSmoothOffsettedTool(layer);
-  Show(layer, "02_AfterSmoothing");
-
-  // No job says yet where the order begins: the channels keep theirs.
-  SortRoughingAreas(layer.GetRoughAreas(), {});
-  krSplitterCutShifter(tool_.positionCreator, 0.02 * task_.GetSize()).ShiftCuts(layer);
-  reversesFinishedCuts_ = DoSetRoughingDirections(job, task_.info.railMode, layer.GetRoughAreas());
-  const krImpellerSmoothParams& smooth = task_.impellerParams.GetSmoothParams();
-  if (smooth.GetCutSmoothPercentage() > 1e-12) {
-    krRoughCutSmoother(tool_.positionCreator, task_.GetSize(), 2000 / smooth.GetCutSmoothPercentage())
-        .Do(layer.GetRoughAreas());
-  }
-  DoCreateRails(layer);
-  if (task_.helicalMode == krHelicalMode::BetweenLayers && !task_.info.GetFindUntiltedCutsOnly())
-    DoOpenHelicalCuts(task_.info, layer);
-  if (smooth.GetSideTiltSmoothPercentage() > 0) {
-    krSmoothHubNormals(tool_.positionCreator, 0.001 * smooth.GetSideTiltSmoothPercentage())
-        .Do(layer.GetBlades());
-  }
-  DoSetTiltAround(layer.GetBlades(), task_.GetToolRadius());
-  OpenClosedCuts(layer);
-  Show(layer, "03_AfterRotatingAndSorting");
-}
-
 // Where blades are finished all round their cuts begin at an edge, otherwise they are split there.
-void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer) const {
+void krCutShaper::OpenClosedCuts(krImpellerLayer& layer) const {
   using Finishing = krImpellerCutParams::BladeFinishingMode;
   using Direction = krImpellerCutParams::CutDirection;
   const kr5axParams& job = *task_.GetParams();
@@ -203,7 +175,7 @@ void krImpellerLayerCreator::OpenClosedCuts(krImpellerLayer& layer) const {
 }
 
 // A tool that keeps nearly the same distance from hub and blades may follow the waves where these meet.
-void krImpellerLayerCreator::DoSmoothOffsettedTool(krImpellerLayer& layer) const {
+void krCutShaper::DoSmoothOffsettedTool(krImpellerLayer& layer) const {
   if (std::abs(task_.info.GetHubOffset() - task_.info.GetBladeOffset()) >= 0.25 * task_.GetToolRadius() ||
       task_.info.GetBlendValue() >= 0.01 ||
       krResearchProject::GetBoolParam(*task_.GetParams(), L"SkipOffsettedToolSmoothing", false))
@@ -216,7 +188,7 @@ void krImpellerLayerCreator::DoSmoothOffsettedTool(krImpellerLayer& layer) const
   krOffsettedToolSmoother(tool_.positionCreator, tool_.bladeChecker, options).Do(layer);
 }
 
-void krImpellerLayerCreator::DoTrimSlices(krImpellerLayer& layer) const {
+void krCutShaper::DoTrimSlices(krImpellerLayer& layer) const {
   const krImpellerTrimAndExtendParams& trim = task_.impellerParams.GetTrimAndExtendParams();
   const double offset = task_.GetCenterOffset();
   double leading = 0, trailing = 0;
@@ -258,7 +230,7 @@ void krImpellerLayerCreator::DoTrimSlices(krImpellerLayer& layer) const {
 
 // Only a ball that touches hub and blades at once can tell. With more stock on one of them, their surfaces
 // don't run into each other in a fillet.
-void krImpellerLayerCreator::DoFindFilletRadius(krImpellerLayer& layer) const {
+void krCutShaper::DoFindFilletRadius(krImpellerLayer& layer) const {
   constexpr double kSame = 1e-12;
   const double bladeOffset = task_.GetBladeOffset() - task_.info.extraBladeOffset;
   if (!task_.info.givenBlades.empty() || std::abs(bladeOffset - task_.info.GetHubOffset()) > kSame ||
@@ -284,7 +256,7 @@ void krImpellerLayerCreator::DoFindFilletRadius(krImpellerLayer& layer) const {
 }
 
 // Only open edges leave room for longer cuts.
-void krImpellerLayerCreator::DoExtendSlices(krImpellerLayer& layer) const {
+void krCutShaper::DoExtendSlices(krImpellerLayer& layer) const {
   const krImpellerTrimAndExtendParams& lengths = task_.impellerParams.GetTrimAndExtendParams();
   const auto getLengths = [](double tangential, double radial) {
     return krSliceExtender::Lengths{tangential, std::min(radial, 0.2 * (radial + tangential)), radial};
@@ -308,7 +280,7 @@ void krImpellerLayerCreator::DoExtendSlices(krImpellerLayer& layer) const {
   krRoughingCutCorrector(tool_.positionCreator).Do(layer.GetRoughAreas());
 }
 
-void krImpellerLayerCreator::DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const {
+void krCutShaper::DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const {
   if (task_.info.isAdaptive) return;  // the walls are followed on other ways
   double maxSpacing = 0.1 * task_.GetSize();
   if (task_.GetParams()->GetDistanceFlag())
@@ -329,116 +301,7 @@ void krImpellerLayerCreator::DoDistributePoints(krImpellerLayer& layer, bool cre
   }
 }
 
-// Whether the ball that cut before came so near to where this one touches the blade that no more stayed there
-// than between two cuts.
-bool krImpellerLayerCreator::HasReferenceCut(const krContactAndNormalFinder& finder,
-                                             const krToolPosition& position) const {
-  if (position.IsExtended()) return true;
-  const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
-  const krImpellerBlendFinishParams& blend = task_.impellerParams.GetBlendFinishParams();
-  const double tolerance = task_.GetParams()->GetCutTolerance(), bladeOffset = offsets.GetBladeOffset();
-  const auto& center = position.GetSphereCenter();
-  const auto contact = finder.FindNearestBladePoint(center);
-  if (!contact) return false;
-  const auto away = center - *contact;
-  const double lowest = task_.info.referenceRadius + offsets.GetHubOffset() + blend.GetBladeOverlap();
-  // It cuts the hub, or is above the blade's tip.
-  if (away.Length() > task_.GetToolRadius() + bladeOffset + 2 * tolerance)
-    return finder.GetHeightAboveHub(center) > lowest;
-  const double reach = task_.info.referenceRadius + bladeOffset;
-  auto larger = *contact + away.Normalized() * reach;
-  // Where a blade is hollow, or its neighbour near, it has to stay a little farther away.
-  const double farthest = reach + GetRidge(blend, task_.GetToolRadius());
-  constexpr int kMostMoves = 5;
-  for (int i = 0; i < kMostMoves && cadcam::Distance(larger, *contact) <= farthest; ++i) {
-    const auto nearest = finder.FindNearestBladePoint(larger).value();
-    const double distance = cadcam::Distance(larger, nearest);
-    if (distance > reach - tolerance) return finder.GetHeightAboveHub(larger) > lowest;
-    larger = nearest + (larger - nearest) * (reach / distance);
-  }
-  return false;
-}
-
-// Marks what the ball that cut before left and no other layer cuts, and gives the ways there.
-krBallWays krImpellerLayerCreator::MarkNeededPlaces(const krContactAndNormalFinder& finder,
-                                                    const cadcam::kr3dDistCalcPolyLineOpt& spareWays,
-                                                    krCut& cut) const {
-  const double tolerance = task_.GetParams()->GetCutTolerance();
-  const auto isSpare = [&](const krToolPosition& position) {
-    double distance = tolerance;
-    spareWays.UpdateMinDistance(position.GetSphereCenter(), distance);
-    return distance < tolerance;
-  };
-  for (const auto& position : cut) position->isMarked = false;
-  for (auto at = cut.begin(); at != cut.end(); ++at) {
-    if (isSpare(**at) || HasReferenceCut(finder, **at)) continue;
-    // Something may be left up to the positions beside it.
-    for (const auto& near : {at == cut.begin() ? at : std::prev(at), at, std::next(at)})
-      if (near != cut.end()) (*near)->isMarked = true;
-  }
-  return GetMarkedWays(cut);
-}
-
-// Takes out what isn't marked. Cuts stay in one piece, and short ways in them: more links would cost more
-// than they save.
-void krImpellerLayerCreator::ShortenCut(krCut& cut) const {
-  const double lead = task_.GetToolRadius(), shortest = 4 * lead;
-  const bool wasClosed = cut.IsClosed(), isRound = cut.EndsAtStart();
-  cut.SetClosed(isRound);
-  cut.SetHeights();
-  cut.SwellFlagByHeight(&krToolPosition::isMarked, lead);
-  std::vector<krCut::iterator> needed;
-  for (auto at = cut.begin(); at != cut.end(); ++at)
-    if ((*at)->isMarked) needed.push_back(at);
-  if (needed.empty()) return cut.clear();
-
-  const double before = (*needed.front())->GetHeight(),
-               behind = cut.GetLength() - (*needed.back())->GetHeight();
-  if (isRound) {
-    auto last = needed.back(), next = needed.front();
-    double longest = before + behind;
-    for (size_t i = 1; i < needed.size(); ++i) {
-      const double length = (*needed[i])->GetHeight() - (*needed[i - 1])->GetHeight();
-      if (std::next(needed[i - 1]) == needed[i] || length <= longest) continue;
-      last = needed[i - 1], next = needed[i], longest = length;
-    }
-    if (longest > shortest) {
-      cut.RemoveRange(std::next(last), next, true);
-    } else {
-      cut.SetClosed(wasClosed);
-    }
-    return;
-  }
-  if (behind > shortest) {
-    cut.RemoveRange(std::next(needed.back()), cut.end(), true);
-    cut.isEndComplete = false;
-  }
-  if (before > shortest) {
-    cut.erase(cut.begin(), needed.front());
-    cut.isStartComplete = false;
-  }
-}
-
-// A helix goes on all round, but is missed only where it is needed.
-void krImpellerLayerCreator::DoLeaveOutCutPlaces(krImpellerLayer& layer) const {
-  layer.plannedWays.clear();
-  cadcam::kr3dDistCalcPolyLineOpt spareWays;
-  for (const auto& way : task_.info.spareWays) spareWays.AddPolyLine(way);
-  spareWays.Init();
-  for (const auto& blade : layer.GetBlades()) {
-    for (const auto& slice : *blade) {
-      if (slice->IsNonCutting()) continue;
-      for (const auto& cut : *slice) {
-        std::ranges::move(MarkNeededPlaces(*layer.contactAndNormalFinder, spareWays, *cut),
-                          std::back_inserter(layer.plannedWays));
-        if (task_.helicalMode == krHelicalMode::None) ShortenCut(*cut);
-      }
-    }
-  }
-  layer.GetBlades().Filter();
-}
-
-void krImpellerLayerCreator::DoCheckHubCutsOnly(krImpellerLayer& layer) const {
+void krCutShaper::DoCheckHubCutsOnly(krImpellerLayer& layer) const {
   const krContour& contour = *layer.contour->GetContour();
   if (!contour.HasBoundaryPoints()) return layer.SetHubCutsOnly(false);
   const auto getT = [&](const krContour::Point& point) { return contour.GetTAtPoint(point.x, point.y); };
