@@ -18,6 +18,7 @@
 #include "toolpathstrategies/multiblade/layers/krcutplacer.h"
 #include "toolpathstrategies/multiblade/layers/krcutshaper.h"
 #include "toolpathstrategies/multiblade/layers/krlayerslicer.h"
+#include "toolpathstrategies/multiblade/layers/krneededplaces.h"
 #include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
@@ -70,11 +71,6 @@ class krImpellerLayerCreator {
   void FinishCuts(krImpellerLayer& layer);  // the steps from here on
   void DoApplyTiltLines(krImpellerLayer& layer) const;
   void DoTiltCuts(krImpellerLayer& layer) const;
-  bool HasReferenceCut(const krContactAndNormalFinder& finder, const krToolPosition& position) const;
-  krBallWays MarkNeededPlaces(const krContactAndNormalFinder& finder,
-                              const cadcam::kr3dDistCalcPolyLineOpt& spareWays, krCut& cut) const;
-  void ShortenCut(krCut& cut) const;
-  void DoLeaveOutCutPlaces(krImpellerLayer& layer) const;
   void DoFindContacts(krImpellerLayer& layer) const;
   void DoTilt(krImpellerLayer& layer) const;
   void DoCutFromBothEnds(krImpellerLayer& layer) const;
@@ -98,6 +94,7 @@ class krImpellerLayerCreator {
   const krLayerSlicer slicer_{task_, tool_};
   const krCutPlacer placer_{task_, tool_};
   const krCutShaper shaper_{task_, tool_};
+  const krNeededPlaces neededPlaces_{task_};
   // The way back along channels is made from the finished cuts.
   bool reversesFinishedCuts_ = false;
   // What stands of the blank while a channel's layer is cut.
