@@ -121,7 +121,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   if (isSlicedOnly) return layer;
 
   ArrangeCuts(*layer);
-  FindStock();
+  tilting_.FindStock();
   PrepareTilting(*layer);
   shaper_.DoTrimSlices(*layer);
   task_.AdvanceProgress(0.5);
@@ -193,7 +193,7 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
 
 void krImpellerLayerCreator::PrepareTilting(krImpellerLayer& layer) const {
   if (!Helper::IsContactBasedSlicing(*task_.GetParams())) DoEraseCutsBehindMaterial(layer);
-  DoSetTiltInfo(layer);
+  tilting_.DoSetTiltInfo(layer);
   DoAssignRulings(layer);
   DoCreateTiltRailsByPreTilting(layer);
 }
@@ -205,7 +205,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   shaper_.DoDistributePoints(layer, true);
   task_.AdvanceProgress(0.75);
   DoApplyTiltLines(layer);
-  DoTiltCuts(layer);
+  tilting_.DoTiltCuts(layer);
   if (Helper::NeedRoughAreas(job)) layer.GetBlades().clear();
   shaper_.DoExtendSlices(layer);
   layer.cutDirection->Do(layer);
@@ -223,13 +223,13 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   if (!Helper::IsHubFinish(job)) layer.plannedAreas = layer.GetRoughAreas().Clone();
   // By what is planned: right below a shroud the tool has no room, but on the layers that follow.
   shaper_.DoCheckHubCutsOnly(layer);
-  DoTilt(layer);
-  DoStoreEndToolDirs(layer);
+  tilting_.DoTilt(layer);
+  tilting_.DoStoreEndToolDirs(layer);
   task_.AdvanceProgress(0.85);
-  DoCheckCollisions(layer);
+  tilting_.DoCheckCollisions(layer);
   // They aren't worth a way down: beside them as much stays.
   layer.GetBlades().EraseShreds(task_.GetToolRadius() / 2);
-  if (reversesFinishedCuts_ || Helper::IsHubFinish(job)) DoCutFromBothEnds(layer);
+  if (reversesFinishedCuts_ || Helper::IsHubFinish(job)) tilting_.DoCutFromBothEnds(layer);
   layer.GetRoughAreas().Filter();
   layer.GetBlades().Filter();
   if (!Helper::IsTiltLater(job)) krAngleChangeEnsurer(job.GetMaxAngleChange() * mathdef::kDegToRad).Do(layer);

@@ -18,6 +18,7 @@
 #include "toolpathstrategies/multiblade/layers/krcutplacer.h"
 #include "toolpathstrategies/multiblade/layers/krcutshaper.h"
 #include "toolpathstrategies/multiblade/layers/krlayerslicer.h"
+#include "toolpathstrategies/multiblade/layers/krlayertilting.h"
 #include "toolpathstrategies/multiblade/layers/krneededplaces.h"
 #include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
@@ -64,43 +65,26 @@ class krImpellerLayerCreator {
   void DoCreateTiltLines(krImpellerLayer& layer) const;  // the rail of a given blade
   void PrepareTilting(krImpellerLayer& layer) const;
   void DoEraseCutsBehindMaterial(krImpellerLayer& layer) const;
-  std::optional<krSetTiltInfo> MakeSetTiltInfo(const krImpellerLayer& layer) const;  // none for no cuts
-  void DoSetTiltInfo(krImpellerLayer& layer) const;
   void DoAssignRulings(krImpellerLayer& layer) const;
   void DoCreateTiltRailsByPreTilting(krImpellerLayer& layer) const;
   void FinishCuts(krImpellerLayer& layer);  // the steps from here on
   void DoApplyTiltLines(krImpellerLayer& layer) const;
-  void DoTiltCuts(krImpellerLayer& layer) const;
   void DoFindContacts(krImpellerLayer& layer) const;
-  void DoTilt(krImpellerLayer& layer) const;
-  void DoCutFromBothEnds(krImpellerLayer& layer) const;
-  void DoStoreEndToolDirs(krImpellerLayer& layer) const;
-  void DoCheckCollisions(krImpellerLayer& layer) const;
   void DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const;
 
   void Show(const krImpellerLayer& layer, const std::string& stage) const;
 
-  // The tool may lean so many degrees further, in addition to what the job asks for.
-  krNewTilterParams MakeTilterParams(double extraClearance = 0) const;
   std::shared_ptr<const cc::krCollOpMeshSet> MakeHolderChecker() const;
   krAdaptiveTilter MakeAdaptiveTilter(const krImpellerLayer& layer) const;
-  misc::krAutoPointer<krSideTiltReportCreator> MakeSideTiltReportCreator() const;
-  void FindStock();
-  // How far tools may lean back against their motion in arcs, where the job sets no limit for them.
-  static constexpr double kLeastAdaptiveLead = -mathdef::kPi / 4;
-
   const krLayerTask task_;
   const krLayerTool tool_{task_};
   const krLayerSlicer slicer_{task_, tool_};
   const krCutPlacer placer_{task_, tool_};
   const krCutShaper shaper_{task_, tool_};
   const krNeededPlaces neededPlaces_{task_};
+  krLayerTilting tilting_{task_, tool_};
   // The way back along channels is made from the finished cuts.
   bool reversesFinishedCuts_ = false;
-  // What stands of the blank while a channel's layer is cut.
-  krRotaryConfigurationSpaceGeo::CollMesh stock_;
-  misc::krSha1 stockKey_;
-  collMap::krObstacles stockPoints_;
 };
 
 }  // namespace RotConfSpace

@@ -245,7 +245,7 @@ std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChe
   for (const Geo::Surface& surface :
        task_.GetSurfaces({Geo::Blades, Geo::CheckSurfaces, Geo::Check2Surfaces, Geo::Collars, Geo::Hub}))
     add(surface.mesh, surface.clearance, surface.kind == Geo::Hub ? holder : parts);
-  if (stock_) add(stock_, 0, holder);
+  if (tilting_.GetStock()) add(tilting_.GetStock(), 0, holder);
   return checker;
 }
 
@@ -271,7 +271,7 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
   paths.toolRadius = task_.GetToolRadius();
   const Sampling sampling = ReadSampling(job, task_.GetSize(), task_.GetCalcTol());
   const krAdaptiveTilter tilter = MakeAdaptiveTilter(layer);
-  krAdaptiveLift lift = ReadLift(job, task_.GetSize(), kLeastAdaptiveLead);
+  krAdaptiveLift lift = ReadLift(job, task_.GetSize(), krLayerTilting::kLeastAdaptiveLead);
   lift.tolerance = 0.5 * task_.GetCalcTol();
   lift.holder = MakeHolderChecker();
   lift.tilter = layer.tilter.Get();

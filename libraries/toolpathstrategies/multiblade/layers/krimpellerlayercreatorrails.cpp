@@ -184,14 +184,14 @@ void krImpellerLayerCreator::DoCreateTiltRailsByPreTilting(krImpellerLayer& laye
     const krRoughingAreas areas = layer.GetRoughAreas().Clone();
     layer.cutDirection->Do(layer);
     shaper_.DoDistributePoints(layer, true);
-    DoTilt(layer);
+    tilting_.DoTilt(layer);
     creator.SetSystemPointMode();
     creator.CreateTiltLines(layer.GetBlades());
     layer.GetBlades() = blades;
     layer.GetRoughAreas() = areas;
   } else if (task_.impellerParams.GetTiltParams().GetTiltStrategy() ==
              krImpellerTiltParams::TiltStrategy::TsTiltLines) {
-    creator.SetSideTiltMode(MakeSideTiltReportCreator(),
+    creator.SetSideTiltMode(tilting_.MakeSideTiltReportCreator(),
                             task_.impellerParams.GetTiltParams().GetMaxSideTiltAngle() * mathdef::kDegToRad);
     creator.CreateTiltLines(layer.GetBlades());
   } else {

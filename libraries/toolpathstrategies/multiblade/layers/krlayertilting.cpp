@@ -1,4 +1,5 @@
-// The last steps of a layer: how tools lean along its cuts.
+#include "toolpathstrategies/multiblade/layers/krlayertilting.h"
+
 #include "collision/collmap/krtiltrotarymapcreator.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
@@ -11,7 +12,6 @@
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
-#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/rails/krsidetiltreportcreator.h"
 #include "toolpathstrategies/multiblade/rails/krtiltcuts.h"
@@ -79,7 +79,7 @@ void SetEndDirections(const krImpellerLayerInfo& info, double ramp, const krTool
 }  // namespace
 
 // What shanks and holders meet when the tool leans far over the channels.
-void krImpellerLayerCreator::FindStock() {
+void krLayerTilting::FindStock() {
   const bool isRoughing =
       task_.impellerParams.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing;
   if ((!isRoughing && !task_.info.isAdaptivePreFinish) || Helper::IsSkipTilt(*task_.GetParams())) return;
@@ -98,7 +98,7 @@ void krImpellerLayerCreator::FindStock() {
   stockPoints_ = SamplePoints(2 * detail, *task_.GetVr(), meshes);
 }
 
-std::optional<krSetTiltInfo> krImpellerLayerCreator::MakeSetTiltInfo(const krImpellerLayer& layer) const {
+std::optional<krSetTiltInfo> krLayerTilting::MakeSetTiltInfo(const krImpellerLayer& layer) const {
   using Strategy = krImpellerTiltParams::TiltStrategy;
   const krImpellerTiltParams& tilt = task_.impellerParams.GetTiltParams();
   const double up = tilt.GetLeadAngleTrailingToLeadingEdge() * mathdef::kDegToRad;
@@ -124,13 +124,13 @@ std::optional<krSetTiltInfo> krImpellerLayerCreator::MakeSetTiltInfo(const krImp
   return krSetTiltInfo(tool_.positionCreator, trailingToLeading, leadingToTrailing);
 }
 
-void krImpellerLayerCreator::DoSetTiltInfo(krImpellerLayer& layer) const {
+void krLayerTilting::DoSetTiltInfo(krImpellerLayer& layer) const {
   if (auto setTiltInfo = MakeSetTiltInfo(layer)) setTiltInfo->Do(layer);
 }
 
 // Channels of a hub that are blocked on the way are cut from both ends, whatever the job's direction. Only
 // there the tool has to find its way anew: it would lean back where it leant forwards.
-void krImpellerLayerCreator::DoCutFromBothEnds(krImpellerLayer& layer) const {
+void krLayerTilting::DoCutFromBothEnds(krImpellerLayer& layer) const {
   auto setTiltInfo = MakeSetTiltInfo(layer);
   for (const auto& area : layer.GetRoughAreas()) {
     if (!area->first == !area->second) continue;
@@ -147,7 +147,7 @@ void krImpellerLayerCreator::DoCutFromBothEnds(krImpellerLayer& layer) const {
   }
 }
 
-krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance) const {
+krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const {
   const krImpellerTiltParams& tilt = task_.impellerParams.GetTiltParams();
   // Degrees by which tools keep more away than they must, so that cuts can be refined afterwards.
   const double clearance = extraClearance + (Helper::NeedRoughAreas(*task_.GetParams()) ? 0.2 : 0);
@@ -251,7 +251,7 @@ krNewTilterParams krImpellerLayerCreator::MakeTilterParams(double extraClearance
 }
 
 // What is chosen by these reports is checked once more, and mustn't fail by a rounding.
-misc::krAutoPointer<krSideTiltReportCreator> krImpellerLayerCreator::MakeSideTiltReportCreator() const {
+misc::krAutoPointer<krSideTiltReportCreator> krLayerTilting::MakeSideTiltReportCreator() const {
   const double margin = Helper::IsSwarfTilt(*task_.GetParams()) ? 0.05 : 0.5;
   return misc::MakeAutoPointer<krSideTiltReportCreator>(
       tool_.positionCreator, tool_.staticPosCreator,
@@ -259,7 +259,7 @@ misc::krAutoPointer<krSideTiltReportCreator> krImpellerLayerCreator::MakeSideTil
 }
 
 // The older way to tilt, which keeps the lead. What it can't solve is left to the tilter.
-void krImpellerLayerCreator::DoTiltCuts(krImpellerLayer& layer) const {
+void krLayerTilting::DoTiltCuts(krImpellerLayer& layer) const {
   const kr5axParams& job = *task_.GetParams();
   if (Helper::IsNewTilt(job) || task_.TiltsByLines() || Helper::IsSkipTilt(job)) return;
   const double smoothing = task_.impellerParams.GetSmoothParams().GetSideTiltSmoothPercentage();
@@ -270,7 +270,7 @@ void krImpellerLayerCreator::DoTiltCuts(krImpellerLayer& layer) const {
       .krForEachSlice::Do(layer);
 }
 
-void krImpellerLayerCreator::DoTilt(krImpellerLayer& layer) const {
+void krLayerTilting::DoTilt(krImpellerLayer& layer) const {
   if (krResearchProject::GetBoolParam(*task_.GetParams(), L"SkipTilt", false)) return;
   krNewTilterParams params = MakeTilterParams();
   // Along helices turns are spread once more when all layers are known.
@@ -288,7 +288,7 @@ void krImpellerLayerCreator::DoTilt(krImpellerLayer& layer) const {
     layer.tilter->Do(layer);
 }
 
-void krImpellerLayerCreator::DoStoreEndToolDirs(krImpellerLayer& layer) const {
+void krLayerTilting::DoStoreEndToolDirs(krImpellerLayer& layer) const {
   if (task_.helicalMode == krHelicalMode::None) return;
   layer.GetBlades().Filter();
   for (const auto& blade : layer.GetBlades()) {
@@ -297,7 +297,7 @@ void krImpellerLayerCreator::DoStoreEndToolDirs(krImpellerLayer& layer) const {
   }
 }
 
-void krImpellerLayerCreator::DoCheckCollisions(krImpellerLayer& layer) const {
+void krLayerTilting::DoCheckCollisions(krImpellerLayer& layer) const {
   if (!tool_.checkSurfaceChecker || krResearchProject::GetBoolParam(*task_.GetParams(), L"SkipTilt", false) ||
       krResearchProject::GetBoolParam(*task_.GetParams(), L"SkipCollCheck", false))
     return;
