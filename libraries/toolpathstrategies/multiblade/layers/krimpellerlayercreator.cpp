@@ -144,7 +144,7 @@ void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
     krRoughCutSmoother(tool_.positionCreator, task_.GetSize(), 2000 / smooth.GetCutSmoothPercentage())
         .Do(layer.GetRoughAreas());
   }
-  DoCreateRails(layer);
+  rails_.DoCreateRails(layer);
   if (task_.helicalMode == krHelicalMode::BetweenLayers && !task_.info.GetFindUntiltedCutsOnly())
     DoOpenHelicalCuts(task_.info, layer);
   if (smooth.GetSideTiltSmoothPercentage() > 0) {
@@ -180,7 +180,7 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
     SetChord(*blade);
   }
   DoSetTiltAround(blades, task_.GetToolRadius());
-  DoCreateTiltLines(layer);
+  rails_.DoCreateTiltLines(layer);
   // A piece that leads from one layer to the next is open already.
   if (task_.helicalMode == krHelicalMode::BetweenLayers && !blades.empty() && !blades.front()->empty() &&
       blades.front()->front()->front()->IsClosed())
@@ -192,10 +192,10 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
 }
 
 void krImpellerLayerCreator::PrepareTilting(krImpellerLayer& layer) const {
-  if (!Helper::IsContactBasedSlicing(*task_.GetParams())) DoEraseCutsBehindMaterial(layer);
+  if (!Helper::IsContactBasedSlicing(*task_.GetParams())) rails_.DoEraseCutsBehindMaterial(layer);
   tilting_.DoSetTiltInfo(layer);
-  DoAssignRulings(layer);
-  DoCreateTiltRailsByPreTilting(layer);
+  rails_.DoAssignRulings(layer);
+  rails_.DoCreateTiltRailsByPreTilting(shaper_, tilting_, layer);
 }
 
 void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
@@ -204,7 +204,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   const kr5axParams& job = *task_.GetParams();
   shaper_.DoDistributePoints(layer, true);
   task_.AdvanceProgress(0.75);
-  DoApplyTiltLines(layer);
+  rails_.DoApplyTiltLines(layer);
   tilting_.DoTiltCuts(layer);
   if (Helper::NeedRoughAreas(job)) layer.GetBlades().clear();
   shaper_.DoExtendSlices(layer);
@@ -214,7 +214,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   shaper_.DoDistributePoints(layer, false);
   shaper_.DoRotatePatterns(layer);
   Show(layer, "04_BeforeTilting");
-  if (task_.IsBarrel()) DoFindContacts(layer);
+  if (task_.IsBarrel()) rails_.DoFindContacts(layer);
 
   layer.plannedWays = layer.GetBlades().GetWays();
   // Flat tips touch the blades elsewhere than the ball that stands for them.
@@ -235,25 +235,6 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   if (!Helper::IsTiltLater(job)) krAngleChangeEnsurer(job.GetMaxAngleChange() * mathdef::kDegToRad).Do(layer);
   DoCreateAdaptiveRoughCuts(layer);
   Show(layer, "05_AfterTilting");
-}
-
-// Barrels lie along the blade that they touch.
-void krImpellerLayerCreator::DoFindContacts(krImpellerLayer& layer) const {
-  const double reach =
-      task_.GetToolRadius() + std::max(task_.GetBladeOffset(), 0.0) + 10 * task_.GetCalcTol();
-  for (const auto& blade : layer.GetBlades()) {
-    for (const auto& slice : *blade) {
-      for (const auto& cut : *slice) {
-        for (const auto& position : *cut) {
-          const auto& center = position->GetSphereCenter();
-          const auto contact = layer.contactAndNormalFinder->FindNearestBladePoint(center);
-          if (!contact || cadcam::Distance(*contact, center) > reach) continue;
-          position->referencePoint = *contact;
-          position->referenceNormal = (center - *contact).Normalized();
-        }
-      }
-    }
-  }
 }
 
 void krImpellerLayerCreator::Show(const krImpellerLayer& layer, const std::string& stage) const {

@@ -17,6 +17,7 @@
 #include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/layers/krcutplacer.h"
 #include "toolpathstrategies/multiblade/layers/krcutshaper.h"
+#include "toolpathstrategies/multiblade/layers/krlayerrails.h"
 #include "toolpathstrategies/multiblade/layers/krlayerslicer.h"
 #include "toolpathstrategies/multiblade/layers/krlayertilting.h"
 #include "toolpathstrategies/multiblade/layers/krneededplaces.h"
@@ -61,15 +62,8 @@ class krImpellerLayerCreator {
   // The steps, in their order
   void TakeGivenBlades(krImpellerLayer& layer) const;  // instead of slicing
   void ArrangeCuts(krImpellerLayer& layer);
-  void DoCreateRails(krImpellerLayer& layer) const;
-  void DoCreateTiltLines(krImpellerLayer& layer) const;  // the rail of a given blade
   void PrepareTilting(krImpellerLayer& layer) const;
-  void DoEraseCutsBehindMaterial(krImpellerLayer& layer) const;
-  void DoAssignRulings(krImpellerLayer& layer) const;
-  void DoCreateTiltRailsByPreTilting(krImpellerLayer& layer) const;
   void FinishCuts(krImpellerLayer& layer);  // the steps from here on
-  void DoApplyTiltLines(krImpellerLayer& layer) const;
-  void DoFindContacts(krImpellerLayer& layer) const;
   void DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const;
 
   void Show(const krImpellerLayer& layer, const std::string& stage) const;
@@ -82,6 +76,7 @@ class krImpellerLayerCreator {
   const krCutPlacer placer_{task_, tool_};
   const krCutShaper shaper_{task_, tool_};
   const krNeededPlaces neededPlaces_{task_};
+  const krLayerRails rails_{task_, tool_};
   krLayerTilting tilting_{task_, tool_};
   // The way back along channels is made from the finished cuts.
   bool reversesFinishedCuts_ = false;

@@ -1,5 +1,5 @@
-// The steps of a layer that have to do with tilt rails: what a host gives along the blades, and the ways of
-// tools that cut with their side.
+#include "toolpathstrategies/multiblade/layers/krlayerrails.h"
+
 #include <algorithm>
 #include <vector>
 
@@ -10,7 +10,8 @@
 #include "params/krimpellertiltparams.h"
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
-#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/layers/krcutshaper.h"
+#include "toolpathstrategies/multiblade/layers/krlayertilting.h"
 #include "toolpathstrategies/multiblade/rails/createswarftiltrails.h"
 #include "toolpathstrategies/multiblade/rails/krrailcreator.h"
 #include "toolpathstrategies/multiblade/rails/krroughingtiltlineorientationfinder.h"
@@ -92,7 +93,7 @@ void SetBladePositions(krBlade& blade) {
 }  // namespace
 
 // Helical paths go over to the next layer at places that the rails give.
-void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
+void krLayerRails::DoCreateRails(krImpellerLayer& layer) const {
   using Spiral = krRailCreator::Options::Spiral;
   using OffsetMode = krImpellerOffsetAndClearanceParams::VariableOffsetMode;
   const bool givesOffsetRails = task_.impellerParams.GetOffsetAndClearanceParams().GetVariableOffsetMode() ==
@@ -121,7 +122,7 @@ void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
   }
 }
 
-void krImpellerLayerCreator::DoCreateTiltLines(krImpellerLayer& layer) const {
+void krLayerRails::DoCreateTiltLines(krImpellerLayer& layer) const {
   layer.GetBlades().Filter();
   const bool needsHelix =
       task_.helicalMode == krHelicalMode::BetweenLayers && Helper::IsContactBasedSlicing(*task_.GetParams());
@@ -150,7 +151,7 @@ void krImpellerLayerCreator::DoCreateTiltLines(krImpellerLayer& layer) const {
   }
 }
 
-void krImpellerLayerCreator::DoEraseCutsBehindMaterial(krImpellerLayer& layer) const {
+void krLayerRails::DoEraseCutsBehindMaterial(krImpellerLayer& layer) const {
   if (!task_.GetApplyNormalChecking()) return;
   // Where the tool follows the hub closely, it's the hub's side of the blades that counts.
   const bool isCloseToHub = task_.info.GetHubOffset() - task_.GetBladeOffset() < 10 * task_.GetCalcTol() &&
@@ -161,7 +162,7 @@ void krImpellerLayerCreator::DoEraseCutsBehindMaterial(krImpellerLayer& layer) c
 }
 
 // Each blade gets the lines that its cuts run along.
-void krImpellerLayerCreator::DoAssignRulings(krImpellerLayer& layer) const {
+void krLayerRails::DoAssignRulings(krImpellerLayer& layer) const {
   for (const auto& blade : layer.GetBlades()) {
     double smallest = 1e308;
     for (const auto& rulings : task_.GetGeo()->bladeRulings) {
@@ -174,7 +175,8 @@ void krImpellerLayerCreator::DoAssignRulings(krImpellerLayer& layer) const {
 }
 
 // For layers that only serve to tell how tools lean.
-void krImpellerLayerCreator::DoCreateTiltRailsByPreTilting(krImpellerLayer& layer) const {
+void krLayerRails::DoCreateTiltRailsByPreTilting(const krCutShaper& shaper, const krLayerTilting& tilting,
+                                                 krImpellerLayer& layer) const {
   constexpr int kFromTiltedCuts = 2;
   if (task_.info.railMode == 0) return;
   krTiltLinesCreator creator(tool_.positionCreator, task_.GetRailPlace());
@@ -183,15 +185,15 @@ void krImpellerLayerCreator::DoCreateTiltRailsByPreTilting(krImpellerLayer& laye
     const krBlades blades = layer.GetBlades().Clone();
     const krRoughingAreas areas = layer.GetRoughAreas().Clone();
     layer.cutDirection->Do(layer);
-    shaper_.DoDistributePoints(layer, true);
-    tilting_.DoTilt(layer);
+    shaper.DoDistributePoints(layer, true);
+    tilting.DoTilt(layer);
     creator.SetSystemPointMode();
     creator.CreateTiltLines(layer.GetBlades());
     layer.GetBlades() = blades;
     layer.GetRoughAreas() = areas;
   } else if (task_.impellerParams.GetTiltParams().GetTiltStrategy() ==
              krImpellerTiltParams::TiltStrategy::TsTiltLines) {
-    creator.SetSideTiltMode(tilting_.MakeSideTiltReportCreator(),
+    creator.SetSideTiltMode(tilting.MakeSideTiltReportCreator(),
                             task_.impellerParams.GetTiltParams().GetMaxSideTiltAngle() * mathdef::kDegToRad);
     creator.CreateTiltLines(layer.GetBlades());
   } else {
@@ -200,7 +202,7 @@ void krImpellerLayerCreator::DoCreateTiltRailsByPreTilting(krImpellerLayer& laye
   }
 }
 
-void krImpellerLayerCreator::DoApplyTiltLines(krImpellerLayer& layer) const {
+void krLayerRails::DoApplyTiltLines(krImpellerLayer& layer) const {
   using Smoothing = krSwarfTiltRailOptions::Smoothing;
   if (!task_.TiltsByLines()) return;
   const kr5axParams& job = *task_.GetParams();
@@ -220,6 +222,25 @@ void krImpellerLayerCreator::DoApplyTiltLines(krImpellerLayer& layer) const {
         .Do(layer.GetRoughAreas());
   } else {
     krApplyTiltLines().Do(layer.GetBlades());
+  }
+}
+
+// Barrels lie along the blade that they touch.
+void krLayerRails::DoFindContacts(krImpellerLayer& layer) const {
+  const double reach =
+      task_.GetToolRadius() + std::max(task_.GetBladeOffset(), 0.0) + 10 * task_.GetCalcTol();
+  for (const auto& blade : layer.GetBlades()) {
+    for (const auto& slice : *blade) {
+      for (const auto& cut : *slice) {
+        for (const auto& position : *cut) {
+          const auto& center = position->GetSphereCenter();
+          const auto contact = layer.contactAndNormalFinder->FindNearestBladePoint(center);
+          if (!contact || cadcam::Distance(*contact, center) > reach) continue;
+          position->referencePoint = *contact;
+          position->referenceNormal = (center - *contact).Normalized();
+        }
+      }
+    }
   }
 }
 
