@@ -6,14 +6,9 @@
 #include "meshtools/revolved/krcontour.h"
 #include "misc/threads/kropenmpparams.h"
 #include "misc/threads/krparallelfor.h"
-#include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/finishing/alikeblades.h"
-#include "toolpathstrategies/multiblade/finishing/krfinishingcutcreator.h"
-#include "toolpathstrategies/multiblade/layers/krtvaluesfinder.h"
-#include "toolpathstrategies/multiblade/layers/openhelicalcuts.h"
-#include "toolpathstrategies/multiblade/rails/settiltaround.h"
 #include "toolpathstrategies/multiblade/tool/krpositionprojector.h"
 
 namespace RotConfSpace {

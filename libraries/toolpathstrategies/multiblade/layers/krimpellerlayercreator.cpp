@@ -1,24 +1,10 @@
 #include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
 
-#include "collision/checking/krtoolmanager.h"
-#include "engine/cuts/collisioncontrol.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
 #include "params/kr5axparams.h"
-#include "params/krcollctrlparams.h"
-#include "params/krimpelleradaptiveparams.h"
-#include "params/krimpellerblendfinishparams.h"
-#include "params/krimpellercutparams.h"
-#include "params/krimpelleroffsetandclearanceparams.h"
-#include "params/krimpellerpatternparams.h"
 #include "params/krimpellersmoothparams.h"
-#include "params/krimpellertiltparams.h"
-#include "params/krimpellertrimandextendparams.h"
 #include "params/krresearchproject.h"
-#include "params/krtoolaxiscontrolparams.h"
-#include "params/krtpcalcmethodsparams.h"
-#include "toolpathstrategies/multiblade/blend/planblendfinish.h"
-#include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/finishing/krfinishingcutcreator.h"
@@ -35,9 +21,7 @@
 #include "toolpathstrategies/multiblade/roughing/sortroughingareas.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
-#include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
-#include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
 
 namespace RotConfSpace {
 
@@ -233,7 +217,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   layer.GetRoughAreas().Filter();
   layer.GetBlades().Filter();
   if (!Helper::IsTiltLater(job)) krAngleChangeEnsurer(job.GetMaxAngleChange() * mathdef::kDegToRad).Do(layer);
-  DoCreateAdaptiveRoughCuts(layer);
+  clearing_.DoCreateAdaptiveRoughCuts(layer);
   Show(layer, "05_AfterTilting");
 }
 

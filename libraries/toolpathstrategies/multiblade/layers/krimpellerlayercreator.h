@@ -4,43 +4,17 @@
 // channels.
 #pragma once
 
-#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
-#include "collision/checking/krcollopparams.h"
-#include "mathdef/krangles.h"
-#include "misc/krupdatehandlerexecutant.h"
-#include "params/krimpellerparams.h"
-#include "params/krimpellerparamshelper.h"
-#include "params/krimpellertrimandextendparams.h"
-#include "toolpathstrategies/multiblade/cuts/krcontourcreator.h"
-#include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
-#include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
-#include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
+#include <string>
+
+#include "toolpathstrategies/multiblade/layers/krchannelclearing.h"
 #include "toolpathstrategies/multiblade/layers/krcutplacer.h"
 #include "toolpathstrategies/multiblade/layers/krcutshaper.h"
 #include "toolpathstrategies/multiblade/layers/krlayerrails.h"
 #include "toolpathstrategies/multiblade/layers/krlayerslicer.h"
 #include "toolpathstrategies/multiblade/layers/krlayertilting.h"
 #include "toolpathstrategies/multiblade/layers/krneededplaces.h"
-#include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
-#include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
-#include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
-
-namespace cc {
-class krCollOpMeshSet;
-}
-class krOnTheFly5axData;
-class krProgressStep;
 
 namespace RotConfSpace {
-
-class krAdaptiveTilter;
-class krBallOnContourCollisionChecker;
-class krCollCheck2Manifold;
-class krRecentMaps;
-class krSideTiltReportCreator;
-class krTiltCache;
-class krToolPositionCreator;
-struct krSlicerParams;
 
 class krImpellerLayerCreator {
  public:
@@ -64,12 +38,9 @@ class krImpellerLayerCreator {
   void ArrangeCuts(krImpellerLayer& layer);
   void PrepareTilting(krImpellerLayer& layer) const;
   void FinishCuts(krImpellerLayer& layer);  // the steps from here on
-  void DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const;
 
   void Show(const krImpellerLayer& layer, const std::string& stage) const;
 
-  std::shared_ptr<const cc::krCollOpMeshSet> MakeHolderChecker() const;
-  krAdaptiveTilter MakeAdaptiveTilter(const krImpellerLayer& layer) const;
   const krLayerTask task_;
   const krLayerTool tool_{task_};
   const krLayerSlicer slicer_{task_, tool_};
@@ -78,6 +49,7 @@ class krImpellerLayerCreator {
   const krNeededPlaces neededPlaces_{task_};
   const krLayerRails rails_{task_, tool_};
   krLayerTilting tilting_{task_, tool_};
+  const krChannelClearing clearing_{task_, tool_, tilting_};
   // The way back along channels is made from the finished cuts.
   bool reversesFinishedCuts_ = false;
 };

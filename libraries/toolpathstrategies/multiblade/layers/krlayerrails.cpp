@@ -5,7 +5,6 @@
 
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
-#include "params/kr5axparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krresearchproject.h"

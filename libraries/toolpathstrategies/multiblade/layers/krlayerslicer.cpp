@@ -5,16 +5,13 @@
 #include <unordered_map>
 
 #include "cadcam/spatial/crossline.h"
-#include "cadcam/tools/krmills.h"
 #include "engine/slicer/createflows.h"
 #include "engine/slicer/findareas.h"
 #include "engine/slicer/krcollcheck2manifoldfromcut.h"
 #include "engine/slicer/krcollcheck2manifoldtrimesh.h"
 #include "engine/slicer/slicesector.h"
 #include "mathdef/krangles.h"
-#include "meshtools/revolved/krcontour.h"
 #include "misc/threads/kropenmpparams.h"
-#include "params/kr5axparams.h"
 #include "params/krimpelleradaptiveparams.h"
 #include "params/krimpellerrotationparams.h"
 #include "params/krimpellersplittersimpellerparams.h"

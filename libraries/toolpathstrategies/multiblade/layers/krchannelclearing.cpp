@@ -1,4 +1,5 @@
-// Layers whose channels are cleared in arcs of steady engagement.
+#include "toolpathstrategies/multiblade/layers/krchannelclearing.h"
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -9,15 +10,12 @@
 #include "params/kr5axparams.h"
 #include "params/krimpelleradaptiveparams.h"
 #include "params/krimpellercutparams.h"
-#include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellersmoothparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krresearchproject.h"
-#include "toolpathstrategies/multiblade/adaptive/kradaptivetilter.h"
 #include "toolpathstrategies/multiblade/adaptive/krimpelleradaptive.h"
 #include "toolpathstrategies/multiblade/adaptive/liftadaptivepaths.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
-#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
 
@@ -230,7 +228,7 @@ struct ChannelRepeater {
 
 }  // namespace
 
-std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChecker() const {
+std::shared_ptr<const cc::krCollOpMeshSet> krChannelClearing::MakeHolderChecker() const {
   cc::krCollOpPartsParams holder = tool_.MakeLoweredToolBlock();
   holder.checkCuttingPart = holder.checkTip = holder.checkShoulder = false;
   // Where a thin shank had room beside a wall, the flutes below it have none.
@@ -249,7 +247,7 @@ std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChe
   return checker;
 }
 
-krAdaptiveTilter krImpellerLayerCreator::MakeAdaptiveTilter(const krImpellerLayer& layer) const {
+krAdaptiveTilter krChannelClearing::MakeAdaptiveTilter(const krImpellerLayer& layer) const {
   const kr5axParams& job = *task_.GetParams();
   krAdaptiveTilter::Options options;
   options.tilter = layer.tilter;
@@ -264,7 +262,7 @@ krAdaptiveTilter krImpellerLayerCreator::MakeAdaptiveTilter(const krImpellerLaye
   return krAdaptiveTilter(options);
 }
 
-void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
+void krChannelClearing::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
   if (!task_.info.isAdaptive) return;
   const kr5axParams& job = *task_.GetParams();
   krImpellerAdaptive::Options paths = ReadPathOptions(job, task_.GetSize());
