@@ -25,6 +25,7 @@
 #include "params/krimpellerparams.h"
 #include "params/krimpellerpatternparams.h"
 #include "params/krimpellertiltparams.h"
+#include "params/krimpellertrimandextendparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
@@ -1347,6 +1348,31 @@ TEST_F(ImpellerJob, SwarfPassesLeaveLittleAboveWideFillets) {
     SCOPED_TRACE(radius);
     EXPECT_LT(GetShareLeft(single, CreateSwarfPaths(single, radius, 40, 80), radius), most);
   }
+}
+
+// The blades' edges end none of them, whatever the job does there with blades.
+TEST_F(ImpellerJob, CutsAlongTheHubGoOnBeyondTheBladesAsFarAsTheJobAsks) {
+  const Wheel narrow{.twist = 0.5, .from = 25, .to = 65};
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(narrow.MakeBlades());
+  impeller.GetPatternParams().SetPattern(Pattern::IpHubFinishing);
+  impeller.GetCutParams().SetNoCutsPerSection(3);
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  krImpellerTrimAndExtendParams& lengths = impeller.GetTrimAndExtendParams();
+  const auto getEnds = [&](double trailing, double leading) {
+    lengths.SetTrailTangentialExtensionLen(trailing);
+    lengths.SetLeadTangentialExtensionLen(leading);
+    const auto layers = Create()->GetRcs();
+    const krRoughingArea& channel = *layers.front()->GetRoughAreas().front();
+    const krCut& cut = *(channel.first ? *channel.first : *channel.second).begin()->second->front();
+    std::pair ends(space->ToProfile(cut.front()->GetSphereCenter()),
+                   space->ToProfile(cut.back()->GetSphereCenter()));
+    if (ends.first.y > ends.second.y) std::swap(ends.first, ends.second);
+    return ends;
+  };
+  const auto shorter = getEnds(0, 0), longer = getEnds(4, 9);
+  // Over a hollow hub the ball's centre has a little less to go.
+  EXPECT_NEAR((shorter.first - longer.first).Length(), 4, 0.4);
+  EXPECT_NEAR((longer.second - shorter.second).Length(), 9, 0.9);
 }
 
 TEST_F(ImpellerJob, WarnsOfBladesThatLeaveSwarfPassesNoRoom) {
