@@ -39,7 +39,7 @@ mmedia::krColor GetColor(const TiXmlElement& element, const Triple& triple, cons
 
 float GetFraction(const TiXmlElement& element, const wchar_t* name) {
   const krstring text = Get(element, name);
-  return text.IsEmpty() ? 0 : ToNumber(text);
+  return text.IsEmpty() ? 0 : ToNumber(name, text);
 }
 
 // Empty for a file that doesn't exist under either of its names.
