@@ -15,6 +15,7 @@
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/roughing/alikechannels.h"
 #include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
+#include "toolpathstrategies/multiblade/tilting/leaning.h"
 
 namespace RotConfSpace {
 namespace {
@@ -86,28 +87,6 @@ double AddFullTurns(double turn, const Slices& from, const Slices& to) {
   if (!start || !end) return turn;
   return mathdef::WrapToNearest(end->GetAngleAroundPart() - start->GetAngleAroundPart(), turn,
                                 2 * mathdef::kPi);
-}
-
-// On how much of its way a slice leans far from what the job asks for. That the same slice tells untilted.
-double GetLeaningShare(const krSlice& slice, const krSlice& untilted, double far) {
-  if (slice.size() != untilted.size()) return 0;
-  double leaning = 0, all = 0;
-  for (auto cut = slice.begin(), asked = untilted.begin(); cut != slice.end(); ++cut, ++asked) {
-    if ((*cut)->empty() || (*asked)->empty()) continue;
-    (*cut)->SetHeights();
-    (*asked)->SetHeights();
-    const double length = (*cut)->GetLength(), scale = length > 0 ? (*asked)->GetLength() / length : 0;
-    auto beside = (*asked)->begin();
-    double last = 0;
-    for (const auto& position : **cut) {
-      const double height = position->GetHeight();
-      while (std::next(beside) != (*asked)->end() && (*beside)->GetHeight() < height * scale) ++beside;
-      if (std::abs(position->GetLeadTilt() - (*beside)->GetLeadTilt()) > far) leaning += height - last;
-      last = height;
-    }
-    all += length;
-  }
-  return all > 0 ? leaning / all : 0;
 }
 
 }  // namespace
@@ -372,11 +351,11 @@ class krNewTilterInterface::ChannelRefiner {
   // upright instead. So it may nearer to one of them if a slice beside it does: below a shroud one may have
   // to lean far, and the next one hardly.
   std::shared_ptr<krSlice> CreateUprightSlice(const Middle& middle, bool isFirstPass) const {
-    constexpr double kLeastShare = 0.02, kLeaning = 15 * mathdef::kDegToRad, kFar = 30 * mathdef::kDegToRad;
+    constexpr double kLeastShare = 0.02, kLeaning = 15 * mathdef::kDegToRad;
     if (tilter_.tilter_.GetParams().swarfTilt) return {};
     const auto untilted = CreateSlice(*middle.channel->untilted, middle.place);
     const auto getShare = [&](const krSlice& slice) {
-      return GetLeaningShare(slice, *untilted, isFirstPass ? kLeaning : kFar);
+      return GetLeaningShare(slice, *untilted, isFirstPass ? kLeaning : kFarLeaning);
     };
     const double share = getShare(*middle.slice);
     if (share < kLeastShare) return {};

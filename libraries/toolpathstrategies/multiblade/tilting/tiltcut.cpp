@@ -14,6 +14,7 @@
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
+#include "toolpathstrategies/multiblade/tilting/leaning.h"
 #include "toolpathstrategies/multiblade/tilting/reducemaps.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/showpositions.h"
@@ -45,8 +46,6 @@ constexpr int kMostWholePasses = 12;
 constexpr double kLeadSlack = 10 * kDegToRad;
 // Within a short way. Cuts that leave no way to turn slower are split: machines would nearly stand still.
 constexpr double kFarthestTurn = 3 * kTurnOnTheSpot;
-// So far from the lead that the job asks for, on this part of the wheel's size, tools lean noticeably.
-constexpr double kFarLead = 30 * kDegToRad, kLongLeaning = 0.05;
 // So many short ways stay between two cuts that end where no turn leads on: less than any ball leaves.
 constexpr double kDeadEndGap = 0.1;
 // Maps of a smaller area are finer than their rows: the tool just squeezes in.
@@ -230,44 +229,11 @@ class CutTilting {
       SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, params_.smoothing);
       Show(GetPassFolder() + "SmoothedPath", piece);
       if (method_ != kTiltWindowBand) return true;
-      if (HasSharpTurn(tilter_.GetShortWay(), piece, isClosed) || LeansEarly(piece))
+      if (HasSharpTurn(tilter_.GetShortWay(), piece, isClosed) ||
+          LeansEarly(piece, infos_, params_.impellerSize))
         TurnEvenly(tilter_, piece, infos_, isClosed, turns_);
     }
     return true;
-  }
-
-  // From the lead that the job asks for.
-  static bool IsFar(const krPositionTiltInfo& info, double lead) {
-    return info.leadTiltGiven && std::abs(lead - info.prescribedLead) > kFarLead;
-  }
-
-  // Whether the tool is far from its lead on much of the way between two samples, though it needn't be at one
-  // of them. What asks for that at the other one may begin just before it.
-  bool LeansEarly(const krCut& piece) {
-    double leaning = 0, height = 0;
-    bool wasNear = false;
-    for (const auto& position : piece) {
-      const krPositionTiltInfo& info = infos_[position];
-      if (IsFar(info, info.GetLead(position->GetToolDir()))) leaning += position->GetHeight() - height;
-      height = position->GetHeight();
-      if (!info.hasMap) continue;
-      const bool isNear = info.leadTiltGiven && !IsFar(info, info.workingLead);
-      if ((wasNear || isNear) && leaning > kLongLeaning * params_.impellerSize) return true;
-      wasNear = isNear;
-      leaning = 0;
-    }
-    return false;
-  }
-
-  // On how much of its way the tool is far from the lead that the job asks for.
-  double MeasureLeaning(const krCut& piece) {
-    double leaning = 0, last = 0;
-    for (const auto& position : piece) {
-      const krPositionTiltInfo& info = infos_[position];
-      if (IsFar(info, info.GetLead(position->GetToolDir()))) leaning += position->GetHeight() - last;
-      last = position->GetHeight();
-    }
-    return leaning;
   }
 
   // A path is found through a few samples, and mended beside each one that is added. Bit by bit that may lead
@@ -276,7 +242,7 @@ class CutTilting {
   void LeanLess(krCut& piece) {
     if (piece.size() < 2 || !turns_.isFound || turns_.staysNearGiven || turns_.tipWay || piece.EndsAtStart())
       return;
-    const double leaning = MeasureLeaning(piece), much = kLongLeaning * params_.impellerSize;
+    const double leaning = MeasureLeaning(piece, infos_), much = kLongLeaning * params_.impellerSize;
     if (leaning < much) return;
     const double sharpest = std::max(kSharpTurn, GetSharpestTurn(tilter_.GetShortWay(), piece));
     for (const double ways : {1.0, kShredWays}) {
@@ -325,7 +291,8 @@ class CutTilting {
     const krPositionTiltInfo& info = infos_[position];
     if (info.keepDirection || !info.leadTiltGiven) return true;
     const double lead = info.prescribedLead;
-    const krLeadSlack near{params_.minLeadAngle - lead + kFarLead, lead + kFarLead - params_.maxLeadAngle};
+    const krLeadSlack near{params_.minLeadAngle - lead + kFarLeaning,
+                           lead + kFarLeaning - params_.maxLeadAngle};
     return GetArea(tilter_.ComputeRawMap(*position, run_.clearance, near)) > kSliver;
   }
 
@@ -339,7 +306,7 @@ class CutTilting {
       if (!MarkEmptyMaps(piece)) break;
       ReduceMaps(tilter_, piece, infos_);
       turns_ = {.leadSlack = turns_.leadSlack};
-      if (!TurnEvenly(tilter_, piece, infos_, false, turns_) || MeasureLeaning(piece) >= leaning ||
+      if (!TurnEvenly(tilter_, piece, infos_, false, turns_) || MeasureLeaning(piece, infos_) >= leaning ||
           GetSharpestTurn(tilter_.GetShortWay(), piece) > sharpest)
         break;
       const bool isFree = AreNeighboursFree(piece, false) && checker_.CheckGapsBetweenSamples(piece, infos_);

@@ -5,6 +5,7 @@
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tilting/followtip.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/leaning.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/turnevenly.h"
 #include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
@@ -277,39 +278,10 @@ void krNewTilterInterface::TurnTipEvenly(const krSlice& original, const krNewTil
   }
 }
 
-double krNewTilterInterface::GetNeedlessShare(const krSlice& slice, const krSlice& given) const {
-  constexpr double kStep = 0.03;  // as a part of the wheel's size
-  constexpr double kFar = 30 * mathdef::kDegToRad, kClearlyLess = 10 * mathdef::kDegToRad;
-  if (slice.size() != given.size()) return 0;
-  int needless = 0, all = 0;
-  for (auto cut = slice.begin(), asked = given.begin(); cut != slice.end(); ++cut, ++asked) {
-    if ((*cut)->empty() || (*asked)->empty()) continue;
-    (*cut)->SetHeights();
-    (*asked)->SetHeights();
-    const double step = kStep * GetImpellerSize(), length = (*cut)->GetLength();
-    const double scale = length > 0 ? (*asked)->GetLength() / length : 0;
-    for (double height = step / 2; height < length; height += step, ++all) {
-      const auto position = (*cut)->GetPointByHeight(height);
-      const krToolPosition::Point wanted = (*asked)->GetPointByHeight(height * scale)->GetToolDir();
-      const auto getTurn = [&](const krToolPosition::Point& direction) {
-        return mathdef::SafeAcos(direction.Dot(wanted), 1e-9);
-      };
-      const double turn = getTurn(position->GetToolDir());
-      if (turn < kFar) continue;
-      const double lead = krPositionTiltInfo(*position, slice.IsClockwise()).GetLead(wanted);
-      const auto region = tilter_.ComputeRawMap(*position, 0, tilter_.FindLeadSlack(lead));
-      if (region.IsEmpty()) continue;
-      const krAnglePair nearest = FindNearestDirection(region, AnglesFromDirection(GetFrame(), wanted));
-      if (getTurn(DirectionFromAngles(GetFrame(), nearest)) < turn - kClearlyLess) ++needless;
-    }
-  }
-  return all > 0 ? static_cast<double>(needless) / all : 0;
-}
-
 void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter::krRun& run,
                                          krSlice& slice) const {
   constexpr double kLeastShare = 0.03;
-  const double share = GetNeedlessShare(slice, given);
+  const double share = GetNeedlessShare(tilter_, slice, given);
   if (share < kLeastShare) return;
   krNewTilter::krRun nearer = run;
   nearer.staysNearGiven = true;

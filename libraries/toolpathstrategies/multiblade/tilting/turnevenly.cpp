@@ -32,7 +32,7 @@ constexpr double kTargetWeight = 0.25;   // against that of the lead
 constexpr double kUprightWeight = 0.5;   // the same where tools stand upright
 constexpr double kLimitWeight = 100;     // of what lies outside the limits, against turns
 // Beyond some 24 degrees from the lead that the job asks for, the tool comes back sooner.
-constexpr double kFarLead = 0.4, kFarWeight = 5;
+constexpr double kReturnLead = 0.4, kReturnWeight = 5;
 // And from there to 30 degrees a ball's cost rises by so much more: it rather turns aside than leads so far.
 // Flat tips stay behind while they turn.
 constexpr double kLeaningLead = 0.49, kLeaningCost = 0.5;
@@ -371,10 +371,10 @@ class EvenPath {
     const double lead = station.hasLead || staysUpright ? d.Dot(station.cut) - station.lead : 0;
     const double away = station.hasTarget ? (d - station.target).SquaredLength() : 0;
     double cost = lead * lead + (station.hasLead ? kTargetWeight : staysUpright ? kUprightWeight : 1) * away;
-    const double far = std::max(0.0, std::abs(lead) - kFarLead);
-    cost += kFarWeight * far * far;
+    const double far = std::max(0.0, std::abs(lead) - kReturnLead);
+    cost += kReturnWeight * far * far;
     if (params_.tipDescent == 0 && station.hasLead)
-      cost += kLeaningCost * std::min(1.0, far / (kLeaningLead - kFarLead));
+      cost += kLeaningCost * std::min(1.0, far / (kLeaningLead - kReturnLead));
     if (turns_.leadSlack > 0 && station.isLimited) {
       const double along = d.Dot(station.cut);
       const double outside = std::max({0.0, station.leastLead - along, along - station.mostLead});
