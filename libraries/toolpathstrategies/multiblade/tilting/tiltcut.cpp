@@ -12,6 +12,7 @@
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tilting/deadends.h"
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
+#include "toolpathstrategies/multiblade/tilting/krcutmaps.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
 #include "toolpathstrategies/multiblade/tilting/leaning.h"
@@ -30,10 +31,9 @@ using mathdef::kPi;
 using Point = krToolPosition::Point;
 using Pieces = std::list<std::shared_ptr<krCut>>;
 
-// As parts of the wheel's size: how far samples lie apart, and how close they need a wider clearance.
-constexpr double kSampleStep = 0.1, kCloseSamples = 0.01;
-constexpr double kShortSampleStep = 0.02;  // where all ways past an obstacle are to be seen from the start
-constexpr double kExtraClearance = 0.2 * kDegToRad;
+// How far samples lie apart, as a part of the wheel's size; and where all ways past an obstacle are to be
+// seen from the start.
+constexpr double kSampleStep = 0.1, kShortSampleStep = 0.02;
 // Within the window, as a part of the wheel's size, directions are levelled out in any case. It grows by this
 // factor as long as the tool would have to turn too fast.
 constexpr double kWindow = 0.02, kWindowGrowth = 3;
@@ -41,16 +41,10 @@ constexpr double kWindow = 0.02, kWindowGrowth = 3;
 constexpr int kMostPasses = 200;
 // After so many, the path is only mended where something is in the way.
 constexpr int kMostWholePasses = 12;
-// By so much the lead may leave its limits, and the tool lean below the hub's tangent plane, where nothing
-// else is free or the tool would turn on the spot.
-constexpr double kLeadSlack = 10 * kDegToRad;
 // Within a short way. Cuts that leave no way to turn slower are split: machines would nearly stand still.
 constexpr double kFarthestTurn = 3 * kTurnOnTheSpot;
 // So many short ways stay between two cuts that end where no turn leads on: less than any ball leaves.
 constexpr double kDeadEndGap = 0.1;
-// Maps of a smaller area are finer than their rows: the tool just squeezes in.
-constexpr double kSliver = kDegToRad * kDegToRad;
-
 std::atomic<int> cutCount = 0;  // numbers the drawings
 
 bool HasSliver(const krPositionTiltInfo& info) {
@@ -69,7 +63,10 @@ class CutTilting {
         turns_{.staysNearGiven = run.staysNearGiven,
                .tipWay = run.tipWay,
                .leadSlack = run.tipWay ? kLeadSlack : 0},
-        infos_(slice.IsClockwise()),
+        maps_(tilter, {.isClockwise = slice.IsClockwise(),
+                       .clearance = run.clearance,
+                       .sampleStep = run.staysNearGiven ? kShortSampleStep : kSampleStep,
+                       .isWide = run.tipWay != nullptr}),
         checker_(tilter) {
     if (!ChooseNextMethod()) throw misc::krException(0, L"rcsTilter: internal error");
     closedCutsAllowed_ = params_.closedCutsAllowed && (!checkFirst_ || HasOneSmoothLoop());
@@ -136,35 +133,16 @@ class CutTilting {
     }
   }
 
-  krSweepPolySet ComputeRawMap(const krToolPosition& position, const krPositionTiltInfo& info) const {
-    const double slack = info.leavesLeadLimits ? kLeadSlack : turns_.leadSlack;
-    return tilter_.ComputeRawMap(position, info.clearance,
-                                 {info.leadSlack.below + slack, info.leadSlack.above + slack}, slack);
-  }
-  // Where nothing is free within the limits of the lead. Returns whether something is beyond.
-  bool LeaveLeadLimits(const krToolPosition& position, krPositionTiltInfo& info) const {
-    if (info.leavesLeadLimits || turns_.leadSlack > 0) return false;
-    info.leavesLeadLimits = true;
-    ForgetMap(info);
-    info.rawMap = ComputeRawMap(position, info);
-    return !info.rawMap.IsEmpty();
-  }
-  // What was tried with it may succeed with a wider one.
-  static void ForgetMap(krPositionTiltInfo& info) {
-    info.sideTiltSet = info.sideTiltFailed = false;
-    info.hits.clear();
-  }
-
   // One pass. Returns whether the piece is done; otherwise it has changed, and comes again.
   bool TiltPiece(Pieces::iterator at, int passes) {
     krCut& piece = **at;
     const bool isClosed = closedCutsAllowed_ && piece.EndsAtStart();
     piece.SetHeights();
-    ChooseSamples(piece);
-    const bool hasNewMaps = ComputeSampleMaps(piece);
+    maps_.ChooseSamples(piece);
+    const bool hasNewMaps = maps_.MakeMaps(piece);
     ++passNumber_;
     ShowMaps("RawCollisionMaps", piece, &krPositionTiltInfo::rawMap);
-    if (!MarkEmptyMaps(piece)) {
+    if (!maps_.MarkEmptyMaps(piece)) {
       ChangeMethodOrSplit(at);
       return false;
     }
@@ -302,8 +280,8 @@ class CutTilting {
     std::vector<std::pair<const krToolPosition*, Point>> known;
     for (const auto& position : piece) known.emplace_back(position.get(), position->GetToolDir());
     for (int i = 0; i < kMostTries; ++i) {
-      ComputeSampleMaps(piece);
-      if (!MarkEmptyMaps(piece)) break;
+      maps_.MakeMaps(piece);
+      if (!maps_.MarkEmptyMaps(piece)) break;
       ReduceMaps(tilter_, piece, infos_);
       turns_ = {.leadSlack = turns_.leadSlack};
       if (!TurnEvenly(tilter_, piece, infos_, false, turns_) || MeasureLeaning(piece, infos_) >= leaning ||
@@ -327,13 +305,8 @@ class CutTilting {
   // for the turn.
   bool WidenLeadLimits(krCut& piece) {
     const bool isGiven = run_.keepMarks && IsAnyMarked(piece, &krPositionTiltInfo::keepDirection);
-    if (turns_.leadSlack > 0 || (turns_.isFound && isGiven)) return false;
-    turns_ = {.staysNearGiven = run_.staysNearGiven, .leadSlack = kLeadSlack};
-    for (const auto& position : piece) {
-      krPositionTiltInfo& info = infos_[position];
-      info.mapComputed = false;
-      ForgetMap(info);
-    }
+    if ((turns_.isFound && isGiven) || !maps_.WidenLeadLimits(piece)) return false;
+    turns_ = {.staysNearGiven = run_.staysNearGiven, .leadSlack = maps_.GetLeadSlack()};
     return true;
   }
 
@@ -355,14 +328,13 @@ class CutTilting {
     };
     const auto height =
         FindSplitOfDeadEnd(samples, kFarthestTurn / tilter_.GetShortWay(), [&](double between) {
-          const krLeadSlack& own = infos_[*getBehind(between)].leadSlack;
-          return tilter_.ComputeRawMap(*piece.GetPointByHeight(between), run_.clearance,
-                                       {own.below + kLeadSlack, own.above + kLeadSlack}, kLeadSlack);
+          return maps_.MakeMap(*piece.GetPointByHeight(between), infos_[*getBehind(between)], run_.clearance,
+                               kLeadSlack);
         });
     // Beside a gap what is free falls into slivers, and it's soon seen how far the tool gets there.
     if (!height || std::min(*height, piece.GetLength() - *height) < kShredWays * tilter_.GetShortWay())
       return false;
-    if (turns_.leadSlack == 0) return WidenLeadLimits(piece);
+    if (maps_.GetLeadSlack() == 0) return WidenLeadLimits(piece);
     const auto place = getBehind(*height);
     if (infos_[*place].keepDirection) return false;
     // Both parts get there, however far the positions lie apart. Cuts side by side that come from both ends
@@ -379,7 +351,8 @@ class CutTilting {
   // most, a few where its map is a sliver, or all of a shred between two gaps. Returns whether it does.
   bool EndEarlier(krCut& piece) {
     const double shortWay = tilter_.GetShortWay();
-    if (!slice_.IsIncomplete() || turns_.leadSlack == 0 || GetSharpestTurn(shortWay, piece) <= kTurnOnTheSpot)
+    if (!slice_.IsIncomplete() || maps_.GetLeadSlack() == 0 ||
+        GetSharpestTurn(shortWay, piece) <= kTurnOnTheSpot)
       return false;
     if (!piece.isStartComplete && !piece.isEndComplete && piece.GetLength() < kShredWays * shortWay) {
       piece.clear();
@@ -410,7 +383,7 @@ class CutTilting {
   // more than that it turns on the spot.
   void MarkSharpestTurn(krCut& piece, bool isClosed) {
     if (IsAnyMarked(piece, &krPositionTiltInfo::splitBefore)) return;
-    const bool squeezes = !piece.isStartComplete && !piece.isEndComplete && turns_.leadSlack > 0 &&
+    const bool squeezes = !piece.isStartComplete && !piece.isEndComplete && maps_.GetLeadSlack() > 0 &&
                           std::ranges::any_of(piece, [&](const auto& at) { return HasSliver(infos_[at]); });
     const auto place = FindMiddleOfSharpestTurn(tilter_.GetShortWay(), piece, isClosed,
                                                 squeezes ? kTurnOnTheSpot : kFarthestTurn);
@@ -496,71 +469,6 @@ class CutTilting {
     return kWindow * params_.impellerSize + params_.sideTiltSmoothDistance;
   }
 
-  // The ends, about every step, and where extensions begin.
-  void ChooseSamples(krCut& piece) {
-    infos_[piece.front()].hasMap = infos_[piece.back()].hasMap = true;
-    const double step = (run_.staysNearGiven ? kShortSampleStep : kSampleStep) * params_.impellerSize;
-    double next = step;
-    bool isExtended = true;
-    for (auto position = piece.begin(); position != piece.end(); ++position) {
-      krPositionTiltInfo& info = infos_[*position];
-      info.hasMap |= info.keepDirection;
-      const double height = (*position)->GetHeight();
-      if ((*position)->IsExtended() != isExtended) {
-        isExtended = !isExtended;
-        const auto border = isExtended && position != piece.begin() ? std::prev(position) : position;
-        infos_[*border].hasMap = true;
-        next = (*border)->GetHeight() + step;
-      } else if (height >= next) {
-        info.hasMap = true;
-        next += step;
-      } else if (info.hasMap) {
-        next = height + step;
-      }
-    }
-  }
-
-  // Returns whether there are new ones.
-  bool ComputeSampleMaps(krCut& piece) {
-    struct Task {
-      const krToolPosition* position;
-      krPositionTiltInfo* info;
-    };
-    std::set<double> heights{-1e308, 1e308};
-    std::vector<Task> tasks;
-    for (const auto& position : piece) {
-      krPositionTiltInfo& info = infos_[position];
-      if (!info.hasMap) continue;
-      heights.insert(position->GetHeight());
-      if (info.mapComputed) continue;
-      info.mapComputed = true;
-      if (info.keepDirection) {
-        info.rawMap = MakePointRegion(AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()));
-      } else {
-        tasks.push_back({position.get(), &info});
-      }
-    }
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(tasks.size()), [&](int32_t i) {
-      const auto& [position, info] = tasks[static_cast<size_t>(i)];
-      const auto at = heights.find(position->GetHeight());
-      const double gap = std::min(*at - *std::prev(at), *std::next(at) - *at);
-      info->clearance = run_.clearance + (gap < kCloseSamples * params_.impellerSize ? kExtraClearance : 0);
-      info->rawMap = ComputeRawMap(*position, *info);
-    });
-    return !tasks.empty();
-  }
-
-  bool MarkEmptyMaps(const krCut& piece) {
-    bool areAllUsable = true;
-    for (const auto& position : piece) {
-      krPositionTiltInfo& info = infos_[position];
-      if (!info.mapComputed || !info.rawMap.IsEmpty() || LeaveLeadLimits(*position, info)) continue;
-      info.noFreeDirection = true;
-      areAllUsable = false;
-    }
-    return areAllUsable;
-  }
-
   // Takes out positions without free direction. What follows becomes the next piece; a closed cut just opens.
   void SplitAtUnusablePositions(Pieces::iterator at) {
     TrimEnds(**at);
@@ -642,21 +550,11 @@ class CutTilting {
       info.noFreeDirection = true;
       return;
     }
-    if (!info.mapComputed) {
-      info.hasMap = info.mapComputed = true;
-      info.clearance = run_.clearance;
-      // Mostly nothing is free beyond the limits of the lead, either.
-      info.leavesLeadLimits = true;
-      info.rawMap = ComputeRawMap(*position, info);
-      if (!info.rawMap.IsEmpty() && turns_.leadSlack == 0) {
-        info.leavesLeadLimits = false;
-        info.rawMap = ComputeRawMap(*position, info);
-      }
-    }
+    maps_.MakeMapBesideGap(*position, info);
     do {
       checker_.FindFreeDirection(*position, AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()),
                                  info);
-    } while (info.rawMap.IsEmpty() && LeaveLeadLimits(*position, info));
+    } while (info.rawMap.IsEmpty() && maps_.LeaveLeadLimits(*position, info));
     info.noFreeDirection = info.rawMap.IsEmpty();
   }
 
@@ -694,7 +592,8 @@ class CutTilting {
   double givenUp_ = 0;    // of the piece's ends
   bool mayLeap_ = false;  // the last path turned so fast that it may have left a dead end
   bool isSplit_ = false;  // since the piece got its directions
-  krPositionTiltInfos infos_;
+  krCutMaps maps_;
+  krPositionTiltInfos& infos_ = maps_.GetInfos();
   krCutChecker checker_;
   Pieces pieces_;
   int cutNumber_ = 0, passNumber_ = 0;  // for drawings
