@@ -12,7 +12,7 @@
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tilting/deadends.h"
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
-#include "toolpathstrategies/multiblade/tilting/krcutmaps.h"
+#include "toolpathstrategies/multiblade/tilting/krcutpieces.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
 #include "toolpathstrategies/multiblade/tilting/leaning.h"
@@ -29,7 +29,6 @@ using collMap::krSweepPolySet;
 using mathdef::kDegToRad;
 using mathdef::kPi;
 using Point = krToolPosition::Point;
-using Pieces = std::list<std::shared_ptr<krCut>>;
 
 // How far samples lie apart, as a part of the wheel's size; and where all ways past an obstacle are to be
 // seen from the start.
@@ -67,7 +66,8 @@ class CutTilting {
                        .clearance = run.clearance,
                        .sampleStep = run.staysNearGiven ? kShortSampleStep : kSampleStep,
                        .isWide = run.tipWay != nullptr}),
-        checker_(tilter) {
+        checker_(tilter),
+        pieces_(maps_, checker_, slice) {
     if (!ChooseNextMethod()) throw misc::krException(0, L"rcsTilter: internal error");
     closedCutsAllowed_ = params_.closedCutsAllowed && (!checkFirst_ || HasOneSmoothLoop());
   }
@@ -81,7 +81,7 @@ class CutTilting {
     cutNumber_ = ++cutCount;
     Show("CutsBeforeTilting", *cut);
 
-    pieces_ = {cut};
+    pieces_.push_back(cut);
     int passes = 0;
     for (auto piece = pieces_.begin(); piece != pieces_.end();) {
       tilter_.CheckAbort();
@@ -93,7 +93,7 @@ class CutTilting {
       givenUp_ = 0;
       StartAnew();
     }
-    ReplaceCutInSlice(cursor);
+    pieces_.ReplaceCut(cursor);
     return false;
   }
 
@@ -134,7 +134,7 @@ class CutTilting {
   }
 
   // One pass. Returns whether the piece is done; otherwise it has changed, and comes again.
-  bool TiltPiece(Pieces::iterator at, int passes) {
+  bool TiltPiece(krCutPieces::iterator at, int passes) {
     krCut& piece = **at;
     const bool isClosed = closedCutsAllowed_ && piece.EndsAtStart();
     piece.SetHeights();
@@ -156,7 +156,7 @@ class CutTilting {
     if (!(turnsEvenly && TurnEvenly(tilter_, piece, infos_, isClosed, turns_)) && !FindTiltPath(at, isClosed))
       return false;
     if (turns_.parting) {
-      Part(at, *turns_.parting);
+      Part(at, turns_.parting->end, turns_.parting->start);
       return false;
     }
     const double sharpest =
@@ -180,7 +180,7 @@ class CutTilting {
   }
 
   // Gives the piece its directions. Returns false where it has to come again.
-  bool FindTiltPath(Pieces::iterator at, bool isClosed) {
+  bool FindTiltPath(krCutPieces::iterator at, bool isClosed) {
     krCut& piece = **at;
     bool hasDirections = true;
     if (method_ == kTiltSingleDirection) {
@@ -311,7 +311,7 @@ class CutTilting {
   }
 
   // Returns whether the piece has to come again: split, or with wider maps first.
-  bool SplitAtDeadEnd(Pieces::iterator at) {
+  bool SplitAtDeadEnd(krCutPieces::iterator at) {
     krCut& piece = **at;
     std::vector<krMapAtHeight> samples;
     bool wasKept = false;
@@ -342,7 +342,7 @@ class CutTilting {
     const double shortWay = tilter_.GetShortWay(), behind = (*place)->GetHeight();
     const double middle = params_.comesFromBothEnds && behind - *height < shortWay ? behind : *height;
     const double gap = params_.comesFromBothEnds ? 0 : kDeadEndGap * shortWay;
-    if (!ChooseNextMethod()) Part(at, {middle - gap / 2, middle + gap / 2});
+    if (!ChooseNextMethod()) Part(at, middle - gap / 2, middle + gap / 2);
     return true;
   }
 
@@ -425,13 +425,13 @@ class CutTilting {
 
   // Where this method would have to split the piece, another one may do without; or the same one when the
   // tool may turn early. Returns false where there is nothing to split.
-  bool ChangeMethodOrSplit(Pieces::iterator at, bool splitsAtOnce = false) {
+  bool ChangeMethodOrSplit(krCutPieces::iterator at, bool splitsAtOnce = false) {
     const bool isUnusable = IsAnyMarked(**at, &krPositionTiltInfo::noFreeDirection);
     if (!isUnusable && !IsAnyMarked(**at, &krPositionTiltInfo::splitBefore)) return false;
     const bool isOtherMethod = ChooseNextMethod();
     if (!isOtherMethod && (isUnusable || splitsAtOnce || window_ > (*at)->GetLength())) {
       StartAnew();
-      SplitAtUnusablePositions(at);
+      pieces_.SplitAtUnusablePositions(at);
       isSplit_ = true;
       return true;
     }
@@ -439,24 +439,9 @@ class CutTilting {
     for (const auto& position : **at) infos_[position].noFreeDirection = infos_[position].splitBefore = false;
     return true;
   }
-  // Both pieces come again. Loops were turned as open cuts if they get here.
-  void Part(Pieces::iterator at, const krEvenTurns::Parting& parting) {
-    krCut& piece = **at;
-    piece.SetClosed(false);
-    const auto addPlace = [&](double height) {
-      const size_t count = piece.size();
-      const auto place = piece.AddInterpolatedPointByHeight(height);
-      if (piece.size() > count) infos_.Add(*place, *std::prev(place), *std::next(place));
-      return place;
-    };
-    const auto end = addPlace(parting.end), start = addPlace(parting.start);
-    const bool isShared = start == end;
-    const std::shared_ptr<krCut> rest =
-        piece.RemoveRange(isShared ? start : std::next(end), start, !isShared);
-    if (isShared) infos_[piece.back()] = infos_[rest->front()];
-    piece.isEndComplete = rest->isStartComplete = false;
-    pieces_.insert(std::next(at), rest);
-    slice_.SetIncomplete(true);
+  // Both pieces come again.
+  void Part(krCutPieces::iterator at, double end, double start) {
+    pieces_.Part(at, end, start);
     isSplit_ = true;
     StartAnew();
   }
@@ -467,118 +452,6 @@ class CutTilting {
   }
   double GetNarrowestWindow() const {
     return kWindow * params_.impellerSize + params_.sideTiltSmoothDistance;
-  }
-
-  // Takes out positions without free direction. What follows becomes the next piece; a closed cut just opens.
-  void SplitAtUnusablePositions(Pieces::iterator at) {
-    TrimEnds(**at);
-    krCut* piece = at->get();
-    if (piece->empty()) return;
-    infos_[piece->front()].splitBefore = false;
-    for (auto position = piece->begin(); position != piece->end();) {
-      const krPositionTiltInfo& info = infos_[*position];
-      if (!info.noFreeDirection && !info.splitBefore) {
-        ++position;
-        continue;
-      }
-      slice_.SetIncomplete(true);
-      auto next = position;
-      while (next != piece->end() && infos_[*next].noFreeDirection) {
-        infos_.Remove(*next);
-        LookAhead(++next, piece->end());
-      }
-      if (next != piece->end()) infos_[*next].splitBefore = false;
-      if (piece->IsClosed()) {
-        OpenLoop(*piece, position, next);
-        position = piece->begin();
-        continue;
-      }
-      const std::shared_ptr<krCut> rest = piece->RemoveRange(position, next, true);
-      if (!rest) return;
-      at = pieces_.insert(std::next(at), rest);
-      piece = rest.get();
-      position = std::next(piece->begin());
-    }
-  }
-
-  void TrimEnds(krCut& piece) {
-    const auto isUnusable = [&](const std::shared_ptr<krToolPosition>& position) {
-      if (!infos_[position].noFreeDirection) return false;
-      infos_.Remove(position);
-      slice_.SetIncomplete(true);
-      piece.SetClosed(false);
-      return true;
-    };
-    while (!piece.empty() && isUnusable(piece.front())) {
-      piece.isStartComplete = false;
-      piece.pop_front();
-      LookAhead(piece.begin(), piece.end());
-    }
-    while (!piece.empty() && isUnusable(piece.back())) {
-      piece.isEndComplete = false;
-      piece.pop_back();
-      LookAhead(piece.rbegin(), piece.rend());
-    }
-  }
-
-  // From the neighbour of a position that is taken out. Maps that are empty take longest, and where one is a
-  // little farther on, nothing is left between that would be worth a way down.
-  template <class Iterator>
-  void LookAhead(Iterator first, Iterator end) {
-    if (first == end) return;
-    const auto isNear = [&](Iterator other) {
-      return Distance((*first)->GetSphereCenter(), (*other)->GetSphereCenter()) <
-             kShredWays * tilter_.GetShortWayOfTip();
-    };
-    const auto isUnknown = [&](Iterator other) {
-      const krPositionTiltInfo& info = infos_[*other];
-      return !info.mapComputed && !info.noFreeDirection && !info.keepDirection;
-    };
-    Iterator last = first;
-    while (isUnknown(last) && std::next(last) != end && isNear(std::next(last))) ++last;
-    if (last != first && isUnknown(last)) LookForFreeDirection(*last);
-    if (!infos_[*last].noFreeDirection) return LookForFreeDirection(*first);
-    for (; first != last; ++first) infos_[*first].noFreeDirection = true;
-  }
-
-  // For neighbours of positions that are taken out. Whole stretches go at once: else the rest of the cut
-  // would be tilted anew for each of their positions.
-  void LookForFreeDirection(const std::shared_ptr<krToolPosition>& position) {
-    krPositionTiltInfo& info = infos_[position];
-    if (info.noFreeDirection || info.keepDirection) return;
-    if (checker_.IsTipInPart(*position)) {
-      info.noFreeDirection = true;
-      return;
-    }
-    maps_.MakeMapBesideGap(*position, info);
-    do {
-      checker_.FindFreeDirection(*position, AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()),
-                                 info);
-    } while (info.rawMap.IsEmpty() && maps_.LeaveLeadLimits(*position, info));
-    info.noFreeDirection = info.rawMap.IsEmpty();
-  }
-
-  static void OpenLoop(krCut& piece, krCut::iterator first, krCut::iterator last) {
-    if (first != last) {
-      piece.RemoveRange(first, last, true);
-      return;
-    }
-    // Nothing is taken out but the second copy of the first position.
-    piece.RotateTo(first);
-    piece.pop_back();
-    piece.SetClosed(false);
-    piece.isStartComplete = piece.isEndComplete = false;
-  }
-
-  // The cursor stays at the last piece, so that a walk over the slice goes on behind it.
-  void ReplaceCutInSlice(krSlice::iterator& cursor) {
-    std::erase_if(pieces_, [](const std::shared_ptr<krCut>& piece) { return piece->size() < 2; });
-    if (pieces_.empty()) {
-      (*cursor)->clear();
-      return;
-    }
-    slice_.insert(cursor, pieces_.begin(), std::prev(pieces_.end()));
-    *cursor = pieces_.back();
   }
 
   const krNewTilter& tilter_;
@@ -595,7 +468,7 @@ class CutTilting {
   krCutMaps maps_;
   krPositionTiltInfos& infos_ = maps_.GetInfos();
   krCutChecker checker_;
-  Pieces pieces_;
+  krCutPieces pieces_;
   int cutNumber_ = 0, passNumber_ = 0;  // for drawings
 };
 
