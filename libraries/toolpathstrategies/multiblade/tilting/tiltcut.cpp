@@ -3,16 +3,15 @@
 #include <atomic>
 #include <cmath>
 #include <iterator>
-#include <list>
-#include <set>
+#include <optional>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "mathdef/krangles.h"
-#include "misc/threads/krparallelfor.h"
-#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tilting/deadends.h"
-#include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 #include "toolpathstrategies/multiblade/tilting/krcutpieces.h"
+#include "toolpathstrategies/multiblade/tilting/krlessleaning.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
 #include "toolpathstrategies/multiblade/tilting/leaning.h"
@@ -26,9 +25,6 @@ namespace RotConfSpace {
 namespace {
 
 using collMap::krSweepPolySet;
-using mathdef::kDegToRad;
-using mathdef::kPi;
-using Point = krToolPosition::Point;
 
 // How far samples lie apart, as a part of the wheel's size; and where all ways past an obstacle are to be
 // seen from the start.
@@ -87,7 +83,8 @@ class CutTilting {
       tilter_.CheckAbort();
       if (run_.isWholeOrNothing && slice_.IsIncomplete()) break;
       if ((*piece)->size() >= 2 && !TiltPiece(piece, ++passes)) continue;
-      LeanLess(**piece);
+      if (turns_.isFound && !turns_.staysNearGiven && !turns_.tipWay)
+        krLessLeaning(maps_, checker_, slice_, run_.keepMarks).Improve(**piece);
       ++piece;
       passes = 0;
       givenUp_ = 0;
@@ -164,19 +161,13 @@ class CutTilting {
     mayLeap_ = sharpest > (turns_.isFound && hasNewMaps ? 0.5 : 1) * kTurnOnTheSpot;
     if (sharpest > kTurnOnTheSpot && WidenLeadLimits(piece)) return false;
     ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
-    if (!AreNeighboursFree(piece, passes > kMostPasses)) return false;
+    if (!checker_.CheckNeighbours(piece, infos_, passes > kMostPasses)) return false;
     const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
     if (isDone && !isClosed && EndEarlier(piece)) return false;
     if (isDone && !turns_.tipWay) MarkSharpestTurn(piece, isClosed);
     // Where the tool still turns on the spot, the path had all that is free: wider windows don't help. Pieces
     // needn't turn towards each other any more.
     return !ChangeMethodOrSplit(at, isDone) && isDone;
-  }
-
-  bool AreNeighboursFree(krCut& piece, bool isLastResort) {
-    return checker_.CheckSampleDirections(piece, infos_, isLastResort) &&
-           checker_.CheckUnsampledPositions(piece, infos_) &&
-           checker_.CheckMovesBetweenNeighbours(piece, infos_);
   }
 
   // Gives the piece its directions. Returns false where it has to come again.
@@ -214,97 +205,11 @@ class CutTilting {
     return true;
   }
 
-  // A path is found through a few samples, and mended beside each one that is added. Bit by bit that may lead
-  // it far from the lead, while there is a better way past all of them. Looks for that in a piece that is
-  // done.
-  void LeanLess(krCut& piece) {
-    if (piece.size() < 2 || !turns_.isFound || turns_.staysNearGiven || turns_.tipWay || piece.EndsAtStart())
-      return;
-    const double leaning = MeasureLeaning(piece, infos_), much = kLongLeaning * params_.impellerSize;
-    if (leaning < much) return;
-    const double sharpest = std::max(kSharpTurn, GetSharpestTurn(tilter_.GetShortWay(), piece));
-    for (const double ways : {1.0, kShredWays}) {
-      const double less = leaning - ways * much;
-      if (less > 0 && EndBeforeLeaning(piece, ways * tilter_.GetShortWay(), less, sharpest)) return;
-    }
-    FindWayThatLeansLess(piece, leaning, sharpest);
-  }
-
-  // The last places before a gap may be free only for a tool that leans far, and that on much of its way to
-  // there. Leaves so much of a torn end to the gap if the tool leans far on a much shorter way then.
-  bool EndBeforeLeaning(krCut& piece, double length, double leaning, double sharpest) {
-    const size_t atStart = piece.isStartComplete ? 0 : CountLeaningPlaces(piece.begin(), piece.end(), length);
-    const size_t atEnd = piece.isEndComplete ? 0 : CountLeaningPlaces(piece.rbegin(), piece.rend(), length);
-    if (atStart + atEnd == 0 || atStart + atEnd + 2 > piece.size()) return false;
-    krCut start, end;
-    const auto first = std::next(piece.begin(), static_cast<std::ptrdiff_t>(atStart));
-    const auto last = std::prev(piece.end(), static_cast<std::ptrdiff_t>(atEnd));
-    start.splice(start.end(), piece, piece.begin(), first);
-    end.splice(end.end(), piece, last, piece.end());
-    piece.SetHeights();
-    if (FindWayThatLeansLess(piece, leaning, sharpest)) {
-      piece.back()->SetReservoir({});
-      slice_.SetIncomplete(true);
-      return true;
-    }
-    piece.splice(piece.begin(), start);
-    piece.splice(piece.end(), end);
-    piece.SetHeights();
-    return false;
-  }
-
-  // Those within this length from the end that is given, if the tool has to lean there and needn't behind
-  // them.
-  template <class Iterator>
-  size_t CountLeaningPlaces(Iterator first, Iterator end, double length) {
-    if (run_.keepMarks || HasRoomNearLead(*first)) return 0;
-    size_t count = 0;
-    Iterator place = first;
-    for (; place != end && std::abs((*place)->GetHeight() - (*first)->GetHeight()) <= length; ++place)
-      ++count;
-    return place != end && HasRoomNearLead(*place) ? count : 0;
-  }
-
-  bool HasRoomNearLead(const std::shared_ptr<krToolPosition>& position) {
-    const krPositionTiltInfo& info = infos_[position];
-    if (info.keepDirection || !info.leadTiltGiven) return true;
-    const double lead = info.prescribedLead;
-    const krLeadSlack near{params_.minLeadAngle - lead + kFarLeaning,
-                           lead + kFarLeaning - params_.maxLeadAngle};
-    return GetArea(tilter_.ComputeRawMap(*position, run_.clearance, near)) > kSliver;
-  }
-
-  // Leaves the piece as it is where there is none.
-  bool FindWayThatLeansLess(krCut& piece, double leaning, double sharpest) {
-    constexpr int kMostTries = 8;
-    std::vector<std::pair<const krToolPosition*, Point>> known;
-    for (const auto& position : piece) known.emplace_back(position.get(), position->GetToolDir());
-    for (int i = 0; i < kMostTries; ++i) {
-      maps_.MakeMaps(piece);
-      if (!maps_.MarkEmptyMaps(piece)) break;
-      ReduceMaps(tilter_, piece, infos_);
-      turns_ = {.leadSlack = turns_.leadSlack};
-      if (!TurnEvenly(tilter_, piece, infos_, false, turns_) || MeasureLeaning(piece, infos_) >= leaning ||
-          GetSharpestTurn(tilter_.GetShortWay(), piece) > sharpest)
-        break;
-      const bool isFree = AreNeighboursFree(piece, false) && checker_.CheckGapsBetweenSamples(piece, infos_);
-      if (IsAnyMarked(piece, &krPositionTiltInfo::splitBefore)) break;  // moves there aren't checked
-      if (isFree) return true;
-    }
-    auto position = piece.begin();
-    for (const auto& [old, direction] : known) {
-      while (position->get() != old) piece.MovePositionToReservoir(position++);  // it was put between them
-      (*position)->SetToolDir(direction);
-      krToolPositionCreator::UpdateToolDirReverse(**position++);
-    }
-    return false;
-  }
-
   // Within its limits the tool would have to turn on the spot. Mostly a few degrees more let it turn evenly.
   // All maps are made again. Returns false where that was done before, or where directions that are given ask
   // for the turn.
   bool WidenLeadLimits(krCut& piece) {
-    const bool isGiven = run_.keepMarks && IsAnyMarked(piece, &krPositionTiltInfo::keepDirection);
+    const bool isGiven = run_.keepMarks && infos_.IsAnyMarked(piece, &krPositionTiltInfo::keepDirection);
     if ((turns_.isFound && isGiven) || !maps_.WidenLeadLimits(piece)) return false;
     turns_ = {.staysNearGiven = run_.staysNearGiven, .leadSlack = maps_.GetLeadSlack()};
     return true;
@@ -375,14 +280,10 @@ class CutTilting {
            (!piece.isEndComplete && giveUp(std::prev(piece.end()), **std::prev(piece.end(), 2)));
   }
 
-  bool IsAnyMarked(const krCut& piece, bool krPositionTiltInfo::*mark) {
-    return std::ranges::any_of(piece, [&](const auto& position) { return infos_[position].*mark; });
-  }
-
   // Turns from one position to the next are marked already. What squeezes from gap to gap is rather torn once
   // more than that it turns on the spot.
   void MarkSharpestTurn(krCut& piece, bool isClosed) {
-    if (IsAnyMarked(piece, &krPositionTiltInfo::splitBefore)) return;
+    if (infos_.IsAnyMarked(piece, &krPositionTiltInfo::splitBefore)) return;
     const bool squeezes = !piece.isStartComplete && !piece.isEndComplete && maps_.GetLeadSlack() > 0 &&
                           std::ranges::any_of(piece, [&](const auto& at) { return HasSliver(infos_[at]); });
     const auto place = FindMiddleOfSharpestTurn(tilter_.GetShortWay(), piece, isClosed,
@@ -426,8 +327,8 @@ class CutTilting {
   // Where this method would have to split the piece, another one may do without; or the same one when the
   // tool may turn early. Returns false where there is nothing to split.
   bool ChangeMethodOrSplit(krCutPieces::iterator at, bool splitsAtOnce = false) {
-    const bool isUnusable = IsAnyMarked(**at, &krPositionTiltInfo::noFreeDirection);
-    if (!isUnusable && !IsAnyMarked(**at, &krPositionTiltInfo::splitBefore)) return false;
+    const bool isUnusable = infos_.IsAnyMarked(**at, &krPositionTiltInfo::noFreeDirection);
+    if (!isUnusable && !infos_.IsAnyMarked(**at, &krPositionTiltInfo::splitBefore)) return false;
     const bool isOtherMethod = ChooseNextMethod();
     if (!isOtherMethod && (isUnusable || splitsAtOnce || window_ > (*at)->GetLength())) {
       StartAnew();
