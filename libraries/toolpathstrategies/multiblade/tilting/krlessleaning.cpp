@@ -77,8 +77,8 @@ bool krLessLeaning::FindWay(krCut& piece, double leaning, double sharpest) {
     maps_.MakeMaps(piece);
     if (!maps_.MarkEmptyMaps(piece)) break;
     ReduceMaps(tilter, piece, infos_);
-    krEvenTurns turns{.leadSlack = maps_.GetLeadSlack()};
-    if (!TurnEvenly(tilter, piece, infos_, false, turns) || MeasureLeaning(piece, infos_) >= leaning ||
+    krEvenTurns turns;
+    if (!TurnEvenly(maps_, {}, piece, false, turns) || MeasureLeaning(piece, infos_) >= leaning ||
         GetSharpestTurn(tilter.GetShortWay(), piece) > sharpest)
       break;
     const bool isFree =

@@ -55,9 +55,7 @@ class CutTilting {
         slice_(slice),
         run_(run),
         checkFirst_(run.checkFirst || run.turnsFreeCut || params_.swarfTilt),
-        turns_{.staysNearGiven = run.staysNearGiven,
-               .tipWay = run.tipWay,
-               .leadSlack = run.tipWay ? kLeadSlack : 0},
+        wish_{.staysNearGiven = run.staysNearGiven, .tipWay = run.tipWay},
         maps_(tilter, {.isClockwise = slice.IsClockwise(),
                        .clearance = run.clearance,
                        .sampleStep = run.staysNearGiven ? kShortSampleStep : kSampleStep,
@@ -83,7 +81,7 @@ class CutTilting {
       tilter_.CheckAbort();
       if (run_.isWholeOrNothing && slice_.IsIncomplete()) break;
       if ((*piece)->size() >= 2 && !TiltPiece(piece, ++passes)) continue;
-      if (turns_.isFound && !turns_.staysNearGiven && !turns_.tipWay)
+      if (turns_.isFound && !wish_.staysNearGiven && !wish_.tipWay)
         krLessLeaning(maps_, checker_, slice_, run_.keepMarks).Improve(**piece);
       ++piece;
       passes = 0;
@@ -149,8 +147,8 @@ class CutTilting {
     // What is left of a piece needn't lean for the sake of places that it has lost.
     if (!std::exchange(isSplit_, false) && isLate) turns_.isFound = true;
     const bool turnsEvenly =
-        turns_.isFound || isLate || ((turns_.staysNearGiven || turns_.tipWay) && method_ == kTiltWindowBand);
-    if (!(turnsEvenly && TurnEvenly(tilter_, piece, infos_, isClosed, turns_)) && !FindTiltPath(at, isClosed))
+        turns_.isFound || isLate || ((wish_.staysNearGiven || wish_.tipWay) && method_ == kTiltWindowBand);
+    if (!(turnsEvenly && TurnEvenly(maps_, wish_, piece, isClosed, turns_)) && !FindTiltPath(at, isClosed))
       return false;
     if (turns_.parting) {
       Part(at, turns_.parting->end, turns_.parting->start);
@@ -164,7 +162,7 @@ class CutTilting {
     if (!checker_.CheckNeighbours(piece, infos_, passes > kMostPasses)) return false;
     const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
     if (isDone && !isClosed && EndEarlier(piece)) return false;
-    if (isDone && !turns_.tipWay) MarkSharpestTurn(piece, isClosed);
+    if (isDone && !wish_.tipWay) MarkSharpestTurn(piece, isClosed);
     // Where the tool still turns on the spot, the path had all that is free: wider windows don't help. Pieces
     // needn't turn towards each other any more.
     return !ChangeMethodOrSplit(at, isDone) && isDone;
@@ -200,7 +198,7 @@ class CutTilting {
       if (method_ != kTiltWindowBand) return true;
       if (HasSharpTurn(tilter_.GetShortWay(), piece, isClosed) ||
           LeansEarly(piece, infos_, params_.impellerSize))
-        TurnEvenly(tilter_, piece, infos_, isClosed, turns_);
+        TurnEvenly(maps_, wish_, piece, isClosed, turns_);
     }
     return true;
   }
@@ -211,7 +209,7 @@ class CutTilting {
   bool WidenLeadLimits(krCut& piece) {
     const bool isGiven = run_.keepMarks && infos_.IsAnyMarked(piece, &krPositionTiltInfo::keepDirection);
     if ((turns_.isFound && isGiven) || !maps_.WidenLeadLimits(piece)) return false;
-    turns_ = {.staysNearGiven = run_.staysNearGiven, .leadSlack = maps_.GetLeadSlack()};
+    turns_ = {};
     return true;
   }
 
@@ -348,7 +346,7 @@ class CutTilting {
   }
   // With another piece.
   void StartAnew() {
-    turns_ = {.staysNearGiven = run_.staysNearGiven, .tipWay = run_.tipWay, .leadSlack = turns_.leadSlack};
+    turns_ = {};
     window_ = GetNarrowestWindow();
   }
   double GetNarrowestWindow() const {
@@ -362,7 +360,8 @@ class CutTilting {
   bool checkFirst_, closedCutsAllowed_;
   uint32_t method_ = 2 * kTiltSingleDirection;  // goes on through the pieces
   double window_ = GetNarrowestWindow();
-  krEvenTurns turns_;     // for pieces that would turn too fast from target to target
+  const krEvenWish wish_;
+  krEvenTurns turns_{};   // for pieces that would turn too fast from target to target
   double givenUp_ = 0;    // of the piece's ends
   bool mayLeap_ = false;  // the last path turned so fast that it may have left a dead end
   bool isSplit_ = false;  // since the piece got its directions

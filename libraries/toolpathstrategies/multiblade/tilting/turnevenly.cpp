@@ -124,28 +124,29 @@ struct Station {
 
 class EvenPath {
  public:
-  EvenPath(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
-           krEvenTurns& turns)
-      : tilter_(tilter),
-        params_(tilter.GetParams()),
+  EvenPath(krCutMaps& maps, const krEvenWish& wish, krCut& cut, bool isClosed, krEvenTurns& turns)
+      : maps_(maps),
+        tilter_(maps.GetTilter()),
+        params_(tilter_.GetParams()),
         cut_(cut),
-        infos_(infos),
+        infos_(maps.GetInfos()),
         isClosed_(isClosed),
+        wish_(wish),
         turns_(turns),
-        lowestHeight_(-std::sin(turns.leadSlack)),
-        shortWay_(turns.tipWay ? kTipWays * tilter.GetShortWayOfTip() : tilter.GetShortWay()),
-        wayBack_((turns.staysNearGiven ? kShortWayBack : kWayBack) * params_.impellerSize) {}
+        lowestHeight_(-std::sin(maps.GetLeadSlack())),
+        shortWay_(wish.tipWay ? kTipWays * tilter_.GetShortWayOfTip() : tilter_.GetShortWay()),
+        wayBack_((wish.staysNearGiven ? kShortWayBack : kWayBack) * params_.impellerSize) {}
 
   bool Run() {
     if (!(cut_.GetLength() > 0)) return false;
-    const double length = turns_.tipWay ? turns_.tipWay->GetLength() : cut_.GetLength();
+    const double length = wish_.tipWay ? wish_.tipWay->GetLength() : cut_.GetLength();
     for (int& steps = turns_.steps; steps <= kMostSteps; steps *= 2) {
       count_ = std::max<size_t>(2, static_cast<size_t>(std::ceil(length * steps / shortWay_)));
       step_ = length / static_cast<double>(count_);
       turnWeight_ = std::pow(wayBack_ / step_, 2);
       // On the whole way there may be more room to turn than beside the samples.
       if (MendPath() &&
-          (turns_.tipWay || GetSharpestTurn(tilter_.GetShortWay(), cut_, isClosed_) <= kTurnOnTheSpot))
+          (wish_.tipWay || GetSharpestTurn(tilter_.GetShortWay(), cut_, isClosed_) <= kTurnOnTheSpot))
         return true;
       MakeStations();
       hasLeapt_ = false;
@@ -177,11 +178,11 @@ class EvenPath {
   // Of a position, counted in stations.
   double GetPlace(const krToolPosition& position) const {
     const double height = position.GetHeight();
-    return (turns_.tipWay ? turns_.tipWay->GetWay(height / cut_.GetLength()) : height) / step_;
+    return (wish_.tipWay ? wish_.tipWay->GetWay(height / cut_.GetLength()) : height) / step_;
   }
   double GetHeight(size_t station) const {
     const double way = step_ * static_cast<double>(station);
-    return turns_.tipWay ? turns_.tipWay->GetPart(way) * cut_.GetLength() : way;
+    return wish_.tipWay ? wish_.tipWay->GetPart(way) * cut_.GetLength() : way;
   }
 
   std::vector<bool> FindKeptStations() const {
@@ -239,7 +240,7 @@ class EvenPath {
         if (isClosed_ && i == count_) mark(0);
       };
       markAll(nearest);
-      if (!turns_.staysNearGiven || !info.keepDirection) continue;
+      if (!wish_.staysNearGiven || !info.keepDirection) continue;
       // The tool has to turn to there before it, and back behind it.
       const double other = static_cast<double>(nearest) > place ? std::floor(place) : std::ceil(place);
       const size_t beside = std::min(count_, static_cast<size_t>(other));
@@ -282,7 +283,7 @@ class EvenPath {
   }
 
   Point GetTarget(const krPositionTiltInfo& info) const {
-    const bool isGiven = turns_.staysNearGiven && info.hasCurrentDirection;
+    const bool isGiven = wish_.staysNearGiven && info.hasCurrentDirection;
     return DirectionFromAngles(tilter_.GetFrame(), isGiven ? info.current : info.target);
   }
 
@@ -313,7 +314,7 @@ class EvenPath {
   }
 
   void SetLimits(const krLeadSlack& slack, Station& station) const {
-    const double margin = 2 * params_.mapCreator->GetSectorTable().GetStep() + turns_.leadSlack;
+    const double margin = 2 * params_.mapCreator->GetSectorTable().GetStep() + maps_.GetLeadSlack();
     const double least = params_.minLeadAngle - slack.below, most = params_.maxLeadAngle + slack.above;
     station.leastLead = std::sin(std::max(-kPi / 2, least));
     station.mostLead = std::sin(std::min(kPi / 2, most));
@@ -367,7 +368,7 @@ class EvenPath {
   float GetCost(const Station& station, const Point& d) const {
     // What is free nearest to upright may be out of reach, as the eye of a closed wheel is for tools that
     // come in at its rim. They aren't to lean along the cut to get nearer to it.
-    const bool staysUpright = params_.standsUpright && !turns_.staysNearGiven;
+    const bool staysUpright = params_.standsUpright && !wish_.staysNearGiven;
     const double lead = station.hasLead || staysUpright ? d.Dot(station.cut) - station.lead : 0;
     const double away = station.hasTarget ? (d - station.target).SquaredLength() : 0;
     double cost = lead * lead + (station.hasLead ? kTargetWeight : staysUpright ? kUprightWeight : 1) * away;
@@ -375,7 +376,7 @@ class EvenPath {
     cost += kReturnWeight * far * far;
     if (params_.tipDescent == 0 && station.hasLead)
       cost += kLeaningCost * std::min(1.0, far / (kLeaningLead - kReturnLead));
-    if (turns_.leadSlack > 0 && station.isLimited) {
+    if (maps_.GetLeadSlack() > 0 && station.isLimited) {
       const double along = d.Dot(station.cut);
       const double outside = std::max({0.0, station.leastLead - along, along - station.mostLead});
       cost += kLimitWeight * turnWeight_ * outside * outside;
@@ -437,9 +438,9 @@ class EvenPath {
     const krDirectionLattice& coarse = GetCoarseLattice();
     choices_.resize(count_ + 1);
     for (size_t i = 0; i <= count_; ++i)
-      Collect(coarse, i, stations_[i].hub, kPi / 2 + turns_.leadSlack + kCoarse);
+      Collect(coarse, i, stations_[i].hub, kPi / 2 + maps_.GetLeadSlack() + kCoarse);
     const krDirectionWay way = FindWay(
-        coarse, mayPart && turns_.staysNearGiven && !turns_.tipWay && !params_.keepCutEnds && !isClosed_);
+        coarse, mayPart && wish_.staysNearGiven && !wish_.tipWay && !params_.keepCutEnds && !isClosed_);
     if (way.cells.empty()) return false;
     if (!way.partings.empty()) {
       turns_.parting = ChooseParting(coarse, way, way.partings.front());
@@ -472,10 +473,7 @@ class EvenPath {
     const auto position = cut_.GetPointByHeight(height);
     const auto behind =
         std::ranges::find_if(cut_, [&](const auto& other) { return other->GetHeight() >= height; });
-    const krLeadSlack& own = infos_[*behind].leadSlack;
-    const auto region =
-        tilter_.ComputeRawMap(*position, kClearance,
-                              {own.below + turns_.leadSlack, own.above + turns_.leadSlack}, turns_.leadSlack);
+    const auto region = maps_.MakeMap(*position, infos_[*behind], kClearance, maps_.GetLeadSlack());
     const auto free = krCutChecker(tilter_).FindFreeDirection(*position, region, ToAngles(d));
     return free && free->Dot(ToPart(d)) > std::cos(kLargestTurn);
   }
@@ -548,11 +546,13 @@ class EvenPath {
     }
   }
 
+  krCutMaps& maps_;
   const krNewTilter& tilter_;
   const krNewTilterParams& params_;
   krCut& cut_;
   krPositionTiltInfos& infos_;
   bool isClosed_;
+  const krEvenWish& wish_;
   krEvenTurns& turns_;
   double lowestHeight_;  // of directions, above the hub's tangent plane
   double shortWay_, wayBack_;
@@ -566,9 +566,8 @@ class EvenPath {
 
 }  // namespace
 
-bool TurnEvenly(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
-                krEvenTurns& turns) {
-  return turns.isFound = EvenPath(tilter, cut, infos, isClosed, turns).Run();
+bool TurnEvenly(krCutMaps& maps, const krEvenWish& wish, krCut& cut, bool isClosed, krEvenTurns& turns) {
+  return turns.isFound = EvenPath(maps, wish, cut, isClosed, turns).Run();
 }
 
 }  // namespace RotConfSpace
