@@ -23,7 +23,6 @@ namespace {
 constexpr double kClosestSlices = 1.0 / 16;  // as a part of the channel's width
 constexpr double kSameEnd = 0.001;           // as a part of the wheel's size
 constexpr double kSameMiddle = 0.005;        // the same, for ways between walls that are alike
-constexpr double kSameSector = 0.05;         // as a part of the tolerance
 
 // Areas may share their slices with blades, and with each other.
 class SliceCollector : public krForEachSlice {
@@ -155,26 +154,12 @@ void krNewTilterInterface::TiltBladeKinds(std::vector<krBladeKind> kinds) const 
   });
 }
 
-double krNewTilterInterface::GetRoom(const Slices& slices) const {
-  double room = 1e308;
-  if (!tilter_.GetParams().obstacles) return room;
-  for (const auto& slice : slices) {
-    for (const auto& cut : *slice) {
-      if (cut->empty()) continue;
-      const auto& middle = **std::next(cut->begin(), static_cast<std::ptrdiff_t>(cut->size() / 2));
-      const krToolPosition::Point center = tilter_.GetFrame().Rotate(middle.GetSphereCenter());
-      for (const krToolPosition::Point& point : *tilter_.GetParams().obstacles)
-        room = std::min(room, cadcam::Distance(center, point));
-    }
-  }
-  return room;
-}
-
 template <class Alike>
 void krNewTilterInterface::TiltKinds(std::vector<Kind<Alike>> kinds, const Tilt<Alike>& tilt) const {
+  const krSectorCheck check = GetSectorCheck();
   for (Kind<Alike>& kind : kinds) {
     std::ranges::iter_swap(kind.begin(), std::ranges::max_element(kind, {}, [&](const Alike& alike) {
-                             return GetRoom(GetSlices(GetParts(alike)));
+                             return check.GetRoom(GetSlices(GetParts(alike)));
                            }));
   }
   // Where something stands beside the first one of a kind, the second one may serve the others.
@@ -196,6 +181,7 @@ std::vector<krNewTilterInterface::Kind<Alike>> krNewTilterInterface::TiltFirstOn
   }
   tilt(firstOnes);
 
+  const krSectorCheck check = GetSectorCheck();
   struct Repetition {
     size_t kind, number;
     bool isDone = false;
@@ -203,20 +189,21 @@ std::vector<krNewTilterInterface::Kind<Alike>> krNewTilterInterface::TiltFirstOn
   std::vector<std::vector<krGap>> gaps(kinds.size());
   std::vector<Repetition> repetitions;
   for (size_t i = 0; i < kinds.size(); ++i) {
-    if (kinds[i].size() > 1) gaps[i] = FindGaps(untilted[i], GetSlices(GetParts(kinds[i][0])));
+    if (kinds[i].size() > 1) gaps[i] = check.FindGaps(untilted[i], GetSlices(GetParts(kinds[i][0])));
     for (size_t number = 1; number < kinds[i].size(); ++number) repetitions.push_back({i, number});
   }
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(repetitions.size()), [&](int32_t i) {
     auto& [kind, number, isDone] = repetitions[static_cast<size_t>(i)];
     const Alike &first = kinds[kind][0], &other = kinds[kind][number];
     const double turn = other.turn - first.turn;
-    if (!HasGaps(gaps[kind], turn)) return;
+    if (!check.HasGaps(gaps[kind], turn)) return;
     const auto turned = GetParts(first).Clone();
     const Slices slices = GetSlices(*turned);
     const double fullTurn = AddFullTurns(turn, untilted[kind], GetSlices(GetParts(other)));
     for (const auto& slice : slices) creator_->TurnAboutPart(*slice, fullTurn);
-    const auto isUsable = [&](const auto& slice) { return AreFree({slice}, turn) || Adapt(*slice); };
-    if (!(MeetsLikeSector(turn) ? std::ranges::all_of(slices, isUsable) : AreFree(slices, turn))) return;
+    const auto isUsable = [&](const auto& slice) { return check.AreFree({slice}, turn) || Adapt(*slice); };
+    if (!(check.MeetsLikeSector(turn) ? std::ranges::all_of(slices, isUsable) : check.AreFree(slices, turn)))
+      return;
     Repeat(*turned, GetParts(other));
     isDone = true;
   });
@@ -381,93 +368,6 @@ void krNewTilterInterface::TiltChannels(const std::vector<Channel>& channels) co
   for (const Channel& channel : channels) collector.krForEachSlice::Do(*channel.area);
   ForEach(collector.slices, *this);
   ChannelRefiner(*this, channels).Run();
-}
-
-std::vector<krNewTilterInterface::krGap> krNewTilterInterface::FindGaps(const Slices& before,
-                                                                        const Slices& after) const {
-  const auto getCenter = [](const krToolPosition& position) {
-    const krToolPosition::Point& center = position.GetSphereCenter();
-    return std::array{center.x, center.y, center.z};
-  };
-  std::vector<krGap> gaps;
-  const auto add = [&](const std::shared_ptr<krToolPosition>& position) {
-    gaps.push_back(position->Clone());
-  };
-  std::set<std::array<double, 3>> kept;
-  for (const auto& slice : after) {
-    for (const auto& cut : *slice) {
-      for (const auto& position : *cut) kept.insert(getCenter(*position));
-      // Slices that were put between others had no positions before.
-      if (!cut->empty() && !cut->isStartComplete) add(cut->front());
-      if (!cut->empty() && !cut->isEndComplete) add(cut->back());
-    }
-  }
-  std::vector<std::shared_ptr<krToolPosition>> missing;
-  const auto finishGap = [&] {
-    if (missing.empty()) return;
-    for (const size_t i : {size_t{0}, missing.size() / 2, missing.size() - 1}) add(missing[i]);
-    missing.clear();
-  };
-  for (const auto& slice : before) {
-    for (const auto& cut : *slice) {
-      for (const auto& position : *cut) {
-        if (kept.contains(getCenter(*position))) {
-          finishGap();
-        } else {
-          missing.push_back(position);
-        }
-      }
-      finishGap();
-    }
-  }
-  return gaps;
-}
-
-bool krNewTilterInterface::HasGaps(const std::vector<krGap>& gaps, double turn) const {
-  // Maps are made of points, and beside the ball much depends on where these lie.
-  if (MeetsLikeSector(turn)) return true;
-  constexpr double kSame = 0.1, kSmallest = 0.01;
-  return std::ranges::all_of(gaps, [&](const krGap& gap) {
-    const auto turned = gap->Clone();
-    creator_->TurnAboutPart(*turned, turn);
-    const double freedom = GetArea(GetCollisionRegion(*turned));
-    return freedom <= kSmallest || freedom <= GetArea(GetCollisionRegion(*gap)) * (1 + kSame) + kSmallest;
-  });
-}
-
-// Turned by whole sectors the tool meets the same blades again, whatever stands beside them.
-bool krNewTilterInterface::MeetsSameBlades(double turn) const {
-  const krNewTilterParams& params = tilter_.GetParams();
-  const double sector = 2 * mathdef::kPi / params.sectorCount;
-  return params.besideBlades && params.sectorCount > 1 &&
-         std::abs(std::remainder(turn, sector)) * params.impellerSize < kSameSector * params.calcTolerance;
-}
-
-bool krNewTilterInterface::MeetsLikeSector(double turn) const {
-  const int count = tilter_.GetParams().likeSectorCount;
-  return count > 1 && std::abs(std::remainder(turn, 2 * mathdef::kPi / count)) < kLikeSector;
-}
-
-bool krNewTilterInterface::AreFree(const Slices& slices, double turn) const {
-  if (!MeetsSameBlades(turn)) return AreFree(slices);
-  krNewTilterParams params = tilter_.GetParams();
-  params.collisionChecker = params.besideBlades;
-  params.besideBlades = {};
-  return krNewTilterInterface(params, creator_, {}).AreFree(slices);
-}
-
-bool krNewTilterInterface::AreFree(const Slices& slices) const {
-  std::atomic<bool> areFree = true;
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
-    if (!areFree) return;
-    tilter_.CheckAbort();
-    const krCutChecker checker(tilter_);
-    for (const auto& cut : *slices[static_cast<size_t>(i)]) {
-      for (const auto& position : *cut) position->keepsDirection = false;
-      if (!checker.CheckCutAndSwell(*cut)) areFree = false;
-    }
-  });
-  return areFree;
 }
 
 void krNewTilterInterface::SetProgress(const Progress& progress) {

@@ -8,6 +8,7 @@
 #include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
 #include "toolpathstrategies/multiblade/tilting/followtip.h"
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
+#include "toolpathstrategies/multiblade/tilting/krsectorcheck.h"
 #include "toolpathstrategies/multiblade/tilting/krtiltcache.h"
 
 namespace RotConfSpace {
@@ -58,24 +59,20 @@ class krNewTilterInterface {
   // slowly, it may turn fast, which is levelled out first. Something is in the way so seldom that nothing is
   // cached.
   bool TestFinalSlice(krSlice& slice) const;
-  // Whether tools pass all these slices without touching anything, as they stand.
-  using Slices = std::vector<std::shared_ptr<krSlice>>;
-  bool AreFree(const Slices& slices) const;
-  // The same for slices that were turned about the part, from where they are known to be free.
-  bool AreFree(const Slices& slices, double turn) const;
-
-  // How far the middles of the cuts are from clamps and the like.
-  double GetRoom(const Slices& slices) const;
-
-  // Whether slices that are turned about the part so far lie beside the same blades again.
-  bool MeetsSameBlades(double turn) const;
-
-  // A place in a gap or beside it.
-  using krGap = std::shared_ptr<const krToolPosition>;
-  std::vector<krGap> FindGaps(const Slices& before, const Slices& after) const;
-  // Whether tools can lean no more freely there either when the gaps are turned about the part, by an angle
-  // in radians. What stands beside one channel only must not leave gaps in others.
-  bool HasGaps(const std::vector<krGap>& gaps, double turn) const;
+  // Whether what a tool does in one sector serves another one.
+  krSectorCheck GetSectorCheck() const { return {tilter_, creator_}; }
+  using Slices = krSectorCheck::Slices;
+  using krGap = krSectorCheck::krGap;
+  bool AreFree(const Slices& slices) const { return GetSectorCheck().AreFree(slices); }
+  bool AreFree(const Slices& slices, double turn) const { return GetSectorCheck().AreFree(slices, turn); }
+  double GetRoom(const Slices& slices) const { return GetSectorCheck().GetRoom(slices); }
+  bool MeetsSameBlades(double turn) const { return GetSectorCheck().MeetsSameBlades(turn); }
+  std::vector<krGap> FindGaps(const Slices& before, const Slices& after) const {
+    return GetSectorCheck().FindGaps(before, after);
+  }
+  bool HasGaps(const std::vector<krGap>& gaps, double turn) const {
+    return GetSectorCheck().HasGaps(gaps, turn);
+  }
 
   // The free directions at a position, over azimuth and polar angle.
   collMap::krSweepPolySet GetCollisionRegion(const krToolPosition& position) const {
@@ -138,7 +135,6 @@ class krNewTilterInterface {
   std::vector<Kind<Alike>> TiltFirstOnes(const std::vector<Kind<Alike>>& kinds,
                                          const Tilt<Alike>& tilt) const;
 
-  bool MeetsLikeSector(double turn) const;
   // For a slice that was turned into a like sector, and grazes other triangles there. False where it's torn
   // by leaning away from them, or turns more sharply.
   bool Adapt(krSlice& slice) const;

@@ -222,7 +222,7 @@ class krNewTilterInterface::AcrossTilter {
       if (task.freedom[i] > known * (1 + kSame) + kSmallest) return false;
       task.freedom[i] = known;
     }
-    if (!tilter_.AreFree({slice}) && !tilter_.Adapt(*slice)) return false;
+    if (!tilter_.GetSectorCheck().AreFree({slice}) && !tilter_.Adapt(*slice)) return false;
     *task.slice = *slice;
     task.tilted = slice;
     return true;

@@ -117,13 +117,13 @@ bool krNewTilterInterface::TiltRing(krSlice& slice) const {
     tilter(*anew);
     if (isEven(*anew)) *one = *anew;
   }
-  if (one->IsIncomplete() || one->size() != 1 || !AreFree({one})) return false;
+  if (one->IsIncomplete() || one->size() != 1 || !GetSectorCheck().AreFree({one})) return false;
 
   const auto tilted = repeat(0, sectorCount);
   krCut& cut = *tilted->front();
   cut.back()->SetSphereCenter(cut.front()->GetSphereCenter());
   cut.back()->SetToolDir(cut.front()->GetToolDir());
-  if (!AreFree({tilted}, turn)) return false;
+  if (!GetSectorCheck().AreFree({tilted}, turn)) return false;
   slice = *tilted;
   return true;
 }
