@@ -9,6 +9,7 @@
 #include "toolpathstrategies/multiblade/tilting/followtip.h"
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
 #include "toolpathstrategies/multiblade/tilting/krsectorcheck.h"
+#include "toolpathstrategies/multiblade/tilting/krslicemeasures.h"
 #include "toolpathstrategies/multiblade/tilting/krtiltcache.h"
 
 namespace RotConfSpace {
@@ -96,6 +97,7 @@ class krNewTilterInterface {
   void SetTiltMethods(uint32_t methods);
 
  private:
+  krSliceMeasures Measure(const krSlice& slice) const { return {slice, GetShortWay()}; }
   bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
   bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;   // whatever is cached
   bool TiltOnce(krSlice& slice, const krNewTilter::krRun& run) const;   // on maps of one fineness

@@ -5,6 +5,7 @@
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tilting/followtip.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/krslicemeasures.h"
 #include "toolpathstrategies/multiblade/tilting/leaning.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/turnevenly.h"
@@ -13,7 +14,6 @@
 namespace RotConfSpace {
 namespace {
 
-constexpr double kAsLong = 0.999;  // as another cut, but for places at its ends
 // So many times farther from a collision tools may have to begin to turn, to get to its better side.
 constexpr double kEarlySwell = 10;
 // So many short ways are only lost where no direction is free, however the tool comes there.
@@ -45,19 +45,6 @@ misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& r
       params.collisionChecker ? misc::ToNarrowString(params.collisionChecker->GetCacheKey()) : "";
   key.Calc(checker.data(), checker.size());
   return key;
-}
-
-double GetSharpestTurnOfAll(double shortWay, const krSlice& slice) {
-  double sharpest = 0;
-  for (const auto& cut : slice)
-    sharpest = std::max(sharpest, GetSharpestTurn(shortWay, *cut, cut->EndsAtStart()));
-  return sharpest;
-}
-
-// Whether a slice that was tilted once more has lost something by it.
-bool IsMoreTorn(const krSlice& retried, const krSlice& slice) {
-  return retried.IsIncomplete() &&
-         (!slice.IsIncomplete() || retried.GetLength() < kAsLong * slice.GetLength());
 }
 
 // Whether anything of a slice is as it was given, because it lay far from all collisions.
@@ -170,15 +157,15 @@ bool krNewTilterInterface::TestSlice(krSlice& slice) const {
 }
 
 bool krNewTilterInterface::Adapt(krSlice& slice) const {
-  const size_t count = slice.size();
-  const double length = slice.GetLength(), sharpest = GetSharpestTurnOfAll(GetShortWay(), slice);
-  const bool wasTorn = slice.IsIncomplete();
+  const krSliceMeasures before = Measure(slice);
   TestSlice(slice);
   slice.Filter();
+  const krSliceMeasures after = Measure(slice);
   // Where a cut is torn anyway, its last position may just be free in one sector and not in another.
-  const double mayLose = GetShortWay() * static_cast<double>(count);
-  return slice.size() == count && slice.IsIncomplete() == wasTorn && slice.GetLength() >= length - mayLose &&
-         GetSharpestTurnOfAll(GetShortWay(), slice) <= std::max(sharpest, kTurnOnTheSpot);
+  const double mayLose = GetShortWay() * static_cast<double>(before.pieces);
+  return after.pieces == before.pieces && after.isTorn == before.isTorn &&
+         after.length >= before.length - mayLose &&
+         after.sharpestTurn <= std::max(before.sharpestTurn, kTurnOnTheSpot);
 }
 
 bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
@@ -187,22 +174,19 @@ bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   const krNewTilterInterface slower(params, creator_);
   for (const auto& cut : slice) LevelSharpTurns(slower.GetShortWay(), *cut);
   const auto original = slice.Clone();
-  const auto getSharpestTurn = [&](const krSlice& tilted) {
-    return GetSharpestTurnOfAll(slower.GetShortWay(), tilted);
-  };
+  const auto turnsOnTheSpot = [&] { return slower.Measure(slice).sharpestTurn > kTurnOnTheSpot; };
   const auto retry = [&](const krNewTilter::krRun& run) {
     const auto retried = original->Clone();
     slower.TiltAnew(*retried, run);
-    if (getSharpestTurn(*retried) < getSharpestTurn(slice) && !IsMoreTorn(*retried, slice)) slice = *retried;
+    if (IsBetterBetweenOthers(slower.Measure(*retried), slower.Measure(slice))) slice = *retried;
   };
   const bool isFree = TiltAnew(slice, {.checkFirst = true});
   // Below leaning walls a flat tip lies farther aside the slower it turns, and misses more of the hub. Along
   // blades the mill cuts with its side, too, which stays behind where its tip doesn't.
-  const bool lagsBesideBlade =
-      params.swarfTilt && params.tipDescent > 0 && getSharpestTurn(slice) > kTurnOnTheSpot;
+  const bool lagsBesideBlade = params.swarfTilt && params.tipDescent > 0 && turnsOnTheSpot();
   if (!isFree && lagsBesideBlade) retry({.checkFirst = true});
   // Beside walls that turn away from each other, how the tool leans there may be of no use between them.
-  if (!params.swarfTilt && getSharpestTurn(slice) > kTurnOnTheSpot) retry({});
+  if (!params.swarfTilt && turnsOnTheSpot()) retry({});
   return isFree;
 }
 
@@ -213,23 +197,20 @@ bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& ru
 }
 
 bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
-  const auto getSharpestTurn = [&](const krSlice& tilted) {
-    return GetSharpestTurnOfAll(GetShortWay(), tilted);
-  };
   // Others spread the turns, or know where flat tips turn.
   if (run.keepMarks || tilter_.GetParams().tipDescent > 0) return TiltOnce(slice, run);
   const auto original = slice.Clone();
   const bool areFree = TiltOnce(slice, run);
-  if (areFree || getSharpestTurn(slice) <= kTurnOnTheSpot) return areFree;
+  if (areFree) return true;
+  const krSliceMeasures measures = Measure(slice);
+  if (measures.sharpestTurn <= kTurnOnTheSpot) return false;
   // Finer maps may show a way between obstacles that is narrower than their rows.
   krNewTilterParams params = tilter_.GetParams();
   const auto& rows = params.mapCreator->GetSectorTable().GetRows();
   params.mapCreator = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(
       *params.mapCreator, 2 * static_cast<uint32_t>(rows.size()));
   krNewTilterInterface(params, creator_).TiltOnce(*original, run);
-  const double mayLose = kShredWays * GetShortWay();
-  if (getSharpestTurn(*original) <= kTurnOnTheSpot && original->GetLength() >= slice.GetLength() - mayLose)
-    slice = *original;
+  if (IsBetterOnFinerMaps(Measure(*original), measures)) slice = *original;
   return false;
 }
 
@@ -258,7 +239,7 @@ void krNewTilterInterface::TurnTipEvenly(const krSlice& original, const krNewTil
                                          krSlice& slice) const {
   constexpr int kMostTries = 5;
   // The ball's turns are planned so that those of the tip are no sharper.
-  if (slice.size() != 1 || GetSharpestTurnOfAll(GetShortWay(), slice) <= kTurnOnTheSpot) return;
+  if (slice.size() != 1 || Measure(slice).sharpestTurn <= kTurnOnTheSpot) return;
   krFollowedTip first = FollowTip(tilter_, *slice.front());
   krTipWay way = first.GetWay();
   double sharpest = first.GetSharpestTurn(slice.front()->EndsAtStart());
@@ -267,7 +248,7 @@ void krNewTilterInterface::TurnTipEvenly(const krSlice& original, const krNewTil
     evenly.tipWay = &way;
     const auto retried = original.Clone();
     TiltAllCuts(tilter_, evenly, *retried);
-    if (retried->size() != 1 || IsMoreTorn(*retried, slice)) return;
+    if (!IsAsWholeAlongTip(Measure(*retried), Measure(slice))) return;
     krFollowedTip tip = FollowTip(tilter_, *retried->front());
     // As the tool leans otherwise, its tip goes otherwise, and might do so to and fro.
     way = krTipWay::GetMean(tip.GetWay(), way);
@@ -289,22 +270,18 @@ void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter
   params.swellDistance *= kEarlySwell;
   const krNewTilter tilter(params);
   auto retried = given.Clone();
-  const auto isShorter = [&] {
-    // Between two pieces the ball leaves less than between two layers, if they lie that close.
-    const double pieces = static_cast<double>(retried->size()) - static_cast<double>(slice.size());
-    return retried->GetLength() < kAsLong * slice.GetLength() - std::max(0.0, pieces) * GetShortWay();
-  };
+  const krSliceMeasures measures = Measure(slice);
   TiltAllCuts(tilter, nearer, *retried);
-  if (isShorter()) {  // at places that are narrower than maps tell, and that it has passed all the same
+  if (IsShorter(Measure(*retried), measures)) {
+    // At places that are narrower than maps tell, and that it has passed all the same.
     retried = KeepLostPlaces(*retried, given, slice);
     nearer.keepMarks = true;
     TiltAllCuts(tilter, nearer, *retried);
   }
   // How much shorter the way of a flat tip will be is only known roughly.
   const double sharpest = params.tipDescent > 0 ? kSharpTurn : kTurnOnTheSpot;
-  if (GetSharpestTurnOfAll(GetShortWay(), *retried) > sharpest) return;
-  if (params.keepCutEnds && IsMoreTorn(*retried, slice)) return;
-  if (!isShorter() && GetCost(*retried, given, GetImpellerSize()) < GetCost(slice, given, GetImpellerSize()))
+  if (IsAsGoodNearGiven(Measure(*retried), measures, sharpest, params.keepCutEnds) &&
+      GetCost(*retried, given, GetImpellerSize()) < GetCost(slice, given, GetImpellerSize()))
     slice = *retried;
 }
 
@@ -331,13 +308,6 @@ bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& r
   const bool areFree = TiltAllCuts(tilter_, run, slice);
   // Given directions may leave no way past what stands beside the cut, or only a sharp turn. Then more of it
   // is turned, all of it, and at last whatever was given.
-  struct Measures {
-    double sharpestTurn, length;
-  };
-  const auto measure = [&](const krSlice& tilted) {
-    const double sharpestTurn = GetSharpestTurnOfAll(GetShortWay(), tilted);
-    return Measures{sharpestTurn, tilted.GetLength()};
-  };
   struct Attempt {
     double swellDistance;
     bool staysNearGiven;
@@ -345,9 +315,8 @@ bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& r
   bool isAllTurned = !KeepsDirections(slice);
   for (const Attempt& attempt :
        {Attempt{kEarlySwell * params.swellDistance, true}, Attempt{1e308, true}, Attempt{1e308, false}}) {
-    const bool isTorn = slice.IsIncomplete();
-    const Measures now = measure(slice);
-    const bool mayGetWhole = isTorn && original->GetLength() - now.length < kWideGap * GetShortWay();
+    const krSliceMeasures now = Measure(slice);
+    const bool mayGetWhole = now.isTorn && original->GetLength() - now.length < kWideGap * GetShortWay();
     if (!mayGetWhole && now.sharpestTurn <= kTurnOnTheSpot) break;
     if ((areFree || isAllTurned) && attempt.staysNearGiven) continue;  // the same would come of it again
     if (!hasGivenDirections && !attempt.staysNearGiven) break;
@@ -356,11 +325,7 @@ bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& r
     const auto retried = original->Clone();
     TiltAllCuts(krNewTilter(params), run, *retried);
     isAllTurned = !KeepsDirections(*retried);
-    const Measures then = measure(*retried);
-    const bool turnsLess = now.sharpestTurn > kTurnOnTheSpot && then.sharpestTurn < now.sharpestTurn;
-    if (isTorn && retried->IsIncomplete() ? turnsLess && then.length > kAsLong * now.length
-                                          : !retried->IsIncomplete() && (isTorn || turnsLess))
-      slice = *retried;
+    if (IsBetterTurned(Measure(*retried), now)) slice = *retried;
   }
   if (!hasGivenDirections || areFree || run.keepMarks) return areFree;
   if (!slice.IsIncomplete()) {
