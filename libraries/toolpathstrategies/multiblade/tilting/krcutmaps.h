@@ -1,6 +1,7 @@
 // What is free along a cut while it is tilted.
 #pragma once
 
+#include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
 

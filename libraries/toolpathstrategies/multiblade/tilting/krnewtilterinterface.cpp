@@ -1,8 +1,6 @@
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 
 #include <algorithm>
-#include <array>
-#include <atomic>
 #include <map>
 #include <optional>
 #include <set>
@@ -12,17 +10,13 @@
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
 #include "toolpathstrategies/multiblade/finishing/alikeblades.h"
-#include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/roughing/alikechannels.h"
-#include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
-#include "toolpathstrategies/multiblade/tilting/leaning.h"
 
 namespace RotConfSpace {
 namespace {
 
-constexpr double kClosestSlices = 1.0 / 16;  // as a part of the channel's width
-constexpr double kSameEnd = 0.001;           // as a part of the wheel's size
-constexpr double kSameMiddle = 0.005;        // the same, for ways between walls that are alike
+constexpr double kSameEnd = 0.001;     // as a part of the wheel's size
+constexpr double kSameMiddle = 0.005;  // the same, for ways between walls that are alike
 
 // Areas may share their slices with blades, and with each other.
 class SliceCollector : public krForEachSlice {
@@ -92,8 +86,8 @@ double AddFullTurns(double turn, const Slices& from, const Slices& to) {
 
 void krNewTilterInterface::Do(krImpellerLayer& layer) const {
   TiltBlades(layer.GetBlades());
-  TiltKinds<Channel>(FindAlike(layer.GetRoughAreas()),
-                     [&](const std::vector<Channel>& channels) { TiltChannels(channels); });
+  TiltKinds<krTiltedChannel>(FindAlike(layer.GetRoughAreas()),
+                             [&](const std::vector<krTiltedChannel>& channels) { TiltChannels(channels); });
 }
 
 void krNewTilterInterface::Do(krDirRoughingArea& area, double cutStep) const {
@@ -126,7 +120,7 @@ void krNewTilterInterface::TiltGroups(const std::vector<std::vector<krChannelSli
 }
 
 std::vector<krBladeKind> krNewTilterInterface::FindAlike(const krBlades& blades, double tolerance) const {
-  const krNewTilterParams& params = tilter_.GetParams();
+  const krNewTilterParams& params = GetTilter().GetParams();
   if (creator_.IsSet()) {
     return FindAlikeBlades(blades, *creator_,
                            {.tolerance = tolerance,
@@ -143,7 +137,7 @@ void krNewTilterInterface::TiltBlades(krBlades& blades) const {
   for (const auto& blade : blades) {
     if (!creator_.IsSet() || blade->size() != 1 || !TiltRing(*blade->front())) others.push_back(blade);
   }
-  TiltBladeKinds(FindAlike(others, kSameWay * tilter_.GetParams().calcTolerance));
+  TiltBladeKinds(FindAlike(others, kSameWay * GetTilter().GetParams().calcTolerance));
 }
 
 void krNewTilterInterface::TiltBladeKinds(std::vector<krBladeKind> kinds) const {
@@ -216,22 +210,22 @@ std::vector<krNewTilterInterface::Kind<Alike>> krNewTilterInterface::TiltFirstOn
   return others;
 }
 
-std::vector<krNewTilterInterface::Kind<krNewTilterInterface::Channel>> krNewTilterInterface::FindAlike(
+std::vector<krNewTilterInterface::Kind<krTiltedChannel>> krNewTilterInterface::FindAlike(
     const krRoughingAreas& areas) const {
-  const krNewTilterParams& params = tilter_.GetParams();
+  const krNewTilterParams& params = GetTilter().GetParams();
   // The kind of a channel, which may be like no other, and whether it is cut the other way.
   using Traits = std::pair<std::optional<int>, bool>;
   std::vector<Traits> traits;
-  std::vector<Kind<Channel>> kinds;
+  std::vector<Kind<krTiltedChannel>> kinds;
   for (const auto& area : areas) {
     for (const auto& part : {area->first, area->second}) {
       if (!part) continue;
-      const Channel channel{part.get(), part->Clone(), area->turn, area->GetCutStep()};
+      const krTiltedChannel channel{part.get(), part->Clone(), area->turn, area->GetCutStep()};
       part->untilted = channel.untilted;
       const Traits own{area->kind, part == area->second};
       size_t i = 0;
       const auto isAlike = [&] {
-        const Channel& known = kinds[i][0];
+        const krTiltedChannel& known = kinds[i][0];
         return area->kind && traits[i] == own &&
                EndAlike(*part, *known.untilted, kSameEnd * params.impellerSize) &&
                (!params.swarfTilt || LeanAlike(*part, *known.untilted, area->turn - known.turn, *creator_));
@@ -247,145 +241,11 @@ std::vector<krNewTilterInterface::Kind<krNewTilterInterface::Channel>> krNewTilt
   return kinds;
 }
 
-// Halves the distances between slices until those in the middle are free as they are interpolated. A torn one
-// has nothing to interpolate where the tool doesn't fit: slices beside it are made from what the channel was
-// before, so that only what lies next to a wall is lost with it: less than there is between two cuts.
-class krNewTilterInterface::ChannelRefiner {
- public:
-  ChannelRefiner(const krNewTilterInterface& tilter, const std::vector<Channel>& channels)
-      : tilter_(tilter), channels_(channels), places_(channels.size()) {
-    for (size_t i = 0; i < channels.size(); ++i) {
-      for (const auto& [place, slice] : *channels[i].area) places_[i].all.insert(place);
-      places_[i].refined = places_[i].all;
-    }
-  }
-
-  void Run() {
-    for (bool isFirstPass = true;; isFirstPass = false) {
-      std::vector<Middle> middles = FindMiddles(isFirstPass);
-      if (middles.empty()) break;
-      misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(middles.size()),
-                          [&](int32_t i) { Tilt(middles[static_cast<size_t>(i)], isFirstPass); });
-      for (Places& place : places_) place.refined.clear();
-      for (const Middle& middle : middles) {
-        if (middle.isFree) continue;
-        middle.channel->area->emplace(middle.place, middle.slice);
-        middle.places->all.insert(middle.place);
-        middle.places->refined.insert(middle.place);
-      }
-    }
-  }
-
- private:
-  struct Places {
-    std::set<double> all, refined;  // the latter by the last pass
-  };
-  struct Middle {
-    const Channel* channel;
-    Places* places;
-    double place;
-    bool isBesideTorn;
-    std::shared_ptr<krSlice> slice{};
-    bool isFree = false;
-  };
-
-  std::vector<Middle> FindMiddles(bool isFirstPass) {
-    std::vector<Middle> middles;
-    for (size_t i = 0; i < channels_.size(); ++i) {
-      const krDirRoughingArea& area = *channels_[i].area;
-      const auto isTorn = [&](double place) {
-        return area.at(place)->IsIncomplete() && !channels_[i].untilted->IsIncomplete();
-      };
-      const auto& [all, refined] = places_[i];
-      for (auto before = all.begin(), after = before; before != all.end(); before = after) {
-        if (++after == all.end()) break;
-        if (!refined.contains(*before) && !refined.contains(*after)) continue;
-        const double middle = (*before + *after) / 2;
-        const int torn = isTorn(*before) + isTorn(*after);
-        const double closest = torn == 1 ? std::min(kClosestSlices, channels_[i].cutStep) : kClosestSlices;
-        if (*after - *before <= closest || area.contains(middle) || (torn == 2 && !isFirstPass)) continue;
-        middles.push_back({&channels_[i], &places_[i], middle, torn > 0});
-      }
-    }
-    return middles;
-  }
-
-  void Tilt(Middle& middle, bool isFirstPass) const {
-    if (middle.isBesideTorn) {
-      middle.slice = CreateSlice(*middle.channel->untilted, middle.place);
-      tilter_(*middle.slice);
-      return;
-    }
-    middle.slice = CreateSlice(*middle.channel->area, middle.place);
-    if (const auto upright = CreateUprightSlice(middle, isFirstPass)) {
-      middle.slice = upright;
-    } else {
-      middle.isFree = tilter_.TestSlice(*middle.slice);
-    }
-  }
-
-  // Slices between others go their own way, not that of the nearer wall: the walls may turn apart round the
-  // edges of their blades.
-  std::shared_ptr<krSlice> CreateSlice(const krDirRoughingArea& area, double place) const {
-    const auto slice = tilter_.sliceCreator_.CreateOneSidedSlice(area, place);
-    const double size = tilter_.GetImpellerSize();
-    krSetCutDir setCutDir(krSetCutDir::kLookLength * size, krSetCutDir::kChannelEnd * size);
-    for (const auto& cut : *slice) setCutDir(*slice, *cut);
-    return slice;
-  }
-
-  // Half way between walls the tool would lean half as far as these need it. Where that's far, it may stand
-  // upright instead. So it may nearer to one of them if a slice beside it does: below a shroud one may have
-  // to lean far, and the next one hardly.
-  std::shared_ptr<krSlice> CreateUprightSlice(const Middle& middle, bool isFirstPass) const {
-    constexpr double kLeastShare = 0.02, kLeaning = 15 * mathdef::kDegToRad;
-    if (tilter_.tilter_.GetParams().swarfTilt) return {};
-    const auto untilted = CreateSlice(*middle.channel->untilted, middle.place);
-    const auto getShare = [&](const krSlice& slice) {
-      return GetLeaningShare(slice, *untilted, isFirstPass ? kLeaning : kFarLeaning);
-    };
-    const double share = getShare(*middle.slice);
-    if (share < kLeastShare) return {};
-    // Measuring writes heights, and others look at the same neighbours.
-    const auto isUpright = [&](const auto& neighbour) {
-      return getShare(*neighbour.second->Clone()) < share / 2;
-    };
-    if (!isFirstPass &&
-        std::ranges::none_of(FindNeighbourSlices(*middle.channel->area, middle.place), isUpright))
-      return {};
-    const auto slice = untilted->Clone();
-    tilter_(*slice);
-    return !slice->IsIncomplete() && getShare(*slice) < share / 2 ? slice : nullptr;
-  }
-
-  const krNewTilterInterface& tilter_;
-  const std::vector<Channel>& channels_;
-  std::vector<Places> places_;  // of each channel
-};
-
-void krNewTilterInterface::TiltChannels(const std::vector<Channel>& channels) const {
+void krNewTilterInterface::TiltChannels(const std::vector<krTiltedChannel>& channels) const {
   SliceCollector collector;
-  for (const Channel& channel : channels) collector.krForEachSlice::Do(*channel.area);
+  for (const krTiltedChannel& channel : channels) collector.krForEachSlice::Do(*channel.area);
   ForEach(collector.slices, *this);
-  ChannelRefiner(*this, channels).Run();
-}
-
-void krNewTilterInterface::SetProgress(const Progress& progress) {
-  krNewTilterParams params = tilter_.GetParams();
-  params.progress = progress;
-  tilter_ = krNewTilter(params);
-}
-
-void krNewTilterInterface::SetMinLeadAngle(double angle) {
-  krNewTilterParams params = tilter_.GetParams();
-  params.minLeadAngle = angle;
-  tilter_ = krNewTilter(params);
-}
-
-void krNewTilterInterface::SetTiltMethods(uint32_t methods) {
-  krNewTilterParams params = tilter_.GetParams();
-  params.tiltMethods = methods;
-  tilter_ = krNewTilter(params);
+  krChannelRefiner(*this, sliceCreator_, channels).Run();
 }
 
 }  // namespace RotConfSpace

@@ -1,11 +1,9 @@
-// Tilts a single slice, and once more in other ways where it is torn, turns sharply or leans far.
+#include "toolpathstrategies/multiblade/tilting/krslicetilter.h"
+
 #include <algorithm>
 
-#include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tilting/followtip.h"
-#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
-#include "toolpathstrategies/multiblade/tilting/krslicemeasures.h"
 #include "toolpathstrategies/multiblade/tilting/leaning.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/turnevenly.h"
@@ -131,15 +129,15 @@ bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSli
 
 }  // namespace
 
-void krNewTilterInterface::TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, double clearance) const {
+void krSliceTilter::TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, double clearance) const {
   TiltCuts(slice, {.keepMarks = keepEnds, .clearance = clearance});
 }
 
-void krNewTilterInterface::TiltLink(krSlice& slice) const {
+void krSliceTilter::TiltLink(krSlice& slice) const {
   TiltCuts(slice, {.keepMarks = true, .isWholeOrNothing = true});
 }
 
-std::shared_ptr<krCut> krNewTilterInterface::TiltAlongTip(const krCut& cut, const krTipWay& way) const {
+std::shared_ptr<krCut> krSliceTilter::TiltAlongTip(const krCut& cut, const krTipWay& way) const {
   krSlice slice;
   slice.push_back(cut.Clone());
   TiltAllCuts(tilter_,
@@ -152,11 +150,11 @@ std::shared_ptr<krCut> krNewTilterInterface::TiltAlongTip(const krCut& cut, cons
   return slice.IsIncomplete() || slice.size() != 1 || slice.front()->empty() ? nullptr : slice.front();
 }
 
-bool krNewTilterInterface::TestSlice(krSlice& slice) const {
+bool krSliceTilter::TestSlice(krSlice& slice) const {
   return TiltCuts(slice, {.checkFirst = true});
 }
 
-bool krNewTilterInterface::Adapt(krSlice& slice) const {
+bool krSliceTilter::Adapt(krSlice& slice) const {
   const krSliceMeasures before = Measure(slice);
   TestSlice(slice);
   slice.Filter();
@@ -168,10 +166,10 @@ bool krNewTilterInterface::Adapt(krSlice& slice) const {
          after.sharpestTurn <= std::max(before.sharpestTurn, kTurnOnTheSpot);
 }
 
-bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
+bool krSliceTilter::TestFinalSlice(krSlice& slice) const {
   krNewTilterParams params = tilter_.GetParams();
   params.levelsFinalCuts = false;
-  const krNewTilterInterface slower(params, creator_);
+  const krSliceTilter slower(params);
   for (const auto& cut : slice) LevelSharpTurns(slower.GetShortWay(), *cut);
   const auto original = slice.Clone();
   const auto turnsOnTheSpot = [&] { return slower.Measure(slice).sharpestTurn > kTurnOnTheSpot; };
@@ -190,13 +188,13 @@ bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
   return isFree;
 }
 
-bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const {
+bool krSliceTilter::TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const {
   if (!cache_ || tilter_.GetParams().IsDrawn()) return TiltAnew(slice, run);
   return cache_->Run(MakeCacheKey(tilter_, run), slice,
                      [&](krSlice& tilted) { return TiltAnew(tilted, run); });
 }
 
-bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
+bool krSliceTilter::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
   // Others spread the turns, or know where flat tips turn.
   if (run.keepMarks || tilter_.GetParams().tipDescent > 0) return TiltOnce(slice, run);
   const auto original = slice.Clone();
@@ -209,12 +207,12 @@ bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& ru
   const auto& rows = params.mapCreator->GetSectorTable().GetRows();
   params.mapCreator = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(
       *params.mapCreator, 2 * static_cast<uint32_t>(rows.size()));
-  krNewTilterInterface(params, creator_).TiltOnce(*original, run);
+  krSliceTilter(params).TiltOnce(*original, run);
   if (IsBetterOnFinerMaps(Measure(*original), measures)) slice = *original;
   return false;
 }
 
-bool krNewTilterInterface::TiltOnce(krSlice& slice, const krNewTilter::krRun& run) const {
+bool krSliceTilter::TiltOnce(krSlice& slice, const krNewTilter::krRun& run) const {
   const krNewTilterParams& params = tilter_.GetParams();
   const bool goesToBlade = params.contactFinder && params.staticPosCreator->bladeApproach;
   const auto original = goesToBlade && !run.keepMarks && slice.size() == 1 ? slice.Clone() : nullptr;
@@ -235,8 +233,8 @@ bool krNewTilterInterface::TiltOnce(krSlice& slice, const krNewTilter::krRun& ru
   return areFree;
 }
 
-void krNewTilterInterface::TurnTipEvenly(const krSlice& original, const krNewTilter::krRun& run,
-                                         krSlice& slice) const {
+void krSliceTilter::TurnTipEvenly(const krSlice& original, const krNewTilter::krRun& run,
+                                  krSlice& slice) const {
   constexpr int kMostTries = 5;
   // The ball's turns are planned so that those of the tip are no sharper.
   if (slice.size() != 1 || Measure(slice).sharpestTurn <= kTurnOnTheSpot) return;
@@ -259,8 +257,7 @@ void krNewTilterInterface::TurnTipEvenly(const krSlice& original, const krNewTil
   }
 }
 
-void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter::krRun& run,
-                                         krSlice& slice) const {
+void krSliceTilter::StayNearGiven(const krSlice& given, const krNewTilter::krRun& run, krSlice& slice) const {
   constexpr double kLeastShare = 0.03;
   const double share = GetNeedlessShare(tilter_, slice, given);
   if (share < kLeastShare) return;
@@ -285,8 +282,8 @@ void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter
     slice = *retried;
 }
 
-void krNewTilterInterface::KeepPiecesNearGiven(const krSlice& given, const krNewTilter::krRun& run,
-                                               krSlice& slice) const {
+void krSliceTilter::KeepPiecesNearGiven(const krSlice& given, const krNewTilter::krRun& run,
+                                        krSlice& slice) const {
   krSlice alone = slice;
   for (auto piece = slice.begin(); piece != slice.end(); piece = slice.erase(piece)) {
     alone.assign(1, *piece);
@@ -295,7 +292,7 @@ void krNewTilterInterface::KeepPiecesNearGiven(const krSlice& given, const krNew
   }
 }
 
-bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const {
+bool krSliceTilter::TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const {
   krNewTilterParams params = tilter_.GetParams();
   const bool hasGivenDirections = params.swarfTilt;
   if (!(hasGivenDirections || run.checkFirst) || slice.IsIncomplete())
@@ -334,6 +331,24 @@ bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& r
     KeepPiecesNearGiven(*original, run, slice);
   }
   return false;
+}
+
+void krSliceTilter::SetProgress(const Progress& progress) {
+  krNewTilterParams params = tilter_.GetParams();
+  params.progress = progress;
+  tilter_ = krNewTilter(params);
+}
+
+void krSliceTilter::SetMinLeadAngle(double angle) {
+  krNewTilterParams params = tilter_.GetParams();
+  params.minLeadAngle = angle;
+  tilter_ = krNewTilter(params);
+}
+
+void krSliceTilter::SetTiltMethods(uint32_t methods) {
+  krNewTilterParams params = tilter_.GetParams();
+  params.tiltMethods = methods;
+  tilter_ = krNewTilter(params);
 }
 
 }  // namespace RotConfSpace
