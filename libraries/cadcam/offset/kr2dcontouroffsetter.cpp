@@ -102,7 +102,7 @@ class Offsetter {
         FindClearPositions(graph_, loneVertices, paths, size, std::max(1.0, scale_) + size);
     // As much of a path lies in a circle around another curve that it enters by the tolerance.
     const double gap = std::sqrt(8 * size * tolerance_);
-    return ConnectClearParts(paths, clearPositions, {tolerance_, reach * tolerance_, gap});
+    return ConnectClearParts(paths, clearPositions, {size, tolerance_, reach * tolerance_, gap});
   }
 
   // The paths keep the region that they lie in on their left; the contours keep the material there.
