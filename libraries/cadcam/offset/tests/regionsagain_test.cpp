@@ -47,5 +47,18 @@ TEST(RegionsAgain, RingsKeepTheirNumberOfElements) {
   }
 }
 
+TEST(RegionsAgain, PolylineRingsKeepTheirNumberOfPoints) {
+  const PolyLine corner{{0, 0}, {100, 0}, {100, 50}, {50, 50}, {50, 100}, {0, 100}, {0, 0}};
+  std::vector<PolyLine> ring{corner};
+  for (int i = 1; i <= 12; ++i) {
+    ring = kr2dContourOffsetter::OffsetPolylinesToPolylines(ring, -1, 0.01);
+    ASSERT_EQ(ring.size(), 1);
+    EXPECT_LT(ring[0].GetPoints().size(), 150) << i;
+  }
+  // Five round corners and a sharp one, each ring within the tolerance.
+  const double round = 5 * kPi / 4 * 144, length = 400 + 5 * kPi / 2 * 12;
+  EXPECT_NEAR(ring[0].Area(), 7500 + 12 * 400 + round - 144, 12 * 0.01 * length);
+}
+
 }  // namespace
 }  // namespace cadcam
