@@ -17,8 +17,8 @@
 #include "cadcam/contours/restorearcs.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/intersect/krcontourinclusion.h"
-#include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/planar/kr2dpolygonsimplify.h"
+#include "cadcam/planar/polygonizetogether.h"
 #include "cadcam/planar/removecommonedges.h"
 #include "cadcam/planar/removefoldbacks.h"
 #include "cadcam/spatial/krboundingboxestree.h"
@@ -575,11 +575,10 @@ Sets RunOnPolyLineSets(const Sets& a, const Sets& b, Operation operation) {
 
 std::vector<Contour> Run(const std::vector<Contour>& a, const std::vector<Contour>& b, Operation operation,
                          double tolerance) {
-  const auto polylinesOfA = kr2dGeometryPolygonizer<double>::PolygonizeContours(a, tolerance);
-  const auto polylinesOfB = kr2dGeometryPolygonizer<double>::PolygonizeContours(b, tolerance);
+  const auto polylines = PolygonizeTogether(std::array{&a, &b}, tolerance);
   Operands operands;
-  AddPolygons(polylinesOfA, operands.a);
-  AddPolygons(polylinesOfB, operands.b);
+  AddPolygons(polylines[0], operands.a);
+  AddPolygons(polylines[1], operands.b);
   const Sets result = RunOnRegions(std::move(operands), operation);
   Contour arcs;
   for (const auto* contours : {&b, &a}) {

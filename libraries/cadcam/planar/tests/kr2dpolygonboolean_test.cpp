@@ -226,6 +226,34 @@ TEST(PolygonBoolean, KeepsArcs) {
   EXPECT_NEAR(GetArea(ring), 3 * mathdef::kPi, 1e-9);
 }
 
+// A tool's way along a path: half circles lie on top of each other at its corners.
+TEST(PolygonBoolean, KeepsArcsOfSlotsAlongAPath) {
+  const auto makeSlot = [](const Point& from, const Point& to, double radius) {
+    const Point way = to - from, left = Point(-way.y, way.x) * (radius / way.Length());
+    Contour slot;
+    slot.AddGeometry(misc::MakeAutoPointer<kr2dLine<double>>(from - left, to - left));
+    slot.AddGeometry(misc::MakeAutoPointer<kr2dArc<double>>(to, to - left, to + left, false));
+    slot.AddGeometry(misc::MakeAutoPointer<kr2dLine<double>>(to + left, from + left));
+    slot.AddGeometry(misc::MakeAutoPointer<kr2dArc<double>>(from, from + left, from - left, false));
+    return slot;
+  };
+  for (const int count : {2, 40}) {
+    Contours path;
+    Point at;
+    for (int i = 0; i < count; ++i) {
+      const Point next = at + Point(std::cos(0.15 * i), std::sin(0.15 * i)) * 12;
+      path = kr2dPolygonBoolean::Run(path, {makeSlot(at, next, 2)}, Operation::Union, 0.001);
+      at = next;
+    }
+    ASSERT_EQ(path.size(), 1u);
+    // An arc at each end and outside of each corner, and two lines a slot. One may be cut by the start.
+    EXPECT_LE(path[0].GetElements().size(), 3 * count + 2);
+    // Each corner's overlap: two strips, less what the outer arc adds.
+    const double corner = 4 * std::tan(0.075) - 2 * 0.15;
+    EXPECT_NEAR(GetArea(path), count * 48 + 4 * mathdef::kPi - (count - 1) * corner, 0.001 * count);
+  }
+}
+
 // |a| + |b| = |a and b| + |a or b|, and the differences are what is left of each.
 TEST(PolygonBoolean, AreasOfRandomStarsAddUp) {
   std::mt19937 random(17);
