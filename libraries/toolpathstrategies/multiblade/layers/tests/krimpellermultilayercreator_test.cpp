@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <functional>
 #include <set>
@@ -17,6 +18,7 @@
 #include "mathdef/krangles.h"
 #include "misc/krexception.h"
 #include "misc/krupdatehandlermanager.h"
+#include "misc/tests/getexception.h"
 #include "params/kr5axparams.h"
 #include "params/krimpellerblendfinishparams.h"
 #include "params/krimpellercutparams.h"
@@ -1505,6 +1507,23 @@ TEST_F(ImpellerJob, WarnsOfLayersThatAreDeeperThanTheFlutes) {
                   L"The layers lie farther apart than the tool's flutes are long: its shank runs into "
                   L"what stands between them."));
   }
+}
+
+// Large wheels take as long before their first layer as all layers do.
+TEST_F(ImpellerJob, ReportsProgressAndStopsBeforeTheFirstLayer) {
+  struct Host : interact::krUpdateHandlerGeneric {
+    void SetProgress(double value) override { percent = value; }
+    bool IsAbortRequested() override { return percent >= 10; }
+    std::atomic<double> percent = 0;
+  };
+  interact::krUpdateHandlerManager manager(
+      misc::MakeAutoPointer<interact::krUpdateHandlerOperationTree>(misc::MakeAutoPointer<Host>()));
+  krOnTheFly5axDataHandler handler;
+  krOnTheFly5axData data({}, {}, {}, {}, measures::krUnitsFactory::Metric);
+  krImpellerMultiLayerCreator creator(job, geoSet, C5AxisTool(MakeBallMill()), manager.GetRootExecutant(),
+                                      handler, data);
+  EXPECT_EQ(misc::GetExceptionCode([&] { creator.Create(); }), 6000);
+  EXPECT_EQ(creator.GetGeo()->GetImpellerSize(), 0) << "measured by a layer";
 }
 
 // What can't be used is told before anything is calculated.
