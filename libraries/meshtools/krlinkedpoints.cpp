@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <queue>
 #include <tuple>
+#include <unordered_map>
 
 #include "cadcam/spatial/krnearesttree.h"
 
@@ -134,6 +135,26 @@ bool RunsBack(const std::vector<krLinkedPoint>& points, const std::vector<uint32
 
 }  // namespace
 
+std::vector<krLinkedPoint> LinkSides(const std::vector<DirectedSide>& sides,
+                                     const std::vector<cadcam::krTPoint3d<double>>& points) {
+  std::vector<krLinkedPoint> linked;  // the start of each side, then ends where no side goes on
+  std::unordered_multimap<uint32_t, uint32_t> open;
+  for (uint32_t i = 0; i < sides.size(); ++i) {
+    linked.push_back({points[sides[i].from]});
+    open.emplace(sides[i].from, i);
+  }
+  for (uint32_t i = 0; i < sides.size(); ++i) {
+    const auto next = open.find(sides[i].to);
+    linked[i].next = next == open.end() ? static_cast<uint32_t>(linked.size()) : next->second;
+    if (next == open.end())
+      linked.push_back({points[sides[i].to]});
+    else
+      open.erase(next);
+    linked[linked[i].next].previous = i;
+  }
+  return linked;
+}
+
 bool IsStraightLine(const std::vector<krLinkedPoint>& points, uint32_t start, uint32_t end,
                     double tolerance) {
   const auto& origin = points[start].point;
@@ -175,6 +196,18 @@ std::vector<std::vector<uint32_t>> CollectLines(const std::vector<krLinkedPoint>
   followAll([](const krLinkedPoint& point) { return point.next == kNone; });
   followAll([](const krLinkedPoint&) { return true; });
   return lines;
+}
+
+std::vector<std::vector<cadcam::krTPoint3d<double>>> CollectLoops(std::vector<krLinkedPoint> points,
+                                                                  double gap) {
+  if (gap > 0) JoinLineEnds(points, gap, true);
+  std::vector<std::vector<cadcam::krTPoint3d<double>>> loops;
+  for (const std::vector<uint32_t>& line : CollectLines(points)) {
+    if (line.size() < 4 || line.front() != line.back()) continue;
+    auto& loop = loops.emplace_back();
+    for (size_t i = 1; i < line.size(); ++i) loop.push_back(points[line[i]].point);
+  }
+  return loops;
 }
 
 }  // namespace meshtools

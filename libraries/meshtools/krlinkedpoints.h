@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "mathdef/krtpoint.h"
+#include "meshtools/joinsides.h"
 
 namespace meshtools {
 
@@ -18,6 +19,11 @@ struct krLinkedPoint {
   cadcam::krTPoint3d<double> point;
   uint32_t previous = kNone, next = kNone;
 };
+
+// The lines of sides that continue each other. Their points come from this list; where several lines cross,
+// each has one of its own.
+std::vector<krLinkedPoint> LinkSides(const std::vector<DirectedSide>& sides,
+                                     const std::vector<cadcam::krTPoint3d<double>>& points);
 
 // Whether a line leads from one end to the other over points that are all accepted.
 template <class Accept>
@@ -45,5 +51,9 @@ void JoinLineEnds(std::vector<krLinkedPoint>& points, double tolerance, bool kee
 // then the closed ones, which end with their first point. Lines that were joined from several run as most of
 // them did.
 std::vector<std::vector<uint32_t>> CollectLines(const std::vector<krLinkedPoint>& points);
+// The closed lines among them, without their first point at the end. Before that, ends nearer than the gap
+// are joined where both lines keep their directions.
+std::vector<std::vector<cadcam::krTPoint3d<double>>> CollectLoops(std::vector<krLinkedPoint> points,
+                                                                  double gap);
 
 }  // namespace meshtools
