@@ -350,6 +350,7 @@ bool IsClosedAndOriented(const Mesh& mesh) {
 Mesh MendMesh(Mesh mesh) {
   cadcam::MergeMeshPoints(mesh, 0.0, {});
   std::ranges::for_each(std::as_const(mesh).GetPoints(), cadcam::RequireMeasurable<double>);
+  cadcam::JoinLooseTriangles(mesh);
   if (IsClosedAndOriented(mesh)) return mesh;
   return Orienter(mesh, {.byArea = true}).Mend();
 }

@@ -402,6 +402,7 @@ TEST(MeshGapSlicerByPlane, DamagedMeshesGiveWhatCleanOnesGive) {
     double gap;
   } cases[] = {{"clean", torus, 0},
                {"single triangles, some repeated and some turned", cadcam::test::Damage(torus), 0},
+               {"triangles that were rounded one by one", cadcam::test::RoundApart(torus, 1e-5), 0},
                {"patches apart", patches, 0.5}};
   for (const auto& row : cases) {
     SCOPED_TRACE(row.name);
@@ -564,9 +565,13 @@ TEST(MeshDecimator, BothSurfacesStayWithinTheTolerance) {
     const Mesh &clean, source;
     double tolerance;
     Mode mode;
-  } cases[] = {{torus, torus, 0.1, Mode::Careful}, {torus, cadcam::test::Damage(torus), 0.1, Mode::Careful},
-               {far, far, 0.1, Mode::Careful},     {blade, blade, 0.12, Mode::Careful},
-               {wire, wire, 0.1, Mode::Careful},   {wire, wire, 0.1, Mode::Fast}};
+  } cases[] = {{torus, torus, 0.1, Mode::Careful},
+               {torus, cadcam::test::Damage(torus), 0.1, Mode::Careful},
+               {torus, cadcam::test::RoundApart(torus, 1e-6), 0.1, Mode::Careful},
+               {far, far, 0.1, Mode::Careful},
+               {blade, blade, 0.12, Mode::Careful},
+               {wire, wire, 0.1, Mode::Careful},
+               {wire, wire, 0.1, Mode::Fast}};
   for (const auto& row : cases) {
     Mesh mesh = row.source;
     krMeshDecimatorIf::Decimate(mesh, row.tolerance, row.mode);
