@@ -129,6 +129,20 @@ TEST(MergeMeshPoints, VerticesThatAreNotThereRaise) {
   EXPECT_THROW(MergeMeshPoints(mesh, 0.0, nullptr), misc::krIdxRangeException<size_t>);
 }
 
+TEST(HaveEqualPoints, FindsASinglePair) {
+  std::vector<Point> points = MakeTorus(200, 100).GetPoints();
+  EXPECT_FALSE(cadcam::HaveEqualPoints(points));
+  EXPECT_FALSE(cadcam::HaveEqualPoints({}));
+  std::mt19937 random(1);
+  for (int i = 0; i < 50; ++i) {
+    std::vector<Point> changed = points;
+    const size_t one = random() % points.size(), other = random() % points.size();
+    changed[one] = points[other];
+    EXPECT_EQ(cadcam::HaveEqualPoints(changed), one != other);
+  }
+  EXPECT_TRUE(cadcam::HaveEqualPoints({{0.0, 1, 2}, {-0.0, 1, 2}}));
+}
+
 TEST(JoinLooseTriangles, JoinsWhatWasRoundedApart) {
   const Mesh torus = MakeTorus(300, 200, 300, 90);
   Mesh mesh = MakeSoup(torus);
