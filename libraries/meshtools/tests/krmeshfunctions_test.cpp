@@ -419,7 +419,7 @@ TEST(MeshFunctions, DamagedMeshesGiveWhatCleanOnesGive) {
 }
 
 TEST(MeshFunctions, RefusesPointsOutOfReach) {
-  for (const double bad : {std::nan(""), double{INFINITY}, 1e200}) {
+  for (const double bad : {std::nan(""), double{INFINITY}, 1e200, 1e16, 1e10}) {
     Mesh mesh = MakePrism(kSquare, kSquareFaces, 10), result;
     mesh->ChangePoints([&](auto& points) { points[3].y = bad; });
     bool isClipped = false;
