@@ -13,7 +13,7 @@
 #include "toolpathstrategies/multiblade/layers/krbladefinder.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/swarf/krswarfcutter.h"
-#include "toolpathstrategies/multiblade/swarf/pairrails.h"
+#include "toolpathstrategies/multiblade/swarf/findrulings.h"
 #include "toolpathstrategies/multiblade/wheel/krfilletdetector.h"
 
 namespace RotConfSpace {

@@ -23,7 +23,6 @@
 #include "params/krresearchproject.h"
 #include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpcalcmethodsparams.h"
-#include "params/krtpengineex.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"

@@ -6,11 +6,13 @@
 #include <cmath>
 
 #include "cadcam/measure/kr2dpolylinereduction.h"
+#include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "engine/cuts/tests/calculation.h"
 #include "examples/cutcheck.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
+#include "misc/tests/getexception.h"
 #include "nurbs/surfaces/krcurvent.h"
 #include "params/krcollctrlopstockparams.h"
 #include "params/krmachiningarearoughingparams.h"
@@ -300,6 +302,15 @@ TEST(TPCreatorTurnMill, SaysWhatIsMissing) {
     row.change(job);
     EXPECT_THROW(job.Calculate(L""), misc::krException);
   }
+}
+
+TEST(TPCreatorTurnMill, NamesTheToolsThatItTakes) {
+  Job job;
+  job.SetStockType(krCollCtrlOpStockParams::StockType::StBoundingBox);
+  job.tool = cadcam::krDrill().Clone();
+  const misc::krException exception = misc::GetException([&] { job.Calculate(L""); });
+  EXPECT_TRUE(exception.GetMessage().Wide().starts_with(L"Turn-milling takes end mills"));
+  EXPECT_EQ(exception.GetHistory().at(0).first, 2020);
 }
 
 TEST(TPCreatorTurnMill, TellsWhenNoLayerHasCuts) {

@@ -1321,11 +1321,12 @@ TEST(NewTilter, ToolsThatTurnEvenlyLeadFarOnAShortWayOnly) {
   const auto slice =
       MakeLeaningSlice(channel, 10, 90, 0.25, [](double t) { return t < 90 ? 0 : 70 * kDegToRad; });
   krCut& cut = *slice->front();
-  krPositionTiltInfos infos(false);
-  for (const auto& position : cut) infos[position].leadTiltGiven = true;
-  infos[cut.back()].keepDirection = true;
+  const krNewTilter tilter(setup.params);
+  krCutMaps maps(tilter, {});
+  for (const auto& position : cut) maps.GetInfos()[position].leadTiltGiven = true;
+  maps.GetInfos()[cut.back()].keepDirection = true;
   krEvenTurns turns;
-  ASSERT_TRUE(TurnEvenly(krNewTilter(setup.params), cut, infos, false, turns));
+  ASSERT_TRUE(TurnEvenly(maps, {}, cut, false, turns));
   EXPECT_LT(GetSharpestTurn(1, cut), kTurnOnTheSpot);
   const auto far =
       std::ranges::find_if(cut, [](const auto& position) { return position->GetToolDir().z > 0.5; });
