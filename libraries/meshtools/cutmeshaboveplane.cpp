@@ -123,7 +123,9 @@ std::vector<Points> GetRims(const krTMesh<double>& mesh, const Point& normal, do
     return std::abs(normal.Dot(mesh.GetPoints()[i]) - height) <= tolerance;
   };
   std::erase_if(sides, [&](const DirectedSide& side) { return !isNear(side.from) || !isNear(side.to); });
-  return CollectLoops(LinkSides(sides, mesh.GetPoints()), widestGap);
+  std::vector<Points> rims = CollectLoops(sides, mesh.GetPoints(), widestGap);
+  std::erase_if(rims, [](const Points& rim) { return rim.size() < 3; });
+  return rims;
 }
 
 // Sees rims along the normal. Round bodies they run counter-clockwise, round holes and pockets the other way.
@@ -139,18 +141,23 @@ class Rims {
     }
   }
 
-  // The rims of each body: the outer one and those of its holes. What is no body's has no inside.
+  // The rims of each body: the outer one and those of its holes. Bodies may run through each other. Pockets
+  // that lie in none have no inside.
   std::vector<std::vector<size_t>> GetBodies() const {
     std::vector<std::vector<size_t>> bodies(rims_.size());
     for (size_t i = 0; i < rims_.size(); ++i) {
+      if (rims_[i].area > 0) {
+        bodies[i].push_back(i);
+        continue;
+      }
       int around = 0;  // bodies, less their holes
       size_t nearest = i;
       for (size_t k = 0; k < rims_.size(); ++k) {
-        if (k == i || !IsInside(rims_[i].points[0], rims_[k].points)) continue;
+        if (k == i || !LiesWithin(rims_[i], rims_[k])) continue;
         around += rims_[k].area > 0 ? 1 : -1;
         if (rims_[k].area > 0 && (nearest == i || rims_[k].area < rims_[nearest].area)) nearest = k;
       }
-      if (rims_[i].area > 0 ? around == 0 : around == 1) bodies[nearest].push_back(i);
+      if (around > 0) bodies[nearest].push_back(i);
     }
     std::erase_if(bodies, [](const auto& body) { return body.empty(); });
     return bodies;
@@ -163,6 +170,13 @@ class Rims {
     double area = 0;
   };
 
+  // Rims may touch each other.
+  static bool LiesWithin(const Rim& rim, const Rim& other) {
+    if (std::abs(rim.area) >= std::abs(other.area)) return false;
+    const auto inside =
+        std::ranges::count_if(rim.points, [&](const PlanePoint& p) { return IsInside(p, other.points); });
+    return 2 * static_cast<size_t>(inside) > rim.points.size();
+  }
   static bool IsInside(const PlanePoint& p, const std::vector<PlanePoint>& loop) {
     bool isInside = false;
     for (size_t i = 0; i < loop.size(); ++i) {

@@ -119,25 +119,10 @@ void EndJoiner::Join() {
   }
 }
 
-// Whether more of the line ran the other way before ends were joined. Joints count for neither.
-bool RunsBack(const std::vector<krLinkedPoint>& points, const std::vector<uint32_t>& line) {
-  double forth = 0;
-  for (size_t i = 1; i < line.size(); ++i) {
-    const krLinkedPoint &a = points[line[i - 1]], &b = points[line[i]];
-    const double length = cadcam::Distance(a.point, b.point);
-    if (a.next == line[i] && b.previous == line[i - 1])
-      forth += length;
-    else if (a.previous == line[i] && b.next == line[i - 1])
-      forth -= length;
-  }
-  return forth < 0;
-}
-
-}  // namespace
-
+// The start of each side, then ends where no side goes on.
 std::vector<krLinkedPoint> LinkSides(const std::vector<DirectedSide>& sides,
                                      const std::vector<cadcam::krTPoint3d<double>>& points) {
-  std::vector<krLinkedPoint> linked;  // the start of each side, then ends where no side goes on
+  std::vector<krLinkedPoint> linked;
   std::unordered_multimap<uint32_t, uint32_t> open;
   for (uint32_t i = 0; i < sides.size(); ++i) {
     linked.push_back({points[sides[i].from]});
@@ -154,6 +139,22 @@ std::vector<krLinkedPoint> LinkSides(const std::vector<DirectedSide>& sides,
   }
   return linked;
 }
+
+// Whether more of the line ran the other way before ends were joined. Joints count for neither.
+bool RunsBack(const std::vector<krLinkedPoint>& points, const std::vector<uint32_t>& line) {
+  double forth = 0;
+  for (size_t i = 1; i < line.size(); ++i) {
+    const krLinkedPoint &a = points[line[i - 1]], &b = points[line[i]];
+    const double length = cadcam::Distance(a.point, b.point);
+    if (a.next == line[i] && b.previous == line[i - 1])
+      forth += length;
+    else if (a.previous == line[i] && b.next == line[i - 1])
+      forth -= length;
+  }
+  return forth < 0;
+}
+
+}  // namespace
 
 bool IsStraightLine(const std::vector<krLinkedPoint>& points, uint32_t start, uint32_t end,
                     double tolerance) {
@@ -198,14 +199,29 @@ std::vector<std::vector<uint32_t>> CollectLines(const std::vector<krLinkedPoint>
   return lines;
 }
 
-std::vector<std::vector<cadcam::krTPoint3d<double>>> CollectLoops(std::vector<krLinkedPoint> points,
-                                                                  double gap) {
-  if (gap > 0) JoinLineEnds(points, gap, true);
+std::vector<std::vector<cadcam::krTPoint3d<double>>> CollectLoops(
+    const std::vector<DirectedSide>& sides, const std::vector<cadcam::krTPoint3d<double>>& points,
+    double gap) {
   std::vector<std::vector<cadcam::krTPoint3d<double>>> loops;
-  for (const std::vector<uint32_t>& line : CollectLines(points)) {
-    if (line.size() < 4 || line.front() != line.back()) continue;
+  std::vector<bool> isClosed(sides.size());
+  for (const std::vector<uint32_t>& closed : JoinSidesToLoops(sides)) {
     auto& loop = loops.emplace_back();
-    for (size_t i = 1; i < line.size(); ++i) loop.push_back(points[line[i]].point);
+    for (const uint32_t side : closed) {
+      loop.push_back(points[sides[side].from]);
+      isClosed[side] = true;
+    }
+  }
+  std::vector<DirectedSide> open;
+  for (size_t i = 0; i < sides.size(); ++i) {
+    if (!isClosed[i]) open.push_back(sides[i]);
+  }
+  if (open.empty() || gap <= 0) return loops;
+  std::vector<krLinkedPoint> linked = LinkSides(open, points);
+  JoinLineEnds(linked, gap, true);
+  for (const std::vector<uint32_t>& line : CollectLines(linked)) {
+    if (line.front() != line.back()) continue;
+    auto& loop = loops.emplace_back();
+    for (size_t i = 1; i < line.size(); ++i) loop.push_back(linked[line[i]].point);
   }
   return loops;
 }

@@ -20,11 +20,6 @@ struct krLinkedPoint {
   uint32_t previous = kNone, next = kNone;
 };
 
-// The lines of sides that continue each other. Their points come from this list; where several lines cross,
-// each has one of its own.
-std::vector<krLinkedPoint> LinkSides(const std::vector<DirectedSide>& sides,
-                                     const std::vector<cadcam::krTPoint3d<double>>& points);
-
 // Whether a line leads from one end to the other over points that are all accepted.
 template <class Accept>
 bool LeadsTo(const std::vector<krLinkedPoint>& points, uint32_t start, uint32_t end, const Accept& accept) {
@@ -51,9 +46,12 @@ void JoinLineEnds(std::vector<krLinkedPoint>& points, double tolerance, bool kee
 // then the closed ones, which end with their first point. Lines that were joined from several run as most of
 // them did.
 std::vector<std::vector<uint32_t>> CollectLines(const std::vector<krLinkedPoint>& points);
-// The closed lines among them, without their first point at the end. Before that, ends nearer than the gap
-// are joined where both lines keep their directions.
-std::vector<std::vector<cadcam::krTPoint3d<double>>> CollectLoops(std::vector<krLinkedPoint> points,
-                                                                  double gap);
+
+// The closed lines along the sides that a cut has opened, without their first point at the end. Open ones are
+// closed where both ends, or those of several lines, are nearer to each other than the gap and keep the
+// direction.
+std::vector<std::vector<cadcam::krTPoint3d<double>>> CollectLoops(
+    const std::vector<DirectedSide>& sides, const std::vector<cadcam::krTPoint3d<double>>& points,
+    double gap);
 
 }  // namespace meshtools

@@ -42,7 +42,7 @@ class Clipper {
   }
   // The lines of the cut, with the bodies to their left as the tool sees them.
   std::vector<std::vector<Point>> GetLoops(double widestGap) const {
-    return meshtools::CollectLoops(meshtools::LinkSides(sides_, points_), widestGap);
+    return meshtools::CollectLoops(sides_, points_, widestGap);
   }
 
  private:

@@ -182,6 +182,7 @@ TEST(MeshSlicerByPlane, ClipsBodiesAndFacesWithoutATrace) {
   const BlockFaces block = MakeBlock({-30, -30, -20}, {30, 30, 20}, keep),
                    pocket = MakeBlock({-15, -15, -20}, {15, 15, 20}, keep);
   const std::vector<Face> solid = Joined(block.sides, block.ends);
+  const BlockFaces post = MakeBlock({10, -5, -20}, {30, 45, 20}, keep);
   const double round = 25 * kPi, barred = 60 * 60 + 4 * 60 * 5 + round;
   const struct {
     const char* name;
@@ -194,6 +195,8 @@ TEST(MeshSlicerByPlane, ClipsBodiesAndFacesWithoutATrace) {
       {"scanned body", MakeFaces(solid, {{30, 0, 5}, {-30, 8, -10}, {-10, 5, 20}}), 1, barred},
       {"pocket given as faces", MakeFaces(Turned(block.sides)), 2, barred - 50 * 50},
       {"body and pocket", MakeFaces(Joined(solid, Turned(pocket.sides))), 2, barred - 20 * 20},
+      {"bodies that run through each other", MakeFaces(Joined(solid, Joined(post.sides, post.ends))), 1,
+       60 * 60 + 20 * 15 + 5 * (2 * 60 + 2 * 75) - 25 + 5 * round / 4},
       {"corner of two faces", MakeFaces({block.sides[0], block.sides[1]}), 1,
        2 * 600 - 25 + round / 4 + round},
   };
