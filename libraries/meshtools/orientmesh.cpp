@@ -345,11 +345,29 @@ bool IsClosedAndOriented(const Mesh& mesh) {
   return sum == 0;
 }
 
+// Whether each point is the corner of some triangle. False also where a corner isn't there.
+bool UsesAllPoints(const Mesh& mesh) {
+  std::vector<char> isUsed(mesh.GetPoints().size());
+  for (const Triangle& triangle : mesh.GetTriangles()) {
+    for (const uint32_t vertex : triangle.vertices) {
+      if (vertex >= isUsed.size()) return false;
+      isUsed[vertex] = true;
+    }
+  }
+  return std::ranges::find(isUsed, false) == isUsed.end();
+}
+
 }  // namespace
 
 Mesh MendMesh(Mesh mesh) {
-  cadcam::MergeMeshPoints(mesh, 0.0, {});
-  std::ranges::for_each(std::as_const(mesh).GetPoints(), cadcam::RequireMeasurable<double>);
+  const auto& points = std::as_const(mesh).GetPoints();
+  // Joining the points takes most of the time, and sound meshes have nothing to join.
+  const bool isSound = points.size() <= mesh.GetNumberOfTriangles() && UsesAllPoints(mesh) &&
+                       IsClosedAndOriented(mesh) && !cadcam::HaveEqualPoints(points);
+  if (!isSound) cadcam::MergeMeshPoints(mesh, 0.0, {});
+  std::ranges::for_each(points, cadcam::RequireMeasurable<double>);
+  if (isSound) return mesh;
+  cadcam::JoinLooseTriangles(mesh);
   if (IsClosedAndOriented(mesh)) return mesh;
   return Orienter(mesh, {.byArea = true}).Mend();
 }
