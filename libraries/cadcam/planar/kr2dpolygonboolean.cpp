@@ -78,6 +78,8 @@ struct Polygon {
       for (const Point& p : ring) box.Extend(p);
     }
   }
+  Polygon(const Ring& outer, std::vector<Ring> inners, const Box& box)
+      : outer(outer), inners(std::move(inners)), box(box) {}
   Ring outer;
   std::vector<Ring> inners;
   Box box;
@@ -132,13 +134,18 @@ namespace {
 using BoostPolygon = boost::geometry::model::polygon<Point>;
 using BoostMultiPolygon = boost::geometry::model::multi_polygon<BoostPolygon>;
 
-// Runs clockwise, a hole counter-clockwise. Empty polylines raise.
+// Runs clockwise, a hole counter-clockwise. Empty and open polylines raise.
 Ring MakeRing(const PolyLine& polyline, bool isHole) {
-  const bool isReversed = polyline.IsClosed() && (polyline.SignedArea() < 0) == isHole;
+  const bool hasArea = polyline.IsClosed() || polyline.GetPoints().size() > 1;
+  const bool isReversed = hasArea && (polyline.SignedArea() < 0) == isHole;
   return Ring(polyline.GetPoints(), isReversed);
 }
 
 void AddPolygons(const std::vector<PolyLine>& polylines, Region& region) {
+  if (polylines.size() == 1) {
+    region.emplace_back(MakeRing(polylines[0], false), std::vector<Ring>());
+    return;
+  }
   for (const auto& group : kr2dContourUtils::FindInclusionGroups(polylines, 2, false)) {
     std::vector<Ring> outer, inners;
     for (const auto& [index, number] : group) {
@@ -360,7 +367,7 @@ class HoleFilter {
       holes.push_back(polygon_.inners[i]);
       return false;
     });
-    return {polygon_.outer, std::move(holes)};
+    return {polygon_.outer, std::move(holes), polygon_.box};
   }
 
  private:
