@@ -126,7 +126,8 @@ TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
       const TurnMillMove& move = moves[i];
       const bool isCut = move.type == TurnMillMove::RoughingCut;
       const bool feedsIn = i + 1 < moves.size() && moves[i + 1].type == TurnMillMove::RoughingCut;
-      const double allowed = (isCut || feedsIn ? settings.depthStep + 2 * kTolerance : 0) + 1e-6;
+      // A level may lie so far below the part's surface.
+      const double allowed = (isCut || feedsIn ? settings.depthStep + 2 * kTolerance : kTolerance / 2) + 1e-6;
       constexpr int kSteps = 50;
       double removed = 0;
       for (int step = 0; step <= kSteps; ++step) {
@@ -138,7 +139,7 @@ TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
         if (isCut) {
           ASSERT_GE(place.u, settings.axialLimitStart - 1e-9);
           ASSERT_LE(place.u, settings.axialLimitEnd + 1e-9);
-          ASSERT_GE(place.v, GetRadius(shaft.part, place.u) - 1e-6) << place.u;
+          ASSERT_GE(place.v, GetRadius(shaft.part, place.u) - kTolerance / 2 - 1e-6) << place.u;
           removed = std::max(removed, shaft.GetMaterial(place.u, 2 * kTolerance) - place.v);
         }
       }
@@ -201,6 +202,24 @@ TEST(TurnMillPlan, ClearsAGroove) {
     EXPECT_DOUBLE_EQ(cut.start.u, 55);
     EXPECT_DOUBLE_EQ(cut.end.u, 55);
   }
+}
+
+// Profiles of cylinders waver by less than the tolerance. A level right on one is cut over its whole length.
+TEST(TurnMillPlan, CutsLevelsThatLieOnThePart) {
+  const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
+  TurnMillSettings settings;
+  settings.tool = &tool;
+  settings.maxV = 20;
+  settings.depthStep = 2;
+  settings.cutTolerance = kTolerance;
+  settings.preventExitChattering = false;
+  const TurnMillPolylines part{
+      {{0, 0}, {0, 13.9988}, {37, 14.0011}, {37, 18}, {55, 18}, {55, 14.0011}, {78, 13.9988}, {78, 0}}};
+  double length = 0;
+  for (const TurnMillMove& cut :
+       TurnMillIntervalTree(settings, part, {{{0, 0}, {0, 20}, {78, 20}, {78, 0}}}).CreateMoves())
+    if (cut.start.v == 14) length += std::abs(cut.end.u - cut.start.u);
+  EXPECT_NEAR(length, 37 + 23, 4 * kTolerance);
 }
 
 // Beside the part, a bar that is hardly longer holds less than the tool keeps from walls: there is no cut.
