@@ -103,6 +103,17 @@ TurnMillSettings GetSettings(const C5AxisTool& tool, std::mt19937& random) {
   return settings;
 }
 
+// Layers 2 mm deep, up to the walls.
+TurnMillSettings GetPlainSettings(const C5AxisTool& tool, double maxV) {
+  TurnMillSettings settings;
+  settings.tool = &tool;
+  settings.maxV = maxV;
+  settings.depthStep = 2;
+  settings.cutTolerance = kTolerance;
+  settings.preventExitChattering = false;
+  return settings;
+}
+
 double GetFreeRadius(const TurnMillMove::Point& place) {
   // Beside the axis the tool's side may be further out than its tip.
   return std::hypot(place.v, std::max(std::abs(place.w) - kDiameter / 2, 0.0));
@@ -163,11 +174,7 @@ TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
 
 TEST(TurnMillPlan, ClearsAGroove) {
   const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
-  TurnMillSettings settings;
-  settings.tool = &tool;
-  settings.maxV = 21;
-  settings.depthStep = 2;
-  settings.cutTolerance = kTolerance;
+  TurnMillSettings settings = GetPlainSettings(tool, 21);
   settings.retractDistance = 10;
   const TurnMillPolylines part{{{-5.5, 0},
                                 {-5.5, 21.5},
@@ -179,7 +186,6 @@ TEST(TurnMillPlan, ClearsAGroove) {
                                 {105.5, 0}}};
   const TurnMillPolylines stock{{{-5, 0}, {-5, 21}, {105, 21}, {105, 0}}};
 
-  settings.preventExitChattering = false;
   TurnMillMoves cuts = TurnMillIntervalTree(settings, part, stock).CreateMoves();
   ASSERT_EQ(cuts.size(), 4);
   double above = 21;
@@ -207,12 +213,7 @@ TEST(TurnMillPlan, ClearsAGroove) {
 // Profiles of cylinders waver by less than the tolerance. A level right on one is cut over its whole length.
 TEST(TurnMillPlan, CutsLevelsThatLieOnThePart) {
   const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
-  TurnMillSettings settings;
-  settings.tool = &tool;
-  settings.maxV = 20;
-  settings.depthStep = 2;
-  settings.cutTolerance = kTolerance;
-  settings.preventExitChattering = false;
+  const TurnMillSettings settings = GetPlainSettings(tool, 20);
   const TurnMillPolylines part{
       {{0, 0}, {0, 13.9988}, {37, 14.0011}, {37, 18}, {55, 18}, {55, 14.0011}, {78, 13.9988}, {78, 0}}};
   double length = 0;
@@ -239,11 +240,8 @@ TEST(TurnMillPlan, LeavesShortEndsOfTheBar) {
                {9, -9, 2 + 7},
                {30, -9, 2 + 2 * 7}};
   for (const auto& [longer, limit, cuts] : cases) {
-    TurnMillSettings settings;
-    settings.tool = &tool;
-    settings.maxV = 20;
-    settings.depthStep = 2;
-    settings.cutTolerance = kTolerance;
+    TurnMillSettings settings = GetPlainSettings(tool, 20);
+    settings.preventExitChattering = true;
     settings.axialLimitStart = limit;
     const double start = -5 - longer, end = 105 + longer;
     const TurnMillPolylines stock{{{start, 0}, {start, 20}, {end, 20}, {end, 0}}};
