@@ -135,7 +135,10 @@ class Rims {
     const Point u = cadcam::GetPerpendicular(normal), v = normal.Cross(u);
     for (const Points& rim : rims) {
       Rim& seen = rims_.emplace_back();
-      for (const Point& p : rim) seen.points.emplace_back(p.Dot(u), p.Dot(v));
+      for (const Point& p : rim) {
+        seen.points.emplace_back(p.Dot(u), p.Dot(v));
+        seen.box.Extend(seen.points.back());
+      }
       for (size_t i = 0; i < rim.size(); ++i)
         seen.area += seen.points[i].Cross(seen.points[(i + 1) % rim.size()]) / 2;
     }
@@ -167,12 +170,14 @@ class Rims {
   using PlanePoint = cadcam::krTPoint2d<double>;
   struct Rim {
     std::vector<PlanePoint> points;
+    cadcam::kr2dBoundingBox<double> box;
     double area = 0;
   };
 
   // Rims may touch each other.
   static bool LiesWithin(const Rim& rim, const Rim& other) {
-    if (std::abs(rim.area) >= std::abs(other.area)) return false;
+    if (std::abs(rim.area) >= std::abs(other.area) || !kr2dBoundingBoxesOverlap(rim.box, other.box))
+      return false;
     const auto inside =
         std::ranges::count_if(rim.points, [&](const PlanePoint& p) { return IsInside(p, other.points); });
     return 2 * static_cast<size_t>(inside) > rim.points.size();
