@@ -244,7 +244,8 @@ void krCutShaper::DoFindFilletRadius(krImpellerLayer& layer) const {
   layer.filletHubOffset = radius > 0 ? task_.info.GetHubOffset() + radius : 0;
 }
 
-// Only open edges leave room for longer cuts.
+// Only open edges leave room for longer cuts. Cuts along a hub always end there, whatever the job does with
+// blades.
 void krCutShaper::DoExtendSlices(krImpellerLayer& layer) const {
   const krImpellerTrimAndExtendParams& lengths = task_.impellerParams.GetTrimAndExtendParams();
   const auto getLengths = [](double tangential, double radial) {
@@ -252,11 +253,12 @@ void krCutShaper::DoExtendSlices(krImpellerLayer& layer) const {
   };
   krSliceExtender::Options options;
   const bool extendsTangentially = task_.GetTrimStrategy() == Trim::TsTrimSmart;
-  if (task_.IsOpenAtLeadingEdge()) {
+  const bool isHubFinish = Helper::IsHubFinish(*task_.GetParams());
+  if (isHubFinish || task_.IsOpenAtLeadingEdge()) {
     options.atLeadingEdge = getLengths(lengths.GetLeadTangentialExtensionLen(),
                                        extendsTangentially ? 0 : lengths.GetLeadRadialExtensionLen());
   }
-  if (task_.IsOpenAtTrailingEdge()) {
+  if (isHubFinish || task_.IsOpenAtTrailingEdge()) {
     options.atTrailingEdge = getLengths(lengths.GetTrailTangentialExtensionLen(),
                                         extendsTangentially ? 0 : lengths.GetTrailRadialExtensionLen());
   }

@@ -47,9 +47,9 @@ bool IsAsWholeAlongTip(const krSliceMeasures& then, const krSliceMeasures& now) 
   return then.pieces == 1 && !IsMoreTorn(then, now);
 }
 
-bool IsAsGoodNearGiven(const krSliceMeasures& then, const krSliceMeasures& now, double sharpestTurn,
-                       bool keepsEnds) {
-  return then.sharpestTurn <= sharpestTurn && !(keepsEnds && IsMoreTorn(then, now)) && !IsShorter(then, now);
+bool IsAsGoodNearGiven(const krSliceMeasures& then, const krSliceMeasures& now, bool keepsEnds) {
+  return then.sharpestTurn <= kTurnOnTheSpot && !(keepsEnds && IsMoreTorn(then, now)) &&
+         !IsShorter(then, now);
 }
 
 bool IsBetterTurned(const krSliceMeasures& then, const krSliceMeasures& now) {

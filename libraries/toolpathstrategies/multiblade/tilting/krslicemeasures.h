@@ -32,8 +32,7 @@ bool IsBetterOnFinerMaps(const krSliceMeasures& then, const krSliceMeasures& now
 // Along the way of a flat tip. How sharply the tip turns has to be asked, too.
 bool IsAsWholeAlongTip(const krSliceMeasures& then, const krSliceMeasures& now);
 // Near the directions that were given. Whether it leans away from them less has to be asked, too.
-bool IsAsGoodNearGiven(const krSliceMeasures& then, const krSliceMeasures& now, double sharpestTurn,
-                       bool keepsEnds);
+bool IsAsGoodNearGiven(const krSliceMeasures& then, const krSliceMeasures& now, bool keepsEnds);
 // With more of what was given turned.
 bool IsBetterTurned(const krSliceMeasures& then, const krSliceMeasures& now);
 

@@ -257,6 +257,16 @@ void krSliceTilter::TurnTipEvenly(const krSlice& original, const krNewTilter::kr
   }
 }
 
+bool krSliceTilter::TurnsTipEvenly(const krSlice& slice) const {
+  const krNewTilterParams& params = tilter_.GetParams();
+  if (params.tipDescent == 0 || Measure(slice).sharpestTurn <= kSharpTurn) return true;
+  // How much shorter its way will be is only known roughly, unless it's followed.
+  return params.contactFinder && params.staticPosCreator->bladeApproach &&
+         std::ranges::all_of(slice, [&](const auto& cut) {
+           return FollowTip(tilter_, *cut).GetSharpestTurn(cut->EndsAtStart()) <= kSharpTurn;
+         });
+}
+
 void krSliceTilter::StayNearGiven(const krSlice& given, const krNewTilter::krRun& run, krSlice& slice) const {
   constexpr double kLeastShare = 0.03;
   const double share = GetNeedlessShare(tilter_, slice, given);
@@ -275,10 +285,9 @@ void krSliceTilter::StayNearGiven(const krSlice& given, const krNewTilter::krRun
     nearer.keepMarks = true;
     TiltAllCuts(tilter, nearer, *retried);
   }
-  // How much shorter the way of a flat tip will be is only known roughly.
-  const double sharpest = params.tipDescent > 0 ? kSharpTurn : kTurnOnTheSpot;
-  if (IsAsGoodNearGiven(Measure(*retried), measures, sharpest, params.keepCutEnds) &&
-      GetCost(*retried, given, GetImpellerSize()) < GetCost(slice, given, GetImpellerSize()))
+  if (IsAsGoodNearGiven(Measure(*retried), measures, params.keepCutEnds) &&
+      GetCost(*retried, given, GetImpellerSize()) < GetCost(slice, given, GetImpellerSize()) &&
+      TurnsTipEvenly(*retried))
     slice = *retried;
 }
 

@@ -60,6 +60,8 @@ class krSliceTilter {
   bool TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const;  // some turns may stay sharp
   // Tilts the original once more where a flat tip turns sharply, which goes another way than its ball.
   void TurnTipEvenly(const krSlice& original, const krNewTilter::krRun& run, krSlice& slice) const;
+  // Of a slice whose ball doesn't turn on the spot: whether a flat tip will do neither.
+  bool TurnsTipEvenly(const krSlice& slice) const;
   // Looks for a way on which it leans less. That may part it, where coming back turned costs less.
   void StayNearGiven(const krSlice& given, const krNewTilter::krRun& run, krSlice& slice) const;
   // The same for each piece of a torn slice by itself, which saves looking for the gaps again.
