@@ -360,12 +360,12 @@ bool UsesAllPoints(const Mesh& mesh) {
 }  // namespace
 
 Mesh MendMesh(Mesh mesh) {
-  const auto& points = std::as_const(mesh).GetPoints();
   // Joining the points takes most of the time, and sound meshes have nothing to join.
-  const bool isSound = points.size() <= mesh.GetNumberOfTriangles() && UsesAllPoints(mesh) &&
-                       IsClosedAndOriented(mesh) && !cadcam::HaveEqualPoints(points);
+  const bool isSound = std::as_const(mesh).GetPoints().size() <= mesh.GetNumberOfTriangles() &&
+                       UsesAllPoints(mesh) && IsClosedAndOriented(mesh) &&
+                       !cadcam::HaveEqualPoints(std::as_const(mesh).GetPoints());
   if (!isSound) cadcam::MergeMeshPoints(mesh, 0.0, {});
-  std::ranges::for_each(points, cadcam::RequireMeasurable<double>);
+  std::ranges::for_each(std::as_const(mesh).GetPoints(), cadcam::RequireMeasurable<double>);
   if (isSound) return mesh;
   cadcam::JoinLooseTriangles(mesh);
   if (IsClosedAndOriented(mesh)) return mesh;
