@@ -7,6 +7,7 @@
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_OffsetSurface.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
@@ -25,6 +26,7 @@
 
 #include "nurbs/kit/kitbuildsurface.h"
 #include "nurbs/kit/kitconics.h"
+#include "nurbs/opencascade/followoffset.h"
 
 namespace kit::exchange {
 namespace {
@@ -214,6 +216,14 @@ ConvertedSurface Convert(const Handle(Geom_Surface) & source, const Interval& u,
       }
       return result;
     }
+    case GeomAbs_OffsetSurface: {
+      const Handle(Geom_OffsetSurface) offset = Handle(Geom_OffsetSurface)::DownCast(source);
+      if (offset.IsNull()) Fail("an offset of an unknown class");
+      // That of a cylinder is another one.
+      const Handle(Geom_Surface) same = offset->Surface();
+      if (!same.IsNull()) return Convert(same, u, v);
+      return {FollowOffset(source, u, v), {}, {}};
+    }
     default: {
       const Handle(Geom_BSplineSurface) spline = Handle(Geom_BSplineSurface)::DownCast(source);
       if (!spline.IsNull()) {
@@ -273,6 +283,9 @@ ConvertedCurve ConvertCurve(const Handle(Geom_Curve) & source, const Interval& r
       result.axis = Get(axes.Direction());
       return result;
     }
+    case GeomAbs_OffsetCurve:
+      result.curve = FollowOffset(source, range);
+      return result;
     default: {
       const Handle(Geom_BSplineCurve) spline =
           GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(source, range.low, range.high));
