@@ -152,6 +152,9 @@ Surface ExtendU(Surface surface, const Interval& range) {
 }
 
 ConvertedSurface Convert(const Handle(Geom_Surface) & source, const Interval& u, const Interval& v) {
+  // The modeller trims surfaces to add a seam.
+  if (const auto trimmed = Handle(Geom_RectangularTrimmedSurface)::DownCast(source))
+    return Convert(trimmed->BasisSurface(), u, v);
   const GeomAdaptor_Surface adaptor(source);
   switch (adaptor.GetType()) {
     case GeomAbs_Plane: {
