@@ -62,7 +62,7 @@ class BorderJoiner : public ShapeAlgo_AlgoContainer {
   }
 };
 
-// Of lengths, in mm. Other names count as mm, which the reader then turns the lengths into.
+// Of lengths, in mm. Other names count as mm, which the reader turns all lengths into.
 double GetUnit(TCollection_AsciiString name) {
   name.LowerCase();
   constexpr std::pair<const char*, double> kUnits[] = {
@@ -188,8 +188,10 @@ Result<CadModel> ReadStep(std::istream& stream) {
     TColStd_SequenceOfAsciiString lengths, angles, solidAngles;
     reader.FileUnits(lengths, angles, solidAngles);
     const double unit = lengths.IsEmpty() ? 1 : GetUnit(lengths.First());
-    reader.SetSystemLengthUnit(unit);  // lengths stay what they are
-    return Transfer(reader, unit, faces.value);
+    reader.SetSystemLengthUnit(1);  // the reader's tolerances are made for mm
+    Result<CadModel> model = Transfer(reader, unit, faces.value);
+    if (unit != 1) Scale(model.value, 1 / unit);
+    return model;
   });
 }
 

@@ -53,4 +53,32 @@ TEST(StepFace, ClosedWallsWithoutSeams) {
               kPi * 16 * std::hypot(4, 8), 0.2);
 }
 
+// A knob whose seam ends at its tip. Its lengths are written with the digits that such files have.
+TEST(StepFace, TipsOfPartsInInches) {
+  const Point profile[] = {
+      {0.581997130391, 0.452996491213, 0.778116688943},  {0.594893747989, 0.383006257638, 0.774667200012},
+      {0.667125408129, 0.279839851819, 0.755948232042},  {0.830579767795, 0.169161558313, 0.713844209292},
+      {0.895204843357, -0.030078101967, 0.696873988072}, {0.947451925909, -0.277255247366, 0.682975012693},
+      {0.901084788275, -0.462842579064, 0.694467175669}, {0.830850093470, -0.563331014249, 0.712250799872}};
+  const Point centre(0.248607100521, 0.171404506410, 0.862938589711),
+      axis(0.613210188805, -0.773813189340, -0.158702275814),
+      x(0.749924769635, 0.633410676428, -0.190797680475);
+  double areas[2];
+  for (const bool inch : {false, true}) {
+    const double unit = inch ? 1 : 25.4;
+    Curve curve{3, {}, {0, 0, 0, 0, 1, 2, 3, 4, 5, 5, 5, 5}};
+    for (const Point& p : profile) curve.points.push_back(ToControlPoint(unit * p));
+    StepFace face;
+    const std::string foot = face.AddVertex(GetStart(curve)), tip = face.AddVertex(GetEnd(curve)),
+                      spline = face.AddSpline(curve), seam = face.AddEdge(foot, tip, spline),
+                      ring = face.AddEdge(foot, foot,
+                                          face.AddCircle(unit * centre, axis, x, unit * 0.44456463284));
+    face.AddBorder({{ring}, {seam}, {seam, false}});
+    areas[inch] =
+        ReadArea(face.Finish(face.AddRevolution(spline, unit * centre, axis), inch), 5e-3 * unit / 25.4);
+  }
+  EXPECT_GT(areas[0], 1000);
+  EXPECT_NEAR(areas[1] * 25.4 * 25.4, areas[0], 1);
+}
+
 }  // namespace
