@@ -22,6 +22,7 @@
 #include <TopoDS_Vertex.hxx>
 #include <TransferBRep.hxx>
 #include <Transfer_TransientProcess.hxx>
+#include <XSAlgo.hxx>
 #include <XSControl_TransferReader.hxx>
 #include <XSControl_WorkSession.hxx>
 #include <algorithm>
@@ -33,6 +34,7 @@
 #include "nurbs/opencascade/convertshape.h"
 #include "nurbs/opencascade/igestext.h"
 #include "nurbs/opencascade/loadstep.h"
+#include "nurbs/opencascade/repairshape.h"
 #include "nurbs/opencascade/tomodeller.h"
 
 namespace kit::exchange {
@@ -60,6 +62,18 @@ class BorderJoiner : public ShapeAlgo_AlgoContainer {
     return ShapeAlgo_AlgoContainer::ConnectNextWire(border, next, tolerance, distance, isBorderReversed,
                                                     isNextReversed);
   }
+};
+
+// Of STEP files only: the modeller asks the same object for those of other formats, and when it writes.
+class RepairScope {
+ public:
+  RepairScope() : before_(XSAlgo::AlgoContainer()) { XSAlgo::SetAlgoContainer(new ShapeRepairer); }
+  ~RepairScope() { XSAlgo::SetAlgoContainer(before_); }
+  RepairScope(const RepairScope&) = delete;
+  RepairScope& operator=(const RepairScope&) = delete;
+
+ private:
+  const Handle(XSAlgo_AlgoContainer) before_;
 };
 
 // Of lengths, in mm. Other names count as mm, which the reader turns all lengths into.
@@ -183,6 +197,7 @@ Result<CadModel> ReadStep(const std::string& path) {
 Result<CadModel> ReadStep(std::istream& stream) {
   return ReadGuarded([&]() -> Result<CadModel> {
     STEPControl_Reader reader;
+    const RepairScope repairs;
     const Result<StepFaces> faces = LoadStep({std::istreambuf_iterator<char>(stream), {}}, reader);
     if (faces.status != Status::Success) return {{}, faces.status};
     TColStd_SequenceOfAsciiString lengths, angles, solidAngles;

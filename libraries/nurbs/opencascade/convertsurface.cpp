@@ -2,6 +2,7 @@
 
 #include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box2d.hxx>
 #include <GeomAdaptor_Curve.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <GeomConvert.hxx>
@@ -308,7 +309,13 @@ ConvertedCurve ConvertCurve(const Handle(Geom_Curve) & source, const Interval& r
 }
 
 FaceRange::FaceRange(const TopoDS_Face& face) {
-  BRepTools::UVBounds(face, u.low, u.high, v.low, v.high);
+  Bnd_Box2d box;
+  BRepTools::AddUVBounds(face, box);
+  if (box.IsVoid()) {
+    BRep_Tool::Surface(face)->Bounds(u.low, u.high, v.low, v.high);
+  } else {
+    box.Get(u.low, v.low, u.high, v.high);
+  }
 }
 
 bool FaceRange::IsPartOfModel() const {
@@ -325,9 +332,12 @@ ConvertedSurface ConvertSurface(const TopoDS_Face& face, const FaceRange& range)
   if (checked.status != Status::Success) Fail("not a NURBS surface");
   const Interval rangeU{result.u.Apply(u.low), result.u.Apply(u.high)},
       rangeV{result.v.Apply(v.low), result.v.Apply(v.high)};
-  result.surface = ExtendU(std::move(checked.value), rangeU);
-  result.surface = Transpose(ExtendU(Transpose(result.surface), rangeV));
+  result.surface = ExtendAcrossSeams(std::move(checked.value), rangeU, rangeV);
   return result;
+}
+
+Surface ExtendAcrossSeams(Surface surface, const Interval& u, const Interval& v) {
+  return Transpose(ExtendU(Transpose(ExtendU(std::move(surface), u)), v));
 }
 
 }  // namespace kit::exchange

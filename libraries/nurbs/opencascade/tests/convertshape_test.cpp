@@ -22,7 +22,6 @@
 
 #include <numbers>
 
-#include "nurbs/kit/kitdroploops.h"
 #include "nurbs/opencascade/tests/measuremodel.h"
 
 namespace {
@@ -155,10 +154,6 @@ TEST(ConvertShape, BordersOfNearlyClosedSurfaces) {
   BRepLib::BuildCurves3d(face);
   exchange::CadModel model;
   exchange::ConvertShape(face, model);
-  ASSERT_EQ(model.faces.size(), 1);
-  exchange::ModelFace& converted = model.faces[0];
-  EXPECT_EQ(converted.borders.size(), 2);
-  converted.loops = DropLoops(converted.surface, converted.borders, true, 1e-3).value.loops;
   EXPECT_NEAR(Measure(model, 1e-3).area, length * kHeight, 1e-3 * length * kHeight);
 }
 

@@ -23,9 +23,10 @@ double ReadArea(const std::string& file, double tolerance = 5e-3) {
   return model.value.faces.empty() ? 0 : Measure(model.value, tolerance).area;
 }
 
-// Each end is a border of its own.
+// Each end is a border of its own. The last two walls have only one: they end in a tip.
 TEST(StepFace, ClosedWallsWithoutSeams) {
   const Curve slope{2, {{10, 0, 0, 1}, {8, 0, 4, 1}, {6, 0, 8, 1}}, {0, 0, 0, 1, 1, 1}};
+  const Curve spire{2, {{10, 0, 0, 1}, {5, 0, 6, 1}, {0, 0, 12, 1}}, {0, 0, 0, 1, 1, 1}};
   std::vector<Point> places;
   for (int i = 0; i <= 12; ++i) {
     const double angle = i % 12 * kPi / 6, radius = i % 3 == 0 ? 22 : 20;
@@ -51,6 +52,18 @@ TEST(StepFace, ClosedWallsWithoutSeams) {
   addRing(turned, 6, 8, false);
   EXPECT_NEAR(ReadArea(turned.Finish(turned.AddRevolution(turned.AddSpline(slope), {}, kZ))),
               kPi * 16 * std::hypot(4, 8), 0.2);
+
+  StepFace pointed;
+  addRing(pointed, 10, 0, true);
+  EXPECT_NEAR(ReadArea(pointed.Finish(pointed.AddRevolution(pointed.AddSpline(spire), {}, kZ))),
+              kPi * 10 * std::hypot(10, 12), 0.2);
+
+  StepFace cone;
+  addRing(cone, 10, 0, true);
+  const std::string down = cone.AddPlace({}, -kZ, kX);
+  EXPECT_NEAR(ReadArea(cone.Finish(cone.Add("CONICAL_SURFACE(''," + down + ",10.," +
+                                            StepFace::Write(std::atan2(10, 12)) + ")"))),
+              kPi * 10 * std::hypot(10, 12), 0.2);
 }
 
 // A knob whose seam ends at its tip. Its lengths are written with the digits that such files have.
@@ -79,6 +92,34 @@ TEST(StepFace, TipsOfPartsInInches) {
   }
   EXPECT_GT(areas[0], 1000);
   EXPECT_NEAR(areas[1] * 25.4 * 25.4, areas[0], 1);
+}
+
+// A border cuts a ball in two: the face is what lies on its left.
+TEST(StepFace, BallsKeepTheSideOfTheirBorder) {
+  constexpr double kRadius = 20, kWhole = 4 * kPi * kRadius * kRadius;
+  const struct {
+    const char* name;
+    double tilt, turn, size;  // of the border's axis against that of the ball, and of the border; in degrees
+  } cases[] = {{"round the pole", 0, 0, 30},      {"beside the pole", 31, 50, 30},
+               {"next to the pole", 30.1, 0, 30}, {"past the pole", 29.95, 200, 30},
+               {"across the seam", 90, 10, 25},   {"away from the seam", 80, 120, 40},
+               {"half a ball", 70, 300, 90}};
+  for (const auto& [name, tilt, turn, size] : cases) {
+    SCOPED_TRACE(name);
+    const double a = tilt * kPi / 180, b = turn * kPi / 180, c = size * kPi / 180;
+    const Point axis(std::sin(a) * std::cos(b), std::sin(a) * std::sin(b), std::cos(a)),
+        x(std::cos(a) * std::cos(b), std::cos(a) * std::sin(b), -std::sin(a));
+    const double cap = 2 * kPi * kRadius * kRadius * (1 - std::cos(c));
+    for (const bool isForward : {true, false}) {
+      StepFace face;
+      const Point centre = kRadius * std::cos(c) * axis;
+      face.AddBorder(face.AddCircle(centre, axis, x, kRadius * std::sin(c)),
+                     centre + kRadius * std::sin(c) * x, isForward);
+      const std::string ball = face.Add("SPHERICAL_SURFACE(''," + face.AddPlace({}, kZ, kX) + "," +
+                                        StepFace::Write(kRadius) + ")");
+      EXPECT_NEAR(ReadArea(face.Finish(ball)), isForward ? cap : kWhole - cap, 1);
+    }
+  }
 }
 
 }  // namespace
