@@ -30,6 +30,10 @@ class StepFace {
     const std::string line = Add("AXIS1_PLACEMENT(''," + Join({AddPoint(origin), AddDirection(axis)}) + ")");
     return Add("SURFACE_OF_REVOLUTION(''," + Join({profile, line}) + ")");
   }
+  // Its poles lie on the z axis.
+  std::string AddBall(double radius) {
+    return Add("SPHERICAL_SURFACE(''," + Join({AddPlace({}, {0, 0, 1}, {1, 0, 0}), Write(radius)}) + ")");
+  }
   // All its weights are 1.
   std::string AddSpline(const kit::Curve& curve) {
     std::vector<std::string> points, counts, knots;

@@ -115,10 +115,49 @@ TEST(StepFace, BallsKeepTheSideOfTheirBorder) {
       const Point centre = kRadius * std::cos(c) * axis;
       face.AddBorder(face.AddCircle(centre, axis, x, kRadius * std::sin(c)),
                      centre + kRadius * std::sin(c) * x, isForward);
-      const std::string ball = face.Add("SPHERICAL_SURFACE(''," + face.AddPlace({}, kZ, kX) + "," +
-                                        StepFace::Write(kRadius) + ")");
-      EXPECT_NEAR(ReadArea(face.Finish(ball)), isForward ? cap : kWhole - cap, 1);
+      EXPECT_NEAR(ReadArea(face.Finish(face.AddBall(kRadius))), isForward ? cap : kWhole - cap, 1);
     }
+  }
+}
+
+// The seam runs from pole to pole, and a flat lies across it.
+TEST(StepFace, BallsWithABorderAcrossTheirSeam) {
+  constexpr double kRadius = 20, kSize = 0.6;
+  const Point centre = kRadius * std::cos(kSize) * kX, step = kRadius * std::sin(kSize) * kZ;
+  StepFace face;
+  const std::string high = face.AddVertex(centre + step), low = face.AddVertex(centre - step),
+                    north = face.AddVertex(kRadius * kZ), south = face.AddVertex(-kRadius * kZ),
+                    rim = face.AddCircle(centre, kX, kZ, kRadius * std::sin(kSize)),
+                    near = face.AddEdge(high, low, rim), far = face.AddEdge(low, high, rim),
+                    up = face.AddEdge(high, north, face.AddCircle({}, -kY, kX, kRadius)),
+                    down = face.AddEdge(low, south, face.AddCircle({}, kY, kX, kRadius));
+  face.AddBorder({{up}, {up, false}, {far, false}, {down}, {down, false}, {near, false}});
+  EXPECT_NEAR(ReadArea(face.Finish(face.AddBall(kRadius))),
+              2 * kPi * kRadius * kRadius * (1 + std::cos(kSize)), 2);
+}
+
+// Both sides of a border on a ring make up all of it.
+TEST(StepFace, RingsKeepTheSideOfTheirBorder) {
+  constexpr double kLarge = 20, kSmall = 6;
+  const struct {
+    double u, v;  // where the middle of the border is
+  } cases[] = {{0, 0}, {0, kPi}, {2, 0.1}, {3, 3}};
+  for (const auto& [u, v] : cases) {
+    std::vector<Point> places;
+    for (int i = 0; i <= 40; ++i) {
+      const double t = i % 40 * kPi / 20, a = u + 0.3 * std::cos(t), b = v + 0.8 * std::sin(t),
+                   distance = kLarge + kSmall * std::cos(b);
+      places.push_back({distance * std::cos(a), distance * std::sin(a), kSmall * std::sin(b)});
+    }
+    double areas[2];
+    for (const bool isForward : {false, true}) {
+      StepFace face;
+      face.AddBorder(face.AddSpline(Interpolate(places, 3).value), places[0], isForward);
+      areas[isForward] =
+          ReadArea(face.Finish(face.Add("TOROIDAL_SURFACE(''," + face.AddPlace({}, kZ, kX) + ",20.,6.)")));
+    }
+    EXPECT_NEAR(areas[0] + areas[1], 4 * kPi * kPi * kLarge * kSmall, 5) << u << " " << v;
+    EXPECT_NEAR(areas[1], kPi * 0.3 * 0.8 * kSmall * (kLarge + kSmall * std::cos(v)), 10) << u << " " << v;
   }
 }
 
