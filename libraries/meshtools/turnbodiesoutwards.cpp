@@ -4,11 +4,13 @@
 #include <cmath>
 #include <functional>
 #include <optional>
+#include <ranges>
 #include <span>
 #include <utility>
 #include <vector>
 
 #include "cadcam/spatial/crossline.h"
+#include "cadcam/spatial/krboundingboxestree.h"
 #include "misc/krdisjointsets.h"
 
 namespace meshtools {
@@ -51,7 +53,6 @@ class BodyFinder {
   struct Side {
     uint32_t high;  // the end with the larger index
     uint32_t triangle;
-    bool isBackward;
   };
 
   // By their lower ends, then by their higher ones.
@@ -66,7 +67,7 @@ class BodyFinder {
     for (uint32_t& end : ends_) first += std::exchange(end, first);
     sides_.resize(first);
     forEachSide([&](uint32_t triangle, uint32_t from, uint32_t to) {
-      sides_[ends_[std::min(from, to)]++] = {std::max(from, to), triangle, to < from};
+      sides_[ends_[std::min(from, to)]++] = {std::max(from, to), triangle};
     });
     first = 0;
     for (const uint32_t end : ends_) {
@@ -88,17 +89,17 @@ class BodyFinder {
     }
   }
 
-  // Those with an edge along which more of their triangles run one way than the other.
+  // Those with an edge where one of their triangles has no partner. Which way the two run doesn't count: some
+  // CAD meshes are closed, but so twisted that no turning makes all neighbours agree.
   void FindOpenSets() {
     isOpen_.assign(isOpen_.size(), false);
     ForEachEdge([&](std::span<Side> edge) {
       const auto getSet = [&](const Side& side) { return sets_.Find(side.triangle); };
       if (edge.size() > 2) std::ranges::sort(edge, {}, getSet);
       for (size_t i = 0; i < edge.size();) {
-        const size_t set = getSet(edge[i]);
-        int surplus = 0;
-        for (; i < edge.size() && getSet(edge[i]) == set; ++i) surplus += edge[i].isBackward ? -1 : 1;
-        if (surplus != 0) isOpen_[set] = true;
+        const size_t set = getSet(edge[i]), begin = i;
+        while (i < edge.size() && getSet(edge[i]) == set) ++i;
+        if ((i - begin) % 2 != 0) isOpen_[set] = true;
       }
     });
   }
@@ -113,7 +114,7 @@ struct Body {
   std::vector<uint32_t> triangles;
   cadcam::kr3dBoundingBox<double> box;
   double volume = 0;
-  bool isTurned = false;
+  bool isTurned = false, isOutermost = false;
   std::optional<cadcam::krTriangleTree> tree;  // once something may lie within the body
 };
 
@@ -149,7 +150,7 @@ bool LiesWithin(const Mesh& mesh, const Body& inner, Body& outer) {
           {mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1), mesh.GetTrianglePoint(i, 2)});
     outer.tree.emplace(std::move(corners));
   }
-  constexpr size_t kMostPlaces = 1000;
+  constexpr size_t kMostPlaces = 50;
   for (size_t i = 0; i < inner.triangles.size(); i += 1 + inner.triangles.size() / kMostPlaces) {
     for (int k = 0; k < 3; ++k) {
       if (!IsInside(*outer.tree, mesh.GetTrianglePoint(inner.triangles[i], k))) return false;
@@ -165,17 +166,22 @@ Mesh TurnBodiesOutwards(Mesh mesh) {
   std::vector<Body> bodies = GetBodies(given);
   if (std::ranges::none_of(bodies, [](const Body& body) { return body.volume < 0; })) return mesh;
   std::ranges::sort(bodies, std::greater(), [](const Body& body) { return std::abs(body.volume); });
-  std::vector<Body*> outermost;
+  std::vector<cadcam::kr2dBoundingBox<double>> boxes;
+  for (const auto& [low, high] : bodies | std::views::transform(&Body::box))
+    boxes.push_back({{low.x, low.y}, {high.x, high.y}});
+  const cadcam::krBoundingBoxesTree tree(boxes);
   std::vector<Triangle> triangles = given.GetTriangles();
-  for (Body& body : bodies) {
-    const auto outer =
-        std::ranges::find_if(outermost, [&](Body* other) { return LiesWithin(given, body, *other); });
-    if (outer != outermost.end()) {
-      body.isTurned = (*outer)->isTurned;
-    } else {
-      body.isTurned = body.volume < 0;
-      outermost.push_back(&body);
-    }
+  for (size_t i = 0; i < bodies.size(); ++i) {
+    Body& body = bodies[i];
+    body.isTurned = body.volume < 0;
+    body.isOutermost = true;
+    tree.Traverse(boxes[i], [&](size_t larger) {
+      if (larger >= i) return true;
+      if (!bodies[larger].isOutermost || !LiesWithin(given, body, bodies[larger])) return false;
+      body.isTurned = bodies[larger].isTurned;
+      body.isOutermost = false;
+      return true;
+    });
     if (!body.isTurned) continue;
     for (const uint32_t i : body.triangles) {
       const auto [a, b, c] = triangles[i].vertices;
