@@ -541,7 +541,10 @@ BoostMultiPolygon JoinNeighbours(BoostMultiPolygon polygons, const Operands& ope
   std::vector<BoostPolygon::ring_type> reversed;
   for (const krBoundaryLoop& loop : loops) reversed.emplace_back(loop.rbegin(), loop.rend());
   const std::vector<std::vector<Point>> joined = RemoveCommonEdges({reversed.begin(), reversed.end()}, width);
-  BoostMultiPolygon result = ToBoostPolygons({joined.begin(), joined.end()});
+  std::vector<PolyLine> boundaries(joined.begin(), joined.end());
+  // A polyline leaves out an end next to the point before it.
+  for (PolyLine& boundary : boundaries) boundary.Close();
+  BoostMultiPolygon result = ToBoostPolygons(boundaries);
   RemoveSlivers(result, width);
   RestoreCorners(result, operands, 2 * width);
   return result;
