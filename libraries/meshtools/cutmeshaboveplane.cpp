@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/mesh/findequalpoints.h"
+#include "cadcam/planar/kr2dpolygonsimplify.h"
 #include "cadcam/shapes/krplanarpolygonmesher.h"
 #include "meshtools/krlinkedpoints.h"
 
@@ -131,11 +132,15 @@ std::vector<Points> GetRims(const krTMesh<double>& mesh, const Point& normal, do
 // Sees rims along the normal. Round bodies they run counter-clockwise, round holes and pockets the other way.
 class Rims {
  public:
-  Rims(const std::vector<Points>& rims, const Point& normal) {
-    const Point u = cadcam::GetPerpendicular(normal), v = normal.Cross(u);
+  // The normal has the length 1.
+  Rims(const std::vector<Points>& rims, const Point& normal)
+      : normal_(normal), u_(cadcam::GetPerpendicular(normal)), v_(normal.Cross(u_)) {
     for (const Points& rim : rims) {
       Rim& seen = rims_.emplace_back();
-      for (const Point& p : rim) seen.points.emplace_back(p.Dot(u), p.Dot(v));
+      for (const Point& p : rim) {
+        seen.points.emplace_back(p.Dot(u_), p.Dot(v_));
+        seen.box.Extend(seen.points.back());
+      }
       for (size_t i = 0; i < rim.size(); ++i)
         seen.area += seen.points[i].Cross(seen.points[(i + 1) % rim.size()]) / 2;
     }
@@ -163,16 +168,34 @@ class Rims {
     return bodies;
   }
 
+  // What some rims enclose at this height, where they cross themselves or each other.
+  std::vector<Points> GetCleanRims(const std::vector<size_t>& body, double height) const {
+    using namespace cadcam::kr2dPolygonSimplify;
+    PolyLines polygons;
+    for (const size_t i : body) {
+      polygons.emplace_back(rims_[i].points);
+      polygons.back().Close();
+    }
+    std::vector<Points> clean;
+    for (const auto& polygon : Simplify(polygons, FillRule::Positive)) {
+      Points& rim = clean.emplace_back();
+      for (const PlanePoint& p : polygon.GetPoints()) rim.push_back(u_ * p.x + v_ * p.y + normal_ * height);
+    }
+    return clean;
+  }
+
  private:
   using PlanePoint = cadcam::krTPoint2d<double>;
   struct Rim {
     std::vector<PlanePoint> points;
+    cadcam::kr2dBoundingBox<double> box;
     double area = 0;
   };
 
   // Rims may touch each other.
   static bool LiesWithin(const Rim& rim, const Rim& other) {
-    if (std::abs(rim.area) >= std::abs(other.area)) return false;
+    if (std::abs(rim.area) >= std::abs(other.area) || !kr2dBoundingBoxesOverlap(rim.box, other.box))
+      return false;
     const auto inside =
         std::ranges::count_if(rim.points, [&](const PlanePoint& p) { return IsInside(p, other.points); });
     return 2 * static_cast<size_t>(inside) > rim.points.size();
@@ -187,10 +210,13 @@ class Rims {
     return isInside;
   }
 
+  const Point normal_, u_, v_;
   std::vector<Rim> rims_;
 };
 
-void AddCap(krTMesh<double>& mesh, const std::vector<Points>& rims, const Point& normal, double tolerance) {
+// False for rims that cross themselves or each other.
+bool AddCap(krTMesh<double>& mesh, const std::vector<Points>& rims, const Point& normal,
+            double tolerance) try {
   const auto cap = cadcam::krPlanarPolygonMesher::CreateMesh(rims, normal, 0, tolerance, mesh.GetUnits());
   Point sum;
   for (const Triangle& triangle : std::as_const(*cap).GetTriangles()) sum += triangle.normal;
@@ -203,6 +229,9 @@ void AddCap(krTMesh<double>& mesh, const std::vector<Points>& rims, const Point&
     });
   }
   mesh.Append(*cap);
+  return true;
+} catch (const misc::krException&) {
+  return false;
 }
 
 }  // namespace
@@ -212,16 +241,15 @@ misc::krAutoPointer<krTMesh<double>> CutMeshAbovePlane(const krTMesh<double>& me
                                                        double widestGap) {
   auto result = Cutter(mesh, normal, height, bandWidth).Run();
   if (!addCap) return result;
-  const std::vector<Points> rims =
-      GetRims(std::as_const(*result), normal, height, std::max(bandWidth + 1e-12, 0.0001), widestGap);
-  for (const std::vector<size_t>& body : Rims(rims, normal.Normalized()).GetBodies()) {
+  const double tolerance = std::max(bandWidth, 0.000100000001);
+  const std::vector<Points> rims = GetRims(std::as_const(*result), normal, height, tolerance, widestGap);
+  const Rims seen(rims, normal.Normalized());
+  for (const std::vector<size_t>& body : seen.GetBodies()) {
     std::vector<Points> own;
     for (const size_t i : body) own.push_back(rims[i]);
-    try {
-      AddCap(*result, own, normal, std::max(bandWidth, 0.000100000001));
-    } catch (const misc::krException&) {
-      // An open cut serves callers better than none.
-    }
+    if (AddCap(*result, own, normal, tolerance)) continue;
+    const std::vector<Points> clean = seen.GetCleanRims(body, height / normal.Length());
+    if (!clean.empty()) AddCap(*result, clean, normal, tolerance);
   }
   return result;
 }

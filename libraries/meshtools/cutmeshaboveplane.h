@@ -10,8 +10,7 @@ namespace meshtools {
 // own.
 //
 // The cap closes bodies that were cut open, and looks away from the part that is kept. Pockets whose walls
-// are given as faces stay open, and so do single faces. Breaks in the rim up to the widest gap don't count. A
-// body whose rim crosses itself gets no cap.
+// are given as faces stay open, and so do single faces. Breaks in the rim up to the widest gap don't count.
 KR_EXPORT misc::krAutoPointer<cadcam::krTMesh<double>> CutMeshAbovePlane(
     const cadcam::krTMesh<double>& mesh, const cadcam::krTPoint3d<double>& normal, double height,
     double bandWidth, bool addCap, double widestGap = 0);

@@ -81,7 +81,7 @@ double MeasureRounding(const krTMesh<double>& mesh, const std::vector<uint32_t>&
     distances.push_back(Distance(wide[i], welded.points[welded.indices[i]]));
   const auto most = distances.begin() + static_cast<std::ptrdiff_t>(0.9 * static_cast<double>(wide.size()));
   std::ranges::nth_element(distances, most);
-  return std::min(limit, 2 * *most);
+  return std::min(limit, 4 * *most);  // farther out numbers have fewer digits
 }
 
 }  // namespace

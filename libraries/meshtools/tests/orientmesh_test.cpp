@@ -119,7 +119,7 @@ TEST(MendMesh, LeavesNothingOverInMeshesThatLookSound) {
   EXPECT_EQ(MendMesh(torus).GetTriangles(), torus.GetTriangles());
   Mesh twice = torus, withPoint = torus, withBadPoint = torus;
   twice.Append(torus);
-  withPoint.ChangePoints([](auto& points) { points.push_back({1e6, 0, 0}); });
+  withPoint.ChangePoints([](auto& points) { points.push_back({1e200, 0, 0}); });
   withBadPoint.ChangePoints([](auto& points) { points[7].y = 1e200; });
   for (const Mesh& mesh : {twice, withPoint})
     EXPECT_EQ(MendMesh(mesh).GetPoints().size(), torus.GetPoints().size());
