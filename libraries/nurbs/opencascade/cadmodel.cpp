@@ -183,6 +183,8 @@ Result<CadModel> ReadGuarded(Function&& read) {
     return read();
   } catch (const Standard_Failure&) {
     return {{}, Status::InvalidInput};
+  } catch (const std::ios_base::failure&) {  // of a folder, too, which opens like a file
+    return {{}, Status::OutsideOfDomain};
   }
 }
 
@@ -213,8 +215,8 @@ Result<CadModel> ReadStep(std::istream& stream) {
 Result<CadModel> ReadIges(const std::string& path) {
   std::ifstream stream(path, std::ios::binary);
   if (!stream) return {{}, Status::OutsideOfDomain};
-  if (!HasWholeRecords({std::istreambuf_iterator<char>(stream), {}})) return {{}, Status::InvalidInput};
   return ReadGuarded([&]() -> Result<CadModel> {
+    if (!HasWholeRecords({std::istreambuf_iterator<char>(stream), {}})) return {{}, Status::InvalidInput};
     IGESControl_Reader reader;
     ShapeAlgo::SetAlgoContainer(new BorderJoiner);
     const RepairScope repairs;
