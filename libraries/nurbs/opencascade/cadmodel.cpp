@@ -64,7 +64,7 @@ class BorderJoiner : public ShapeAlgo_AlgoContainer {
   }
 };
 
-// Of STEP files only: the modeller asks the same object for those of other formats, and when it writes.
+// While a file is read: the modeller asks the same object when it writes.
 class RepairScope {
  public:
   RepairScope() : before_(XSAlgo::AlgoContainer()) { XSAlgo::SetAlgoContainer(new ShapeRepairer); }
@@ -219,6 +219,7 @@ Result<CadModel> ReadIges(const std::string& path) {
     if (!HasWholeRecords({std::istreambuf_iterator<char>(stream), {}})) return {{}, Status::InvalidInput};
     IGESControl_Reader reader;
     ShapeAlgo::SetAlgoContainer(new BorderJoiner);
+    const RepairScope repairs;
     const Status status = GetStatus(reader.ReadFile(path.c_str()));
     if (status != Status::Success) return {{}, status};
     if (reader.IGESModel()->NbEntities() == 0) return {{}, Status::InvalidInput};  // also for other texts

@@ -5,7 +5,7 @@
 // - It tells the outline from the holes, and turns both so that the surface is on the left.
 // - ShapeFix_Shell and ShapeFix_Solid turn faces round that look to the wrong side.
 // Where a border leaves open which side of it is the face, as on balls, rings and tips, these go wrong: there
-// ShapeRepairer (repairshape.h) keeps them from STEP files, and borders are dropped from space.
+// ShapeRepairer (repairshape.h) keeps them from faces of shells, and borders are dropped from space.
 #include "nurbs/opencascade/convertshape.h"
 
 #include <BRepGProp.hxx>

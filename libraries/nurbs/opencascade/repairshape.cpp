@@ -152,7 +152,8 @@ TopoDS_Shape ShapeRepairer::ProcessShape(const TopoDS_Shape& shape, Standard_Rea
     const TopoDS_Face face = TopoDS::Face(found.Current());
     (IsAmbiguous(face, precision) ? ambiguous : others).push_back(face);
   }
-  if (ambiguous.empty()) return repair(shape, info);
+  // Borders of faces without a shell run in any direction in IGES files.
+  if (ambiguous.empty() || !TopExp_Explorer(shape, TopAbs_SHELL).More()) return repair(shape, info);
   const Handle(ShapeBuild_ReShape) changes = new ShapeBuild_ReShape;
   for (const TopoDS_Face& face : ambiguous) changes->Replace(face, MakeFaceWithoutSeams(face));
   // One by one: in their shell the modeller would turn them to fit the faces that it got wrong.
