@@ -92,7 +92,7 @@ bool IsAmbiguous(const TopoDS_Face& face, double precision) {
   if (Handle(Geom_ConicalSurface)::DownCast(surface).IsNull()) return false;
   size_t count = 0;
   for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) ++count;
-  return GetBorderEdges(face).size() == count;
+  return count > 0 && GetBorderEdges(face).size() == count;
 }
 
 // Without seams the others form loops of their own.
