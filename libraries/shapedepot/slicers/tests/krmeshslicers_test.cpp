@@ -182,6 +182,8 @@ TEST(MeshSlicerByPlane, ClipsBodiesAndFacesWithoutATrace) {
   const BlockFaces block = MakeBlock({-30, -30, -20}, {30, 30, 20}, keep),
                    pocket = MakeBlock({-15, -15, -20}, {15, 15, 20}, keep);
   const std::vector<Face> solid = Joined(block.sides, block.ends);
+  const BlockFaces hollow = MakeBlock({-15, -15, -15}, {15, 15, 15}, keep);
+  const std::vector<Face> cavity = Turned(Joined(hollow.sides, hollow.ends));
   const BlockFaces post = MakeBlock({10, -5, -20}, {30, 45, 20}, keep);
   const double round = 25 * kPi, barred = 60 * 60 + 4 * 60 * 5 + round;
   const struct {
@@ -191,12 +193,17 @@ TEST(MeshSlicerByPlane, ClipsBodiesAndFacesWithoutATrace) {
     double area;
   } cases[] = {
       {"body", MakeFaces(solid), 1, barred},
+      {"body that faces inwards", MakeFaces(Turned(solid)), 1, barred},
       // One of its holes lies at the height of the clip.
       {"scanned body", MakeFaces(solid, {{30, 0, 5}, {-30, 8, -10}, {-10, 5, 20}}), 1, barred},
       {"pocket given as faces", MakeFaces(Turned(block.sides)), 2, barred - 50 * 50},
       {"body and pocket", MakeFaces(Joined(solid, Turned(pocket.sides))), 2, barred - 20 * 20},
       {"bodies that run through each other", MakeFaces(Joined(solid, Joined(post.sides, post.ends))), 1,
        60 * 60 + 20 * 15 + 5 * (2 * 60 + 2 * 75) - 25 + 5 * round / 4},
+      {"one of them faces inwards", MakeFaces(Joined(Turned(solid), Joined(post.sides, post.ends))), 1,
+       60 * 60 + 20 * 15 + 5 * (2 * 60 + 2 * 75) - 25 + 5 * round / 4},
+      {"hollow body", MakeFaces(Joined(solid, cavity)), 2, barred - 20 * 20},
+      {"hollow body that faces inwards", MakeFaces(Turned(Joined(solid, cavity))), 2, barred - 20 * 20},
       {"corner of two faces", MakeFaces({block.sides[0], block.sides[1]}), 1,
        2 * 600 - 25 + round / 4 + round},
   };
@@ -228,6 +235,7 @@ TEST(MeshSlicerByRotationAxis, ClipsBodiesAndFacesWithoutATrace) {
     size_t outlines;
   } cases[] = {
       {"body", MakeFaces(solid), 1},
+      {"body that faces inwards", MakeFaces(Turned(solid)), 1},
       {"pocket given as faces",
        MakeFaces(Turned({block.sides[0], block.sides[2], block.ends[0], block.ends[1]})), 2},
       {"corner of two faces", MakeFaces({block.sides[0], block.ends[0]}), 1},
