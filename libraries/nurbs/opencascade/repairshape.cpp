@@ -88,6 +88,7 @@ std::vector<TopoDS_Edge> GetBorderEdges(const TopoDS_Face& face) {
 // Whether the modeller may take the wrong side. Of cones it finds the tip where a seam leads there.
 bool IsAmbiguous(const TopoDS_Face& face, double precision) {
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);
+  if (surface.IsNull()) return false;
   if (!IsEndless(surface)) return HasTwoSides(surface, precision);
   if (Handle(Geom_ConicalSurface)::DownCast(surface).IsNull()) return false;
   size_t count = 0;
