@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
+#include <tuple>
+#include <typeinfo>
 #include <unordered_map>
 
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/measure/krarcchords.h"
-#include "cadcam/planar/kruniquepointsset.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {
@@ -17,8 +19,6 @@ using Point = krTPoint2d<double>;
 using Arc = kr2dArc<double>;
 using Contours = std::vector<kr2dContour<double>>;
 using PolyLine = kr2dPolyLine<double>;
-
-constexpr double kSamePoint = 1e-12;
 
 // An arc with its way in degrees, counter-clockwise; it starts at 0 to 360.
 struct Stretch {
@@ -33,32 +33,33 @@ struct Stretch {
 using Circle = std::vector<Stretch>;  // arcs with the same centre and radius
 
 std::vector<Circle> FindCircles(std::span<const Contours* const> lists) {
-  std::vector<const Arc*> arcs;
+  // Circles that are equal but for rounding nearly always have the same numbers. The others keep their
+  // chords.
+  struct Entry {
+    double x, y, radius;
+    const Arc* arc;
+    auto GetCircle() const { return std::tie(x, y, radius); }
+  };
+  const auto round = [](double length) { return std::floor(length * 1e9 + 0.5); };
+  std::vector<Entry> entries;
   for (const Contours* contours : lists) {
     for (const auto& contour : *contours) {
       for (const auto& element : contour.GetElements()) {
-        if (const auto* arc = dynamic_cast<const Arc*>(element.GetChecked())) arcs.push_back(arc);
+        // Most are lines, which a cast takes much longer to tell.
+        const auto* geometry = element.GetChecked();
+        if (typeid(*geometry) != typeid(Arc)) continue;
+        const auto* arc = static_cast<const Arc*>(geometry);
+        const Point& centre = arc->GetCenter();
+        if (!std::isfinite(centre.x + centre.y)) continue;
+        entries.push_back({round(centre.x), round(centre.y), round(arc->GetRadius()), arc});
       }
     }
   }
-  krUniquePointsSet centres(kSamePoint);
-  for (size_t i = 0; i < arcs.size(); ++i) centres.Insert(arcs[i]->GetCenter(), i);
-  centres.Finalize();
-  struct Entry {
-    size_t centre;
-    double radius;
-    const Arc* arc;
-  };
-  std::vector<Entry> entries;
-  for (const Arc* arc : arcs) entries.push_back({centres.Find(arc->GetCenter()), arc->GetRadius(), arc});
-  std::stable_sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
-    return std::pair(a.centre, a.radius) < std::pair(b.centre, b.radius);
-  });
+  std::stable_sort(entries.begin(), entries.end(),
+                   [](const Entry& a, const Entry& b) { return a.GetCircle() < b.GetCircle(); });
   std::vector<Circle> circles;
   for (size_t i = 0; i < entries.size(); ++i) {
-    const bool isSame = i > 0 && entries[i].centre == entries[i - 1].centre &&
-                        entries[i].radius - entries[i - 1].radius <= kSamePoint;
-    if (!isSame) circles.emplace_back();
+    if (i == 0 || entries[i].GetCircle() != entries[i - 1].GetCircle()) circles.emplace_back();
     circles.back().emplace_back(*entries[i].arc);
   }
   return circles;
@@ -66,6 +67,7 @@ std::vector<Circle> FindCircles(std::span<const Contours* const> lists) {
 
 // Leaves the arcs that have more than a point in common with others.
 void KeepOverlapping(Circle& circle) {
+  if (circle.size() == 1) return circle.clear();
   constexpr double kSlack = 1e-9;
   std::sort(circle.begin(), circle.end(), [](const Stretch& a, const Stretch& b) { return a.from < b.from; });
   std::vector<bool> isOverlapping(circle.size());

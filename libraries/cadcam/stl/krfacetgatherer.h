@@ -56,21 +56,33 @@ class krFacetGatherer {
     return true;
   }
 
+  size_t GetPointCount() const { return points_.size(); }
+
   // Joins the facets that were gathered elsewhere, behind those that are here.
   void Append(const krFacetGatherer& other) {
-    const size_t first = points_.size(), firstTriangle = triangles_.size();
-    if (first + other.points_.size() > std::numeric_limits<int32_t>::max()) throw krSTLParserException(3511);
-    os::ReserveLarge(points_, first + other.points_.size());
-    os::ReserveLarge(triangles_, firstTriangle + other.triangles_.size());
+    const size_t first = points_.size();
+    AppendPoints(other);
+    AppendTriangles(other, first);
+  }
+  // The two halves of that may run side by side. The triangles need to know where the points of the other one
+  // begin here.
+  void AppendPoints(const krFacetGatherer& other) {
+    const size_t count = points_.size() + other.points_.size();
+    if (count > std::numeric_limits<int32_t>::max()) throw krSTLParserException(3511);
+    os::ReserveLarge(points_, count);
     points_.insert(points_.end(), other.points_.begin(), other.points_.end());
-    triangles_.insert(triangles_.end(), other.triangles_.begin(), other.triangles_.end());
-    for (size_t i = firstTriangle; i < triangles_.size(); ++i) {
-      for (uint32_t& vertex : triangles_[i].vertices) vertex += static_cast<uint32_t>(first);
-    }
     box_.Extend(other.box_);
   }
+  void AppendTriangles(const krFacetGatherer& other, size_t firstPoint) {
+    const size_t first = triangles_.size();
+    os::ReserveLarge(triangles_, first + other.triangles_.size());
+    triangles_.insert(triangles_.end(), other.triangles_.begin(), other.triangles_.end());
+    for (size_t i = first; i < triangles_.size(); ++i) {
+      for (uint32_t& vertex : triangles_[i].vertices) vertex += static_cast<uint32_t>(firstPoint);
+    }
+  }
   void Clear() {
-    table_ = krIndexTable(triangles_.size());
+    table_.Clear();
     points_.clear();
     triangles_.clear();
     box_ = {};

@@ -118,9 +118,15 @@ struct Batch {
   void Decode(size_t i) {
     pieces[i].Decode(&records[i * kPieceSize * kFacetSize], std::min(kPieceSize, count - i * kPieceSize));
   }
-  void AppendTo(krFacetGatherer<T>& facets, std::vector<uint16_t>& attributes) const {
+  // Two jobs that can be done side by side. The triangles need to know where the points will begin.
+  void AppendPointsTo(krFacetGatherer<T>& facets) const {
+    for (size_t i = 0; i < GetPieceCount(); ++i) facets.AppendPoints(pieces[i].gatherer);
+  }
+  void AppendTrianglesTo(krFacetGatherer<T>& facets, size_t firstPoint,
+                         std::vector<uint16_t>& attributes) const {
     for (size_t i = 0; i < GetPieceCount(); ++i) {
-      facets.Append(pieces[i].gatherer);
+      facets.AppendTriangles(pieces[i].gatherer, firstPoint);
+      firstPoint += pieces[i].gatherer.GetPointCount();
       attributes.insert(attributes.end(), pieces[i].attributes.begin(), pieces[i].attributes.end());
     }
   }
@@ -163,17 +169,23 @@ krSTLHeaderData ReadBinary(Stream& stream, krTMesh<T>& mesh, const krSTLReadOpti
   all.Reserve(std::min<size_t>(count, GetSize(stream) / kFacetSize));
   std::vector<uint16_t> attributes;
   const Handler reading = progress.CreateStep(L"read triangle data", 0.1, 0.75);
-  Batch<T> batch({empty, mesh.HasTriangleAdditionalData()}), previous = batch;
-  for (size_t done = 0; done < count; done += previous.count) {
-    Report(*reading, static_cast<double>(done) / count);
-    batch.Read(stream, count - done);
-    // One thread joins what was decoded before.
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(batch.GetPieceCount() + 1), [&](int32_t i) {
-      i == 0 ? previous.AppendTo(all, attributes) : batch.Decode(i - 1);
+  // While one batch is read, the one before is decoded, and the one before that is joined by two threads.
+  Batch<T> next({empty, mesh.HasTriangleAdditionalData()}), decoded = next, joined = next;
+  size_t done = 0;
+  do {
+    Report(*reading, static_cast<double>(done) / std::max(1u, count));
+    const size_t firstPoint = all.GetPointCount();
+    const auto pieces = static_cast<int32_t>(decoded.GetPieceCount());
+    misc::krParallelFor({.chunkSize = 1}, 0, pieces + 3, [&](int32_t i) {
+      if (i == 0) return next.Read(stream, count - done);
+      if (i == 1) return joined.AppendTrianglesTo(all, firstPoint, attributes);
+      if (i == 2) return joined.AppendPointsTo(all);
+      decoded.Decode(i - 3);
     });
-    std::swap(batch, previous);
-  }
-  previous.AppendTo(all, attributes);
+    done += next.count;
+    std::swap(joined, decoded);
+    std::swap(decoded, next);
+  } while (decoded.count + joined.count > 0);
   checkEnd();
   all.Finish(mesh);
   for (size_t i = 0; i < attributes.size(); ++i) mesh.SetTriangleAdditionalData(i, attributes[i]);

@@ -346,6 +346,27 @@ TEST(MeshSlicerByRotationAxis, LeavesOutWhatIsHigherThanTheClip) {
   }
 }
 
+// Two upright plates between which the tool just fits. What lies between them is one slot and not many holes.
+TEST(MeshSlicerByRotationAxis, FindsWholeSlotsHardlyWiderThanTheTool) {
+  for (const double play : {0.02, 0.05}) {
+    std::vector<Point> points;
+    std::vector<cadcam::krTTriangle<double>> triangles;
+    for (const double aside : {-5 - play / 2, 5 + play / 2}) {
+      const auto first = static_cast<uint32_t>(points.size());
+      for (const auto& [out, z] : {std::pair(25, -20), {45, -20}, {45, 20}, {25, 20}})
+        points.emplace_back(out * std::cos(1) - aside * std::sin(1), out * std::sin(1) + aside * std::cos(1),
+                            z);
+      triangles.emplace_back(first, first + 1, first + 2);
+      triangles.emplace_back(first, first + 2, first + 3);
+    }
+    const auto plates = misc::MakeAutoPointer<Mesh>(points, triangles, measures::krUnitsFactory::Metric);
+    Slices slices;
+    krMeshSlicingUtilIf::SliceMeshByRotationAxis(misc::MakeAutoPointer<cadcam::krEndMill>(), 0, {plates},
+                                                 {MakeFloor()}, {}, {0, 0, 1}, 0.01, 0, 10, slices);
+    EXPECT_EQ(slices.size(), 2) << play;
+  }
+}
+
 TEST(MeshSlicerByRotationAxis, TellsWhetherTheFloorTurnsAboutTheAxis) {
   krMeshSlicingUtilIf::Profile profile;
   EXPECT_TRUE(krMeshSlicingUtilIf::CheckFloorIsRotational({MakeFloor()}, {}, {0, 0, 1}, profile));
