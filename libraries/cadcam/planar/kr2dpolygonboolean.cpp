@@ -9,7 +9,7 @@
 #include <boost/geometry/geometries/register/multi_polygon.hpp>
 #include <boost/geometry/geometries/register/point.hpp>
 #include <boost/geometry/geometries/register/ring.hpp>
-#include <numeric>
+#include <boost/iterator/iterator_facade.hpp>
 #include <span>
 
 #include "cadcam/contours/contourconversion.h"
@@ -19,9 +19,9 @@
 #include "cadcam/planar/kr2dpolygonsimplify.h"
 #include "cadcam/planar/krcornerrestorer.h"
 #include "cadcam/planar/polygonizetogether.h"
-#include "cadcam/planar/polygonring.h"
 #include "cadcam/planar/removecommonedges.h"
 #include "cadcam/planar/removefoldbacks.h"
+#include "cadcam/spatial/findclusters.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "misc/threads/krparallelfor.h"
 
@@ -34,6 +34,43 @@ using PolyLine = kr2dPolyLine<double>;
 using Contour = kr2dContour<double>;
 using Point = krTPoint2d<double>;
 using Box = kr2dBoundingBox<double>;
+
+// The operands are read where their points lie: fresh memory can cost more than the operation itself.
+class Ring {
+ public:
+  class Iterator : public boost::iterator_facade<Iterator, const Point, boost::random_access_traversal_tag> {
+   public:
+    Iterator() = default;
+    Iterator(const Point* point, ptrdiff_t step) : point_(point), step_(step) {}
+
+   private:
+    friend class boost::iterator_core_access;
+    // As std::reverse_iterator does, one that runs backwards stands behind its point.
+    const Point& dereference() const { return point_[step_ < 0 ? -1 : 0]; }
+    bool equal(const Iterator& other) const { return point_ == other.point_; }
+    void increment() { point_ += step_; }
+    void decrement() { point_ -= step_; }
+    void advance(ptrdiff_t count) { point_ += count * step_; }
+    ptrdiff_t distance_to(const Iterator& other) const { return (other.point_ - point_) * step_; }
+
+    const Point* point_ = nullptr;
+    ptrdiff_t step_ = 1;
+  };
+  using iterator = Iterator;
+  using const_iterator = Iterator;
+
+  explicit Ring(const std::vector<Point>& points, bool isReversed = false) {
+    const Point *first = points.data(), *last = first + points.size();
+    begin_ = isReversed ? Iterator(last, -1) : Iterator(first, 1);
+    end_ = isReversed ? Iterator(first, -1) : Iterator(last, 1);
+  }
+
+  Iterator begin() const { return begin_; }
+  Iterator end() const { return end_; }
+
+ private:
+  Iterator begin_, end_;
+};
 
 struct Polygon {
   Polygon(const Ring& outer, std::vector<Ring> inners) : outer(outer), inners(std::move(inners)) {
@@ -126,25 +163,6 @@ Region ReadInPlace(const BoostMultiPolygon& polygons) {
                         std::vector<Ring>(polygon.inners().begin(), polygon.inners().end()));
   }
   return region;
-}
-
-// For each box the smallest index of a box that it meets but for the gap, directly or through others.
-std::vector<size_t> FindClusters(const std::vector<Box>& boxes, double gap) {
-  const krBoundingBoxesTree tree(boxes);
-  std::vector<size_t> parents(boxes.size());
-  std::iota(parents.begin(), parents.end(), 0);
-  const auto findRoot = [&](size_t i) {
-    while (parents[i] != i) i = parents[i] = parents[parents[i]];
-    return i;
-  };
-  for (size_t i = 0; i < boxes.size(); ++i) {
-    tree.Traverse(Box(boxes[i]).Inflate(gap), [&](size_t j) {
-      const auto [low, high] = std::minmax({findRoot(i), findRoot(j)});
-      parents[high] = low;
-    });
-  }
-  for (size_t i = 0; i < boxes.size(); ++i) parents[i] = findRoot(i);
-  return parents;
 }
 
 struct Operands {
