@@ -17,7 +17,7 @@ inline bool IsInside(const std::vector<PlanePoint>& outline, const PlanePoint& p
 
 // Of a bar or a casting, all that stands above the hub.
 inline Cloud MakeBlank(const std::vector<PlanePoint>& outline) {
-  constexpr double kStep = 1.4;
+  constexpr double kStep = 2;
   Cloud stock;
   PlanePoint low(1e308, 1e308), high(-1e308, -1e308);
   for (const PlanePoint& p : outline) {
@@ -27,7 +27,7 @@ inline Cloud MakeBlank(const std::vector<PlanePoint>& outline) {
   for (PlanePoint p(kStep / 2, 0); p.x < high.x; p.x += kStep) {
     for (p.y = low.y + kStep / 2; p.y < high.y; p.y += kStep) {
       if (!IsInside(outline, p) || Wheel::GetWayFromHub({p.x, 0, p.y}).first < kStep / 2) continue;
-      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1.5 / p.x)
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += kStep / p.x)
         stock.Add({p.x * std::cos(angle), p.x * std::sin(angle), p.y});
     }
   }
