@@ -160,11 +160,15 @@ bool CanTurn(const Scene& scene, const Point& fromCenter, const Point& from, con
 // clamp it may have to turn round to the other side, and below a shroud what is free may be a dead end. None
 // where the lead limits and turns of 10 degrees in a millimetre leave no way at all.
 std::optional<double> FindLeastLeaning(const Scene& scene, const LeaningCut& cut, double most) {
-  // Some 3 degrees from each other. Upright mills have to lean below shrouds only, where they find narrow
-  // slits.
-  const size_t count = cut.isUprightToCut ? 24000 : 6000;
+  // Some 3 degrees from each other. Below shrouds mills find narrow slits; and upright ones have to lean
+  // there only.
+  const size_t count = cut.isUprightToCut || scene.job.shroudFillet > 0 ? 24000 : 6000;
   constexpr double kNone = 1e9;
   constexpr double kTurn = 10.5 * kDegToRad;  // the net is coarse
+  // By which mills may leave the limits of the lead where nothing else is free.
+  constexpr double kSlack = 10 * kDegToRad;
+  const double minLead = std::sin(std::max(-mathdef::kPi / 2, scene.job.minLead * kDegToRad - kSlack));
+  const double maxLead = std::sin(std::min(mathdef::kPi / 2, scene.job.maxLead * kDegToRad + kSlack));
   const std::vector<Point> directions = SpreadDirections(static_cast<int>(count));
   std::vector<double> sums(count, 0), before;
   Point last = cut.places.front().center;
@@ -172,8 +176,8 @@ std::optional<double> FindLeastLeaning(const Scene& scene, const LeaningCut& cut
     const double step = cadcam::Distance(last, center);
     const double nearest = std::cos(std::min(mathdef::kPi, kTurn * step)) - 1e-12;
     const double wantedLead = wanted.Dot(along);
-    const double least = std::min(std::sin(scene.job.minLead * kDegToRad), wantedLead) - 1e-6;
-    const double highest = std::max(std::sin(scene.job.maxLead * kDegToRad), wantedLead) + 1e-6;
+    const double least = std::min(minLead, wantedLead) - 1e-6;
+    const double highest = std::max(maxLead, wantedLead) + 1e-6;
     before.swap(sums);
     sums.assign(count, kNone);
     std::vector<size_t> reached;

@@ -17,8 +17,9 @@
 #include "cadcam/contours/restorearcs.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/intersect/krcontourinclusion.h"
-#include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/planar/kr2dpolygonsimplify.h"
+#include "cadcam/planar/polygonizetogether.h"
+#include "cadcam/planar/removecommonedges.h"
 #include "cadcam/planar/removefoldbacks.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "misc/threads/krparallelfor.h"
@@ -156,8 +157,8 @@ Region ReadInPlace(const BoostMultiPolygon& polygons) {
   return region;
 }
 
-// For each box the smallest index of a box that it meets, directly or through others.
-std::vector<size_t> FindClusters(const std::vector<Box>& boxes) {
+// For each box the smallest index of a box that it meets but for the gap, directly or through others.
+std::vector<size_t> FindClusters(const std::vector<Box>& boxes, double gap) {
   const krBoundingBoxesTree tree(boxes);
   std::vector<size_t> parents(boxes.size());
   std::iota(parents.begin(), parents.end(), 0);
@@ -166,7 +167,7 @@ std::vector<size_t> FindClusters(const std::vector<Box>& boxes) {
     return i;
   };
   for (size_t i = 0; i < boxes.size(); ++i) {
-    tree.Traverse(boxes[i], [&](size_t j) {
+    tree.Traverse(Box(boxes[i]).Inflate(gap), [&](size_t j) {
       const auto [low, high] = std::minmax({findRoot(i), findRoot(j)});
       parents[high] = low;
     });
@@ -181,12 +182,12 @@ struct Operands {
 
 // Polygons that can't meet are kept apart: the library compares every ring without a crossing with all
 // others.
-std::vector<Operands> SeparateByBoxes(Operands all) {
+std::vector<Operands> SeparateByBoxes(Operands all, double gap) {
   std::vector<Box> boxes;
   for (const Region* region : {&all.a, &all.b}) {
     for (const Polygon& polygon : *region) boxes.push_back(polygon.box);
   }
-  const std::vector<size_t> clusters = FindClusters(boxes);
+  const std::vector<size_t> clusters = FindClusters(boxes, gap);
   std::vector<Operands> result(boxes.size());
   for (size_t i = 0; i < boxes.size(); ++i) {
     Operands& operands = result[clusters[i]];
@@ -213,7 +214,8 @@ PolyLine FromBoostRing(BoostPolygon::ring_type& ring) {
 
 void Append(BoostMultiPolygon& polygons, Sets& result) {
   for (BoostPolygon& polygon : polygons) {
-    std::vector<PolyLine> contours{FromBoostRing(polygon.outer())};
+    std::vector<PolyLine> contours;
+    contours.push_back(FromBoostRing(polygon.outer()));
     if (contours[0].GetPoints().empty()) continue;
     for (auto& ring : polygon.inners()) {
       contours.push_back(FromBoostRing(ring));
@@ -534,11 +536,29 @@ BoostMultiPolygon CombineAndCheck(const Operands& operands, Operation operation)
   return result;
 }
 
+// Sides of neighbours that rounding keeps apart, or both sides of a wall that is nothing but rounding.
+BoostMultiPolygon JoinNeighbours(BoostMultiPolygon polygons, double width) {
+  std::vector<krBoundaryLoop> loops;
+  for (const BoostPolygon& polygon : polygons) {
+    loops.emplace_back(polygon.outer());
+    loops.insert(loops.end(), polygon.inners().begin(), polygon.inners().end());
+  }
+  if (!HaveCommonEdges(loops, width)) return polygons;
+  std::vector<BoostPolygon::ring_type> reversed;
+  for (const krBoundaryLoop& loop : loops) reversed.emplace_back(loop.rbegin(), loop.rend());
+  const std::vector<std::vector<Point>> joined = RemoveCommonEdges({reversed.begin(), reversed.end()}, width);
+  BoostMultiPolygon result = ToBoostPolygons({joined.begin(), joined.end()});
+  RemoveSlivers(result, width);
+  return result;
+}
+
 Sets RunOnRegions(Operands operands, Operation operation) {
-  std::vector<Operands> clusters = SeparateByBoxes(std::move(operands));
+  const double width = 4 * std::max(GetGridSlack(operands.a), GetGridSlack(operands.b));
+  std::vector<Operands> clusters = SeparateByBoxes(std::move(operands), width);
   Sets result;
-  for (BoostMultiPolygon& polygons :
-       CombineAll(clusters, [&](const Operands& own) { return CombineAndCheck(own, operation); })) {
+  for (BoostMultiPolygon& polygons : CombineAll(clusters, [&](const Operands& own) {
+         return JoinNeighbours(CombineAndCheck(own, operation), width);
+       })) {
     Append(polygons, result);
   }
   return result;
@@ -555,11 +575,10 @@ Sets RunOnPolyLineSets(const Sets& a, const Sets& b, Operation operation) {
 
 std::vector<Contour> Run(const std::vector<Contour>& a, const std::vector<Contour>& b, Operation operation,
                          double tolerance) {
-  const auto polylinesOfA = kr2dGeometryPolygonizer<double>::PolygonizeContours(a, tolerance);
-  const auto polylinesOfB = kr2dGeometryPolygonizer<double>::PolygonizeContours(b, tolerance);
+  const auto polylines = PolygonizeTogether(std::array{&a, &b}, tolerance);
   Operands operands;
-  AddPolygons(polylinesOfA, operands.a);
-  AddPolygons(polylinesOfB, operands.b);
+  AddPolygons(polylines[0], operands.a);
+  AddPolygons(polylines[1], operands.b);
   const Sets result = RunOnRegions(std::move(operands), operation);
   Contour arcs;
   for (const auto* contours : {&b, &a}) {

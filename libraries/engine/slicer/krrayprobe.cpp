@@ -64,10 +64,25 @@ std::vector<Answer> AskAhead(const Ray& ray, const std::vector<Sample>& samples,
 
 }  // namespace
 
+std::vector<double> krManifoldRayProbe::Ray::GetUnknownPlaces() const {
+  const krLayerDefinition& layer = *probe_.params_.layer;
+  const double period = layer.GetUMax() - layer.GetUMin();
+  std::vector<double> places;
+  for (size_t i = 0; i < known_.size(); ++i) {
+    const bool isLast = i + 1 == known_.size();
+    const double next = isLast ? known_.front().from + period : known_[i + 1].from;
+    const double middle = (known_[i].to + next) / 2;
+    places.push_back(middle < layer.GetUMax() ? middle : middle - period);
+  }
+  return places;
+}
+
 std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double to,
                                                    const std::vector<double>& knownHints) {
+  const Ray ray(*this, v);
   std::vector<double> hints = params_.collCheck->GetNarrowPlaces(v);
-  hints.insert(hints.end(), knownHints.begin(), knownHints.end());
+  for (const auto& more : {knownHints, ray.GetUnknownPlaces()})
+    hints.insert(hints.end(), more.begin(), more.end());
   const double count = std::ceil(params_.layer->GetUDistance(from, to, v) / params_.maxRayDist);
   if (!(count <= kMaxSamples)) throw krTpengineEx(0, L"The layer is too long for the slicer's ray distance");
   // Each ray looks at other places: what one misses the next ones find. Multiples of the golden ratio spread
@@ -76,7 +91,6 @@ std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double
   const std::vector<Sample> samples =
       GetSamples(from, to, std::max(count, static_cast<double>(params_.minSamples)), shift, hints);
 
-  const Ray ray(*this, v);
   const std::vector<Answer> answers = AskAhead(ray, samples, hints.size());
   krCollCheck2Manifold::krStretch stretch = ray.CheckFrom(from);
   const bool collidesAtStart = stretch.collides;
@@ -120,7 +134,7 @@ std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double
 krRayEnd krManifoldRayProbe::Bisect(double v, double free, double colliding) {
   const bool opens = free < colliding;
   params_.collCheck->NarrowDown(v, free, colliding, [&] {
-    return params_.layer->GetUDistance(free, colliding, v) <= 0.1 * params_.calcTol;
+    return params_.layer->GetUDistance(free, colliding, v) <= kEndTolerance * params_.calcTol;
   });
   if (!params_.wantsWitnesses) return {free, opens};
   params_.collCheck->CheckAndStoreWitness(colliding, v);

@@ -4,6 +4,7 @@
 
 #include <sstream>
 
+#include "misc/tests/fulldisk.h"
 #include "misc/tests/scratchfolder.h"
 #include "nurbs/opencascade/cadmodel.h"
 
@@ -30,6 +31,21 @@ TEST(krIGESTranslator, FilesRoundTrip) {
   EXPECT_THROW(krIGESTranslator::IGESRead(folder.Path("no.igs"), surfaces, curves, points, &units, nullptr),
                misc::krException);
   EXPECT_EQ(2u, curves.Size());
+}
+
+TEST(krIGESTranslator, AFullDiskLeavesTheOldFile) {
+  const ScratchFolder folder;
+  krCurvArray curves;
+  krIGESTranslator::IGESWrite(folder.Path("a.igs"), {}, curves, {{1, 2, 3}}, kInch, 0.01);
+  const std::string old = folder.Stored("a.igs");
+  curves.AddCurve(krCurve({{0, 0, 0}, {2, 0, 0}}, {1, 1}, 1, {0, 0, 1, 1}));
+  {
+    const FullDisk full(old.size() / 2);
+    EXPECT_THROW(krIGESTranslator::IGESWrite(folder.Path("a.igs"), {}, curves, {}, kInch, 0.01),
+                 misc::krException);
+  }
+  EXPECT_EQ(folder.Stored("a.igs"), old);
+  EXPECT_EQ(folder.CountEntries(), 1);
 }
 
 TEST(krDXFTranslator, DrawingsGiveChains) {

@@ -236,6 +236,8 @@ class BodySlicer {
     if (config_.coneAngle == 0) params.freeStep = distance * GetFlatRadius(*config_.tool) / largestRadius_;
     params.minRayDist = std::max(1e-12, tolerance_ * 0.0001);
     params.linearDeviation = tolerance_ / 4;
+    // The same angle on all layers: mills fit a keyway at its mouth, or nowhere.
+    params.leastGap = config_.GetToleranceAt(distance);
     // Facets make waves where a slope meets the layer. Following them down to their crests leads nowhere:
     // loops run round them on the free side. Finishing leaves less there, and round corners of a mill touch
     // rims where chords between positions add to that.

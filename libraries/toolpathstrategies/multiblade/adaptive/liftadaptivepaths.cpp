@@ -240,7 +240,7 @@ void JoinTips(const krBlade& channel, std::vector<std::deque<Tips>>& tips) {
 }
 
 // A flat tip needs more positions than the ball for which the path was made.
-Tips PlaceTips(const krStaticPosCreator& tipSource, const krNewTilterInterface* tilter, krCut& cut) {
+Tips PlaceTips(const krStaticPosCreator& tipSource, const krSliceTilter* tilter, krCut& cut) {
   const auto follow = [&](const krCut& part) {
     return FollowTool(part, tipSource.retractor.Get(),
                       [&](const krToolPosition& position) { return tipSource.CreateStaticPos(0, position); });

@@ -8,7 +8,7 @@
 
 namespace RotConfSpace {
 
-class krNewTilterInterface;
+class krSliceTilter;
 
 struct krAdaptiveLift {
   // Between a cutting move and the plane across the tool's axis, in radians: tools that dive deeper are held
@@ -19,7 +19,7 @@ struct krAdaptiveLift {
   double tolerance = 0.01;  // how far the way between two places may lie beside the lifted one
   // What hangs above the tool's flutes: it's lifted no farther than to where that touches something.
   std::shared_ptr<const cc::krCollOpMeshSet> holder = {};
-  const krNewTilterInterface* tilter = nullptr;  // for flat tips that would turn on the spot; may be missing
+  const krSliceTilter* tilter = nullptr;  // for flat tips that would turn on the spot; may be missing
 };
 
 // Tilted cuts and links of one channel by turns. A link comes down from where the cut before it was lifted

@@ -214,20 +214,16 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   const krImpellerOffsetAndClearanceParams& offsets = impeller.GetOffsetAndClearanceParams();
   krLinkCollisionUtils collisions(arguments_.tool, 0.25 * params_.GetCutTolerance());
   RotConfSpace::krBallOnContourCollisionChecker ball(axis_, tool_.GetDiameter() / 2);
-  const auto keepOff = [&](const RotConfSpace::krRotaryConfigurationSpaceGeo::CollMesh& mesh,
-                           double distance) {
-    if (!mesh) return;
-    collisions.AddMesh(mesh, distance - params_.GetCutTolerance());
-    ball.AddMesh(mesh, distance - params_.GetCutTolerance());
-  };
   // Cuts come as near. The shroud only says how high the blades are: tools reach through it.
-  keepOff(geometry_->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
-  keepOff(geometry_->filletMesh, geometry_->hasOwnFillets
-                                     ? std::min(offsets.GetBladeOffset(), offsets.GetHubOffset())
-                                     : offsets.GetBladeOffset());
-  keepOff(geometry_->hubMesh, offsets.GetHubOffset());
-  keepOff(geometry_->GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
-  keepOff(geometry_->GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
+  using Geo = RotConfSpace::krRotaryConfigurationSpaceGeo;
+  for (const auto& [kind, mesh, points, distance] : geometry_->GetSurfaces(
+           {Geo::Blades, Geo::Fillets, Geo::Hub, Geo::CheckSurfaces, Geo::Check2Surfaces}, offsets)) {
+    const bool isOfHub = kind == Geo::Fillets && geometry_->hasOwnFillets;
+    const double least =
+        (isOfHub ? std::min(distance, offsets.GetHubOffset()) : distance) - params_.GetCutTolerance();
+    collisions.AddMesh(mesh, least);
+    ball.AddMesh(mesh, least);
+  }
   const bool isRoughing =
       impeller.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing;
   std::vector<krClearanceBody::Mesh> meshes = RotConfSpace::GetImpellerMeshes(surfaces, params_);

@@ -25,6 +25,11 @@ class krCutChecker {
   bool CheckUnsampledPositions(krCut& cut, krPositionTiltInfos& infos) const;
   // Moves that touch something make their ends samples.
   bool CheckMovesBetweenNeighbours(krCut& cut, krPositionTiltInfos& infos) const;
+  // These three, each one where those before it find nothing.
+  bool CheckNeighbours(krCut& cut, krPositionTiltInfos& infos, bool isLastResort) {
+    return CheckSampleDirections(cut, infos, isLastResort) && CheckUnsampledPositions(cut, infos) &&
+           CheckMovesBetweenNeighbours(cut, infos);
+  }
   // Between neighbouring samples another one is inserted. Where all is free, but the tool turns on the spot,
   // the cut is marked to be split.
   bool CheckGapsBetweenSamples(krCut& cut, krPositionTiltInfos& infos);

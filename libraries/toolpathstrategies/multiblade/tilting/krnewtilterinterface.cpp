@@ -1,8 +1,6 @@
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 
 #include <algorithm>
-#include <array>
-#include <atomic>
 #include <map>
 #include <optional>
 #include <set>
@@ -12,17 +10,13 @@
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
 #include "toolpathstrategies/multiblade/finishing/alikeblades.h"
-#include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/roughing/alikechannels.h"
-#include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
 
 namespace RotConfSpace {
 namespace {
 
-constexpr double kClosestSlices = 1.0 / 16;  // as a part of the channel's width
-constexpr double kSameEnd = 0.001;           // as a part of the wheel's size
-constexpr double kSameMiddle = 0.005;        // the same, for ways between walls that are alike
-constexpr double kSameSector = 0.05;         // as a part of the tolerance
+constexpr double kSameEnd = 0.001;     // as a part of the wheel's size
+constexpr double kSameMiddle = 0.005;  // the same, for ways between walls that are alike
 
 // Areas may share their slices with blades, and with each other.
 class SliceCollector : public krForEachSlice {
@@ -88,34 +82,12 @@ double AddFullTurns(double turn, const Slices& from, const Slices& to) {
                                 2 * mathdef::kPi);
 }
 
-// On how much of its way a slice leans far from what the job asks for. That the same slice tells untilted.
-double GetLeaningShare(const krSlice& slice, const krSlice& untilted, double far) {
-  if (slice.size() != untilted.size()) return 0;
-  double leaning = 0, all = 0;
-  for (auto cut = slice.begin(), asked = untilted.begin(); cut != slice.end(); ++cut, ++asked) {
-    if ((*cut)->empty() || (*asked)->empty()) continue;
-    (*cut)->SetHeights();
-    (*asked)->SetHeights();
-    const double length = (*cut)->GetLength(), scale = length > 0 ? (*asked)->GetLength() / length : 0;
-    auto beside = (*asked)->begin();
-    double last = 0;
-    for (const auto& position : **cut) {
-      const double height = position->GetHeight();
-      while (std::next(beside) != (*asked)->end() && (*beside)->GetHeight() < height * scale) ++beside;
-      if (std::abs(position->GetLeadTilt() - (*beside)->GetLeadTilt()) > far) leaning += height - last;
-      last = height;
-    }
-    all += length;
-  }
-  return all > 0 ? leaning / all : 0;
-}
-
 }  // namespace
 
 void krNewTilterInterface::Do(krImpellerLayer& layer) const {
   TiltBlades(layer.GetBlades());
-  TiltKinds<Channel>(FindAlike(layer.GetRoughAreas()),
-                     [&](const std::vector<Channel>& channels) { TiltChannels(channels); });
+  TiltKinds<krTiltedChannel>(FindAlike(layer.GetRoughAreas()),
+                             [&](const std::vector<krTiltedChannel>& channels) { TiltChannels(channels); });
 }
 
 void krNewTilterInterface::Do(krDirRoughingArea& area, double cutStep) const {
@@ -148,7 +120,7 @@ void krNewTilterInterface::TiltGroups(const std::vector<std::vector<krChannelSli
 }
 
 std::vector<krBladeKind> krNewTilterInterface::FindAlike(const krBlades& blades, double tolerance) const {
-  const krNewTilterParams& params = tilter_.GetParams();
+  const krNewTilterParams& params = GetTilter().GetParams();
   if (creator_.IsSet()) {
     return FindAlikeBlades(blades, *creator_,
                            {.tolerance = tolerance,
@@ -165,7 +137,7 @@ void krNewTilterInterface::TiltBlades(krBlades& blades) const {
   for (const auto& blade : blades) {
     if (!creator_.IsSet() || blade->size() != 1 || !TiltRing(*blade->front())) others.push_back(blade);
   }
-  TiltBladeKinds(FindAlike(others, kSameWay * tilter_.GetParams().calcTolerance));
+  TiltBladeKinds(FindAlike(others, kSameWay * GetTilter().GetParams().calcTolerance));
 }
 
 void krNewTilterInterface::TiltBladeKinds(std::vector<krBladeKind> kinds) const {
@@ -176,26 +148,12 @@ void krNewTilterInterface::TiltBladeKinds(std::vector<krBladeKind> kinds) const 
   });
 }
 
-double krNewTilterInterface::GetRoom(const Slices& slices) const {
-  double room = 1e308;
-  if (!tilter_.GetParams().obstacles) return room;
-  for (const auto& slice : slices) {
-    for (const auto& cut : *slice) {
-      if (cut->empty()) continue;
-      const auto& middle = **std::next(cut->begin(), static_cast<std::ptrdiff_t>(cut->size() / 2));
-      const krToolPosition::Point center = tilter_.GetFrame().Rotate(middle.GetSphereCenter());
-      for (const krToolPosition::Point& point : *tilter_.GetParams().obstacles)
-        room = std::min(room, cadcam::Distance(center, point));
-    }
-  }
-  return room;
-}
-
 template <class Alike>
 void krNewTilterInterface::TiltKinds(std::vector<Kind<Alike>> kinds, const Tilt<Alike>& tilt) const {
+  const krSectorCheck check = GetSectorCheck();
   for (Kind<Alike>& kind : kinds) {
     std::ranges::iter_swap(kind.begin(), std::ranges::max_element(kind, {}, [&](const Alike& alike) {
-                             return GetRoom(GetSlices(GetParts(alike)));
+                             return check.GetRoom(GetSlices(GetParts(alike)));
                            }));
   }
   // Where something stands beside the first one of a kind, the second one may serve the others.
@@ -217,6 +175,7 @@ std::vector<krNewTilterInterface::Kind<Alike>> krNewTilterInterface::TiltFirstOn
   }
   tilt(firstOnes);
 
+  const krSectorCheck check = GetSectorCheck();
   struct Repetition {
     size_t kind, number;
     bool isDone = false;
@@ -224,20 +183,21 @@ std::vector<krNewTilterInterface::Kind<Alike>> krNewTilterInterface::TiltFirstOn
   std::vector<std::vector<krGap>> gaps(kinds.size());
   std::vector<Repetition> repetitions;
   for (size_t i = 0; i < kinds.size(); ++i) {
-    if (kinds[i].size() > 1) gaps[i] = FindGaps(untilted[i], GetSlices(GetParts(kinds[i][0])));
+    if (kinds[i].size() > 1) gaps[i] = check.FindGaps(untilted[i], GetSlices(GetParts(kinds[i][0])));
     for (size_t number = 1; number < kinds[i].size(); ++number) repetitions.push_back({i, number});
   }
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(repetitions.size()), [&](int32_t i) {
     auto& [kind, number, isDone] = repetitions[static_cast<size_t>(i)];
     const Alike &first = kinds[kind][0], &other = kinds[kind][number];
     const double turn = other.turn - first.turn;
-    if (!HasGaps(gaps[kind], turn)) return;
+    if (!check.HasGaps(gaps[kind], turn)) return;
     const auto turned = GetParts(first).Clone();
     const Slices slices = GetSlices(*turned);
     const double fullTurn = AddFullTurns(turn, untilted[kind], GetSlices(GetParts(other)));
     for (const auto& slice : slices) creator_->TurnAboutPart(*slice, fullTurn);
-    const auto isUsable = [&](const auto& slice) { return AreFree({slice}, turn) || Adapt(*slice); };
-    if (!(MeetsLikeSector(turn) ? std::ranges::all_of(slices, isUsable) : AreFree(slices, turn))) return;
+    const auto isUsable = [&](const auto& slice) { return check.AreFree({slice}, turn) || Adapt(*slice); };
+    if (!(check.MeetsLikeSector(turn) ? std::ranges::all_of(slices, isUsable) : check.AreFree(slices, turn)))
+      return;
     Repeat(*turned, GetParts(other));
     isDone = true;
   });
@@ -250,22 +210,22 @@ std::vector<krNewTilterInterface::Kind<Alike>> krNewTilterInterface::TiltFirstOn
   return others;
 }
 
-std::vector<krNewTilterInterface::Kind<krNewTilterInterface::Channel>> krNewTilterInterface::FindAlike(
+std::vector<krNewTilterInterface::Kind<krTiltedChannel>> krNewTilterInterface::FindAlike(
     const krRoughingAreas& areas) const {
-  const krNewTilterParams& params = tilter_.GetParams();
+  const krNewTilterParams& params = GetTilter().GetParams();
   // The kind of a channel, which may be like no other, and whether it is cut the other way.
   using Traits = std::pair<std::optional<int>, bool>;
   std::vector<Traits> traits;
-  std::vector<Kind<Channel>> kinds;
+  std::vector<Kind<krTiltedChannel>> kinds;
   for (const auto& area : areas) {
     for (const auto& part : {area->first, area->second}) {
       if (!part) continue;
-      const Channel channel{part.get(), part->Clone(), area->turn, area->GetCutStep()};
+      const krTiltedChannel channel{part.get(), part->Clone(), area->turn, area->GetCutStep()};
       part->untilted = channel.untilted;
       const Traits own{area->kind, part == area->second};
       size_t i = 0;
       const auto isAlike = [&] {
-        const Channel& known = kinds[i][0];
+        const krTiltedChannel& known = kinds[i][0];
         return area->kind && traits[i] == own &&
                EndAlike(*part, *known.untilted, kSameEnd * params.impellerSize) &&
                (!params.swarfTilt || LeanAlike(*part, *known.untilted, area->turn - known.turn, *creator_));
@@ -281,232 +241,11 @@ std::vector<krNewTilterInterface::Kind<krNewTilterInterface::Channel>> krNewTilt
   return kinds;
 }
 
-// Halves the distances between slices until those in the middle are free as they are interpolated. A torn one
-// has nothing to interpolate where the tool doesn't fit: slices beside it are made from what the channel was
-// before, so that only what lies next to a wall is lost with it: less than there is between two cuts.
-class krNewTilterInterface::ChannelRefiner {
- public:
-  ChannelRefiner(const krNewTilterInterface& tilter, const std::vector<Channel>& channels)
-      : tilter_(tilter), channels_(channels), places_(channels.size()) {
-    for (size_t i = 0; i < channels.size(); ++i) {
-      for (const auto& [place, slice] : *channels[i].area) places_[i].all.insert(place);
-      places_[i].refined = places_[i].all;
-    }
-  }
-
-  void Run() {
-    for (bool isFirstPass = true;; isFirstPass = false) {
-      std::vector<Middle> middles = FindMiddles(isFirstPass);
-      if (middles.empty()) break;
-      misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(middles.size()),
-                          [&](int32_t i) { Tilt(middles[static_cast<size_t>(i)], isFirstPass); });
-      for (Places& place : places_) place.refined.clear();
-      for (const Middle& middle : middles) {
-        if (middle.isFree) continue;
-        middle.channel->area->emplace(middle.place, middle.slice);
-        middle.places->all.insert(middle.place);
-        middle.places->refined.insert(middle.place);
-      }
-    }
-  }
-
- private:
-  struct Places {
-    std::set<double> all, refined;  // the latter by the last pass
-  };
-  struct Middle {
-    const Channel* channel;
-    Places* places;
-    double place;
-    bool isBesideTorn;
-    std::shared_ptr<krSlice> slice{};
-    bool isFree = false;
-  };
-
-  std::vector<Middle> FindMiddles(bool isFirstPass) {
-    std::vector<Middle> middles;
-    for (size_t i = 0; i < channels_.size(); ++i) {
-      const krDirRoughingArea& area = *channels_[i].area;
-      const auto isTorn = [&](double place) {
-        return area.at(place)->IsIncomplete() && !channels_[i].untilted->IsIncomplete();
-      };
-      const auto& [all, refined] = places_[i];
-      for (auto before = all.begin(), after = before; before != all.end(); before = after) {
-        if (++after == all.end()) break;
-        if (!refined.contains(*before) && !refined.contains(*after)) continue;
-        const double middle = (*before + *after) / 2;
-        const int torn = isTorn(*before) + isTorn(*after);
-        const double closest = torn == 1 ? std::min(kClosestSlices, channels_[i].cutStep) : kClosestSlices;
-        if (*after - *before <= closest || area.contains(middle) || (torn == 2 && !isFirstPass)) continue;
-        middles.push_back({&channels_[i], &places_[i], middle, torn > 0});
-      }
-    }
-    return middles;
-  }
-
-  void Tilt(Middle& middle, bool isFirstPass) const {
-    if (middle.isBesideTorn) {
-      middle.slice = CreateSlice(*middle.channel->untilted, middle.place);
-      tilter_(*middle.slice);
-      return;
-    }
-    middle.slice = CreateSlice(*middle.channel->area, middle.place);
-    if (const auto upright = CreateUprightSlice(middle, isFirstPass)) {
-      middle.slice = upright;
-    } else {
-      middle.isFree = tilter_.TestSlice(*middle.slice);
-    }
-  }
-
-  // Slices between others go their own way, not that of the nearer wall: the walls may turn apart round the
-  // edges of their blades.
-  std::shared_ptr<krSlice> CreateSlice(const krDirRoughingArea& area, double place) const {
-    const auto slice = tilter_.sliceCreator_.CreateOneSidedSlice(area, place);
-    const double size = tilter_.GetImpellerSize();
-    krSetCutDir setCutDir(krSetCutDir::kLookLength * size, krSetCutDir::kChannelEnd * size);
-    for (const auto& cut : *slice) setCutDir(*slice, *cut);
-    return slice;
-  }
-
-  // Half way between walls the tool would lean half as far as these need it. Where that's far, it may stand
-  // upright instead. So it may nearer to one of them if a slice beside it does: below a shroud one may have
-  // to lean far, and the next one hardly.
-  std::shared_ptr<krSlice> CreateUprightSlice(const Middle& middle, bool isFirstPass) const {
-    constexpr double kLeastShare = 0.02, kLeaning = 15 * mathdef::kDegToRad, kFar = 30 * mathdef::kDegToRad;
-    if (tilter_.tilter_.GetParams().swarfTilt) return {};
-    const auto untilted = CreateSlice(*middle.channel->untilted, middle.place);
-    const auto getShare = [&](const krSlice& slice) {
-      return GetLeaningShare(slice, *untilted, isFirstPass ? kLeaning : kFar);
-    };
-    const double share = getShare(*middle.slice);
-    if (share < kLeastShare) return {};
-    // Measuring writes heights, and others look at the same neighbours.
-    const auto isUpright = [&](const auto& neighbour) {
-      return getShare(*neighbour.second->Clone()) < share / 2;
-    };
-    if (!isFirstPass &&
-        std::ranges::none_of(FindNeighbourSlices(*middle.channel->area, middle.place), isUpright))
-      return {};
-    const auto slice = untilted->Clone();
-    tilter_(*slice);
-    return !slice->IsIncomplete() && getShare(*slice) < share / 2 ? slice : nullptr;
-  }
-
-  const krNewTilterInterface& tilter_;
-  const std::vector<Channel>& channels_;
-  std::vector<Places> places_;  // of each channel
-};
-
-void krNewTilterInterface::TiltChannels(const std::vector<Channel>& channels) const {
+void krNewTilterInterface::TiltChannels(const std::vector<krTiltedChannel>& channels) const {
   SliceCollector collector;
-  for (const Channel& channel : channels) collector.krForEachSlice::Do(*channel.area);
+  for (const krTiltedChannel& channel : channels) collector.krForEachSlice::Do(*channel.area);
   ForEach(collector.slices, *this);
-  ChannelRefiner(*this, channels).Run();
-}
-
-std::vector<krNewTilterInterface::krGap> krNewTilterInterface::FindGaps(const Slices& before,
-                                                                        const Slices& after) const {
-  const auto getCenter = [](const krToolPosition& position) {
-    const krToolPosition::Point& center = position.GetSphereCenter();
-    return std::array{center.x, center.y, center.z};
-  };
-  std::vector<krGap> gaps;
-  const auto add = [&](const std::shared_ptr<krToolPosition>& position) {
-    gaps.push_back(position->Clone());
-  };
-  std::set<std::array<double, 3>> kept;
-  for (const auto& slice : after) {
-    for (const auto& cut : *slice) {
-      for (const auto& position : *cut) kept.insert(getCenter(*position));
-      // Slices that were put between others had no positions before.
-      if (!cut->empty() && !cut->isStartComplete) add(cut->front());
-      if (!cut->empty() && !cut->isEndComplete) add(cut->back());
-    }
-  }
-  std::vector<std::shared_ptr<krToolPosition>> missing;
-  const auto finishGap = [&] {
-    if (missing.empty()) return;
-    for (const size_t i : {size_t{0}, missing.size() / 2, missing.size() - 1}) add(missing[i]);
-    missing.clear();
-  };
-  for (const auto& slice : before) {
-    for (const auto& cut : *slice) {
-      for (const auto& position : *cut) {
-        if (kept.contains(getCenter(*position))) {
-          finishGap();
-        } else {
-          missing.push_back(position);
-        }
-      }
-      finishGap();
-    }
-  }
-  return gaps;
-}
-
-bool krNewTilterInterface::HasGaps(const std::vector<krGap>& gaps, double turn) const {
-  // Maps are made of points, and beside the ball much depends on where these lie.
-  if (MeetsLikeSector(turn)) return true;
-  constexpr double kSame = 0.1, kSmallest = 0.01;
-  return std::ranges::all_of(gaps, [&](const krGap& gap) {
-    const auto turned = gap->Clone();
-    creator_->TurnAboutPart(*turned, turn);
-    const double freedom = GetArea(GetCollisionRegion(*turned));
-    return freedom <= kSmallest || freedom <= GetArea(GetCollisionRegion(*gap)) * (1 + kSame) + kSmallest;
-  });
-}
-
-// Turned by whole sectors the tool meets the same blades again, whatever stands beside them.
-bool krNewTilterInterface::MeetsSameBlades(double turn) const {
-  const krNewTilterParams& params = tilter_.GetParams();
-  const double sector = 2 * mathdef::kPi / params.sectorCount;
-  return params.besideBlades && params.sectorCount > 1 &&
-         std::abs(std::remainder(turn, sector)) * params.impellerSize < kSameSector * params.calcTolerance;
-}
-
-bool krNewTilterInterface::MeetsLikeSector(double turn) const {
-  const int count = tilter_.GetParams().likeSectorCount;
-  return count > 1 && std::abs(std::remainder(turn, 2 * mathdef::kPi / count)) < kLikeSector;
-}
-
-bool krNewTilterInterface::AreFree(const Slices& slices, double turn) const {
-  if (!MeetsSameBlades(turn)) return AreFree(slices);
-  krNewTilterParams params = tilter_.GetParams();
-  params.collisionChecker = params.besideBlades;
-  params.besideBlades = {};
-  return krNewTilterInterface(params, creator_, {}).AreFree(slices);
-}
-
-bool krNewTilterInterface::AreFree(const Slices& slices) const {
-  std::atomic<bool> areFree = true;
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
-    if (!areFree) return;
-    tilter_.CheckAbort();
-    const krCutChecker checker(tilter_);
-    for (const auto& cut : *slices[static_cast<size_t>(i)]) {
-      for (const auto& position : *cut) position->keepsDirection = false;
-      if (!checker.CheckCutAndSwell(*cut)) areFree = false;
-    }
-  });
-  return areFree;
-}
-
-void krNewTilterInterface::SetProgress(const Progress& progress) {
-  krNewTilterParams params = tilter_.GetParams();
-  params.progress = progress;
-  tilter_ = krNewTilter(params);
-}
-
-void krNewTilterInterface::SetMinLeadAngle(double angle) {
-  krNewTilterParams params = tilter_.GetParams();
-  params.minLeadAngle = angle;
-  tilter_ = krNewTilter(params);
-}
-
-void krNewTilterInterface::SetTiltMethods(uint32_t methods) {
-  krNewTilterParams params = tilter_.GetParams();
-  params.tiltMethods = methods;
-  tilter_ = krNewTilter(params);
+  krChannelRefiner(*this, sliceCreator_, channels).Run();
 }
 
 }  // namespace RotConfSpace

@@ -6,22 +6,21 @@
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
-#include "toolpathstrategies/multiblade/tilting/followtip.h"
+#include "toolpathstrategies/multiblade/tilting/krchannelrefiner.h"
 #include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
-#include "toolpathstrategies/multiblade/tilting/krtiltcache.h"
+#include "toolpathstrategies/multiblade/tilting/krsectorcheck.h"
+#include "toolpathstrategies/multiblade/tilting/krslicetilter.h"
 
 namespace RotConfSpace {
 
-class krNewTilterInterface {
+class krNewTilterInterface : public krSliceTilter {
  public:
-  using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
-
   // Channels need the creator of the layer's positions, to interpolate slices. With a cache, slices that were
   // tilted in the same way before aren't tilted again.
   explicit krNewTilterInterface(const krNewTilterParams& params,
                                 const misc::krAutoPointer<krToolPositionCreator>& creator = {},
                                 const misc::krAutoPointer<krTiltCache>& cache = {})
-      : tilter_(params), creator_(creator), sliceCreator_(creator), cache_(cache) {}
+      : krSliceTilter(params, cache), creator_(creator), sliceCreator_(creator) {}
 
   // All slices of the layer, side by side. The result doesn't depend on the number of threads.
   void Do(krImpellerLayer& layer) const;
@@ -42,84 +41,34 @@ class krNewTilterInterface {
   };
   void Do(const std::vector<krChannelCuts>& channels) const;
 
-  void operator()(krSlice& slice) const { TiltSliceKeepingEnds(slice, false, 0); }
-  // With keepEnds, positions that are marked so keep their directions. The clearance, in radians, is how far
-  // the tool may tilt further without touching anything.
-  void TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, double clearance) const;
-  // The same, ends kept, for a slice that is of no use in pieces. One that would be split is only marked
-  // incomplete.
-  void TiltLink(krSlice& slice) const;
-  // A copy of a cut that is free, along which a tip on this way turns evenly, and near the directions that it
-  // had. Marked positions keep theirs. None where it would be split.
-  std::shared_ptr<krCut> TiltAlongTip(const krCut& cut, const krTipWay& way) const;
-  // Leaves cuts that are free as they are, and tilts the others. Returns whether all were free.
-  bool TestSlice(krSlice& slice) const;
-  // The same for a slice between others that are free, and that may be shorter: where they turn the tool
-  // slowly, it may turn fast, which is levelled out first. Something is in the way so seldom that nothing is
-  // cached.
-  bool TestFinalSlice(krSlice& slice) const;
-  // Whether tools pass all these slices without touching anything, as they stand.
-  using Slices = std::vector<std::shared_ptr<krSlice>>;
-  bool AreFree(const Slices& slices) const;
-  // The same for slices that were turned about the part, from where they are known to be free.
-  bool AreFree(const Slices& slices, double turn) const;
-
-  // How far the middles of the cuts are from clamps and the like.
-  double GetRoom(const Slices& slices) const;
-
-  // Whether slices that are turned about the part so far lie beside the same blades again.
-  bool MeetsSameBlades(double turn) const;
-
-  // A place in a gap or beside it.
-  using krGap = std::shared_ptr<const krToolPosition>;
-  std::vector<krGap> FindGaps(const Slices& before, const Slices& after) const;
-  // Whether tools can lean no more freely there either when the gaps are turned about the part, by an angle
-  // in radians. What stands beside one channel only must not leave gaps in others.
-  bool HasGaps(const std::vector<krGap>& gaps, double turn) const;
+  // Whether what a tool does in one sector serves another one.
+  krSectorCheck GetSectorCheck() const { return {GetTilter(), creator_}; }
+  using Slices = krSectorCheck::Slices;
+  using krGap = krSectorCheck::krGap;
+  bool AreFree(const Slices& slices) const { return GetSectorCheck().AreFree(slices); }
+  bool AreFree(const Slices& slices, double turn) const { return GetSectorCheck().AreFree(slices, turn); }
+  double GetRoom(const Slices& slices) const { return GetSectorCheck().GetRoom(slices); }
+  bool MeetsSameBlades(double turn) const { return GetSectorCheck().MeetsSameBlades(turn); }
+  std::vector<krGap> FindGaps(const Slices& before, const Slices& after) const {
+    return GetSectorCheck().FindGaps(before, after);
+  }
+  bool HasGaps(const std::vector<krGap>& gaps, double turn) const {
+    return GetSectorCheck().HasGaps(gaps, turn);
+  }
 
   // The free directions at a position, over azimuth and polar angle.
   collMap::krSweepPolySet GetCollisionRegion(const krToolPosition& position) const {
-    return tilter_.ComputeRawMap(position, 0);
+    return GetTilter().ComputeRawMap(position, 0);
   }
   // The one of a region that comes nearest to the wanted angles. Maps are made of points: what the tool
   // touches between them is left out too. Nothing if no direction is free.
   std::optional<krToolPosition::Point> FindFreeDirection(const krToolPosition& position,
                                                          const collMap::krSweepPolySet& region,
                                                          const krAnglePair& wanted) const {
-    return krCutChecker(tilter_).FindFreeDirection(position, region, wanted);
+    return krCutChecker(GetTilter()).FindFreeDirection(position, region, wanted);
   }
-  const collMap::krVirtualRotator& GetFrame() const { return tilter_.GetFrame(); }
-  double GetImpellerSize() const { return tilter_.GetParams().impellerSize; }
-  double GetShortWay() const { return tilter_.GetShortWay(); }
-  krFollowedTip MeasureTip(const std::vector<krToolStop>& stops) const { return {tilter_, stops}; }
-
-  void SetProgress(const Progress& progress);
-  void SetMinLeadAngle(double angle);
-  // Of krTiltMethods.
-  void SetTiltMethods(uint32_t methods);
 
  private:
-  bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
-  bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;   // whatever is cached
-  bool TiltOnce(krSlice& slice, const krNewTilter::krRun& run) const;   // on maps of one fineness
-  bool TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const;  // some turns may stay sharp
-  // Tilts the original once more where a flat tip turns sharply, which goes another way than its ball.
-  void TurnTipEvenly(const krSlice& original, const krNewTilter::krRun& run, krSlice& slice) const;
-  // On how much of its way a slice leans far from the directions that were given, though clearly nearer ones
-  // are free.
-  double GetNeedlessShare(const krSlice& slice, const krSlice& given) const;
-  // Looks for a way on which it leans less. That may part it, where coming back turned costs less.
-  void StayNearGiven(const krSlice& given, const krNewTilter::krRun& run, krSlice& slice) const;
-  // The same for each piece of a torn slice by itself, which saves looking for the gaps again.
-  void KeepPiecesNearGiven(const krSlice& given, const krNewTilter::krRun& run, krSlice& slice) const;
-
-  struct Channel {
-    krDirRoughingArea* area;
-    std::shared_ptr<const krDirRoughingArea> untilted;
-    double turn = 0;     // about the part, against others of its kind
-    double cutStep = 1;  // as a part of its width
-  };
-  class ChannelRefiner;
   class AcrossTilter;
   // Of a group of slices that lie at the same place of channels that are alike, one serves the others where
   // nothing else stands beside them.
@@ -141,11 +90,6 @@ class krNewTilterInterface {
   std::vector<Kind<Alike>> TiltFirstOnes(const std::vector<Kind<Alike>>& kinds,
                                          const Tilt<Alike>& tilt) const;
 
-  bool MeetsLikeSector(double turn) const;
-  // For a slice that was turned into a like sector, and grazes other triangles there. False where it's torn
-  // by leaning away from them, or turns more sharply.
-  bool Adapt(krSlice& slice) const;
-
   std::vector<krBladeKind> FindAlike(const krBlades& blades, double tolerance) const;
   void TiltBlades(krBlades& blades) const;
   void TiltBladeKinds(std::vector<krBladeKind> kinds) const;
@@ -153,16 +97,14 @@ class krNewTilterInterface {
   // nothing, where that can't be.
   bool TiltRing(krSlice& slice) const;
 
-  std::vector<Kind<Channel>> FindAlike(const krRoughingAreas& areas) const;
-  void TiltChannels(const std::vector<Channel>& channels) const;
+  std::vector<Kind<krTiltedChannel>> FindAlike(const krRoughingAreas& areas) const;
+  void TiltChannels(const std::vector<krTiltedChannel>& channels) const;
 
   // How far the ways of the ball round two blades may lie apart, as a part of the tolerance.
   static constexpr double kSameWay = 0.25;
 
-  krNewTilter tilter_;
   misc::krAutoPointer<krToolPositionCreator> creator_;
   krRoughAreaSliceCreator sliceCreator_;
-  misc::krAutoPointer<krTiltCache> cache_;
 };
 
 }  // namespace RotConfSpace

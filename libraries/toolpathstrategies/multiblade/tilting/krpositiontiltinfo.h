@@ -1,6 +1,7 @@
 // What is known about the positions of a cut while it is tilted.
 #pragma once
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <optional>
@@ -85,6 +86,9 @@ class krPositionTiltInfos {
   }
   // Of a position that was put between two others, as a sample.
   krPositionTiltInfo& Add(const PositionPtr& position, const PositionPtr& before, const PositionPtr& behind);
+  bool IsAnyMarked(const krCut& cut, bool krPositionTiltInfo::*mark) {
+    return std::ranges::any_of(cut, [&](const auto& position) { return (*this)[position].*mark; });
+  }
   void Remove(const PositionPtr& position) { infos_.erase(position); }
 
  private:

@@ -1,7 +1,6 @@
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
 #include <algorithm>
-#include <cmath>
 #include <memory>
 #include <optional>
 #include <vector>

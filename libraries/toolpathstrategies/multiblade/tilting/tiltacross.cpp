@@ -159,7 +159,7 @@ class krNewTilterInterface::AcrossTilter {
   void RepeatWayThere(Channel& channel) const {
     if (!channel.cuts->wayThere) return;
     const Channel& there = channels_[*channel.cuts->wayThere];
-    const krNewTilterParams& params = tilter_.tilter_.GetParams();
+    const krNewTilterParams& params = tilter_.GetTilter().GetParams();
     const auto isWithinLimits = [&](const auto& position) {
       return position->GetLeadTilt() >= params.minLeadAngle && position->GetLeadTilt() <= params.maxLeadAngle;
     };
@@ -222,7 +222,7 @@ class krNewTilterInterface::AcrossTilter {
       if (task.freedom[i] > known * (1 + kSame) + kSmallest) return false;
       task.freedom[i] = known;
     }
-    if (!tilter_.AreFree({slice}) && !tilter_.Adapt(*slice)) return false;
+    if (!tilter_.GetSectorCheck().AreFree({slice}) && !tilter_.Adapt(*slice)) return false;
     *task.slice = *slice;
     task.tilted = slice;
     return true;
@@ -232,7 +232,7 @@ class krNewTilterInterface::AcrossTilter {
   Freedom MeasureFreedom(const Task& task, const krSlice& slice) const {
     constexpr double kPlaces[] = {0.125, 0.5, 0.875};
     const auto whole = task.channel->untilted->at(task.place)->Clone();
-    const krCutChecker checker(tilter_.tilter_);
+    const krCutChecker checker(tilter_.GetTilter());
     Freedom freedom;
     for (const auto& [from, to] : GetGaps(*whole, slice)) {
       for (const double place : kPlaces) {

@@ -1,6 +1,5 @@
 // The bends of a tilt path: as few as the maps allow.
 #include <algorithm>
-#include <cmath>
 #include <list>
 #include <tuple>
 

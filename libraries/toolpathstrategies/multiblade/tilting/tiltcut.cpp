@@ -3,17 +3,18 @@
 #include <atomic>
 #include <cmath>
 #include <iterator>
-#include <list>
-#include <set>
+#include <optional>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "mathdef/krangles.h"
-#include "misc/threads/krparallelfor.h"
-#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tilting/deadends.h"
-#include "toolpathstrategies/multiblade/tilting/krcutchecker.h"
+#include "toolpathstrategies/multiblade/tilting/krcutpieces.h"
+#include "toolpathstrategies/multiblade/tilting/krlessleaning.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
+#include "toolpathstrategies/multiblade/tilting/leaning.h"
 #include "toolpathstrategies/multiblade/tilting/reducemaps.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/showpositions.h"
@@ -24,15 +25,10 @@ namespace RotConfSpace {
 namespace {
 
 using collMap::krSweepPolySet;
-using mathdef::kDegToRad;
-using mathdef::kPi;
-using Point = krToolPosition::Point;
-using Pieces = std::list<std::shared_ptr<krCut>>;
 
-// As parts of the wheel's size: how far samples lie apart, and how close they need a wider clearance.
-constexpr double kSampleStep = 0.1, kCloseSamples = 0.01;
-constexpr double kShortSampleStep = 0.02;  // where all ways past an obstacle are to be seen from the start
-constexpr double kExtraClearance = 0.2 * kDegToRad;
+// How far samples lie apart, as a part of the wheel's size; and where all ways past an obstacle are to be
+// seen from the start.
+constexpr double kSampleStep = 0.1, kShortSampleStep = 0.02;
 // Within the window, as a part of the wheel's size, directions are levelled out in any case. It grows by this
 // factor as long as the tool would have to turn too fast.
 constexpr double kWindow = 0.02, kWindowGrowth = 3;
@@ -40,18 +36,10 @@ constexpr double kWindow = 0.02, kWindowGrowth = 3;
 constexpr int kMostPasses = 200;
 // After so many, the path is only mended where something is in the way.
 constexpr int kMostWholePasses = 12;
-// By so much the lead may leave its limits, and the tool lean below the hub's tangent plane, where nothing
-// else is free or the tool would turn on the spot.
-constexpr double kLeadSlack = 10 * kDegToRad;
 // Within a short way. Cuts that leave no way to turn slower are split: machines would nearly stand still.
 constexpr double kFarthestTurn = 3 * kTurnOnTheSpot;
-// So far from the lead that the job asks for, on this part of the wheel's size, tools lean noticeably.
-constexpr double kFarLead = 30 * kDegToRad, kLongLeaning = 0.05;
 // So many short ways stay between two cuts that end where no turn leads on: less than any ball leaves.
 constexpr double kDeadEndGap = 0.1;
-// Maps of a smaller area are finer than their rows: the tool just squeezes in.
-constexpr double kSliver = kDegToRad * kDegToRad;
-
 std::atomic<int> cutCount = 0;  // numbers the drawings
 
 bool HasSliver(const krPositionTiltInfo& info) {
@@ -67,11 +55,13 @@ class CutTilting {
         slice_(slice),
         run_(run),
         checkFirst_(run.checkFirst || run.turnsFreeCut || params_.swarfTilt),
-        turns_{.staysNearGiven = run.staysNearGiven,
-               .tipWay = run.tipWay,
-               .leadSlack = run.tipWay ? kLeadSlack : 0},
-        infos_(slice.IsClockwise()),
-        checker_(tilter) {
+        wish_{.staysNearGiven = run.staysNearGiven, .tipWay = run.tipWay},
+        maps_(tilter, {.isClockwise = slice.IsClockwise(),
+                       .clearance = run.clearance,
+                       .sampleStep = run.staysNearGiven ? kShortSampleStep : kSampleStep,
+                       .isWide = run.tipWay != nullptr}),
+        checker_(tilter),
+        pieces_(maps_, checker_, slice) {
     if (!ChooseNextMethod()) throw misc::krException(0, L"rcsTilter: internal error");
     closedCutsAllowed_ = params_.closedCutsAllowed && (!checkFirst_ || HasOneSmoothLoop());
   }
@@ -85,19 +75,20 @@ class CutTilting {
     cutNumber_ = ++cutCount;
     Show("CutsBeforeTilting", *cut);
 
-    pieces_ = {cut};
+    pieces_.push_back(cut);
     int passes = 0;
     for (auto piece = pieces_.begin(); piece != pieces_.end();) {
       tilter_.CheckAbort();
       if (run_.isWholeOrNothing && slice_.IsIncomplete()) break;
       if ((*piece)->size() >= 2 && !TiltPiece(piece, ++passes)) continue;
-      LeanLess(**piece);
+      if (turns_.isFound && !wish_.staysNearGiven && !wish_.tipWay)
+        krLessLeaning(maps_, checker_, slice_, run_.keepMarks).Improve(**piece);
       ++piece;
       passes = 0;
       givenUp_ = 0;
       StartAnew();
     }
-    ReplaceCutInSlice(cursor);
+    pieces_.ReplaceCut(cursor);
     return false;
   }
 
@@ -137,35 +128,16 @@ class CutTilting {
     }
   }
 
-  krSweepPolySet ComputeRawMap(const krToolPosition& position, const krPositionTiltInfo& info) const {
-    const double slack = info.leavesLeadLimits ? kLeadSlack : turns_.leadSlack;
-    return tilter_.ComputeRawMap(position, info.clearance,
-                                 {info.leadSlack.below + slack, info.leadSlack.above + slack}, slack);
-  }
-  // Where nothing is free within the limits of the lead. Returns whether something is beyond.
-  bool LeaveLeadLimits(const krToolPosition& position, krPositionTiltInfo& info) const {
-    if (info.leavesLeadLimits || turns_.leadSlack > 0) return false;
-    info.leavesLeadLimits = true;
-    ForgetMap(info);
-    info.rawMap = ComputeRawMap(position, info);
-    return !info.rawMap.IsEmpty();
-  }
-  // What was tried with it may succeed with a wider one.
-  static void ForgetMap(krPositionTiltInfo& info) {
-    info.sideTiltSet = info.sideTiltFailed = false;
-    info.hits.clear();
-  }
-
   // One pass. Returns whether the piece is done; otherwise it has changed, and comes again.
-  bool TiltPiece(Pieces::iterator at, int passes) {
+  bool TiltPiece(krCutPieces::iterator at, int passes) {
     krCut& piece = **at;
     const bool isClosed = closedCutsAllowed_ && piece.EndsAtStart();
     piece.SetHeights();
-    ChooseSamples(piece);
-    const bool hasNewMaps = ComputeSampleMaps(piece);
+    maps_.ChooseSamples(piece);
+    const bool hasNewMaps = maps_.MakeMaps(piece);
     ++passNumber_;
     ShowMaps("RawCollisionMaps", piece, &krPositionTiltInfo::rawMap);
-    if (!MarkEmptyMaps(piece)) {
+    if (!maps_.MarkEmptyMaps(piece)) {
       ChangeMethodOrSplit(at);
       return false;
     }
@@ -175,11 +147,11 @@ class CutTilting {
     // What is left of a piece needn't lean for the sake of places that it has lost.
     if (!std::exchange(isSplit_, false) && isLate) turns_.isFound = true;
     const bool turnsEvenly =
-        turns_.isFound || isLate || ((turns_.staysNearGiven || turns_.tipWay) && method_ == kTiltWindowBand);
-    if (!(turnsEvenly && TurnEvenly(tilter_, piece, infos_, isClosed, turns_)) && !FindTiltPath(at, isClosed))
+        turns_.isFound || isLate || ((wish_.staysNearGiven || wish_.tipWay) && method_ == kTiltWindowBand);
+    if (!(turnsEvenly && TurnEvenly(maps_, wish_, piece, isClosed, turns_)) && !FindTiltPath(at, isClosed))
       return false;
     if (turns_.parting) {
-      Part(at, *turns_.parting);
+      Part(at, turns_.parting->end, turns_.parting->start);
       return false;
     }
     const double sharpest =
@@ -187,23 +159,17 @@ class CutTilting {
     mayLeap_ = sharpest > (turns_.isFound && hasNewMaps ? 0.5 : 1) * kTurnOnTheSpot;
     if (sharpest > kTurnOnTheSpot && WidenLeadLimits(piece)) return false;
     ShowMaps("ReducedCollisionMaps", piece, &krPositionTiltInfo::reducedMap);
-    if (!AreNeighboursFree(piece, passes > kMostPasses)) return false;
+    if (!checker_.CheckNeighbours(piece, infos_, passes > kMostPasses)) return false;
     const bool isDone = checker_.CheckGapsBetweenSamples(piece, infos_);
     if (isDone && !isClosed && EndEarlier(piece)) return false;
-    if (isDone && !turns_.tipWay) MarkSharpestTurn(piece, isClosed);
+    if (isDone && !wish_.tipWay) MarkSharpestTurn(piece, isClosed);
     // Where the tool still turns on the spot, the path had all that is free: wider windows don't help. Pieces
     // needn't turn towards each other any more.
     return !ChangeMethodOrSplit(at, isDone) && isDone;
   }
 
-  bool AreNeighboursFree(krCut& piece, bool isLastResort) {
-    return checker_.CheckSampleDirections(piece, infos_, isLastResort) &&
-           checker_.CheckUnsampledPositions(piece, infos_) &&
-           checker_.CheckMovesBetweenNeighbours(piece, infos_);
-  }
-
   // Gives the piece its directions. Returns false where it has to come again.
-  bool FindTiltPath(Pieces::iterator at, bool isClosed) {
+  bool FindTiltPath(krCutPieces::iterator at, bool isClosed) {
     krCut& piece = **at;
     bool hasDirections = true;
     if (method_ == kTiltSingleDirection) {
@@ -230,148 +196,25 @@ class CutTilting {
       SmoothTiltPath(tilter_, piece, infos_, isClosed, *slopeBound, params_.smoothing);
       Show(GetPassFolder() + "SmoothedPath", piece);
       if (method_ != kTiltWindowBand) return true;
-      if (HasSharpTurn(tilter_.GetShortWay(), piece, isClosed) || LeansEarly(piece))
-        TurnEvenly(tilter_, piece, infos_, isClosed, turns_);
+      if (HasSharpTurn(tilter_.GetShortWay(), piece, isClosed) ||
+          LeansEarly(piece, infos_, params_.impellerSize))
+        TurnEvenly(maps_, wish_, piece, isClosed, turns_);
     }
     return true;
-  }
-
-  // From the lead that the job asks for.
-  static bool IsFar(const krPositionTiltInfo& info, double lead) {
-    return info.leadTiltGiven && std::abs(lead - info.prescribedLead) > kFarLead;
-  }
-
-  // Whether the tool is far from its lead on much of the way between two samples, though it needn't be at one
-  // of them. What asks for that at the other one may begin just before it.
-  bool LeansEarly(const krCut& piece) {
-    double leaning = 0, height = 0;
-    bool wasNear = false;
-    for (const auto& position : piece) {
-      const krPositionTiltInfo& info = infos_[position];
-      if (IsFar(info, info.GetLead(position->GetToolDir()))) leaning += position->GetHeight() - height;
-      height = position->GetHeight();
-      if (!info.hasMap) continue;
-      const bool isNear = info.leadTiltGiven && !IsFar(info, info.workingLead);
-      if ((wasNear || isNear) && leaning > kLongLeaning * params_.impellerSize) return true;
-      wasNear = isNear;
-      leaning = 0;
-    }
-    return false;
-  }
-
-  // On how much of its way the tool is far from the lead that the job asks for.
-  double MeasureLeaning(const krCut& piece) {
-    double leaning = 0, last = 0;
-    for (const auto& position : piece) {
-      const krPositionTiltInfo& info = infos_[position];
-      if (IsFar(info, info.GetLead(position->GetToolDir()))) leaning += position->GetHeight() - last;
-      last = position->GetHeight();
-    }
-    return leaning;
-  }
-
-  // A path is found through a few samples, and mended beside each one that is added. Bit by bit that may lead
-  // it far from the lead, while there is a better way past all of them. Looks for that in a piece that is
-  // done.
-  void LeanLess(krCut& piece) {
-    if (piece.size() < 2 || !turns_.isFound || turns_.staysNearGiven || turns_.tipWay || piece.EndsAtStart())
-      return;
-    const double leaning = MeasureLeaning(piece), much = kLongLeaning * params_.impellerSize;
-    if (leaning < much) return;
-    const double sharpest = std::max(kSharpTurn, GetSharpestTurn(tilter_.GetShortWay(), piece));
-    for (const double ways : {1.0, kShredWays}) {
-      const double less = leaning - ways * much;
-      if (less > 0 && EndBeforeLeaning(piece, ways * tilter_.GetShortWay(), less, sharpest)) return;
-    }
-    FindWayThatLeansLess(piece, leaning, sharpest);
-  }
-
-  // The last places before a gap may be free only for a tool that leans far, and that on much of its way to
-  // there. Leaves so much of a torn end to the gap if the tool leans far on a much shorter way then.
-  bool EndBeforeLeaning(krCut& piece, double length, double leaning, double sharpest) {
-    const size_t atStart = piece.isStartComplete ? 0 : CountLeaningPlaces(piece.begin(), piece.end(), length);
-    const size_t atEnd = piece.isEndComplete ? 0 : CountLeaningPlaces(piece.rbegin(), piece.rend(), length);
-    if (atStart + atEnd == 0 || atStart + atEnd + 2 > piece.size()) return false;
-    krCut start, end;
-    const auto first = std::next(piece.begin(), static_cast<std::ptrdiff_t>(atStart));
-    const auto last = std::prev(piece.end(), static_cast<std::ptrdiff_t>(atEnd));
-    start.splice(start.end(), piece, piece.begin(), first);
-    end.splice(end.end(), piece, last, piece.end());
-    piece.SetHeights();
-    if (FindWayThatLeansLess(piece, leaning, sharpest)) {
-      piece.back()->SetReservoir({});
-      slice_.SetIncomplete(true);
-      return true;
-    }
-    piece.splice(piece.begin(), start);
-    piece.splice(piece.end(), end);
-    piece.SetHeights();
-    return false;
-  }
-
-  // Those within this length from the end that is given, if the tool has to lean there and needn't behind
-  // them.
-  template <class Iterator>
-  size_t CountLeaningPlaces(Iterator first, Iterator end, double length) {
-    if (run_.keepMarks || HasRoomNearLead(*first)) return 0;
-    size_t count = 0;
-    Iterator place = first;
-    for (; place != end && std::abs((*place)->GetHeight() - (*first)->GetHeight()) <= length; ++place)
-      ++count;
-    return place != end && HasRoomNearLead(*place) ? count : 0;
-  }
-
-  bool HasRoomNearLead(const std::shared_ptr<krToolPosition>& position) {
-    const krPositionTiltInfo& info = infos_[position];
-    if (info.keepDirection || !info.leadTiltGiven) return true;
-    const double lead = info.prescribedLead;
-    const krLeadSlack near{params_.minLeadAngle - lead + kFarLead, lead + kFarLead - params_.maxLeadAngle};
-    return GetArea(tilter_.ComputeRawMap(*position, run_.clearance, near)) > kSliver;
-  }
-
-  // Leaves the piece as it is where there is none.
-  bool FindWayThatLeansLess(krCut& piece, double leaning, double sharpest) {
-    constexpr int kMostTries = 8;
-    std::vector<std::pair<const krToolPosition*, Point>> known;
-    for (const auto& position : piece) known.emplace_back(position.get(), position->GetToolDir());
-    for (int i = 0; i < kMostTries; ++i) {
-      ComputeSampleMaps(piece);
-      if (!MarkEmptyMaps(piece)) break;
-      ReduceMaps(tilter_, piece, infos_);
-      turns_ = {.leadSlack = turns_.leadSlack};
-      if (!TurnEvenly(tilter_, piece, infos_, false, turns_) || MeasureLeaning(piece) >= leaning ||
-          GetSharpestTurn(tilter_.GetShortWay(), piece) > sharpest)
-        break;
-      const bool isFree = AreNeighboursFree(piece, false) && checker_.CheckGapsBetweenSamples(piece, infos_);
-      if (IsAnyMarked(piece, &krPositionTiltInfo::splitBefore)) break;  // moves there aren't checked
-      if (isFree) return true;
-    }
-    auto position = piece.begin();
-    for (const auto& [old, direction] : known) {
-      while (position->get() != old) piece.MovePositionToReservoir(position++);  // it was put between them
-      (*position)->SetToolDir(direction);
-      krToolPositionCreator::UpdateToolDirReverse(**position++);
-    }
-    return false;
   }
 
   // Within its limits the tool would have to turn on the spot. Mostly a few degrees more let it turn evenly.
   // All maps are made again. Returns false where that was done before, or where directions that are given ask
   // for the turn.
   bool WidenLeadLimits(krCut& piece) {
-    const bool isGiven = run_.keepMarks && IsAnyMarked(piece, &krPositionTiltInfo::keepDirection);
-    if (turns_.leadSlack > 0 || (turns_.isFound && isGiven)) return false;
-    turns_ = {.staysNearGiven = run_.staysNearGiven, .leadSlack = kLeadSlack};
-    for (const auto& position : piece) {
-      krPositionTiltInfo& info = infos_[position];
-      info.mapComputed = false;
-      ForgetMap(info);
-    }
+    const bool isGiven = run_.keepMarks && infos_.IsAnyMarked(piece, &krPositionTiltInfo::keepDirection);
+    if ((turns_.isFound && isGiven) || !maps_.WidenLeadLimits(piece)) return false;
+    turns_ = {};
     return true;
   }
 
   // Returns whether the piece has to come again: split, or with wider maps first.
-  bool SplitAtDeadEnd(Pieces::iterator at) {
+  bool SplitAtDeadEnd(krCutPieces::iterator at) {
     krCut& piece = **at;
     std::vector<krMapAtHeight> samples;
     bool wasKept = false;
@@ -388,14 +231,13 @@ class CutTilting {
     };
     const auto height =
         FindSplitOfDeadEnd(samples, kFarthestTurn / tilter_.GetShortWay(), [&](double between) {
-          const krLeadSlack& own = infos_[*getBehind(between)].leadSlack;
-          return tilter_.ComputeRawMap(*piece.GetPointByHeight(between), run_.clearance,
-                                       {own.below + kLeadSlack, own.above + kLeadSlack}, kLeadSlack);
+          return maps_.MakeMap(*piece.GetPointByHeight(between), infos_[*getBehind(between)], run_.clearance,
+                               kLeadSlack);
         });
     // Beside a gap what is free falls into slivers, and it's soon seen how far the tool gets there.
     if (!height || std::min(*height, piece.GetLength() - *height) < kShredWays * tilter_.GetShortWay())
       return false;
-    if (turns_.leadSlack == 0) return WidenLeadLimits(piece);
+    if (maps_.GetLeadSlack() == 0) return WidenLeadLimits(piece);
     const auto place = getBehind(*height);
     if (infos_[*place].keepDirection) return false;
     // Both parts get there, however far the positions lie apart. Cuts side by side that come from both ends
@@ -403,7 +245,7 @@ class CutTilting {
     const double shortWay = tilter_.GetShortWay(), behind = (*place)->GetHeight();
     const double middle = params_.comesFromBothEnds && behind - *height < shortWay ? behind : *height;
     const double gap = params_.comesFromBothEnds ? 0 : kDeadEndGap * shortWay;
-    if (!ChooseNextMethod()) Part(at, {middle - gap / 2, middle + gap / 2});
+    if (!ChooseNextMethod()) Part(at, middle - gap / 2, middle + gap / 2);
     return true;
   }
 
@@ -412,7 +254,8 @@ class CutTilting {
   // most, a few where its map is a sliver, or all of a shred between two gaps. Returns whether it does.
   bool EndEarlier(krCut& piece) {
     const double shortWay = tilter_.GetShortWay();
-    if (!slice_.IsIncomplete() || turns_.leadSlack == 0 || GetSharpestTurn(shortWay, piece) <= kTurnOnTheSpot)
+    if (!slice_.IsIncomplete() || maps_.GetLeadSlack() == 0 ||
+        GetSharpestTurn(shortWay, piece) <= kTurnOnTheSpot)
       return false;
     if (!piece.isStartComplete && !piece.isEndComplete && piece.GetLength() < kShredWays * shortWay) {
       piece.clear();
@@ -435,15 +278,11 @@ class CutTilting {
            (!piece.isEndComplete && giveUp(std::prev(piece.end()), **std::prev(piece.end(), 2)));
   }
 
-  bool IsAnyMarked(const krCut& piece, bool krPositionTiltInfo::*mark) {
-    return std::ranges::any_of(piece, [&](const auto& position) { return infos_[position].*mark; });
-  }
-
   // Turns from one position to the next are marked already. What squeezes from gap to gap is rather torn once
   // more than that it turns on the spot.
   void MarkSharpestTurn(krCut& piece, bool isClosed) {
-    if (IsAnyMarked(piece, &krPositionTiltInfo::splitBefore)) return;
-    const bool squeezes = !piece.isStartComplete && !piece.isEndComplete && turns_.leadSlack > 0 &&
+    if (infos_.IsAnyMarked(piece, &krPositionTiltInfo::splitBefore)) return;
+    const bool squeezes = !piece.isStartComplete && !piece.isEndComplete && maps_.GetLeadSlack() > 0 &&
                           std::ranges::any_of(piece, [&](const auto& at) { return HasSliver(infos_[at]); });
     const auto place = FindMiddleOfSharpestTurn(tilter_.GetShortWay(), piece, isClosed,
                                                 squeezes ? kTurnOnTheSpot : kFarthestTurn);
@@ -485,13 +324,13 @@ class CutTilting {
 
   // Where this method would have to split the piece, another one may do without; or the same one when the
   // tool may turn early. Returns false where there is nothing to split.
-  bool ChangeMethodOrSplit(Pieces::iterator at, bool splitsAtOnce = false) {
-    const bool isUnusable = IsAnyMarked(**at, &krPositionTiltInfo::noFreeDirection);
-    if (!isUnusable && !IsAnyMarked(**at, &krPositionTiltInfo::splitBefore)) return false;
+  bool ChangeMethodOrSplit(krCutPieces::iterator at, bool splitsAtOnce = false) {
+    const bool isUnusable = infos_.IsAnyMarked(**at, &krPositionTiltInfo::noFreeDirection);
+    if (!isUnusable && !infos_.IsAnyMarked(**at, &krPositionTiltInfo::splitBefore)) return false;
     const bool isOtherMethod = ChooseNextMethod();
     if (!isOtherMethod && (isUnusable || splitsAtOnce || window_ > (*at)->GetLength())) {
       StartAnew();
-      SplitAtUnusablePositions(at);
+      pieces_.SplitAtUnusablePositions(at);
       isSplit_ = true;
       return true;
     }
@@ -499,221 +338,19 @@ class CutTilting {
     for (const auto& position : **at) infos_[position].noFreeDirection = infos_[position].splitBefore = false;
     return true;
   }
-  // Both pieces come again. Loops were turned as open cuts if they get here.
-  void Part(Pieces::iterator at, const krEvenTurns::Parting& parting) {
-    krCut& piece = **at;
-    piece.SetClosed(false);
-    const auto addPlace = [&](double height) {
-      const size_t count = piece.size();
-      const auto place = piece.AddInterpolatedPointByHeight(height);
-      if (piece.size() > count) infos_.Add(*place, *std::prev(place), *std::next(place));
-      return place;
-    };
-    const auto end = addPlace(parting.end), start = addPlace(parting.start);
-    const bool isShared = start == end;
-    const std::shared_ptr<krCut> rest =
-        piece.RemoveRange(isShared ? start : std::next(end), start, !isShared);
-    if (isShared) infos_[piece.back()] = infos_[rest->front()];
-    piece.isEndComplete = rest->isStartComplete = false;
-    pieces_.insert(std::next(at), rest);
-    slice_.SetIncomplete(true);
+  // Both pieces come again.
+  void Part(krCutPieces::iterator at, double end, double start) {
+    pieces_.Part(at, end, start);
     isSplit_ = true;
     StartAnew();
   }
   // With another piece.
   void StartAnew() {
-    turns_ = {.staysNearGiven = run_.staysNearGiven, .tipWay = run_.tipWay, .leadSlack = turns_.leadSlack};
+    turns_ = {};
     window_ = GetNarrowestWindow();
   }
   double GetNarrowestWindow() const {
     return kWindow * params_.impellerSize + params_.sideTiltSmoothDistance;
-  }
-
-  // The ends, about every step, and where extensions begin.
-  void ChooseSamples(krCut& piece) {
-    infos_[piece.front()].hasMap = infos_[piece.back()].hasMap = true;
-    const double step = (run_.staysNearGiven ? kShortSampleStep : kSampleStep) * params_.impellerSize;
-    double next = step;
-    bool isExtended = true;
-    for (auto position = piece.begin(); position != piece.end(); ++position) {
-      krPositionTiltInfo& info = infos_[*position];
-      info.hasMap |= info.keepDirection;
-      const double height = (*position)->GetHeight();
-      if ((*position)->IsExtended() != isExtended) {
-        isExtended = !isExtended;
-        const auto border = isExtended && position != piece.begin() ? std::prev(position) : position;
-        infos_[*border].hasMap = true;
-        next = (*border)->GetHeight() + step;
-      } else if (height >= next) {
-        info.hasMap = true;
-        next += step;
-      } else if (info.hasMap) {
-        next = height + step;
-      }
-    }
-  }
-
-  // Returns whether there are new ones.
-  bool ComputeSampleMaps(krCut& piece) {
-    struct Task {
-      const krToolPosition* position;
-      krPositionTiltInfo* info;
-    };
-    std::set<double> heights{-1e308, 1e308};
-    std::vector<Task> tasks;
-    for (const auto& position : piece) {
-      krPositionTiltInfo& info = infos_[position];
-      if (!info.hasMap) continue;
-      heights.insert(position->GetHeight());
-      if (info.mapComputed) continue;
-      info.mapComputed = true;
-      if (info.keepDirection) {
-        info.rawMap = MakePointRegion(AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()));
-      } else {
-        tasks.push_back({position.get(), &info});
-      }
-    }
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(tasks.size()), [&](int32_t i) {
-      const auto& [position, info] = tasks[static_cast<size_t>(i)];
-      const auto at = heights.find(position->GetHeight());
-      const double gap = std::min(*at - *std::prev(at), *std::next(at) - *at);
-      info->clearance = run_.clearance + (gap < kCloseSamples * params_.impellerSize ? kExtraClearance : 0);
-      info->rawMap = ComputeRawMap(*position, *info);
-    });
-    return !tasks.empty();
-  }
-
-  bool MarkEmptyMaps(const krCut& piece) {
-    bool areAllUsable = true;
-    for (const auto& position : piece) {
-      krPositionTiltInfo& info = infos_[position];
-      if (!info.mapComputed || !info.rawMap.IsEmpty() || LeaveLeadLimits(*position, info)) continue;
-      info.noFreeDirection = true;
-      areAllUsable = false;
-    }
-    return areAllUsable;
-  }
-
-  // Takes out positions without free direction. What follows becomes the next piece; a closed cut just opens.
-  void SplitAtUnusablePositions(Pieces::iterator at) {
-    TrimEnds(**at);
-    krCut* piece = at->get();
-    if (piece->empty()) return;
-    infos_[piece->front()].splitBefore = false;
-    for (auto position = piece->begin(); position != piece->end();) {
-      const krPositionTiltInfo& info = infos_[*position];
-      if (!info.noFreeDirection && !info.splitBefore) {
-        ++position;
-        continue;
-      }
-      slice_.SetIncomplete(true);
-      auto next = position;
-      while (next != piece->end() && infos_[*next].noFreeDirection) {
-        infos_.Remove(*next);
-        LookAhead(++next, piece->end());
-      }
-      if (next != piece->end()) infos_[*next].splitBefore = false;
-      if (piece->IsClosed()) {
-        OpenLoop(*piece, position, next);
-        position = piece->begin();
-        continue;
-      }
-      const std::shared_ptr<krCut> rest = piece->RemoveRange(position, next, true);
-      if (!rest) return;
-      at = pieces_.insert(std::next(at), rest);
-      piece = rest.get();
-      position = std::next(piece->begin());
-    }
-  }
-
-  void TrimEnds(krCut& piece) {
-    const auto isUnusable = [&](const std::shared_ptr<krToolPosition>& position) {
-      if (!infos_[position].noFreeDirection) return false;
-      infos_.Remove(position);
-      slice_.SetIncomplete(true);
-      piece.SetClosed(false);
-      return true;
-    };
-    while (!piece.empty() && isUnusable(piece.front())) {
-      piece.isStartComplete = false;
-      piece.pop_front();
-      LookAhead(piece.begin(), piece.end());
-    }
-    while (!piece.empty() && isUnusable(piece.back())) {
-      piece.isEndComplete = false;
-      piece.pop_back();
-      LookAhead(piece.rbegin(), piece.rend());
-    }
-  }
-
-  // From the neighbour of a position that is taken out. Maps that are empty take longest, and where one is a
-  // little farther on, nothing is left between that would be worth a way down.
-  template <class Iterator>
-  void LookAhead(Iterator first, Iterator end) {
-    if (first == end) return;
-    const auto isNear = [&](Iterator other) {
-      return Distance((*first)->GetSphereCenter(), (*other)->GetSphereCenter()) <
-             kShredWays * tilter_.GetShortWayOfTip();
-    };
-    const auto isUnknown = [&](Iterator other) {
-      const krPositionTiltInfo& info = infos_[*other];
-      return !info.mapComputed && !info.noFreeDirection && !info.keepDirection;
-    };
-    Iterator last = first;
-    while (isUnknown(last) && std::next(last) != end && isNear(std::next(last))) ++last;
-    if (last != first && isUnknown(last)) LookForFreeDirection(*last);
-    if (!infos_[*last].noFreeDirection) return LookForFreeDirection(*first);
-    for (; first != last; ++first) infos_[*first].noFreeDirection = true;
-  }
-
-  // For neighbours of positions that are taken out. Whole stretches go at once: else the rest of the cut
-  // would be tilted anew for each of their positions.
-  void LookForFreeDirection(const std::shared_ptr<krToolPosition>& position) {
-    krPositionTiltInfo& info = infos_[position];
-    if (info.noFreeDirection || info.keepDirection) return;
-    if (checker_.IsTipInPart(*position)) {
-      info.noFreeDirection = true;
-      return;
-    }
-    if (!info.mapComputed) {
-      info.hasMap = info.mapComputed = true;
-      info.clearance = run_.clearance;
-      // Mostly nothing is free beyond the limits of the lead, either.
-      info.leavesLeadLimits = true;
-      info.rawMap = ComputeRawMap(*position, info);
-      if (!info.rawMap.IsEmpty() && turns_.leadSlack == 0) {
-        info.leavesLeadLimits = false;
-        info.rawMap = ComputeRawMap(*position, info);
-      }
-    }
-    do {
-      checker_.FindFreeDirection(*position, AnglesFromDirection(tilter_.GetFrame(), position->GetToolDir()),
-                                 info);
-    } while (info.rawMap.IsEmpty() && LeaveLeadLimits(*position, info));
-    info.noFreeDirection = info.rawMap.IsEmpty();
-  }
-
-  static void OpenLoop(krCut& piece, krCut::iterator first, krCut::iterator last) {
-    if (first != last) {
-      piece.RemoveRange(first, last, true);
-      return;
-    }
-    // Nothing is taken out but the second copy of the first position.
-    piece.RotateTo(first);
-    piece.pop_back();
-    piece.SetClosed(false);
-    piece.isStartComplete = piece.isEndComplete = false;
-  }
-
-  // The cursor stays at the last piece, so that a walk over the slice goes on behind it.
-  void ReplaceCutInSlice(krSlice::iterator& cursor) {
-    std::erase_if(pieces_, [](const std::shared_ptr<krCut>& piece) { return piece->size() < 2; });
-    if (pieces_.empty()) {
-      (*cursor)->clear();
-      return;
-    }
-    slice_.insert(cursor, pieces_.begin(), std::prev(pieces_.end()));
-    *cursor = pieces_.back();
   }
 
   const krNewTilter& tilter_;
@@ -723,13 +360,15 @@ class CutTilting {
   bool checkFirst_, closedCutsAllowed_;
   uint32_t method_ = 2 * kTiltSingleDirection;  // goes on through the pieces
   double window_ = GetNarrowestWindow();
-  krEvenTurns turns_;     // for pieces that would turn too fast from target to target
+  const krEvenWish wish_;
+  krEvenTurns turns_{};   // for pieces that would turn too fast from target to target
   double givenUp_ = 0;    // of the piece's ends
   bool mayLeap_ = false;  // the last path turned so fast that it may have left a dead end
   bool isSplit_ = false;  // since the piece got its directions
-  krPositionTiltInfos infos_;
+  krCutMaps maps_;
+  krPositionTiltInfos& infos_ = maps_.GetInfos();
   krCutChecker checker_;
-  Pieces pieces_;
+  krCutPieces pieces_;
   int cutNumber_ = 0, passNumber_ = 0;  // for drawings
 };
 

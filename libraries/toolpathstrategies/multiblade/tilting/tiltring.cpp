@@ -36,15 +36,15 @@ double FindHeight(const krCut& cut, const krToolPosition::Point& point, double h
 }  // namespace
 
 bool krNewTilterInterface::TiltRing(krSlice& slice) const {
-  const int sectorCount = tilter_.GetParams().sectorCount;
+  const int sectorCount = GetTilter().GetParams().sectorCount;
   if (sectorCount < 4 || slice.size() != 1) return false;  // as much as three sectors are tilted
   // What stands beside one sector must not turn the tool in all of them.
-  const auto& obstacles = tilter_.GetParams().obstacles;
+  const auto& obstacles = GetTilter().GetParams().obstacles;
   if (obstacles && !obstacles->empty()) return false;
   krCut& ring = *slice.front();
   if (!ring.EndsAtStart() || !ring.RunsRoundPart()) return false;
   ring.SetHeights();
-  const double tolerance = kSameWay * tilter_.GetParams().calcTolerance;
+  const double tolerance = kSameWay * GetTilter().GetParams().calcTolerance;
 
   const krToolPosition& start = *ring.front();
   constexpr double kSameLength = 0.1;  // equal sectors differ by less
@@ -79,7 +79,7 @@ bool krNewTilterInterface::TiltRing(krSlice& slice) const {
   };
   const auto untilted = repeat(0, sectorCount);
   // Sectors keep other positions of the same way, and their chords differ.
-  const double beside = tilter_.GetParams().calcTolerance;
+  const double beside = GetTilter().GetParams().calcTolerance;
   if (!LiesOn(*untilted->front(), ring, beside) || !LiesOn(ring, *untilted->front(), beside)) return false;
 
   // The tool comes out of a sector as it came into it. How it leans there, two sectors tell that meet there;
@@ -104,9 +104,9 @@ bool krNewTilterInterface::TiltRing(krSlice& slice) const {
   piece.back() = piece.front()->Clone();
   piece.back()->SetReservoir({});
   creator_->TurnAboutPart(*piece.back(), turn);
-  krNewTilterParams params = tilter_.GetParams();
+  krNewTilterParams params = GetTilter().GetParams();
   params.keepCutEnds = true;
-  const krNewTilterInterface tilter(params, creator_, cache_);
+  const krNewTilterInterface tilter(params, creator_, GetCache());
   const auto anew = one->Clone();
   tilter.TestSlice(*one);
   const auto isEven = [&](const krSlice& tilted) {
@@ -117,13 +117,13 @@ bool krNewTilterInterface::TiltRing(krSlice& slice) const {
     tilter(*anew);
     if (isEven(*anew)) *one = *anew;
   }
-  if (one->IsIncomplete() || one->size() != 1 || !AreFree({one})) return false;
+  if (one->IsIncomplete() || one->size() != 1 || !GetSectorCheck().AreFree({one})) return false;
 
   const auto tilted = repeat(0, sectorCount);
   krCut& cut = *tilted->front();
   cut.back()->SetSphereCenter(cut.front()->GetSphereCenter());
   cut.back()->SetToolDir(cut.front()->GetToolDir());
-  if (!AreFree({tilted}, turn)) return false;
+  if (!GetSectorCheck().AreFree({tilted}, turn)) return false;
   slice = *tilted;
   return true;
 }

@@ -3,8 +3,8 @@
 
 #include <optional>
 
-#include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
-#include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
+#include "toolpathstrategies/multiblade/tilting/krcutmaps.h"
+#include "toolpathstrategies/multiblade/tilting/krevenwish.h"
 
 namespace RotConfSpace {
 
@@ -12,7 +12,7 @@ namespace RotConfSpace {
 // to lean by 60 degrees on this part of the wheel's size.
 inline constexpr double kParting = 0.5;
 
-// What is known of the even paths of a cut.
+// What is known of the even paths that a cut had.
 struct krEvenTurns {
   bool isFound = false;
   // In so many steps the tool passes a short way; where it has to turn faster, it takes more of them. As maps
@@ -21,10 +21,6 @@ struct krEvenTurns {
   // Whether it may turn through directions that the samples before and behind have both blocked. Mostly it
   // would leap over something there; but what is free may also be narrow, and move on fast.
   bool mayLeap = false;
-  bool staysNearGiven = false;       // by the directions that the positions had, not by their targets
-  const krTipWay* tipWay = nullptr;  // along which the tool turns evenly; without one, along its ball's
-  // By which the lead may leave its limits, in radians, where nothing else lets the tool turn evenly.
-  double leadSlack = 0;
   // Where it costs less to leave the cut and come back turned than to lean on. The cut is to be parted there,
   // and has no path yet. Only cuts that stay near given directions are.
   struct Parting {
@@ -36,7 +32,6 @@ struct krEvenTurns {
 // Of all paths through the maps of the samples that turn evenly, the one that leaves the lead and the targets
 // least. False, and nothing changed, when there is none. A cut that had one before, and whose maps have
 // changed a little, keeps near it.
-bool TurnEvenly(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
-                krEvenTurns& turns);
+bool TurnEvenly(krCutMaps& maps, const krEvenWish& wish, krCut& cut, bool isClosed, krEvenTurns& turns);
 
 }  // namespace RotConfSpace

@@ -35,7 +35,7 @@ class Chain {
     return true;
   }
 
-  void SpreadTurns(const krNewTilterInterface& tilter, double limit) {
+  void SpreadTurns(const krSliceTilter& tilter, double limit) {
     const double size = tilter.GetImpellerSize(), shortWay = tilter.GetShortWay();
     path_.SetHeights();
     near_ = path_.begin();
@@ -83,7 +83,7 @@ class Chain {
   // Keeps the directions at the stretch's ends, but those at the chain's only if it comes back there, or has
   // to keep its start. Unless the tool turns clearly less than before, all stays as it is. Returns whether
   // there is a path without a sharp turn.
-  bool TiltAnew(const krNewTilterInterface& tilter, const krTurn& stretch) {
+  bool TiltAnew(const krSliceTilter& tilter, const krTurn& stretch) {
     GoTo(stretch.from - kRounding);
     auto first = (*near_)->GetHeight() < stretch.from ? std::next(near_) : near_;
     auto last = first;
@@ -141,7 +141,7 @@ class Chain {
 
 }  // namespace
 
-void SpreadTurns(const krNewTilterInterface& tilter, krCut& cut, double limit) {
+void SpreadTurns(const krSliceTilter& tilter, krCut& cut, double limit) {
   const bool isClosed = cut.IsClosed();
   const bool isRing = cut.EndsAtStart() && cut.front()->GetToolDir() == cut.back()->GetToolDir();
   const auto sharpest = FindMiddleOfSharpestTurn(tilter.GetShortWay(), cut, isRing, limit);
@@ -164,8 +164,7 @@ void SpreadTurns(const krNewTilterInterface& tilter, krCut& cut, double limit) {
   cut.SetHeights();
 }
 
-void SpreadTurnsBetweenCuts(const krNewTilterInterface& tilter, krBlade& path, double limit,
-                            bool keepsStart) {
+void SpreadTurnsBetweenCuts(const krSliceTilter& tilter, krBlade& path, double limit, bool keepsStart) {
   std::vector<Chain> chains;
   chains.emplace_back(keepsStart);
   for (const auto& slice : path) {

@@ -10,7 +10,7 @@ namespace {
 constexpr double kReaches[] = {0.1, 0.3};  // to both sides of a turn, as parts of the wheel's size
 
 // Gives the stretch other positions, if the tool turns less on them. Returns how far it turns then.
-double TurnLess(const krNewTilterInterface& tilter, const krFollowCut& follow, krCut& stretch) {
+double TurnLess(const krSliceTilter& tilter, const krFollowCut& follow, krCut& stretch) {
   constexpr int kMostTries = 4;
   constexpr double kLess = 0.97;  // of a turn, that is worth another path
   const krCut given = stretch;
@@ -35,8 +35,8 @@ double TurnLess(const krNewTilterInterface& tilter, const krFollowCut& follow, k
 }
 
 // Tilts a stretch beside the turn anew, and a longer one if the tool still turns on the spot.
-void SpreadTurn(const krNewTilterInterface& tilter, const krFollowCut& follow, const krTurn& turn,
-                bool keepsEnds, krCut& cut) {
+void SpreadTurn(const krSliceTilter& tilter, const krFollowCut& follow, const krTurn& turn, bool keepsEnds,
+                krCut& cut) {
   for (const double reach : kReaches) {
     const double beside = reach * tilter.GetImpellerSize();
     const auto first = cut.AdvanceToHeight(cut.begin(), turn.from - beside);
@@ -56,7 +56,7 @@ void SpreadTurn(const krNewTilterInterface& tilter, const krFollowCut& follow, c
 }
 
 // Gives the cut's stops anew, if there were any turns to spread. Returns whether there were.
-bool SpreadTurns(const krNewTilterInterface& tilter, const krFollowCut& follow, bool keepsEnds, krCut& cut,
+bool SpreadTurns(const krSliceTilter& tilter, const krFollowCut& follow, bool keepsEnds, krCut& cut,
                  std::vector<krToolStop>& stops) {
   std::vector<krTurn> turns;
   for (const krTurn& turn : tilter.MeasureTip(stops).FindTurnsOnTheSpot()) {
@@ -73,8 +73,8 @@ bool SpreadTurns(const krNewTilterInterface& tilter, const krFollowCut& follow, 
 
 }  // namespace
 
-std::vector<krToolStop> FollowEvenly(const krNewTilterInterface& tilter, krCut& cut,
-                                     const krFollowCut& follow, bool keepsEnds) {
+std::vector<krToolStop> FollowEvenly(const krSliceTilter& tilter, krCut& cut, const krFollowCut& follow,
+                                     bool keepsEnds) {
   cut.SetHeights();
   std::vector<krToolStop> stops = follow(cut);
   if (!SpreadTurns(tilter, follow, keepsEnds, cut, stops)) return stops;

@@ -16,7 +16,7 @@ using krFollowCut = std::function<std::vector<krToolStop>(const krCut&)>;
 // The stops of the whole cut, which is what was followed last. Where the tool would turn on the spot, the cut
 // has been tilted anew, as far as there is room for that; else a torn end may have come a little earlier.
 // Other cuts may go on from ends that aren't torn: then these keep their directions.
-std::vector<krToolStop> FollowEvenly(const krNewTilterInterface& tilter, krCut& cut,
-                                     const krFollowCut& follow, bool keepsEnds);
+std::vector<krToolStop> FollowEvenly(const krSliceTilter& tilter, krCut& cut, const krFollowCut& follow,
+                                     bool keepsEnds);
 
 }  // namespace RotConfSpace

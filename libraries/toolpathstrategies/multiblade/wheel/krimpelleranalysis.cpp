@@ -92,8 +92,10 @@ bool IsStlFile(const misc::krFileName& file) {
 krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, krImpellerAnalysisInput input,
                                        const krImpellerAnalysisOptions& options,
                                        const krMultibladeDebugVisualizer& visualizer) {
-  const auto checkAbort = [&] {
-    if (input.progress) input.progress->CheckAbort();
+  double steps = 0;
+  const auto advance = [&] {
+    constexpr double kSteps = 7;
+    if (input.progress) input.progress->SetFraction(std::min(1.0, ++steps / kSteps));
   };
   RequireFinite(input);
   using Fillets = krImpellerAnalysisOptions::Fillets;
@@ -108,7 +110,7 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, krImpelle
     input.fillets = Join(input.fillets, hub_.fillets);
   }
   if (hub_.isFromSecondAttempt) fillets = Fillets::Detected;
-  checkAbort();
+  advance();
   const Meshes bladesAndFillets = Join(input.blades, input.fillets);
   ExtractShroudContour(input.shroud, input.blades);
 
@@ -117,12 +119,12 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, krImpelle
   if (hasJoinedFillets_) fillets = Fillets::PartOfBlades;
   if (options.findEdgeCurves)
     bladeEdgeCurves_ = FindBladeEdgeCurves(bladesAndFillets, *hub_.space, silhouette_, input.toolRadius);
-  checkAbort();
+  advance();
 
   if (fillets == Fillets::Detected) {
     fillets_ =
         krFilletDetector::DetectFillets(input.blades, *hub_.space, *hub_.contour, *silhouette_.topContour);
-    checkAbort();
+    advance();
   }
   const Meshes& bare = fillets_.bladesWithoutFillets;
   const Patches patches = SplitWheelIntoPatches(bare.empty() ? input.blades : bare, *hub_.space);
@@ -130,19 +132,19 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, krImpelle
   if (fillets != Fillets::PartOfBlades || options.splitBlades || options.findEdges) {
     separatedBlades_ =
         SplitBlades(patches, bare.empty() ? input.fillets : fillets_.fillets, input.toolRadius);
-    checkAbort();
+    advance();
     const bool areSame = input.fillets.empty() && bare.empty();
     joined = areSame
                  ? separatedBlades_
                  : SplitBlades(SplitWheelIntoPatches(bladesAndFillets, *hub_.space), {}, input.toolRadius);
-    checkAbort();
+    advance();
   }
   bladesWithFillets_ = joined.size() == separatedBlades_.size() ? joined : separatedBlades_;
   if (fillets != Fillets::PartOfBlades) FindBladeExtensionsToHub(input.contactBasedSlicing);
-  checkAbort();
+  advance();
   if (options.findEdges) FindBladeEdges(joined);
   FindLids(input, patches);
-  checkAbort();
+  advance();
 
   stockSilhouette_ = ComputeMeridianSilhouette(hub_.space->GetOrigin(), hub_.space->GetRotationAxis(),
                                                input.stock, kTolerance);

@@ -46,7 +46,7 @@ struct krImpellerAnalysisInput {
   // Writes the body that the blades sweep to an STL file, unless the tolerance is 0 or there is no name.
   double stockMeshTolerance = 0;
   misc::krstring stockFileName;
-  // Asked between the stages whether to stop. May be empty.
+  // For the whole analysis. May be empty.
   misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;
 };
 

@@ -18,9 +18,9 @@ constexpr double kLength = 100, kDiameter = 10, kTolerance = 0.01;
 constexpr double kSlack = 2.5 * kTolerance;  // along the axis
 
 // The radius of a polyline at u. Right at a wall the tool may stand in it by the slack.
-double GetRadius(const Polyline& polyline, double u) {
+double GetRadius(const Polyline& polyline, double u, double slack = kSlack) {
   double smallest = 1e308;
-  for (const double x : {u - kSlack, u - 1e-6, u + 1e-6, u + kSlack}) {
+  for (const double x : {u - slack, u - 1e-6, u + 1e-6, u + slack}) {
     double radius = 0;
     const auto& points = polyline.GetPoints();
     for (size_t i = 1; i < points.size(); ++i) {
@@ -46,10 +46,10 @@ class Shaft {
   }
 
   // The radius of the material that still stands.
-  double GetMaterial(double u) const {
-    double radius = GetRadius(stock, u);
+  double GetMaterial(double u, double slack = kSlack) const {
+    double radius = GetRadius(stock, u, slack);
     for (const TurnMillMove& cut : cuts)
-      if (std::min(cut.start.u, cut.end.u) <= u + kSlack && u - kSlack <= std::max(cut.start.u, cut.end.u))
+      if (std::min(cut.start.u, cut.end.u) <= u + slack && u - slack <= std::max(cut.start.u, cut.end.u))
         radius = std::min(radius, cut.start.v);
     return std::max(radius, GetRadius(part, u));
   }
@@ -126,8 +126,9 @@ TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
       const TurnMillMove& move = moves[i];
       const bool isCut = move.type == TurnMillMove::RoughingCut;
       const bool feedsIn = i + 1 < moves.size() && moves[i + 1].type == TurnMillMove::RoughingCut;
-      const double allowed = (isCut || feedsIn ? settings.depthStep : 0) + 1e-6;
+      const double allowed = (isCut || feedsIn ? settings.depthStep + 2 * kTolerance : 0) + 1e-6;
       constexpr int kSteps = 50;
+      double removed = 0;
       for (int step = 0; step <= kSteps; ++step) {
         const auto at = [&](double a, double b) { return a + (b - a) * step / kSteps; };
         const TurnMillMove::Point place{at(move.start.u, move.end.u), at(move.start.v, move.end.v),
@@ -138,9 +139,12 @@ TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
           ASSERT_GE(place.u, settings.axialLimitStart - 1e-9);
           ASSERT_LE(place.u, settings.axialLimitEnd + 1e-9);
           ASSERT_GE(place.v, GetRadius(shaft.part, place.u) - 1e-6) << place.u;
+          removed = std::max(removed, shaft.GetMaterial(place.u, 2 * kTolerance) - place.v);
         }
       }
-      if (isCut) shaft.cuts.push_back(move);
+      if (!isCut) continue;
+      ASSERT_GT(removed, 0) << "move " << i << " at " << move.start.u << ", " << move.start.v;
+      shaft.cuts.push_back(move);
     }
     cutCount += shaft.cuts.size();
 
@@ -196,6 +200,36 @@ TEST(TurnMillPlan, ClearsAGroove) {
   for (const TurnMillMove& cut : cuts) {
     EXPECT_DOUBLE_EQ(cut.start.u, 55);
     EXPECT_DOUBLE_EQ(cut.end.u, 55);
+  }
+}
+
+// Beside the part, a bar that is hardly longer holds less than the tool keeps from walls: there is no cut.
+TEST(TurnMillPlan, LeavesShortEndsOfTheBar) {
+  const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
+  const TurnMillPolylines part{{{-5, 0}, {-5, 15}, {105, 15}, {105, 0}}};
+  constexpr double kNone = TurnMillSettings::kNoLimit;
+  const struct {
+    double longer, limit;
+    size_t cuts;  // two levels lie above the part, and seven beside it
+  } cases[] = {{0, -kNone, 2},
+               {0.5, -kNone, 2},
+               {9, -kNone, 2},
+               {9, -20, 2},
+               {12, -kNone, 2 + 2 * 7},
+               // The tool stands in the bar there.
+               {9, -9, 2 + 7},
+               {30, -9, 2 + 2 * 7}};
+  for (const auto& [longer, limit, cuts] : cases) {
+    TurnMillSettings settings;
+    settings.tool = &tool;
+    settings.maxV = 20;
+    settings.depthStep = 2;
+    settings.cutTolerance = kTolerance;
+    settings.axialLimitStart = limit;
+    const double start = -5 - longer, end = 105 + longer;
+    const TurnMillPolylines stock{{{start, 0}, {start, 20}, {end, 20}, {end, 0}}};
+    EXPECT_EQ(TurnMillIntervalTree(settings, part, stock).CreateMoves().size(), cuts)
+        << longer << " longer, from " << limit;
   }
 }
 

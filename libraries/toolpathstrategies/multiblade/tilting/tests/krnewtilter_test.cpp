@@ -37,6 +37,7 @@
 #include "toolpathstrategies/multiblade/tilting/tiltpath.h"
 #include "toolpathstrategies/multiblade/tilting/turnevenly.h"
 #include "toolpathstrategies/multiblade/tilting/turnsoftips.h"
+#include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/wheel/samplepoints.h"
 
@@ -1263,6 +1264,17 @@ TEST(NewTilter, GivenDirectionsDontLeadIntoDeadEnds) {
   }
 }
 
+// By more than 30 degrees.
+double MeasureLeaningFromHub(const krCut& cut) {
+  double leaning = 0, last = 0;
+  for (const auto& position : cut) {
+    if (position->GetToolDir().Dot(position->GetHubDir()) < std::cos(30 * kDegToRad))
+      leaning += position->GetHeight() - last;
+    last = position->GetHeight();
+  }
+  return leaning;
+}
+
 // To pass a narrow bar the tool has to lean by some 60 degrees, and to turn nearly as fast as it may. Maps
 // may tell of no free direction beside it, as they do where tools just squeeze through.
 TEST(NewTilter, GivenDirectionsAreLeftLate) {
@@ -1281,13 +1293,31 @@ TEST(NewTilter, GivenDirectionsAreLeftLate) {
     krNewTilterInterface(setup.params, channel.creator)(*slice);
     ASSERT_FALSE(slice->IsIncomplete());
     EXPECT_LT(GetSharpestTurn(1, *slice->front()), kTurnOnTheSpot);
-    double leaning = 0, last = 0;
-    for (const auto& position : *slice->front()) {
-      if (position->GetToolDir().Dot(position->GetHubDir()) < std::cos(30 * kDegToRad))
-        leaning += position->GetHeight() - last;
-      last = position->GetHeight();
-    }
-    EXPECT_LT(leaning, 12);
+    EXPECT_LT(MeasureLeaningFromHub(*slice->front()), 12);
+  }
+}
+
+// How far the tip of a flat mill stays behind while it turns is a guess, until it's followed.
+TEST(NewTilter, FlatMillsLeaveGivenDirectionsLate) {
+  constexpr double kRadius = test::Channel::kBallRadius;
+  const test::Channel channel;
+  const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+  for (const auto& [descent, most] : {std::pair(1.0, 12.0), {4.0, 20.5}}) {
+    SCOPED_TRACE(descent);
+    MillSetup setup = MakeSetupAlongBlades(-10, 10);
+    setup.params.tipDescent = descent;
+    const auto tips = misc::MakeAutoPointer<krStaticPosCreator>(*setup.params.staticPosCreator);
+    tips->bladeApproach = misc::MakeAutoPointer<krBladeApproach>(descent, kRadius, kTolerance);
+    setup.params.staticPosCreator = tips;
+    setup.params.contactFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
+        misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, kRadius),
+        misc::krAutoPointer<krContour>(), space, kRadius);
+    const auto slice = MakeLeaningSlice(channel, 5, 95, 0.5, [](double) { return 0; });
+    AddPlates(setup, *slice, 12, {{45, 47, -16, 16}});
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_FALSE(slice->IsIncomplete());
+    EXPECT_LT(FollowTip(krNewTilter(setup.params), *slice->front()).GetSharpestTurn(), kTurnOnTheSpot);
+    EXPECT_LT(MeasureLeaningFromHub(*slice->front()), most);
   }
 }
 
@@ -1321,11 +1351,12 @@ TEST(NewTilter, ToolsThatTurnEvenlyLeadFarOnAShortWayOnly) {
   const auto slice =
       MakeLeaningSlice(channel, 10, 90, 0.25, [](double t) { return t < 90 ? 0 : 70 * kDegToRad; });
   krCut& cut = *slice->front();
-  krPositionTiltInfos infos(false);
-  for (const auto& position : cut) infos[position].leadTiltGiven = true;
-  infos[cut.back()].keepDirection = true;
+  const krNewTilter tilter(setup.params);
+  krCutMaps maps(tilter, {});
+  for (const auto& position : cut) maps.GetInfos()[position].leadTiltGiven = true;
+  maps.GetInfos()[cut.back()].keepDirection = true;
   krEvenTurns turns;
-  ASSERT_TRUE(TurnEvenly(krNewTilter(setup.params), cut, infos, false, turns));
+  ASSERT_TRUE(TurnEvenly(maps, {}, cut, false, turns));
   EXPECT_LT(GetSharpestTurn(1, cut), kTurnOnTheSpot);
   const auto far =
       std::ranges::find_if(cut, [](const auto& position) { return position->GetToolDir().z > 0.5; });

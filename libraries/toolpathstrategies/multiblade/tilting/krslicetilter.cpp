@@ -1,10 +1,10 @@
-// Tilts a single slice, and once more in other ways where it is torn, turns sharply or leans far.
+#include "toolpathstrategies/multiblade/tilting/krslicetilter.h"
+
 #include <algorithm>
 
-#include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tilting/followtip.h"
-#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/leaning.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/turnevenly.h"
 #include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
@@ -12,7 +12,6 @@
 namespace RotConfSpace {
 namespace {
 
-constexpr double kAsLong = 0.999;  // as another cut, but for places at its ends
 // So many times farther from a collision tools may have to begin to turn, to get to its better side.
 constexpr double kEarlySwell = 10;
 // So many short ways are only lost where no direction is free, however the tool comes there.
@@ -44,19 +43,6 @@ misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& r
       params.collisionChecker ? misc::ToNarrowString(params.collisionChecker->GetCacheKey()) : "";
   key.Calc(checker.data(), checker.size());
   return key;
-}
-
-double GetSharpestTurnOfAll(double shortWay, const krSlice& slice) {
-  double sharpest = 0;
-  for (const auto& cut : slice)
-    sharpest = std::max(sharpest, GetSharpestTurn(shortWay, *cut, cut->EndsAtStart()));
-  return sharpest;
-}
-
-// Whether a slice that was tilted once more has lost something by it.
-bool IsMoreTorn(const krSlice& retried, const krSlice& slice) {
-  return retried.IsIncomplete() &&
-         (!slice.IsIncomplete() || retried.GetLength() < kAsLong * slice.GetLength());
 }
 
 // Whether anything of a slice is as it was given, because it lay far from all collisions.
@@ -143,15 +129,15 @@ bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSli
 
 }  // namespace
 
-void krNewTilterInterface::TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, double clearance) const {
+void krSliceTilter::TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, double clearance) const {
   TiltCuts(slice, {.keepMarks = keepEnds, .clearance = clearance});
 }
 
-void krNewTilterInterface::TiltLink(krSlice& slice) const {
+void krSliceTilter::TiltLink(krSlice& slice) const {
   TiltCuts(slice, {.keepMarks = true, .isWholeOrNothing = true});
 }
 
-std::shared_ptr<krCut> krNewTilterInterface::TiltAlongTip(const krCut& cut, const krTipWay& way) const {
+std::shared_ptr<krCut> krSliceTilter::TiltAlongTip(const krCut& cut, const krTipWay& way) const {
   krSlice slice;
   slice.push_back(cut.Clone());
   TiltAllCuts(tilter_,
@@ -164,75 +150,69 @@ std::shared_ptr<krCut> krNewTilterInterface::TiltAlongTip(const krCut& cut, cons
   return slice.IsIncomplete() || slice.size() != 1 || slice.front()->empty() ? nullptr : slice.front();
 }
 
-bool krNewTilterInterface::TestSlice(krSlice& slice) const {
+bool krSliceTilter::TestSlice(krSlice& slice) const {
   return TiltCuts(slice, {.checkFirst = true});
 }
 
-bool krNewTilterInterface::Adapt(krSlice& slice) const {
-  const size_t count = slice.size();
-  const double length = slice.GetLength(), sharpest = GetSharpestTurnOfAll(GetShortWay(), slice);
-  const bool wasTorn = slice.IsIncomplete();
+bool krSliceTilter::Adapt(krSlice& slice) const {
+  const krSliceMeasures before = Measure(slice);
   TestSlice(slice);
   slice.Filter();
+  const krSliceMeasures after = Measure(slice);
   // Where a cut is torn anyway, its last position may just be free in one sector and not in another.
-  const double mayLose = GetShortWay() * static_cast<double>(count);
-  return slice.size() == count && slice.IsIncomplete() == wasTorn && slice.GetLength() >= length - mayLose &&
-         GetSharpestTurnOfAll(GetShortWay(), slice) <= std::max(sharpest, kTurnOnTheSpot);
+  const double mayLose = GetShortWay() * static_cast<double>(before.pieces);
+  return after.pieces == before.pieces && after.isTorn == before.isTorn &&
+         after.length >= before.length - mayLose &&
+         after.sharpestTurn <= std::max(before.sharpestTurn, kTurnOnTheSpot);
 }
 
-bool krNewTilterInterface::TestFinalSlice(krSlice& slice) const {
+bool krSliceTilter::TestFinalSlice(krSlice& slice) const {
   krNewTilterParams params = tilter_.GetParams();
   params.levelsFinalCuts = false;
-  const krNewTilterInterface slower(params, creator_);
+  const krSliceTilter slower(params);
   for (const auto& cut : slice) LevelSharpTurns(slower.GetShortWay(), *cut);
   const auto original = slice.Clone();
-  const auto getSharpestTurn = [&](const krSlice& tilted) {
-    return GetSharpestTurnOfAll(slower.GetShortWay(), tilted);
-  };
+  const auto turnsOnTheSpot = [&] { return slower.Measure(slice).sharpestTurn > kTurnOnTheSpot; };
   const auto retry = [&](const krNewTilter::krRun& run) {
     const auto retried = original->Clone();
     slower.TiltAnew(*retried, run);
-    if (getSharpestTurn(*retried) < getSharpestTurn(slice) && !IsMoreTorn(*retried, slice)) slice = *retried;
+    if (IsBetterBetweenOthers(slower.Measure(*retried), slower.Measure(slice))) slice = *retried;
   };
   const bool isFree = TiltAnew(slice, {.checkFirst = true});
   // Below leaning walls a flat tip lies farther aside the slower it turns, and misses more of the hub. Along
   // blades the mill cuts with its side, too, which stays behind where its tip doesn't.
-  const bool lagsBesideBlade =
-      params.swarfTilt && params.tipDescent > 0 && getSharpestTurn(slice) > kTurnOnTheSpot;
+  const bool lagsBesideBlade = params.swarfTilt && params.tipDescent > 0 && turnsOnTheSpot();
   if (!isFree && lagsBesideBlade) retry({.checkFirst = true});
   // Beside walls that turn away from each other, how the tool leans there may be of no use between them.
-  if (!params.swarfTilt && getSharpestTurn(slice) > kTurnOnTheSpot) retry({});
+  if (!params.swarfTilt && turnsOnTheSpot()) retry({});
   return isFree;
 }
 
-bool krNewTilterInterface::TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const {
+bool krSliceTilter::TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const {
   if (!cache_ || tilter_.GetParams().IsDrawn()) return TiltAnew(slice, run);
   return cache_->Run(MakeCacheKey(tilter_, run), slice,
                      [&](krSlice& tilted) { return TiltAnew(tilted, run); });
 }
 
-bool krNewTilterInterface::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
-  const auto getSharpestTurn = [&](const krSlice& tilted) {
-    return GetSharpestTurnOfAll(GetShortWay(), tilted);
-  };
+bool krSliceTilter::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
   // Others spread the turns, or know where flat tips turn.
   if (run.keepMarks || tilter_.GetParams().tipDescent > 0) return TiltOnce(slice, run);
   const auto original = slice.Clone();
   const bool areFree = TiltOnce(slice, run);
-  if (areFree || getSharpestTurn(slice) <= kTurnOnTheSpot) return areFree;
+  if (areFree) return true;
+  const krSliceMeasures measures = Measure(slice);
+  if (measures.sharpestTurn <= kTurnOnTheSpot) return false;
   // Finer maps may show a way between obstacles that is narrower than their rows.
   krNewTilterParams params = tilter_.GetParams();
   const auto& rows = params.mapCreator->GetSectorTable().GetRows();
   params.mapCreator = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(
       *params.mapCreator, 2 * static_cast<uint32_t>(rows.size()));
-  krNewTilterInterface(params, creator_).TiltOnce(*original, run);
-  const double mayLose = kShredWays * GetShortWay();
-  if (getSharpestTurn(*original) <= kTurnOnTheSpot && original->GetLength() >= slice.GetLength() - mayLose)
-    slice = *original;
+  krSliceTilter(params).TiltOnce(*original, run);
+  if (IsBetterOnFinerMaps(Measure(*original), measures)) slice = *original;
   return false;
 }
 
-bool krNewTilterInterface::TiltOnce(krSlice& slice, const krNewTilter::krRun& run) const {
+bool krSliceTilter::TiltOnce(krSlice& slice, const krNewTilter::krRun& run) const {
   const krNewTilterParams& params = tilter_.GetParams();
   const bool goesToBlade = params.contactFinder && params.staticPosCreator->bladeApproach;
   const auto original = goesToBlade && !run.keepMarks && slice.size() == 1 ? slice.Clone() : nullptr;
@@ -253,11 +233,11 @@ bool krNewTilterInterface::TiltOnce(krSlice& slice, const krNewTilter::krRun& ru
   return areFree;
 }
 
-void krNewTilterInterface::TurnTipEvenly(const krSlice& original, const krNewTilter::krRun& run,
-                                         krSlice& slice) const {
+void krSliceTilter::TurnTipEvenly(const krSlice& original, const krNewTilter::krRun& run,
+                                  krSlice& slice) const {
   constexpr int kMostTries = 5;
   // The ball's turns are planned so that those of the tip are no sharper.
-  if (slice.size() != 1 || GetSharpestTurnOfAll(GetShortWay(), slice) <= kTurnOnTheSpot) return;
+  if (slice.size() != 1 || Measure(slice).sharpestTurn <= kTurnOnTheSpot) return;
   krFollowedTip first = FollowTip(tilter_, *slice.front());
   krTipWay way = first.GetWay();
   double sharpest = first.GetSharpestTurn(slice.front()->EndsAtStart());
@@ -266,7 +246,7 @@ void krNewTilterInterface::TurnTipEvenly(const krSlice& original, const krNewTil
     evenly.tipWay = &way;
     const auto retried = original.Clone();
     TiltAllCuts(tilter_, evenly, *retried);
-    if (retried->size() != 1 || IsMoreTorn(*retried, slice)) return;
+    if (!IsAsWholeAlongTip(Measure(*retried), Measure(slice))) return;
     krFollowedTip tip = FollowTip(tilter_, *retried->front());
     // As the tool leans otherwise, its tip goes otherwise, and might do so to and fro.
     way = krTipWay::GetMean(tip.GetWay(), way);
@@ -277,39 +257,19 @@ void krNewTilterInterface::TurnTipEvenly(const krSlice& original, const krNewTil
   }
 }
 
-double krNewTilterInterface::GetNeedlessShare(const krSlice& slice, const krSlice& given) const {
-  constexpr double kStep = 0.03;  // as a part of the wheel's size
-  constexpr double kFar = 30 * mathdef::kDegToRad, kClearlyLess = 10 * mathdef::kDegToRad;
-  if (slice.size() != given.size()) return 0;
-  int needless = 0, all = 0;
-  for (auto cut = slice.begin(), asked = given.begin(); cut != slice.end(); ++cut, ++asked) {
-    if ((*cut)->empty() || (*asked)->empty()) continue;
-    (*cut)->SetHeights();
-    (*asked)->SetHeights();
-    const double step = kStep * GetImpellerSize(), length = (*cut)->GetLength();
-    const double scale = length > 0 ? (*asked)->GetLength() / length : 0;
-    for (double height = step / 2; height < length; height += step, ++all) {
-      const auto position = (*cut)->GetPointByHeight(height);
-      const krToolPosition::Point wanted = (*asked)->GetPointByHeight(height * scale)->GetToolDir();
-      const auto getTurn = [&](const krToolPosition::Point& direction) {
-        return mathdef::SafeAcos(direction.Dot(wanted), 1e-9);
-      };
-      const double turn = getTurn(position->GetToolDir());
-      if (turn < kFar) continue;
-      const double lead = krPositionTiltInfo(*position, slice.IsClockwise()).GetLead(wanted);
-      const auto region = tilter_.ComputeRawMap(*position, 0, tilter_.FindLeadSlack(lead));
-      if (region.IsEmpty()) continue;
-      const krAnglePair nearest = FindNearestDirection(region, AnglesFromDirection(GetFrame(), wanted));
-      if (getTurn(DirectionFromAngles(GetFrame(), nearest)) < turn - kClearlyLess) ++needless;
-    }
-  }
-  return all > 0 ? static_cast<double>(needless) / all : 0;
+bool krSliceTilter::TurnsTipEvenly(const krSlice& slice) const {
+  const krNewTilterParams& params = tilter_.GetParams();
+  if (params.tipDescent == 0 || Measure(slice).sharpestTurn <= kSharpTurn) return true;
+  // How much shorter its way will be is only known roughly, unless it's followed.
+  return params.contactFinder && params.staticPosCreator->bladeApproach &&
+         std::ranges::all_of(slice, [&](const auto& cut) {
+           return FollowTip(tilter_, *cut).GetSharpestTurn(cut->EndsAtStart()) <= kSharpTurn;
+         });
 }
 
-void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter::krRun& run,
-                                         krSlice& slice) const {
+void krSliceTilter::StayNearGiven(const krSlice& given, const krNewTilter::krRun& run, krSlice& slice) const {
   constexpr double kLeastShare = 0.03;
-  const double share = GetNeedlessShare(slice, given);
+  const double share = GetNeedlessShare(tilter_, slice, given);
   if (share < kLeastShare) return;
   krNewTilter::krRun nearer = run;
   nearer.staysNearGiven = true;
@@ -317,27 +277,22 @@ void krNewTilterInterface::StayNearGiven(const krSlice& given, const krNewTilter
   params.swellDistance *= kEarlySwell;
   const krNewTilter tilter(params);
   auto retried = given.Clone();
-  const auto isShorter = [&] {
-    // Between two pieces the ball leaves less than between two layers, if they lie that close.
-    const double pieces = static_cast<double>(retried->size()) - static_cast<double>(slice.size());
-    return retried->GetLength() < kAsLong * slice.GetLength() - std::max(0.0, pieces) * GetShortWay();
-  };
+  const krSliceMeasures measures = Measure(slice);
   TiltAllCuts(tilter, nearer, *retried);
-  if (isShorter()) {  // at places that are narrower than maps tell, and that it has passed all the same
+  if (IsShorter(Measure(*retried), measures)) {
+    // At places that are narrower than maps tell, and that it has passed all the same.
     retried = KeepLostPlaces(*retried, given, slice);
     nearer.keepMarks = true;
     TiltAllCuts(tilter, nearer, *retried);
   }
-  // How much shorter the way of a flat tip will be is only known roughly.
-  const double sharpest = params.tipDescent > 0 ? kSharpTurn : kTurnOnTheSpot;
-  if (GetSharpestTurnOfAll(GetShortWay(), *retried) > sharpest) return;
-  if (params.keepCutEnds && IsMoreTorn(*retried, slice)) return;
-  if (!isShorter() && GetCost(*retried, given, GetImpellerSize()) < GetCost(slice, given, GetImpellerSize()))
+  if (IsAsGoodNearGiven(Measure(*retried), measures, params.keepCutEnds) &&
+      GetCost(*retried, given, GetImpellerSize()) < GetCost(slice, given, GetImpellerSize()) &&
+      TurnsTipEvenly(*retried))
     slice = *retried;
 }
 
-void krNewTilterInterface::KeepPiecesNearGiven(const krSlice& given, const krNewTilter::krRun& run,
-                                               krSlice& slice) const {
+void krSliceTilter::KeepPiecesNearGiven(const krSlice& given, const krNewTilter::krRun& run,
+                                        krSlice& slice) const {
   krSlice alone = slice;
   for (auto piece = slice.begin(); piece != slice.end(); piece = slice.erase(piece)) {
     alone.assign(1, *piece);
@@ -346,7 +301,7 @@ void krNewTilterInterface::KeepPiecesNearGiven(const krSlice& given, const krNew
   }
 }
 
-bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const {
+bool krSliceTilter::TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const {
   krNewTilterParams params = tilter_.GetParams();
   const bool hasGivenDirections = params.swarfTilt;
   if (!(hasGivenDirections || run.checkFirst) || slice.IsIncomplete())
@@ -359,13 +314,6 @@ bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& r
   const bool areFree = TiltAllCuts(tilter_, run, slice);
   // Given directions may leave no way past what stands beside the cut, or only a sharp turn. Then more of it
   // is turned, all of it, and at last whatever was given.
-  struct Measures {
-    double sharpestTurn, length;
-  };
-  const auto measure = [&](const krSlice& tilted) {
-    const double sharpestTurn = GetSharpestTurnOfAll(GetShortWay(), tilted);
-    return Measures{sharpestTurn, tilted.GetLength()};
-  };
   struct Attempt {
     double swellDistance;
     bool staysNearGiven;
@@ -373,9 +321,8 @@ bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& r
   bool isAllTurned = !KeepsDirections(slice);
   for (const Attempt& attempt :
        {Attempt{kEarlySwell * params.swellDistance, true}, Attempt{1e308, true}, Attempt{1e308, false}}) {
-    const bool isTorn = slice.IsIncomplete();
-    const Measures now = measure(slice);
-    const bool mayGetWhole = isTorn && original->GetLength() - now.length < kWideGap * GetShortWay();
+    const krSliceMeasures now = Measure(slice);
+    const bool mayGetWhole = now.isTorn && original->GetLength() - now.length < kWideGap * GetShortWay();
     if (!mayGetWhole && now.sharpestTurn <= kTurnOnTheSpot) break;
     if ((areFree || isAllTurned) && attempt.staysNearGiven) continue;  // the same would come of it again
     if (!hasGivenDirections && !attempt.staysNearGiven) break;
@@ -384,11 +331,7 @@ bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& r
     const auto retried = original->Clone();
     TiltAllCuts(krNewTilter(params), run, *retried);
     isAllTurned = !KeepsDirections(*retried);
-    const Measures then = measure(*retried);
-    const bool turnsLess = now.sharpestTurn > kTurnOnTheSpot && then.sharpestTurn < now.sharpestTurn;
-    if (isTorn && retried->IsIncomplete() ? turnsLess && then.length > kAsLong * now.length
-                                          : !retried->IsIncomplete() && (isTorn || turnsLess))
-      slice = *retried;
+    if (IsBetterTurned(Measure(*retried), now)) slice = *retried;
   }
   if (!hasGivenDirections || areFree || run.keepMarks) return areFree;
   if (!slice.IsIncomplete()) {
@@ -397,6 +340,24 @@ bool krNewTilterInterface::TiltSlice(krSlice& slice, const krNewTilter::krRun& r
     KeepPiecesNearGiven(*original, run, slice);
   }
   return false;
+}
+
+void krSliceTilter::SetProgress(const Progress& progress) {
+  krNewTilterParams params = tilter_.GetParams();
+  params.progress = progress;
+  tilter_ = krNewTilter(params);
+}
+
+void krSliceTilter::SetMinLeadAngle(double angle) {
+  krNewTilterParams params = tilter_.GetParams();
+  params.minLeadAngle = angle;
+  tilter_ = krNewTilter(params);
+}
+
+void krSliceTilter::SetTiltMethods(uint32_t methods) {
+  krNewTilterParams params = tilter_.GetParams();
+  params.tiltMethods = methods;
+  tilter_ = krNewTilter(params);
 }
 
 }  // namespace RotConfSpace
