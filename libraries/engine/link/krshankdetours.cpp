@@ -14,8 +14,13 @@ void krShankDetours::Add(std::span<const krShankHit> hits, CContour& contour) {
       continue;
     }
     std::vector<Stretch> parts;
+    const krShankHit* listed = nullptr;
     for (size_t last = 0; hit != hits.end(); ++hit) {
+      // Only tapered flutes go up along a side: for others one hit says all of its ring.
+      if (options_.taper <= 0 && listed && listed->point == hit->point && listed->height == hit->height)
+        continue;
       if (IsCut(*hit)) continue;
+      listed = &*hit;
       Stretch next = FindStretch(points, *hit);
       if (!parts.empty() && next.first > last) break;
       if (next.first < copied) next.first = copied - 1;  // it begins where the tool is

@@ -91,6 +91,13 @@ bool ClearsAllChannels(const kr5axParams& params) {
               krImpellerCutParams::CutsPerSectionMode::CpsMaximalStepover);
 }
 
+void WarnOfAxisLimits(double degreesBeyond) {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(L"On some places the tool leans beyond the limits of its axis, by up to " +
+                         misc::ToString(degreesBeyond, 1).Wide() + L" degrees.",
+                     {}, kWarning);
+}
+
 void WarnOfEnclosedCuts() {
   constexpr uint32_t kWarning = 0x2030;
   os::ShowMessageBox(L"Some places stay uncut: the tool has room there, but finds no way in or out.", {},
@@ -143,6 +150,7 @@ void TPCreatorMultiblade::CreateToolPath() {
   toolAxisControl.SetLimitsFlg(false);
   Tilt(toolAxisControl);
   CreateLinks(cuts);
+  CheckAxisLimits(cuts);
   CollCtrl(cuts);  // with the detours and leads that cuts have by now, and with links if the job asks for it
   Write(CreateRealTP(cuts));
   PostWrite();
@@ -306,6 +314,28 @@ std::optional<krBodyInStock> TPCreatorMultiblade::MakeBodyInStock(const krTurned
   if (shortWay_ > 0) options.fastestTurn = RotConfSpace::kSharpTurn / shortWay_;
   options.wasCutBefore = [this](const CIntersectionPoint::Point& p) { return WasCutBefore(p); };
   return krBodyInStock(blank, tool, options);
+}
+
+// Cuts with the tool's side follow the blades, whatever the limits say.
+void TPCreatorMultiblade::CheckAxisLimits(const TPCuts& cuts) const {
+  constexpr double kSlack = 0.1;  // degrees
+  const krToolAxisControlParams& control = params_.GetToolAxisControlParams();
+  if (!control.GetWOrtAngleLimitFlg() || !axis_) return;
+  double beyond = 0;
+  for (const pass& cutsPass : cuts.GetPassList()) {
+    for (const slice& cutsSlice : cutsPass.GetSliceList()) {
+      for (const auto& contour : cutsSlice.GetContList()) {
+        for (const CIntersectionPoint& point : contour->points) {
+          const double angle =
+              mathdef::GetAngle3d(CIntersectionPoint::Point(point.toolAxis), axis_->GetRotationAxis()) *
+              mathdef::kRadToDeg;
+          beyond = std::max(
+              {beyond, angle - control.GetWOrtAngleLimitEnd(), control.GetWOrtAngleLimitStart() - angle});
+        }
+      }
+    }
+  }
+  if (beyond > kSlack) WarnOfAxisLimits(beyond);
 }
 
 void TPCreatorMultiblade::AttachContactInfo() {

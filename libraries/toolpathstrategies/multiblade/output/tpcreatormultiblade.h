@@ -27,6 +27,7 @@ class TPCreatorMultiblade : public TPCreator {
   bool WasCutBefore(const CIntersectionPoint::Point& p) const;
   std::optional<krBodyInStock> MakeBodyInStock(const krTurnedBlank& blank) const;
   void CreateLinks(TPCuts& cuts);
+  void CheckAxisLimits(const TPCuts& cuts) const;
   void AttachContactInfo();
 
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> axis_;  // of the part; empty until it is found
