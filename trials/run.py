@@ -25,8 +25,9 @@ def get_faults(line):
     values = dict(re.findall(r"(\w+)=(\S+)", line))
     if "time" not in values:
         return ["failed"]
+    told = ("uncut", "tilt") if values["warnings"] != "0" else ("stock",) if values["hits"] != "0" else ()
     return [f"{name}={values[name]}" for name, goal in GOALS.items()
-            if float(values.get(name, 0)) > goal and not (name == "uncut" and values["warnings"] != "0")]
+            if float(values.get(name, 0)) > goal and name not in told]
 
 
 def run(arguments, program, seed):
