@@ -6,7 +6,7 @@
 #             libclang-rt-16-dev and libomp-16-dev
 # make trials calculates random impeller jobs and prints those that a machinist would send back
 #             (JOBS=1-200, JOBS="1-200 --hard", JOBS="1-200 --cad", JOBS="1-200 --axial",
-#             JOBS="1-200 --closed", JOBS="1-200 --flat")
+#             JOBS="1-200 --closed", JOBS="1-200 --flat", JOBS="1-200 --stock --limited --short")
 # make format formats the sources
 # Each installs first what is missing from packages.txt.
 

@@ -1,5 +1,5 @@
-// fingerprint SEED... [--hard] [--cad] [--axial] [--closed] [--flat]: prints a line for each random job with
-// a hash over the bits of all its moves. Equal lines from two states of the library mean equal paths.
+// fingerprint SEED... [OPTION...]: prints a line for each random job with a hash over the bits of all its
+// moves. Equal lines from two states of the library mean equal paths. Options are those of joboptions.h.
 // Eight at once: seq 27 | xargs -P8 -n1 build/release/trials/fingerprint | sort -n
 #include <omp.h>
 
@@ -53,21 +53,19 @@ int main(int count, char** arguments) {
   setenv("KR_tpengine_OpenmpParams_ThreadCount", "1", true);
   setenv("KR_tpengine_Caching_Enabled", "0", true);
 
-  const std::vector<std::string_view> words(arguments + 1, arguments + count);
-  const auto has = [&](const char* option) { return std::ranges::find(words, option) != words.end(); };
-  const bool isHard = has("--hard"), isCad = has("--cad"), isClosed = has("--closed"), isFlat = has("--flat");
-  Wheel::isAxial = has("--axial");
+  JobOptions options;
+  std::vector<std::string_view> seeds(arguments + 1, arguments + count);
+  std::erase_if(seeds, [&](std::string_view word) { return options.Take(word); });
   int warnings = 0;
   os::SetMessageBoxHandler([&](const std::wstring&, const std::wstring&, uint32_t) {
     ++warnings;
     return 1;
   });
-  for (const std::string_view word : words) {
-    if (word.starts_with("--")) continue;
+  for (const std::string_view seed : seeds) {
     warnings = 0;
-    std::cout << word;
+    std::cout << seed;
     try {
-      RandomJob job(std::strtoull(word.data(), nullptr, 10), isHard, isCad, isClosed, isFlat);
+      RandomJob job(std::strtoull(seed.data(), nullptr, 10), options);
       interact::krUpdateHandlerGeneric handler;
       job.depot.SetUpdateHandler(handler);
       krShapeDepot::krCollisionsReport report;

@@ -41,13 +41,20 @@ struct Verdict {
   Worst cut, link, shank, holder, clamp;  // how deep they are in the wheel, or in clamps
   Worst rapid;                            // how deep rapid moves are in standing stock
   Worst stock;                            // how deep shank and holder are in it on all others
-  Worst turn;  // in degrees, on a millimetre of the mill's way; over 10 only where there is room for less
+  // In degrees, on a millimetre of the mill's way; over 10 only where there is room for less.
+  Worst turn;
+  Worst tilt;       // by how many degrees the tool leans over farther than it may
   double lean = 0;  // the share of straight cuts on which the mill leans by over 30 degrees and needn't
   Worst leanAt;
   double uncut = 0;  // the share that is left of what the job asked for
   double left = 0;   // with what the mill can't get at
   Point uncutAt;     // where most of it stands
 };
+
+// Of a tool from the wheel's axis, in degrees.
+inline double GetTilt(const Point& axis) {
+  return std::acos(std::clamp(axis.z, -1.0, 1.0)) * 180 / std::numbers::pi;
+}
 
 // A wheel with its mill and clamps, ready to be measured.
 struct Scene {

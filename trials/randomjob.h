@@ -5,6 +5,7 @@
 #include <string>
 
 #include "cadcam/tools/krmills.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "params/krimpelleradaptiveparams.h"
 #include "params/krimpellerblendfinishparams.h"
 #include "params/krimpellercutparams.h"
@@ -14,10 +15,12 @@
 #include "params/krimpellerpatternparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krlinkparams.h"
+#include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "shapedepot/krshapedepot.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
 #include "trials/cadwheel.h"
+#include "trials/joboptions.h"
 
 namespace trials {
 
@@ -43,17 +46,15 @@ struct RandomJob {
   // By it the ways between adaptive cuts are known, on which the mill cuts nothing.
   static constexpr int kLinkFeed = 4321;
 
-  // Hard ones have wide holders close to their tips, thick and crowded blades and more clamps. Others have
-  // the wheel as CAD systems hand it in, which may be closed by a shroud. Flat ones are the same jobs with a
-  // flat or bull-nose mill, which blends don't have otherwise.
-  RandomJob(uint64_t seed, bool isHard, bool isCad, bool isClosed, bool isFlat)
-      : kind(static_cast<Kind>(seed % 9)), depot(mm) {
+  RandomJob(uint64_t seed, const JobOptions& options) : kind(static_cast<Kind>(seed % 9)), depot(mm) {
+    const bool isHard = options.isHard, isClosed = options.isClosed;
     Dice dice(seed + (isHard ? 0x10000000 : 0));
     MakeWheel(dice, isHard);
     if (isClosed) shroudFillet = Dice(seed + 0x40000000).Get(1, 4);
-    if (isCad || isClosed) HandInCadWheel(seed);
+    if (options.isCad || isClosed) HandInCadWheel(seed);
     ChooseMill(dice, isHard);
-    if (isFlat) FlattenMill(Dice(seed + 0x50000000));
+    if (options.isFlat) FlattenMill(Dice(seed + 0x50000000));
+    if (options.hasShortFlutes) ShortenFlutes(Dice(seed + 0x60000000));
     HandInMill();
     // Shroud surfaces only say how high blades are: what mills keep off is handed in by itself.
     if (isClosed) {
@@ -62,6 +63,8 @@ struct RandomJob {
       MakeClamps(dice);
     }
     SetParameters(dice);
+    if (options.hasStock && IsRoughing()) HandInStock(Dice(seed + 0x70000000));
+    if (options.isLimited) LimitAxis(Dice(seed + 0x80000000));
   }
 
   bool IsRoughing() const {
@@ -91,9 +94,12 @@ struct RandomJob {
   Mill mill{};
   double tolerance = 0.01, layers = 3, stepover = 3, reference = 0, bladeOffset = 0, hubOffset = 0;
   double minLead = -90, maxLead = 90;   // in degrees
+  double farthestTilt = 180;            // of the tool from the wheel's axis, in degrees
   meshtools::krMeshes blades, fillets;  // fillets that the host names
   meshtools::krMeshPointer hub = Wheel::MakeHub();
   std::unique_ptr<Mesh> clamps;
+  // Radius and height of the stock that the host hands in, from its foot up to its top.
+  std::vector<PlanePoint> stock;
   krShapeDepot depot;
 
  private:
@@ -140,6 +146,44 @@ struct RandomJob {
   void FlattenMill(Dice dice) {
     mill.corner = dice.Is(0.2) ? 0 : mill.radius * dice.Get(0.15, 0.95);
     mill.taper = 0;
+  }
+
+  // The blades are 8 high at one end and 35 at the other one.
+  void ShortenFlutes(Dice dice) {
+    const double shaft = mill.shank - mill.flute;
+    mill.flute = kind == Kind::Swarf ? dice.Get(12, 30) : mill.radius * dice.Get(2, 3.5);
+    mill.shank = mill.flute + shaft;
+  }
+
+  // A bar that is longer than the wheel and wider, or a casting that follows its profile.
+  void HandInStock(Dice dice) {
+    const double beside = dice.Get(0.5, 4), above = dice.Get(1, 15);
+    const bool isBar = dice.Is(0.5);
+    const PlanePoint foot = Wheel::GetTip(0), top = Wheel::GetTip(90);
+    const double highest = std::max(Wheel::GetHub(90).y, top.y);
+    if (isBar) {
+      const double widest = std::max(Wheel::GetHub(0).x, foot.x) + beside;
+      stock = {{0, -2}, {widest, -2}, {widest, highest + above}, {0, highest + above}};
+    } else {
+      stock = {{0, -beside}, {foot.x + beside, -beside}};
+      for (double degrees = 0; degrees <= 90; degrees += 1)
+        stock.push_back(Wheel::GetTip(degrees) +
+                        (Wheel::GetTip(degrees) - Wheel::GetHub(degrees)).Normalized() * beside);
+      stock.insert(stock.end(), {{top.x + beside, highest + beside}, {0, highest + beside}});
+    }
+    cadcam::kr2dPolyLine<double> profile;  // along the axis, and away from it
+    for (const PlanePoint& p : stock) profile.AddPoint({p.y, p.x});
+    krMeshArray blanks;
+    blanks.AddMesh(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.01, mm));
+    depot.SetStockDefinition(blanks);
+  }
+
+  void LimitAxis(Dice dice) {
+    farthestTilt = std::round(dice.Get(55, 95));
+    krToolAxisControlParams& control = depot.GetMachParam().GetToolAxisControlParams();
+    control.SetWOrtAngleLimitFlg(true);
+    control.SetWOrtAngleLimitStart(0);
+    control.SetWOrtAngleLimitEnd(farthestTilt);
   }
 
   void HandInMill() {

@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Runs random impeller jobs, and prints those that miss the goals.
 
-run.py FIRST-LAST [--hard] [--cad] [--axial] [--closed] [--flat] [--jobs N] [--timeout SECONDS] PROGRAM [PROGRAM]
+run.py FIRST-LAST [--hard] [--cad] [--axial] [--closed] [--flat] [--stock] [--limited] [--short]
+       [--jobs N] [--timeout SECONDS] PROGRAM [PROGRAM]
 
 Jobs are stopped after so many seconds of processor time. Of two programs, built from two states of the
 library, it prints the jobs in which they differ.
@@ -13,24 +14,26 @@ import re
 import signal
 import subprocess
 
+OPTIONS = ("hard", "cad", "axial", "closed", "flat", "stock", "limited", "short")
 # The largest value that is no fault: depths in tolerances, rapid and other moves in stock in mm, degrees in a
-# millimetre, per cent of the straight cuts, and of what was asked for.
+# millimetre and beyond the axis' limit, per cent of the straight cuts, and of what was asked for.
 GOALS = {"cut": 1.5, "link": 1.5, "shank": 1.5, "holder": 1.5, "clamp": 1.5,
-         "rapid": 0.1, "stock": 0.5, "turn": 10, "lean": 5, "uncut": 0.5}
+         "rapid": 0.1, "stock": 0.5, "turn": 10, "tilt": 0.1, "lean": 5, "uncut": 0.5}
 
 
 def get_faults(line):
     values = dict(re.findall(r"(\w+)=(\S+)", line))
     if "time" not in values:
         return ["failed"]
+    told = ("uncut", "tilt") if values["warnings"] != "0" else ("stock",) if values["hits"] != "0" else ()
     return [f"{name}={values[name]}" for name, goal in GOALS.items()
-            if float(values.get(name, 0)) > goal and not (name == "uncut" and values["warnings"] != "0")]
+            if float(values.get(name, 0)) > goal and name not in told]
 
 
 def run(arguments, program, seed):
     # On a busy machine jobs take several times as long by the clock.
     command = ["sh", "-c", 'ulimit -St "$0"; exec "$@"', str(arguments.timeout), program, str(seed)]
-    command += [f"--{name}" for name in ("hard", "cad", "axial", "closed", "flat") if getattr(arguments, name)]
+    command += [f"--{name}" for name in OPTIONS if getattr(arguments, name)]
     # Each on one thread, and without what earlier runs have stored.
     environment = dict(os.environ, KR_USE_ENVIRONMENT_VARS="1", KR_tpengine_Caching_Enabled="0",
                        KR_tpengine_OpenmpParams_ThreadCount="1", OMP_NUM_THREADS="1")
@@ -48,11 +51,8 @@ def main():
     parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawTextHelpFormatter)
     parser.add_argument("seeds")
     parser.add_argument("programs", nargs="+")
-    parser.add_argument("--hard", action="store_true")
-    parser.add_argument("--cad", action="store_true")
-    parser.add_argument("--axial", action="store_true")
-    parser.add_argument("--closed", action="store_true")
-    parser.add_argument("--flat", action="store_true")
+    for name in OPTIONS:
+        parser.add_argument(f"--{name}", action="store_true")
     parser.add_argument("--jobs", type=int, default=os.cpu_count())
     parser.add_argument("--timeout", type=int, default=300)
     arguments = parser.parse_args()

@@ -91,6 +91,7 @@ bool Scene::IsInBlade(const Point& p) const {
 }
 
 bool Scene::IsFree(const Point& center, const Point& axis, double liftOfFlutes) const {
+  if (GetTilt(axis) > job.farthestTilt) return false;
   const double most = 2 * job.tolerance;
   for (const Body* body : {&tool.holder, &tool.shank, &tool.cutter}) {
     const Pose pose{center - axis * (job.mill.radius - (body == &tool.cutter ? liftOfFlutes : 0)), axis};

@@ -5,6 +5,36 @@
 
 namespace trials {
 
+inline bool IsInside(const std::vector<PlanePoint>& outline, const PlanePoint& p) {
+  bool isInside = false;
+  for (size_t i = 0; i < outline.size(); ++i) {
+    const PlanePoint &a = outline[i], &b = outline[(i + 1) % outline.size()];
+    if ((a.y > p.y) != (b.y > p.y) && p.x < a.x + (b.x - a.x) * (p.y - a.y) / (b.y - a.y))
+      isInside = !isInside;
+  }
+  return isInside;
+}
+
+// Of a bar or a casting, all that stands above the hub.
+inline Cloud MakeBlank(const std::vector<PlanePoint>& outline) {
+  constexpr double kStep = 2;
+  Cloud stock;
+  PlanePoint low(1e308, 1e308), high(-1e308, -1e308);
+  for (const PlanePoint& p : outline) {
+    low = {std::min(low.x, p.x), std::min(low.y, p.y)};
+    high = {std::max(high.x, p.x), std::max(high.y, p.y)};
+  }
+  for (PlanePoint p(kStep / 2, 0); p.x < high.x; p.x += kStep) {
+    for (p.y = low.y + kStep / 2; p.y < high.y; p.y += kStep) {
+      if (!IsInside(outline, p) || Wheel::GetWayFromHub({p.x, 0, p.y}).first < kStep / 2) continue;
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += kStep / p.x)
+        stock.Add({p.x * std::cos(angle), p.x * std::sin(angle), p.y});
+    }
+  }
+  stock.Sort();
+  return stock;
+}
+
 inline Cloud MakeBlank(const Wheel& wheel) {
   Cloud stock;
   for (double degrees = wheel.from; degrees < wheel.to; degrees += 1.5) {

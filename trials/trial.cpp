@@ -1,5 +1,5 @@
-// trial SEED [--hard] [--cad] [--axial] [--closed] [--flat] [--save FILE]: calculates a random impeller job
-// and says what a machinist would send back. The first line holds the figures, the others where to look.
+// trial SEED [OPTION...] [--save FILE]: calculates a random impeller job and says what a machinist would send
+// back. The first line holds the figures, the others where to look. Options are those of joboptions.h.
 #include <chrono>
 #include <cstdlib>
 #include <fstream>
@@ -40,7 +40,12 @@ void Describe(const RandomJob& job) {
                                     .GetImpellerParams()
                                     .GetCutParams()
                                     .GetCutDirection())
-            << ", leads " << job.minLead << " to " << job.maxLead << (job.clamps ? ", with clamps\n" : "\n");
+            << ", leads " << job.minLead << " to " << job.maxLead << (job.clamps ? ", with clamps" : "");
+  if (job.farthestTilt < 180) std::cout << ", tilts to " << job.farthestTilt;
+  if (!job.stock.empty())
+    std::cout << ", from " << (job.stock.size() == 4 ? "a bar" : "a casting") << " up to "
+              << job.stock.back().y;
+  std::cout << '\n';
 }
 
 void Show(const char* name, const Worst& worst, const std::vector<Move>& moves) {
@@ -56,15 +61,11 @@ void Show(const char* name, const Worst& worst, const std::vector<Move>& moves) 
 int main(int count, char** arguments) {
   if (count < 2) return 2;
   const uint64_t seed = std::strtoull(arguments[1], nullptr, 10);
-  bool isHard = false, isCad = false, isClosed = false, isFlat = false;
+  JobOptions options;
   const char* path = nullptr;
   for (int i = 2; i < count; ++i) {
     const std::string_view argument = arguments[i];
-    if (argument == "--hard") isHard = true;
-    if (argument == "--cad") isCad = true;
-    if (argument == "--closed") isClosed = true;
-    if (argument == "--flat") isFlat = true;
-    if (argument == "--axial") Wheel::isAxial = true;
+    options.Take(argument);
     if (argument == "--save" && i + 1 < count) path = arguments[++i];
   }
   std::vector<std::wstring> warnings;
@@ -73,8 +74,8 @@ int main(int count, char** arguments) {
     return 1;
   });
   try {
-    RandomJob job(seed, isHard, isCad, isClosed, isFlat);
-    std::cout << seed << (isHard ? "h " : " ") << kKinds[static_cast<int>(job.kind)]
+    RandomJob job(seed, options);
+    std::cout << seed << (options.isHard ? "h " : " ") << kKinds[static_cast<int>(job.kind)]
               << (job.mill.IsBall()     ? " ball"
                   : job.mill.corner > 0 ? " bull-nose"
                                         : " flat")
@@ -105,16 +106,17 @@ int main(int count, char** arguments) {
     for (const auto& [name, worst] : depths)
       std::cout << ' ' << name << '=' << (worst->move ? worst->value / job.tolerance : 0);
     std::cout << " rapid=" << verdict.rapid.value << " stock=" << verdict.stock.value
-              << " turn=" << verdict.turn.value << " lean=" << 100 * verdict.lean
-              << " uncut=" << 100 * verdict.uncut << " left=" << 100 * verdict.left
-              << " warnings=" << warnings.size() - hits << " hits=" << hits << " moves=" << moves.size()
-              << " time=" << time.count() << '\n';
+              << " turn=" << verdict.turn.value << " tilt=" << verdict.tilt.value
+              << " lean=" << 100 * verdict.lean << " uncut=" << 100 * verdict.uncut
+              << " left=" << 100 * verdict.left << " warnings=" << warnings.size() - hits << " hits=" << hits
+              << " moves=" << moves.size() << " time=" << time.count() << '\n';
     Describe(job);
     std::cout.precision(6);
     for (const auto& [name, worst] : depths) Show(name, *worst, moves);
     Show("rapid", verdict.rapid, moves);
     Show("stock", verdict.stock, moves);
     Show("turn", verdict.turn, moves);
+    Show("tilt", verdict.tilt, moves);
     Show("lean", verdict.leanAt, moves);
     if (verdict.uncut > 0)
       std::cout << "uncut at " << verdict.uncutAt.x << ' ' << verdict.uncutAt.y << ' ' << verdict.uncutAt.z

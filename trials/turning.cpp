@@ -83,14 +83,21 @@ bool HasRoom(const Scene& scene, const std::vector<Point>& way, const Point& axi
 }  // namespace
 
 void MeasureTurns(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
+  for (size_t i = 0; i < moves.size(); ++i)
+    verdict.tilt.Update(GetTilt(moves[i].axis) - scene.job.farthestTilt, i);
   struct Turn {
     double angle;
     size_t move, cutBegin, cutEnd;
   };
   std::vector<Turn> sharp;
+  // In full material a tool that swings round does harm on its way to the next cut, too.
+  const auto isOnCut = [&](const Move& move) {
+    return !move.isLink ||
+           (scene.job.IsRoughing() && !move.isRapid && !Wheel::IsAboveTips(scene.GetCenter(move)));
+  };
   for (size_t begin = 0, end = 0; begin < moves.size(); begin = end) {
-    while (end < moves.size() && moves[end].isLink == moves[begin].isLink) ++end;
-    if (moves[begin].isLink) continue;
+    while (end < moves.size() && isOnCut(moves[end]) == isOnCut(moves[begin])) ++end;
+    if (!isOnCut(moves[begin])) continue;
     const auto getStep = [&](size_t i) {
       return cadcam::Distance(scene.GetCenter(moves[i - 1]), scene.GetCenter(moves[i]));
     };

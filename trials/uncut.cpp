@@ -200,7 +200,7 @@ std::vector<Place> GetPlaces(const Scene& scene) {
 
 void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
   const Wheel& wheel = scene.job.wheel;
-  Cloud stock = MakeBlank(wheel);
+  Cloud stock = scene.job.stock.empty() ? MakeBlank(wheel) : MakeBlank(scene.job.stock);
   constexpr double kLook = 3;  // holders are so large that looking at each place takes long
   double way = kLook;
   Point last;
@@ -228,8 +228,8 @@ void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& v
   const auto isWanted = [&](const Point& p) {
     const double room = scene.job.mill.radius + std::max(scene.job.bladeOffset, scene.job.hubOffset) + 0.05;
     const double degrees = GetDegrees(p);
-    return degrees > wheel.from + 2 && degrees < wheel.to - 2 && scene.toWheel.GetDistance(p) > room &&
-           !scene.IsInBlade(p);
+    return degrees > wheel.from + 2 && degrees < wheel.to - 2 && !Wheel::IsAboveTips(p) &&
+           scene.toWheel.GetDistance(p) > room && !scene.IsInBlade(p);
   };
   constexpr size_t kShare = 11;
   size_t all = 0;

@@ -14,8 +14,13 @@ void krShankDetours::Add(std::span<const krShankHit> hits, CContour& contour) {
       continue;
     }
     std::vector<Stretch> parts;
+    const krShankHit* listed = nullptr;
     for (size_t last = 0; hit != hits.end(); ++hit) {
+      // Only tapered flutes go up along a side: for others one hit says all of its ring.
+      if (options_.taper <= 0 && listed && listed->point == hit->point && listed->height == hit->height)
+        continue;
       if (IsCut(*hit)) continue;
+      listed = &*hit;
       Stretch next = FindStretch(points, *hit);
       if (!parts.empty() && next.first > last) break;
       if (next.first < copied) next.first = copied - 1;  // it begins where the tool is
@@ -39,11 +44,17 @@ void krShankDetours::Add(std::span<const krShankHit> hits, CContour& contour) {
   contour.points = std::move(all);
 }
 
-bool krShankDetours::IsCut(const krShankHit& hit) const {
-  const Place* nearby = nullptr;
-  return std::ranges::any_of(cut_ | std::views::reverse, [&](const krSweptVolume& cut) {
-    return cut.Contains(hit.stock, SIZE_MAX, nearby);
-  });
+bool krShankDetours::IsCut(const krShankHit& hit) {
+  // What is met side by side was mostly cut on the same detour.
+  if (lastCut_ && lastCut_->Contains(hit.stock, SIZE_MAX, nearby_)) return true;
+  for (const krSweptVolume& cut : cut_ | std::views::reverse) {
+    const Place* nearby = nullptr;
+    if (!cut.Contains(hit.stock, SIZE_MAX, nearby)) continue;
+    lastCut_ = &cut;
+    nearby_ = nearby;
+    return true;
+  }
+  return false;
 }
 
 krShankDetours::Stretch krShankDetours::FindStretch(const Points& points, const krShankHit& hit) const {

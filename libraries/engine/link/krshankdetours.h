@@ -1,6 +1,7 @@
 // Detours on which a tool cuts ahead with its flutes where its shank is to pass.
 #pragma once
 
+#include <deque>
 #include <span>
 #include <vector>
 
@@ -39,7 +40,7 @@ class krShankDetours {
     Point side;
   };
 
-  bool IsCut(const krShankHit& hit) const;
+  bool IsCut(const krShankHit& hit);
   // With what may stand between the points that were looked at.
   Stretch FindStretch(const Points& points, const krShankHit& hit) const;
   // For these points and those between, none below the least. A tool that turns has a place on its axis that
@@ -56,5 +57,7 @@ class krShankDetours {
   const krToolOutline& tool_;
   const Options options_;
   krLinkCollisionUtils& collisions_;
-  std::vector<krSweptVolume> cut_;
+  std::deque<krSweptVolume> cut_;           // which stay where they are
+  const krSweptVolume* lastCut_ = nullptr;  // that had taken what was met
+  const Place* nearby_ = nullptr;           // of its places
 };

@@ -100,8 +100,9 @@ bool krStandingStock::IsTouching(const CIntersectionPoint& place, Look& look) co
   // On most of its way the tool is far above the blank.
   if (isNear(corner / 2, std::hypot(tool_.GetToolRadius(), corner / 2))) {
     if (IsStanding(place.position + axis * thinnest, true, look)) return true;
-    // Up the corner by 30 degrees each.
-    for (const double share : {1 - std::sqrt(0.75), 0.5, 1.0}) {
+    // Up the corner by even angles.
+    for (int i = 1; i <= look.rings; ++i) {
+      const double share = 1 - std::cos(mathdef::kPi / 2 * i / look.rings);
       if (IsRingTouching(place, share * corner, tool_.GetRadius(share * corner), look)) return true;
     }
   }
@@ -163,9 +164,15 @@ double krStandingStock::FindHeight(const GetPlace& getPlace, double lowest, doub
   // The edge of a wall touches the front for a short while only.
   const int steps = static_cast<int>(std::ceil((highest - lowest) / (tool_.GetToolRadius() / 12)));
   const double step = (highest - lowest) / std::max(1, steps);
-  for (int i = steps; i >= 0; --i) {
+  const auto isTouching = [&](int i) {
     look.turn = i * std::numbers::phi;
-    if (IsTouching(getPlace(lowest + i * step), look)) return std::min(highest, lowest + (i + 1) * step);
-  }
-  return lowest;
+    return IsTouching(getPlace(lowest + i * step), look);
+  };
+  int touching = steps;
+  while (touching >= 0 && !isTouching(touching)) --touching;
+  if (touching < 0) return lowest;
+  // Few rings notice an edge between them late: the contact began higher up.
+  look.rings = kFineRings;
+  while (touching < steps && isTouching(touching + 1)) ++touching;
+  return std::min(highest, lowest + (touching + 1) * step);
 }

@@ -48,12 +48,13 @@ class krStandingStock {
  private:
   using Point = CIntersectionPoint::Point;
   using Place = krSweptVolume::Place;
-  static constexpr int kSides = 24;
+  static constexpr int kSides = 24, kRings = 3, kFineRings = 18;
   // Looks at many points near to each other.
   struct Look {
     size_t cutsDone;
     bool isRapid = true, isSolidOnly = false;
-    double turn = 0;  // of rings, in steps between their points: ridges along the way would pass between them
+    int rings = kRings;  // round the tool's corner
+    double turn = 0;  // of them, in steps between their points: ridges along the way would pass between them
     // By which the last points above and in the flutes are gone: each side of the tool has its own cuts.
     const Place* last[2][kSides]{};
     int side = 0;  // of the point that is looked at

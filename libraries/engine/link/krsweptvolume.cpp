@@ -156,7 +156,7 @@ bool krSweptVolume::Contains(const Point& p, size_t time, const Place*& nearby) 
       if (at + step >= 0 && at + step < std::ssize(places_) && takes(places_.data()[at + step])) return true;
     }
   }
-  if (bundles_.empty()) return false;
+  if (bundles_.empty() || bundles_[0].box.GetSquaredDistance(p) > 0) return false;
   std::array<size_t, 64> open;  // the nearest last; one waits on each level at most
   size_t count = 0;
   open[count++] = 0;

@@ -1,6 +1,7 @@
 // Whole jobs that clear the channels of an impeller.
 #include <gtest/gtest.h>
 
+#include "mathdef/krangles.h"
 #include "params/krcollctrlopparams.h"
 #include "params/krcollctrlparams.h"
 #include "params/krimpelleradaptiveparams.h"
@@ -83,14 +84,14 @@ int CountMissedPlaces(const std::vector<std::pair<Point, Point>>& ways, const Di
   return missed;
 }
 
-// How deep rapid moves go into what stands between hub and tips, as long as no cut has taken it; and how deep
-// shank and holder are in it on any move.
+// How deep rapid moves go into what stands between hub and tips, and so far above these, as long as no cut
+// has taken it; and how deep shank and holder are in it on any move.
 std::pair<double, double> MeasureMovesInStock(const cadcam::krToolPath& path,
-                                              const cutcheck::Mill& mill = kMill) {
+                                              const cutcheck::Mill& mill = kMill, double above = 0) {
   std::vector<Point> stock;
   for (double degrees = 2; degrees < 85.5; degrees += 3) {
     const auto hub = Wheel::GetHub(degrees), way = Wheel::GetTip(degrees) - hub;
-    for (double height = 0.05; height < 1; height += 0.1) {
+    for (double height = 0.05; height < 1 + above / way.Length(); height += 0.1) {
       const auto p = hub + way * height;
       for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / p.x)
         stock.emplace_back(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
@@ -179,6 +180,59 @@ TEST(ImpellerRoughing, ToolsKeepOutOfStandingStock) {
     krShapeDepot::krCollisionsReport report;
     EXPECT_LT(MeasureMovesInStock(job.CalcToolPath(report), mill).second, 0.1);
   }
+}
+
+// A casting stands 12 above the blades' tips, and the flutes are 8 long. The tool also comes and goes above
+// it.
+TEST(ImpellerRoughing, ToolsKeepOutOfCastingsAboveTheBlades) {
+  constexpr double kAbove = 6;
+  RoughingJob job(Wheel{.bladeCount = 3});
+  cadcam::kr2dPolyLine<double> profile;  // along the axis, and away from it
+  profile.AddPoint({-1, Wheel::GetTip(0).x});
+  for (double degrees = 0; degrees <= 90; degrees += 3) {
+    const auto tip = Wheel::GetTip(degrees);
+    const auto top = tip + (tip - Wheel::GetHub(degrees)).Normalized() * kAbove;
+    profile.AddPoint({top.y, top.x});
+  }
+  krMeshArray casting;
+  casting.AddMesh(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.01, kMetric));
+  job.SetStockDefinition(casting);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
+  impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
+  cutcheck::Mill mill = kMill;
+  mill.fluteLength = 8;
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
+  const os::test::Warnings warnings;
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  EXPECT_GT(path.GetPassesCount(), 0);
+  const auto [rapid, body] = MeasureMovesInStock(path, mill, kAbove - 1);
+  EXPECT_LT(rapid, 0.1 * kBallRadius);
+  EXPECT_LT(body, 0.2 * kBallRadius);
+}
+
+// Leading forwards there and back, the tool has to turn by 30 degrees from one cut to the next.
+TEST(ImpellerRoughing, ToolsTurnAlongTheirCutsRatherThanBetweenThem) {
+  RoughingJob job;
+  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtFlowline);
+  job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetTiltParams().SetLeadAngle(15);
+  krShapeDepot::krCollisionsReport report;
+  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+  int links = 0;
+  double sharpest = 0;  // in degrees, within a millimetre
+  for (size_t from = 1, to = 1; from < positions.size(); from = to) {
+    double way = 0;
+    for (; to < positions.size() && positions[to].isLink; ++to)
+      way += (positions[to].tip - positions[to - 1].tip).Length();
+    if (to == from) ++to;
+    if (way == 0 || way > 3 * kBallRadius || to == positions.size()) continue;
+    ++links;
+    const double turn = std::acos(std::min(1.0, positions[from - 1].axis.Dot(positions[to].axis)));
+    sharpest = std::max(sharpest, turn / mathdef::kDegToRad / std::max(1.0, way));
+  }
+  EXPECT_GT(links, 10);
+  EXPECT_LT(sharpest, 10);
 }
 
 // Mills with short flutes may lean, though their shanks would then stand in the walls of their slots.

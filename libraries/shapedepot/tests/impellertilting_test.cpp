@@ -13,6 +13,7 @@
 #include "params/krimpellertiltparams.h"
 #include "params/krimpellertrimandextendparams.h"
 #include "params/krswarfmillingbasedtpcalcparams.h"
+#include "params/krtoolaxiscontrolparams.h"
 #include "shapedepot/krshapedepotint.h"
 #include "shapedepot/tests/impellerjob.h"
 
@@ -82,6 +83,30 @@ TEST(ImpellerTilting, FollowsTheJobWithoutGouges) {
     EXPECT_LT(MeasureGouges(job, path).first, tolerance);
     if (!c.isTilted) continue;
     EXPECT_LT(MeasureBodyGouge(path, Distance(job)), tolerance);
+  }
+}
+
+// Also where the job gives directions that are beyond the limit: along the blades.
+TEST(ImpellerTilting, KeepsWithinTheLimitsOfTheAxis) {
+  constexpr double kMost = 65;
+  for (const bool isAlongBlades : {false, true}) {
+    SCOPED_TRACE(isAlongBlades);
+    Job job(Wheel{.bladeCount = 3});
+    job.GetMachParam().SetResearchProjectSettings(L"");
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    if (isAlongBlades)
+      impeller.GetTiltParams().SetTiltStrategy(krImpellerTiltParams::TiltStrategy::TsSwarfBlades);
+    krToolAxisControlParams& control = job.GetMachParam().GetToolAxisControlParams();
+    control.SetWOrtAngleLimitFlg(true);
+    control.SetWOrtAngleLimitStart(0);
+    control.SetWOrtAngleLimitEnd(kMost);
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    EXPECT_GT(positions.size(), 1000);
+    double farthest = 0;
+    for (const auto& position : positions)
+      farthest = std::max(farthest, std::acos(position.axis.z) / mathdef::kDegToRad);
+    EXPECT_LT(farthest, kMost + 0.1);
   }
 }
 

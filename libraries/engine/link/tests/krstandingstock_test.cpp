@@ -20,6 +20,12 @@ double GetBarRadius(double z) {
   return z < 0 || z > kTop ? 0 : 70 - 0.5 * z;
 }
 
+krTurnedBlank MakeBar() {
+  return {{Point(), Point(0, 0, 1)},
+          cadcam::kr2dPolyLine<double>(
+              {{0, 0}, {GetBarRadius(0), 0}, {GetBarRadius(kTop), kTop}, {0, kTop}, {0, 0}})};
+}
+
 struct Mill {
   double corner = kRadius;
   double taper = 0;  // in degrees; its corner is a ball then
@@ -52,11 +58,7 @@ krStandingStock MakeSlottedBar(const Mill& mill,
   for (const Point& p : way) slot->AddTail({p, {0, 0, 1}});
   TPCuts cuts;
   cuts.GetPassList().emplace_back().GetSliceList().emplace_back().GetContList().push_back(slot);
-  const krTurnedBlank blank{
-      {Point(), Point(0, 0, 1)},
-      cadcam::kr2dPolyLine<double>(
-          {{0, 0}, {GetBarRadius(0), 0}, {GetBarRadius(kTop), kTop}, {0, kTop}, {0, 0}})};
-  return {blank, mill.GetOutline(), cuts};
+  return {MakeBar(), mill.GetOutline(), cuts};
 }
 
 // Against a cloud of points from which the slot's cutter has taken all that it meets.
@@ -104,6 +106,24 @@ TEST(krStandingStock, ToolsStopAboveWhatEarlierCutsLeft) {
     EXPECT_GT(height, expected - 0.5);
     EXPECT_LT(height, expected + 0.25 * kRadius + 2.5);
   }
+}
+
+// The edge between a bar's top and its side touches a ball anywhere between the places that are looked at.
+TEST(krStandingStock, BallsStopAboveTheRimOfABar) {
+  const krStandingStock stock = MakeSlottedBar({});
+  const krTurnedBlank bar = MakeBar();
+  double deepest = 0;
+  for (double lean = 5; lean <= 85; lean += 5) {
+    const double angle = lean * mathdef::kDegToRad;
+    const Point axis(std::sin(angle), 0, std::cos(angle)), aside(std::cos(angle), 0, -std::sin(angle));
+    for (double beside = -4; beside <= 4.5; beside += 0.5) {
+      const Point start = Point(GetBarRadius(kTop), 0, kTop) + aside * beside - axis * 15;
+      const auto goUp = [&](double above) { return CIntersectionPoint(start + axis * above, Vector(axis)); };
+      const Point center = start + axis * (stock.GetHeight(goUp, 0, 0, 40) + kRadius);
+      deepest = std::max(deepest, kRadius - bar.GetDistance(bar.space.ToProfile(center)));
+    }
+  }
+  EXPECT_LT(deepest, 0.05 * kRadius);
 }
 
 TEST(krStandingStock, ToolsFitIntoTheirSlotsAndDontScrapeAlongTheWalls) {

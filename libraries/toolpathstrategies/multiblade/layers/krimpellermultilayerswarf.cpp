@@ -13,8 +13,8 @@
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/layers/krbladefinder.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
-#include "toolpathstrategies/multiblade/swarf/krswarfcutter.h"
 #include "toolpathstrategies/multiblade/swarf/findrulings.h"
+#include "toolpathstrategies/multiblade/swarf/krswarfcutter.h"
 #include "toolpathstrategies/multiblade/wheel/krfilletdetector.h"
 
 namespace RotConfSpace {

@@ -220,7 +220,15 @@ krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const 
   // On the other side a flat tip that leans away from a blade is high above the hub.
   if (task_.GetBullMajor() > 0 && Helper::IsHubFinish(*task_.GetParams()))
     params.maxSideTiltAngle = std::min(params.maxSideTiltAngle, kLargestSideTiltOfFlatTips);
-  if (const auto limit = task_.GetAxisLimit()) std::tie(params.minAxisAngle, params.maxAxisAngle) = *limit;
+  if (const auto limit = task_.GetAxisLimit()) {
+    std::tie(params.minAxisAngle, params.maxAxisAngle) = *limit;
+    // Machines stop at the limit itself.
+    constexpr double kSlack = krNewTilter::kAxisSlack;
+    if (limit->second - limit->first > 10 * kSlack) {
+      if (limit->first > 0) params.minAxisAngle += kSlack;
+      params.maxAxisAngle -= kSlack;
+    }
+  }
   params.calcTolerance = task_.GetCalcTol();
   params.impellerSize = task_.GetSize();
   // The finest mills cut wheels that are as small.

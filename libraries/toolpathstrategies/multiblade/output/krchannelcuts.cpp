@@ -10,6 +10,7 @@
 #include "params/krimpellerparamshelper.h"
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
+#include "toolpathstrategies/multiblade/output/turnsoflinks.h"
 #include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
@@ -66,6 +67,7 @@ krChannelCuts::krChannelCuts(const kr5axParams& params, krImpellerLayer& layer, 
   MakeSlices(leavesOutUnreachable, rests);
   FitSlices(cuts_);
   AddRests();
+  SpreadTurnsOfLinks(params_, layer_, 2 * toolRadius_, cuts_);
 }
 
 void krChannelCuts::Plan() {

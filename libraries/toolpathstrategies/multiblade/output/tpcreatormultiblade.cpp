@@ -91,6 +91,13 @@ bool ClearsAllChannels(const kr5axParams& params) {
               krImpellerCutParams::CutsPerSectionMode::CpsMaximalStepover);
 }
 
+void WarnOfAxisLimits(double degreesBeyond) {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(L"On some places the tool leans beyond the limits of its axis, by up to " +
+                         misc::ToString(degreesBeyond, 1).Wide() + L" degrees.",
+                     {}, kWarning);
+}
+
 void WarnOfEnclosedCuts() {
   constexpr uint32_t kWarning = 0x2030;
   os::ShowMessageBox(L"Some places stay uncut: the tool has room there, but finds no way in or out.", {},
@@ -139,12 +146,13 @@ void TPCreatorMultiblade::CreateToolPath() {
   if (AdaptsLinks(params_))
     RotConfSpace::AdaptLinkParams(params_, axis_, arguments_.geoSet.ImpellerGeos, cuts, tool_.GetDiameter());
 
-  // The layers have tilted the tool already.
+  // The layers have tilted the tool already, within the job's limits.
   krToolAxisControlParams toolAxisControl = params_.GetToolAxisControlParams();
   toolAxisControl.SetTiltStrategy(kr5axParams::tiltStrategy::NoTilt);
-  toolAxisControl.SetLimitsFlg(toolAxisControl.GetWOrtAngleLimitFlg());
+  toolAxisControl.SetLimitsFlg(false);
   Tilt(toolAxisControl);
   CreateLinks(cuts);
+  CheckAxisLimits(cuts);
   CollCtrl(cuts);  // with the detours and leads that cuts have by now, and with links if the job asks for it
   Write(CreateRealTP(cuts));
   PostWrite();
@@ -170,6 +178,7 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
     firstLayer_ = layer->contour->GetContour();
     layerHeight_ = layer->layerHeight;
     if (layer->tilter) shortWay_ = layer->tilter->GetShortWay();
+    beginsOnStock_ = HasNonEmptyGeometry(arguments_.geoSet.StockDefinition) && !AreBladesAboveFirstLayer();
   }
 
   RotConfSpace::krRawCutCreator cutCreator(params_, *space->GetVariableOffsetter(), contacts_,
@@ -225,15 +234,19 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
     collisions.AddMesh(mesh, least);
     ball.AddMesh(mesh, least);
   }
-  const krClearanceBody clearance(params_.GetLinkParams(), RotConfSpace::GetImpellerMeshes(surfaces, params_),
-                                  tool_.GetDiameter() / 2);
+  const bool isRoughing =
+      impeller.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing;
+  std::vector<krClearanceBody::Mesh> meshes = RotConfSpace::GetImpellerMeshes(surfaces, params_);
+  if (const kr5axMeshes& stock = arguments_.geoSet.StockDefinition; isRoughing && stock)
+    meshes.insert(meshes.end(), stock->begin(), stock->end());
+  const krClearanceBody clearance(params_.GetLinkParams(), meshes, tool_.GetDiameter() / 2);
   // The layer above was machined before.
   const double materialHeight = impeller.GetMachLayerDefParams().GetDistBetwLayers();
   krCartesianLinker linker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight);
   // Finishing begins on a wheel that was roughed.
   std::optional<krBodyInStock> bodyInStock;
   std::optional<krPlannedStock> planned;
-  if (axis_ && impeller.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing) {
+  if (axis_ && isRoughing) {
     const krTurnedBlank blank = FindBlank();
     const std::optional<krTurnedBlank> solid = FindSolidBlank(blank);
     linker.SetBlank(blank, krToolOutline(tool_), [this, solid](const CIntersectionPoint::Point& p) {
@@ -276,9 +289,19 @@ std::optional<krTurnedBlank> TPCreatorMultiblade::FindSolidBlank(krTurnedBlank b
   return blank;
 }
 
-// Jobs that begin lower down follow others.
+// Farther than what this layer is to take.
+bool TPCreatorMultiblade::AreBladesAboveFirstLayer() const {
+  constexpr double kSlack = 1.5;  // the next layer would leave twice its height
+  return std::ranges::any_of(geometry_->bladeSilhouette.GetPoints(), [&](const auto& place) {
+    return firstLayer_->GetSignedDistance(*axis_, axis_->ToCartesian({place.x, place.y, 0})) >
+           kSlack * layerHeight_;
+  });
+}
+
+// Jobs that begin lower down follow others. They are handed the first blank, too. Those that begin at the
+// blades' tips find all that a bar or a casting has above these.
 bool TPCreatorMultiblade::WasCutBefore(const CIntersectionPoint::Point& p) const {
-  return firstLayer_->GetSignedDistance(*axis_, p) > layerHeight_;
+  return !beginsOnStock_ && firstLayer_->GetSignedDistance(*axis_, p) > layerHeight_;
 }
 
 // Tools are tilted as if the layers above were cleared. These leave something where the tool had no room, and
@@ -293,6 +316,28 @@ std::optional<krBodyInStock> TPCreatorMultiblade::MakeBodyInStock(const krTurned
   if (shortWay_ > 0) options.fastestTurn = RotConfSpace::kSharpTurn / shortWay_;
   options.wasCutBefore = [this](const CIntersectionPoint::Point& p) { return WasCutBefore(p); };
   return krBodyInStock(blank, tool, options);
+}
+
+// Cuts with the tool's side follow the blades, whatever the limits say.
+void TPCreatorMultiblade::CheckAxisLimits(const TPCuts& cuts) const {
+  constexpr double kSlack = 0.1;  // degrees
+  const krToolAxisControlParams& control = params_.GetToolAxisControlParams();
+  if (!control.GetWOrtAngleLimitFlg() || !axis_) return;
+  double beyond = 0;
+  for (const pass& cutsPass : cuts.GetPassList()) {
+    for (const slice& cutsSlice : cutsPass.GetSliceList()) {
+      for (const auto& contour : cutsSlice.GetContList()) {
+        for (const CIntersectionPoint& point : contour->points) {
+          const double angle =
+              mathdef::GetAngle3d(CIntersectionPoint::Point(point.toolAxis), axis_->GetRotationAxis()) *
+              mathdef::kRadToDeg;
+          beyond = std::max(
+              {beyond, angle - control.GetWOrtAngleLimitEnd(), control.GetWOrtAngleLimitStart() - angle});
+        }
+      }
+    }
+  }
+  if (beyond > kSlack) WarnOfAxisLimits(beyond);
 }
 
 void TPCreatorMultiblade::AttachContactInfo() {

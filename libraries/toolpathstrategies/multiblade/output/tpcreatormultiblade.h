@@ -23,15 +23,18 @@ class TPCreatorMultiblade : public TPCreator {
   void CreateRawCuts(TPCuts& cuts);
   krTurnedBlank FindBlank() const;
   std::optional<krTurnedBlank> FindSolidBlank(krTurnedBlank blank) const;
+  bool AreBladesAboveFirstLayer() const;
   bool WasCutBefore(const CIntersectionPoint::Point& p) const;
   std::optional<krBodyInStock> MakeBodyInStock(const krTurnedBlank& blank) const;
   void CreateLinks(TPCuts& cuts);
+  void CheckAxisLimits(const TPCuts& cuts) const;
   void AttachContactInfo();
 
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> axis_;  // of the part; empty until it is found
   misc::krAutoPointer<RotConfSpace::krRotaryConfigurationSpaceGeo> geometry_;  // as the layers have it
   misc::krAutoPointer<RotConfSpace::krContour> firstLayer_;  // its profile; empty without layers
   double layerHeight_ = 0;                                   // what stands above it
+  bool beginsOnStock_ = false;                               // that the host hands in
   double shortWay_ = 0;                                      // over which tools turn a little only
   std::vector<krPlannedStock::Sample> doubtfulStock_;        // that roughing may have left
   krTPContactInfoStash contacts_;

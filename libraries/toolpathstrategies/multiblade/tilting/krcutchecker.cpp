@@ -97,7 +97,7 @@ bool krCutChecker::CheckCutAndSwell(krCut& cut) const {
   };
   for (const auto& position : cut) {
     krToolPosition& to = *position;
-    if (!to.keepsDirection && !tilter_.LiesAlongBlade(to)) mark(to, to);
+    if (!to.keepsDirection && !(tilter_.LiesAlongBlade(to) && tilter_.KeepsAxisLimit(to))) mark(to, to);
     if (params_.checkPositionsOnly) {
       if (!to.keepsDirection && meshes_.CheckPosition(GetFrame(to))) mark(to, to);
       continue;
@@ -253,8 +253,9 @@ bool krCutChecker::CheckUnsampledPositions(krCut& cut, krPositionTiltInfos& info
   std::vector<Place> places = CollectPlaces(cut, infos);
   ForEach(places, [&](Place& place) {
     if (place.info->hasMap || place.info->keepDirection || WasFree(*place.position, *place.info)) return;
-    place.isColliding =
-        !tilter_.LiesAlongBlade(*place.position) || meshes_.CheckPosition(GetFrame(*place.position));
+    place.isColliding = !tilter_.LiesAlongBlade(*place.position) ||
+                        !tilter_.KeepsAxisLimit(*place.position) ||
+                        meshes_.CheckPosition(GetFrame(*place.position));
     if (!place.isColliding) place.info->freeDirection = place.position->GetToolDir();
   });
   bool isFree = true;

@@ -63,6 +63,14 @@ bool krNewTilter::LiesAlongBlade(const krToolPosition& position) const {
          position.referenceNormal->Normalized().Dot(position.GetToolDir()) <= std::cos(steepest);
 }
 
+bool krNewTilter::KeepsAxisLimit(const krToolPosition& position) const {
+  if (params_.minAxisAngle <= 0 && params_.maxAxisAngle >= kPi) return true;
+  const double angle = mathdef::GetAngle3d(position.GetToolDir(), GetFrame().GetAxis());
+  // In the wrong order they leave a narrow band between them.
+  const auto [lowest, highest] = std::minmax(params_.minAxisAngle, params_.maxAxisAngle);
+  return angle >= lowest - kAxisSlack && angle <= highest + kAxisSlack;
+}
+
 krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double clearance,
                                           const krLeadSlack& leadSlack, double hubSlack) const {
   CheckAbort();

@@ -125,6 +125,10 @@ class krNewTilter {
 
   // Barrels touch blades with their flank only. True for all other tools.
   bool LiesAlongBlade(const krToolPosition& position) const;
+  // Whether the tool's angle to the wheel's axis is allowed there. Between two places where it is, cuts may
+  // pass the limit by the slack, in radians.
+  static constexpr double kAxisSlack = 0.1 * 3.141592653589793 / 180;
+  bool KeepsAxisLimit(const krToolPosition& position) const;
 
   const krNewTilterParams& GetParams() const { return params_; }
   // Over which the tool turns a little only, see sharpturns.h: on the way of its tip, and on that of the ball

@@ -1,0 +1,38 @@
+// What a random job is to be like, as the command line of these programs says it.
+#pragma once
+
+#include <string_view>
+#include <utility>
+
+#include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
+
+namespace trials {
+
+struct JobOptions {
+  // Hard ones have wide holders close to their tips, thick and crowded blades and more clamps.
+  bool isHard = false;
+  // The wheel as CAD systems hand it in, which may be closed by a shroud.
+  bool isCad = false, isClosed = false;
+  // The same jobs with a flat or bull-nose mill, which blends don't have otherwise.
+  bool isFlat = false;
+  // The same jobs as they come up in a shop: roughing begins on a bar or a casting, the tool's axis is
+  // limited, and the flutes are shorter than the blades.
+  bool hasStock = false, isLimited = false, hasShortFlutes = false;
+
+  // False for other words.
+  bool Take(std::string_view word) {
+    for (const auto& [name, option] : {std::pair{"--hard", &isHard},
+                                       {"--cad", &isCad},
+                                       {"--closed", &isClosed},
+                                       {"--flat", &isFlat},
+                                       {"--stock", &hasStock},
+                                       {"--limited", &isLimited},
+                                       {"--short", &hasShortFlutes},
+                                       {"--axial", &RotConfSpace::test::Wheel::isAxial}}) {
+      if (word == name) return *option = true;
+    }
+    return false;
+  }
+};
+
+}  // namespace trials
