@@ -111,6 +111,29 @@ TEST(RegionsAgain, RestsAreCorners) {
   }
 }
 
+// Hundreds of slivers are left in the corners of a rough outline, and some of them touch.
+TEST(RegionsAgain, SmallerToolsTakeRestsOfRoughOutlines) {
+  std::mt19937 random(12);
+  std::uniform_real_distribution<double> noise(-1, 1);
+  for (int round = 0; round < 40; ++round) {
+    std::vector<Point> corners;
+    for (int i = 0; i < 200; ++i) {
+      const double angle = kPi * i / 100, radius = 60 + 8 * std::sin(3 * angle) + noise(random);
+      corners.push_back(Point(std::cos(angle), std::sin(angle)) * radius);
+    }
+    const PolyLine outline = Placement(random).Put(corners);
+    const Contours pocket{kr2dContour<double>(outline)};
+    Contours rest = pocket;
+    for (const double radius : {8.0, 4.0, 2.0}) {
+      const Contours reached = Offset(Offset(pocket, -radius), radius);
+      rest = kr2dPolygonBoolean::Run(rest, reached, Operation::Difference, 0.001);
+      EXPECT_NEAR(GetArea(rest), outline.Area() - GetArea(reached), 0.001 * outline.GetLength())
+          << round << ' ' << radius;
+      EXPECT_GT(GetArea(Offset(rest, 0.1)), GetArea(rest)) << round << ' ' << radius;
+    }
+  }
+}
+
 // Sides that cells have in common leave no walls standing when the united region is cleared.
 TEST(RegionsAgain, UnitedCellsAreOne) {
   std::mt19937 random(5);
