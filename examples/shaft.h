@@ -33,8 +33,10 @@ inline misc::krAutoPointer<cadcam::krTMesh<double>> MakePart() {
   return part;
 }
 
+// Bars are cut off a little longer than the part.
 inline misc::krAutoPointer<cadcam::krTMesh<double>> MakeStock() {
-  return Revolve({{0, kStockRadius}, {kLength, kStockRadius}});
+  constexpr double kMore = 3;
+  return Revolve({{-kMore, kStockRadius}, {kLength + kMore, kStockRadius}});
 }
 
 // A boss on a shaft, from one x, radius and angle in degrees to another, in steps of 2 degrees.

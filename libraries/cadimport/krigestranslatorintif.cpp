@@ -59,7 +59,9 @@ void krIGESTranslatorIntIf::IGESWrite(const misc::krstring& path, const krSurfAr
     piece.curve = *curve;
     model.curves.push_back({std::move(piece)});
   }
-  if (kit::exchange::WriteIges(os::ToNativePath(path.Wide()), model) != kit::Status::Success) {
+  misc::krFileReplacement file(path);
+  if (kit::exchange::WriteIges(os::ToNativePath(file.GetPath().Wide()), model) != kit::Status::Success) {
     throw misc::krException(0, L"IGES file can't be written");
   }
+  file.Commit();
 }

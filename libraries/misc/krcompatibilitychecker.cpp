@@ -1,5 +1,8 @@
 #include "misc/krcompatibilitychecker.h"
 
+#include <atomic>
+#include <cstdio>
+
 #include "misc/krexception.h"
 #include "platform/os/messagebox.h"
 
@@ -25,12 +28,13 @@ krstring Explain(const krBuildSettings& settings, const krBuildSettings& expecte
          L"you need advice on how to resolve the incompatibilities, thank you!";
 }
 
+constexpr const wchar_t* kCaption = L"Incompatible KernRise-Version!";
+
 bool AskToGoOn(const krstring& text) {
   constexpr uint32_t okAndCancel = 0x01, errorIcon = 0x10;
   constexpr int32_t cancel = 2;
   const krstring question = text + L"\n\nPress OK to ignore the error or Cancel to quit!";
-  return os::ShowMessageBox(question.Wide(), L"Incompatible KernRise-Version!", okAndCancel | errorIcon) !=
-         cancel;
+  return os::ShowMessageBox(question.Wide(), kCaption, okAndCancel | errorIcon) != cancel;
 }
 
 }  // namespace
@@ -41,6 +45,16 @@ void krCompatibilityChecker::Check() const {
   const krstring text = Explain(settings_, own);
   static const bool goesOn = AskToGoOn(text);
   if (!goesOn) throw krException(0, text);
+}
+
+bool krCompatibilityChecker::WarnOnLoad(const krCompatibilityChecker& file) {
+  const krBuildSettings own = krCompatibilityChecker().settings_;
+  if (file.settings_ == own) return true;
+  static std::atomic_flag hasWarned;
+  if (!hasWarned.test_and_set())
+    std::fputs(ToNarrowString(kCaption + krstring(L"\n") + Explain(file.settings_, own) + L"\n").c_str(),
+               stderr);
+  return false;
 }
 
 krstring krCompatibilityChecker::GetCompilerName() {

@@ -37,6 +37,10 @@ class KR_EXPORT krCompatibilityChecker {
   // at each later check that fails.
   void Check() const;
 
+  // For the constant below. Tells of code that doesn't fit on standard error, once for each process, and
+  // leaves the question to Check: when a program is loaded there is nobody yet to answer it.
+  static bool WarnOnLoad(const krCompatibilityChecker& file);
+
   static krstring GetCompilerName();
   static krstring GetPlatformName();
   static krstring GetVersionText();
@@ -45,5 +49,10 @@ class KR_EXPORT krCompatibilityChecker {
  private:
   krBuildSettings settings_;
 };
+
+namespace {
+// Checks every file that includes this header before any of its code runs.
+[[maybe_unused]] const bool kIsCompatible = krCompatibilityChecker::WarnOnLoad({});
+}  // namespace
 
 }  // namespace misc

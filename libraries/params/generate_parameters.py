@@ -99,6 +99,8 @@ class Functions:
         type_, (word, name) = cpp_type(v), source(v)
         result = type_ if v.kind in BY_VALUE else f'const {type_}&'
         set_ = f'Set{v.key}({type_ if v.kind in BY_VALUE else result} value)'
+        if v.remark:
+            self.declared += f'  // {v.remark[0].upper()}{v.remark[1:]}.\n'
         if not word:
             self.add_stored(v, type_, result, set_)
         elif word == 'function':

@@ -17,6 +17,7 @@ class Value:
     default: str = ''
     source: str = ''         # set when the value is not stored in the class
     marks: dict = field(default_factory=dict)  # 'getter' -> its name, ...
+    remark: str = ''         # what hosts should know
 
 
 @dataclass
@@ -45,12 +46,18 @@ def parse_kind(words):
     return Value(kind)
 
 
+def parse_remark(text):
+    remark = ', '.join(part for part in re.split('[,;] ', text) if part not in ('chosen', 'unit to confirm'))
+    return 'unused: kept in files, but changes no toolpath' if remark == 'unused' else remark
+
+
 def parse_value(line):
-    body = re.sub(r'\s+# .*$', '', line)
+    body, _, remark = re.sub(r'\s+# ', '\n', line.rstrip(), count=1).partition('\n')
     words = re.sub(r'\[[^\]]+\]', '', body).split()
     key = words.pop(0)
     value = parse_kind(words)
     value.key = key
+    value.remark = parse_remark(remark)
     value.marks = {mark: rest for mark, rest in re.findall(r'\[(\w+) ?([^\]]*)\]', body)}
     if words[:1] == ['=']:
         value.source = ' '.join(words[1:])

@@ -4,6 +4,7 @@
 #include <tinyxml.h>
 
 #include <cmath>
+#include <limits>
 
 #include "misc/krexception.h"
 #include "misc/streams/krtixmlreadwritehelper.h"
@@ -57,17 +58,44 @@ inline bool Is(const krstring& text, const wchar_t* word) {
   return text.Wide() == word;
 }
 
-// Raises 2579 for what is no finite number.
+// Raises 2579; its history tells the author of the file which attribute is missing or is no number.
+[[noreturn]] void ThrowNoNumber(const krstring& attribute, const krstring& text);
+// The number in the text of an attribute. A limit may be infinite.
 template <class T = float>
-T ToNumber(const krstring& text) {
-  T value;
-  misc::FromString(text, value);
-  if (!std::isfinite(value)) throw krmiscException(2579);
+T ToLimit(const krstring& attribute, const krstring& text) {
+  T value = std::numeric_limits<T>::quiet_NaN();
+  try {
+    misc::FromString(text, value);
+  } catch (const krmiscException&) {
+  }
+  if (std::isnan(value)) ThrowNoNumber(attribute, text);
   return value;
 }
+template <class T = float>
+T ToNumber(const krstring& attribute, const krstring& text) {
+  const T value = ToLimit<T>(attribute, text);
+  if (std::isinf(value)) ThrowNoNumber(attribute, text);
+  return value;
+}
+template <class T = float>
+T GetNumber(const TiXmlElement& element, const krstring& attribute) {
+  return ToNumber<T>(attribute, Get(element, attribute));
+}
+
+// Puts the element, its name and its line at the end of the history.
+void AddPlace(misc::krException& exception, const TiXmlElement& element);
+// Does something with an element. What goes wrong there names it.
+template <class Action>
+void At(const TiXmlElement& element, const Action& action) try {
+  action();
+} catch (misc::krException& exception) {
+  AddPlace(exception, element);
+  throw;
+}
+
 inline Point GetPoint(const TiXmlElement& element, const Triple& triple) {
   Point point;
-  for (int i = 0; i < 3; ++i) point[i] = ToNumber(Get(element, triple.names[i]));
+  for (int i = 0; i < 3; ++i) point[i] = GetNumber(element, triple.names[i]);
   return point;
 }
 inline void SetPoint(TiXmlElement& element, const Triple& triple, const Point& point) {

@@ -2,6 +2,11 @@
 //
 // A host sets the roles of the geometry that its calculation method reads, a tool, the parameters and an
 // update handler, and calls CalcToolPath. One thread at a time uses a job.
+//
+// Some of what a machinist must know comes as a warning, not as an error: of places that stay uncut, or that
+// the holder runs into standing stock. Of the latter only impeller jobs warn: turn-milling and rotary machining
+// don't look for it. Warnings go to standard error until os::SetMessageBoxHandler (platform/os/messagebox.h)
+// has a handler that shows them.
 #pragma once
 
 #include <map>
@@ -98,7 +103,8 @@ class KR_EXPORT krShapeDepot {
   bool HasOriginalTPOrthoList() const;                // false for an empty one
   void RemoveOriginalTPOrthoList();
 
-  // The tool is shared with the host. It may be in other units than the job.
+  // The tool is shared with the host. It may be in other units than the job. For mills see
+  // cadcam/tools/krmills.h.
   void SetToolInfo(const misc::krAutoPointer<cadcam::krTool>& tool);
   const misc::krAutoPointer<cadcam::krTool>& GetToolInfo() const;
   void ClearToolInfo();
@@ -108,8 +114,8 @@ class KR_EXPORT krShapeDepot {
   krRole<krMeshArray> GetArborMesh() const;
   krRole<krMeshArray> GetHolderMesh() const;
 
-  // Reads the machine tool from its definition file; an empty path takes it away. When that fails the old one
-  // stays. Copies of the job share it.
+  // Reads the machine tool from its definition file, for the host: it changes no toolpath. An empty path
+  // takes it away. When that fails the old one stays. Copies of the job share it.
   void SetMachineDefinition(const misc::krstring& path);
   const misc::krAutoPointer<rigkit::krRigkitMachDef>& GetMachineDefinition() const;
   bool IsMachineDefinitionPresent() const;
@@ -215,7 +221,8 @@ class KR_EXPORT krShapeDepot {
   std::unique_ptr<krShapeDepotInt> impl_;
 };
 
-// What a calculation tells of collisions.
+// What a calculation tells of collisions with the bodies that its method checks. Bodies that are not switched
+// on in the collision control, and methods that check none, give 0, too.
 class KR_EXPORT krShapeDepot::krCollisionsReport {
  public:
   using TrimmedMoveInfo = kr5axDetailedCollInfo::TrimmedMoveInfo;
@@ -224,7 +231,11 @@ class KR_EXPORT krShapeDepot::krCollisionsReport {
   explicit krCollisionsReport(const int& collisionInfo);  // 0 to 1023, others raise
   explicit krCollisionsReport(const kr5axDetailedCollInfo& info) : info_(info) {}
 
+  // 0 when nothing was found, and krCNCMove::kColliding (2) when moves collide, which have the same flag.
+  // Other values don't occur.
   int GetCollisionInfo() const { return info_.collisionInfo; }
+  // The same value, and none without collisions. What follows stays empty: methods that leave out moves warn
+  // of it.
   const std::vector<int>& GetDistinctCollisionInfos() const { return info_.distinctCollInfos; }
   const std::vector<std::vector<TrimmedMoveInfo>>& GetTrimmedMoveInfoSections() const {
     return info_.trimmedMoveInfoSections;

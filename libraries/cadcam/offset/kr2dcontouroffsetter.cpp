@@ -6,6 +6,7 @@
 #include "cadcam/contours/contourconversion.h"
 #include "cadcam/contours/removepoints.h"
 #include "cadcam/geometry/krscalecalculator.h"
+#include "cadcam/intersect/kr2dselfintersectionchecker.h"
 #include "cadcam/intersect/krsplitcontour.h"
 #include "cadcam/measure/lengthtests.h"
 #include "cadcam/offset/kroffsetcontours.h"
@@ -102,7 +103,7 @@ class Offsetter {
         FindClearPositions(graph_, loneVertices, paths, size, std::max(1.0, scale_) + size);
     // As much of a path lies in a circle around another curve that it enters by the tolerance.
     const double gap = std::sqrt(8 * size * tolerance_);
-    return ConnectClearParts(paths, clearPositions, {tolerance_, reach * tolerance_, gap});
+    return ConnectClearParts(paths, clearPositions, {size, tolerance_, reach * tolerance_, gap});
   }
 
   // The paths keep the region that they lie in on their left; the contours keep the material there.
@@ -256,6 +257,19 @@ Contours PreparePolylines(PolyLines polylines, double distance) {
   return kr2dContourUtils::ToContours(polylines);
 }
 
+// The next offset gives each corner an arc. If its chords all stayed, each would come back as two.
+PolyLines Thin(PolyLines polylines, double tolerance) {
+  for (const double share : {1.0, 0.25}) {
+    PolyLines thinned = polylines;
+    kr2dPolyLineUtils::RemovePoints(thinned, share * tolerance, false);
+    for (size_t i = 0; i < thinned.size(); ++i) {
+      if (thinned[i].GetPoints().size() < 4) thinned[i] = polylines[i];
+    }
+    if (!kr2dSelfIntersectionChecker::HasSelfIntersectionsOrFoldBacks(thinned)) return thinned;
+  }
+  return polylines;
+}
+
 bool HasNothingToDo(const PolyLines& polylines, double distance) {
   return polylines.empty() || std::abs(distance) <= kZeroDistance;
 }
@@ -290,8 +304,11 @@ Contours OffsetPolylinesVariant(const PolyLines& polylines, double distance) {
 
 PolyLines OffsetPolylinesToPolylines(const PolyLines& polylines, double distance, double tolerance) {
   if (std::abs(distance) <= kZeroDistance) return polylines;
-  return krPolygonizer::PolygonizeIntersectionFree(OffsetPolylinesVariant(polylines, distance), tolerance,
-                                                   false, true);
+  const Contours contours = OffsetPolylinesVariant(polylines, distance);
+  const auto polygonize = [&](double share) {
+    return krPolygonizer::PolygonizeIntersectionFree(contours, share * tolerance, false, true);
+  };
+  return AreClosed(contours) ? Thin(polygonize(0.5), tolerance / 2) : polygonize(1);
 }
 
 }  // namespace cadcam::kr2dContourOffsetter

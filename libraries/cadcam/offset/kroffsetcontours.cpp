@@ -193,6 +193,46 @@ void MoveEnds(krMonotoneCurve& curve, const Point& start, const Point& end) {
   }
 }
 
+// Whether the curve goes on straight to a point ahead of its end, but for the tolerance.
+bool LeadsTo(const krMonotoneCurve& curve, const Point& p, double tolerance) {
+  const Point way = p - curve.end, normal = curve.GetLeftNormalAtEnd();
+  const double bend = curve.IsLine() ? 0 : way.SquaredLength() / (2 * curve.radius);
+  return normal.Cross(way) < 0 && std::abs(normal.Dot(way)) + bend <= tolerance;
+}
+
+// Puts a corner in the place of each arc around a vertex that lies so near to it. In the next offset such an
+// arc would be a line, with arcs around both of its ends.
+void SharpenFlatJoins(krOffsetChain& chain, const krJointLimits& limits) {
+  Curves& curves = chain.curves;
+  const size_t count = curves.size();
+  if (count < 4) return;
+  const double longest = std::sqrt(8 * limits.distance * limits.tolerance);
+  const auto isFlatJoin = [&](const krMonotoneCurve& curve) {
+    return curve.turn == krMonotoneCurve::Turn::Clockwise && curve.radius == limits.distance &&
+           curve.GetChordLength() <= longest;
+  };
+  std::vector<bool> isDropped(count);
+  for (size_t i = chain.isClosed ? 0 : 1; i + (chain.isClosed ? 0 : 1) < count; ++i) {
+    const size_t before = (i + count - 1) % count, after = (i + 1) % count;
+    if (!isFlatJoin(curves[i]) || isDropped[before] || isDropped[after]) continue;
+    krMonotoneCurve &previous = curves[before], &next = curves[after];
+    const Point &center = curves[i].center, toMiddle = (curves[i].start + curves[i].end) / 2 - center;
+    const Point corner = center + toMiddle * (limits.distance * limits.distance / toMiddle.SquaredLength());
+    if (!LeadsTo(previous, corner, limits.tolerance / 4) ||
+        !LeadsTo(next.GetReversed(), corner, limits.tolerance / 4)) {
+      continue;
+    }
+    MoveEnds(previous, previous.start, corner);
+    MoveEnds(next, corner, next.end);
+    isDropped[i] = true;
+  }
+  size_t kept = 0;
+  for (size_t i = 0; i < count; ++i) {
+    if (!isDropped[i]) curves[kept++] = curves[i];
+  }
+  curves.resize(kept);
+}
+
 // Makes neighbours meet exactly: lines take over the ends of arcs, others meet halfway.
 void CloseJoints(krOffsetChain& chain, double tolerance) {
   Curves& curves = chain.curves;
@@ -254,6 +294,7 @@ std::vector<krOffsetChain> ConnectClearParts(const std::vector<krOffsetPath>& pa
   }
   std::vector<krOffsetChain> chains = ConnectRuns(std::move(collector.runs), collector.followers, limits);
   for (krOffsetChain& chain : chains) {
+    SharpenFlatJoins(chain, limits);
     ReplaceShortCurves(chain, limits.tolerance);
     if (!chain.curves.empty()) CloseJoints(chain, limits.tolerance);
   }

@@ -14,6 +14,7 @@ struct krOffsetChain {
 };
 
 struct krJointLimits {
+  double distance;   // of the offset: the radius of the arcs around vertices
   double tolerance;  // runs of curves no longer than this become lines of more than twice that length
   double reach;      // ends within it meet, the nearest first; shorter chains are dropped
   double gap;        // what may be missing of a path where no other one goes on

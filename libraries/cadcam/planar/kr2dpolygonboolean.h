@@ -19,7 +19,8 @@ enum class Operation : uint32_t {
 // The boundaries of the resulting region: outer ones run clockwise, holes counter-clockwise. A region is
 // given by closed contours that don't cross; every second one from outside in is a hole, whatever their
 // direction. Arcs are cut into chords within the tolerance on the way, and restored where the result follows
-// them. Where contours touch, points may move by up to 1 / 2^26 of the largest coordinate.
+// them. Neighbours with a common side become one, also where rounding parts them: where contours touch,
+// points may move by up to 1 / 2^22 of the largest coordinate.
 KR_EXPORT std::vector<kr2dContour<double>> Run(const std::vector<kr2dContour<double>>& a,
                                                const std::vector<kr2dContour<double>>& b, Operation operation,
                                                double tolerance);

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "cadcam/planar/polygonboundaries.h"
+#include "cadcam/planar/removecommonedges.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam::kr2dPolygonSimplify {
@@ -21,9 +22,20 @@ bool IsFlat(const PolyLine& polygon) {
   return polygon.Area() <= 1e-14 * size * box.GetDiagonalLength();
 }
 
+// Sides of neighbours may be parted by what rounding to the grid has moved them.
+std::vector<Ring> JoinNeighbours(std::vector<Ring> boundaries) {
+  double size = 0;
+  for (const Ring& ring : boundaries) {
+    for (const Point& p : ring) size = std::max({size, std::abs(p.x), std::abs(p.y)});
+  }
+  const double width = std::ldexp(size, -23);
+  const std::vector<krBoundaryLoop> loops(boundaries.begin(), boundaries.end());
+  return HaveCommonEdges(loops, width) ? RemoveCommonEdges(loops, width) : boundaries;
+}
+
 PolyLines FindRegion(const std::vector<Ring>& rings, FillRule rule) {
   PolyLines result;
-  for (const Ring& ring : detail::TraceBoundaries(rings, rule)) {
+  for (const Ring& ring : JoinNeighbours(detail::TraceBoundaries(rings, rule))) {
     PolyLine polygon(ring);
     if (polygon.GetPoints().size() > 2) polygon.Close();
     if (!IsFlat(polygon)) result.push_back(std::move(polygon));

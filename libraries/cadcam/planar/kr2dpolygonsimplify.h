@@ -1,7 +1,7 @@
 // Cleans sets of closed polylines that cross themselves and each other, and smooths them.
 //
-// In all results outer boundaries run counter-clockwise and holes clockwise; nothing crosses. Coordinates are
-// rounded to 1 / 2^25 of the largest one on the way.
+// In all results outer boundaries run counter-clockwise and holes clockwise; nothing crosses, and neighbours
+// with a common side are one. Coordinates are rounded to 1 / 2^25 of the largest one on the way.
 #pragma once
 
 #include <cstdint>

@@ -287,9 +287,12 @@ class KR_EXPORT krBarrelDProfMill : public krToolOf<krBarrelDProfMill, krTypedRe
   double GetMaximumDiameter() const { return *shape_.maximumDiameter; }
   bool GetProfileFlag() const { return shape_.profileFlag; }
 
-  // Arcs that don't fit raise 3438.
+  // Arcs that don't fit raise 3438, except a blend that doesn't touch both profile arcs: stored jobs may
+  // hold mills with one.
   static krBarrelProfileGeometry ComputeProfileGeometry(double diameter, double fluteLength,
                                                         const Shape& shape);
+  // The profile moved inwards, its heights counted from its own tip. Such a blend raises 3438 here.
+  krBarrelProfileGeometry GetProfile(double shrink = 0) const;
 
  private:
   void ScaleShape(double factor) override;

@@ -228,4 +228,19 @@ krBarrelProfileGeometry krBarrelDProfMill::ComputeProfileGeometry(double diamete
   return result;
 }
 
+krBarrelProfileGeometry krBarrelDProfMill::GetProfile(double shrink) const {
+  Shape shape = shape_;
+  for (double* radius : {&shape.upperProfileRadius, &shape.blendRadius, &shape.lowerProfileRadius}) {
+    *radius -= shrink;
+  }
+  *shape.maximumDiameter -= 2 * shrink;
+  const krBarrelProfileGeometry profile =
+      ComputeProfileGeometry(GetToolDiameter() - 2 * shrink, GetFluteLength() - shrink, shape);
+  for (const Point& p : {profile.lowerTangentPoint, profile.upperTangentPoint}) {
+    const double gap = std::abs(Distance(p, profile.upperCentre) - shape.blendRadius);
+    Require(gap <= 1e-9 * std::max(shape.upperProfileRadius, shape.lowerProfileRadius), 3438);
+  }
+  return profile;
+}
+
 }  // namespace cadcam

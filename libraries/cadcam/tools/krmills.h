@@ -1,4 +1,11 @@
-// The mills that are given by a few dimensions.
+// The mills that are given by a few dimensions. From the tip up these are flutes, shank, arbor and holder:
+//
+//   constexpr auto mm = measures::krUnitsFactory::Metric;
+//   job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(
+//       cadcam::krBullMill::Dimensions{.units = mm, .diameter = 6, .fluteLength = 20, .shoulderLength = 30,
+//                                      .holder = cadcam::CreateCylindricalHolder(40, 30, mm),
+//                                      .arbor = cadcam::CreateCylindricalArbor(25, 10, mm)},
+//       1.5));  // the corner's radius
 //
 // Each has a constructor that makes a metric tool of usual size. The others raise "Couldn't construct ..." on
 // top of the cause for a shape that can't be; what is wrong with the dimensions stands by itself.

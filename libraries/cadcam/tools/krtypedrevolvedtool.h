@@ -33,10 +33,10 @@ class KR_EXPORT krTypedRevolvedTool : public krRevolvedTool {
   struct Dimensions {
     Units units;
     double diameter;
-    double fluteLength;
-    double shoulderLength;  // with the flutes
-    krHolderDefinition holder;
-    krArborDefinition arbor;
+    double fluteLength;         // from the tip
+    double shoulderLength;      // from the tip to the end of the shank
+    krHolderDefinition holder;  // above the arbor: see CreateCylindricalHolder
+    krArborDefinition arbor;    // above the shank: see CreateCylindricalArbor
     // Left out, the shank goes on as the flutes end.
     std::optional<krShoulderDefinitionExtender> shoulder = {};
 

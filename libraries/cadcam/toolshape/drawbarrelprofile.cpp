@@ -111,14 +111,7 @@ krProfilePen DrawProfile(const krBarrelTaperMill& mill, double shrink) {
 
 krProfilePen DrawProfile(const krBarrelDProfMill& mill, double shrink) {
   const double radius = mill.GetToolDiameter() / 2 - shrink;
-  const auto profile = krBarrelDProfMill::ComputeProfileGeometry(
-      2 * radius, mill.GetFluteLength() - shrink,
-      {.upperProfileRadius = mill.GetUpperProfileRadius() - shrink,
-       .blendRadius = mill.GetBlendRadius() - shrink,
-       .lowerProfileRadius = mill.GetLowerProfileRadius() - shrink,
-       .lowerProfileCenterDiameter = mill.GetLowerProfileCenterDiameter(),
-       .maximumDiameter = mill.GetMaximumDiameter() - 2 * shrink,
-       .profileFlag = mill.GetProfileFlag()});
+  const auto profile = mill.GetProfile(shrink);
   const Point up(0, shrink);
   krProfilePen pen(up);
   pen.LineTo(profile.bottomPoint + up);

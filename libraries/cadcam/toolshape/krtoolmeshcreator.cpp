@@ -10,6 +10,7 @@
 #include "cadcam/toolshape/createsolidmesh.h"
 #include "cadcam/toolshape/createspeedshapemesh.h"
 #include "cadcam/toolshape/krrevolvedtoolapproximation.h"
+#include "mathdef/krwmexception.h"
 
 namespace cadcam::krToolMeshCreator {
 
@@ -60,7 +61,13 @@ void AddTool(const krGenericExtrudedTool& tool, const Settings& settings, Mesh& 
   };
   addPart(tool.GetCuttingPart());
   addPart(tool.GetArbor());
-  addPart(tool.GetHolder());
+  try {
+    addPart(tool.GetHolder());
+  } catch (const krWMException& earlier) {
+    krWMException reason(earlier.GetErrorCode(), &earlier);
+    reason.SetMessage(L"The outline of the holder crosses itself: its dimensions don't suit the insert.");
+    throw reason;
+  }
 }
 
 void AddTool(const krTypedExtrudedTool& tool, const Settings& settings, Mesh& mesh) {

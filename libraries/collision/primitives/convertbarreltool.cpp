@@ -180,14 +180,7 @@ void AddPieces(const cadcam::krBarrelBarrSecMill& mill, krTypedToolPieces& piece
 void AddPieces(const cadcam::krBarrelDProfMill& mill, krTypedToolPieces& pieces) {
   const double lowerRadius = mill.GetLowerProfileRadius(), blendRadius = mill.GetBlendRadius();
   const double upperRadius = mill.GetUpperProfileRadius();
-  const auto profile = cadcam::krBarrelDProfMill::ComputeProfileGeometry(
-      mill.GetToolDiameter(), mill.GetFluteLength(),
-      {.upperProfileRadius = upperRadius,
-       .blendRadius = blendRadius,
-       .lowerProfileRadius = lowerRadius,
-       .lowerProfileCenterDiameter = mill.GetLowerProfileCenterDiameter(),
-       .maximumDiameter = mill.GetMaximumDiameter(),
-       .profileFlag = mill.GetProfileFlag()});
+  const auto profile = mill.GetProfile();
   const Point &lower = profile.lowerTangentPoint, &upper = profile.upperTangentPoint;
   AddShoulder(mill, profile.topHeight, GetRadius(mill), pieces.shoulder);
 

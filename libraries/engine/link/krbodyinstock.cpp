@@ -5,9 +5,9 @@
 #include <cmath>
 #include <memory>
 #include <numbers>
-#include <ranges>
 
 #include "engine/link/collectplaces.h"
+#include "engine/link/krshankdetours.h"
 #include "engine/link/removeemptyslices.h"
 #include "mathdef/krangles.h"
 
@@ -19,11 +19,6 @@ using Point = CIntersectionPoint::Point;
 // Points may pass by the edge of what stands: much less is cut away than would be told of.
 constexpr double kSpacing = 0.5, kDepth = 0.04, kAvoidedDepth = 0.08, kToldDepth = 0.09;
 constexpr size_t kCells = 128;  // along each side of the table of distances
-
-// Of the tool's axis, at a height above the tip.
-Point GetMove(const krSweptVolume::Place& from, const krSweptVolume::Place& to, double height) {
-  return to.tip - from.tip + (to.axis - from.axis) * height;
-}
 
 // Points round the tool's axis, a little below its surface.
 struct Ring {
@@ -112,11 +107,11 @@ class krBodyInStock::Search {
   };
   struct Answer {
     bool isAnythingMet;
-    std::vector<Hit> hits;  // in their order
+    std::vector<krShankHit> hits;  // in their order
   };
   Answer FindHits(const Question& question, interact::krUpdateHandlerExecutant& progress) const {
     std::atomic<bool> isAnythingMet = false;
-    std::vector<std::vector<Hit>> hits(stops_.size() / kStretch + 1);
+    std::vector<std::vector<krShankHit>> hits(stops_.size() / kStretch + 1);
     misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(hits.size()), [&](int32_t number) {
       progress.CheckAbort();
       const size_t first = static_cast<size_t>(number) * kStretch;
@@ -129,7 +124,7 @@ class krBodyInStock::Search {
       }
       hits[static_cast<size_t>(number)] = std::move(look.hits);
     });
-    std::vector<Hit> all;
+    std::vector<krShankHit> all;
     for (const auto& some : hits) all.insert(all.end(), some.begin(), some.end());
     return {isAnythingMet, std::move(all)};
   }
@@ -228,7 +223,7 @@ class krBodyInStock::Search {
     size_t ownTime = 0;
     const Place* ownNearby = nullptr;
     bool isAnythingMet = false;
-    std::vector<Hit> hits{};
+    std::vector<krShankHit> hits{};
     std::vector<Nearby> nearby{};
   };
 
@@ -331,7 +326,7 @@ class krBodyInStock::Search {
   void LookRound(const Ring& ring, double height, const Stop& before, const Stop& stop, Nearby& nearby,
                  Look& look) const {
     const Point center = stop.tip + stop.axis * height;
-    const Point move = GetMove(before, stop, height), across = stop.axis.Cross(move);
+    const Point move = before.GetMoveTo(stop, height), across = stop.axis.Cross(move);
     const bool isAlongAxis = across.Length() < 1e-4 * toolRadius_;
     if (isAlongAxis && move.Dot(stop.axis) > 0) return;  // it goes where it was
     const Point straight = isAlongAxis ? cadcam::GetPerpendicular(stop.axis) : across.Normalized();
@@ -357,146 +352,6 @@ class krBodyInStock::Search {
   krSweptVolume cut_;
 };
 
-// What one detour has cut needs no other.
-class krBodyInStock::Detours {
- public:
-  Detours(const krToolOutline& tool, double fastestTurn, krLinkCollisionUtils& collisions)
-      : tool_(tool), taper_(GetTaper(tool)), fastestTurn_(fastestTurn), collisions_(collisions) {}
-
-  // The hits are those of this contour.
-  void Add(std::span<const Hit> hits, CContour& contour) {
-    const Points& points = contour.points;
-    Points all;
-    size_t copied = 0;
-    for (auto hit = hits.begin(); hit != hits.end();) {
-      if (IsCut(*hit)) {
-        ++hit;
-        continue;
-      }
-      std::vector<Stretch> parts;
-      for (size_t last = 0; hit != hits.end(); ++hit) {
-        if (IsCut(*hit)) continue;
-        Stretch next = FindStretch(points, *hit);
-        if (!parts.empty() && next.first > last) break;
-        if (next.first < copied) next.first = copied - 1;  // it begins where the tool is
-        last = std::max(last, next.last);
-        parts.push_back(next);
-      }
-      std::ranges::stable_sort(parts, {}, &Stretch::first);
-      const size_t first = parts.front().first;
-      CContour detour;
-      AddPoint(points[first], 0, {}, detour);
-      GoAndReturn(points, parts, tool_.GetFluteLength(), detour);
-      AddPoint(points[first], 0, {}, detour);
-      if (collisions_.IsCollide(detour)) continue;
-      for (; copied <= first; ++copied) all.push_back(points[copied]);
-      all.insert(all.end(), detour.points.begin() + 1, detour.points.end());
-      cut_.emplace_back(
-          tool_, tool_.GetFluteLength(),
-          krSweptVolume::FindPlaces(detour.points, tool_.GetToolRadius(), tool_.GetFluteLength()));
-    }
-    all.insert(all.end(), points.begin() + static_cast<std::ptrdiff_t>(copied), points.end());
-    contour.points = std::move(all);
-  }
-
- private:
-  using Points = std::vector<CIntersectionPoint>;
-  struct Stretch {
-    size_t first, last;      // points
-    double lowest, highest;  // where on the tool it meets something
-    Point side;
-  };
-
-  bool IsCut(const Hit& hit) const {
-    const Place* nearby = nullptr;
-    return std::ranges::any_of(cut_ | std::views::reverse, [&](const krSweptVolume& cut) {
-      return cut.Contains(hit.stock, SIZE_MAX, nearby);
-    });
-  }
-
-  // With what may stand between the points that were looked at.
-  Stretch FindStretch(const Points& points, const Hit& hit) const {
-    const double radius = tool_.GetToolRadius();
-    const auto getWayTo = [&](size_t i) {
-      const auto getPlace = [&](size_t k) { return Place{points[k].position, Point(points[k].toolAxis), k}; };
-      return GetMove(getPlace(i - 1), getPlace(i), hit.height).Length();
-    };
-    size_t first = hit.point - (hit.point > 0 && !points[hit.point].markFlag), last = hit.point;
-    for (double way = 0; way < 2 * radius && first > 0 && !points[first].markFlag;) way += getWayTo(first--);
-    for (double way = 0; way < 2 * radius && last + 1 < points.size() && !points[last + 1].markFlag;)
-      way += getWayTo(++last);
-    return {first, last, hit.height - kSpacing * radius, hit.height + radius, hit.side};
-  }
-
-  // For these points and those between, none below the least. A tool that turns has a place on its axis that
-  // hardly moves. With its tip lifted to there it would turn on the spot: it goes on up, and slowly down
-  // again.
-  std::vector<double> FindLifts(const Points& points, size_t first, size_t last, double least) const {
-    constexpr double kRamp = 0.1;
-    std::vector<double> lifts{least};
-    for (size_t i = first + 1; i <= last; ++i) {
-      const Point before(points[i - 1].toolAxis), axis(points[i].toolAxis);
-      const Point level = points[i].position - points[i - 1].position +
-                          (axis - before) * (lifts.back() + tool_.GetToolRadius());
-      const double descent = std::min(lifts.back() - least, kRamp * level.Length());
-      const Point move = level - axis * descent;
-      const double shortest = Distance(before, axis) / fastestTurn_;
-      const double up = move.Dot(axis), missing = shortest * shortest - move.SquaredLength();
-      lifts.push_back(lifts.back() - descent + (missing > 0 ? std::sqrt(up * up + missing) - up : 0));
-    }
-    return lifts;
-  }
-
-  // Tapered flutes are thinner than the shank whose way they cut: they go up along its side.
-  void AddPoint(CIntersectionPoint point, double lift, const Point& side, CContour& detour) const {
-    const Point axis(point.toolAxis);
-    point.position += (axis + (side - axis * side.Dot(axis)) * taper_) * lift;
-    point.markFlag = false;
-    point.feedRatePercent = std::min(point.feedRatePercent, 100.0f);  // also on ways that cut nothing
-    if (lift > 0) point.contactIndex = CIntersectionPoint::kNoContact;
-    detour.AddTail(point);
-  }
-
-  // Along parts that overlap, in the order in which they begin; of the tool, what lies above this height is
-  // to get room. Where one level of flutes doesn't reach all of that, the detour has detours of its own.
-  void GoAndReturn(const Points& points, std::span<const Stretch> parts, double height,
-                   CContour& detour) const {
-    const double flutes = tool_.GetFluteLength();
-    const double step = std::max(flutes - tool_.GetCornerRadius(), flutes / 2);
-    const double lowest = std::max(height, std::ranges::min(parts, {}, &Stretch::lowest).lowest);
-    double top = std::min(lowest + step, std::ranges::max(parts, {}, &Stretch::highest).highest);
-    const size_t first = parts.front().first, last = std::ranges::max(parts, {}, &Stretch::last).last;
-    std::vector<double> lifts = FindLifts(points, first, last, top - flutes);
-    // Where it goes up, the flutes still have to reach the lowest.
-    const double room = step - std::min(std::ranges::max(lifts) - lifts.front(), 0.75 * step);
-    if (top > lowest + room) {
-      top = lowest + room;
-      lifts = FindLifts(points, first, last, top - flutes);
-    }
-    Point side;
-    for (const Stretch& part : parts) side += part.side / static_cast<double>(parts.size());
-    std::vector<Stretch> higher;
-    std::ranges::copy_if(parts, std::back_inserter(higher),
-                         [&](const Stretch& part) { return part.highest > top; });
-    auto next = higher.cbegin();
-    for (size_t i = first; i <= last; ++i) {
-      AddPoint(points[i], lifts[i - first], side, detour);
-      if (next == higher.cend() || next->first > i) continue;
-      const auto begin = next;
-      for (size_t end = i; next != higher.cend() && next->first <= end; ++next)
-        end = std::max(end, next->last);
-      GoAndReturn(points, {begin, next}, top, detour);
-      AddPoint(points[i], lifts[i - first], side, detour);
-    }
-    for (size_t i = last; i-- > first;) AddPoint(points[i], lifts[i - first], side, detour);
-  }
-
-  const krToolOutline& tool_;
-  const double taper_, fastestTurn_;
-  krLinkCollisionUtils& collisions_;
-  std::vector<krSweptVolume> cut_;
-};
-
 krBodyInStock::krBodyInStock(krTurnedBlank blank, const krToolOutline& tool, Options options)
     : blank_(std::move(blank)), tool_(tool), options_(std::move(options)) {
   if (blank_.outline.GetPoints().size() < 4 || tool.GetFluteLength() <= 0) return;
@@ -520,12 +375,16 @@ krBodyInStock::Ways krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionU
                                                   interact::krUpdateHandlerExecutant& progress) const {
   const auto [isAnythingMet, hits] = Search(*this, cuts, Ways::All).FindHits({0, true}, progress);
   if (!isAnythingMet) return Ways::Links;
-  Detours detours(tool_, options_.fastestTurn, collisions);
+  krShankDetours detours(tool_,
+                         {.taper = GetTaper(tool_),
+                          .spacing = kSpacing * tool_.GetToolRadius(),
+                          .fastestTurn = options_.fastestTurn},
+                         collisions);
   size_t number = 0;
   for (pass& cutsPass : cuts.GetPassList()) {
     for (slice& cutsSlice : cutsPass.GetSliceList()) {
       for (const auto& contour : cutsSlice.GetContList()) {
-        const auto own = std::ranges::equal_range(hits, number++, {}, &Hit::contour);
+        const auto own = std::ranges::equal_range(hits, number++, {}, &krShankHit::contour);
         if (own.empty()) continue;
         progress.CheckAbort();
         detours.Add({own.begin(), own.end()}, *contour);

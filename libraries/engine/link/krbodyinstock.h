@@ -44,13 +44,7 @@ class krBodyInStock {
 
  private:
   using Place = krSweptVolume::Place;
-  struct Hit {
-    Point stock, side;      // and the direction to it from the tool's axis
-    double height;          // on the tool
-    size_t contour, point;  // the tool is on its way to that
-  };
   class Search;
-  class Detours;
 
   // From the blank, at least.
   double GetDistance(const Point& p) const;

@@ -14,6 +14,11 @@ class krSweptVolume {
   struct Place {
     Point tip, axis;
     size_t time;  // as the caller counts it
+
+    // How the tool's axis moves from here, at a height above the tip.
+    Point GetMoveTo(const Place& next, double height) const {
+      return next.tip - tip + (next.axis - axis) * height;
+    }
   };
   // Of the tool's radius: what seems to stand between two places is thinner.
   static constexpr double kThinnest = 0.02;

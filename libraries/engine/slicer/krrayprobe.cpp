@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <numbers>
 
 #include "misc/threads/krparallelfor.h"
@@ -21,11 +22,14 @@ struct Sample {
 // Both ends, evenly spaced places between them, and the hints. The shift is that of the places, in steps.
 std::vector<Sample> GetSamples(double from, double to, double count, double shift,
                                const std::vector<double>& hints) {
-  std::vector<Sample> samples{{from, false}};
-  for (int i = 0; i < count; ++i) samples.push_back({from + (to - from) * ((i + shift) / count), false});
+  std::vector<Sample> even{{from, false}}, hinted;
+  for (int i = 0; i < count; ++i) even.push_back({from + (to - from) * ((i + shift) / count), false});
   for (const double hint : hints)
-    if (from < hint && hint < to) samples.push_back({hint, true});
-  std::ranges::stable_sort(samples, {}, &Sample::u);
+    if (from < hint && hint < to) hinted.push_back({hint, true});
+  std::ranges::sort(hinted, {}, &Sample::u);
+  std::vector<Sample> samples;
+  samples.reserve(even.size() + hinted.size() + 1);
+  std::ranges::merge(even, hinted, std::back_inserter(samples), {}, &Sample::u, &Sample::u);
   samples.push_back({to, false});
   return samples;
 }
@@ -64,10 +68,25 @@ std::vector<Answer> AskAhead(const Ray& ray, const std::vector<Sample>& samples,
 
 }  // namespace
 
+std::vector<double> krManifoldRayProbe::Ray::GetUnknownPlaces() const {
+  const krLayerDefinition& layer = *probe_.params_.layer;
+  const double period = layer.GetUMax() - layer.GetUMin();
+  std::vector<double> places;
+  for (size_t i = 0; i < known_.size(); ++i) {
+    const bool isLast = i + 1 == known_.size();
+    const double next = isLast ? known_.front().from + period : known_[i + 1].from;
+    const double middle = (known_[i].to + next) / 2;
+    places.push_back(middle < layer.GetUMax() ? middle : middle - period);
+  }
+  return places;
+}
+
 std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double to,
                                                    const std::vector<double>& knownHints) {
+  const Ray ray(*this, v);
   std::vector<double> hints = params_.collCheck->GetNarrowPlaces(v);
-  hints.insert(hints.end(), knownHints.begin(), knownHints.end());
+  for (const auto& more : {knownHints, ray.GetUnknownPlaces()})
+    hints.insert(hints.end(), more.begin(), more.end());
   const double count = std::ceil(params_.layer->GetUDistance(from, to, v) / params_.maxRayDist);
   if (!(count <= kMaxSamples)) throw krTpengineEx(0, L"The layer is too long for the slicer's ray distance");
   // Each ray looks at other places: what one misses the next ones find. Multiples of the golden ratio spread
@@ -76,7 +95,6 @@ std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double
   const std::vector<Sample> samples =
       GetSamples(from, to, std::max(count, static_cast<double>(params_.minSamples)), shift, hints);
 
-  const Ray ray(*this, v);
   const std::vector<Answer> answers = AskAhead(ray, samples, hints.size());
   krCollCheck2Manifold::krStretch stretch = ray.CheckFrom(from);
   const bool collidesAtStart = stretch.collides;
@@ -120,7 +138,7 @@ std::vector<krRayEnd> krManifoldRayProbe::FindEnds(double v, double from, double
 krRayEnd krManifoldRayProbe::Bisect(double v, double free, double colliding) {
   const bool opens = free < colliding;
   params_.collCheck->NarrowDown(v, free, colliding, [&] {
-    return params_.layer->GetUDistance(free, colliding, v) <= 0.1 * params_.calcTol;
+    return params_.layer->GetUDistance(free, colliding, v) <= kEndTolerance * params_.calcTol;
   });
   if (!params_.wantsWitnesses) return {free, opens};
   params_.collCheck->CheckAndStoreWitness(colliding, v);

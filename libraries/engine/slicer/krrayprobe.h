@@ -20,6 +20,8 @@ struct krRayEnd {
 // Many threads ask one probe at once.
 class krRayProbe {
  public:
+  static constexpr double kEndTolerance = 0.1;  // of the calculation tolerance
+
   virtual ~krRayProbe() = default;
 
   virtual bool Collides(double u, double v) = 0;
@@ -66,6 +68,8 @@ class krManifoldRayProbe::Ray {
   Ray(krManifoldRayProbe& probe, double v) : probe_(probe), v_(v), known_(probe.GetKnownCollisions(v)) {}
 
   bool Collides(double u) const { return GetKnownEnd(u) || probe_.Collides(u, v_); }
+  // The middles of what lies between known collisions, also across the seam.
+  std::vector<double> GetUnknownPlaces() const;
   krCollCheck2Manifold::krStretch CheckFrom(double u) const {
     if (const std::optional<double> end = GetKnownEnd(u)) return {true, *end};
     return probe_.params_.collCheck->CheckFrom(u, v_);

@@ -150,37 +150,62 @@ class RayCreator {
   }
 
   std::list<krRay> MakeRay(double v, const std::vector<krRayEnd>& ends, bool collidesAtStart) const {
-    const std::vector<krRayEnd> kept = DropNarrowGaps(ends, v);
     std::list<krRay> result;
-    krRay& ray = result.emplace_back(v, kept.empty() && !collidesAtStart);
-    for (const krRayEnd& end : kept) ray.AddPosition(end.u, end.opens).witness = end.witness;
+    krRay& ray = result.emplace_back(v, ends.empty() && !collidesAtStart);
+    for (const krRayEnd& end : DropNarrowGaps(ends, v))
+      ray.AddPosition(end.u, end.opens).witness = end.witness;
     return result;
   }
 
-  // Gaps below the tolerance are left out: no tool has use for them.
   std::vector<krRayEnd> DropNarrowGaps(const std::vector<krRayEnd>& ends, double v) const {
     std::vector<krRayEnd> kept;
     for (const krRayEnd& end : ends) {
-      const bool endsNarrowGap =
-          end.opens && !kept.empty() && layer_.GetUDistance(kept.back().u, end.u, v) <= params_.calcTol;
-      if (endsNarrowGap) {
+      if (end.opens && !kept.empty() && IsNarrow(kept.back().u, end.u, v)) {
         kept.pop_back();
       } else {
         kept.push_back(end);
       }
     }
+    const bool hasGapAtSeam = layer_.IsUPeriodic() && !kept.empty() && kept.front().opens;
+    if (hasGapAtSeam && IsNarrow(kept.back().u - GetPeriod(), kept.front().u, v)) {
+      kept.pop_back();
+      kept.erase(kept.begin());
+    }
     return kept;
   }
 
+  // Ends are known within a part of the tolerance. That must not decide on every ray anew whether the tool
+  // fits a slot that is as wide everywhere.
+  bool IsNarrow(double from, double to, double v) const {
+    const double width = layer_.GetUDistance(from, to, v);
+    if (params_.leastGap == 0) return width <= params_.calcTol;
+    const double endTolerance = krRayProbe::kEndTolerance * params_.calcTol;
+    if (width > params_.leastGap) return false;
+    if (width + 2 * endTolerance <= params_.leastGap) return true;
+    const double way = endTolerance / layer_.GetUDistance(0, 1, v);
+    return layer_.GetUDistance(FindWall(from, -way, v), FindWall(to, way, v), v) <= params_.leastGap;
+  }
+  // Between a free place and the end of a way that leads into the body.
+  double FindWall(double free, double way, double v) const {
+    constexpr int kHalvings = 10;
+    for (int i = 0; i < kHalvings; ++i) {
+      way /= 2;
+      if (!probe_.Collides(free + way, v)) free += way;
+    }
+    return free;
+  }
+
   // The middles of the gaps and intervals of other rays: narrow ones go on from ray to ray. Those that are
-  // hardly wider than the tolerance come from rough surfaces and lead nowhere.
+  // hardly wider than the tolerance come from rough surfaces and lead nowhere, unless the job wants such
+  // gaps.
   std::vector<double> GetHints(std::initializer_list<const krRay*> rays) const {
     std::vector<double> hints;
     for (const krRay* ray : rays) {
       for (const krPosition& position : ray->GetPositions()) {
         const double width = GetWay(position.u, position.GetChainedPosition(true).u, true);
         const bool isLastOfLine = width < 0;
-        if (isLastOfLine || layer_.GetUDistance(position.u, position.u + width, ray->GetV()) < GetRoughness())
+        const double least = position.opens || params_.leastGap == 0 ? GetRoughness() : 0;
+        if (isLastOfLine || layer_.GetUDistance(position.u, position.u + width, ray->GetV()) < least)
           continue;
         const double middle = position.u + 0.5 * width;
         hints.push_back(layer_.IsUPeriodic() && middle >= layer_.GetUMax() ? middle - GetPeriod() : middle);

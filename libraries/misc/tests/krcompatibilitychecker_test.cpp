@@ -17,6 +17,14 @@ TEST(krCompatibilityChecker, AsksOnceAndRemembersCancel) {
     return 2;
   });
   krCompatibilityChecker().Check();
+  // What was said when the file was loaded is no answer.
+  testing::internal::CaptureStderr();
+  for (int i = 0; i < 2; ++i)
+    EXPECT_FALSE(krCompatibilityChecker::WarnOnLoad(krCompatibilityChecker({1, 32, 24, 8})));
+  EXPECT_TRUE(krCompatibilityChecker::WarnOnLoad({}));
+  const std::string warning = testing::internal::GetCapturedStderr();
+  EXPECT_NE(warning.find("_GLIBCXX_DEBUG Mismatch!"), std::string::npos);
+  EXPECT_EQ(warning.find("Mismatch!"), warning.rfind("Mismatch!"));
   EXPECT_EQ(questions, 0);
   for (int i = 0; i < 2; ++i) EXPECT_THROW(krCompatibilityChecker({0, 40, 24, 8}).Check(), krException);
   EXPECT_EQ(questions, 1);

@@ -20,14 +20,6 @@ using Machines = krGenericPostDef::MachineType;
 using Types = GenericAxis::Type;
 using Positions = GenericAxis::Position;
 
-// Limits may be infinite.
-double ToLimit(const krstring& text) {
-  double value;
-  misc::FromString(text, value);
-  if (std::isnan(value)) throw krmiscException(2579);
-  return value;
-}
-
 void ReadModeAndType(const TiXmlElement& element, krGenericPostDef& definition) {
   if (!FindWord(Get(element, L"detection_mode"), kDetectionModes, definition.detectionMode)) {
     throw krPostException(5062);
@@ -43,7 +35,7 @@ void ReadModeAndType(const TiXmlElement& element, krGenericPostDef& definition) 
 void ReadMachineData(const TiXmlElement& element, krGenericPostDef& definition) {
   definition.machineName = Get(element, L"name");
   const krstring version = Get(element, L"version"), units = Get(element, L"units");
-  definition.machineDataVersion = version.IsEmpty() ? 1 : ToNumber(version);
+  definition.machineDataVersion = version.IsEmpty() ? 1 : ToNumber(L"version", version);
   if (definition.machineDataVersion < 1.5f) return;  // there are no units for post definitions then
   if (units.IsEmpty()) throw krPostException(5060);
   const bool isInch = Is(units, L"inch");
@@ -54,13 +46,13 @@ void ReadMachineData(const TiXmlElement& element, krGenericPostDef& definition) 
 void ReadPostData(const TiXmlElement& element, krGenericPostDef& definition) {
   const krstring version = Get(element, L"version");
   if (version.IsEmpty()) return ReadModeAndType(element, definition);
-  definition.postDataVersion = ToNumber(version);
+  definition.postDataVersion = ToNumber(L"version", version);
 }
 
 void ReadDynamics(const TiXmlElement& element, krGenericPostDef& definition) {
   const auto read = [&](const wchar_t* name) {
     const krstring text = Get(element, name);
-    return text.IsEmpty() ? 0 : ToNumber<double>(text);
+    return text.IsEmpty() ? 0 : ToNumber<double>(name, text);
   };
   definition.dynamics.emplace(definition.GetUnits(), read(L"feed_rate"), read(L"rapid_rate"),
                               read(L"tool_change_time"));
@@ -100,8 +92,8 @@ void ReadWholeAxis(const TiXmlElement& element, GenericAxis& axis) {
   const krstring minimum = Get(element, L"minvalue"), maximum = Get(element, L"maxvalue");
   axis.hasLimits = !minimum.IsEmpty() || !maximum.IsEmpty();
   if (axis.hasLimits) {
-    axis.minimum = ToLimit(minimum);
-    axis.maximum = ToLimit(maximum);
+    axis.minimum = ToLimit<double>(L"minvalue", minimum);
+    axis.maximum = ToLimit<double>(L"maxvalue", maximum);
   }
   const bool isRotation = axis.type == Types::Rotation;
   if (!FindWord(Get(element, L"pos"), kPositions, axis.position) &&
@@ -125,7 +117,7 @@ void ReadAxis(const TiXmlElement& element, krGenericPostDef& definition) {
     ReadWholeAxis(element, axis);
   } else {
     axis.hasLimits = !value.IsEmpty();
-    if (axis.hasLimits) axis.minimum = axis.maximum = ToNumber<double>(value);
+    if (axis.hasLimits) axis.minimum = axis.maximum = ToNumber<double>(L"value", value);
   }
   axis.order = ReadOrder(element, axis, definition);
   // Machines that are detected automatically have at most five axes, but for chain saws.
@@ -162,7 +154,7 @@ void ReadTransform(const TiXmlElement& element, krGenericPostDef& definition) {
   tokens.Tokenize(Get(element, L"initialvalue"));
   Matrix matrix;
   if (tokens.GetTokenCount() == 16) {
-    for (size_t i = 0; i < 16; ++i) matrix.values[i] = ToNumber<double>(tokens.GetToken(i));
+    for (size_t i = 0; i < 16; ++i) matrix.values[i] = ToNumber<double>(L"initialvalue", tokens.GetToken(i));
   } else {
     matrix(0, 0) = 0;
   }
@@ -172,7 +164,7 @@ void ReadTransform(const TiXmlElement& element, krGenericPostDef& definition) {
 void ReadAdditionalAxis(const TiXmlElement& element, krGenericPostDef& definition) {
   const krstring name = Get(element, L"id");
   if (HasWholeAxes(definition) || definition.detectionMode == Modes::NotSet || name.IsEmpty()) return;
-  const double value = ToNumber<double>(Get(element, L"value"));
+  const double value = GetNumber<double>(element, L"value");
   const auto isSame = [&](const auto& axis) { return axis.first == name; };
   auto& axes = definition.additionalAxes;
   if (std::none_of(axes.begin(), axes.end(), isSame)) axes.emplace_back(name, value);
@@ -198,7 +190,7 @@ void ReadElement(std::span<const Element> elements, const TiXmlElement& element,
                  krGenericPostDef& definition) {
   const krstring name = element.Value();
   for (const auto& [word, read] : elements) {
-    if (Is(name, word)) read(element, definition);
+    if (Is(name, word)) At(element, [&] { read(element, definition); });
   }
 }
 
@@ -275,7 +267,7 @@ void Reader::ReadPostElement(const TiXmlElement& element, krGenericPostDef& defi
   if (element.ValueStr() != "orxParam") return;
   post::krORXParam settings = defaultSettings_.value_or(post::krORXParam(definition.GetUnits()));
   settings.ChangeUnits(definition.GetUnits());
-  post::ReadSettings(element, settings, definition.outputFormats);
+  At(element, [&] { post::ReadSettings(element, settings, definition.outputFormats); });
   definition.settings = settings;
 }
 
@@ -286,11 +278,11 @@ krGenericPostDef Reader::ReadDefinition(const TiXmlElement& element, const krGen
     if (!definition.id.IsEmpty()) throw krPostException(5059);
     return definition;
   }
-  if (IsNewer(common)) ReadModeAndType(element, definition);
+  if (IsNewer(common)) At(element, [&] { ReadModeAndType(element, definition); });
   for (auto child = element.FirstChildElement(); child; child = child->NextSiblingElement()) {
     ReadPostElement(*child, definition);
   }
-  Complete(definition);
+  At(element, [&] { Complete(definition); });
   return definition;
 }
 

@@ -91,6 +91,7 @@ class Interpreter {
 
   void OrderRotations();
   void OrderAxes();
+  krstring DescribeTranslations() const;
   Kinds GetKind() const;
   krMachDefData MakeData() const;
   void CheckTransforms() const;
@@ -338,10 +339,25 @@ void Interpreter::OrderRotations() {
   }
 }
 
+// What the machine has of a tool, a workpiece and the translations between them.
+krstring Interpreter::DescribeTranslations() const {
+  const auto isMissing = [&](const krstring& name) { return !objects_.contains(name); };
+  if (isMissing(result_.toolName)) return L"The tool is missing: a <geometry> with the objtype \"tool\"";
+  if (isMissing(result_.workpieceName))
+    return L"The workpiece is missing: a <geometry> with the objtype \"workpiece\"";
+  krstring found;
+  for (const post::LinearAxis& axis : linearAxes_) {
+    if (!axis.name.IsEmpty()) found += (found.IsEmpty() ? L" \"" : L", \"") + axis.name + L"\"";
+  }
+  return L"Translations that carry the tool or the workpiece:" +
+         (found.IsEmpty() ? krstring(L" none") : found);
+}
+
 void Interpreter::OrderAxes() {
   const auto isMissing = [](const auto& axis) { return axis.name.IsEmpty(); };
   if (linearAxes_.size() < 3 || std::any_of(linearAxes_.begin(), linearAxes_.end(), isMissing)) {
-    throw krPostException(5037);
+    const misc::krException cause(0, DescribeTranslations());
+    throw krPostException(5037, &cause);
   }
   if (std::any_of(rotaryAxes_.begin(), rotaryAxes_.end(), isMissing)) throw krPostException(5003);
   if (!AreNamesGiven()) {

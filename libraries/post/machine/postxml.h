@@ -9,9 +9,12 @@
 namespace post::xml {
 
 using misc::krstring;
+using rigkit::xml::At;
 using rigkit::xml::Get;
+using rigkit::xml::GetNumber;
 using rigkit::xml::Is;
 using rigkit::xml::Set;
+using rigkit::xml::ToLimit;
 using rigkit::xml::ToNumber;
 using Point = krGenericPostDef::Point;
 using Matrix = krGenericPostDef::Matrix;
@@ -57,8 +60,8 @@ inline bool HasPoint(const TiXmlElement& element, const Names3& names) {
 }
 // Raises 2579 where one of the numbers is missing.
 inline Point GetPoint(const TiXmlElement& element, const Names3& names) {
-  return {ToNumber<double>(Get(element, names[0])), ToNumber<double>(Get(element, names[1])),
-          ToNumber<double>(Get(element, names[2]))};
+  return {GetNumber<double>(element, names[0]), GetNumber<double>(element, names[1]),
+          GetNumber<double>(element, names[2])};
 }
 inline void SetPoint(TiXmlElement& element, const Names3& names, const Point& point,
                      unsigned short decimals = 8) {

@@ -141,14 +141,14 @@ class Reader {
     if (Find(key) && (Is(text_, L"true") || Is(text_, L"false"))) value = Is(text_, L"true");
   }
   void Number(const wchar_t* key, double& value, int = 0) {
-    if (Find(key)) value = Is(text_, kNoLimit) ? krORXParam::NoLimit : ToNumber<double>(text_);
+    if (Find(key)) value = Is(text_, kNoLimit) ? krORXParam::NoLimit : ToNumber<double>(key, text_);
   }
   template <class Enum>
   void Word(const krstring& key, Enum& value, std::span<const wchar_t* const> words) {
     if (Find(key)) FindWord(text_, words, value);
   }
   void PoleAngleTolerance(const wchar_t* key, krORXParam& settings) {
-    if (Find(key)) settings.SetPoleAngleTolerance(ToNumber<double>(text_));
+    if (Find(key)) settings.SetPoleAngleTolerance(ToNumber<double>(key, text_));
   }
   void StartTranslation(const wchar_t* key, krORXParam& settings) {
     if (!Find(key)) return;
@@ -187,7 +187,7 @@ void Reader::Directions(const wchar_t* key, std::vector<Point>& directions) {
   if (!Find(key)) return;
   size_t attributes = 0;
   for (const TiXmlAttribute* a = param_.FirstAttribute(); a; a = a->Next()) ++attributes;
-  const double count = ToNumber<double>(text_);
+  const double count = ToNumber<double>(key, text_);
   std::vector<Point> found;
   for (size_t i = 0; i < attributes && static_cast<double>(i) < count; ++i) {
     Point direction;
@@ -201,8 +201,8 @@ void ReadOutputFormat(const TiXmlElement& param, Reader& reader, kr5axControlDef
     kr5axControlDef::Axis& axis = formats.axes[i];
     reader.Word(GetOutputFormatKey(i), axis.format, kOutputFormats);
     if (!reader.IsDone()) continue;
-    if (!Get(param, L"min").IsEmpty()) axis.min = ToNumber<double>(Get(param, L"min"));
-    if (!Get(param, L"max").IsEmpty()) axis.max = ToNumber<double>(Get(param, L"max"));
+    if (!Get(param, L"min").IsEmpty()) axis.min = GetNumber<double>(param, L"min");
+    if (!Get(param, L"max").IsEmpty()) axis.max = GetNumber<double>(param, L"max");
   }
 }
 
@@ -228,9 +228,11 @@ void ReadSettings(const TiXmlElement& element, krORXParam& settings, kr5axContro
   outputFormats = {};
   for (const TiXmlElement* param = element.FirstChildElement("param"); param;
        param = param->NextSiblingElement("param")) {
-    Reader reader(*param);
-    CodeSettings(settings, reader);
-    ReadOutputFormat(*param, reader, outputFormats);
+    At(*param, [&] {
+      Reader reader(*param);
+      CodeSettings(settings, reader);
+      ReadOutputFormat(*param, reader, outputFormats);
+    });
   }
 } catch (const misc::krException& exception) {
   throw krPostException(5123, &exception);

@@ -39,7 +39,7 @@ mmedia::krColor GetColor(const TiXmlElement& element, const Triple& triple, cons
 
 float GetFraction(const TiXmlElement& element, const wchar_t* name) {
   const krstring text = Get(element, name);
-  return text.IsEmpty() ? 0 : ToNumber(text);
+  return text.IsEmpty() ? 0 : ToNumber(name, text);
 }
 
 // Empty for a file that doesn't exist under either of its names.
@@ -100,7 +100,8 @@ krRigkitMachDef::Object krBodyReader::ReadBody(const TiXmlElement& element) {
   } else {
     const bool isStock = type == StockGeometry || type == InitialStock;
     const MeshFile file = isStock ? ReadStockMesh(fileName) : ReadMesh(fileName);
-    if (loadMeshes_ && !file.path.IsEmpty() && FindMeshFile(file.path).IsEmpty())
+    // Workpieces get a stock that no file may stand behind.
+    if (loadMeshes_ && !isStock && !file.path.IsEmpty() && FindMeshFile(file.path).IsEmpty())
       os::WriteDebugOutput(L"Missing mesh file " + file.path.Wide() + L"\n");
     const auto polygonal = MakeBody(element, type, file).DynamicCast<mkdPolygonalGeometry>();
     polygonal->SetHeaderData(file.headerData);

@@ -23,14 +23,6 @@ Names Split(const krstring& text) {
   return tokenizer.GetTokens();
 }
 
-// A limit may be infinite.
-double ToLimit(const krstring& text) {
-  double limit;
-  misc::FromString(text, limit);
-  if (std::isnan(limit)) throw krmiscException(2579);
-  return limit;
-}
-
 class Reader {
  public:
   Reader(const krstring& path, const krMachineReadOptions& options)
@@ -41,7 +33,7 @@ class Reader {
         bodies_(stream_, *machine_, options.loadMeshes) {}
 
   misc::krAutoPointer<krRigkitMachDef> Read(const TiXmlDocument& document) {
-    if (const TiXmlElement* data = FindMachineData(document)) ReadMachineData(*data);
+    if (const TiXmlElement* data = FindMachineData(document)) At(*data, [&] { ReadMachineData(*data); });
     ReadContent(document);
     for (const auto& [id, pair] : collisionPairs_) machine_->AddCollisionGroup(id, pair.group1, pair.group2);
     AddMissingStocks({});
@@ -92,7 +84,7 @@ void Reader::ReadMachineData(const TiXmlElement& element) {
   machine_->SetName(Get(element, L"name"));
   machine_->SetController(Get(element, L"controller"));
   const krstring version = Get(element, L"version"), units = Get(element, L"units");
-  machine_->SetVersion(version.IsEmpty() ? 1 : ToNumber(version));
+  machine_->SetVersion(version.IsEmpty() ? 1 : ToNumber(L"version", version));
   if (Is(units, L"inch")) {
     machine_->ChangeUnits(measures::krUnitsFactory::Inch, true);
   } else if (units.IsEmpty()) {
@@ -113,11 +105,11 @@ void Reader::ReadContent(const TiXmlNode& parent) {
     if (Is(name, L"machine_data")) {
       for (auto view = element->FirstChildElement("view_transform"); view;
            view = view->NextSiblingElement("view_transform"))
-        machine_->SetViewTransform(ReadMatrix(*view, L"view_transform"));
+        At(*view, [&] { machine_->SetViewTransform(ReadMatrix(*view, L"view_transform")); });
     } else if (Is(name, L"collcheck")) {
       ReadCollisionCheck(*element);
     } else if (Is(name, L"preprocessor")) {
-      ReadPreprocessor(*element);
+      At(*element, [&] { ReadPreprocessor(*element); });
     } else if (Is(name, L"magazine")) {
       ReadMagazines(*element);
     } else {
@@ -169,7 +161,7 @@ void Reader::ReadChildren(const TiXmlElement& parent, const Object& carrier, con
 
 // A body carries nothing: what stands inside its element stands beside it.
 void Reader::ReadBody(const TiXmlElement& element, const Object& carrier, const krstring& magazine) {
-  machine_->AddObject(bodies_.ReadBody(element), carrier, magazine);
+  At(element, [&] { machine_->AddObject(bodies_.ReadBody(element), carrier, magazine); });
   ReadChildren(element, carrier, magazine);
 }
 
@@ -178,12 +170,15 @@ void Reader::ReadObject(const TiXmlElement& element, const Object& carrier, cons
   if (Is(kind, L"geometry")) return ReadBody(element, carrier, magazine);
   const bool isAxis = Is(kind, L"axis"), isTransform = Is(kind, L"transform");
   if (!isAxis && !isTransform && !Is(kind, L"revolving_set")) return;
-  if (name.IsEmpty()) throw krRigKitMachDefSemanticException(1, L": empty axis name encountered.");
 
-  const Object object = isAxis        ? Object(ReadAxis(element, name))
-                        : isTransform ? Object(ReadTransform(element, name, !magazine.IsEmpty()))
-                                      : ReadRevolvingSet(element, name);
-  machine_->AddObject(object, carrier, magazine);
+  Object object;
+  At(element, [&] {
+    if (name.IsEmpty()) throw krRigKitMachDefSemanticException(1, L": empty axis name encountered.");
+    object = isAxis        ? Object(ReadAxis(element, name))
+             : isTransform ? Object(ReadTransform(element, name, !magazine.IsEmpty()))
+                           : ReadRevolvingSet(element, name);
+    machine_->AddObject(object, carrier, magazine);
+  });
   // What hung below a mount adapter has stood in magazines since 1.8.
   if (machine_->GetVersion() >= 1.8f && krObjGetType::GetType(*object) == MountAdapter) return;
   ReadChildren(element, object, magazine);
@@ -194,14 +189,15 @@ misc::krAutoPointer<const misc::krValueValidator> ReadValidator(const TiXmlEleme
   const krstring type = Get(element, L"valuetype");
   if (Is(type, L"cont")) return {};
   if (Is(type, L"discrete_stepped")) {
-    const double step = ToNumber<double>(Get(element, L"step"));
+    const double step = GetNumber<double>(element, L"step");
     return misc::MakeAutoPointer<const misc::krSteppingBasedDiscreteValueValidator>(
         axis.GetMinValue(), axis.GetMaxValue(), step == 0 ? 1 : step);
   }
   // The values may also stand in place of the type.
   std::vector<double> values;
-  for (const krstring& value : Split(Is(type, L"discrete_list") ? Get(element, L"values") : type))
-    values.push_back(ToNumber<double>(value));
+  const wchar_t* const attribute = Is(type, L"discrete_list") ? L"values" : L"valuetype";
+  for (const krstring& value : Split(Get(element, attribute)))
+    values.push_back(ToNumber<double>(attribute, value));
   if (values.empty()) return {};
   return misc::MakeAutoPointer<const misc::krListBasedDiscreteValueValidator>(values);
 }
@@ -218,7 +214,7 @@ double ChooseStart(double low, double high) {
 void ReadLimits(const TiXmlElement& element, mkdAxis& axis) {
   const krstring minimum = Get(element, L"minvalue"), maximum = Get(element, L"maxvalue");
   if (minimum.IsEmpty() && maximum.IsEmpty()) return;
-  const double low = ToLimit(minimum), high = ToLimit(maximum);
+  const double low = ToLimit<double>(L"minvalue", minimum), high = ToLimit<double>(L"maxvalue", maximum);
   const double start = ChooseStart(low, high);
   axis.SetMinValue(low);
   axis.SetMaxValue(high);
@@ -238,7 +234,7 @@ misc::krAutoPointer<mkdAxis> Reader::ReadAxis(const TiXmlElement& element, const
   axis->SetValueValidator(ReadValidator(element, *axis));
   const krstring initialValue = Get(element, L"initial_value"), showSlider = Get(element, L"show_slider");
   if (!initialValue.IsEmpty()) {
-    const double value = ToNumber<double>(initialValue);
+    const double value = ToNumber<double>(L"initial_value", initialValue);
     axis->SetInitialValue(value);
     if (axis->GetMinValue() <= value && value <= axis->GetMaxValue()) axis->SetValue(value);
   }
@@ -280,7 +276,7 @@ Matrix Reader::ReadMatrix(const TiXmlElement& element, const krstring& name) con
   const Names numbers = Split(Get(element, L"initialvalue"));
   Matrix matrix;
   if (numbers.size() == std::size(matrix.values)) {
-    for (size_t i = 0; i < numbers.size(); ++i) matrix.values[i] = ToNumber(numbers[i]);
+    for (size_t i = 0; i < numbers.size(); ++i) matrix.values[i] = ToNumber(L"initialvalue", numbers[i]);
   } else {
     matrix.values[0] = 0;  // not rigid: the user learns of it
   }

@@ -4,6 +4,7 @@
 
 #include <sstream>
 
+#include "misc/tests/fulldisk.h"
 #include "misc/tests/scratchfolder.h"
 #include "nurbs/opencascade/cadmodel.h"
 
@@ -32,6 +33,21 @@ TEST(krIGESTranslator, FilesRoundTrip) {
   EXPECT_EQ(2u, curves.Size());
 }
 
+TEST(krIGESTranslator, AFullDiskLeavesTheOldFile) {
+  const ScratchFolder folder;
+  krCurvArray curves;
+  krIGESTranslator::IGESWrite(folder.Path("a.igs"), {}, curves, {{1, 2, 3}}, kInch, 0.01);
+  const std::string old = folder.Stored("a.igs");
+  curves.AddCurve(krCurve({{0, 0, 0}, {2, 0, 0}}, {1, 1}, 1, {0, 0, 1, 1}));
+  {
+    const FullDisk full(old.size() / 2);
+    EXPECT_THROW(krIGESTranslator::IGESWrite(folder.Path("a.igs"), {}, curves, {}, kInch, 0.01),
+                 misc::krException);
+  }
+  EXPECT_EQ(folder.Stored("a.igs"), old);
+  EXPECT_EQ(folder.CountEntries(), 1);
+}
+
 TEST(krDXFTranslator, DrawingsGiveChains) {
   const std::wstring lines = L"0\nLINE\n10\n0\n20\n0\n11\n1\n21\n0\n0\nLINE\n10\n1\n20\n1\n11\n1\n21\n0\n";
   krCurvArray curves;
@@ -42,6 +58,22 @@ TEST(krDXFTranslator, DrawingsGiveChains) {
   EXPECT_EQ(curves[0].Length(), 2);
   EXPECT_THROW(krDXFTranslator::DXFRead(L"missing.dxf", curves), misc::krException);
   EXPECT_EQ(curves.Size(), 1);
+}
+
+// The first opens like a file, the second is one of a disk that fails.
+TEST(CadTranslators, WhatCanNotBeReadIsAnError) {
+  const ScratchFolder folder;
+  for (const misc::krstring& path : {folder.Path(""), misc::krstring(L"/proc/self/mem")}) {
+    SCOPED_TRACE(misc::ToNarrowString(path));
+    krSurfArray surfaces;
+    krCurvArray curves;
+    krIGESTranslator::Points points;
+    EXPECT_THROW(krSTEPTranslator::STEPReadAndScale(path, surfaces, curves, points, kInch),
+                 misc::krException);
+    EXPECT_THROW(krIGESTranslator::IGESRead(path, surfaces, curves, points, nullptr, nullptr),
+                 misc::krException);
+    EXPECT_THROW(krDXFTranslator::DXFRead(path, curves), misc::krException);
+  }
 }
 
 }  // namespace

@@ -335,7 +335,8 @@ CreateCutsForRadiusResult CreateCutsForRadius(const StockAndPartSlices& slices,
                                               const SegmentVec& trimContours,
                                               const rotary::krRotaryConfig& config, rotary::Logger& logger,
                                               rotary::DebugHelper& debug, const std::string& prefix) {
-  if (config.useStock && !slices.stock) return {};
+  // Pockets that are hardly larger than a point have no unwrapped loops.
+  if ((config.useStock && !slices.stock) || slices.part.GetUnwrappedLoops().empty()) return {};
   return RadiusPipeline(slices, config, logger, debug, prefix).Run(trimContours);
 }
 

@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "cadcam/mesh/mergemeshpoints.h"
+#include "cadcam/tools/krtoolfinder.h"
 #include "engine/job/c5axistool.h"
 #include "engine/job/kr5axgeoset.h"
 #include "params/kr5axparams.h"
@@ -68,6 +69,8 @@ krRotaryConfig::MeshPointer JoinMeshes(const kr5axMeshes& meshes) {
 }
 
 void ReadTool(const kr5axParams& params, const RotaryParams& rotaryParams, krRotaryConfig& config) {
+  if (!cadcam::krToolFinder::IsRevolvedTool(*config.tool->GetTool()))
+    Fail(L"the tool must be a mill or another one that turns");
   config.toolRadius = config.tool->GetDiameter() / 2;
   config.stepOver = params.GetMaxStepoverDistance();
   config.depthStep = rotaryParams.GetMachiningAreaRoughingParams().GetDepthStep();

@@ -13,6 +13,17 @@ namespace {
 using Mesh = misc::krAutoPointer<cadcam::krTMesh<double>>;
 using StockType = krCollCtrlOpStockParams::StockType;
 
+// Before the user has waited for anything.
+void RequireMill(const C5AxisTool& tool) try {
+  tool.GetDiameter();
+  tool.GetCornerRadius();
+} catch (const misc::krException& exception) {
+  throw misc::krException(0,
+                          L"Turn-milling takes end mills, ball mills and other mills with one corner radius, "
+                          L"and tools of revolution that are given by their profile",
+                          &exception);
+}
+
 // A copy of its own: the meshes are the host's.
 Mesh JoinForHost(const TurnMillMeshes& stock) {
   const Mesh joined = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*stock.front());
@@ -69,6 +80,7 @@ void TPCreatorTurnMill::CreateToolPath() {
 }
 
 void TPCreatorTurnMill::CreateCuts(TPCuts& cuts) {
+  RequireMill(tool_);
   const kr5axGeoSet& geometry = arguments_.geoSet;
   TurnMillSettings settings = ReadTurnMillParams(params_, tool_);
   RequireTurnMillGeometry(params_, geometry);

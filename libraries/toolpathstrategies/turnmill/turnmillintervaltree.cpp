@@ -24,13 +24,15 @@ int GetLevelCount(const TurnMillSettings& settings) {
   return std::max(static_cast<int>(count), 0);
 }
 
-// Where the polylines cross the levels, in rising order on each. A level is crossed by what rises from it,
-// not by what ends on it.
+// Where the polylines cross the levels, or places so far above them, in rising order on each. A level is
+// crossed by what rises from it, not by what ends on it. What lies higher by the slack at most still ends
+// there.
 std::vector<std::vector<double>> CollectLevelCrossings(const TurnMillPolylines& polylines,
-                                                       const TurnMillSettings& settings) {
+                                                       const TurnMillSettings& settings, double above,
+                                                       double slack) {
   std::vector<std::vector<double>> levels(GetLevelCount(settings));
   const auto getLevel = [&](double v) {
-    const double level = std::ceil((v - settings.minV) / settings.depthStep);
+    const double level = std::ceil((v - above - slack - settings.minV) / settings.depthStep);
     return static_cast<size_t>(std::clamp(level, 0.0, static_cast<double>(levels.size())));
   };
   for (const auto& polyline : polylines) {
@@ -39,7 +41,8 @@ std::vector<std::vector<double>> CollectLevelCrossings(const TurnMillPolylines& 
       const auto &p = points[i - 1], &q = points[i];
       const auto [first, last] = std::minmax({getLevel(p.y), getLevel(q.y)});
       for (size_t level = first; level < last; ++level) {
-        const double v = level * settings.depthStep + settings.minV;
+        const auto [lowest, highest] = std::minmax(p.y, q.y);
+        const double v = std::clamp(level * settings.depthStep + settings.minV + above, lowest, highest);
         levels[level].push_back((v - p.y) * (q.x - p.x) / (q.y - p.y) + p.x);
       }
     }
@@ -94,9 +97,20 @@ double GetNearest(const std::vector<Interval>& stretches, double u) {
 
 TurnMillIntervalTree::TurnMillIntervalTree(const TurnMillSettings& settings, const TurnMillPolylines& part,
                                            const TurnMillPolylines& stock)
-    : settings_(settings), part_(part), stock_(stock) {
-  const auto partCrossings = CollectLevelCrossings(part, settings),
-             stockCrossings = CollectLevelCrossings(stock, settings);
+    : settings_(settings),
+      part_(part),
+      stock_(stock),
+      slack_(2 * settings.cutTolerance),
+      radialSlack_(std::min(slack_, settings.depthStep / 2)) {
+  for (const auto& polyline : stock) {
+    for (const auto& point : polyline.GetPoints()) {
+      stockStart_ = std::min(stockStart_, point.x);
+      stockEnd_ = std::max(stockEnd_, point.x);
+    }
+  }
+  // A cylinder's profile wavers by a part of the tolerance, also where a level lies right on it.
+  const auto partCrossings = CollectLevelCrossings(part, settings, 0, settings.cutTolerance / 2),
+             stockCrossings = CollectLevelCrossings(stock, settings, radialSlack_, 0);
   size_t firstAbove = 0;
   for (size_t level = partCrossings.size(); level-- > 1;) {  // the innermost is never cut
     const double v = level * settings.depthStep + settings.minV;
@@ -110,8 +124,11 @@ TurnMillIntervalTree::TurnMillIntervalTree(const TurnMillSettings& settings, con
       node.uEnd = std::min(boundaries[i].u, settings.axialLimitEnd);
       if (node.uStart >= node.uEnd) continue;
       node.v = v;
-      node.startOnPart = boundaries[i - 1].isOnPart && node.uStart == boundaries[i - 1].u;
-      node.endOnPart = boundaries[i].isOnPart && node.uEnd == boundaries[i].u;
+      const bool startsAtLimit = node.uStart > boundaries[i - 1].u, endsAtLimit = node.uEnd < boundaries[i].u;
+      node.startOnPart = boundaries[i - 1].isOnPart && !startsAtLimit;
+      node.endOnPart = boundaries[i].isOnPart && !endsAtLimit;
+      node.startInAir = !boundaries[i - 1].isOnPart && !startsAtLimit;
+      node.endInAir = !boundaries[i].isOnPart && !endsAtLimit;
       node.active = v <= settings.radialLimitEnd;
       AddNode(node, firstAbove, lastAbove);
     }
@@ -120,10 +137,10 @@ TurnMillIntervalTree::TurnMillIntervalTree(const TurnMillSettings& settings, con
 }
 
 void TurnMillIntervalTree::AddNode(krTurnMillingIntervalNode node, size_t firstAbove, size_t lastAbove) {
-  const double slack = 2 * settings_.cutTolerance;
   std::vector<size_t> parents;
   for (size_t i = firstAbove; i < lastAbove; ++i)
-    if (nodes_[i].uEnd + slack >= node.uStart && node.uEnd + slack >= nodes_[i].uStart) parents.push_back(i);
+    if (nodes_[i].uEnd + slack_ >= node.uStart && node.uEnd + slack_ >= nodes_[i].uStart)
+      parents.push_back(i);
   if (node.active) SetCut(node, parents);
   node.parentCount = parents.size();
   for (const size_t parent : parents) nodes_[parent].children.push_back(nodes_.size());
@@ -143,7 +160,6 @@ void TurnMillIntervalTree::SetCut(krTurnMillingIntervalNode& node, const std::ve
   }
 
   // The tool may go only where the level above is cleared, else it would cut two steps deep.
-  const double slack = 2 * settings_.cutTolerance;
   std::vector<Interval> cleared;
   const auto add = [&](double from, double to) {
     from = std::max(from, node.uStart);
@@ -153,16 +169,41 @@ void TurnMillIntervalTree::SetCut(krTurnMillingIntervalNode& node, const std::ve
   double done = node.uStart;
   for (const size_t i : parents) {
     const krTurnMillingIntervalNode& parent = nodes_[i];
-    if (parent.uStart - done > slack) add(done, parent.uStart);
+    if (parent.uStart - done > slack_) add(done, parent.uStart);
     if (!parent.active) add(parent.uStart, parent.uEnd);
-    if (parent.isCut) add(parent.cutStart, parent.cutEnd);
+    if (parent.isCleared) add(parent.cutStart, parent.cutEnd);
     done = parent.uEnd;
   }
-  if (parents.empty() || node.uEnd - done > slack) add(done, node.uEnd);
+  if (parents.empty() || node.uEnd - done > slack_) add(done, node.uEnd);
 
-  node.isCut = !cleared.empty();
+  node.isCleared = !cleared.empty();
   node.cutStart = GetNearest(cleared, start);
   node.cutEnd = GetNearest(cleared, end);
+  if (!node.isCleared) return;
+
+  for (const size_t i : parents)
+    node.endsClearedFrom = std::min(node.endsClearedFrom, nodes_[i].endsClearedFrom);
+  const double lowest = GetLowestPlaceAtEnds(node);
+  node.isCut = !TouchesOnly(node) && lowest < node.endsClearedFrom - radialSlack_;
+  if (node.isCut) node.endsClearedFrom = lowest;
+}
+
+// Whether the tool gets no farther than to where it leaves the stock.
+bool TurnMillIntervalTree::TouchesOnly(const krTurnMillingIntervalNode& node) const {
+  const auto [first, last] = std::minmax(node.cutStart, node.cutEnd);
+  return (node.startInAir && last - node.uStart <= slack_) || (node.endInAir && node.uEnd - first <= slack_);
+}
+
+// Round corners begin to cut the ends of the stock above the tip. A cut that gets less far into them than the
+// one above it may stay in what that has cleared.
+double TurnMillIntervalTree::GetLowestPlaceAtEnds(const krTurnMillingIntervalNode& node) const {
+  const auto [first, last] = std::minmax(node.cutStart, node.cutEnd);
+  const double corner = settings_.tool->GetCornerRadius();
+  double missing = 0;  // of the corner
+  if (node.startInAir) missing = std::max(missing, corner - (last - stockStart_));
+  if (node.endInAir) missing = std::max(missing, corner - (stockEnd_ - first));
+  missing = std::min(missing, corner);
+  return node.v + corner - std::sqrt(corner * corner - missing * missing);
 }
 
 uint32_t TurnMillIntervalTree::GetRotationDirection(bool isBackwards) const {

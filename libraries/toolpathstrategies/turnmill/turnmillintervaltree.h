@@ -12,10 +12,13 @@ struct krTurnMillingIntervalNode {
   double uStart = 0, uEnd = 0;
   double v = 0;
   bool startOnPart = false, endOnPart = false;  // the interval ends there at a wall of the part
+  bool startInAir = false, endInAir = false;    // or with the stock; else at an axial limit
   bool active = true;                           // within the radial limits
-  bool isCut = false;                           // between these two
+  bool isCleared = false;                       // between these two, once it is done
   double cutStart = 0, cutEnd = 0;
-  size_t parentCount = 0;  // those that are not done
+  bool isCut = false;                                   // not where nothing is left to cut there
+  double endsClearedFrom = TurnMillSettings::kNoLimit;  // the least radius of cuts into the stock's ends
+  size_t parentCount = 0;                               // those that are not done
   std::vector<size_t> children;
 };
 
@@ -37,6 +40,8 @@ class TurnMillIntervalTree {
 
   void AddNode(krTurnMillingIntervalNode node, size_t firstAbove, size_t lastAbove);
   void SetCut(krTurnMillingIntervalNode& node, const std::vector<size_t>& parents) const;
+  bool TouchesOnly(const krTurnMillingIntervalNode& node) const;
+  double GetLowestPlaceAtEnds(const krTurnMillingIntervalNode& node) const;
   uint32_t GetRotationDirection(bool isBackwards) const;
   TurnMillMove::Point GetCutPoint(const krTurnMillingIntervalNode& node, bool isStart,
                                   bool isBackwards) const;
@@ -45,5 +50,7 @@ class TurnMillIntervalTree {
 
   const TurnMillSettings settings_;
   const TurnMillPolylines part_, stock_;
+  const double slack_, radialSlack_;  // where no more than that stands there is nothing to cut
+  double stockStart_ = TurnMillSettings::kNoLimit, stockEnd_ = -TurnMillSettings::kNoLimit;
   Nodes nodes_;
 };

@@ -89,8 +89,8 @@ TEST(PolygonBoolean, CombinesRegions) {
       {"hole met", frame, inner, Operation::Intersection, 0, 0},
       {"island in a hole", island, apart, Operation::Union, 4, 17},
       {"equal", square, square, Operation::SymmetricDifference, 0, 0},
-      {"rests that touch", comb, otherComb, Operation::SymmetricDifference, 3, 17},
-      {"notch filled", {MakeSquare(1.5, 3.5, 0.5)}, pinched, Operation::Union, 1, 9},
+      {"rests that touch", comb, otherComb, Operation::SymmetricDifference, 2, 17},
+      {"notch filled", {MakeSquare(1.5, 3.5, 0.5)}, pinched, Operation::Union, 2, 9},
       {"notch and hole left", {MakeSquare(2.5, 2.5, 1.5)}, otherPinched, Operation::Difference, 1, 2},
       {"ring in common", chain, otherChain, Operation::Intersection, 1, 7},
       {"nothing added", square, {}, Operation::Union, 1, 16},
@@ -224,6 +224,34 @@ TEST(PolygonBoolean, KeepsArcs) {
   ASSERT_EQ(ring.size(), 2u);
   EXPECT_EQ(ring[0].GetElements().size() + ring[1].GetElements().size(), 2u);
   EXPECT_NEAR(GetArea(ring), 3 * mathdef::kPi, 1e-9);
+}
+
+// A tool's way along a path: half circles lie on top of each other at its corners.
+TEST(PolygonBoolean, KeepsArcsOfSlotsAlongAPath) {
+  const auto makeSlot = [](const Point& from, const Point& to, double radius) {
+    const Point way = to - from, left = Point(-way.y, way.x) * (radius / way.Length());
+    Contour slot;
+    slot.AddGeometry(misc::MakeAutoPointer<kr2dLine<double>>(from - left, to - left));
+    slot.AddGeometry(misc::MakeAutoPointer<kr2dArc<double>>(to, to - left, to + left, false));
+    slot.AddGeometry(misc::MakeAutoPointer<kr2dLine<double>>(to + left, from + left));
+    slot.AddGeometry(misc::MakeAutoPointer<kr2dArc<double>>(from, from + left, from - left, false));
+    return slot;
+  };
+  for (const int count : {2, 40}) {
+    Contours path;
+    Point at;
+    for (int i = 0; i < count; ++i) {
+      const Point next = at + Point(std::cos(0.15 * i), std::sin(0.15 * i)) * 12;
+      path = kr2dPolygonBoolean::Run(path, {makeSlot(at, next, 2)}, Operation::Union, 0.001);
+      at = next;
+    }
+    ASSERT_EQ(path.size(), 1u);
+    // An arc at each end and outside of each corner, and two lines a slot. One may be cut by the start.
+    EXPECT_LE(path[0].GetElements().size(), 3 * count + 2);
+    // Each corner's overlap: two strips, less what the outer arc adds.
+    const double corner = 4 * std::tan(0.075) - 2 * 0.15;
+    EXPECT_NEAR(GetArea(path), count * 48 + 4 * mathdef::kPi - (count - 1) * corner, 0.001 * count);
+  }
 }
 
 // |a| + |b| = |a and b| + |a or b|, and the differences are what is left of each.

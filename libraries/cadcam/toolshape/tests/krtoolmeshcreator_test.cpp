@@ -349,5 +349,36 @@ TEST(ToolMeshCreator, OpticDiamonds) {
   }
 }
 
+// Stored jobs may hold such tools, so that they can be made.
+TEST(ToolMeshCreator, SaysWhyAToolHasNoMesh) {
+  const auto expectFailure = [](const auto& get, unsigned int code, const wchar_t* text) {
+    try {
+      get();
+      ADD_FAILURE() << code;
+    } catch (const misc::krException& exception) {
+      EXPECT_EQ(exception.GetErrorCode(), code);
+      EXPECT_EQ(exception.GetMessage(), text);
+    }
+  };
+  // Their blends touch no more than one of the profile arcs.
+  const krBarrelDProfMill::Shape shapes[] = {{77.722, 10.4836, 5.59706, 1.70837},
+                                             {40.2801, 8.23024, 3.1392, 2.05297, 9.85459, true},
+                                             {46.1626, 89.678, 77.4977, 5.93308}};
+  const double diameters[] = {13.8374, 8.12312, 29.9212}, flutes[] = {33.9808, 11.6511, 84.1132};
+  for (int i = 0; i < 3; ++i) {
+    const krBarrelDProfMill mill(
+        {kMetric, diameters[i], flutes[i], 100, krHolderDefinition(kMetric), krArborDefinition(kMetric)},
+        shapes[i]);
+    expectFailure([&] { GetMesh(mill, {.tolerance = 0.01}); }, 3438, L"cadcam error 3438.");
+    expectFailure([&] { krToolProfileContourExtractor::GetContour(mill); }, 3438, L"cadcam error 3438.");
+  }
+
+  const krTurningSolidDefinitionParameters usual(kMetric, krInsertType::Square, krHolderType::BoreA);
+  const krSquareTurningTool large(krHolderDefinition(krTurningSolidDefinition(usual)), {4.76, 0.8, 15.875});
+  expectFailure([&] { GetMesh(large, {.tolerance = 0.01}); }, 7053,
+                L"The outline of the holder crosses itself: its dimensions don't suit the insert.");
+  EXPECT_GT(GetMesh(large, {.tolerance = 0.01, .parts = CuttingPart}).GetNumberOfTriangles(), 0);
+}
+
 }  // namespace
 }  // namespace cadcam

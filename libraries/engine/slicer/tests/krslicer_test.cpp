@@ -303,6 +303,28 @@ TEST(krSlicer, FollowsNarrowGaps) {
   EXPECT_NEAR(outlines[0].SignedArea(), -(50 * 20 - 0.1 * 15), 0.2);
 }
 
+// A keyway that the tool just fits, also on the seam: on a few rays only it would be many places to plunge.
+TEST(krSlicer, FindsNarrowGapsOnAllRaysOrNone) {
+  for (const double middle : {0.0, 1.23}) {
+    for (const double tolerances : {0.5, 1.5, 3.0, 4.8, 5.2, 8.0}) {
+      krSlicerParams params = MakeParams(misc::MakeAutoPointer<CylinderLayer>(), [&](double u, double v) {
+        const double aside = 10 * std::abs(std::remainder(u - middle, 2 * pi));
+        return 0 < v && v < 20 && !(aside < tolerances * 0.01 / 2 && v > 5);
+      });
+      params.leastGap = 5 * params.calcTol;
+      size_t rays = 0, open = 0;
+      for (const krRay& ray : CreateRays(params)) {
+        if (ray.GetV() <= 5 || ray.GetV() >= 20) continue;
+        ++rays;
+        open += !CollidesAt(ray, middle) || !ray.GetPositions().empty();
+      }
+      EXPECT_GT(rays, 10);
+      EXPECT_TRUE(open == 0 || (open == rays && tolerances > 5))
+          << open << " of " << rays << " " << tolerances << " at " << middle;
+    }
+  }
+}
+
 // A shaft with flanks that is felt with a coarse comb: its outline is full of small teeth, and rays that
 // stand close still find new gaps on each other.
 TEST(krSlicer, RoughBodiesComeToAnEnd) {

@@ -95,6 +95,17 @@ TEST(krXMLInput, RefusesOtherMachines) {
   }
 }
 
+TEST(krXMLInput, SaysWhatTranslationsLack) {
+  for (const auto& [tree, cause] : {std::pair("X(Y(part)) Z()", L"tool is missing"),
+                                    {"X(Y()) Z(tool)", L"workpiece is missing"},
+                                    {"X(part) Z(tool)", L"\"X\", \"Z\""}}) {
+    const misc::krException exception =
+        misc::GetException([&] { krXMLInput::Interpret(*MakeTestMachine(tree), {}); });
+    EXPECT_EQ(exception.GetErrorCode(), 5037) << tree;
+    EXPECT_NE(exception.GetMessageWithHistory().Wide().find(cause), std::wstring::npos) << tree;
+  }
+}
+
 TEST(krXMLInput, AxesThatStandElsewhereDontMatter) {
   // Z stands at 15: what it carries is moved, but its transforms are none.
   const TestMachine machine = MakeTestMachine("part Z(X(Y(B(tool))))", {{'Z', {{0, 0, 1}, {}, 10, 20}}});

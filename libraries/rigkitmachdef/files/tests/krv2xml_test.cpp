@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "misc/files/krfilename.h"
+#include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
 #include "platform/os/debugoutput.h"
 #include "platform/os/tests/warnings.h"
@@ -124,6 +125,28 @@ TEST(krV2XMLReader, RefusesWhatIsNoMachine) {
     EXPECT_EQ(GetCodes([&] { ReadText(test.text); }).substr(0, test.codes.size()), test.codes);
   }
   EXPECT_EQ(GetCodes([] { krV2XMLReader::Read(L"missing.xml"); }), "175");
+}
+
+// The code and its text say what went wrong, the history tells the author of the file where.
+TEST(krV2XMLReader, SaysWhereTheFileIsWrong) {
+  const std::string axis = "<axis id='X' x='1' y='0' ";
+  const struct {
+    std::string element;
+    const wchar_t* message;
+  } cases[] = {
+      {"\n" + axis + "/>",
+       L"Conversion from string to value failed:\n\"z\" is missing:\n <axis> in line 2, \"X\""},
+      {axis + "z='0' minvalue='1'/>",
+       L"Conversion from string to value failed:\n\"maxvalue\" is missing:\n <axis> in line 1, \"X\""},
+      {axis + "z='0'>\n\n<axis id='C' x='1' y='O' z='1'/></axis>",
+       L"Conversion from string to value failed:\n\"y\" is no number but \"O\":\n <axis> in line 3, \"C\""},
+      {"\n<geometry name='a' objtype='housing'/>",
+       L"Unknown objtype: :\nhousing:\n <geometry> in line 2, \"a\""},
+  };
+  for (const auto& test : cases) {
+    const misc::krException exception = misc::GetException([&] { ReadText(Document(test.element)); });
+    EXPECT_EQ(exception.GetMessageWithHistory(), krstring(test.message));
+  }
 }
 
 TEST(krV2XMLReader, KindsOfTransformsAndBodies) {

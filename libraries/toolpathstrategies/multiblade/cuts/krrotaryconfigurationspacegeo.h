@@ -1,6 +1,7 @@
 // The surfaces and contours of an impeller that all its layers work on.
 #pragma once
 
+#include <initializer_list>
 #include <utility>
 #include <vector>
 
@@ -11,6 +12,8 @@
 #include "collision/checking/colloptmesh.h"
 #include "collision/collmap/krobstacles.h"
 #include "toolpathstrategies/multiblade/cuts/krbladerulings.h"
+
+class krImpellerOffsetAndClearanceParams;
 
 namespace RotConfSpace {
 
@@ -60,6 +63,28 @@ class krRotaryConfigurationSpaceGeo {
   // The distance to the edges of the blades; missing when none were found.
   const CurveDistance& GetSmartTrimCurves() const { return smartTrimCurves_; }
   void SetSmartTrimCurves(const CurveDistance& value) { smartTrimCurves_ = value; }
+
+  // What tools keep off. The first ones repeat themselves round the wheel, as often as sectorCount says. The
+  // stock changes from layer to layer: only these know it.
+  enum SurfaceKind : uint32_t {
+    Blades,
+    BladeExtensions,
+    Fillets,
+    Stock,
+    CheckSurfaces,
+    Check2Surfaces,
+    Collars,
+    Hub  // its mesh has the collars in it
+  };
+  struct Surface {
+    SurfaceKind kind;
+    const CollMesh& mesh;
+    const collMap::krObstacles& points;
+    double clearance;  // that the job asks for
+  };
+  // Those that there are, in the order of the kinds.
+  std::vector<Surface> GetSurfaces(std::initializer_list<SurfaceKind> kinds,
+                                   const krImpellerOffsetAndClearanceParams& offsets) const;
 
   std::vector<Meshes> separateBlades, bladesWithFillets;  // in rising angle
   Meshes fillets;

@@ -4,51 +4,21 @@
 // channels.
 #pragma once
 
-#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
-#include "collision/checking/krcollopparams.h"
-#include "mathdef/krangles.h"
-#include "misc/krupdatehandlerexecutant.h"
-#include "params/krimpellerparams.h"
-#include "params/krimpellerparamshelper.h"
-#include "params/krimpellertrimandextendparams.h"
-#include "toolpathstrategies/multiblade/cuts/krcontourcreator.h"
-#include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
-#include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
-#include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
-#include "toolpathstrategies/multiblade/layers/krimpellerlayercreatorparams.h"
-#include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
-#include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
-#include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
+#include <string>
 
-namespace cc {
-class krCollOpMeshSet;
-}
-class krOnTheFly5axData;
-class krProgressStep;
+#include "toolpathstrategies/multiblade/layers/krchannelclearing.h"
+#include "toolpathstrategies/multiblade/layers/krcutplacer.h"
+#include "toolpathstrategies/multiblade/layers/krcutshaper.h"
+#include "toolpathstrategies/multiblade/layers/krlayerrails.h"
+#include "toolpathstrategies/multiblade/layers/krlayerslicer.h"
+#include "toolpathstrategies/multiblade/layers/krlayertilting.h"
+#include "toolpathstrategies/multiblade/layers/krneededplaces.h"
 
 namespace RotConfSpace {
 
-class krAdaptiveTilter;
-class krBallOnContourCollisionChecker;
-class krCollCheck2Manifold;
-class krRecentMaps;
-class krSideTiltReportCreator;
-class krTiltCache;
-class krToolPositionCreator;
-struct krSlicerParams;
-
-class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
+class krImpellerLayerCreator {
  public:
-  // What the builder of all layers lends; any of it may be missing.
-  struct Surroundings {
-    misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;
-    misc::krAutoPointer<krProgressStep> progressStep;  // gives the next fractions of the progress
-    krOnTheFly5axData* onTheFlyData = nullptr;
-    misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;
-    misc::krAutoPointer<krTiltCache> tiltCache;
-    std::shared_ptr<krRecentMaps> recentMaps;
-    int likeSectorCount = 1;  // see krNewTilterParams
-  };
+  using Surroundings = krLayerTask::Surroundings;
 
   krImpellerLayerCreator(const krImpellerLayerCreatorParams& params, const krImpellerLayerInfo& info,
                          const Surroundings& surroundings);
@@ -56,135 +26,31 @@ class krImpellerLayerCreator : public krImpellerLayerCreatorParams {
   // Once for each creator. The layer is never empty, but has no cuts where nothing is left at its offsets.
   misc::krAutoPointer<krImpellerLayer> Create();
 
-  // Which parts of the tool are checked for collisions, with the job's clearances and these in addition. The
-  // tool may tilt by the angle, in degrees.
-  cc::krCollOpPartsParams MakeToolPartsBlock(double angle, double extraClearance) const;
+  // See krLayerTool.
+  cc::krCollOpPartsParams MakeToolPartsBlock(double angle, double extraClearance) const {
+    return tool_.MakeToolPartsBlock(angle, extraClearance);
+  }
 
  private:
-  // Making the creator
-  void SetUpPreFinish();
-  void SetUpPositions();
-  misc::krAutoPointer<krBallOnContourCollisionChecker> MakeBladeChecker(double clearance) const;
-  krToolObstacle MakeObstacle(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
-                              const cc::krCollOpPartsParams& parts, double tolerance, double clearance) const;
-  // What tools have to keep off besides the wheel, and by how much.
-  std::vector<std::pair<krRotaryConfigurationSpaceGeo::CollMesh, double>> GetCheckSurfaces() const;
-  void AddToRetractor(const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double clearance,
-                      bool isOnTheWayDown, bool isClamp = false);
-  cc::krCollOpPartsParams MakeLoweredToolBlock() const;
-  void AddToolBodyToRetractor();
-  void AddWaysToRetractor();
-  void SetUpBladeApproach();
-  misc::krAutoPointer<krUntouchedPlaces> MakeUntouchedPlaces() const;
-  void SetUpBarrelPositionCreator(krStaticPosCreator& creator) const;
-  std::optional<std::pair<double, double>> GetAxisLimit() const;  // in radians
-
   // The steps, in their order
-  void DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const;
-  bool DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
-                                        krRotaryConfigurationSpace& offsetSpace) const;
-  void DivideSharedAreas(krRotaryConfigurationSpace& space) const;
-  bool IsWithinBlade(const krToolPosition& position) const;
-  bool IsWithinBlade(const krRotaryConfigurationSpace& space, const krFlow& flow) const;
-  void DoConvertRoughingFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
-  void DoConvertBladeFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
-  void EraseHiddenBlades(krBlades& blades) const;
-  void DoPrepareHubShiftPattern(krImpellerLayer& layer) const;
-  void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
-  void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
-  void TakeGivenBlades(krImpellerLayer& layer) const;           // instead of slicing
-  double GetHeight(const krToolPosition::Point& center) const;  // of a ball above the layer
-  void DoProjectCuts(krBlades& blades) const;
-  void DoProjectCuts(krBlade& blade) const;
-  void DoPlaceTransition(krBlade& blade) const;
+  void TakeGivenBlades(krImpellerLayer& layer) const;  // instead of slicing
   void ArrangeCuts(krImpellerLayer& layer);
-  void OpenClosedCuts(krImpellerLayer& layer) const;
-  void DoSmoothOffsettedTool(krImpellerLayer& layer) const;
-  void DoCreateRails(krImpellerLayer& layer) const;
-  void DoCreateTiltLines(krImpellerLayer& layer) const;  // the rail of a given blade
   void PrepareTilting(krImpellerLayer& layer) const;
-  void DoEraseCutsBehindMaterial(krImpellerLayer& layer) const;
-  std::optional<krSetTiltInfo> MakeSetTiltInfo(const krImpellerLayer& layer) const;  // none for no cuts
-  void DoSetTiltInfo(krImpellerLayer& layer) const;
-  void DoAssignRulings(krImpellerLayer& layer) const;
-  void DoCreateTiltRailsByPreTilting(krImpellerLayer& layer) const;
-  void DoTrimSlices(krImpellerLayer& layer) const;
   void FinishCuts(krImpellerLayer& layer);  // the steps from here on
-  void DoFindFilletRadius(krImpellerLayer& layer) const;
-  void DoExtendSlices(krImpellerLayer& layer) const;
-  void DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const;
-  void DoApplyTiltLines(krImpellerLayer& layer) const;
-  void DoTiltCuts(krImpellerLayer& layer) const;
-  void DoRotatePatterns(krImpellerLayer& layer) const;
-  bool HasReferenceCut(const krContactAndNormalFinder& finder, const krToolPosition& position) const;
-  krBallWays MarkNeededPlaces(const krContactAndNormalFinder& finder,
-                              const cadcam::kr3dDistCalcPolyLineOpt& spareWays, krCut& cut) const;
-  void ShortenCut(krCut& cut) const;
-  void DoLeaveOutCutPlaces(krImpellerLayer& layer) const;
-  void DoFindContacts(krImpellerLayer& layer) const;
-  void DoTilt(krImpellerLayer& layer) const;
-  void DoCutFromBothEnds(krImpellerLayer& layer) const;
-  void DoStoreEndToolDirs(krImpellerLayer& layer) const;
-  void DoCheckCollisions(krImpellerLayer& layer) const;
-  void DoCheckHubCutsOnly(krImpellerLayer& layer) const;
-  void DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const;
 
-  // The ball with all that it may touch beside the hub. The clearance is added to the job's own.
-  cc::krCollOpMeshSet MakeBall(double clearance = 0) const;
-  void Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,
-             krRotaryConfigurationSpace& space) const;
-  // Layers that are only measured end with the rays.
-  bool NeedsRaysOnly() const {
-    return info_.GetFindFirstIntersectionOnly() || info_.GetFindRayExtremaOnly() || info_.findRayListOnly;
-  }
-  void AdvanceProgress(double fraction) const;  // to this one, unless the step tells another
   void Show(const krImpellerLayer& layer, const std::string& stage) const;
 
-  using Trim = krImpellerTrimAndExtendParams::TrimStrategy;
-  Trim GetTrimStrategy() const;
-  bool IsOpenAtLeadingEdge() const {
-    return !info_.keepsCutsWhole && krImpellerParamsHelper::IsOpenAtLeadingEdge(*GetParams());
-  }
-  bool IsOpenAtTrailingEdge() const {
-    return !info_.keepsCutsWhole && krImpellerParamsHelper::IsOpenAtTrailingEdge(*GetParams());
-  }
-  // The distance of a ball from the blades.
-  double GetBladeOffset() const;
-  // The range of t where the wheel's layers meet blades; for the first layer the length of its profile.
-  double GetSize() const;
-  // The tool may lean so many degrees further, in addition to what the job asks for.
-  krNewTilterParams MakeTilterParams(double extraClearance = 0) const;
-  std::shared_ptr<const cc::krCollOpMeshSet> MakeHolderChecker() const;
-  krAdaptiveTilter MakeAdaptiveTilter(const krImpellerLayer& layer) const;
-  misc::krAutoPointer<krSideTiltReportCreator> MakeSideTiltReportCreator() const;
-  void FindStock();
-  // The job gives the tool's directions along the blades.
-  bool TiltsByLines() const;
-  // Where the layer lies between hub and shroud, as the host counts.
-  double GetRailPlace() const;
-
-  // How far tools may lean back against their motion in arcs, where the job sets no limit for them.
-  static constexpr double kLeastAdaptiveLead = -mathdef::kPi / 4;
-
-  misc::krAutoPointer<kr5axParams> preFinishJob_;  // the job as it is for walls that are finished early
-  krImpellerParams impellerParams_;
-  krImpellerLayerInfo info_;
-  Surroundings surroundings_;
-  krHelicalMode helicalMode_;
-  bool isClockwise_;
-  // The whole tool is checked against the hub and its fillets, not only its ball.
-  bool checksFullTool_;
+  const krLayerTask task_;
+  const krLayerTool tool_{task_};
+  const krLayerSlicer slicer_{task_, tool_};
+  const krCutPlacer placer_{task_, tool_};
+  const krCutShaper shaper_{task_, tool_};
+  const krNeededPlaces neededPlaces_{task_};
+  const krLayerRails rails_{task_, tool_};
+  krLayerTilting tilting_{task_, tool_};
+  const krChannelClearing clearing_{task_, tool_, tilting_};
   // The way back along channels is made from the finished cuts.
   bool reversesFinishedCuts_ = false;
-  misc::krAutoPointer<krContourCreator> contours_;
-  misc::krAutoPointer<krStaticPosCreator> staticPosCreator_;
-  misc::krAutoPointer<krImpellerToolRetractor> toolRetractor_;  // missing for tools with a round tip
-  misc::krAutoPointer<krBallOnContourCollisionChecker> bladeChecker_, checkSurfaceChecker_;
-  misc::krAutoPointer<krToolPositionCreator> positionCreator_;
-  // What stands of the blank while a channel's layer is cut.
-  krRotaryConfigurationSpaceGeo::CollMesh stock_;
-  misc::krSha1 stockKey_;
-  collMap::krObstacles stockPoints_;
 };
 
 }  // namespace RotConfSpace

@@ -63,12 +63,14 @@ class krImpellerMultiLayerCreator {
 
  private:
   using Layers = krMultiLayerRotConfSpace::Layers;
+  using Executant = krMultiLayerRotConfSpaceCreator::Executant;
 
   void Setup();
   void CheckParams() const;
-  krImpellerAnalysis Analyse() const;
+  krImpellerAnalysis Analyse(const Executant& progress) const;
   // Fillets may be joined with the blades.
-  void PrepareSurfaces(bool joinsFillets, const krRotaryConfigurationSpaceGeo::Meshes& collars);
+  void PrepareSurfaces(bool joinsFillets, const krRotaryConfigurationSpaceGeo::Meshes& collars,
+                       const Executant& progress);
   void SetSectorCount();
   void SetLikeSectorCount();
   void SetAnalysis(const krImpellerAnalysis& analysis);

@@ -12,7 +12,6 @@
 #include "params/krimpellermachlayerdefparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
-#include "params/krimpellerpatternparams.h"
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/blend/krnewblendfinishcreator.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
@@ -49,9 +48,10 @@ Meshes OrientMeshes(Meshes meshes) {
   return meshes;
 }
 
-krRotaryConfigurationSpaceGeo::CollMesh MakeCollisionMesh(const Meshes& meshes) {
-  if (meshes.empty()) return {};
-  return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes);
+double CountTriangles(const Meshes& meshes) {
+  size_t count = 0;
+  for (const auto& mesh : meshes) count += mesh->GetNumberOfTriangles();
+  return static_cast<double>(count);
 }
 
 std::vector<const cadcam::krTriangleTree*> GetBladeTrees(const krRotaryConfigurationSpaceGeo& geo) {
@@ -81,14 +81,19 @@ void krImpellerMultiLayerCreator::Setup() {
   CheckParams();
   const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
   RequireSurfaces(surfaces);
+  // Shares of the time that large wheels take.
+  const Executant progress = progress_.GetSetupProgress();
   geo_->SetBladeSurfaces(OrientMeshes(GetMeshes(surfaces.BladeSurfaces)));
   geo_->fillets = OrientMeshes(GetMeshes(surfaces.FilletSurfaces));
   geo_->SetFloorSurface(OrientMeshes(GetMeshes(surfaces.HubSurfaces)));
   geo_->SetShroudSurface(OrientMeshes(GetMeshes(surfaces.ShroudSurfaces)));
-  const krImpellerAnalysis analysis = Analyse();
+  progress->SetFraction(0.05);
+  const krImpellerAnalysis analysis = Analyse(progress->CreateChild(L"krImpellerAnalysis", 0, 0.05, 0.45));
   SetAnalysis(analysis);
-  PrepareSurfaces(analysis.HasJoinedFillets(), analysis.GetCollars());
+  PrepareSurfaces(analysis.HasJoinedFillets(), analysis.GetCollars(),
+                  progress->CreateChild(L"krImpellerMultiLayerCreator::PrepareSurfaces", 0, 0.45, 0.95));
   SetSectorCount();
+  progress->SetFraction(1);
 
   // A first layer tells how far the blades reach.
   krImpellerLayerInfo info;
@@ -136,7 +141,7 @@ void krImpellerMultiLayerCreator::CheckParams() const {
     RequirePositive(params_.GetDistance(), L"The distance of points");
 }
 
-krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
+krImpellerAnalysis krImpellerMultiLayerCreator::Analyse(const Executant& progress) const {
   const bool hasFlatTip = ball_.cornerOffset > 0, hasFillets = !geo_->fillets.empty();
   krImpellerAnalysisOptions options;
   options.splitBlades =
@@ -168,7 +173,7 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse() const {
   input.reversed = krResearchProject::GetBoolParam(params_, L"ReverseImpeller", false);
   input.stockMeshTolerance = krResearchProject::GetDoubleParam(params_, L"stockOutputMeshTolerance", 0.1);
   input.stockFileName = krResearchProject::GetStringParam(params_, L"stockOutputFileName", L"");
-  input.progress = progress_.GetParent();
+  input.progress = progress;
   return krImpellerAnalysis(impellerParams_, input, options, *visualizer_);
 }
 
@@ -221,7 +226,8 @@ double krImpellerMultiLayerCreator::MeasureDepthBelow(double shroudOffset) const
 }
 
 // For exact checks, and as points, by which it's found where a tilted tool collides.
-void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets, const Meshes& collars) {
+void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets, const Meshes& collars,
+                                                  const Executant& progress) {
   const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
   const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
   // Clamps have large triangles. Between points as sparse as those of wheels the tool would seem to have
@@ -232,6 +238,7 @@ void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets, const Meshe
     double detail = 1;  // against the tool's diameter
     krRotaryConfigurationSpaceGeo::CollMesh mesh{};
     collMap::krObstacles points{};
+    Executant progress{};
   };
   Meshes closedBlades = geo_->GetBladeSurfaces();
   closedBlades.insert(closedBlades.end(), geo_->bladeLids.begin(), geo_->bladeLids.end());
@@ -245,13 +252,24 @@ void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets, const Meshe
       {offsets.GetGougeCheckFlg() ? GetMeshes(surfaces.CheckSurfaces) : Meshes(), kDetailOfClamps},
       {offsets.GetGougeCheck2Flg() ? GetMeshes(surfaces.Check2Surfaces) : Meshes(), kDetailOfClamps},
       {collars}};
+  double total = 1, done = 0;  // never divided by 0
+  for (const Surface& surface : all) total += CountTriangles(surface.meshes);
+  for (Surface& surface : all) {
+    const double start = done / total;
+    done += CountTriangles(surface.meshes);
+    surface.progress = progress->CreateChild(L"Surface", 0, start, done / total);
+  }
   misc::krParallelFor(
       {.chunkSize = 1, .sharesInnerLoops = true}, 0, 2 * static_cast<int32_t>(all.size()), [&](int32_t i) {
         Surface& surface = all[static_cast<size_t>(i / 2)];
+        if (surface.meshes.empty()) return;
         if (i % 2 == 0) {
-          surface.mesh = MakeCollisionMesh(surface.meshes);
+          const Executant half = surface.progress->CreateChild(L"CollOptMesh", 0, 0, 0.5);
+          surface.mesh = misc::MakeAutoPointer<cc::CollOptMesh>(half.Get(), surface.meshes);
         } else {
+          surface.progress->CheckAbort();
           surface.points = SamplePoints(surface.detail * tool_.GetDiameter(), *rotator_, surface.meshes);
+          surface.progress->SetFraction(1);
         }
       });
   const auto& [blades, hub, apart, extensions, check, check2, collar] =

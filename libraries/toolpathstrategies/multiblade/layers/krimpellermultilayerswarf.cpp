@@ -1,6 +1,7 @@
 // Ways round the blades for tools that cut with their side, one a layer.
 #include <algorithm>
 
+#include "cadcam/tools/krmills.h"
 #include "mathdef/krangles.h"
 #include "meshtools/blades/krbladespline.h"
 #include "meshtools/revolved/krcontour.h"
@@ -13,7 +14,7 @@
 #include "toolpathstrategies/multiblade/layers/krbladefinder.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/swarf/krswarfcutter.h"
-#include "toolpathstrategies/multiblade/swarf/pairrails.h"
+#include "toolpathstrategies/multiblade/swarf/findrulings.h"
 #include "toolpathstrategies/multiblade/wheel/krfilletdetector.h"
 
 namespace RotConfSpace {
@@ -77,6 +78,31 @@ void WarnOfUncutBlades(const kr5axParams& params, const krSwarfedBlade& worst, b
   if (!text.empty()) os::ShowMessageBox(text, {}, kWarning);
 }
 
+// Up to which height above its tip the tool cuts. A lollipop's neck doesn't.
+double GetCuttingHeight(const cadcam::krTool& tool) {
+  const auto* lollipop = dynamic_cast<const cadcam::krLolMill*>(&tool);
+  return lollipop ? std::min(tool.GetFluteLength(), lollipop->GetToolDiameter()) : tool.GetFluteLength();
+}
+
+// Along how much of the blade, from 0 to 1, its top stands higher above the tip of the highest pass.
+double GetShareAbove(double height, const krSwarfedBlade& blade) {
+  if (blade.passes.empty()) return 0;
+  double share = 0, way = 0;
+  for (const krSwarfPathPoint& position : blade.passes.front().way) {
+    if (position.reach > height) share += position.way - way;
+    way = position.way;
+  }
+  return share;
+}
+
+void WarnOfTopsAboveFlutes() {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(
+      L"The tool's flutes don't reach the top of the blades: what stands above them stays uncut, and the "
+      L"tool's shank may run into it.",
+      {}, kWarning);
+}
+
 }  // namespace
 
 krBladeRulings krImpellerMultiLayerCreator::FindBladeRulings(size_t blade,
@@ -119,6 +145,9 @@ void krImpellerMultiLayerCreator::SetSwarfPaths() {
   for (int i = 0; i < progression_.layerCount; ++i) layers.push_back(MakeSwarfDropper(i));
   krSwarfCutter cutter(params_, tool_, *geo_, *cylCoordSpace_, std::move(layers));
   krSwarfedBlade worst{.isWhole = true};
+  constexpr double kMuch = 0.1;  // of a blade's length
+  const double cuttingHeight = GetCuttingHeight(*tool_.GetTool()) + 10 * params_.GetCutTolerance();
+  bool standsAboveFlutes = false;
   const krBladeFinder finder(geo_->separateBlades);
   const size_t count = geo_->bladesWithFillets.size();
   for (size_t i = 0; i < count; ++i) {
@@ -126,6 +155,7 @@ void krImpellerMultiLayerCreator::SetSwarfPaths() {
     krSwarfedBlade blade = cutter.Cut(
         geo_->bladesWithFillets[i], FindSwarfRails(i), [&] { return FindBladeRulings(i, finder); },
         *progress_.GetCreateProgress());
+    standsAboveFlutes |= GetShareAbove(cuttingHeight, blade) > kMuch;
     for (krSwarfPass& pass : blade.passes) swarfPaths_.splice(swarfPaths_.end(), pass.pieces);
     worst.isWhole &= blade.isWhole;
     worst.isHeldAbove |= blade.isHeldAbove;
@@ -133,6 +163,7 @@ void krImpellerMultiLayerCreator::SetSwarfPaths() {
     worst.rest = std::max(worst.rest, blade.rest);
   }
   WarnOfUncutBlades(params_, worst, swarfPaths_.empty());
+  if (standsAboveFlutes && !swarfPaths_.empty()) WarnOfTopsAboveFlutes();
 }
 
 krImpellerSilhouetteAnalyzer::SwarfRails krImpellerMultiLayerCreator::FindSwarfRails(size_t blade) const {

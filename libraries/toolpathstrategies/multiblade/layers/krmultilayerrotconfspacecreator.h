@@ -15,6 +15,10 @@ class krMultiLayerRotConfSpaceCreator {
   // The parent covers the work on all layers.
   explicit krMultiLayerRotConfSpaceCreator(const Executant& parent) : parent_(parent) {}
 
+  // For what is done before the first layer.
+  Executant GetSetupProgress() {
+    return parent_->CreateChild(L"krMultiLayerRotConfSpaceCreator::Setup", 0, 0, done_);
+  }
   // The layers that are going to be made of what is left of the work; 0 when that isn't known.
   void SetSteps(uint64_t count);
   // About as many layers are still to come, where that isn't known better. Each takes its share of what is
@@ -27,7 +31,6 @@ class krMultiLayerRotConfSpaceCreator {
   const misc::krAutoPointer<krProgressStep>& GetProgressStep() const { return progressStep_; }
   void SetProgressStep(const misc::krAutoPointer<krProgressStep>& step) { progressStep_ = step; }
 
-  const Executant& GetParent() const { return parent_; }
   // For the next layer, which may be made beside others. Without a known number of layers each has a new one.
   Executant GetCreateProgress();
   // Another layer begins.
@@ -41,7 +44,7 @@ class krMultiLayerRotConfSpaceCreator {
   misc::krAutoPointer<krProgressStep> progressStep_;
   uint64_t stepCount_ = 0;
   size_t expectedLayers_ = 30;
-  double done_ = 0, end_ = 0.5;  // what is done when the next layer begins, and after all expected ones
+  double done_ = 0.2, end_ = 0.7;  // what is done when the next layer begins, and after all expected ones
 };
 
 }  // namespace RotConfSpace

@@ -1,6 +1,5 @@
 #include "toolpathstrategies/multiblade/output/kralikeways.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cmath>
 

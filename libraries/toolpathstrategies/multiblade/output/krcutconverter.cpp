@@ -1,6 +1,5 @@
 #include "toolpathstrategies/multiblade/output/krcutconverter.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <utility>

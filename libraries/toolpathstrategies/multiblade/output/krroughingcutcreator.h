@@ -1,16 +1,13 @@
 // Clears the channels of a layer: makes the cuts that are planned for them.
 #pragma once
 
-#include <list>
-#include <map>
-#include <memory>
-#include <utility>
+#include <vector>
 
 #include "misc/krupdatehandlerexecutant.h"
 #include "params/kr5axparams.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
+#include "toolpathstrategies/multiblade/output/krchannelcuts.h"
 #include "toolpathstrategies/multiblade/output/krcutconverter.h"
-#include "toolpathstrategies/multiblade/roughing/planroughingcuts.h"
 
 namespace RotConfSpace {
 
@@ -21,9 +18,6 @@ class krRoughingCutCreator {
                        krTPContactInfoStash& contacts, double toolRadius)
       : params_(params), offsetter_(offsetter), contacts_(contacts), toolRadius_(toolRadius) {}
 
-  // What can't be reached from the start of each slice.
-  using Cuts = std::list<std::shared_ptr<krCut>>;
-  using Rests = std::map<const krSlice*, Cuts>;
   struct Left {
     bool isTorn = false;       // something was cut that can't be reached as a whole
     bool hasGaps = false;      // torn and lost cuts leave more than lies between cuts anyway
@@ -36,12 +30,10 @@ class krRoughingCutCreator {
   bool HasEmptiedAreas() const { return hasEmptiedAreas_; }
 
  private:
-  Rests RemoveUnreachableCuts(krRoughingAreas& areas);
   // The ways of the tool, one for each part of the cut, are found where they aren't known.
-  slice BuildSlice(const krImpellerLayer& layer, const krDirRoughingArea& area, const krRoughingCut& cut,
-                   std::shared_ptr<krSlice> cuts, std::vector<std::vector<krToolStop>>& ways,
-                   std::pair<double, double> reach, const cadcam::krTPGenericAttributes& attributes,
-                   krTPContactInfoStash& contacts) const;
+  slice BuildSlice(const krImpellerLayer& layer, const krChannelCut& cut,
+                   const cadcam::krTPGenericAttributes& attributes,
+                   std::vector<std::vector<krToolStop>>& ways, krTPContactInfoStash& contacts) const;
   double GetFeedRatePercent(const krRoughingCut& cut) const;
 
   const kr5axParams& params_;

@@ -23,7 +23,6 @@
 #include "params/krresearchproject.h"
 #include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpcalcmethodsparams.h"
-#include "params/krtpengineex.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
@@ -115,6 +114,10 @@ void MergeShortMovesOfCuts(const kr5axParams& params, const C5AxisTool& tool, TP
   }
 }
 
+bool AdaptsLinks(const kr5axParams& params) {
+  return !krResearchProject::GetBoolParam(params, L"SurfBasedLinks", false);
+}
+
 }  // namespace
 
 TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments)
@@ -131,11 +134,9 @@ TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments)
 void TPCreatorMultiblade::CreateToolPath() {
   if (krResearchProject::GetBoolParam(params_, L"spiral", false)) MakeSpiral(params_);
   StraightenOpenCuts(params_);
-  const bool adaptsLinks = !krResearchProject::GetBoolParam(params_, L"SurfBasedLinks", false);
-  if (adaptsLinks) RotConfSpace::CheckClearanceType(params_);
   TPCuts cuts;
   CreateRawCuts(cuts);
-  if (adaptsLinks)
+  if (AdaptsLinks(params_))
     RotConfSpace::AdaptLinkParams(params_, axis_, arguments_.geoSet.ImpellerGeos, cuts, tool_.GetDiameter());
 
   // The layers have tilted the tool already.
@@ -214,20 +215,16 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   const krImpellerOffsetAndClearanceParams& offsets = impeller.GetOffsetAndClearanceParams();
   krLinkCollisionUtils collisions(arguments_.tool, 0.25 * params_.GetCutTolerance());
   RotConfSpace::krBallOnContourCollisionChecker ball(axis_, tool_.GetDiameter() / 2);
-  const auto keepOff = [&](const RotConfSpace::krRotaryConfigurationSpaceGeo::CollMesh& mesh,
-                           double distance) {
-    if (!mesh) return;
-    collisions.AddMesh(mesh, distance - params_.GetCutTolerance());
-    ball.AddMesh(mesh, distance - params_.GetCutTolerance());
-  };
   // Cuts come as near. The shroud only says how high the blades are: tools reach through it.
-  keepOff(geometry_->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset());
-  keepOff(geometry_->filletMesh, geometry_->hasOwnFillets
-                                     ? std::min(offsets.GetBladeOffset(), offsets.GetHubOffset())
-                                     : offsets.GetBladeOffset());
-  keepOff(geometry_->hubMesh, offsets.GetHubOffset());
-  keepOff(geometry_->GetCheckSurfacesCollOpt(), offsets.GetCheckSurfacesClearance());
-  keepOff(geometry_->GetCheck2SurfacesMesh(), offsets.GetCheck2SurfacesClearance());
+  using Geo = RotConfSpace::krRotaryConfigurationSpaceGeo;
+  for (const auto& [kind, mesh, points, distance] : geometry_->GetSurfaces(
+           {Geo::Blades, Geo::Fillets, Geo::Hub, Geo::CheckSurfaces, Geo::Check2Surfaces}, offsets)) {
+    const bool isOfHub = kind == Geo::Fillets && geometry_->hasOwnFillets;
+    const double least =
+        (isOfHub ? std::min(distance, offsets.GetHubOffset()) : distance) - params_.GetCutTolerance();
+    collisions.AddMesh(mesh, least);
+    ball.AddMesh(mesh, least);
+  }
   const krClearanceBody clearance(params_.GetLinkParams(), RotConfSpace::GetImpellerMeshes(surfaces, params_),
                                   tool_.GetDiameter() / 2);
   // The layer above was machined before.
@@ -318,8 +315,10 @@ std::unique_ptr<TPCreatorBase> TPCreatorFactoryMultiblade::Create(
   return std::make_unique<TPCreatorMultiblade>(arguments);
 }
 
-void TPCreatorFactoryMultiblade::RequireGeometry(const kr5axParams&, const kr5axGeoSet& geometry) const {
+void TPCreatorFactoryMultiblade::RequireGeometry(const kr5axParams& params,
+                                                 const kr5axGeoSet& geometry) const {
   RotConfSpace::krImpellerMultiLayerCreator::RequireSurfaces(geometry.ImpellerGeos);
+  if (AdaptsLinks(params)) RotConfSpace::CheckClearanceType(params);
 }
 
 misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryMultiblade() {

@@ -1,7 +1,6 @@
 #include "toolpathstrategies/multiblade/swarf/krflattip.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "misc/threads/krparallelfor.h"
 

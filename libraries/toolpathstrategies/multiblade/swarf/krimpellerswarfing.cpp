@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"

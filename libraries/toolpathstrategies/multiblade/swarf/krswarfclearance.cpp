@@ -34,21 +34,17 @@ cc::krCollOpMeshSet MakeCheck(const kr5axParams& params, const C5AxisTool& tool,
   // No angle is left between the flank and the blade along which it lies.
   if (checked != Body || krImpellerParamsHelper::IsSecondStyleSwarf(params)) parts.clearance = 0;
   cc::krCollOpMeshSet check(tool.GetTool(), parts);
-  const auto add = [&](const auto& mesh, double mostDepth, double offset) {
-    if (mesh) check.AddMesh(mesh, {mostDepth, offset, offset}, params.GetCutTolerance());
+  using Geo = krRotaryConfigurationSpaceGeo;
+  const auto add = [&](std::initializer_list<Geo::SurfaceKind> kinds, double mostDepth) {
+    for (const Geo::Surface& surface : geo.GetSurfaces(kinds, offsets))
+      check.AddMesh(surface.mesh, {mostDepth, surface.clearance, surface.clearance},
+                    params.GetCutTolerance());
   };
   const double radius = krToolEnclosingBallExtractor(*tool.GetTool()).GetRadius();
   const double bladeDepth = against == Against::Roughly ? radius / (checked == Flutes ? 2 : 20) : depth;
-  if (against != Against::Checks) {
-    add(geo.GetBladeSurfacesCollOpt(), bladeDepth, offsets.GetBladeOffset());
-    add(geo.filletMesh, bladeDepth, offsets.GetBladeOffset());
-  }
-  if (against != Against::Roughly) {
-    add(geo.GetCheckSurfacesCollOpt(), depth, offsets.GetCheckSurfacesClearance());
-    add(geo.GetCheck2SurfacesMesh(), depth, offsets.GetCheck2SurfacesClearance());
-    add(geo.collarMesh, depth, offsets.GetHubOffset());
-  }
-  if (against != Against::Checks) add(geo.hubMesh, depth, offsets.GetHubOffset());
+  if (against != Against::Checks) add({Geo::Blades, Geo::Fillets}, bladeDepth);
+  if (against != Against::Roughly) add({Geo::CheckSurfaces, Geo::Check2Surfaces, Geo::Collars}, depth);
+  if (against != Against::Checks) add({Geo::Hub}, depth);
   return check;
 }
 

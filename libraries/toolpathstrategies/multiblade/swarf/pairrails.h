@@ -1,10 +1,8 @@
 // Leads the rails of a blade beside it.
 #pragma once
 
-#include <functional>
 #include <vector>
 
-#include "toolpathstrategies/multiblade/cuts/krbladerulings.h"
 #include "toolpathstrategies/multiblade/swarf/fitrails.h"
 
 // The rails run along the foot and the top of the blade, or round it. Where the tool's axis goes beside them,
@@ -15,16 +13,3 @@
 std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const std::vector<krSwarfFlank::Point>& lower,
                                   std::vector<krSwarfFlank::Point> upper, const krBullNoseDropper& lowest,
                                   krSwarfLean lean);
-
-struct krBladeRail {
-  // How far along the part a point lies.
-  using GetT = std::function<double(const krSwarfFlank::Point&)>;
-  std::vector<krSwarfFlank::Point> points;
-  GetT getT;
-};
-// The lines that join the rails beside the flanks, which are given without their fillets. The radius is that
-// of the tool. Below a shroud, blades have two fillets, which may meet. Where the flanks still have rests of
-// the fillets at their foot, lines may begin above those.
-RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBladeRail lower,
-                                         krBladeRail upper, double radius, bool isBelowShroud,
-                                         bool leavesOutFillets = false);

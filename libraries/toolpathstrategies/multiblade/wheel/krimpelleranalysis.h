@@ -11,6 +11,8 @@
 #include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
 #include "toolpathstrategies/multiblade/wheel/findmeridianedges.h"
 #include "toolpathstrategies/multiblade/wheel/krfilletdetector.h"
+#include "toolpathstrategies/multiblade/wheel/krhubfinder.h"
+#include "toolpathstrategies/multiblade/wheel/surfaceextents.h"
 
 namespace RotConfSpace {
 
@@ -44,7 +46,7 @@ struct krImpellerAnalysisInput {
   // Writes the body that the blades sweep to an STL file, unless the tolerance is 0 or there is no name.
   double stockMeshTolerance = 0;
   misc::krstring stockFileName;
-  // Asked between the stages whether to stop. May be empty.
+  // For the whole analysis. May be empty.
   misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;
 };
 
@@ -53,9 +55,7 @@ class krImpellerAnalysis {
   using Contour = misc::krAutoPointer<krContour>;
   using Meshes = meshtools::krMeshes;
   using PolyLine = cadcam::kr2dPolyLine<double>;
-  struct Range {
-    double min = 0, max = 0;
-  };
+  using Range = krRange;
 
   // Raises where hub, shroud or axis can't be found (3135, 3134, 0), and for points that aren't finite
   // (3514).
@@ -63,22 +63,22 @@ class krImpellerAnalysis {
                      const krImpellerAnalysisOptions& options,
                      const krMultibladeDebugVisualizer& visualizer = krMultibladeDebugVisualizer());
 
-  const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& GetCylCoordSpace() const { return space_; }
+  const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& GetCylCoordSpace() const { return hub_.space; }
   const misc::krAutoPointer<collMap::krVirtualRotator>& GetRotator() const { return rotator_; }
 
   // Profiles in radius and height. Hub and shroud run the same way. Without a shroud its contour is empty.
-  const Contour& GetHubContour() const { return hubContour_; }
+  const Contour& GetHubContour() const { return hub_.contour; }
   const Contour& GetShroudContour() const { return shroudContour_; }
   // What stands out of the hub beside that profile: a boss or a shaft before the blades, a flange behind
   // them.
-  const Meshes& GetCollars() const { return collars_; }
+  const Meshes& GetCollars() const { return hub_.collars; }
   // Its surfaces, and the fillets that came with them.
-  const Meshes& GetHub() const { return hub_; }
-  const Meshes& GetFilletsOfHub() const { return filletsOfHub_; }
+  const Meshes& GetHub() const { return hub_.surfaces; }
+  const Meshes& GetFilletsOfHub() const { return hub_.fillets; }
   const Contour& GetTopContour() const { return silhouette_.topContour; }
   const Contour& GetTrailContour() const { return trailContour_; }
-  bool IsHubFromSecondAttempt() const { return isHubFromSecondAttempt_; }
-  bool IsReversed() const { return isReversed_; }
+  bool IsHubFromSecondAttempt() const { return hub_.isFromSecondAttempt; }
+  bool IsReversed() const { return hub_.isReversed; }
 
   const krBladeSilhouette& GetBladeSilhouette() const { return silhouette_; }
   const PolyLine& GetStockSilhouette() const { return stockSilhouette_; }
@@ -110,15 +110,6 @@ class krImpellerAnalysis {
  private:
   using Patches = std::vector<meshtools::krSurfacePatch>;
 
-  bool FindHub(const krImpellerParams& params, const krImpellerAnalysisInput& input,
-               const krImpellerAnalysisOptions& options);
-  bool HasRotaryAxis(const krImpellerParams& params, const Meshes& hub) const;
-  // Finds the hub without them. Raises if it wasn't found before, either.
-  void PartFillets(const krImpellerParams& params, krImpellerAnalysisInput& input,
-                   const krImpellerAnalysisOptions& options, bool isHubFound);
-  void DetectRotaryAxis(const krImpellerParams& params, const Meshes& hub);
-  bool ExtractHubContour(const krImpellerAnalysisInput& input, const Meshes& hub,
-                         const krImpellerAnalysisOptions& options);
   void ExtractShroudContour(const Meshes& shroud, const Meshes& blades);
   void ExtractBladeContours(const Meshes& bladesAndFillets);
   bool ReachTips(const Meshes& fillets) const;
@@ -129,12 +120,10 @@ class krImpellerAnalysis {
   void WriteStockMesh(const krImpellerAnalysisInput& input) const;
   void Show(const krImpellerAnalysisInput& input, const krMultibladeDebugVisualizer& visualizer) const;
 
-  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space_;
+  krHub hub_;
   misc::krAutoPointer<collMap::krVirtualRotator> rotator_;
-  Contour hubContour_, shroudContour_, trailContour_;
-  Meshes hub_, filletsOfHub_, collars_;
-  double hubDeviation_ = 0;  // of the floor from its contour
-  bool isHubFromSecondAttempt_ = false, isReversed_ = false, hasJoinedFillets_ = false;
+  Contour shroudContour_, trailContour_;
+  bool hasJoinedFillets_ = false;
   krBladeSilhouette silhouette_;
   PolyLine stockSilhouette_;
   Range hubDistance_, shroudDistance_;

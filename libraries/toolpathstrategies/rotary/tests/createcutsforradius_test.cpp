@@ -234,6 +234,22 @@ TEST(CreateCutsForRadius, LeavesOutSliversBetweenRings) {
   }
 }
 
+// Beside facets a mill may fit at single points.
+TEST(CreateCutsForRadius, LeavesOutPocketsLikePoints) {
+  const Loops part{Geometry::CreateRectangleLoop({1, 30}, {1.0002, 30.005})};
+  const Loops stock{Geometry::CreateFullPeriodLine(10, true), Geometry::CreateFullPeriodLine(70, false)};
+  const StockAndPartSlices slices{
+      SlicerResult(part, kRadius, 0.01), SlicerResult(stock, kRadius, 0.01), {0, kRadius}};
+  for (const int pattern : {0, 1, 2}) {
+    krRotaryConfig config = MakeConfig();
+    config.pattern = pattern;
+    config.spiral = pattern == 0;
+    rotary::Logger logger("");
+    rotary::DebugHelper debug(&config);
+    EXPECT_TRUE(CreateCutsForRadius(slices, {}, config, logger, debug, "").cuts.empty()) << pattern;
+  }
+}
+
 // Near the axis a mill that points at it cuts less far round the part than its radius, as the material stands
 // far above its tip.
 TEST(CreateCutsForRadius, RoundedRingsClearPocketsNearTheAxis) {

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "toolpathstrategies/rotary/createcutsforradius.h"
 #include "toolpathstrategies/rotary/tests/bossedshaft.h"
@@ -76,7 +78,8 @@ TEST(SliceBodies, FindsOneOutlineOnSlopesOfFacets) {
 }
 
 // What hardly stands out of a layer is met on a short way round the part only, however wide the mill is.
-// That's so on thicker shafts, too, where the layer is mapped in finer steps.
+// That's so on thicker shafts, too, where the layer is mapped in finer steps, and beside a collar that is
+// solid on the layer above.
 TEST(SliceBodies, FindsLowBumps) {
   const BossedShaft job;
   rotary::krRotaryConfig config = job.Read();
@@ -93,10 +96,10 @@ TEST(SliceBodies, FindsLowBumps) {
         needle.push_back(Point3d(kPlace + x, 0, 0) + out * radius);
       shaft->Append({std::move(needle), {{0, 1, 2}}, BossedShaft::kMetric});
       config.partMesh = shaft;
-      const auto slices = CreateStockAndPartSlices(config, {{0, kLayer}}, {});
+      const auto slices = CreateStockAndPartSlices(config, {{0, 22}, {0, kLayer}}, {});
       for (const auto& [aside, isFree] :
            {std::pair(-3.1, true), {-2.9, false}, {0.1, false}, {2.9, false}, {3.1, true}})
-        EXPECT_EQ(slices[0].part.IsInside({angle * kLayer, kPlace + aside}), isFree)
+        EXPECT_EQ(slices[1].part.IsInside({angle * kLayer, kPlace + aside}), isFree)
             << collar << " " << degrees << " " << aside;
     }
   }
@@ -150,8 +153,10 @@ TEST(SliceBodies, FindsGroovesHardlyWiderThanTheMill) {
   }
 }
 
-// The side of a hole that leads to the axis, and the surface of the shaft around it.
-misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaftWithHole(double radius, double place, double angle) {
+// The side of a slot that leads to the axis, and the surface of the shaft around it. Slots run along the
+// shaft and have round ends; the shortest are holes.
+misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaftWithSlot(double radius, double from, double to,
+                                                               double angle) {
   constexpr double kOutside = 20, kFloor = 8;
   cadcam::krTriangleCollector<double> triangles(1e-9);
   const auto addQuad = [&](const Point3d& a, const Point3d& b, const Point3d& c, const Point3d& d) {
@@ -165,19 +170,25 @@ misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaftWithHole(double radius, do
   for (int degrees = 0; degrees < 360; degrees += 3) {
     for (int x = 0; x < 60; ++x) {
       const double aside = kOutside * std::sin((degrees + 1.5 - angle) * mathdef::kDegToRad);
-      if (std::hypot(aside, x + 0.5 - place) < radius + 1 &&
+      if (std::hypot(aside, x + 0.5 - std::clamp(x + 0.5, from, to)) < radius + 1 &&
           std::cos((degrees - angle) * mathdef::kDegToRad) > 0)
         continue;
       addQuad(turn(x, degrees, kOutside, 0), turn(x + 1, degrees, kOutside, 0),
               turn(x + 1, degrees + 3, kOutside, 0), turn(x, degrees + 3, kOutside, 0));
     }
   }
-  for (int side = 0; side < 360; side += 5) {
-    const auto at = [&](double out, int degrees) {
-      const double a = degrees * mathdef::kDegToRad;
-      return turn(place + radius * std::cos(a), angle, out, radius * std::sin(a));
+  std::vector<std::pair<double, double>> outline;  // along the shaft, and aside
+  for (int side = -90; side <= 270; side += 5) {
+    const double a = side * mathdef::kDegToRad;
+    outline.emplace_back((side <= 90 ? to : from) + radius * std::cos(a), radius * std::sin(a));
+    if (side == 90 && from < to) outline.emplace_back(from, radius);
+  }
+  if (from < to) outline.emplace_back(to, -radius);
+  for (size_t i = 1; i < outline.size(); ++i) {
+    const auto at = [&](double out, size_t corner) {
+      return turn(outline[corner].first, angle, out, outline[corner].second);
     };
-    addQuad(at(kFloor, side), at(kFloor, side + 5), at(kOutside, side + 5), at(kOutside, side));
+    addQuad(at(kFloor, i - 1), at(kFloor, i), at(kOutside, i), at(kOutside, i - 1));
   }
   const auto shaft = misc::MakeAutoPointer<cadcam::krTMesh<double>>(BossedShaft::kMetric);
   shaft->Assign(triangles);
@@ -191,7 +202,7 @@ TEST(SliceBodies, FindsHolesHardlyWiderThanTheMill) {
   config.useStock = false;
   for (const double play : {0.15, 0.4}) {
     for (const auto& [place, angle] : {std::pair(30.0, 47.0), {30.21, 180.3}, {30.43, 0.0}, {30.6, 300.1}}) {
-      config.partMesh = MakeShaftWithHole(config.toolRadius + play / 2, place, angle);
+      config.partMesh = MakeShaftWithSlot(config.toolRadius + play / 2, place, place, angle);
       for (const StockAndPartSlices& slice :
            CreateStockAndPartSlices(config, {{0, 18}, {0, 14}, {0, 10}}, {})) {
         const double radius = slice.part.GetRadius();
@@ -203,6 +214,54 @@ TEST(SliceBodies, FindsHolesHardlyWiderThanTheMill) {
       }
     }
   }
+}
+
+// Whole, and on all layers, or not at all: the mill can't cut here and there. What it needs counts at the
+// outermost layer.
+TEST(SliceBodies, FindsWholeKeywaysHardlyWiderThanTheMill) {
+  const BossedShaft job;
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  for (const double angle : {0.0, 47.0, 180.3}) {
+    for (const double play : {0.003, 0.0078, 0.0083, 0.013, 0.05}) {
+      SCOPED_TRACE(testing::Message() << play << " at " << angle);
+      config.partMesh = MakeShaftWithSlot(config.toolRadius + play / 2, 15.3, 45.2, angle);
+      int free = 0, places = 0;
+      for (const StockAndPartSlices& slice :
+           CreateStockAndPartSlices(config, {{0, 19}, {0, 16}, {0, 13}, {0, 10}}, {})) {
+        const double middle = angle * mathdef::kDegToRad * slice.part.GetRadius();
+        for (double x = 15.5; x < 45; x += 0.37, ++places) free += slice.part.IsInside({middle, x});
+      }
+      EXPECT_EQ(free, play > config.cutTolerance * 20 / config.endRadius ? places : 0);
+    }
+  }
+}
+
+// Small mills on thick shafts: a map of each layer would take longer than all else.
+TEST(SliceBodies, HurriesThroughSolidLayers) {
+  const BossedShaft job;
+  const C5AxisTool ball{misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
+      BossedShaft::kMetric, 1, 20, 40, cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
+      cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)})};
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  config.tool = &ball;
+  config.toolRadius = 0.5;
+  config.partMesh = shaft::Revolve({{0, 20}, {30, 20}});
+  config.partAxialRange = {0, 30};
+  const auto measure = [&](int count) {
+    std::vector<ConeNormalDistance> layers;
+    for (int i = 0; i < count; ++i) layers.push_back({0, 19.5 - 0.1 * i});
+    std::clock_t least = std::numeric_limits<std::clock_t>::max();
+    for (int run = 0; run < 2; ++run) {
+      const std::clock_t start = std::clock();
+      CreateStockAndPartSlices(config, layers, {});
+      least = std::min(least, std::clock() - start);
+    }
+    return static_cast<double>(least);
+  };
+  const double first = measure(1);
+  EXPECT_LT(measure(25), 3.8 * first);
 }
 
 // Around the axis the mill cuts the end of the shaft while its holder passes a narrow boss far out.

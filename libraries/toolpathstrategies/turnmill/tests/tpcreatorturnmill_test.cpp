@@ -6,11 +6,13 @@
 #include <cmath>
 
 #include "cadcam/measure/kr2dpolylinereduction.h"
+#include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "engine/cuts/tests/calculation.h"
 #include "examples/cutcheck.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
+#include "misc/tests/getexception.h"
 #include "nurbs/surfaces/krcurvent.h"
 #include "params/krcollctrlopstockparams.h"
 #include "params/krmachiningarearoughingparams.h"
@@ -238,7 +240,7 @@ TEST(TPCreatorTurnMill, EntersGroovesThatAreHardlyWiderThanTheTool) {
   double lowest = 1e308;
   for (const auto& move : job.Calculate(L"turnMillPreventExitChattering=false"))
     lowest = std::min(lowest, job.GetPlace(*move).y);
-  EXPECT_NEAR(lowest, 14, 1e-9) << "the level above the floor, which is level 6";
+  EXPECT_NEAR(lowest, 12, 1e-9) << "the floor, which is level 6";
 }
 
 // The tool stays a stock to leave away from the end face, and the stock is the host's still.
@@ -264,6 +266,55 @@ TEST(TPCreatorTurnMill, StopsAtShoulders) {
   const cutcheck::Report report = job.Check(path);
   EXPECT_LT(report.gouge.length, 0.01);
   EXPECT_LT(report.linkCut.length, 0.01);
+}
+
+// How much each cut takes off a bar at most, which turns all round below it.
+std::vector<double> GetBites(const Job& job, const cadcam::krToolPath& path, double corner,
+                             const std::vector<Place>& bar) {
+  constexpr double kStep = 0.02, kMill = 5;
+  std::vector<double> radii(static_cast<size_t>((bar.back().x - bar.front().x) / kStep), bar[1].y), bites;
+  for (const auto& section : path.GetChildren().front()->GetChildren().front()->GetChildren()) {
+    const auto moves = section->GetChildren().front();
+    const Place start = job.GetPlace(**moves->begin()), end = job.GetPlace(**std::prev(moves->end()));
+    if (section->GetKind() == cadcam::krTPSectionKind::Link || start.y > end.y + 0.01) continue;
+    double& bite = bites.emplace_back();
+    for (size_t i = 0; i < radii.size(); ++i) {
+      const double x = bar.front().x + kStep * static_cast<double>(i);
+      const double aside = std::abs(x - std::clamp(x, std::min(start.x, end.x), std::max(start.x, end.x)));
+      if (aside > kMill) continue;
+      const double beyondFlat = std::max(0.0, aside - (kMill - corner));
+      const double radius = start.y + corner - std::sqrt(corner * corner - beyondFlat * beyondFlat);
+      bite = std::max(bite, radii[i] - radius);
+      radii[i] = std::min(radii[i], radius);
+    }
+  }
+  return bites;
+}
+
+// Bars are longer than the part, and seldom exactly as thick as the levels. Beside the part the tool can't
+// get far into them.
+TEST(TPCreatorTurnMill, CutsNoAir) {
+  const struct {
+    double longer, radius;
+    size_t cuts, cutsOfBall;
+  } rows[] = {{0, 30, 8, 8}, {0.5, 30, 8, 8}, {4, 30.01, 8, 8}, {8, 30, 8, 28}};
+  for (const auto& row : rows) {
+    for (const bool isBall : {false, true}) {
+      SCOPED_TRACE(testing::Message()
+                   << row.longer << " longer, radius " << row.radius << ", ball " << isBall);
+      Job job;
+      if (isBall) job.tool = misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::test::MakeDimensions());
+      const std::vector<Place> bar{
+          {-row.longer, 0}, {-row.longer, row.radius}, {100 + row.longer, row.radius}, {100 + row.longer, 0}};
+      job.SetStockType(krCollCtrlOpStockParams::StockType::StSurfaces);
+      job.geoSet.StockDefinition =
+          misc::MakeAutoPointer<std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>>(
+              1, job.MakeShaft(bar));
+      const std::vector<double> bites = GetBites(job, job.Calculate(L""), isBall ? 5 : 0, bar);
+      EXPECT_EQ(bites.size(), isBall ? row.cutsOfBall : row.cuts);
+      for (const double bite : bites) EXPECT_GT(bite, 2 * job.params.GetCutTolerance());
+    }
+  }
 }
 
 TEST(TPCreatorTurnMill, SaysWhatIsMissing) {
@@ -300,6 +351,15 @@ TEST(TPCreatorTurnMill, SaysWhatIsMissing) {
     row.change(job);
     EXPECT_THROW(job.Calculate(L""), misc::krException);
   }
+}
+
+TEST(TPCreatorTurnMill, NamesTheToolsThatItTakes) {
+  Job job;
+  job.SetStockType(krCollCtrlOpStockParams::StockType::StBoundingBox);
+  job.tool = cadcam::krDrill().Clone();
+  const misc::krException exception = misc::GetException([&] { job.Calculate(L""); });
+  EXPECT_TRUE(exception.GetMessage().Wide().starts_with(L"Turn-milling takes end mills"));
+  EXPECT_EQ(exception.GetHistory().at(0).first, 2020);
 }
 
 TEST(TPCreatorTurnMill, TellsWhenNoLayerHasCuts) {

@@ -18,9 +18,9 @@ constexpr double kLength = 100, kDiameter = 10, kTolerance = 0.01;
 constexpr double kSlack = 2.5 * kTolerance;  // along the axis
 
 // The radius of a polyline at u. Right at a wall the tool may stand in it by the slack.
-double GetRadius(const Polyline& polyline, double u) {
+double GetRadius(const Polyline& polyline, double u, double slack = kSlack) {
   double smallest = 1e308;
-  for (const double x : {u - kSlack, u - 1e-6, u + 1e-6, u + kSlack}) {
+  for (const double x : {u - slack, u - 1e-6, u + 1e-6, u + slack}) {
     double radius = 0;
     const auto& points = polyline.GetPoints();
     for (size_t i = 1; i < points.size(); ++i) {
@@ -46,10 +46,10 @@ class Shaft {
   }
 
   // The radius of the material that still stands.
-  double GetMaterial(double u) const {
-    double radius = GetRadius(stock, u);
+  double GetMaterial(double u, double slack = kSlack) const {
+    double radius = GetRadius(stock, u, slack);
     for (const TurnMillMove& cut : cuts)
-      if (std::min(cut.start.u, cut.end.u) <= u + kSlack && u - kSlack <= std::max(cut.start.u, cut.end.u))
+      if (std::min(cut.start.u, cut.end.u) <= u + slack && u - slack <= std::max(cut.start.u, cut.end.u))
         radius = std::min(radius, cut.start.v);
     return std::max(radius, GetRadius(part, u));
   }
@@ -103,6 +103,17 @@ TurnMillSettings GetSettings(const C5AxisTool& tool, std::mt19937& random) {
   return settings;
 }
 
+// Layers 2 mm deep, up to the walls.
+TurnMillSettings GetPlainSettings(const C5AxisTool& tool, double maxV) {
+  TurnMillSettings settings;
+  settings.tool = &tool;
+  settings.maxV = maxV;
+  settings.depthStep = 2;
+  settings.cutTolerance = kTolerance;
+  settings.preventExitChattering = false;
+  return settings;
+}
+
 double GetFreeRadius(const TurnMillMove::Point& place) {
   // Beside the axis the tool's side may be further out than its tip.
   return std::hypot(place.v, std::max(std::abs(place.w) - kDiameter / 2, 0.0));
@@ -126,8 +137,10 @@ TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
       const TurnMillMove& move = moves[i];
       const bool isCut = move.type == TurnMillMove::RoughingCut;
       const bool feedsIn = i + 1 < moves.size() && moves[i + 1].type == TurnMillMove::RoughingCut;
-      const double allowed = (isCut || feedsIn ? settings.depthStep : 0) + 1e-6;
+      // A level may lie so far below the part's surface.
+      const double allowed = (isCut || feedsIn ? settings.depthStep + 2 * kTolerance : kTolerance / 2) + 1e-6;
       constexpr int kSteps = 50;
+      double removed = 0;
       for (int step = 0; step <= kSteps; ++step) {
         const auto at = [&](double a, double b) { return a + (b - a) * step / kSteps; };
         const TurnMillMove::Point place{at(move.start.u, move.end.u), at(move.start.v, move.end.v),
@@ -137,10 +150,13 @@ TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
         if (isCut) {
           ASSERT_GE(place.u, settings.axialLimitStart - 1e-9);
           ASSERT_LE(place.u, settings.axialLimitEnd + 1e-9);
-          ASSERT_GE(place.v, GetRadius(shaft.part, place.u) - 1e-6) << place.u;
+          ASSERT_GE(place.v, GetRadius(shaft.part, place.u) - kTolerance / 2 - 1e-6) << place.u;
+          removed = std::max(removed, shaft.GetMaterial(place.u, 2 * kTolerance) - place.v);
         }
       }
-      if (isCut) shaft.cuts.push_back(move);
+      if (!isCut) continue;
+      ASSERT_GT(removed, 0) << "move " << i << " at " << move.start.u << ", " << move.start.v;
+      shaft.cuts.push_back(move);
     }
     cutCount += shaft.cuts.size();
 
@@ -158,11 +174,7 @@ TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
 
 TEST(TurnMillPlan, ClearsAGroove) {
   const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
-  TurnMillSettings settings;
-  settings.tool = &tool;
-  settings.maxV = 21;
-  settings.depthStep = 2;
-  settings.cutTolerance = kTolerance;
+  TurnMillSettings settings = GetPlainSettings(tool, 21);
   settings.retractDistance = 10;
   const TurnMillPolylines part{{{-5.5, 0},
                                 {-5.5, 21.5},
@@ -174,7 +186,6 @@ TEST(TurnMillPlan, ClearsAGroove) {
                                 {105.5, 0}}};
   const TurnMillPolylines stock{{{-5, 0}, {-5, 21}, {105, 21}, {105, 0}}};
 
-  settings.preventExitChattering = false;
   TurnMillMoves cuts = TurnMillIntervalTree(settings, part, stock).CreateMoves();
   ASSERT_EQ(cuts.size(), 4);
   double above = 21;
@@ -196,6 +207,46 @@ TEST(TurnMillPlan, ClearsAGroove) {
   for (const TurnMillMove& cut : cuts) {
     EXPECT_DOUBLE_EQ(cut.start.u, 55);
     EXPECT_DOUBLE_EQ(cut.end.u, 55);
+  }
+}
+
+// Profiles of cylinders waver by less than the tolerance. A level right on one is cut over its whole length.
+TEST(TurnMillPlan, CutsLevelsThatLieOnThePart) {
+  const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
+  const TurnMillSettings settings = GetPlainSettings(tool, 20);
+  const TurnMillPolylines part{
+      {{0, 0}, {0, 13.9988}, {37, 14.0011}, {37, 18}, {55, 18}, {55, 14.0011}, {78, 13.9988}, {78, 0}}};
+  double length = 0;
+  for (const TurnMillMove& cut :
+       TurnMillIntervalTree(settings, part, {{{0, 0}, {0, 20}, {78, 20}, {78, 0}}}).CreateMoves())
+    if (cut.start.v == 14) length += std::abs(cut.end.u - cut.start.u);
+  EXPECT_NEAR(length, 37 + 23, 4 * kTolerance);
+}
+
+// Beside the part, a bar that is hardly longer holds less than the tool keeps from walls: there is no cut.
+TEST(TurnMillPlan, LeavesShortEndsOfTheBar) {
+  const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
+  const TurnMillPolylines part{{{-5, 0}, {-5, 15}, {105, 15}, {105, 0}}};
+  constexpr double kNone = TurnMillSettings::kNoLimit;
+  const struct {
+    double longer, limit;
+    size_t cuts;  // two levels lie above the part, and seven beside it
+  } cases[] = {{0, -kNone, 2},
+               {0.5, -kNone, 2},
+               {9, -kNone, 2},
+               {9, -20, 2},
+               {12, -kNone, 2 + 2 * 7},
+               // The tool stands in the bar there.
+               {9, -9, 2 + 7},
+               {30, -9, 2 + 2 * 7}};
+  for (const auto& [longer, limit, cuts] : cases) {
+    TurnMillSettings settings = GetPlainSettings(tool, 20);
+    settings.preventExitChattering = true;
+    settings.axialLimitStart = limit;
+    const double start = -5 - longer, end = 105 + longer;
+    const TurnMillPolylines stock{{{start, 0}, {start, 20}, {end, 20}, {end, 0}}};
+    EXPECT_EQ(TurnMillIntervalTree(settings, part, stock).CreateMoves().size(), cuts)
+        << longer << " longer, from " << limit;
   }
 }
 

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <functional>
 #include <set>
@@ -17,6 +18,7 @@
 #include "mathdef/krangles.h"
 #include "misc/krexception.h"
 #include "misc/krupdatehandlermanager.h"
+#include "misc/tests/getexception.h"
 #include "params/kr5axparams.h"
 #include "params/krimpellerblendfinishparams.h"
 #include "params/krimpellercutparams.h"
@@ -25,6 +27,7 @@
 #include "params/krimpellerparams.h"
 #include "params/krimpellerpatternparams.h"
 #include "params/krimpellertiltparams.h"
+#include "params/krimpellertrimandextendparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
@@ -39,9 +42,10 @@ using Pattern = krImpellerPatternParams::Pattern;
 using SubPattern = krImpellerPatternParams::SubPattern;
 
 constexpr double kBallRadius = 3, kTolerance = 0.01;
+constexpr double kAsHighAsBlades = 36;  // flutes
 
-misc::krAutoPointer<cadcam::krTool> MakeBallMill() {
-  return cadcam::krSpherMill({measures::krUnitsFactory::Metric, 2 * kBallRadius, 20, 60,
+misc::krAutoPointer<cadcam::krTool> MakeBallMill(double fluteLength = 20) {
+  return cadcam::krSpherMill({measures::krUnitsFactory::Metric, 2 * kBallRadius, fluteLength, 60,
                               cadcam::krHolderDefinition(measures::krUnitsFactory::Metric),
                               cadcam::krArborDefinition(measures::krUnitsFactory::Metric)})
       .Clone();
@@ -794,7 +798,7 @@ TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
       warnings.push_back(text);
       return 1;
     });
-    EXPECT_EQ(Create()->GetSwarfPaths().size(), c.pathCount);
+    EXPECT_EQ(Create(MakeBallMill(kAsHighAsBlades))->GetSwarfPaths().size(), c.pathCount);
     os::SetMessageBoxHandler({});
     EXPECT_EQ(warnings,
               std::vector<std::wstring>(!c.warning.empty(),
@@ -1131,18 +1135,15 @@ TEST_F(ImpellerJob, SwarfPassesTouchWhereTheToolHasFlutesAndTellWhatTheyLeave) {
                                                        60,
                                                        cadcam::krHolderDefinition(units),
                                                        cadcam::krArborDefinition(units)};
-    std::vector<std::wstring> warnings;
+    bool isTold = false;
     os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-      warnings.push_back(text);
+      isTold |= text.starts_with(L"The tool's side can't follow some blades");
       return 1;
     });
     const auto paths =
         Create(cadcam::krSpherMill(size.WithShoulder(2 * c.shank, c.flutes)).Clone())->GetSwarfPaths();
     os::SetMessageBoxHandler({});
-    ASSERT_EQ(warnings.size(), c.isTold);
-    if (c.isTold) {
-      EXPECT_TRUE(warnings.front().starts_with(L"The tool's side can't follow some blades"));
-    }
+    EXPECT_EQ(isTold, c.isTold);
     EXPECT_EQ(paths.size(), 1);
     std::vector<double> rests;
     double deepest = 0;
@@ -1235,39 +1236,44 @@ TEST_F(ImpellerJob, ShortToolsCutEachBladeAsFarAsTheyCan) {
             kTolerance);  // all round
 }
 
-// What stays counts against what shall stay, and short tools are told from narrow channels.
+// What stays counts against what shall stay, and short tools and flutes are told from narrow channels.
 TEST_F(ImpellerJob, SwarfPassesWarnOfWhatMatters) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
-  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
-  impeller.GetMachLayerDefParams().SetNoLayers(1);
   geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(
       meshtools::krMeshes{Wheel{.bladeCount = 1, .twist = 0.3}.MakeBlade(0)});
   const auto units = measures::krUnitsFactory::Metric;
+  const std::wstring cantFollow = L"The tool's side can't follow some blades",
+                     inPart = L"Some blades are cut only in part: the tool is too short",
+                     flutes = L"The tool's flutes don't reach the top of the blades";
   const struct {
-    double stock, reach;
-    std::wstring warning;
-  } cases[] = {{0, 60, L"The tool's side can't follow some blades"},
-               {1.6, 60, L""},
-               {1.6, 20, L"Some blades are cut only in part: the tool is too short"}};
+    double stock, flutes, reach;
+    bool isLollipop;
+    std::vector<std::wstring> warnings;
+  } cases[] = {{0, 12, 60, false, {cantFollow, flutes}},
+               {1.6, kAsHighAsBlades, 60, false, {}},
+               {1.6, 12, 60, false, {flutes}},
+               {1.6, kAsHighAsBlades, 60, true, {flutes}},  // its neck cuts nothing
+               {1.6, 12, 20, false, {inPart, flutes}}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     impeller.GetOffsetAndClearanceParams().SetBladeOffset(c.stock);
     const cadcam::krTypedRevolvedTool::Dimensions size{
         .units = units,
         .diameter = 2 * kBallRadius,
-        .fluteLength = 12,
+        .fluteLength = c.flutes,
         .shoulderLength = c.reach,
         .holder = cadcam::krHolderDefinition(units),
         .arbor = cadcam::CreateCylindricalArbor(20, 30, units)};
-    std::wstring warnings;
+    std::vector<std::wstring> warnings;
     os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-      warnings += text;
+      warnings.push_back(text);
       return 1;
     });
-    Create(cadcam::krSpherMill(size.WithShoulder(2 * kBallRadius + 0.6, 12)).Clone());
+    Create(c.isLollipop ? cadcam::krLolMill(size, kBallRadius).Clone()
+                        : cadcam::krSpherMill(size.WithShoulder(2 * kBallRadius + 0.6, c.flutes)).Clone());
     os::SetMessageBoxHandler({});
-    EXPECT_EQ(warnings.substr(0, c.warning.size()), c.warning);
-    EXPECT_EQ(warnings.empty(), c.warning.empty());
+    ASSERT_EQ(warnings.size(), c.warnings.size());
+    for (size_t i = 0; i < warnings.size(); ++i) EXPECT_TRUE(warnings[i].starts_with(c.warnings[i]));
   }
 }
 
@@ -1346,6 +1352,31 @@ TEST_F(ImpellerJob, SwarfPassesLeaveLittleAboveWideFillets) {
   }
 }
 
+// The blades' edges end none of them, whatever the job does there with blades.
+TEST_F(ImpellerJob, CutsAlongTheHubGoOnBeyondTheBladesAsFarAsTheJobAsks) {
+  const Wheel narrow{.twist = 0.5, .from = 25, .to = 65};
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(narrow.MakeBlades());
+  impeller.GetPatternParams().SetPattern(Pattern::IpHubFinishing);
+  impeller.GetCutParams().SetNoCutsPerSection(3);
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  krImpellerTrimAndExtendParams& lengths = impeller.GetTrimAndExtendParams();
+  const auto getEnds = [&](double trailing, double leading) {
+    lengths.SetTrailTangentialExtensionLen(trailing);
+    lengths.SetLeadTangentialExtensionLen(leading);
+    const auto layers = Create()->GetRcs();
+    const krRoughingArea& channel = *layers.front()->GetRoughAreas().front();
+    const krCut& cut = *(channel.first ? *channel.first : *channel.second).begin()->second->front();
+    std::pair ends(space->ToProfile(cut.front()->GetSphereCenter()),
+                   space->ToProfile(cut.back()->GetSphereCenter()));
+    if (ends.first.y > ends.second.y) std::swap(ends.first, ends.second);
+    return ends;
+  };
+  const auto shorter = getEnds(0, 0), longer = getEnds(4, 9);
+  // Over a hollow hub the ball's centre has a little less to go.
+  EXPECT_NEAR((shorter.first - longer.first).Length(), 4, 0.4);
+  EXPECT_NEAR((longer.second - shorter.second).Length(), 9, 0.9);
+}
+
 TEST_F(ImpellerJob, WarnsOfBladesThatLeaveSwarfPassesNoRoom) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
   impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
@@ -1359,7 +1390,7 @@ TEST_F(ImpellerJob, WarnsOfBladesThatLeaveSwarfPassesNoRoom) {
     warnings += text;
     return 1;
   });
-  Create();
+  Create(MakeBallMill(kAsHighAsBlades));
   os::SetMessageBoxHandler({});
   EXPECT_EQ(warnings,
             L"Some blades are cut only in part: they leave the tool no room, run into each other, or lack "
@@ -1476,6 +1507,23 @@ TEST_F(ImpellerJob, WarnsOfLayersThatAreDeeperThanTheFlutes) {
                   L"The layers lie farther apart than the tool's flutes are long: its shank runs into "
                   L"what stands between them."));
   }
+}
+
+// Large wheels take as long before their first layer as all layers do.
+TEST_F(ImpellerJob, ReportsProgressAndStopsBeforeTheFirstLayer) {
+  struct Host : interact::krUpdateHandlerGeneric {
+    void SetProgress(double value) override { percent = value; }
+    bool IsAbortRequested() override { return percent >= 10; }
+    std::atomic<double> percent = 0;
+  };
+  interact::krUpdateHandlerManager manager(
+      misc::MakeAutoPointer<interact::krUpdateHandlerOperationTree>(misc::MakeAutoPointer<Host>()));
+  krOnTheFly5axDataHandler handler;
+  krOnTheFly5axData data({}, {}, {}, {}, measures::krUnitsFactory::Metric);
+  krImpellerMultiLayerCreator creator(job, geoSet, C5AxisTool(MakeBallMill()), manager.GetRootExecutant(),
+                                      handler, data);
+  EXPECT_EQ(misc::GetExceptionCode([&] { creator.Create(); }), 6000);
+  EXPECT_EQ(creator.GetGeo()->GetImpellerSize(), 0) << "measured by a layer";
 }
 
 // What can't be used is told before anything is calculated.

@@ -1,4 +1,5 @@
-// Layers whose channels are cleared in arcs of steady engagement.
+#include "toolpathstrategies/multiblade/layers/krchannelclearing.h"
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -9,21 +10,19 @@
 #include "params/kr5axparams.h"
 #include "params/krimpelleradaptiveparams.h"
 #include "params/krimpellercutparams.h"
-#include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellersmoothparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krresearchproject.h"
-#include "toolpathstrategies/multiblade/adaptive/kradaptivetilter.h"
 #include "toolpathstrategies/multiblade/adaptive/krimpelleradaptive.h"
 #include "toolpathstrategies/multiblade/adaptive/liftadaptivepaths.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
-#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
 
 namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
+using Geo = krRotaryConfigurationSpaceGeo;
 
 namespace {
 
@@ -229,87 +228,58 @@ struct ChannelRepeater {
 
 }  // namespace
 
-// Channels on both sides of a splitter share the room in front of it: one clears all of it, the others end
-// there.
-void krImpellerLayerCreator::DivideSharedAreas(krRotaryConfigurationSpace& space) const {
-  if (!info_.isAdaptive || !space.flows) return;
-  for (krFlow& flow : *space.flows) {
-    if (!flow.IsRoughing()) continue;
-    auto& areas = flow.GetSelectedAreas();
-    const auto isLeftToOther = [](const auto& entry) {
-      const krSelectedArea& area = entry.second;
-      return !area.GetArea().IsCompleteRay() && area.GetSplitIndex() + 1 < area.GetSplitCount();
-    };
-    const auto isOwn = [&](const auto& entry) {
-      return !entry.second.GetArea().IsCompleteRay() && !isLeftToOther(entry);
-    };
-    const auto isShared = [](const auto& entry) {
-      return !entry.second.GetArea().IsCompleteRay() && entry.second.GetSplitCount() > 1;
-    };
-    const auto first = std::find_if(areas.begin(), areas.end(), isOwn);
-    if (std::any_of(areas.begin(), first, isShared)) areas.erase(areas.begin(), first);
-    const auto end = std::find_if(areas.rbegin(), areas.rend(), isOwn).base();
-    if (std::any_of(end, areas.end(), isShared)) areas.erase(end, areas.end());
-    for (auto& entry : areas) {
-      if (isOwn(entry)) entry.second.ResetSplit();
-    }
-  }
-}
-
-std::shared_ptr<const cc::krCollOpMeshSet> krImpellerLayerCreator::MakeHolderChecker() const {
-  cc::krCollOpPartsParams holder = MakeLoweredToolBlock();
+std::shared_ptr<const cc::krCollOpMeshSet> krChannelClearing::MakeHolderChecker() const {
+  cc::krCollOpPartsParams holder = tool_.MakeLoweredToolBlock();
   holder.checkCuttingPart = holder.checkTip = holder.checkShoulder = false;
   // Where a thin shank had room beside a wall, the flutes below it have none.
   cc::krCollOpPartsParams parts = holder;
-  const auto getReach = [&](int toolParts) { return GetTool()->GetBoundingBox(toolParts).max.x; };
+  const auto getReach = [&](int toolParts) { return task_.GetTool()->GetBoundingBox(toolParts).max.x; };
   parts.checkCuttingPart = parts.checkTip =
-      getReach(cadcam::NonCuttingPart) < getReach(cadcam::CuttingPart) - GetCalcTol();
-  const auto checker = std::make_shared<cc::krCollOpMeshSet>(GetTool(), parts);
-  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  const auto add = [&](const krRotaryConfigurationSpaceGeo::CollMesh& mesh, double offset,
-                       const cc::krCollOpPartsParams& checked) {
-    if (mesh) checker->AddMesh(mesh, {GetCalcTol(), offset, offset}, GetCalcTol(), checked);
+      getReach(cadcam::NonCuttingPart) < getReach(cadcam::CuttingPart) - task_.GetCalcTol();
+  const auto checker = std::make_shared<cc::krCollOpMeshSet>(task_.GetTool(), parts);
+  const auto add = [&](const Geo::CollMesh& mesh, double offset, const cc::krCollOpPartsParams& checked) {
+    checker->AddMesh(mesh, {task_.GetCalcTol(), offset, offset}, task_.GetCalcTol(), checked);
   };
-  add(GetGeo()->GetBladeSurfacesCollOpt(), offsets.GetBladeOffset(), parts);
-  for (const auto& [mesh, clearance] : GetCheckSurfaces()) add(mesh, clearance, parts);
-  add(GetGeo()->hubMesh, offsets.GetHubOffset(), holder);
-  add(stock_, 0, holder);
+  for (const Geo::Surface& surface :
+       task_.GetSurfaces({Geo::Blades, Geo::CheckSurfaces, Geo::Check2Surfaces, Geo::Collars, Geo::Hub}))
+    add(surface.mesh, surface.clearance, surface.kind == Geo::Hub ? holder : parts);
+  if (tilting_.GetStock()) add(tilting_.GetStock(), 0, holder);
   return checker;
 }
 
-krAdaptiveTilter krImpellerLayerCreator::MakeAdaptiveTilter(const krImpellerLayer& layer) const {
-  const kr5axParams& job = *GetParams();
+krAdaptiveTilter krChannelClearing::MakeAdaptiveTilter(const krImpellerLayer& layer) const {
+  const kr5axParams& job = *task_.GetParams();
   krAdaptiveTilter::Options options;
   options.tilter = layer.tilter;
   options.cutDirection = layer.cutDirection;
   options.isReverse = Helper::IsStartFromLeadingEdge(job);
   options.hasSeparateEnds =
       krResearchProject::GetBoolParam(job, L"4plus1",
-                                      impellerParams_.GetTiltParams().GetAdaptiveTiltingMode() ==
+                                      task_.impellerParams.GetTiltParams().GetAdaptiveTiltingMode() ==
                                           krImpellerTiltParams::AdaptiveTiltingMode::Atm4Plus1Axis);
   options.smoothingLength =
-      0.01 * impellerParams_.GetSmoothParams().GetSideTiltSmoothPercentage() * GetSize();
+      0.01 * task_.impellerParams.GetSmoothParams().GetSideTiltSmoothPercentage() * task_.GetSize();
   return krAdaptiveTilter(options);
 }
 
-void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
-  if (!info_.isAdaptive) return;
-  const kr5axParams& job = *GetParams();
-  krImpellerAdaptive::Options paths = ReadPathOptions(job, GetSize());
-  paths.toolRadius = GetToolRadius();
-  const Sampling sampling = ReadSampling(job, GetSize(), GetCalcTol());
+void krChannelClearing::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
+  if (!task_.info.isAdaptive) return;
+  const kr5axParams& job = *task_.GetParams();
+  krImpellerAdaptive::Options paths = ReadPathOptions(job, task_.GetSize());
+  paths.toolRadius = task_.GetToolRadius();
+  const Sampling sampling = ReadSampling(job, task_.GetSize(), task_.GetCalcTol());
   const krAdaptiveTilter tilter = MakeAdaptiveTilter(layer);
-  krAdaptiveLift lift = ReadLift(job, GetSize(), kLeastAdaptiveLead);
-  lift.tolerance = 0.5 * GetCalcTol();
+  krAdaptiveLift lift = ReadLift(job, task_.GetSize(), krLayerTilting::kLeastAdaptiveLead);
+  lift.tolerance = 0.5 * task_.GetCalcTol();
   lift.holder = MakeHolderChecker();
   lift.tilter = layer.tilter.Get();
   // Below the limit the lifted tool would dive again.
   krNewTilterInterface liftedTilter = *layer.tilter;
   liftedTilter.SetMinLeadAngle(lift.minLeadAngle);
 
-  const ChannelRepeater repeater{*positionCreator_,          *layer.tilter, tilter, GetToolRadius(),
-                                 0.5 * GetCalcTol(),  // what cuts keep clear of walls is no less
-                                 !GetCheckSurfaces().empty()};
+  const ChannelRepeater repeater{*tool_.positionCreator,    *layer.tilter, tilter, task_.GetToolRadius(),
+                                 0.5 * task_.GetCalcTol(),  // what cuts keep clear of walls is no less
+                                 !task_.GetClamps().empty()};
   std::vector<ClearedChannel> cleared;
   layer.plannedLength = 0;  // in place of the walls; lifted tools go other ways than were planned
   for (const auto& [area, target, room] :
@@ -318,32 +288,32 @@ void krImpellerLayerCreator::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) c
     channel.Do(*area);
     const auto [hasFreeStart, hasFreeEnd] = HasFreeEnds(*area);
     // The ball has left the channel a radius before its centre is clear of the blades.
-    const double outrun = GetToolRadius() - info_.GetBladeOffset();
+    const double outrun = task_.GetToolRadius() - task_.info.GetBladeOffset();
     paths.extendLow = 0.2 * paths.step - (paths.isReverse && hasFreeStart ? outrun : 0);
     paths.extendHigh = 0.2 * paths.step - (!paths.isReverse && hasFreeEnd ? outrun : 0);
     channel.BuildWalls(paths);
     auto [blade, lostLength, areLifted] = repeater.Repeat(cleared, channel);
     if (!blade) {
-      blade = MakeBlade(*positionCreator_, channel.CreatePaths(), sampling, surroundings_.progress);
+      blade = MakeBlade(*tool_.positionCreator, channel.CreatePaths(), sampling, task_.surroundings.progress);
       blade->Filter();
       const auto untilted = blade->Clone();
       tilter.TiltBlade(*blade);
-      lostLength = MeasureLostLength(untilted->GetWays(), blade->GetWays(), GetToolRadius());
+      lostLength = MeasureLostLength(untilted->GetWays(), blade->GetWays(), task_.GetToolRadius());
       cleared.push_back(
           {channel, untilted, blade->Clone(), blade,
            layer.tilter->FindGaps({untilted->begin(), untilted->end()}, {blade->begin(), blade->end()}),
            lostLength});
     }
     if (!areLifted) {
-      LiftAdaptivePaths(*positionCreator_, *staticPosCreator_, lift, *blade);
+      LiftAdaptivePaths(*tool_.positionCreator, *tool_.staticPosCreator, lift, *blade);
       // Where a cut turns back, lifts leave less of the way on which the tool turns.
       SpreadTurnsBetweenCuts(liftedTilter, *blade, kSharpTurn);
     }
     *target = blade;
     layer.plannedLength += lostLength;
-    AdvanceProgress(1);
+    task_.AdvanceProgress(1);
   }
-  layer.adaptivePointCreator = staticPosCreator_;
+  layer.adaptivePointCreator = tool_.staticPosCreator;
   layer.GetRoughAreas().clear();
   layer.plannedLength += layer.MeasureLength();
 }

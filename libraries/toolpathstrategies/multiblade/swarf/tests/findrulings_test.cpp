@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/swarf/pairrails.h"
+#include "toolpathstrategies/multiblade/swarf/findrulings.h"
 
 #include <gtest/gtest.h>
 

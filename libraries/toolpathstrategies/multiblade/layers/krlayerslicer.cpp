@@ -1,19 +1,17 @@
-// The first steps of a layer: its rays, and the slices that their flows become.
+#include "toolpathstrategies/multiblade/layers/krlayerslicer.h"
+
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
 
 #include "cadcam/spatial/crossline.h"
-#include "cadcam/tools/krmills.h"
 #include "engine/slicer/createflows.h"
 #include "engine/slicer/findareas.h"
 #include "engine/slicer/krcollcheck2manifoldfromcut.h"
 #include "engine/slicer/krcollcheck2manifoldtrimesh.h"
 #include "engine/slicer/slicesector.h"
 #include "mathdef/krangles.h"
-#include "meshtools/revolved/krcontour.h"
 #include "misc/threads/kropenmpparams.h"
-#include "params/kr5axparams.h"
 #include "params/krimpelleradaptiveparams.h"
 #include "params/krimpellerrotationparams.h"
 #include "params/krimpellersplittersimpellerparams.h"
@@ -23,7 +21,6 @@
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/finishing/krfinishingcutcreator.h"
 #include "toolpathstrategies/multiblade/layers/krapplyvcoordinates.h"
-#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
 #include "toolpathstrategies/multiblade/layers/krprogressstep.h"
 #include "toolpathstrategies/multiblade/roughing/alikechannels.h"
 #include "toolpathstrategies/multiblade/roughing/setwallends.h"
@@ -64,7 +61,7 @@ void SetFlank(krSlice& slice, krFlank flank) {
 }
 
 // Slicing is the first step of a layer.
-krSlicer::Progress MakeSlicingProgress(const krImpellerLayerCreator::Surroundings& surroundings) {
+krSlicer::Progress MakeSlicingProgress(const krLayerTask::Surroundings& surroundings) {
   if (!surroundings.progress) return {};
   const auto& step = surroundings.progressStep;
   return surroundings.progress->CreateChild(L"krSlicer", 0, step ? step->GetValue() : 0,
@@ -73,78 +70,84 @@ krSlicer::Progress MakeSlicingProgress(const krImpellerLayerCreator::Surrounding
 
 }  // namespace
 
-cc::krCollOpMeshSet krImpellerLayerCreator::MakeBall(double clearance) const {
-  const double radius = GetToolRadius();
-  const cadcam::krSpherMill::Dimensions dimensions{GetUnits(),
-                                                   2 * radius,
-                                                   radius,
-                                                   radius,
-                                                   cadcam::krHolderDefinition(GetUnits()),
-                                                   cadcam::krArborDefinition(GetUnits())};
-  cc::krCollOpPartsParams parts;
-  parts.checkCuttingPart = true;
-  cc::krCollOpMeshSet ball(misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions), parts);
-  if (info_.projectsOnHubOnly) return ball;
-  const krRotaryConfigurationSpaceGeo& geo = *GetGeo();
-  const auto offsets = cc::krCollOpToolParams::FromOffset(GetBladeOffset() + clearance);
-  ball.AddMesh(geo.GetBladeSurfacesCollOpt(), offsets, 0);
-  if (geo.GetBladeExtensionSurfacesCollOpt())
-    ball.AddMesh(geo.GetBladeExtensionSurfacesCollOpt(), offsets, 0);
-  if (geo.filletMesh && !checksFullTool_) ball.AddMesh(geo.filletMesh, offsets, 0);
-  return ball;
-}
-
-void krImpellerLayerCreator::DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const {
-  Slice(misc::MakeAutoPointer<krCollCheck2ManifoldTriMesh>(contours_->GetLayerDefinition(), MakeBall(),
-                                                           krOpenMPParams::GetWorkerCount()),
+void krLayerSlicer::DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const {
+  Slice(misc::MakeAutoPointer<krCollCheck2ManifoldTriMesh>(
+            task_.contours->GetLayerDefinition(), tool_.MakeBall(), krOpenMPParams::GetWorkerCount()),
         space);
 }
 
-bool krImpellerLayerCreator::DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
-                                                              krRotaryConfigurationSpace& offsetSpace) const {
-  const double offset = krResearchProject::GetDoubleParam(*GetParams(), L"Ofs",
-                                                          impellerParams_.GetAdaptiveParams().GetOffset());
-  if (!info_.isAdaptive || offset == 0) return false;
-  Slice(misc::MakeAutoPointer<krCollCheck2ManifoldFromCut>(contours_->GetLayerDefinition(), space, offset,
-                                                           0.2 * GetCalcTol(),
+bool krLayerSlicer::DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
+                                                     krRotaryConfigurationSpace& offsetSpace) const {
+  const double offset = krResearchProject::GetDoubleParam(
+      *task_.GetParams(), L"Ofs", task_.impellerParams.GetAdaptiveParams().GetOffset());
+  if (!task_.info.isAdaptive || offset == 0) return false;
+  Slice(misc::MakeAutoPointer<krCollCheck2ManifoldFromCut>(task_.contours->GetLayerDefinition(), space,
+                                                           offset, 0.2 * task_.GetCalcTol(),
                                                            krOpenMPParams::GetWorkerCount()),
         offsetSpace);
   return true;
 }
 
-void krImpellerLayerCreator::Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,
-                                   krRotaryConfigurationSpace& space) const {
+void krLayerSlicer::Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manifold,
+                          krRotaryConfigurationSpace& space) const {
   krSlicerParams params;
-  params.layer = contours_->GetLayerDefinition();
+  params.layer = task_.contours->GetLayerDefinition();
   params.collCheck = manifold;
-  params.toolRadius = GetToolRadius();
-  params.calcTol = GetCalcTol();
-  params.partSize = GetSize();
+  params.toolRadius = task_.GetToolRadius();
+  params.calcTol = task_.GetCalcTol();
+  params.partSize = task_.GetSize();
   // Adaptive layers are sliced a second time, along these outlines.
-  params.wantsOutlines = params.wantsWitnesses = info_.isAdaptive || !info_.GetFindRayExtremaOnly();
-  const auto& heights = contours_->GetSpecialVList();
-  if (info_.hasReferences && !heights.empty()) {
+  params.wantsOutlines = params.wantsWitnesses = task_.info.isAdaptive || !task_.info.GetFindRayExtremaOnly();
+  const auto& heights = task_.contours->GetSpecialVList();
+  if (task_.info.hasReferences && !heights.empty()) {
     const auto [lowest, highest] = std::minmax_element(heights.begin(), heights.end());
     params.vMin = *lowest;
     params.vMax = *highest;
   }
-  SliceSector(params, GetGeo()->sectorCount, space, MakeSlicingProgress(surroundings_));
-  if (NeedsRaysOnly()) return;
+  SliceSector(params, task_.GetGeo()->sectorCount, space, MakeSlicingProgress(task_.surroundings));
+  if (task_.NeedsRaysOnly()) return;
 
-  if (Helper::NeedRoughAreas(*GetParams())) {
+  if (Helper::NeedRoughAreas(*task_.GetParams())) {
     CreateInterpolationFlows(space,
-                             impellerParams_.GetSplittersImpellerParams().GetSplitStrategy() ==
+                             task_.impellerParams.GetSplittersImpellerParams().GetSplitStrategy() ==
                                  krImpellerSplittersImpellerParams::SplitStrategy::SsSplitProportional,
-                             impellerParams_.GetRotationParams().GetMachineSegmentsMode() ==
+                             task_.impellerParams.GetRotationParams().GetMachineSegmentsMode() ==
                                  krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry,
-                             GetToolRadius());
+                             task_.GetToolRadius());
   }
-  if (Helper::NeedBlades(*GetParams())) CreateSliceFlows(space);
+  if (Helper::NeedBlades(*task_.GetParams())) CreateSliceFlows(space);
+}
+
+// Channels on both sides of a splitter share the room in front of it: one clears all of it, the others end
+// there.
+void krLayerSlicer::DivideSharedAreas(krRotaryConfigurationSpace& space) const {
+  if (!task_.info.isAdaptive || !space.flows) return;
+  for (krFlow& flow : *space.flows) {
+    if (!flow.IsRoughing()) continue;
+    auto& areas = flow.GetSelectedAreas();
+    const auto isLeftToOther = [](const auto& entry) {
+      const krSelectedArea& area = entry.second;
+      return !area.GetArea().IsCompleteRay() && area.GetSplitIndex() + 1 < area.GetSplitCount();
+    };
+    const auto isOwn = [&](const auto& entry) {
+      return !entry.second.GetArea().IsCompleteRay() && !isLeftToOther(entry);
+    };
+    const auto isShared = [](const auto& entry) {
+      return !entry.second.GetArea().IsCompleteRay() && entry.second.GetSplitCount() > 1;
+    };
+    const auto first = std::find_if(areas.begin(), areas.end(), isOwn);
+    if (std::any_of(areas.begin(), first, isShared)) areas.erase(areas.begin(), first);
+    const auto end = std::find_if(areas.rbegin(), areas.rend(), isOwn).base();
+    if (std::any_of(end, areas.end(), isShared)) areas.erase(end, areas.end());
+    for (auto& entry : areas) {
+      if (isOwn(entry)) entry.second.ResetSplit();
+    }
+  }
 }
 
 // The way out, away from the hub, leads once more often out of a blade than into one.
-bool krImpellerLayerCreator::IsWithinBlade(const krToolPosition& position) const {
-  auto crossings = CrossLine(GetGeo()->GetBladeSurfacesCollOpt()->GetTree(), position.GetSphereCenter(),
+bool krLayerSlicer::IsWithinBlade(const krToolPosition& position) const {
+  auto crossings = CrossLine(task_.GetGeo()->GetBladeSurfacesCollOpt()->GetTree(), position.GetSphereCenter(),
                              position.GetHubDir());
   // Hosts may hand in a face twice.
   const auto isSame = [](const auto& a, const auto& b) {
@@ -156,8 +159,7 @@ bool krImpellerLayerCreator::IsWithinBlade(const krToolPosition& position) const
 }
 
 // No way leads in from the ends of the layer.
-bool krImpellerLayerCreator::IsWithinBlade(const krRotaryConfigurationSpace& space,
-                                           const krFlow& flow) const {
+bool krLayerSlicer::IsWithinBlade(const krRotaryConfigurationSpace& space, const krFlow& flow) const {
   const krArea* longest = nullptr;
   for (const auto& [t, selected] : flow.GetSelectedAreas()) {
     const krArea& area = selected.GetArea();
@@ -168,17 +170,18 @@ bool krImpellerLayerCreator::IsWithinBlade(const krRotaryConfigurationSpace& spa
   }
   const std::vector<krFreeInterval> free = GetFreeIntervals(*longest);
   const krPosition& wall = *free[free.size() / 2].left;
-  return IsWithinBlade(*positionCreator_->CreateToolPositionInterpolatedInArea(wall, 0.5, false, wall.u));
+  return IsWithinBlade(
+      *tool_.positionCreator->CreateToolPositionInterpolatedInArea(wall, 0.5, false, wall.u));
 }
 
-void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationSpace& space,
-                                                    krImpellerLayer& layer) const {
+void krLayerSlicer::DoConvertRoughingFlows(const krRotaryConfigurationSpace& space,
+                                           krImpellerLayer& layer) const {
   std::unordered_map<const krRay*, size_t> numbers;
   for (const krRay& ray : *space.rays) numbers.emplace(&ray, numbers.size());
 
   // Where the end of a blade is hollow, the ball finds a place that is no channel. A small one finds others
   // between the flanks of thick blades.
-  const double shortest = 0.01 * GetSize();
+  const double shortest = 0.01 * task_.GetSize();
   for (const krFlow& flow : space.GetFlows()) {
     if (!flow.IsRoughing()) continue;
     const auto& areas = flow.GetSelectedAreas();
@@ -219,16 +222,16 @@ void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationS
         const double from = std::clamp(selected.GetSplitValueLeft(p->GetV()), 0.0, 1.0);
         const double to = std::clamp(selected.GetSplitValueRight(p->GetV()), 0.0, 1.0);
         left->back()->push_back(
-            positionCreator_->CreateToolPositionInterpolatedInArea(*p, from, false, angle));
+            tool_.positionCreator->CreateToolPositionInterpolatedInArea(*p, from, false, angle));
         angle = left->back()->back()->GetAngleAroundPart();
         // Borders at one place aren't a whole turn apart.
         const double width = mathdef::PositiveModulo(p->GetChainedPosition(true).u - p->u, 2 * mathdef::kPi);
-        right->back()->push_back(positionCreator_->CreateToolPositionInterpolatedInArea(
+        right->back()->push_back(tool_.positionCreator->CreateToolPositionInterpolatedInArea(
             *p, to, false, angle + (width > 0 ? width : 2 * mathdef::kPi) * (to - from)));
       }
     }
     for (const auto& slice : {left, right}) {
-      for (const auto& cut : *slice) positionCreator_->GoRoundPart(*cut, 0.25 * GetCalcTol());
+      for (const auto& cut : *slice) tool_.positionCreator->GoRoundPart(*cut, 0.25 * task_.GetCalcTol());
     }
     SetFlank(*left, krFlank::Right);
     SetFlank(*right, krFlank::Left);
@@ -237,35 +240,37 @@ void krImpellerLayerCreator::DoConvertRoughingFlows(const krRotaryConfigurationS
     channel->first->emplace(1.0, right);
     layer.GetRoughAreas().push_back(channel);
   }
-  if (!info_.isAdaptive) FindAlikeChannels(layer.GetRoughAreas(), 0.5 * GetCalcTol(), 0.001 * GetSize());
+  if (!task_.info.isAdaptive)
+    FindAlikeChannels(layer.GetRoughAreas(), 0.5 * task_.GetCalcTol(), 0.001 * task_.GetSize());
 }
 
-void krImpellerLayerCreator::DoConvertBladeFlows(const krRotaryConfigurationSpace& space,
-                                                 krImpellerLayer& layer) const {
+void krLayerSlicer::DoConvertBladeFlows(const krRotaryConfigurationSpace& space,
+                                        krImpellerLayer& layer) const {
   krFinishingCutCreator::Options options;
-  options.edgeDistance = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
-  if (!GetApplyNormalChecking())
+  options.edgeDistance = task_.GetCenterOffset();
+  if (!task_.GetApplyNormalChecking())
     options.isInBlade = [&](const krToolPosition& position) { return IsWithinBlade(position); };
-  options.isClockwise = isClockwise_;
-  options.keepsCompleteSlices = helicalMode_ != krHelicalMode::None && !info_.hasReferences;
-  options.detectsEdges = krResearchProject::GetBoolParam(*GetParams(), L"NewUParametrization", false);
-  options.tolerance = 0.25 * GetCalcTol();
-  krFinishingCutCreator(positionCreator_, options).CreateCuts(space, layer);
+  options.isClockwise = task_.isClockwise;
+  options.keepsCompleteSlices = task_.helicalMode != krHelicalMode::None && !task_.info.hasReferences;
+  options.detectsEdges = krResearchProject::GetBoolParam(*task_.GetParams(), L"NewUParametrization", false);
+  options.tolerance = 0.25 * task_.GetCalcTol();
+  krFinishingCutCreator(tool_.positionCreator, options).CreateCuts(space, layer);
   EraseHiddenBlades(layer.GetBlades());
 
-  krApplyVCoordinates::Contour first = contours_->GetHighestCenterContour(),
-                               last = contours_->GetLowestCenterContour();
-  if (krResearchProject::GetBoolParam(*GetParams(), L"KeepOldParameterDirection", false))
+  krApplyVCoordinates::Contour first = task_.contours->GetHighestCenterContour(),
+                               last = task_.contours->GetLowestCenterContour();
+  if (krResearchProject::GetBoolParam(*task_.GetParams(), L"KeepOldParameterDirection", false))
     std::swap(first, last);
-  krApplyVCoordinates(GetCylCoordSpace(), first, last).Do(layer.GetBlades());
+  krApplyVCoordinates(task_.GetCylCoordSpace(), first, last).Do(layer.GetBlades());
   for (const auto& area : layer.GetRoughAreas()) SetWallEnds(layer, *area);
 }
 
 // A ball that keeps farther off blades than off the hub also finds a way round what they have below the hub's
 // surface, as beside a hollow end face. Inside such a way it could turn freely if it kept as near to blades
 // as to the hub. Where that is cut deeper, what is left of the ball still has to meet thin walls.
-void krImpellerLayerCreator::EraseHiddenBlades(krBlades& blades) const {
-  const double tooFar = GetBladeOffset() - std::max(info_.GetHubOffset(), -GetToolRadius() / 2);
+void krLayerSlicer::EraseHiddenBlades(krBlades& blades) const {
+  const double tooFar =
+      task_.GetBladeOffset() - std::max(task_.info.GetHubOffset(), -task_.GetToolRadius() / 2);
   if (tooFar <= 0) return;
   blades.remove_if([&](const std::shared_ptr<krBlade>& blade) {
     const krCut& cut = *blade->front()->front();
@@ -274,9 +279,11 @@ void krImpellerLayerCreator::EraseHiddenBlades(krBlades& blades) const {
       const krBallOnContourCollisionChecker::Ball ball{position->GetR(), position->GetH(), -tooFar};
       const double angle = position->GetAngleAroundPart();
       // Steps of half its radius miss no wall, and are sooner done than the exact way to one that it grazes.
-      const double step = bladeChecker_->GetRadius() / (2 * std::max(position->GetR(), GetToolRadius()));
+      const double step =
+          tool_.bladeChecker->GetRadius() / (2 * std::max(position->GetR(), task_.GetToolRadius()));
       for (double turn = step; turn < width; turn += step) {
-        if (bladeChecker_->Check(ball, angle + turn) || bladeChecker_->Check(ball, angle - turn)) return true;
+        if (tool_.bladeChecker->Check(ball, angle + turn) || tool_.bladeChecker->Check(ball, angle - turn))
+          return true;
       }
       return false;
     });
@@ -284,8 +291,8 @@ void krImpellerLayerCreator::EraseHiddenBlades(krBlades& blades) const {
 }
 
 // Points along the first cut of each blade, so close that straight lines between them keep the tolerance.
-void krImpellerLayerCreator::DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const {
-  if (!krResearchProject::GetBoolParam(*GetParams(), L"GenericSlicing", false)) return;
+void krLayerSlicer::DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const {
+  if (!krResearchProject::GetBoolParam(*task_.GetParams(), L"GenericSlicing", false)) return;
   layer.GetBlades().Filter();
   for (const auto& blade : layer.GetBlades()) {
     krBladeBothSidesTiltInfo<krTiltPosition>::SideInfo points;
@@ -298,7 +305,8 @@ void krImpellerLayerCreator::DoCreateTiltRailsFromCuts(krImpellerLayer& layer) c
         const double radius = (previous->GetR() + position->GetR()) / 2;
         const double turn = std::abs(std::remainder(
             position->GetAngleAroundPart() - previous->GetAngleAroundPart(), 2 * mathdef::kPi));
-        const double step = radius > 0 ? mathdef::SafeAcos(1 - GetCalcTol() / radius, 1e-10) : mathdef::kPi;
+        const double step =
+            radius > 0 ? mathdef::SafeAcos(1 - task_.GetCalcTol() / radius, 1e-10) : mathdef::kPi;
         const int count = step > 0 ? std::max(1, static_cast<int>(std::ceil(turn / step))) : 1;
         for (int i = 1; i < count; ++i) {
           add(*krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(*previous, *position,

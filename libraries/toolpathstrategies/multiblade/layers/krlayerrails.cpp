@@ -1,16 +1,16 @@
-// The steps of a layer that have to do with tilt rails: what a host gives along the blades, and the ways of
-// tools that cut with their side.
+#include "toolpathstrategies/multiblade/layers/krlayerrails.h"
+
 #include <algorithm>
 #include <vector>
 
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
-#include "params/kr5axparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
-#include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
+#include "toolpathstrategies/multiblade/layers/krcutshaper.h"
+#include "toolpathstrategies/multiblade/layers/krlayertilting.h"
 #include "toolpathstrategies/multiblade/rails/createswarftiltrails.h"
 #include "toolpathstrategies/multiblade/rails/krrailcreator.h"
 #include "toolpathstrategies/multiblade/rails/krroughingtiltlineorientationfinder.h"
@@ -91,33 +91,22 @@ void SetBladePositions(krBlade& blade) {
 
 }  // namespace
 
-bool krImpellerLayerCreator::TiltsByLines() const {
-  return Helper::IsSwarfTilt(*GetParams()) ||
-         impellerParams_.GetTiltParams().GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines;
-}
-
-double krImpellerLayerCreator::GetRailPlace() const {
-  return krResearchProject::GetBoolParam(*GetParams(), L"KeepOldParameterDirection", false)
-             ? info_.GetBlendValue()
-             : 1 - info_.GetBlendValue();
-}
-
 // Helical paths go over to the next layer at places that the rails give.
-void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
+void krLayerRails::DoCreateRails(krImpellerLayer& layer) const {
   using Spiral = krRailCreator::Options::Spiral;
   using OffsetMode = krImpellerOffsetAndClearanceParams::VariableOffsetMode;
-  const bool givesOffsetRails =
-      impellerParams_.GetOffsetAndClearanceParams().GetVariableOffsetMode() == OffsetMode::VomCreateRails;
-  const bool isHelical = helicalMode_ != krHelicalMode::None;
-  if (!isHelical && !givesOffsetRails && !TiltsByLines() && info_.railMode == 0) return;
-  const kr5axParams& job = *GetParams();
+  const bool givesOffsetRails = task_.impellerParams.GetOffsetAndClearanceParams().GetVariableOffsetMode() ==
+                                OffsetMode::VomCreateRails;
+  const bool isHelical = task_.helicalMode != krHelicalMode::None;
+  if (!isHelical && !givesOffsetRails && !task_.TiltsByLines() && task_.info.railMode == 0) return;
+  const kr5axParams& job = *task_.GetParams();
   krRailCreator::Options options;
-  options.toolRadius = GetToolRadius();
-  options.margin = GetToolRadius() + GetBladeOffset() - info_.extraBladeOffset;
-  options.blendValue = GetRailPlace();
+  options.toolRadius = task_.GetToolRadius();
+  options.margin = task_.GetCenterOffset();
+  options.blendValue = task_.GetRailPlace();
   options.usesSystemPoints = krResearchProject::GetBoolParam(job, L"NewUParametrization", false);
   // A given blade may know already where helical paths leave it.
-  const auto& given = info_.givenBlades;
+  const auto& given = task_.info.givenBlades;
   if (isHelical && (given.empty() || given.front()->startReference == krBlade::Point()))
     options.spiral = Helper::IsStartFromLeadingEdge(job) ? Spiral::FromLeadingEdge : Spiral::FromTrailingEdge;
   options.spiralShift = krResearchProject::GetDoubleParam(job, L"ShiftSpiralPoints", options.spiralShift);
@@ -132,17 +121,17 @@ void krImpellerLayerCreator::DoCreateRails(krImpellerLayer& layer) const {
   }
 }
 
-void krImpellerLayerCreator::DoCreateTiltLines(krImpellerLayer& layer) const {
+void krLayerRails::DoCreateTiltLines(krImpellerLayer& layer) const {
   layer.GetBlades().Filter();
   const bool needsHelix =
-      helicalMode_ == krHelicalMode::BetweenLayers && Helper::IsContactBasedSlicing(*GetParams());
-  if (!info_.hasReferences && (needsHelix || TiltsByLines())) {
+      task_.helicalMode == krHelicalMode::BetweenLayers && Helper::IsContactBasedSlicing(*task_.GetParams());
+  if (!task_.info.hasReferences && (needsHelix || task_.TiltsByLines())) {
     for (const auto& blade : layer.GetBlades()) SetFlanks(*blade);
     DoCreateRails(layer);
     for (const auto& blade : layer.GetBlades()) SetBladePositions(*blade);
     return;
   }
-  if (!TiltsByLines()) return;
+  if (!task_.TiltsByLines()) return;
   // The cut only leads from one layer to the next, so the blade's places are known by nothing but their
   // numbers.
   constexpr double kStep = 1e-12;
@@ -161,20 +150,21 @@ void krImpellerLayerCreator::DoCreateTiltLines(krImpellerLayer& layer) const {
   }
 }
 
-void krImpellerLayerCreator::DoEraseCutsBehindMaterial(krImpellerLayer& layer) const {
-  if (!GetApplyNormalChecking()) return;
+void krLayerRails::DoEraseCutsBehindMaterial(krImpellerLayer& layer) const {
+  if (!task_.GetApplyNormalChecking()) return;
   // Where the tool follows the hub closely, it's the hub's side of the blades that counts.
-  const bool isCloseToHub =
-      info_.GetHubOffset() - GetBladeOffset() < 10 * GetCalcTol() && info_.GetBlendValue() < 0.1;
-  krEraseCutsBehindMaterial(krBehindMaterialChecker(bladeChecker_, GetCylCoordSpace(), isCloseToHub))
+  const bool isCloseToHub = task_.info.GetHubOffset() - task_.GetBladeOffset() < 10 * task_.GetCalcTol() &&
+                            task_.info.GetBlendValue() < 0.1;
+  krEraseCutsBehindMaterial(
+      krBehindMaterialChecker(tool_.bladeChecker, task_.GetCylCoordSpace(), isCloseToHub))
       .Do(layer);
 }
 
 // Each blade gets the lines that its cuts run along.
-void krImpellerLayerCreator::DoAssignRulings(krImpellerLayer& layer) const {
+void krLayerRails::DoAssignRulings(krImpellerLayer& layer) const {
   for (const auto& blade : layer.GetBlades()) {
     double smallest = 1e308;
-    for (const auto& rulings : GetGeo()->bladeRulings) {
+    for (const auto& rulings : task_.GetGeo()->bladeRulings) {
       const double distance = GetMeanDistance(*blade, *rulings);
       if (distance >= smallest) continue;
       smallest = distance;
@@ -184,25 +174,26 @@ void krImpellerLayerCreator::DoAssignRulings(krImpellerLayer& layer) const {
 }
 
 // For layers that only serve to tell how tools lean.
-void krImpellerLayerCreator::DoCreateTiltRailsByPreTilting(krImpellerLayer& layer) const {
+void krLayerRails::DoCreateTiltRailsByPreTilting(const krCutShaper& shaper, const krLayerTilting& tilting,
+                                                 krImpellerLayer& layer) const {
   constexpr int kFromTiltedCuts = 2;
-  if (info_.railMode == 0) return;
-  krTiltLinesCreator creator(positionCreator_, GetRailPlace());
-  if (info_.railMode == kFromTiltedCuts) {
+  if (task_.info.railMode == 0) return;
+  krTiltLinesCreator creator(tool_.positionCreator, task_.GetRailPlace());
+  if (task_.info.railMode == kFromTiltedCuts) {
     // The copies share the rails, and stay as they are.
     const krBlades blades = layer.GetBlades().Clone();
     const krRoughingAreas areas = layer.GetRoughAreas().Clone();
     layer.cutDirection->Do(layer);
-    DoDistributePoints(layer, true);
-    DoTilt(layer);
+    shaper.DoDistributePoints(layer, true);
+    tilting.DoTilt(layer);
     creator.SetSystemPointMode();
     creator.CreateTiltLines(layer.GetBlades());
     layer.GetBlades() = blades;
     layer.GetRoughAreas() = areas;
-  } else if (impellerParams_.GetTiltParams().GetTiltStrategy() ==
+  } else if (task_.impellerParams.GetTiltParams().GetTiltStrategy() ==
              krImpellerTiltParams::TiltStrategy::TsTiltLines) {
-    creator.SetSideTiltMode(MakeSideTiltReportCreator(),
-                            impellerParams_.GetTiltParams().GetMaxSideTiltAngle() * mathdef::kDegToRad);
+    creator.SetSideTiltMode(tilting.MakeSideTiltReportCreator(),
+                            task_.impellerParams.GetTiltParams().GetMaxSideTiltAngle() * mathdef::kDegToRad);
     creator.CreateTiltLines(layer.GetBlades());
   } else {
     creator.SetSwarfTiltMode();
@@ -210,26 +201,45 @@ void krImpellerLayerCreator::DoCreateTiltRailsByPreTilting(krImpellerLayer& laye
   }
 }
 
-void krImpellerLayerCreator::DoApplyTiltLines(krImpellerLayer& layer) const {
+void krLayerRails::DoApplyTiltLines(krImpellerLayer& layer) const {
   using Smoothing = krSwarfTiltRailOptions::Smoothing;
-  if (!TiltsByLines()) return;
-  const kr5axParams& job = *GetParams();
+  if (!task_.TiltsByLines()) return;
+  const kr5axParams& job = *task_.GetParams();
   krSwarfTiltRailOptions options;
-  options.layer.cylCoordSpace = GetCylCoordSpace();
-  options.layer.contour = contours_->GetContour();
+  options.layer.cylCoordSpace = task_.GetCylCoordSpace();
+  options.layer.contour = task_.contours->GetContour();
   options.layer.keepsOldParameterDirection =
       krResearchProject::GetBoolParam(job, L"KeepOldParameterDirection", false);
   options.needsChannels = Helper::NeedRoughAreas(job);
   const int smoothing = krResearchProject::GetIntParam(job, L"SmoothMethod", 0);
   if (smoothing == 3) options.smoothing = Smoothing::Spline;
   if (smoothing == 5) options.smoothing = Smoothing::Blend;
-  if (surroundings_.onTheFlyData)
-    DoCreateSwarfTiltRails(*surroundings_.onTheFlyData, options, layer.GetBlades());
+  if (task_.surroundings.onTheFlyData)
+    DoCreateSwarfTiltRails(*task_.surroundings.onTheFlyData, options, layer.GetBlades());
   if (options.needsChannels) {
-    krRoughingTiltLineOrientationFinder(positionCreator_, layer.GetBlades(), 0.1 * GetSize())
+    krRoughingTiltLineOrientationFinder(tool_.positionCreator, layer.GetBlades(), 0.1 * task_.GetSize())
         .Do(layer.GetRoughAreas());
   } else {
     krApplyTiltLines().Do(layer.GetBlades());
+  }
+}
+
+// Barrels lie along the blade that they touch.
+void krLayerRails::DoFindContacts(krImpellerLayer& layer) const {
+  const double reach =
+      task_.GetToolRadius() + std::max(task_.GetBladeOffset(), 0.0) + 10 * task_.GetCalcTol();
+  for (const auto& blade : layer.GetBlades()) {
+    for (const auto& slice : *blade) {
+      for (const auto& cut : *slice) {
+        for (const auto& position : *cut) {
+          const auto& center = position->GetSphereCenter();
+          const auto contact = layer.contactAndNormalFinder->FindNearestBladePoint(center);
+          if (!contact || cadcam::Distance(*contact, center) > reach) continue;
+          position->referencePoint = *contact;
+          position->referenceNormal = (center - *contact).Normalized();
+        }
+      }
+    }
   }
 }
 

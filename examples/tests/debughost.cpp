@@ -1,0 +1,3 @@
+#include "shapedepot/krshapedepot.h"
+
+int main() {}

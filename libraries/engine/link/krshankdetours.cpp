@@ -1,0 +1,118 @@
+#include "engine/link/krshankdetours.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+
+void krShankDetours::Add(std::span<const krShankHit> hits, CContour& contour) {
+  const Points& points = contour.points;
+  Points all;
+  size_t copied = 0;
+  for (auto hit = hits.begin(); hit != hits.end();) {
+    if (IsCut(*hit)) {
+      ++hit;
+      continue;
+    }
+    std::vector<Stretch> parts;
+    for (size_t last = 0; hit != hits.end(); ++hit) {
+      if (IsCut(*hit)) continue;
+      Stretch next = FindStretch(points, *hit);
+      if (!parts.empty() && next.first > last) break;
+      if (next.first < copied) next.first = copied - 1;  // it begins where the tool is
+      last = std::max(last, next.last);
+      parts.push_back(next);
+    }
+    std::ranges::stable_sort(parts, {}, &Stretch::first);
+    const size_t first = parts.front().first;
+    CContour detour;
+    AddPoint(points[first], 0, {}, detour);
+    GoAndReturn(points, parts, tool_.GetFluteLength(), detour);
+    AddPoint(points[first], 0, {}, detour);
+    if (collisions_.IsCollide(detour)) continue;
+    for (; copied <= first; ++copied) all.push_back(points[copied]);
+    all.insert(all.end(), detour.points.begin() + 1, detour.points.end());
+    cut_.emplace_back(
+        tool_, tool_.GetFluteLength(),
+        krSweptVolume::FindPlaces(detour.points, tool_.GetToolRadius(), tool_.GetFluteLength()));
+  }
+  all.insert(all.end(), points.begin() + static_cast<std::ptrdiff_t>(copied), points.end());
+  contour.points = std::move(all);
+}
+
+bool krShankDetours::IsCut(const krShankHit& hit) const {
+  const Place* nearby = nullptr;
+  return std::ranges::any_of(cut_ | std::views::reverse, [&](const krSweptVolume& cut) {
+    return cut.Contains(hit.stock, SIZE_MAX, nearby);
+  });
+}
+
+krShankDetours::Stretch krShankDetours::FindStretch(const Points& points, const krShankHit& hit) const {
+  const double radius = tool_.GetToolRadius();
+  const auto getWayTo = [&](size_t i) {
+    const auto getPlace = [&](size_t k) { return Place{points[k].position, Point(points[k].toolAxis), k}; };
+    return getPlace(i - 1).GetMoveTo(getPlace(i), hit.height).Length();
+  };
+  size_t first = hit.point - (hit.point > 0 && !points[hit.point].markFlag), last = hit.point;
+  for (double way = 0; way < 2 * radius && first > 0 && !points[first].markFlag;) way += getWayTo(first--);
+  for (double way = 0; way < 2 * radius && last + 1 < points.size() && !points[last + 1].markFlag;)
+    way += getWayTo(++last);
+  return {first, last, hit.height - options_.spacing, hit.height + radius, hit.side};
+}
+
+std::vector<double> krShankDetours::FindLifts(const Points& points, size_t first, size_t last,
+                                              double least) const {
+  constexpr double kRamp = 0.1;
+  std::vector<double> lifts{least};
+  for (size_t i = first + 1; i <= last; ++i) {
+    const Point before(points[i - 1].toolAxis), axis(points[i].toolAxis);
+    const Point level = points[i].position - points[i - 1].position +
+                        (axis - before) * (lifts.back() + tool_.GetToolRadius());
+    const double descent = std::min(lifts.back() - least, kRamp * level.Length());
+    const Point move = level - axis * descent;
+    const double shortest = Distance(before, axis) / options_.fastestTurn;
+    const double up = move.Dot(axis), missing = shortest * shortest - move.SquaredLength();
+    lifts.push_back(lifts.back() - descent + (missing > 0 ? std::sqrt(up * up + missing) - up : 0));
+  }
+  return lifts;
+}
+
+void krShankDetours::AddPoint(CIntersectionPoint point, double lift, const Point& side,
+                              CContour& detour) const {
+  const Point axis(point.toolAxis);
+  point.position += (axis + (side - axis * side.Dot(axis)) * options_.taper) * lift;
+  point.markFlag = false;
+  point.feedRatePercent = std::min(point.feedRatePercent, 100.0f);  // also on ways that cut nothing
+  if (lift > 0) point.contactIndex = CIntersectionPoint::kNoContact;
+  detour.AddTail(point);
+}
+
+void krShankDetours::GoAndReturn(const Points& points, std::span<const Stretch> parts, double height,
+                                 CContour& detour) const {
+  const double flutes = tool_.GetFluteLength();
+  const double step = std::max(flutes - tool_.GetCornerRadius(), flutes / 2);
+  const double lowest = std::max(height, std::ranges::min(parts, {}, &Stretch::lowest).lowest);
+  double top = std::min(lowest + step, std::ranges::max(parts, {}, &Stretch::highest).highest);
+  const size_t first = parts.front().first, last = std::ranges::max(parts, {}, &Stretch::last).last;
+  std::vector<double> lifts = FindLifts(points, first, last, top - flutes);
+  // Where it goes up, the flutes still have to reach the lowest.
+  const double room = step - std::min(std::ranges::max(lifts) - lifts.front(), 0.75 * step);
+  if (top > lowest + room) {
+    top = lowest + room;
+    lifts = FindLifts(points, first, last, top - flutes);
+  }
+  Point side;
+  for (const Stretch& part : parts) side += part.side / static_cast<double>(parts.size());
+  std::vector<Stretch> higher;
+  std::ranges::copy_if(parts, std::back_inserter(higher),
+                       [&](const Stretch& part) { return part.highest > top; });
+  auto next = higher.cbegin();
+  for (size_t i = first; i <= last; ++i) {
+    AddPoint(points[i], lifts[i - first], side, detour);
+    if (next == higher.cend() || next->first > i) continue;
+    const auto begin = next;
+    for (size_t end = i; next != higher.cend() && next->first <= end; ++next) end = std::max(end, next->last);
+    GoAndReturn(points, {begin, next}, top, detour);
+    AddPoint(points[i], lifts[i - first], side, detour);
+  }
+  for (size_t i = last; i-- > first;) AddPoint(points[i], lifts[i - first], side, detour);
+}

@@ -1,0 +1,131 @@
+#include "toolpathstrategies/multiblade/layers/krlayertask.h"
+
+#include <algorithm>
+
+#include "mathdef/krangles.h"
+#include "params/kr5axparams.h"
+#include "params/krimpelleradaptiveparams.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerpatternparams.h"
+#include "params/krimpellertiltparams.h"
+#include "params/krresearchproject.h"
+#include "params/krtoolaxiscontrolparams.h"
+#include "params/krtpcalcmethodsparams.h"
+#include "toolpathstrategies/multiblade/layers/krprogressstep.h"
+
+namespace RotConfSpace {
+
+using Helper = krImpellerParamsHelper;
+using Geo = krRotaryConfigurationSpaceGeo;
+
+krLayerTask::krLayerTask(const krImpellerLayerCreatorParams& params, const krImpellerLayerInfo& layerInfo,
+                         const Surroundings& lent)
+    : krImpellerLayerCreatorParams(params),
+      impellerParams(Helper::GetImpellerParams(*GetParams())),
+      info(layerInfo),
+      surroundings(lent),
+      helicalMode(Helper::GetHelicalMode(*GetParams())),
+      isClockwise(!Helper::IsCounterClockwise(*GetParams(), info.IsSecondCut())),
+      checksFullTool(GetBullMajor() > 0 || GetGeo()->checksFullToolAgainstHub) {
+  if (info.isAdaptivePreFinish) SetUpPreFinish();
+  if (IsBarrel()) {
+    // The tip goes along the layer, deeper than the ball that stands for the barrel.
+    const double lift = std::max(0.0, GetToolCenterToTipDist() - GetToolRadius());
+    for (double* offset : {&info.upperHubOffset, &info.upperShroudOffset}) *offset += lift;
+    info.SetHubOffset(info.GetHubOffset() + lift);
+    info.SetShroudOffset(info.GetShroudOffset() + lift);
+  }
+  contours = misc::MakeAutoPointer<krContourCreator>(impellerParams, *GetGeo(), info, GetCylCoordSpace(),
+                                                     GetToolRadius(), GetCalcTol());
+}
+
+// The walls are finished all round each channel, a little above what was roughed.
+void krLayerTask::SetUpPreFinish() {
+  using Direction = krImpellerCutParams::CutDirection;
+  preFinishJob_ = misc::MakeAutoPointer<kr5axParams>(*GetParams());
+  SetParams(preFinishJob_.Get());
+  krImpellerParams& impeller = preFinishJob_->GetTpCalculationMethodsParams().GetImpellerParams();
+  krImpellerCutParams& cut = impeller.GetCutParams();
+  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
+  cut.SetBladeFinishingMode(krImpellerCutParams::BladeFinishingMode::BfmPocket);
+  cut.SetCutDirection(cut.GetCutDirection() == Direction::CdZigStartFromTrailEdge
+                          ? Direction::CdZigStartFromLeadEdge
+                          : Direction::CdZigStartFromTrailEdge);
+  impellerParams = impeller;
+  const double lift = krResearchProject::GetDoubleParam(*GetParams(), L"apfshift",
+                                                        impeller.GetAdaptiveParams().GetPreFinishLift());
+  info.SetHubOffset(info.GetHubOffset() + lift);
+  info.SetShroudOffset(info.GetShroudOffset() + lift);
+  // By then all channels are cleared down to here.
+  info.upperHubOffset = info.GetHubOffset();
+  info.upperShroudOffset = info.GetShroudOffset();
+  info.upperBlendValue = info.GetBlendValue();
+}
+
+double krLayerTask::GetSize() const {
+  const double size = GetGeo()->GetImpellerSize();
+  return size > 1e-12 ? size : contours->GetContour()->GetContour()->GetLength();
+}
+
+double krLayerTask::GetBladeOffset() const {
+  return info.GetBladeOffset() + impellerParams.GetOffsetAndClearanceParams().GetBladeOffset() +
+         info.extraBladeOffset;
+}
+
+std::optional<std::pair<double, double>> krLayerTask::GetAxisLimit() const {
+  const krToolAxisControlParams& control = GetParams()->GetToolAxisControlParams();
+  std::pair<double, double> limit{0, mathdef::kPi};
+  bool isLimited = control.GetWOrtAngleLimitFlg();
+  if (isLimited) {
+    limit = {control.GetWOrtAngleLimitStart() * mathdef::kDegToRad,
+             control.GetWOrtAngleLimitEnd() * mathdef::kDegToRad};
+  }
+  const double lowest = krResearchProject::GetDoubleParam(*GetParams(), L"MinAxisLimit", -1);
+  const double highest = krResearchProject::GetDoubleParam(*GetParams(), L"MaxAxisLimit", -1);
+  if (lowest > 0) isLimited = true, limit.first = lowest * mathdef::kDegToRad;
+  if (highest > 0) isLimited = true, limit.second = highest * mathdef::kDegToRad;
+  return isLimited ? std::optional(limit) : std::nullopt;
+}
+
+krLayerTask::Surfaces krLayerTask::GetSurfaces(std::initializer_list<Geo::SurfaceKind> kinds) const {
+  return GetGeo()->GetSurfaces(kinds, impellerParams.GetOffsetAndClearanceParams());
+}
+
+krLayerTask::Surfaces krLayerTask::GetAllSurfaces() const {
+  return GetSurfaces({Geo::Blades, Geo::BladeExtensions, Geo::Fillets, Geo::CheckSurfaces,
+                      Geo::Check2Surfaces, Geo::Collars, Geo::Hub});
+}
+
+krLayerTask::Surfaces krLayerTask::GetFlanks() const {
+  return checksFullTool ? GetSurfaces({Geo::Blades, Geo::BladeExtensions})
+                        : GetSurfaces({Geo::Blades, Geo::BladeExtensions, Geo::Fillets});
+}
+
+krLayerTask::Surfaces krLayerTask::GetClamps() const {
+  return GetSurfaces({Geo::CheckSurfaces, Geo::Check2Surfaces, Geo::Collars});
+}
+
+krLayerTask::Trim krLayerTask::GetTrimStrategy() const {
+  return Helper::IsTrimmedAtEdges(*GetParams()) ? Trim::TsTrimSmart
+                                                : impellerParams.GetTrimAndExtendParams().GetTrimStrategy();
+}
+
+bool krLayerTask::TiltsByLines() const {
+  return Helper::IsSwarfTilt(*GetParams()) ||
+         impellerParams.GetTiltParams().GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines;
+}
+
+double krLayerTask::GetRailPlace() const {
+  return krResearchProject::GetBoolParam(*GetParams(), L"KeepOldParameterDirection", false)
+             ? info.GetBlendValue()
+             : 1 - info.GetBlendValue();
+}
+
+void krLayerTask::AdvanceProgress(double fraction) const {
+  if (!surroundings.progress) return;
+  surroundings.progress->SetFraction(surroundings.progressStep ? surroundings.progressStep->Advance()
+                                                               : fraction);
+}
+
+}  // namespace RotConfSpace

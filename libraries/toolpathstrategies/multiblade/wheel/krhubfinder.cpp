@@ -1,0 +1,270 @@
+#include "toolpathstrategies/multiblade/wheel/krhubfinder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <optional>
+
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "mathdef/krangles.h"
+#include "meshtools/numbermeshes.h"
+#include "meshtools/splitintosmoothregions.h"
+#include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
+#include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
+#include "toolpathstrategies/multiblade/wheel/partfilletsfromhub.h"
+#include "toolpathstrategies/multiblade/wheel/surfaceextents.h"
+
+namespace RotConfSpace {
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+using PlanePoint = cadcam::krTPoint2d<double>;
+
+constexpr double kSharpCorner = krHubFinder::kSharpCorner;
+
+constexpr const wchar_t* kNoAxis = L"Could not detect rotary axis from hub surface";
+
+bool IsSmooth(const krContour& contour) {
+  const krContour::Elements& elements = contour.GetElements();
+  const double cosine = std::cos(kSharpCorner * mathdef::kDegToRad);
+  for (size_t i = 2; i < elements.size(); ++i) {
+    const PlanePoint before = elements[i - 1].GetPoint() - elements[i - 2].GetPoint();
+    const PlanePoint behind = elements[i].GetPoint() - elements[i - 1].GetPoint();
+    if (before.Dot(behind) < cosine * before.Length() * behind.Length()) return false;
+  }
+  return true;
+}
+
+// What part of the meshes' length along the profile the other ones have, too.
+double GetSharedLength(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                       const meshtools::krMeshes& meshes, const meshtools::krMeshes& others) {
+  const auto getStretch = [&](const meshtools::krMeshes& surfaces) {
+    krRange stretch = {1e308, -1e308};
+    for (const auto& mesh : surfaces) {
+      for (const Point& point : std::as_const(*mesh).GetPoints()) {
+        const auto place = space.ToCylindrical(point);
+        const double t = contour.GetTAtPoint(place.radius, place.height);
+        stretch = {std::min(stretch.min, t), std::max(stretch.max, t)};
+      }
+    }
+    return stretch;
+  };
+  const auto own = getStretch(meshes), other = getStretch(others);
+  return (std::min(own.max, other.max) - std::max(own.min, other.min)) / (own.max - own.min);
+}
+
+// Against what the floor's contour may miss.
+krRange MeasureHeights(const krHub& floor, const meshtools::krMeshPointer& surface) {
+  const krRange heights = GetHeights(*floor.space, *floor.contour, {surface});
+  const double tolerance = krHubFinder::kTolerance * floor.contour->GetLength();
+  return {heights.min / tolerance, heights.max / tolerance};
+}
+
+// Whether all that the surface has above the floor are ends of blades. They are one face with the rim's side
+// where both were turned together.
+bool EndsBlades(const meshtools::krMeshPointer& surface, const meshtools::krMeshes& blades, double tolerance,
+                const std::function<bool(const Point&)>& isAboveFloor) {
+  std::vector<cadcam::krPointList> borders;
+  for (const meshtools::krSurfacePatch& patch : meshtools::SplitMeshesIntoPatches({surface})) {
+    for (cadcam::krPointList border : patch.borders) {
+      border.pop_back();
+      const auto onFloor = std::ranges::find_if_not(border, isAboveFloor);
+      if (onFloor == border.end()) return false;  // a collar
+      std::ranges::rotate(border, onFloor);
+      borders.push_back(border);
+    }
+  }
+  const std::vector<cadcam::krPointList> ends = GetStretches(borders, isAboveFloor);
+  const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(blades));
+  return !ends.empty() && std::ranges::all_of(ends, [&](const cadcam::krPointList& end) {
+    return std::max(toBlades.GetDistance(end.front()), toBlades.GetDistance(end.back())) < tolerance;
+  });
+}
+
+// Whether most normals point to the axis or along it. Facets of a coarse mesh miss it a little.
+bool TurnsAbout(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& meshes) {
+  double area = 0, missing = 0;
+  for (const auto& mesh : meshes) {
+    for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
+      const Point a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
+                  c = mesh->GetTrianglePoint(i, 2);
+      const Point normal = (b - a).Cross(c - a),
+                  around = space.GetRotationAxis().Cross((a + b + c) / 3 - space.GetOrigin());
+      const double radius = around.Length();
+      area += normal.Length();
+      if (radius > 0) missing += std::abs(normal.Dot(around)) / radius;
+    }
+  }
+  return missing < 0.05 * area;
+}
+
+// Flat floors fit any axis that stands on them.
+bool IsFlat(const krContour& contour) {
+  double low = 1e308, high = -1e308;
+  for (const krContourElement& element : contour.GetElements()) {
+    low = std::min(low, element.GetPoint().y);
+    high = std::max(high, element.GetPoint().y);
+  }
+  return high - low < 0.1 * contour.GetLength();
+}
+
+// Whether much of the borders runs round the axis, or the surface has its middle there, as between cut-outs.
+// Borders round another axis have the same radius at two places only.
+bool IsCentred(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& meshes) {
+  double length = 0, round = 0, area = 0;
+  for (const cadcam::krPointList& border : meshtools::FindBordersOfSmoothRegions(meshes, kSharpCorner)) {
+    for (size_t i = 1; i < border.size(); ++i) {
+      const double step = Distance(border[i - 1], border[i]);
+      const double rise = space.ToCylindrical(border[i]).radius - space.ToCylindrical(border[i - 1]).radius;
+      // The sides of a channel lead outwards whatever the axis.
+      if (std::abs(rise) < 0.9 * step) length += step;
+      if (std::abs(rise) < 0.002 * step) round += step;
+    }
+  }
+  if (round > 0.1 * length) return true;
+  Point middle;
+  for (const auto& mesh : meshes) {
+    for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
+      const Point a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
+                  c = mesh->GetTrianglePoint(i, 2);
+      const double size = (b - a).Cross(c - a).Length();
+      area += size;
+      middle += (a + b + c) / 3 * size;
+    }
+  }
+  return space.ToCylindrical(middle / area).radius < 0.01 * GetSize(meshes);
+}
+
+}  // namespace
+
+krHubFinder::krHubFinder(const krImpellerMachLayerDefParams& layers, Meshes blades, Meshes fillets,
+                         Options options)
+    : layers_(layers), blades_(std::move(blades)), fillets_(std::move(fillets)), options_(options) {}
+
+krHub krHubFinder::Find(const Meshes& surfaces) const {
+  krHub hub = FindFloor(surfaces);
+  // Some fillets are so small that the floor fits with them. The second attempt has seen past them.
+  if (!hub.contour ||
+      (!hub.isFromSecondAttempt && hub.deviation > 0.1 * kTolerance * hub.contour->GetLength()))
+    hub = PartFillets(hub);
+  if (!layers_.GetUserDefinedRotaryAxisFlg() && IsFlat(*hub.contour) && !IsCentred(*hub.space, hub.surfaces))
+    throw misc::krException(0, kNoAxis);
+  return hub;
+}
+
+krHub krHubFinder::PartFillets(const krHub& whole) const {
+  const auto space = whole.contour ? whole.space : DetectRotaryAxis(whole.surfaces);
+  const krHubParts parts = PartFilletsFromHub(whole.surfaces, blades_, fillets_, *space);
+  if (parts.isParted && !parts.hub.empty()) {
+    krHub hub = FindFloor(parts.hub);
+    if (hub.contour) {
+      hub.fillets = parts.fillets;
+      return hub;
+    }
+  }
+  if (whole.contour) return whole;
+  if (!HasRotaryAxis(*whole.space, parts.hub)) throw misc::krException(0, kNoAxis);
+  throw misc::krException(3135, L"Could not extract hub contour");
+}
+
+misc::krAutoPointer<krHubFinder::Space> krHubFinder::DetectRotaryAxis(const Meshes& hub) const {
+  Point origin, axis;
+  if (layers_.GetUserDefinedRotaryAxisFlg()) {
+    origin = layers_.GetRotaryAxisBasePoint();
+    axis = Point(layers_.GetRotaryAxisDirection());
+  } else if (const std::optional<Point> found = FindCoordinateRotaryAxis(hub)) {
+    axis = *found;
+  } else {
+    throw misc::krException(0, kNoAxis);
+  }
+  axis.Normalize();
+  return misc::MakeAutoPointer<Space>(origin, axis);
+}
+
+bool krHubFinder::HasRotaryAxis(const Space& space, const Meshes& hub) const {
+  return layers_.GetUserDefinedRotaryAxisFlg() || TurnsAbout(space, hub);
+}
+
+// The back of the hub, its bore or a shaft may come with the floor between the blades. Tools are kept off the
+// floor by its contour alone, and off what stands out of it by its surfaces.
+krHub krHubFinder::FindFloor(const Meshes& hub) const {
+  krHub found;
+  found.space = DetectRotaryAxis(hub);
+  found.surfaces = hub;
+  if (ExtractContour(hub, found)) return found;
+  const Meshes surfaces = meshtools::SplitMeshesIntoSmoothRegions(hub, kSharpCorner);
+  Meshes floor = FindFloorSurfaces(surfaces, blades_);
+  found.space = DetectRotaryAxis(floor);
+  floor = FindFloorSurfaces(surfaces, blades_, &*found.space);
+  found.space = DetectRotaryAxis(floor);
+  // Beside a hollow floor, the face at its end may seem to be next to the blades, too. So may the back that
+  // they reach through.
+  for (;; floor.pop_back(), found.space = DetectRotaryAxis(floor)) {
+    if (ExtractContour(floor, found)) {
+      found.collars = FindCollars(found, surfaces);
+      if (found.collars.empty()) return found;
+      if (const std::optional<krHub> longer = GoOn(found, floor, surfaces)) return *longer;
+      // Collars stand beside the blades. What runs along them is the floor itself, or the blades.
+      const auto standsBeside = [&](const auto& collar) {
+        return GetSharedLength(*found.space, *found.contour, blades_, {collar}) < 0.5;
+      };
+      if (IsSmooth(*found.contour) && std::ranges::all_of(found.collars, standsBeside)) {
+        if (!HasRotaryAxis(*found.space, hub)) found.contour = {};
+        return found;
+      }
+    }
+    found.contour = {};
+    if (floor.size() < 2) return found;
+  }
+}
+
+krHubFinder::Meshes krHubFinder::FindCollars(const krHub& floor, const Meshes& surfaces) const {
+  const double tolerance = kTolerance * floor.contour->GetLength();
+  const auto standsOut = [&](const Point& point) {
+    return floor.contour->GetSignedDistance(*floor.space, point) >= tolerance;
+  };
+  Meshes bladesAndFillets = blades_;
+  bladesAndFillets.insert(bladesAndFillets.end(), fillets_.begin(), fillets_.end());
+  Meshes collars;
+  std::ranges::copy_if(surfaces, std::back_inserter(collars), [&](const auto& surface) {
+    return MeasureHeights(floor, surface).max >= 1 &&
+           !EndsBlades(surface, bladesAndFillets, tolerance, standsOut);
+  });
+  return collars;
+}
+
+std::optional<krHub> krHubFinder::GoOn(const krHub& floor, Meshes ownSurfaces, const Meshes& surfaces) const {
+  for (const auto& surface : surfaces) {
+    const krRange heights = MeasureHeights(floor, surface);
+    if (heights.min > -1 && heights.max >= 1) ownSurfaces.push_back(surface);
+  }
+  krHub longer = floor;
+  longer.collars = {};
+  if (ExtractContour(ownSurfaces, longer) && IsSmooth(*longer.contour) &&
+      FindCollars(longer, surfaces).empty())
+    return longer;
+  return {};
+}
+
+bool krHubFinder::ExtractContour(const Meshes& surfaces, krHub& hub) const {
+  const Point &origin = hub.space->GetOrigin(), &axis = hub.space->GetRotationAxis();
+  const double tolerance = options_.nonRotary ? 0.1 * kTolerance : kTolerance;
+  for (const bool isSecond : {false, true}) {
+    if (isSecond && !options_.nonRotary) break;
+    krAutoReverseContourFinder::Found found = {{}, options_.reversed};
+    if (options_.autoReverse) {
+      found = krAutoReverseContourFinder::FindContourAutoReverse(surfaces, blades_, origin, axis, isSecond);
+    } else {
+      found.profile = ExtractProfileContour(surfaces, origin, axis, {isSecond, options_.reversed});
+    }
+    if (!found.profile.contour || (!isSecond && !found.profile.Fits(tolerance))) continue;
+    hub.contour = found.profile.contour;
+    hub.deviation = found.profile.deviation;
+    hub.isReversed = found.isReversed;
+    hub.isFromSecondAttempt = isSecond;
+    return true;
+  }
+  return false;
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,69 @@
+// Finds a wheel's axis and the floor between its blades.
+#pragma once
+
+#include <optional>
+
+#include "mathdef/krtcylcoordspace.h"
+#include "meshtools/krmeshes.h"
+#include "meshtools/revolved/krcontour.h"
+#include "misc/krautopointer.h"
+#include "params/krimpellermachlayerdefparams.h"
+
+namespace RotConfSpace {
+
+struct krHub {
+  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space;  // about the wheel's axis
+  // Profile of the floor in radius and height, and how far that lies off it. Empty where none was found.
+  misc::krAutoPointer<krContour> contour;
+  double deviation = 0;
+  bool isReversed = false;           // the contour runs from the upper end of the hub to the lower one
+  bool isFromSecondAttempt = false;  // which looked at it from the other side
+  // Its surfaces, and the fillets that came with them.
+  meshtools::krMeshes surfaces, fillets;
+  // What stands out of it beside that profile: a boss or a shaft before the blades, a flange behind them.
+  meshtools::krMeshes collars;
+};
+
+class krHubFinder {
+ public:
+  static constexpr double kTolerance = 0.01;  // as a part of the contour's length
+  static constexpr double kSharpCorner = 40;  // degrees
+
+  struct Options {
+    bool autoReverse = true;  // the contour has the blades to its right; reversed doesn't matter
+    bool reversed = false;    // it runs from the upper end of the hub to the lower one
+    bool nonRotary = false;   // the hub needn't be a surface of revolution: a second attempt may follow
+  };
+  // The parameters must outlive the finder.
+  krHubFinder(const krImpellerMachLayerDefParams& layers, meshtools::krMeshes blades,
+              meshtools::krMeshes fillets, Options options);
+
+  // Raises where the hub or its axis can't be found (3135, 0).
+  krHub Find(const meshtools::krMeshes& surfaces) const;
+
+ private:
+  using Contour = misc::krAutoPointer<krContour>;
+  using Meshes = meshtools::krMeshes;
+  using Space = cadcam::krTCylCoordSpace<double>;
+
+  misc::krAutoPointer<Space> DetectRotaryAxis(const Meshes& hub) const;
+  bool HasRotaryAxis(const Space& space, const Meshes& hub) const;
+  // Without a contour where the floor isn't found; the axis is then that of the last attempt.
+  krHub FindFloor(const Meshes& hub) const;
+  // Stays as it is where the surfaces have no profile.
+  bool ExtractContour(const Meshes& surfaces, krHub& hub) const;
+  // Of these surfaces, what stands out of the floor.
+  Meshes FindCollars(const krHub& floor, const Meshes& surfaces) const;
+  // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on there.
+  // Nothing where something stands out of that, too.
+  std::optional<krHub> GoOn(const krHub& floor, Meshes ownSurfaces, const Meshes& surfaces) const;
+  // Looks for the floor again without the fillets that came with it. Raises if it wasn't found before,
+  // either.
+  krHub PartFillets(const krHub& whole) const;
+
+  const krImpellerMachLayerDefParams& layers_;
+  Meshes blades_, fillets_;
+  Options options_;
+};
+
+}  // namespace RotConfSpace

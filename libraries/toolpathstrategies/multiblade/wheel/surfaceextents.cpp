@@ -1,0 +1,44 @@
+#include "toolpathstrategies/multiblade/wheel/surfaceextents.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace RotConfSpace {
+
+using Point = cadcam::krTPoint3d<double>;
+
+krRange GetHeights(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                   const meshtools::krMeshes& meshes) {
+  krRange range = {1e308, -1e308};
+  for (const auto& mesh : meshes) {
+    for (const Point& point : std::as_const(*mesh).GetPoints()) {
+      const double height = contour.GetSignedDistance(space, point);
+      range.min = std::min(range.min, height);
+      range.max = std::max(range.max, height);
+    }
+  }
+  return range;
+}
+
+double GetSize(const meshtools::krMeshes& meshes) {
+  cadcam::kr3dBoundingBox<double> box;
+  for (const auto& mesh : meshes) box.Extend(mesh->GetBoundingBox());
+  return box.GetDiagonalLength();
+}
+
+std::vector<cadcam::krPointList> GetStretches(const std::vector<cadcam::krPointList>& lines,
+                                              const std::function<bool(const Point&)>& isWanted) {
+  std::vector<cadcam::krPointList> stretches;
+  for (const cadcam::krPointList& line : lines) {
+    bool goesOn = false;
+    for (const Point& point : line) {
+      const bool wasWanted = std::exchange(goesOn, isWanted(point));
+      if (!goesOn) continue;
+      if (!wasWanted) stretches.emplace_back();
+      stretches.back().push_back(point);
+    }
+  }
+  return stretches;
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,29 @@
+// How far the surfaces of a wheel reach.
+#pragma once
+
+#include <functional>
+
+#include "cadcam/mesh/mergeboundarypolylines.h"
+#include "mathdef/krtcylcoordspace.h"
+#include "meshtools/krmeshes.h"
+#include "meshtools/revolved/krcontour.h"
+
+namespace RotConfSpace {
+
+struct krRange {
+  double min = 0, max = 0;
+};
+
+// How far the meshes reach to the right of the profile.
+krRange GetHeights(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                   const meshtools::krMeshes& meshes);
+
+// Diagonal of the box round them.
+double GetSize(const meshtools::krMeshes& meshes);
+
+// The parts of the lines whose points are wanted.
+std::vector<cadcam::krPointList> GetStretches(
+    const std::vector<cadcam::krPointList>& lines,
+    const std::function<bool(const cadcam::krTPoint3d<double>&)>& isWanted);
+
+}  // namespace RotConfSpace
