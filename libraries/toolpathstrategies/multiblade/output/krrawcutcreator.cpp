@@ -11,6 +11,7 @@
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/output/kralikeways.h"
 #include "toolpathstrategies/multiblade/roughing/samplechannels.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/turnsoftips.h"
 #include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
 

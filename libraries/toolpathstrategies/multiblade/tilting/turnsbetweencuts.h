@@ -2,7 +2,7 @@
 #pragma once
 
 #include "toolpathstrategies/multiblade/cuts/krblade.h"
-#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/krslicetilter.h"
 
 namespace RotConfSpace {
 

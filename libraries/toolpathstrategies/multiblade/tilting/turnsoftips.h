@@ -5,7 +5,7 @@
 #include <functional>
 #include <vector>
 
-#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/krslicetilter.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
 
 namespace RotConfSpace {

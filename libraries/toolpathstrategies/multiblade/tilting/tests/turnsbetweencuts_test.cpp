@@ -9,6 +9,7 @@
 #include "cadcam/tools/krmills.h"
 #include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
 namespace {
