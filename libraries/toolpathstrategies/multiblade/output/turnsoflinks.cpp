@@ -12,6 +12,7 @@
 #include "params/krpercentorvalueparameter.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
 
