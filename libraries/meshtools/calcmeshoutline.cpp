@@ -103,6 +103,7 @@ void RemoveSpikes(std::vector<PlanePoint>& ring, double width) {
 PolyLines CalcMeshOutline(Mesh mesh, const krMeshOutlineOptions& options) {
   using namespace cadcam::kr2dPolygonSimplify;
   cadcam::MergeMeshPoints(mesh, 0.0, {});
+  cadcam::JoinLooseTriangles(mesh);
   const std::vector<PlanePoint> seen = GetSeenPoints(mesh, options);
   PolyLines polygons = JoinToLoops(mesh, seen);
   if (!(options.gapWidth > 0)) return Simplify(polygons, FillRule::Positive);

@@ -4,8 +4,9 @@
 #include <cmath>
 
 #include "cadcam/mesh/findequalpoints.h"
+#include "cadcam/planar/kr2dpolygonsimplify.h"
 #include "cadcam/shapes/krplanarpolygonmesher.h"
-#include "meshtools/joinsides.h"
+#include "meshtools/krlinkedpoints.h"
 
 namespace meshtools {
 namespace {
@@ -116,27 +117,107 @@ std::vector<DirectedSide> GetOpenSides(const krTMesh<double>& mesh) {
 }
 
 // Only the parts of borders near the plane belong to the cut.
-std::vector<Points> GetRims(const krTMesh<double>& mesh, const Point& normal, double height,
-                            double tolerance) {
-  std::vector<Points> rims;
-  const std::vector<DirectedSide> sides = GetOpenSides(mesh);
-  for (const std::vector<uint32_t>& loop : JoinSidesToLoops(sides)) {
-    Points rim;
-    for (const uint32_t side : loop) {
-      const Point& p = mesh.GetPoints()[sides[side].from];
-      if (std::abs(normal.Dot(p) - height) <= tolerance) rim.push_back(p);
-    }
-    if (rim.size() > 2) rims.push_back(std::move(rim));
-  }
+std::vector<Points> GetRims(const krTMesh<double>& mesh, const Point& normal, double height, double tolerance,
+                            double widestGap) {
+  std::vector<DirectedSide> sides = GetOpenSides(mesh);
+  const auto isNear = [&](uint32_t i) {
+    return std::abs(normal.Dot(mesh.GetPoints()[i]) - height) <= tolerance;
+  };
+  std::erase_if(sides, [&](const DirectedSide& side) { return !isNear(side.from) || !isNear(side.to); });
+  std::vector<Points> rims = CollectLoops(sides, mesh.GetPoints(), widestGap);
+  std::erase_if(rims, [](const Points& rim) { return rim.size() < 3; });
   return rims;
 }
 
-void AddCap(krTMesh<double>& mesh, const Point& normal, double height, double bandWidth) {
-  const std::vector<Points> rims =
-      GetRims(std::as_const(mesh), normal, height, std::max(bandWidth + 1e-12, 0.0001));
-  if (rims.empty()) return;
-  const auto cap = cadcam::krPlanarPolygonMesher::CreateMesh(
-      rims, normal, 0, std::max(bandWidth, 0.000100000001), mesh.GetUnits());
+// Sees rims along the normal. Round bodies they run counter-clockwise, round holes and pockets the other way.
+class Rims {
+ public:
+  // The normal has the length 1.
+  Rims(const std::vector<Points>& rims, const Point& normal)
+      : normal_(normal), u_(cadcam::GetPerpendicular(normal)), v_(normal.Cross(u_)) {
+    for (const Points& rim : rims) {
+      Rim& seen = rims_.emplace_back();
+      for (const Point& p : rim) {
+        seen.points.emplace_back(p.Dot(u_), p.Dot(v_));
+        seen.box.Extend(seen.points.back());
+      }
+      for (size_t i = 0; i < rim.size(); ++i)
+        seen.area += seen.points[i].Cross(seen.points[(i + 1) % rim.size()]) / 2;
+    }
+  }
+
+  // The rims of each body: the outer one and those of its holes. Bodies may run through each other. Pockets
+  // that lie in none have no inside.
+  std::vector<std::vector<size_t>> GetBodies() const {
+    std::vector<std::vector<size_t>> bodies(rims_.size());
+    for (size_t i = 0; i < rims_.size(); ++i) {
+      if (rims_[i].area > 0) {
+        bodies[i].push_back(i);
+        continue;
+      }
+      int around = 0;  // bodies, less their holes
+      size_t nearest = i;
+      for (size_t k = 0; k < rims_.size(); ++k) {
+        if (k == i || !LiesWithin(rims_[i], rims_[k])) continue;
+        around += rims_[k].area > 0 ? 1 : -1;
+        if (rims_[k].area > 0 && (nearest == i || rims_[k].area < rims_[nearest].area)) nearest = k;
+      }
+      if (around > 0) bodies[nearest].push_back(i);
+    }
+    std::erase_if(bodies, [](const auto& body) { return body.empty(); });
+    return bodies;
+  }
+
+  // What some rims enclose at this height, where they cross themselves or each other.
+  std::vector<Points> GetCleanRims(const std::vector<size_t>& body, double height) const {
+    using namespace cadcam::kr2dPolygonSimplify;
+    PolyLines polygons;
+    for (const size_t i : body) {
+      polygons.emplace_back(rims_[i].points);
+      polygons.back().Close();
+    }
+    std::vector<Points> clean;
+    for (const auto& polygon : Simplify(polygons, FillRule::Positive)) {
+      Points& rim = clean.emplace_back();
+      for (const PlanePoint& p : polygon.GetPoints()) rim.push_back(u_ * p.x + v_ * p.y + normal_ * height);
+    }
+    return clean;
+  }
+
+ private:
+  using PlanePoint = cadcam::krTPoint2d<double>;
+  struct Rim {
+    std::vector<PlanePoint> points;
+    cadcam::kr2dBoundingBox<double> box;
+    double area = 0;
+  };
+
+  // Rims may touch each other.
+  static bool LiesWithin(const Rim& rim, const Rim& other) {
+    if (std::abs(rim.area) >= std::abs(other.area) || !kr2dBoundingBoxesOverlap(rim.box, other.box))
+      return false;
+    const auto inside =
+        std::ranges::count_if(rim.points, [&](const PlanePoint& p) { return IsInside(p, other.points); });
+    return 2 * static_cast<size_t>(inside) > rim.points.size();
+  }
+  static bool IsInside(const PlanePoint& p, const std::vector<PlanePoint>& loop) {
+    bool isInside = false;
+    for (size_t i = 0; i < loop.size(); ++i) {
+      const PlanePoint &a = loop[i], &b = loop[(i + 1) % loop.size()];
+      if ((a.y > p.y) != (b.y > p.y) && p.x < a.x + (b.x - a.x) * (p.y - a.y) / (b.y - a.y))
+        isInside = !isInside;
+    }
+    return isInside;
+  }
+
+  const Point normal_, u_, v_;
+  std::vector<Rim> rims_;
+};
+
+// False for rims that cross themselves or each other.
+bool AddCap(krTMesh<double>& mesh, const std::vector<Points>& rims, const Point& normal,
+            double tolerance) try {
+  const auto cap = cadcam::krPlanarPolygonMesher::CreateMesh(rims, normal, 0, tolerance, mesh.GetUnits());
   Point sum;
   for (const Triangle& triangle : std::as_const(*cap).GetTriangles()) sum += triangle.normal;
   if (sum.Dot(normal) > 0) {
@@ -148,18 +229,27 @@ void AddCap(krTMesh<double>& mesh, const Point& normal, double height, double ba
     });
   }
   mesh.Append(*cap);
+  return true;
+} catch (const misc::krException&) {
+  return false;
 }
 
 }  // namespace
 
 misc::krAutoPointer<krTMesh<double>> CutMeshAbovePlane(const krTMesh<double>& mesh, const Point& normal,
-                                                       double height, double bandWidth, bool addCap) {
+                                                       double height, double bandWidth, bool addCap,
+                                                       double widestGap) {
   auto result = Cutter(mesh, normal, height, bandWidth).Run();
   if (!addCap) return result;
-  try {
-    AddCap(*result, normal, height, bandWidth);
-  } catch (const misc::krException&) {
-    // An open cut serves callers better than none.
+  const double tolerance = std::max(bandWidth, 0.000100000001);
+  const std::vector<Points> rims = GetRims(std::as_const(*result), normal, height, tolerance, widestGap);
+  const Rims seen(rims, normal.Normalized());
+  for (const std::vector<size_t>& body : seen.GetBodies()) {
+    std::vector<Points> own;
+    for (const size_t i : body) own.push_back(rims[i]);
+    if (AddCap(*result, own, normal, tolerance)) continue;
+    const std::vector<Points> clean = seen.GetCleanRims(body, height / normal.Length());
+    if (!clean.empty()) AddCap(*result, clean, normal, tolerance);
   }
   return result;
 }

@@ -9,11 +9,37 @@
 
 namespace meshtools {
 
+namespace {
+
+// Zero without an area. Of flatter triangles only rounding errors would tell the direction.
+IndexedMesh::Point GetNormal(const IndexedMesh& mesh, const IndexedMesh::Triangle& triangle) {
+  const auto &a = mesh.points[triangle[0]], &b = mesh.points[triangle[1]], &c = mesh.points[triangle[2]];
+  const auto normal = cadcam::GetFaceNormal(a, b, c);
+  const double longest =
+      std::max({cadcam::SquaredDistance(a, b), cadcam::SquaredDistance(b, c), cadcam::SquaredDistance(c, a)});
+  return normal.Length() > 1e-9 * longest ? normal.Normalized() : IndexedMesh::Point();
+}
+
+// Triangles without an area close seams. Those that hang together with no others face nowhere.
+void DropTrianglesWithoutNormal(IndexedMesh& mesh) {
+  const auto hasNormal = [&](const IndexedMesh::Triangle& triangle) {
+    return GetNormal(mesh, triangle) != IndexedMesh::Point();
+  };
+  if (std::ranges::all_of(mesh.triangles, hasNormal)) return;
+  const std::vector<IndexedMesh::Point> normals = FindNormals(mesh, FindTwins(mesh));
+  std::erase_if(mesh.triangles, [&, first = mesh.triangles.data()](const IndexedMesh::Triangle& triangle) {
+    return normals[static_cast<size_t>(&triangle - first)] == IndexedMesh::Point();
+  });
+}
+
+}  // namespace
+
 IndexedMesh::IndexedMesh(const cadcam::krTMesh<double>& mesh) {
   const cadcam::krTMesh<double> mended = MendMesh(mesh);
   points = mended.GetPoints();
   triangles.reserve(mended.GetNumberOfTriangles());
   for (const auto& triangle : mended.GetTriangles()) triangles.push_back(std::to_array(triangle.vertices));
+  DropTrianglesWithoutNormal(*this);
 }
 
 void IndexedMesh::WriteTo(cadcam::krTMesh<double>& mesh) const {
@@ -66,14 +92,8 @@ std::vector<IndexedMesh::Point> FindNormals(const IndexedMesh& mesh, const std::
   std::vector<IndexedMesh::Point> normals;
   std::vector<uint32_t> known;
   for (const auto& triangle : mesh.triangles) {
-    const auto &a = mesh.points[triangle[0]], &b = mesh.points[triangle[1]], &c = mesh.points[triangle[2]];
-    const auto normal = cadcam::GetFaceNormal(a, b, c);
-    const double longest = std::max(
-        {cadcam::SquaredDistance(a, b), cadcam::SquaredDistance(b, c), cadcam::SquaredDistance(c, a)});
-    // Of flatter ones only rounding errors would tell the direction.
-    const bool hasArea = normal.Length() > 1e-9 * longest;
-    if (hasArea) known.push_back(static_cast<uint32_t>(normals.size()));
-    normals.push_back(hasArea ? normal.Normalized() : IndexedMesh::Point());
+    normals.push_back(GetNormal(mesh, triangle));
+    if (normals.back() != IndexedMesh::Point()) known.push_back(static_cast<uint32_t>(normals.size() - 1));
   }
   for (size_t i = 0; i < known.size(); ++i) {
     for (uint32_t side = 3 * known[i]; side < 3 * known[i] + 3; ++side) {
@@ -105,13 +125,16 @@ double GetTurn(const IndexedMesh& mesh, const std::vector<uint32_t>& twins, uint
 
 bool IsSlitEnd(const IndexedMesh& mesh, const std::vector<uint32_t>& twins, uint32_t side, uint32_t next) {
   // Chords of both patches along a round seam differ by so much.
-  static const double kCosine = std::cos(15 * mathdef::kDegToRad);
+  constexpr double kStraight = 15 * mathdef::kDegToRad;
+  static const double kCosine = std::cos(kStraight);
   if (GetDirection(mesh, side).Dot(GetDirection(mesh, next)) > -kCosine) return false;
+  // The tip of a triangle has nothing but that angle between both sides. A slit has all the rest of the
+  // surface round its end there, which may be a sharp corner of a body.
   double angle = 0;
   while (true) {
     const uint32_t after = GetNextSide(side);
     angle += std::acos(std::clamp(-GetDirection(mesh, side).Dot(GetDirection(mesh, after)), -1.0, 1.0));
-    if (twins[after] == kNoSide) return after != next || angle > mathdef::kPi;
+    if (twins[after] == kNoSide) return after != next || angle > 2 * kStraight;
     side = twins[after];
   }
 }

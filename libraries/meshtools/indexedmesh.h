@@ -17,7 +17,8 @@ struct IndexedMesh {
   std::vector<Triangle> triangles;
 
   IndexedMesh() = default;
-  // Of the mended mesh: see MendMesh.
+  // Of the mended mesh: see MendMesh. Triangles without an area drop out if they hang together with no
+  // others.
   explicit IndexedMesh(const cadcam::krTMesh<double>& mesh);
   void WriteTo(cadcam::krTMesh<double>& mesh) const;  // without points that no triangle uses
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <queue>
 #include <tuple>
+#include <unordered_map>
 
 #include "cadcam/spatial/krnearesttree.h"
 
@@ -118,6 +119,27 @@ void EndJoiner::Join() {
   }
 }
 
+// The start of each side, then ends where no side goes on.
+std::vector<krLinkedPoint> LinkSides(const std::vector<DirectedSide>& sides,
+                                     const std::vector<cadcam::krTPoint3d<double>>& points) {
+  std::vector<krLinkedPoint> linked;
+  std::unordered_multimap<uint32_t, uint32_t> open;
+  for (uint32_t i = 0; i < sides.size(); ++i) {
+    linked.push_back({points[sides[i].from]});
+    open.emplace(sides[i].from, i);
+  }
+  for (uint32_t i = 0; i < sides.size(); ++i) {
+    const auto next = open.find(sides[i].to);
+    linked[i].next = next == open.end() ? static_cast<uint32_t>(linked.size()) : next->second;
+    if (next == open.end())
+      linked.push_back({points[sides[i].to]});
+    else
+      open.erase(next);
+    linked[linked[i].next].previous = i;
+  }
+  return linked;
+}
+
 // Whether more of the line ran the other way before ends were joined. Joints count for neither.
 bool RunsBack(const std::vector<krLinkedPoint>& points, const std::vector<uint32_t>& line) {
   double forth = 0;
@@ -175,6 +197,33 @@ std::vector<std::vector<uint32_t>> CollectLines(const std::vector<krLinkedPoint>
   followAll([](const krLinkedPoint& point) { return point.next == kNone; });
   followAll([](const krLinkedPoint&) { return true; });
   return lines;
+}
+
+std::vector<std::vector<cadcam::krTPoint3d<double>>> CollectLoops(
+    const std::vector<DirectedSide>& sides, const std::vector<cadcam::krTPoint3d<double>>& points,
+    double gap) {
+  std::vector<std::vector<cadcam::krTPoint3d<double>>> loops;
+  std::vector<bool> isClosed(sides.size());
+  for (const std::vector<uint32_t>& closed : JoinSidesToLoops(sides)) {
+    auto& loop = loops.emplace_back();
+    for (const uint32_t side : closed) {
+      loop.push_back(points[sides[side].from]);
+      isClosed[side] = true;
+    }
+  }
+  std::vector<DirectedSide> open;
+  for (size_t i = 0; i < sides.size(); ++i) {
+    if (!isClosed[i]) open.push_back(sides[i]);
+  }
+  if (open.empty() || gap <= 0) return loops;
+  std::vector<krLinkedPoint> linked = LinkSides(open, points);
+  JoinLineEnds(linked, gap, true);
+  for (const std::vector<uint32_t>& line : CollectLines(linked)) {
+    if (line.front() != line.back()) continue;
+    auto& loop = loops.emplace_back();
+    for (size_t i = 1; i < line.size(); ++i) loop.push_back(linked[line[i]].point);
+  }
+  return loops;
 }
 
 }  // namespace meshtools

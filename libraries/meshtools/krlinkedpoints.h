@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "mathdef/krtpoint.h"
+#include "meshtools/joinsides.h"
 
 namespace meshtools {
 
@@ -45,5 +46,12 @@ void JoinLineEnds(std::vector<krLinkedPoint>& points, double tolerance, bool kee
 // then the closed ones, which end with their first point. Lines that were joined from several run as most of
 // them did.
 std::vector<std::vector<uint32_t>> CollectLines(const std::vector<krLinkedPoint>& points);
+
+// The closed lines along the sides that a cut has opened, without their first point at the end. Open ones are
+// closed where both ends, or those of several lines, are nearer to each other than the gap and keep the
+// direction.
+std::vector<std::vector<cadcam::krTPoint3d<double>>> CollectLoops(
+    const std::vector<DirectedSide>& sides, const std::vector<cadcam::krTPoint3d<double>>& points,
+    double gap);
 
 }  // namespace meshtools

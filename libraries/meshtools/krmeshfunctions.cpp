@@ -10,6 +10,7 @@
 
 #include "cadcam/shapes/clipears.h"
 #include "cadcam/spatial/krbinaryspatialtree.h"
+#include "cadcam/spatial/requiremeasurable.h"
 #include "meshtools/indexedmesh.h"
 #include "meshtools/offsetmesh.h"
 #include "meshtools/removenearparts.h"
@@ -509,6 +510,10 @@ void krMeshFunctions::CreateClippedOffset(double distance, double tolerance, con
   const auto offset =
       misc::MakeAutoPointer<cadcam::krTMesh<double>>(source->GetUnits(), source->GetPrecision());
   const IndexedMesh indexed(*source);
+  // What a damaged file puts farther out would be cut into pieces for minutes, and in the end the digits
+  // don't even tell two ends of a piece apart.
+  constexpr double kFarthest = 1e10;  // tolerances
+  for (const Point& point : indexed.points) cadcam::RequireWithin(point, kFarthest * tolerance);
   IndexedMesh clipped = meshtools::OffsetMesh(indexed, distance, tolerance / 2, true);
   isClipped = meshtools::RemoveNearParts(clipped, indexed, std::abs(distance), tolerance);
   clipped.WriteTo(*offset);

@@ -20,7 +20,8 @@ class KR_EXPORT krMeshFunctions {
   // result runs through itself.
   static void CreateOffset(double distance, double tolerance, const Mesh& source, Mesh& result);
   // The same without what lies nearer to the source than the distance; the flag tells whether anything did.
-  // Parts that ran through each other end where they met, within the tolerance, and aren't joined.
+  // Parts that ran through each other end where they met, within the tolerance, and aren't joined. Points
+  // farther out than 1e10 times the tolerance raise 3514.
   static void CreateClippedOffset(double distance, double tolerance, const Mesh& source, bool& isClipped,
                                   Mesh& result);
   // Continues the surface straight beyond its borders. Corners grow round within the tolerance. Holes within

@@ -290,17 +290,21 @@ krOrientedMesh OrientMesh(const Mesh& mesh, const krOrientOptions& options) {
   return Orienter(mesh, options).Run();
 }
 
+namespace {
+
 // No two triangles run the same way along an edge, so that there are at most two, and none covers another.
-bool IsOriented(const Mesh& mesh) {
+// Points count as the one that getPoint(index) gives.
+template <class GetPoint>
+bool AreAllOriented(const Mesh& mesh, const GetPoint& getPoint) {
   constexpr uint32_t kMostSides = 1000;  // from one point, which are compared with each other
   struct Side {
     uint32_t to, opposite;
   };
-  const std::vector<uint32_t> firstPoint = cadcam::FindEqualPoints(mesh.GetPoints(), 0.0);
-  std::vector<uint32_t> ends(firstPoint.size() + 1);
+  const size_t points = mesh.GetPoints().size();
+  std::vector<uint32_t> ends(points + 1);
   for (const Triangle& triangle : mesh.GetTriangles()) {
     for (const uint32_t vertex : triangle.vertices) {
-      if (vertex >= firstPoint.size() || ++ends[firstPoint[vertex]] > kMostSides) return false;
+      if (vertex >= points || ++ends[getPoint(vertex)] > kMostSides) return false;
     }
   }
   uint32_t first = 0;
@@ -312,7 +316,7 @@ bool IsOriented(const Mesh& mesh) {
   };
   for (const Triangle& triangle : mesh.GetTriangles()) {
     const auto& v = triangle.vertices;
-    const uint32_t corners[3] = {firstPoint[v[0]], firstPoint[v[1]], firstPoint[v[2]]};
+    const uint32_t corners[3] = {getPoint(v[0]), getPoint(v[1]), getPoint(v[2])};
     for (int i = 0; i < 3; ++i) {
       const uint32_t from = corners[i], to = corners[(i + 1) % 3], opposite = corners[(i + 2) % 3];
       if (from == to || has(from, [&](const Side& side) { return side.to == to; }) ||
@@ -323,8 +327,6 @@ bool IsOriented(const Mesh& mesh) {
   }
   return true;
 }
-
-namespace {
 
 // Whether as many triangles run along each edge one way as the other: closed meshes without repeated or
 // turned triangles need no tables to be told. Sums up random numbers of the edges, which cancel each other
@@ -345,12 +347,33 @@ bool IsClosedAndOriented(const Mesh& mesh) {
   return sum == 0;
 }
 
+// Whether each point is the corner of some triangle. False also where a corner isn't there.
+bool UsesAllPoints(const Mesh& mesh) {
+  std::vector<char> isUsed(mesh.GetPoints().size());
+  for (const Triangle& triangle : mesh.GetTriangles()) {
+    for (const uint32_t vertex : triangle.vertices) {
+      if (vertex >= isUsed.size()) return false;
+      isUsed[vertex] = true;
+    }
+  }
+  return std::ranges::find(isUsed, false) == isUsed.end();
+}
+
 }  // namespace
 
+bool IsOriented(const Mesh& mesh) {
+  const std::vector<uint32_t> firstPoint = cadcam::FindEqualPoints(mesh.GetPoints(), 0.0);
+  return AreAllOriented(mesh, [&](uint32_t vertex) { return firstPoint[vertex]; });
+}
+
 Mesh MendMesh(Mesh mesh) {
-  cadcam::MergeMeshPoints(mesh, 0.0, {});
+  // Sound meshes are told much sooner than mended, and closed ones soonest.
+  const bool isJoined = std::as_const(mesh).GetPoints().size() <= mesh.GetNumberOfTriangles() &&
+                        UsesAllPoints(mesh) && !cadcam::HaveEqualPoints(std::as_const(mesh).GetPoints());
+  if (!isJoined) cadcam::MergeMeshPoints(mesh, 0.0, {});
   std::ranges::for_each(std::as_const(mesh).GetPoints(), cadcam::RequireMeasurable<double>);
-  if (IsClosedAndOriented(mesh)) return mesh;
+  cadcam::JoinLooseTriangles(mesh);
+  if (IsClosedAndOriented(mesh) || AreAllOriented(mesh, [](uint32_t vertex) { return vertex; })) return mesh;
   return Orienter(mesh, {.byArea = true}).Mend();
 }
 

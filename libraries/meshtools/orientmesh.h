@@ -37,10 +37,11 @@ KR_EXPORT krOrientedMesh OrientMesh(const cadcam::krTMesh<double>& mesh, const k
 KR_EXPORT bool IsOriented(const cadcam::krTMesh<double>& mesh);
 
 // For meshes as CAD systems write them, before work that goes from triangle to triangle. Equal points become
-// one, repeated triangles and those without three different points drop out, and single ones that face the
-// other side than most of what they hang together with are turned. The others stay as they are, in their
-// order. A triangle and its back are no repeat. Points that aren't finite raise 3514, and so do those too far
-// off to be measured. Corner normals may be lost.
+// one, also where they were rounded apart (see JoinLooseTriangles), repeated triangles and those without
+// three different points drop out, and single ones that face the other side than most of what they hang
+// together with are turned. The others stay as they are, in their order. A triangle and its back are no
+// repeat. Points that aren't finite raise 3514, and so do those too far off to be measured. Corner normals
+// may be lost.
 KR_EXPORT cadcam::krTMesh<double> MendMesh(cadcam::krTMesh<double> mesh);
 
 // OrientMesh for patches that only lie beside each other, without sharing points: where borders are no

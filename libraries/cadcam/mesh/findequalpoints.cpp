@@ -1,6 +1,7 @@
 #include "cadcam/mesh/findequalpoints.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <memory>
 #include <stdexcept>
@@ -97,6 +98,39 @@ std::vector<uint32_t> FindEqualPoints(const std::vector<krTPoint3d<T>>& points, 
     if (const uint32_t origin = first[first[i]]; origin != first[i]) first[i] = origin;
   });
   return first;
+}
+
+// Each point takes one of many more places. Only those that meet another one there are compared.
+bool HaveEqualPoints(const std::vector<krTPoint3d<double>>& points) {
+  constexpr size_t kPlacesPerPoint = 32;
+  const int width = std::bit_width(std::max<size_t>(64, kPlacesPerPoint * points.size()) - 1);
+  // Quicker than HashPoint: the coordinates don't wait for each other.
+  const auto getPlace = [&](const krTPoint3d<double>& p) {
+    uint64_t hash = GetBits(p.x) * 0x9E3779B97F4A7C15 + std::rotl(GetBits(p.y) * 0xBF58476D1CE4E5B9, 21) +
+                    std::rotl(GetBits(p.z) * 0x94D049BB133111EB, 42);
+    hash = (hash ^ hash >> 32) * 0xD6E8FEB86659FD93;
+    return hash >> (64 - width);
+  };
+  std::vector<uint64_t> taken((size_t{1} << width) / 64);
+  std::vector<uint64_t> shared;
+  for (const auto& p : points) {
+    const uint64_t place = getPlace(p), bit = uint64_t{1} << place % 64;
+    if (taken[place / 64] & bit) shared.push_back(place);
+    taken[place / 64] |= bit;
+  }
+  if (shared.empty()) return false;
+  std::ranges::fill(taken, 0);
+  for (const uint64_t place : shared) taken[place / 64] |= uint64_t{1} << place % 64;
+  std::vector<krTPoint3d<double>> suspects;
+  for (const auto& p : points) {
+    const uint64_t place = getPlace(p);
+    if (taken[place / 64] >> place % 64 & 1) suspects.push_back(p);
+  }
+  const std::vector<uint32_t> first = FindEqualPoints(suspects, 0.0);
+  for (uint32_t i = 0; i < first.size(); ++i) {
+    if (first[i] != i) return true;
+  }
+  return false;
 }
 
 template double RoundCoordinate(double, double);

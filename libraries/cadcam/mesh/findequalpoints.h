@@ -22,4 +22,7 @@ T RoundCoordinate(T value, T step);
 template <class T>
 std::vector<uint32_t> FindEqualPoints(const std::vector<krTPoint3d<T>>& points, T step);
 
+// Whether any two points are equal. Much quicker where there are none.
+bool HaveEqualPoints(const std::vector<krTPoint3d<double>>& points);
+
 }  // namespace cadcam

@@ -25,14 +25,27 @@ OpenMesh::VertexHandle AddVertex(krOpenMesh& mesh, OpenMesh::Vec3f point, OpenMe
   return vertex;
 }
 
+// Around a point several patches can meet. A triangle between two sides of one patch closes it there, unless
+// others still lie between these sides: they would need another gap to go to.
+bool HasRoomForOthers(const krOpenMesh& mesh, OpenMesh::HalfedgeHandle in, OpenMesh::HalfedgeHandle out) {
+  if (!in.is_valid() || !out.is_valid() || mesh.next_halfedge_handle(in) == out) return true;
+  OpenMesh::HalfedgeHandle border = mesh.opposite_halfedge_handle(out);
+  do {
+    border = mesh.opposite_halfedge_handle(mesh.next_halfedge_handle(border));
+  } while (!mesh.is_boundary(border));
+  return border != in;
+}
+
 // OpenMesh refuses such triangles too, but not without a line on the standard error stream for each.
 bool FitsNeighbours(const krOpenMesh& mesh, const Corners& corners) {
+  std::array<OpenMesh::HalfedgeHandle, 3> sides;
   for (int i = 0; i < 3; ++i) {
     if (!mesh.is_boundary(corners[i])) return false;
-    const OpenMesh::HalfedgeHandle side = mesh.find_halfedge(corners[i], corners[(i + 1) % 3]);
-    if (side.is_valid() && !mesh.is_boundary(side)) return false;
+    sides[i] = mesh.find_halfedge(corners[i], corners[(i + 1) % 3]);
+    if (sides[i].is_valid() && !mesh.is_boundary(sides[i])) return false;
   }
-  return true;
+  return HasRoomForOthers(mesh, sides[0], sides[1]) && HasRoomForOthers(mesh, sides[1], sides[2]) &&
+         HasRoomForOthers(mesh, sides[2], sides[0]);
 }
 
 void AddTriangle(krOpenMesh& mesh, Corners corners) {

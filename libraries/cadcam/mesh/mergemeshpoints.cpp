@@ -52,6 +52,40 @@ void MergeMeshPoints(krTMesh<T>& mesh, T step, misc::krAutoPointer<interact::krU
   mesh.SetPoints(std::move(merged));
 }
 
+namespace {
+
+double GetShortestSide(const krTMesh<double>& mesh, const krTTriangle<double>& triangle) {
+  const auto getPoint = [&](int i) { return mesh.GetPoints()[triangle.vertices[i]]; };
+  return std::sqrt(
+      std::min({SquaredDistance(getPoint(0), getPoint(1)), SquaredDistance(getPoint(1), getPoint(2)),
+                SquaredDistance(getPoint(2), getPoint(0))}));
+}
+
+// How far apart neighbours have the same corner, up to the limit. Only triangles that are much wider tell,
+// and 0 comes from those that have no neighbours so near. For each point the list has the first equal one.
+double MeasureRounding(const krTMesh<double>& mesh, const std::vector<uint32_t>& first, double limit) {
+  const auto& points = mesh.GetPoints();
+  std::vector<char> isWide(points.size(), true);
+  for (const auto& triangle : mesh.GetTriangles()) {
+    if (GetShortestSide(mesh, triangle) > 4 * limit) continue;
+    for (const uint32_t vertex : triangle.vertices) isWide[first[vertex]] = false;
+  }
+  std::vector<krTPoint3d<double>> wide;
+  for (size_t i = 0; i < points.size(); ++i) {
+    if (first[i] == i && isWide[i]) wide.push_back(points[i]);
+  }
+  if (wide.empty()) return 0;
+  const krWeldedPoints<double> welded = WeldPoints(wide, limit, limit);
+  std::vector<double> distances;
+  for (size_t i = 0; i < wide.size(); ++i)
+    distances.push_back(Distance(wide[i], welded.points[welded.indices[i]]));
+  const auto most = distances.begin() + static_cast<std::ptrdiff_t>(0.9 * static_cast<double>(wide.size()));
+  std::ranges::nth_element(distances, most);
+  return std::min(limit, 4 * *most);  // farther out numbers have fewer digits
+}
+
+}  // namespace
+
 bool JoinLooseTriangles(krTMesh<double>& mesh) {
   constexpr double kRounding = 2e-6;
   const auto& points = std::as_const(mesh).GetPoints();
@@ -64,21 +98,36 @@ bool JoinLooseTriangles(krTMesh<double>& mesh) {
   if (distinct <= most) return false;
   double largest = 0;
   for (const auto& point : points) {
-    for (int axis = 0; axis < 3; ++axis) largest = std::max(largest, std::abs(point[axis]));
-  }
-  auto [joined, places] = WeldPoints(points, kRounding * largest, kRounding * largest);
-  mesh.ChangeTriangles([&, &places = places](auto& triangles) {
-    for (auto& triangle : triangles) {
-      for (uint32_t& vertex : triangle.vertices) {
-        if (vertex >= places.size()) throw misc::krIdxRangeException<size_t>(places.size() - 1, vertex);
-        vertex = places[vertex];
-      }
+    for (int axis = 0; axis < 3; ++axis) {
+      if (!std::isfinite(point[axis])) return false;
+      largest = std::max(largest, std::abs(point[axis]));
     }
-    std::erase_if(triangles, [](const auto& triangle) {
-      const auto [a, b, c] = triangle.vertices;
-      return a == b || b == c || a == c;
-    });
-  });
+  }
+  for (const auto& triangle : std::as_const(mesh).GetTriangles()) {
+    for (const uint32_t vertex : triangle.vertices) {
+      if (vertex >= points.size()) throw misc::krIdxRangeException<size_t>(points.size() - 1, vertex);
+    }
+  }
+  const double rounding = MeasureRounding(mesh, first, kRounding * largest);
+  if (rounding == 0) return false;
+  auto [joined, places] = WeldPoints(points, rounding, rounding);
+  std::vector<krTTriangle<double>> triangles;
+  for (krTTriangle<double> triangle : std::as_const(mesh).GetTriangles()) {
+    auto& [a, b, c] = triangle.vertices;
+    const bool isWide = GetShortestSide(mesh, triangle) > rounding / 4;
+    const krTPoint3d<double> own[] = {points[a], points[b], points[c]};
+    for (uint32_t* vertex : {&a, &b, &c}) *vertex = places[*vertex];
+    if (a == b || b == c || a == c) {
+      if (!isWide) continue;
+      // No rounding error: it stays as it was.
+      a = static_cast<uint32_t>(joined.size());
+      b = a + 1;
+      c = a + 2;
+      joined.insert(joined.end(), std::begin(own), std::end(own));
+    }
+    triangles.push_back(triangle);
+  }
+  mesh.ChangeTriangles([&](auto& changed) { changed = std::move(triangles); });
   mesh.SetPoints(std::move(joined));
   return true;
 }

@@ -15,9 +15,9 @@ KR_EXPORT void MergeMeshPoints(krTMesh<T>& mesh, T step,
                                misc::krAutoPointer<interact::krUpdateHandlerBase> handler);
 
 // Some files round the corners of each triangle by itself, so that hardly any two triangles share a point.
-// Makes points one then that agree in seven digits of the largest coordinate. Triangles without three
-// different corners drop out. False if the mesh hangs together, and stays as it is. Coordinates must be
-// finite.
+// Makes points one then that lie no farther apart than most neighbours have their common corners, which agree
+// in about six digits of the largest coordinate. Triangles that are no wider than that drop out. False for a
+// mesh that hangs together, is made of single triangles or has points that aren't finite: it stays as it is.
 KR_EXPORT bool JoinLooseTriangles(krTMesh<double>& mesh);
 
 // Removes triangles whose three vertices, in their order, occurred before.

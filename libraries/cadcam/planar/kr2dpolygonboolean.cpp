@@ -9,7 +9,6 @@
 #include <boost/geometry/geometries/register/multi_polygon.hpp>
 #include <boost/geometry/geometries/register/point.hpp>
 #include <boost/geometry/geometries/register/ring.hpp>
-#include <boost/iterator/iterator_facade.hpp>
 #include <numeric>
 #include <span>
 
@@ -18,7 +17,9 @@
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/intersect/krcontourinclusion.h"
 #include "cadcam/planar/kr2dpolygonsimplify.h"
+#include "cadcam/planar/krcornerrestorer.h"
 #include "cadcam/planar/polygonizetogether.h"
+#include "cadcam/planar/polygonring.h"
 #include "cadcam/planar/removecommonedges.h"
 #include "cadcam/planar/removefoldbacks.h"
 #include "cadcam/spatial/krboundingboxestree.h"
@@ -34,43 +35,6 @@ using Contour = kr2dContour<double>;
 using Point = krTPoint2d<double>;
 using Box = kr2dBoundingBox<double>;
 
-// The operands are read where their points lie: fresh memory can cost more than the operation itself.
-class Ring {
- public:
-  class Iterator : public boost::iterator_facade<Iterator, const Point, boost::random_access_traversal_tag> {
-   public:
-    Iterator() = default;
-    Iterator(const Point* point, ptrdiff_t step) : point_(point), step_(step) {}
-
-   private:
-    friend class boost::iterator_core_access;
-    // As std::reverse_iterator does, one that runs backwards stands behind its point.
-    const Point& dereference() const { return point_[step_ < 0 ? -1 : 0]; }
-    bool equal(const Iterator& other) const { return point_ == other.point_; }
-    void increment() { point_ += step_; }
-    void decrement() { point_ -= step_; }
-    void advance(ptrdiff_t count) { point_ += count * step_; }
-    ptrdiff_t distance_to(const Iterator& other) const { return (other.point_ - point_) * step_; }
-
-    const Point* point_ = nullptr;
-    ptrdiff_t step_ = 1;
-  };
-  using iterator = Iterator;
-  using const_iterator = Iterator;
-
-  explicit Ring(const std::vector<Point>& points, bool isReversed = false) {
-    const Point *first = points.data(), *last = first + points.size();
-    begin_ = isReversed ? Iterator(last, -1) : Iterator(first, 1);
-    end_ = isReversed ? Iterator(first, -1) : Iterator(last, 1);
-  }
-
-  Iterator begin() const { return begin_; }
-  Iterator end() const { return end_; }
-
- private:
-  Iterator begin_, end_;
-};
-
 struct Polygon {
   Polygon(const Ring& outer, std::vector<Ring> inners) : outer(outer), inners(std::move(inners)) {
     for (const Point& p : this->outer) box.Extend(p);
@@ -78,6 +42,8 @@ struct Polygon {
       for (const Point& p : ring) box.Extend(p);
     }
   }
+  Polygon(const Ring& outer, std::vector<Ring> inners, const Box& box)
+      : outer(outer), inners(std::move(inners)), box(box) {}
   Ring outer;
   std::vector<Ring> inners;
   Box box;
@@ -132,13 +98,18 @@ namespace {
 using BoostPolygon = boost::geometry::model::polygon<Point>;
 using BoostMultiPolygon = boost::geometry::model::multi_polygon<BoostPolygon>;
 
-// Runs clockwise, a hole counter-clockwise. Empty polylines raise.
+// Runs clockwise, a hole counter-clockwise. Empty and open polylines raise.
 Ring MakeRing(const PolyLine& polyline, bool isHole) {
-  const bool isReversed = polyline.IsClosed() && (polyline.SignedArea() < 0) == isHole;
+  const bool hasArea = polyline.IsClosed() || polyline.GetPoints().size() > 1;
+  const bool isReversed = hasArea && (polyline.SignedArea() < 0) == isHole;
   return Ring(polyline.GetPoints(), isReversed);
 }
 
 void AddPolygons(const std::vector<PolyLine>& polylines, Region& region) {
+  if (polylines.size() == 1) {
+    region.emplace_back(MakeRing(polylines[0], false), std::vector<Ring>());
+    return;
+  }
   for (const auto& group : kr2dContourUtils::FindInclusionGroups(polylines, 2, false)) {
     std::vector<Ring> outer, inners;
     for (const auto& [index, number] : group) {
@@ -360,7 +331,7 @@ class HoleFilter {
       holes.push_back(polygon_.inners[i]);
       return false;
     });
-    return {polygon_.outer, std::move(holes)};
+    return {polygon_.outer, std::move(holes), polygon_.box};
   }
 
  private:
@@ -458,6 +429,11 @@ double GetGridSlack(const Region& region) {
   return std::ldexp(largest, -25);
 }
 
+// As near to each other two sides are one.
+double GetCommonWidth(const Operands& operands) {
+  return 4 * std::max(GetGridSlack(operands.a), GetGridSlack(operands.b));
+}
+
 // How much the area of a region changes by that.
 double GetGridError(const Region& region) {
   return boost::geometry::perimeter(region) * GetGridSlack(region);
@@ -482,6 +458,21 @@ void RemoveSlivers(BoostMultiPolygon& polygons, double width) {
   std::erase_if(polygons, [](const BoostPolygon& polygon) { return polygon.outer().empty(); });
 }
 
+void RestoreCorners(BoostMultiPolygon& polygons, const Operands& operands, double reach) {
+  std::vector<Point> corners;
+  for (const Region* region : {&operands.a, &operands.b}) {
+    for (const Polygon& polygon : *region) {
+      corners.insert(corners.end(), polygon.outer.begin(), polygon.outer.end());
+      for (const Ring& inner : polygon.inners) corners.insert(corners.end(), inner.begin(), inner.end());
+    }
+  }
+  const krCornerRestorer restorer(corners, reach);
+  for (BoostPolygon& polygon : polygons) {
+    restorer.Restore(polygon.outer());
+    for (auto& inner : polygon.inners()) restorer.Restore(inner);
+  }
+}
+
 // Never loses anything, but moves points by up to 1 / 2^26 of the largest coordinate.
 BoostMultiPolygon CombineOnGrid(const Operands& operands, Operation operation) {
   using kr2dPolygonSimplify::FillRule;
@@ -503,7 +494,9 @@ BoostMultiPolygon CombineOnGrid(const Operands& operands, Operation operation) {
                         : operation == Operation::Intersection        ? FillRule::TwoOrMore
                                                                       : FillRule::Positive;
   BoostMultiPolygon result = ToBoostPolygons(kr2dPolygonSimplify::Simplify(rings, rule));
-  RemoveSlivers(result, 4 * std::max(GetGridSlack(operands.a), GetGridSlack(operands.b)));
+  const double width = GetCommonWidth(operands);
+  RemoveSlivers(result, width);
+  RestoreCorners(result, operands, width);
   return result;
 }
 
@@ -533,11 +526,12 @@ BoostMultiPolygon CombineAndCheck(const Operands& operands, Operation operation)
   BoostMultiPolygon onGrid = CombineOnGrid(operands, operation);
   if (!HasArea(result, boost::geometry::area(onGrid), operands)) return onGrid;
   RemoveSlivers(result, kSliverWidth);
+  RestoreCorners(result, operands, GetCommonWidth(operands));
   return result;
 }
 
 // Sides of neighbours that rounding keeps apart, or both sides of a wall that is nothing but rounding.
-BoostMultiPolygon JoinNeighbours(BoostMultiPolygon polygons, double width) {
+BoostMultiPolygon JoinNeighbours(BoostMultiPolygon polygons, const Operands& operands, double width) {
   std::vector<krBoundaryLoop> loops;
   for (const BoostPolygon& polygon : polygons) {
     loops.emplace_back(polygon.outer());
@@ -547,17 +541,21 @@ BoostMultiPolygon JoinNeighbours(BoostMultiPolygon polygons, double width) {
   std::vector<BoostPolygon::ring_type> reversed;
   for (const krBoundaryLoop& loop : loops) reversed.emplace_back(loop.rbegin(), loop.rend());
   const std::vector<std::vector<Point>> joined = RemoveCommonEdges({reversed.begin(), reversed.end()}, width);
-  BoostMultiPolygon result = ToBoostPolygons({joined.begin(), joined.end()});
+  std::vector<PolyLine> boundaries(joined.begin(), joined.end());
+  // A polyline leaves out an end next to the point before it.
+  for (PolyLine& boundary : boundaries) boundary.Close();
+  BoostMultiPolygon result = ToBoostPolygons(boundaries);
   RemoveSlivers(result, width);
+  RestoreCorners(result, operands, 2 * width);
   return result;
 }
 
 Sets RunOnRegions(Operands operands, Operation operation) {
-  const double width = 4 * std::max(GetGridSlack(operands.a), GetGridSlack(operands.b));
+  const double width = GetCommonWidth(operands);
   std::vector<Operands> clusters = SeparateByBoxes(std::move(operands), width);
   Sets result;
   for (BoostMultiPolygon& polygons : CombineAll(clusters, [&](const Operands& own) {
-         return JoinNeighbours(CombineAndCheck(own, operation), width);
+         return JoinNeighbours(CombineAndCheck(own, operation), own, width);
        })) {
     Append(polygons, result);
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <typeinfo>
 #include <unordered_map>
 
 #include "cadcam/geometry/kr2darc.h"
@@ -37,7 +38,9 @@ std::vector<Circle> FindCircles(std::span<const Contours* const> lists) {
   for (const Contours* contours : lists) {
     for (const auto& contour : *contours) {
       for (const auto& element : contour.GetElements()) {
-        if (const auto* arc = dynamic_cast<const Arc*>(element.GetChecked())) arcs.push_back(arc);
+        // Most are lines, which a cast takes much longer to tell.
+        const auto* geometry = element.GetChecked();
+        if (typeid(*geometry) == typeid(Arc)) arcs.push_back(static_cast<const Arc*>(geometry));
       }
     }
   }

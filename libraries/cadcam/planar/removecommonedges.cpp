@@ -17,8 +17,8 @@ using Loop = krBoundaryLoop;
 using Loops = std::vector<Loop>;
 
 // The quadrants in which an edge may point, one bit each counter-clockwise; all but for the width.
+constexpr uint8_t kRight = 0b1001, kUp = 0b0011, kAll = 0b1111;
 uint8_t GetQuadrants(const Point& way, double width) {
-  constexpr uint8_t kRight = 0b1001, kUp = 0b0011, kAll = 0b1111;
   const uint8_t x = way.x > width ? kRight : way.x < -width ? kAll ^ kRight : kAll;
   const uint8_t y = way.y > width ? kUp : way.y < -width ? kAll ^ kUp : kAll;
   return x & y;
@@ -27,35 +27,29 @@ uint8_t GetOppositeQuadrants(uint8_t quadrants) {
   return (quadrants << 2 | quadrants >> 2) & 0b1111;
 }
 
-// Edges of a loop that follow each other and may all point in the same quadrant, so that none runs back along
+// Edges of a loop that follow each other and point in the same quadrants, so that none runs back along
 // another.
 struct Section {
+  static constexpr uint32_t kMostEdges = 16;
   uint32_t loop, first, last;  // points
-  uint8_t quadrants;           // in which some edge may point
-  Box box;
+  uint8_t quadrants;
+  Box box;  // of the ends
 };
 
 std::vector<Section> CutIntoSections(const Loops& loops, double width) {
-  constexpr uint32_t kMostEdges = 32;
   std::vector<Section> sections;
   size_t count = 0;
-  for (const Loop& loop : loops) count += 4 + loop.size() / kMostEdges;
+  for (const Loop& loop : loops) count += 4 + loop.size() / Section::kMostEdges;
   sections.reserve(count);
   for (uint32_t loop = 0; loop < loops.size(); ++loop) {
     const Loop& points = loops[loop];
-    for (uint32_t i = 0; i + 1 < points.size();) {
-      Section section{loop, i, i, 0, Box(points[i], points[i])};
-      const auto most = std::min(i + kMostEdges, static_cast<uint32_t>(points.size() - 1));
-      for (uint8_t common = 0b1111; i < most; ++i) {
-        const uint8_t quadrants = GetQuadrants(points[i + 1] - points[i], width);
-        common &= quadrants;
-        if (common == 0) break;
-        section.quadrants |= quadrants;
-      }
-      section.last = i;
-      // They only go on in one quadrant, but for the width.
-      section.box.Extend(points[i]);
-      sections.push_back(section);
+    const auto getQuadrants = [&](uint32_t i) { return GetQuadrants(points[i + 1] - points[i], width); };
+    for (uint32_t first = 0, last = 0; first + 1 < points.size(); first = last) {
+      const uint8_t quadrants = getQuadrants(first);
+      const size_t most = std::min<size_t>(first + Section::kMostEdges, points.size() - 1);
+      for (last = first + 1; last < most && getQuadrants(last) == quadrants;) ++last;
+      Box& box = sections.emplace_back(Section{loop, first, last, quadrants, {}}).box;
+      box.SetFromCorners(points[first], points[last]);
     }
   }
   return sections;
@@ -101,11 +95,6 @@ struct Edge {
   uint32_t loop, start;
 };
 
-inline bool AreApart(const Point& a, const Point& b, const Box& box, double width) {
-  return std::max(a.x, b.x) < box.min.x - width || std::min(a.x, b.x) > box.max.x + width ||
-         std::max(a.y, b.y) < box.min.y - width || std::min(a.y, b.y) > box.max.y + width;
-}
-
 // Finds the edges that run along each other.
 class CommonEdgeFinder {
  public:
@@ -121,20 +110,18 @@ class CommonEdgeFinder {
       for (size_t k = groups[i].first; k < groups[i].last; ++k) boxes[i].Extend(sections_[k].box);
     }
     const krBoundingBoxesTree tree(boxes);
-    // Sections may reach out of their boxes by the width.
-    const double gap = 3 * width_;
     bool isDone = false;
     for (size_t i = 0; i < groups.size() && !isDone; ++i) {
       for (size_t a = groups[i].first; a < groups[i].last && !isDone; ++a) {
         for (size_t b = a + 1; b < groups[i].last && !isDone; ++b) {
-          isDone = CompareSections(sections_[a], sections_[b], gap, visit);
+          isDone = CompareSections(sections_[a], sections_[b], visit);
         }
       }
-      tree.TraversePairs(i, gap, [&](size_t k) {
+      tree.TraversePairs(i, slack_, [&](size_t k) {
         for (size_t a = groups[i].first; a < groups[i].last && !isDone; ++a) {
-          if (!kr2dBoundingBoxesOverlap(sections_[a].box, boxes[k], gap)) continue;
+          if (!kr2dBoundingBoxesOverlap(sections_[a].box, boxes[k], slack_)) continue;
           for (size_t b = groups[k].first; b < groups[k].last && !isDone; ++b) {
-            isDone = CompareSections(sections_[a], sections_[b], gap, visit);
+            isDone = CompareSections(sections_[a], sections_[b], visit);
           }
         }
       });
@@ -142,39 +129,37 @@ class CommonEdgeFinder {
   }
 
  private:
+  // Along a diagonal that both sections follow the first one only goes on, and the second one only comes
+  // back.
   template <class Visit>
-  bool CompareSections(const Section& a, const Section& b, double gap, const Visit& visit) const {
-    if ((a.quadrants & GetOppositeQuadrants(b.quadrants)) == 0) return false;
-    if (!kr2dBoundingBoxesOverlap(a.box, b.box, gap)) return false;
+  bool CompareSections(const Section& a, const Section& b, const Visit& visit) const {
+    const uint8_t shared = a.quadrants & GetOppositeQuadrants(b.quadrants);
+    if (shared == 0 || !kr2dBoundingBoxesOverlap(a.box, b.box, slack_)) return false;
+    const Point diagonal(shared & kRight ? 1 : -1, shared & kUp ? 1 : -1);
     const Loop &first = loops_[a.loop], &second = loops_[b.loop];
-    const auto [firstNear, lastNear] = FindEdgesNear(a.box, b, gap);
-    if (firstNear == lastNear) return false;
-    const auto [begin, end] = FindEdgesNear(b.box, a, gap);
-    for (uint32_t m = begin; m < end; ++m) {
-      Box box;
-      box.SetFromCorners(first[m], first[m + 1]);
-      for (uint32_t n = firstNear; n < lastNear; ++n) {
-        if (AreApart(second[n], second[n + 1], box, width_) ||
-            !RunsBack(first[m], first[m + 1], second[n], second[n + 1], width_)) {
-          continue;
-        }
-        if (visit(Edge{a.loop, m}, Edge{b.loop, n})) return true;
+    uint32_t end = b.last;
+    for (uint32_t m = a.first; m < a.last; ++m) {
+      const double from = diagonal.Dot(first[m]) - slack_, to = diagonal.Dot(first[m + 1]) + slack_;
+      while (end > b.first && diagonal.Dot(second[end - 1]) < from) --end;
+      const Point way = first[m + 1] - first[m];
+      const double limit = width_ * width_ * way.SquaredLength();
+      double side = way.Cross(second[end] - first[m]);
+      for (uint32_t n = end; n > b.first && diagonal.Dot(second[n]) <= to; --n) {
+        // Nearly all edges have both ends clearly on the same side.
+        const double before = side;
+        side = way.Cross(second[n - 1] - first[m]);
+        if (before * side > 0 && before * before > limit && side * side > limit) continue;
+        if (!RunsBack(first[m], first[m + 1], second[n - 1], second[n], width_)) continue;
+        if (visit(Edge{a.loop, m}, Edge{b.loop, n - 1})) return true;
       }
     }
     return false;
   }
 
-  // They stand side by side, as a section only goes on in one quadrant.
-  std::pair<uint32_t, uint32_t> FindEdgesNear(const Box& box, const Section& section, double gap) const {
-    const Loop& loop = loops_[section.loop];
-    uint32_t first = section.first, last = section.last;
-    while (first < last && AreApart(loop[first], loop[first + 1], box, gap)) ++first;
-    while (first < last && AreApart(loop[last - 1], loop[last], box, gap)) --last;
-    return {first, last};
-  }
-
   const Loops& loops_;
   const double width_;
+  // An edge may point in a quadrant but for the width, and a section but for that of all its edges.
+  const double slack_ = (Section::kMostEdges + 1) * width_;
   const std::vector<Section> sections_;
 };
 

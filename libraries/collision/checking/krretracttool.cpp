@@ -1,6 +1,7 @@
 #include "collision/checking/krretracttool.h"
 
 #include "collision/checking/krcheckcollmesh.h"
+#include "collision/checking/krcheckcolltool.h"
 #include "collision/checking/krstandingpiece.h"
 #include "collision/primitives/krcontactfailure.h"
 
@@ -9,6 +10,10 @@ namespace cc {
 namespace {
 
 using namespace detail_;
+
+// A tool that goes on along a face of many strips is held by one after the other, and each begins a new
+// round.
+constexpr int kManyRounds = 20;
 
 Vektor GetNearestPoint(const Box& box, const Vektor& p) {
   const auto clamp = [](double value, double low, double high) {
@@ -132,6 +137,20 @@ class LeavingTool {
                                  [&](uint32_t number, const collTri& part) { LeaveTriangle(number, part); });
     return way_ == before || isFinal_;
   }
+  // Goes on to where nothing holds these pieces any more without a break, or just before: the next round is
+  // to find what held them last.
+  void Sweep(krCollPrimitives pieces) {
+    double length = 0;
+    for (const Leaving& piece : pieces_) {
+      length = std::max(length, piece.GetBack() + GetFront(BoxReach(mesh_.GetTriangleBox())));
+    }
+    if (length <= kLeft) return;
+    const std::vector<double> held =
+        GetCheckInfo(mesh_, pieces, {tip_, tip_ + direction_ * length, start_.axis});
+    double end = 0;
+    for (size_t i = 0; i < held.size() && held[i] * length <= end + kLeft; i += 2) end = held[i + 1] * length;
+    GoOn(std::max(0.0, end - 1000 * kLeft));
+  }
   // The same for a piece that is a mesh. Returns whether it held the tool.
   bool PushMesh(const krCollPrimitive& piece) {
     const auto wayOut =
@@ -211,7 +230,13 @@ class LeavingTool {
 krRetraction Retract(const CollOptMesh& mesh, krCollPrimitives primitives, const krStaticPos& position,
                      const Vektor& direction) try {
   LeavingTool tool(mesh, primitives, position, direction.Normalized());
-  for (bool isFree = false; !isFree;) {
+  bool isFree = false;
+  for (int round = 1; !isFree; ++round) {
+    if (round % kManyRounds == 0) {
+      std::vector<krCollPrimitive> pieces(primitives.begin(), primitives.end());
+      std::erase_if(pieces, IsMesh);
+      tool.Sweep(pieces);
+    }
     isFree = tool.PushPieces();
     for (const krCollPrimitive& primitive : primitives) {
       if (IsMesh(primitive) && tool.PushMesh(primitive)) isFree = false;

@@ -51,6 +51,39 @@ void InsertShape(mathdef::krSegmentMap1d& map, const cc::krCollPiece& piece) {
   }
 }
 
+// Where a line leaves or enters the circle about the origin, as parts of its length.
+std::vector<double> FindCrossings(const Point& start, const Point& end, double radius) {
+  const Point way = end - start;
+  const double a = way.SquaredLength(), b = start.Dot(way), c = start.SquaredLength() - radius * radius;
+  if (!(b * b > a * c)) return {};
+  const double root = std::sqrt(b * b - a * c);
+  std::vector<double> parts{(-b - root) / a, (-b + root) / a};
+  std::erase_if(parts, [](double part) { return !(part > 0 && part < 1); });
+  return parts;
+}
+
+// The distances and angles along an edge of the contour. Nearer than the least distance there is no angle,
+// and from there on all of it.
+void InsertEdge(mathdef::krSegmentMap1d& map, const Point& start, const Point& end, double pivotHeight,
+                double least) {
+  const Point from(start.x - pivotHeight, start.y), to(end.x - pivotHeight, end.y);
+  const std::vector<double> crossings = FindCrossings(from, to, least);
+  std::vector<double> parts = crossings;
+  for (int step = 0; step <= kContourSteps; ++step)
+    parts.push_back(static_cast<double>(step) / kContourSteps);
+  std::ranges::sort(parts);
+  const auto getSample = [&](double part) {
+    const Point p(std::lerp(from.x, to.x, part), std::lerp(from.y, to.y, part));
+    const double distance = std::ranges::count(crossings, part) > 0 ? least : p.Length();
+    return Point(distance, std::max(0.0, std::atan2(p.y, p.x)));
+  };
+  for (size_t i = 1; i < parts.size(); ++i) {
+    Point a = getSample(parts[i - 1]), b = getSample(parts[i]);
+    if (std::min(a.x, b.x) < least) a.y = b.y = 0;
+    InsertPiece(map, a, b);
+  }
+}
+
 }  // namespace
 
 krToolContour GetToolContour(const cc::krCollTool& tool) {
@@ -69,21 +102,16 @@ krToolContour GetToolContour(const cc::krCollTool& tool) {
 krToolDistToAngleMapper::krToolDistToAngleMapper(const cc::krCollTool& tool, double ballRadius,
                                                  double pivotHeight, double margin) {
   const krToolContour contour = GetToolContour(tool);
+  const double least = ballRadius + margin;
   mathdef::krSegmentMap1d map;
-  Point last;
-  for (size_t i = 0; i + 1 < contour.size(); ++i) {
-    for (int step = i == 0 ? 0 : 1; step <= kContourSteps; ++step) {
-      const Point p =
-          contour[i] + (contour[i + 1] - contour[i]) * (static_cast<double>(step) / kContourSteps);
-      Point sample(std::hypot(p.x - pivotHeight, p.y), std::atan2(p.y, p.x - pivotHeight));
-      if (sample.y < 0 || sample.x < ballRadius + margin) sample.y = 0;
-      if (i > 0 || step > 0) InsertPiece(map, last, sample);
-      last = sample;
-    }
-  }
+  for (size_t i = 0; i + 1 < contour.size(); ++i)
+    InsertEdge(map, contour[i], contour[i + 1], pivotHeight, least);
   for (const krToolContour& piece : SegmentMapToPolylines(map)) {
     for (const Point& p : piece) {
-      if (table_.empty() || p.x > table_.back().x) table_.push_back(p);
+      if (table_.empty() || p.x > table_.back().x)
+        table_.push_back(p);
+      else if (p.x == table_.back().x && p.y > table_.back().y)  // beside the ball, where the neck begins
+        table_.emplace_back(std::nextafter(p.x, HUGE_VAL), p.y);
     }
   }
 

@@ -150,6 +150,16 @@ std::optional<Bewegung::Intervall> Bewegung::KollisionsIntervall(const Werkzeug&
   return Intervall(*first, approach(at(end), *first, -1).value_or(*first));
 }
 
+// What lies along the pivot takes no part in the turn.
+double Bewegung::GetLargestBend(const Vektor& point, double from, double to) const {
+  const auto leverAt = [&](double t) { return (point - start_ - way_ * t).Cross(pivot_).Length(); };
+  return angle_ * (angle_ * std::max(leverAt(from), leverAt(to)) + 2 * way_.Cross(pivot_).Length());
+}
+
+double Bewegung::GetBiegung(const Vektor& point, double from, double to) const {
+  return GetLargestBend(point, from, to) * (to - from) * (to - from) / 8;
+}
+
 std::vector<double> Bewegung::HoehenDurchgaenge(const Vektor& point, double height, double from,
                                                 double to) const {
   const auto heightAt = [&](double t) { return GetAxis(t).Dot(point - start_ - way_ * t) - height; };
@@ -157,10 +167,7 @@ std::vector<double> Bewegung::HoehenDurchgaenge(const Vektor& point, double heig
     const Vektor axis = GetAxis(t);
     return angle_ * pivot_.Cross(axis).Dot(point - start_ - way_ * t) - axis.Dot(way_);
   };
-  // No second derivative is larger. What lies along the pivot takes no part in the turn.
-  const auto leverAt = [&](double t) { return (point - start_ - way_ * t).Cross(pivot_).Length(); };
-  const double bend =
-      angle_ * (angle_ * std::max(leverAt(from), leverAt(to)) + 2 * way_.Cross(pivot_).Length());
+  const double bend = GetLargestBend(point, from, to);
 
   std::vector<double> crossings;
   const auto search = [&](const auto& self, double low, double atLow, double high, double atHigh) -> void {

@@ -26,12 +26,17 @@ class KR_EXPORT Bewegung {
   std::optional<Intervall> KollisionsIntervall(const Werkzeug& element, Simplex& simplex, double from = 0,
                                                double to = 1) const;
 
+  // Seen from the element, how far a fixed point may leave the straight way between two moments.
+  double GetBiegung(const Vektor& point, double from, double to) const;
+
   // When a fixed point passes through the plane across the axis at this height of the element's frame. Not
   // counted is where it only comes up to the plane.
   std::vector<double> HoehenDurchgaenge(const Vektor& point, double height, double from, double to) const;
 
  private:
   Vektor GetAxis(double t) const;
+  // No second derivative of a fixed point's place in the element's frame is larger.
+  double GetLargestBend(const Vektor& point, double from, double to) const;
   // Over how much of the motion nothing can touch that is so far away at t. The range ahead is negative
   // backwards; infinity stands for all of it.
   double GetSafeStep(const Kontakt& kontakt, double t, double range, const Werkzeug& element,

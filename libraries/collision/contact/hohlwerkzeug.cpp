@@ -1,6 +1,7 @@
 #include "collision/contact/hohlwerkzeug.h"
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
 
 #include "collision/contact/dreieck.h"
@@ -58,25 +59,37 @@ HohlWerkzeug::HohlWerkzeug(const Werkzeug& outer, const Werkzeug& inner)
   }
 }
 
-bool HohlWerkzeug::IsInBohrung(const Tippunkt& tip, Ecken corners) const {
+double HohlWerkzeug::GetRaum(const Tippunkt& tip, Ecken corners) const {
   Vektor local[3];
   for (size_t i = 0; i < corners.size(); ++i) local[i] = punktInWerkzeug(tip, corners[i]);
   const Profilpunkt bottom = inner_.GetUnten(), top = inner_.GetOben();
-  bool isBetween = false, isInside = true;
+  double room = HUGE_VAL;
   for (size_t i = 0; i < corners.size(); ++i) {
-    if (local[i].z < bottom.z - kTouch || local[i].z > top.z + kTouch) continue;
-    isBetween = true;
-    isInside = isInside && inner_.AbstandPunkt(local[i]).abstand <= kTouch;
+    if (local[i].z >= bottom.z - kTouch && local[i].z <= top.z + kTouch)
+      room = std::min(room, -inner_.AbstandPunkt(local[i]).abstand);
   }
   forEachEdge(corners.size(), [&](size_t a, size_t b) {
     for (const Profilpunkt rim : {bottom, top}) {
       if ((local[a].z < rim.z) == (local[b].z < rim.z)) continue;
       const double t = (rim.z - local[a].z) / (local[b].z - local[a].z);
-      isBetween = true;
-      isInside = isInside && vecLen2(local[a] * (1 - t) + local[b] * t) <= rim.r + kTouch;
+      room = std::min(room, rim.r - vecLen2(local[a] * (1 - t) + local[b] * t));
     }
   });
-  return isBetween && isInside;
+  return room < HUGE_VAL ? room : -HUGE_VAL;
+}
+
+// On a straight way the room would be at least what lies between that at both ends. A bend takes as much of
+// it as an arc of this height rises over its chord.
+bool HohlWerkzeug::MayLeaveBohrung(const Bewegung& motion, Ecken corners, Intervall inside) const {
+  constexpr double kSlightBend = 1e-3;  // mm
+  double bend = 0;
+  for (const Vektor& corner : corners)
+    bend = std::max(bend, motion.GetBiegung(corner, inside.first, inside.second));
+  if (bend <= kSlightBend) return false;
+  const auto getRoot = [&](double t) {
+    return std::sqrt(std::max(0.0, GetRaum(motion.TippunktBei(t), corners)));
+  };
+  return getRoot(inside.first) + getRoot(inside.second) < 2 * std::sqrt(bend);
 }
 
 std::optional<Intervall> HohlWerkzeug::GetIntervallInBohrung(const Bewegung& motion, Ecken corners,
@@ -153,7 +166,8 @@ std::vector<Intervall> HohlWerkzeug::KollisionsIntervalle(const Bewegung& motion
     const auto inside = GetIntervallInBohrung(motion, corners, *touching);
     if (!inside) return add(touching->first, touching->second);
     const double middle = (inside->first + inside->second) / 2;
-    if (end - start > kShortestSplit && !IsInBohrung(motion.TippunktBei(middle), corners))
+    if (end - start > kShortestSplit &&
+        (!IsInBohrung(motion.TippunktBei(middle), corners) || MayLeaveBohrung(motion, corners, *inside)))
       return split(middle);
     if (inside->first - touching->first > kShortest) add(touching->first, inside->first);
     if (touching->second - inside->second > kShortest) add(inside->second, touching->second);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <numbers>
 
 #include "misc/threads/krparallelfor.h"
@@ -21,11 +22,14 @@ struct Sample {
 // Both ends, evenly spaced places between them, and the hints. The shift is that of the places, in steps.
 std::vector<Sample> GetSamples(double from, double to, double count, double shift,
                                const std::vector<double>& hints) {
-  std::vector<Sample> samples{{from, false}};
-  for (int i = 0; i < count; ++i) samples.push_back({from + (to - from) * ((i + shift) / count), false});
+  std::vector<Sample> even{{from, false}}, hinted;
+  for (int i = 0; i < count; ++i) even.push_back({from + (to - from) * ((i + shift) / count), false});
   for (const double hint : hints)
-    if (from < hint && hint < to) samples.push_back({hint, true});
-  std::ranges::stable_sort(samples, {}, &Sample::u);
+    if (from < hint && hint < to) hinted.push_back({hint, true});
+  std::ranges::sort(hinted, {}, &Sample::u);
+  std::vector<Sample> samples;
+  samples.reserve(even.size() + hinted.size() + 1);
+  std::ranges::merge(even, hinted, std::back_inserter(samples), {}, &Sample::u, &Sample::u);
   samples.push_back({to, false});
   return samples;
 }

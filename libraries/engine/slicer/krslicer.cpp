@@ -177,9 +177,12 @@ class RayCreator {
   // Ends are known within a part of the tolerance. That must not decide on every ray anew whether the tool
   // fits a slot that is as wide everywhere.
   bool IsNarrow(double from, double to, double v) const {
-    const double width = layer_.GetUDistance(from, to, v), most = width + 2 * GetEndTolerance();
-    if (width > params_.leastGap || most <= params_.leastGap) return width <= params_.leastGap;
-    const double way = GetEndTolerance() / layer_.GetUDistance(0, 1, v);
+    const double width = layer_.GetUDistance(from, to, v);
+    if (params_.leastGap == 0) return width <= params_.calcTol;
+    const double endTolerance = krRayProbe::kEndTolerance * params_.calcTol;
+    if (width > params_.leastGap) return false;
+    if (width + 2 * endTolerance <= params_.leastGap) return true;
+    const double way = endTolerance / layer_.GetUDistance(0, 1, v);
     return layer_.GetUDistance(FindWall(from, -way, v), FindWall(to, way, v), v) <= params_.leastGap;
   }
   // Between a free place and the end of a way that leads into the body.
@@ -192,17 +195,18 @@ class RayCreator {
     return free;
   }
 
-  // The middles of the gaps and intervals of other rays: narrow ones go on from ray to ray. Intervals that
-  // are hardly wider than the tolerance come from rough surfaces and lead nowhere.
+  // The middles of the gaps and intervals of other rays: narrow ones go on from ray to ray. Those that are
+  // hardly wider than the tolerance come from rough surfaces and lead nowhere, unless the job wants such
+  // gaps.
   std::vector<double> GetHints(std::initializer_list<const krRay*> rays) const {
     std::vector<double> hints;
     for (const krRay* ray : rays) {
       for (const krPosition& position : ray->GetPositions()) {
         const double width = GetWay(position.u, position.GetChainedPosition(true).u, true);
         const bool isLastOfLine = width < 0;
-        const bool isRough = position.opens && layer_.GetUDistance(position.u, position.u + width,
-                                                                   ray->GetV()) < GetRoughness();
-        if (isLastOfLine || isRough) continue;
+        const double least = position.opens || params_.leastGap == 0 ? GetRoughness() : 0;
+        if (isLastOfLine || layer_.GetUDistance(position.u, position.u + width, ray->GetV()) < least)
+          continue;
         const double middle = position.u + 0.5 * width;
         hints.push_back(layer_.IsUPeriodic() && middle >= layer_.GetUMax() ? middle - GetPeriod() : middle);
       }
@@ -230,7 +234,6 @@ class RayCreator {
     return places;
   }
 
-  double GetEndTolerance() const { return krRayProbe::kEndTolerance * params_.calcTol; }
   // How far outlines may stray from the surface that they stand for.
   double GetRoughness() const { return 5 * params_.calcTol; }
   double GetPeriod() const { return layer_.GetUMax() - layer_.GetUMin(); }
@@ -441,8 +444,6 @@ krSlicer::krSlicer(const krSlicerParams& params) : params_(params) {
   if (params_.minRayDist == 0) params_.minRayDist = std::max(1e-12, 1e-4 * params_.calcTol);
   if (params_.linearDeviation == 0) params_.linearDeviation = 0.25 * params_.calcTol;
   if (params_.endDeviation == 0) params_.endDeviation = params_.linearDeviation;
-  // Rough surfaces have gaps of some tolerances that lead nowhere.
-  if (params_.leastGap == 0) params_.leastGap = (params_.rayProbe ? 1 : 5) * params_.calcTol;
   if (!IsPositive(params_.maxRayDist) || !IsPositive(params_.minRayDist) ||
       !IsPositive(params_.linearDeviation)) {
     throw krTpengineEx(0, L"The slicer needs a part size and a tool radius, or ray distances, above 0");

@@ -43,7 +43,11 @@ struct krSlicerParams {
   double minRayDist = 0;       // rays don't come closer, however the outline runs
   double linearDeviation = 0;  // of outlines from the straight lines between rays
   double endDeviation = 0;     // across the rays, of places where an outline turns back between two of them
-  double leastGap = 0;         // along the rays; the tool has no use for narrower ones
+
+  // Gaps along the rays that aren't wider are left out, and all others are followed from ray to ray, so that
+  // a slot is found as a whole or not at all. With 0 gaps count from the tolerance on, but those that are
+  // hardly wider aren't followed.
+  double leastGap = 0;
 
   bool HasEndDeviation() const { return endDeviation > linearDeviation; }
   // Outlines bend round the tool. On a longer way than this one they may stray by the end deviation and come

@@ -291,6 +291,41 @@ TEST(MeshFunctions, ClosesCubesWhoseFacesWereMeshedOneByOne) {
   }
 }
 
+// Pressed flat and drawn out, such a body has corners like needles. What is open beside them is a slit, too.
+TEST(MeshFunctions, SlitsAtSharpCornersStayClosed) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> any(-1, 1);
+  for (unsigned seed = 0; seed < 1000; ++seed) {
+    cadcam::krTMesh<double> body = cadcam::test::MakePatchedCube(seed);
+    Point ways[3];
+    for (Point& way : ways) way = {any(random), any(random), any(random)};
+    body.ChangePoints([&](auto& points) {
+      for (Point& p : points) p = ways[0] * p.x + ways[1] * p.y + ways[2] * (p.z * 0.1);
+    });
+    Mesh extended = misc::MakeAutoPointer<cadcam::krTMesh<double>>(body);
+    const double area = Measure(extended).area;
+    krMeshFunctions::ExtendMesh(3, 0.01, extended);
+    ASSERT_NEAR(Measure(extended).area, area, 1e-6 * area) << seed;
+  }
+}
+
+// Some CAD systems write them where an edge has a point on one side only.
+TEST(MeshFunctions, TrianglesWithoutAreaThatLieOnEachOtherVanish) {
+  const std::vector<Point> points{{0, 0, 0}, {10, 0, 0},  {10, 10, 0}, {0, 10, 0},
+                                  {4, 0, 0}, {0, -10, 0}, {10, -10, 0}};
+  const Triangles sheet{{0, 1, 2}, {0, 2, 3}, {0, 5, 4}, {5, 6, 4}, {4, 6, 1}};
+  Triangles withPair = sheet;
+  withPair.insert(withPair.end(), {{0, 4, 1}, {0, 1, 4}});
+  Mesh filled = MakeMesh(points, withPair), extended = MakeMesh(points, withPair), result;
+  krMeshFunctions::FillHoles(100, filled);
+  EXPECT_EQ(Measure(filled).borders, 1);
+  EXPECT_NEAR(Measure(filled).area, 200, 1e-9);
+  krMeshFunctions::ExtendMesh(3, 0.001, extended);
+  EXPECT_NEAR(Measure(extended).area, 200 + 3 * 60 + std::numbers::pi * 9, 0.05);
+  krMeshFunctions::CreateOffset(2, 0.01, MakeMesh(points, withPair), result);
+  for (const Point& p : std::as_const(*result).GetPoints()) EXPECT_NEAR(p.z, 2, 1e-9);
+}
+
 // A disc in a ring. Where one of them lacks a point of the round seam, the other lies over it or leaves a
 // gap; along the rest of the seam they are one patch.
 TEST(MeshFunctions, ConnectsPatchesAlongRoundSeams) {
@@ -384,7 +419,7 @@ TEST(MeshFunctions, DamagedMeshesGiveWhatCleanOnesGive) {
 }
 
 TEST(MeshFunctions, RefusesPointsOutOfReach) {
-  for (const double bad : {std::nan(""), double{INFINITY}, 1e200}) {
+  for (const double bad : {std::nan(""), double{INFINITY}, 1e200, 1e16, 1e10}) {
     Mesh mesh = MakePrism(kSquare, kSquareFaces, 10), result;
     mesh->ChangePoints([&](auto& points) { points[3].y = bad; });
     bool isClipped = false;

@@ -113,6 +113,19 @@ TEST(IsOriented, PromisesThatNothingIsLeftToDo) {
   EXPECT_GT(count, 1000);
 }
 
+// What is wrong with a closed mesh need not show in its edges.
+TEST(MendMesh, LeavesNothingOverInMeshesThatLookSound) {
+  const Mesh torus = cadcam::test::MakeTorus(40, 30);
+  EXPECT_EQ(MendMesh(torus).GetTriangles(), torus.GetTriangles());
+  Mesh twice = torus, withPoint = torus, withBadPoint = torus;
+  twice.Append(torus);
+  withPoint.ChangePoints([](auto& points) { points.push_back({1e200, 0, 0}); });
+  withBadPoint.ChangePoints([](auto& points) { points[7].y = 1e200; });
+  for (const Mesh& mesh : {twice, withPoint})
+    EXPECT_EQ(MendMesh(mesh).GetPoints().size(), torus.GetPoints().size());
+  EXPECT_THROW(MendMesh(withBadPoint), misc::krException);
+}
+
 TEST(OrientMesh, HalfEdgeMeshesGetNormals) {
   const Mesh torus = Spoil(cadcam::test::MakeTorus(40, 30), 0.2);
   const auto mesh = CreateOpenMesh(torus, true);

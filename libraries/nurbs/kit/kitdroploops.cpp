@@ -111,6 +111,7 @@ class LoopDropper {
 
   bool Finish(DroppedLoops& result) {
     result.distances = distances_;
+    result.hasOutline &= !HasOnlyHoles();
     Point origin;
     for (int k = 0; k < 2; ++k) {
       origin[k] = FindFreePlace(k);
@@ -143,6 +144,14 @@ class LoopDropper {
   }
 
  private:
+  // A ball or a ring has no border of its own: there a loop that runs clockwise is a hole, also when it is
+  // the only one.
+  bool HasOnlyHoles() const {
+    return surface_.IsBoundless() && rims_.empty() && !closed_.empty() &&
+           std::all_of(closed_.begin(), closed_.end(),
+                       [](const Curve& loop) { return GetLoopArea(loop) < 0; });
+  }
+
   // How far the end is from the start, in whole periods.
   Point GetTurn(const Curve& curve) const {
     const Point start = GetStart(curve), end = GetEnd(curve);

@@ -14,6 +14,10 @@ UnrolledSurface::UnrolledSurface(const Surface& surface)
   if (poles_[2] && poles_[3]) periods_.y = 0;
 }
 
+bool UnrolledSurface::IsBoundless() const {
+  return (periods_.x > 0 || (poles_[0] && poles_[1])) && (periods_.y > 0 || (poles_[2] && poles_[3]));
+}
+
 Point UnrolledSurface::ToDomain(Point place) const {
   for (int k = 0; k < 2; ++k) {
     const Interval domain = GetDomain(k);

@@ -16,6 +16,9 @@ class KR_EXPORT UnrolledSurface {
   // After which step the surface repeats itself; 0 where it isn't closed.
   double GetPeriod(int k) const { return periods_[k]; }
 
+  // Whether it is closed, or shrinks to a point, at all its ends.
+  bool IsBoundless() const;
+
   // The same place inside the domain. Where the surface isn't closed, that is the nearest one.
   Point ToDomain(Point place) const;
   Point GetPoint(const Point& place) const;

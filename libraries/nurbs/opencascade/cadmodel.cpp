@@ -22,6 +22,7 @@
 #include <TopoDS_Vertex.hxx>
 #include <TransferBRep.hxx>
 #include <Transfer_TransientProcess.hxx>
+#include <XSAlgo.hxx>
 #include <XSControl_TransferReader.hxx>
 #include <XSControl_WorkSession.hxx>
 #include <algorithm>
@@ -33,6 +34,7 @@
 #include "nurbs/opencascade/convertshape.h"
 #include "nurbs/opencascade/igestext.h"
 #include "nurbs/opencascade/loadstep.h"
+#include "nurbs/opencascade/repairshape.h"
 #include "nurbs/opencascade/tomodeller.h"
 
 namespace kit::exchange {
@@ -62,7 +64,19 @@ class BorderJoiner : public ShapeAlgo_AlgoContainer {
   }
 };
 
-// Of lengths, in mm. Other names count as mm, which the reader then turns the lengths into.
+// While a file is read: the modeller asks the same object when it writes.
+class RepairScope {
+ public:
+  RepairScope() : before_(XSAlgo::AlgoContainer()) { XSAlgo::SetAlgoContainer(new ShapeRepairer); }
+  ~RepairScope() { XSAlgo::SetAlgoContainer(before_); }
+  RepairScope(const RepairScope&) = delete;
+  RepairScope& operator=(const RepairScope&) = delete;
+
+ private:
+  const Handle(XSAlgo_AlgoContainer) before_;
+};
+
+// Of lengths, in mm. Other names count as mm, which the reader turns all lengths into.
 double GetUnit(TCollection_AsciiString name) {
   name.LowerCase();
   constexpr std::pair<const char*, double> kUnits[] = {
@@ -169,6 +183,8 @@ Result<CadModel> ReadGuarded(Function&& read) {
     return read();
   } catch (const Standard_Failure&) {
     return {{}, Status::InvalidInput};
+  } catch (const std::ios_base::failure&) {  // of a folder, too, which opens like a file
+    return {{}, Status::OutsideOfDomain};
   }
 }
 
@@ -183,23 +199,27 @@ Result<CadModel> ReadStep(const std::string& path) {
 Result<CadModel> ReadStep(std::istream& stream) {
   return ReadGuarded([&]() -> Result<CadModel> {
     STEPControl_Reader reader;
+    const RepairScope repairs;
     const Result<StepFaces> faces = LoadStep({std::istreambuf_iterator<char>(stream), {}}, reader);
     if (faces.status != Status::Success) return {{}, faces.status};
     TColStd_SequenceOfAsciiString lengths, angles, solidAngles;
     reader.FileUnits(lengths, angles, solidAngles);
     const double unit = lengths.IsEmpty() ? 1 : GetUnit(lengths.First());
-    reader.SetSystemLengthUnit(unit);  // lengths stay what they are
-    return Transfer(reader, unit, faces.value);
+    reader.SetSystemLengthUnit(1);  // the reader's tolerances are made for mm
+    Result<CadModel> model = Transfer(reader, unit, faces.value);
+    if (unit != 1) Scale(model.value, 1 / unit);
+    return model;
   });
 }
 
 Result<CadModel> ReadIges(const std::string& path) {
   std::ifstream stream(path, std::ios::binary);
   if (!stream) return {{}, Status::OutsideOfDomain};
-  if (!HasWholeRecords({std::istreambuf_iterator<char>(stream), {}})) return {{}, Status::InvalidInput};
   return ReadGuarded([&]() -> Result<CadModel> {
+    if (!HasWholeRecords({std::istreambuf_iterator<char>(stream), {}})) return {{}, Status::InvalidInput};
     IGESControl_Reader reader;
     ShapeAlgo::SetAlgoContainer(new BorderJoiner);
+    const RepairScope repairs;
     const Status status = GetStatus(reader.ReadFile(path.c_str()));
     if (status != Status::Success) return {{}, status};
     if (reader.IGESModel()->NbEntities() == 0) return {{}, Status::InvalidInput};  // also for other texts

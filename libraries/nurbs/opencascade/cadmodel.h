@@ -24,8 +24,8 @@ struct ModelFace {
   Surface surface;
   // Closed curves of the parameter plane: the outline, then the holes. Without any the whole surface counts.
   std::vector<Curve> loops;
-  // Instead of the loops where a file has no parameter curves that form closed ones: the borders in space,
-  // each by curves that follow each other.
+  // Instead of the loops where a face ends beside its surface: the borders in space, each by curves that
+  // follow each other.
   std::vector<std::vector<Curve>> borders{};
   bool isReversed = false;  // the outer side is not that of Su x Sv; never in IGES files
 };

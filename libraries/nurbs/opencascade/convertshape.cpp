@@ -1,3 +1,11 @@
+// Relies on what the modeller repairs in faces that it reads:
+// - ShapeFix_Wire gives each edge that has none in the file a parameter curve. Those on splines are taken as
+//   they are; near poles they can lie some tenths of a millimetre beside the edge.
+// - ShapeFix_Face adds seams to closed walls, for which it may trim the surface.
+// - It tells the outline from the holes, and turns both so that the surface is on the left.
+// - ShapeFix_Shell and ShapeFix_Solid turn faces round that look to the wrong side.
+// Where a border leaves open which side of it is the face, as on balls, rings and tips, these go wrong: there
+// ShapeRepairer (repairshape.h) keeps them from faces of shells, and borders are dropped from space.
 #include "nurbs/opencascade/convertshape.h"
 
 #include <BRepGProp.hxx>
@@ -18,6 +26,7 @@
 #include <optional>
 
 #include "misc/threads/krparallelfor.h"
+#include "nurbs/kit/kitdroploops.h"
 #include "nurbs/kit/kitfit.h"
 #include "nurbs/opencascade/convertsurface.h"
 
@@ -89,9 +98,15 @@ void AddEdge(const TopoDS_Edge& edge, CurveChain& chain) {
 // One after the other. Where the modeller finds no way round, in the order of the file.
 std::vector<TopoDS_Edge> GetEdges(const TopoDS_Wire& wire, const TopoDS_Face& face) {
   std::vector<TopoDS_Edge> ordered, all;
+  bool hasParameterCurves = true;
+  for (TopoDS_Iterator edges(wire); edges.More(); edges.Next()) {
+    all.push_back(TopoDS::Edge(edges.Value()));
+    double first, last;
+    if (BRep_Tool::CurveOnSurface(all.back(), face, first, last).IsNull()) hasParameterCurves = false;
+  }
+  if (!hasParameterCurves) return all;
   for (BRepTools_WireExplorer edges(wire, face); edges.More(); edges.Next())
     ordered.push_back(edges.Current());
-  for (TopoDS_Iterator edges(wire); edges.More(); edges.Next()) all.push_back(TopoDS::Edge(edges.Value()));
   return ordered.size() < all.size() ? all : ordered;
 }
 
@@ -172,6 +187,41 @@ Surface CloseAlongU(Surface surface) {
   return surface;
 }
 
+// The surface goes as far as the outline.
+Surface CutToOutline(const Surface& surface, const Curve& outline) {
+  Point low(INFINITY, INFINITY, 0), high(-INFINITY, -INFINITY, 0);
+  for (const cadcam::krControlPoint& p : outline.points) {
+    const Point place = ToPoint(p);
+    low = {std::min(low.x, place.x), std::min(low.y, place.y), 0};
+    high = {std::max(high.x, place.x), std::max(high.y, place.y), 0};
+  }
+  const Surface extended = ExtendAcrossSeams(surface, {low.x, high.x}, {low.y, high.y});
+  const Interval u = extended.GetDomainU(), v = extended.GetDomainV();
+  return CutPiece(extended, {u.Clamp(low.x), u.Clamp(high.x)}, {v.Clamp(low.y), v.Clamp(high.y)});
+}
+
+Curve MakeOutline(const Surface& surface) {
+  const Interval u = surface.GetDomainU(), v = surface.GetDomainV();
+  const Curve sides[] = {
+      MakeLine({u.low, v.low, 0}, {u.high, v.low, 0}), MakeLine({u.high, v.low, 0}, {u.high, v.high, 0}),
+      MakeLine({u.high, v.high, 0}, {u.low, v.high, 0}), MakeLine({u.low, v.high, 0}, {u.low, v.low, 0})};
+  return Join(sides).value;
+}
+
+// The borders become loops, unless they lie beside the surface.
+void DropBorders(ModelFace& face) {
+  constexpr double kTolerance = 1e-3;
+  Result<DroppedLoops> dropped = DropLoops(face.surface, face.borders, true, kTolerance);
+  if (face.borders.empty() || dropped.status != Status::Success) return;
+  face.borders.clear();
+  face.loops = std::move(dropped.value.loops);
+  if (dropped.value.hasOutline) {
+    face.surface = CutToOutline(face.surface, face.loops[0]);
+  } else {
+    face.loops.insert(face.loops.begin(), MakeOutline(face.surface));
+  }
+}
+
 ModelFace ConvertFace(const TopoDS_Face& given, const FaceRange& range) {
   // Then the surface is on the left of its outline.
   const TopoDS_Face face = TopoDS::Face(given.Oriented(TopAbs_FORWARD));
@@ -201,6 +251,7 @@ ModelFace ConvertFace(const TopoDS_Face& given, const FaceRange& range) {
     for (std::vector<Curve>& border : SplitAtSeams(std::move(loop)))
       result.borders.push_back(std::move(border));
   }
+  DropBorders(result);
   return result;
 }
 

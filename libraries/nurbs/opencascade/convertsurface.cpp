@@ -2,11 +2,13 @@
 
 #include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box2d.hxx>
 #include <GeomAdaptor_Curve.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_OffsetSurface.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
@@ -25,6 +27,7 @@
 
 #include "nurbs/kit/kitbuildsurface.h"
 #include "nurbs/kit/kitconics.h"
+#include "nurbs/opencascade/followoffset.h"
 
 namespace kit::exchange {
 namespace {
@@ -150,6 +153,9 @@ Surface ExtendU(Surface surface, const Interval& range) {
 }
 
 ConvertedSurface Convert(const Handle(Geom_Surface) & source, const Interval& u, const Interval& v) {
+  // The modeller trims surfaces to add a seam.
+  if (const auto trimmed = Handle(Geom_RectangularTrimmedSurface)::DownCast(source))
+    return Convert(trimmed->BasisSurface(), u, v);
   const GeomAdaptor_Surface adaptor(source);
   switch (adaptor.GetType()) {
     case GeomAbs_Plane: {
@@ -214,6 +220,14 @@ ConvertedSurface Convert(const Handle(Geom_Surface) & source, const Interval& u,
       }
       return result;
     }
+    case GeomAbs_OffsetSurface: {
+      const Handle(Geom_OffsetSurface) offset = Handle(Geom_OffsetSurface)::DownCast(source);
+      if (offset.IsNull()) Fail("an offset of an unknown class");
+      // That of a cylinder is another one.
+      const Handle(Geom_Surface) same = offset->Surface();
+      if (!same.IsNull()) return Convert(same, u, v);
+      return {FollowOffset(source, u, v), {}, {}};
+    }
     default: {
       const Handle(Geom_BSplineSurface) spline = Handle(Geom_BSplineSurface)::DownCast(source);
       if (!spline.IsNull()) {
@@ -273,6 +287,9 @@ ConvertedCurve ConvertCurve(const Handle(Geom_Curve) & source, const Interval& r
       result.axis = Get(axes.Direction());
       return result;
     }
+    case GeomAbs_OffsetCurve:
+      result.curve = FollowOffset(source, range);
+      return result;
     default: {
       const Handle(Geom_BSplineCurve) spline =
           GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(source, range.low, range.high));
@@ -292,7 +309,13 @@ ConvertedCurve ConvertCurve(const Handle(Geom_Curve) & source, const Interval& r
 }
 
 FaceRange::FaceRange(const TopoDS_Face& face) {
-  BRepTools::UVBounds(face, u.low, u.high, v.low, v.high);
+  Bnd_Box2d box;
+  BRepTools::AddUVBounds(face, box);
+  if (box.IsVoid()) {
+    BRep_Tool::Surface(face)->Bounds(u.low, u.high, v.low, v.high);
+  } else {
+    box.Get(u.low, v.low, u.high, v.high);
+  }
 }
 
 bool FaceRange::IsPartOfModel() const {
@@ -309,9 +332,12 @@ ConvertedSurface ConvertSurface(const TopoDS_Face& face, const FaceRange& range)
   if (checked.status != Status::Success) Fail("not a NURBS surface");
   const Interval rangeU{result.u.Apply(u.low), result.u.Apply(u.high)},
       rangeV{result.v.Apply(v.low), result.v.Apply(v.high)};
-  result.surface = ExtendU(std::move(checked.value), rangeU);
-  result.surface = Transpose(ExtendU(Transpose(result.surface), rangeV));
+  result.surface = ExtendAcrossSeams(std::move(checked.value), rangeU, rangeV);
   return result;
+}
+
+Surface ExtendAcrossSeams(Surface surface, const Interval& u, const Interval& v) {
+  return Transpose(ExtendU(Transpose(ExtendU(std::move(surface), u)), v));
 }
 
 }  // namespace kit::exchange

@@ -39,7 +39,7 @@ struct ConvertedSurface {
   }
 };
 
-// How far the loops of a face reach.
+// How far the loops of a face reach; over the whole surface where it has no parameter curves.
 struct FaceRange {
   Interval u, v;
   explicit FaceRange(const TopoDS_Face& face);
@@ -49,5 +49,7 @@ struct FaceRange {
 
 // Over this range. Raises Standard_Failure for what makes no NURBS surface.
 ConvertedSurface ConvertSurface(const TopoDS_Face& face, const FaceRange& range);
+// Leads a closed surface on past its seams, as far as the ranges go.
+Surface ExtendAcrossSeams(Surface surface, const Interval& u, const Interval& v);
 
 }  // namespace kit::exchange

@@ -79,7 +79,7 @@ bool krMeshSlicerByPlaneIf::SliceMesh(Slices& slices, interact::krUpdateHandlerI
   }
   if (upperClip_ > 0)
     walls = meshtools::CutMeshAbovePlane(*walls, -normal, -normal.Dot(basePoint_) - upperClip_,
-                                         0.1 * tolerance_, true);
+                                         0.1 * tolerance_, true, GetToolDiameter(tool_));
   if (!std::as_const(*walls).GetTriangles().empty()) slices = SliceWithTool(walls, handler);
   return !slices.empty();
 }

@@ -8,11 +8,11 @@
 #include "engine/slicer/krcollcheck2manifoldtrimesh.h"
 #include "engine/slicer/krcontourlayerdefinition.h"
 #include "engine/slicer/raystopolylines.h"
-#include "meshtools/refinemeshaboutaxis.h"
 #include "meshtools/revolved/krcontourutilities.h"
 #include "meshtools/revolved/profilecontour.h"
 #include "meshtools/slicing/krrotaryslicenotoolcalculator.h"
 #include "misc/threads/kropenmpparams.h"
+#include "shapedepot/slicers/clipwalls.h"
 #include "shapedepot/slicers/slicerstreams.h"
 #include "shapedepot/slicers/toolslicing.h"
 
@@ -33,32 +33,31 @@ RotConfSpace::krProfile GetProfile(const krMeshSlicerBase::Meshes& floor, const 
                                              {.seenFromLeft = !isReversed, .reverse = isReversed});
 }
 
-// The part of the walls that isn't higher above the layer.
-Mesh ClipAbove(const Mesh& walls, const Space& space, const Contour& layer, double height, double tolerance) {
-  // Long edges would bend on their way round the axis.
-  const auto refined =
-      meshtools::RefineMeshAboutAxis(*walls, space.GetRotationAxis(), space.GetOrigin(), tolerance);
-  std::vector<Point> points = refined.GetPoints();
-  std::vector<double> above;
-  for (const Point& point : points) above.push_back(layer->GetSignedDistance(space, point) - height);
-  std::vector<cadcam::krTTriangle<double>> triangles;
-  for (const auto& triangle : refined.GetTriangles()) {
-    std::vector<uint32_t> kept;
-    for (int i = 0; i < 3; ++i) {
-      const uint32_t from = triangle.vertices[i], to = triangle.vertices[(i + 1) % 3];
-      if (above[from] <= 0) kept.push_back(from);
-      if ((above[from] <= 0) == (above[to] <= 0)) continue;
-      const double part = above[from] / (above[from] - above[to]);
-      kept.push_back(static_cast<uint32_t>(points.size()));
-      points.push_back(points[from] + (points[to] - points[from]) * part);
-    }
-    for (size_t i = 2; i < kept.size(); ++i)
-      triangles.emplace_back(kept[0], kept[i - 1], kept[i],
-                             cadcam::GetFaceNormal(points[kept[0]], points[kept[i - 1]], points[kept[i]]));
+// The tool also collides where a body was cut off above it.
+class ClippedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
+ public:
+  ClippedCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
+               const cc::krCollOpMeshSet& walls, CutBodies bodies)
+      : krCollCheck2ManifoldTriMesh(layer, walls, krOpenMPParams::GetWorkerCount()),
+        bodies_(std::move(bodies)) {}
+
+  bool Check(double u, double v) override {
+    return bodies_.Contains(u, v) || krCollCheck2ManifoldTriMesh::Check(u, v);
   }
-  return misc::MakeAutoPointer<cadcam::krTMesh<double>>(std::move(points), std::move(triangles),
-                                                        walls->GetUnits());
-}
+  krStretch CheckFrom(double u, double v) override {
+    const krStretch stretch = krCollCheck2ManifoldTriMesh::CheckFrom(u, v);
+    return stretch.collides || bodies_.IsEmpty() ? stretch : krStretch{bodies_.Contains(u, v), u};
+  }
+  void NarrowDown(double v, double& free, double& colliding, const std::function<bool()>& isShort) override {
+    if (bodies_.Contains(colliding, v))
+      krCollCheck2Manifold::NarrowDown(v, free, colliding, isShort);
+    else
+      krCollCheck2ManifoldTriMesh::NarrowDown(v, free, colliding, isShort);
+  }
+
+ private:
+  const CutBodies bodies_;
+};
 
 // Where a free ray stands beside one that collides all along: there the outline runs round the axis. The
 // slicer has put such rays as close as the tolerance asks for.
@@ -147,7 +146,13 @@ bool krMeshSlicerByRotationAxisIf::SliceMesh(Slices& slices,
   slices.clear();
   Mesh walls = JoinWalls();
   if (!walls || !contour || contour->GetElements().size() < 2) return false;
-  if (upperClip_ > 0) walls = ClipAbove(walls, space, contour, upperClip_, tolerance_);
+  CutBodies bodies;
+  if (upperClip_ > 0) {
+    const double widestGap = tool_ ? GetToolDiameter(tool_) : 0;
+    ClippedWalls clipped = ClipWallsAbove(walls, space, *contour, upperClip_, tolerance_, widestGap);
+    walls = clipped.mesh;
+    bodies = std::move(clipped.bodies);
+  }
   if (std::as_const(*walls).GetTriangles().empty()) return false;
   if (!tool_) {
     slices = SliceWithoutTool(walls, space, contour);
@@ -162,8 +167,7 @@ bool krMeshSlicerByRotationAxisIf::SliceMesh(Slices& slices,
   cc::krCollOpMeshSet body(tool_, GetWholeTool());
   body.AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector{walls}),
                cc::krCollOpToolParams::FromOffset(wallsOffset_), tolerance_);
-  params.collCheck = misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
-      params.layer, body, krOpenMPParams::GetWorkerCount());
+  params.collCheck = misc::MakeAutoPointer<ClippedCheck>(params.layer, body, std::move(bodies));
   const std::list<RotConfSpace::krRay> rays = CreateRays(params, handler);
   const auto addPlace = [&](double u, double v) {
     const cadcam::krFrame3d frame = params.layer->GetFrame(u, v);

@@ -14,11 +14,15 @@ inline cc::krCollOpPartsParams GetWholeTool() {
   return parts;
 }
 
+inline double GetToolDiameter(const krMeshSlicerBase::Tool& tool) {
+  return cadcam::krToolCaster::Cast<cadcam::krRevolvedTool>(*tool).GetToolDiameter();
+}
+
 // Without the layer and what asks for collisions.
 inline RotConfSpace::krSlicerParams GetSlicerParams(const krMeshSlicerBase::Tool& tool,
                                                     const krMeshSlicerBase::Mesh& walls, double tolerance) {
   RotConfSpace::krSlicerParams params;
-  params.toolRadius = cadcam::krToolCaster::Cast<cadcam::krRevolvedTool>(*tool).GetToolDiameter() / 2;
+  params.toolRadius = GetToolDiameter(tool) / 2;
   params.calcTol = tolerance;
   params.partSize = walls->GetBoundingBox().GetDiagonalLength();
   return params;

@@ -28,6 +28,7 @@ class LeadPlacer {
         circumference_(kTurn * slice.GetRadius()),
         step_(config.toolRadius / 10),
         shift_(config.GetToleranceAt(slice.GetRadius())),
+        config_(config),
         debug_(debug) {
     SegmentVec all;
     for (const SegmentVec& loop : Geometry::ScaleX(slice.GetUnwrappedLoops(), slice.GetRadius())) {
@@ -73,9 +74,17 @@ class LeadPlacer {
   }
 
  private:
+  // Behind an axial limit may stand the chuck. Cuts end on it, but for rounding.
+  bool IsWithinLimits(const Point& p) const {
+    constexpr double kRounding = 1e-9;
+    return !config_.axialLimitEnabled ||
+           (p.y >= config_.axialLimitStart - kRounding && p.y <= config_.axialLimitEnd + kRounding);
+  }
+
   // Whether the lead stays in the free area. It is tested a little aside, since cuts touch the part.
   bool IsFree(const LeadShape& lead, const Point& position, const Orientation& orientation) const {
     std::vector<Point> points = lead.CreateLead(WrapX(position, circumference_), orientation);
+    if (!std::ranges::all_of(points, [&](const Point& p) { return IsWithinLimits(p); })) return false;
     for (Point& p : points) p += orientation.normal * shift_;
     const SegmentVec segments = Geometry::PolylineToSegments(points);
     const bool isOutside = std::ranges::all_of(points, [&](const Point& p) { return slice_.IsInside(p); });
@@ -115,6 +124,7 @@ class LeadPlacer {
   const LeadShape leadIn_, leadOut_;
   const double circumference_, step_, shift_;
   Geometry::Tree boundary_;
+  const rotary::krRotaryConfig& config_;
   rotary::DebugHelper& debug_;
 };
 

@@ -18,6 +18,12 @@ constexpr double kTurn = 2 * mathdef::kPi;
 constexpr double kRounding = 1e-6;  // of a length; fields hold floats
 constexpr double kMostFields = 4e5, kMostOnSide = 2e4;
 
+// The shorter way round from one angle to another that differs by less than a turn.
+double GetShortWay(double from, double to) {
+  const double way = to - from;
+  return way > mathdef::kPi ? way - kTurn : way < -mathdef::kPi ? way + kTurn : way;
+}
+
 // A part of the tool between two heights above its tip. It holds a cylinder and is held by another.
 struct Slice {
   double low, high, inner, outer;
@@ -104,7 +110,7 @@ class Painter {
     if (4 * squaredLength < squared) {  // else it may lie all round the axis
       double least = 0, most = 0;
       for (const CylPoint& corner : corners) {
-        const double turn = std::remainder(corner.angle - corners[0].angle, kTurn);
+        const double turn = GetShortWay(corners[0].angle, corner.angle);
         least = std::min(least, turn);
         most = std::max(most, turn);
       }

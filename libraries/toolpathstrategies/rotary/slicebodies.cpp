@@ -78,6 +78,18 @@ class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
   const krRotaryConfig::Range range_;
 };
 
+// Whether the tool collides all round, and all along the body. Slices of the part have one more line beyond
+// either end.
+bool IsSolid(const SlicerResult& slice, bool isPart, const krRotaryConfig::Range& body) {
+  Loops loops = slice.GetLoops();
+  if (loops.size() != (isPart ? 4 : 2)) return false;
+  if (isPart) loops = {loops[1], loops[2]};
+  const auto [low, high] = GetLoopsYRange(loops);
+  return low <= body.first && body.second <= high && std::ranges::all_of(loops, [](const SegmentVec& loop) {
+           return std::abs(loop.back().end.x - loop.front().start.x) > mathdef::kPi;
+         });
+}
+
 // Asks the body only where the map of the layer doesn't know the answer.
 class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
  public:
@@ -152,9 +164,13 @@ class BodySlicer {
     Loops loops;
     if (const auto body = GetBodyOutside(distance, progress)) {
       std::list<RotConfSpace::krRay> rays;
-      RotConfSpace::krSlicerParams params = GetParams(distance, *body);
-      if (outer && config_.coneAngle == 0 && config_.offAxisOffset == 0 && body->WidensUpwards())
-        params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(params, *outer, isPart_);
+      const bool isKnownAbove =
+          outer && config_.coneAngle == 0 && config_.offAxisOffset == 0 && body->WidensUpwards();
+      // Below a solid layer only the ends of the body are asked for: that pays for no map.
+      const auto& range = isPart_ ? config_.partAxialRange : config_.stockAxialRange;
+      const bool hasMap = map_ && !(isKnownAbove && IsSolid(*outer, isPart_, range));
+      RotConfSpace::krSlicerParams params = GetParams(distance, *body, hasMap);
+      if (isKnownAbove) params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(params, *outer, isPart_);
       if (RotConfSpace::krSlicer(params).CreateRays(rays, progress)) {
         loops = RaysToLoops(rays, radius, tolerance_ / 10);
       }
@@ -200,13 +216,15 @@ class BodySlicer {
         box_, space_, GetCone(distance + 0.1 * config_.cutTolerance), lateralOffset, config_.cutTolerance);
   }
 
-  misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold> CreateCheck(
-      double distance, const cc::krCollOpMeshSet& body, const std::vector<double>& tightHeights) const {
+  misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold> CreateCheck(double distance,
+                                                                      const cc::krCollOpMeshSet& body,
+                                                                      const std::vector<double>& tightHeights,
+                                                                      bool hasMap) const {
     const auto create = [&](double lateralOffset) {
       return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
           CreateLayer(distance, lateralOffset), body, krOpenMPParams::GetWorkerCount());
     };
-    if (map_) {
+    if (hasMap) {
       const auto layer = CreateLayer(distance, 0);
       const double radius = space_.ToCylindrical(layer->GetPoint(0, layer->GetVMin())).radius;
       return misc::MakeAutoPointer<MappedCheck>(
@@ -220,7 +238,8 @@ class BodySlicer {
     return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldContainer>(checks);
   }
 
-  RotConfSpace::krSlicerParams GetParams(double distance, const cc::krCollOpMeshSet& body) const {
+  RotConfSpace::krSlicerParams GetParams(double distance, const cc::krCollOpMeshSet& body,
+                                         bool hasMap) const {
     RotConfSpace::krSlicerParams params;
     params.layer = CreateLayer(distance, 0);
     params.wantsWitnesses = false;
@@ -244,7 +263,7 @@ class BodySlicer {
     const bool isFine = config_.finishing || GetRoundRadius(*config_.tool) > 0;
     params.endDeviation = config_.cutTolerance * (isFine ? 0.5 : 1);
     if (walls_) params.wantedHeights = GetNarrowGrooves(distance, params.maxRayDist);
-    params.collCheck = CreateCheck(distance, body, params.wantedHeights);
+    params.collCheck = CreateCheck(distance, body, params.wantedHeights, hasMap);
     return params;
   }
 

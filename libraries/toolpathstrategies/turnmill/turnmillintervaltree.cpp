@@ -25,12 +25,14 @@ int GetLevelCount(const TurnMillSettings& settings) {
 }
 
 // Where the polylines cross the levels, or places so far above them, in rising order on each. A level is
-// crossed by what rises from it, not by what ends on it.
+// crossed by what rises from it, not by what ends on it. What lies higher by the slack at most still ends
+// there.
 std::vector<std::vector<double>> CollectLevelCrossings(const TurnMillPolylines& polylines,
-                                                       const TurnMillSettings& settings, double above) {
+                                                       const TurnMillSettings& settings, double above,
+                                                       double slack) {
   std::vector<std::vector<double>> levels(GetLevelCount(settings));
   const auto getLevel = [&](double v) {
-    const double level = std::ceil((v - above - settings.minV) / settings.depthStep);
+    const double level = std::ceil((v - above - slack - settings.minV) / settings.depthStep);
     return static_cast<size_t>(std::clamp(level, 0.0, static_cast<double>(levels.size())));
   };
   for (const auto& polyline : polylines) {
@@ -39,7 +41,8 @@ std::vector<std::vector<double>> CollectLevelCrossings(const TurnMillPolylines& 
       const auto &p = points[i - 1], &q = points[i];
       const auto [first, last] = std::minmax({getLevel(p.y), getLevel(q.y)});
       for (size_t level = first; level < last; ++level) {
-        const double v = level * settings.depthStep + settings.minV + above;
+        const auto [lowest, highest] = std::minmax(p.y, q.y);
+        const double v = std::clamp(level * settings.depthStep + settings.minV + above, lowest, highest);
         levels[level].push_back((v - p.y) * (q.x - p.x) / (q.y - p.y) + p.x);
       }
     }
@@ -105,8 +108,9 @@ TurnMillIntervalTree::TurnMillIntervalTree(const TurnMillSettings& settings, con
       stockEnd_ = std::max(stockEnd_, point.x);
     }
   }
-  const auto partCrossings = CollectLevelCrossings(part, settings, 0),
-             stockCrossings = CollectLevelCrossings(stock, settings, radialSlack_);
+  // A cylinder's profile wavers by a part of the tolerance, also where a level lies right on it.
+  const auto partCrossings = CollectLevelCrossings(part, settings, 0, settings.cutTolerance / 2),
+             stockCrossings = CollectLevelCrossings(stock, settings, radialSlack_, 0);
   size_t firstAbove = 0;
   for (size_t level = partCrossings.size(); level-- > 1;) {  // the innermost is never cut
     const double v = level * settings.depthStep + settings.minV;

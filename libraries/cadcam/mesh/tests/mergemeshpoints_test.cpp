@@ -20,6 +20,7 @@ using Triangle = cadcam::krTTriangle<double>;
 using cadcam::test::MakeSoup;
 using cadcam::test::MakeTorus;
 using cadcam::test::Measure;
+using cadcam::test::RoundApart;
 constexpr auto kMetric = measures::krUnitsFactory::Metric;
 
 template <class T>
@@ -128,22 +129,53 @@ TEST(MergeMeshPoints, VerticesThatAreNotThereRaise) {
   EXPECT_THROW(MergeMeshPoints(mesh, 0.0, nullptr), misc::krIdxRangeException<size_t>);
 }
 
-// Each corner is a digit off at random, as in files that were rounded after some computing.
+TEST(HaveEqualPoints, FindsASinglePair) {
+  std::vector<Point> points = MakeTorus(200, 100).GetPoints();
+  EXPECT_FALSE(cadcam::HaveEqualPoints(points));
+  EXPECT_FALSE(cadcam::HaveEqualPoints({}));
+  std::mt19937 random(1);
+  for (int i = 0; i < 50; ++i) {
+    std::vector<Point> changed = points;
+    const size_t one = random() % points.size(), other = random() % points.size();
+    changed[one] = points[other];
+    EXPECT_EQ(cadcam::HaveEqualPoints(changed), one != other);
+  }
+  EXPECT_TRUE(cadcam::HaveEqualPoints({{0.0, 1, 2}, {-0.0, 1, 2}}));
+}
+
 TEST(JoinLooseTriangles, JoinsWhatWasRoundedApart) {
   const Mesh torus = MakeTorus(300, 200, 300, 90);
   Mesh mesh = MakeSoup(torus);
   EXPECT_FALSE(JoinLooseTriangles(mesh));  // equal points need no help
   EXPECT_EQ(mesh.GetPoints().size(), 3 * torus.GetNumberOfTriangles());
-  std::mt19937 random(2);
-  mesh.ChangePoints([&](auto& points) {
-    for (Point& p : points) {
-      for (int axis = 0; axis < 3; ++axis) p[axis] = std::round(p[axis] * 1e4 + random() % 3 - 1.0) * 1e-4;
-    }
-  });
+  mesh = RoundApart(torus, 1e-4);
   EXPECT_TRUE(JoinLooseTriangles(mesh));
   EXPECT_EQ(mesh.GetPoints().size(), torus.GetPoints().size());
   EXPECT_TRUE(Measure(mesh).closed);
   EXPECT_NEAR(Measure(mesh).volume, Measure(torus).volume, 1e-5 * Measure(torus).volume);
+}
+
+// Far out even seven digits are coarser than these sound strips are wide.
+TEST(JoinLooseTriangles, LeavesNarrowStripsFarOut) {
+  constexpr double kFar = 1e5, kWidth = 0.15;
+  std::vector<Point> points;
+  std::vector<Triangle> triangles;
+  for (uint32_t i = 0; i < 50; ++i) {
+    const double x = kFar + i;
+    points.insert(points.end(), {{x, 0, 0}, {x + kWidth, 0, 0}, {x + kWidth, 40, 0}, {x, 40, 0}});
+    triangles.insert(triangles.end(), {{4 * i, 4 * i + 1, 4 * i + 2}, {4 * i, 4 * i + 2, 4 * i + 3}});
+  }
+  Mesh strips(points, triangles, kMetric);
+  EXPECT_FALSE(JoinLooseTriangles(strips));
+  EXPECT_NEAR(Measure(strips).area, 50 * 40 * kWidth, 1e-6);
+
+  // Beside a surface that was rounded apart they stay, too.
+  Mesh mesh = RoundApart(MakeTorus(100, 60, 3000, 900), 0.01);
+  const double area = Measure(mesh).area;
+  mesh.Append(strips);
+  EXPECT_TRUE(JoinLooseTriangles(mesh));
+  EXPECT_NEAR(Measure(mesh).area, area + 50 * 40 * kWidth, 1e-5 * area);
+  EXPECT_EQ(mesh.GetPoints().size(), 6000 + 200);
 }
 
 TEST(RemoveDuplicateTriangles, ComparesVerticesInTheirOrder) {

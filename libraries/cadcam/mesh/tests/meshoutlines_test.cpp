@@ -48,6 +48,26 @@ TEST(CreateOpenMesh, AppendsMeshes) {
             (std::vector<std::vector<uint32_t>>{{98, 96, 99, 97}, {102, 103, 101}}));
 }
 
+// Few points with many triangles give every way in which patches can meet around one.
+TEST(CreateOpenMesh, SaysNothingAboutTrianglesThatFitNowhere) {
+  std::mt19937 random(4);
+  testing::internal::CaptureStderr();
+  for (int i = 0; i < 3000; ++i) {
+    std::vector<Point> points;
+    for (int k = 0; k < 7; ++k) points.push_back({double(random() % 100), double(random() % 100), double(k)});
+    std::vector<krTTriangle<double>> triangles;
+    for (int k = 0; k < 14; ++k) {
+      std::array<uint32_t, 7> corners{0, 1, 2, 3, 4, 5, 6};
+      std::ranges::shuffle(corners, random);
+      triangles.emplace_back(corners[0], corners[1], corners[2]);
+    }
+    krOpenMesh mesh;
+    meshtools::CreateOpenMesh(mesh, Mesh(points, triangles, kMetric));
+    ASSERT_EQ(mesh.n_faces(), triangles.size());
+  }
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+
 TEST(MergeBoundaryPolylines, RemovesSeams) {
   const auto square = [](double x, double y = 0) {
     return krPointList{{x, y, 0}, {x + 1, y, 0}, {x + 1, y + 1, 0}, {x, y + 1, 0}};

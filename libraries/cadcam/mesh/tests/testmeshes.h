@@ -49,6 +49,18 @@ krTMesh<T> MakeSoup(const krTMesh<T>& mesh) {
   return krTMesh<T>(std::move(points), std::move(triangles), mesh.GetUnits());
 }
 
+// The same again, with each corner a digit off at random, as in files that were rounded after some computing.
+inline krTMesh<double> RoundApart(const krTMesh<double>& mesh, double step) {
+  krTMesh<double> result = MakeSoup(mesh);
+  std::mt19937 random(2);
+  result.ChangePoints([&](auto& points) {
+    for (auto& p : points) {
+      for (int axis = 0; axis < 3; ++axis) p[axis] = (std::round(p[axis] / step) + random() % 3 - 1.0) * step;
+    }
+  });
+  return result;
+}
+
 // The same surface as CAD systems write it: single triangles, of which one in twenty is stored again,
 // beginning at any corner, and another one in twenty looks the other way.
 inline krTMesh<double> Damage(const krTMesh<double>& mesh, unsigned seed = 1) {

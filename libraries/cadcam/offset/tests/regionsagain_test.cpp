@@ -136,5 +136,38 @@ TEST(RegionsAgain, UnitedCellsAreOne) {
   }
 }
 
+// Bricks of many sizes touch along parts of their sides and in corners, with gaps between.
+TEST(RegionsAgain, BricksThatAreUnitedOneByOneStayInPlace) {
+  constexpr int kSize = 12;
+  std::mt19937 random(9);
+  for (int round = 0; round < 200; ++round) {
+    const Placement placement(random);
+    bool isFilled[kSize + 2][kSize + 2] = {};
+    Contours wall;
+    for (int i = 0; i < 60; ++i) {
+      const int width = 1 + random() % 4, height = 1 + random() % 4, x = 1 + random() % (kSize - width + 1),
+                y = 1 + random() % (kSize - height + 1);
+      int filled = 0;
+      for (int k = 0; k < width * height; ++k) filled += isFilled[x + k % width][y + k / width];
+      if (filled > 0) continue;
+      for (int k = 0; k < width * height; ++k) isFilled[x + k % width][y + k / width] = true;
+      wall = kr2dPolygonBoolean::Run(wall, {kr2dContour<double>(placement.Put(MakeBox(x, y, width, height)))},
+                                     Operation::Union, 0.001);
+    }
+    // A quarter of a unit inside, from the corners of all fields.
+    double area = 0;
+    for (int k = 0; k < kSize * kSize; ++k) {
+      const int x = 1 + k % kSize, y = 1 + k / kSize;
+      for (const auto& [dx, dy] : {std::pair(1, 1), {1, -1}, {-1, 1}, {-1, -1}}) {
+        if (!isFilled[x][y]) continue;
+        const bool aside = isFilled[x + dx][y], above = isFilled[x][y + dy];
+        area += (aside ? 0.5 : 0.25) * (above ? 0.5 : 0.25);
+        if (aside && above && !isFilled[x + dx][y + dy]) area -= kPi / 64;
+      }
+    }
+    EXPECT_NEAR(GetArea(Offset(wall, -0.25)), area, 1e-6) << round;
+  }
+}
+
 }  // namespace
 }  // namespace cadcam

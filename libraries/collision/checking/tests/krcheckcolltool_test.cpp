@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <ctime>
+#include <numbers>
 #include <random>
 
 #include "cadcam/intersect/krparameterintervals.h"
@@ -268,6 +270,33 @@ TEST(CheckCollTool, RetractsBeyondWhatLiesStraightAhead) {
                                           krCollPrimitive({krCollCylinder{4, 4}, 4})};
   const krStaticPos start({1, 1, 1}, {0, 0, 1}, {1, 0, 0});
   EXPECT_NEAR(Retract(mesh, tool, start, {1, 1, 0}).distance, 5 + std::sqrt(2), 1e-6);
+}
+
+// Ruled faces are made of such strips. A ball that cuts into them by a hair is held by one after the other.
+TEST(CheckCollTool, RetractsAlongAFaceOfManyStrips) {
+  constexpr int kStrips = 20'000;
+  constexpr double kHalf = 50, kRadius = 5, kDepth = 1e-6;
+  const std::vector<krCollPrimitive> tool{krCollPrimitive({krCollSphere{kRadius}, 0}),
+                                          krCollPrimitive({krCollCylinder{kRadius, 50}, kRadius})};
+  const std::clock_t start = std::clock();
+  // The way leads across the strips and aslant over a corner of the square face.
+  for (const double turn : {0.0, std::numbers::pi / 4}) {
+    const Point along(-std::sin(turn), std::cos(turn), 0), across(std::cos(turn), std::sin(turn), 0);
+    std::vector<Point> corners;
+    for (int i = 0; i < kStrips; ++i) {
+      const double width = 2 * kHalf / kStrips;
+      const Point middle = across * (i * width - kHalf), next = middle + across * width, end = along * kHalf;
+      corners.insert(corners.end(), {middle - end, next - end, next + end});
+      corners.insert(corners.end(), {middle - end, next + end, middle + end});
+    }
+    const krRetraction found =
+        Retract(MakeMesh(MakeTriangles(corners)), tool, {{0, 3, -kDepth}, {0, 0, 1}, {1, 0, 0}}, {1, 0, 0});
+    const double edge = turn == 0 ? kHalf : kHalf * std::numbers::sqrt2 - 3;
+    const double reach = std::sqrt(2 * kRadius * kDepth) / std::cos(turn);
+    EXPECT_NEAR(found.distance, edge + reach, 1e-5) << turn;
+    EXPECT_NEAR(found.contact.x, edge, 0.01);
+  }
+  EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
 }
 
 TEST(CheckCollTool, StandsAndMovesOnAFloor) {

@@ -93,6 +93,28 @@ TEST(ToolContour, FollowsTheWidestPieceAndClosesGaps) {
   }
 }
 
+// A long neck comes out of the ball within one step of its outline.
+TEST(ToolDistToAngleMapper, KnowsTheWholeNeckRightBehindTheBall) {
+  constexpr double kMargin = 0.0025, kLength = 100;
+  for (const double neck : {0.5, 2.0, 4.0, kBall}) {
+    const cc::krCollTool tool({{{cc::krCollPrimitive({cc::krCollSphere{kBall}, 0}),
+                                 cc::krCollPrimitive({cc::krCollCylinder{neck, kLength}, kBall})},
+                                {},
+                                {},
+                                {},
+                                {}}},
+                              0, kBall);
+    const krToolDistToAngleMapper mapper(tool, kBall, kBall, kMargin);
+    EXPECT_EQ(mapper.GetAngle(kBall), 0);
+    for (const double distance : {kBall + 1.001 * kMargin, kBall + 0.01, kBall + 0.1, kBall + 1, 40.0}) {
+      const double angle = std::asin(neck / distance), found = mapper.GetAngle(distance);
+      EXPECT_TRUE(angle - 1e-6 < found && found < angle + 0.02) << neck << ' ' << distance << ": " << found;
+    }
+    EXPECT_NEAR(mapper.GetLargestAngle(1, 100), std::asin(neck / (kBall + kMargin)), 1e-6);
+    EXPECT_EQ(mapper.GetPeaks().size(), 1u);
+  }
+}
+
 TEST(DirectionMap, LosesWhatLiesInTheCap) {
   const krSectorTable table(180);
   std::mt19937 random(5);

@@ -253,6 +253,45 @@ TEST(HohlWerkzeug, FindsEveryPassOfAPoint) {
   EXPECT_GT(touching, 10000);
 }
 
+// A long holder turns while it is drawn over a triangle. The way of one corner through the bore bends so that
+// it dips into the wall for a short time, and lies deep in the bore half way.
+TEST(HohlWerkzeug, FindsTheWallBesideBentWays) {
+  const Zylinder_hoch outer(150, 30, 0), inner(150, 25, 0);
+  const HohlWerkzeug holder(outer, inner);
+  Zufall random(5);
+  int dipping = 0, inside = 0;
+  for (int i = 0; i < 2000; ++i) {
+    const Vektor axis = random.Axis(), pivot = axis.Cross(random.Axis()).Normalized();
+    const Vektor out = axis.Cross(random.Axis()).Normalized();
+    const double angle = random.Number(0.01, 0.2), dip = random.Number(0, 1), height = random.Number(20, 130);
+    const auto axisAt = [&](double t) {
+      const double turn = angle * (t - dip);
+      return axis * std::cos(turn) + pivot.Cross(axis) * std::sin(turn);
+    };
+    // The corner is the origin. It neither comes nor goes at the moment when it dips in.
+    const Vektor way = axis * random.Number(-150, 150) + out * (angle * height * pivot.Cross(out).Dot(axis));
+    const Vektor place = -(out * random.Number(24.9, 25.5) + axis * height);
+    const Bewegung motion(place - way * dip, axisAt(0), place + way * (1 - dip), axisAt(1));
+    const Vektor corners[] = {{}, out * -5 + axis * random.Number(-5, 5), out * -5 + random.Point(3)};
+    const Ecken used(corners, i % 2 ? 3 : 1);
+    const auto intervals = holder.KollisionsIntervalle(motion, used);
+    for (int k = 0; k <= 100; ++k) {
+      const double t = k / 100.0;
+      const bool isWithin = std::ranges::any_of(
+          intervals, [&](const Bewegung::Intervall& range) { return t >= range.first && t <= range.second; });
+      double depth = -HUGE_VAL;
+      for (const Vektor& corner : used) {
+        const Vektor p = punktInWerkzeug(motion.TippunktBei(t), corner);
+        depth = std::max(depth, std::min({vecLen2(p) - 25, 30 - vecLen2(p), p.z, 150 - p.z}));
+      }
+      ASSERT_TRUE(isWithin || depth < 5e-3) << i << " at " << t << ", depth " << depth;
+      dipping += depth > 2e-3 && depth < 0.6;
+      inside += !isWithin;
+    }
+  }
+  EXPECT_GT(std::min(dipping, inside), 10000);
+}
+
 // What lies in the mouth of the bore touches nothing, however the last digits fall.
 TEST(HohlWerkzeug, LeavesTheMouthOfTheBoreFree) {
   const Zylinder_hoch outer(20, 6, 0), inner(20, 5, 0);

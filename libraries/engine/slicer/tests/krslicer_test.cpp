@@ -307,11 +307,11 @@ TEST(krSlicer, FollowsNarrowGaps) {
 TEST(krSlicer, FindsNarrowGapsOnAllRaysOrNone) {
   for (const double middle : {0.0, 1.23}) {
     for (const double tolerances : {0.5, 1.5, 3.0, 4.8, 5.2, 8.0}) {
-      const krSlicerParams params =
-          MakeParams(misc::MakeAutoPointer<CylinderLayer>(), [&](double u, double v) {
-            const double aside = 10 * std::abs(std::remainder(u - middle, 2 * pi));
-            return 0 < v && v < 20 && !(aside < tolerances * 0.01 / 2 && v > 5);
-          });
+      krSlicerParams params = MakeParams(misc::MakeAutoPointer<CylinderLayer>(), [&](double u, double v) {
+        const double aside = 10 * std::abs(std::remainder(u - middle, 2 * pi));
+        return 0 < v && v < 20 && !(aside < tolerances * 0.01 / 2 && v > 5);
+      });
+      params.leastGap = 5 * params.calcTol;
       size_t rays = 0, open = 0;
       for (const krRay& ray : CreateRays(params)) {
         if (ray.GetV() <= 5 || ray.GetV() >= 20) continue;

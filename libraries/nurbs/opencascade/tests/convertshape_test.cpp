@@ -11,6 +11,8 @@
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <Geom_OffsetCurve.hxx>
+#include <Geom_OffsetSurface.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
@@ -20,7 +22,6 @@
 
 #include <numbers>
 
-#include "nurbs/kit/kitdroploops.h"
 #include "nurbs/opencascade/tests/measuremodel.h"
 
 namespace {
@@ -94,6 +95,40 @@ TEST(ConvertShape, FacesOnClosedSurfacesKeepTheirArea) {
   }
 }
 
+// The curvature of their bases jumps at each knot.
+TEST(ConvertShape, OffsetsOfSplines) {
+  TColStd_Array1OfReal knots(1, 5);
+  TColStd_Array1OfInteger multiplicities(1, 5);
+  for (int i = 1; i <= 5; ++i) {
+    knots(i) = i;
+    multiplicities(i) = i == 1 || i == 5 ? 3 : 1;
+  }
+  TColgp_Array1OfPnt row(1, 6);
+  TColgp_Array2OfPnt net(1, 6, 1, 6);
+  for (int i = 1; i <= 6; ++i) {
+    row(i) = gp_Pnt(8 * i, i % 2 * 4, 0);
+    for (int j = 1; j <= 6; ++j) net(i, j) = gp_Pnt(8 * i, 8 * j, (i + j) % 3);
+  }
+  const Handle(Geom_Curve) curve =
+      new Geom_OffsetCurve(new Geom_BSplineCurve(row, knots, multiplicities, 2), 2, gp_Dir(0, 0, 1));
+  const Handle(Geom_Surface) surface = new Geom_OffsetSurface(
+      new Geom_BSplineSurface(net, knots, knots, multiplicities, multiplicities, 2, 2), 3);
+  exchange::CadModel model;
+  exchange::ConvertShape(BRepBuilderAPI_MakeEdge(curve), model);
+  exchange::ConvertShape(BRepBuilderAPI_MakeFace(surface, 1e-7), model);
+  ASSERT_EQ(model.curves.size(), 1);
+  ASSERT_EQ(model.faces.size(), 1);
+  const auto getGap = [](const gp_Pnt& wanted, const Point& found) {
+    return wanted.Distance({found.x, found.y, found.z});
+  };
+  for (double t = 1; t <= 5; t += 0.05) {
+    EXPECT_LT(getGap(curve->Value(t), Evaluate(model.curves[0][0].curve, t)), 1e-3) << t;
+    for (double s = 1; s <= 5; s += 0.05)
+      EXPECT_LT(getGap(surface->Value(t, s), Evaluate(model.faces[0].surface, t, s)), 1e-3) << t << " " << s;
+  }
+  EXPECT_LT(model.faces[0].surface.net.size(), 10000);
+}
+
 // A round fillet as the modeller reads it: the surface ends a hair beside where it starts, and both sides of
 // the seam got the same parameter curve.
 TEST(ConvertShape, BordersOfNearlyClosedSurfaces) {
@@ -119,10 +154,6 @@ TEST(ConvertShape, BordersOfNearlyClosedSurfaces) {
   BRepLib::BuildCurves3d(face);
   exchange::CadModel model;
   exchange::ConvertShape(face, model);
-  ASSERT_EQ(model.faces.size(), 1);
-  exchange::ModelFace& converted = model.faces[0];
-  EXPECT_EQ(converted.borders.size(), 2);
-  converted.loops = DropLoops(converted.surface, converted.borders, true, 1e-3).value.loops;
   EXPECT_NEAR(Measure(model, 1e-3).area, length * kHeight, 1e-3 * length * kHeight);
 }
 

@@ -4,11 +4,13 @@
 #include <cmath>
 #include <numbers>
 
+#include "cadcam/measure/krminsquareddistance.h"
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/shapes/krmeshfactory.h"
 #include "cadcam/spatial/closestpointontriangle.h"
 #include "cadcam/tools/krmills.h"
 #include "collision/checking/krgougechecker.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
 #include "shapedepot/slicers/krmeshdecimatorif.h"
@@ -97,6 +99,155 @@ TEST(MeshSlicerByPlane, LeavesOutWhatIsHigherThanTheClip) {
   double outer = 0;
   for (const auto& slice : slices) outer = std::max(outer, std::hypot(slice[0].first.x, slice[0].first.y));
   EXPECT_NEAR(outer, 45 + std::sqrt(15 * 15 - 10 * 10), 0.03);
+}
+
+using Face = std::array<Point, 4>;
+
+// Each face is given by its corners, counter-clockwise as its triangles look, and parted evenly. What lies
+// round the holes is left out.
+misc::krAutoPointer<Mesh> MakeFaces(const std::vector<Face>& faces, const std::vector<Point>& holes = {}) {
+  constexpr int kParts = 12;
+  std::vector<Point> points;
+  std::vector<cadcam::krTTriangle<double>> triangles;
+  for (const auto& [a, b, c, d] : faces) {
+    const auto at = [&, &a = a, &b = b, &c = c, &d = d](int i, int k) {
+      const double u = i / double{kParts}, v = k / double{kParts};
+      return (a * (1 - u) + b * u) * (1 - v) + (d * (1 - u) + c * u) * v;
+    };
+    for (int i = 0; i < kParts; ++i) {
+      for (int k = 0; k < kParts; ++k) {
+        const Point corners[] = {at(i, k), at(i + 1, k), at(i + 1, k + 1), at(i, k + 1)};
+        const Point middle = (corners[0] + corners[2]) / 2;
+        if (std::ranges::any_of(holes, [&](const Point& hole) { return Distance(hole, middle) < 3; }))
+          continue;
+        const auto first = static_cast<uint32_t>(points.size());
+        points.insert(points.end(), std::begin(corners), std::end(corners));
+        triangles.emplace_back(first, first + 1, first + 2);
+        triangles.emplace_back(first, first + 2, first + 3);
+      }
+    }
+  }
+  return misc::MakeAutoPointer<Mesh>(points, triangles, measures::krUnitsFactory::Metric);
+}
+
+// The sides of a block, which look out, and its ends. The place of a corner comes from its three coordinates.
+struct BlockFaces {
+  std::vector<Face> sides, ends;
+};
+template <class GetPlace>
+BlockFaces MakeBlock(const Point& low, const Point& high, const GetPlace& getPlace) {
+  const auto at = [&](int x, int y, int z) {
+    return getPlace(Point(x ? high.x : low.x, y ? high.y : low.y, z ? high.z : low.z));
+  };
+  return {{{at(0, 0, 0), at(1, 0, 0), at(1, 0, 1), at(0, 0, 1)},
+           {at(1, 0, 0), at(1, 1, 0), at(1, 1, 1), at(1, 0, 1)},
+           {at(1, 1, 0), at(0, 1, 0), at(0, 1, 1), at(1, 1, 1)},
+           {at(0, 1, 0), at(0, 0, 0), at(0, 0, 1), at(0, 1, 1)}},
+          {{at(0, 0, 0), at(0, 1, 0), at(1, 1, 0), at(1, 0, 0)},
+           {at(0, 0, 1), at(1, 0, 1), at(1, 1, 1), at(0, 1, 1)}}};
+}
+std::vector<Face> Turned(std::vector<Face> faces) {
+  for (Face& face : faces) std::ranges::reverse(face);
+  return faces;
+}
+std::vector<Face> Joined(std::vector<Face> a, const std::vector<Face>& b) {
+  a.insert(a.end(), b.begin(), b.end());
+  return a;
+}
+
+// Of the places where the tool collides; holes count against it.
+double GetArea(const Slices& slices) {
+  double area = 0;
+  for (const auto& slice : slices) {
+    for (size_t i = 1; i < slice.size(); ++i) area -= slice[i - 1].first.Cross(slice[i].first).z / 2;
+  }
+  return area;
+}
+
+double GetDistance(const Slices& slices, const Point& point) {
+  double nearest = HUGE_VAL;
+  for (const auto& slice : slices) {
+    for (size_t i = 1; i < slice.size(); ++i) {
+      nearest = std::min(
+          nearest, cadcam::krMinSquaredDistance::PointToSegment3d(point, slice[i - 1].first, slice[i].first));
+    }
+  }
+  return std::sqrt(nearest);
+}
+
+// Bodies are solid above the layer as well when they were cut off there. Faces that stand by themselves, as
+// pockets are given, have no inside.
+TEST(MeshSlicerByPlane, ClipsBodiesAndFacesWithoutATrace) {
+  const auto keep = [](const Point& p) { return p; };
+  const BlockFaces block = MakeBlock({-30, -30, -20}, {30, 30, 20}, keep),
+                   pocket = MakeBlock({-15, -15, -20}, {15, 15, 20}, keep);
+  const std::vector<Face> solid = Joined(block.sides, block.ends);
+  const BlockFaces post = MakeBlock({10, -5, -20}, {30, 45, 20}, keep);
+  const double round = 25 * kPi, barred = 60 * 60 + 4 * 60 * 5 + round;
+  const struct {
+    const char* name;
+    misc::krAutoPointer<Mesh> walls;
+    size_t outlines;
+    double area;
+  } cases[] = {
+      {"body", MakeFaces(solid), 1, barred},
+      // One of its holes lies at the height of the clip.
+      {"scanned body", MakeFaces(solid, {{30, 0, 5}, {-30, 8, -10}, {-10, 5, 20}}), 1, barred},
+      {"pocket given as faces", MakeFaces(Turned(block.sides)), 2, barred - 50 * 50},
+      {"body and pocket", MakeFaces(Joined(solid, Turned(pocket.sides))), 2, barred - 20 * 20},
+      {"bodies that run through each other", MakeFaces(Joined(solid, Joined(post.sides, post.ends))), 1,
+       60 * 60 + 20 * 15 + 5 * (2 * 60 + 2 * 75) - 25 + 5 * round / 4},
+      {"corner of two faces", MakeFaces({block.sides[0], block.sides[1]}), 1,
+       2 * 600 - 25 + round / 4 + round},
+  };
+  for (const auto& [name, walls, outlines, area] : cases) {
+    SCOPED_TRACE(name);
+    krMeshSlicerByPlaneIf slicer = MakePlaneSlicer();
+    slicer.SetBasePoint({0, 0, 0.1});
+    slicer.SetWalls({walls});
+    slicer.SetUpperClip(5);
+    Slices slices;
+    EXPECT_TRUE(slicer.SliceMesh(slices));
+    EXPECT_EQ(slices.size(), outlines);
+    EXPECT_NEAR(GetArea(slices), area, 0.001 * area);
+  }
+}
+
+// The same about an axis: as without a clip, since all these walls lead straight away from it.
+TEST(MeshSlicerByRotationAxis, ClipsBodiesAndFacesWithoutATrace) {
+  const auto turn = [](const Point& p) { return Point(p.x * std::cos(p.y), p.x * std::sin(p.y), p.z); };
+  const BlockFaces block = MakeBlock({25, -0.6, -25}, {60, 0.6, 25}, turn);
+  const std::vector<Face> solid = Joined(block.sides, block.ends);
+  const auto ring = [](double low, double high) {
+    return meshtools::RevolveProfileAroundAxis({{low, 25}, {low, 60}, {high, 60}, {high, 25}, {low, 25}},
+                                               {0, 0, 1}, {}, 0.001, measures::krUnitsFactory::Metric);
+  };
+  const struct {
+    const char* name;
+    misc::krAutoPointer<Mesh> walls;
+    size_t outlines;
+  } cases[] = {
+      {"body", MakeFaces(solid), 1},
+      {"pocket given as faces",
+       MakeFaces(Turned({block.sides[0], block.sides[2], block.ends[0], block.ends[1]})), 2},
+      {"corner of two faces", MakeFaces({block.sides[0], block.ends[0]}), 1},
+      {"ring", ring(-20, 20), 2},
+      {"ring that is longer than the floor", ring(-20, 200), 1},
+  };
+  for (const auto& [name, walls, outlines] : cases) {
+    SCOPED_TRACE(name);
+    const auto slice = [&, &walls = walls](double clip) {
+      Slices slices;
+      krMeshSlicingUtilIf::SliceMeshByRotationAxis(misc::MakeAutoPointer<cadcam::krEndMill>(), clip, {walls},
+                                                   {MakeFloor()}, {}, {0, 0, 1}, 0.01, 0, 10, slices);
+      EXPECT_EQ(slices.size(), outlines) << clip;
+      return slices;
+    };
+    const Slices whole = slice(0), clipped = slice(4);
+    for (const auto& outline : clipped) {
+      for (const auto& [point, axis] : outline) ASSERT_LT(GetDistance(whole, point), 0.05);
+    }
+  }
 }
 
 TEST(MeshSlicerByRotationAxis, OutlinesWhereTheToolCollides) {
@@ -254,6 +405,7 @@ TEST(MeshGapSlicerByPlane, DamagedMeshesGiveWhatCleanOnesGive) {
     double gap;
   } cases[] = {{"clean", torus, 0},
                {"single triangles, some repeated and some turned", cadcam::test::Damage(torus), 0},
+               {"triangles that were rounded one by one", cadcam::test::RoundApart(torus, 1e-5), 0},
                {"patches apart", patches, 0.5}};
   for (const auto& row : cases) {
     SCOPED_TRACE(row.name);
@@ -416,9 +568,13 @@ TEST(MeshDecimator, BothSurfacesStayWithinTheTolerance) {
     const Mesh &clean, source;
     double tolerance;
     Mode mode;
-  } cases[] = {{torus, torus, 0.1, Mode::Careful}, {torus, cadcam::test::Damage(torus), 0.1, Mode::Careful},
-               {far, far, 0.1, Mode::Careful},     {blade, blade, 0.12, Mode::Careful},
-               {wire, wire, 0.1, Mode::Careful},   {wire, wire, 0.1, Mode::Fast}};
+  } cases[] = {{torus, torus, 0.1, Mode::Careful},
+               {torus, cadcam::test::Damage(torus), 0.1, Mode::Careful},
+               {torus, cadcam::test::RoundApart(torus, 1e-6), 0.1, Mode::Careful},
+               {far, far, 0.1, Mode::Careful},
+               {blade, blade, 0.12, Mode::Careful},
+               {wire, wire, 0.1, Mode::Careful},
+               {wire, wire, 0.1, Mode::Fast}};
   for (const auto& row : cases) {
     Mesh mesh = row.source;
     krMeshDecimatorIf::Decimate(mesh, row.tolerance, row.mode);

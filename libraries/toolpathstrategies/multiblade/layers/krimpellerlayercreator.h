@@ -26,8 +26,7 @@ class krImpellerLayerCreator {
   // Once for each creator. The layer is never empty, but has no cuts where nothing is left at its offsets.
   misc::krAutoPointer<krImpellerLayer> Create();
 
-  // Which parts of the tool are checked for collisions, with the job's clearances and these in addition. The
-  // tool may tilt by the angle, in degrees.
+  // See krLayerTool.
   cc::krCollOpPartsParams MakeToolPartsBlock(double angle, double extraClearance) const {
     return tool_.MakeToolPartsBlock(angle, extraClearance);
   }

@@ -5,7 +5,6 @@
 #include <optional>
 #include <utility>
 
-#include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "mathdef/krangles.h"
 #include "meshtools/indexedmesh.h"

@@ -12,7 +12,6 @@
 #include "params/krimpellermachlayerdefparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
-#include "params/krimpellerpatternparams.h"
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/blend/krnewblendfinishcreator.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"

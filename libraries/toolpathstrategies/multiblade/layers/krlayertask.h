@@ -1,6 +1,7 @@
 // What is asked of one layer of an impeller job. Never changes once it is made.
 #pragma once
 
+#include <initializer_list>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -42,9 +43,9 @@ class krLayerTask : public krImpellerLayerCreatorParams {
 
   // The range of t where the wheel's layers meet blades; for the first layer the length of its profile.
   double GetSize() const;
-  // The distance of a ball from the blades, and that of its centre as far as the job and the layer ask for
-  // it.
+  // The distance of a ball from the blades.
   double GetBladeOffset() const;
+  // That of its centre, but for what the layer adds to keep clear of them between its points.
   double GetCenterOffset() const { return GetToolRadius() + GetBladeOffset() - info.extraBladeOffset; }
   std::optional<std::pair<double, double>> GetAxisLimit() const;  // in radians
 

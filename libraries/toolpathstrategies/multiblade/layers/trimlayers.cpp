@@ -7,7 +7,6 @@
 
 #include "params/krimpellerparamshelper.h"
 #include "params/krresearchproject.h"
-#include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
 
 namespace RotConfSpace {
 namespace {

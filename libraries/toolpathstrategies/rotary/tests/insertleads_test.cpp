@@ -83,6 +83,12 @@ TEST(InsertLeads, LeavesOutLeadsThatTouch) {
   EXPECT_EQ(closed.leadOut.points.size(), 2);
   EXPECT_EQ(closed.cut.points.size(), 6);
   EXPECT_NEAR(closed.cut.points[0].x * kRadius, 8, 0.5);
+  // Behind the axial limits may stand the chuck.
+  config.axialLimitEnabled = true;
+  config.axialLimitEnd = 17;
+  const CutWithLeads limited = insert({{20, 5}, {20, 17}});
+  EXPECT_EQ(limited.leadIn.points.size(), 2);
+  EXPECT_TRUE(limited.leadOut.points.empty());
 }
 
 // A wall bends towards the way out of a cut by less than the tolerance. Deep in a hole the mill's side would

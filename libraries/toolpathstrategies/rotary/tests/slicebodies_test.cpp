@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "toolpathstrategies/rotary/createcutsforradius.h"
 #include "toolpathstrategies/rotary/tests/bossedshaft.h"
@@ -76,7 +78,8 @@ TEST(SliceBodies, FindsOneOutlineOnSlopesOfFacets) {
 }
 
 // What hardly stands out of a layer is met on a short way round the part only, however wide the mill is.
-// That's so on thicker shafts, too, where the layer is mapped in finer steps.
+// That's so on thicker shafts, too, where the layer is mapped in finer steps, and beside a collar that is
+// solid on the layer above.
 TEST(SliceBodies, FindsLowBumps) {
   const BossedShaft job;
   rotary::krRotaryConfig config = job.Read();
@@ -93,10 +96,10 @@ TEST(SliceBodies, FindsLowBumps) {
         needle.push_back(Point3d(kPlace + x, 0, 0) + out * radius);
       shaft->Append({std::move(needle), {{0, 1, 2}}, BossedShaft::kMetric});
       config.partMesh = shaft;
-      const auto slices = CreateStockAndPartSlices(config, {{0, kLayer}}, {});
+      const auto slices = CreateStockAndPartSlices(config, {{0, 22}, {0, kLayer}}, {});
       for (const auto& [aside, isFree] :
            {std::pair(-3.1, true), {-2.9, false}, {0.1, false}, {2.9, false}, {3.1, true}})
-        EXPECT_EQ(slices[0].part.IsInside({angle * kLayer, kPlace + aside}), isFree)
+        EXPECT_EQ(slices[1].part.IsInside({angle * kLayer, kPlace + aside}), isFree)
             << collar << " " << degrees << " " << aside;
     }
   }
@@ -232,6 +235,33 @@ TEST(SliceBodies, FindsWholeKeywaysHardlyWiderThanTheMill) {
       EXPECT_EQ(free, play > config.cutTolerance * 20 / config.endRadius ? places : 0);
     }
   }
+}
+
+// Small mills on thick shafts: a map of each layer would take longer than all else.
+TEST(SliceBodies, HurriesThroughSolidLayers) {
+  const BossedShaft job;
+  const C5AxisTool ball{misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
+      BossedShaft::kMetric, 1, 20, 40, cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
+      cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)})};
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  config.tool = &ball;
+  config.toolRadius = 0.5;
+  config.partMesh = shaft::Revolve({{0, 20}, {30, 20}});
+  config.partAxialRange = {0, 30};
+  const auto measure = [&](int count) {
+    std::vector<ConeNormalDistance> layers;
+    for (int i = 0; i < count; ++i) layers.push_back({0, 19.5 - 0.1 * i});
+    std::clock_t least = std::numeric_limits<std::clock_t>::max();
+    for (int run = 0; run < 2; ++run) {
+      const std::clock_t start = std::clock();
+      CreateStockAndPartSlices(config, layers, {});
+      least = std::min(least, std::clock() - start);
+    }
+    return static_cast<double>(least);
+  };
+  const double first = measure(1);
+  EXPECT_LT(measure(25), 3.8 * first);
 }
 
 // Around the axis the mill cuts the end of the shaft while its holder passes a narrow boss far out.

@@ -240,7 +240,7 @@ TEST(TPCreatorTurnMill, EntersGroovesThatAreHardlyWiderThanTheTool) {
   double lowest = 1e308;
   for (const auto& move : job.Calculate(L"turnMillPreventExitChattering=false"))
     lowest = std::min(lowest, job.GetPlace(*move).y);
-  EXPECT_NEAR(lowest, 14, 1e-9) << "the level above the floor, which is level 6";
+  EXPECT_NEAR(lowest, 12, 1e-9) << "the floor, which is level 6";
 }
 
 // The tool stays a stock to leave away from the end face, and the stock is the host's still.

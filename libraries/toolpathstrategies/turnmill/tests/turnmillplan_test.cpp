@@ -103,6 +103,17 @@ TurnMillSettings GetSettings(const C5AxisTool& tool, std::mt19937& random) {
   return settings;
 }
 
+// Layers 2 mm deep, up to the walls.
+TurnMillSettings GetPlainSettings(const C5AxisTool& tool, double maxV) {
+  TurnMillSettings settings;
+  settings.tool = &tool;
+  settings.maxV = maxV;
+  settings.depthStep = 2;
+  settings.cutTolerance = kTolerance;
+  settings.preventExitChattering = false;
+  return settings;
+}
+
 double GetFreeRadius(const TurnMillMove::Point& place) {
   // Beside the axis the tool's side may be further out than its tip.
   return std::hypot(place.v, std::max(std::abs(place.w) - kDiameter / 2, 0.0));
@@ -126,7 +137,8 @@ TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
       const TurnMillMove& move = moves[i];
       const bool isCut = move.type == TurnMillMove::RoughingCut;
       const bool feedsIn = i + 1 < moves.size() && moves[i + 1].type == TurnMillMove::RoughingCut;
-      const double allowed = (isCut || feedsIn ? settings.depthStep + 2 * kTolerance : 0) + 1e-6;
+      // A level may lie so far below the part's surface.
+      const double allowed = (isCut || feedsIn ? settings.depthStep + 2 * kTolerance : kTolerance / 2) + 1e-6;
       constexpr int kSteps = 50;
       double removed = 0;
       for (int step = 0; step <= kSteps; ++step) {
@@ -138,7 +150,7 @@ TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
         if (isCut) {
           ASSERT_GE(place.u, settings.axialLimitStart - 1e-9);
           ASSERT_LE(place.u, settings.axialLimitEnd + 1e-9);
-          ASSERT_GE(place.v, GetRadius(shaft.part, place.u) - 1e-6) << place.u;
+          ASSERT_GE(place.v, GetRadius(shaft.part, place.u) - kTolerance / 2 - 1e-6) << place.u;
           removed = std::max(removed, shaft.GetMaterial(place.u, 2 * kTolerance) - place.v);
         }
       }
@@ -162,11 +174,7 @@ TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
 
 TEST(TurnMillPlan, ClearsAGroove) {
   const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
-  TurnMillSettings settings;
-  settings.tool = &tool;
-  settings.maxV = 21;
-  settings.depthStep = 2;
-  settings.cutTolerance = kTolerance;
+  TurnMillSettings settings = GetPlainSettings(tool, 21);
   settings.retractDistance = 10;
   const TurnMillPolylines part{{{-5.5, 0},
                                 {-5.5, 21.5},
@@ -178,7 +186,6 @@ TEST(TurnMillPlan, ClearsAGroove) {
                                 {105.5, 0}}};
   const TurnMillPolylines stock{{{-5, 0}, {-5, 21}, {105, 21}, {105, 0}}};
 
-  settings.preventExitChattering = false;
   TurnMillMoves cuts = TurnMillIntervalTree(settings, part, stock).CreateMoves();
   ASSERT_EQ(cuts.size(), 4);
   double above = 21;
@@ -203,6 +210,19 @@ TEST(TurnMillPlan, ClearsAGroove) {
   }
 }
 
+// Profiles of cylinders waver by less than the tolerance. A level right on one is cut over its whole length.
+TEST(TurnMillPlan, CutsLevelsThatLieOnThePart) {
+  const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
+  const TurnMillSettings settings = GetPlainSettings(tool, 20);
+  const TurnMillPolylines part{
+      {{0, 0}, {0, 13.9988}, {37, 14.0011}, {37, 18}, {55, 18}, {55, 14.0011}, {78, 13.9988}, {78, 0}}};
+  double length = 0;
+  for (const TurnMillMove& cut :
+       TurnMillIntervalTree(settings, part, {{{0, 0}, {0, 20}, {78, 20}, {78, 0}}}).CreateMoves())
+    if (cut.start.v == 14) length += std::abs(cut.end.u - cut.start.u);
+  EXPECT_NEAR(length, 37 + 23, 4 * kTolerance);
+}
+
 // Beside the part, a bar that is hardly longer holds less than the tool keeps from walls: there is no cut.
 TEST(TurnMillPlan, LeavesShortEndsOfTheBar) {
   const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
@@ -220,11 +240,8 @@ TEST(TurnMillPlan, LeavesShortEndsOfTheBar) {
                {9, -9, 2 + 7},
                {30, -9, 2 + 2 * 7}};
   for (const auto& [longer, limit, cuts] : cases) {
-    TurnMillSettings settings;
-    settings.tool = &tool;
-    settings.maxV = 20;
-    settings.depthStep = 2;
-    settings.cutTolerance = kTolerance;
+    TurnMillSettings settings = GetPlainSettings(tool, 20);
+    settings.preventExitChattering = true;
     settings.axialLimitStart = limit;
     const double start = -5 - longer, end = 105 + longer;
     const TurnMillPolylines stock{{{start, 0}, {start, 20}, {end, 20}, {end, 0}}};

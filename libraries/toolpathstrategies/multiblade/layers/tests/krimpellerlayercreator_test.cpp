@@ -18,7 +18,6 @@
 #include "params/krimpellerpatternparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krtpcalcmethodsparams.h"
-#include "params/krtpengineex.h"
 #include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"

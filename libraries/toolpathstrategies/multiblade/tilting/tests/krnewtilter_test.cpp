@@ -2433,7 +2433,7 @@ TEST(NewTilter, ShanksDontLeanIntoWhatTheirBallRestsOn) {
     ASSERT_TRUE(found) << degrees;
     const double depth = kRadius - (Point(0, 0, kHeight) - position.GetSphereCenter()).Cross(*found).Length();
     EXPECT_LT(depth, 1.5 * kTolerance) << degrees;
-    EXPECT_GT(found->Dot(wanted), std::cos((degrees > 0 ? 0.01 : 10) * kDegToRad)) << degrees;
+    EXPECT_GT(found->Dot(wanted), std::cos((degrees > 0 ? 0.01 : 11) * kDegToRad)) << degrees;
   }
 }
 

@@ -1,0 +1,174 @@
+#include "nurbs/opencascade/repairshape.h"
+
+#include <BRepBndLib.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <Geom_ConicalSurface.hxx>
+#include <Geom_RectangularTrimmedSurface.hxx>
+#include <Interface_Static.hxx>
+#include <Precision.hxx>
+#include <ShapeAnalysis_Surface.hxx>
+#include <ShapeBuild_ReShape.hxx>
+#include <ShapeFix_Shell.hxx>
+#include <ShapeProcess_ShapeContext.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_DataMapOfShapeInteger.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <TopoDS_Wire.hxx>
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace kit::exchange {
+namespace {
+
+// Surfaces without an end have no poles here, but for cones.
+bool IsEndless(const Handle(Geom_Surface) & surface) {
+  double lowU, highU, lowV, highV;
+  surface->Bounds(lowU, highU, lowV, highV);
+  return Precision::IsInfinite(highU - lowU) || Precision::IsInfinite(highV - lowV);
+}
+
+// Whether what lies on either side of a border can be the face: the surface is closed, and goes on to a pole
+// or round to where it began.
+bool HasTwoSides(const Handle(Geom_Surface) & surface, double precision) {
+  ShapeAnalysis_Surface analysis(surface);
+  bool hasPoleU = false, hasPoleV = false;
+  for (int i = 1; i <= analysis.NbSingularities(precision); ++i) {
+    double accuracy, first, last;
+    gp_Pnt point;
+    gp_Pnt2d from, to;
+    bool isAtU = false;
+    analysis.Singularity(i, accuracy, point, from, to, first, last, isAtU);
+    (isAtU ? hasPoleU : hasPoleV) = true;
+  }
+  const bool isClosedU = analysis.IsUClosed(precision), isClosedV = analysis.IsVClosed(precision);
+  return (isClosedU && (hasPoleV || isClosedV)) || (isClosedV && hasPoleU);
+}
+
+// From its tip past all edges of the face.
+Handle(Geom_Surface) CutCone(const Handle(Geom_ConicalSurface) & cone, const TopoDS_Face& face) {
+  Bnd_Box box;
+  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+    BRepBndLib::Add(edge.Current(), box, false);
+  const gp_Pnt low = box.CornerMin(), high = box.CornerMax(), tip = cone->Apex();
+  const gp_Vec middle(tip, low.Translated(0.5 * gp_Vec(low, high)));
+  const double cosine = std::cos(cone->SemiAngle()), start = -cone->RefRadius() / std::sin(cone->SemiAngle()),
+               reach = (middle.Magnitude() + 0.5 * low.Distance(high)) / cosine;
+  const bool isAhead = middle.Dot(gp_Vec(cone->Axis().Direction())) > 0;
+  return new Geom_RectangularTrimmedSurface(cone, isAhead ? start : start - reach,
+                                            isAhead ? start + reach : start, false);
+}
+
+// Those of all wires that aren't seams, in their order.
+std::vector<TopoDS_Edge> GetBorderEdges(const TopoDS_Face& face) {
+  TopTools_DataMapOfShapeInteger uses;
+  std::vector<TopoDS_Edge> edges;
+  for (TopExp_Explorer found(face, TopAbs_EDGE); found.More(); found.Next()) {
+    const TopoDS_Edge edge = TopoDS::Edge(found.Current());
+    if (BRep_Tool::Degenerated(edge)) continue;
+    if (int* count = uses.ChangeSeek(edge)) {
+      ++*count;
+    } else {
+      uses.Bind(edge, 1);
+    }
+    edges.push_back(edge);
+  }
+  std::erase_if(edges, [&](const TopoDS_Edge& edge) { return uses.Find(edge) > 1; });
+  return edges;
+}
+
+// Whether the modeller may take the wrong side. Of cones it finds the tip where a seam leads there.
+bool IsAmbiguous(const TopoDS_Face& face, double precision) {
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);
+  if (!IsEndless(surface)) return HasTwoSides(surface, precision);
+  if (Handle(Geom_ConicalSurface)::DownCast(surface).IsNull()) return false;
+  size_t count = 0;
+  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) ++count;
+  return GetBorderEdges(face).size() == count;
+}
+
+// Without seams the others form loops of their own.
+TopoDS_Face MakeFaceWithoutSeams(const TopoDS_Face& face) {
+  BRep_Builder builder;
+  TopoDS_Face result;
+  TopLoc_Location location;
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(face, location);
+  const Handle(Geom_ConicalSurface) cone = Handle(Geom_ConicalSurface)::DownCast(surface);
+  // Edges have parameter curves for the old one.
+  const Handle(Geom_Surface) copy =
+      cone.IsNull() ? Handle(Geom_Surface)::DownCast(surface->Copy()) : CutCone(cone, face);
+  builder.MakeFace(result, copy, location, BRep_Tool::Tolerance(face));
+  std::vector<TopoDS_Edge> edges = GetBorderEdges(TopoDS::Face(face.Oriented(TopAbs_FORWARD)));
+  while (!edges.empty()) {
+    TopoDS_Wire wire;
+    builder.MakeWire(wire);
+    const TopoDS_Vertex start = TopExp::FirstVertex(edges.front(), true);
+    for (auto next = edges.begin(); next != edges.end();) {
+      const TopoDS_Vertex end = TopExp::LastVertex(*next, true);
+      builder.Add(wire, *next);
+      edges.erase(next);
+      if (end.IsSame(start)) break;
+      next = std::find_if(edges.begin(), edges.end(), [&](const TopoDS_Edge& edge) {
+        return TopExp::FirstVertex(edge, true).IsSame(end);
+      });
+    }
+    builder.Add(result, wire);
+  }
+  return TopoDS::Face(result.Oriented(face.Orientation()));
+}
+
+// Faces that share an edge look to the same side then. Only asks for the directions of edges.
+TopoDS_Shape TurnFacesAlike(const TopoDS_Shape& shape) {
+  const Handle(ShapeBuild_ReShape) changes = new ShapeBuild_ReShape;
+  for (TopExp_Explorer shells(shape, TopAbs_SHELL); shells.More(); shells.Next()) {
+    ShapeFix_Shell fix;
+    if (fix.FixFaceOrientation(TopoDS::Shell(shells.Current())))
+      changes->Replace(shells.Current(), fix.Shape());
+  }
+  return changes->Apply(shape);
+}
+
+}  // namespace
+
+TopoDS_Shape ShapeRepairer::ProcessShape(const TopoDS_Shape& shape, Standard_Real precision,
+                                         Standard_Real maxTolerance, Standard_CString resources,
+                                         Standard_CString sequence, Handle(Standard_Transient) & info,
+                                         const Message_ProgressRange& progress,
+                                         Standard_Boolean isNonManifold) const {
+  const auto repair = [&](const TopoDS_Shape& part, Handle(Standard_Transient) & changes) {
+    return XSAlgo_AlgoContainer::ProcessShape(part, precision, maxTolerance, resources, sequence, changes,
+                                              progress, isNonManifold);
+  };
+  std::vector<TopoDS_Face> ambiguous, others;
+  for (TopExp_Explorer found(shape, TopAbs_FACE); found.More(); found.Next()) {
+    const TopoDS_Face face = TopoDS::Face(found.Current());
+    (IsAmbiguous(face, precision) ? ambiguous : others).push_back(face);
+  }
+  // Borders of faces without a shell run in any direction in IGES files.
+  if (ambiguous.empty() || !TopExp_Explorer(shape, TopAbs_SHELL).More()) return repair(shape, info);
+  const Handle(ShapeBuild_ReShape) changes = new ShapeBuild_ReShape;
+  for (const TopoDS_Face& face : ambiguous) changes->Replace(face, MakeFaceWithoutSeams(face));
+  // One by one: in their shell the modeller would turn them to fit the faces that it got wrong.
+  for (const TopoDS_Face& face : others) {
+    Handle(Standard_Transient) ofFace;
+    changes->Replace(face, repair(face, ofFace));
+  }
+  const TopoDS_Shape result = changes->Apply(TurnFacesAlike(shape));
+  const Handle(ShapeProcess_ShapeContext) context =
+      new ShapeProcess_ShapeContext(shape, Interface_Static::CVal(resources));
+  context->SetDetalisation(TopAbs_EDGE);
+  context->RecordModification(changes);
+  context->SetResult(result);
+  info = context;
+  return result;
+}
+
+}  // namespace kit::exchange

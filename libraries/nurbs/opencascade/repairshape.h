@@ -1,0 +1,20 @@
+// How shapes are repaired when the modeller reads them. Only sources of this room include it.
+#pragma once
+
+#include <XSAlgo_AlgoContainer.hxx>
+
+namespace kit::exchange {
+
+// Leaves the modeller's repairs away where they guess: on balls, rings and round tips, a border has a piece
+// of the surface on either side. The modeller often takes the wrong one, turns the border round to fit, and
+// then all faces around. Such faces keep their borders as they are in the file, without seams and without
+// parameter curves. Faces of their shape that look to the wrong side are still turned, but not whole solids.
+class ShapeRepairer : public XSAlgo_AlgoContainer {
+ public:
+  TopoDS_Shape ProcessShape(const TopoDS_Shape& shape, Standard_Real precision, Standard_Real maxTolerance,
+                            Standard_CString resources, Standard_CString sequence,
+                            Handle(Standard_Transient) & info, const Message_ProgressRange& progress,
+                            Standard_Boolean isNonManifold) const override;
+};
+
+}  // namespace kit::exchange

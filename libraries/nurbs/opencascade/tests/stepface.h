@@ -1,0 +1,118 @@
+// STEP files with a single face, as small as they can be: no parameter curves, and no edges but the borders.
+#pragma once
+
+#include <iomanip>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "nurbs/kit/kitcurve.h"
+
+class StepFace {
+ public:
+  using Point = kit::Point;
+
+  // All of them return the name of what they add.
+  std::string Add(const std::string& entity) {
+    text_ += "#" + std::to_string(++count_) + "=" + entity + ";\n";
+    return "#" + std::to_string(count_);
+  }
+  std::string AddPoint(const Point& p) { return Add("CARTESIAN_POINT(''," + Write(p) + ")"); }
+  std::string AddDirection(const Point& p) { return Add("DIRECTION(''," + Write(p) + ")"); }
+  std::string AddPlace(const Point& origin, const Point& axis, const Point& x) {
+    return Add("AXIS2_PLACEMENT_3D(''," + Join({AddPoint(origin), AddDirection(axis), AddDirection(x)}) +
+               ")");
+  }
+  std::string AddCircle(const Point& centre, const Point& axis, const Point& x, double radius) {
+    return Add("CIRCLE(''," + AddPlace(centre, axis, x) + "," + Write(radius) + ")");
+  }
+  std::string AddRevolution(const std::string& profile, const Point& origin, const Point& axis) {
+    const std::string line = Add("AXIS1_PLACEMENT(''," + Join({AddPoint(origin), AddDirection(axis)}) + ")");
+    return Add("SURFACE_OF_REVOLUTION(''," + Join({profile, line}) + ")");
+  }
+  // Its poles lie on the z axis.
+  std::string AddBall(double radius) {
+    return Add("SPHERICAL_SURFACE(''," + Join({AddPlace({}, {0, 0, 1}, {1, 0, 0}), Write(radius)}) + ")");
+  }
+  // All its weights are 1.
+  std::string AddSpline(const kit::Curve& curve) {
+    std::vector<std::string> points, counts, knots;
+    for (const cadcam::krControlPoint& p : curve.points) points.push_back(AddPoint(kit::ToPoint(p)));
+    for (size_t i = 0, count; i < curve.knots.size(); i += count) {
+      for (count = 1; i + count < curve.knots.size() && curve.knots[i + count] == curve.knots[i];) ++count;
+      counts.push_back(std::to_string(count));
+      knots.push_back(Write(curve.knots[i]));
+    }
+    return Add("B_SPLINE_CURVE_WITH_KNOTS(''," + std::to_string(curve.degree) + ",(" + Join(points) +
+               "),.UNSPECIFIED.,.F.,.F.,(" + Join(counts) + "),(" + Join(knots) + "),.UNSPECIFIED.)");
+  }
+  std::string AddVertex(const Point& p) { return Add("VERTEX_POINT(''," + AddPoint(p) + ")"); }
+  std::string AddEdge(const std::string& start, const std::string& end, const std::string& curve) {
+    return Add("EDGE_CURVE(''," + Join({start, end, curve}) + ",.T.)");
+  }
+  // Edges that follow each other, with the face on their left.
+  struct Side {
+    std::string edge;
+    bool isForward = true;
+  };
+  void AddBorder(const std::vector<Side>& sides) {
+    std::vector<std::string> edges;
+    for (const Side& side : sides)
+      edges.push_back(Add("ORIENTED_EDGE('',*,*," + side.edge + (side.isForward ? ",.T.)" : ",.F.)")));
+    borders_.push_back(Add("FACE_BOUND(''," + Add("EDGE_LOOP('',(" + Join(edges) + "))") + ",.T.)"));
+  }
+  // Of one closed edge.
+  void AddBorder(const std::string& curve, const Point& start, bool isForward) {
+    const std::string vertex = AddVertex(start);
+    AddBorder({{AddEdge(vertex, vertex, curve), isForward}});
+  }
+
+  // The whole file, in mm or inches.
+  std::string Finish(const std::string& surface, bool inch = false) {
+    const std::string face = Add("ADVANCED_FACE('',(" + Join(borders_) + ")," + surface + ",.T.)"),
+                      shell = Add("OPEN_SHELL('',(" + face + "))"),
+                      model = Add("SHELL_BASED_SURFACE_MODEL('',(" + shell + "))"),
+                      metre = Add("(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT(.MILLI.,.METRE.))"),
+                      radian = Add("(NAMED_UNIT(*)PLANE_ANGLE_UNIT()SI_UNIT($,.RADIAN.))");
+    std::string length = metre;
+    if (inch) {
+      const std::string size = Add("LENGTH_MEASURE_WITH_UNIT(LENGTH_MEASURE(25.4)," + metre + ")"),
+                        dimension = Add("DIMENSIONAL_EXPONENTS(1.,0.,0.,0.,0.,0.,0.)");
+      length = Add("(CONVERSION_BASED_UNIT('INCH'," + size + ")LENGTH_UNIT()NAMED_UNIT(" + dimension + "))");
+    }
+    const std::string context = Add("(GEOMETRIC_REPRESENTATION_CONTEXT(3)GLOBAL_UNIT_ASSIGNED_CONTEXT((" +
+                                    Join({length, radian}) + "))REPRESENTATION_CONTEXT('',''))");
+    const std::string shape =
+        Add("MANIFOLD_SURFACE_SHAPE_REPRESENTATION('',(" + model + ")," + context + ")");
+    const std::string application = Add("APPLICATION_CONTEXT('')"),
+                      product = Add("PRODUCT('','','',(" + Add("PRODUCT_CONTEXT(''," + application + ",'')") +
+                                    "))"),
+                      formation = Add("PRODUCT_DEFINITION_FORMATION('',''," + product + ")"),
+                      design = Add("PRODUCT_DEFINITION_CONTEXT(''," + application + ",'')"),
+                      definition = Add("PRODUCT_DEFINITION('',''," + Join({formation, design}) + ")");
+    Add("SHAPE_DEFINITION_REPRESENTATION(" +
+        Join({Add("PRODUCT_DEFINITION_SHAPE('',''," + definition + ")"), shape}) + ")");
+    return "ISO-10303-21;\nHEADER;\nFILE_DESCRIPTION((''),'2;1');\n"
+           "FILE_NAME('','2026-01-01T00:00:00',(''),(''),'','','');\n"
+           "FILE_SCHEMA(('AUTOMOTIVE_DESIGN { 1 0 10303 214 1 1 1 1 }'));\nENDSEC;\nDATA;\n" +
+           text_ + "ENDSEC;\nEND-ISO-10303-21;\n";
+  }
+
+  static std::string Write(double value) {
+    std::ostringstream text;
+    text << std::fixed << std::setprecision(12) << value;
+    return text.str();
+  }
+
+ private:
+  static std::string Write(const Point& p) { return "(" + Join({Write(p.x), Write(p.y), Write(p.z)}) + ")"; }
+  static std::string Join(const std::vector<std::string>& parts) {
+    std::string text;
+    for (const std::string& part : parts) text += (text.empty() ? "" : ",") + part;
+    return text;
+  }
+
+  std::string text_;
+  int count_ = 0;
+  std::vector<std::string> borders_;
+};

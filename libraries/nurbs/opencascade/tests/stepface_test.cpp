@@ -1,0 +1,164 @@
+// Faces as other programs write them.
+#include "nurbs/opencascade/tests/stepface.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "nurbs/kit/kitfit.h"
+#include "nurbs/opencascade/tests/measuremodel.h"
+
+namespace {
+
+using namespace kit;
+constexpr double kPi = std::numbers::pi;
+const Point kX(1, 0, 0), kY(0, 1, 0), kZ(0, 0, 1);
+
+double ReadArea(const std::string& file, double tolerance = 5e-3) {
+  std::istringstream stream(file);
+  const Result<exchange::CadModel> model = exchange::ReadStep(stream);
+  EXPECT_EQ(model.value.faces.size(), 1);
+  EXPECT_EQ(model.value.failedFaces, 0);
+  return model.value.faces.empty() ? 0 : Measure(model.value, tolerance).area;
+}
+
+// Each end is a border of its own. The last two walls have only one: they end in a tip.
+TEST(StepFace, ClosedWallsWithoutSeams) {
+  const Curve slope{2, {{10, 0, 0, 1}, {8, 0, 4, 1}, {6, 0, 8, 1}}, {0, 0, 0, 1, 1, 1}};
+  const Curve spire{2, {{10, 0, 0, 1}, {5, 0, 6, 1}, {0, 0, 12, 1}}, {0, 0, 0, 1, 1, 1}};
+  std::vector<Point> places;
+  for (int i = 0; i <= 12; ++i) {
+    const double angle = i % 12 * kPi / 6, radius = i % 3 == 0 ? 22 : 20;
+    places.push_back({radius * std::cos(angle), radius * std::sin(angle), 0});
+  }
+  const Curve cam = Interpolate(places, 3).value;
+  const auto addRing = [](StepFace& face, double radius, double z, bool isForward) {
+    face.AddBorder(face.AddCircle({0, 0, z}, kZ, kX, radius), {radius, 0, z}, isForward);
+  };
+
+  StepFace side;
+  Curve top = cam;
+  for (cadcam::krControlPoint& p : top.points) p.z += 7;
+  side.AddBorder(side.AddSpline(cam), places[0], true);
+  side.AddBorder(side.AddSpline(top), places[0] + Point(0, 0, 7), false);
+  const std::string up = side.Add("VECTOR(''," + side.AddDirection(kZ) + ",1.)");
+  EXPECT_NEAR(ReadArea(side.Finish(
+                  side.Add("SURFACE_OF_LINEAR_EXTRUSION(''," + side.AddSpline(cam) + "," + up + ")"))),
+              7 * GetLength(cam), 0.5);
+
+  StepFace turned;
+  addRing(turned, 10, 0, true);
+  addRing(turned, 6, 8, false);
+  EXPECT_NEAR(ReadArea(turned.Finish(turned.AddRevolution(turned.AddSpline(slope), {}, kZ))),
+              kPi * 16 * std::hypot(4, 8), 0.2);
+
+  StepFace pointed;
+  addRing(pointed, 10, 0, true);
+  EXPECT_NEAR(ReadArea(pointed.Finish(pointed.AddRevolution(pointed.AddSpline(spire), {}, kZ))),
+              kPi * 10 * std::hypot(10, 12), 0.2);
+
+  StepFace cone;
+  addRing(cone, 10, 0, true);
+  const std::string down = cone.AddPlace({}, -kZ, kX);
+  EXPECT_NEAR(ReadArea(cone.Finish(cone.Add("CONICAL_SURFACE(''," + down + ",10.," +
+                                            StepFace::Write(std::atan2(10, 12)) + ")"))),
+              kPi * 10 * std::hypot(10, 12), 0.2);
+}
+
+// A knob whose seam ends at its tip. Its lengths are written with the digits that such files have.
+TEST(StepFace, TipsOfPartsInInches) {
+  const Point profile[] = {
+      {0.581997130391, 0.452996491213, 0.778116688943},  {0.594893747989, 0.383006257638, 0.774667200012},
+      {0.667125408129, 0.279839851819, 0.755948232042},  {0.830579767795, 0.169161558313, 0.713844209292},
+      {0.895204843357, -0.030078101967, 0.696873988072}, {0.947451925909, -0.277255247366, 0.682975012693},
+      {0.901084788275, -0.462842579064, 0.694467175669}, {0.830850093470, -0.563331014249, 0.712250799872}};
+  const Point centre(0.248607100521, 0.171404506410, 0.862938589711),
+      axis(0.613210188805, -0.773813189340, -0.158702275814),
+      x(0.749924769635, 0.633410676428, -0.190797680475);
+  double areas[2];
+  for (const bool inch : {false, true}) {
+    const double unit = inch ? 1 : 25.4;
+    Curve curve{3, {}, {0, 0, 0, 0, 1, 2, 3, 4, 5, 5, 5, 5}};
+    for (const Point& p : profile) curve.points.push_back(ToControlPoint(unit * p));
+    StepFace face;
+    const std::string foot = face.AddVertex(GetStart(curve)), tip = face.AddVertex(GetEnd(curve)),
+                      spline = face.AddSpline(curve), seam = face.AddEdge(foot, tip, spline),
+                      ring = face.AddEdge(foot, foot,
+                                          face.AddCircle(unit * centre, axis, x, unit * 0.44456463284));
+    face.AddBorder({{ring}, {seam}, {seam, false}});
+    areas[inch] =
+        ReadArea(face.Finish(face.AddRevolution(spline, unit * centre, axis), inch), 5e-3 * unit / 25.4);
+  }
+  EXPECT_GT(areas[0], 1000);
+  EXPECT_NEAR(areas[1] * 25.4 * 25.4, areas[0], 1);
+}
+
+// A border cuts a ball in two: the face is what lies on its left.
+TEST(StepFace, BallsKeepTheSideOfTheirBorder) {
+  constexpr double kRadius = 20, kWhole = 4 * kPi * kRadius * kRadius;
+  const struct {
+    const char* name;
+    double tilt, turn, size;  // of the border's axis against that of the ball, and of the border; in degrees
+  } cases[] = {{"round the pole", 0, 0, 30},      {"beside the pole", 31, 50, 30},
+               {"next to the pole", 30.1, 0, 30}, {"past the pole", 29.95, 200, 30},
+               {"across the seam", 90, 10, 25},   {"away from the seam", 80, 120, 40},
+               {"half a ball", 70, 300, 90}};
+  for (const auto& [name, tilt, turn, size] : cases) {
+    SCOPED_TRACE(name);
+    const double a = tilt * kPi / 180, b = turn * kPi / 180, c = size * kPi / 180;
+    const Point axis(std::sin(a) * std::cos(b), std::sin(a) * std::sin(b), std::cos(a)),
+        x(std::cos(a) * std::cos(b), std::cos(a) * std::sin(b), -std::sin(a));
+    const double cap = 2 * kPi * kRadius * kRadius * (1 - std::cos(c));
+    for (const bool isForward : {true, false}) {
+      StepFace face;
+      const Point centre = kRadius * std::cos(c) * axis;
+      face.AddBorder(face.AddCircle(centre, axis, x, kRadius * std::sin(c)),
+                     centre + kRadius * std::sin(c) * x, isForward);
+      EXPECT_NEAR(ReadArea(face.Finish(face.AddBall(kRadius))), isForward ? cap : kWhole - cap, 1);
+    }
+  }
+}
+
+// The seam runs from pole to pole, and a flat lies across it.
+TEST(StepFace, BallsWithABorderAcrossTheirSeam) {
+  constexpr double kRadius = 20, kSize = 0.6;
+  const Point centre = kRadius * std::cos(kSize) * kX, step = kRadius * std::sin(kSize) * kZ;
+  StepFace face;
+  const std::string high = face.AddVertex(centre + step), low = face.AddVertex(centre - step),
+                    north = face.AddVertex(kRadius * kZ), south = face.AddVertex(-kRadius * kZ),
+                    rim = face.AddCircle(centre, kX, kZ, kRadius * std::sin(kSize)),
+                    near = face.AddEdge(high, low, rim), far = face.AddEdge(low, high, rim),
+                    up = face.AddEdge(high, north, face.AddCircle({}, -kY, kX, kRadius)),
+                    down = face.AddEdge(low, south, face.AddCircle({}, kY, kX, kRadius));
+  face.AddBorder({{up}, {up, false}, {far, false}, {down}, {down, false}, {near, false}});
+  EXPECT_NEAR(ReadArea(face.Finish(face.AddBall(kRadius))),
+              2 * kPi * kRadius * kRadius * (1 + std::cos(kSize)), 2);
+}
+
+// Both sides of a border on a ring make up all of it.
+TEST(StepFace, RingsKeepTheSideOfTheirBorder) {
+  constexpr double kLarge = 20, kSmall = 6;
+  const struct {
+    double u, v;  // where the middle of the border is
+  } cases[] = {{0, 0}, {0, kPi}, {2, 0.1}, {3, 3}};
+  for (const auto& [u, v] : cases) {
+    std::vector<Point> places;
+    for (int i = 0; i <= 40; ++i) {
+      const double t = i % 40 * kPi / 20, a = u + 0.3 * std::cos(t), b = v + 0.8 * std::sin(t),
+                   distance = kLarge + kSmall * std::cos(b);
+      places.push_back({distance * std::cos(a), distance * std::sin(a), kSmall * std::sin(b)});
+    }
+    double areas[2];
+    for (const bool isForward : {false, true}) {
+      StepFace face;
+      face.AddBorder(face.AddSpline(Interpolate(places, 3).value), places[0], isForward);
+      areas[isForward] =
+          ReadArea(face.Finish(face.Add("TOROIDAL_SURFACE(''," + face.AddPlace({}, kZ, kX) + ",20.,6.)")));
+    }
+    EXPECT_NEAR(areas[0] + areas[1], 4 * kPi * kPi * kLarge * kSmall, 5) << u << " " << v;
+    EXPECT_NEAR(areas[1], kPi * 0.3 * 0.8 * kSmall * (kLarge + kSmall * std::cos(v)), 10) << u << " " << v;
+  }
+}
+
+}  // namespace
