@@ -3,9 +3,10 @@
 // A host sets the roles of the geometry that its calculation method reads, a tool, the parameters and an
 // update handler, and calls CalcToolPath. One thread at a time uses a job.
 //
-// Some of what a machinist must know comes as a warning, not as an error: of a holder that runs into stock,
-// or of places that stay uncut. Warnings go to standard error until os::SetMessageBoxHandler
-// (platform/os/messagebox.h) has a handler that shows them.
+// Some of what a machinist must know comes as a warning, not as an error: of places that stay uncut, or that
+// the holder runs into standing stock. Of the latter only impeller jobs warn: turn-milling and rotary machining
+// don't look for it. Warnings go to standard error until os::SetMessageBoxHandler (platform/os/messagebox.h)
+// has a handler that shows them.
 #pragma once
 
 #include <map>

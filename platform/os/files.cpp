@@ -21,10 +21,12 @@ bool OpenInput(std::filebuf& file, std::wstring_view path) {
   return file.open(native, std::ios_base::in | std::ios_base::binary) != nullptr;
 }
 
-std::optional<std::string> ReadFile(std::wstring_view path) {
+std::optional<std::string> ReadFile(std::wstring_view path) try {
   std::filebuf file;
   if (!OpenInput(file, path)) return {};
   return std::string(std::istreambuf_iterator<char>(&file), {});
+} catch (const std::ios_base::failure&) {  // of the disk
+  return {};
 }
 
 std::wstring ErrorText(int number) {

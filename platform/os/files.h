@@ -12,7 +12,7 @@ namespace os {
 // Opens a file for reading bytes. False when that fails, also for folders; errno tells why.
 bool OpenInput(std::filebuf& file, std::wstring_view path);
 
-// All bytes of a file, or nothing when it can't be opened.
+// All bytes of a file, or nothing when it can't be read.
 std::optional<std::string> ReadFile(std::wstring_view path);
 
 // The system's text for an error number.

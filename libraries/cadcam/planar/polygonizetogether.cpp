@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdint>
 #include <tuple>
+#include <typeinfo>
 #include <unordered_map>
 
 #include "cadcam/geometry/kr2darc.h"
@@ -44,9 +45,12 @@ std::vector<Circle> FindCircles(std::span<const Contours* const> lists) {
   for (const Contours* contours : lists) {
     for (const auto& contour : *contours) {
       for (const auto& element : contour.GetElements()) {
-        const auto* arc = dynamic_cast<const Arc*>(element.GetChecked());
-        if (!arc || !std::isfinite(arc->GetCenter().x + arc->GetCenter().y)) continue;
+        // Most are lines, which a cast takes much longer to tell.
+        const auto* geometry = element.GetChecked();
+        if (typeid(*geometry) != typeid(Arc)) continue;
+        const auto* arc = static_cast<const Arc*>(geometry);
         const Point& centre = arc->GetCenter();
+        if (!std::isfinite(centre.x + centre.y)) continue;
         entries.push_back({round(centre.x), round(centre.y), round(arc->GetRadius()), arc});
       }
     }

@@ -22,6 +22,7 @@ class KR_EXPORT TPCreatorFactoryInterface {
   virtual ~TPCreatorFactoryInterface();
   virtual bool IsApplicable(const kr5axParams& params) const = 0;
   virtual std::unique_ptr<TPCreatorBase> Create(const krTPCreatorArguments& arguments) const = 0;
-  // Raises what a calculation would raise for geometry that is missing. Takes no time.
+  // Raises what a calculation would raise for missing geometry or unfit settings, as far as that takes no
+  // time.
   virtual void RequireGeometry(const kr5axParams& params, const kr5axGeoSet& geometry) const;
 };

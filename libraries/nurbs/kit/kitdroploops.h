@@ -17,9 +17,10 @@ struct DroppedLoops {
 
 // The curves of a loop follow each other; the surface is on the left of the outline. Loops that can't be
 // dropped are left out. Borders that run once round a closed surface are joined: two make one loop, and a
-// single one is closed along the surface's border or its pole. Where holes lie across a seam of a surface
-// without an outline, it gets one.
-// NotWithinTolerance when nothing is left, or not the largest one of loops with an outline.
+// single one is closed along the surface's border or its pole. On balls and rings, which have no border of
+// their own, loops that all run clockwise are holes. Where holes lie across a seam of a surface without an
+// outline, it gets one. NotWithinTolerance when nothing is left, or not the largest one of loops with an
+// outline.
 KR_EXPORT Result<DroppedLoops> DropLoops(const Surface& surface, std::span<const std::vector<Curve>> loops,
                                          bool hasOutline, double tolerance);
 

@@ -64,7 +64,7 @@ class BorderJoiner : public ShapeAlgo_AlgoContainer {
   }
 };
 
-// Of STEP files only: the modeller asks the same object for those of other formats, and when it writes.
+// While a file is read: the modeller asks the same object when it writes.
 class RepairScope {
  public:
   RepairScope() : before_(XSAlgo::AlgoContainer()) { XSAlgo::SetAlgoContainer(new ShapeRepairer); }
@@ -183,6 +183,8 @@ Result<CadModel> ReadGuarded(Function&& read) {
     return read();
   } catch (const Standard_Failure&) {
     return {{}, Status::InvalidInput};
+  } catch (const std::ios_base::failure&) {  // of a folder, too, which opens like a file
+    return {{}, Status::OutsideOfDomain};
   }
 }
 
@@ -213,10 +215,11 @@ Result<CadModel> ReadStep(std::istream& stream) {
 Result<CadModel> ReadIges(const std::string& path) {
   std::ifstream stream(path, std::ios::binary);
   if (!stream) return {{}, Status::OutsideOfDomain};
-  if (!HasWholeRecords({std::istreambuf_iterator<char>(stream), {}})) return {{}, Status::InvalidInput};
   return ReadGuarded([&]() -> Result<CadModel> {
+    if (!HasWholeRecords({std::istreambuf_iterator<char>(stream), {}})) return {{}, Status::InvalidInput};
     IGESControl_Reader reader;
     ShapeAlgo::SetAlgoContainer(new BorderJoiner);
+    const RepairScope repairs;
     const Status status = GetStatus(reader.ReadFile(path.c_str()));
     if (status != Status::Success) return {{}, status};
     if (reader.IGESModel()->NbEntities() == 0) return {{}, Status::InvalidInput};  // also for other texts

@@ -1,11 +1,11 @@
-// Relies on what the modeller repairs in faces that it reads:
-// - ShapeFix_Wire gives each edge that has none in the file a parameter curve. Those on splines are taken as
-//   they are; near poles they can lie some tenths of a millimetre beside the edge.
+// Relies on what the modeller repairs in the faces that it reads:
+// - ShapeFix_Wire gives a parameter curve to each edge that has none in the file.
 // - ShapeFix_Face adds seams to closed walls, for which it may trim the surface.
 // - It tells the outline from the holes, and turns both so that the surface is on the left.
 // - ShapeFix_Shell and ShapeFix_Solid turn faces round that look to the wrong side.
-// Where a border leaves open which side of it is the face, as on balls, rings and tips, these go wrong: there
-// ShapeRepairer (repairshape.h) keeps them from STEP files, and borders are dropped from space.
+// On balls, rings and round tips all of this can go wrong: both sides of a border can be the face there, and
+// parameter curves near the pole lie up to some tenths of a millimetre beside their edge. ShapeRepairer
+// (repairshape.h) keeps the repairs from such faces, and their borders are dropped from space.
 #include "nurbs/opencascade/convertshape.h"
 
 #include <BRepGProp.hxx>
@@ -210,9 +210,10 @@ Curve MakeOutline(const Surface& surface) {
 
 // The borders become loops, unless they lie beside the surface.
 void DropBorders(ModelFace& face) {
-  constexpr double kTolerance = 1e-3;
+  if (face.borders.empty()) return;
+  constexpr double kTolerance = 1e-3;  // mm
   Result<DroppedLoops> dropped = DropLoops(face.surface, face.borders, true, kTolerance);
-  if (face.borders.empty() || dropped.status != Status::Success) return;
+  if (dropped.status != Status::Success) return;
   face.borders.clear();
   face.loops = std::move(dropped.value.loops);
   if (dropped.value.hasOutline) {

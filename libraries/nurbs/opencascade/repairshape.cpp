@@ -88,11 +88,12 @@ std::vector<TopoDS_Edge> GetBorderEdges(const TopoDS_Face& face) {
 // Whether the modeller may take the wrong side. Of cones it finds the tip where a seam leads there.
 bool IsAmbiguous(const TopoDS_Face& face, double precision) {
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);
+  if (surface.IsNull()) return false;
   if (!IsEndless(surface)) return HasTwoSides(surface, precision);
   if (Handle(Geom_ConicalSurface)::DownCast(surface).IsNull()) return false;
   size_t count = 0;
   for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) ++count;
-  return GetBorderEdges(face).size() == count;
+  return count > 0 && GetBorderEdges(face).size() == count;
 }
 
 // Without seams the others form loops of their own.
@@ -152,7 +153,8 @@ TopoDS_Shape ShapeRepairer::ProcessShape(const TopoDS_Shape& shape, Standard_Rea
     const TopoDS_Face face = TopoDS::Face(found.Current());
     (IsAmbiguous(face, precision) ? ambiguous : others).push_back(face);
   }
-  if (ambiguous.empty()) return repair(shape, info);
+  // Borders of faces without a shell run in any direction in IGES files.
+  if (ambiguous.empty() || !TopExp_Explorer(shape, TopAbs_SHELL).More()) return repair(shape, info);
   const Handle(ShapeBuild_ReShape) changes = new ShapeBuild_ReShape;
   for (const TopoDS_Face& face : ambiguous) changes->Replace(face, MakeFaceWithoutSeams(face));
   // One by one: in their shell the modeller would turn them to fit the faces that it got wrong.

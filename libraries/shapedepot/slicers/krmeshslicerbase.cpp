@@ -1,6 +1,8 @@
 #include "shapedepot/slicers/krmeshslicerbase.h"
 
+#include "cadcam/mesh/mergemeshpoints.h"
 #include "meshtools/orientmesh.h"
+#include "meshtools/turnbodiesoutwards.h"
 #include "shapedepot/slicers/slicerstreams.h"
 
 void krMeshSlicerBase::WriteResults(misc::krBinOutputStream& stream, const Slices& slices) {
@@ -29,7 +31,13 @@ krMeshSlicerBase::Mesh krMeshSlicerBase::JoinWalls() const {
   if (walls_.empty()) return {};
   auto joined = misc::MakeAutoPointer<cadcam::krTMesh<double>>(walls_.front()->GetUnits());
   for (const Mesh& wall : walls_) joined->Append(*wall);
-  return misc::MakeAutoPointer<cadcam::krTMesh<double>>(meshtools::MendMesh(std::move(*joined)));
+  if (upperClip_ <= 0)
+    return misc::MakeAutoPointer<cadcam::krTMesh<double>>(meshtools::MendMesh(std::move(*joined)));
+  // Faces that were parted one by one often miss each other by the last digits. Coordinates with few digits
+  // don't lie halfway between two of these steps.
+  cadcam::MergeMeshPoints(*joined, tolerance_ / 300, {});
+  return misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+      meshtools::TurnBodiesOutwards(meshtools::MendMesh(std::move(*joined))));
 }
 
 void krMeshSlicerBase::WriteCommon(krSlicerOutput& output) const {

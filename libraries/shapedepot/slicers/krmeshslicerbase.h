@@ -43,7 +43,8 @@ class KR_EXPORT krMeshSlicerBase {
   static void ReadResults(misc::krBinInputStream& stream, Slices& slices);
 
  protected:
-  // One mended mesh (see MendMesh); nothing without walls.
+  // One mended mesh (see MendMesh); nothing without walls. Where a clip cuts them open, the side that walls
+  // face tells bodies from pockets, so with a clip bodies look outwards.
   Mesh JoinWalls() const;
   void WriteCommon(class krSlicerOutput& output) const;
   void ReadCommon(class krSlicerInput& input);

@@ -163,6 +163,7 @@ bool krMeshSlicerByRotationAxisIf::SliceMesh(Slices& slices,
   params.layer = misc::MakeAutoPointer<RotConfSpace::krContourLayerDefinition>(space, contour);
   params.vMin = 0;
   params.vMax = contour->GetLength();
+  params.leastGap = tolerance_;
   if (initialRays_ > 0) params.maxRayDist = contour->GetLength() / initialRays_;
   cc::krCollOpMeshSet body(tool_, GetWholeTool());
   body.AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector{walls}),

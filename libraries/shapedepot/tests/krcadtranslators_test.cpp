@@ -60,4 +60,20 @@ TEST(krDXFTranslator, DrawingsGiveChains) {
   EXPECT_EQ(curves.Size(), 1);
 }
 
+// The first opens like a file, the second is one of a disk that fails.
+TEST(CadTranslators, WhatCanNotBeReadIsAnError) {
+  const ScratchFolder folder;
+  for (const misc::krstring& path : {folder.Path(""), misc::krstring(L"/proc/self/mem")}) {
+    SCOPED_TRACE(misc::ToNarrowString(path));
+    krSurfArray surfaces;
+    krCurvArray curves;
+    krIGESTranslator::Points points;
+    EXPECT_THROW(krSTEPTranslator::STEPReadAndScale(path, surfaces, curves, points, kInch),
+                 misc::krException);
+    EXPECT_THROW(krIGESTranslator::IGESRead(path, surfaces, curves, points, nullptr, nullptr),
+                 misc::krException);
+    EXPECT_THROW(krDXFTranslator::DXFRead(path, curves), misc::krException);
+  }
+}
+
 }  // namespace

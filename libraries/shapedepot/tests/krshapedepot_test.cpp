@@ -166,10 +166,8 @@ TEST(krShapeDepot, ValidationFindsMissingGeometry) {
     Method method;
     std::function<void(krShapeDepot&)> prepare = [](krShapeDepot&) {};
   } cases[] = {
-      {"There is no strategy for the calculation method", krShapeDepot(kMetric)
-                                                              .GetMachParam()
-                                                              .GetTpCalculationMethodsParams()
-                                                              .GetMethod()},
+      {"There is no strategy for the calculation method",
+       krShapeDepot(kMetric).GetMachParam().GetTpCalculationMethodsParams().GetMethod()},
       {"Part volume is zero", Method::TcmTurnMillingBased},
       {"Stock mode = SURFACES but", Method::TcmTurnMillingBased, setStock(StockType::StSurfaces)},
       {"Profile Curve is empty", Method::TcmTurnMillingBased, setStock(StockType::St2dContainment)},
@@ -184,6 +182,13 @@ TEST(krShapeDepot, ValidationFindsMissingGeometry) {
        [](krShapeDepot& job) {
          krImpellerGeos wheel;
          wheel.SetBladeSurfaces(MakeMeshes());
+         job.SetImpellerGeos(wheel);
+       }},
+      {"clearance area can not be Plane", Method::TcmMultiBladePartsBased,
+       [](krShapeDepot& job) {
+         krImpellerGeos wheel;
+         wheel.SetBladeSurfaces(MakeMeshes());
+         wheel.SetHubSurfaces(MakeMeshes());
          job.SetImpellerGeos(wheel);
        }},
   };

@@ -78,11 +78,14 @@ class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
   const krRotaryConfig::Range range_;
 };
 
-// Whether the tool collides all round, and from one end of the body to the other. Slices of the part have a
-// line more beyond either end.
-bool IsSolid(const SlicerResult& slice, bool isPart) {
-  const Loops& loops = slice.GetLoops();
-  return loops.size() == (isPart ? 4 : 2) && std::ranges::all_of(loops, [](const SegmentVec& loop) {
+// Whether the tool collides all round, and all along the body. Slices of the part have one more line beyond
+// either end.
+bool IsSolid(const SlicerResult& slice, bool isPart, const krRotaryConfig::Range& body) {
+  Loops loops = slice.GetLoops();
+  if (loops.size() != (isPart ? 4 : 2)) return false;
+  if (isPart) loops = {loops[1], loops[2]};
+  const auto [low, high] = GetLoopsYRange(loops);
+  return low <= body.first && body.second <= high && std::ranges::all_of(loops, [](const SegmentVec& loop) {
            return std::abs(loop.back().end.x - loop.front().start.x) > mathdef::kPi;
          });
 }
@@ -161,11 +164,13 @@ class BodySlicer {
     Loops loops;
     if (const auto body = GetBodyOutside(distance, progress)) {
       std::list<RotConfSpace::krRay> rays;
-      // Below a layer without any gaps only the ends of the body are asked for: that pays for no map.
-      const bool hasMap = map_ && !(outer && IsSolid(*outer, isPart_));
+      const bool isKnownAbove =
+          outer && config_.coneAngle == 0 && config_.offAxisOffset == 0 && body->WidensUpwards();
+      // Below a solid layer only the ends of the body are asked for: that pays for no map.
+      const auto& range = isPart_ ? config_.partAxialRange : config_.stockAxialRange;
+      const bool hasMap = map_ && !(isKnownAbove && IsSolid(*outer, isPart_, range));
       RotConfSpace::krSlicerParams params = GetParams(distance, *body, hasMap);
-      if (outer && config_.coneAngle == 0 && config_.offAxisOffset == 0 && body->WidensUpwards())
-        params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(params, *outer, isPart_);
+      if (isKnownAbove) params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(params, *outer, isPart_);
       if (RotConfSpace::krSlicer(params).CreateRays(rays, progress)) {
         loops = RaysToLoops(rays, radius, tolerance_ / 10);
       }

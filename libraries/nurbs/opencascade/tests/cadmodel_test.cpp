@@ -1,8 +1,16 @@
 #include "nurbs/opencascade/cadmodel.h"
 
 #include <gtest/gtest.h>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRep_Builder.hxx>
+#include <Geom_SphericalSurface.hxx>
 #include <IGESControl_Writer.hxx>
 #include <STEPControl_Reader.hxx>
+#include <TopoDS_Face.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Wire.hxx>
+#include <gp_Circ.hxx>
 
 #include <cmath>
 #include <numbers>
@@ -174,6 +182,31 @@ TEST(CadModel, IgesSolidsWithADamagedBorder) {
   text.replace(matrix + 5, 7, "1D99,0,");
   folder.Store("long.igs", text);
   EXPECT_EQ(exchange::ReadIges(folder.At("long.igs").string()).status, Status::InvalidInput);
+}
+
+// What is left of a ball without a cap beside its pole.
+TEST(CadModel, IgesShellsKeepTheSideOfTheirBorders) {
+  constexpr double kRadius = 20, kHeight = 17;
+  const Handle(Geom_Surface) ball = new Geom_SphericalSurface(gp_Ax3(), kRadius);
+  const gp_Dir axis(0.6, 0, 0.8);
+  const gp_Circ rim(gp_Ax2(gp_Pnt(kHeight * gp_Vec(axis).XYZ()), axis),
+                    std::sqrt(kRadius * kRadius - kHeight * kHeight));
+  const TopoDS_Wire border = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(rim));
+  BRep_Builder builder;
+  TopoDS_Face face;
+  TopoDS_Shell shell;
+  builder.MakeFace(face, ball, 1e-7);
+  builder.Add(face, border.Reversed());
+  builder.MakeShell(shell);
+  builder.Add(shell, face);
+  const ScratchFolder folder;
+  IGESControl_Writer writer("MM", 1);
+  writer.AddShape(shell);
+  writer.ComputeModel();
+  writer.Write(folder.At("ball.igs").c_str());
+  const CadModel model = exchange::ReadIges(folder.At("ball.igs").string()).value;
+  EXPECT_EQ(model.faces.size(), 1);
+  EXPECT_NEAR(Measure(model, 5e-3).area, 2 * std::numbers::pi * kRadius * (kRadius + kHeight), 2);
 }
 
 // Of a part of 1 m, with large numbers that are no lengths, and beside a deleted entity.

@@ -61,6 +61,10 @@ class StepFace {
       edges.push_back(Add("ORIENTED_EDGE('',*,*," + side.edge + (side.isForward ? ",.T.)" : ",.F.)")));
     borders_.push_back(Add("FACE_BOUND(''," + Add("EDGE_LOOP('',(" + Join(edges) + "))") + ",.T.)"));
   }
+  // The tip of a cone or the pole of a ball.
+  void AddTip(const Point& p) {
+    borders_.push_back(Add("FACE_BOUND(''," + Add("VERTEX_LOOP(''," + AddVertex(p) + ")") + ",.T.)"));
+  }
   // Of one closed edge.
   void AddBorder(const std::string& curve, const Point& start, bool isForward) {
     const std::string vertex = AddVertex(start);

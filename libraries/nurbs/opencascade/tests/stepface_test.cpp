@@ -53,17 +53,20 @@ TEST(StepFace, ClosedWallsWithoutSeams) {
   EXPECT_NEAR(ReadArea(turned.Finish(turned.AddRevolution(turned.AddSpline(slope), {}, kZ))),
               kPi * 16 * std::hypot(4, 8), 0.2);
 
-  StepFace pointed;
-  addRing(pointed, 10, 0, true);
-  EXPECT_NEAR(ReadArea(pointed.Finish(pointed.AddRevolution(pointed.AddSpline(spire), {}, kZ))),
-              kPi * 10 * std::hypot(10, 12), 0.2);
-
-  StepFace cone;
-  addRing(cone, 10, 0, true);
-  const std::string down = cone.AddPlace({}, -kZ, kX);
-  EXPECT_NEAR(ReadArea(cone.Finish(cone.Add("CONICAL_SURFACE(''," + down + ",10.," +
-                                            StepFace::Write(std::atan2(10, 12)) + ")"))),
-              kPi * 10 * std::hypot(10, 12), 0.2);
+  // Some programs write the tip, too.
+  for (const bool hasTip : {false, true}) {
+    StepFace pointed, cone;
+    for (StepFace* face : {&pointed, &cone}) {
+      addRing(*face, 10, 0, true);
+      if (hasTip) face->AddTip({0, 0, 12});
+    }
+    const double area = kPi * 10 * std::hypot(10, 12);
+    EXPECT_NEAR(ReadArea(pointed.Finish(pointed.AddRevolution(pointed.AddSpline(spire), {}, kZ))), area, 0.2);
+    const std::string down = cone.AddPlace({}, -kZ, kX);
+    EXPECT_NEAR(ReadArea(cone.Finish(cone.Add("CONICAL_SURFACE(''," + down + ",10.," +
+                                              StepFace::Write(std::atan2(10, 12)) + ")"))),
+                area, 0.2);
+  }
 }
 
 // A knob whose seam ends at its tip. Its lengths are written with the digits that such files have.
@@ -118,6 +121,13 @@ TEST(StepFace, BallsKeepTheSideOfTheirBorder) {
       EXPECT_NEAR(ReadArea(face.Finish(face.AddBall(kRadius))), isForward ? cap : kWhole - cap, 1);
     }
   }
+}
+
+// All of it, without any edge.
+TEST(StepFace, WholeBall) {
+  StepFace face;
+  face.AddTip({0, 0, -20});
+  EXPECT_NEAR(ReadArea(face.Finish(face.AddBall(20))), 1600 * kPi, 2);
 }
 
 // The seam runs from pole to pole, and a flat lies across it.

@@ -182,6 +182,8 @@ TEST(MeshSlicerByPlane, ClipsBodiesAndFacesWithoutATrace) {
   const BlockFaces block = MakeBlock({-30, -30, -20}, {30, 30, 20}, keep),
                    pocket = MakeBlock({-15, -15, -20}, {15, 15, 20}, keep);
   const std::vector<Face> solid = Joined(block.sides, block.ends);
+  const BlockFaces hollow = MakeBlock({-15, -15, -15}, {15, 15, 15}, keep);
+  const std::vector<Face> cavity = Turned(Joined(hollow.sides, hollow.ends));
   const BlockFaces post = MakeBlock({10, -5, -20}, {30, 45, 20}, keep);
   const double round = 25 * kPi, barred = 60 * 60 + 4 * 60 * 5 + round;
   const struct {
@@ -191,12 +193,17 @@ TEST(MeshSlicerByPlane, ClipsBodiesAndFacesWithoutATrace) {
     double area;
   } cases[] = {
       {"body", MakeFaces(solid), 1, barred},
+      {"body that faces inwards", MakeFaces(Turned(solid)), 1, barred},
       // One of its holes lies at the height of the clip.
       {"scanned body", MakeFaces(solid, {{30, 0, 5}, {-30, 8, -10}, {-10, 5, 20}}), 1, barred},
       {"pocket given as faces", MakeFaces(Turned(block.sides)), 2, barred - 50 * 50},
       {"body and pocket", MakeFaces(Joined(solid, Turned(pocket.sides))), 2, barred - 20 * 20},
       {"bodies that run through each other", MakeFaces(Joined(solid, Joined(post.sides, post.ends))), 1,
        60 * 60 + 20 * 15 + 5 * (2 * 60 + 2 * 75) - 25 + 5 * round / 4},
+      {"one of them faces inwards", MakeFaces(Joined(Turned(solid), Joined(post.sides, post.ends))), 1,
+       60 * 60 + 20 * 15 + 5 * (2 * 60 + 2 * 75) - 25 + 5 * round / 4},
+      {"hollow body", MakeFaces(Joined(solid, cavity)), 2, barred - 20 * 20},
+      {"hollow body that faces inwards", MakeFaces(Turned(Joined(solid, cavity))), 2, barred - 20 * 20},
       {"corner of two faces", MakeFaces({block.sides[0], block.sides[1]}), 1,
        2 * 600 - 25 + round / 4 + round},
   };
@@ -228,6 +235,7 @@ TEST(MeshSlicerByRotationAxis, ClipsBodiesAndFacesWithoutATrace) {
     size_t outlines;
   } cases[] = {
       {"body", MakeFaces(solid), 1},
+      {"body that faces inwards", MakeFaces(Turned(solid)), 1},
       {"pocket given as faces",
        MakeFaces(Turned({block.sides[0], block.sides[2], block.ends[0], block.ends[1]})), 2},
       {"corner of two faces", MakeFaces({block.sides[0], block.ends[0]}), 1},
@@ -335,6 +343,27 @@ TEST(MeshSlicerByRotationAxis, LeavesOutWhatIsHigherThanTheClip) {
     double highest = 0;
     for (const auto& [point, axis] : slices[0]) highest = std::max(highest, point.z);
     EXPECT_NEAR(highest, (30 + clip - 25) / 2 + 5, 0.05);
+  }
+}
+
+// Two upright plates between which the tool just fits. What lies between them is one slot and not many holes.
+TEST(MeshSlicerByRotationAxis, FindsWholeSlotsHardlyWiderThanTheTool) {
+  for (const double play : {0.02, 0.05}) {
+    std::vector<Point> points;
+    std::vector<cadcam::krTTriangle<double>> triangles;
+    for (const double aside : {-5 - play / 2, 5 + play / 2}) {
+      const auto first = static_cast<uint32_t>(points.size());
+      for (const auto& [out, z] : {std::pair(25, -20), {45, -20}, {45, 20}, {25, 20}})
+        points.emplace_back(out * std::cos(1) - aside * std::sin(1), out * std::sin(1) + aside * std::cos(1),
+                            z);
+      triangles.emplace_back(first, first + 1, first + 2);
+      triangles.emplace_back(first, first + 2, first + 3);
+    }
+    const auto plates = misc::MakeAutoPointer<Mesh>(points, triangles, measures::krUnitsFactory::Metric);
+    Slices slices;
+    krMeshSlicingUtilIf::SliceMeshByRotationAxis(misc::MakeAutoPointer<cadcam::krEndMill>(), 0, {plates},
+                                                 {MakeFloor()}, {}, {0, 0, 1}, 0.01, 0, 10, slices);
+    EXPECT_EQ(slices.size(), 2) << play;
   }
 }
 

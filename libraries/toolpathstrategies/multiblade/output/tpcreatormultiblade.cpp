@@ -114,6 +114,10 @@ void MergeShortMovesOfCuts(const kr5axParams& params, const C5AxisTool& tool, TP
   }
 }
 
+bool AdaptsLinks(const kr5axParams& params) {
+  return !krResearchProject::GetBoolParam(params, L"SurfBasedLinks", false);
+}
+
 }  // namespace
 
 TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments)
@@ -130,11 +134,9 @@ TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments)
 void TPCreatorMultiblade::CreateToolPath() {
   if (krResearchProject::GetBoolParam(params_, L"spiral", false)) MakeSpiral(params_);
   StraightenOpenCuts(params_);
-  const bool adaptsLinks = !krResearchProject::GetBoolParam(params_, L"SurfBasedLinks", false);
-  if (adaptsLinks) RotConfSpace::CheckClearanceType(params_);
   TPCuts cuts;
   CreateRawCuts(cuts);
-  if (adaptsLinks)
+  if (AdaptsLinks(params_))
     RotConfSpace::AdaptLinkParams(params_, axis_, arguments_.geoSet.ImpellerGeos, cuts, tool_.GetDiameter());
 
   // The layers have tilted the tool already.
@@ -313,8 +315,10 @@ std::unique_ptr<TPCreatorBase> TPCreatorFactoryMultiblade::Create(
   return std::make_unique<TPCreatorMultiblade>(arguments);
 }
 
-void TPCreatorFactoryMultiblade::RequireGeometry(const kr5axParams&, const kr5axGeoSet& geometry) const {
+void TPCreatorFactoryMultiblade::RequireGeometry(const kr5axParams& params,
+                                                 const kr5axGeoSet& geometry) const {
   RotConfSpace::krImpellerMultiLayerCreator::RequireSurfaces(geometry.ImpellerGeos);
+  if (AdaptsLinks(params)) RotConfSpace::CheckClearanceType(params);
 }
 
 misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryMultiblade() {

@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "mathdef/krangles.h"
@@ -17,6 +18,9 @@ namespace {
 
 constexpr double kSameEnd = 0.001;     // as a part of the wheel's size
 constexpr double kSameMiddle = 0.005;  // the same, for ways between walls that are alike
+
+// So much farther blades let tools tilt whose directions serve others that are meshed differently.
+constexpr double kLikeClearance = 0.5 * mathdef::kDegToRad;
 
 // Areas may share their slices with blades, and with each other.
 class SliceCollector : public krForEachSlice {
@@ -34,9 +38,10 @@ class SliceCollector : public krForEachSlice {
   std::set<krSlice*> seen_;
 };
 
-void ForEach(const std::vector<krSlice*>& slices, const krNewTilterInterface& tilter) {
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()),
-                      [&](int32_t i) { tilter(*slices[static_cast<size_t>(i)]); });
+void ForEach(const std::vector<krSlice*>& slices, const krNewTilterInterface& tilter, double clearance = 0) {
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
+    tilter.TiltSliceKeepingEnds(*slices[static_cast<size_t>(i)], false, clearance);
+  });
 }
 
 using Slices = krNewTilterInterface::Slices;
@@ -63,6 +68,23 @@ void Repeat(const krBlade& turned, krBlade& blade) {
 }
 void Repeat(const krDirRoughingArea& turned, krDirRoughingArea& area) {
   for (const auto& [place, slice] : turned) area[place] = slice;
+}
+
+// For two cuts that go nearly the same way.
+void LeanAs(krCut& other, krCut& cut) {
+  other.SetHeights();
+  cut.SetHeights();
+  const double scale = cut.GetLength() > 0 ? other.GetLength() / cut.GetLength() : 0;
+  auto before = other.begin();
+  for (const auto& position : cut) {
+    const double height = position->GetHeight() * scale;
+    before = other.AdvanceToHeight(before, height);
+    const auto behind = std::next(before) != other.end() ? std::next(before) : before;
+    const double way = (*behind)->GetHeight() - (*before)->GetHeight();
+    const double share = way > 0 ? std::min(1.0, (height - (*before)->GetHeight()) / way) : 0;
+    position->SetToolDir(mathdef::TurnTowards((*before)->GetToolDir(), (*behind)->GetToolDir(), share));
+    krToolPositionCreator::UpdateToolDirReverse(*position);
+  }
 }
 
 // Other slices may lie beside those that are repeated. Between them angles about the part aren't taken modulo
@@ -137,14 +159,85 @@ void krNewTilterInterface::TiltBlades(krBlades& blades) const {
   for (const auto& blade : blades) {
     if (!creator_.IsSet() || blade->size() != 1 || !TiltRing(*blade->front())) others.push_back(blade);
   }
-  TiltBladeKinds(FindAlike(others, kSameWay * GetTilter().GetParams().calcTolerance));
+  TiltBladeKinds(TiltLikeKinds(FindAlike(others, kSameWay * GetTilter().GetParams().calcTolerance)));
 }
 
-void krNewTilterInterface::TiltBladeKinds(std::vector<krBladeKind> kinds) const {
+std::vector<krBladeKind> krNewTilterInterface::TiltLikeKinds(const std::vector<krBladeKind>& kinds) const {
+  if (kinds.size() < 2 || !creator_.IsSet()) return kinds;
+  krBlades firstOnes;
+  std::map<const krBlade*, const krBladeKind*> kindsByBlade;
+  for (const krBladeKind& kind : kinds) {
+    firstOnes.push_back(kind.front().blade);
+    kindsByBlade[kind.front().blade.get()] = &kind;
+  }
+  struct Task {
+    krAlikeBlade first, blade;
+    const krBladeKind* kind;
+    bool isDone = false;
+  };
+  std::vector<krBladeKind> tilted, others;
+  std::vector<Task> tasks;
+  const krSectorCheck check = GetSectorCheck();
+  for (krBladeKind& like : FindAlike(firstOnes, kLikeSector * GetImpellerSize())) {
+    if (like.size() == 1) {
+      others.push_back(*kindsByBlade.at(like.front().blade.get()));
+      continue;
+    }
+    std::ranges::iter_swap(like.begin(), std::ranges::max_element(like, {}, [&](const krAlikeBlade& blade) {
+                             return check.GetRoom(GetSlices(*blade.blade));
+                           }));
+    tilted.push_back(*kindsByBlade.at(like.front().blade.get()));
+    for (size_t i = 1; i < like.size(); ++i) {
+      const krBladeKind& kind = *kindsByBlade.at(like[i].blade.get());
+      for (const auto& [blade, turn] : kind)
+        tasks.push_back({like.front(), {blade, like[i].turn + turn}, &kind});
+    }
+  }
+  std::vector<std::pair<krAlikeBlade, std::shared_ptr<krBlade>>> given;
+  for (const krBladeKind& kind : tilted) {
+    for (const krAlikeBlade& blade : kind) given.emplace_back(blade, blade.blade->Clone());
+  }
+  TiltBladeKinds(tilted, kLikeClearance);
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(tasks.size()), [&](int32_t i) {
+    auto& [first, blade, kind, isDone] = tasks[static_cast<size_t>(i)];
+    isDone = TakeDirections(*first.blade, blade.turn - first.turn, *blade.blade);
+  });
+  const krBladeKind* last = nullptr;
+  for (const Task& task : tasks) {
+    if (task.isDone) continue;
+    if (std::exchange(last, task.kind) != task.kind) others.emplace_back();
+    others.back().push_back(task.blade);
+  }
+  // Without the clearance they may be whole.
+  for (const auto& [blade, untilted] : given) {
+    if (std::ranges::none_of(*blade.blade, [](const auto& slice) { return slice->IsIncomplete(); })) continue;
+    Repeat(*untilted, *blade.blade);
+    others.push_back({blade});
+  }
+  return others;
+}
+
+bool krNewTilterInterface::TakeDirections(const krBlade& tilted, double turn, krBlade& blade) const {
+  const krSectorCheck check = GetSectorCheck();
+  const auto own = blade.Clone(), turned = tilted.Clone();
+  auto other = turned->begin();
+  for (const auto& slice : *own) {
+    krSlice& leaning = **other++;
+    if (leaning.IsIncomplete() || leaning.size() != slice->size()) return false;
+    creator_->TurnAboutPart(leaning, turn);
+    auto cut = leaning.begin();
+    for (const auto& ownCut : *slice) LeanAs(**cut++, *ownCut);
+    if (!check.AreFree({slice}) && !(check.MeetsLikeSector(turn) && Adapt(*slice))) return false;
+  }
+  Repeat(*own, blade);
+  return true;
+}
+
+void krNewTilterInterface::TiltBladeKinds(std::vector<krBladeKind> kinds, double clearance) const {
   TiltKinds<krAlikeBlade>(std::move(kinds), [&](const krBladeKind& alikeBlades) {
     SliceCollector collector;
     for (const krAlikeBlade& blade : alikeBlades) collector.Collect(*blade.blade);
-    ForEach(collector.slices, *this);
+    ForEach(collector.slices, *this, clearance);
   });
 }
 

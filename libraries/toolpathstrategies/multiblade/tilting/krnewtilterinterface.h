@@ -92,7 +92,12 @@ class krNewTilterInterface : public krSliceTilter {
 
   std::vector<krBladeKind> FindAlike(const krBlades& blades, double tolerance) const;
   void TiltBlades(krBlades& blades) const;
-  void TiltBladeKinds(std::vector<krBladeKind> kinds) const;
+  void TiltBladeKinds(std::vector<krBladeKind> kinds, double clearance = 0) const;
+  // Equal blades that are meshed differently are of several kinds, as the ways round them lie a little apart.
+  // One kind is tilted, and the others take the directions; those that can't are returned.
+  std::vector<krBladeKind> TiltLikeKinds(const std::vector<krBladeKind>& kinds) const;
+  // For a blade that keeps its own positions. The other one turns by the angle to lie where it does.
+  bool TakeDirections(const krBlade& tilted, double turn, krBlade& blade) const;
   // For a cut that runs round all blades of a wheel: one sector serves the others. Returns false, and changes
   // nothing, where that can't be.
   bool TiltRing(krSlice& slice) const;

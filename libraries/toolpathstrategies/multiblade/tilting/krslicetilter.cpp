@@ -155,14 +155,15 @@ bool krSliceTilter::TestSlice(krSlice& slice) const {
 }
 
 bool krSliceTilter::Adapt(krSlice& slice) const {
+  // Between its neighbours a slice counts as long as they are.
+  const double length = slice.GetLength();
   const krSliceMeasures before = Measure(slice);
   TestSlice(slice);
   slice.Filter();
   const krSliceMeasures after = Measure(slice);
   // Where a cut is torn anyway, its last position may just be free in one sector and not in another.
   const double mayLose = GetShortWay() * static_cast<double>(before.pieces);
-  return after.pieces == before.pieces && after.isTorn == before.isTorn &&
-         after.length >= before.length - mayLose &&
+  return after.pieces == before.pieces && after.isTorn == before.isTorn && after.length >= length - mayLose &&
          after.sharpestTurn <= std::max(before.sharpestTurn, kTurnOnTheSpot);
 }
 

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
-#include "toolpathstrategies/multiblade/wheel/krdisjointsets.h"
+#include "misc/krdisjointsets.h"
 #include "toolpathstrategies/multiblade/wheel/turnedcopies.h"
 
 namespace RotConfSpace {
@@ -124,7 +124,7 @@ std::vector<meshtools::krMeshes> GroupPatchesIntoBlades(
              });
     });
   };
-  krDisjointSets sets(patches.size());
+  misc::krDisjointSets sets(patches.size());
   for (size_t i = 0; i < patches.size(); ++i) {
     for (size_t j = i + 1; j < patches.size(); ++j) {
       Patch &a = boundaries[i], &b = boundaries[j];

@@ -13,9 +13,9 @@
 #include "meshtools/numbermeshes.h"
 #include "meshtools/revolved/profilecontour.h"
 #include "meshtools/splitintosmoothregions.h"
+#include "misc/krdisjointsets.h"
 #include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
-#include "toolpathstrategies/multiblade/wheel/krdisjointsets.h"
 
 namespace RotConfSpace {
 namespace {
@@ -121,7 +121,7 @@ class Parts {
 
  private:
   const Facets& facets_;
-  krDisjointSets sets_;
+  misc::krDisjointSets sets_;
   std::vector<uint32_t> places_;
   std::map<size_t, std::vector<size_t>> triangles_;
 };

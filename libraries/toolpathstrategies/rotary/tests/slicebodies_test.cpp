@@ -78,7 +78,8 @@ TEST(SliceBodies, FindsOneOutlineOnSlopesOfFacets) {
 }
 
 // What hardly stands out of a layer is met on a short way round the part only, however wide the mill is.
-// That's so on thicker shafts, too, where the layer is mapped in finer steps.
+// That's so on thicker shafts, too, where the layer is mapped in finer steps, and beside a collar that is
+// solid on the layer above.
 TEST(SliceBodies, FindsLowBumps) {
   const BossedShaft job;
   rotary::krRotaryConfig config = job.Read();
@@ -95,10 +96,10 @@ TEST(SliceBodies, FindsLowBumps) {
         needle.push_back(Point3d(kPlace + x, 0, 0) + out * radius);
       shaft->Append({std::move(needle), {{0, 1, 2}}, BossedShaft::kMetric});
       config.partMesh = shaft;
-      const auto slices = CreateStockAndPartSlices(config, {{0, kLayer}}, {});
+      const auto slices = CreateStockAndPartSlices(config, {{0, 22}, {0, kLayer}}, {});
       for (const auto& [aside, isFree] :
            {std::pair(-3.1, true), {-2.9, false}, {0.1, false}, {2.9, false}, {3.1, true}})
-        EXPECT_EQ(slices[0].part.IsInside({angle * kLayer, kPlace + aside}), isFree)
+        EXPECT_EQ(slices[1].part.IsInside({angle * kLayer, kPlace + aside}), isFree)
             << collar << " " << degrees << " " << aside;
     }
   }
@@ -247,6 +248,7 @@ TEST(SliceBodies, HurriesThroughSolidLayers) {
   config.tool = &ball;
   config.toolRadius = 0.5;
   config.partMesh = shaft::Revolve({{0, 20}, {30, 20}});
+  config.partAxialRange = {0, 30};
   const auto measure = [&](int count) {
     std::vector<ConeNormalDistance> layers;
     for (int i = 0; i < count; ++i) layers.push_back({0, 19.5 - 0.1 * i});

@@ -1009,6 +1009,49 @@ TEST(NewTilter, AlikeBladesAreTiltedAlikeWhereNothingIsInTheWay) {
   }
 }
 
+// The ways round equal blades lie a little apart where these are meshed differently.
+TEST(NewTilter, BladesThatAreMeshedDifferentlyKeepTheirPlacesAndAreTiltedOnce) {
+  size_t counts[2];
+  for (const bool isDifferent : {false, true}) {
+    WheelSetup setup;
+    krToolPositionCreator::Layer space;
+    space.cylCoordSpace = setup.loops.space;
+    const auto creator = misc::MakeAutoPointer<krToolPositionCreator>(space);
+    krImpellerLayer layer = setup.MakeLayer(3);
+    const auto first = layer.GetBlades().front()->Clone();
+    double number = 0;
+    for (auto& blade : layer.GetBlades()) {
+      blade = first->Clone();
+      for (const auto& position : *blade->front()->front())
+        position->SetSphereCenter(position->GetSphereCenter() +
+                                  position->GetHubDir() * (isDifferent ? 0.3 * kTolerance * number : 0));
+      const double sector = 2 * mathdef::kPi / static_cast<double>(layer.GetBlades().size());
+      creator->TurnAboutPart(*blade->front(), sector * number++);
+    }
+    const auto given = layer.GetBlades().Clone();
+    setup.params.likeSectorCount = static_cast<int>(layer.GetBlades().size());
+    const auto counter = misc::MakeAutoPointer<Counter>();
+    setup.params.progress = counter;
+    krNewTilterInterface(setup.params, creator).Do(layer);
+    counts[isDifferent] = counter->count;
+    auto old = given.begin();
+    for (const auto& blade : layer.GetBlades()) {
+      ASSERT_FALSE(blade->front()->IsIncomplete());
+      const krCut &cut = *blade->front()->front(), &before = *(*old++)->front()->front();
+      for (const auto& position : cut) {
+        EXPECT_FALSE(
+            setup.checker->CheckPosition(CreateToolTipFrame(*setup.params.staticPosCreator, *position)));
+      }
+      for (const auto& position : before) {
+        EXPECT_TRUE(std::ranges::any_of(cut, [&](const auto& other) {
+          return cadcam::Distance(other->GetSphereCenter(), position->GetSphereCenter()) < 1e-6;
+        }));
+      }
+    }
+  }
+  EXPECT_LT(counts[true], 1.5 * counts[false]);
+}
+
 // Hanging above a cut, a post is in the way of none of the slices that were tilted. Standing beside a wall,
 // it tears the cut along that wall, and no other.
 TEST(NewTilter, CutsOfAChannelAreFreeBetweenItsSlices) {

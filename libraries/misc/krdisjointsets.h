@@ -5,7 +5,7 @@
 #include <numeric>
 #include <vector>
 
-namespace RotConfSpace {
+namespace misc {
 
 class krDisjointSets {
  public:
@@ -26,4 +26,4 @@ class krDisjointSets {
   std::vector<size_t> parents_;
 };
 
-}  // namespace RotConfSpace
+}  // namespace misc
