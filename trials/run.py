@@ -25,7 +25,9 @@ def get_faults(line):
     values = dict(re.findall(r"(\w+)=(\S+)", line))
     if "time" not in values:
         return ["failed"]
-    told = ("uncut", "tilt") if values["warnings"] != "0" else ("stock",) if values["hits"] != "0" else ()
+    told = ["stock"] if values["hits"] != "0" else []
+    if values["warnings"] != "0":
+        told += ["uncut", "tilt"]
     return [f"{name}={values[name]}" for name, goal in GOALS.items()
             if float(values.get(name, 0)) > goal and name not in told]
 

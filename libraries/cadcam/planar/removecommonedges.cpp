@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <numeric>
 #include <utility>
 
 #include "cadcam/spatial/krboundingboxestree.h"
+#include "misc/krdisjointsets.h"
 
 namespace cadcam {
 namespace {
@@ -174,8 +174,7 @@ class Network {
       firstNodes_.push_back(firstNodes_.back() + static_cast<Node>(std::max<size_t>(loop.size(), 1) - 1));
       if (!loop.empty()) points_.insert(points_.end(), loop.begin(), loop.end() - 1);
     }
-    parents_.resize(points_.size());
-    std::iota(parents_.begin(), parents_.end(), 0);
+    sets_ = misc::krDisjointSets(points_.size());
   }
 
   const Point& GetPoint(Node node) const { return points_[node]; }
@@ -224,18 +223,13 @@ class Network {
     const bool isLast = edge.start + 2 == loops_[edge.loop].size();
     return isLast ? firstNodes_[edge.loop] : GetStart(edge) + 1;
   }
-  Node FindRoot(Node node) {
-    while (parents_[node] != node) node = parents_[node] = parents_[parents_[node]];
-    return node;
-  }
+  Node FindRoot(Node node) { return static_cast<Node>(sets_.Find(node)); }
 
   void PutOn(const Edge& edge, Node node) {
     const Point &p = points_[node], &start = points_[GetStart(edge)], &end = points_[GetEnd(edge)];
     for (const Node other : {GetStart(edge), GetEnd(edge)}) {
       if (SquaredDistance(p, points_[other]) > 4 * width_ * width_) continue;
-      const auto [low, high] = std::minmax({FindRoot(node), FindRoot(other)});
-      parents_[high] = low;
-      return;
+      return sets_.Join(node, other);
     }
     const Point way = end - start;
     const double place = way.Dot(p - start) / way.SquaredLength();
@@ -264,7 +258,7 @@ class Network {
   const double width_;
   std::vector<Node> firstNodes_;  // of each loop
   std::vector<Point> points_;
-  std::vector<Node> parents_;
+  misc::krDisjointSets sets_{0};  // of nodes that are one
   std::vector<Cut> cuts_;
 };
 

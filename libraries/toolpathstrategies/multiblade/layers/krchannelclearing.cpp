@@ -169,7 +169,7 @@ std::vector<UnclearedChannel> SortByRoom(const krRoughingAreas& areas, bool hasC
   for (const auto& area : areas) {
     krNewTilterInterface::Slices slices;
     for (const auto& [place, slice] : area->first ? *area->first : *area->second) slices.push_back(slice);
-    channels.push_back({area.get(), &*target++, hasClamps ? tilter.GetRoom(slices) : 0});
+    channels.push_back({area.get(), &*target++, hasClamps ? tilter.GetSectorCheck().GetRoom(slices) : 0});
   }
   std::ranges::stable_sort(channels, std::greater(), &UnclearedChannel::room);
   return channels;
@@ -203,16 +203,17 @@ struct ChannelRepeater {
     std::vector<std::pair<const ClearedChannel*, double>> alike;
     for (const ClearedChannel& other : cleared) {
       const std::optional<double> turn = channel.FindTurn(other.walls, sameWalls);
-      if (!turn || !tilter.HasGaps(other.gaps, *turn)) continue;
-      const bool staysFollowed = !hasClamps && tilter.MeetsSameBlades(*turn);
+      if (!turn || !tilter.GetSectorCheck().HasGaps(other.gaps, *turn)) continue;
+      const bool staysFollowed = !hasClamps && tilter.GetSectorCheck().MeetsSameBlades(*turn);
       const auto paths = TurnAboutPart(creator, *turn, staysFollowed, *other.paths);
-      if (tilter.AreFree({paths->begin(), paths->end()}, *turn)) return {paths, other.lostLength, true};
+      if (tilter.GetSectorCheck().AreFree({paths->begin(), paths->end()}, *turn))
+        return {paths, other.lostLength, true};
       alike.emplace_back(&other, *turn);
     }
     for (const auto& [other, turn] : alike) {
       const auto untilted = TurnAboutPart(creator, turn, false, *other->untilted), paths = untilted->Clone();
       const auto tilted = TurnAboutPart(creator, turn, false, *other->tilted);
-      const auto isFree = [&](const auto& slice) { return tilter.AreFree({slice}, turn); };
+      const auto isFree = [&](const auto& slice) { return tilter.GetSectorCheck().AreFree({slice}, turn); };
       if (adaptiveTilter.RepeatBlade(*tilted, isFree, *paths))
         return {paths, MeasureLostLength(untilted->GetWays(), paths->GetWays(), toolRadius)};
     }
@@ -299,10 +300,10 @@ void krChannelClearing::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const 
       const auto untilted = blade->Clone();
       tilter.TiltBlade(*blade);
       lostLength = MeasureLostLength(untilted->GetWays(), blade->GetWays(), task_.GetToolRadius());
-      cleared.push_back(
-          {channel, untilted, blade->Clone(), blade,
-           layer.tilter->FindGaps({untilted->begin(), untilted->end()}, {blade->begin(), blade->end()}),
-           lostLength});
+      cleared.push_back({channel, untilted, blade->Clone(), blade,
+                         layer.tilter->GetSectorCheck().FindGaps({untilted->begin(), untilted->end()},
+                                                                 {blade->begin(), blade->end()}),
+                         lostLength});
     }
     if (!areLifted) {
       LiftAdaptivePaths(*tool_.positionCreator, *tool_.staticPosCreator, lift, *blade);

@@ -46,15 +46,6 @@ class krNewTilterInterface : public krSliceTilter {
   using Slices = krSectorCheck::Slices;
   using krGap = krSectorCheck::krGap;
   bool AreFree(const Slices& slices) const { return GetSectorCheck().AreFree(slices); }
-  bool AreFree(const Slices& slices, double turn) const { return GetSectorCheck().AreFree(slices, turn); }
-  double GetRoom(const Slices& slices) const { return GetSectorCheck().GetRoom(slices); }
-  bool MeetsSameBlades(double turn) const { return GetSectorCheck().MeetsSameBlades(turn); }
-  std::vector<krGap> FindGaps(const Slices& before, const Slices& after) const {
-    return GetSectorCheck().FindGaps(before, after);
-  }
-  bool HasGaps(const std::vector<krGap>& gaps, double turn) const {
-    return GetSectorCheck().HasGaps(gaps, turn);
-  }
 
   // The free directions at a position, over azimuth and polar angle.
   collMap::krSweepPolySet GetCollisionRegion(const krToolPosition& position) const {
