@@ -237,6 +237,35 @@ TEST(SliceBodies, FindsWholeKeywaysHardlyWiderThanTheMill) {
   }
 }
 
+// A round corner lets the mill into the first layer in any case. It goes on as long as it fits, and not into
+// slots that are narrower.
+TEST(SliceBodies, FollowsKeywaysDownThatRoundCornersEnter) {
+  const BossedShaft job;
+  const C5AxisTool mill{misc::MakeAutoPointer<cadcam::krBullMill>(
+      cadcam::krTypedRevolvedTool::Dimensions{BossedShaft::kMetric, 6, 20, 40,
+                                              cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
+                                              cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)},
+      2)};
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  config.tool = &mill;
+  for (const double angle : {0.0, 47.0, 180.3}) {
+    for (const double play : {-0.1, 0.0, 0.002, 0.0078, 0.05}) {
+      SCOPED_TRACE(testing::Message() << play << " at " << angle);
+      config.partMesh = MakeShaftWithSlot(config.toolRadius + play / 2, 15.3, 45.2, angle);
+      for (const StockAndPartSlices& slice :
+           CreateStockAndPartSlices(config, {{0, 19}, {0, 16}, {0, 13}, {0, 10}}, {})) {
+        const double radius = slice.part.GetRadius(), middle = angle * mathdef::kDegToRad * radius;
+        const bool fits = play >= 0 || radius == 19;
+        for (double x = 15.5; x < 45; x += 0.37)
+          EXPECT_EQ(slice.part.IsInside({middle, x}), fits) << radius << " " << x;
+        const bool isWider = slice.part.IsInside({middle + play / 2 + config.cutTolerance, 30});
+        EXPECT_EQ(isWider, radius == 19) << radius;
+      }
+    }
+  }
+}
+
 // Small mills on thick shafts: a map of each layer would take longer than all else.
 TEST(SliceBodies, HurriesThroughSolidLayers) {
   const BossedShaft job;
