@@ -155,6 +155,10 @@ krLayerLinker::Contours krLayerLinker::BuildLinkWithoutLeads(const CContour& fro
         if (collisions_.IsCollide(*link)) break;
       }
       if (IsBodyInStock({link})) break;
+      if (IsTooSharp(*link)) {
+        Contours detour = BuildRetractLink(from, to, moves.GetMoveLeadController().GetLeadInController());
+        if (!IsAnyColliding(detour) && !IsBodyInStock(detour)) return detour;
+      }
       MakeContourALink(*link, krTPLink::Connection);
       return {link};
     }
