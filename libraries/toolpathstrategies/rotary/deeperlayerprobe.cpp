@@ -66,7 +66,7 @@ std::vector<DeeperLayerProbe::Stretch> DeeperLayerProbe::GetSlotsAbove(double v)
     slots.pop_back();
   }
   std::erase_if(slots, [&](const Stretch& slot) {
-    return (slot.to - slot.from) * above_.GetRadius() > 2 * params_.toolRadius;
+    return slot.to - slot.from > mathdef::kPi;
   });
   return slots;
 }
