@@ -217,7 +217,7 @@ class BodySlicer {
     return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldContainer>(checks);
   }
 
-  // Only for the part. A mill fits a slot of its own width, however that is rounded.
+  // Only for the part. With it a mill fits slots of its own width, where rounding would decide.
   DeeperLayerProbe::Check CreateRoomyCheck(double distance, const cc::krCollOpMeshSet& body) const {
     if (!isPart_) return {};
     return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
