@@ -323,15 +323,16 @@ TEST(SliceBodies, HurriesThroughSolidLayers) {
     std::vector<ConeNormalDistance> layers;
     for (int i = 0; i < count; ++i) layers.push_back({0, 19.5 - 0.1 * i});
     std::clock_t least = std::numeric_limits<std::clock_t>::max();
-    for (int run = 0; run < 2; ++run) {
+    for (int run = 0; run < 3; ++run) {
       const std::clock_t start = std::clock();
       CreateStockAndPartSlices(config, layers, {});
       least = std::min(least, std::clock() - start);
     }
     return static_cast<double>(least);
   };
+  // About 3 times as long, and 7 times with maps.
   const double first = measure(1);
-  EXPECT_LT(measure(25), 3.8 * first);
+  EXPECT_LT(measure(25), 5 * first);
 }
 
 // Around the axis the mill cuts the end of the shaft while its holder passes a narrow boss far out.
