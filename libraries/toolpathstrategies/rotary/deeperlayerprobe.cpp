@@ -36,14 +36,14 @@ DeeperLayerProbe::DeeperLayerProbe(const RotConfSpace::krSlicerParams& params, c
 std::vector<krRayEnd> DeeperLayerProbe::FindEnds(double v, double from, double to,
                                                  const std::vector<double>& hints) {
   std::vector<krRayEnd> ends = krManifoldRayProbe::FindEnds(v, from, to, hints);
-  OpenSlots(v, ends);
+  OpenMiddles(v, ends);
   return ends;
 }
 
 std::optional<std::vector<krRayEnd>> DeeperLayerProbe::FollowEnds(
     double v, const std::vector<RotConfSpace::krRayDifference>& differences) {
   auto ends = krManifoldRayProbe::FollowEnds(v, differences);
-  if (ends) OpenSlots(v, *ends);
+  if (ends) OpenMiddles(v, *ends);
   return ends;
 }
 
@@ -56,26 +56,24 @@ std::vector<DeeperLayerProbe::Stretch> DeeperLayerProbe::GetKnownCollisions(doub
   return known;
 }
 
-// Free stretches that are no wider than the tool. They may begin before the seam.
-std::vector<DeeperLayerProbe::Stretch> DeeperLayerProbe::GetSlotsAbove(double v) const {
-  std::vector<Stretch> slots;
-  if (!roomyCheck_.IsSet() || v <= lowest_ || highest_ <= v) return slots;
-  for (const auto& [from, to] : above_.FindStretches(v, true, 0)) slots.push_back({from, to});
-  if (slots.size() > 1 && slots.front().from == 0 && slots.back().to == kTurn) {
-    slots.front().from = slots.back().from - kTurn;
-    slots.pop_back();
+// Where walls or corners of the part stand on both sides. The stretches may begin before the seam.
+std::vector<DeeperLayerProbe::Stretch> DeeperLayerProbe::GetFreeAbove(double v) const {
+  std::vector<Stretch> stretches;
+  if (!roomyCheck_.IsSet() || v <= lowest_ || highest_ <= v) return stretches;
+  for (const auto& [from, to] : above_.FindStretches(v, true, 0)) stretches.push_back({from, to});
+  if (stretches.size() > 1 && stretches.front().from == 0 && stretches.back().to == kTurn) {
+    stretches.front().from = stretches.back().from - kTurn;
+    stretches.pop_back();
   }
-  std::erase_if(slots, [&](const Stretch& slot) {
-    return (slot.to - slot.from) * above_.GetRadius() > 2 * params_.toolRadius;
-  });
-  return slots;
+  std::erase_if(stretches, [](const Stretch& stretch) { return stretch.to - stretch.from > mathdef::kPi; });
+  return stretches;
 }
 
-void DeeperLayerProbe::OpenSlots(double v, std::vector<krRayEnd>& ends) {
+void DeeperLayerProbe::OpenMiddles(double v, std::vector<krRayEnd>& ends) {
   // A little more than what the slicer leaves out. The mill comes closer to the walls by half of it.
   const double width = 1.01 * params_.leastGap / params_.layer->GetUDistance(0, 1, v);
-  for (const Stretch& slot : GetSlotsAbove(v)) {
-    const double middle = ToTurn((slot.from + slot.to) / 2), start = ToTurn(middle - width / 2),
+  for (const Stretch& free : GetFreeAbove(v)) {
+    const double middle = ToTurn((free.from + free.to) / 2), start = ToTurn(middle - width / 2),
                  end = ToTurn(middle + width / 2);
     const bool isClosed =
         ends.empty() ? Collides(middle, v) : CollidesAt(ends, start) && CollidesAt(ends, end);

@@ -17,9 +17,9 @@ class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
   // asked only elsewhere, and near the outlines.
   //
   // Whether the mill fits a slot is decided once: round corners, its own or those of the slot's mouth, let it
-  // into the first layers in any case. It follows such a slot down as long as it doesn't collide in the
-  // middle by a check that leaves it a little more room. Without this check, which is for parts, each layer
-  // decides.
+  // into the first layers in any case. It goes on down the middle of what is free above as long as it doesn't
+  // collide there by a check that leaves it a little more room. So it also reaches flats that lie right on
+  // the layer. Without this check, which is for parts, each layer decides.
   DeeperLayerProbe(const RotConfSpace::krSlicerParams& params, const SlicerResult& above, bool widensUpwards,
                    const Check& roomyCheck);
 
@@ -30,8 +30,8 @@ class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
 
  private:
   std::vector<Stretch> GetKnownCollisions(double v) override;
-  std::vector<Stretch> GetSlotsAbove(double v) const;
-  void OpenSlots(double v, std::vector<RotConfSpace::krRayEnd>& ends);
+  std::vector<Stretch> GetFreeAbove(double v) const;
+  void OpenMiddles(double v, std::vector<RotConfSpace::krRayEnd>& ends);
 
   const RotConfSpace::krSlicerParams& params_;
   const SlicerResult& above_;

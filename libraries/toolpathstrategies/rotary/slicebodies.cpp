@@ -217,7 +217,7 @@ class BodySlicer {
     return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldContainer>(checks);
   }
 
-  // Only for the part. A mill fits a slot of its own width, however that is rounded.
+  // Only for the part. With it a mill fits slots of its own width, where rounding would decide.
   DeeperLayerProbe::Check CreateRoomyCheck(double distance, const cc::krCollOpMeshSet& body) const {
     if (!isPart_) return {};
     return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
@@ -329,6 +329,10 @@ std::vector<std::optional<SlicerResult>> SliceBody(const krRotaryConfig& config,
                                                    Steps& steps) {
   const auto [innermost, outermost] = std::ranges::minmax(layers, {}, &ConeNormalDistance::distance);
   const BodySlicer body(config, isPart, innermost.distance, outermost.distance, steps.StartBody());
+  // Below a radial limit the first layer needs one above it as well, which isn't cut.
+  std::optional<SlicerResult> limit;
+  if (isPart && config.radialLimitApplied)
+    limit = body.Slice(outermost.distance + config.depthStep, nullptr, {});
   std::vector<std::optional<SlicerResult>> slices;
   slices.reserve(layers.size());
   for (const ConeNormalDistance& layer : layers) {
@@ -337,7 +341,8 @@ std::vector<std::optional<SlicerResult>> SliceBody(const krRotaryConfig& config,
       if (layers[i].distance >= layer.distance && (!outer || layers[i].distance < layers[*outer].distance))
         outer = i;
     }
-    slices.push_back(body.Slice(layer.distance, outer && slices[*outer] ? &*slices[*outer] : nullptr,
+    const std::optional<SlicerResult>& above = outer ? slices[*outer] : limit;
+    slices.push_back(body.Slice(layer.distance, above ? &*above : nullptr,
                                 steps.StartSlice(isPart ? L"Part Slicing" : L"Stock Slicking")));
   }
   return slices;

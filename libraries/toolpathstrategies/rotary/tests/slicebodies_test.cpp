@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <ctime>
+#include <numbers>
 
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "toolpathstrategies/rotary/createcutsforradius.h"
@@ -261,6 +262,46 @@ TEST(SliceBodies, FollowsKeywaysDownThatRoundCornersEnter) {
           EXPECT_EQ(slice.part.IsInside({middle, x}), fits) << radius << " " << x;
         const bool isWider = slice.part.IsInside({middle + play / 2 + config.cutTolerance, 30});
         EXPECT_EQ(isWider, radius == 19) << radius;
+      }
+    }
+  }
+}
+
+// A wide mill fits a flat that lies right on a layer at hardly more than one angle. Otherwise a whole depth
+// step would stay there, also below a radial limit.
+TEST(SliceBodies, FindsFlatsThatLieOnALayer) {
+  constexpr double kDistance = 9, kLength = 60;
+  const BossedShaft job;
+  const C5AxisTool mill{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+      BossedShaft::kMetric, 16, 20, 40, cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
+      cadcam::CreateCylindricalArbor(16, 10, BossedShaft::kMetric)})};
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  config.tool = &mill;
+  config.toolRadius = 8;
+  for (const double turned : {0.0, 0.3}) {
+    std::vector<Point3d> corners;  // of a square bar
+    std::vector<cadcam::krTTriangle<double>> triangles;
+    for (uint32_t i = 0; i < 4; ++i) {
+      const double angle = turned + (i + 0.5) * mathdef::kPi / 2, radius = kDistance * std::numbers::sqrt2;
+      for (const double x : {0.0, kLength})
+        corners.emplace_back(x, radius * std::cos(angle), radius * std::sin(angle));
+      const uint32_t a = 2 * i, b = (a + 2) % 8;
+      triangles.insert(triangles.end(), {{a, b, a + 1}, {b, b + 1, a + 1}});
+    }
+    config.partMesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+        cadcam::krTMesh<double>(std::move(corners), std::move(triangles), BossedShaft::kMetric));
+    for (const bool isLimited : {false, true}) {
+      config.radialLimitApplied = isLimited;
+      const auto layers = isLimited ? std::vector<ConeNormalDistance>{{0, kDistance}}
+                                    : std::vector<ConeNormalDistance>{{0, 11}, {0, kDistance}};
+      const SlicerResult flat = CreateStockAndPartSlices(config, layers, {}).back().part;
+      for (int side = 0; side < 4; ++side) {
+        const double middle = (turned + side * mathdef::kPi / 2) * kDistance;
+        for (double x = 1; x < kLength; x += 3.7) {
+          EXPECT_TRUE(flat.IsInside({middle, x})) << turned << " " << isLimited << " " << side << " " << x;
+          EXPECT_FALSE(flat.IsInside({middle + 0.05, x}));
+        }
       }
     }
   }
