@@ -293,7 +293,13 @@ void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets, const Meshe
 // Sectors that differ by less than the slicer can tell are equal.
 void krImpellerMultiLayerCreator::SetSectorCount() {
   constexpr double kSame = 0.05;
-  geo_->sectorCount = CountSectors(GetBladeTrees(*geo_), *cylCoordSpace_, kSame * params_.GetCutTolerance());
+  const double tolerance = params_.GetCutTolerance();
+  geo_->sectorCount = CountSectors(GetBladeTrees(*geo_), *cylCoordSpace_, kSame * tolerance);
+  // Round hubs are parted into triangles anyhow. Only flat tips that cut them in blends ask for this.
+  constexpr double kSameHub = 0.25;
+  geo_->isHubAlike =
+      krImpellerParamsHelper::IsBlendFinish(params_) && geo_->hubMesh &&
+      HaveSectors({&geo_->hubMesh->GetTree()}, *cylCoordSpace_, geo_->sectorCount, kSameHub * tolerance);
 }
 
 // Shrouds are round, but their triangles lie otherwise in each sector.
