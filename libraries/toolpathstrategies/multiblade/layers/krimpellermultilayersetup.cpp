@@ -290,10 +290,15 @@ void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets, const Meshe
   geo_->collarPoints = collar.points;
 }
 
-// Sectors that differ by less than the slicer can tell are equal.
+// Sectors that differ by less than the slicer can tell are equal. In others it finds its way as long as they
+// differ by less than the ball can tell.
 void krImpellerMultiLayerCreator::SetSectorCount() {
-  constexpr double kSame = 0.05;
-  geo_->sectorCount = CountSectors(GetBladeTrees(*geo_), *cylCoordSpace_, kSame * params_.GetCutTolerance());
+  constexpr double kSame = 0.05, kLike = 0.05;
+  const std::vector<const cadcam::krTriangleTree*> blades = GetBladeTrees(*geo_);
+  geo_->sectorCount = CountSectors(blades, *cylCoordSpace_, kSame * params_.GetCutTolerance());
+  geo_->likeSectorCount = geo_->sectorCount > 1
+                              ? geo_->sectorCount
+                              : CountSectors(blades, *cylCoordSpace_, kLike * tool_.GetDiameter());
 }
 
 // Shrouds are round, but their triangles lie otherwise in each sector.
