@@ -66,6 +66,11 @@ class krManifoldRayProbe::Follower {
 
   // One end, close to the middle between those of the neighbours.
   bool FollowOutline(double expected, bool collidesBefore) {
+    const std::optional<krRayEnd> end = probe_.FindEndNear(expected, v_, !collidesBefore);
+    if (end && lowest_ < end->u && end->u < highest_) {
+      ends_.push_back(*end);
+      return true;
+    }
     const bool here = Collides(expected), isAhead = here == collidesBefore;
     double last = expected;
     const std::optional<double> other = GoToChange(expected, isAhead, here, last);
