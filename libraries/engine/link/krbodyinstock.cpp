@@ -89,7 +89,8 @@ class krBodyInStock::Search {
   Search(const krBodyInStock& owner, const TPCuts& cuts, Ways ways)
       : owner_(owner),
         rings_(MakeRings(owner.tool_, owner.options_.length)),
-        toolRadius_(owner.tool_.GetToolRadius()) {
+        toolRadius_(owner.tool_.GetToolRadius()),
+        taper_(GetTaper(owner.tool_)) {
     if (owner.distances_.empty() || rings_.empty()) return;
     stops_ = CollectPlaces<Stop>(cuts, [&](const CContour& contour, size_t number, std::vector<Stop>& stops) {
       stops = FindStops(contour, number, ways == Ways::All || contour.linkType || contour.sectionKind);
@@ -97,36 +98,55 @@ class krBodyInStock::Search {
     cut_ = MakeVolume(stops_);
   }
 
-  // Only what reaches so much deeper than the rings counts, in radii of the tool. Rings whose hits aren't
-  // listed, as those of wide ones never are, are followed only until anything is met.
-  struct Question {
-    double deeper;
-    bool listsHits = false;
-
-    bool IsListed(const Ring& ring) const { return listsHits && !ring.isWide; }
-  };
-  struct Answer {
-    bool isAnythingMet;
-    std::vector<krShankHit> hits;  // in their order
-  };
-  Answer FindHits(const Question& question, interact::krUpdateHandlerExecutant& progress) const {
+  // Goes on detours wherever the flutes can help. Returns whether anything is met without them.
+  bool MakeDetours(const std::vector<CContour*>& contours, krLinkCollisionUtils& collisions,
+                   interact::krUpdateHandlerExecutant& progress) {
+    constexpr size_t kBatch = 1024;  // stops that are looked at together
     std::atomic<bool> isAnythingMet = false;
-    std::vector<std::vector<krShankHit>> hits(stops_.size() / kStretch + 1);
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(hits.size()), [&](int32_t number) {
-      progress.CheckAbort();
-      const size_t first = static_cast<size_t>(number) * kStretch;
-      Look look = MakeLook(question);
-      for (size_t i = first + 1; i <= first + kStretch && i < stops_.size(); ++i) {
-        look.isAnythingMet = isAnythingMet;
-        look.time = i + 1;
-        if (stops_[i].isLookedAt) LookAlong(stops_[i - 1], stops_[i], look);
+    std::vector<char> needsDetour(stops_.size());
+    krShankDetours detours(
+        owner_.tool_,
+        {.taper = taper_, .spacing = kSpacing * toolRadius_, .fastestTurn = owner_.options_.fastestTurn},
+        collisions, cut_);
+    for (size_t first = 0, end = 0; first < contours.size(); first = end) {
+      while (end < contours.size() && GetTime(end) < GetTime(first) + kBatch) ++end;
+      ForEachStretch(GetTime(first), GetTime(end), progress, [&](size_t from, size_t to) {
+        Look look = MakeLook(0);
+        look.asksForNarrow = true;
+        for (size_t i = std::max<size_t>(from, 1); i < to; ++i) {
+          look.isAnythingMet = isAnythingMet;
+          look.isNarrowMet = false;
+          LookAt(i, look);
+          if (look.isAnythingMet) isAnythingMet = true;
+          needsDetour[i] = look.isNarrowMet;
+        }
+      });
+      for (size_t number = first; number < end; ++number) {
+        const size_t begin = GetTime(number), last = GetTime(number + 1);
+        if (std::find(&needsDetour[begin], &needsDetour[last], true) == &needsDetour[last]) continue;
+        Look look = MakeLook(0);
+        look.detours = &detours;
+        detours.Begin(*contours[number]);
+        for (size_t i = begin; i < last; ++i) {
+          if (needsDetour[i]) LookAt(i, look);
+        }
+        detours.End();
+      }
+    }
+    return isAnythingMet;
+  }
+
+  // Only what reaches so much deeper than the rings counts, in radii of the tool.
+  bool IsAnythingMet(double deeper, interact::krUpdateHandlerExecutant& progress) const {
+    std::atomic<bool> isAnythingMet = false;
+    ForEachStretch(0, stops_.size(), progress, [&](size_t from, size_t to) {
+      Look look = MakeLook(deeper);
+      for (size_t i = std::max<size_t>(from, 1); i < to && !isAnythingMet; ++i) {
+        if (stops_[i].isLookedAt) LookAt(i, look);
         if (look.isAnythingMet) isAnythingMet = true;
       }
-      hits[static_cast<size_t>(number)] = std::move(look.hits);
     });
-    std::vector<krShankHit> all;
-    for (const auto& some : hits) all.insert(all.end(), some.begin(), some.end());
-    return {isAnythingMet, std::move(all)};
+    return isAnythingMet;
   }
 
   // Of the first stop on that contour or a later one.
@@ -138,16 +158,12 @@ class krBodyInStock::Search {
   // Before this time nothing is met that is to be avoided.
   size_t FindFirstHit(interact::krUpdateHandlerExecutant& progress) const {
     std::atomic<size_t> first = stops_.size();
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(stops_.size() / kStretch + 1),
-                        [&](int32_t number) {
-                          progress.CheckAbort();
-                          const size_t begin = static_cast<size_t>(number) * kStretch,
-                                       end = std::min(begin + kStretch, first.load());
-                          const size_t hit = FindHit(begin, end);
-                          size_t known = first;
-                          while (hit < std::min(end, known) && !first.compare_exchange_weak(known, hit))
-                            continue;
-                        });
+    ForEachStretch(0, stops_.size(), progress, [&](size_t begin, size_t end) {
+      end = std::min(end, first.load());
+      const size_t hit = FindHit(begin, end);
+      size_t known = first;
+      while (hit < std::min(end, known) && !first.compare_exchange_weak(known, hit)) continue;
+    });
     return first;
   }
 
@@ -168,7 +184,7 @@ class krBodyInStock::Search {
     size_t hit = FindHit(begin, end);
     if (hit == end) return {{0, count, begin}};
     std::vector<Piece> pieces;
-    Look look = MakeLook({0});
+    Look look = MakeLook(0);
     for (size_t first = begin; first < end; hit = FindHit(std::min(first + 1, end), end)) {
       // It ends where it is well clear, and isn't worth its links if it is short.
       size_t last = std::max(hit, first + 1) - 1;
@@ -199,32 +215,41 @@ class krBodyInStock::Search {
     const krSweptVolume own = MakeVolume(stops);
     Look look = MakeLook(kAvoided);
     look.time = time;
-    look.own = &own;
+    look.other = &own;
     for (size_t i = 1; i < stops.size() && !look.isAnythingMet; ++i) {
-      look.ownTime = i + 1;
+      look.otherTime = i + 1;
       LookAlong(stops[i - 1], stops[i], look);
     }
     return look.isAnythingMet;
   }
 
  private:
-  static constexpr size_t kStretch = 512;  // stops that a thread takes at once
-  static constexpr Question kAvoided{kAvoidedDepth - kDepth, false};
+  static constexpr size_t kStretch = 256;                     // stops that a thread takes at once
+  static constexpr double kAvoided = kAvoidedDepth - kDepth;  // deeper than the rings
 
   struct Stop : Place {
     size_t contour, point;
     bool isLookedAt;
   };
-  using Nearby = std::vector<const Place*>;  // that took the points of a ring at the last stop
+  // What took a point of a ring at the last stop.
+  struct Takers {
+    krSweptVolume::Taker ofJob{}, ofOther{};
+  };
   struct Look {
-    Question question;
-    size_t time = 0;                     // the job's stops before it have cut
-    const krSweptVolume* own = nullptr;  // and those of a way that isn't part of the job
-    size_t ownTime = 0;
-    const Place* ownNearby = nullptr;
-    bool isAnythingMet = false;
-    std::vector<krShankHit> hits{};
-    std::vector<Nearby> nearby{};
+    double deeper;                         // only what reaches so much deeper than the rings, in radii
+    size_t time = 0;                       // the job's stops before it have cut
+    const krSweptVolume* other = nullptr;  // and those of ways that aren't part of the job
+    size_t otherTime = SIZE_MAX;
+    bool asksForNarrow = false;         // whether the flutes could cut anything of it
+    krShankDetours* detours = nullptr;  // that are to be made for it
+    bool isAnythingMet = false, isNarrowMet = false;
+    std::vector<std::vector<Takers>> takers{};
+    std::vector<Takers> takersAllRound[2]{};
+
+    bool IsDone(const Ring& ring) const {
+      if (detours) return ring.isWide;
+      return isAnythingMet && (ring.isWide || isNarrowMet || !asksForNarrow);
+    }
   };
 
   std::vector<Stop> FindStops(const CContour& contour, size_t number, bool isLookedAt) const {
@@ -247,10 +272,22 @@ class krBodyInStock::Search {
     return {owner_.tool_, owner_.tool_.GetFluteLength(), std::move(places)};
   }
 
-  Look MakeLook(const Question& question) const {
-    Look look{question};
-    for (const Ring& ring : rings_) look.nearby.emplace_back(ring.points.size());
+  Look MakeLook(double deeper) const {
+    Look look{deeper};
+    for (const Ring& ring : rings_) look.takers.emplace_back(ring.points.size());
     return look;
+  }
+
+  // Calls look(first, end) for parts of these stops, from several threads.
+  template <class LookAtStops>
+  void ForEachStretch(size_t begin, size_t end, interact::krUpdateHandlerExecutant& progress,
+                      const LookAtStops& look) const {
+    const auto count = static_cast<int32_t>((end - begin + kStretch - 1) / kStretch);
+    misc::krParallelFor({.chunkSize = 1}, 0, count, [&](int32_t number) {
+      progress.CheckAbort();
+      const size_t first = begin + static_cast<size_t>(number) * kStretch;
+      look(first, std::min(first + kStretch, end));
+    });
   }
 
   // The first of these stops at which something is met that is to be avoided, or their end.
@@ -271,17 +308,20 @@ class krBodyInStock::Search {
   // For a tool that begins here, in a hole of that radius.
   bool IsClearAllRound(size_t time, double hole, Look& look) const {
     const Stop& stop = stops_[time];
-    const Point side = cadcam::GetPerpendicular(stop.axis), ahead = side.Cross(stop.axis);
+    const Point aside = cadcam::GetPerpendicular(stop.axis), ahead = aside.Cross(stop.axis);
     look.time = time + 1;
     for (size_t i = 0; i < rings_.size(); ++i) {
       const Point center = stop.tip + stop.axis * rings_[i].height;
-      if (rings_[i].radius < hole + look.question.deeper * toolRadius_ ||
+      if (rings_[i].radius < hole + look.deeper * toolRadius_ ||
           owner_.GetDistance(center) > rings_[i].radius)
         continue;
-      for (size_t k = 0; k < rings_[i].points.size(); ++k) {
-        const Point out = ahead * rings_[i].points[k].x + side * rings_[i].points[k].y;
-        for (const Point& p : {center + out, center - out}) {
-          if (IsHit(p, center, stop.axis, look.nearby[i][k], look)) return false;
+      // What took a point of one ring mostly takes the one above.
+      for (int side = 0; side < 2; ++side) {
+        std::vector<Takers>& takers = look.takersAllRound[side];
+        takers.resize(std::max(takers.size(), rings_[i].points.size()));
+        for (size_t k = 0; k < rings_[i].points.size(); ++k) {
+          const Point out = ahead * rings_[i].points[k].x + aside * rings_[i].points[k].y;
+          if (IsHit(side > 0 ? center - out : center + out, center, stop.axis, takers[k], look)) return false;
         }
       }
     }
@@ -295,36 +335,42 @@ class krBodyInStock::Search {
     return number - std::floor(number);
   }
 
+  // On its way to that stop of the job.
+  void LookAt(size_t number, Look& look) const {
+    look.time = number + 1;
+    LookAlong(stops_[number - 1], stops_[number], look);
+  }
+
   void LookAlong(const Stop& before, const Stop& stop, Look& look) const {
     const double share = Scatter(stop, std::numbers::phi);
     double clearHeight = 0, clearRadius = 0;  // of a ball on the axis that has nothing of the blank in it
     for (size_t i = 0; i < rings_.size(); ++i) {
       const Ring& ring = rings_[i];
-      if (!look.question.IsListed(ring) && look.isAnythingMet) continue;
+      if (look.IsDone(ring)) continue;
       const double height = ring.height + ring.slack * share, above = height - clearHeight;
       if (above * above + ring.radius * ring.radius < clearRadius * clearRadius) continue;
       clearHeight = height;
       clearRadius = owner_.GetDistance(stop.tip + stop.axis * height);
-      if (clearRadius <= ring.radius) LookRound(ring, height, before, stop, look.nearby[i], look);
+      if (clearRadius <= ring.radius) LookRound(i, height, before, stop, look);
     }
   }
 
-  bool IsStanding(const Point& p, const Place*& nearby, Look& look) const {
+  bool IsStanding(const Point& p, Takers& takers, Look& look) const {
     const auto& wasCutBefore = owner_.options_.wasCutBefore;
-    return owner_.blank_.IsInside(p) && !cut_.Contains(p, look.time, nearby) &&
-           !(look.own && look.own->Contains(p, look.ownTime, look.ownNearby)) &&
+    return owner_.blank_.IsInside(p) && !cut_.Contains(p, look.time, takers.ofJob) &&
+           !(look.other && look.other->Contains(p, look.otherTime, takers.ofOther)) &&
            !(wasCutBefore && wasCutBefore(p));
   }
 
   // Of a point on the ring round that centre.
-  bool IsHit(const Point& p, const Point& center, const Point& axis, const Place*& nearby, Look& look) const {
-    const double deeper = look.question.deeper * toolRadius_;
-    return IsStanding(p, nearby, look) &&
-           (deeper <= 0 || IsStanding(p + ((center - p).Normalized() + axis) * deeper, nearby, look));
+  bool IsHit(const Point& p, const Point& center, const Point& axis, Takers& takers, Look& look) const {
+    const double deeper = look.deeper * toolRadius_;
+    return IsStanding(p, takers, look) &&
+           (deeper <= 0 || IsStanding(p + ((center - p).Normalized() + axis) * deeper, takers, look));
   }
 
-  void LookRound(const Ring& ring, double height, const Stop& before, const Stop& stop, Nearby& nearby,
-                 Look& look) const {
+  void LookRound(size_t number, double height, const Stop& before, const Stop& stop, Look& look) const {
+    const Ring& ring = rings_[number];
     const Point center = stop.tip + stop.axis * height;
     const Point move = before.GetMoveTo(stop, height), across = stop.axis.Cross(move);
     const bool isAlongAxis = across.Length() < 1e-4 * toolRadius_;
@@ -333,21 +379,32 @@ class krBodyInStock::Search {
     const double turn = (Scatter(stop, std::numbers::sqrt2) - 0.5) * ring.spacing / ring.radius;
     const Point side = straight * std::cos(turn) + straight.Cross(stop.axis) * std::sin(turn);
     const Point ahead = side.Cross(stop.axis);
+    std::vector<Takers>& takers = look.takers[number];
+    const std::vector<Takers>& takersBelow = look.takers[std::max<size_t>(number, 1) - 1];
     for (size_t i = 0; i < ring.points.size(); ++i) {
       const Point p = center + ahead * ring.points[i].x + side * ring.points[i].y;
-      if (const double distance = owner_.GetDistance(p); distance > 0) {
+      // Flutes are mostly longer than rings lie apart, and wider than their points.
+      if (i < takersBelow.size() && cut_.IsTakenBy(takersBelow[i].ofJob, p, look.time)) {
+        takers[i].ofJob = takersBelow[i].ofJob;
+      } else if (i > 0 && cut_.IsTakenBy(takers[i - 1].ofJob, p, look.time)) {
+        takers[i].ofJob = takers[i - 1].ofJob;
+      } else if (const double distance = owner_.GetDistance(p); distance > 0) {
         i += static_cast<size_t>(distance / ring.spacing);
-      } else if (IsHit(p, center, stop.axis, nearby[i], look)) {
+      } else if (IsHit(p, center, stop.axis, takers[i], look)) {
         look.isAnythingMet = true;
-        if (look.question.IsListed(ring))
-          look.hits.push_back({p, (p - center) / ring.radius, height, stop.contour, stop.point});
+        look.isNarrowMet |= !ring.isWide;
+        if (!look.detours) return;
+        const bool isListed =
+            look.detours->Add({p, (p - center) / ring.radius, height, stop.point, look.time});
+        // Only tapered flutes go up along a side: for others one hit says all of its ring.
+        if (isListed && taper_ <= 0) return;
       }
     }
   }
 
   const krBodyInStock& owner_;
   const std::vector<Ring> rings_;
-  const double toolRadius_;
+  const double toolRadius_, taper_;
   std::vector<Stop> stops_;
   krSweptVolume cut_;
 };
@@ -373,25 +430,14 @@ double krBodyInStock::GetDistance(const Point& p) const {
 
 krBodyInStock::Ways krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
                                                   interact::krUpdateHandlerExecutant& progress) const {
-  const auto [isAnythingMet, hits] = Search(*this, cuts, Ways::All).FindHits({0, true}, progress);
-  if (!isAnythingMet) return Ways::Links;
-  krShankDetours detours(tool_,
-                         {.taper = GetTaper(tool_),
-                          .spacing = kSpacing * tool_.GetToolRadius(),
-                          .fastestTurn = options_.fastestTurn},
-                         collisions);
-  size_t number = 0;
+  std::vector<CContour*> contours;
   for (pass& cutsPass : cuts.GetPassList()) {
     for (slice& cutsSlice : cutsPass.GetSliceList()) {
-      for (const auto& contour : cutsSlice.GetContList()) {
-        const auto own = std::ranges::equal_range(hits, number++, {}, &krShankHit::contour);
-        if (own.empty()) continue;
-        progress.CheckAbort();
-        detours.Add({own.begin(), own.end()}, *contour);
-      }
+      for (const auto& contour : cutsSlice.GetContList()) contours.push_back(contour.Get());
     }
   }
-  return Ways::All;
+  const bool isAnythingMet = Search(*this, cuts, Ways::All).MakeDetours(contours, collisions, progress);
+  return isAnythingMet ? Ways::All : Ways::Links;
 }
 
 krBodyInStock::ClearCuts krBodyInStock::LeaveOutHits(TPCuts& cuts,
@@ -431,5 +477,5 @@ krBodyInStock::ClearCuts krBodyInStock::LeaveOutHits(TPCuts& cuts,
 
 bool krBodyInStock::Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress,
                            Ways ways) const {
-  return Search(*this, cuts, ways).FindHits({kToldDepth - kDepth}, progress).isAnythingMet;
+  return Search(*this, cuts, ways).IsAnythingMet(kToldDepth - kDepth, progress);
 }

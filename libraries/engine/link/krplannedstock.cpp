@@ -38,7 +38,8 @@ std::vector<krPlannedStock::Place> krPlannedStock::FindPlaces(const TPCuts& cuts
   });
 }
 
-bool krPlannedStock::IsStanding(const Point& p, const krSweptVolume& cut, const Place*& nearby) const {
+bool krPlannedStock::IsStanding(const Point& p, const krSweptVolume& cut,
+                                krSweptVolume::Taker& nearby) const {
   return !cut.Contains(p, SIZE_MAX, nearby) && blank_.IsInside(p) && !(wasCutBefore_ && wasCutBefore_(p));
 }
 
@@ -49,7 +50,7 @@ bool krPlannedStock::IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecu
   const double radius = tool_.GetToolRadius();
   const krSweptVolume cut(tool_, tool_.GetFluteLength(), FindPlaces(cuts));
   const auto points = FindPointsInTip(tool_, kDeepestRidge * radius);
-  const auto isLeft = [&](const Place& place, const Place*& nearby) {
+  const auto isLeft = [&](const Place& place, krSweptVolume::Taker& nearby) {
     const Point side = cadcam::GetPerpendicular(place.axis), other = place.axis.Cross(side);
     return std::ranges::any_of(points, [&](const cadcam::krTPoint2d<double>& point) {
       for (int i = 0; i < (point.x > 0 ? kSides : 1); ++i) {
@@ -65,7 +66,7 @@ bool krPlannedStock::IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecu
                       [&](int32_t number) {
                         progress.CheckAbort();
                         const size_t first = static_cast<size_t>(number) * kStretch;
-                        const Place* nearby = nullptr;
+                        krSweptVolume::Taker nearby;
                         for (size_t i = first; i < std::min(first + kStretch, left.size()); ++i)
                           left[i] = isLeft(planned_[i], nearby);
                       });
@@ -86,7 +87,7 @@ double krPlannedStock::MeasureLeft(const std::vector<Sample>& samples, const TPC
   misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(left.size()), [&](int32_t number) {
     progress.CheckAbort();
     const size_t first = static_cast<size_t>(number) * kStretch;
-    const Place* nearby = nullptr;
+    krSweptVolume::Taker nearby;
     for (size_t i = first; i < std::min(first + kStretch, samples.size()); ++i) {
       const auto& [point, volume] = samples[i];
       if (IsStanding(point, cut, nearby) && hasRoom(point)) left[static_cast<size_t>(number)] += volume;

@@ -36,7 +36,7 @@ class krPlannedStock {
   using Place = krSweptVolume::Place;
   std::vector<Place> FindPlaces(const TPCuts& cuts) const;
   // Whether neither these cuts nor others before have taken it. See krSweptVolume::Contains.
-  bool IsStanding(const Point& p, const krSweptVolume& cut, const Place*& nearby) const;
+  bool IsStanding(const Point& p, const krSweptVolume& cut, krSweptVolume::Taker& nearby) const;
 
   krTurnedBlank blank_;
   krToolOutline tool_;

@@ -2,59 +2,49 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ranges>
 
-void krShankDetours::Add(std::span<const krShankHit> hits, CContour& contour) {
-  const Points& points = contour.points;
-  Points all;
-  size_t copied = 0;
-  for (auto hit = hits.begin(); hit != hits.end();) {
-    if (IsCut(*hit)) {
-      ++hit;
-      continue;
-    }
-    std::vector<Stretch> parts;
-    const krShankHit* listed = nullptr;
-    for (size_t last = 0; hit != hits.end(); ++hit) {
-      // Only tapered flutes go up along a side: for others one hit says all of its ring.
-      if (options_.taper <= 0 && listed && listed->point == hit->point && listed->height == hit->height)
-        continue;
-      if (IsCut(*hit)) continue;
-      listed = &*hit;
-      Stretch next = FindStretch(points, *hit);
-      if (!parts.empty() && next.first > last) break;
-      if (next.first < copied) next.first = copied - 1;  // it begins where the tool is
-      last = std::max(last, next.last);
-      parts.push_back(next);
-    }
-    std::ranges::stable_sort(parts, {}, &Stretch::first);
-    const size_t first = parts.front().first;
-    CContour detour;
-    AddPoint(points[first], 0, {}, detour);
-    GoAndReturn(points, parts, tool_.GetFluteLength(), detour);
-    AddPoint(points[first], 0, {}, detour);
-    if (collisions_.IsCollide(detour)) continue;
-    for (; copied <= first; ++copied) all.push_back(points[copied]);
-    all.insert(all.end(), detour.points.begin() + 1, detour.points.end());
-    cut_.emplace_back(
-        tool_, tool_.GetFluteLength(),
-        krSweptVolume::FindPlaces(detour.points, tool_.GetToolRadius(), tool_.GetFluteLength()));
-  }
-  all.insert(all.end(), points.begin() + static_cast<std::ptrdiff_t>(copied), points.end());
-  contour.points = std::move(all);
+void krShankDetours::Begin(CContour& contour) {
+  contour_ = &contour;
+  all_.clear();
+  copied_ = 0;
 }
 
-bool krShankDetours::IsCut(const krShankHit& hit) {
-  // What is met side by side was mostly cut on the same detour.
-  if (lastCut_ && lastCut_->Contains(hit.stock, SIZE_MAX, nearby_)) return true;
-  for (const krSweptVolume& cut : cut_ | std::views::reverse) {
-    const Place* nearby = nullptr;
-    if (!cut.Contains(hit.stock, SIZE_MAX, nearby)) continue;
-    lastCut_ = &cut;
-    nearby_ = nearby;
-    return true;
+bool krShankDetours::Add(const krShankHit& hit) {
+  Stretch next = FindStretch(contour_->points, hit);
+  if (!parts_.empty() && next.first > last_) {
+    MakeDetour();
+    krSweptVolume::Taker nearby;
+    if (cut_.Contains(hit.stock, hit.time, nearby)) return false;
   }
-  return false;
+  if (next.first < copied_) next.first = copied_ - 1;  // it begins where the tool is
+  last_ = parts_.empty() ? next.last : std::max(last_, next.last);
+  parts_.push_back(next);
+  return true;
+}
+
+void krShankDetours::End() {
+  if (!parts_.empty()) MakeDetour();
+  if (copied_ == 0) return;
+  const Points& points = contour_->points;
+  all_.insert(all_.end(), points.begin() + static_cast<std::ptrdiff_t>(copied_), points.end());
+  contour_->points = std::move(all_);
+}
+
+void krShankDetours::MakeDetour() {
+  const Points& points = contour_->points;
+  std::ranges::stable_sort(parts_, {}, &Stretch::first);
+  const size_t first = parts_.front().first;
+  CContour detour;
+  AddPoint(points[first], 0, {}, detour);
+  GoAndReturn(points, parts_, tool_.GetFluteLength(), detour);
+  AddPoint(points[first], 0, {}, detour);
+  parts_.clear();
+  if (collisions_.IsCollide(detour)) return;
+  for (; copied_ <= first; ++copied_) all_.push_back(points[copied_]);
+  all_.insert(all_.end(), detour.points.begin() + 1, detour.points.end());
+  auto places = krSweptVolume::FindPlaces(detour.points, tool_.GetToolRadius(), tool_.GetFluteLength());
+  for (krSweptVolume::Place& place : places) place.time = 0;
+  cut_.Add(places);
 }
 
 krShankDetours::Stretch krShankDetours::FindStretch(const Points& points, const krShankHit& hit) const {

@@ -1,7 +1,6 @@
 // Detours on which a tool cuts ahead with its flutes where its shank is to pass.
 #pragma once
 
-#include <deque>
 #include <span>
 #include <vector>
 
@@ -12,7 +11,8 @@
 struct krShankHit {
   CIntersectionPoint::Point stock, side;  // and the direction to it from the tool's axis
   double height;                          // on the tool
-  size_t contour, point;                  // the tool is on its way to that
+  size_t point;                           // of the contour; the tool is on its way to that
+  size_t time;                            // what the job's volume had taken before doesn't stand
 };
 
 // What one detour has cut needs no other.
@@ -23,12 +23,18 @@ class krShankDetours {
     double spacing = 0;          // between the points that were looked at
     double fastestTurn = 1e308;  // in radians for each unit of the way
   };
-  // Tool and collisions must outlive the detours.
-  krShankDetours(const krToolOutline& tool, const Options& options, krLinkCollisionUtils& collisions)
-      : tool_(tool), options_(options), collisions_(collisions) {}
+  // Tool, collisions and the volume must outlive the detours. What the flutes pass through on these is added
+  // to the volume, as from the beginning.
+  krShankDetours(const krToolOutline& tool, const Options& options, krLinkCollisionUtils& collisions,
+                 krSweptVolume& cut)
+      : tool_(tool), options_(options), collisions_(collisions), cut_(cut) {}
 
-  // The hits are those of this contour.
-  void Add(std::span<const krShankHit> hits, CContour& contour);
+  // Of a tool that follows the contour. Hits come in the order in which it meets them, and none that
+  // was cut before.
+  void Begin(CContour& contour);
+  // Returns false where a detour that was made only now has cut it.
+  bool Add(const krShankHit& hit);
+  void End();
 
  private:
   using Place = krSweptVolume::Place;
@@ -40,7 +46,8 @@ class krShankDetours {
     Point side;
   };
 
-  bool IsCut(const krShankHit& hit);
+  // For the parts that overlap.
+  void MakeDetour();
   // With what may stand between the points that were looked at.
   Stretch FindStretch(const Points& points, const krShankHit& hit) const;
   // For these points and those between, none below the least. A tool that turns has a place on its axis that
@@ -57,7 +64,10 @@ class krShankDetours {
   const krToolOutline& tool_;
   const Options options_;
   krLinkCollisionUtils& collisions_;
-  std::deque<krSweptVolume> cut_;           // which stay where they are
-  const krSweptVolume* lastCut_ = nullptr;  // that had taken what was met
-  const Place* nearby_ = nullptr;           // of its places
+  krSweptVolume& cut_;
+  CContour* contour_ = nullptr;
+  Points all_;                  // of the contour with its detours so far
+  size_t copied_ = 0;           // of its own points
+  std::vector<Stretch> parts_;  // that wait for their detour
+  size_t last_ = 0;             // of their points
 };

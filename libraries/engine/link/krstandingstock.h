@@ -56,7 +56,7 @@ class krStandingStock {
     int rings = kRings;  // round the tool's corner
     double turn = 0;  // of them, in steps between their points: ridges along the way would pass between them
     // By which the last points above and in the flutes are gone: each side of the tool has its own cuts.
-    const Place* last[2][kSides]{};
+    krSweptVolume::Taker last[2][kSides]{};
     int side = 0;  // of the point that is looked at
   };
   bool IsStanding(const Point& p, bool isInFlutes, Look& look) const;

@@ -45,32 +45,51 @@ std::vector<krSweptVolume::Place> krSweptVolume::FindPlaces(std::span<const CInt
 
 krSweptVolume::krSweptVolume(const krToolOutline& tool, double length, std::vector<Place> places)
     : tool_(tool), length_(length), widest_(tool.GetWidestRadius(length)), places_(std::move(places)) {
-  constexpr size_t kLongestRun = 8;
   for (size_t i = 0; i <= kHeights; ++i)
     widestUpTo_.push_back(
         tool.GetWidestRadius(length * std::min(1.0, static_cast<double>(i + 1) / kHeights)));
+  if (!places_.empty()) trees_.push_back(MakeTree(0, places_.size()));
+}
+
+// Trees of like size become one, so that there are few and each place is sorted a few times only.
+void krSweptVolume::Add(std::span<const Place> places) {
+  if (places.empty()) return;
+  size_t first = places_.size();
+  places_.insert(places_.end(), places.begin(), places.end());
+  while (!trees_.empty() && trees_.back().end - trees_.back().first <= 2 * (places_.size() - first)) {
+    first = trees_.back().first;
+    trees_.pop_back();
+  }
+  trees_.push_back(MakeTree(first, places_.size()));
+}
+
+krSweptVolume::Tree krSweptVolume::MakeTree(size_t first, size_t end) {
+  constexpr size_t kLarge = 4096, kCells = 1 << 18;
+  if (end > kLarge && !memory_) memory_ = std::make_shared<Memory>(kCells);
+  constexpr size_t kLongestRun = 8;
   const auto getReach = [&](double along) { return widest_ * std::sqrt(std::max(0.0, 1 - along * along)); };
   std::vector<Bundle> runs, run;
-  for (size_t i = 0; i < places_.size(); ++i) {
+  for (size_t i = first; i < end; ++i) {
     const Place& place = places_[i];
     run.push_back({.tip = place.tip, .axis = place.axis, .time = place.time});
     const Point reach(getReach(place.axis.x), getReach(place.axis.y), getReach(place.axis.z));
-    for (const Point& end : {place.tip, place.tip + place.axis * length}) {
-      run.back().box.Extend(end - reach);
-      run.back().box.Extend(end + reach);
+    for (const Point& tip : {place.tip, place.tip + place.axis * length_}) {
+      run.back().box.Extend(tip - reach);
+      run.back().box.Extend(tip + reach);
     }
-    if (i + 1 < places_.size() && run.size() < kLongestRun &&
-        Distance(place.tip, places_[i + 1].tip) <= tool.GetToolRadius())
+    if (i + 1 < end && run.size() < kLongestRun &&
+        Distance(place.tip, places_[i + 1].tip) <= tool_.GetToolRadius())
       continue;
     runs.push_back(Enclose(run));
     runs.back().first = i + 1 - run.size();
     runs.back().end = i + 1;
     run.clear();
   }
-  if (runs.empty()) return;
-  bundles_.reserve(2 * runs.size());
-  bundles_.emplace_back();
-  AddHalves(0, runs);
+  Tree tree{first, end};
+  tree.bundles.reserve(2 * runs.size());
+  tree.bundles.emplace_back();
+  AddHalves(tree.bundles, 0, runs);
+  return tree;
 }
 
 krSweptVolume::Bundle krSweptVolume::Enclose(std::span<const Bundle> parts) const {
@@ -93,9 +112,9 @@ krSweptVolume::Bundle krSweptVolume::Enclose(std::span<const Bundle> parts) cons
 }
 
 // Parted where either end of the tool lies farthest apart.
-void krSweptVolume::AddHalves(size_t number, std::span<Bundle> runs) {
+void krSweptVolume::AddHalves(std::vector<Bundle>& bundles, size_t number, std::span<Bundle> runs) const {
   if (runs.size() == 1) {
-    bundles_[number] = runs[0];
+    bundles[number] = runs[0];
     return;
   }
   cadcam::kr3dBoundingBox<double> tips, tops;
@@ -108,15 +127,15 @@ void krSweptVolume::AddHalves(size_t number, std::span<Bundle> runs) {
   const auto widest = static_cast<int>(std::ranges::max_element(sizes) - sizes.begin());
   const double height = widest < 3 ? 0 : length_;
   const auto coordinate = std::array{&Point::x, &Point::y, &Point::z}[widest % 3];
-  const size_t middle = runs.size() / 2, halves = bundles_.size();
+  const size_t middle = runs.size() / 2, halves = bundles.size();
   std::ranges::nth_element(
       runs, runs.begin() + static_cast<std::ptrdiff_t>(middle), {},
       [&](const Bundle& run) { return run.tip.*coordinate + run.axis.*coordinate * height; });
-  bundles_[number] = Enclose(runs);
-  bundles_[number].halves = halves;
-  bundles_.resize(halves + 2);
-  AddHalves(halves, runs.first(middle));
-  AddHalves(halves + 1, runs.subspan(middle));
+  bundles[number] = Enclose(runs);
+  bundles[number].halves = halves;
+  bundles.resize(halves + 2);
+  AddHalves(bundles, halves, runs.first(middle));
+  AddHalves(bundles, halves + 1, runs.subspan(middle));
 }
 
 inline double krSweptVolume::GetDistance(const Bundle& bundle, const Point& p, size_t time) const {
@@ -139,36 +158,68 @@ inline double krSweptVolume::GetDistance(const Bundle& bundle, const Point& p, s
   return aside - getRadius(nearest) + std::abs(height - nearest);
 }
 
-bool krSweptVolume::Contains(const Point& p, size_t time, const Place*& nearby) const {
-  const auto takes = [&](const Place& place) {
-    const Point way = p - place.tip;
-    const double height = way.Dot(place.axis), square = (way - place.axis * height).SquaredLength();
-    if (height > length_ || square > widest_ * widest_ || place.time >= time) return false;
-    const double radius = tool_.GetRadius(height);
-    if (radius < 0 || square > radius * radius) return false;
-    nearby = &place;
-    return true;
-  };
+bool krSweptVolume::IsTakenAt(const Place& place, const Point& p, size_t time) const {
+  const Point way = p - place.tip;
+  const double height = way.Dot(place.axis), square = (way - place.axis * height).SquaredLength();
+  if (height > length_ || square > widest_ * widest_ || place.time >= time) return false;
+  const double radius = tool_.GetRadius(height);
+  return radius >= 0 && square <= radius * radius;
+}
+
+bool krSweptVolume::Contains(const Point& p, size_t time, Taker& nearby) const {
   // The tool has mostly gone on a little beside an earlier cut, one way or the other.
-  if (nearby) {
-    const auto at = nearby - places_.data();
-    for (const int step : {0, 1, -1, 2, -2, 4, -4}) {
-      if (at + step >= 0 && at + step < std::ssize(places_) && takes(places_.data()[at + step])) return true;
+  if (nearby.place < places_.size()) {
+    for (const int step : {0, 1, -1, 2, -2, 4, -4, 7, -7, 11, -11}) {
+      const size_t place = nearby.place + static_cast<size_t>(step);  // far too large below 0
+      if (place >= places_.size() || !IsTakenAt(places_[place], p, time)) continue;
+      nearby.place = place;
+      return true;
     }
   }
-  if (bundles_.empty() || bundles_[0].box.GetSquaredDistance(p) > 0) return false;
+  std::atomic<uint32_t>* const known = memory_ ? &Recall(p) : nullptr;
+  if (known) {
+    const Taker taker{known->load(std::memory_order_relaxed)};
+    if (IsTakenBy(taker, p, time)) {
+      nearby = taker;
+      return true;
+    }
+  }
+  for (const Tree& tree : trees_) {
+    const size_t place = FindPlace(tree, p, time);
+    if (place == SIZE_MAX) continue;
+    nearby.place = place;
+    if (known) known->store(static_cast<uint32_t>(place), std::memory_order_relaxed);
+    return true;
+  }
+  return false;
+}
+
+std::atomic<uint32_t>& krSweptVolume::Recall(const Point& p) const {
+  const auto getCell = [&](double coordinate) {
+    return static_cast<uint64_t>(static_cast<int64_t>(std::floor(2 * coordinate / tool_.GetToolRadius())));
+  };
+  // Cells may share a memory: it only saves time.
+  const uint64_t number = getCell(p.x) * 73856093 ^ getCell(p.y) * 19349663 ^ getCell(p.z) * 83492791;
+  return (*memory_)[number % memory_->size()];
+}
+
+size_t krSweptVolume::FindPlace(const Tree& tree, const Point& p, size_t time) const {
+  const std::vector<Bundle>& bundles = tree.bundles;
+  if (bundles[0].box.GetSquaredDistance(p) > 0) return SIZE_MAX;
   std::array<size_t, 64> open;  // the nearest last; one waits on each level at most
   size_t count = 0;
   open[count++] = 0;
   while (count > 0) {
-    const Bundle& bundle = bundles_[open[--count]];
-    if (std::any_of(places_.data() + bundle.first, places_.data() + bundle.end, takes)) return true;
+    const Bundle& bundle = bundles[open[--count]];
+    for (size_t i = bundle.first; i < bundle.end; ++i) {
+      if (IsTakenAt(places_[i], p, time)) return i;
+    }
     if (bundle.halves == 0) continue;
-    const auto getHalf = [&](size_t half) { return std::pair(GetDistance(bundles_[half], p, time), half); };
+    const auto getHalf = [&](size_t half) { return std::pair(GetDistance(bundles[half], p, time), half); };
     const auto first = getHalf(bundle.halves), second = getHalf(bundle.halves + 1);
     for (const auto& [distance, half] : {std::max(first, second), std::min(first, second)}) {
       if (distance != kOutside) open[count++] = half;
     }
   }
-  return false;
+  return SIZE_MAX;
 }

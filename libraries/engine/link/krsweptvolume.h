@@ -1,6 +1,8 @@
 // The room that the lower end of a tool has passed through, at any time of a job.
 #pragma once
 
+#include <atomic>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -29,12 +31,21 @@ class krSweptVolume {
                                        double length);
 
   krSweptVolume() = default;
-  // Time never falls from one place to the next.
-  krSweptVolume(const krToolOutline& tool, double length, std::vector<Place> places);
+  krSweptVolume(const krToolOutline& tool, double length, std::vector<Place> places = {});
+  // Costs little more for each place than to hand in all at once.
+  void Add(std::span<const Place> places);
 
-  // Whether the tool has been at the point before that time. The place of this volume that took a point
-  // nearby, if there is one, mostly takes this one, too; else it is replaced.
-  bool Contains(const Point& p, size_t time, const Place*& nearby) const;
+  // The place that took the last point that was asked for.
+  struct Taker {
+    size_t place = SIZE_MAX;
+  };
+  // Whether the tool has been at the point before that time. What took a point nearby mostly takes this one,
+  // too; else it is replaced.
+  bool Contains(const Point& p, size_t time, Taker& nearby) const;
+  // Asks that place only.
+  bool IsTakenBy(Taker taker, const Point& p, size_t time) const {
+    return taker.place < places_.size() && IsTakenAt(places_[taker.place], p, time);
+  }
   // The tool never gets to the place with this number.
   void LeaveOut(size_t place) { places_[place].time = SIZE_MAX; }
 
@@ -49,15 +60,28 @@ class krSweptVolume {
     size_t first = 0, end = 0;            // of places that follow each other, or
     size_t halves = 0;                    // the first of two bundles
   };
+  // Of places that were added one after the other.
+  struct Tree {
+    size_t first, end;
+    std::vector<Bundle> bundles{};  // the first one holds all
+  };
   Bundle Enclose(std::span<const Bundle> parts) const;
-  void AddHalves(size_t number, std::span<Bundle> runs);
+  void AddHalves(std::vector<Bundle>& bundles, size_t number, std::span<Bundle> runs) const;
+  Tree MakeTree(size_t first, size_t end);
   // Roughly how far the point lies outside the tool in its middle. Infinite where none of the places takes
   // it.
   double GetDistance(const Bundle& bundle, const Point& p, size_t time) const;
+  bool IsTakenAt(const Place& place, const Point& p, size_t time) const;
+  // SIZE_MAX if none of the tree takes it.
+  size_t FindPlace(const Tree& tree, const Point& p, size_t time) const;
 
   krToolOutline tool_;
   double length_ = 0, widest_ = 0;
   std::vector<Place> places_;
   std::vector<double> widestUpTo_;  // by even parts of the length
-  std::vector<Bundle> bundles_;     // the first one holds all
+  // By where a point lies, the place that took the last one there. It mostly takes others, too.
+  using Memory = std::vector<std::atomic<uint32_t>>;
+  std::atomic<uint32_t>& Recall(const Point& p) const;
+  std::shared_ptr<Memory> memory_;  // of large volumes
+  std::vector<Tree> trees_;         // each is larger than the next one
 };

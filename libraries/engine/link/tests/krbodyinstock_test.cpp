@@ -221,6 +221,20 @@ TEST(krBodyInStock, WhatOneDetourHasCutNeedsNoOther) {
   EXPECT_EQ(job.contours.back()->points.size(), count);
 }
 
+// Bars have a lot above their wheel: it is looked at until it is cut, not for each of the cuts below.
+TEST(krBodyInStock, TheTimeGrowsWithWhatStandsInTheWay) {
+  const auto countPoints = [](size_t cuts) {
+    std::atomic<size_t> standing = 0;
+    Job job(std::vector(cuts, Cut{40}));
+    const krBodyInStock check =
+        job.MakeCheck({.wasCutBefore = [&](const Point&) { return ++standing == 0; }});
+    krLinkCollisionUtils collisions(job.tool, 0.01);
+    check.CutWayForShank(job.cuts, collisions, job.progress);
+    return standing.load();
+  };
+  EXPECT_LT(countPoints(40), 3 * countPoints(1));
+}
+
 // In the bar's middle the tool leans back as it goes on, so that its axis stands still at the bar's top, or
 // above or below that.
 TEST(krBodyInStock, DetoursDontTurnOnTheSpot) {

@@ -22,7 +22,7 @@ TEST(krSweptVolume, HoldsWhatOneOfItsEarlierPlacesHolds) {
   std::vector<Place> places;
   for (size_t cut = 0; cut < 30; ++cut) {
     const double turn = 0.21 * static_cast<double>(cut);
-    for (double way = 0; way < 60; way += 1.5) {
+    for (double way = 0; way < 60; way += 0.3) {
       const Point out(std::cos(turn), std::sin(turn), 0);
       places.push_back({out * (20 + way) + Point(0, 0, std::sin(way / 9) * 8),
                         (out * (1 - way / 25) + Point(0.2, 0, 1)).Normalized(), cut});
@@ -31,7 +31,11 @@ TEST(krSweptVolume, HoldsWhatOneOfItsEarlierPlacesHolds) {
   std::mt19937 random(3);
   std::uniform_real_distribution<double> share(0, 1);
   for (const double length : {tool.GetFluteLength(), tool.GetLength()}) {
-    const krSweptVolume volume(tool, length, places);
+    krSweptVolume volume(tool, length, {places.begin(), places.begin() + 2000});
+    for (size_t first = 2000, end = 0; first < places.size(); first = end) {
+      end = std::min(places.size(), first + 1 + random() % 700);
+      volume.Add({&places[first], end - first});
+    }
     int insideCount = 0;
     for (int i = 0; i < 4000; ++i) {
       // A hair inside or outside the tool at one of the places.
@@ -47,14 +51,14 @@ TEST(krSweptVolume, HoldsWhatOneOfItsEarlierPlacesHolds) {
         return place.time < time && along <= length &&
                Distance(p, place.tip + place.axis * along) <= tool.GetRadius(along);
       });
-      const Place* nearby = nullptr;
+      krSweptVolume::Taker nearby;
       ASSERT_EQ(volume.Contains(p, time, nearby), isInside) << length << ' ' << i;
       insideCount += isInside;
     }
     EXPECT_GT(insideCount, 1000);
     EXPECT_LT(insideCount, 3500);
   }
-  const Place* nearby = nullptr;
+  krSweptVolume::Taker nearby;
   EXPECT_FALSE(krSweptVolume(tool, 10, {}).Contains({}, 1, nearby));
 }
 
