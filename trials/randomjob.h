@@ -155,10 +155,11 @@ struct RandomJob {
     mill.shank = mill.flute + shaft;
   }
 
-  // A bar that is longer than the wheel and wider, or a casting that follows its profile.
+  // A bar that is longer than the wheel and wider, or a casting that follows its profile. Wheels with clamps
+  // are cast: these stand where a bar would be.
   void HandInStock(Dice dice) {
     const double beside = dice.Get(0.5, 4), above = dice.Get(1, 15);
-    const bool isBar = dice.Is(0.5);
+    const bool isBar = dice.Is(0.5) && !clamps;
     const PlanePoint foot = Wheel::GetTip(0), top = Wheel::GetTip(90);
     const double highest = std::max(Wheel::GetHub(90).y, top.y);
     if (isBar) {
