@@ -167,8 +167,8 @@ void krLayerTool::SetUpBladeApproach() {
   if (task_.info.isAdaptivePreFinish) approach->StayOnLayer();
   const bool cutsHub = Helper::IsBlendFinish(*task_.GetParams());
   if (cutsHub) approach->CutHub(task_.GetToolRadius() + offsets.GetHubOffset());
-  // Hubs needn't be alike beside all blades: where they are cut, each way has to be found by itself.
-  if (!cutsHub) approach->SetSectorCount(geo.sectorCount);
+  // Hubs needn't be alike beside all blades: where they are cut, each way may have to be found by itself.
+  if (!cutsHub || geo.isHubAlike) approach->SetSectorCount(geo.sectorCount);
   cc::krCollOpPartsParams flutes;
   flutes.checkCuttingPart = true;
   const cc::krCollOpPartsParams tool = MakeLoweredToolBlock();

@@ -63,6 +63,7 @@ krAlikeWays::Way krAlikeWays::Get(const krBlade& blade, const std::function<Way(
     if (!way.meetsClamp) ways_[{first, number}] = {way, turn};
     return way;
   }
+  const std::vector<krToolStop>& there = found->second.way.stops;
   Way way = found->second.way;
   way.stops = TurnStops(way.stops, *layer_.positionCreator, turn - found->second.turn);
   std::atomic<bool> isFree = true;
@@ -71,7 +72,7 @@ krAlikeWays::Way krAlikeWays::Get(const krBlade& blade, const std::function<Way(
     if (!isFree) return;
     const auto at = static_cast<size_t>(i);
     const cc::krStaticPos &tool = way.stops[at].tool, &before = way.stops[at ? at - 1 : 0].tool;
-    if (!approach.IsFree(tool) || !approach.IsWayFree({before, tool})) isFree = false;
+    if (!approach.IsFree(tool, there[at].tool) || !approach.IsWayFree({before, tool})) isFree = false;
   });
   return isFree ? way : find();
 }

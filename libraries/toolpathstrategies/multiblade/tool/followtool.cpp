@@ -1,5 +1,9 @@
 #include "toolpathstrategies/multiblade/tool/followtool.h"
 
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 
@@ -17,15 +21,19 @@ class Refiner {
         keepOff_(keepOff),
         stops_(stops) {}
 
-  // Most positions of a cut lie so near to each other that those around them tell the way between them. The
-  // neighbours may be missing.
+  // Most positions of a cut lie so near to each other that those around them tell the way between them, or
+  // that the middle does. The neighbours may be missing.
   void AddBetween(const krToolStop* before, const krToolStop& from, const krToolStop& to,
                   const krToolStop* after) {
     constexpr int kMostHalvings = 8;
-    const bool isSmooth = before && after && !MayBend(*before, from, to, *after);
-    if (isSmooth && AreNear(from, to)) return;
+    constexpr double kMostBend = 32;  // in tolerances; a corner beside the middle may hide more
+    const Bend bend = before && after ? FindBend(*before, from, to, *after) : Bend{HUGE_VAL, HUGE_VAL};
+    const bool isShort = Distance(from.tool.point, to.tool.point) <= accuracy_.longestStep;
+    if (bend.corner <= accuracy_.tolerance &&
+        (AreNear(from, to) || (isShort && bend.arc <= accuracy_.tolerance)))
+      return;
     const krToolStop middle = FindStop(from, to, 0.5);
-    if (isSmooth && AreNear(from, middle) && IsOnWay(from, middle, to, 0.5)) return;
+    if (isShort && bend.corner <= kMostBend * accuracy_.tolerance && IsOnWay(from, middle, to, 0.5)) return;
     AddBetween(from, middle, to, kMostHalvings);
   }
 
@@ -67,17 +75,26 @@ class Refiner {
     return length * length <= 8 * accuracy_.longestStep * accuracy_.tolerance;
   }
 
-  // Whether a corner between two stops could lie farther beside the straight way than allowed, when the ways
-  // to it and from it go on as they do before and after.
-  bool MayBend(const krToolStop& before, const krToolStop& from, const krToolStop& to,
-               const krToolStop& after) const {
-    const auto way = to.tool.point - from.tool.point;
-    const auto turns = [&](const krToolStop& a, const krToolStop& b) {
-      const auto other = b.tool.point - a.tool.point;
-      const double length = other.Length();
-      return !(length > 0) || (other * (way.Length() / length) - way).Length() > 2 * accuracy_.tolerance;
-    };
-    return turns(before, from) || turns(to, after);
+  // How far beside the straight way between two stops the tool may be, when the ways to it and from it go on
+  // as they do before and after.
+  struct Bend {
+    double corner;  // the cut itself has none between its positions, only the tool may leave it there
+    double arc;
+  };
+  Bend FindBend(const krToolStop& before, const krToolStop& from, const krToolStop& to,
+                const krToolStop& after) const {
+    Bend bend{0, 0};
+    const auto center = [](const krToolStop& stop) { return stop.position->GetSphereCenter(); };
+    const auto way = to.tool.point - from.tool.point, cut = center(to) - center(from);
+    for (const auto& [a, b] : {std::pair(&before, &from), std::pair(&to, &after)}) {
+      const auto otherCut = center(*b) - center(*a);
+      if (otherCut.SquaredLength() == 0) return {HUGE_VAL, HUGE_VAL};
+      const double share = cut.Length() / otherCut.Length();
+      const auto turn = (b->tool.point - a->tool.point) * share - way;
+      bend.corner = std::max(bend.corner, (turn - (otherCut * share - cut)).Length() / 2);
+      bend.arc = std::max(bend.arc, turn.Length() / 8);
+    }
+    return bend;
   }
 
   bool IsOnWay(const krToolStop& from, const krToolStop& stop, const krToolStop& to, double share) const {

@@ -272,10 +272,13 @@ bool krBladeApproach::KeepOff(const krToolPosition& position, const Contacts& co
   return out > 0;
 }
 
-bool krBladeApproach::IsFree(const cc::krStaticPos& tool) const {
-  return !IsTouching(obstacles_, tool) && std::ranges::all_of(floor_, [&](const krToolObstacle& floor) {
-    return floor.GetWayOut(tool, tool.axis) <= tolerance_ / 10;
+bool krBladeApproach::IsFree(const cc::krStaticPos& tool, const cc::krStaticPos& there) const {
+  const bool isFree = std::ranges::none_of(obstacles_, [&](const krToolObstacle& obstacle) {
+    return IsTouching({obstacle}, tool) && !IsTouching({obstacle}, there);
   });
+  return isFree && std::ranges::all_of(floor_, [&](const krToolObstacle& floor) {
+           return floor.GetWayOut(tool, tool.axis) <= tolerance_ / 10;
+         });
 }
 
 bool krBladeApproach::IsWayFree(const cc::krDynamicPos& way) const {

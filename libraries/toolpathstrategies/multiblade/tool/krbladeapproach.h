@@ -39,8 +39,9 @@ class krBladeApproach {
   // How often blades and fillets repeat themselves round the part, and with them where the tool stands.
   void SetSectorCount(int count) { sectorCount_ = count; }
   int GetSectorCount() const { return sectorCount_; }
-  // Whether nothing is in the way where the tool was taken from another sector.
-  bool IsFree(const cc::krStaticPos& tool) const;
+  // Whether nothing is in the way where the tool was taken from another sector, but for what it grazes there,
+  // too.
+  bool IsFree(const cc::krStaticPos& tool, const cc::krStaticPos& there) const;
   // Whether no clamp is on the way between two such places.
   bool IsWayFree(const cc::krDynamicPos& way) const;
 

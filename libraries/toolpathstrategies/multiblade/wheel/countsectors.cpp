@@ -143,4 +143,9 @@ int CountSectors(const std::vector<const cadcam::krTriangleTree*>& surfaces,
   return 1;
 }
 
+bool HaveSectors(const std::vector<const cadcam::krTriangleTree*>& surfaces,
+                 const cadcam::krTCylCoordSpace<double>& space, int count, double tolerance) {
+  return count == 1 || Repetition(surfaces, space, tolerance).HasSectors(count);
+}
+
 }  // namespace RotConfSpace

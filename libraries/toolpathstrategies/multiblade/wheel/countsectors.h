@@ -12,5 +12,8 @@ namespace RotConfSpace {
 // How they are parted into meshes and triangles doesn't matter.
 int CountSectors(const std::vector<const cadcam::krTriangleTree*>& surfaces,
                  const cadcam::krTCylCoordSpace<double>& space, double tolerance);
+// Whether they have so many, perhaps among others.
+bool HaveSectors(const std::vector<const cadcam::krTriangleTree*>& surfaces,
+                 const cadcam::krTCylCoordSpace<double>& space, int count, double tolerance);
 
 }  // namespace RotConfSpace

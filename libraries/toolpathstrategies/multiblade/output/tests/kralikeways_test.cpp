@@ -37,10 +37,13 @@ std::shared_ptr<krBlade> MakeBlade(double angle) {
   return blade;
 }
 
-// Stands in the way of the tool at the second blade.
-krToolObstacle MakeClamp(double height, double halfWidth) {
+// Stands in the way of the tool at the second blade, and also at the first one if it is alike there.
+krToolObstacle MakeObstacle(double height, double halfWidth, bool isAlike = false) {
   cadcam::krTriangleCollector<double> triangles(1e-9);
-  triangles.AddTriangle({-60, -9, height - halfWidth}, {-60, -9, height + halfWidth}, {-60, 9, height});
+  for (const double x : {-60, 60}) {
+    if (x < 0 || isAlike)
+      triangles.AddTriangle({x, -9, height - halfWidth}, {x, -9, height + halfWidth}, {x, 9, height});
+  }
   const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
   mesh->Assign(triangles);
   cc::krCollOpPartsParams parts;
@@ -62,6 +65,8 @@ TEST(krAlikeWays, TurnTheFirstOneUnlessSomethingIsInTheWay) {
     double clampHeight;  // along the cut
     int searches;
     bool meetsClamp = false;  // at the first one
+    double grazedHeight = 100;
+    bool grazesBoth = false;
   } cases[] = {
       {"alike", 2, 180, 100, 1},
       {"clamp at its end", 2, 180, 20, 2},
@@ -69,6 +74,8 @@ TEST(krAlikeWays, TurnTheFirstOneUnlessSomethingIsInTheWay) {
       {"nothing repeats itself", 1, 180, 100, 2},
       {"elsewhere in its sector", 2, 170, 100, 2},
       {"clamp at the first one", 2, 180, 100, 2, true},
+      {"grazes the second blade", 2, 180, 100, 2, false, 20},
+      {"grazes both", 2, 180, 100, 1, false, 20, true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -78,7 +85,8 @@ TEST(krAlikeWays, TurnTheFirstOneUnlessSomethingIsInTheWay) {
     layer.positionCreator = misc::MakeAutoPointer<krToolPositionCreator>(place);
     const auto approach = misc::MakeAutoPointer<krBladeApproach>(3, 3, 0.01);
     approach->SetSectorCount(c.sectorCount);
-    approach->AddClamp(MakeClamp(c.clampHeight, 1));
+    approach->AddClamp(MakeObstacle(c.clampHeight, 1));
+    approach->AddObstacle(MakeObstacle(c.grazedHeight, 1, c.grazesBoth));
     const auto creator = misc::MakeAutoPointer<krStaticPosCreator>();
     creator->bladeApproach = approach;
     layer.SetPointCreator(creator);

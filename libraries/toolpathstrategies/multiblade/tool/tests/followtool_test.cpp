@@ -72,6 +72,26 @@ TEST(FollowTool, AsksLittleMoreBetweenNearPositions) {
   EXPECT_NEAR(std::lerp(from.z, to.z, share), getHeight(kRidge), 0.01);
 }
 
+// Cuts bend from position to position. That alone is no reason to look between them.
+TEST(FollowTool, AsksLittleMoreAlongCutsThatBend) {
+  constexpr int kCount = 200;
+  constexpr double kStep = 0.7, kRadius = 40;
+  krCut cut;
+  for (int i = 0; i < kCount; ++i) {
+    const double angle = i * kStep / kRadius;
+    cut.push_back(std::make_shared<krToolPosition>());
+    cut.back()->SetSphereCenter({kRadius * std::cos(angle), kRadius * std::sin(angle), 3});
+  }
+  std::atomic<int> asked = 0;
+  Retractor retractor;
+  const auto stops = FollowTool(cut, &retractor, [&](const krToolPosition& position) {
+    ++asked;
+    return cc::krStaticPos(position.GetSphereCenter() - Point(0, 0, 3), {0, 0, 1}, {1, 0, 0});
+  });
+  EXPECT_LT(asked, 1.1 * kCount);
+  EXPECT_EQ(stops.size(), kCount);
+}
+
 // Whatever a step does to a cut that was followed, the ways that it changes are looked at again.
 TEST(FollowTool, LooksAgainAtWaysThatHaveChanged) {
   struct Watcher : Retractor {

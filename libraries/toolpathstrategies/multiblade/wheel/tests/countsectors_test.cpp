@@ -19,7 +19,7 @@ meshtools::krMeshPointer Dent(const cadcam::krTMesh<double>& blade, double depth
                                                         blade.GetUnits());
 }
 
-int Count(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordSpace<double>& space) {
+cadcam::krTriangleTree MakeTree(const meshtools::krMeshes& surfaces) {
   std::vector<cadcam::krTriangleCorners> triangles;
   for (const auto& mesh : surfaces) {
     const auto& points = std::as_const(*mesh).GetPoints();
@@ -28,7 +28,11 @@ int Count(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordSpace<do
       triangles.push_back({points[v[0]], points[v[1]], points[v[2]]});
     }
   }
-  const cadcam::krTriangleTree tree(std::move(triangles));
+  return cadcam::krTriangleTree(std::move(triangles));
+}
+
+int Count(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordSpace<double>& space) {
+  const cadcam::krTriangleTree tree = MakeTree(surfaces);
   return CountSectors({&tree}, space, kTolerance);
 }
 
@@ -61,6 +65,14 @@ TEST(CountSectors, WheelsOutOfTrueDontRepeatThemselves) {
   const auto count = [&](double offset) { return Count(blades, {{offset, 0, 0}, {0, 0, 1}}); };
   EXPECT_EQ(count(0.2 * kTolerance), 24);
   EXPECT_EQ(count(3 * kTolerance), 1);
+}
+
+// A hub repeats itself as often as it has facets, and in all parts of that number.
+TEST(CountSectors, SurfacesMayHaveMoreSectorsThanIsAskedFor) {
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
+  const cadcam::krTriangleTree blades = MakeTree(Wheel{.bladeCount = 12}.MakeBlades());
+  for (const int count : {1, 3, 4, 6, 12}) EXPECT_TRUE(HaveSectors({&blades}, space, count, kTolerance));
+  for (const int count : {5, 8, 24}) EXPECT_FALSE(HaveSectors({&blades}, space, count, kTolerance));
 }
 
 }  // namespace
