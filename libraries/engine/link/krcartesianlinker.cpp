@@ -128,8 +128,9 @@ bool krCartesianLinker::IsTooSharp(const CContour& link) const {
   if (sharpTurn_ <= 0) return false;
   const CIntersectionPoint &from = link.points.front(), &to = link.points.back();
   const double way = Distance(Lift(from, toolDiameter_ / 2).position, Lift(to, toolDiameter_ / 2).position);
-  return mathdef::GetAngle3d(Point(from.toolAxis), Point(to.toolAxis)) >
-         sharpTurn_ * std::max(1.0, way / shortWay_);
+  const double turn = mathdef::GetAngle3d(Point(from.toolAxis), Point(to.toolAxis));
+  return turn > sharpTurn_ * std::max(1.0, way / shortWay_) &&
+         (!blank_ || standing_.IsInWay(link.points, GetCutsDone(), false));
 }
 
 krLayerLinker::Contour krCartesianLinker::ConvertToJob(const CContour& contour) const {

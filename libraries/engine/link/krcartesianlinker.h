@@ -30,8 +30,8 @@ class krCartesianLinker : public krLayerLinker {
   // LinkReachableCuts then takes out the places at which shank or holder would run into stock, and chooses
   // links on which they don't. It must outlive the linker.
   void KeepOutOfStock(const krBodyInStock& body) { body_ = &body; }
-  // Rather than turning by more than the angle, in radians, within the short way of its ball, the tool goes up
-  // between two cuts.
+  // Rather than turning in stock by more than the angle, in radians, within a short way of its ball, the tool
+  // goes up between two cuts.
   void SetSharpTurn(double angle, double shortWay) {
     sharpTurn_ = angle;
     shortWay_ = shortWay;

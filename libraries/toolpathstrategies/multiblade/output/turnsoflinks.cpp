@@ -20,6 +20,8 @@
 namespace RotConfSpace {
 namespace {
 
+constexpr double kPart = 0.3;  // of a sharp turn: beside links tools turn, too
+
 // How long a link may be on which the tool stays down.
 template <class Link>
 double GetLongest(const Link& link, double toolDiameter) {
@@ -47,7 +49,7 @@ std::shared_ptr<krSlice> MakeLink(const krImpellerLayer& layer, const krToolPosi
   const double length = Distance(from.GetSphereCenter(), to.GetSphereCenter());
   const double turn = mathdef::GetAngle3d(from.GetToolDir(), to.GetToolDir());
   if (longest <= 0 || std::min(length, Distance(getTip(from), getTip(to))) > longest ||
-      turn <= kSharpTurn * std::max(1.0, length / layer.tilter->GetShortWay()))
+      turn <= kPart * kSharpTurn * std::max(1.0, length / layer.tilter->GetShortWay()))
     return {};
   constexpr int kSteps = 4;
   const auto link = std::make_shared<krCut>();
