@@ -214,6 +214,48 @@ krCollOpMeshSet::Touch krCollOpMeshSet::CheckBall(const krStaticPos::Point& cent
   return isFree ? Touch::Nowhere : Touch::Unknown;
 }
 
+krCollOpMeshSet::Triangles krCollOpMeshSet::FindNearest(const krStaticPos::Point& centre, double reach,
+                                                        double farther) const {
+  std::vector<std::pair<double, uint64_t>> found;
+  double nearest = reach;
+  for (const Entry& entry : entries_) {
+    const double radius = GetBallRadius(entry);
+    const auto getFarthest = [&] { return std::max(0.0, radius + nearest + farther); };
+    double farthest = getFarthest() * getFarthest();
+    entry.mesh->GetTree().VisitNearest(
+        [&](const auto& box) { return box.GetSquaredDistance(centre); }, [&] { return farthest; },
+        [&](uint32_t number, const collTri& triangle) {
+          const double squared =
+              cadcam::SquaredDistance(cadcam::ClosestPointOnTriangle3d(triangle, centre), centre);
+          if (squared > farthest) return;
+          const double distance = std::sqrt(squared) - radius;
+          found.emplace_back(distance, entry.firstTriangle + number);
+          if (distance >= nearest) return;
+          nearest = distance;
+          farthest = getFarthest() * getFarthest();
+        });
+  }
+  Triangles triangles;
+  if (nearest == reach) return triangles;
+  for (const auto& [distance, triangle] : found) {
+    if (distance <= nearest + farther) triangles.push_back(triangle);
+  }
+  return triangles;
+}
+
+krCollOpMeshSet::Contact krCollOpMeshSet::GetContact(const krStaticPos::Point& centre,
+                                                     const Triangles& triangles) const {
+  Contact contact;
+  for (const uint64_t number : triangles) {
+    const Entry& entry = GetEntry(number);
+    const collTri& triangle = entry.mesh->GetTriangles()[number - entry.firstTriangle];
+    const krStaticPos::Point away = centre - cadcam::ClosestPointOnTriangle3d(triangle, centre);
+    const double distance = away.Length() - GetBallRadius(entry);
+    if (distance < contact.distance) contact = {distance, away, number};
+  }
+  return contact;
+}
+
 const krCollOpMeshSet::Entry& krCollOpMeshSet::GetEntry(uint64_t triangle) const {
   return *std::prev(std::ranges::upper_bound(entries_, triangle, {}, &Entry::firstTriangle));
 }

@@ -76,6 +76,17 @@ class KR_EXPORT krCollOpMeshSet {
   // neither.
   enum class Touch { Everywhere, Nowhere, Unknown };
   Touch CheckBall(const krStaticPos::Point& centre, double reach) const;
+  // The triangle that the ball comes nearest to, and those that are so much farther off at most. None where
+  // the ball is beyond the reach of all.
+  Triangles FindNearest(const krStaticPos::Point& centre, double reach, double farther) const;
+  // How far the ball is off the nearest one of some triangles, less than 0 where it collides, and the way
+  // from there to its centre.
+  struct Contact {
+    double distance = 1e308;
+    krStaticPos::Point away;
+    uint64_t triangle = 0;
+  };
+  Contact GetContact(const krStaticPos::Point& centre, const Triangles& triangles) const;
   // Triangles that the ball may touch while its centre is within a reach of this one.
   Triangles FindNear(const krStaticPos::Point& centre, double reach) const;
   // Whether the ball touches one of them. What it can't touch within the reach any more is dropped.

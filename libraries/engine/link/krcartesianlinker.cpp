@@ -123,6 +123,15 @@ std::set<const CContour*> krCartesianLinker::FindEnclosedCuts(const TPCuts& link
   return all;
 }
 
+// They turn evenly.
+bool krCartesianLinker::IsTooSharp(const CContour& link) const {
+  if (sharpTurn_ <= 0) return false;
+  const CIntersectionPoint &from = link.points.front(), &to = link.points.back();
+  const double way = Distance(Lift(from, toolDiameter_ / 2).position, Lift(to, toolDiameter_ / 2).position);
+  return mathdef::GetAngle3d(Point(from.toolAxis), Point(to.toolAxis)) >
+         sharpTurn_ * std::max(1.0, way / shortWay_);
+}
+
 krLayerLinker::Contour krCartesianLinker::ConvertToJob(const CContour& contour) const {
   const Contour result = misc::MakeAutoPointer<CContour>(contour);
   result->isConverted = true;

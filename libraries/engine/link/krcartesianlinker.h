@@ -30,6 +30,12 @@ class krCartesianLinker : public krLayerLinker {
   // LinkReachableCuts then takes out the places at which shank or holder would run into stock, and chooses
   // links on which they don't. It must outlive the linker.
   void KeepOutOfStock(const krBodyInStock& body) { body_ = &body; }
+  // Rather than turning by more than the angle, in radians, within the short way of its ball, the tool goes up
+  // between two cuts.
+  void SetSharpTurn(double angle, double shortWay) {
+    sharpTurn_ = angle;
+    shortWay_ = shortWay;
+  }
   // Whether it did take out any.
   bool HasShortenedCuts() const { return hasShortenedCuts_; }
   // As AddRealLinks, but takes out cuts in which the tool has room, while it finds no way in or out. Returns
@@ -38,6 +44,7 @@ class krCartesianLinker : public krLayerLinker {
 
  protected:
   bool MayStayDown(const CContour&, const CContour&) const override { return true; }
+  bool IsTooSharp(const CContour& link) const override;
   Contour ConvertToJob(const CContour& contour) const override;
   CIntersectionPoint Lift(const CIntersectionPoint& point, double height) const override;
   double GetClearanceHeight(const CIntersectionPoint& point) const override {
@@ -77,6 +84,7 @@ class krCartesianLinker : public krLayerLinker {
 
   const krClearanceBody& clearance_;
   const double materialHeight_;
+  double sharpTurn_ = 0, shortWay_ = 0;  // 0: no turn is too sharp
   krUncutStock stock_;
   std::optional<krTurnedBlank> blank_;
   krToolOutline tool_;

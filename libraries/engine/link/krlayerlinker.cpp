@@ -155,6 +155,10 @@ krLayerLinker::Contours krLayerLinker::BuildLinkWithoutLeads(const CContour& fro
         if (collisions_.IsCollide(*link)) break;
       }
       if (IsBodyInStock({link})) break;
+      if (IsTooSharp(*link)) {
+        Contours detour = BuildRetractLink(from, to, moves.GetMoveLeadController().GetLeadInController());
+        if (!IsAnyColliding(detour) && !IsBodyInStock(detour)) return detour;
+      }
       MakeContourALink(*link, krTPLink::Connection);
       return {link};
     }
@@ -253,13 +257,20 @@ krLayerLinker::Contour krLayerLinker::BuildDirectLink(const CContour& from, cons
   CContour link;
   if (height > 0) link.AddTail(first);
   link.AddTail(start);
+  // A ball's centre goes straight while the tool turns, as it does on cuts. On a lifted way the tip does: the
+  // ball goes over what lies between.
+  const double pivotHeight = height > 0 ? 0 : toolDiameter_ / 2;
+  const auto getPivot = [&](const CIntersectionPoint& point) {
+    return point.position + Point(point.toolAxis) * pivotHeight;
+  };
+  const Point pivot = getPivot(start), way = getPivot(end) - pivot;
   const int count = GetTurnCount(start, end);
   for (int i = 1; i < count; ++i) {
     const double share = static_cast<double>(i) / count;
+    const Point axis = mathdef::TurnTowards(Point(start.toolAxis), Point(end.toolAxis), share);
     CIntersectionPoint point = end;
-    point.position = start.position + (end.position - start.position) * share;
-    point.toolAxis = point.normal =
-        CIntersectionPoint::Vector(mathdef::TurnTowards(Point(start.toolAxis), Point(end.toolAxis), share));
+    point.position = pivot + way * share - axis * pivotHeight;
+    point.toolAxis = point.normal = CIntersectionPoint::Vector(axis);
     link.AddTail(point);
   }
   link.AddTail(end);

@@ -22,6 +22,9 @@ class krLayerLinker : public krAscents {
   // Whether a link may lead straight to the next cut, if nothing is in its way.
   virtual bool MayStayDown(const CContour& from, const CContour& to) const = 0;
 
+  // Whether the tool had better go up than take this link, if it can.
+  virtual bool IsTooSharp(const CContour& /*link*/) const { return false; }
+
   // The point's copy that is nearest to another one, if coordinates repeat.
   virtual CIntersectionPoint MoveNear(const CIntersectionPoint& point, const CIntersectionPoint&) const {
     return point;

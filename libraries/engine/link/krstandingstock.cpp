@@ -100,8 +100,13 @@ bool krStandingStock::IsTouching(const CIntersectionPoint& place, Look& look) co
   // On most of its way the tool is far above the blank.
   if (isNear(corner / 2, std::hypot(tool_.GetToolRadius(), corner / 2))) {
     if (IsStanding(place.position + axis * thinnest, true, look)) return true;
+    // What stands below a flat tip may touch neither its middle nor its corner.
+    const double face = tool_.GetToolRadius() - corner, apart = tool_.GetToolRadius() / 4;
+    for (double radius = face; radius > apart / 2; radius -= apart) {
+      if (IsRingTouching(place, 0, radius, look)) return true;
+    }
     // Up the corner by even angles.
-    for (int i = 1; i <= look.rings; ++i) {
+    for (int i = 1; i <= look.rings && corner > 0; ++i) {
       const double share = 1 - std::cos(mathdef::kPi / 2 * i / look.rings);
       if (IsRingTouching(place, share * corner, tool_.GetRadius(share * corner), look)) return true;
     }

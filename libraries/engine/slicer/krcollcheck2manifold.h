@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "misc/krstring.h"
@@ -32,6 +33,16 @@ class KR_EXPORT krCollCheck2Manifold {
   // between.
   virtual void NarrowDown(double v, double& free, double& colliding, const std::function<bool()>& isShort) {
     HalveWay(free, colliding, isShort, [&](double u) { return Check(u, v); });
+  }
+  // The change from free to colliding or back, on its free side, where one is known to be close to a place;
+  // and what the tool touches there. Nothing if that takes a search.
+  struct krChange {
+    double u;
+    uint64_t witness;
+  };
+  virtual std::optional<krChange> FindChangeNear(double /*u*/, double /*v*/, bool /*opens*/,
+                                                 double /*uTolerance*/) {
+    return {};
   }
   // The same as Check, and what it collides with becomes the witness.
   virtual bool CheckAndStoreWitness(double u, double v) = 0;

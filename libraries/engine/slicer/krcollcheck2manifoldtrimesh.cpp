@@ -1,5 +1,7 @@
 #include "engine/slicer/krcollcheck2manifoldtrimesh.h"
 
+#include <cmath>
+
 #include "misc/settings/krkeyextractor.h"
 
 namespace RotConfSpace {
@@ -41,6 +43,43 @@ void krCollCheck2ManifoldTriMesh::NarrowDown(double v, double& free, double& col
     reach /= 2;
     return collides;
   });
+}
+
+// The distance from the body tells how far it is to the change.
+std::optional<krCollCheck2Manifold::krChange> krCollCheck2ManifoldTriMesh::FindChangeNear(double u, double v,
+                                                                                          bool opens,
+                                                                                          double uTolerance) {
+  constexpr int kSteps = 6;
+  constexpr double kReach = 0.1, kNear = 0.005;  // as parts of the ball's height
+  if (!cells_) return {};
+  const cc::krCollOpMeshSet& meshes = meshes_[GetIndex()];
+  const double height = *meshes.GetBallHeight();
+  const auto getCentre = [&](double at) {
+    const cadcam::krFrame3d frame = layer_->GetFrame(at, v);
+    return frame.GetOrigin() + frame.GetMainAxis() * height;
+  };
+  auto centre = getCentre(u);
+  const auto way = (getCentre(u + uTolerance) - centre) * ((opens ? -1 : 1) / uTolerance);
+  cc::krCollOpMeshSet::Triangles near;
+  double moved = kNear * height;  // since the triangles were looked for
+  for (int i = 0; i < kSteps; ++i) {
+    if (2 * moved >= kNear * height) {
+      near = meshes.FindNearest(centre, kReach * height, kNear * height);
+      moved = 0;
+    }
+    if (near.empty()) return {};
+    const auto contact = meshes.GetContact(centre, near);
+    // By how much the distance grows towards the free side.
+    const double growth = contact.away.Dot(way) / contact.away.Length(), enough = uTolerance * growth;
+    if (!(growth > 0)) return {};
+    if (0.1 * enough < contact.distance && contact.distance < enough) return {{u, contact.triangle}};
+    const double step = (0.5 * enough - contact.distance) / growth, length = std::abs(step) * way.Length();
+    if (length > kReach * height) return {};
+    moved += length;
+    u += opens ? -step : step;
+    centre = getCentre(u);
+  }
+  return {};
 }
 
 bool krCollCheck2ManifoldTriMesh::CheckAndStoreWitness(double u, double v) {

@@ -21,6 +21,7 @@ class KR_EXPORT krCollCheck2ManifoldTriMesh : public krCollCheck2Manifold {
   bool Check(double u, double v) override;
   krStretch CheckFrom(double u, double v) override;
   void NarrowDown(double v, double& free, double& colliding, const std::function<bool()>& isShort) override;
+  std::optional<krChange> FindChangeNear(double u, double v, bool opens, double uTolerance) override;
   // Looks for all triangles that the tool touches, also after the first.
   bool CheckAndStoreWitness(double u, double v) override;
   // When some of the witness still collide, the others are forgotten. When none does, all stay.

@@ -29,10 +29,15 @@ class krManifoldRayProbe::Follower {
     return SearchAll(left->u, width, length, collidesBefore, collidesAfter);
   }
 
-  // In rising u, from the start of the layer.
-  std::vector<krRayEnd> TakeEnds() {
+  // In rising u, from the start of the layer. Nothing if two are the same but for rounding: their order would
+  // tell whether the tool collides between them or everywhere else.
+  std::optional<std::vector<krRayEnd>> TakeEnds() {
     for (krRayEnd& end : ends_) end.u = GetPlace(end.u);
     std::ranges::rotate(ends_, std::ranges::min_element(ends_, {}, &krRayEnd::u));
+    for (size_t i = 0; i < ends_.size(); ++i) {
+      const double next = i + 1 < ends_.size() ? ends_[i + 1].u : ends_[0].u + GetPeriod();
+      if (next - ends_[i].u < 1e-12 * GetPeriod()) return {};
+    }
     return std::move(ends_);
   }
 
@@ -61,6 +66,11 @@ class krManifoldRayProbe::Follower {
 
   // One end, close to the middle between those of the neighbours.
   bool FollowOutline(double expected, bool collidesBefore) {
+    const std::optional<krRayEnd> end = probe_.FindEndNear(expected, v_, !collidesBefore);
+    if (end && lowest_ < end->u && end->u < highest_) {
+      ends_.push_back(*end);
+      return true;
+    }
     const bool here = Collides(expected), isAhead = here == collidesBefore;
     double last = expected;
     const std::optional<double> other = GoToChange(expected, isAhead, here, last);

@@ -53,6 +53,8 @@ class KR_EXPORT krManifoldRayProbe : public krRayProbe {
   };
   // Where the tool is known to collide on a ray, without a look at the manifold. Rising, and apart.
   virtual std::vector<Stretch> GetKnownCollisions(double /*v*/) { return {}; }
+  // The end close to a place, if it can be told without a search.
+  virtual std::optional<krRayEnd> FindEndNear(double /*u*/, double /*v*/, bool /*opens*/) { return {}; }
 
  private:
   class Ray;

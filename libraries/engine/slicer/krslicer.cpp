@@ -5,6 +5,7 @@
 #include <numbers>
 #include <vector>
 
+#include "engine/slicer/krlikesectorprobe.h"
 #include "engine/slicer/krrayprobe.h"
 #include "engine/slicer/linkrays.h"
 #include "misc/threads/krparallelfor.h"
@@ -425,6 +426,7 @@ class RayCreator {
 
 misc::krAutoPointer<krRayProbe> GetProbe(const krSlicerParams& params) {
   if (params.rayProbe) return params.rayProbe;
+  if (params.collCheck && params.likeSectors > 1) return misc::MakeAutoPointer<krLikeSectorProbe>(params);
   if (params.collCheck) return misc::MakeAutoPointer<krManifoldRayProbe>(params);
   throw krTpengineEx(0, L"The slicer needs a collision check");
 }

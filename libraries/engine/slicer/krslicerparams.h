@@ -20,6 +20,9 @@ struct krSlicerParams {
   // Tells where the tool collides: a check of single places, or a probe that sees whole rays.
   misc::krAutoPointer<krCollCheck2Manifold> collCheck;
   misc::krAutoPointer<krRayProbe> rayProbe;
+  // The body nearly repeats itself so often round a periodic layer: one sector tells where to look in the
+  // others.
+  int likeSectors = 1;
   bool wantsWitnesses = true;  // at the ends of rays; in the middle of a body they take long to find
 
   // False where only the lowest and the highest ray on which the tool collides count: no rays are put between

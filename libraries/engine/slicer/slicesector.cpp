@@ -53,6 +53,7 @@ void SliceSector(const krSlicerParams& params, int sectorCount, krRotaryConfigur
                  const krSlicer::Progress& progress) {
   if (sectorCount == 1) return krSlicer(params).CreateRotaryConfigurationSpace(space, progress);
   krSlicerParams sectorParams = params;
+  sectorParams.likeSectors = 1;
   sectorParams.layer = misc::MakeAutoPointer<krSectorLayerDefinition>(params.layer, sectorCount);
   krSlicer(sectorParams).CreateRotaryConfigurationSpace(space, progress);
 

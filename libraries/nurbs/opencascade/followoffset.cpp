@@ -13,7 +13,7 @@ namespace {
 constexpr double kTolerance = 1e-4;
 constexpr size_t kFewestSteps = 3, kMostSteps = 96;  // in a span
 
-// Along one direction: the same number of equal steps in each span between two knots of the basis.
+// Along one direction: equal steps in each span between two knots of the basis.
 class Steps {
  public:
   Steps(const TColStd_Array1OfReal& knots, const Interval& range) : cuts_{range.low} {
@@ -22,13 +22,24 @@ class Steps {
       if (knot > cuts_.back() + margin && knot < range.high - margin) cuts_.push_back(knot);
     }
     cuts_.push_back(range.high);
+    counts_.assign(cuts_.size() - 1, kFewestSteps);
     Divide();
   }
 
-  bool CanBeHalved() const { return count_ < kMostSteps; }
-  void Halve() {
-    count_ *= 2;
-    Divide();
+  // Takes a flag for each middle. Returns whether there are more steps now.
+  bool HalveWhere(const std::vector<bool>& isFar) {
+    bool isHalved = false;
+    auto first = isFar.begin();
+    for (size_t& count : counts_) {
+      const auto last = first + static_cast<std::ptrdiff_t>(count);
+      if (count < kMostSteps && std::find(first, last, true) != last) {
+        count *= 2;
+        isHalved = true;
+      }
+      first = last;
+    }
+    if (isHalved) Divide();
+    return isHalved;
   }
   const std::vector<double>& GetEnds() const { return ends_; }
   const std::vector<double>& GetMiddles() const { return middles_; }
@@ -36,11 +47,13 @@ class Steps {
   // Smooth in each span.
   Curve PassThrough(std::span<const Point> points) const {
     std::vector<Curve> pieces;
-    for (size_t first = 0; first + 1 < points.size(); first += count_) {
+    size_t first = 0;
+    for (const size_t count : counts_) {
       Result<Curve> piece =
-          Interpolate(points.subspan(first, count_ + 1), std::span(ends_).subspan(first, count_ + 1), 3);
+          Interpolate(points.subspan(first, count + 1), std::span(ends_).subspan(first, count + 1), 3);
       if (piece.status != Status::Success) throw Standard_Failure("an offset without points");
       pieces.push_back(std::move(piece.value));
+      first += count;
     }
     return Join(pieces).value;
   }
@@ -49,17 +62,17 @@ class Steps {
   void Divide() {
     ends_ = {cuts_.front()};
     middles_.clear();
-    for (size_t i = 1; i < cuts_.size(); ++i) {
-      const double step = (cuts_[i] - cuts_[i - 1]) / static_cast<double>(count_);
-      for (size_t k = 1; k <= count_; ++k) {
-        middles_.push_back(cuts_[i - 1] + (static_cast<double>(k) - 0.5) * step);
-        ends_.push_back(k == count_ ? cuts_[i] : cuts_[i - 1] + static_cast<double>(k) * step);
+    for (size_t i = 0; i < counts_.size(); ++i) {
+      const double step = (cuts_[i + 1] - cuts_[i]) / static_cast<double>(counts_[i]);
+      for (size_t k = 1; k <= counts_[i]; ++k) {
+        middles_.push_back(cuts_[i] + (static_cast<double>(k) - 0.5) * step);
+        ends_.push_back(k == counts_[i] ? cuts_[i + 1] : cuts_[i] + static_cast<double>(k) * step);
       }
     }
   }
 
   std::vector<double> cuts_, ends_, middles_;
-  size_t count_ = kFewestSteps;
+  std::vector<size_t> counts_;
 };
 
 Point Get(const gp_Pnt& p) {
@@ -96,11 +109,8 @@ Surface PassThrough(const std::vector<Point>& points, const Steps& u, const Step
   return surface;
 }
 
-bool IsNear(const Surface& surface, const Geom_Surface& source, std::span<const double> u,
-            std::span<const double> v) {
-  const std::vector<Point> wanted = GetGrid(source, u, v), found = EvaluateGrid(surface, u, v);
-  return std::equal(wanted.begin(), wanted.end(), found.begin(),
-                    [](const Point& a, const Point& b) { return (a - b).Length() <= kTolerance; });
+bool IsFar(const Point& found, const Point& wanted) {
+  return !((found - wanted).Length() <= kTolerance);
 }
 
 }  // namespace
@@ -109,15 +119,14 @@ Curve FollowOffset(const Handle(Geom_Curve) & source, const Interval& range) {
   const GeomAdaptor_Curve adaptor(source, range.low, range.high);
   TColStd_Array1OfReal knots(1, adaptor.NbIntervals(GeomAbs_CN) + 1);
   adaptor.Intervals(knots, GeomAbs_CN);
-  for (Steps steps(knots, range);; steps.Halve()) {
+  for (Steps steps(knots, range);;) {
     std::vector<Point> points;
     for (const double t : steps.GetEnds()) points.push_back(Get(source->Value(t)));
     Curve curve = steps.PassThrough(points);
-    const std::vector<double>& middles = steps.GetMiddles();
-    const bool isNear = std::all_of(middles.begin(), middles.end(), [&](double t) {
-      return (Evaluate(curve, t) - Get(source->Value(t))).Length() <= kTolerance;
-    });
-    if (isNear || !steps.CanBeHalved()) return curve;
+    std::vector<bool> isFar;
+    for (const double t : steps.GetMiddles())
+      isFar.push_back(IsFar(Evaluate(curve, t), Get(source->Value(t))));
+    if (!steps.HalveWhere(isFar)) return curve;
   }
 }
 
@@ -130,13 +139,17 @@ Surface FollowOffset(const Handle(Geom_Surface) & source, const Interval& u, con
   Steps stepsU(knotsU, u), stepsV(knotsV, v);
   for (;;) {
     Surface surface = PassThrough(GetGrid(*source, stepsU.GetEnds(), stepsV.GetEnds()), stepsU, stepsV);
-    const bool halvesU =
-                   stepsU.CanBeHalved() && !IsNear(surface, *source, stepsU.GetMiddles(), stepsV.GetEnds()),
-               halvesV =
-                   stepsV.CanBeHalved() && !IsNear(surface, *source, stepsU.GetEnds(), stepsV.GetMiddles());
-    if (!halvesU && !halvesV) return surface;
-    if (halvesU) stepsU.Halve();
-    if (halvesV) stepsV.Halve();
+    const auto compare = [&](const std::vector<double>& atU, const std::vector<double>& atV, auto&& tell) {
+      const std::vector<Point> wanted = GetGrid(*source, atU, atV), found = EvaluateGrid(surface, atU, atV);
+      for (size_t i = 0; i < wanted.size(); ++i) {
+        if (IsFar(found[i], wanted[i])) tell(i / atV.size(), i % atV.size());
+      }
+    };
+    std::vector<bool> isFarU(stepsU.GetMiddles().size()), isFarV(stepsV.GetMiddles().size());
+    compare(stepsU.GetMiddles(), stepsV.GetEnds(), [&](size_t i, size_t) { isFarU[i] = true; });
+    compare(stepsU.GetEnds(), stepsV.GetMiddles(), [&](size_t, size_t k) { isFarV[k] = true; });
+    const bool isHalvedU = stepsU.HalveWhere(isFarU), isHalvedV = stepsV.HalveWhere(isFarV);
+    if (!isHalvedU && !isHalvedV) return surface;
   }
 }
 

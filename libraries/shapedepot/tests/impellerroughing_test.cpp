@@ -212,27 +212,51 @@ TEST(ImpellerRoughing, ToolsKeepOutOfCastingsAboveTheBlades) {
   EXPECT_LT(body, 0.2 * kBallRadius);
 }
 
-// Leading forwards there and back, the tool has to turn by 30 degrees from one cut to the next.
-TEST(ImpellerRoughing, ToolsTurnAlongTheirCutsRatherThanBetweenThem) {
-  RoughingJob job;
-  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtFlowline);
-  job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetTiltParams().SetLeadAngle(15);
-  krShapeDepot::krCollisionsReport report;
-  const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
-  int links = 0;
-  double sharpest = 0;  // in degrees, within a millimetre
-  for (size_t from = 1, to = 1; from < positions.size(); from = to) {
+// In degrees, within a millimetre of the ball's way.
+double GetSharpestTurn(const cadcam::krToolPath& path) {
+  const auto positions = cutcheck::GetPositions(path);
+  EXPECT_GT(positions.size(), 1000);
+  const auto getCenter = [&](size_t i) { return positions[i].tip + positions[i].axis * kBallRadius; };
+  double nearness = 1;
+  for (size_t from = 0; from < positions.size(); ++from) {
     double way = 0;
-    for (; to < positions.size() && positions[to].isLink; ++to)
-      way += (positions[to].tip - positions[to - 1].tip).Length();
-    if (to == from) ++to;
-    if (way == 0 || way > 3 * kBallRadius || to == positions.size()) continue;
-    ++links;
-    const double turn = std::acos(std::min(1.0, positions[from - 1].axis.Dot(positions[to].axis)));
-    sharpest = std::max(sharpest, turn / mathdef::kDegToRad / std::max(1.0, way));
+    for (size_t to = from + 1; to < positions.size(); ++to) {
+      way += (getCenter(to) - getCenter(to - 1)).Length();
+      if (way > 1) break;
+      nearness = std::min(nearness, positions[from].axis.Dot(positions[to].axis));
+    }
   }
-  EXPECT_GT(links, 10);
-  EXPECT_LT(sharpest, 10);
+  return std::acos(nearness) / mathdef::kDegToRad;
+}
+
+// Leading forwards there and back, the tool has to turn by 30 degrees from one cut to the next. After
+// adaptive cuts, one that comes half round a blade goes on where the other half has ended.
+TEST(ImpellerRoughing, ToolsTurnAlongTheirCutsRatherThanBetweenThem) {
+  using Type = krImpellerPatternParams::RoughingType;
+  for (const Type type : {Type::RtFlowline, Type::RtAdaptive}) {
+    SCOPED_TRACE(static_cast<int>(type));
+    RoughingJob job;
+    job.ClearOneLayer(type);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetTiltParams().SetLeadAngle(15);
+    impeller.GetAdaptiveParams().SetPreFinishFlg(true);
+    krShapeDepot::krCollisionsReport report;
+    EXPECT_LT(GetSharpestTurn(job.CalcToolPath(report)), 10);
+  }
+}
+
+// The last cut of a layer ends at one side of a blade's edge, and the first one of the next begins at the
+// other.
+TEST(ImpellerRoughing, ToolsTurnAlongTheirCutsRatherThanBetweenLayers) {
+  RoughingJob job(Wheel{.bladeCount = 2, .thickness = 2.88, .twist = 1, .from = 7.4, .to = 78, .fillet = 0});
+  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtFlowline);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
+  impeller.GetMachLayerDefParams().SetNoLayers(3);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(3);
+  impeller.GetCutParams().SetCutDirection(Cuts::CutDirection::CdZigZagStartFromTrailEdge);
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_LT(GetSharpestTurn(job.CalcToolPath(report)), 10);
 }
 
 // Mills with short flutes may lean, though their shanks would then stand in the walls of their slots.

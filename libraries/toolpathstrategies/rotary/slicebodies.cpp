@@ -10,13 +10,13 @@
 #include "engine/job/c5axistool.h"
 #include "engine/slicer/krcollcheck2manifoldcontainer.h"
 #include "engine/slicer/krcollcheck2manifoldtrimesh.h"
-#include "engine/slicer/krrayprobe.h"
 #include "engine/slicer/krslicer.h"
 #include "misc/threads/kropenmpparams.h"
 #include "misc/threads/krparallelfor.h"
 #include "params/kr5axparams.h"
 #include "toolpathstrategies/rotary/createoffsets.h"
 #include "toolpathstrategies/rotary/cylindricalmesh.h"
+#include "toolpathstrategies/rotary/deeperlayerprobe.h"
 #include "toolpathstrategies/rotary/layermap.h"
 #include "toolpathstrategies/rotary/narrowgrooves.h"
 #include "toolpathstrategies/rotary/unrolled/raystoloops.h"
@@ -52,31 +52,6 @@ double GetRoundRadius(const C5AxisTool& tool) {
   const double flat = GetFlatRadius(tool);
   return isBall || flat > 0 ? tool.GetDiameter() / 2 - flat : 0;
 }
-
-// Knows from a layer farther out where the tool collides: there it also does so deeper down. Asks it only
-// elsewhere, and near the outlines.
-class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
- public:
-  DeeperLayerProbe(const RotConfSpace::krSlicerParams& params, const SlicerResult& outer, bool isPart)
-      : krManifoldRayProbe(params),
-        outer_(outer),
-        isPart_(isPart),
-        margin_(5 * params.calcTol),
-        range_(GetLoopsYRange(outer.GetLoops())) {}
-
- private:
-  std::vector<Stretch> GetKnownCollisions(double v) override {
-    std::vector<Stretch> known;
-    if (v <= range_.first || range_.second <= v) return known;
-    for (const auto& [from, to] : outer_.FindStretches(v, !isPart_, margin_)) known.push_back({from, to});
-    return known;
-  }
-
-  const SlicerResult& outer_;
-  const bool isPart_;  // its loops hold what is free
-  const double margin_;
-  const krRotaryConfig::Range range_;
-};
 
 // Whether the tool collides all round, and all along the body. Slices of the part have one more line beyond
 // either end.
@@ -164,13 +139,15 @@ class BodySlicer {
     Loops loops;
     if (const auto body = GetBodyOutside(distance, progress)) {
       std::list<RotConfSpace::krRay> rays;
-      const bool isKnownAbove =
-          outer && config_.coneAngle == 0 && config_.offAxisOffset == 0 && body->WidensUpwards();
+      const bool isUpright = config_.coneAngle == 0 && config_.offAxisOffset == 0;
+      const bool isKnownAbove = outer && isUpright && body->WidensUpwards();
       // Below a solid layer only the ends of the body are asked for: that pays for no map.
       const auto& range = isPart_ ? config_.partAxialRange : config_.stockAxialRange;
       const bool hasMap = map_ && !(isKnownAbove && IsSolid(*outer, isPart_, range));
       RotConfSpace::krSlicerParams params = GetParams(distance, *body, hasMap);
-      if (isKnownAbove) params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(params, *outer, isPart_);
+      if (isUpright && outer)
+        params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(params, *outer, body->WidensUpwards(),
+                                                                  CreateRoomyCheck(distance, *body));
       if (RotConfSpace::krSlicer(params).CreateRays(rays, progress)) {
         loops = RaysToLoops(rays, radius, tolerance_ / 10);
       }
@@ -185,14 +162,16 @@ class BodySlicer {
     return {config_.coneAngle, distance / mathdef::FastCos(config_.coneAngle)};
   }
 
-  cc::krCollOpMeshSet CreateBody(const misc::krAutoPointer<cadcam::krTMesh<double>>& mesh,
-                                 const Progress& progress) const {
+  cc::krCollOpMeshSet CreateBody(const cc::krCollOpMeshSet::MeshPointer& mesh, double offset) const {
     cc::krCollOpMeshSet body(
         config_.tool->GetTool(),
         GetCheckedParts(config_, isPart_, 2 * config_.tool->GetOverallLength() + box_.GetDiagonalLength()));
-    body.AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(progress.Get(), std::vector{mesh}),
-                 cc::krCollOpToolParams::FromOffset(offset_), tolerance_);
+    body.AddMesh(mesh, cc::krCollOpToolParams::FromOffset(offset), tolerance_);
     return body;
+  }
+  cc::krCollOpMeshSet CreateBody(const misc::krAutoPointer<cadcam::krTMesh<double>>& mesh,
+                                 const Progress& progress) const {
+    return CreateBody(misc::MakeAutoPointer<cc::CollOptMesh>(progress.Get(), std::vector{mesh}), offset_);
   }
 
   // Tools never reach into the layer. Leaving out what lies there pays if it is most of the body: mills stand
@@ -236,6 +215,15 @@ class BodySlicer {
     for (const double share : {-1.0, -0.5, 0.0, 0.5, 1.0})
       checks.push_back(create(share * config_.offAxisOffset));
     return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldContainer>(checks);
+  }
+
+  // Only for the part. With it a mill fits slots of its own width, where rounding would decide.
+  DeeperLayerProbe::Check CreateRoomyCheck(double distance, const cc::krCollOpMeshSet& body) const {
+    if (!isPart_) return {};
+    return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
+        CreateLayer(distance, 0),
+        CreateBody(body.GetEntries()[0].mesh, offset_ - 0.05 * config_.cutTolerance),
+        krOpenMPParams::GetWorkerCount());
   }
 
   RotConfSpace::krSlicerParams GetParams(double distance, const cc::krCollOpMeshSet& body,
@@ -341,6 +329,10 @@ std::vector<std::optional<SlicerResult>> SliceBody(const krRotaryConfig& config,
                                                    Steps& steps) {
   const auto [innermost, outermost] = std::ranges::minmax(layers, {}, &ConeNormalDistance::distance);
   const BodySlicer body(config, isPart, innermost.distance, outermost.distance, steps.StartBody());
+  // Below a radial limit the first layer needs one above it as well, which isn't cut.
+  std::optional<SlicerResult> limit;
+  if (isPart && config.radialLimitApplied)
+    limit = body.Slice(outermost.distance + config.depthStep, nullptr, {});
   std::vector<std::optional<SlicerResult>> slices;
   slices.reserve(layers.size());
   for (const ConeNormalDistance& layer : layers) {
@@ -349,7 +341,8 @@ std::vector<std::optional<SlicerResult>> SliceBody(const krRotaryConfig& config,
       if (layers[i].distance >= layer.distance && (!outer || layers[i].distance < layers[*outer].distance))
         outer = i;
     }
-    slices.push_back(body.Slice(layer.distance, outer && slices[*outer] ? &*slices[*outer] : nullptr,
+    const std::optional<SlicerResult>& above = outer ? slices[*outer] : limit;
+    slices.push_back(body.Slice(layer.distance, above ? &*above : nullptr,
                                 steps.StartSlice(isPart ? L"Part Slicing" : L"Stock Slicking")));
   }
   return slices;

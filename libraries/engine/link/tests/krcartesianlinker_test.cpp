@@ -82,6 +82,7 @@ struct Job {
   std::vector<misc::krAutoPointer<CContour>> Link() {
     const krClearanceBody clearance(params.GetLinkParams(), enclosed, kToolRadius);
     krCartesianLinker linker(params, 2 * kToolRadius, collisions, clearance, kMaterial);
+    linker.SetSharpTurn(sharpTurn, 1);
     const krToolOutline outline{C5AxisTool(mill)};
     if (blank)
       linker.SetBlank(*blank, outline, [&](const Point& p) { return isSolid && blank->IsInside(p); });
@@ -130,6 +131,7 @@ struct Job {
                                   0.01};
   std::optional<krTurnedBlank> blank;
   bool isSolid = false, keepsOutOfStock = false;
+  double sharpTurn = 0;
   misc::krAutoPointer<cadcam::krTool> mill =
       misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::test::MakeDimensions());
   TPCuts cuts;
@@ -744,6 +746,26 @@ TEST(krCartesianLinker, LinksCutsThatMeetWithOtherDirectionsOfTheTool) {
     if (c.degrees == 30) {
       EXPECT_EQ(11, path[2]->points.size());  // 3 degrees a move
     }
+  }
+}
+
+// Where it turns by 30 degrees from one to the next.
+TEST(krCartesianLinker, GoesUpRatherThanToTurnFastBetweenCuts) {
+  const std::vector<int> kDown{0, -1, 2, -1, 5}, kUp{0, -1, 5, 2, 0, -1, 5};
+  for (const auto& [gap, degrees, kinds] :
+       {std::tuple{0., 40, kDown}, {0., 20, kUp}, {2., 20, kDown}, {2., 10, kUp}, {2., 0, kDown}}) {
+    SCOPED_TRACE(gap + degrees);
+    Job job;
+    job.sharpTurn = degrees * mathdef::kDegToRad;
+    job.AddCut({-30, -10, 3}, {-30, 0, 3});
+    job.AddCut({-30, gap, 3}, {-30, 10, 3});
+    const Point axis(-0.5, 0, std::sqrt(0.75));
+    for (CIntersectionPoint& point :
+         job.cuts.GetPassList().front().GetSliceList().front().GetContList().back()->points) {
+      point.position += (Point(point.toolAxis) - axis) * kToolRadius;  // the ball stays where it is
+      point.toolAxis = CIntersectionPoint::Vector(axis);
+    }
+    EXPECT_EQ(kinds, GetKinds(job.Link()));
   }
 }
 

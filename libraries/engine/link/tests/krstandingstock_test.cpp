@@ -138,6 +138,24 @@ TEST(krStandingStock, ToolsFitIntoTheirSlotsAndDontScrapeAlongTheWalls) {
   EXPECT_NEAR(getHeight(0.04 * kRadius), kTop - kFloor, 1);
 }
 
+// Cuts went round a pin of 3 mm.
+TEST(krStandingStock, FlatTipsStopAboveWhatStandsBelowThem) {
+  std::vector<Point> round;
+  for (int degrees = 0; degrees <= 360; degrees += 5) {
+    const double angle = degrees * mathdef::kDegToRad, way = kRadius + 1.5;
+    round.emplace_back(way * std::cos(angle), way * std::sin(angle), kFloor);
+  }
+  for (const double corner : {0.0, 1.0}) {
+    const krStandingStock stock = MakeSlottedBar({corner}, round);
+    for (const double beside : {0.0, 1.0, 2.3}) {
+      const auto goUp = [&](double above) {
+        return CIntersectionPoint({beside, 0, kFloor + above}, {0, 0, 1});
+      };
+      EXPECT_NEAR(stock.GetHeight(goUp, 1, 0, 60), kTop - kFloor, 1) << corner << ' ' << beside;
+    }
+  }
+}
+
 // However close the corner lies behind the place before.
 TEST(krStandingStock, ToolsFitIntoTheCornersOfTheirCuts) {
   for (const double last : {0.05, 0.15, 0.5, 0.8, 1.2}) {

@@ -120,24 +120,20 @@ TEST(krCollCheck2ManifoldTriMesh, SlicedBoxIsRoundedByTheTool) {
     for (const krPosition& position : ray.GetPositions()) EXPECT_LT(position.witness, 12);
 }
 
-// The ball on a cone, about a body of round posts: slicing by parts of the layer finds what single places
-// tell.
-TEST(krCollCheck2ManifoldTriMesh, PartsOfALayerAnswerAsTheirPlaces) {
-  constexpr auto mm = measures::krUnitsFactory::Metric;
+constexpr auto mm = measures::krUnitsFactory::Metric;
+
+// A ball of radius 2 about round posts. Each has its number of sides, and getPoint(post, turn, end) tells its
+// corners.
+template <class GetPoint>
+cc::krCollOpMeshSet MakePosts(const std::vector<uint32_t>& sides, const GetPoint& getPoint) {
   std::vector<Point> points;
   cadcam::krTMesh<double>::Triangles triangles;
-  constexpr uint32_t kSides = 24;
-  for (int post = 0; post < 5; ++post) {
-    const double angle = post * 1.2, radius = 1.0 + post;
+  for (size_t post = 0; post < sides.size(); ++post) {
     const auto first = static_cast<uint32_t>(points.size());
-    for (uint32_t i = 0; i < kSides; ++i) {
-      const double turn = 2 * std::numbers::pi * i / kSides;
-      for (const double height : {-10, 60})
-        points.emplace_back(30 * std::cos(angle) + radius * std::cos(turn) + 0.1 * height,
-                            30 * std::sin(angle) + radius * std::sin(turn), height);
-    }
-    for (uint32_t i = 0; i < kSides; ++i) {
-      const uint32_t a = first + 2 * i, b = first + 2 * ((i + 1) % kSides);
+    for (uint32_t i = 0; i < sides[post]; ++i) {
+      for (const int end : {0, 1})
+        points.push_back(getPoint(post, 2 * std::numbers::pi * i / sides[post], end));
+      const uint32_t a = first + 2 * i, b = first + 2 * ((i + 1) % sides[post]);
       triangles.emplace_back(a, b, b + 1);
       triangles.emplace_back(a, b + 1, a + 1);
     }
@@ -151,6 +147,16 @@ TEST(krCollCheck2ManifoldTriMesh, PartsOfALayerAnswerAsTheirPlaces) {
       misc::MakeAutoPointer<cc::CollOptMesh>(
           nullptr, std::vector{misc::MakeAutoPointer<cadcam::krTMesh<double>>(points, triangles, mm)}),
       cc::krCollOpToolParams::FromOffset(0.1), 0);
+  return ball;
+}
+
+// The ball on a cone: slicing by parts of the layer finds what single places tell.
+TEST(krCollCheck2ManifoldTriMesh, PartsOfALayerAnswerAsTheirPlaces) {
+  const cc::krCollOpMeshSet ball = MakePosts({24, 24, 24, 24, 24}, [](size_t post, double turn, int end) {
+    const double angle = post * 1.2, radius = 1.0 + post, height = end ? 60 : -10;
+    return Point(30 * std::cos(angle) + radius * std::cos(turn) + 0.1 * height,
+                 30 * std::sin(angle) + radius * std::sin(turn), height);
+  });
   // The profile has a corner, where the ball turns quickly.
   const auto layer = misc::MakeAutoPointer<krContourLayerDefinition>(
       krContourLayerDefinition::Space({0, 0, 0}, {0, 0, 1}),
@@ -184,6 +190,79 @@ TEST(krCollCheck2ManifoldTriMesh, PartsOfALayerAnswerAsTheirPlaces) {
   });
   EXPECT_GT(longStretches, 1000);
   EXPECT_GT(ends, 500);
+}
+
+// Posts that stick out of the cone like spokes, and differ by some tolerances in place, size and facets.
+TEST(krLikeSectorProbe, FindsTheOutlinesOfEachSectorWithoutASearch) {
+  struct Body : krCollCheck2ManifoldTriMesh {
+    using krCollCheck2ManifoldTriMesh::krCollCheck2ManifoldTriMesh;
+    void NarrowDown(double v, double& free, double& colliding,
+                    const std::function<bool()>& isShort) override {
+      ++searches;
+      krCollCheck2ManifoldTriMesh::NarrowDown(v, free, colliding, isShort);
+    }
+    std::atomic<size_t> searches = 0;
+  };
+  constexpr int kSectors = 9;
+  constexpr double kTolerance = 0.01;
+  std::mt19937 random(4);
+  std::uniform_real_distribution<double> share(0, 1);
+  std::vector<uint32_t> sides;
+  std::vector<double> angles, radii;
+  for (int post = 0; post < kSectors; ++post) {
+    sides.push_back(60 + 7 * post);
+    angles.push_back(2 * std::numbers::pi * post / kSectors + 0.001 * share(random));
+    radii.push_back(3 + 0.03 * share(random));
+  }
+  const cc::krCollOpMeshSet ball = MakePosts(sides, [&](size_t post, double turn, int end) {
+    const Point out(std::cos(angles[post]), std::sin(angles[post]), 0), aside(-out.y, out.x, 0);
+    return out * (end ? 60 : 10) + aside * (radii[post] * std::cos(turn)) +
+           Point(0, 0, 30 + 2 * radii[post] * std::sin(turn));
+  });
+  krSlicerParams params;
+  params.layer = misc::MakeAutoPointer<krContourLayerDefinition>(
+      krContourLayerDefinition::Space({0, 0, 0}, {0, 0, 1}), krContour::FromPoints({{22, 60}, {30, 0}}));
+  params.toolRadius = 2;
+  params.calcTol = kTolerance;
+  params.partSize = 100;
+  size_t mostSearches = 0;
+  for (const int likeSectors : {1, kSectors}) {
+    const auto body = misc::MakeAutoPointer<Body>(params.layer, ball, krOpenMPParams::GetWorkerCount());
+    params.collCheck = body;
+    params.likeSectors = likeSectors;
+    krRotaryConfigurationSpace space;
+    krSlicer(params).CreateRotaryConfigurationSpace(space, {});
+    if (likeSectors == 1) mostSearches = body->searches;
+    EXPECT_LE(body->searches, likeSectors == 1 ? mostSearches : mostSearches / 4);
+
+    const auto collides = [&](double u, double v) { return body->Check(u, v); };
+    for (auto ray = space.rays->begin(); ray != space.rays->end(); ++ray) {
+      const double v = ray->GetV(), radius = params.layer->GetUDistance(0, 1, v);
+      for (const krPosition& position : ray->GetPositions()) {
+        SCOPED_TRACE(std::to_string(position.u) + ", " + std::to_string(v));
+        const double deeper = position.u + (position.opens ? 1 : -1) * kTolerance / radius;
+        EXPECT_FALSE(collides(position.u, v));
+        ASSERT_TRUE(body->CheckAndStoreWitness(deeper, v));
+        std::vector<uint64_t> touched;
+        body->GetWitnesses(touched);
+        EXPECT_TRUE(std::ranges::binary_search(touched, position.witness));
+        if (std::next(ray) == space.rays->end()) continue;
+        const double height = std::next(ray)->GetV() - v;
+        if (!position.above) {
+          EXPECT_LT(height, kTolerance) << "here an outline turns back";
+          continue;
+        }
+        // Between the rays outlines are straight.
+        const double way = std::remainder(position.above->u - position.u, 2 * std::numbers::pi) * radius;
+        const double scale = kTolerance / std::hypot(way, height);
+        for (const double part : {0.25, 0.5, 0.75}) {
+          const double u = position.u + part * way / radius, between = v + part * height;
+          EXPECT_NE(collides(u + height * scale / radius, between - way * scale),
+                    collides(u - height * scale / radius, between + way * scale));
+        }
+      }
+    }
+  }
 }
 
 TEST(krMeshMapper, FindsTheMeshOfATriangle) {

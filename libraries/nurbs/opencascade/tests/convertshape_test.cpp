@@ -129,6 +129,31 @@ TEST(ConvertShape, OffsetsOfSplines) {
   EXPECT_LT(model.faces[0].surface.net.size(), 10000);
 }
 
+// It asks for many points there, but not all over the surface.
+TEST(ConvertShape, OffsetsWithASharpBend) {
+  constexpr int kCount = 40;
+  TColgp_Array2OfPnt net(1, kCount, 1, kCount);
+  for (int i = 1; i <= kCount; ++i) {
+    for (int j = 1; j <= kCount; ++j) net(i, j) = gp_Pnt(4 * i, 4 * j, i == 20 && j == 12 ? 4 : 0);
+  }
+  TColStd_Array1OfReal knots(1, kCount - 2);
+  TColStd_Array1OfInteger multiplicities(1, kCount - 2);
+  for (int i = 1; i <= kCount - 2; ++i) {
+    knots(i) = i;
+    multiplicities(i) = i == 1 || i == kCount - 2 ? 4 : 1;
+  }
+  const Handle(Geom_Surface) surface = new Geom_OffsetSurface(
+      new Geom_BSplineSurface(net, knots, knots, multiplicities, multiplicities, 3, 3), -2);
+  exchange::CadModel model;
+  exchange::ConvertShape(BRepBuilderAPI_MakeFace(surface, 1e-7), model);
+  ASSERT_EQ(model.faces.size(), 1);
+  EXPECT_LT(model.faces[0].surface.net.size(), 50'000);
+  for (double t = 15; t < 22; t += 0.07) {
+    const Point found = Evaluate(model.faces[0].surface, t, 10.4);
+    EXPECT_LT(surface->Value(t, 10.4).Distance({found.x, found.y, found.z}), 1e-3) << t;
+  }
+}
+
 // A round fillet as the modeller reads it: the surface ends a hair beside where it starts, and both sides of
 // the seam got the same parameter curve.
 TEST(ConvertShape, BordersOfNearlyClosedSurfaces) {

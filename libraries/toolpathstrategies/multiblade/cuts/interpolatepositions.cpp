@@ -49,16 +49,6 @@ struct TiltFrame {
   Point up, along, side;
 };
 
-Point KeepAngleToAxis(const Point& direction, const krToolPositionCreator::AxisLimit& limit) {
-  const double angle = mathdef::GetAngle3d(limit.axis, direction);
-  const double allowed = std::clamp(angle, limit.lowest, limit.highest);
-  if (allowed == angle) return direction;
-  const Point sideways = direction - limit.axis * direction.Dot(limit.axis);
-  const Point away =
-      sideways.SquaredLength() > 1e-24 ? sideways.Normalized() : cadcam::GetPerpendicular(limit.axis);
-  return limit.axis * std::cos(allowed) + away * std::sin(allowed);
-}
-
 // One of the stretches from a position over those taken out behind it to the next one.
 struct Stretch {
   const krToolPosition* before;
@@ -109,6 +99,16 @@ krToolPositionCreator::PositionPtr CreateIn(const Stretch& stretch, krToolPositi
 }
 
 }  // namespace
+
+Point krToolPositionCreator::AxisLimit::Keep(const Point& direction) const {
+  const double angle = mathdef::GetAngle3d(axis, direction);
+  const double allowed = std::clamp(angle, lowest, highest);
+  if (allowed == angle) return direction;
+  const Point sideways = direction - axis * direction.Dot(axis);
+  const Point away =
+      sideways.SquaredLength() > 1e-24 ? sideways.Normalized() : cadcam::GetPerpendicular(axis);
+  return axis * std::cos(allowed) + away * std::sin(allowed);
+}
 
 misc::krAutoPointer<krToolPositionCreator> krToolPositionCreator::GetLayerIndependendCreator() const {
   misc::krAutoPointer<krToolPositionCreator> creator(new krToolPositionCreator);
@@ -204,7 +204,7 @@ void krToolPositionCreator::UpdateToolDir(krToolPosition& position) const {
   Point direction = ((frame.up * std::cos(side) + frame.side * std::sin(side)) * std::cos(lead) +
                      frame.along * std::sin(lead))
                         .Normalized();
-  if (axisLimit_) direction = KeepAngleToAxis(direction, *axisLimit_);
+  if (axisLimit_) direction = axisLimit_->Keep(direction);
   position.SetToolDir(direction);
 }
 

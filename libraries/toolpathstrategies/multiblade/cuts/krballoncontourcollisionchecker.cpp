@@ -81,11 +81,12 @@ uint64_t krBallOnContourCollisionChecker::FindNearestTriangle(const Point& cente
 krBallOnContourCollisionChecker::Contact krBallOnContourCollisionChecker::Turn(const Ball& ball, double angle,
                                                                                bool towardsLargerAngles,
                                                                                bool isFree,
-                                                                               uint64_t onlyTriangle) const {
+                                                                               uint64_t onlyTriangle,
+                                                                               double farthest) const {
   constexpr double kTurn = 2 * mathdef::kPi;
   const double sign = towardsLargerAngles ? 1 : -1;
   const double shortest = kTouch * radius_;
-  for (double turned = 0; turned < kTurn;) {
+  for (double turned = 0; turned < std::min(kTurn, farthest);) {
     const Gap gap = FindGap(GetCenter(ball, angle + sign * turned), ball.widening, onlyTriangle, 1e308);
     const double way = isFree ? gap.width : -gap.width;
     if (way <= shortest && gap.triangle != NoTriangle) return {angle + sign * turned, gap.triangle};
@@ -96,10 +97,10 @@ krBallOnContourCollisionChecker::Contact krBallOnContourCollisionChecker::Turn(c
 }
 
 krBallOnContourCollisionChecker::Contact krBallOnContourCollisionChecker::MoveOutOfCollision(
-    const Ball& ball, double angle, bool towardsLargerAngles, uint64_t onlyTriangle) const {
+    const Ball& ball, double angle, bool towardsLargerAngles, uint64_t onlyTriangle, double farthest) const {
   const Gap gap = FindGap(GetCenter(ball, angle), ball.widening, onlyTriangle, 0);
   if (gap.width >= -kTouch * radius_) return {angle, gap.triangle};
-  return Turn(ball, angle, towardsLargerAngles, false, onlyTriangle);
+  return Turn(ball, angle, towardsLargerAngles, false, onlyTriangle, farthest);
 }
 
 krBallOnContourCollisionChecker::Contact krBallOnContourCollisionChecker::FindCollisionStatusChange(

@@ -44,9 +44,10 @@ class krBallOnContourCollisionChecker {
     uint64_t triangle = NoTriangle;  // what the ball touches there
   };
   // The first angle from this one on where the ball is free: the angle itself if it is. Turns one whole turn
-  // when the ball is free nowhere. With a triangle given, only this one counts.
+  // when the ball is free nowhere, or not within the farthest turn. With a triangle given, only this one
+  // counts.
   Contact MoveOutOfCollision(const Ball& ball, double angle, bool towardsLargerAngles,
-                             uint64_t onlyTriangle = NoTriangle) const;
+                             uint64_t onlyTriangle = NoTriangle, double farthest = 1e308) const;
   // The first angle where a free ball touches, or a colliding one becomes free. No triangle when there is
   // none.
   Contact FindCollisionStatusChange(const Ball& ball, double angle, bool towardsLargerAngles) const;
@@ -63,8 +64,8 @@ class krBallOnContourCollisionChecker {
   };
   // Gaps wider than the limit may be told as this limit.
   Gap FindGap(const Point& center, double widening, uint64_t onlyTriangle, double limit) const;
-  Contact Turn(const Ball& ball, double angle, bool towardsLargerAngles, bool isFree,
-               uint64_t onlyTriangle) const;
+  Contact Turn(const Ball& ball, double angle, bool towardsLargerAngles, bool isFree, uint64_t onlyTriangle,
+               double farthest = 1e308) const;
   Point GetCenter(const Ball& ball, double angle) const {
     return space_->ToCartesian({ball.r, ball.h, angle});
   }

@@ -107,6 +107,7 @@ class krRotaryConfigurationSpaceGeo {
   // How often blades and fillets repeat themselves round the axis.
   int sectorCount = 1;
   bool isHubAlike = false;  // in all these sectors, as far as tools that cut it can tell
+  int likeSectorCount = 1;  // the same for sectors that are meshed a little differently
 
   // The hub is no body of revolution, so that the whole tool has to be checked against it.
   bool checksFullToolAgainstHub = false;

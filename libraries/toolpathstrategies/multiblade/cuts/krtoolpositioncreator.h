@@ -34,6 +34,9 @@ class krToolPositionCreator {
   struct AxisLimit {
     Point axis;
     double lowest = 0, highest = 3.141592653589793;
+
+    // The nearest direction within.
+    Point Keep(const Point& direction) const;
   };
 
   // Knows no layer: only what works on positions already made.

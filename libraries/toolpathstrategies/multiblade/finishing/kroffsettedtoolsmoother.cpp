@@ -67,15 +67,15 @@ krOffsettedToolSmoother::Records krOffsettedToolSmoother::MakeRecords(const krCu
     record.way = 0;
     double free = record.angle;
     if (position->HasSphereTriangle()) {
-      const auto find = [&](bool isRight) {
+      const auto find = [&](bool isRight, double farthest) {
         return checker_
             ->MoveOutOfCollision({position->GetR(), position->GetH(), options_.minStep}, record.angle,
-                                 isRight, position->GetSphereTriangle())
+                                 isRight, position->GetSphereTriangle(), farthest)
             .angle;
       };
-      free = find(record.isRight);
+      free = find(record.isRight, 1e308);
       // Where channels share an area, the border between them may meet the far side of a blade.
-      const double other = find(!record.isRight);
+      const double other = find(!record.isRight, std::abs(free - record.angle));
       if (std::abs(other - record.angle) < std::abs(free - record.angle)) {
         free = other;
         record.isRight = !record.isRight;

@@ -152,7 +152,7 @@ double krImpellerMultiLayerCreator::FindReferenceRise(const krLongestCut& nearTo
 void krImpellerMultiLayerCreator::MeasureBlade(const krBladeFinder& finder, size_t blade) {
   const meshtools::krMeshes& surfaces = geo_->separateBlades[blade];
   const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*geo_);
-  one->sectorCount = 1;
+  one->sectorCount = one->likeSectorCount = 1;
   one->SetBladeSurfaces(surfaces);
   const auto getPart = [&](const meshtools::krMeshes& meshes) {
     cadcam::krTriangleCollector<double> triangles(0);

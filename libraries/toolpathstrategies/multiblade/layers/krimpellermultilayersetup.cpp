@@ -290,11 +290,15 @@ void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets, const Meshe
   geo_->collarPoints = collar.points;
 }
 
-// Sectors that differ by less than the slicer can tell are equal.
+// Sectors that differ by less than the slicer can tell are equal. Others that are meshed a little differently
+// tell it where to look: what only one of them has may be overlooked, so that they must not differ by more.
 void krImpellerMultiLayerCreator::SetSectorCount() {
-  constexpr double kSame = 0.05;
+  constexpr double kSame = 0.05, kLike = 2;
   const double tolerance = params_.GetCutTolerance();
-  geo_->sectorCount = CountSectors(GetBladeTrees(*geo_), *cylCoordSpace_, kSame * tolerance);
+  const std::vector<const cadcam::krTriangleTree*> blades = GetBladeTrees(*geo_);
+  geo_->sectorCount = CountSectors(blades, *cylCoordSpace_, kSame * tolerance);
+  geo_->likeSectorCount =
+      geo_->sectorCount > 1 ? geo_->sectorCount : CountSectors(blades, *cylCoordSpace_, kLike * tolerance);
   // Round hubs are parted into triangles anyhow. Only flat tips that cut them in blends ask for this.
   constexpr double kSameHub = 0.25;
   geo_->isHubAlike =

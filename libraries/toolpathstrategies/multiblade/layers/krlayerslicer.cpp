@@ -104,6 +104,7 @@ void krLayerSlicer::Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manif
     params.vMin = *lowest;
     params.vMax = *highest;
   }
+  params.likeSectors = task_.GetGeo()->likeSectorCount;
   SliceSector(params, task_.GetGeo()->sectorCount, space, MakeSlicingProgress(task_.surroundings));
   if (task_.NeedsRaysOnly()) return;
 

@@ -10,7 +10,6 @@
 #include "params/krimpellerparamshelper.h"
 #include "params/krresearchproject.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
-#include "toolpathstrategies/multiblade/output/turnsoflinks.h"
 #include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
@@ -67,7 +66,12 @@ krChannelCuts::krChannelCuts(const kr5axParams& params, krImpellerLayer& layer, 
   MakeSlices(leavesOutUnreachable, rests);
   FitSlices(cuts_);
   AddRests();
-  SpreadTurnsOfLinks(params_, layer_, 2 * toolRadius_, cuts_);
+}
+
+std::vector<krBlade> krChannelCuts::GetPaths() const {
+  std::vector<krBlade> paths(cuts_.size());
+  for (size_t i = 0; i < cuts_.size(); ++i) paths[i].push_back(cuts_[i].slice);
+  return paths;
 }
 
 void krChannelCuts::Plan() {

@@ -37,6 +37,8 @@ class krChannelCuts {
 
   // One for each cut that is planned, in their order, and then others for what lies behind breaks.
   std::vector<krChannelCut>& Get() { return cuts_; }
+  // The same, each as a path of its own.
+  std::vector<krBlade> GetPaths() const;
   // Whether a channel had nothing that can be reached.
   bool HasEmptiedAreas() const { return hasEmptiedAreas_; }
 

@@ -97,6 +97,7 @@ krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffs
     : params_(params),
       converter_(offsetter, &contacts, params.GetMaxAngleChange() * mathdef::kDegToRad),
       roughingCutCreator_(params, offsetter, contacts, toolRadius),
+      turnsOfLinks_(params, 2 * toolRadius),
       options_{.nonCuttingFeedFactor = GetNonCuttingFeedFactor(params)},
       toolRadius_(toolRadius),
       maxAngleChange_(params.GetMaxAngleChange() * mathdef::kDegToRad),
@@ -147,8 +148,10 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
       options_.untouched = layer->untouchedPlaces.Get();
     pass layerPass;
     krRoughingCutCreator::Left left;
-    if (!layer->GetRoughAreas().empty())
+    if (clearsChannels) {
+      PlanLayers(layers, i);
       left = roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
+    }
     hasGaps = clearsChannels && (left.hasGaps || layer->MeasureLength() < layer->plannedLength - toolRadius_);
     if (hasGaps || left.isTorn) {
       std::ranges::move(
@@ -186,6 +189,33 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     if (rest > 0) WarnOfFlatTip(params_, rest);
   }
   progress.SetFraction(1);
+}
+
+void krRawCutCreator::PlanLayers(const krMultiLayerRotConfSpace::Layers& layers, size_t current) {
+  bool isNext = false;
+  for (size_t i = current; i < layers.size() && !isNext; ++i) {
+    const auto& layer = layers[i];
+    if (!layer || !layer->GetPointCreator()) continue;
+    isNext = i > current;
+    if (i < plannedLayers_) continue;
+    turnsOfLinks_.Spread(*layer, PlanPaths(*layer));
+    plannedLayers_ = i + 1;
+  }
+}
+
+std::vector<krBlade> krRawCutCreator::PlanPaths(krImpellerLayer& layer) {
+  std::vector<krBlade> paths = roughingCutCreator_.Plan(layer).GetPaths();
+  for (const auto& channel : layer.adaptivePaths) paths.push_back(*channel);
+  for (const auto& blade : layer.GetBlades()) {
+    for (const auto& bladeSlice : *blade) {
+      for (const auto& cut : *bladeSlice) {
+        const auto alone = std::make_shared<krSlice>(*bladeSlice);
+        alone->assign(1, cut);
+        paths.emplace_back().push_back(alone);
+      }
+    }
+  }
+  return paths;
 }
 
 // Where a path was taken apart, the tool must not go straight on to the next piece.

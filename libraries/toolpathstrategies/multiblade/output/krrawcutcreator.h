@@ -10,6 +10,7 @@
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/output/krcutconverter.h"
 #include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
+#include "toolpathstrategies/multiblade/output/turnsoflinks.h"
 
 namespace RotConfSpace {
 
@@ -32,6 +33,9 @@ class krRawCutCreator {
   const std::vector<krPlannedStock::Sample>& GetDoubtfulStock() const { return doubtfulStock_; }
 
  private:
+  // Makes the cuts that clear channels of a layer, and of the next one: tools turn along both of them.
+  void PlanLayers(const krMultiLayerRotConfSpace::Layers& layers, size_t current);
+  std::vector<krBlade> PlanPaths(krImpellerLayer& layer);
   void AddChannels(krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress,
                    pass& layerPass);
   void AddBlades(krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress,
@@ -43,6 +47,8 @@ class krRawCutCreator {
   const kr5axParams& params_;
   krCutConverter converter_;
   krRoughingCutCreator roughingCutCreator_;
+  krTurnsOfLinks turnsOfLinks_;
+  size_t plannedLayers_ = 0;
   krCutConverter::Options options_;
   double toolRadius_, maxAngleChange_;
   bool isHelical_;

@@ -111,9 +111,17 @@ std::vector<std::vector<krToolStop>> RepeatWays(const krImpellerLayer& layer, co
 
 }  // namespace
 
+const krChannelCuts& krRoughingCutCreator::Plan(krImpellerLayer& layer) {
+  std::unique_ptr<krChannelCuts>& cuts = planned_[&layer];
+  if (!cuts) cuts = std::make_unique<krChannelCuts>(params_, layer, toolRadius_);
+  return *cuts;
+}
+
 krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
     krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
-  krChannelCuts channels(params_, layer, toolRadius_);
+  Plan(layer);
+  const auto planned = planned_.extract(&layer);
+  krChannelCuts& channels = *planned.mapped();
   hasEmptiedAreas_ = hasEmptiedAreas_ || channels.HasEmptiedAreas();
   std::vector<BuiltCut> cuts;
   for (krChannelCut& cut : channels.Get()) cuts.push_back({cut, contacts_.MakePart()});

@@ -1,6 +1,8 @@
 // Clears the channels of a layer: makes the cuts that are planned for them.
 #pragma once
 
+#include <map>
+#include <memory>
 #include <vector>
 
 #include "misc/krupdatehandlerexecutant.h"
@@ -23,6 +25,8 @@ class krRoughingCutCreator {
     bool hasGaps = false;      // torn and lost cuts leave more than lies between cuts anyway
     bool hasWideGaps = false;  // and more than a strip as wide as a cut
   };
+  // Makes the cuts of a layer, which may be changed until they are created.
+  const krChannelCuts& Plan(krImpellerLayer& layer);
   // One slice for each cut, and another one for what lies behind a break.
   Left CreateRoughingCuts(krImpellerLayer& layer, int layerIndex,
                           interact::krUpdateHandlerExecutant& progress, pass& layerPass);
@@ -40,6 +44,7 @@ class krRoughingCutCreator {
   const krVariableOffsetter& offsetter_;
   krTPContactInfoStash& contacts_;
   double toolRadius_;
+  std::map<const krImpellerLayer*, std::unique_ptr<krChannelCuts>> planned_;
   bool hasEmptiedAreas_ = false;
 };
 

@@ -247,6 +247,7 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   std::optional<krBodyInStock> bodyInStock;
   std::optional<krPlannedStock> planned;
   if (axis_ && isRoughing) {
+    if (shortWay_ > 0) linker.SetSharpTurn(RotConfSpace::kTurnOnTheSpot, shortWay_);
     const krTurnedBlank blank = FindBlank();
     const std::optional<krTurnedBlank> solid = FindSolidBlank(blank);
     linker.SetBlank(blank, krToolOutline(tool_), [this, solid](const CIntersectionPoint::Point& p) {

@@ -1,11 +1,11 @@
 #include "toolpathstrategies/multiblade/output/turnsoflinks.h"
 
 #include <algorithm>
-#include <cmath>
-#include <optional>
+#include <utility>
 
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
+#include "params/krlinkbetweenpasses.h"
 #include "params/krlinkbetweenslices.h"
 #include "params/krlinkparams.h"
 #include "params/krmovehandling.h"
@@ -15,28 +15,40 @@
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/turnsbetweencuts.h"
+#include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
 
 namespace RotConfSpace {
 namespace {
 
 // How long a link may be on which the tool stays down.
-double GetLongestLink(const kr5axParams& params, double toolDiameter) {
+template <class Link>
+double GetLongest(const Link& link, double toolDiameter) {
   using Action = krMoveHandling::Action;
-  const krLinkBetweenSlices& links = params.GetLinkParams().GetLinkBetweenSlices();
-  const Action action = links.GetSmallMoveHandling().GetAction();
+  const Action action = link.GetSmallMoveHandling().GetAction();
   const bool staysDown = action == Action::ActionGapDirect || action == Action::ActionGapBlendSpline;
-  return staysDown ? links.GetGapSize().GetSyncronizedValue(toolDiameter) : 0;
+  return staysDown ? link.GetGapSize().GetSyncronizedValue(toolDiameter) : 0;
 }
 
-// Straight from the end of one cut to the start of the other. Empty where the tool goes up between them, or
-// needn't turn far.
-std::shared_ptr<krCut> MakeLink(const krSlice& before, const krSlice& after, double longest,
-                                double shortWay) {
-  if (before.empty() || after.empty() || before.back()->empty() || after.front()->empty()) return {};
-  const krToolPosition &from = *before.back()->back(), &to = *after.front()->front();
-  const double length = cadcam::Distance(from.GetSphereCenter(), to.GetSphereCenter());
+std::vector<std::shared_ptr<krCut>> GetCuts(const krBlade& path) {
+  std::vector<std::shared_ptr<krCut>> cuts;
+  for (const auto& slice : path) {
+    std::ranges::copy_if(*slice, std::back_inserter(cuts), [](const auto& cut) { return !cut->empty(); });
+  }
+  return cuts;
+}
+
+// Straight from one position to the other. Empty where the tool goes up between them, or needn't turn far.
+std::shared_ptr<krSlice> MakeLink(const krImpellerLayer& layer, const krToolPosition& from,
+                                  const krToolPosition& to, double longest) {
+  const double radius = layer.GetPointCreator()->toolCenterToTipDist;
+  const auto getTip = [&](const krToolPosition& position) {
+    return position.GetSphereCenter() - position.GetToolDir() * radius;
+  };
+  const double length = Distance(from.GetSphereCenter(), to.GetSphereCenter());
   const double turn = mathdef::GetAngle3d(from.GetToolDir(), to.GetToolDir());
-  if (length > longest || turn <= kSharpTurn * std::max(1.0, length / shortWay)) return {};
+  if (longest <= 0 || std::min(length, Distance(getTip(from), getTip(to))) > longest ||
+      turn <= kSharpTurn * std::max(1.0, length / layer.tilter->GetShortWay()))
+    return {};
   constexpr int kSteps = 4;
   const auto link = std::make_shared<krCut>();
   link->push_back(from.Clone());
@@ -44,33 +56,46 @@ std::shared_ptr<krCut> MakeLink(const krSlice& before, const krSlice& after, dou
     link->push_back(krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(
         from, to, static_cast<double>(i) / kSteps));
   link->push_back(to.Clone());
-  for (const auto& position : *link) position->keepsDirection = false;
-  return link;
+  const auto slice = std::make_shared<krSlice>();
+  slice->push_back(link);
+  if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*slice, *link);
+  // The next cut may begin on the spot, which is no way with a direction.
+  if (link->empty()) link->assign({from.Clone(), to.Clone()});
+  return slice;
 }
 
 }  // namespace
 
-void SpreadTurnsOfLinks(const kr5axParams& params, const krImpellerLayer& layer, double toolDiameter,
-                        std::vector<krChannelCut>& cuts) {
-  const double longest = GetLongestLink(params, toolDiameter);
-  if (!layer.tilter || longest <= 0) return;
-  std::vector<krBlade> paths(1);
-  for (size_t i = 0; i + 1 < cuts.size(); ++i) {
-    const auto &from = cuts[i].slice, &to = cuts[i + 1].slice;
-    const auto link = MakeLink(*from, *to, longest, layer.tilter->GetShortWay());
-    if (!link) {
-      if (!paths.back().empty()) paths.emplace_back();
-      continue;
-    }
-    const auto slice = std::make_shared<krSlice>();
-    slice->push_back(link);
-    if (layer.cutDirection.IsSet()) (*layer.cutDirection)(*slice, *link);
-    if (paths.back().empty()) paths.back().push_back(from);
-    paths.back().push_back(slice);
-    paths.back().push_back(to);
+krTurnsOfLinks::krTurnsOfLinks(const kr5axParams& params, double toolDiameter)
+    : longestInLayer_(GetLongest(params.GetLinkParams().GetLinkBetweenSlices(), toolDiameter)),
+      longestBetweenLayers_(GetLongest(params.GetLinkParams().GetLinkBetweenPasses(), toolDiameter)) {}
+
+void krTurnsOfLinks::Spread(const krImpellerLayer& layer, const std::vector<krBlade>& paths) {
+  if (!layer.tilter) return;
+  struct Chain {
+    krBlade path{};
+    bool keepsStart = false, hasLinks = false;
+  };
+  std::vector<Chain> chains{{.path = last_, .keepsStart = true}};  // it may have come from a link itself
+  double longest = longestBetweenLayers_;
+  for (const krBlade& path : paths) {
+    const auto cuts = GetCuts(path);
+    if (cuts.empty()) continue;
+    const auto before = GetCuts(last_);
+    const auto link =
+        before.empty() ? nullptr : MakeLink(layer, *before.back()->back(), *cuts.front()->front(), longest);
+    if (!link) chains.emplace_back();
+    Chain& chain = chains.back();
+    if (link) chain.path.push_back(link);
+    chain.path.insert(chain.path.end(), path.begin(), path.end());
+    chain.hasLinks |= link != nullptr;
+    last_ = path;
+    longest = longestInLayer_;
   }
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(paths.size()), [&](int32_t i) {
-    SpreadTurnsBetweenCuts(*layer.tilter, paths[static_cast<size_t>(i)], kSharpTurn);
+  std::erase_if(chains, [](const Chain& chain) { return !chain.hasLinks; });
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(chains.size()), [&](int32_t i) {
+    Chain& chain = chains[static_cast<size_t>(i)];
+    SpreadTurnsBetweenCuts(*layer.tilter, chain.path, kSharpTurn, chain.keepsStart);
   });
 }
 

@@ -1,15 +1,28 @@
-// Turns between cuts of a channel that the tool links without going up.
+// Turns between cuts that the tool links without going up.
 #pragma once
 
+#include <memory>
+#include <vector>
+
 #include "params/kr5axparams.h"
-#include "toolpathstrategies/multiblade/output/krchannelcuts.h"
+#include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
 
 namespace RotConfSpace {
 
-// Neighbouring cuts are tilted one by one. Where one ends and the next begins beside it, the tool would swing
-// round on the short way between them, in full material: it turns along both of them instead, as far as there
-// is room for that. The cuts follow each other.
-void SpreadTurnsOfLinks(const kr5axParams& params, const krImpellerLayer& layer, double toolDiameter,
-                        std::vector<krChannelCut>& cuts);
+// Cuts are tilted one by one. Where one ends and the next begins beside it or below, the tool would swing
+// round on the short way between them, in full material: it turns along these cuts instead, as far as there
+// is room for that.
+class krTurnsOfLinks {
+ public:
+  krTurnsOfLinks(const kr5axParams& params, double toolDiameter);
+
+  // The next paths of the job, in the order of machining: those of one layer. Between them there are links,
+  // and none within them.
+  void Spread(const krImpellerLayer& layer, const std::vector<krBlade>& paths);
+
+ private:
+  double longestInLayer_, longestBetweenLayers_;
+  krBlade last_;  // path of the layer above
+};
 
 }  // namespace RotConfSpace

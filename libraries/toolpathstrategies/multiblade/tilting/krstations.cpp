@@ -29,7 +29,13 @@ krStations::krStations(krCutMaps& maps, const krEvenWish& wish, const krCut& cut
       isClosed_(isClosed),
       lowestHeight_(-std::sin(maps.GetLeadSlack())),
       shortWay_(wish.tipWay ? kTipWays * tilter_.GetShortWayOfTip() : tilter_.GetShortWay()),
-      length_(wish.tipWay ? wish.tipWay->GetLength() : cut.GetLength()) {}
+      length_(wish.tipWay ? wish.tipWay->GetLength() : cut.GetLength()) {
+  const krNewTilterParams& params = tilter_.GetParams();
+  if (params.minAxisAngle <= 0 && params.maxAxisAngle >= kPi) return;
+  // In the wrong order they leave a narrow band between them.
+  const auto [lowest, highest] = std::minmax(params.minAxisAngle, params.maxAxisAngle);
+  axisLimit_ = {{0, 0, 1}, lowest, highest};
+}
 
 void krStations::Divide(int steps) {
   last_ = std::max<size_t>(2, static_cast<size_t>(std::ceil(length_ * steps / shortWay_)));
@@ -111,13 +117,22 @@ void krStations::SetMapsOfWays() {
 
 template <class Iterator>
 void krStations::ReleaseBesideFixedOnes(Iterator first, Iterator last) const {
-  bool isReleased = false;
+  bool isReleased = false, isBeyondAxisLimit = false;
   for (int round = 0; round < (isClosed_ ? 2 : 1); ++round) {
     for (Iterator station = first; station != last; ++station) {
       isReleased = station->fixed || (isReleased && !station->map);
+      isBeyondAxisLimit = station->fixed ? !FindWithinAxisLimit(*station->fixed, krNewTilter::kAxisSlack)
+                                         : isBeyondAxisLimit && !station->map;
       if (isReleased) station->isLimited = false;
+      if (isBeyondAxisLimit) station->keepsAxisLimit = false;
     }
   }
+}
+
+std::optional<Point> krStations::FindWithinAxisLimit(const Point& d, double reach) const {
+  if (!axisLimit_) return d;
+  const Point nearest = axisLimit_->Keep(d);
+  return nearest == d || mathdef::GetAngle3d(nearest, d) <= reach ? std::optional(nearest) : std::nullopt;
 }
 
 Point krStations::GetTarget(const krPositionTiltInfo& info) const {

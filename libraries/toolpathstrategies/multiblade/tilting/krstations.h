@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tilting/cheapestway.h"
 #include "toolpathstrategies/multiblade/tilting/krcutmaps.h"
 #include "toolpathstrategies/multiblade/tilting/krevenwish.h"
@@ -20,6 +21,7 @@ struct krStation {
   double lead = 0;
   double leastLead = -1, mostLead = 1, lowestLead = -1, highestLead = 1;  // as asked for, and what may be
   bool hasLead = false, hasTarget = false, isLimited = true;
+  bool keepsAxisLimit = true;
   std::optional<krSampleMap> map{};  // of the samples there
   // Those of close samples before and behind the way to the next station; both or none.
   const krSampleMap *mapBefore = nullptr, *mapBehind = nullptr;
@@ -54,9 +56,14 @@ class krStations {
     const bool isLeadFree = (lead >= station.lowestLead - slack) & (lead <= station.highestLead + slack);
     return (d.Dot(station.hub) >= lowestHeight_ - slack) & (isLeadFree | !station.isLimited);
   }
+  // The nearest direction within the limit of the tool's axis, if it is so near.
+  std::optional<Point> FindWithinAxisLimit(const krStation& station, const Point& d, double reach) const {
+    return station.keepsAxisLimit ? FindWithinAxisLimit(d, reach) : d;
+  }
   // Maps hold the limits, too.
   bool IsFree(const krStation& station, const Point& d) const {
-    return station.map ? station.map->Contains(ToAngles(d)) : IsWithinLimits(station, d, 0);
+    return station.map ? station.map->Contains(ToAngles(d))
+                       : IsWithinLimits(station, d, 0) && FindWithinAxisLimit(station, d, 0);
   }
   // Ways from a station to the next one lead through nothing that is blocked before and behind.
   bool IsWayChecked(size_t i) const {
@@ -73,6 +80,7 @@ class krStations {
   // Given directions may lie beyond the limits. Up to the next sample the tool comes back from there.
   template <class Iterator>
   void ReleaseBesideFixedOnes(Iterator first, Iterator last) const;
+  std::optional<Point> FindWithinAxisLimit(const Point& d, double reach) const;
   Point GetTarget(const krPositionTiltInfo& info) const;
 
   krCutMaps& maps_;
@@ -85,6 +93,7 @@ class krStations {
   double shortWay_, length_;
   size_t last_ = 0;
   double step_ = 0;
+  std::optional<krToolPositionCreator::AxisLimit> axisLimit_{};
   std::vector<krStation> stations_;
 };
 

@@ -196,12 +196,12 @@ class EvenPath {
     for (const krDirectionChoice choice : choices) {
       const Point& d = lattice.GetDirection(choice.cell);
       choices[count] = choice;
-      if (!station.map) {
-        count += stations_.IsWithinLimits(station, d, reach);
-      } else if (const auto free = station.map->Find(d, lattice.GetAngles(choice.cell), reach)) {
-        ++count;
-        if (*free != d) moved_[i].push_back({choice.cell, *free});
-      }
+      if (!station.map && !stations_.IsWithinLimits(station, d, reach)) continue;
+      const auto free = station.map ? station.map->Find(d, lattice.GetAngles(choice.cell), reach)
+                                    : stations_.FindWithinAxisLimit(station, d, reach);
+      if (!free) continue;
+      ++count;
+      if (*free != d) moved_[i].push_back({choice.cell, *free});
     }
     choices.resize(count);
   }

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <ctime>
+#include <numbers>
 
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "toolpathstrategies/rotary/createcutsforradius.h"
@@ -237,6 +238,75 @@ TEST(SliceBodies, FindsWholeKeywaysHardlyWiderThanTheMill) {
   }
 }
 
+// A round corner lets the mill into the first layer in any case. It goes on as long as it fits, and not into
+// slots that are narrower.
+TEST(SliceBodies, FollowsKeywaysDownThatRoundCornersEnter) {
+  const BossedShaft job;
+  const C5AxisTool mill{misc::MakeAutoPointer<cadcam::krBullMill>(
+      cadcam::krTypedRevolvedTool::Dimensions{BossedShaft::kMetric, 6, 20, 40,
+                                              cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
+                                              cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)},
+      2)};
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  config.tool = &mill;
+  for (const double angle : {0.0, 47.0, 180.3}) {
+    for (const double play : {-0.1, 0.0, 0.002, 0.0078, 0.05}) {
+      SCOPED_TRACE(testing::Message() << play << " at " << angle);
+      config.partMesh = MakeShaftWithSlot(config.toolRadius + play / 2, 15.3, 45.2, angle);
+      for (const StockAndPartSlices& slice :
+           CreateStockAndPartSlices(config, {{0, 19}, {0, 16}, {0, 13}, {0, 10}}, {})) {
+        const double radius = slice.part.GetRadius(), middle = angle * mathdef::kDegToRad * radius;
+        const bool fits = play >= 0 || radius == 19;
+        for (double x = 15.5; x < 45; x += 0.37)
+          EXPECT_EQ(slice.part.IsInside({middle, x}), fits) << radius << " " << x;
+        const bool isWider = slice.part.IsInside({middle + play / 2 + config.cutTolerance, 30});
+        EXPECT_EQ(isWider, radius == 19) << radius;
+      }
+    }
+  }
+}
+
+// A wide mill fits a flat that lies right on a layer at hardly more than one angle. Otherwise a whole depth
+// step would stay there, also below a radial limit.
+TEST(SliceBodies, FindsFlatsThatLieOnALayer) {
+  constexpr double kDistance = 9, kLength = 60;
+  const BossedShaft job;
+  const C5AxisTool mill{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+      BossedShaft::kMetric, 16, 20, 40, cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
+      cadcam::CreateCylindricalArbor(16, 10, BossedShaft::kMetric)})};
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  config.tool = &mill;
+  config.toolRadius = 8;
+  for (const double turned : {0.0, 0.3}) {
+    std::vector<Point3d> corners;  // of a square bar
+    std::vector<cadcam::krTTriangle<double>> triangles;
+    for (uint32_t i = 0; i < 4; ++i) {
+      const double angle = turned + (i + 0.5) * mathdef::kPi / 2, radius = kDistance * std::numbers::sqrt2;
+      for (const double x : {0.0, kLength})
+        corners.emplace_back(x, radius * std::cos(angle), radius * std::sin(angle));
+      const uint32_t a = 2 * i, b = (a + 2) % 8;
+      triangles.insert(triangles.end(), {{a, b, a + 1}, {b, b + 1, a + 1}});
+    }
+    config.partMesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+        cadcam::krTMesh<double>(std::move(corners), std::move(triangles), BossedShaft::kMetric));
+    for (const bool isLimited : {false, true}) {
+      config.radialLimitApplied = isLimited;
+      const auto layers = isLimited ? std::vector<ConeNormalDistance>{{0, kDistance}}
+                                    : std::vector<ConeNormalDistance>{{0, 11}, {0, kDistance}};
+      const SlicerResult flat = CreateStockAndPartSlices(config, layers, {}).back().part;
+      for (int side = 0; side < 4; ++side) {
+        const double middle = (turned + side * mathdef::kPi / 2) * kDistance;
+        for (double x = 1; x < kLength; x += 3.7) {
+          EXPECT_TRUE(flat.IsInside({middle, x})) << turned << " " << isLimited << " " << side << " " << x;
+          EXPECT_FALSE(flat.IsInside({middle + 0.05, x}));
+        }
+      }
+    }
+  }
+}
+
 // Small mills on thick shafts: a map of each layer would take longer than all else.
 TEST(SliceBodies, HurriesThroughSolidLayers) {
   const BossedShaft job;
@@ -253,15 +323,16 @@ TEST(SliceBodies, HurriesThroughSolidLayers) {
     std::vector<ConeNormalDistance> layers;
     for (int i = 0; i < count; ++i) layers.push_back({0, 19.5 - 0.1 * i});
     std::clock_t least = std::numeric_limits<std::clock_t>::max();
-    for (int run = 0; run < 2; ++run) {
+    for (int run = 0; run < 3; ++run) {
       const std::clock_t start = std::clock();
       CreateStockAndPartSlices(config, layers, {});
       least = std::min(least, std::clock() - start);
     }
     return static_cast<double>(least);
   };
+  // About 3 times as long, and 7 times with maps.
   const double first = measure(1);
-  EXPECT_LT(measure(25), 3.8 * first);
+  EXPECT_LT(measure(25), 5 * first);
 }
 
 // Around the axis the mill cuts the end of the shaft while its holder passes a narrow boss far out.

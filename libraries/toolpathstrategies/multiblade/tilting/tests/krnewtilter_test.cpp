@@ -1867,6 +1867,32 @@ TEST(NewTilter, ToolsPassARoofOnTheSideWhereTheyLeanLess) {
       20);
 }
 
+// It would rather lean beyond it, and a roof lets it turn sharply otherwise.
+TEST(NewTilter, ToolsKeepTheAxisLimitBetweenSamples) {
+  constexpr double kMost = 80 * kDegToRad;
+  const test::Channel channel;
+  for (const double step : {0.5, 1.2, 1.7}) {
+    SCOPED_TRACE(step);
+    MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
+    setup.params.maxLeadAngle = 35 * kDegToRad;
+    setup.params.maxAxisAngle = kMost;
+    AddRoof(setup, channel, {45, 55, 16, -60, 110});
+    const auto slice = MakeLeaningSlice(channel, 20, 80, step, [](double) { return 0; });
+    for (const auto& position : *slice->front()) {
+      const double angle = (60 + 30 * std::sin((position->GetT() - 20) / 60 * mathdef::kPi)) * kDegToRad;
+      const Point out = position->GetHubDir();
+      position->SetHubDir(out * std::sin(angle) + Point(0, 0, std::cos(angle)));
+      position->SetCutDir(out * std::cos(angle) - Point(0, 0, std::sin(angle)));
+    }
+    krNewTilterInterface(setup.params, channel.creator)(*slice);
+    ASSERT_FALSE(slice->empty());
+    for (const auto& cut : *slice) {
+      for (const auto& position : *cut)
+        EXPECT_LT(std::acos(position->GetToolDir().z), kMost + krNewTilter::kAxisSlack);
+    }
+  }
+}
+
 // The tool just squeezes past a roof, and looks in vain for a way on which it leans less. Of that nothing is
 // left, and what was taken out of the cut before is still known.
 TEST(NewTilter, CutsStayAsTheyAreWhereToolsCantLeanLess) {
