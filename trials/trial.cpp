@@ -106,10 +106,11 @@ int main(int count, char** arguments) {
     for (const auto& [name, worst] : depths)
       std::cout << ' ' << name << '=' << (worst->move ? worst->value / job.tolerance : 0);
     std::cout << " rapid=" << verdict.rapid.value << " stock=" << verdict.stock.value
-              << " turn=" << verdict.turn.value << " tilt=" << verdict.tilt.value
-              << " lean=" << 100 * verdict.lean << " uncut=" << 100 * verdict.uncut
-              << " left=" << 100 * verdict.left << " warnings=" << warnings.size() - hits << " hits=" << hits
-              << " moves=" << moves.size() << " time=" << time.count() << '\n';
+              << " deep=" << 100 * verdict.deep << " turn=" << verdict.turn.value
+              << " tilt=" << verdict.tilt.value << " lean=" << 100 * verdict.lean
+              << " uncut=" << 100 * verdict.uncut << " left=" << 100 * verdict.left
+              << " warnings=" << warnings.size() - hits << " hits=" << hits << " moves=" << moves.size()
+              << " time=" << time.count() << '\n';
     Describe(job);
     std::cout.precision(6);
     for (const auto& [name, worst] : depths) Show(name, *worst, moves);

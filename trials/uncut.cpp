@@ -202,6 +202,9 @@ void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& v
   const Wheel& wheel = scene.job.wheel;
   Cloud stock = scene.job.stock.empty() ? MakeBlank(wheel) : MakeBlank(scene.job.stock);
   constexpr double kLook = 3;  // holders are so large that looking at each place takes long
+  // Tools that lean reach up as far in whole layers.
+  const double usual = scene.job.mill.radius + 1.5 * scene.job.layers;
+  size_t taken = 0, takenHighUp = 0;
   double way = kLook;
   Point last;
   Follow(moves, 0.6, scene.job.mill.flute, [&](const Pose& pose, size_t i) {
@@ -217,13 +220,17 @@ void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& v
         look(*body, verdict.rapid);
       return;
     }
-    CutStock(tool, pose, stock);
+    CutStock(tool, pose, stock, [&](double height) {
+      ++taken;
+      takenHighUp += height > usual;
+    });
     way += cadcam::Distance(last, pose.tip);
     last = pose.tip;
     if (way < kLook) return;
     way = 0;
     for (const Body* body : {&tool.shank, &tool.holder}) look(*body, verdict.stock);
   });
+  if (taken > 0) verdict.deep = static_cast<double>(takenHighUp) / static_cast<double>(taken);
   // The mill's centre fits there, and wasn't.
   const auto isWanted = [&](const Point& p) {
     const double room = scene.job.mill.radius + std::max(scene.job.bladeOffset, scene.job.hubOffset) + 0.05;
