@@ -158,6 +158,10 @@ inline double krSweptVolume::GetDistance(const Bundle& bundle, const Point& p, s
   return aside - getRadius(nearest) + std::abs(height - nearest);
 }
 
+bool krSweptVolume::IsTakenBy(Taker taker, const Point& p, size_t time) const {
+  return taker.place < places_.size() && IsTakenAt(places_[taker.place], p, time);
+}
+
 bool krSweptVolume::IsTakenAt(const Place& place, const Point& p, size_t time) const {
   const Point way = p - place.tip;
   const double height = way.Dot(place.axis), square = (way - place.axis * height).SquaredLength();

@@ -43,9 +43,7 @@ class krSweptVolume {
   // too; else it is replaced.
   bool Contains(const Point& p, size_t time, Taker& nearby) const;
   // Asks that place only.
-  bool IsTakenBy(Taker taker, const Point& p, size_t time) const {
-    return taker.place < places_.size() && IsTakenAt(places_[taker.place], p, time);
-  }
+  bool IsTakenBy(Taker taker, const Point& p, size_t time) const;
   // The tool never gets to the place with this number.
   void LeaveOut(size_t place) { places_[place].time = SIZE_MAX; }
 
