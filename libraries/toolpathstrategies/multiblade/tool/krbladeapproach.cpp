@@ -212,24 +212,17 @@ std::optional<bool> krBladeApproach::StandOnFloor(const Point& normal, const Poi
                                                   cc::krStaticPos& tool) const {
   constexpr int kMostSteps = 100;
   constexpr double kSteep = 0.7, kFlat = 0.95;
-  constexpr double kForesight = 0.9, kNear = 20, kLargestFactor = 0.95;  // surfaces bend
   const double shortest = tolerance_ / 10;
   const double steepness = std::clamp((kFlat - normal.Dot(up)) / (kFlat - kSteep), 0.0, 1.0);
   double left = longest * steepness;  // of the ways back
   // To and fro it may go far, and yet end near.
   const Point start = tool.point;
   const auto isTooFar = [&] { return Distance(start, tool.point) > farthest; };
-  double lastLift = 0;
   for (int i = 0; i < kMostSteps; ++i) {
-    double lift = GetWayOut(floor_, tool, up);
+    const double lift = GetWayOut(floor_, tool, up);
     // At the foot of a fillet it touches what it can.
     const bool isAtFoot = i > 0 && left <= shortest && steepness < 1;
     if (lift <= shortest) return isTouching || isAtFoot;
-    // The next ones get shorter by the same factor: most of them is done at once.
-    const bool isForeseen = lift < lastLift && lift < kNear * tolerance_;
-    const double factor = isForeseen ? std::min(lift / lastLift, kLargestFactor) : 0;
-    lastLift = factor > 0 ? HUGE_VAL : lift;
-    lift *= 1 + kForesight * factor / (1 - factor);
     tool.point += up * lift;
     if (isTooFar()) return {};
     if (i + 1 == kMostSteps) break;
