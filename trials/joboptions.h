@@ -13,6 +13,8 @@ struct JobOptions {
   bool isHard = false;
   // The wheel as CAD systems hand it in, which may be closed by a shroud.
   bool isCad = false, isClosed = false;
+  // The same jobs with each blade meshed a little differently.
+  bool isUneven = false;
   // The same jobs with a flat or bull-nose mill, which blends don't have otherwise.
   bool isFlat = false;
   // The same jobs as they come up in a shop: roughing begins on a bar or a casting, the tool's axis is
@@ -24,6 +26,7 @@ struct JobOptions {
     for (const auto& [name, option] : {std::pair{"--hard", &isHard},
                                        {"--cad", &isCad},
                                        {"--closed", &isClosed},
+                                       {"--uneven", &isUneven},
                                        {"--flat", &isFlat},
                                        {"--stock", &hasStock},
                                        {"--limited", &isLimited},
