@@ -4,7 +4,6 @@
 #include <memory>
 #include <string>
 
-#include "cadcam/mesh/pointbits.h"
 #include "cadcam/tools/krmills.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "params/krimpelleradaptiveparams.h"
@@ -19,6 +18,7 @@
 #include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "shapedepot/krshapedepot.h"
+#include "toolpathstrategies/multiblade/cuts/tests/meshotherwise.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
 #include "trials/cadwheel.h"
 #include "trials/joboptions.h"
@@ -64,7 +64,11 @@ struct RandomJob {
       MakeClamps(dice);
     }
     tolerance = dice.Is(0.7) ? 0.01 : dice.Is(0.5) ? 0.003 : 0.03;
-    if (options.isUneven) MeshUnevenly(seed + 0x90000000);
+    if (options.isUneven) {
+      constexpr double kFarthest = 0.23;  // of the tolerance: two blades differ by up to 0.8
+      RotConfSpace::test::MeshOtherwise(blades, kFarthest * tolerance);
+      RotConfSpace::test::MeshOtherwise(fillets, kFarthest * tolerance);
+    }
     SetParameters(dice);
     if (options.hasStock && IsRoughing()) HandInStock(Dice(seed + 0x70000000));
     if (options.isLimited) LimitAxis(Dice(seed + 0x80000000));
@@ -128,28 +132,6 @@ struct RandomJob {
       fillets.insert(fillets.end(), blade.fillets.begin(), blade.fillets.end());
     }
     hub = cad.MakeHub();
-  }
-
-  // Meshers leave no two faces the same, but all of them within their tolerance. Equal corners stay equal:
-  // where faces meet, they have the same ones.
-  void MeshUnevenly(uint64_t seed) {
-    for (meshtools::krMeshes* surfaces : {&blades, &fillets}) {
-      for (auto& surface : *surfaces) {
-        Mesh::Points points = std::as_const(*surface).GetPoints();
-        for (Point& point : points) {
-          Dice dice(seed + cadcam::HashPoint(point));
-          const double farthest = 0.23 * tolerance;
-          const double x = dice.Get(-farthest, farthest), y = dice.Get(-farthest, farthest);
-          point += Point(x, y, dice.Get(-farthest, farthest));
-        }
-        Mesh::Triangles triangles;
-        for (const auto& triangle : std::as_const(*surface).GetTriangles()) {
-          const auto [a, b, c] = triangle.vertices;
-          triangles.emplace_back(a, b, c, cadcam::GetFaceNormal(points[a], points[b], points[c]));
-        }
-        surface = misc::MakeAutoPointer<Mesh>(std::move(points), std::move(triangles), mm);
-      }
-    }
   }
 
   void ChooseMill(Dice& dice, bool isHard) {
