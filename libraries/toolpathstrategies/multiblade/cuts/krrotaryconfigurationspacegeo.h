@@ -106,8 +106,8 @@ class krRotaryConfigurationSpaceGeo {
   std::vector<std::shared_ptr<const krBladeRulings>> bladeRulings;
   // How often blades and fillets repeat themselves round the axis.
   int sectorCount = 1;
-  bool isHubAlike = false;  // in all these sectors, as far as tools that cut it can tell
   int likeSectorCount = 1;  // the same for sectors that are meshed a little differently
+  bool isHubAlike = false;  // in all equal ones, as far as tools that cut it can tell
 
   // The hub is no body of revolution, so that the whole tool has to be checked against it.
   bool checksFullToolAgainstHub = false;

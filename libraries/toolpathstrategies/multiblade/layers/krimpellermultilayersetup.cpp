@@ -183,7 +183,8 @@ void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis
   cylCoordSpace_ = analysis.GetCylCoordSpace();
   rotator_ = analysis.GetRotator();
   geo_->SetFloorSurface(analysis.GetHub());
-  std::ranges::copy(analysis.GetFilletsOfHub(), std::back_inserter(geo_->fillets));
+  geo_->SetBladeSurfaces(analysis.GetBlades());
+  geo_->fillets = analysis.GetGivenFillets();
   geo_->hasOwnFillets = !geo_->fillets.empty();
   if (!geo_->hasOwnFillets && !analysis.GetFillets().empty()) {
     geo_->SetBladeSurfaces(analysis.GetBladesWithoutFillets());

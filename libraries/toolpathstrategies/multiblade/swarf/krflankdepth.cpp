@@ -3,20 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "meshtools/listtriangles.h"
+
 namespace {
 
 using Point = krFlankDepth::Point;
 using Flank = krFlankDepth::Flank;
-
-std::vector<cadcam::krTriangleCorners> ListTriangles(const meshtools::krMeshes& surfaces) {
-  std::vector<cadcam::krTriangleCorners> triangles;
-  for (const auto& mesh : surfaces) {
-    for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i)
-      triangles.push_back(
-          {mesh->GetTrianglePoint(i, 0), mesh->GetTrianglePoint(i, 1), mesh->GetTrianglePoint(i, 2)});
-  }
-  return triangles;
-}
 
 // How much room there is at least between the flank and a box.
 double GetLeastRoom(const Flank& flank, const cadcam::kr3dBoundingBox<double>& box) {
@@ -37,7 +29,7 @@ double GetLeastRoom(const Flank& flank, const cadcam::kr3dBoundingBox<double>& b
 }  // namespace
 
 krFlankDepth::krFlankDepth(const meshtools::krMeshes& surfaces, double accuracy)
-    : accuracy_(accuracy), triangles_(ListTriangles(surfaces)) {}
+    : accuracy_(accuracy), triangles_(meshtools::ListTriangles(surfaces)) {}
 
 // Along the axis the room beside a triangle is convex: it lies above its tangents, and where two of them meet
 // is the next place to look at.

@@ -18,6 +18,7 @@
 #include "platform/os/debugoutput.h"
 #include "toolpathstrategies/multiblade/wheel/createbladeextension.h"
 #include "toolpathstrategies/multiblade/wheel/createbladelid.h"
+#include "toolpathstrategies/multiblade/wheel/evensectors.h"
 #include "toolpathstrategies/multiblade/wheel/findbladeedgecurves.h"
 #include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/grouppatchesintoblades.h"
@@ -110,6 +111,9 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, krImpelle
     input.fillets = Join(input.fillets, hub_.fillets);
   }
   if (hub_.isFromSecondAttempt) fillets = Fillets::Detected;
+  EvenOutSectors({&input.blades, &input.fillets}, *hub_.space, input.tolerance);
+  blades_ = input.blades;
+  givenFillets_ = input.fillets;
   advance();
   const Meshes bladesAndFillets = Join(input.blades, input.fillets);
   ExtractShroudContour(input.shroud, input.blades);

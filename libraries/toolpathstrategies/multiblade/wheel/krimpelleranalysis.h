@@ -39,7 +39,8 @@ struct krImpellerAnalysisInput {
   // Surfaces this near to each other are one blade, and the edges of blades lie this near to those of their
   // silhouette.
   double toolRadius = 0;
-  double tolerance = 0;              // of the faces that close open blades; 0 leaves them open
+  // Of the faces that close open blades; 0 leaves them open. Equal blades may be meshed so differently.
+  double tolerance = 0;
   bool autoReverse = true;           // the hub's profile has the blades to its right; reversed doesn't matter
   bool reversed = false;             // it runs from the upper end of the hub to the lower one
   bool contactBasedSlicing = false;  // blades are continued only where they end above the hub, and to it
@@ -72,9 +73,8 @@ class krImpellerAnalysis {
   // What stands out of the hub beside that profile: a boss or a shaft before the blades, a flange behind
   // them.
   const Meshes& GetCollars() const { return hub_.collars; }
-  // Its surfaces, and the fillets that came with them.
+  // Its surfaces, without the fillets that came with them.
   const Meshes& GetHub() const { return hub_.surfaces; }
-  const Meshes& GetFilletsOfHub() const { return hub_.fillets; }
   const Contour& GetTopContour() const { return silhouette_.topContour; }
   const Contour& GetTrailContour() const { return trailContour_; }
   bool IsHubFromSecondAttempt() const { return hub_.isFromSecondAttempt; }
@@ -91,6 +91,10 @@ class krImpellerAnalysis {
     return bladeEdgesDist_;
   }
 
+  // As they were given, but with equal sectors where those were meshed a little differently.
+  const Meshes& GetBlades() const { return blades_; }
+  // The same, with those of the hub.
+  const Meshes& GetGivenFillets() const { return givenFillets_; }
   // The surfaces of each blade, in their order about the axis. Only where something needs them.
   const std::vector<Meshes>& GetSeparatedBlades() const { return separatedBlades_; }
   // The same with their fillets. Without them if one fillet belongs to several blades.
@@ -121,6 +125,7 @@ class krImpellerAnalysis {
   void Show(const krImpellerAnalysisInput& input, const krMultibladeDebugVisualizer& visualizer) const;
 
   krHub hub_;
+  Meshes blades_, givenFillets_;
   misc::krAutoPointer<collMap::krVirtualRotator> rotator_;
   Contour shroudContour_, trailContour_;
   bool hasJoinedFillets_ = false;

@@ -30,6 +30,7 @@
 #include "params/krimpellertrimandextendparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "platform/os/messagebox.h"
+#include "toolpathstrategies/multiblade/cuts/tests/meshotherwise.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
@@ -269,6 +270,25 @@ TEST_F(ImpellerJob, CutsInLargeFilletsAreAlikeRoundBladesThatAreAlike) {
         EXPECT_NEAR(cut[i].radius, cuts[0][i].radius, 0.25 * kTolerance);
         EXPECT_NEAR(cut[i].height, cuts[0][i].height, 0.25 * kTolerance);
       }
+    }
+  }
+}
+
+// What is found out about one of them is to hold for all: else such jobs take many times as long.
+TEST_F(ImpellerJob, EqualBladesThatWereMeshedDifferentlyGetEqualCuts) {
+  meshtools::krMeshes given = blades;
+  test::MeshOtherwise(given, 0.23 * kTolerance);
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(given);
+  const auto layers = Create()->GetRcs();
+  ASSERT_GT(layers.size(), 5);
+  const distTool::krDistToolMeshPoint distance(NumberMeshes(given));
+  for (const auto& layer : layers) {
+    const size_t count = layer->GetBlades().front()->front()->front()->size();
+    for (const auto& blade : layer->GetBlades()) {
+      const auto& cut = *blade->front()->front();
+      EXPECT_EQ(cut.size(), count);
+      for (const auto& position : cut)
+        EXPECT_GT(distance.GetDistance(position->GetSphereCenter()) - kBallRadius, -1.5 * kTolerance);
     }
   }
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "meshtools/listtriangles.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
 
 namespace {
@@ -20,15 +21,7 @@ meshtools::krMeshPointer Dent(const cadcam::krTMesh<double>& blade, double depth
 }
 
 cadcam::krTriangleTree MakeTree(const meshtools::krMeshes& surfaces) {
-  std::vector<cadcam::krTriangleCorners> triangles;
-  for (const auto& mesh : surfaces) {
-    const auto& points = std::as_const(*mesh).GetPoints();
-    for (const auto& triangle : std::as_const(*mesh).GetTriangles()) {
-      const auto& v = triangle.vertices;
-      triangles.push_back({points[v[0]], points[v[1]], points[v[2]]});
-    }
-  }
-  return cadcam::krTriangleTree(std::move(triangles));
+  return cadcam::krTriangleTree(meshtools::ListTriangles(surfaces));
 }
 
 int Count(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordSpace<double>& space) {

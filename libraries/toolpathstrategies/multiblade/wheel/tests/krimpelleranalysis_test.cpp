@@ -396,9 +396,9 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
       return highest;
     };
     if (blades.size() == kBlades)
-      EXPECT_NEAR(getHighest(analysis.GetFilletsOfHub()), fillet, 1e-6);
+      EXPECT_NEAR(getHighest(analysis.GetGivenFillets()), fillet, 1e-6);
     else
-      EXPECT_TRUE(analysis.GetFilletsOfHub().empty());
+      EXPECT_TRUE(analysis.GetGivenFillets().empty());
     EXPECT_LT(getHighest(analysis.GetHub()), 0.15 * fillet);
   }
 }
