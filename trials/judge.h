@@ -41,7 +41,7 @@ struct Verdict {
   Worst cut, link, shank, holder, clamp;  // how deep they are in the wheel, or in clamps
   Worst rapid;                            // how deep rapid moves are in standing stock
   Worst stock;                            // how deep shank and holder are in it on all others
-  double deep = 0;  // the share of the stock that is taken higher up on the flutes than whole layers ask
+  double deep = 0;  // the share of its way through stock on which the mill takes several layers at once
   // In degrees, on a millimetre of the mill's way; over 10 only where there is room for less.
   Worst turn;
   Worst tilt;       // by how many degrees the tool leans over farther than it may

@@ -50,19 +50,19 @@ inline Cloud MakeBlank(const Wheel& wheel) {
   return stock;
 }
 
-// Calls take(height above the tip) for each point.
+// Calls take(point) for each point.
 template <class Take>
 void CutStock(const Tool& tool, const Pose& pose, Cloud& stock, const Take& take) {
   for (const Body* body : {&tool.cutter, &tool.upperFlutes}) {
     stock.VisitNear(pose, *body, 0, [&](uint32_t k) {
       if (body->GetDistance(pose, stock.points[k]) > 0) return true;
-      take((stock.points[k] - pose.tip).Dot(pose.axis));
+      take(stock.points[k]);
       return false;
     });
   }
 }
 inline void CutStock(const Tool& tool, const Pose& pose, Cloud& stock) {
-  CutStock(tool, pose, stock, [](double) {});
+  CutStock(tool, pose, stock, [](const Point&) {});
 }
 
 }  // namespace trials

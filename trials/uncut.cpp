@@ -1,4 +1,5 @@
 #include <optional>
+#include <utility>
 
 #include "mathdef/krangles.h"
 #include "trials/judge.h"
@@ -198,15 +199,27 @@ std::vector<Place> GetPlaces(const Scene& scene) {
   return places;
 }
 
+// Whether a point that the mill has reached on its way from the pose before is far above the layer that it
+// cuts, and high up on its flutes.
+bool IsFarAboveLayer(const Scene& scene, const Pose& before, const Pose& pose, const Point& p) {
+  const double radius = scene.job.mill.radius, most = 1.5 * scene.job.layers;
+  const double height = (p - pose.tip).Dot(pose.axis);
+  if (height <= std::max(2 * radius, most)) return false;
+  // Beside its way, and where it drills, its side takes little.
+  const Point beside = pose.tip + pose.axis * height, move = beside - before.tip - before.axis * height;
+  const Point level = move - pose.axis * move.Dot(pose.axis);
+  if (level.Length() <= move.Length() / 2 || (p - beside).Dot(level.Normalized()) <= radius / 2) return false;
+  const Point center = scene.GetCenter(pose);
+  const Point lowest = center - Wheel::GetWayFromHub(center).second * radius;
+  return GetLayerHeight(scene.job, p) > GetLayerHeight(scene.job, lowest) + most;
+}
+
 void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
   const Wheel& wheel = scene.job.wheel;
   Cloud stock = scene.job.stock.empty() ? MakeBlank(wheel) : MakeBlank(scene.job.stock);
   constexpr double kLook = 3;  // holders are so large that looking at each place takes long
-  // Tools that lean reach up as far in whole layers.
-  const double usual = scene.job.mill.radius + 1.5 * scene.job.layers;
-  size_t taken = 0, takenHighUp = 0;
-  double way = kLook;
-  Point last;
+  double way = kLook, wayInStock = 0, deepWay = 0;
+  Pose last{};
   Follow(moves, 0.6, scene.job.mill.flute, [&](const Pose& pose, size_t i) {
     const auto look = [&](const Body& body, Worst& worst) {
       stock.VisitNear(pose, body, 0, [&](uint32_t k) {
@@ -215,22 +228,27 @@ void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& v
       });
     };
     const Tool& tool = scene.tool;
+    const Pose before = std::exchange(last, pose);
     if (moves[i].isRapid) {
       for (const Body* body : {&tool.cutter, &tool.upperFlutes, &tool.shank, &tool.holder})
         look(*body, verdict.rapid);
+      way = kLook;
       return;
     }
-    CutStock(tool, pose, stock, [&](double height) {
-      ++taken;
-      takenHighUp += height > usual;
+    bool isInStock = false, isDeep = false;
+    CutStock(tool, pose, stock, [&](const Point& p) {
+      isInStock = true;
+      isDeep = isDeep || IsFarAboveLayer(scene, before, pose, p);
     });
-    way += cadcam::Distance(last, pose.tip);
-    last = pose.tip;
+    const double step = cadcam::Distance(before.tip, pose.tip);
+    if (isInStock) wayInStock += step;
+    if (isDeep) deepWay += step;
+    way += step;
     if (way < kLook) return;
     way = 0;
     for (const Body* body : {&tool.shank, &tool.holder}) look(*body, verdict.stock);
   });
-  if (taken > 0) verdict.deep = static_cast<double>(takenHighUp) / static_cast<double>(taken);
+  if (wayInStock > 0) verdict.deep = deepWay / wayInStock;
   // The mill's centre fits there, and wasn't.
   const auto isWanted = [&](const Point& p) {
     const double room = scene.job.mill.radius + std::max(scene.job.bladeOffset, scene.job.hubOffset) + 0.05;

@@ -18,7 +18,6 @@ using Point = CIntersectionPoint::Point;
 // Of the tool's radius: how far the points that are looked at lie from each other, and how deep in the tool.
 // Points may pass by the edge of what stands: much less is cut away than would be told of.
 constexpr double kSpacing = 0.5, kDepth = 0.04, kAvoidedDepth = 0.08, kToldDepth = 0.09;
-constexpr size_t kCells = 128;  // along each side of the table of distances
 
 // Points round the tool's axis, a little below its surface.
 struct Ring {
@@ -91,7 +90,7 @@ class krBodyInStock::Search {
         rings_(MakeRings(owner.tool_, owner.options_.length)),
         toolRadius_(owner.tool_.GetToolRadius()),
         taper_(GetTaper(owner.tool_)) {
-    if (owner.distances_.empty() || rings_.empty()) return;
+    if (owner.blank_.IsEmpty() || owner.tool_.GetFluteLength() <= 0 || rings_.empty()) return;
     stops_ = CollectPlaces<Stop>(cuts, [&](const CContour& contour, size_t number, std::vector<Stop>& stops) {
       stops = FindStops(contour, number, ways == Ways::All || contour.linkType || contour.sectionKind);
     });
@@ -254,14 +253,9 @@ class krBodyInStock::Search {
 
   std::vector<Stop> FindStops(const CContour& contour, size_t number, bool isLookedAt) const {
     std::vector<Stop> stops;
-    const auto& points = contour.points;
-    for (auto from = points.begin(), to = from; from != points.end(); from = to) {
-      to = std::find_if(from + 1, points.end(), [](const CIntersectionPoint& p) { return p.markFlag; });
-      if (to - from < 2) continue;
-      for (const Place& place :
-           krSweptVolume::FindPlaces({from, to}, toolRadius_, owner_.tool_.GetFluteLength()))
-        stops.push_back({place, number, static_cast<size_t>(from - points.begin()) + place.time, isLookedAt});
-    }
+    for (const Place& place :
+         krSweptVolume::FindPlacesAtFeed(contour.points, toolRadius_, owner_.tool_.GetFluteLength()))
+      stops.push_back({place, number, place.time, isLookedAt});
     return stops;
   }
 
@@ -313,7 +307,7 @@ class krBodyInStock::Search {
     for (size_t i = 0; i < rings_.size(); ++i) {
       const Point center = stop.tip + stop.axis * rings_[i].height;
       if (rings_[i].radius < hole + look.deeper * toolRadius_ ||
-          owner_.GetDistance(center) > rings_[i].radius)
+          owner_.blank_.GetDistance(center) > rings_[i].radius)
         continue;
       // What took a point of one ring mostly takes the one above.
       for (int side = 0; side < 2; ++side) {
@@ -350,7 +344,7 @@ class krBodyInStock::Search {
       const double height = ring.height + ring.slack * share, above = height - clearHeight;
       if (above * above + ring.radius * ring.radius < clearRadius * clearRadius) continue;
       clearHeight = height;
-      clearRadius = owner_.GetDistance(stop.tip + stop.axis * height);
+      clearRadius = owner_.blank_.GetDistance(stop.tip + stop.axis * height);
       if (clearRadius <= ring.radius) LookRound(i, height, before, stop, look);
     }
   }
@@ -388,7 +382,7 @@ class krBodyInStock::Search {
         takers[i].ofJob = takersBelow[i].ofJob;
       } else if (i > 0 && cut_.IsTakenBy(takers[i - 1].ofJob, p, look.time)) {
         takers[i].ofJob = takers[i - 1].ofJob;
-      } else if (const double distance = owner_.GetDistance(p); distance > 0) {
+      } else if (const double distance = owner_.blank_.GetDistance(p); distance > 0) {
         i += static_cast<size_t>(distance / ring.spacing);
       } else if (IsHit(p, center, stop.axis, takers[i], look)) {
         look.isAnythingMet = true;
@@ -408,25 +402,6 @@ class krBodyInStock::Search {
   std::vector<Stop> stops_;
   krSweptVolume cut_;
 };
-
-krBodyInStock::krBodyInStock(krTurnedBlank blank, const krToolOutline& tool, Options options)
-    : blank_(std::move(blank)), tool_(tool), options_(std::move(options)) {
-  if (blank_.outline.GetPoints().size() < 4 || tool.GetFluteLength() <= 0) return;
-  for (const auto& p : blank_.outline.GetPoints()) box_.Extend(p);
-  cell_ = std::max(box_.GetSizeX(), box_.GetSizeY()) / (kCells - 1);
-  for (size_t i = 0; i < kCells * kCells; ++i) {
-    const cadcam::krTPoint2d<double> place(static_cast<double>(i / kCells), static_cast<double>(i % kCells));
-    distances_.push_back(blank_.GetDistance(box_.min + place * cell_) - cell_ * std::sqrt(0.5));
-  }
-}
-
-double krBodyInStock::GetDistance(const Point& p) const {
-  const auto [radius, height] = blank_.space.ToProfile(p);
-  const double x = std::clamp(radius, box_.min.x, box_.max.x), y = std::clamp(height, box_.min.y, box_.max.y);
-  const auto getCell = [&](double way) { return static_cast<size_t>(way / cell_ + 0.5); };
-  return std::max({distances_[getCell(x - box_.min.x) * kCells + getCell(y - box_.min.y)],
-                   std::abs(radius - x), std::abs(height - y)});
-}
 
 krBodyInStock::Ways krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
                                                   interact::krUpdateHandlerExecutant& progress) const {

@@ -6,8 +6,9 @@
 
 #include <functional>
 
+#include "engine/link/krblankmap.h"
 #include "engine/link/krlinkcollisionutils.h"
-#include "engine/link/krstandingstock.h"
+#include "engine/link/krsweptvolume.h"
 #include "misc/krupdatehandlerexecutant.h"
 
 class krBodyInStock {
@@ -28,7 +29,8 @@ class krBodyInStock {
     std::function<bool(const CContour& way, size_t cutsDone)> meetsStock{};
   };
 
-  krBodyInStock(krTurnedBlank blank, const krToolOutline& tool, Options options);
+  krBodyInStock(krTurnedBlank blank, const krToolOutline& tool, Options options)
+      : blank_(std::move(blank)), tool_(tool), options_(std::move(options)) {}
 
   // Before the shank would meet something, the tool goes up along its axis, cuts ahead with its flutes where
   // the shank is to pass, and comes back. Not where it would touch something on that way, and not for what
@@ -46,14 +48,7 @@ class krBodyInStock {
   using Place = krSweptVolume::Place;
   class Search;
 
-  // From the blank, at least.
-  double GetDistance(const Point& p) const;
-
-  krTurnedBlank blank_;
+  krBlankMap blank_;
   krToolOutline tool_;
   Options options_;
-  // A table of distances over the box of the blank's outline.
-  cadcam::kr2dBoundingBox<double> box_;
-  double cell_ = 0;
-  std::vector<double> distances_;
 };

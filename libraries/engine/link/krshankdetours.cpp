@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/link/lifts.h"
+
 void krShankDetours::Begin(CContour& contour) {
   contour_ = &contour;
   all_.clear();
@@ -60,31 +62,10 @@ krShankDetours::Stretch krShankDetours::FindStretch(const Points& points, const 
   return {first, last, hit.height - options_.spacing, hit.height + radius, hit.side};
 }
 
-std::vector<double> krShankDetours::FindLifts(const Points& points, size_t first, size_t last,
-                                              double least) const {
-  constexpr double kRamp = 0.1;
-  std::vector<double> lifts{least};
-  for (size_t i = first + 1; i <= last; ++i) {
-    const Point before(points[i - 1].toolAxis), axis(points[i].toolAxis);
-    const Point level = points[i].position - points[i - 1].position +
-                        (axis - before) * (lifts.back() + tool_.GetToolRadius());
-    const double descent = std::min(lifts.back() - least, kRamp * level.Length());
-    const Point move = level - axis * descent;
-    const double shortest = Distance(before, axis) / options_.fastestTurn;
-    const double up = move.Dot(axis), missing = shortest * shortest - move.SquaredLength();
-    lifts.push_back(lifts.back() - descent + (missing > 0 ? std::sqrt(up * up + missing) - up : 0));
-  }
-  return lifts;
-}
-
-void krShankDetours::AddPoint(CIntersectionPoint point, double lift, const Point& side,
+void krShankDetours::AddPoint(const CIntersectionPoint& point, double lift, const Point& side,
                               CContour& detour) const {
   const Point axis(point.toolAxis);
-  point.position += (axis + (side - axis * side.Dot(axis)) * options_.taper) * lift;
-  point.markFlag = false;
-  point.feedRatePercent = std::min(point.feedRatePercent, 100.0f);  // also on ways that cut nothing
-  if (lift > 0) point.contactIndex = CIntersectionPoint::kNoContact;
-  detour.AddTail(point);
+  detour.AddTail(LiftPoint(point, (axis + (side - axis * side.Dot(axis)) * options_.taper) * lift));
 }
 
 void krShankDetours::GoAndReturn(const Points& points, std::span<const Stretch> parts, double height,
@@ -94,12 +75,15 @@ void krShankDetours::GoAndReturn(const Points& points, std::span<const Stretch> 
   const double lowest = std::max(height, std::ranges::min(parts, {}, &Stretch::lowest).lowest);
   double top = std::min(lowest + step, std::ranges::max(parts, {}, &Stretch::highest).highest);
   const size_t first = parts.front().first, last = std::ranges::max(parts, {}, &Stretch::last).last;
-  std::vector<double> lifts = FindLifts(points, first, last, top - flutes);
+  const auto findLifts = [&](double least) {
+    return FindLifts({&points[first], &points[last] + 1}, least, tool_.GetToolRadius(), options_.fastestTurn);
+  };
+  std::vector<double> lifts = findLifts(top - flutes);
   // Where it goes up, the flutes still have to reach the lowest.
   const double room = step - std::min(std::ranges::max(lifts) - lifts.front(), 0.75 * step);
   if (top > lowest + room) {
     top = lowest + room;
-    lifts = FindLifts(points, first, last, top - flutes);
+    lifts = findLifts(top - flutes);
   }
   Point side;
   for (const Stretch& part : parts) side += part.side / static_cast<double>(parts.size());

@@ -50,12 +50,8 @@ class krShankDetours {
   void MakeDetour();
   // With what may stand between the points that were looked at.
   Stretch FindStretch(const Points& points, const krShankHit& hit) const;
-  // For these points and those between, none below the least. A tool that turns has a place on its axis that
-  // hardly moves. With its tip lifted to there it would turn on the spot: it goes on up, and slowly down
-  // again.
-  std::vector<double> FindLifts(const Points& points, size_t first, size_t last, double least) const;
   // Tapered flutes are thinner than the shank whose way they cut: they go up along its side.
-  void AddPoint(CIntersectionPoint point, double lift, const Point& side, CContour& detour) const;
+  void AddPoint(const CIntersectionPoint& point, double lift, const Point& side, CContour& detour) const;
   // Along parts that overlap, in the order in which they begin; of the tool, what lies above this height is
   // to get room. Where one level of flutes doesn't reach all of that, the detour has detours of its own.
   void GoAndReturn(const Points& points, std::span<const Stretch> parts, double height,

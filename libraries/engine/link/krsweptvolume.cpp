@@ -43,6 +43,20 @@ std::vector<krSweptVolume::Place> krSweptVolume::FindPlaces(std::span<const CInt
   return places;
 }
 
+std::vector<krSweptVolume::Place> krSweptVolume::FindPlacesAtFeed(std::span<const CIntersectionPoint> way,
+                                                                  double toolRadius, double length) {
+  std::vector<Place> all;
+  for (auto from = way.begin(), to = from; from != way.end(); from = to) {
+    to = std::find_if(from + 1, way.end(), [](const CIntersectionPoint& p) { return p.markFlag; });
+    if (to - from < 2) continue;
+    for (Place& place : FindPlaces({from, to}, toolRadius, length)) {
+      place.time += static_cast<size_t>(from - way.begin());
+      all.push_back(place);
+    }
+  }
+  return all;
+}
+
 krSweptVolume::krSweptVolume(const krToolOutline& tool, double length, std::vector<Place> places)
     : tool_(tool), length_(length), widest_(tool.GetWidestRadius(length)), places_(std::move(places)) {
   for (size_t i = 0; i <= kHeights; ++i)

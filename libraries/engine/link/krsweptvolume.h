@@ -29,6 +29,9 @@ class krSweptVolume {
   // is the number of the point that they lead to.
   static std::vector<Place> FindPlaces(std::span<const CIntersectionPoint> way, double toolRadius,
                                        double length);
+  // The same without what it passes in rapid motion.
+  static std::vector<Place> FindPlacesAtFeed(std::span<const CIntersectionPoint> way, double toolRadius,
+                                             double length);
 
   krSweptVolume() = default;
   krSweptVolume(const krToolOutline& tool, double length, std::vector<Place> places = {});

@@ -84,19 +84,25 @@ int CountMissedPlaces(const std::vector<std::pair<Point, Point>>& ways, const Di
   return missed;
 }
 
-// How deep rapid moves go into what stands between hub and tips, and so far above these, as long as no cut
-// has taken it; and how deep shank and holder are in it on any move.
-std::pair<double, double> MeasureMovesInStock(const cadcam::krToolPath& path,
-                                              const cutcheck::Mill& mill = kMill, double above = 0) {
+// What stands between hub and tips, and so far above these.
+std::vector<Point> SampleStock(double above = 0, double apart = 2) {
   std::vector<Point> stock;
   for (double degrees = 2; degrees < 85.5; degrees += 3) {
     const auto hub = Wheel::GetHub(degrees), way = Wheel::GetTip(degrees) - hub;
     for (double height = 0.05; height < 1 + above / way.Length(); height += 0.1) {
       const auto p = hub + way * height;
-      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / p.x)
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += apart / p.x)
         stock.emplace_back(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
     }
   }
+  return stock;
+}
+
+// How deep rapid moves go into stock as long as no cut has taken it, and how deep shank and holder are in it
+// on any move.
+std::pair<double, double> MeasureMovesInStock(const cadcam::krToolPath& path,
+                                              const cutcheck::Mill& mill = kMill, double above = 0) {
+  std::vector<Point> stock = SampleStock(above);
   double deepest = 0, deepestBody = 0;
   const auto move = [&](const Point& tip, const Point& axis, bool isRapid) {
     std::erase_if(stock, [&](const Point& p) {
@@ -740,6 +746,45 @@ TEST(ImpellerRoughing, LayersGoOnBelowAShroud) {
   for (const auto& [from, to] : GetBallWays(job.CalcToolPath(report))) length += cadcam::Distance(from, to);
   EXPECT_GT(length, 100);
   EXPECT_EQ(warnings.texts, std::vector{kChannelsStayUncut});
+}
+
+// The share of the stock that flutes take farther above the tip than that.
+double MeasureTakenHighUp(const cadcam::krToolPath& path, double highest) {
+  std::vector<Point> stock = SampleStock(0, 10);
+  size_t taken = 0, takenHighUp = 0;
+  Point last;
+  for (const cutcheck::Position& position : cutcheck::GetPositions(path)) {
+    const Point way = position.tip - last;
+    const int steps = position.isLink ? 0 : static_cast<int>(way.Length() / 1.5);
+    for (int k = 1; k <= steps; ++k) {
+      const Point center = last + way * k / steps + position.axis * kBallRadius;
+      std::erase_if(stock, [&](const Point& p) {
+        const double height = (p - center).Dot(position.axis);
+        if (height > kMill.fluteLength - kBallRadius ||
+            cadcam::Distance(p, center + position.axis * std::max(height, 0.0)) > kBallRadius)
+          return false;
+        ++taken;
+        takenHighUp += height + kBallRadius > highest;
+        return true;
+      });
+    }
+    if (steps > 0 || position.isLink) last = position.tip;
+  }
+  return static_cast<double>(takenHighUp) / static_cast<double>(taken);
+}
+
+// The ball has no room on the upper layers where flutes that come from below have.
+TEST(ImpellerRoughing, FlutesDontTakeSeveralLayersAtOnceBelowAShroud) {
+  RoughingJob job(Wheel{.bladeCount = 3, .twist = 0.3});
+  AddShroud(job);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetRoughingType(krImpellerPatternParams::RoughingType::RtAdaptive);
+  impeller.GetCutParams().SetRestMaterialHandlingMode(Cuts::RestMaterialHandlingMode::RmHmRoughAllLayers);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(4);
+  job.GetMachParam().SetCutTolerance(0.05);
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_LT(MeasureTakenHighUp(job.CalcToolPath(report), 3 * kBallRadius), 0.03);
 }
 
 // Below a shroud the tool reaches no cut from end to end.

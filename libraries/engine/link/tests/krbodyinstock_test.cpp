@@ -5,61 +5,19 @@
 #include <atomic>
 #include <cmath>
 
-#include "cadcam/mesh/krtrianglecollector.h"
-#include "cadcam/tools/krmills.h"
-#include "cadcam/tools/tests/revolvedtooldimensions.h"
-#include "mathdef/krangles.h"
-#include "misc/krupdatehandlermanager.h"
+#include "engine/link/tests/barjob.h"
 
 namespace {
 
-using Point = CIntersectionPoint::Point;
+using namespace barjob;
 
-constexpr double kRadius = 5, kFlutes = 12, kShank = 45, kHolderRadius = 15, kBarRadius = 30, kTop = 60;
+constexpr double kFlutes = 12;
 
-// A straight cut along x through a round bar on the z axis.
-struct Cut {
-  double depth;      // of the tip below the bar's top
-  double aside = 0;  // in y
-  double lean = 0;   // towards y, in degrees
-  bool isRapid = false;
-};
-
-struct Job {
-  explicit Job(const std::vector<Cut>& ways, double degrees = 0)
-      : taper(std::tan(degrees * mathdef::kDegToRad)) {
-    cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
-    dimensions.fluteLength = kFlutes;
-    dimensions.shoulderLength = kShank;
-    dimensions.arbor = cadcam::CreateCylindricalArbor(2 * kHolderRadius, 10, dimensions.units);
-    dimensions.holder = cadcam::CreateCylindricalHolder(2 * kHolderRadius, 10, dimensions.units);
-    tool = misc::MakeAutoPointer<cadcam::krEndMill>(dimensions);
-    if (degrees > 0)
-      tool = misc::MakeAutoPointer<cadcam::krTaperMill>(dimensions,
-                                                        cadcam::krTaperedTool::Taper{.angle = degrees});
-    for (const Cut& way : ways) {
-      const auto contour = misc::MakeAutoPointer<CContour>();
-      const double angle = way.lean * mathdef::kDegToRad;
-      for (double x = -80; x <= 80; x += 4) {
-        contour->AddTail({{x, way.aside, kTop - way.depth},
-                          CIntersectionPoint::Vector(Point(0, std::sin(angle), std::cos(angle)))});
-        contour->points.back().markFlag = way.isRapid;
-      }
-      contours.push_back(contour);
-    }
-  }
+struct Job : BarJob {
+  explicit Job(const std::vector<Cut>& ways, double degrees = 0) : BarJob(ways, kFlutes, degrees) {}
 
   krBodyInStock MakeCheck(const krBodyInStock::Options& options = {}) const {
-    const cadcam::kr2dPolyLine<double> outline(
-        {{0, 0}, {kBarRadius, 0}, {kBarRadius, kTop}, {0, kTop}, {0, 0}});
-    return {{{Point(), Point(0, 0, 1)}, outline}, krToolOutline(C5AxisTool(tool)), options};
-  }
-
-  std::vector<CIntersectionPoint> GetPoints() const {
-    std::vector<CIntersectionPoint> points;
-    for (const auto& contour : contours)
-      points.insert(points.end(), contour->points.begin(), contour->points.end());
-    return points;
+    return {GetBar(), krToolOutline(C5AxisTool(tool)), options};
   }
 
   // How deep shank and holder get into the bar's middle section: each point stands until flutes have been
@@ -83,13 +41,6 @@ struct Job {
     }
     return deepest;
   }
-
-  const double taper;
-  misc::krAutoPointer<cadcam::krTool> tool;
-  TPCuts cuts;
-  ContourList& contours = cuts.GetPassList().emplace_back().GetSliceList().emplace_back().GetContList();
-  interact::krUpdateHandlerExecutant progress =
-      interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
 };
 
 TEST(krBodyInStock, FlutesGoFirstWhereTheShankWouldMeetStock) {
@@ -342,13 +293,8 @@ TEST(krBodyInStock, HoldersAreNotFollowedOnceTheyMetStock) {
 
 TEST(krBodyInStock, ToolsDontGoUpIntoClamps) {
   Job job({Cut{20}});
-  const double height = kTop - 20 + kShank + 20 + 3;  // a little above the holder
-  cadcam::krTriangleCollector<double> triangles(1e-9);
-  triangles.AddTriangle({0, 0, height}, {5, 0, height}, {0, 5, height});
-  const auto clamp = misc::MakeAutoPointer<cadcam::krTMesh<double>>(job.tool->GetUnits());
-  clamp->Assign(triangles);
   krLinkCollisionUtils collisions(job.tool, 0.01);
-  collisions.AddMeshes({clamp}, 0);
+  collisions.AddMeshes({job.MakeClamp(20)}, 0);
   job.MakeCheck().CutWayForShank(job.cuts, collisions, job.progress);
   EXPECT_FALSE(collisions.IsCollide(*job.contours.front()));
   EXPECT_TRUE(job.MakeCheck().Occurs(job.cuts, job.progress));

@@ -246,6 +246,7 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   // Finishing begins on a wheel that was roughed.
   std::optional<krBodyInStock> bodyInStock;
   std::optional<krPlannedStock> planned;
+  auto ways = krBodyInStock::Ways::All;
   if (axis_ && isRoughing) {
     if (shortWay_ > 0) linker.SetSharpTurn(RotConfSpace::kTurnOnTheSpot, shortWay_);
     const krTurnedBlank blank = FindBlank();
@@ -257,9 +258,13 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
       bodyInStock = MakeBodyInStock(*solid);
       planned.emplace(*solid, krToolOutline(tool_), cuts, [this](const auto& p) { return WasCutBefore(p); });
     }
+    if (bodyInStock) {
+      ways = bodyInStock->CutWayForShank(cuts, collisions, *progress);
+      // Others take what their cuts have left on purpose, mostly with the tool's side.
+      if (ClearsAllChannels(params_))
+        CutInSteps(*solid, krToolOutline(tool_), GetStepOptions(), cuts, collisions, *progress);
+    }
   }
-  auto ways =
-      bodyInStock ? bodyInStock->CutWayForShank(cuts, collisions, *progress) : krBodyInStock::Ways::All;
   const bool keepsOutOfStock = bodyInStock && ClearsAllChannels(params_);
   if (keepsOutOfStock) linker.KeepOutOfStock(*bodyInStock);
   const bool hasEnclosedCuts = linker.LinkReachableCuts(cuts, *progress);
@@ -317,6 +322,14 @@ std::optional<krBodyInStock> TPCreatorMultiblade::MakeBodyInStock(const krTurned
   if (shortWay_ > 0) options.fastestTurn = RotConfSpace::kSharpTurn / shortWay_;
   options.wasCutBefore = [this](const CIntersectionPoint::Point& p) { return WasCutBefore(p); };
   return krBodyInStock(blank, tool, options);
+}
+
+krStepOptions TPCreatorMultiblade::GetStepOptions() const {
+  const double highest = 1.5 * layerHeight_;  // layers may lie unevenly
+  krStepOptions options{.depth = std::max(highest, tool_.GetDiameter()), .layerHeight = highest};
+  if (shortWay_ > 0) options.fastestTurn = RotConfSpace::kSharpTurn / shortWay_;
+  options.wasCutBefore = [this](const CIntersectionPoint::Point& p) { return WasCutBefore(p); };
+  return options;
 }
 
 // Cuts with the tool's side follow the blades, whatever the limits say.

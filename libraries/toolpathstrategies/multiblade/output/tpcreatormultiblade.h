@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/cuts/tpcreator.h"
+#include "engine/link/cutinsteps.h"
 #include "engine/link/krplannedstock.h"
 #include "mathdef/krtcylcoordspace.h"
 #include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
@@ -26,6 +27,7 @@ class TPCreatorMultiblade : public TPCreator {
   bool AreBladesAboveFirstLayer() const;
   bool WasCutBefore(const CIntersectionPoint::Point& p) const;
   std::optional<krBodyInStock> MakeBodyInStock(const krTurnedBlank& blank) const;
+  krStepOptions GetStepOptions() const;
   void CreateLinks(TPCuts& cuts);
   void CheckAxisLimits(const TPCuts& cuts) const;
   void AttachContactInfo();
