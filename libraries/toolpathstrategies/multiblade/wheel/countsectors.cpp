@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <limits>
 
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
@@ -21,9 +22,12 @@ Point GetMiddle(const Triangle& triangle) {
 
 class Repetition {
  public:
+  // Triangles with longer sides than the detail are looked at in pieces. Between their corners, others may
+  // have a gap.
   Repetition(const std::vector<const cadcam::krTriangleTree*>& surfaces,
-             const cadcam::krTCylCoordSpace<double>& space, double tolerance)
-      : surfaces_(surfaces), space_(space), tolerance_(tolerance) {}
+             const cadcam::krTCylCoordSpace<double>& space, double tolerance,
+             double detail = std::numeric_limits<double>::max())
+      : surfaces_(surfaces), space_(space), tolerance_(tolerance), detail_(detail) {}
 
   bool IsEmpty() const {
     return std::ranges::all_of(surfaces_,
@@ -35,6 +39,30 @@ class Repetition {
   bool HasSectors(int count) const {
     const double sector = 2 * mathdef::kPi / count;
     return RepeatsAfter(sector) && (count < 4 || RepeatsAfter(count / 2 * sector));
+  }
+
+  // Whether others come to lie on these surfaces when they are turned by the angle.
+  bool Holds(const std::vector<const cadcam::krTriangleTree*>& others, double angle) const {
+    constexpr size_t kFew = 16, kBlock = 1000;
+    const Turn turn(space_, angle);
+    for (const cadcam::krTriangleTree* surface : others) {
+      // A few places tell most angles that are wrong.
+      const auto& triangles = surface->GetTriangles();
+      for (size_t i = 0; i < triangles.size(); i += triangles.size() / kFew + 1) {
+        if (!Find(turn(GetMiddle(triangles[i]))).surface) return false;
+      }
+    }
+    std::atomic<bool> holds = true;
+    for (const cadcam::krTriangleTree* surface : others) {
+      const auto& triangles = surface->GetTriangles();
+      misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>((triangles.size() + kBlock - 1) / kBlock),
+                          [&](int32_t block) {
+                            const size_t begin = static_cast<size_t>(block) * kBlock;
+                            const size_t end = std::min(begin + kBlock, triangles.size());
+                            if (holds && !Holds(triangles, begin, end, turn)) holds = false;
+                          });
+    }
+    return holds;
   }
 
  private:
@@ -59,32 +87,10 @@ class Repetition {
     double sine_, cosine_;
   };
 
-  // Whether all surfaces come to lie on others when they are turned by the angle.
-  bool RepeatsAfter(double angle) const {
-    constexpr size_t kFew = 16, kBlock = 1000;
-    const Turn turn(space_, angle);
-    for (const cadcam::krTriangleTree* surface : surfaces_) {
-      // A few places tell most angles that are wrong.
-      const auto& triangles = surface->GetTriangles();
-      for (size_t i = 0; i < triangles.size(); i += triangles.size() / kFew + 1) {
-        if (!Find(turn(GetMiddle(triangles[i]))).surface) return false;
-      }
-    }
-    std::atomic<bool> repeats = true;
-    for (const cadcam::krTriangleTree* surface : surfaces_) {
-      const auto& triangles = surface->GetTriangles();
-      misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>((triangles.size() + kBlock - 1) / kBlock),
-                          [&](int32_t block) {
-                            const size_t begin = static_cast<size_t>(block) * kBlock;
-                            const size_t end = std::min(begin + kBlock, triangles.size());
-                            if (repeats && !Repeats(triangles, begin, end, turn)) repeats = false;
-                          });
-    }
-    return repeats;
-  }
+  bool RepeatsAfter(double angle) const { return Holds(surfaces_, angle); }
 
   // Sectors are mostly parted into the same triangles, in the same order: then each one lies on the next.
-  bool Repeats(const std::vector<Triangle>& triangles, size_t begin, size_t end, const Turn& turn) const {
+  bool Holds(const std::vector<Triangle>& triangles, size_t begin, size_t end, const Turn& turn) const {
     Place place;
     for (size_t i = begin; i < end; ++i) {
       const Triangle turned{turn(triangles[i].p0), turn(triangles[i].p1), turn(triangles[i].p2)};
@@ -93,13 +99,29 @@ class Repetition {
           LiesOn(turned, place.surface->GetTriangles()[place.triangle]))
         continue;
       place = Find(GetMiddle(turned));
-      if (!place.surface) return false;
-      if (LiesOn(turned, place.surface->GetTriangles()[place.triangle])) continue;
-      for (const Point& corner : {turned.p0, turned.p1, turned.p2}) {
-        if (!Find(corner).surface) return false;
-      }
+      if (!Holds(turned, place)) return false;
     }
     return true;
+  }
+
+  // The place is that of its middle.
+  bool Holds(const Triangle& triangle, const Place& place) const {
+    if (!place.surface) return false;
+    if (LiesOn(triangle, place.surface->GetTriangles()[place.triangle])) return true;
+    const auto& [a, b, c] = triangle;
+    for (const Point& corner : {a, b, c}) {
+      if (!Find(corner).surface) return false;
+    }
+    const double ab = Distance(a, b), bc = Distance(b, c), ca = Distance(c, a);
+    if (std::max({ab, bc, ca}) <= detail_) return true;
+    const auto holdsHalves = [&](const Point& p, const Point& q, const Point& top) {
+      const Point middle = (p + q) / 2;
+      const Triangle halves[] = {{p, middle, top}, {middle, q, top}};
+      return std::ranges::all_of(halves,
+                                 [&](const Triangle& half) { return Holds(half, Find(GetMiddle(half))); });
+    };
+    if (ab >= std::max(bc, ca)) return holdsHalves(a, b, c);
+    return bc >= ca ? holdsHalves(b, c, a) : holdsHalves(c, a, b);
   }
 
   bool IsNear(const Point& point, const Triangle& triangle) const {
@@ -128,7 +150,7 @@ class Repetition {
 
   const std::vector<const cadcam::krTriangleTree*>& surfaces_;
   const cadcam::krTCylCoordSpace<double>& space_;
-  double tolerance_;
+  double tolerance_, detail_;
 };
 
 }  // namespace
@@ -146,6 +168,17 @@ int CountSectors(const std::vector<const cadcam::krTriangleTree*>& surfaces,
 bool HaveSectors(const std::vector<const cadcam::krTriangleTree*>& surfaces,
                  const cadcam::krTCylCoordSpace<double>& space, int count, double tolerance) {
   return count == 1 || Repetition(surfaces, space, tolerance).HasSectors(count);
+}
+
+bool AreSame(const cadcam::krTriangleTree& a, const cadcam::krTriangleTree& b, double tolerance) {
+  constexpr double kDetail = 0.005;  // of the whole
+  const auto size = a.GetBoundingBox().GetSize();
+  const double detail = kDetail * std::max({size.x, size.y, size.z});
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
+  const auto holds = [&](const cadcam::krTriangleTree& surface, const cadcam::krTriangleTree& other) {
+    return Repetition({&surface}, space, tolerance, detail).Holds({&other}, 0);
+  };
+  return holds(a, b) && holds(b, a);
 }
 
 }  // namespace RotConfSpace
