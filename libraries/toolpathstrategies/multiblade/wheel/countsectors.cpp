@@ -1,9 +1,10 @@
 #include "toolpathstrategies/multiblade/wheel/countsectors.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
-#include <limits>
+#include <tuple>
 
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
@@ -22,12 +23,16 @@ Point GetMiddle(const Triangle& triangle) {
 
 class Repetition {
  public:
-  // Triangles with longer sides than the detail are looked at in pieces. Between their corners, others may
-  // have a gap.
   Repetition(const std::vector<const cadcam::krTriangleTree*>& surfaces,
-             const cadcam::krTCylCoordSpace<double>& space, double tolerance,
-             double detail = std::numeric_limits<double>::max())
-      : surfaces_(surfaces), space_(space), tolerance_(tolerance), detail_(detail) {}
+             const cadcam::krTCylCoordSpace<double>& space, double tolerance)
+      : surfaces_(surfaces), space_(space), tolerance_(tolerance) {
+    constexpr double kDetail = 0.01;  // of the whole
+    for (const cadcam::krTriangleTree* surface : surfaces) {
+      if (surface->GetTriangles().empty()) continue;
+      const Point size = surface->GetBoundingBox().GetSize();
+      detail_ = std::max({detail_, kDetail * size.x, kDetail * size.y, kDetail * size.z});
+    }
+  }
 
   bool IsEmpty() const {
     return std::ranges::all_of(surfaces_,
@@ -99,29 +104,30 @@ class Repetition {
           LiesOn(turned, place.surface->GetTriangles()[place.triangle]))
         continue;
       place = Find(GetMiddle(turned));
-      if (!Holds(turned, place)) return false;
+      if (!place.surface) return false;
+      if (LiesOn(turned, place.surface->GetTriangles()[place.triangle])) continue;
+      for (const Point& corner : {turned.p0, turned.p1, turned.p2}) {
+        if (!Find(corner).surface) return false;
+      }
+      if (!HoldsPieces(turned)) return false;
     }
     return true;
   }
 
-  // The place is that of its middle.
-  bool Holds(const Triangle& triangle, const Place& place) const {
-    if (!place.surface) return false;
-    if (LiesOn(triangle, place.surface->GetTriangles()[place.triangle])) return true;
-    const auto& [a, b, c] = triangle;
-    for (const Point& corner : {a, b, c}) {
-      if (!Find(corner).surface) return false;
-    }
+  // Of a triangle whose corners lie on the surfaces, and its middle: they may have a gap between these.
+  bool HoldsPieces(const Triangle& triangle) const {
+    auto [a, b, c] = triangle;
     const double ab = Distance(a, b), bc = Distance(b, c), ca = Distance(c, a);
     if (std::max({ab, bc, ca}) <= detail_) return true;
-    const auto holdsHalves = [&](const Point& p, const Point& q, const Point& top) {
-      const Point middle = (p + q) / 2;
-      const Triangle halves[] = {{p, middle, top}, {middle, q, top}};
-      return std::ranges::all_of(halves,
-                                 [&](const Triangle& half) { return Holds(half, Find(GetMiddle(half))); });
-    };
-    if (ab >= std::max(bc, ca)) return holdsHalves(a, b, c);
-    return bc >= ca ? holdsHalves(b, c, a) : holdsHalves(c, a, b);
+    if (ab < std::max(bc, ca)) std::tie(a, b, c) = bc < ca ? std::tuple(c, a, b) : std::tuple(b, c, a);
+    const Point between = (a + b) / 2;
+    if (!Find(between).surface) return false;
+    return std::ranges::all_of(
+        std::array{Triangle{a, between, c}, Triangle{between, b, c}}, [&](const Triangle& half) {
+          const Place place = Find(GetMiddle(half));
+          return place.surface &&
+                 (LiesOn(half, place.surface->GetTriangles()[place.triangle]) || HoldsPieces(half));
+        });
   }
 
   bool IsNear(const Point& point, const Triangle& triangle) const {
@@ -150,7 +156,8 @@ class Repetition {
 
   const std::vector<const cadcam::krTriangleTree*>& surfaces_;
   const cadcam::krTCylCoordSpace<double>& space_;
-  double tolerance_, detail_;
+  double tolerance_;
+  double detail_ = 0;  // triangles with longer sides are looked at in pieces
 };
 
 }  // namespace
@@ -171,12 +178,9 @@ bool HaveSectors(const std::vector<const cadcam::krTriangleTree*>& surfaces,
 }
 
 bool AreSame(const cadcam::krTriangleTree& a, const cadcam::krTriangleTree& b, double tolerance) {
-  constexpr double kDetail = 0.005;  // of the whole
-  const auto size = a.GetBoundingBox().GetSize();
-  const double detail = kDetail * std::max({size.x, size.y, size.z});
   const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
   const auto holds = [&](const cadcam::krTriangleTree& surface, const cadcam::krTriangleTree& other) {
-    return Repetition({&surface}, space, tolerance, detail).Holds({&other}, 0);
+    return Repetition({&surface}, space, tolerance).Holds({&other}, 0);
   };
   return holds(a, b) && holds(b, a);
 }

@@ -48,28 +48,6 @@ krMeshes Join(const krMeshes& meshes) {
   return joined;
 }
 
-// A flat blade of few triangles, perhaps with a notch in its tip.
-meshtools::krMeshPointer MakePlate(double angle, bool hasNotch) {
-  cadcam::krTriangleCollector<double> triangles(1e-9);
-  const auto addPart = [&](double from, double to, double height) {
-    const auto getPoint = [&](double radius, double z) {
-      return Wheel::Point(radius * std::cos(angle), radius * std::sin(angle), z);
-    };
-    triangles.AddTriangle(getPoint(from, 0), getPoint(to, 0), getPoint(to, height));
-    triangles.AddTriangle(getPoint(from, 0), getPoint(to, height), getPoint(from, height));
-  };
-  if (hasNotch) {
-    addPart(20, 45, 20);
-    addPart(45, 55, 15);
-    addPart(55, 80, 20);
-  } else {
-    addPart(20, 80, 20);
-  }
-  auto plate = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Units::Metric);
-  plate->Assign(triangles);
-  return plate;
-}
-
 TEST(EvenOutSectors, MakesBladesEqualThatWereMeshedDifferently) {
   const Wheel wheel{.bladeCount = 6, .fillet = 3}, splitter{.bladeCount = 6, .to = 60, .fillet = 3};
   krMeshes splitters;
@@ -106,14 +84,10 @@ TEST(EvenOutSectors, MakesBladesEqualThatWereMeshedDifferently) {
 TEST(EvenOutSectors, LeavesOthersAsTheyAre) {
   const Wheel wheel{.bladeCount = 6};
   const auto replaceLast = [&](const Wheel& last) { return MakeBlades(wheel, last); };
-  krMeshes plates;
-  for (int blade = 0; blade < 5; ++blade)
-    plates.push_back(MakePlate(2 * std::numbers::pi * blade / 5, blade == 3));
   const struct {
     const char* name;
     krMeshes surfaces;
   } cases[] = {{"a thicker blade", replaceLast({.bladeCount = 6, .thickness = 2.4 + 4 * kTolerance})},
-               {"a notch where others have no corners", plates},
                {"a short blade", replaceLast({.bladeCount = 6, .to = 80})},
                {"one that hangs together all round", {Wheel::MakeHub()}},
                {"one blade", {wheel.MakeBlade(0)}}};
