@@ -114,9 +114,10 @@ Triangles ListTriangles(const Lists& lists) {
 }  // namespace
 
 void EvenOutSectors(const Lists& surfaces, const Space& space, double tolerance) {
-  constexpr double kSame = 0.05;  // of the tolerance
+  // Of the tolerance. Paths need some of it themselves.
+  constexpr double kSame = 0.05, kAlike = 0.9;
   const cadcam::krTriangleTree tree(ListTriangles(surfaces));
-  const int count = CountSectors({&tree}, space, tolerance);
+  const int count = CountSectors({&tree}, space, kAlike * tolerance);
   if (count == 1 || HaveSectors({&tree}, space, count, kSame * tolerance)) return;
   const std::vector<uint32_t> sector = ChooseSector(tree.GetTriangles(), space, count);
   if (sector.empty()) return;
@@ -127,7 +128,7 @@ void EvenOutSectors(const Lists& surfaces, const Space& space, double tolerance)
     lists.push_back(&meshes);
   }
   // Small steps from sector to sector may add up, and one of them may have a gap that the others don't have.
-  if (!AreSame(tree, cadcam::krTriangleTree(ListTriangles(lists)), tolerance)) return;
+  if (!AreSame(tree, cadcam::krTriangleTree(ListTriangles(lists)), kAlike * tolerance)) return;
   for (size_t list = 0; list < surfaces.size(); ++list) *surfaces[list] = std::move(evened[list]);
 }
 
