@@ -1,8 +1,10 @@
 #include "toolpathstrategies/multiblade/wheel/countsectors.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
+#include <tuple>
 
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
@@ -23,7 +25,14 @@ class Repetition {
  public:
   Repetition(const std::vector<const cadcam::krTriangleTree*>& surfaces,
              const cadcam::krTCylCoordSpace<double>& space, double tolerance)
-      : surfaces_(surfaces), space_(space), tolerance_(tolerance) {}
+      : surfaces_(surfaces), space_(space), tolerance_(tolerance) {
+    constexpr double kDetail = 0.01;  // of the whole
+    for (const cadcam::krTriangleTree* surface : surfaces) {
+      if (surface->GetTriangles().empty()) continue;
+      const Point size = surface->GetBoundingBox().GetSize();
+      detail_ = std::max({detail_, kDetail * size.x, kDetail * size.y, kDetail * size.z});
+    }
+  }
 
   bool IsEmpty() const {
     return std::ranges::all_of(surfaces_,
@@ -35,6 +44,30 @@ class Repetition {
   bool HasSectors(int count) const {
     const double sector = 2 * mathdef::kPi / count;
     return RepeatsAfter(sector) && (count < 4 || RepeatsAfter(count / 2 * sector));
+  }
+
+  // Whether others come to lie on these surfaces when they are turned by the angle.
+  bool Holds(const std::vector<const cadcam::krTriangleTree*>& others, double angle) const {
+    constexpr size_t kFew = 16, kBlock = 1000;
+    const Turn turn(space_, angle);
+    for (const cadcam::krTriangleTree* surface : others) {
+      // A few places tell most angles that are wrong.
+      const auto& triangles = surface->GetTriangles();
+      for (size_t i = 0; i < triangles.size(); i += triangles.size() / kFew + 1) {
+        if (!Find(turn(GetMiddle(triangles[i]))).surface) return false;
+      }
+    }
+    std::atomic<bool> holds = true;
+    for (const cadcam::krTriangleTree* surface : others) {
+      const auto& triangles = surface->GetTriangles();
+      misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>((triangles.size() + kBlock - 1) / kBlock),
+                          [&](int32_t block) {
+                            const size_t begin = static_cast<size_t>(block) * kBlock;
+                            const size_t end = std::min(begin + kBlock, triangles.size());
+                            if (holds && !Holds(triangles, begin, end, turn)) holds = false;
+                          });
+    }
+    return holds;
   }
 
  private:
@@ -59,32 +92,10 @@ class Repetition {
     double sine_, cosine_;
   };
 
-  // Whether all surfaces come to lie on others when they are turned by the angle.
-  bool RepeatsAfter(double angle) const {
-    constexpr size_t kFew = 16, kBlock = 1000;
-    const Turn turn(space_, angle);
-    for (const cadcam::krTriangleTree* surface : surfaces_) {
-      // A few places tell most angles that are wrong.
-      const auto& triangles = surface->GetTriangles();
-      for (size_t i = 0; i < triangles.size(); i += triangles.size() / kFew + 1) {
-        if (!Find(turn(GetMiddle(triangles[i]))).surface) return false;
-      }
-    }
-    std::atomic<bool> repeats = true;
-    for (const cadcam::krTriangleTree* surface : surfaces_) {
-      const auto& triangles = surface->GetTriangles();
-      misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>((triangles.size() + kBlock - 1) / kBlock),
-                          [&](int32_t block) {
-                            const size_t begin = static_cast<size_t>(block) * kBlock;
-                            const size_t end = std::min(begin + kBlock, triangles.size());
-                            if (repeats && !Repeats(triangles, begin, end, turn)) repeats = false;
-                          });
-    }
-    return repeats;
-  }
+  bool RepeatsAfter(double angle) const { return Holds(surfaces_, angle); }
 
   // Sectors are mostly parted into the same triangles, in the same order: then each one lies on the next.
-  bool Repeats(const std::vector<Triangle>& triangles, size_t begin, size_t end, const Turn& turn) const {
+  bool Holds(const std::vector<Triangle>& triangles, size_t begin, size_t end, const Turn& turn) const {
     Place place;
     for (size_t i = begin; i < end; ++i) {
       const Triangle turned{turn(triangles[i].p0), turn(triangles[i].p1), turn(triangles[i].p2)};
@@ -98,8 +109,25 @@ class Repetition {
       for (const Point& corner : {turned.p0, turned.p1, turned.p2}) {
         if (!Find(corner).surface) return false;
       }
+      if (!HoldsPieces(turned)) return false;
     }
     return true;
+  }
+
+  // Of a triangle whose corners lie on the surfaces, and its middle: they may have a gap between these.
+  bool HoldsPieces(const Triangle& triangle) const {
+    auto [a, b, c] = triangle;
+    const double ab = Distance(a, b), bc = Distance(b, c), ca = Distance(c, a);
+    if (std::max({ab, bc, ca}) <= detail_) return true;
+    if (ab < std::max(bc, ca)) std::tie(a, b, c) = bc < ca ? std::tuple(c, a, b) : std::tuple(b, c, a);
+    const Point between = (a + b) / 2;
+    if (!Find(between).surface) return false;
+    return std::ranges::all_of(
+        std::array{Triangle{a, between, c}, Triangle{between, b, c}}, [&](const Triangle& half) {
+          const Place place = Find(GetMiddle(half));
+          return place.surface &&
+                 (LiesOn(half, place.surface->GetTriangles()[place.triangle]) || HoldsPieces(half));
+        });
   }
 
   bool IsNear(const Point& point, const Triangle& triangle) const {
@@ -129,6 +157,7 @@ class Repetition {
   const std::vector<const cadcam::krTriangleTree*>& surfaces_;
   const cadcam::krTCylCoordSpace<double>& space_;
   double tolerance_;
+  double detail_ = 0;  // triangles with longer sides are looked at in pieces
 };
 
 }  // namespace
@@ -146,6 +175,14 @@ int CountSectors(const std::vector<const cadcam::krTriangleTree*>& surfaces,
 bool HaveSectors(const std::vector<const cadcam::krTriangleTree*>& surfaces,
                  const cadcam::krTCylCoordSpace<double>& space, int count, double tolerance) {
   return count == 1 || Repetition(surfaces, space, tolerance).HasSectors(count);
+}
+
+bool AreSame(const cadcam::krTriangleTree& a, const cadcam::krTriangleTree& b, double tolerance) {
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
+  const auto holds = [&](const cadcam::krTriangleTree& surface, const cadcam::krTriangleTree& other) {
+    return Repetition({&surface}, space, tolerance).Holds({&other}, 0);
+  };
+  return holds(a, b) && holds(b, a);
 }
 
 }  // namespace RotConfSpace

@@ -15,5 +15,7 @@ int CountSectors(const std::vector<const cadcam::krTriangleTree*>& surfaces,
 // Whether they have so many, perhaps among others.
 bool HaveSectors(const std::vector<const cadcam::krTriangleTree*>& surfaces,
                  const cadcam::krTCylCoordSpace<double>& space, int count, double tolerance);
+// Whether each of the surfaces lies on the other one everywhere.
+bool AreSame(const cadcam::krTriangleTree& a, const cadcam::krTriangleTree& b, double tolerance);
 
 }  // namespace RotConfSpace

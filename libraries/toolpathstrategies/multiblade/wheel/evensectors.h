@@ -9,9 +9,9 @@
 
 namespace RotConfSpace {
 
-// Where the surfaces together look the same in all sectors of the wheel, within the tolerance, those of one
-// sector replace the others. Otherwise they stay as they are: where a blade differs, and where surfaces hang
-// together all round the wheel.
+// Where the surfaces together look the same in all sectors of the wheel, well within the tolerance, those of
+// one sector replace the others. Otherwise they stay as they are: where a blade differs, and where surfaces
+// hang together all round the wheel.
 void EvenOutSectors(const std::vector<meshtools::krMeshes*>& surfaces,
                     const cadcam::krTCylCoordSpace<double>& space, double tolerance);
 

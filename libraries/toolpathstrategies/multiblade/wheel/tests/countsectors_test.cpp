@@ -20,6 +20,28 @@ meshtools::krMeshPointer Dent(const cadcam::krTMesh<double>& blade, double depth
                                                         blade.GetUnits());
 }
 
+// A flat blade of few triangles, perhaps with a notch in its tip.
+meshtools::krMeshPointer MakePlate(double angle, bool hasNotch) {
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const auto addPart = [&](double from, double to, double height) {
+    const auto getPoint = [&](double radius, double z) {
+      return Point(radius * std::cos(angle), radius * std::sin(angle), z);
+    };
+    triangles.AddTriangle(getPoint(from, 0), getPoint(to, 0), getPoint(to, height));
+    triangles.AddTriangle(getPoint(from, 0), getPoint(to, height), getPoint(from, height));
+  };
+  if (hasNotch) {
+    addPart(20, 45, 20);
+    addPart(45, 55, 15);
+    addPart(55, 80, 20);
+  } else {
+    addPart(20, 80, 20);
+  }
+  auto plate = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Units::Metric);
+  plate->Assign(triangles);
+  return plate;
+}
+
 cadcam::krTriangleTree MakeTree(const meshtools::krMeshes& surfaces) {
   return cadcam::krTriangleTree(meshtools::ListTriangles(surfaces));
 }
@@ -41,6 +63,12 @@ TEST(CountSectors, FindsWhatRepeatsItself) {
   meshtools::krMeshes splitters, alone = blades;
   for (int blade = 0; blade < 6; ++blade) splitters.push_back((blade % 2 ? shorter : wheel).MakeBlade(blade));
   alone[4] = shorter.MakeBlade(4);
+  meshtools::krMeshes plates, notched;
+  for (int blade = 0; blade < 6; ++blade) {
+    const double angle = 2 * std::numbers::pi * blade / 6;
+    plates.push_back(MakePlate(angle, false));
+    notched.push_back(MakePlate(angle, blade == 1));
+  }
   const struct {
     const char* name;
     const meshtools::krMeshes& surfaces;
@@ -48,6 +76,7 @@ TEST(CountSectors, FindsWhatRepeatsItself) {
   } cases[] = {{"blades", blades, 6},         {"splitters", splitters, 3},
                {"a short blade", alone, 1},   {"a blade missing", without, 1},
                {"a dent", dented, 1},         {"less than the tolerance", rounded, 6},
+               {"flat blades", plates, 6},    {"a notch where others have no corners", notched, 1},
                {"one blade", {blades[0]}, 1}, {"nothing", {}, 1}};
   for (const auto& c : cases) EXPECT_EQ(Count(c.surfaces, space), c.count) << c.name;
 }

@@ -102,4 +102,17 @@ TEST(EvenOutSectors, LeavesOthersAsTheyAre) {
   }
 }
 
+// On an oval wheel neighbours hardly differ, nor do blades that face each other, but others do.
+TEST(EvenOutSectors, SmallStepsDontAddUp) {
+  krMeshes given;
+  for (int blade = 0; blade < 12; ++blade) {
+    const double more = 0.7 * kTolerance * std::cos(4 * std::numbers::pi * blade / 12);
+    given.push_back(Wheel{.bladeCount = 12, .thickness = 2.4 + 2 * more}.MakeBlade(blade));
+  }
+  test::MeshOtherwise(given, 0.05 * kTolerance);
+  krMeshes evened = given;
+  EvenOutSectors({&evened}, kSpace, kTolerance);
+  EXPECT_LE(GetLargestDistance(evened, given), kTolerance);
+}
+
 }  // namespace
