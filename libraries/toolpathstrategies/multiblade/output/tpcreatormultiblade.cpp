@@ -6,6 +6,7 @@
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "engine/cuts/mergeshortmoves.h"
 #include "engine/job/kr5axgeoset.h"
+#include "engine/link/cutinsteps.h"
 #include "engine/link/krbodyinstock.h"
 #include "engine/link/krcartesianlinker.h"
 #include "engine/link/krplannedstock.h"

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "engine/cuts/tpcreator.h"
-#include "engine/link/cutinsteps.h"
 #include "engine/link/krplannedstock.h"
 #include "mathdef/krtcylcoordspace.h"
 #include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
@@ -13,6 +12,7 @@
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 
 class krBodyInStock;
+struct krStepOptions;
 struct krTurnedBlank;
 
 class TPCreatorMultiblade : public TPCreator {
