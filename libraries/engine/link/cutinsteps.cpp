@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "engine/link/collectplaces.h"
-#include "engine/link/krblankmap.h"
 #include "engine/link/lifts.h"
 #include "mathdef/krangles.h"
 
@@ -17,9 +16,9 @@ using Place = krSweptVolume::Place;
 // What the cuts take higher up on the flutes than they may.
 class HighStock {
  public:
-  HighStock(krTurnedBlank blank, const krToolOutline& tool, const krStepOptions& options, const TPCuts& cuts,
-            interact::krUpdateHandlerExecutant& progress)
-      : blank_(std::move(blank)), tool_(tool), options_(options) {
+  HighStock(const krBlankMap& blank, const krToolOutline& tool, const krStepOptions& options,
+            const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress)
+      : blank_(blank), tool_(tool), options_(options) {
     if (blank_.IsEmpty()) return;
     stops_ = CollectPlaces<Stop>(cuts, [&](const CContour& contour, size_t cut, std::vector<Stop>& stops) {
       for (const Place& place :
@@ -104,11 +103,11 @@ class HighStock {
   }
 
   bool IsStanding(const Point& p, size_t time, krSweptVolume::Taker& nearby) const {
-    return blank_.GetDistance(p) <= 0 && blank_.IsInside(p) && !cut_.Contains(p, time, nearby) &&
+    return blank_.GetDistance(p) <= 0 && !cut_.Contains(p, time, nearby) && blank_.IsInside(p) &&
            !(options_.wasCutBefore && options_.wasCutBefore(p));
   }
 
-  const krBlankMap blank_;
+  const krBlankMap& blank_;
   const krToolOutline& tool_;
   const krStepOptions& options_;
   std::vector<Stop> stops_;
@@ -199,9 +198,10 @@ class StepsAboveCut {
 
 }  // namespace
 
-void CutInSteps(krTurnedBlank blank, const krToolOutline& tool, const krStepOptions& options, TPCuts& cuts,
-                krLinkCollisionUtils& collisions, interact::krUpdateHandlerExecutant& progress) {
-  HighStock stock(std::move(blank), tool, options, cuts, progress);
+void CutInSteps(const krBlankMap& blank, const krToolOutline& tool, const krStepOptions& options,
+                TPCuts& cuts, krLinkCollisionUtils& collisions,
+                interact::krUpdateHandlerExecutant& progress) {
+  HighStock stock(blank, tool, options, cuts, progress);
   size_t number = 0;
   const auto addSteps = [&](Points& points) {
     const std::vector<double> tops = stock.FindTops(number++, points);

@@ -3,8 +3,9 @@
 
 #include <functional>
 
+#include "engine/link/krblankmap.h"
 #include "engine/link/krlinkcollisionutils.h"
-#include "engine/link/krstandingstock.h"
+#include "engine/link/krsweptvolume.h"
 #include "misc/krupdatehandlerexecutant.h"
 
 struct krStepOptions {
@@ -19,5 +20,5 @@ struct krStepOptions {
 // Before it would take more, the tool goes up along its axis, clears its way in steps, there and back, and
 // goes on from where it was. What that takes is gone for the cuts beside it, too. Not where the tool would
 // touch something on that way, nor for places that it has soon passed.
-void CutInSteps(krTurnedBlank blank, const krToolOutline& tool, const krStepOptions& options, TPCuts& cuts,
-                krLinkCollisionUtils& collisions, interact::krUpdateHandlerExecutant& progress);
+void CutInSteps(const krBlankMap& blank, const krToolOutline& tool, const krStepOptions& options,
+                TPCuts& cuts, krLinkCollisionUtils& collisions, interact::krUpdateHandlerExecutant& progress);

@@ -31,6 +31,7 @@ class krBodyInStock {
 
   krBodyInStock(krTurnedBlank blank, const krToolOutline& tool, Options options)
       : blank_(std::move(blank)), tool_(tool), options_(std::move(options)) {}
+  const krBlankMap& GetBlank() const { return blank_; }
 
   // Before the shank would meet something, the tool goes up along its axis, cuts ahead with its flutes where
   // the shank is to pass, and comes back. Not where it would touch something on that way, and not for what

@@ -18,7 +18,7 @@ struct Job : BarJob {
     const krStepOptions options{.depth = kDepth, .layerHeight = kDepth, .wasCutBefore = wasCutBefore};
     krLinkCollisionUtils collisions(tool, 0.01);
     collisions.AddMeshes(clamps, 0);
-    ::CutInSteps(GetBar(), krToolOutline(C5AxisTool(tool)), options, cuts, collisions, progress);
+    ::CutInSteps(krBlankMap(GetBar()), krToolOutline(C5AxisTool(tool)), options, cuts, collisions, progress);
   }
 
   // How far above the tip the flutes take something of the bar's middle section that lies ahead of them.

@@ -263,7 +263,8 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
       ways = bodyInStock->CutWayForShank(cuts, collisions, *progress);
       // Others take what their cuts have left on purpose, mostly with the tool's side.
       if (ClearsAllChannels(params_))
-        CutInSteps(*solid, krToolOutline(tool_), GetStepOptions(), cuts, collisions, *progress);
+        CutInSteps(bodyInStock->GetBlank(), krToolOutline(tool_), GetStepOptions(), cuts, collisions,
+                   *progress);
     }
   }
   const bool keepsOutOfStock = bodyInStock && ClearsAllChannels(params_);
