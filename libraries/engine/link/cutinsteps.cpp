@@ -1,6 +1,7 @@
 #include "engine/link/cutinsteps.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "engine/link/collectplaces.h"
@@ -70,13 +71,22 @@ class HighStock {
   };
   using Takers = std::vector<krSweptVolume::Taker>;  // one for each point that is looked at
 
+  // Ahead, and to each side. Flutes may be deep in what stands farther aside: it is thin.
+  static std::array<std::pair<double, double>, 5> MakeDirections() {
+    std::array<std::pair<double, double>, 5> directions;
+    double degrees = -50;
+    for (auto& [cosine, sine] : directions) {
+      cosine = std::cos(degrees * mathdef::kDegToRad);
+      sine = std::sin(degrees * mathdef::kDegToRad);
+      degrees += 25;
+    }
+    return directions;
+  }
+
   double FindTop(size_t number, Takers& takers) const {
     // Of the tool's radius: how far the heights that are looked at lie from each other, and how deep in the
     // tool.
     constexpr double kSpacing = 0.5, kDepth = 0.04;
-    // To each side of the way. Flutes may be deep in what stands farther aside: it is thin.
-    constexpr int kSides = 2;
-    constexpr double kFarthest = 50 * mathdef::kDegToRad;
     if (number == 0 || stops_[number - 1].cut != stops_[number].cut) return 0;
     const Stop &before = stops_[number - 1], &stop = stops_[number];
     const double spacing = kSpacing * tool_.GetToolRadius(), least = options_.depth + spacing / 2;
@@ -91,9 +101,8 @@ class HighStock {
       const Point move = before.GetMoveTo(stop, height), level = move - stop.axis * move.Dot(stop.axis);
       if (level.Length() <= move.Length() / 2) continue;  // it drills, and takes little with its side
       const Point ahead = level.Normalized(), side = stop.axis.Cross(ahead);
-      for (int k = -kSides; k <= kSides; ++k) {
-        const double angle = kFarthest * k / kSides;
-        const Point p = center + (ahead * std::cos(angle) + side * std::sin(angle)) * reach;
+      for (const auto& [cosine, sine] : directions_) {
+        const Point p = center + (ahead * cosine + side * sine) * reach;
         if ((p - lowest).Dot(stop.normal) <= options_.layerHeight) continue;
         if (next == takers.size()) takers.emplace_back();
         if (IsStanding(p, number, takers[next++])) return height + spacing / 2;
@@ -107,6 +116,7 @@ class HighStock {
            !(options_.wasCutBefore && options_.wasCutBefore(p));
   }
 
+  const std::array<std::pair<double, double>, 5> directions_ = MakeDirections();
   const krBlankMap& blank_;
   const krToolOutline& tool_;
   const krStepOptions& options_;
