@@ -107,7 +107,7 @@ class krRotaryConfigurationSpaceGeo {
   // How often blades and fillets repeat themselves round the axis.
   int sectorCount = 1;
   int likeSectorCount = 1;  // the same for sectors that are meshed a little differently
-  bool isHubAlike = false;  // in all equal ones, as far as tools that cut it can tell
+  bool isHubAlike = false;  // in all equal sectors, as far as tools that cut it can tell
 
   // The hub is no body of revolution, so that the whole tool has to be checked against it.
   bool checksFullToolAgainstHub = false;

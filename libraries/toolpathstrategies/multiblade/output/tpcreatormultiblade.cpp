@@ -248,6 +248,7 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   std::optional<krBodyInStock> bodyInStock;
   std::optional<krPlannedStock> planned;
   auto ways = krBodyInStock::Ways::All;
+  bool keepsOutOfStock = false;
   if (axis_ && isRoughing) {
     if (shortWay_ > 0) linker.SetSharpTurn(RotConfSpace::kTurnOnTheSpot, shortWay_);
     const krTurnedBlank blank = FindBlank();
@@ -261,13 +262,13 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
     }
     if (bodyInStock) {
       ways = bodyInStock->CutWayForShank(cuts, collisions, *progress);
+      keepsOutOfStock = ClearsAllChannels(params_);
       // Others take what their cuts have left on purpose, mostly with the tool's side.
-      if (ClearsAllChannels(params_))
+      if (keepsOutOfStock)
         CutInSteps(bodyInStock->GetBlank(), krToolOutline(tool_), GetStepOptions(), cuts, collisions,
                    *progress);
     }
   }
-  const bool keepsOutOfStock = bodyInStock && ClearsAllChannels(params_);
   if (keepsOutOfStock) linker.KeepOutOfStock(*bodyInStock);
   const bool hasEnclosedCuts = linker.LinkReachableCuts(cuts, *progress);
   if (hasEnclosedCuts) ways = krBodyInStock::Ways::All;  // more stays standing
