@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 #include "cadcam/measure/kr2dpolylinereduction.h"
 #include "cadcam/tools/krdrills.h"
@@ -82,6 +83,33 @@ struct Job : krTestCalculation {
   const Point base;
 };
 
+// In a plane through the axis x.
+kr5axCurve MakeCurve(const std::vector<Place>& places) {
+  std::vector<Point> points;
+  std::vector<double> knots{0};
+  for (const Place& place : places) {
+    knots.push_back(static_cast<double>(points.size()));
+    points.emplace_back(place.x, 0.6 * place.y, 0.8 * place.y);
+  }
+  knots.push_back(knots.back());
+  return misc::MakeAutoPointer<krCurvEnt>(
+      krCurveInt(points, std::vector<double>(points.size(), 1), 1, knots));
+}
+
+// Where cuts start and end.
+std::vector<Place> GetCutEnds(const Job& job, const cadcam::krToolPath& path) {
+  std::vector<Place> ends;
+  const auto& slice = *path.GetChildren().front()->GetChildren().front();
+  for (const auto& section : slice.GetChildren()) {
+    const auto moves = section->GetChildren().front();
+    const Place start = job.GetPlace(**moves->begin()), end = job.GetPlace(**std::prev(moves->end()));
+    if (section->GetKind() == cadcam::krTPSectionKind::Link || start.y > end.y + 0.01) continue;
+    ends.push_back(start);
+    ends.push_back(end);
+  }
+  return ends;
+}
+
 void ExpectCorners(const std::vector<Place>& places, const std::vector<Place>& corners, double tolerance) {
   ASSERT_EQ(places.size(), corners.size());
   for (size_t i = 0; i < corners.size(); ++i)
@@ -159,17 +187,8 @@ TEST(TPCreatorTurnMill, ClearsTheGroove) {
   for (const Point& base : {Point(), Point(7, -3, -20)}) {
     Job job(base);
     const cadcam::krToolPath path = job.Calculate(L"turnMillPreventExitChattering=false");
-    std::vector<Place> ends;  // of the cuts
-    const auto& slice = *path.GetChildren().front()->GetChildren().front();
-    for (const auto& section : slice.GetChildren()) {
-      const auto moves = section->GetChildren().front();
-      const Place start = job.GetPlace(**moves->begin()), end = job.GetPlace(**std::prev(moves->end()));
-      if (section->GetKind() == cadcam::krTPSectionKind::Link || start.y > end.y + 0.01) continue;
-      ends.push_back(start);
-      ends.push_back(end);
-    }
     ExpectCorners(
-        ends,
+        GetCutEnds(job, path),
         {{45.5, 20}, {64.5, 20}, {64.5, 18}, {45.5, 18}, {45.5, 16}, {64.5, 16}, {64.5, 14}, {45.5, 14}},
         0.01);
 
@@ -191,16 +210,7 @@ TEST(TPCreatorTurnMill, ClearsTheGroove) {
 // The part and its stock as profiles in a plane through the axis; the same path as from meshes.
 TEST(TPCreatorTurnMill, TurnsProfileCurves) {
   const auto makeProfile = [](const std::vector<Place>& places) {
-    std::vector<Point> points;
-    std::vector<double> knots{0};
-    for (const Place& place : places) {
-      knots.push_back(static_cast<double>(points.size()));
-      points.emplace_back(place.x, 0.6 * place.y, 0.8 * place.y);
-    }
-    knots.push_back(knots.back());
-    return misc::MakeAutoPointer<std::vector<kr5axCurve>>(
-        1, misc::MakeAutoPointer<krCurvEnt>(
-               krCurveInt(points, std::vector<double>(points.size(), 1), 1, knots)));
+    return misc::MakeAutoPointer<std::vector<kr5axCurve>>(1, MakeCurve(places));
   };
   Job meshes, curves;
   const cadcam::krToolPath expected = meshes.Calculate(L"");
@@ -229,6 +239,30 @@ TEST(TPCreatorTurnMill, TurnsProfileCurves) {
     curves.geoSet.DriveCurves = makeProfile(kProfile);
     curves.geoSet.Stock2dContainment = makeProfile(empty);
     EXPECT_EQ(getMessage(), "Error: Stock volume is zero - please check the stock input curve!");
+  }
+}
+
+// Drawings round each curve's ends to 4 decimals, and hold the curves in any order, also the centre line.
+TEST(TPCreatorTurnMill, TurnsDrawingsWithCurvesInAnyOrder) {
+  std::mt19937 random(3);
+  for (int round = 0; round < 4; ++round) {
+    SCOPED_TRACE(round);
+    Job job;
+    job.params.GetTpCalculationMethodsParams().GetTurnMillingBasedTpCalcParams().SetPartType(
+        krTurnMillingBasedTpCalcParams::PD_PartType::PdPtTurnProfile);
+    job.geoSet.DriveCurves = misc::MakeAutoPointer<std::vector<kr5axCurve>>();
+    const auto draw = [&](Place from, Place to) {
+      for (Place* end : {&from, &to}) *end += Place(random() % 2 * 1e-4, random() % 2 * 1e-4);
+      if (random() % 2) std::swap(from, to);
+      job.geoSet.DriveCurves->push_back(MakeCurve({from, to}));
+    };
+    for (size_t i = 1; i < kProfile.size(); ++i) draw(kProfile[i - 1], kProfile[i]);
+    job.geoSet.DriveCurves->push_back(MakeCurve({{-8, 0}, {108, 0}}));
+    std::ranges::shuffle(*job.geoSet.DriveCurves, random);
+    ExpectCorners(
+        GetCutEnds(job, job.Calculate(L"turnMillPreventExitChattering=false")),
+        {{45.5, 20}, {64.5, 20}, {64.5, 18}, {45.5, 18}, {45.5, 16}, {64.5, 16}, {64.5, 14}, {45.5, 14}},
+        0.01);
   }
 }
 
