@@ -16,6 +16,7 @@
 #include "misc/tests/getexception.h"
 #include "nurbs/surfaces/krcurvent.h"
 #include "params/krcollctrlopstockparams.h"
+#include "params/krlinkparams.h"
 #include "params/krmachiningarearoughingparams.h"
 #include "params/krrotarymachiningbasedtpcalcparams.h"
 #include "params/krtpcalcmethodsparams.h"
@@ -385,6 +386,19 @@ TEST(TPCreatorTurnMill, SaysWhatIsMissing) {
     row.change(job);
     EXPECT_THROW(job.Calculate(L""), misc::krException);
   }
+}
+
+// Known before the calculation, which says the same.
+TEST(TPCreatorTurnMill, RefusesLinksThatEndInThePart) {
+  Job job;
+  job.SetStockType(krCollCtrlOpStockParams::StockType::StBoundingBox);
+  const auto validate = [&] { GetTPCreatorFactoryTurnMill()->RequireGeometry(job.params, job.geoSet); };
+  job.params.GetLinkParams().SetFeedPlaneIncremental(0);
+  EXPECT_NO_THROW(validate());
+  job.params.GetLinkParams().SetFeedPlaneIncremental(-12);
+  const misc::krstring message = misc::GetException(validate).GetMessage();
+  EXPECT_EQ(message.Wide().find(L"The feed distance FeedPlaneIncremental must not be negative"), 0);
+  EXPECT_EQ(misc::GetException([&] { job.Calculate(L""); }).GetMessage(), message);
 }
 
 TEST(TPCreatorTurnMill, NamesTheToolsThatItTakes) {
