@@ -130,6 +130,32 @@ TEST(StepFace, WholeBall) {
   EXPECT_NEAR(ReadArea(face.Finish(face.AddBall(20))), 1600 * kPi, 2);
 }
 
+// The control points of this hole reach beyond the outline.
+TEST(StepFace, HolesAreNoOutline) {
+  Curve ring{5, {}, {}};
+  constexpr int kCount = 24;
+  for (int i = 0; i < kCount + ring.degree; ++i) {
+    const double angle = i % kCount * 2 * kPi / kCount, radius = i % 2 == 0 ? 15 : 1;
+    ring.points.push_back(ToControlPoint({radius * std::cos(angle), radius * std::sin(angle), 0}));
+  }
+  for (size_t i = 0; i < ring.points.size() + 6; ++i) ring.knots.push_back(static_cast<double>(i));
+  const Curve hole = CutPiece(ring, ring.GetDomain());
+  StepFace face;
+  const Point corners[] = {{-10, -10, 0}, {10, -10, 0}, {10, 10, 0}, {-10, 10, 0}};
+  std::vector<std::string> vertices;
+  std::vector<StepFace::Side> sides;
+  for (const Point& corner : corners) vertices.push_back(face.AddVertex(corner));
+  for (size_t i = 0; i < 4; ++i) {
+    const size_t next = (i + 1) % 4;
+    sides.push_back(
+        {face.AddEdge(vertices[i], vertices[next], face.AddSpline(MakeLine(corners[i], corners[next])))});
+  }
+  face.AddBorder(sides);
+  face.AddBorder(face.AddSpline(hole), GetStart(hole), false);
+  EXPECT_NEAR(ReadArea(face.Finish(face.Add("PLANE(''," + face.AddPlace({}, kZ, kX) + ")"))),
+              400 - std::abs(GetLoopArea(hole)), 0.5);
+}
+
 // The seam runs from pole to pole, and a flat lies across it.
 TEST(StepFace, BallsWithABorderAcrossTheirSeam) {
   constexpr double kRadius = 20, kSize = 0.6;
