@@ -4,6 +4,7 @@
 #include <iterator>
 #include <map>
 
+#include "cadimport/dropcopies.h"
 #include "cadimport/dxfentities.h"
 #include "cadimport/vexception.h"
 #include "platform/os/debugoutput.h"
@@ -175,6 +176,7 @@ void Drawing::AppendTo(krCurvArrayInt& curves) {
     if (!block.isGiven) continue;
     for (kit::Curve& curve : block.curves) Add(std::move(curve), added);
   }
+  DropCopies(added);
   for (const krCurveInt& curve : added) curves.AddCurve(curve);
 }
 

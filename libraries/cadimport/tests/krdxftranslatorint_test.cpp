@@ -264,6 +264,62 @@ TEST(DxfRead, OneInsertGivesColumnsAndRowsOfHoles) {
   EXPECT_THROW(Read(ToLines(hole + grid + "70 2000000000|71 2000000000|44 10|45 20")), VException);
 }
 
+using Corners = std::vector<std::pair<int, int>>;
+
+// Lines from corner to corner.
+std::string DrawLines(const Corners& corners) {
+  std::ostringstream text;
+  for (size_t i = 1; i < corners.size(); ++i) {
+    text << "0\nLINE\n10\n" << corners[i - 1].first << "\n20\n" << corners[i - 1].second;
+    text << "\n11\n" << corners[i].first << "\n21\n" << corners[i].second << "\n";
+  }
+  return text.str();
+}
+
+std::string DrawSquare(int x, int y) {
+  return DrawLines({{x, y}, {x + 1, y}, {x + 1, y + 1}, {x, y + 1}, {x, y}});
+}
+
+TEST(DxfRead, LinesDrawnTwiceLeaveOutlinesClosed) {
+  const std::string square = DrawSquare(0, 0), bottom = DrawLines({{0, 0}, {1, 0}}),
+                    tail = DrawLines({{0, 0}, {-1, -1}});
+  std::string grid, doubled;
+  for (int i = 0; i < 9; ++i) grid += DrawSquare(i % 3, i / 3);
+  const Corners corners = {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}};
+  for (size_t i = 1; i < corners.size(); ++i)
+    doubled += DrawLines({corners[i - 1], corners[i], corners[i - 1]});
+  const struct {
+    const char* name;
+    std::string text;
+    int closed, open;
+  } cases[] = {
+      {"a line", bottom + square, 1, 0},
+      {"the other way", DrawLines({{1, 0}, {0, 0}}) + square, 1, 0},
+      {"three times", bottom + bottom + square, 1, 0},
+      {"all lines in turn", doubled, 1, 0},
+      {"the whole outline", square + square, 1, 0},
+      {"with a line that goes on from a corner", bottom + square + tail, 1, 1},
+      {"all of that", bottom + doubled + tail + tail, 1, 1},
+      {"over an outline in one piece",
+       bottom + ToLines("0 LWPOLYLINE|90 4|70 1|10 0|20 0|10 1|20 0|10 1|20 1|10 0|20 1"), 1, 0},
+      {"round ones", ToLines("0 CIRCLE|10 5|20 0|40 2|0 CIRCLE|10 5|20 0|40 2|0 CIRCLE|10 5|20 0|40 3"), 2,
+       0},
+      {"neighbours", square + DrawSquare(1, 0), 2, 0},
+      {"neighbours that share two lines",
+       square + DrawLines({{1, 0}, {1, 1}, {0, 1}, {0, 2}, {2, 2}, {2, 0}, {1, 0}}), 2, 0},
+      {"a sheet full of parts", grid, 9, 0},
+  };
+  for (const auto& [name, text, closed, open] : cases) {
+    krCurvArrayInt curves;
+    krDXFTranslatorInt::DXFRead(std::wistringstream(misc::krstring(text + "0\nEOF\n").Wide()), curves);
+    curves.ConcatenateCurves(1e-10);
+    int found[2] = {};
+    for (size_t i = 0; i < curves.Size(); ++i) ++found[curves.GetAt(i).IsClosed()];
+    EXPECT_EQ(found[true], closed) << name;
+    EXPECT_EQ(found[false], open) << name;
+  }
+}
+
 TEST(DxfRead, RefusesWhatIsNoDrawing) {
   EXPECT_TRUE(Read("").empty());
   EXPECT_TRUE(Read("0\r\nEOF\r\n\r\n").empty());
