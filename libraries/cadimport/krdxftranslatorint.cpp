@@ -9,6 +9,7 @@
 #include "cadimport/vexception.h"
 #include "platform/os/debugoutput.h"
 #include "platform/os/files.h"
+#include "platform/os/messagebox.h"
 
 namespace {
 
@@ -77,6 +78,7 @@ class Drawing {
 
   std::vector<Block> blocks_;                 // in the order of the file; the first is outside of all
   std::map<std::string_view, size_t> names_;  // of blocks
+  bool isWhole_;
 };
 
 Drawing::Drawing(std::string_view text) : blocks_(1) {
@@ -105,6 +107,7 @@ Drawing::Drawing(std::string_view text) : blocks_(1) {
     }
   }
   blocks_.push_back(std::move(paper));
+  isWhole_ = reader.IsNext("EOF");
   LeaveOutInserted();
 }
 
@@ -163,6 +166,12 @@ void Add(kit::Curve curve, std::vector<krCurveInt>& curves) {
   }
 }
 
+// What is there of it looks like a whole drawing.
+void WarnOfMissingEnd() {
+  constexpr uint32_t kWarning = 0x2030;
+  os::ShowMessageBox(L"The drawing was cut off: curves may be missing", {}, kWarning);
+}
+
 void Drawing::AppendTo(krCurvArrayInt& curves) {
   CheckSize();
   std::vector<krCurveInt> added;
@@ -178,6 +187,7 @@ void Drawing::AppendTo(krCurvArrayInt& curves) {
   }
   DropCopies(added);
   for (const krCurveInt& curve : added) curves.AddCurve(curve);
+  if (!isWhole_) WarnOfMissingEnd();
 }
 
 }  // namespace

@@ -10,7 +10,7 @@
 // Equal curves come once, unless closed outlines share them. Dimensions and the like are left out, and so is
 // what lies on paper unless the drawing has nothing else. Lengths stay as the file has them. Raises
 // VException for a file that can't be read, and for inserts that would give more than 10 million curves;
-// nothing is appended then.
+// nothing is appended then. Warns the user of a drawing without its end.
 struct KR_EXPORT krDXFTranslatorInt {
   static void DXFRead(const std::wistream& stream, krCurvArrayInt& curves);
   static void DXFRead(const misc::krstring& path, krCurvArrayInt& curves);

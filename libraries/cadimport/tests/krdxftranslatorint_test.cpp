@@ -10,6 +10,7 @@
 #include "cadimport/vexception.h"
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
+#include "platform/os/messagebox.h"
 
 namespace {
 
@@ -317,6 +318,21 @@ TEST(DxfRead, LinesDrawnTwiceLeaveOutlinesClosed) {
     for (size_t i = 0; i < curves.Size(); ++i) ++found[curves.GetAt(i).IsClosed()];
     EXPECT_EQ(found[true], closed) << name;
     EXPECT_EQ(found[false], open) << name;
+  }
+}
+
+TEST(DxfRead, WarnsOfDrawingsThatWereCutOff) {
+  const std::string line = "0\nLINE\n10\n0\n20\n0\n11\n1\n21\n0\n";
+  const std::pair<std::string, int> cases[] = {
+      {line + "0\nEOF", 0}, {line + line, 1}, {line + "0\nLI", 1}, {line + "0\n", 1}, {line + "0\nEO", 1}};
+  for (const auto& [text, expected] : cases) {
+    int warnings = 0;
+    os::SetMessageBoxHandler([&](const std::wstring&, const std::wstring&, uint32_t) { return ++warnings; });
+    krCurvArrayInt curves;
+    krDXFTranslatorInt::DXFRead(std::wistringstream(misc::krstring(text).Wide()), curves);
+    os::SetMessageBoxHandler({});
+    EXPECT_EQ(curves.Size(), 1) << text;
+    EXPECT_EQ(warnings, expected) << text;
   }
 }
 
