@@ -10,6 +10,7 @@
 #include "engine/link/krbodyinstock.h"
 #include "engine/link/krcartesianlinker.h"
 #include "engine/link/krplannedstock.h"
+#include "engine/link/linkdistances.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/computemeridiansilhouette.h"
 #include "params/kr5axparamshelper.h"
@@ -381,6 +382,7 @@ void TPCreatorFactoryMultiblade::RequireGeometry(const kr5axParams& params,
                                                  const kr5axGeoSet& geometry) const {
   RotConfSpace::krImpellerMultiLayerCreator::RequireSurfaces(geometry.ImpellerGeos);
   if (AdaptsLinks(params)) RotConfSpace::CheckClearanceType(params);
+  RequireFeedDistances(params.GetLinkParams());
 }
 
 misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryMultiblade() {
