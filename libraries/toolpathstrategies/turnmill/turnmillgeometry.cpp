@@ -10,15 +10,17 @@ namespace {
 
 using Mesh = misc::krAutoPointer<cadcam::krTMesh<double>>;
 
-// Drawings hold the curves in any order, and round their ends, so that none tells which one comes next.
+// Drawings hold the curves in any order, and round their ends, so that none tells which one comes next. The
+// hull and the outline that are made from the mesh add their own deviations, so it is finer than they are.
 Mesh CreateRevolvedProfileMesh(const std::vector<kr5axCurve>& curves, const TurnMillSettings& settings) {
+  const double tolerance = settings.cutTolerance / 4;
   std::vector<cadcam::kr3dPolyLine<double>> lines;
   for (const kr5axCurve& curve : curves) {
     auto& line = lines.emplace_back();
-    for (const auto& point : curve->GetPolyline(settings.cutTolerance * 0.5)) line.AddPoint(point.point);
+    for (const auto& point : curve->GetPolyline(tolerance / 2)) line.AddPoint(point.point);
   }
-  return meshtools::RevolvePolylineEnvelope(lines, settings.axisDirection, settings.axisBasePoint,
-                                            settings.cutTolerance, settings.units);
+  return meshtools::RevolvePolylineEnvelope(lines, settings.axisDirection, settings.axisBasePoint, tolerance,
+                                            settings.units);
 }
 
 Mesh CreateBoundingCylinderStock(const TurnMillMeshes& part, const TurnMillSettings& settings) {

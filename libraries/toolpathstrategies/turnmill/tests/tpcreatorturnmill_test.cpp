@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 #include <random>
 
 #include "cadcam/measure/kr2dpolylinereduction.h"
@@ -276,6 +277,45 @@ TEST(TPCreatorTurnMill, EntersGroovesThatAreHardlyWiderThanTheTool) {
   for (const auto& move : job.Calculate(L"turnMillPreventExitChattering=false"))
     lowest = std::min(lowest, job.GetPlace(*move).y);
   EXPECT_NEAR(lowest, 12, 1e-9) << "the floor, which is level 6";
+}
+
+// A layer lies right on the floor, of which fillets take a little that the tolerance allows.
+TEST(TPCreatorTurnMill, CutsFloorsBetweenFillets) {
+  for (const double tolerance : {0.01, 0.02, 0.05}) {
+    for (const double fillet : {1, 2, 3, 5}) {
+      for (const bool isDrawing : {false, true}) {
+        SCOPED_TRACE(testing::Message()
+                     << "tolerance " << tolerance << ", fillet " << fillet << ", drawing " << isDrawing);
+        std::vector<Place> groove{{0, 0}, {0, 21}, {40, 21}};
+        constexpr int kSteps = 60;
+        const auto addFillet = [&](double x, double side, int from, int to) {
+          for (int i = from; i != to; i += to > from ? 1 : -1) {
+            const double angle = std::numbers::pi / 2 * i / kSteps;
+            groove.emplace_back(x - side * fillet * std::cos(angle), 12 + fillet * (1 - std::sin(angle)));
+          }
+        };
+        addFillet(40 + fillet, 1, 0, kSteps + 1);
+        addFillet(80 - fillet, -1, kSteps, -1);
+        groove.insert(groove.end(), {{80, 21}, {120, 21}, {120, 0}});
+
+        Job job;
+        *job.geoSet.RotaryMachiningGeos.WallSurfaces = {job.MakeShaft(groove)};
+        if (isDrawing) {
+          job.params.GetTpCalculationMethodsParams().GetTurnMillingBasedTpCalcParams().SetPartType(
+              krTurnMillingBasedTpCalcParams::PD_PartType::PdPtTurnProfile);
+          job.geoSet.DriveCurves = misc::MakeAutoPointer<std::vector<kr5axCurve>>(1, MakeCurve(groove));
+        }
+        job.GetRotary().SetWallSurfacesStockToLeave(0);
+        job.params.SetCutTolerance(tolerance);
+        const std::vector<Place> ends =
+            GetCutEnds(job, job.Calculate(L"turnMillPreventExitChattering=false"));
+        double length = 0;  // along the floor
+        for (size_t i = 1; i < ends.size(); i += 2)
+          if (std::abs(ends[i].y - 12) < 1e-6) length += std::abs(ends[i].x - ends[i - 1].x);
+        EXPECT_NEAR(length, 40 - 2 * fillet - 10, 2 * std::sqrt(2 * fillet * tolerance));
+      }
+    }
+  }
 }
 
 // The tool stays a stock to leave away from the end face, and the stock is the host's still.
