@@ -46,6 +46,17 @@ struct Hash {
   }
 };
 
+// Copies have the same ends. This is much faster than a look at their shapes, and most drawings have none.
+bool HaveAllOtherEnds(const std::vector<krCurveInt>& curves) {
+  std::vector<size_t> ends;
+  for (const krCurveInt& curve : curves) {
+    ends.push_back(Hash()(GetPlace(kit::GetStart(*curve.GetCurve()))) +
+                   Hash()(GetPlace(kit::GetEnd(*curve.GetCurve()))));
+  }
+  std::sort(ends.begin(), ends.end());
+  return std::adjacent_find(ends.begin(), ends.end()) == ends.end();
+}
+
 // Curves that differ, each with the number of its copies.
 struct Drawn {
   Shape shape;
@@ -91,6 +102,7 @@ void FindShared(std::vector<Drawn>& drawn, Corners& corners, const Place& start)
 }  // namespace
 
 void DropCopies(std::vector<krCurveInt>& curves) {
+  if (HaveAllOtherEnds(curves)) return;
   std::vector<Drawn> drawn;
   std::vector<size_t> numbers;  // of each curve among those that differ
   std::unordered_map<Shape, size_t, Hash> known;
