@@ -1,7 +1,6 @@
 // Questions about an impeller job: which of its calculations the parameters select.
 //
-// Some have no parameter yet: a research switch of the question's name without its first word answers them,
-// off or 0 by default.
+// Some have no parameter yet: research switches answer them.
 #pragma once
 
 #include "platform/os/krexport.h"

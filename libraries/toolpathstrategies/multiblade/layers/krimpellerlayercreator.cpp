@@ -4,7 +4,7 @@
 #include "meshtools/revolved/krcontour.h"
 #include "params/kr5axparams.h"
 #include "params/krimpellersmoothparams.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/finishing/krfinishingcutcreator.h"
@@ -54,7 +54,7 @@ krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParam
 
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   const kr5axParams& job = *task_.GetParams();
-  const bool isSlicedOnly = krResearchProject::GetBoolParam(job, L"GenericSlicing", false);
+  const bool isSlicedOnly = research::kGenericSlicing.Get(job);
 
   auto layer = misc::MakeAutoPointer<krImpellerLayer>();
   layer->SetPointCreator(tool_.staticPosCreator);
@@ -150,7 +150,7 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
   layer.SetData(blades);
   krTValuesFinder(tool_.positionCreator).Do(layer);
   // Cuts from exact contacts touch the surfaces already.
-  const bool isRolled = krResearchProject::GetBoolParam(*task_.GetParams(), L"NewBlendFinish", false);
+  const bool isRolled = research::kNewBlendFinish.Get(*task_.GetParams());
   const bool isExact = isRolled || krImpellerParamsHelper::IsContactBasedSlicing(*task_.GetParams());
   if (!isRolled && task_.info.hasReferences) {
     for (const auto& blade : blades) placer_.DoPlaceTransition(*blade);

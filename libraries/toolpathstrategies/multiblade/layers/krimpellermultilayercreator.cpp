@@ -10,7 +10,7 @@
 #include "params/krimpellerblendfinishparams.h"
 #include "params/krimpellermachlayerdefparams.h"
 #include "params/krimpellerparams.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/krlayerturns.h"
 #include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
@@ -29,10 +29,6 @@ using Helper = krImpellerParamsHelper;
 
 // Layers that are only measured may be off by this many times the cut tolerance.
 constexpr double kCoarse = 10;
-
-bool HasSwitch(const kr5axParams& params, const wchar_t* name) {
-  return krResearchProject::GetBoolParam(params, name, false);
-}
 
 // What barrels need, which cut with their flank.
 bool LaysToolsAlongBlades(const kr5axParams& params) {
@@ -86,7 +82,7 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
       onTheFlyData_(onTheFlyData),
       progress_(progress),
       visualizer_(misc::MakeAutoPointer<krMultibladeDebugVisualizer>(
-          krResearchProject::GetIntParam(params, L"MultibladeDebugVisualization", 0))),
+          research::kMultibladeDebugVisualization.Get(params))),
       tiltCache_(tiltCache),
       recentMaps_(std::make_shared<krRecentMaps>()),
       ball_(*tool.GetTool()),
@@ -154,11 +150,10 @@ void krImpellerMultiLayerCreator::ClearFeetOfFillets() {
 
 void krImpellerMultiLayerCreator::TiltLayers(Layers& layers) const {
   krSliceSampler::Range range;
-  range.start = krResearchProject::GetDoubleParam(params_, L"TiltRangeStart", 0);
-  range.end = krResearchProject::GetDoubleParam(params_, L"TiltRangeEnd", 0);
-  range.between = krResearchProject::GetIntParam(params_, L"Intermediate", 0);
-  range.clearance =
-      krResearchProject::GetDoubleParam(params_, L"AdditionalClearance", 0) * mathdef::kDegToRad;
+  range.start = research::kTiltRangeStart.Get(params_);
+  range.end = research::kTiltRangeEnd.Get(params_);
+  range.between = research::kIntermediate.Get(params_);
+  range.clearance = research::kAdditionalClearance.Get(params_) * mathdef::kDegToRad;
   krSliceSampler(layers, Helper::IsHelical(params_)).Sample(range);
   for (const Layer& layer : layers) {
     // Channels have no slices in common with the layers above and below.
@@ -216,7 +211,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::RunLayerCreator(
   }
   params.SetBarrel(ball_.centerHeight.has_value());
   params.SetMinConeAngle(ball_.profileAngle);
-  params.SetApplyNormalChecking(HasSwitch(params_, L"RemoveCutsBasedOnNormals"));
+  params.SetApplyNormalChecking(research::kRemoveCutsBasedOnNormals.Get(params_));
 
   krImpellerLayerCreator::Surroundings surroundings;
   surroundings.progress = progress_.GetCreateProgress();

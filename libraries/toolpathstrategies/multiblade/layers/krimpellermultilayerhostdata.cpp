@@ -10,8 +10,8 @@
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellertiltparams.h"
-#include "params/krresearchproject.h"
 #include "params/krtpengineex.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/layers/trimlayers.h"
@@ -99,8 +99,7 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateTiltRailLa
   if (Helper::IsBlendBetweenHubAndShroud(params_))
     info.SetBlendValue(1 - 0.01 * (isAtShroud ? range.GetBlendStartPercent() : range.GetBlendEndPercent()));
   info.SetFindUntiltedCutsOnly(true);
-  const bool takesTiltedCuts =
-      !Helper::IsSwarfTilt(params_) && krResearchProject::GetBoolParam(params_, L"NewInterpolateMode", false);
+  const bool takesTiltedCuts = !Helper::IsSwarfTilt(params_) && research::kNewInterpolateMode.Get(params_);
   info.railMode = takesTiltedCuts ? 2 : 1;
   return CreateLayer(info, isCoarse);
 }
@@ -111,8 +110,7 @@ bool krImpellerMultiLayerCreator::ExchangeTiltDataWithHost() {
   if (!asksHost && !Helper::IsSwarfTilt(params_)) return true;
   const Layer atHub = CreateTiltRailLayer(false, true);
   Layer atShroud;
-  if (asksHost && geo_->GetShroudContour() &&
-      !krResearchProject::GetBoolParam(params_, L"GenericSlicing", false)) {
+  if (asksHost && geo_->GetShroudContour() && !research::kGenericSlicing.Get(params_)) {
     atShroud = CreateTiltRailLayer(true, true);
     if (atShroud->GetBlades().size() < atHub->GetBlades().size()) atShroud = CreateTiltRailLayer(true, false);
   }
@@ -144,10 +142,9 @@ bool krImpellerMultiLayerCreator::ExchangeTiltDataWithHost() {
 
 bool krImpellerMultiLayerCreator::SetupVariableOffsets(krMultiLayerRotConfSpace& space) {
   using Mode = krImpellerOffsetAndClearanceParams::VariableOffsetMode;
-  const misc::krstring none = L"qwa";
   const Mode mode = impellerParams_.GetOffsetAndClearanceParams().GetVariableOffsetMode();
-  if (krResearchProject::GetStringParam(params_, L"VariableOffsets", none) != none) {
-    const misc::krFileName file(krResearchProject::GetStringParamExp(params_, L"VariableOffsets", none));
+  if (research::kVariableOffsets.Get(params_) != research::kVariableOffsets.defaultValue) {
+    const misc::krFileName file(research::kVariableOffsets.GetExpanded(params_));
     const auto offsetter = MakeVariableOffsetter();
     krVariableOffsetterFactory::ParseFile(file, *offsetter);
     space.SetVariableOffsetter(offsetter);

@@ -12,7 +12,7 @@
 #include "params/krimpellermachlayerdefparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/blend/krnewblendfinishcreator.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
@@ -157,7 +157,7 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse(const Executant& progres
   if (hasFillets) options.fillets = options.filletsOfHub;
   // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
   // are led on from there to the hub can close a channel.
-  options.nonRotary = krResearchProject::GetBoolParam(params_, L"NonRotary", false);
+  options.nonRotary = research::kNonRotary.Get(params_);
 
   krImpellerAnalysisInput input;
   input.blades = geo_->GetBladeSurfaces();
@@ -168,11 +168,11 @@ krImpellerAnalysis krImpellerMultiLayerCreator::Analyse(const Executant& progres
   input.contactBasedSlicing = Helper::IsContactBasedSlicing(params_);
   input.toolRadius = tool_.GetDiameter() / 2;
   input.tolerance = params_.GetCutTolerance();
-  constexpr int kAutomatic = 2;
-  input.autoReverse = krResearchProject::GetIntParam(params_, L"ReverseImpeller", kAutomatic) == kAutomatic;
-  input.reversed = krResearchProject::GetBoolParam(params_, L"ReverseImpeller", false);
-  input.stockMeshTolerance = krResearchProject::GetDoubleParam(params_, L"stockOutputMeshTolerance", 0.1);
-  input.stockFileName = krResearchProject::GetStringParam(params_, L"stockOutputFileName", L"");
+  input.autoReverse =
+      research::kReverseImpellerMode.Get(params_) == research::kReverseImpellerMode.defaultValue;
+  input.reversed = research::kReverseImpeller.Get(params_);
+  input.stockMeshTolerance = research::kStockOutputMeshTolerance.Get(params_);
+  input.stockFileName = research::kStockOutputFileName.Get(params_);
   input.progress = progress;
   return krImpellerAnalysis(impellerParams_, input, options, *visualizer_);
 }

@@ -9,7 +9,7 @@
 #include "params/kr5axparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/layers/krbladefinder.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
@@ -173,8 +173,7 @@ krImpellerSilhouetteAnalyzer::SwarfRails krImpellerMultiLayerCreator::FindSwarfR
   auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(surfaces, *cylCoordSpace_, hub, *geo_->topContour,
                                                             *geo_->trailContour,
                                                             {.spike = 0.001 * size, .join = 0.005 * size});
-  if (!rails.lower.GetPoints().empty() &&
-      krResearchProject::GetBoolParam(params_, L"SwarfCalcLowestSphereContactPath", false)) {
+  if (!rails.lower.GetPoints().empty() && research::kSwarfCalcLowestSphereContactPath.Get(params_)) {
     const auto spline = MakeBladeSpline(surfaces);
     // Sides that aren't joined have a surface each, and none of them goes along the whole rail.
     if (spline->GetSplines().size() == 1)

@@ -7,7 +7,7 @@
 #include "meshtools/revolved/krcontour.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellertiltparams.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
 #include "toolpathstrategies/multiblade/layers/krcutshaper.h"
 #include "toolpathstrategies/multiblade/layers/krlayertilting.h"
@@ -104,12 +104,12 @@ void krLayerRails::DoCreateRails(krImpellerLayer& layer) const {
   options.toolRadius = task_.GetToolRadius();
   options.margin = task_.GetCenterOffset();
   options.blendValue = task_.GetRailPlace();
-  options.usesSystemPoints = krResearchProject::GetBoolParam(job, L"NewUParametrization", false);
+  options.usesSystemPoints = research::kNewUParametrization.Get(job);
   // A given blade may know already where helical paths leave it.
   const auto& given = task_.info.givenBlades;
   if (isHelical && (given.empty() || given.front()->startReference == krBlade::Point()))
     options.spiral = Helper::IsStartFromLeadingEdge(job) ? Spiral::FromLeadingEdge : Spiral::FromTrailingEdge;
-  options.spiralShift = krResearchProject::GetDoubleParam(job, L"ShiftSpiralPoints", options.spiralShift);
+  options.spiralShift = research::kShiftSpiralPoints.Get(job);
   DoEraseCutsBehindMaterial(layer);
   layer.GetBlades().Filter();
   for (const auto& blade : layer.GetBlades()) {
@@ -208,10 +208,9 @@ void krLayerRails::DoApplyTiltLines(krImpellerLayer& layer) const {
   krSwarfTiltRailOptions options;
   options.layer.cylCoordSpace = task_.GetCylCoordSpace();
   options.layer.contour = task_.contours->GetContour();
-  options.layer.keepsOldParameterDirection =
-      krResearchProject::GetBoolParam(job, L"KeepOldParameterDirection", false);
+  options.layer.keepsOldParameterDirection = research::kKeepOldParameterDirection.Get(job);
   options.needsChannels = Helper::NeedRoughAreas(job);
-  const int smoothing = krResearchProject::GetIntParam(job, L"SmoothMethod", 0);
+  const int smoothing = research::kSmoothMethod.Get(job);
   if (smoothing == 3) options.smoothing = Smoothing::Spline;
   if (smoothing == 5) options.smoothing = Smoothing::Blend;
   if (task_.surroundings.onTheFlyData)

@@ -21,7 +21,7 @@
 #include "params/krlinkbetweenslices.h"
 #include "params/krlinkparams.h"
 #include "params/krmovehandling.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 
 namespace RotConfSpace {
 
@@ -161,10 +161,9 @@ void SetLink(Link& link, const krLeadInOutController& leads) {
 
 // Leads on arcs, which jobs switch on one by one.
 void SetArcLeads(const kr5axParams& params, krLinkParams& links) {
-  const double ratio = krResearchProject::GetDoubleParam(params, L"RadiusOverDia", 100);
-  const double sweep = krResearchProject::GetDoubleParam(params, L"ArcSweep", 90);
-  const bool isVertical = krResearchProject::GetIntParam(params, L"ArcType", 0) == 0;
-  const auto isOn = [&](const wchar_t* name) { return krResearchProject::GetBoolParam(params, name, false); };
+  const double ratio = research::kRadiusOverDia.Get(params);
+  const double sweep = research::kArcSweep.Get(params);
+  const bool isVertical = research::kArcType.Get(params) == 0;
   const auto makeArc = [&](const krLeadController& base, double diameterRatio) {
     krLeadController lead(base.GetLeadParams());
     lead.SetIsUsed(true);
@@ -184,11 +183,13 @@ void SetArcLeads(const kr5axParams& params, krLinkParams& links) {
     }
   };
   krFirstEntry& entry = links.GetFirstEntry();
-  if (isOn(L"FirstEntryLeadIn")) entry.SetLeadController(makeArc(entry.GetLeadController(), ratio));
+  if (research::kFirstEntryLeadIn.Get(params))
+    entry.SetLeadController(makeArc(entry.GetLeadController(), ratio));
   krLastExit& exit = links.GetLastExit();
-  if (isOn(L"LastExitLeadOut")) exit.SetLeadController(makeArc(exit.GetLeadController(), ratio));
-  if (isOn(L"LeadInForSlices")) setLink(links.GetLinkBetweenSlices());
-  if (isOn(L"LeadInForPasses")) setLink(links.GetLinkBetweenPasses());
+  if (research::kLastExitLeadOut.Get(params))
+    exit.SetLeadController(makeArc(exit.GetLeadController(), ratio));
+  if (research::kLeadInForSlices.Get(params)) setLink(links.GetLinkBetweenSlices());
+  if (research::kLeadInForPasses.Get(params)) setLink(links.GetLinkBetweenPasses());
 }
 
 }  // namespace
@@ -238,7 +239,7 @@ void AdaptLinkParams(kr5axParams& params, const misc::krAutoPointer<Space>& spac
                      const kr5axImpellerGeos& geometry, const TPCuts& cuts, double toolDiameter) {
   krLinkParams links = params.GetLinkParams();
   const krImpellerCutParams& cutParams = krImpellerParamsHelper::GetImpellerParams(params).GetCutParams();
-  const bool hasOwnClearance = krResearchProject::GetBoolParam(params, L"CustomClearance", false);
+  const bool hasOwnClearance = research::kCustomClearance.Get(params);
   if (space && !hasOwnClearance)
     SetClearance(links, *space, cutParams, GetImpellerMeshes(geometry, params), cuts, toolDiameter);
 

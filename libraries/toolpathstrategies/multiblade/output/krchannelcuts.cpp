@@ -8,7 +8,7 @@
 #include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
 #include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
@@ -59,7 +59,7 @@ bool IsCut(const krCut& part, const cadcam::kr3dDistCalcPolyLineOpt& made, doubl
 
 krChannelCuts::krChannelCuts(const kr5axParams& params, krImpellerLayer& layer, double toolRadius)
     : params_(params), layer_(layer), sliceCreator_(layer.positionCreator), toolRadius_(toolRadius) {
-  const bool leavesOutUnreachable = krResearchProject::GetBoolParam(params_, L"RemoveUnreachableAreas", true);
+  const bool leavesOutUnreachable = research::kRemoveUnreachableAreas.Get(params_);
   Rests rests;
   if (leavesOutUnreachable) rests = RemoveUnreachableCuts();
   Plan();

@@ -7,7 +7,7 @@
 #include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/output/kralikeways.h"
 #include "toolpathstrategies/multiblade/roughing/samplechannels.h"
@@ -23,7 +23,7 @@ using Attributes = cadcam::krTPGenericAttributes;
 
 double GetNonCuttingFeedFactor(const kr5axParams& params) {
   if (params.GetFeedRate() <= 0) return 1;
-  const double factor = krResearchProject::GetDoubleParam(params, L"NCFeed", 0) / params.GetFeedRate();
+  const double factor = research::kNCFeed.Get(params) / params.GetFeedRate();
   return factor == 0 ? 1 : factor;
 }
 

@@ -21,9 +21,9 @@
 #include "params/krimpellerpatternparams.h"
 #include "params/krimpellerrotationparams.h"
 #include "params/krimpellertiltparams.h"
-#include "params/krresearchproject.h"
 #include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpcalcmethodsparams.h"
+#include "params/researchswitches.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
@@ -40,7 +40,7 @@ constexpr int kCreateLinks = 17;  // an operation of this strategy
 
 // What hosts want to know of contacts: 1 where the tool touches at the end, 2 where it was meant to.
 int GetContactInfo(const kr5axParams& params) {
-  return krResearchProject::GetIntParam(params, L"ContactInfo", 0);
+  return research::kContactInfo.Get(params);
 }
 
 // A job that asks for a spiral gets it, whatever its cut direction.
@@ -123,7 +123,7 @@ void MergeShortMovesOfCuts(const kr5axParams& params, const C5AxisTool& tool, TP
 }
 
 bool AdaptsLinks(const kr5axParams& params) {
-  return !krResearchProject::GetBoolParam(params, L"SurfBasedLinks", false);
+  return !research::kSurfBasedLinks.Get(params);
 }
 
 }  // namespace
@@ -140,7 +140,7 @@ TPCreatorMultiblade::TPCreatorMultiblade(const krTPCreatorArguments& arguments)
 }
 
 void TPCreatorMultiblade::CreateToolPath() {
-  if (krResearchProject::GetBoolParam(params_, L"spiral", false)) MakeSpiral(params_);
+  if (research::kSpiral.Get(params_)) MakeSpiral(params_);
   StraightenOpenCuts(params_);
   TPCuts cuts;
   CreateRawCuts(cuts);
