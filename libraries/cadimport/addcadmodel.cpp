@@ -94,8 +94,7 @@ void WarnOfMissingFaces(size_t missing, size_t count) {
 
 size_t AddCadModel(const kit::exchange::CadModel& model, double factor, const krCadGeometry& target) {
   std::vector<krSurfArrayInt> surfaces(model.faces.size());  // one in each, or none
-  misc::krParallelFor({}, 0, static_cast<int32_t>(surfaces.size()), [&](int32_t i) {
-    const size_t k = static_cast<size_t>(i);
+  misc::krParallelForEach({}, surfaces, [&](auto&, size_t k) {
     const auto add = [&](double tolerance) {
       try {
         AddFace(model.faces[k], tolerance / model.unit, surfaces[k]);

@@ -332,8 +332,8 @@ auto TranslateFailures(const Function& function) {
 template <class Function>
 std::vector<BoostMultiPolygon> CombineAll(std::vector<Operands>& operands, const Function& combine) {
   std::vector<BoostMultiPolygon> results(operands.size());
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(operands.size()), [&](int32_t i) {
-    results[i] = TranslateFailures([&] { return combine(operands[i]); });
+  misc::krParallelForEach({.chunkSize = 1}, operands, [&](const auto& operand, size_t i) {
+    results[i] = TranslateFailures([&] { return combine(operand); });
   });
   return results;
 }

@@ -18,10 +18,8 @@ std::vector<Place> CollectPlaces(const TPCuts& cuts, const AddPlaces& addPlaces)
     }
   }
   std::vector<std::vector<Place>> places(contours.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(contours.size()), [&](int32_t i) {
-    const auto number = static_cast<size_t>(i);
-    addPlaces(*contours[number], number, places[number]);
-  });
+  misc::krParallelForEach({}, contours,
+                          [&](const auto& contour, size_t i) { addPlaces(*contour, i, places[i]); });
   size_t count = 0;
   for (const auto& part : places) count += part.size();
   std::vector<Place> all;

@@ -97,9 +97,8 @@ std::set<const CContour*> krCartesianLinker::FindEnclosedCuts(const TPCuts& link
   const std::vector<Row> rows = FindRows(linked);
   const krLeadController& lead = params_.GetLinkParams().GetFirstEntry().GetLeadController();
   std::vector<std::vector<const CContour*>> enclosed(rows.size());
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(rows.size()), [&](int32_t i) {
-    const Row& row = rows[static_cast<size_t>(i)];
-    auto& own = enclosed[static_cast<size_t>(i)];
+  misc::krParallelForEach({.chunkSize = 1}, rows, [&](const Row& row, size_t i) {
+    auto& own = enclosed[i];
     size_t first = 0, end = row.cuts.size();
     for (; !row.hasWayIn && first < end; ++first) {
       const CContour& cut = *row.cuts[first];

@@ -88,11 +88,9 @@ std::shared_ptr<krBlade> MakeBlade(const krToolPositionCreator& creator,
                                    const std::vector<krImpPrimPtr>& paths, const Sampling& sampling,
                                    const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress) {
   std::vector<std::shared_ptr<krSlice>> slices(paths.size());
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(paths.size()), [&](int32_t i) {
+  misc::krParallelForEach({.chunkSize = 1}, paths, [&](const auto& path, size_t i) {
     if (progress) progress->CheckAbort();
-    const auto number = static_cast<size_t>(i);
-    slices[number] = paths[number] ? MakeSlice(creator, *paths[number], sampling, i % 2 == 1)
-                                   : std::make_shared<krSlice>();
+    slices[i] = path ? MakeSlice(creator, *path, sampling, i % 2 == 1) : std::make_shared<krSlice>();
   });
   auto blade = std::make_shared<krBlade>();
   blade->assign(slices.begin(), slices.end());
@@ -178,8 +176,7 @@ std::vector<UnclearedChannel> SortByRoom(const krRoughingAreas& areas, bool hasC
 std::shared_ptr<krBlade> TurnAboutPart(const krToolPositionCreator& creator, double turn, bool staysFollowed,
                                        const krBlade& blade) {
   krNewTilterInterface::Slices slices(blade.begin(), blade.end());
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
-    std::shared_ptr<krSlice>& slice = slices[static_cast<size_t>(i)];
+  misc::krParallelForEach({.chunkSize = 1}, slices, [&](std::shared_ptr<krSlice>& slice) {
     const std::shared_ptr<const krSlice> original = std::exchange(slice, slice->Clone());
     creator.TurnAboutPart(*slice, turn);
     if (staysFollowed) CopyFollowedStops(*original, *slice);

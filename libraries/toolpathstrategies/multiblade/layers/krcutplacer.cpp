@@ -45,11 +45,10 @@ void krCutPlacer::DoProjectCuts(krBlade& blade) const {
       const std::vector<krToolPosition::Point> centers = GetSphereCenters(*cut);
       const std::vector<std::shared_ptr<krToolPosition>> positions(cut->begin(), cut->end());
       std::vector<krToolPosition::Point> moved(positions.size());
-      misc::krParallelFor({}, 0, static_cast<int32_t>(positions.size()), [&](int32_t number) {
-        const auto i = static_cast<size_t>(number);
+      misc::krParallelForEach({}, positions, [&](const auto& position, size_t i) {
         const krToolPosition::Point along =
             centers[std::min(i + 1, centers.size() - 1)] - centers[i > 0 ? i - 1 : i];
-        const krToolPosition::Point up = positions[i]->GetHubDir(), away = along.Cross(up) * side;
+        const krToolPosition::Point up = position->GetHubDir(), away = along.Cross(up) * side;
         const double lift = lowest - GetHeight(centers[i]);
         const krToolPosition::Point center = centers[i] + up * std::max(0.0, lift);
         const auto move = [&](const krToolPosition::Point& back) {

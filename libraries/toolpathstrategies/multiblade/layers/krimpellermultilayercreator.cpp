@@ -245,20 +245,18 @@ void krImpellerMultiLayerCreator::LayerSeries::MakeMore() {
   made_.assign(static_cast<size_t>(std::clamp(count_ - begun_, 1, atOnce_)), {});
   next_ = 0;
   const auto turns = std::make_shared<krLayerTurns>();
-  misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, static_cast<int32_t>(made_.size()),
-                      [&](int32_t i) {
-                        Made& made = made_[static_cast<size_t>(i)];
-                        try {
-                          krImpellerLayerInfo info = describe_(begun_ + i);
-                          info.turns = turns;
-                          info.turn = static_cast<size_t>(i);
-                          made.layer = creator_.CreateLayer(info);
-                        } catch (...) {
-                          // Perhaps nobody asks for this layer.
-                          made.failure = std::current_exception();
-                        }
-                        turns->End(static_cast<size_t>(i));
-                      });
+  misc::krParallelForEach({.chunkSize = 1, .sharesInnerLoops = true}, made_, [&](Made& made, size_t i) {
+    try {
+      krImpellerLayerInfo info = describe_(begun_ + static_cast<int>(i));
+      info.turns = turns;
+      info.turn = i;
+      made.layer = creator_.CreateLayer(info);
+    } catch (...) {
+      // Perhaps nobody asks for this layer.
+      made.failure = std::current_exception();
+    }
+    turns->End(i);
+  });
   begun_ += static_cast<int>(made_.size());
 }
 

@@ -35,15 +35,15 @@ Meshes GetMeshes(const kr5axMeshes& meshes) {
 // Surfaces fall apart into single triangles where neighbours share no points or face opposite sides. Some
 // come with both sides: one is enough.
 Meshes OrientMeshes(Meshes meshes) {
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()), [&](int32_t i) {
-    cadcam::krTMesh<double> joined = *meshes[i];
+  misc::krParallelForEach({.chunkSize = 1}, meshes, [&](auto& mesh) {
+    cadcam::krTMesh<double> joined = *mesh;
     if (cadcam::JoinLooseTriangles(joined))
-      meshes[i] = misc::MakeAutoPointer<cadcam::krTMesh<double>>(std::move(joined));
-    if (meshtools::IsOriented(*meshes[i])) return;
+      mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(std::move(joined));
+    if (meshtools::IsOriented(*mesh)) return;
     const meshtools::krOrientedMesh oriented =
-        meshtools::OrientMesh(*meshes[i], {.byArea = true, .uniqueTriangles = true, .dropSlivers = true});
-    if (oriented.isChanged || oriented.mesh.GetNumberOfTriangles() < meshes[i]->GetNumberOfTriangles())
-      meshes[i] = misc::MakeAutoPointer<cadcam::krTMesh<double>>(oriented.mesh);
+        meshtools::OrientMesh(*mesh, {.byArea = true, .uniqueTriangles = true, .dropSlivers = true});
+    if (oriented.isChanged || oriented.mesh.GetNumberOfTriangles() < mesh->GetNumberOfTriangles())
+      mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(oriented.mesh);
   });
   return meshes;
 }

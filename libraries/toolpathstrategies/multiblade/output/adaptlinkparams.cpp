@@ -50,16 +50,15 @@ class Profile {
     ForEachContour(cuts, [&](const CContour& contour) { contours.push_back(&contour); });
     // Of each mesh and each contour: radius and height.
     std::vector<std::vector<cadcam::krTPoint2d<double>>> parts(meshes.size() + contours.size());
-    misc::krParallelFor({}, 0, static_cast<int32_t>(parts.size()), [&](int32_t i) {
-      const auto number = static_cast<size_t>(i);
+    misc::krParallelForEach({}, parts, [&](auto& part, size_t i) {
       const auto add = [&](const auto& items, const auto& getPoint) {
-        parts[number].reserve(items.size());
-        for (const auto& item : items) parts[number].push_back(space.ToProfile(getPoint(item)));
+        part.reserve(items.size());
+        for (const auto& item : items) part.push_back(space.ToProfile(getPoint(item)));
       };
-      if (number < meshes.size()) {
-        add(std::as_const(*meshes[number]).GetPoints(), [](const Point& p) { return p; });
+      if (i < meshes.size()) {
+        add(std::as_const(*meshes[i]).GetPoints(), [](const Point& p) { return p; });
       } else {
-        add(contours[number - meshes.size()]->points, [](const CIntersectionPoint& p) { return p.position; });
+        add(contours[i - meshes.size()]->points, [](const CIntersectionPoint& p) { return p.position; });
       }
     });
     double lowest = 1e308, highest = -1e308;

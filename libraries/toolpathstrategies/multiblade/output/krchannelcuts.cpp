@@ -22,8 +22,7 @@ namespace {
 constexpr double kNear = 0.25;  // of the radius, of which 3 % are left there
 
 void ForEach(std::span<krChannelCut> cuts, const std::function<void(krChannelCut&)>& work) {
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(cuts.size()),
-                      [&](int32_t i) { work(cuts[static_cast<size_t>(i)]); });
+  misc::krParallelForEach({.chunkSize = 1}, cuts, work);
 }
 
 // A channel's walls end, or begin, within a hair of each other: what runs between them is pushed aside by the
