@@ -39,14 +39,12 @@ struct Step {
 
 std::vector<Step> GetSteps(TPCuts& cuts, const krCollCtrlParams& control) {
   std::vector<Step> steps;
-  for (pass& cutsPass : cuts.GetPassList())
-    for (slice& cutsSlice : cutsPass.GetSliceList())
-      for (const auto& contour : cutsSlice.GetContList()) {
-        if (contour->linkType && !control.GetCheckLinkMotionsFlg()) continue;
-        auto& points = contour->points;
-        for (size_t i = 0; i < points.size(); ++i)
-          steps.push_back({&points[i], i > 0 && control.GetCheckBetweenPts() ? &points[i - 1] : nullptr});
-      }
+  ForEachContour(cuts, [&](CContour& contour) {
+    if (contour.linkType && !control.GetCheckLinkMotionsFlg()) return;
+    auto& points = contour.points;
+    for (size_t i = 0; i < points.size(); ++i)
+      steps.push_back({&points[i], i > 0 && control.GetCheckBetweenPts() ? &points[i - 1] : nullptr});
+  });
   return steps;
 }
 

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <list>
 #include <optional>
+#include <type_traits>
 #include <vector>
 
 #include "cadcam/toolpath/krcncmove.h"
@@ -107,3 +108,14 @@ class TPCuts {
  private:
   std::list<pass> passes_;
 };
+
+// Calls function(contour) for all contours, in the order of machining.
+template <class Cuts, class Function>
+void ForEachContour(Cuts& cuts, const Function& function) {
+  using Contour = std::conditional_t<std::is_const_v<Cuts>, const CContour, CContour>;
+  for (auto& cutsPass : cuts.GetPassList()) {
+    for (auto& cutsSlice : cutsPass.GetSliceList()) {
+      for (const auto& contour : cutsSlice.GetContList()) function(static_cast<Contour&>(*contour));
+    }
+  }
+}

@@ -12,11 +12,7 @@
 template <class Place, class AddPlaces>
 std::vector<Place> CollectPlaces(const TPCuts& cuts, const AddPlaces& addPlaces) {
   std::vector<const CContour*> contours;
-  for (const pass& p : cuts.GetPassList()) {
-    for (const slice& s : p.GetSliceList()) {
-      for (const auto& contour : s.GetContList()) contours.push_back(contour.Get());
-    }
-  }
+  ForEachContour(cuts, [&](const CContour& contour) { contours.push_back(&contour); });
   std::vector<std::vector<Place>> places(contours.size());
   misc::krParallelForEach({}, contours,
                           [&](const auto& contour, size_t i) { addPlaces(*contour, i, places[i]); });

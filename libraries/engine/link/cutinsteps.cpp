@@ -232,9 +232,5 @@ void CutInSteps(const krBlankMap& blank, const krToolOutline& tool, const krStep
     all.insert(all.end(), points.begin() + static_cast<std::ptrdiff_t>(copied), points.end());
     points = std::move(all);
   };
-  for (pass& cutsPass : cuts.GetPassList()) {
-    for (slice& cutsSlice : cutsPass.GetSliceList()) {
-      for (const auto& contour : cutsSlice.GetContList()) addSteps(contour->points);
-    }
-  }
+  ForEachContour(cuts, [&](CContour& contour) { addSteps(contour.points); });
 }

@@ -406,11 +406,7 @@ class krBodyInStock::Search {
 krBodyInStock::Ways krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
                                                   interact::krUpdateHandlerExecutant& progress) const {
   std::vector<CContour*> contours;
-  for (pass& cutsPass : cuts.GetPassList()) {
-    for (slice& cutsSlice : cutsPass.GetSliceList()) {
-      for (const auto& contour : cutsSlice.GetContList()) contours.push_back(contour.Get());
-    }
-  }
+  ForEachContour(cuts, [&](CContour& contour) { contours.push_back(&contour); });
   const bool isAnythingMet = Search(*this, cuts, Ways::All).MakeDetours(contours, collisions, progress);
   return isAnythingMet ? Ways::All : Ways::Links;
 }

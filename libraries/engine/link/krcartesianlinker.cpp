@@ -34,7 +34,7 @@ struct Row {
 
 std::vector<Row> FindRows(const TPCuts& linked) {
   std::vector<Row> rows(1);
-  const auto look = [&](const CContour& contour) {
+  ForEachContour(linked, [&](const CContour& contour) {
     const bool isColliding = contour.points.front().isColliding;
     if (contour.linkType == cadcam::krTPLink::Approach) {
       if (const Row& last = rows.back(); !last.cuts.empty())
@@ -45,12 +45,7 @@ std::vector<Row> FindRows(const TPCuts& linked) {
     } else if (!contour.linkType && !contour.sectionKind) {
       rows.back().cuts.push_back(&contour);
     }
-  };
-  for (const pass& p : linked.GetPassList()) {
-    for (const slice& s : p.GetSliceList()) {
-      for (const auto& contour : s.GetContList()) look(*contour);
-    }
-  }
+  });
   return rows;
 }
 

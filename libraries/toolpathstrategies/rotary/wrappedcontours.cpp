@@ -184,14 +184,10 @@ CIntersectionPoint ConvertPointToCartesian(const CIntersectionPoint& point, cons
 }
 
 void ConvertCutsToCartesian(TPCuts& cuts, const CylinderSpace& space) {
-  for (pass& cutsPass : cuts.GetPassList()) {
-    for (slice& cutsSlice : cutsPass.GetSliceList()) {
-      for (const auto& contour : cutsSlice.GetContList()) {
-        if (contour->isConverted) continue;
-        for (CIntersectionPoint& point : contour->points) point = ConvertPointToCartesian(point, space);
-      }
-    }
-  }
+  ForEachContour(cuts, [&](CContour& contour) {
+    if (contour.isConverted) return;
+    for (CIntersectionPoint& point : contour.points) point = ConvertPointToCartesian(point, space);
+  });
 }
 
 }  // namespace rotary

@@ -52,19 +52,15 @@ void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double sp
     return isShorter(layer) && MeasureLostLength(layer->plannedWays, made, reach) > toolRadius;
   };
   if (made.empty() || std::ranges::none_of(layers, hasLost)) return;
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
+  os::ShowWarning(
       L"Some places of the blades stay uncut: the tool finds no free direction there within the job's "
-      L"limits.",
-      {}, kWarning);
+      L"limits.");
 }
 
 void WarnOfShortFlutes() {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
+  os::ShowWarning(
       L"The layers lie farther apart than the tool's flutes are long: its shank runs into what stands "
-      L"between them.",
-      {}, kWarning);
+      L"between them.");
 }
 
 }  // namespace

@@ -60,7 +60,6 @@ const wchar_t* GetReason(const krSwarfedBlade& blade) {
 }
 
 void WarnOfUncutBlades(const kr5axParams& params, const krSwarfedBlade& worst, bool isEmpty) {
-  constexpr uint32_t kWarning = 0x2030;
   const bool isInch = params.GetUnits() == measures::krUnitsFactory::Inch;
   const auto& offsets = Helper::GetImpellerParams(params).GetOffsetAndClearanceParams();
   // A part may commonly deviate ten times as far as its paths. Stock for another tool may be a quarter
@@ -75,7 +74,7 @@ void WarnOfUncutBlades(const kr5axParams& params, const krSwarfedBlade& worst, b
            misc::ToString(worst.rest, isInch ? 4 : 2).Wide() + (isInch ? L" inch" : L" mm") +
            L" and more on some places.";
   }
-  if (!text.empty()) os::ShowMessageBox(text, {}, kWarning);
+  if (!text.empty()) os::ShowWarning(text);
 }
 
 // Up to which height above its tip the tool cuts. A lollipop's neck doesn't.
@@ -96,11 +95,9 @@ double GetShareAbove(double height, const krSwarfedBlade& blade) {
 }
 
 void WarnOfTopsAboveFlutes() {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
+  os::ShowWarning(
       L"The tool's flutes don't reach the top of the blades: what stands above them stays uncut, and the "
-      L"tool's shank may run into it.",
-      {}, kWarning);
+      L"tool's shank may run into it.");
 }
 
 }  // namespace

@@ -31,17 +31,6 @@ using Point = cadcam::krTPoint3d<double>;
 using Mesh = misc::krAutoPointer<cadcam::krTMesh<double>>;
 using Space = cadcam::krTCylCoordSpace<double>;
 
-template <class Function>
-void ForEachContour(const TPCuts& cuts, const Function& function) {
-  for (const pass& cutsPass : cuts.GetPassList()) {
-    for (const slice& cutsSlice : cutsPass.GetSliceList()) {
-      for (const auto& contour : cutsSlice.GetContList()) {
-        if (!contour->IsEmpty()) function(*contour);
-      }
-    }
-  }
-}
-
 // The largest radius in each of many slices across the axis.
 class Profile {
  public:
@@ -203,6 +192,7 @@ krClearanceDimensions DetectClearanceDimensions(const Space& space, const std::v
         const double radius = profile.GetSphereRadius(x) + safetyMargin;
         double way = 0;
         ForEachContour(cuts, [&](const CContour& contour) {
+          if (contour.IsEmpty()) return;
           way += GetWayToSphere(contour.points.front(), center, radius) +
                  GetWayToSphere(contour.points.back(), center, radius);
         });

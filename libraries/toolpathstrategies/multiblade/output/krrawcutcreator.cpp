@@ -63,33 +63,28 @@ krCutConverter::Way FindEvenWay(const krImpellerLayer& layer, krCut& cut,
 }
 
 void WarnOfEmptyToolPath(const wchar_t* reason) {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(std::wstring(L"The toolpath is empty: ") + reason, {}, kWarning);
+  os::ShowWarning(std::wstring(L"The toolpath is empty: ") + reason);
 }
 
 // Cuts are made for the ball that has the tool's radius.
 void WarnOfFlatTip(const kr5axParams& params, double rest) {
-  constexpr uint32_t kWarning = 0x2030;
   const bool isInch = params.GetUnits() == measures::krUnitsFactory::Inch;
   const wchar_t* where = krImpellerParamsHelper::IsHubFinish(params)     ? L"on some places of the hub"
                          : krImpellerParamsHelper::IsBlendFinish(params) ? L"in some corners at the hub"
                                                                          : L"on some places of the blades";
-  os::ShowMessageBox(L"The tool's flat tip leaves " + misc::ToString(rest, isInch ? 4 : 2).Wide() +
-                         (isInch ? L" inch" : L" mm") + L" and more " + where +
-                         L": it stands on its edge there, where a ball mill of the same diameter would cut.",
-                     {}, kWarning);
+  os::ShowWarning(L"The tool's flat tip leaves " + misc::ToString(rest, isInch ? 4 : 2).Wide() +
+                  (isInch ? L" inch" : L" mm") + L" and more " + where +
+                  L": it stands on its edge there, where a ball mill of the same diameter would cut.");
 }
 
 }  // namespace
 
 void WarnOfUncutChannels(bool endsBeforeIncompleteLayer) {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
+  os::ShowWarning(
       endsBeforeIncompleteLayer
           ? L"The lower layers stay uncut: the first of them is incomplete, and the job avoids such layers."
           : L"Some places of the channels stay uncut: the tool has no room there, or finds no free direction "
-            L"within the job's limits.",
-      {}, kWarning);
+            L"within the job's limits.");
 }
 
 krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
@@ -299,17 +294,11 @@ void MarkSteepContours(TPCuts& cuts, double minLeadAngle) {
     const Point direction = getDirection(getDirection(before) + getDirection(after));
     return minLeadAngle > mathdef::kPi - mathdef::SafeAcos(direction.Dot(Point(points[i].toolAxis)));
   };
-  for (pass& cutsPass : cuts.GetPassList()) {
-    for (slice& cutsSlice : cutsPass.GetSliceList()) {
-      for (const auto& contour : cutsSlice.GetContList()) {
-        for (size_t i = 0; i < contour->points.size(); ++i) {
-          if (!isSteep(contour->points, i)) continue;
-          contour->SetAttribute<Attributes::LeansBack>(true);
-          break;
-        }
-      }
+  ForEachContour(cuts, [&](CContour& contour) {
+    for (size_t i = 0; i < contour.points.size(); ++i) {
+      if (isSteep(contour.points, i)) return contour.SetAttribute<Attributes::LeansBack>(true);
     }
-  }
+  });
 }
 
 }  // namespace RotConfSpace

@@ -67,19 +67,15 @@ void StraightenOpenCuts(kr5axParams& params) {
 }
 
 void WarnOfBodyInStock() {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
+  os::ShowWarning(
       L"The tool's shank or holder runs into stock that the cuts before have left standing: the tool has to "
-      L"be longer, or that stock has to be cut first.",
-      {}, kWarning);
+      L"be longer, or that stock has to be cut first.");
 }
 
 void WarnOfShortenedCuts() {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
+  os::ShowWarning(
       L"Some places stay uncut: the tool's shank or holder would run into stock that the cuts before have "
-      L"left standing.",
-      {}, kWarning);
+      L"left standing.");
 }
 
 // Other jobs leave stock on purpose, or don't know what stands beside their channels.
@@ -93,16 +89,12 @@ bool ClearsAllChannels(const kr5axParams& params) {
 }
 
 void WarnOfAxisLimits(double degreesBeyond) {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(L"On some places the tool leans beyond the limits of its axis, by up to " +
-                         misc::ToString(degreesBeyond, 1).Wide() + L" degrees.",
-                     {}, kWarning);
+  os::ShowWarning(L"On some places the tool leans beyond the limits of its axis, by up to " +
+                  misc::ToString(degreesBeyond, 1).Wide() + L" degrees.");
 }
 
 void WarnOfEnclosedCuts() {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(L"Some places stay uncut: the tool has room there, but finds no way in or out.", {},
-                     kWarning);
+  os::ShowWarning(L"Some places stay uncut: the tool has room there, but finds no way in or out.");
 }
 
 // Tools are followed in steps that are as fine as their checks, of which most say nothing new.
@@ -115,11 +107,7 @@ void MergeShortMovesOfCuts(const kr5axParams& params, const C5AxisTool& tool, TP
                              .tolerance = kShare * params.GetCutTolerance(),
                              .toolLength = tool.GetOverallLength(),
                              .maxAngleChange = params.GetMaxAngleChange() * mathdef::kDegToRad};
-  for (pass& cutsPass : cuts.GetPassList()) {
-    for (slice& cutsSlice : cutsPass.GetSliceList()) {
-      for (const auto& contour : cutsSlice.GetContList()) MergeShortMoves(options, *contour);
-    }
-  }
+  ForEachContour(cuts, [&](CContour& contour) { MergeShortMoves(options, contour); });
 }
 
 bool AdaptsLinks(const kr5axParams& params) {
@@ -341,19 +329,15 @@ void TPCreatorMultiblade::CheckAxisLimits(const TPCuts& cuts) const {
   const krToolAxisControlParams& control = params_.GetToolAxisControlParams();
   if (!control.GetWOrtAngleLimitFlg() || !axis_) return;
   double beyond = 0;
-  for (const pass& cutsPass : cuts.GetPassList()) {
-    for (const slice& cutsSlice : cutsPass.GetSliceList()) {
-      for (const auto& contour : cutsSlice.GetContList()) {
-        for (const CIntersectionPoint& point : contour->points) {
-          const double angle =
-              mathdef::GetAngle3d(CIntersectionPoint::Point(point.toolAxis), axis_->GetRotationAxis()) *
-              mathdef::kRadToDeg;
-          beyond = std::max(
-              {beyond, angle - control.GetWOrtAngleLimitEnd(), control.GetWOrtAngleLimitStart() - angle});
-        }
-      }
+  ForEachContour(cuts, [&](const CContour& contour) {
+    for (const CIntersectionPoint& point : contour.points) {
+      const double angle =
+          mathdef::GetAngle3d(CIntersectionPoint::Point(point.toolAxis), axis_->GetRotationAxis()) *
+          mathdef::kRadToDeg;
+      beyond = std::max(
+          {beyond, angle - control.GetWOrtAngleLimitEnd(), control.GetWOrtAngleLimitStart() - angle});
     }
-  }
+  });
   if (beyond > kSlack) WarnOfAxisLimits(beyond);
 }
 
