@@ -54,8 +54,9 @@ struct KR_EXPORT krImpellerParamsHelper {
   // Whether cuts round the blades are trimmed where these have edges.
   static bool IsTrimmedAtEdges(const kr5axParams& params);
 
-  // Final cuts along the walls of channels. Sides: 0 both, 1 the left wall, 2 the right one. Output: 0 all
-  // cuts, 1 only the final ones, 2 only the others.
+  // Final cuts along the walls of channels.
+  enum Walls { BothWalls, LeftWall, RightWall };
+  enum FinalCutOutput { AllCuts, FinalCutsOnly, OtherCutsOnly };
   static bool IsFinalCutAlongWall(const kr5axParams& params);
   static int GetFinalCutNum(const kr5axParams& params);
   static double GetFinalCutWidth(const kr5axParams& params);  // of all final cuts at one wall

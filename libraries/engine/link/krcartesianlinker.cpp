@@ -199,7 +199,7 @@ krLayerLinker::Contour krCartesianLinker::BuildLead(const CContour& cut, bool is
       static_cast<int>(cadcam::GetArcChordCount(params_.GetCutTolerance(), 30, radius, std::abs(sweep)));
   const Point back = isLeadIn ? -direction : direction;
   const Contour arc = misc::MakeAutoPointer<CContour>();
-  arc->sectionKind = isLeadIn ? 1 : 4;
+  arc->sectionKind = isLeadIn ? CContour::kLeadIn : CContour::kLeadOut;
   arc->leadValue = leadParams.GetFeedRatePercent() / 100;
   arc->isConverted = true;
   for (int i = 0; i <= steps; ++i) {

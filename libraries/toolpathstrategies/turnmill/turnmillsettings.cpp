@@ -99,7 +99,9 @@ TurnMillSettings ReadTurnMillParams(const kr5axParams& params, const C5AxisTool&
   settings.retractDistance = std::max(settings.feedPlaneDistance, links.GetAirMoveSafetyDistance());
 
   settings.cuttingMode = params.GetMachDirForOneWay() == kr5axParams::direction::DirClimb;
-  settings.linkType = turnMill.GetLinkType() == krTurnMillingBasedTpCalcParams::LinkType::LtTopSpiral ? 0 : 2;
+  settings.linkType = turnMill.GetLinkType() == krTurnMillingBasedTpCalcParams::LinkType::LtTopSpiral
+                          ? TurnMillSettings::kOverPart
+                          : TurnMillSettings::kAroundPart;
   settings.biDirectional =
       turnMill.GetAxialMoves() == krTurnMillingBasedTpCalcParams::AxialMoves::AmBiDirectional;
   settings.machByLanes = params.GetMachiningAreaMode() == kr5axParams::machiningAreaMode::MachByLanes;

@@ -80,7 +80,7 @@ void krCutShaper::DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset)
   if (withOffset) options.endMargin = task_.GetCenterOffset();
   options.stepover = cut.GetStepover();
   options.finalCutWidth = Helper::GetFinalCutWidth(*task_.GetParams());
-  options.finalCutSides = Helper::GetFinalCutSide(*task_.GetParams()) == 0 ? 2 : 1;
+  options.finalCutSides = Helper::GetFinalCutSide(*task_.GetParams()) == Helper::BothWalls ? 2 : 1;
   if (cut.GetCutsPerSectionMode() == krImpellerCutParams::CutsPerSectionMode::CpsFixedCount)
     options.fixedCutCount = cut.GetNoCutsPerSection();
   krFindMaxSectionWidth(options).Do(layer.GetRoughAreas());

@@ -122,7 +122,7 @@ void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
   // No job says yet where the order begins: the channels keep theirs.
   SortRoughingAreas(layer.GetRoughAreas(), {});
   krSplitterCutShifter(tool_.positionCreator, 0.02 * task_.GetSize()).ShiftCuts(layer);
-  reversesFinishedCuts_ = DoSetRoughingDirections(job, task_.info.railMode, layer.GetRoughAreas());
+  reversesFinishedCuts_ = DoSetRoughingDirections(job, task_.info.isForRails, layer.GetRoughAreas());
   const krImpellerSmoothParams& smooth = task_.impellerParams.GetSmoothParams();
   if (smooth.GetCutSmoothPercentage() > 1e-12) {
     krRoughCutSmoother(tool_.positionCreator, task_.GetSize(), 2000 / smooth.GetCutSmoothPercentage())

@@ -313,7 +313,8 @@ int krImpellerMultiLayerCreator::GetFinalCutLevels() const {
 
 void krImpellerMultiLayerCreator::CreateHubLayers(Layers& layers) {
   const int count = progression_.layerCount;
-  const int levels = Helper::GetFinalCutOutputType(params_) != 2 ? GetFinalCutLevels() : 0;
+  const int levels =
+      Helper::GetFinalCutOutputType(params_) != Helper::OtherCutsOnly ? GetFinalCutLevels() : 0;
   const double distance = impellerParams_.GetMachLayerDefParams().GetDistBetwLayers();
   SetLayerCount(count * (levels + 1), 4);
   LayerSeries series(*this, count * (levels + 1), [&](int number) {

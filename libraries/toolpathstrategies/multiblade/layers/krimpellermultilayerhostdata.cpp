@@ -99,8 +99,8 @@ krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateTiltRailLa
   if (Helper::IsBlendBetweenHubAndShroud(params_))
     info.SetBlendValue(1 - 0.01 * (isAtShroud ? range.GetBlendStartPercent() : range.GetBlendEndPercent()));
   info.SetFindUntiltedCutsOnly(true);
-  const bool takesTiltedCuts = !Helper::IsSwarfTilt(params_) && research::kNewInterpolateMode.Get(params_);
-  info.railMode = takesTiltedCuts ? 2 : 1;
+  info.isForRails = true;
+  info.tiltsForRails = !Helper::IsSwarfTilt(params_) && research::kNewInterpolateMode.Get(params_);
   return CreateLayer(info, isCoarse);
 }
 

@@ -98,7 +98,7 @@ void krLayerRails::DoCreateRails(krImpellerLayer& layer) const {
   const bool givesOffsetRails = task_.impellerParams.GetOffsetAndClearanceParams().GetVariableOffsetMode() ==
                                 OffsetMode::VomCreateRails;
   const bool isHelical = task_.helicalMode != krHelicalMode::None;
-  if (!isHelical && !givesOffsetRails && !task_.TiltsByLines() && task_.info.railMode == 0) return;
+  if (!isHelical && !givesOffsetRails && !task_.TiltsByLines() && !task_.info.isForRails) return;
   const kr5axParams& job = *task_.GetParams();
   krRailCreator::Options options;
   options.toolRadius = task_.GetToolRadius();
@@ -176,10 +176,9 @@ void krLayerRails::DoAssignRulings(krImpellerLayer& layer) const {
 // For layers that only serve to tell how tools lean.
 void krLayerRails::DoCreateTiltRailsByPreTilting(const krCutShaper& shaper, const krLayerTilting& tilting,
                                                  krImpellerLayer& layer) const {
-  constexpr int kFromTiltedCuts = 2;
-  if (task_.info.railMode == 0) return;
+  if (!task_.info.isForRails) return;
   krTiltLinesCreator creator(tool_.positionCreator, task_.GetRailPlace());
-  if (task_.info.railMode == kFromTiltedCuts) {
+  if (task_.info.tiltsForRails) {
     // The copies share the rails, and stay as they are.
     const krBlades blades = layer.GetBlades().Clone();
     const krRoughingAreas areas = layer.GetRoughAreas().Clone();

@@ -248,7 +248,7 @@ krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const 
   // Directions that were chosen before are only left where something is in the way. Adaptive paths are made
   // afterwards, and have none.
   params.swarfTilt = !task_.info.isAdaptive && (Helper::IsSwarfTilt(*task_.GetParams()) ||
-                                                (task_.TiltsByLines() && task_.info.railMode != 2) ||
+                                                (task_.TiltsByLines() && !task_.info.tiltsForRails) ||
                                                 !Helper::IsNewTilt(*task_.GetParams()));
   params.checkPositionsOnly = !research::kPointDistByTol.Get(*task_.GetParams());
   params.visualizer = task_.surroundings.visualizer;
@@ -285,10 +285,10 @@ void krLayerTilting::DoTilt(krImpellerLayer& layer) const {
     SetEndDirections(task_.info, params.swarfTilt ? params.swellDistance : 0, *tool_.positionCreator, layer);
   const bool leavesGivenDirections = !Helper::IsNewTilt(*task_.GetParams()) && task_.TiltsByLines() &&
                                      research::kSkipTiltAway.Get(*task_.GetParams());
-  if (leavesGivenDirections && task_.info.railMode != 2) return;
+  if (leavesGivenDirections && !task_.info.tiltsForRails) return;
   layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(params, tool_.positionCreator,
                                                              task_.surroundings.tiltCache);
-  if ((!Helper::IsTiltLater(*task_.GetParams()) && !task_.info.isAdaptive) || task_.info.railMode == 2)
+  if ((!Helper::IsTiltLater(*task_.GetParams()) && !task_.info.isAdaptive) || task_.info.tiltsForRails)
     layer.tilter->Do(layer);
 }
 

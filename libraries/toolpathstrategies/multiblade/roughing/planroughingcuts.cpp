@@ -109,18 +109,19 @@ class Planner {
   }
 
   void ReadFinalCuts() {
-    enum { Both, First, Second };
     const int side = Helper::GetFinalCutSide(params_), outputSide = Helper::GetFinalCutOutputSide(params_);
     const int outputType = Helper::GetFinalCutOutputType(params_);
-    const auto isWanted = [](int choice, int wall) { return choice == Both || choice == wall; };
+    const auto isWanted = [](int choice, int wall) { return choice == Helper::BothWalls || choice == wall; };
     finalCuts_ = std::max(0, Helper::GetFinalCutNum(params_));
     finalCutLevels_ = Helper::GetFinalCutShiftedLevels(params_);
-    hasRoughCuts_ = outputType != 1;
-    hasFirstWall_ = outputType != 2 && isWanted(side, First) && isWanted(outputSide, First);
-    hasSecondWall_ = outputType != 2 && isWanted(side, Second) && isWanted(outputSide, Second);
+    hasRoughCuts_ = outputType != Helper::FinalCutsOnly;
+    hasFirstWall_ = outputType != Helper::OtherCutsOnly && isWanted(side, Helper::LeftWall) &&
+                    isWanted(outputSide, Helper::LeftWall);
+    hasSecondWall_ = outputType != Helper::OtherCutsOnly && isWanted(side, Helper::RightWall) &&
+                     isWanted(outputSide, Helper::RightWall);
     band_ = finalCuts_ > 0 ? area_.finalCutStep.value_or(0) : 0;
-    firstBand_ = isWanted(side, First) ? band_ : 0;
-    secondBand_ = isWanted(side, Second) ? band_ : 0;
+    firstBand_ = isWanted(side, Helper::LeftWall) ? band_ : 0;
+    secondBand_ = isWanted(side, Helper::RightWall) ? band_ : 0;
   }
 
   // Towards the side from which the tool comes: so chips are as thick as the cut direction wants them.
