@@ -48,14 +48,11 @@ krTurnedBlank FindBlank(const kr5axGeoSet& surfaces, const Space& axis, double t
   return blank;
 }
 
-// Without the room between hub and shroud in front of the blades, which was turned out before.
-std::optional<krTurnedBlank> FindBladedPart(const cadcam::kr2dPolyLine<double>& silhouette, const Space& axis,
-                                            double tolerance) {
-  if (silhouette.GetPoints().empty()) return {};
-  krTurnedBlank part{axis, silhouette};
-  part.outline.AddPoint(silhouette.GetPoints().front());
-  cadcam::kr2dPolyLineCleaner::Clean(part.outline, tolerance);
-  return part;
+cadcam::kr2dPolyLine<double> Close(cadcam::kr2dPolyLine<double> outline, double tolerance) {
+  if (outline.GetPoints().empty()) return outline;
+  outline.AddPoint(cadcam::krTPoint2d<double>(outline.GetPoints().front()));
+  cadcam::kr2dPolyLineCleaner::Clean(outline, tolerance);
+  return outline;
 }
 
 }  // namespace
@@ -75,8 +72,13 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
   if ((*first)->tilter) shortWay_ = (*first)->tilter->GetShortWay();
   const bool hasStock = HasNonEmptyGeometry(surfaces.StockDefinition);
   beginsOnBlank_ = hasStock && !AreBladesAboveFirstLayer(wheel);
-  solid_ = hasStock ? blank_ : FindBladedPart(wheel.bladeSilhouette, axis, 0.005 * tool.GetDiameter());
-  if (solid_) body_ = MakeBody();
+  // Links also beware of the room between hub and shroud in front of the blades, which was turned out before.
+  solid_ = krBlankMap(
+      hasStock ? blank_ : krTurnedBlank{axis, Close(wheel.bladeSilhouette, 0.005 * tool.GetDiameter())},
+      [this](const Point& p) { return WasCutBefore(p); });
+  // Of layers that are too deep for the flutes the host has been told.
+  if (!solid_.IsEmpty() && layerHeight_ <= outline_.GetFluteLength() + params.GetCutTolerance())
+    body_.emplace(solid_, outline_, GetBodyOptions());
 }
 
 // Farther than what this layer is to take.
@@ -97,22 +99,18 @@ bool krRoughingStock::WasCutBefore(const Point& p) const {
 
 // Tools are tilted as if the layers above were cleared. These leave something where the tool had no room, and
 // between cuts that lie far apart; and short flutes may not reach up to them.
-std::optional<krBodyInStock> krRoughingStock::MakeBody() const {
-  // Of layers that are too deep for the flutes the host has been told.
-  if (layerHeight_ > outline_.GetFluteLength() + params_.GetCutTolerance()) return {};
+krBodyInStock::Options krRoughingStock::GetBodyOptions() const {
   krBodyInStock::Options options;
   if (!krImpellerParamsHelper::GetImpellerParams(params_).GetTiltParams().GetCheckArborAndHolderFlg())
     options.length = tool_.GetTool()->GetShoulderLength();
   if (shortWay_ > 0) options.fastestTurn = kSharpTurn / shortWay_;
-  options.wasCutBefore = [this](const Point& p) { return WasCutBefore(p); };
-  return krBodyInStock(*solid_, outline_, options);
+  return options;
 }
 
 krStepOptions krRoughingStock::GetStepOptions() const {
   const double highest = 1.5 * layerHeight_;  // layers may lie unevenly
   krStepOptions options{.depth = std::max(highest, tool_.GetDiameter()), .layerHeight = highest};
   if (shortWay_ > 0) options.fastestTurn = kSharpTurn / shortWay_;
-  options.wasCutBefore = [this](const Point& p) { return WasCutBefore(p); };
   return options;
 }
 
@@ -120,15 +118,15 @@ void krRoughingStock::ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkC
                                 interact::krUpdateHandlerExecutant& progress) {
   if (shortWay_ > 0) linker.SetSharpTurn(kTurnOnTheSpot, shortWay_);
   linker.SetBlank(blank_, outline_,
-                  [this](const Point& p) { return solid_ && solid_->IsInside(p) && !WasCutBefore(p); });
-  if (!solid_) return;
-  planned_.emplace(*solid_, outline_, cuts, [this](const Point& p) { return WasCutBefore(p); });
+                  [this](const Point& p) { return !solid_.IsEmpty() && solid_.IsInside(p); });
+  if (solid_.IsEmpty()) return;
+  planned_.emplace(solid_, outline_, cuts);
   if (!body_) return;
   wasBodyInStock_ = body_->CutWayForShank(cuts, collisions, progress) == krBodyInStock::Ways::All;
   keepsBodyOut_ = ClearsAllChannels(params_);
   if (!keepsBodyOut_) return;
   // Others take what their cuts have left on purpose, mostly with the tool's side.
-  CutInSteps(body_->GetBlank(), outline_, GetStepOptions(), cuts, collisions, progress);
+  CutInSteps(solid_, outline_, GetStepOptions(), cuts, collisions, progress);
   linker.KeepOutOfStock(*body_);
 }
 

@@ -38,7 +38,7 @@ class krRoughingStock {
  private:
   bool AreBladesAboveFirstLayer(const krRotaryConfigurationSpaceGeo& wheel) const;
   bool WasCutBefore(const Point& p) const;
-  std::optional<krBodyInStock> MakeBody() const;
+  krBodyInStock::Options GetBodyOptions() const;
   krStepOptions GetStepOptions() const;
 
   const kr5axParams& params_;
@@ -48,8 +48,8 @@ class krRoughingStock {
   double layerHeight_ = 0;                     // what stands above it
   double shortWay_ = 0;                        // over which tools turn a little only
   krTurnedBlank blank_;
-  std::optional<krTurnedBlank> solid_;  // what the job surely finds of it
   bool beginsOnBlank_ = false;
+  krBlankMap solid_;                   // what the job surely finds; may be empty
   std::optional<krBodyInStock> body_;  // where shank and holder are followed
   std::optional<krPlannedStock> planned_;
   bool keepsBodyOut_ = false;
