@@ -233,7 +233,7 @@ std::unique_ptr<TPCreatorBase> TPCreatorFactoryMultiblade::Create(
 
 void TPCreatorFactoryMultiblade::RequireGeometry(const kr5axParams& params,
                                                  const kr5axGeoSet& geometry) const {
-  RotConfSpace::krImpellerMultiLayerCreator::RequireSurfaces(geometry.ImpellerGeos);
+  RotConfSpace::krPreparedWheel::RequireSurfaces(geometry.ImpellerGeos);
   if (AdaptsLinks(params)) RotConfSpace::CheckClearanceType(params);
 }
 
