@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <list>
 #include <optional>
-#include <type_traits>
 #include <vector>
 
 #include "cadcam/toolpath/krcncmove.h"
@@ -110,13 +109,12 @@ class TPCuts {
   std::list<pass> passes_;
 };
 
-// Calls function(contour) for all contours, in the order of machining.
-template <class Cuts, class Function>
-void ForEachContour(Cuts& cuts, const Function& function) {
-  using Contour = std::conditional_t<std::is_const_v<Cuts>, const CContour, CContour>;
-  for (auto& cutsPass : cuts.GetPassList()) {
-    for (auto& cutsSlice : cutsPass.GetSliceList()) {
-      for (const auto& contour : cutsSlice.GetContList()) function(static_cast<Contour&>(*contour));
+// Calls function(contour) for all contours in their order, also for empty ones. It may change them.
+template <class Function>
+void ForEachContour(const TPCuts& cuts, const Function& function) {
+  for (const pass& cutsPass : cuts.GetPassList()) {
+    for (const slice& cutsSlice : cutsPass.GetSliceList()) {
+      for (const auto& contour : cutsSlice.GetContList()) function(*contour);
     }
   }
 }

@@ -1,4 +1,5 @@
-// What the layers of an impeller job work on, made once before them.
+#include "toolpathstrategies/multiblade/layers/krpreparedwheel.h"
+
 #include <cmath>
 #include <tuple>
 
@@ -14,7 +15,6 @@
 #include "params/krimpellerparams.h"
 #include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/blend/krnewblendfinishcreator.h"
-#include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/wheel/countsectors.h"
 #include "toolpathstrategies/multiblade/wheel/krimpelleranalysis.h"
@@ -70,65 +70,56 @@ void RequirePositive(double value, const wchar_t* what) {
 
 }  // namespace
 
-void krImpellerMultiLayerCreator::RequireSurfaces(const kr5axImpellerGeos& surfaces) {
+void krPreparedWheel::RequireSurfaces(const kr5axImpellerGeos& surfaces) {
   if (!HasNonEmptyGeometry(surfaces.BladeSurfaces))
     throw misc::krException(0, L"An impeller job needs blade surfaces");
   if (!HasNonEmptyGeometry(surfaces.HubSurfaces))
     throw misc::krException(0, L"An impeller job needs hub surfaces");
 }
 
-void krImpellerMultiLayerCreator::Setup() {
+void krPreparedWheel::Prepare(const Executant& progress) {
   CheckParams();
-  const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
+  const kr5axImpellerGeos& surfaces = task_.surfaces.ImpellerGeos;
   RequireSurfaces(surfaces);
   // Shares of the time that large wheels take.
-  const Executant progress = progress_.GetSetupProgress();
-  geo_->SetBladeSurfaces(OrientMeshes(GetMeshes(surfaces.BladeSurfaces)));
-  geo_->fillets = OrientMeshes(GetMeshes(surfaces.FilletSurfaces));
-  geo_->SetFloorSurface(OrientMeshes(GetMeshes(surfaces.HubSurfaces)));
-  geo_->SetShroudSurface(OrientMeshes(GetMeshes(surfaces.ShroudSurfaces)));
+  geo->SetBladeSurfaces(OrientMeshes(GetMeshes(surfaces.BladeSurfaces)));
+  geo->fillets = OrientMeshes(GetMeshes(surfaces.FilletSurfaces));
+  geo->SetFloorSurface(OrientMeshes(GetMeshes(surfaces.HubSurfaces)));
+  geo->SetShroudSurface(OrientMeshes(GetMeshes(surfaces.ShroudSurfaces)));
   progress->SetFraction(0.05);
   const krImpellerAnalysis analysis = Analyse(progress->CreateChild(L"krImpellerAnalysis", 0, 0.05, 0.45));
   SetAnalysis(analysis);
   PrepareSurfaces(analysis.HasJoinedFillets(), analysis.GetCollars(),
-                  progress->CreateChild(L"krImpellerMultiLayerCreator::PrepareSurfaces", 0, 0.45, 0.95));
+                  progress->CreateChild(L"krPreparedWheel::PrepareSurfaces", 0, 0.45, 0.95));
   SetSectorCount();
   progress->SetFraction(1);
+}
 
-  // A first layer tells how far the blades reach.
-  krImpellerLayerInfo info;
-  info.SetFindRayExtremaOnly(true);
-  const Layer layer = CreateLayer(info, true);
-  geo_->SetImpellerSize(layer->GetImpellerSize());
+void krPreparedWheel::SetSize(double size) {
+  geo->SetImpellerSize(size);
   SetLikeSectorCount();
-  contactAndNormalFinder_ = layer->contactAndNormalFinder;
-  if (Helper::IsOutputSwarfPass(params_)) {
-    SetSwarfPaths();
-  } else if (Helper::IsSwarfTilt(params_)) {
-    SetRulings();
-  }
 }
 
 // Checks only what the job's pattern uses.
-void krImpellerMultiLayerCreator::CheckParams() const {
+void krPreparedWheel::CheckParams() const {
   using Cuts = krImpellerCutParams;
-  const Cuts& cuts = impellerParams_.GetCutParams();
-  const krImpellerMachLayerDefParams& layers = impellerParams_.GetMachLayerDefParams();
+  const Cuts& cuts = task_.impellerParams.GetCutParams();
+  const krImpellerMachLayerDefParams& layers = task_.impellerParams.GetMachLayerDefParams();
   const bool isNumberOfLayersGiven =
-      Helper::IsBlendBetweenHubAndShroud(params_) && layers.GetLimitNumberOfLayersFlg();
-  RequirePositive(params_.GetCutTolerance(), L"The cut tolerance");
-  if (!(impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset() > -ball_.GetRadius()))
+      Helper::IsBlendBetweenHubAndShroud(task_.params) && layers.GetLimitNumberOfLayersFlg();
+  RequirePositive(task_.params.GetCutTolerance(), L"The cut tolerance");
+  if (!(task_.impellerParams.GetOffsetAndClearanceParams().GetBladeOffset() > -task_.ball.GetRadius()))
     throw misc::krException(
         0, L"The stock to leave on the blades of an impeller job must be above minus the tool's radius");
-  if (Helper::IsHubFinish(params_)) {
+  if (Helper::IsHubFinish(task_.params)) {
     if (cuts.GetNumberOfIntermediateSlices() > 0)
       RequirePositive(cuts.GetIntermediateSlicesDepthStep(), L"The depth of intermediate slices");
-  } else if (!Helper::IsBlendFinish(params_) && !Helper::IsOutputSwarfPass(params_) &&
+  } else if (!Helper::IsBlendFinish(task_.params) && !Helper::IsOutputSwarfPass(task_.params) &&
              !isNumberOfLayersGiven) {
     RequirePositive(layers.GetDistBetwLayers(), L"The layer distance");
   }
-  if (Helper::NeedRoughAreas(params_)) {
-    const bool isAdaptive = Helper::IsAdaptive(params_);
+  if (Helper::NeedRoughAreas(task_.params)) {
+    const bool isAdaptive = Helper::IsAdaptive(task_.params);
     if (isAdaptive || cuts.GetCutsPerSectionMode() == Cuts::CutsPerSectionMode::CpsMaximalStepover)
       RequirePositive(cuts.GetStepover(), L"The stepover");
     else
@@ -136,87 +127,88 @@ void krImpellerMultiLayerCreator::CheckParams() const {
     if (!isAdaptive && cuts.GetNumberOfFinalCuts() > 0)
       RequirePositive(cuts.GetFinalCutStepover(), L"The stepover of final cuts");
   }
-  if (Helper::IsNewBlendFinish(params_)) krNewBlendFinishCreator::CheckParams(params_);
-  if (params_.GetDistanceFlag() && !Helper::IsOutputSwarfPass(params_))
-    RequirePositive(params_.GetDistance(), L"The distance of points");
+  if (Helper::IsNewBlendFinish(task_.params)) krNewBlendFinishCreator::CheckParams(task_.params);
+  if (task_.params.GetDistanceFlag() && !Helper::IsOutputSwarfPass(task_.params))
+    RequirePositive(task_.params.GetDistance(), L"The distance of points");
 }
 
-krImpellerAnalysis krImpellerMultiLayerCreator::Analyse(const Executant& progress) const {
-  const bool hasFlatTip = ball_.cornerOffset > 0, hasFillets = !geo_->fillets.empty();
+krImpellerAnalysis krPreparedWheel::Analyse(const Executant& progress) const {
+  const bool hasFlatTip = task_.ball.cornerOffset > 0, hasFillets = !geo->fillets.empty();
   krImpellerAnalysisOptions options;
-  options.splitBlades =
-      Helper::IsSwarfTilt(params_) || Helper::IsHelical(params_) || Helper::IsBlendFinish(params_);
-  options.findEdges = Helper::IsAdaptive(params_);
-  options.findEdgeCurves = Helper::IsTrimmedAtEdges(params_) ||
-                           visualizer_->IsShown(krMultibladeDebugVisualizer::ProcessedGeometry);
+  options.splitBlades = Helper::IsSwarfTilt(task_.params) || Helper::IsHelical(task_.params) ||
+                        Helper::IsBlendFinish(task_.params);
+  options.findEdges = Helper::IsAdaptive(task_.params);
+  options.findEdgeCurves = Helper::IsTrimmedAtEdges(task_.params) ||
+                           task_.visualizer->IsShown(krMultibladeDebugVisualizer::ProcessedGeometry);
   // Along blades, the ball that stands for a flat tip goes through their fillets, too. At the foot of a bare
   // blade it would stand in a fillet that is wider, and the tool would be lifted out far up the blade.
-  const bool goesAlongBlades = !Helper::NeedRoughAreas(params_) && !Helper::IsOutputSwarfPass(params_);
+  const bool goesAlongBlades =
+      !Helper::NeedRoughAreas(task_.params) && !Helper::IsOutputSwarfPass(task_.params);
   using Fillets = krImpellerAnalysisOptions::Fillets;
   if (hasFlatTip) options.filletsOfHub = goesAlongBlades ? Fillets::Joined : Fillets::Given;
   if (hasFillets) options.fillets = options.filletsOfHub;
   // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
   // are led on from there to the hub can close a channel.
-  options.nonRotary = research::kNonRotary.Get(params_);
+  options.nonRotary = research::kNonRotary.Get(task_.params);
 
   krImpellerAnalysisInput input;
-  input.blades = geo_->GetBladeSurfaces();
-  input.fillets = geo_->fillets;
-  input.hub = geo_->GetFloorSurface();
-  input.shroud = geo_->GetShroudSurface();
-  input.stock = GetMeshes(geoSet_.StockDefinition);
-  input.contactBasedSlicing = Helper::IsContactBasedSlicing(params_);
-  input.toolRadius = tool_.GetDiameter() / 2;
-  input.tolerance = params_.GetCutTolerance();
+  input.blades = geo->GetBladeSurfaces();
+  input.fillets = geo->fillets;
+  input.hub = geo->GetFloorSurface();
+  input.shroud = geo->GetShroudSurface();
+  input.stock = GetMeshes(task_.surfaces.StockDefinition);
+  input.contactBasedSlicing = Helper::IsContactBasedSlicing(task_.params);
+  input.toolRadius = task_.tool.GetDiameter() / 2;
+  input.tolerance = task_.params.GetCutTolerance();
   input.autoReverse =
-      research::kReverseImpellerMode.Get(params_) == research::kReverseImpellerMode.defaultValue;
-  input.reversed = research::kReverseImpeller.Get(params_);
-  input.stockMeshTolerance = research::kStockOutputMeshTolerance.Get(params_);
-  input.stockFileName = research::kStockOutputFileName.Get(params_);
+      research::kReverseImpellerMode.Get(task_.params) == research::kReverseImpellerMode.defaultValue;
+  input.reversed = research::kReverseImpeller.Get(task_.params);
+  input.stockMeshTolerance = research::kStockOutputMeshTolerance.Get(task_.params);
+  input.stockFileName = research::kStockOutputFileName.Get(task_.params);
   input.progress = progress;
-  return krImpellerAnalysis(impellerParams_, input, options, *visualizer_);
+  return krImpellerAnalysis(task_.impellerParams, input, options, *task_.visualizer);
 }
 
-void krImpellerMultiLayerCreator::SetAnalysis(const krImpellerAnalysis& analysis) {
-  if (Helper::IsHelical(params_) && analysis.GetSeparatedBlades().size() > 1)
+void krPreparedWheel::SetAnalysis(const krImpellerAnalysis& analysis) {
+  if (Helper::IsHelical(task_.params) && analysis.GetSeparatedBlades().size() > 1)
     throw misc::krException(30801, L"Only single blades supported for helical milling.");
-  cylCoordSpace_ = analysis.GetCylCoordSpace();
-  rotator_ = analysis.GetRotator();
-  geo_->SetFloorSurface(analysis.GetHub());
-  geo_->SetBladeSurfaces(analysis.GetBlades());
-  geo_->fillets = analysis.GetGivenFillets();
-  geo_->hasOwnFillets = !geo_->fillets.empty();
-  if (!geo_->hasOwnFillets && !analysis.GetFillets().empty()) {
-    geo_->SetBladeSurfaces(analysis.GetBladesWithoutFillets());
-    geo_->fillets = analysis.GetFillets();
+  cylCoordSpace = analysis.GetCylCoordSpace();
+  rotator = analysis.GetRotator();
+  geo->SetFloorSurface(analysis.GetHub());
+  geo->SetBladeSurfaces(analysis.GetBlades());
+  geo->fillets = analysis.GetGivenFillets();
+  geo->hasOwnFillets = !geo->fillets.empty();
+  if (!geo->hasOwnFillets && !analysis.GetFillets().empty()) {
+    geo->SetBladeSurfaces(analysis.GetBladesWithoutFillets());
+    geo->fillets = analysis.GetFillets();
   }
-  geo_->bladeLids = analysis.GetLids();
-  geo_->SetBladeExtensionSurfaces(analysis.GetBladeExtensionsToHub());
-  geo_->separateBlades = analysis.GetSeparatedBlades();
-  geo_->bladesWithFillets = analysis.GetBladesWithFillets();
-  geo_->SetFloorContour(analysis.GetHubContour());
-  geo_->SetShroudContour(analysis.GetShroudContour());
-  geo_->topContour = analysis.GetTopContour();
-  geo_->trailContour = analysis.GetTrailContour();
-  geo_->bladeSilhouette = analysis.GetBladeSilhouette().outline;
-  geo_->SetSmartTrimCurves(analysis.GetBladeEdgesDist());
-  geo_->checksFullToolAgainstHub = analysis.IsHubFromSecondAttempt();
-  hubSideHeight_ = analysis.GetHubDistance().max;
+  geo->bladeLids = analysis.GetLids();
+  geo->SetBladeExtensionSurfaces(analysis.GetBladeExtensionsToHub());
+  geo->separateBlades = analysis.GetSeparatedBlades();
+  geo->bladesWithFillets = analysis.GetBladesWithFillets();
+  geo->SetFloorContour(analysis.GetHubContour());
+  geo->SetShroudContour(analysis.GetShroudContour());
+  geo->topContour = analysis.GetTopContour();
+  geo->trailContour = analysis.GetTrailContour();
+  geo->bladeSilhouette = analysis.GetBladeSilhouette().outline;
+  geo->SetSmartTrimCurves(analysis.GetBladeEdgesDist());
+  geo->checksFullToolAgainstHub = analysis.IsHubFromSecondAttempt();
+  hubSideHeight = analysis.GetHubDistance().max;
   double lowest = analysis.GetShroudDistance().min;
-  if (Helper::IsOffsetFromShroud(params_)) lowest += MeasureDepthBelow(lowest);
-  progression_.Init(impellerParams_, hubSideHeight_, lowest, ball_.GetExtraShroudOffset());
+  if (Helper::IsOffsetFromShroud(task_.params)) lowest += MeasureDepthBelow(lowest);
+  progression.Init(task_.impellerParams, hubSideHeight, lowest, task_.ball.GetExtraShroudOffset());
 }
 
 // Tips may turn aside at their ends. Layers far below run on straight there, and higher than the blades'
 // feet.
-double krImpellerMultiLayerCreator::MeasureDepthBelow(double shroudOffset) const {
-  const auto& tips = geo_->GetShroudContour() ? geo_->GetShroudContour() : geo_->topContour;
+double krPreparedWheel::MeasureDepthBelow(double shroudOffset) const {
+  const auto& tips = geo->GetShroudContour() ? geo->GetShroudContour() : geo->topContour;
   const auto layer = krVirtualContour::CreateOffset(krVirtualContour::CreateReal(tips), shroudOffset)
-                         ->GetContour(params_.GetCutTolerance());
+                         ->GetContour(task_.params.GetCutTolerance());
   double lowest = 0;
   if (!layer) return lowest;
-  const krContour& hub = *geo_->GetFloorContour();
-  for (auto point : geo_->bladeSilhouette.GetPoints()) {
+  const krContour& hub = *geo->GetFloorContour();
+  for (auto point : geo->bladeSilhouette.GetPoints()) {
     // What lies in the hub isn't cut.
     const krContourElement floor = hub.FindT(hub.GetTAtPoint(point.x, point.y));
     if (floor.GetUnitNormal().Dot(point - floor.GetPoint()) < 0) point = floor.GetPoint();
@@ -227,10 +219,9 @@ double krImpellerMultiLayerCreator::MeasureDepthBelow(double shroudOffset) const
 }
 
 // For exact checks, and as points, by which it's found where a tilted tool collides.
-void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets, const Meshes& collars,
-                                                  const Executant& progress) {
-  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  const kr5axImpellerGeos& surfaces = geoSet_.ImpellerGeos;
+void krPreparedWheel::PrepareSurfaces(bool joinsFillets, const Meshes& collars, const Executant& progress) {
+  const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
+  const kr5axImpellerGeos& surfaces = task_.surfaces.ImpellerGeos;
   // Clamps have large triangles. Between points as sparse as those of wheels the tool would seem to have
   // room, and cuts beside clamps would be tilted again and again.
   constexpr double kDetailOfClamps = 0.5;
@@ -241,15 +232,15 @@ void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets, const Meshe
     collMap::krObstacles points{};
     Executant progress{};
   };
-  Meshes closedBlades = geo_->GetBladeSurfaces();
-  closedBlades.insert(closedBlades.end(), geo_->bladeLids.begin(), geo_->bladeLids.end());
-  Meshes fillets = geo_->fillets;
+  Meshes closedBlades = geo->GetBladeSurfaces();
+  closedBlades.insert(closedBlades.end(), geo->bladeLids.begin(), geo->bladeLids.end());
+  Meshes fillets = geo->fillets;
   if (joinsFillets) std::ranges::move(std::exchange(fillets, {}), std::back_inserter(closedBlades));
   std::vector<Surface> all{
       {closedBlades},
-      {geo_->GetFloorSurface()},
+      {geo->GetFloorSurface()},
       {fillets},
-      {geo_->GetBladeExtensionSurfaces()},
+      {geo->GetBladeExtensionSurfaces()},
       {offsets.GetGougeCheckFlg() ? GetMeshes(surfaces.CheckSurfaces) : Meshes(), kDetailOfClamps},
       {offsets.GetGougeCheck2Flg() ? GetMeshes(surfaces.Check2Surfaces) : Meshes(), kDetailOfClamps},
       {collars}};
@@ -269,52 +260,52 @@ void krImpellerMultiLayerCreator::PrepareSurfaces(bool joinsFillets, const Meshe
           surface.mesh = misc::MakeAutoPointer<cc::CollOptMesh>(half.Get(), surface.meshes);
         } else {
           surface.progress->CheckAbort();
-          surface.points = SamplePoints(surface.detail * tool_.GetDiameter(), *rotator_, surface.meshes);
+          surface.points = SamplePoints(surface.detail * task_.tool.GetDiameter(), *rotator, surface.meshes);
           surface.progress->SetFraction(1);
         }
       });
   const auto& [blades, hub, apart, extensions, check, check2, collar] =
       std::tie(all[0], all[1], all[2], all[3], all[4], all[5], all[6]);
-  geo_->SetBladeSurfacesCollOpt(blades.mesh);
-  geo_->SetBladeExtensionSurfacesCollOpt(extensions.mesh);
-  geo_->filletMesh = apart.mesh;
-  geo_->hubMesh = hub.mesh;
-  geo_->collarMesh = collar.mesh;
-  geo_->SetCheckSurfacesCollOpt(check.mesh);
-  geo_->SetCheck2SurfacesMesh(check2.mesh);
-  geo_->bladePoints = blades.points;
-  geo_->bladeExtensionPoints = extensions.points;
-  geo_->filletPoints = apart.points;
-  geo_->hubPoints = hub.points;
-  geo_->checkPoints = check.points;
-  geo_->check2Points = check2.points;
-  geo_->collarPoints = collar.points;
+  geo->SetBladeSurfacesCollOpt(blades.mesh);
+  geo->SetBladeExtensionSurfacesCollOpt(extensions.mesh);
+  geo->filletMesh = apart.mesh;
+  geo->hubMesh = hub.mesh;
+  geo->collarMesh = collar.mesh;
+  geo->SetCheckSurfacesCollOpt(check.mesh);
+  geo->SetCheck2SurfacesMesh(check2.mesh);
+  geo->bladePoints = blades.points;
+  geo->bladeExtensionPoints = extensions.points;
+  geo->filletPoints = apart.points;
+  geo->hubPoints = hub.points;
+  geo->checkPoints = check.points;
+  geo->check2Points = check2.points;
+  geo->collarPoints = collar.points;
 }
 
 // Sectors that differ by less than the slicer can tell are equal. Others that are meshed a little differently
 // tell it where to look: what only one of them has may be overlooked, so that they must not differ by more.
-void krImpellerMultiLayerCreator::SetSectorCount() {
+void krPreparedWheel::SetSectorCount() {
   constexpr double kSame = 0.05, kLike = 2;
-  const double tolerance = params_.GetCutTolerance();
-  const std::vector<const cadcam::krTriangleTree*> blades = GetBladeTrees(*geo_);
-  geo_->sectorCount = CountSectors(blades, *cylCoordSpace_, kSame * tolerance);
-  geo_->likeSectorCount =
-      geo_->sectorCount > 1 ? geo_->sectorCount : CountSectors(blades, *cylCoordSpace_, kLike * tolerance);
+  const double tolerance = task_.params.GetCutTolerance();
+  const std::vector<const cadcam::krTriangleTree*> blades = GetBladeTrees(*geo);
+  geo->sectorCount = CountSectors(blades, *cylCoordSpace, kSame * tolerance);
+  geo->likeSectorCount =
+      geo->sectorCount > 1 ? geo->sectorCount : CountSectors(blades, *cylCoordSpace, kLike * tolerance);
   // Round hubs are parted into triangles anyhow. Only flat tips that cut them in blends ask for this.
   constexpr double kSameHub = 0.25;
-  geo_->isHubAlike =
-      krImpellerParamsHelper::IsBlendFinish(params_) && geo_->hubMesh &&
-      HaveSectors({&geo_->hubMesh->GetTree()}, *cylCoordSpace_, geo_->sectorCount, kSameHub * tolerance);
+  geo->isHubAlike =
+      krImpellerParamsHelper::IsBlendFinish(task_.params) && geo->hubMesh &&
+      HaveSectors({&geo->hubMesh->GetTree()}, *cylCoordSpace, geo->sectorCount, kSameHub * tolerance);
 }
 
 // Shrouds are round, but their triangles lie otherwise in each sector.
-void krImpellerMultiLayerCreator::SetLikeSectorCount() {
-  if (!geo_->GetCheckSurfacesCollOpt() && !geo_->GetCheck2SurfacesMesh() && !geo_->collarMesh) return;
-  std::vector<const cadcam::krTriangleTree*> surfaces = GetBladeTrees(*geo_);
-  for (const auto& mesh : {geo_->GetCheckSurfacesCollOpt(), geo_->GetCheck2SurfacesMesh(), geo_->hubMesh}) {
+void krPreparedWheel::SetLikeSectorCount() {
+  if (!geo->GetCheckSurfacesCollOpt() && !geo->GetCheck2SurfacesMesh() && !geo->collarMesh) return;
+  std::vector<const cadcam::krTriangleTree*> surfaces = GetBladeTrees(*geo);
+  for (const auto& mesh : {geo->GetCheckSurfacesCollOpt(), geo->GetCheck2SurfacesMesh(), geo->hubMesh}) {
     if (mesh) surfaces.push_back(&mesh->GetTree());
   }
-  likeSectorCount_ = CountSectors(surfaces, *cylCoordSpace_, kLikeSector * geo_->GetImpellerSize());
+  likeSectorCount = CountSectors(surfaces, *cylCoordSpace, kLikeSector * geo->GetImpellerSize());
 }
 
 }  // namespace RotConfSpace
