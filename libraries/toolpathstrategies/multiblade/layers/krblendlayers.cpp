@@ -177,8 +177,9 @@ void krBlendLayers::MeasureBlade(const krBladeFinder& finder, size_t blade) {
     // Between the fillets of other blades a cut would lose its way.
     one->fillets = {getPart(wheel_.geo->fillets)};
     // They are a part of this blade if they are parts of all.
-    if (wheel_.geo->filletMesh) {
-      one->filletMesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, one->fillets);
+    if (wheel_.geo->GetMesh(krRotaryConfigurationSpaceGeo::Fillets)) {
+      one->checkedSurfaces[krRotaryConfigurationSpaceGeo::Fillets].mesh =
+          misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, one->fillets);
     } else {
       joined.push_back(one->fillets.front());
     }

@@ -35,7 +35,7 @@ void krCutPlacer::DoProjectCuts(krBlade& blade) const {
   const double lowest = 0.5 * task_.GetCalcTol();  // above the layer
   // The facets of a hub lie below its contour, here more and there less.
   if (task_.GetGeo()->checksFullToolAgainstHub)
-    ball.AddMesh(task_.GetGeo()->hubMesh,
+    ball.AddMesh(task_.GetGeo()->GetMesh(krRotaryConfigurationSpaceGeo::Hub),
                  cc::krCollOpToolParams::FromOffset(task_.info.GetHubOffset() + lowest), 0);
   std::vector<krPositionProjector> projectors(krOpenMPParams::GetWorkerCount(),
                                               {ball, task_.GetToolRadius()});

@@ -25,7 +25,8 @@ namespace RotConfSpace {
 namespace {
 
 using Helper = krImpellerParamsHelper;
-using Meshes = krRotaryConfigurationSpaceGeo::Meshes;
+using Geo = krRotaryConfigurationSpaceGeo;
+using Meshes = Geo::Meshes;
 
 // Missing lists are empty.
 Meshes GetMeshes(const kr5axMeshes& meshes) {
@@ -54,11 +55,12 @@ double CountTriangles(const Meshes& meshes) {
   return static_cast<double>(count);
 }
 
-std::vector<const cadcam::krTriangleTree*> GetBladeTrees(const krRotaryConfigurationSpaceGeo& geo) {
+// Of those that there are.
+std::vector<const cadcam::krTriangleTree*> GetTrees(const Geo& geo,
+                                                    std::initializer_list<Geo::SurfaceKind> kinds) {
   std::vector<const cadcam::krTriangleTree*> trees;
-  for (const auto& mesh :
-       {geo.GetBladeSurfacesCollOpt(), geo.GetBladeExtensionSurfacesCollOpt(), geo.filletMesh}) {
-    if (mesh) trees.push_back(&mesh->GetTree());
+  for (const Geo::SurfaceKind kind : kinds) {
+    if (const auto& mesh = geo.GetMesh(kind)) trees.push_back(&mesh->GetTree());
   }
   return trees;
 }
@@ -226,24 +228,24 @@ void krPreparedWheel::PrepareSurfaces(bool joinsFillets, const Meshes& collars, 
   // room, and cuts beside clamps would be tilted again and again.
   constexpr double kDetailOfClamps = 0.5;
   struct Surface {
+    Geo::SurfaceKind kind;
     Meshes meshes;
     double detail = 1;  // against the tool's diameter
-    krRotaryConfigurationSpaceGeo::CollMesh mesh{};
-    collMap::krObstacles points{};
     Executant progress{};
   };
   Meshes closedBlades = geo->GetBladeSurfaces();
   closedBlades.insert(closedBlades.end(), geo->bladeLids.begin(), geo->bladeLids.end());
   Meshes fillets = geo->fillets;
   if (joinsFillets) std::ranges::move(std::exchange(fillets, {}), std::back_inserter(closedBlades));
-  std::vector<Surface> all{
-      {closedBlades},
-      {geo->GetFloorSurface()},
-      {fillets},
-      {geo->GetBladeExtensionSurfaces()},
-      {offsets.GetGougeCheckFlg() ? GetMeshes(surfaces.CheckSurfaces) : Meshes(), kDetailOfClamps},
-      {offsets.GetGougeCheck2Flg() ? GetMeshes(surfaces.Check2Surfaces) : Meshes(), kDetailOfClamps},
-      {collars}};
+  std::vector<Surface> all{{Geo::Blades, closedBlades},
+                           {Geo::BladeExtensions, geo->GetBladeExtensionSurfaces()},
+                           {Geo::Fillets, fillets},
+                           {Geo::Collars, collars},
+                           {Geo::Hub, geo->GetFloorSurface()}};
+  if (offsets.GetGougeCheckFlg())
+    all.push_back({Geo::CheckSurfaces, GetMeshes(surfaces.CheckSurfaces), kDetailOfClamps});
+  if (offsets.GetGougeCheck2Flg())
+    all.push_back({Geo::Check2Surfaces, GetMeshes(surfaces.Check2Surfaces), kDetailOfClamps});
   double total = 1, done = 0;  // never divided by 0
   for (const Surface& surface : all) total += CountTriangles(surface.meshes);
   for (Surface& surface : all) {
@@ -253,33 +255,18 @@ void krPreparedWheel::PrepareSurfaces(bool joinsFillets, const Meshes& collars, 
   }
   misc::krParallelFor(
       {.chunkSize = 1, .sharesInnerLoops = true}, 0, 2 * static_cast<int32_t>(all.size()), [&](int32_t i) {
-        Surface& surface = all[static_cast<size_t>(i / 2)];
+        const Surface& surface = all[static_cast<size_t>(i / 2)];
+        auto& [mesh, points] = geo->checkedSurfaces[surface.kind];
         if (surface.meshes.empty()) return;
         if (i % 2 == 0) {
           const Executant half = surface.progress->CreateChild(L"CollOptMesh", 0, 0, 0.5);
-          surface.mesh = misc::MakeAutoPointer<cc::CollOptMesh>(half.Get(), surface.meshes);
+          mesh = misc::MakeAutoPointer<cc::CollOptMesh>(half.Get(), surface.meshes);
         } else {
           surface.progress->CheckAbort();
-          surface.points = SamplePoints(surface.detail * task_.tool.GetDiameter(), *rotator, surface.meshes);
+          points = SamplePoints(surface.detail * task_.tool.GetDiameter(), *rotator, surface.meshes);
           surface.progress->SetFraction(1);
         }
       });
-  const auto& [blades, hub, apart, extensions, check, check2, collar] =
-      std::tie(all[0], all[1], all[2], all[3], all[4], all[5], all[6]);
-  geo->SetBladeSurfacesCollOpt(blades.mesh);
-  geo->SetBladeExtensionSurfacesCollOpt(extensions.mesh);
-  geo->filletMesh = apart.mesh;
-  geo->hubMesh = hub.mesh;
-  geo->collarMesh = collar.mesh;
-  geo->SetCheckSurfacesCollOpt(check.mesh);
-  geo->SetCheck2SurfacesMesh(check2.mesh);
-  geo->bladePoints = blades.points;
-  geo->bladeExtensionPoints = extensions.points;
-  geo->filletPoints = apart.points;
-  geo->hubPoints = hub.points;
-  geo->checkPoints = check.points;
-  geo->check2Points = check2.points;
-  geo->collarPoints = collar.points;
 }
 
 // Sectors that differ by less than the slicer can tell are equal. Others that are meshed a little differently
@@ -287,24 +274,23 @@ void krPreparedWheel::PrepareSurfaces(bool joinsFillets, const Meshes& collars, 
 void krPreparedWheel::SetSectorCount() {
   constexpr double kSame = 0.05, kLike = 2;
   const double tolerance = task_.params.GetCutTolerance();
-  const std::vector<const cadcam::krTriangleTree*> blades = GetBladeTrees(*geo);
+  const std::vector<const cadcam::krTriangleTree*> blades =
+      GetTrees(*geo, {Geo::Blades, Geo::BladeExtensions, Geo::Fillets});
   geo->sectorCount = CountSectors(blades, *cylCoordSpace, kSame * tolerance);
   geo->likeSectorCount =
       geo->sectorCount > 1 ? geo->sectorCount : CountSectors(blades, *cylCoordSpace, kLike * tolerance);
   // Round hubs are parted into triangles anyhow. Only flat tips that cut them in blends ask for this.
   constexpr double kSameHub = 0.25;
-  geo->isHubAlike =
-      krImpellerParamsHelper::IsBlendFinish(task_.params) && geo->hubMesh &&
-      HaveSectors({&geo->hubMesh->GetTree()}, *cylCoordSpace, geo->sectorCount, kSameHub * tolerance);
+  geo->isHubAlike = krImpellerParamsHelper::IsBlendFinish(task_.params) && geo->GetMesh(Geo::Hub) &&
+                    HaveSectors({&geo->GetMesh(Geo::Hub)->GetTree()}, *cylCoordSpace, geo->sectorCount,
+                                kSameHub * tolerance);
 }
 
 // Shrouds are round, but their triangles lie otherwise in each sector.
 void krPreparedWheel::SetLikeSectorCount() {
-  if (!geo->GetCheckSurfacesCollOpt() && !geo->GetCheck2SurfacesMesh() && !geo->collarMesh) return;
-  std::vector<const cadcam::krTriangleTree*> surfaces = GetBladeTrees(*geo);
-  for (const auto& mesh : {geo->GetCheckSurfacesCollOpt(), geo->GetCheck2SurfacesMesh(), geo->hubMesh}) {
-    if (mesh) surfaces.push_back(&mesh->GetTree());
-  }
+  if (!geo->GetCheckSurfacesCollOpt() && !geo->GetCheck2SurfacesMesh() && !geo->GetMesh(Geo::Collars)) return;
+  const auto surfaces = GetTrees(*geo, {Geo::Blades, Geo::BladeExtensions, Geo::Fillets, Geo::CheckSurfaces,
+                                        Geo::Check2Surfaces, Geo::Hub});
   likeSectorCount = CountSectors(surfaces, *cylCoordSpace, kLikeSector * geo->GetImpellerSize());
 }
 
