@@ -7,10 +7,12 @@
 # make trials calculates random impeller jobs and prints those that a machinist would send back
 #             (JOBS=1-200, JOBS="1-200 --hard", JOBS="1-200 --cad", JOBS="1-200 --axial",
 #             JOBS="1-200 --closed", JOBS="1-200 --flat", JOBS="1-200 --stock --limited --short")
+# make fingerprint prints a hash of the toolpath of each of 63 random impeller jobs: equal lines from two states
+#             of the library mean equal paths
 # make format formats the sources
 # Each installs first what is missing from packages.txt.
 
-.PHONY: run test bench memory fuzz trials format packages
+.PHONY: run test bench memory fuzz trials fingerprint format packages
 .NOTPARALLEL:
 
 run: packages
@@ -45,6 +47,13 @@ trials: packages
 	cmake --preset release -DKR_TRIALS=ON
 	cmake --build --preset release --target trial
 	python3 trials/run.py $(JOBS) build/release/trials/trial
+
+# Only the hashes go to standard output.
+fingerprint: packages
+	@cmake --preset release -DKR_TRIALS=ON >&2
+	@cmake --build --preset release --target fingerprint >&2
+	@(seq 27; seq -f '%g --flat' 18; seq -f '%g --closed' 18) | xargs -P$$(nproc) -L1 sh -c \
+	  'echo $$2 "$$(build/release/trials/fingerprint $$@)"' sh | sort -V
 
 format:
 	git ls-files '*.h' '*.cpp' | xargs clang-format -i

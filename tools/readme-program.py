@@ -1,14 +1,16 @@
-"""Prints the README's C++ blocks as one program, for hosts that try what it says, or its blocks of another language
-as they are.
+"""Prints the C++ blocks of README.md and HOSTS.md as one program, for a host that tries what they say, or their blocks
+of another language as they are.
 
-usage: readme-program.py README.md [xml]
+usage: readme-program.py [xml]
 """
 import re
 import sys
 from pathlib import Path
 
-language = sys.argv[2] if len(sys.argv) > 2 else 'cpp'
-text = '\n'.join(re.findall(rf'```{language}\n(.*?)```', Path(sys.argv[1]).read_text(), re.S))
+language = sys.argv[1] if len(sys.argv) > 1 else 'cpp'
+root = Path(__file__).parent.parent
+pages = [(root / name).read_text() for name in ('README.md', 'HOSTS.md')]
+text = '\n'.join(re.findall(rf'```{language}\n(.*?)```', '\n'.join(pages), re.S))
 if language == 'cpp':
     lines = text.splitlines()
     includes = [line for line in lines if line.startswith('#include')]

@@ -1,4 +1,4 @@
-// Writes the files that the README's program reads.
+// Writes the files that the program of README.md and HOSTS.md reads.
 #include <fstream>
 
 #include "../../libraries/nurbs/opencascade/tests/boredcylinder.h"

@@ -81,13 +81,15 @@ krCurveInt MakeCurve(const CurveChain& chain, double factor) {
                     factor == 1 ? MakePlanarGeometry(chain) : krCurveInt::Geometry());
 }
 
-// A part with a hole looks like one that was read.
-void WarnOfMissingFaces(size_t missing, size_t count) {
-  if (missing == 0) return;
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
-      std::to_wstring(missing) + L" of " + std::to_wstring(count) + L" faces could not be converted", {},
-      kWarning);
+// What lacks something looks like what was read.
+void WarnOfMissingParts(size_t missingFaces, size_t count, size_t lostPlacements) {
+  if (missingFaces > 0)
+    os::ShowWarning(std::to_wstring(missingFaces) + L" of " + std::to_wstring(count) +
+                    L" faces could not be converted");
+  if (lostPlacements > 0)
+    os::ShowWarning(
+        std::to_wstring(lostPlacements) +
+        L" placements in the assembly could not be read: parts are missing, or not in their place");
 }
 
 }  // namespace
@@ -114,7 +116,7 @@ size_t AddCadModel(const kit::exchange::CadModel& model, double factor, const kr
     target.surfaces.Append(added);
     failed += added.Size() == 0;
   }
-  WarnOfMissingFaces(failed, model.faces.size() + model.failedFaces);
+  WarnOfMissingParts(failed, model.faces.size() + model.failedFaces, model.lostPlacements);
   for (const CurveChain& chain : model.curves) target.curves.AddCurve(MakeCurve(chain, factor));
   for (const kit::Point& p : model.points) target.points.push_back(factor * p);
   return failed;

@@ -26,12 +26,12 @@ char ToUpper(char c) {
   return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
 }
 
+}  // namespace
+
 bool AreSameNames(std::string_view a, std::string_view b) {
   return std::equal(a.begin(), a.end(), b.begin(), b.end(),
                     [](char x, char y) { return ToUpper(x) == ToUpper(y); });
 }
-
-}  // namespace
 
 double ToNumber(std::string_view text) {
   double value;

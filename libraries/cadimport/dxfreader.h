@@ -12,6 +12,9 @@ struct DxfPair {
   std::string_view value;  // without the blanks around it
 };
 
+// Ignores case.
+bool AreSameNames(std::string_view a, std::string_view b);
+
 // What is no finite number gives NaN here and in all that is calculated from it.
 double ToNumber(std::string_view text);
 

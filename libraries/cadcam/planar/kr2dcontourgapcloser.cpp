@@ -75,17 +75,12 @@ class Joiner final : public kr2dGeometryConstVisitor<double> {
     ConnectTo(point, false);
     arc_.reset();
   }
-  void Visit(const Line& line) override {
-    if (line.GetLength() <= tolerance_) return;
-    ConnectTo(line.GetStartPoint(), false);
-    end_ = line.GetEndPoint();
-    arc_.reset();
-  }
+  void Visit(const Line& line) override { AddLine(line.GetStartPoint(), line.GetEndPoint()); }
   void Visit(const Arc& visited) override {
     // The sweep in degrees is measured with the same number as the lengths.
     if (tolerance_ >=
         std::min({std::abs(visited.GetSweepAngle()), visited.GetRadius(), visited.GetLength()})) {
-      return;
+      return AddLine(visited.GetStartPoint(), visited.GetEndPoint());
     }
     Arc arc = visited;
     if (!ConnectTo(arc.GetStartPoint(), !adjustArcs_) && !MoveStart(arc, end_)) {
@@ -121,6 +116,14 @@ class Joiner final : public kr2dGeometryConstVisitor<double> {
   void Append(const Contour::Element& element) {
     output_.AddGeometry(element);
     start_ = end_ = element->GetEndPoint();
+    arc_.reset();
+  }
+
+  // Short ones are left out as long as they lead nowhere: many of them may make up a curve.
+  void AddLine(const Point& start, const Point& end) {
+    if (IsNear(start, end) && IsNear(end_, end)) return;
+    ConnectTo(start, false);
+    end_ = end;
     arc_.reset();
   }
 

@@ -10,6 +10,7 @@
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/measure/krarcchords.h"
+#include "cadcam/measure/krminsquareddistance.h"
 #include "mathdef/krangles.h"
 
 namespace cadcam {
@@ -32,16 +33,21 @@ struct Stretch {
 };
 using Circle = std::vector<Stretch>;  // arcs with the same centre and radius
 
-std::vector<Circle> FindCircles(std::span<const Contours* const> lists) {
-  // Circles that are equal but for rounding nearly always have the same numbers. The others keep their
-  // chords.
-  struct Entry {
-    double x, y, radius;
-    const Arc* arc;
-    auto GetCircle() const { return std::tie(x, y, radius); }
-  };
-  const auto round = [](double length) { return std::floor(length * 1e9 + 0.5); };
-  std::vector<Entry> entries;
+// Cuts a range where a value is farther than the slack from the first one of its part, in ascending order.
+template <class Iterator, class GetValue, class Visit>
+void SplitByValue(Iterator first, Iterator last, double slack, const GetValue& getValue, const Visit& visit) {
+  std::stable_sort(first, last, [&](const Arc* a, const Arc* b) { return getValue(*a) < getValue(*b); });
+  while (first != last) {
+    const double most = getValue(**first) + slack;
+    const auto end = std::find_if(first, last, [&](const Arc* arc) { return getValue(*arc) > most; });
+    visit(first, end);
+    first = end;
+  }
+}
+
+// Circles that are nearer to each other than the slack count as one.
+std::vector<Circle> FindCircles(std::span<const Contours* const> lists, double slack) {
+  std::vector<const Arc*> arcs;
   for (const Contours* contours : lists) {
     for (const auto& contour : *contours) {
       for (const auto& element : contour.GetElements()) {
@@ -49,19 +55,22 @@ std::vector<Circle> FindCircles(std::span<const Contours* const> lists) {
         const auto* geometry = element.GetChecked();
         if (typeid(*geometry) != typeid(Arc)) continue;
         const auto* arc = static_cast<const Arc*>(geometry);
-        const Point& centre = arc->GetCenter();
-        if (!std::isfinite(centre.x + centre.y)) continue;
-        entries.push_back({round(centre.x), round(centre.y), round(arc->GetRadius()), arc});
+        if (std::isfinite(arc->GetCenter().x + arc->GetCenter().y)) arcs.push_back(arc);
       }
     }
   }
-  std::stable_sort(entries.begin(), entries.end(),
-                   [](const Entry& a, const Entry& b) { return a.GetCircle() < b.GetCircle(); });
   std::vector<Circle> circles;
-  for (size_t i = 0; i < entries.size(); ++i) {
-    if (i == 0 || entries[i].GetCircle() != entries[i - 1].GetCircle()) circles.emplace_back();
-    circles.back().emplace_back(*entries[i].arc);
-  }
+  const auto getX = [](const Arc& arc) { return arc.GetCenter().x; };
+  const auto getY = [](const Arc& arc) { return arc.GetCenter().y; };
+  const auto getRadius = [](const Arc& arc) { return arc.GetRadius(); };
+  SplitByValue(arcs.begin(), arcs.end(), slack, getX, [&](auto column, auto columnEnd) {
+    SplitByValue(column, columnEnd, slack, getY, [&](auto centre, auto centreEnd) {
+      SplitByValue(centre, centreEnd, slack, getRadius, [&](auto first, auto last) {
+        circles.emplace_back();
+        for (; first != last; ++first) circles.back().emplace_back(**first);
+      });
+    });
+  });
   return circles;
 }
 
@@ -92,8 +101,10 @@ void KeepOverlapping(Circle& circle) {
 // Cuts the arcs of a circle in the same directions: those of their ends, and others between.
 class CircleCutter {
  public:
-  CircleCutter(const Circle& circle, double tolerance) : first_(*circle[0].arc) {
-    count_ = GetArcChordCount(tolerance, 360, first_.GetRadius(), 360);
+  CircleCutter(const Circle& circle, double tolerance, double slack) {
+    const double radius = circle[0].arc->GetRadius();
+    count_ = GetArcChordCount(tolerance, 360, radius, 360);
+    gap_ = 2 * std::max(slack, kSlack * mathdef::kDegToRad * radius);
     for (const Stretch& stretch : circle) {
       const bool isClockwise = stretch.arc->IsClockwise();
       const Point ends[] = {stretch.arc->GetStartPoint(), stretch.arc->GetEndPoint()};
@@ -106,23 +117,27 @@ class CircleCutter {
   }
 
   PolyLine Cut(const Stretch& stretch) const {
+    const Arc& arc = *stretch.arc;
     std::vector<Point> points;
-    const bool isClockwise = stretch.arc->IsClockwise();
-    const Point start = stretch.arc->GetStartPoint(), end = stretch.arc->GetEndPoint();
+    const bool isClockwise = arc.IsClockwise();
+    const Point start = arc.GetStartPoint(), end = arc.GetEndPoint();
     const Point &low = isClockwise ? end : start, &high = isClockwise ? start : end;
     points.push_back(low);
     const auto add = [&](const Point& p) {
-      if (IsApart(p, points.back()) && IsApart(p, high)) points.push_back(p);
+      if (Distance(p, points.back()) > gap_ && Distance(p, high) > gap_) points.push_back(p);
     };
     const double step = 360 / static_cast<double>(count_);
     auto next = std::upper_bound(ends_.begin(), ends_.end(), stretch.from,
                                  [](double angle, const End& other) { return angle < other.angle; });
     for (auto k = static_cast<uint64_t>(stretch.from / step) + 1;; ++k) {
       const double angle = static_cast<double>(k) * step;
-      for (; next != ends_.end() && next->angle < std::min(angle + kSlack, stretch.to); ++next)
-        add(next->point);
+      // Ends come before other directions that are equal but for the slack.
+      for (; next != ends_.end() && next->angle < std::min(angle + kSlack, stretch.to); ++next) {
+        const bool isOnArc = krMinSquaredDistance::IsPointOnGeometry(arc, next->point, 0);
+        add(isOnArc ? next->point : arc.GetPointAtAngle(std::fmod(next->angle, 360)));
+      }
       if (angle >= stretch.to) break;
-      add(first_.GetPointAtAngle(static_cast<double>(k % count_) * step));
+      add(arc.GetPointAtAngle(static_cast<double>(k % count_) * step));
     }
     points.push_back(high);
     if (isClockwise) std::reverse(points.begin(), points.end());
@@ -136,25 +151,25 @@ class CircleCutter {
   };
   static constexpr double kSlack = 1e-7;  // in degrees
 
-  // Ends come before other directions that are equal but for the slack.
-  bool IsApart(const Point& a, const Point& b) const {
-    return Distance(a, b) > 2 * kSlack * mathdef::kDegToRad * first_.GetRadius();
-  }
-
-  const Arc& first_;
   uint64_t count_;         // of chords all round
+  double gap_;             // between points, at least
   std::vector<End> ends_;  // twice round
 };
 
 }  // namespace
 
+double GetCommonArcSlack(double tolerance) {
+  return std::max(1e-9, tolerance / 1000);
+}
+
 std::vector<std::vector<PolyLine>> PolygonizeTogether(std::span<const Contours* const> lists,
                                                       double tolerance) {
   std::unordered_map<const void*, misc::krAutoPointer<PolyLine>> polylines;
-  for (Circle& circle : FindCircles(lists)) {
+  const double slack = GetCommonArcSlack(tolerance);
+  for (Circle& circle : FindCircles(lists, slack)) {
     KeepOverlapping(circle);
     if (circle.empty()) continue;
-    const CircleCutter cutter(circle, tolerance);
+    const CircleCutter cutter(circle, tolerance, slack);
     for (const Stretch& stretch : circle) {
       polylines[stretch.arc] = misc::MakeAutoPointer<PolyLine>(cutter.Cut(stretch));
     }

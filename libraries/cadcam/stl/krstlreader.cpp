@@ -6,11 +6,13 @@
 
 #include "cadcam/mesh/mergemeshpoints.h"
 #include "cadcam/stl/parseasciistl.h"
+#include "misc/files/krfilename.h"
 #include "misc/files/krfileutils.h"
 #include "misc/streams/krbufferedbinaryifstream.h"
 #include "misc/threads/kropenmpparams.h"
 #include "misc/threads/krparallelfor.h"
 #include "platform/os/largepages.h"
+#include "platform/os/messagebox.h"
 
 namespace cadcam {
 
@@ -196,6 +198,12 @@ krSTLHeaderData ReadBinary(Stream& stream, krTMesh<T>& mesh, const krSTLReadOpti
   return krSTLHeaderData::Read(header);
 }
 
+// What is there of it looks like a whole part, and what is missing would be milled away.
+void WarnOfMissingEnd(const misc::krstring& path) {
+  const misc::krstring name = misc::krFileName(path).GetFileName();
+  os::ShowWarning((name + L" was cut off: triangles may be missing").Wide());
+}
+
 template <class T>
 void ReadAscii(const misc::krstring& path, krTMesh<T>& mesh, const krSTLReadOptions& options) {
   Progress progress(options.handler);
@@ -207,6 +215,7 @@ void ReadAscii(const misc::krstring& path, krTMesh<T>& mesh, const krSTLReadOpti
   if (options.mergePoints) {
     MergeMeshPoints(mesh, mesh.GetPrecision(), progress.CreateStep(L"finish mesh", 0.75, 1.0));
   }
+  if (!complete) WarnOfMissingEnd(path);
   progress.Report(1.0);
 }
 

@@ -27,7 +27,8 @@ class KR_EXPORT krSTLReader {
 
   // Returns the colour and material of a binary file. An empty file changes nothing. Raises 2255 for a
   // missing file, 3501 for one that is no STL file, 3514 for coordinates beyond the range, and code 0 with
-  // line and column for wrong ASCII text. ASCII text that ends early gives the facets that it has.
+  // line and column for wrong ASCII text. ASCII text that ends early gives the facets that it has, with a
+  // warning for the user.
   template <class T>
   static krSTLHeaderData ReadFile(const misc::krstring& path, krTMesh<T>& mesh,
                                   const krSTLReadOptions& options = {});

@@ -239,6 +239,13 @@ class SegmentReader {
   bool atEnd_ = false;
 };
 
+// Whether a text may end here; the last line needs no end.
+bool IsComplete(State state) {
+  const krSTLGrammar& grammar = krSTLGrammar::Get();
+  grammar.machine.Feed(state, "\n", [](uint8_t, const char* place) { return place; });
+  return state == grammar.complete;
+}
+
 }  // namespace
 
 template <class T>
@@ -266,7 +273,7 @@ bool ParseAsciiSTL(const misc::krstring& path, krFacetGatherer<T>& facets,
         // The text ends at a byte 0.
         grammar.machine.Feed(state, pieces[i].substr(0, right),
                              [](uint8_t, const char* place) { return place; });
-        return state == grammar.complete;
+        return IsComplete(state);
       }
       state = reader.GetState();
       position += pieces[i].size();
@@ -276,7 +283,7 @@ bool ParseAsciiSTL(const misc::krstring& path, krFacetGatherer<T>& facets,
       facets.Reserve(static_cast<size_t>(1.05 * static_cast<double>(facets.GetCount()) / fraction));
     handler.SetProgress(fraction);
   }
-  return state == grammar.complete;
+  return IsComplete(state);
 }
 
 template bool ParseAsciiSTL(const misc::krstring&, krFacetGatherer<double>&, interact::krUpdateHandlerBase&);

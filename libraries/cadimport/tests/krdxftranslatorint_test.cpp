@@ -10,14 +10,16 @@
 #include "cadimport/vexception.h"
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
+#include "platform/os/messagebox.h"
 
 namespace {
 
 using kit::Point;
 
+// A drawing without its last line.
 std::vector<kit::Curve> Read(const std::string& text) {
   krCurvArrayInt curves;
-  const std::wistringstream stream(misc::krstring(text).Wide());
+  const std::wistringstream stream(misc::krstring(text + "0\nEOF\n").Wide());
   krDXFTranslatorInt::DXFRead(stream, curves);
   std::vector<kit::Curve> result;
   for (size_t i = 0; i < curves.Size(); ++i) result.push_back(*curves.GetAt(i).GetCurve());
@@ -167,6 +169,8 @@ TEST(DxfRead, NestedBlocksLieWhereTheirPlacementsPutThem) {
   std::mt19937 random(5);
   std::uniform_real_distribution<double> number(-3, 3);
   const auto point = [&] { return Point(number(random), number(random), number(random)); };
+  const std::string arcLines = ToLines("0 ARC|10 1|20 2|30 3|40 2|50 0|51 90");
+  const kit::Curve arc = Read(arcLines).at(0);
   for (int drawing = 0; drawing < 200; ++drawing) {
     const auto place = [&] {
       return Placement{point(), point(), point(), drawing % 3 ? point() : Point(), 60 * number(random)};
@@ -174,14 +178,12 @@ TEST(DxfRead, NestedBlocksLieWhereTheirPlacementsPutThem) {
     const Placement inner = place(), outer = place();
     const std::vector<kit::Curve> curves =
         Read(ToLines("0 BLOCK|2 outer") + ToPairs(10, outer.base) + ToLines("0 INSERT|2 inner") +
-             ToInsert(inner) + ToLines("0 BLOCK|2 inner") + ToPairs(10, inner.base) +
-             ToLines("0 ARC|10 1|20 2|30 3|40 2|50 0|51 90") +
+             ToInsert(inner) + ToLines("0 BLOCK|2 inner") + ToPairs(10, inner.base) + arcLines +
              ToLines("0 SECTION|2 ENTITIES|0 INSERT|2 outer") + ToInsert(outer));
-    // The arc in the outer block, in the drawing, and alone.
-    ASSERT_EQ(curves.size(), 3);
+    ASSERT_EQ(curves.size(), 1);
     for (int i = 0; i <= 10; ++i) {
-      const Point p = inner.Undo(outer.Undo(GetPointAt(curves[1], 0.1 * i)));
-      EXPECT_LT(Distance(p, GetPointAt(curves[2], 0.1 * i)), 1e-6) << drawing;
+      const Point p = inner.Undo(outer.Undo(GetPointAt(curves[0], 0.1 * i)));
+      EXPECT_LT(Distance(p, GetPointAt(arc, 0.1 * i)), 1e-6) << drawing;
       EXPECT_NEAR(Distance(p, Point(1, 2, 3)), 2, 1e-6) << drawing;
     }
   }
@@ -209,32 +211,128 @@ TEST(DxfRead, EntitiesOfTheDrawingBelongToNoBlock) {
   }
 }
 
-// A block that stands at its own place isn't given there again.
-TEST(DxfRead, CurvesOfBlocksComeOnceToAPlace) {
-  const std::string at5 = "|10 5|20 5", line = "|0 LINE|10 0|20 0|11 1|21 0",
-                    a = "0 BLOCK|2 a" + at5 + line + "|0 ENDBLK|",
-                    b = "0 BLOCK|2 b|0 INSERT|2 a" + at5 + "|0 ENDBLK|", drawing = "0 SECTION|2 ENTITIES";
+TEST(DxfRead, BlocksComeWhereTheyAreInserted) {
+  const std::string at5 = "|10 5|20 5", line = "|0 LINE|8 0|10 0|20 0|11 1|21 0", end = "|0 ENDBLK|",
+                    a = "0 BLOCK|2 a" + at5 + line + end, b = "0 BLOCK|2 b|0 INSERT|2 a" + at5 + end,
+                    drawing = "0 SECTION|2 ENTITIES", paper = "|0 LINE|8 0|67 1|10 9|20 0|11 9|21 9",
+                    sheet = "0 BLOCK|2 *Paper_Space0|0 INSERT|2 a" + line + end;
   const struct {
     const char* name;
     std::string text;
     std::vector<double> starts;  // x of each curve's start
   } cases[] = {
-      {"alone", a + drawing, {0}},
-      {"at its place", a + drawing + "|0 INSERT|2 a" + at5, {0}},
-      {"turned once around", a + drawing + "|0 INSERT|2 a|50 360" + at5, {0}},
-      {"elsewhere", a + drawing + "|0 INSERT|2 a|10 7|20 5", {2, 0}},
-      {"at its place and elsewhere", a + drawing + "|0 INSERT|2 a" + at5 + "|0 INSERT|2 a|10 7|20 5", {0, 2}},
-      {"larger", a + drawing + "|0 INSERT|2 a|41 2|42 2|43 2" + at5, {-5, 0}},
+      {"nowhere", a + drawing, {0}},
+      {"at its own place", a + drawing + "|0 INSERT|2 a" + at5, {0}},
+      {"elsewhere", a + drawing + "|0 INSERT|2 a|10 7|20 5", {2}},
+      {"twice", a + drawing + "|0 INSERT|2 a" + at5 + "|0 INSERT|2 a|10 7|20 5", {0, 2}},
+      {"larger", a + drawing + "|0 INSERT|2 a|41 2|42 2|43 2" + at5, {-5}},
       {"in a block that stands nowhere", a + b + drawing, {0}},
       {"before that block", b + a + drawing, {0}},
-      {"in a block at its place", a + b + drawing + "|0 INSERT|2 b", {0}},
-      {"in a block elsewhere", a + b + drawing + "|0 INSERT|2 b|10 3|20 0", {0, 3}},
-      {"in each other", b + "0 BLOCK|2 a" + at5 + line + "|0 INSERT|2 b|0 ENDBLK|" + drawing, {0}},
+      {"in a block elsewhere", a + b + drawing + "|0 INSERT|2 b|10 3|20 0", {3}},
+      {"in a sheet of paper", sheet + a + drawing, {}},
+      {"on paper beside a text", a + drawing + "|0 TEXT|8 0|0 INSERT|8 0|67 1|2 a", {}},
+      {"dimensions and arrows",
+       "0 BLOCK|2 *D1" + line + end + "0 BLOCK|2 _Open30" + line + end + drawing,
+       {}},
+      {"a block without a name of its own",
+       "0 BLOCK|2 *U1" + line + end + drawing + "|0 INSERT|2 *U1|10 3|20 0",
+       {3}},
+      {"a frame on paper", drawing + paper + line, {0}},
+      {"all on paper", a + drawing + paper + "|0 INSERT|8 0|67 1|2 a|0 SEQEND|8 0|0 ENDSEC", {-5, 9}},
   };
   for (const auto& [name, text, expected] : cases) {
     std::vector<double> starts;
     for (const kit::Curve& curve : Read(ToLines(text))) starts.push_back(std::round(GetPointAt(curve, 0).x));
     EXPECT_EQ(starts, expected) << name;
+  }
+}
+
+// The grid turns with the block, and keeps its steps when the block is scaled.
+TEST(DxfRead, OneInsertGivesColumnsAndRowsOfHoles) {
+  const std::string hole =
+                        "0 BLOCK|2 hole|10 1|20 0|0 CIRCLE|10 1|20 0|40 0.5|0 ENDBLK|0 SECTION|2 ENTITIES|",
+                    grid = "0 INSERT|2 hole|10 100|20 50|41 3|42 3|43 3|50 90|";
+  std::vector<Point> centres;
+  for (const kit::Curve& curve : Read(ToLines(hole + grid + "70 3|71 2|44 10|45 20"))) {
+    centres.push_back(0.5 * (GetPointAt(curve, 0) + GetPointAt(curve, 0.5)));
+    EXPECT_NEAR(kit::GetLength(curve), 3 * std::numbers::pi, 1e-6);
+  }
+  const Point expected[] = {{100, 50, 0}, {100, 60, 0}, {100, 70, 0}, {80, 50, 0}, {80, 60, 0}, {80, 70, 0}};
+  ASSERT_EQ(centres.size(), std::size(expected));
+  for (size_t i = 0; i < centres.size(); ++i) EXPECT_LT(Distance(centres[i], expected[i]), 1e-9) << i;
+
+  EXPECT_EQ(Read(ToLines(hole + grid + "70 0|71 -7|44 10|45 20")).size(), 1);
+  EXPECT_THROW(Read(ToLines(hole + grid + "70 2000000000|71 2000000000|44 10|45 20")), VException);
+}
+
+using Corners = std::vector<std::pair<int, int>>;
+
+// Lines from corner to corner.
+std::string DrawLines(const Corners& corners) {
+  std::ostringstream text;
+  for (size_t i = 1; i < corners.size(); ++i) {
+    text << "0\nLINE\n10\n" << corners[i - 1].first << "\n20\n" << corners[i - 1].second;
+    text << "\n11\n" << corners[i].first << "\n21\n" << corners[i].second << "\n";
+  }
+  return text.str();
+}
+
+std::string DrawSquare(int x, int y) {
+  return DrawLines({{x, y}, {x + 1, y}, {x + 1, y + 1}, {x, y + 1}, {x, y}});
+}
+
+TEST(DxfRead, LinesDrawnTwiceLeaveOutlinesClosed) {
+  const std::string square = DrawSquare(0, 0), bottom = DrawLines({{0, 0}, {1, 0}}),
+                    tail = DrawLines({{0, 0}, {-1, -1}});
+  std::string grid, doubled;
+  for (int i = 0; i < 9; ++i) grid += DrawSquare(i % 3, i / 3);
+  const Corners corners = {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}};
+  for (size_t i = 1; i < corners.size(); ++i)
+    doubled += DrawLines({corners[i - 1], corners[i], corners[i - 1]});
+  const struct {
+    const char* name;
+    std::string text;
+    int closed, open;
+  } cases[] = {
+      {"a line", bottom + square, 1, 0},
+      {"the other way", DrawLines({{1, 0}, {0, 0}}) + square, 1, 0},
+      {"three times", bottom + bottom + square, 1, 0},
+      {"all lines in turn", doubled, 1, 0},
+      {"the whole outline", square + square, 1, 0},
+      {"with a line that goes on from a corner", bottom + square + tail, 1, 1},
+      {"all of that", bottom + doubled + tail + tail, 1, 1},
+      {"over an outline in one piece",
+       bottom + ToLines("0 LWPOLYLINE|90 4|70 1|10 0|20 0|10 1|20 0|10 1|20 1|10 0|20 1"), 1, 0},
+      {"round ones", ToLines("0 CIRCLE|10 5|20 0|40 2|0 CIRCLE|10 5|20 0|40 2|0 CIRCLE|10 5|20 0|40 3"), 2,
+       0},
+      {"neighbours", square + DrawSquare(1, 0), 2, 0},
+      {"neighbours that share two lines",
+       square + DrawLines({{1, 0}, {1, 1}, {0, 1}, {0, 2}, {2, 2}, {2, 0}, {1, 0}}), 2, 0},
+      {"a sheet full of parts", grid, 9, 0},
+  };
+  for (const auto& [name, text, closed, open] : cases) {
+    krCurvArrayInt curves;
+    krDXFTranslatorInt::DXFRead(std::wistringstream(misc::krstring(text + "0\nEOF\n").Wide()), curves);
+    curves.ConcatenateCurves(1e-10);
+    int found[2] = {};
+    for (size_t i = 0; i < curves.Size(); ++i) ++found[curves.GetAt(i).IsClosed()];
+    EXPECT_EQ(found[true], closed) << name;
+    EXPECT_EQ(found[false], open) << name;
+  }
+}
+
+TEST(DxfRead, WarnsOfDrawingsThatWereCutOff) {
+  const std::string line = "0\nLINE\n10\n0\n20\n0\n11\n1\n21\n0\n";
+  const std::pair<std::string, int> cases[] = {
+      {line + "0\nEOF", 0}, {line + line, 1}, {line + "0\nLI", 1}, {line + "0\n", 1}, {line + "0\nEO", 1}};
+  for (const auto& [text, expected] : cases) {
+    int warnings = 0;
+    os::SetMessageBoxHandler([&](const std::wstring&, const std::wstring&, uint32_t) { return ++warnings; });
+    krCurvArrayInt curves;
+    krDXFTranslatorInt::DXFRead(std::wistringstream(misc::krstring(text).Wide()), curves);
+    os::SetMessageBoxHandler({});
+    EXPECT_EQ(curves.Size(), 1) << text;
+    EXPECT_EQ(warnings, expected) << text;
   }
 }
 

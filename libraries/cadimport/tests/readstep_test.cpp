@@ -63,7 +63,7 @@ TEST(ReadCad, StepFileIsScaledOnDemand) {
       2004);
 }
 
-TEST(ReadCad, TheUserIsToldOfMissingFaces) {
+TEST(ReadCad, TheUserIsToldOfWhatIsMissing) {
   std::vector<std::wstring> warnings;
   os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
     warnings.push_back(text);
@@ -76,6 +76,12 @@ TEST(ReadCad, TheUserIsToldOfMissingFaces) {
   text.replace(text.find(L"#17 = "), 3, L"#0 ");
   kr_cad_file_translator::ReadCADStream(std::wistringstream(text), part.GetTarget());
   EXPECT_EQ(warnings, std::vector<std::wstring>{L"1 of 5 faces could not be converted"});
+  warnings.clear();
+  kit::exchange::CadModel assembly;
+  assembly.lostPlacements = 2;
+  AddCadModel(assembly, 1, part.GetTarget());
+  EXPECT_EQ(warnings, std::vector<std::wstring>{L"2 placements in the assembly could not be read: parts are "
+                                                L"missing, or not in their place"});
   os::SetMessageBoxHandler({});
 }
 

@@ -1,5 +1,7 @@
 #include "meshtools/revolved/computeradialenvelope.h"
 
+#include <algorithm>
+
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "meshtools/revolved/computemeridianprofiles.h"
 #include "meshtools/revolved/edgeenvelope.h"
@@ -41,16 +43,20 @@ Profiles ComputeEnvelope(const std::vector<const krTMesh<double>*>& meshes, cons
 
 }  // namespace
 
-Profiles ComputeRadialEnvelope(const cadcam::kr3dPolyLine<double>& polyline, const Point& axisDirection,
-                               const Point& axisPoint, double tolerance) {
+Profiles ComputeRadialEnvelope(const std::vector<cadcam::kr3dPolyLine<double>>& polylines,
+                               const Point& axisDirection, const Point& axisPoint, double tolerance) {
+  const double onAxis = std::max(tolerance / 2, 1e-5);
   const ToPlane toPlane = GetPlane(axisDirection, axisPoint);
   Segments segments;
   std::vector<PlanePoint> places;
-  const std::vector<Point>& points = polyline.GetPoints();
-  for (size_t i = 1; i < points.size(); ++i) {
-    const Point &from = points[i - 1], &to = points[i];
-    FollowEdge({from, toPlane(from)}, {to, toPlane(to)}, toPlane, kFollowing * tolerance, places);
-    for (size_t k = 1; k < places.size(); ++k) AddSegment(segments, places[k - 1], places[k]);
+  for (const auto& polyline : polylines) {
+    const std::vector<Point>& points = polyline.GetPoints();
+    for (size_t i = 1; i < points.size(); ++i) {
+      const Point &from = points[i - 1], &to = points[i];
+      FollowEdge({from, toPlane(from)}, {to, toPlane(to)}, toPlane, kFollowing * tolerance, places);
+      for (size_t k = 1; k < places.size(); ++k)
+        if (std::max(places[k - 1].y, places[k].y) > onAxis) AddSegment(segments, places[k - 1], places[k]);
+    }
   }
   return GetProfile(krSegmentMap1d(1, [&](int32_t) { return segments; }), tolerance);
 }
@@ -67,10 +73,10 @@ Profiles ComputeRadialEnvelope(const std::vector<MeshPointer>& meshes, const Poi
   return ComputeEnvelope(pointers, axisDirection, axisPoint, tolerance);
 }
 
-MeshPointer RevolvePolylineEnvelope(const cadcam::kr3dPolyLine<double>& polyline, const Point& axisDirection,
-                                    const Point& axisPoint, double tolerance,
+MeshPointer RevolvePolylineEnvelope(const std::vector<cadcam::kr3dPolyLine<double>>& polylines,
+                                    const Point& axisDirection, const Point& axisPoint, double tolerance,
                                     measures::krUnitsFactory::Units units) {
-  const Profiles profiles = ComputeRadialEnvelope(polyline, axisDirection, axisPoint, tolerance);
+  const Profiles profiles = ComputeRadialEnvelope(polylines, axisDirection, axisPoint, tolerance);
   return RevolveProfileAroundAxis(profiles[0], axisDirection, axisPoint, tolerance, units);
 }
 

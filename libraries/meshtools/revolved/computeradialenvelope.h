@@ -22,10 +22,12 @@ inline cadcam::krTPoint2d<double> ToAxialRadial(const cadcam::krTPoint3d<double>
 }
 
 // One profile each. It is empty if all edges lie across the axis. A zero axis raises 2189, a triangle whose
-// corner isn't there krIdxRangeException, and one with a corner that isn't finite 3514.
+// corner isn't there krIdxRangeException, and one with a corner that isn't finite 3514. Polylines may come in
+// any order and direction, like the curves of a drawing. What runs along the axis itself counts as a gap.
 KR_EXPORT std::vector<cadcam::kr2dPolyLine<double>> ComputeRadialEnvelope(
-    const cadcam::kr3dPolyLine<double>& polyline, const cadcam::krTPoint3d<double>& axisDirection,
-    const cadcam::krTPoint3d<double>& axisPoint, double tolerance);
+    const std::vector<cadcam::kr3dPolyLine<double>>& polylines,
+    const cadcam::krTPoint3d<double>& axisDirection, const cadcam::krTPoint3d<double>& axisPoint,
+    double tolerance);
 KR_EXPORT std::vector<cadcam::kr2dPolyLine<double>> ComputeRadialEnvelope(
     const cadcam::krTMesh<double>& mesh, const cadcam::krTPoint3d<double>& axisDirection,
     const cadcam::krTPoint3d<double>& axisPoint, double tolerance);
@@ -34,10 +36,12 @@ KR_EXPORT std::vector<cadcam::kr2dPolyLine<double>> ComputeRadialEnvelope(
     const cadcam::krTPoint3d<double>& axisDirection, const cadcam::krTPoint3d<double>& axisPoint,
     double tolerance);
 
-// The closed body that the polyline sweeps when it turns about the axis.
+// The closed body that the polylines sweep when they turn about the axis. Without triangles where they
+// enclose nothing.
 KR_EXPORT misc::krAutoPointer<cadcam::krTMesh<double>> RevolvePolylineEnvelope(
-    const cadcam::kr3dPolyLine<double>& polyline, const cadcam::krTPoint3d<double>& axisDirection,
-    const cadcam::krTPoint3d<double>& axisPoint, double tolerance, measures::krUnitsFactory::Units units);
+    const std::vector<cadcam::kr3dPolyLine<double>>& polylines,
+    const cadcam::krTPoint3d<double>& axisDirection, const cadcam::krTPoint3d<double>& axisPoint,
+    double tolerance, measures::krUnitsFactory::Units units);
 // The closed body that the meshes sweep, without their bores and undercuts. It has the units of the first
 // mesh, or millimetres. With its undercuts it takes much longer, and only hollows are filled that nothing can
 // reach; bodies that don't touch are closed on their own then. Holes that the meshes have themselves may be

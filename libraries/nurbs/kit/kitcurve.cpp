@@ -205,8 +205,8 @@ Curve ChangeKnots(const Curve& curve, std::vector<double> knots) {
 Curve CutPiece(const Curve& curve, const Interval& interval) {
   const size_t ends = static_cast<size_t>(curve.degree) + 1;
   std::vector<double> knots(ends, interval.low);
-  std::copy_if(curve.knots.begin(), curve.knots.end(), std::back_inserter(knots),
-               [&](double t) { return t > interval.low && t < interval.high; });
+  const auto first = std::upper_bound(curve.knots.begin(), curve.knots.end(), interval.low);
+  knots.insert(knots.end(), first, std::lower_bound(first, curve.knots.end(), interval.high));
   knots.insert(knots.end(), ends, interval.high);
   return ChangeKnots(curve, std::move(knots));
 }

@@ -33,10 +33,6 @@ Interval GetRange(const Curve& curve, int k) {
   const Box box = GetBox(curve);
   return k == 0 ? Interval{box.min.x, box.max.x} : Interval{box.min.y, box.max.y};
 }
-double GetBoxArea(const Curve& curve) {
-  const Box box = GetBox(curve);
-  return box.GetSizeX() * box.GetSizeY();
-}
 
 Point MakePlace(int k, double alongK, double other) {
   return k == 0 ? Point(alongK, other, 0) : Point(other, alongK, 0);
@@ -61,10 +57,14 @@ Curve Close(Curve curve) {
   return curve;
 }
 
+// Control points may lie far outside of the loop.
 double GetSize(const std::vector<Curve>& loop) {
   cadcam::kr3dBoundingBox<double> box;
   for (const Curve& curve : loop) {
-    for (const cadcam::krControlPoint& p : curve.points) box.Extend(ToPoint(p));
+    for (const Interval& span : GetSpans(curve)) {
+      for (const double share : {0.0, 0.25, 0.5, 0.75, 1.0})
+        box.Extend(Evaluate(curve, std::lerp(span.low, span.high, share)));
+    }
   }
   return loop.empty() ? 0 : box.GetDiagonalLength();
 }
@@ -127,10 +127,7 @@ class LoopDropper {
       result.hasOutline = true;
     }
     if (closed_.empty()) return false;
-    std::iter_swap(closed_.begin(),
-                   std::max_element(closed_.begin(), closed_.end(), [](const Curve& a, const Curve& b) {
-                     return GetBoxArea(a) < GetBoxArea(b);
-                   }));
+    PutOutlineFirst(closed_);
     for (const Curve& loop : closed_) {
       for (int k = 0; k < 2; ++k) {
         const Interval range = GetRange(loop, k);
@@ -308,6 +305,14 @@ class LoopDropper {
 };
 
 }  // namespace
+
+// Boxes wouldn't tell: control points of a hole may lie far outside of it.
+void PutOutlineFirst(std::vector<Curve>& loops) {
+  const auto outline = std::max_element(loops.begin(), loops.end(), [](const Curve& a, const Curve& b) {
+    return std::abs(GetLoopArea(a)) < std::abs(GetLoopArea(b));
+  });
+  if (outline != loops.end()) std::iter_swap(loops.begin(), outline);
+}
 
 Result<DroppedLoops> DropLoops(const Surface& surface, std::span<const std::vector<Curve>> loops,
                                bool hasOutline, double tolerance) {

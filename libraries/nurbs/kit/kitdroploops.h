@@ -5,6 +5,9 @@
 
 namespace kit {
 
+// The loop around the largest area of the parameter plane comes first.
+KR_EXPORT void PutOutlineFirst(std::vector<Curve>& loops);
+
 struct DroppedLoops {
   std::vector<Curve> loops;  // closed; the largest one first
   // One of them is the outline; else all are holes in the whole surface.

@@ -6,6 +6,7 @@
 #include <IGESControl_Writer.hxx>
 #include <IGESData_IGESEntity.hxx>
 #include <IGESData_IGESModel.hxx>
+#include <Interface_Static.hxx>
 #include <Message.hxx>
 #include <Message_Messenger.hxx>
 #include <Message_PrinterOStream.hxx>
@@ -76,6 +77,27 @@ class RepairScope {
   const Handle(XSAlgo_AlgoContainer) before_;
 };
 
+// While a STEP file is read: the modeller finds parameter curves for borders only as exact as the file claims
+// to be, which may be a tenth of a millimetre. It uses the same settings for IGES files.
+class PrecisionScope {
+ public:
+  PrecisionScope() {
+    Interface_Static::SetIVal(kMode, 1);  // ours, not that of the file
+    Interface_Static::SetRVal(kValue, 1e-4);
+  }
+  ~PrecisionScope() {
+    Interface_Static::SetIVal(kMode, mode_);
+    Interface_Static::SetRVal(kValue, value_);
+  }
+  PrecisionScope(const PrecisionScope&) = delete;
+  PrecisionScope& operator=(const PrecisionScope&) = delete;
+
+ private:
+  static constexpr char kMode[] = "read.precision.mode", kValue[] = "read.precision.val";
+  const int mode_ = Interface_Static::IVal(kMode);
+  const double value_ = Interface_Static::RVal(kValue);
+};
+
 // Of lengths, in mm. Other names count as mm, which the reader turns all lengths into.
 double GetUnit(TCollection_AsciiString name) {
   name.LowerCase();
@@ -116,6 +138,10 @@ void TurnOuterSideUp(ModelFace& face) {
   face.isReversed = false;
 }
 
+bool IsEmpty(const CadModel& model) {
+  return model.faces.empty() && model.curves.empty() && model.points.empty();
+}
+
 // The reader leaves out what it can't make a shape of.
 Result<CadModel> Transfer(XSControl_Reader& reader, double unit,
                           const std::vector<Handle(Standard_Transient)>& faces) {
@@ -137,8 +163,7 @@ Result<CadModel> Transfer(XSControl_Reader& reader, double unit,
         while (part.More() && !found.contains(part.Current().TShape().get())) part.Next();
         return !part.More();
       }));
-  const bool isEmpty = model.faces.empty() && model.curves.empty() && model.points.empty();
-  const Status status = isEmpty && model.failedFaces > 0 ? Status::InvalidInput : Status::Success;
+  const Status status = IsEmpty(model) && model.failedFaces > 0 ? Status::InvalidInput : Status::Success;
   return {std::move(model), status};
 }
 
@@ -200,13 +225,16 @@ Result<CadModel> ReadStep(std::istream& stream) {
   return ReadGuarded([&]() -> Result<CadModel> {
     STEPControl_Reader reader;
     const RepairScope repairs;
-    const Result<StepFaces> faces = LoadStep({std::istreambuf_iterator<char>(stream), {}}, reader);
-    if (faces.status != Status::Success) return {{}, faces.status};
+    const PrecisionScope precision;
+    const Result<StepContents> contents = LoadStep({std::istreambuf_iterator<char>(stream), {}}, reader);
+    if (contents.status != Status::Success) return {{}, contents.status};
     TColStd_SequenceOfAsciiString lengths, angles, solidAngles;
     reader.FileUnits(lengths, angles, solidAngles);
     const double unit = lengths.IsEmpty() ? 1 : GetUnit(lengths.First());
     reader.SetSystemLengthUnit(1);  // the reader's tolerances are made for mm
-    Result<CadModel> model = Transfer(reader, unit, faces.value);
+    Result<CadModel> model = Transfer(reader, unit, contents.value.faces);
+    model.value.lostPlacements = contents.value.lostPlacements;
+    if (IsEmpty(model.value) && !contents.value.isWhole) model.status = Status::InvalidInput;
     if (unit != 1) Scale(model.value, 1 / unit);
     return model;
   });

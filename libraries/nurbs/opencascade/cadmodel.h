@@ -36,11 +36,12 @@ struct CadModel {
   std::vector<Point> points;
   std::vector<CurveChain> curves;  // those that aren't borders of faces
   std::vector<ModelFace> faces;
-  size_t failedFaces = 0;  // with an area, but couldn't be converted
+  size_t failedFaces = 0;     // with an area, but couldn't be converted
+  size_t lostPlacements = 0;  // of parts in an assembly: they are missing, or not in their place
 };
 
 // OutsideOfDomain for a file that isn't there or can't be read, InvalidInput for one that holds something
-// else.
+// else, or nothing that is whole.
 KR_EXPORT Result<CadModel> ReadStep(const std::string& path);
 KR_EXPORT Result<CadModel> ReadStep(std::istream& stream);
 KR_EXPORT Result<CadModel> ReadIges(const std::string& path);

@@ -9,7 +9,6 @@
 #include "nurbs/opencascade/convertshape.h"
 
 #include <BRepGProp.hxx>
-#include <BRepTools.hxx>
 #include <BRepTools_WireExplorer.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
@@ -230,18 +229,18 @@ ModelFace ConvertFace(const TopoDS_Face& given, const FaceRange& range) {
   ModelFace result;
   result.surface = surface.surface;
   result.isReversed = given.Orientation() == TopAbs_REVERSED;
-  std::vector<TopoDS_Wire> wires;  // the outline first
-  const TopoDS_Wire outline = BRepTools::OuterWire(face);
-  for (TopExp_Explorer found(face, TopAbs_WIRE); found.More(); found.Next()) {
+  std::vector<TopoDS_Wire> wires;
+  for (TopExp_Explorer found(face, TopAbs_WIRE); found.More(); found.Next())
     wires.push_back(TopoDS::Wire(found.Current()));
-    if (wires.back().IsSame(outline)) std::swap(wires.front(), wires.back());
-  }
   for (const TopoDS_Wire& wire : wires) {
     std::optional<Curve> loop = ConvertLoop(wire, face, surface);
     if (!loop) break;
     result.loops.push_back(std::move(*loop));
   }
-  if (result.loops.size() == wires.size()) return result;
+  if (result.loops.size() == wires.size()) {
+    PutOutlineFirst(result.loops);
+    return result;
+  }
   result.loops.clear();
   result.surface = Transpose(CloseAlongU(Transpose(CloseAlongU(std::move(result.surface)))));
   for (const TopoDS_Wire& wire : wires) {

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <span>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace kit::exchange {
@@ -115,6 +116,7 @@ class RecordChecker {
       if (first >= size || count > size - first) return false;
       const auto lines = std::span(sections_.parameters).subspan(first, count);
       values_ = ReadRecord(lines, delimiters_);
+      if (!HasAllEntries(types_[i])) return false;
       const bool isGeometry = types_[i] >= 100 && types_[i] < 200;
       if (isGeometry && !AreShort(types_[i])) return false;
       constexpr int kChecked[] = {126, 128, 186, 502, 504, 508, 510, 514};
@@ -132,6 +134,21 @@ class RecordChecker {
   // Also 0 for what isn't there, or is no number.
   double Get(size_t i) const { return i < values_.size() && !std::isnan(values_[i]) ? values_[i] : 0; }
   bool HasValues(double count) const { return count <= static_cast<double>(values_.size()); }
+  // The reader makes room for as many entries as a record says that it has.
+  bool HasAllEntries(int type) const {
+    // Types, and where their number of entries stands: of curves and surfaces, finite elements, solids,
+    // notes, groups and properties.
+    constexpr std::pair<int, size_t> kLists[] = {
+        {102, 1}, {106, 2}, {112, 4}, {141, 4}, {143, 3}, {144, 3}, {136, 2},  {138, 1},  {146, 4},
+        {146, 5}, {148, 6}, {180, 1}, {184, 1}, {186, 3}, {210, 2}, {212, 1},  {213, 12}, {214, 1},
+        {302, 1}, {304, 1}, {316, 1}, {402, 1}, {404, 1}, {406, 1}, {412, 11}, {414, 9},  {418, 1}};
+    if (type == 114 && !HasValues(48 * Get(3) * Get(4))) return false;  // patches
+    return std::all_of(std::begin(kLists), std::end(kLists), [&](const auto& list) {
+      const auto& [listType, place] = list;
+      return listType != type || Get(place) <= 0 || HasValues(static_cast<double>(place) + 1 + Get(place));
+    });
+  }
+
   // Whether there is a reference to an entity of this type, or of any for 0.
   bool Refers(size_t i, int type) const {
     const auto number = static_cast<size_t>(std::max(Get(i), 0.0));  // that of its first line

@@ -6,8 +6,7 @@
 
 namespace kit::exchange {
 
-// Whether all records are there, and those of B-spline curves and surfaces hold all their values. True for
-// texts that are no IGES files.
+// Whether all records are there and hold as many entries as they say. True for texts that are no IGES files.
 bool HasWholeRecords(const std::string& text);
 
 }  // namespace kit::exchange

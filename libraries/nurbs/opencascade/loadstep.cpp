@@ -2,18 +2,27 @@
 
 #include <Interface_Check.hxx>
 #include <Interface_ReportEntity.hxx>
+#include <StepBasic_ConversionBasedUnit.hxx>
+#include <StepBasic_HArray1OfNamedUnit.hxx>
 #include <StepData_Protocol.hxx>
 #include <StepData_StepModel.hxx>
+#include <StepGeom_BoundedSurface.hxx>
 #include <StepGeom_CartesianPoint.hxx>
 #include <StepGeom_Curve.hxx>
 #include <StepGeom_Direction.hxx>
+#include <StepGeom_GeomRepContextAndGlobUnitAssCtxAndGlobUncertaintyAssCtx.hxx>
+#include <StepGeom_GeometricRepresentationContextAndGlobalUnitAssignedContext.hxx>
 #include <StepGeom_Pcurve.hxx>
 #include <StepRepr_DefinitionalRepresentation.hxx>
 #include <StepRepr_HArray1OfRepresentationItem.hxx>
 #include <StepSelect_WorkLibrary.hxx>
+#include <StepShape_FaceSurface.hxx>
+#include <StepShape_HArray1OfFaceBound.hxx>
 #include <StepShape_VertexPoint.hxx>
 #include <TColStd_HArray1OfReal.hxx>
+#include <TCollection_HAsciiString.hxx>
 #include <XSControl_WorkSession.hxx>
+#include <algorithm>
 #include <cmath>
 #include <sstream>
 #include <string_view>
@@ -23,7 +32,20 @@
 namespace kit::exchange {
 namespace {
 
-// What the reader takes without complaint, and then crashes on or never ends with.
+bool HasType(const Handle(Standard_Transient) & entity, std::string_view end) {
+  return !entity.IsNull() && std::string_view(entity->DynamicType()->Name()).ends_with(end);
+}
+
+// Balls and rings are whole without a border, others have no end then.
+bool LacksItsBorder(const StepShape_FaceSurface& face) {
+  if (!face.Bounds().IsNull() && face.NbBounds() > 0) return false;
+  const Handle(StepGeom_Surface) surface = face.FaceGeometry();
+  return !HasType(surface, "SphericalSurface") && !HasType(surface, "ToroidalSurface") &&
+         !HasType(surface, "SurfaceOfRevolution") &&
+         Handle(StepGeom_BoundedSurface)::DownCast(surface).IsNull();
+}
+
+// What the reader takes without complaint, and then crashes on, never ends with or silently drops.
 bool IsUnfit(const Handle(Standard_Transient) & entity) {
   if (const auto point = Handle(StepGeom_CartesianPoint)::DownCast(entity)) {
     constexpr double kFarthest = 1e9;  // it counts the turns up to there one by one
@@ -42,26 +64,63 @@ bool IsUnfit(const Handle(Standard_Transient) & entity) {
     const Handle(StepRepr_HArray1OfRepresentationItem) items = curve->ReferenceToCurve()->Items();
     return items.IsNull() || Handle(StepGeom_Curve)::DownCast(items->First()).IsNull();
   }
+  if (const auto face = Handle(StepShape_FaceSurface)::DownCast(entity)) return LacksItsBorder(*face);
   return false;
 }
 
-// Names are never asked for.
-bool LacksOnlyItsName(const Interface_Check& check) {
-  return check.NbFails() == 1 && std::string_view(check.CFail(1)).find("(name)") != std::string_view::npos;
+// Whether the sizes of a shape are known, also where one of its units isn't. Without these two the modeller
+// would count mm and radians.
+bool HasLengthAndAngle(const Handle(Standard_Transient) & context) {
+  Handle(StepBasic_HArray1OfNamedUnit) units;
+  if (const auto plain =
+          Handle(StepGeom_GeometricRepresentationContextAndGlobalUnitAssignedContext)::DownCast(context))
+    units = plain->Units();
+  if (const auto exact =
+          Handle(StepGeom_GeomRepContextAndGlobUnitAssCtxAndGlobUncertaintyAssCtx)::DownCast(context))
+    units = exact->Units();
+  const auto has = [&](std::string_view type) {
+    return !units.IsNull() &&
+           std::any_of(units->begin(), units->end(), [&](const auto& unit) { return HasType(unit, type); });
+  };
+  return has("LengthUnit") && has("PlaneAngleUnit");
+}
+
+// Nobody asks for texts, for the dimensions of units or for solid angles, which some programs leave out or
+// write in their own way.
+bool LacksWhatIsNeeded(const Interface_Check& check, const Handle(Standard_Transient) & entity) {
+  if (HasType(entity, "SolidAngleUnit") || HasType(entity, "DimensionalExponents")) return false;
+  for (int i = 1; i <= check.NbFails(); ++i) {
+    const std::string_view fail(check.CFail(i));
+    const auto tells = [&](std::string_view text) { return fail.find(text) != std::string_view::npos; };
+    const bool isNeeded = !tells("not a quoted String") && !tells("(dimensions) not an Entity") &&
+                          !(tells("(unit) : Entity has illegal type") && HasLengthAndAngle(entity));
+    if (isNeeded) return true;
+  }
+  return false;
+}
+
+// The reader looks into the names of units, also of those that have none.
+void NameUnits(const StepData_StepModel& model) {
+  for (int i = 1; i <= model.NbEntities(); ++i) {
+    const auto unit = Handle(StepBasic_ConversionBasedUnit)::DownCast(model.Value(i));
+    if (!unit.IsNull() && unit->Name().IsNull()) unit->SetName(new TCollection_HAsciiString);
+  }
 }
 
 std::vector<int> FindBroken(const StepData_StepModel& model) {
   std::vector<int> numbers;
   for (int i = 1; i <= model.NbEntities(); ++i) {
+    const Handle(Standard_Transient) entity = model.Value(i);
     const bool isBroken =
-        model.IsErrorEntity(i) ? !LacksOnlyItsName(*model.ReportEntity(i)->Check()) : IsUnfit(model.Value(i));
-    if (isBroken) numbers.push_back(model.IdentLabel(model.Value(i)));
+        model.IsErrorEntity(i) ? LacksWhatIsNeeded(*model.ReportEntity(i)->Check(), entity) : IsUnfit(entity);
+    if (isBroken) numbers.push_back(model.IdentLabel(entity));
   }
   return numbers;
 }
 
-StepFaces FindFaces(const StepData_StepModel& model, const std::unordered_set<int>& numbers) {
-  StepFaces faces;
+std::vector<Handle(Standard_Transient)> FindFaces(const StepData_StepModel& model,
+                                                  const std::unordered_set<int>& numbers) {
+  std::vector<Handle(Standard_Transient)> faces;
   for (int i = 1; i <= model.NbEntities(); ++i) {
     if (numbers.contains(model.IdentLabel(model.Value(i)))) faces.push_back(model.Value(i));
   }
@@ -71,7 +130,7 @@ StepFaces FindFaces(const StepData_StepModel& model, const std::unordered_set<in
 
 }  // namespace
 
-Result<StepFaces> LoadStep(std::string given, STEPControl_Reader& reader) {
+Result<StepContents> LoadStep(std::string given, STEPControl_Reader& reader) {
   StepText text(std::move(given));
   // Not by the reader itself, which looks into all entities at once.
   const StepSelect_WorkLibrary library;
@@ -83,9 +142,10 @@ Result<StepFaces> LoadStep(std::string given, STEPControl_Reader& reader) {
     if (status != 0) return {{}, status < 0 ? Status::OutsideOfDomain : Status::InvalidInput};
     const Handle(StepData_StepModel) entities = Handle(StepData_StepModel)::DownCast(model);
     if (text.LeaveOut(FindBroken(*entities))) continue;
+    NameUnits(*entities);
     session->SetModel(model);
     session->InitTransferReader(4);  // as XSControl_Reader::ReadStream does
-    return {FindFaces(*entities, text.GetFaces())};
+    return {{FindFaces(*entities, text.GetFaces()), text.CountLostPlacements(), text.IsWhole()}};
   }
 }
 

@@ -10,10 +10,13 @@
 
 namespace kit::exchange {
 
-// The faces of all shells; those that aren't whole are null.
-using StepFaces = std::vector<Handle(Standard_Transient)>;
+struct StepContents {
+  std::vector<Handle(Standard_Transient)> faces;  // of all shells; those that aren't whole are null
+  size_t lostPlacements = 0;                      // of the parts of an assembly
+  bool isWhole = true;                            // nothing was left out
+};
 
 // Makes everything that is whole ready to be transferred.
-Result<StepFaces> LoadStep(std::string text, STEPControl_Reader& reader);
+Result<StepContents> LoadStep(std::string text, STEPControl_Reader& reader);
 
 }  // namespace kit::exchange

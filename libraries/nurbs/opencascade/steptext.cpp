@@ -14,10 +14,20 @@ bool IsDigit(char c) {
   return c >= '0' && c <= '9';
 }
 
+// The end of a string that starts here. Some programs don't double the quotes in names: for the modeller's
+// reader, only the one before a comma or a bracket ends a string.
+size_t FindStringEnd(const std::string& text, size_t i) {
+  for (;;) {
+    i = text.find('\'', i + 1);
+    const size_t next = i == text.npos ? i : text.find_first_not_of(" \r\n", i + 1);
+    if (next == text.npos || text[next] == ',' || text[next] == ')') return i;
+  }
+}
+
 // The end of a string or a comment that starts here, else the next character.
 size_t Skip(const std::string& text, size_t i) {
   size_t end = i;
-  if (text[i] == '\'') end = text.find('\'', i + 1);
+  if (text[i] == '\'') end = FindStringEnd(text, i);
   if (text[i] == '/' && text.compare(i, 2, "/*") == 0)
     end = std::min(text.find("*/", i + 2), text.size() - 1) + 1;
   return end >= text.size() ? text.size() : end + 1;
@@ -47,8 +57,16 @@ bool StepText::Entity::HasOptionalElements() const {
   return IsShell() || IsShape() || type == "SHELL_BASED_SURFACE_MODEL" || type == "GEOMETRIC_SET" ||
          type == "GEOMETRIC_CURVE_SET" || type == "SURFACE_CURVE";
 }
+bool StepText::Entity::MayBeEmpty() const {
+  return IsDescription(type) || IsShape() || type == "ADVANCED_FACE" || type == "FACE_SURFACE";
+}
+// In an assembly, or in another shape.
+bool StepText::Entity::IsPlacement() const {
+  return type == "CONTEXT_DEPENDENT_SHAPE_REPRESENTATION" || type == "MAPPED_ITEM";
+}
 
 StepText::StepText(std::string text) : text_(std::move(text)) {
+  std::replace(text_.begin(), text_.end(), '\t', ' ');  // behind strings the modeller's reader knows no tabs
   FindEntities();
   for (const Entity& entity : entities_) {
     for (const Reference& reference : entity.references) {
@@ -63,11 +81,35 @@ bool StepText::LeaveOut(const std::vector<int>& broken) {
   for (const int number : broken) {
     if (!IsThere(number)) continue;
     Entity& entity = entities_[places_.at(number)];
-    if (IsDescription(entity.type)) continue;
+    if (IsDescription(entity.type)) {
+      entity.isBroken = true;
+      continue;
+    }
     entity.isGone = isChanged = true;
   }
   if (isChanged) LeaveOutBroken();
   return isChanged;
+}
+
+bool StepText::IsWhole() const {
+  return std::all_of(entities_.begin(), entities_.end(), [](const Entity& entity) {
+    return !entity.isGone && std::none_of(entity.references.begin(), entity.references.end(),
+                                          [](const Reference& reference) { return reference.isGone; });
+  });
+}
+
+size_t StepText::CountLostPlacements() const {
+  const auto isLost = [&](const Reference& reference) {
+    const auto found = places_.find(reference.number);
+    if (found == places_.end()) return true;
+    const Entity& entity = entities_[found->second];
+    return entity.isBroken || std::any_of(entity.references.begin(), entity.references.end(),
+                                          [](const Reference& part) { return part.isGone; });
+  };
+  return static_cast<size_t>(std::count_if(entities_.begin(), entities_.end(), [&](const Entity& entity) {
+    return entity.IsPlacement() &&
+           (entity.isGone || std::any_of(entity.references.begin(), entity.references.end(), isLost));
+  }));
 }
 
 void StepText::FindEntities() {
@@ -113,7 +155,7 @@ void StepText::AddEntity(size_t start, size_t end) {
     }
     if (c == ')') {
       const bool isEmptyList = last == '(' && isList;
-      isBroken |= depth == 0 || (isEmptyList && !IsDescription(entity.type) && !entity.IsShape());
+      isBroken |= depth == 0 || (isEmptyList && !entity.MayBeEmpty());
       --depth;
     }
     if (c == 'E' && (IsDigit(last) || last == '.')) {

@@ -22,6 +22,10 @@ class StepText {
   const std::string& Get() const { return text_; }
   // The numbers of those that shells have in the file, also of missing ones.
   const std::unordered_set<int>& GetFaces() const { return faces_; }
+  // False when anything was left out.
+  bool IsWhole() const;
+  // Of parts in an assembly: those that aren't there any more, or don't say of which part they are.
+  size_t CountLostPlacements() const;
 
  private:
   struct Reference {
@@ -33,11 +37,13 @@ class StepText {
     int number = 0;
     std::string type;  // empty where it has several
     size_t position = 0, length = 0;
-    bool isGone = false;
+    bool isGone = false, isBroken = false;  // only descriptions stay when they are broken
     std::vector<Reference> references;
     bool IsShell() const;
     bool IsShape() const;
     bool HasOptionalElements() const;
+    bool MayBeEmpty() const;
+    bool IsPlacement() const;
   };
 
   void FindEntities();

@@ -75,6 +75,7 @@ class BorderJoiner {
     BridgeGaps(partners);
     for (uint32_t i = 0; i < points_.size(); ++i) {
       if (IsTip(i)) groups_.Join(i, points_[i].next);
+      UniteAdded(i);
     }
   }
 
@@ -132,6 +133,17 @@ class BorderJoiner {
   }
   bool IsInsideTip(uint32_t point) const { return IsTip(points_[point].previous) && IsTip(point); }
 
+  // Points that got their partners at the same place of a piece: triangles between these would be none.
+  void UniteAdded(uint32_t piece) {
+    std::vector<std::pair<double, uint32_t>>& added = added_[piece];
+    if (added.size() < 2) return;
+    std::sort(added.begin(), added.end());
+    const double margin = std::min(kit::kModelTolerance, 0.01 * tolerance_) / GetLength(piece);
+    for (size_t i = 1; i < added.size(); ++i) {
+      if (added[i].first - added[i - 1].first <= margin) groups_.Join(added[i - 1].second, added[i].second);
+    }
+  }
+
   // A point of a finished loop; its group is the same on all borders that meet there.
   struct Corner {
     ParameterPoint parameters;
@@ -149,10 +161,10 @@ class BorderJoiner {
     const BorderPoint& own = points_[point];
     std::vector<Corner>& loop = loops_[firstLoops_[own.surface] + own.loop];
     loop.push_back({own.parameters, FindGroup(point), isCrowded_[point] || PassesLine(own)});
-    std::sort(added_[point].begin(), added_[point].end());
     const ParameterPoint way = points_[own.next].parameters - own.parameters;
-    for (const auto& [share, group] : added_[point]) {
-      loop.push_back({own.parameters + share * way, FindGroup(group), false});
+    for (const auto& [share, partner] : added_[point]) {
+      const uint32_t group = FindGroup(partner);
+      if (group != loop.back().group) loop.push_back({own.parameters + share * way, group, false});
     }
   }
   // There the border has a point in any case.

@@ -14,6 +14,7 @@
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
 #include "params/krcollctrlopstockparams.h"
+#include "params/krlinkparams.h"
 #include "params/krtpengineex.h"
 #include "params/krturnmillingbasedtpcalcparams.h"
 #include "shapedepot/krhostinfo.h"
@@ -148,8 +149,8 @@ TEST(krShapeDepot, CalculationsNeedAnUpdateHandler) {
   EXPECT_EQ(2016u, job.BatchValidation()[0].GetErrorCode());
 }
 
-// What is missing is known before the calculation, which says the same.
-TEST(krShapeDepot, ValidationFindsMissingGeometry) {
+// What is missing or would ruin the part is known before the calculation, which says the same.
+TEST(krShapeDepot, ValidationFindsMissingGeometryAndUnfitSettings) {
   using StockType = krCollCtrlOpStockParams::StockType;
   using PartType = krTurnMillingBasedTpCalcParams::PD_PartType;
   const auto setStock = [](StockType type) {
@@ -190,6 +191,21 @@ TEST(krShapeDepot, ValidationFindsMissingGeometry) {
          wheel.SetBladeSurfaces(MakeMeshes());
          wheel.SetHubSurfaces(MakeMeshes());
          job.SetImpellerGeos(wheel);
+       }},
+      {"ApproachFeedPlaneIncremental must not be negative", Method::TcmRotaryMachiningBased,
+       [](krShapeDepot& job) {
+         job.SetRotaryMachiningGeos(MakeWalls());
+         job.GetMachParam().GetLinkParams().SetApproachFeedPlaneIncremental(-0.1);
+       }},
+      {"RetractFeedPlaneIncremental must not be negative", Method::TcmMultiBladePartsBased,
+       [](krShapeDepot& job) {
+         krImpellerGeos wheel;
+         wheel.SetBladeSurfaces(MakeMeshes());
+         wheel.SetHubSurfaces(MakeMeshes());
+         job.SetImpellerGeos(wheel);
+         krLinkParams& links = job.GetMachParam().GetLinkParams();
+         links.SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
+         links.SetRetractFeedPlaneIncremental(-12);
        }},
   };
   for (const auto& row : cases) {

@@ -237,10 +237,18 @@ class RadiusPipeline {
                                (config_.partAxialRange.second + loopRange_.second) / 2);
     }
     Geometry::TrimByStockContours(offsets_, contours, trim);
+    if (config_.trimOnlyFull) TrimToWorkRange();
     DropScraps(contours);
     CloseAndCheck(offsets_, "after stock contour trimming");
     logger_.LogDuration("stock_trimming", slices_.layer.distance,
                         "{\"input_size\":" + std::to_string(count) + "}");
+  }
+
+  // Rings that touch the stock stay whole, but not where they lead far beyond its ends: there the chuck is.
+  void TrimToWorkRange() {
+    const auto [low, high] = GetWorkRange();
+    const double slack = 2 * config_.cutTolerance;  // for rings that run along the ends
+    Geometry::TrimToAxialBand(offsets_, low - slack, high + slack, false);
   }
 
   // Where the last ring touches the end of the stock here and there only, the one before has cleared that

@@ -15,12 +15,6 @@ double ToTurn(double angle) {
   return mathdef::PositiveModulo(angle, kTurn);
 }
 
-// On a ray that has ends.
-bool CollidesAt(const std::vector<krRayEnd>& ends, double u) {
-  const auto next = std::ranges::upper_bound(ends, u, {}, &krRayEnd::u);
-  return (next == ends.begin() ? ends.back() : *std::prev(next)).opens;
-}
-
 }  // namespace
 
 DeeperLayerProbe::DeeperLayerProbe(const RotConfSpace::krSlicerParams& params, const SlicerResult& above,
@@ -71,17 +65,27 @@ std::vector<DeeperLayerProbe::Stretch> DeeperLayerProbe::GetFreeAbove(double v) 
 
 void DeeperLayerProbe::OpenMiddles(double v, std::vector<krRayEnd>& ends) {
   // A little more than what the slicer leaves out. The mill comes closer to the walls by half of it.
-  const double width = 1.01 * params_.leastGap / params_.layer->GetUDistance(0, 1, v);
+  const double width = 1.01 * params_.leastGap / params_.layer->GetUDistance(0, 1, v), look = 1.01 * width;
   for (const Stretch& free : GetFreeAbove(v)) {
-    const double middle = ToTurn((free.from + free.to) / 2), start = ToTurn(middle - width / 2),
-                 end = ToTurn(middle + width / 2);
-    const bool isClosed =
-        ends.empty() ? Collides(middle, v) : CollidesAt(ends, start) && CollidesAt(ends, end);
-    if (!isClosed || roomyCheck_->Check(middle, v)) continue;
-    std::erase_if(ends, [&](const krRayEnd& old) { return ToTurn(old.u - start) <= width; });
-    ends.insert(ends.end(), {{start, false}, {end, true}});
-    std::ranges::stable_sort(ends, {}, &krRayEnd::u);
+    const double middle = (free.from + free.to) / 2;
+    // All places are compared by their way from one start: a rounding error between two comparisons would
+    // leave one end of a pair.
+    const auto getWay = [&](const krRayEnd& end) { return ToTurn(end.u - (middle - look / 2)); };
+    std::ranges::sort(ends, {}, getWay);
+    const auto rest = std::ranges::upper_bound(ends, look, {}, getWay);
+    const bool collidesBefore = ends.empty() ? Collides(ToTurn(middle), v) : ends.back().opens,
+               collidesAfter = rest == ends.begin() ? collidesBefore : std::prev(rest)->opens;
+    if (!collidesBefore && !collidesAfter) continue;
+    // Beside the middle the tool may be free on one side, in a gap that is too narrow as well.
+    const double aside = collidesBefore && collidesAfter ? 0
+                         : collidesBefore                ? getWay(*rest) - look
+                                                         : kTurn - getWay(ends.back());
+    if (aside > width || roomyCheck_->Check(ToTurn(middle), v)) continue;
+    ends.erase(ends.begin(), rest);
+    if (collidesBefore) ends.push_back({ToTurn(middle - width / 2), false});
+    if (collidesAfter) ends.push_back({ToTurn(middle + width / 2), true});
   }
+  std::ranges::sort(ends, {}, &krRayEnd::u);
 }
 
 }  // namespace kr::Rotary

@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "cadcam/mesh/mergemeshpoints.h"
+#include "cadcam/tools/krmills.h"
 #include "cadcam/tools/krtoolfinder.h"
 #include "engine/job/c5axistool.h"
 #include "engine/job/kr5axgeoset.h"
@@ -18,6 +19,7 @@
 #include "params/krrotarymachiningbasedtpcalcparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "params/researchswitches.h"
+#include "toolpathstrategies/rotary/bore.h"
 
 namespace rotary {
 namespace {
@@ -153,12 +155,25 @@ void ReadBodies(const StockParams& stock, krRotaryConfig& config) {
   widen(config.stockAxialRange, config.stockTolerance);
 }
 
+// Where the stock ends at a bore, and the part doesn't reach deeper.
+double GetThroughRadius(const krRotaryConfig& config) {
+  if (!config.useStock || config.coneAngle != 0 || !IsHollow(*config.stockMesh, config.axis)) return 0;
+  const double bore =
+      std::min(GetInnerRadius(*config.stockMesh, config.axis) - std::max(0.0, config.stockTolerance),
+               GetInnerRadius(*config.partMesh, config.axis));
+  // The rim of the tool lies farther out than its tip.
+  const double flat = GetFlatRadius(*config.tool),
+               rim = std::sqrt(std::max(0.0, bore * bore - config.toolRadius * config.toolRadius));
+  return std::max(0.0, rim - (config.toolRadius - flat));
+}
+
 void ReadLayers(const RotaryParams& params, krRotaryConfig& config) {
   const auto [reference, start, largest] = CalculateConeDistance(
       config.useStock ? *config.stockMesh : *config.partMesh, config.axis, config.coneAngle);
   config.coneReferencePosition = reference;
   config.startRadius = start;
   config.endRadius = largest + config.stockTolerance;
+  config.throughRadius = GetThroughRadius(config);
   if (params.GetRadialLimitFlg()) {
     const auto [innermost, outermost] =
         std::minmax({params.GetRadialLimitStart(), params.GetRadialLimitEnd()});
@@ -203,6 +218,13 @@ void ReadMachiningArea(const RotaryParams& params, krRotaryConfig& config) {
 }
 
 }  // namespace
+
+double GetFlatRadius(const C5AxisTool& tool) {
+  const cadcam::krTool* mill = &*tool.GetTool();
+  if (!dynamic_cast<const cadcam::krEndMill*>(mill) && !dynamic_cast<const cadcam::krBullMill*>(mill))
+    return 0;
+  return std::max(0.0, tool.GetDiameter() / 2 - tool.GetCornerRadius());
+}
 
 void RequireWallSurfaces(const kr5axGeoSet& geometry) {
   if (!HasNonEmptyGeometry(geometry.RotaryMachiningGeos.WallSurfaces)) Fail(L"there are no wall surfaces");

@@ -55,6 +55,8 @@ struct krRotaryConfig {
   double GetToleranceAt(double radius) const {
     return cutTolerance * std::clamp(radius / endRadius, 1e-3, 1.0);
   }
+  // On a layer up to here the tool has cut through the wall of a tube: deeper ones hold only air.
+  double throughRadius = 0;
   double coneAngle, coneReferencePosition;
   bool radialLimitApplied = false;
   bool flatLandDetection, additionalCuts;
@@ -84,6 +86,9 @@ struct krRotaryConfig {
   const kr5axParams* params;
   const kr5axGeoSet* geometry;
 };
+
+// Of a mill's flat end; 0 for tools that may have none.
+double GetFlatRadius(const C5AxisTool& tool);
 
 // Raises for jobs without a part.
 void RequireWallSurfaces(const kr5axGeoSet& geometry);

@@ -24,6 +24,7 @@
 namespace kr::Rotary {
 namespace {
 
+using rotary::GetFlatRadius;
 using rotary::krRotaryConfig;
 using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
 
@@ -36,14 +37,6 @@ cc::krCollOpPartsParams GetCheckedParts(const krRotaryConfig& config, bool isPar
   parts.checkCuttingPart = parts.checkShoulder = parts.checkExtender = true;
   parts.extenderLength = extenderLength;
   return parts;
-}
-
-// Of the mill's flat end; 0 for tools that may have none.
-double GetFlatRadius(const C5AxisTool& tool) {
-  const cadcam::krTool* mill = &*tool.GetTool();
-  if (!dynamic_cast<const cadcam::krEndMill*>(mill) && !dynamic_cast<const cadcam::krBullMill*>(mill))
-    return 0;
-  return std::max(0.0, tool.GetDiameter() / 2 - tool.GetCornerRadius());
 }
 
 // Of balls and mills with a flat end; others count as if they had none.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/job/kr5axgeoset.h"
+#include "engine/link/linkdistances.h"
 #include "misc/threads/krparallelfor.h"
 #include "params/kr5axparamshelper.h"
 #include "params/krcollctrlopparams.h"
@@ -213,8 +214,9 @@ std::unique_ptr<TPCreatorBase> TPCreatorFactoryRotary::Create(const krTPCreatorA
   return std::make_unique<TPCreatorRotaryAdvanced>(arguments);
 }
 
-void TPCreatorFactoryRotary::RequireGeometry(const kr5axParams&, const kr5axGeoSet& geometry) const {
+void TPCreatorFactoryRotary::RequireGeometry(const kr5axParams& params, const kr5axGeoSet& geometry) const {
   rotary::RequireWallSurfaces(geometry);
+  RequireFeedDistances(params.GetLinkParams());
 }
 
 misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryRotary() {

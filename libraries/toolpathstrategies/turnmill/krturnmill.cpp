@@ -31,8 +31,10 @@ void krTurnMill::CalculateCuts(const TurnMillMeshes& part, const TurnMillMeshes&
         meshtools::ComputeRadialEnvelope(*part.front(), axis, base, settings.cutTolerance), cuts);
     return;
   }
-  // A finer hull costs little, while a finer profile has more cuts.
-  const double hullTolerance = settings_.cutTolerance * (settings_.doFinishing ? 0.5 : 1);
+  // With the outline's own deviation it must stay within what levels may lie below a floor (half the
+  // tolerance): else a whole step stays on it. A finer hull costs little, while a finer outline has more cuts
+  // to finish.
+  const double hullTolerance = settings_.cutTolerance / 2;
   const auto getOutline = [&](const TurnMillMeshes& body, double offset, bool isPart, double from,
                               double to) {
     const auto hull = meshtools::RevolveMeshHull(body, axis, base, hullTolerance);

@@ -50,7 +50,7 @@ void krTurnMillLinkCreator::CreateLinks(const TurnMillMoves& cuts, TurnMillMoves
 void krTurnMillHelicalLinkCreator::AddApproach(const TurnMillMove& cut, TurnMillMoves& out) const {
   Chain chain({cut.start.u, GetClearance(), cut.start.w}, GetClearance(), out);
   chain.GoTo(TurnMillMove::LinkToCut, cut.side,
-             {cut.start.u, cut.topRadius + settings_.feedPlaneDistance, cut.start.w});
+             {cut.start.u, cut.startRadius + settings_.feedPlaneDistance, cut.start.w});
   chain.GoTo(TurnMillMove::FeedIntoCut, cut.side, cut.start);
 }
 
@@ -69,8 +69,8 @@ void krTurnMillHelicalLinkCreator::AddLink(const TurnMillMove& from, const TurnM
              from.side, {arrive, top, to.start.w});
   chain.GoTo(
       TurnMillMove::LinkToCut, to.side,
-      {arrive, to.topRadius + settings_.feedPlaneDistance + std::abs(arrive - to.start.u), to.start.w});
-  chain.GoTo(TurnMillMove::LinkToCut, to.side, {to.start.u, to.topRadius, to.start.w});
+      {arrive, to.startRadius + settings_.feedPlaneDistance + std::abs(arrive - to.start.u), to.start.w});
+  chain.GoTo(TurnMillMove::LinkToCut, to.side, {to.start.u, to.startRadius, to.start.w});
   chain.GoTo(TurnMillMove::FeedIntoCut, to.side, to.start);
 }
 

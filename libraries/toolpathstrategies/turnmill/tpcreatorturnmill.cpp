@@ -119,6 +119,7 @@ std::unique_ptr<TPCreatorBase> TPCreatorFactoryTurnMill::Create(const krTPCreato
 
 void TPCreatorFactoryTurnMill::RequireGeometry(const kr5axParams& params, const kr5axGeoSet& geometry) const {
   RequireTurnMillGeometry(params, geometry);
+  RequireFeedDistance(params);
 }
 
 misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryTurnMill() {

@@ -1,7 +1,5 @@
 #include "toolpathstrategies/turnmill/turnmillgeometry.h"
 
-#include <algorithm>
-
 #include "meshtools/revolved/computeradialenvelope.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "nurbs/surfaces/krcurvent.h"
@@ -12,19 +10,17 @@ namespace {
 
 using Mesh = misc::krAutoPointer<cadcam::krTMesh<double>>;
 
-// The curves follow each other on one profile. If it lies on the axis, the mesh is empty.
+// Drawings hold the curves in any order, and round their ends, so that none tells which one comes next. The
+// hull and the outline that are made from the mesh add their own deviations, so it is finer than they are.
 Mesh CreateRevolvedProfileMesh(const std::vector<kr5axCurve>& curves, const TurnMillSettings& settings) {
-  constexpr double kOnAxis = 1e-5;
-  cadcam::kr3dPolyLine<double> profile;
-  double radius = 0;
-  for (const kr5axCurve& curve : curves)
-    for (const auto& point : curve->GetPolyline(settings.cutTolerance * 0.5)) profile.AddPoint(point.point);
-  for (const auto& point : profile.GetPoints())
-    radius =
-        std::max(radius, meshtools::ToAxialRadial(settings.axisDirection, settings.axisBasePoint, point).y);
-  if (radius <= kOnAxis) return misc::MakeAutoPointer<cadcam::krTMesh<double>>(settings.units);
-  return meshtools::RevolvePolylineEnvelope(profile, settings.axisDirection, settings.axisBasePoint,
-                                            settings.cutTolerance, settings.units);
+  const double tolerance = settings.cutTolerance / 4;
+  std::vector<cadcam::kr3dPolyLine<double>> lines;
+  for (const kr5axCurve& curve : curves) {
+    auto& line = lines.emplace_back();
+    for (const auto& point : curve->GetPolyline(tolerance / 2)) line.AddPoint(point.point);
+  }
+  return meshtools::RevolvePolylineEnvelope(lines, settings.axisDirection, settings.axisBasePoint, tolerance,
+                                            settings.units);
 }
 
 Mesh CreateBoundingCylinderStock(const TurnMillMeshes& part, const TurnMillSettings& settings) {

@@ -247,6 +247,8 @@ class TurnMillIntervalTree::Order {
       move.start = tree_.GetCutPoint(node, true, next.isBackwards);
       move.end = tree_.GetCutPoint(node, false, next.isBackwards);
       move.topRadius = GetTopRadius(move.start, move.end);
+      move.startRadius = std::clamp(profile_.GetTopRadius(move.start.u, GetPlaceInside(move.start, move.end)),
+                                    move.start.v, move.topRadius);
       moves.push_back(move);
 
       profile_.Cut(move.start.u, move.end.u, node.v);
@@ -290,10 +292,12 @@ class TurnMillIntervalTree::Order {
   }
 
   // Links come down inside the cut, so its beginning has to be free as well.
-  double GetTopRadius(const TurnMillMove::Point& start, const TurnMillMove::Point& end) const {
+  double GetPlaceInside(const TurnMillMove::Point& start, const TurnMillMove::Point& end) const {
     const double reach = std::min(settings_.retractDistance, std::abs(end.u - start.u));
-    const double inside = start.u + std::copysign(reach, end.u - start.u);
-    const auto [from, to] = std::minmax({place_.u, start.u, inside});
+    return start.u + std::copysign(reach, end.u - start.u);
+  }
+  double GetTopRadius(const TurnMillMove::Point& start, const TurnMillMove::Point& end) const {
+    const auto [from, to] = std::minmax({place_.u, start.u, GetPlaceInside(start, end)});
     return std::max({place_.v, start.v, profile_.GetTopRadius(from, to)});
   }
 

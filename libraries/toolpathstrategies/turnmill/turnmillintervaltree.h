@@ -31,8 +31,7 @@ class TurnMillIntervalTree {
 
   // From the outer levels down.
   const std::vector<krTurnMillingIntervalNode>& GetNodes() const { return nodes_; }
-  // The cuts in machining order. The topRadius of each is free from the cut before up to its start, and on
-  // into the cut as far as links reach.
+  // The cuts in machining order.
   TurnMillMoves CreateMoves() const;
 
  private:

@@ -23,7 +23,8 @@ struct TurnMillMove {
   Type type = RoughingCut;
   uint32_t side = 1;  // 1: the part turns forwards during the move, else backwards
   Point start, end;
-  double topRadius = 0;  // above it the tool is free of material
+  double topRadius = 0;    // above it the tool is free of material, also on the way to the move
+  double startRadius = 0;  // above it it is free at the start, and on into a cut as far as links reach
 };
 
 using TurnMillMoves = std::vector<TurnMillMove>;

@@ -53,6 +53,13 @@ bool IsProfilePart(const kr5axParams& params) {
          krTurnMillingBasedTpCalcParams::PD_PartType::PdPtTurnProfile;
 }
 
+void RequireFeedDistance(const kr5axParams& params) {
+  if (!(params.GetLinkParams().GetFeedPlaneIncremental() >= 0))
+    throw misc::krException(0,
+                            L"The feed distance FeedPlaneIncremental must not be negative: the tool would "
+                            L"move into the part");
+}
+
 TurnMillSettings ReadTurnMillParams(const kr5axParams& params, const C5AxisTool& tool) {
   const krTpCalcMethodsParams& methods = params.GetTpCalculationMethodsParams();
   const krTurnMillingBasedTpCalcParams& turnMill = methods.GetTurnMillingBasedTpCalcParams();
@@ -61,6 +68,7 @@ TurnMillSettings ReadTurnMillParams(const kr5axParams& params, const C5AxisTool&
   const krLinkParams& links = params.GetLinkParams();
   const double diameter = tool.GetDiameter();
 
+  RequireFeedDistance(params);
   const auto direction = rotary.GetRotationAxisDirection();
   if (direction == cadcam::krTPoint3d<double>())
     throw misc::krException(0, L"ReadTurnMillParams: Axis direction vector must not be zero!");

@@ -60,5 +60,7 @@ struct TurnMillSettings {
 
 // Whether the part is a turned profile, else a mesh.
 bool IsProfilePart(const kr5axParams& params);
-// Raises when the job's rotation axis has no direction.
+// Raises for a feed distance of links that would lead the tool into the part.
+void RequireFeedDistance(const kr5axParams& params);
+// Raises for that, and when the job's rotation axis has no direction.
 TurnMillSettings ReadTurnMillParams(const kr5axParams& params, const C5AxisTool& tool);

@@ -36,9 +36,9 @@ double GetArea(const Contours& contours) {
 // Turned and moved as a whole, so that sides that coincide are parted by rounding.
 class Placement {
  public:
-  explicit Placement(std::mt19937& random)
+  explicit Placement(std::mt19937& random, double distance = 0)
       : angle_(std::uniform_real_distribution(0.0, 2 * kPi)(random)),
-        origin_(std::uniform_real_distribution(-50.0, 50.0)(random), 30) {}
+        origin_(std::uniform_real_distribution(-50.0, 50.0)(random) + distance, 30 - distance) {}
 
   PolyLine Put(const std::vector<Point>& corners) const {
     PolyLine polyline;
@@ -88,11 +88,12 @@ TEST(RegionsAgain, PolylineRingsKeepTheirNumberOfPoints) {
   EXPECT_NEAR(ring[0].Area(), 7500 + 12 * 400 + round - 144, 12 * 0.01 * length);
 }
 
-// What a tool leaves are the corners alone, each for itself.
+// What a tool leaves are the corners alone, each for itself. Parts in the drawing of a plant lie up to a
+// kilometre from the origin.
 TEST(RegionsAgain, RestsAreCorners) {
   std::mt19937 random(3);
-  for (int round = 0; round < 100; ++round) {
-    const Placement placement(random);
+  for (int round = 0; round < 200; ++round) {
+    const Placement placement(random, round % 4 == 1 ? 1e5 : round % 4 == 3 ? 1e6 : 0);
     const int teeth = round % 5;
     std::vector<Point> corners{{0, 0}, {20.0 + 30 * teeth, 0}};
     for (int i = teeth; i >= 0; --i) {
@@ -108,6 +109,33 @@ TEST(RegionsAgain, RestsAreCorners) {
     EXPECT_NEAR(GetArea(rests), count * 25 * (1 - kPi / 4), count * 0.01) << round;
     // A smaller tool comes near enough to clear them, and nothing else.
     EXPECT_EQ(Offset(rests, 0.2).size(), count) << round;
+  }
+}
+
+// Reached twice, arcs of the outline are where they were but for rounding. Whatever is left between them
+// would be a plunge more.
+TEST(RegionsAgain, RestsHoldNoSliversAlongArcs) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> radius(15, 50), share(0, 0.6), fillet(1, 12);
+  for (int round = 0; round < 300; ++round) {
+    std::vector<Point> corners;
+    for (int i = 0; i < 9; ++i) {
+      const double angle = 2 * kPi * (i + share(random)) / 9;
+      corners.push_back(Point(std::cos(angle), std::sin(angle)) * radius(random));
+    }
+    const std::vector<Point> placed = Placement(random).Put(corners).GetPoints();
+    // Offsets round outer corners, here those of the pocket and those of what surrounds it.
+    const double first = fillet(random), second = fillet(random) / 2;
+    const Contours pocket =
+        Offset(Offset(Offset({kr2dContour<double>(PolyLine(placed))}, -first), first + second), -second);
+    Contours rest = pocket;
+    for (const double tool : {first + 2, first / 2 + 0.4, 0.5}) {
+      rest = kr2dPolygonBoolean::Run(rest, Offset(Offset(pocket, -tool), tool), Operation::Difference, 0.001);
+      for (const auto& contour : rest) {
+        const double width = 2 * std::abs(GetContourSignedArea(contour.GetElements())) / contour.GetLength();
+        EXPECT_GT(width, 1e-4 - 1e-6) << round << ' ' << tool;
+      }
+    }
   }
 }
 

@@ -140,6 +140,44 @@ TEST(CloseGaps, JoinsNestedElements) {
   EXPECT_TRUE(joined.GetElements()[1].DynamicCast<Contour>());
 }
 
+// Each element is shorter than the tolerance, or turns by less.
+TEST(CloseGaps, KeepsTheShapeOfFinelyDrawnCurves) {
+  const auto addHalfCircle = [](const Point& center, double radius, double from, int count, bool hasArcs,
+                                Contour& contour) {
+    for (int i = 0; i < count; ++i) {
+      const auto arc = MakeArc(center, radius, std::fmod(from + 180.0 * i / count, 360), 180.0 / count);
+      contour.GetElements().push_back(hasArcs ? arc : MakeLine(arc->GetStartPoint(), arc->GetEndPoint()));
+    }
+  };
+  const struct {
+    const char* name;
+    double length, radius;
+    int count;  // in each end
+    bool hasArcs;
+  } cases[] = {{"slot", 30, 5, 2000, false},
+               {"slot with arcs", 30, 5, 2000, true},
+               {"slot with arcs that hardly turn", 30, 500, 20000, true},
+               {"dot", 0, 0.1, 100, false},
+               {"dot with arcs", 0, 0.1, 100, true}};
+  for (const auto& [name, length, radius, count, hasArcs] : cases) {
+    Contour slot;
+    if (length > 0) slot.GetElements().push_back(MakeLine({0, -radius}, {length, -radius}));
+    addHalfCircle({length, 0}, radius, 270, count, hasArcs, slot);
+    if (length > 0) slot.GetElements().push_back(MakeLine({length, radius}, {0, radius}));
+    addHalfCircle({0, 0}, radius, 90, count, hasArcs, slot);
+    for (const bool adjustArcs : {false, true}) {
+      const Contour joined = CloseGaps(slot, kTolerance, adjustArcs);
+      EXPECT_TRUE(joined.IsClosed()) << name;
+      for (int angle = 0; angle < 360; angle += 10) {
+        const double x = radius * std::cos(angle * M_PI / 180), y = radius * std::sin(angle * M_PI / 180);
+        const Point p(x > 0 ? length + x : x, y);
+        EXPECT_LE(krMinSquaredDistance::CalculateToGeometry(p, joined), kTolerance * kTolerance)
+            << name << ' ' << angle;
+      }
+    }
+  }
+}
+
 TEST(CloseGaps, ReportsWhenNothingIsLeft) {
   std::wstring output;
   os::SetDebugOutputSink([&](std::wstring_view text) { output += text; });

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <random>
 
 #include "cadcam/geometry/kr2darc.h"
@@ -89,10 +90,10 @@ TEST(PolygonBoolean, CombinesRegions) {
       {"hole met", frame, inner, Operation::Intersection, 0, 0},
       {"island in a hole", island, apart, Operation::Union, 4, 17},
       {"equal", square, square, Operation::SymmetricDifference, 0, 0},
-      {"rests that touch", comb, otherComb, Operation::SymmetricDifference, 2, 17},
-      {"notch filled", {MakeSquare(1.5, 3.5, 0.5)}, pinched, Operation::Union, 2, 9},
-      {"notch and hole left", {MakeSquare(2.5, 2.5, 1.5)}, otherPinched, Operation::Difference, 1, 2},
-      {"ring in common", chain, otherChain, Operation::Intersection, 1, 7},
+      {"rests that touch", comb, otherComb, Operation::SymmetricDifference, 3, 17},
+      {"notch filled", {MakeSquare(1.5, 3.5, 0.5)}, pinched, Operation::Union, 3, 9},
+      {"notch and hole left", {MakeSquare(2.5, 2.5, 1.5)}, otherPinched, Operation::Difference, 2, 2},
+      {"ring in common", chain, otherChain, Operation::Intersection, 2, 7},
       {"nothing added", square, {}, Operation::Union, 1, 16},
       {"nothing taken", square, {}, Operation::Difference, 1, 16},
       {"nothing in common", square, {}, Operation::Intersection, 0, 0},
@@ -185,6 +186,114 @@ TEST(PolygonBoolean, KeepsAreasWhereTurnedEdgesCoincide) {
   }
 }
 
+// A pocket of 12 by 8 with a rib at its wall, a triangle that touches the other wall in a corner, and two
+// blocks that touch the rib and each other. Drawings have them at any angle, with few digits or many.
+class BossesThatTouch : public testing::Test {
+ protected:
+  // Calls visit(pocket, bosses) for the outlines as drawn.
+  template <class Visit>
+  static void ForEachDrawing(const Visit& visit) {
+    const std::vector<Point> pocket{{0, 0}, {12, 0}, {12, 8}, {0, 8}};
+    const std::vector<std::vector<Point>> bosses{{{3, 0}, {5, 0}, {5, 4}, {3, 4}},
+                                                 {{12, 5}, {10, 7}, {10, 3}},
+                                                 {{5, 4}, {7, 4}, {7, 6}, {5, 6}},
+                                                 {{7, 3}, {9, 3}, {9, 5}, {7, 5}}};
+    for (int angle = 0; angle < 360; ++angle) {
+      for (const double step : {1e-6, 1e-9, 0.0}) {
+        const auto draw = [&](const std::vector<Point>& corners) {
+          const double c = std::cos(angle * mathdef::kDegToRad), s = std::sin(angle * mathdef::kDegToRad);
+          const auto round = [&](double x) { return step == 0 ? x : std::round(x / step) * step; };
+          kr2dPolyLine<double> outline;
+          for (const Point& p : corners) {
+            outline.AddPoint(round(50 + 7 * (p.x * c - p.y * s)), round(20 + 7 * (p.x * s + p.y * c)));
+          }
+          outline.Close();
+          return outline;
+        };
+        std::vector<kr2dPolyLine<double>> drawn;
+        for (const auto& corners : bosses) drawn.push_back(draw(corners));
+        SCOPED_TRACE(testing::Message() << angle << " degrees, rounded to " << step);
+        visit(draw(pocket), drawn);
+      }
+    }
+  }
+  static constexpr double kArea = 49 * (96 - 8 - 4 - 4 - 4);
+};
+
+TEST_F(BossesThatTouch, StayWhenTheyAreSubtracted) {
+  ForEachDrawing([](const auto& pocket, const auto& bosses) {
+    Contours left{Contour(pocket)};
+    for (const auto& boss : bosses) {
+      left = kr2dPolygonBoolean::Run(left, {Contour(boss)}, Operation::Difference, 0.01);
+    }
+    EXPECT_NEAR(GetArea(left), kArea, 1e-3);
+    left = kr2dPolygonBoolean::Run({Contour(pocket)}, {bosses.begin(), bosses.end()}, Operation::Difference,
+                                   0.01);
+    EXPECT_NEAR(GetArea(left), kArea, 1e-3);
+    // One half is cut first, the other one later.
+    const Contours half{MakeSquare(50, 20, 30)};
+    const Contours first = kr2dPolygonBoolean::Run(left, half, Operation::Intersection, 0.01);
+    const Contours second = kr2dPolygonBoolean::Run(left, half, Operation::Difference, 0.01);
+    const Contours both = kr2dPolygonBoolean::Run(first, second, Operation::Union, 0.01);
+    EXPECT_NEAR(GetArea(both), kArea, 1e-3);
+    const Contours filled =
+        kr2dPolygonBoolean::Run(both, {bosses.begin(), bosses.end()}, Operation::Union, 0.01);
+    EXPECT_EQ(filled.size(), 1);
+    EXPECT_NEAR(GetArea(filled), 49 * 96, 1e-3);
+  });
+}
+
+TEST_F(BossesThatTouch, StayAsOutlinesOfThePocketItself) {
+  ForEachDrawing([](const auto& pocket, const auto& bosses) {
+    std::vector<kr2dPolyLine<double>> outlines = bosses;
+    outlines.insert(outlines.begin(), pocket);
+    const Contours region(outlines.begin(), outlines.end());
+    EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(region, {}, Operation::Union, 0.01)), kArea, 1e-3);
+    const kr2dPolygonBoolean::Sets set{{outlines, {0, 1, 1, 1, 1}}};
+    double area = 0;
+    for (const auto& part : kr2dPolygonBoolean::RunOnPolyLineSets(set, {}, Operation::Union)) {
+      for (const auto& outline : part.GetContours()) area -= outline.SignedArea();
+    }
+    EXPECT_NEAR(area, kArea, 1e-3);
+  });
+}
+
+// On a small grid that is turned, sides overlap and corners lie on sides all the time. The grid's cells tell
+// the area.
+TEST(PolygonBoolean, CombinesWhateverCoincides) {
+  constexpr int kSize = 7;
+  for (unsigned seed = 0; seed < 1000; ++seed) {
+    std::mt19937 random(seed);
+    const double angle = seed % 4 * 0.7, c = std::cos(angle), s = std::sin(angle);
+    bool isFilled[2][kSize][kSize] = {};
+    Contours operands[2];
+    for (int k = 0; k < 8; ++k) {
+      const int x = random() % kSize, y = random() % kSize, right = x + 1 + random() % (kSize - x),
+                top = y + 1 + random() % (kSize - y);
+      for (int i = x; i < right; ++i) {
+        for (int j = y; j < top; ++j) isFilled[k % 2][i][j] ^= true;
+      }
+      kr2dPolyLine<double> box;
+      for (const auto& [i, j] : {std::pair(x, y), {right, y}, {right, top}, {x, top}}) {
+        box.AddPoint(i * c - j * s, i * s + j * c);
+      }
+      box.Close();
+      operands[k % 2].emplace_back(box);
+    }
+    int areas[4] = {};
+    for (int k = 0; k < kSize * kSize; ++k) {
+      const bool isInA = isFilled[0][k / kSize][k % kSize], isInB = isFilled[1][k / kSize][k % kSize];
+      const bool isInResult[] = {isInA && isInB, isInA && !isInB, isInA != isInB, isInA || isInB};
+      for (int i = 0; i < 4; ++i) areas[i] += isInResult[i];
+    }
+    for (int i = 0; i < 4; ++i) {
+      const Contours result =
+          kr2dPolygonBoolean::Run(operands[0], operands[1], static_cast<Operation>(i), 0.01);
+      ASSERT_NEAR(GetArea(result), areas[i], 1e-5) << "seed " << seed << ", operation " << i;
+    }
+  }
+}
+
 TEST(PolygonBoolean, CombinesFieldsOfContours) {
   constexpr int kSize = 12;
   Contours a, b;
@@ -211,6 +320,24 @@ TEST(PolygonBoolean, CombinesFieldsOfContours) {
   EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, plate, Operation::Intersection, 0.01)), areaOfEach - common,
               1e-10);
   EXPECT_NEAR(GetArea(kr2dPolygonBoolean::Run(a, plate, Operation::Difference, 0.01)), common, 1e-10);
+}
+
+// A moment, not a minute: each spot meets one hole.
+TEST(PolygonBoolean, CombinesSheetsOfManyHolesAtOnce) {
+  constexpr int kCount = 50;
+  Contours sheet{MakeSquare(kCount / 2, kCount / 2, kCount)}, spots;
+  for (int i = 0; i < kCount * kCount; ++i) {
+    sheet.push_back(MakeCircle(i % kCount, i / kCount, 0.3));
+    spots.push_back(MakeSquare(i % kCount + 0.3, i / kCount, 0.1));
+  }
+  const auto start = std::chrono::steady_clock::now();
+  const double common = GetArea(kr2dPolygonBoolean::Run(sheet, spots, Operation::Intersection, 1e-4));
+  const double rest = GetArea(kr2dPolygonBoolean::Run(spots, sheet, Operation::Difference, 1e-4));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
+  EXPECT_NEAR(common + rest, kCount * kCount * 0.04, 1e-3);
+  // Half a spot, and what the arc bulges.
+  const double bulge = 0.09 * std::asin(1.0 / 3) + 0.1 * std::sqrt(0.08) - 0.2 * 0.3;
+  EXPECT_NEAR(rest, kCount * kCount * (0.02 + bulge), 0.1);
 }
 
 TEST(PolygonBoolean, KeepsArcs) {

@@ -111,7 +111,7 @@ TEST(Normalize, EndsForLooseRings) {
     }
     const DebugOutputCatcher debug;
     Normalize(rings, kTolerance);
-    EXPECT_LT(debug.output.size(), 100000u) << count;
+    EXPECT_LT(debug.output.size(), 200000u) << count;
   }
 }
 

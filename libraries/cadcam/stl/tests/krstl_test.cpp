@@ -8,6 +8,7 @@
 #include "cadcam/stl/krstlwriter.h"
 #include "misc/streams/krstdstream.h"
 #include "misc/tests/scratchfolder.h"
+#include "platform/os/messagebox.h"
 
 namespace {
 
@@ -108,6 +109,36 @@ TEST(krSTL, AcceptsAndRefusesTexts) {
     } else {
       EXPECT_EQ(ReadText(text).GetNumberOfTriangles(), facets);
     }
+  }
+}
+
+// What is missing of a part would be milled away.
+TEST(krSTL, WarnsOfTextsThatWereCutOff) {
+  const std::string solid = "solid a\n" + kFacet;
+  const struct {
+    const char* name;
+    std::string text;
+    bool isWhole;
+  } cases[] = {
+      {"whole", solid + "endsolid a\n", true},
+      {"without the last line end", solid + "endsolid", true},
+      {"without a line end behind the name", solid + "endsolid a", true},
+      {"after a facet", solid, false},
+      {"in a facet", solid + kFacet.substr(0, 40), false},
+      {"in the last word", solid + "endsol", false},
+      {"in a second solid", solid + "endsolid a\n" + solid, false},
+      {"the rest was never written", solid + std::string(100, '\0'), false},
+  };
+  for (const auto& [name, text, isWhole] : cases) {
+    std::vector<std::wstring> warnings;
+    os::SetMessageBoxHandler([&](const std::wstring& warning, const std::wstring&, uint32_t) {
+      warnings.push_back(warning);
+      return 1;
+    });
+    EXPECT_GT(ReadText(text).GetNumberOfTriangles(), 0) << name;
+    os::SetMessageBoxHandler({});
+    const std::vector<std::wstring> expected(isWhole ? 0 : 1, L"a.stl was cut off: triangles may be missing");
+    EXPECT_EQ(warnings, expected) << name;
   }
 }
 

@@ -189,22 +189,28 @@ TEST(ComputeRadialEnvelope, IsTheSameOnOneThread) {
 
 TEST(ComputeRadialEnvelope, JoinsBodiesAndDropsWhatTheToleranceAllows) {
   const Point axis(1, 0, 0);
-  using Line = cadcam::kr3dPolyLine<double>;
-  EXPECT_EQ(
-      meshtools::ComputeRadialEnvelope(Line{{2, 3, 4}, {7, 3, 4}}, axis, {1, 0, 0}, 0.01)[0].GetPoints(),
-      (std::vector<PlanePoint>{{1, 5}, {6, 5}}));
-  EXPECT_TRUE(
-      meshtools::ComputeRadialEnvelope(Line{{2, 3, 4}, {2, 5, 4}}, axis, {}, 0.01)[0].GetPoints().empty());
-  EXPECT_THROW(meshtools::ComputeRadialEnvelope(Line{{2, 3, 4}, {2, 5, 4}}, {}, {}, 0.01), misc::krException);
+  const auto expectPoints = [](const PolyLine& profile, const std::vector<PlanePoint>& expected) {
+    ASSERT_EQ(profile.GetPoints().size(), expected.size());
+    for (size_t i = 0; i < expected.size(); ++i)
+      EXPECT_LT(Distance(profile.GetPoints()[i], expected[i]), 0.005);
+  };
+  using Lines = std::vector<cadcam::kr3dPolyLine<double>>;
+  const auto getProfile = [&](const Lines& lines) {
+    return meshtools::ComputeRadialEnvelope(lines, axis, {1, 0, 0}, 0.01)[0];
+  };
+  expectPoints(getProfile({{{2, 3, 4}, {7, 3, 4}}}), {{1, 5}, {6, 5}});
+  // Two cylinders, one drawn backwards, with a gap between them and the axis below.
+  expectPoints(getProfile({{{9, 3, 4}, {7, 3, 4}}, {{0, 0, 0}, {9, 0, 0}}, {{1, 6, 8}, {4, 6, 8}}}),
+               {{0, 10}, {3, 10}, {6, 5}, {8, 5}});
+  const Lines upright{{{2, 3, 4}, {2, 5, 4}}};
+  expectPoints(getProfile(upright), {});
+  EXPECT_THROW(meshtools::ComputeRadialEnvelope(upright, {}, {}, 0.01), misc::krException);
 
   const auto makeDisc = [&](double from, double to, double radius) {
     return meshtools::RevolveProfileAroundAxis({{from, radius}, {to, radius}}, axis, {}, 0.01, kInch);
   };
   const std::vector<MeshPointer> discs{makeDisc(5, 6, 3), makeDisc(0, 1, 2), makeDisc(0.2, 0.8, 2.004)};
-  const auto profile = meshtools::ComputeRadialEnvelope(discs, axis, {}, 0.01)[0];
-  const PlanePoint expected[] = {{0, 2}, {1, 2}, {5, 3}, {6, 3}};
-  ASSERT_EQ(profile.GetPoints().size(), 4);
-  for (int i = 0; i < 4; ++i) EXPECT_LT(Distance(profile.GetPoints()[i], expected[i]), 0.005);
+  expectPoints(meshtools::ComputeRadialEnvelope(discs, axis, {}, 0.01)[0], {{0, 2}, {1, 2}, {5, 3}, {6, 3}});
 
   krTMesh<double> damaged({{0, 0, 1}, {1, 0, 1}}, {{0, 1, 2}}, kMetric);
   EXPECT_THROW(meshtools::ComputeRadialEnvelope(damaged, axis, {}, 0.01), misc::krIdxRangeException<size_t>);
@@ -227,7 +233,8 @@ TEST(RevolveMeshHull, EnclosesTheParts) {
   EXPECT_THROW(meshtools::RevolveMeshHull({hull}, {}, axisPoint, 0.01), misc::krException);
 
   // A line that passes the axis sweeps a waist.
-  const auto swept = meshtools::RevolvePolylineEnvelope({{0, 1, 0}, {4, 0, 1}}, {1, 0, 0}, {}, 1e-5, kMetric);
+  const auto swept =
+      meshtools::RevolvePolylineEnvelope({{{0, 1, 0}, {4, 0, 1}}}, {1, 0, 0}, {}, 1e-5, kMetric);
   EXPECT_NEAR(cadcam::test::Measure(std::as_const(*swept)).volume, 8 * mathdef::kPi / 3, 1e-3);
 }
 

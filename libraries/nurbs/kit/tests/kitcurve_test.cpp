@@ -3,8 +3,11 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <ctime>
 #include <numbers>
 #include <random>
+
+#include "nurbs/kit/kitpolyline.h"
 
 namespace {
 
@@ -167,6 +170,21 @@ TEST(KitCurve, APointHasNoLengthAndCostsNoTime) {
   }
   ASSERT_EQ(CheckCurve(point), Status::Success);
   EXPECT_LT(GetLength(point), 1e-12);
+}
+
+// As outlines have them that were drawn in short lines. Looking at all knots for each would take 20 seconds.
+TEST(KitCurve, ManySpansBecomeAPolyline) {
+  constexpr size_t kCount = 200000;
+  Curve curve{1, {}, {0}};
+  for (size_t i = 0; i <= kCount; ++i) {
+    const double t = static_cast<double>(i);
+    curve.points.push_back({std::cos(1e-4 * t), std::sin(1e-4 * t), 0, 1});
+    curve.knots.push_back(t);
+  }
+  curve.knots.push_back(curve.knots.back());
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(MakePolyline(curve, 1e-3).value.size(), kCount + 1);
+  EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
 }
 
 }  // namespace

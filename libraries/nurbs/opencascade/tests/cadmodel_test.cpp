@@ -88,6 +88,34 @@ TEST(CadModel, DamagedStepFilesGiveWhatIsWhole) {
   EXPECT_GT(withFaces, 60);
 }
 
+// What nobody asks for may be missing, or written in another way.
+TEST(CadModel, StepFilesOfOtherPrograms) {
+  const struct {
+    const char *from, *to;
+  } cases[] = {
+      {"NAMED_UNIT(\n  #308)", "NAMED_UNIT(*)"},
+      {"EXPONENTS(1.,0.", "EXPONENTS($,0."},
+      {"( NAMED_UNIT(*) SI_UNIT($,.STERADIAN.) SOLID_ANGLE_UNIT() )",
+       "( SOLID_ANGLE_UNIT() NAMED_UNIT(*) SI_UNIT($,.STERADIAN.) )"},
+      {"SI_UNIT($,.STERADIAN.) SOLID_ANGLE_UNIT()", "SI_UNIT($,.STERADIAN.)"},
+      {"'distance_accuracy_value','confusion accuracy'", "$,$"},
+      {"CONVERSION_BASED_UNIT('INCH'", "CONVERSION_BASED_UNIT($"},
+      {"PRODUCT('bored','bored'", "PRODUCT('O'RING','6' LONG'"},
+      {"PRODUCT('bored','bored'", "PRODUCT('O'RING' ,'6'; #17 = X('\t"},
+  };
+  for (const auto& [from, to] : cases) {
+    SCOPED_TRACE(to);
+    std::string text(kBoredCylinder);
+    ASSERT_NE(text.find(from), std::string::npos);
+    text.replace(text.find(from), std::string(from).size(), to);
+    std::istringstream stream(text);
+    const Result<CadModel> model = exchange::ReadStep(stream);
+    ASSERT_EQ(model.value.faces.size(), 5);
+    EXPECT_NEAR(Measure(model.value, 1e-2 / model.value.unit).volume * std::pow(model.value.unit, 3), 33556,
+                30);
+  }
+}
+
 TEST(CadModel, DamagedStepEntities) {
   const struct {
     const char *from, *to;
@@ -245,6 +273,14 @@ TEST(CadModel, IgesCurvesWithLargeCoefficients) {
     ASSERT_EQ(model.value.curves.size(), 1) << record;
     EXPECT_NEAR(GetLength(model.value.curves[0][0].curve), length, 0.01 * length) << record;
   }
+}
+
+// An empty part would look like one that was read.
+TEST(CadModel, StepFilesOfWhichNothingIsLeft) {
+  std::string text(kBoredCylinder);
+  text.replace(text.find("CLOSED_SHELL"), 12, "CLOSED_BOX");
+  std::istringstream stream(text);
+  EXPECT_EQ(exchange::ReadStep(stream).status, Status::InvalidInput);
 }
 
 TEST(CadModel, FilesThatAreNone) {

@@ -12,6 +12,8 @@ class StepFace {
  public:
   using Point = kit::Point;
 
+  double claimedAccuracy = 0;  // what the file says of its lengths; 0: nothing
+
   // All of them return the name of what they add.
   std::string Add(const std::string& entity) {
     text_ += "#" + std::to_string(++count_) + "=" + entity + ";\n";
@@ -73,6 +75,40 @@ class StepFace {
 
   // The whole file, in mm or inches.
   std::string Finish(const std::string& surface, bool inch = false) {
+    AddPart(surface, inch);
+    return GetFile();
+  }
+  // The face comes at each of these places, all turned alike. Its texts are missing.
+  std::string FinishAssembly(const std::string& surface, const std::vector<Point>& places) {
+    const auto [part, shape, context] = AddPart(surface, false);
+    const std::string assembly = AddProduct(), own = AddPlace({}, {0, 0, 1}, {1, 0, 0});
+    std::vector<std::string> items;
+    for (const Point& p : places) items.push_back(AddPlace(p, {0, 0, 1}, {1, 0, 0}));
+    const std::string whole = Add("SHAPE_REPRESENTATION($,(" + Join(items) + ")," + context + ")");
+    AddShape(assembly, whole);
+    for (const std::string& place : items) {
+      const std::string use = Add("NEXT_ASSEMBLY_USAGE_OCCURRENCE($,$,$," + Join({assembly, part}) + ",$)"),
+                        move = Add("ITEM_DEFINED_TRANSFORMATION($,$," + Join({own, place}) + ")"),
+                        relation = Add("(REPRESENTATION_RELATIONSHIP($,$," + Join({shape, whole}) +
+                                       ")REPRESENTATION_RELATIONSHIP_WITH_TRANSFORMATION(" + move +
+                                       ")SHAPE_REPRESENTATION_RELATIONSHIP())");
+      Add("CONTEXT_DEPENDENT_SHAPE_REPRESENTATION(" +
+          Join({relation, Add("PRODUCT_DEFINITION_SHAPE($,$," + use + ")")}) + ")");
+    }
+    return GetFile();
+  }
+
+  static std::string Write(double value) {
+    std::ostringstream text;
+    text << std::fixed << std::setprecision(12) << value;
+    return text.str();
+  }
+
+ private:
+  struct Part {
+    std::string product, shape, context;
+  };
+  Part AddPart(const std::string& surface, bool inch) {
     const std::string face = Add("ADVANCED_FACE('',(" + Join(borders_) + ")," + surface + ",.T.)"),
                       shell = Add("OPEN_SHELL('',(" + face + "))"),
                       model = Add("SHELL_BASED_SURFACE_MODEL('',(" + shell + "))"),
@@ -84,31 +120,39 @@ class StepFace {
                         dimension = Add("DIMENSIONAL_EXPONENTS(1.,0.,0.,0.,0.,0.,0.)");
       length = Add("(CONVERSION_BASED_UNIT('INCH'," + size + ")LENGTH_UNIT()NAMED_UNIT(" + dimension + "))");
     }
-    const std::string context = Add("(GEOMETRIC_REPRESENTATION_CONTEXT(3)GLOBAL_UNIT_ASSIGNED_CONTEXT((" +
-                                    Join({length, radian}) + "))REPRESENTATION_CONTEXT('',''))");
+    std::string accuracy;
+    if (claimedAccuracy > 0)
+      accuracy = "GLOBAL_UNCERTAINTY_ASSIGNED_CONTEXT((" +
+                 Add("UNCERTAINTY_MEASURE_WITH_UNIT(LENGTH_MEASURE(" + Write(claimedAccuracy) + ")," +
+                     length + ",'','')") +
+                 "))";
+    const std::string context =
+        Add("(GEOMETRIC_REPRESENTATION_CONTEXT(3)" + accuracy + "GLOBAL_UNIT_ASSIGNED_CONTEXT((" +
+            Join({length, radian}) + "))REPRESENTATION_CONTEXT('',''))");
     const std::string shape =
         Add("MANIFOLD_SURFACE_SHAPE_REPRESENTATION('',(" + model + ")," + context + ")");
+    const std::string product = AddProduct();
+    AddShape(product, shape);
+    return {product, shape, context};
+  }
+  std::string AddProduct() {
     const std::string application = Add("APPLICATION_CONTEXT('')"),
                       product = Add("PRODUCT('','','',(" + Add("PRODUCT_CONTEXT(''," + application + ",'')") +
                                     "))"),
                       formation = Add("PRODUCT_DEFINITION_FORMATION('',''," + product + ")"),
-                      design = Add("PRODUCT_DEFINITION_CONTEXT(''," + application + ",'')"),
-                      definition = Add("PRODUCT_DEFINITION('',''," + Join({formation, design}) + ")");
+                      design = Add("PRODUCT_DEFINITION_CONTEXT(''," + application + ",'')");
+    return Add("PRODUCT_DEFINITION('',''," + Join({formation, design}) + ")");
+  }
+  void AddShape(const std::string& product, const std::string& shape) {
     Add("SHAPE_DEFINITION_REPRESENTATION(" +
-        Join({Add("PRODUCT_DEFINITION_SHAPE('',''," + definition + ")"), shape}) + ")");
+        Join({Add("PRODUCT_DEFINITION_SHAPE('',''," + product + ")"), shape}) + ")");
+  }
+  std::string GetFile() const {
     return "ISO-10303-21;\nHEADER;\nFILE_DESCRIPTION((''),'2;1');\n"
            "FILE_NAME('','2026-01-01T00:00:00',(''),(''),'','','');\n"
            "FILE_SCHEMA(('AUTOMOTIVE_DESIGN { 1 0 10303 214 1 1 1 1 }'));\nENDSEC;\nDATA;\n" +
            text_ + "ENDSEC;\nEND-ISO-10303-21;\n";
   }
-
-  static std::string Write(double value) {
-    std::ostringstream text;
-    text << std::fixed << std::setprecision(12) << value;
-    return text.str();
-  }
-
- private:
   static std::string Write(const Point& p) { return "(" + Join({Write(p.x), Write(p.y), Write(p.z)}) + ")"; }
   static std::string Join(const std::vector<std::string>& parts) {
     std::string text;

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "nurbs/kit/kitcurvesearch.h"
 #include "nurbs/kit/kitfit.h"
 #include "nurbs/opencascade/tests/measuremodel.h"
 
@@ -123,11 +124,102 @@ TEST(StepFace, BallsKeepTheSideOfTheirBorder) {
   }
 }
 
-// All of it, without any edge.
+// All of it, without any edge. Some programs write no border at all.
 TEST(StepFace, WholeBall) {
+  for (const bool hasTip : {true, false}) {
+    StepFace face;
+    if (hasTip) face.AddTip({0, 0, -20});
+    EXPECT_NEAR(ReadArea(face.Finish(face.AddBall(20))), 1600 * kPi, 2);
+  }
+  // A plane has no end then.
+  StepFace endless;
+  std::istringstream stream(endless.Finish(endless.Add("PLANE(''," + endless.AddPlace({}, kZ, kX) + ")")));
+  EXPECT_EQ(exchange::ReadStep(stream).status, Status::InvalidInput);
+}
+
+// The control points of this hole reach beyond the outline.
+TEST(StepFace, HolesAreNoOutline) {
+  Curve ring{5, {}, {}};
+  constexpr int kCount = 24;
+  for (int i = 0; i < kCount + ring.degree; ++i) {
+    const double angle = i % kCount * 2 * kPi / kCount, radius = i % 2 == 0 ? 15 : 1;
+    ring.points.push_back(ToControlPoint({radius * std::cos(angle), radius * std::sin(angle), 0}));
+  }
+  for (size_t i = 0; i < ring.points.size() + 6; ++i) ring.knots.push_back(static_cast<double>(i));
+  const Curve hole = CutPiece(ring, ring.GetDomain());
+  StepFace face;
+  const Point corners[] = {{-10, -10, 0}, {10, -10, 0}, {10, 10, 0}, {-10, 10, 0}};
+  std::vector<std::string> vertices;
+  std::vector<StepFace::Side> sides;
+  for (const Point& corner : corners) vertices.push_back(face.AddVertex(corner));
+  for (size_t i = 0; i < 4; ++i) {
+    const size_t next = (i + 1) % 4;
+    sides.push_back(
+        {face.AddEdge(vertices[i], vertices[next], face.AddSpline(MakeLine(corners[i], corners[next])))});
+  }
+  face.AddBorder(sides);
+  face.AddBorder(face.AddSpline(hole), GetStart(hole), false);
+  EXPECT_NEAR(ReadArea(face.Finish(face.Add("PLANE(''," + face.AddPlace({}, kZ, kX) + ")"))),
+              400 - std::abs(GetLoopArea(hole)), 0.5);
+}
+
+// A small fillet that ends at a slant. Parameter curves aren't in the file: the reader makes them.
+TEST(StepFace, BordersAreExactWhateverTheFileClaims) {
+  constexpr double kRadius = 2;
+  std::vector<Point> places;
+  for (int i = 0; i <= 24; ++i) {
+    const double angle = i * kPi / 24;
+    places.push_back({kRadius * std::cos(angle), kRadius * std::sin(angle), 3 + 0.4 * std::cos(angle)});
+  }
+  const Curve cut = Interpolate(places, 3).value;
+  StepFace face;
+  face.claimedAccuracy = 0.1;
+  const Point low[] = {{kRadius, 0, 0}, {-kRadius, 0, 0}};
+  const std::string a = face.AddVertex(low[0]), b = face.AddVertex(low[1]), c = face.AddVertex(places.back()),
+                    d = face.AddVertex(places.front());
+  face.AddBorder({{face.AddEdge(a, b, face.AddCircle({}, kZ, kX, kRadius))},
+                  {face.AddEdge(b, c, face.AddSpline(MakeLine(low[1], places.back())))},
+                  {face.AddEdge(d, c, face.AddSpline(cut)), false},
+                  {face.AddEdge(a, d, face.AddSpline(MakeLine(low[0], places.front()))), false}});
+  std::istringstream stream(
+      face.Finish(face.Add("CYLINDRICAL_SURFACE(''," + face.AddPlace({}, kZ, kX) + ",2.)")));
+  const exchange::CadModel model = exchange::ReadStep(stream).value;
+  ASSERT_EQ(model.faces.size(), 1);
+  ASSERT_EQ(model.faces[0].loops.size(), 1);
+  const Curve& loop = model.faces[0].loops[0];
+  double gap = 0;
+  for (int i = 0; i < 1000; ++i) {
+    const Point p = Evaluate(loop, std::lerp(loop.GetDomain().low, loop.GetDomain().high, i / 1000.0)),
+                place = Evaluate(model.faces[0].surface, p.x, p.y);
+    if (place.z > 2 && std::abs(place.y) > 0.1)
+      gap = std::max(gap, (FindClosestPoint(cut, place).point - place).Length());
+  }
+  EXPECT_LT(gap, 1e-3);
+}
+
+// Twice the same part. Without one of its placements it would come once, and not say so.
+TEST(StepFace, AssembliesWithoutTexts) {
   StepFace face;
   face.AddTip({0, 0, -20});
-  EXPECT_NEAR(ReadArea(face.Finish(face.AddBall(20))), 1600 * kPi, 2);
+  std::string file = face.FinishAssembly(face.AddBall(20), {{100, 0, 0}, {0, 300, 0}});
+  std::istringstream stream(file);
+  const exchange::CadModel model = exchange::ReadStep(stream).value;
+  ASSERT_EQ(model.faces.size(), 2);
+  EXPECT_EQ(model.lostPlacements, 0);
+  std::vector<Point> centres;
+  for (const exchange::ModelFace& ball : model.faces) {
+    const Interval u = ball.surface.GetDomainU(), v = ball.surface.GetDomainV();
+    centres.push_back(0.5 * (Evaluate(ball.surface, u.low, v.low) + Evaluate(ball.surface, u.low, v.high)));
+  }
+  EXPECT_LT((centres[0] - Point(100, 0, 0)).Length(), 1e-6);
+  EXPECT_LT((centres[1] - Point(0, 300, 0)).Length(), 1e-6);
+
+  for (const std::string lost : {"ITEM_DEFINED_TRANSFORMATION", "NEXT_ASSEMBLY_USAGE_OCCURRENCE"}) {
+    std::string damaged = file;
+    damaged.replace(damaged.find(lost), lost.size(), "UNKNOWN");
+    std::istringstream other(damaged);
+    EXPECT_EQ(exchange::ReadStep(other).value.lostPlacements, 1) << lost;
+  }
 }
 
 // The seam runs from pole to pole, and a flat lies across it.

@@ -5,6 +5,7 @@
 #include "engine/cuts/mergeshortmoves.h"
 #include "engine/job/kr5axgeoset.h"
 #include "engine/link/krcartesianlinker.h"
+#include "engine/link/linkdistances.h"
 #include "mathdef/krangles.h"
 #include "params/kr5axparamshelper.h"
 #include "params/krimpellercutparams.h"
@@ -225,6 +226,7 @@ void TPCreatorFactoryMultiblade::RequireGeometry(const kr5axParams& params,
                                                  const kr5axGeoSet& geometry) const {
   RotConfSpace::krPreparedWheel::RequireSurfaces(geometry.ImpellerGeos);
   if (AdaptsLinks(params)) RotConfSpace::CheckClearanceType(params);
+  RequireFeedDistances(params.GetLinkParams());
 }
 
 misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryMultiblade() {

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "toolpathstrategies/rotary/createoffsets.h"
 #include "toolpathstrategies/rotary/unrolled/clipsegments.h"
 
 namespace {
@@ -154,6 +155,17 @@ TEST(CreateCutsForRadius, RoughingClearsAllThatIsFree) {
       EXPECT_LT(GetDistance(all, {x, y}, kRadius), 2.4) << x << " " << y;
     }
   }
+}
+
+// Rings that stay whole wherever they meet the stock must not lead into the chuck.
+TEST(CreateCutsForRadius, WholeRingsEndBehindTheStock) {
+  krRotaryConfig config = MakeConfig();
+  config.trimOnlyFull = true;
+  const CreateCutsForRadiusResult result = Create(config);
+  EXPECT_GT(Summarize(result).length, 4710);
+  const auto [low, high] = GetLoopsYRange({CollectCuts(result, kRadius)});
+  EXPECT_NEAR(low, -kMillRadius, 0.03);
+  EXPECT_NEAR(high, 80 + kMillRadius, 0.03);
 }
 
 // On a layer above the whole shaft the first rings lie far beyond its ends. From there to the middle it may

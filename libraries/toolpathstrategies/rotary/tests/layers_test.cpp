@@ -232,6 +232,47 @@ TEST(RadialLayers, StopAtALandUnlessTheJobSaysOtherwise) {
   EXPECT_EQ(distances[3], 12) << "8 in three steps";
 }
 
+// In the bore of a tube there is nothing to cut. The rim of the mill has to reach it, too.
+TEST(RadialLayers, EndInTheBoreOfATube) {
+  const auto makeTube = [](double bore) {
+    return Revolve({{-10, bore}, {-10, 20}, {50, 20}, {50, bore}, {-10, bore}});
+  };
+  const MeshPointer bar = Revolve({{-10, 20}, {50, 20}}), pipe = makeTube(13.1);
+  std::vector<cadcam::krTTriangle<double>> sides = std::as_const(*bar).GetTriangles();
+  std::erase_if(sides, [&](const auto& triangle) {
+    return std::ranges::any_of(triangle.vertices, [&](uint32_t corner) {
+      const Point p = bar->GetPoints()[corner] - kAxis.base;
+      return std::hypot(p.y, p.z) < 19;
+    });
+  });
+  const auto openBar = misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+      cadcam::krTMesh<double>(std::vector(std::as_const(*bar).GetPoints()), std::move(sides), kMetric));
+  const struct {
+    const char* name;
+    MeshPointer part, stock;
+    double tolerance, lowest;  // of the stock
+  } cases[] = {{"bar", bar, bar, 0, 2},
+               {"bar without end faces", bar, openBar, 0, 2},
+               {"tube", pipe, pipe, 0, 12},
+               {"deeper part", makeTube(11), pipe, 0, 8},
+               {"wider stock", pipe, pipe, 1.5, 9.5},
+               {"bore as wide as the mill", pipe, makeTube(5), 0, 2}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job;
+    job.rotary.GetMachiningAreaRoughingParams().SetDepthStep(2);
+    krCollCtrlOpStockParams& stock = job.params.GetCollCtrlOpStockParams();
+    stock.SetStockType(krCollCtrlOpStockParams::StockType::StSurfaces);
+    stock.SetStockOffsetMode(krCollCtrlOpStockParams::StockOffsetMode::SomExpand);
+    stock.SetStockDefTolerance(c.tolerance);
+    job.geometry.RotaryMachiningGeos.WallSurfaces = MakeList({c.part});
+    job.geometry.StockDefinition = MakeList({c.stock});
+    const auto layers = CalculateRadialLayers(job.Read(), {});
+    EXPECT_NEAR(std::ranges::min(layers, {}, &kr::Rotary::ConeNormalDistance::distance).distance, c.lowest,
+                1e-6);
+  }
+}
+
 TEST(RadialLayers, HaveALimit) {
   krRotaryConfig config{};
   config.endRadius = 10;

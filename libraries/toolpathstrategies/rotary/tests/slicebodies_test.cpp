@@ -157,8 +157,9 @@ TEST(SliceBodies, FindsGroovesHardlyWiderThanTheMill) {
 // The side of a slot that leads to the axis, and the surface of the shaft around it. Slots run along the
 // shaft and have round ends; the shortest are holes.
 misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaftWithSlot(double radius, double from, double to,
-                                                               double angle) {
+                                                               double angle, double rise = 0) {
   constexpr double kOutside = 20, kFloor = 8;
+  const auto getOutside = [=](double x) { return kOutside + rise * (x - 30); };  // the shaft may be a taper
   cadcam::krTriangleCollector<double> triangles(1e-9);
   const auto addQuad = [&](const Point3d& a, const Point3d& b, const Point3d& c, const Point3d& d) {
     triangles.AddTriangle(a, b, c);
@@ -174,8 +175,9 @@ misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaftWithSlot(double radius, do
       if (std::hypot(aside, x + 0.5 - std::clamp(x + 0.5, from, to)) < radius + 1 &&
           std::cos((degrees - angle) * mathdef::kDegToRad) > 0)
         continue;
-      addQuad(turn(x, degrees, kOutside, 0), turn(x + 1, degrees, kOutside, 0),
-              turn(x + 1, degrees + 3, kOutside, 0), turn(x, degrees + 3, kOutside, 0));
+      const double out = getOutside(x), next = getOutside(x + 1);
+      addQuad(turn(x, degrees, out, 0), turn(x + 1, degrees, next, 0), turn(x + 1, degrees + 3, next, 0),
+              turn(x, degrees + 3, out, 0));
     }
   }
   std::vector<std::pair<double, double>> outline;  // along the shaft, and aside
@@ -186,10 +188,11 @@ misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaftWithSlot(double radius, do
   }
   if (from < to) outline.emplace_back(to, -radius);
   for (size_t i = 1; i < outline.size(); ++i) {
-    const auto at = [&](double out, size_t corner) {
-      return turn(outline[corner].first, angle, out, outline[corner].second);
+    const auto at = [&](bool isFloor, size_t corner) {
+      const auto& [x, aside] = outline[corner];
+      return turn(x, angle, isFloor ? kFloor : getOutside(x), aside);
     };
-    addQuad(at(kFloor, i - 1), at(kFloor, i), at(kOutside, i), at(kOutside, i - 1));
+    addQuad(at(true, i - 1), at(true, i), at(false, i), at(false, i - 1));
   }
   const auto shaft = misc::MakeAutoPointer<cadcam::krTMesh<double>>(BossedShaft::kMetric);
   shaft->Assign(triangles);
@@ -234,6 +237,29 @@ TEST(SliceBodies, FindsWholeKeywaysHardlyWiderThanTheMill) {
         for (double x = 15.5; x < 45; x += 0.37, ++places) free += slice.part.IsInside({middle, x});
       }
       EXPECT_EQ(free, play > config.cutTolerance * 20 / config.endRadius ? places : 0);
+    }
+  }
+}
+
+// Where a layer comes out of a taper the mill enters the slot from the side.
+TEST(SliceBodies, FollowsKeywaysAlongTapers) {
+  const BossedShaft job;
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  config.endRadius = 24;
+  for (const double angle : {0.0, 47.0, 180.3}) {
+    for (const double play : {0.0, 0.003, 0.005, 0.0078, 0.013}) {
+      SCOPED_TRACE(testing::Message() << play << " at " << angle);
+      config.partMesh = MakeShaftWithSlot(config.toolRadius + play / 2, 15.3, 45.2, angle, 0.1);
+      for (const StockAndPartSlices& slice :
+           CreateStockAndPartSlices(config, {{0, 22}, {0, 20}, {0, 18}, {0, 16}, {0, 14}}, {})) {
+        const double radius = slice.part.GetRadius(), middle = angle * mathdef::kDegToRad * radius;
+        for (double x = 15.5; x < 45; x += 0.37) {
+          if (20 + 0.1 * (x - 3 - 30) < radius + 0.5) continue;  // the mill also stands beside the taper
+          for (const double aside : {-0.5, 0.5})
+            EXPECT_FALSE(slice.part.IsInside({middle + aside, x})) << radius << " " << x;
+        }
+      }
     }
   }
 }

@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
+#include <random>
 
 #include "cadcam/measure/kr2dpolylinereduction.h"
 #include "cadcam/tools/krdrills.h"
@@ -15,6 +17,7 @@
 #include "misc/tests/getexception.h"
 #include "nurbs/surfaces/krcurvent.h"
 #include "params/krcollctrlopstockparams.h"
+#include "params/krlinkparams.h"
 #include "params/krmachiningarearoughingparams.h"
 #include "params/krrotarymachiningbasedtpcalcparams.h"
 #include "params/krtpcalcmethodsparams.h"
@@ -81,6 +84,33 @@ struct Job : krTestCalculation {
 
   const Point base;
 };
+
+// In a plane through the axis x.
+kr5axCurve MakeCurve(const std::vector<Place>& places) {
+  std::vector<Point> points;
+  std::vector<double> knots{0};
+  for (const Place& place : places) {
+    knots.push_back(static_cast<double>(points.size()));
+    points.emplace_back(place.x, 0.6 * place.y, 0.8 * place.y);
+  }
+  knots.push_back(knots.back());
+  return misc::MakeAutoPointer<krCurvEnt>(
+      krCurveInt(points, std::vector<double>(points.size(), 1), 1, knots));
+}
+
+// Where cuts start and end.
+std::vector<Place> GetCutEnds(const Job& job, const cadcam::krToolPath& path) {
+  std::vector<Place> ends;
+  const auto& slice = *path.GetChildren().front()->GetChildren().front();
+  for (const auto& section : slice.GetChildren()) {
+    const auto moves = section->GetChildren().front();
+    const Place start = job.GetPlace(**moves->begin()), end = job.GetPlace(**std::prev(moves->end()));
+    if (section->GetKind() == cadcam::krTPSectionKind::Link || start.y > end.y + 0.01) continue;
+    ends.push_back(start);
+    ends.push_back(end);
+  }
+  return ends;
+}
 
 void ExpectCorners(const std::vector<Place>& places, const std::vector<Place>& corners, double tolerance) {
   ASSERT_EQ(places.size(), corners.size());
@@ -159,17 +189,8 @@ TEST(TPCreatorTurnMill, ClearsTheGroove) {
   for (const Point& base : {Point(), Point(7, -3, -20)}) {
     Job job(base);
     const cadcam::krToolPath path = job.Calculate(L"turnMillPreventExitChattering=false");
-    std::vector<Place> ends;  // of the cuts
-    const auto& slice = *path.GetChildren().front()->GetChildren().front();
-    for (const auto& section : slice.GetChildren()) {
-      const auto moves = section->GetChildren().front();
-      const Place start = job.GetPlace(**moves->begin()), end = job.GetPlace(**std::prev(moves->end()));
-      if (section->GetKind() == cadcam::krTPSectionKind::Link || start.y > end.y + 0.01) continue;
-      ends.push_back(start);
-      ends.push_back(end);
-    }
     ExpectCorners(
-        ends,
+        GetCutEnds(job, path),
         {{45.5, 20}, {64.5, 20}, {64.5, 18}, {45.5, 18}, {45.5, 16}, {64.5, 16}, {64.5, 14}, {45.5, 14}},
         0.01);
 
@@ -191,16 +212,7 @@ TEST(TPCreatorTurnMill, ClearsTheGroove) {
 // The part and its stock as profiles in a plane through the axis; the same path as from meshes.
 TEST(TPCreatorTurnMill, TurnsProfileCurves) {
   const auto makeProfile = [](const std::vector<Place>& places) {
-    std::vector<Point> points;
-    std::vector<double> knots{0};
-    for (const Place& place : places) {
-      knots.push_back(static_cast<double>(points.size()));
-      points.emplace_back(place.x, 0.6 * place.y, 0.8 * place.y);
-    }
-    knots.push_back(knots.back());
-    return misc::MakeAutoPointer<std::vector<kr5axCurve>>(
-        1, misc::MakeAutoPointer<krCurvEnt>(
-               krCurveInt(points, std::vector<double>(points.size(), 1), 1, knots)));
+    return misc::MakeAutoPointer<std::vector<kr5axCurve>>(1, MakeCurve(places));
   };
   Job meshes, curves;
   const cadcam::krToolPath expected = meshes.Calculate(L"");
@@ -232,6 +244,30 @@ TEST(TPCreatorTurnMill, TurnsProfileCurves) {
   }
 }
 
+// Drawings round each curve's ends to 4 decimals, and hold the curves in any order, also the centre line.
+TEST(TPCreatorTurnMill, TurnsDrawingsWithCurvesInAnyOrder) {
+  std::mt19937 random(3);
+  for (int round = 0; round < 4; ++round) {
+    SCOPED_TRACE(round);
+    Job job;
+    job.params.GetTpCalculationMethodsParams().GetTurnMillingBasedTpCalcParams().SetPartType(
+        krTurnMillingBasedTpCalcParams::PD_PartType::PdPtTurnProfile);
+    job.geoSet.DriveCurves = misc::MakeAutoPointer<std::vector<kr5axCurve>>();
+    const auto draw = [&](Place from, Place to) {
+      for (Place* end : {&from, &to}) *end += Place(random() % 2 * 1e-4, random() % 2 * 1e-4);
+      if (random() % 2) std::swap(from, to);
+      job.geoSet.DriveCurves->push_back(MakeCurve({from, to}));
+    };
+    for (size_t i = 1; i < kProfile.size(); ++i) draw(kProfile[i - 1], kProfile[i]);
+    job.geoSet.DriveCurves->push_back(MakeCurve({{-8, 0}, {108, 0}}));
+    std::ranges::shuffle(*job.geoSet.DriveCurves, random);
+    ExpectCorners(
+        GetCutEnds(job, job.Calculate(L"turnMillPreventExitChattering=false")),
+        {{45.5, 20}, {64.5, 20}, {64.5, 18}, {45.5, 18}, {45.5, 16}, {64.5, 16}, {64.5, 14}, {45.5, 14}},
+        0.01);
+  }
+}
+
 TEST(TPCreatorTurnMill, EntersGroovesThatAreHardlyWiderThanTheTool) {
   Job job;
   job.geoSet.RotaryMachiningGeos.WallSurfaces->front() =
@@ -241,6 +277,45 @@ TEST(TPCreatorTurnMill, EntersGroovesThatAreHardlyWiderThanTheTool) {
   for (const auto& move : job.Calculate(L"turnMillPreventExitChattering=false"))
     lowest = std::min(lowest, job.GetPlace(*move).y);
   EXPECT_NEAR(lowest, 12, 1e-9) << "the floor, which is level 6";
+}
+
+// A layer lies right on the floor, of which fillets take a little that the tolerance allows.
+TEST(TPCreatorTurnMill, CutsFloorsBetweenFillets) {
+  for (const double tolerance : {0.01, 0.02, 0.05}) {
+    for (const double fillet : {1, 2, 3, 5}) {
+      for (const bool isDrawing : {false, true}) {
+        SCOPED_TRACE(testing::Message()
+                     << "tolerance " << tolerance << ", fillet " << fillet << ", drawing " << isDrawing);
+        std::vector<Place> groove{{0, 0}, {0, 21}, {40, 21}};
+        constexpr int kSteps = 60;
+        const auto addFillet = [&](double x, double side, int from, int to) {
+          for (int i = from; i != to; i += to > from ? 1 : -1) {
+            const double angle = std::numbers::pi / 2 * i / kSteps;
+            groove.emplace_back(x - side * fillet * std::cos(angle), 12 + fillet * (1 - std::sin(angle)));
+          }
+        };
+        addFillet(40 + fillet, 1, 0, kSteps + 1);
+        addFillet(80 - fillet, -1, kSteps, -1);
+        groove.insert(groove.end(), {{80, 21}, {120, 21}, {120, 0}});
+
+        Job job;
+        *job.geoSet.RotaryMachiningGeos.WallSurfaces = {job.MakeShaft(groove)};
+        if (isDrawing) {
+          job.params.GetTpCalculationMethodsParams().GetTurnMillingBasedTpCalcParams().SetPartType(
+              krTurnMillingBasedTpCalcParams::PD_PartType::PdPtTurnProfile);
+          job.geoSet.DriveCurves = misc::MakeAutoPointer<std::vector<kr5axCurve>>(1, MakeCurve(groove));
+        }
+        job.GetRotary().SetWallSurfacesStockToLeave(0);
+        job.params.SetCutTolerance(tolerance);
+        const std::vector<Place> ends =
+            GetCutEnds(job, job.Calculate(L"turnMillPreventExitChattering=false"));
+        double length = 0;  // along the floor
+        for (size_t i = 1; i < ends.size(); i += 2)
+          if (std::abs(ends[i].y - 12) < 1e-6) length += std::abs(ends[i].x - ends[i - 1].x);
+        EXPECT_NEAR(length, 40 - 2 * fillet - 10, 2 * std::sqrt(2 * fillet * tolerance));
+      }
+    }
+  }
 }
 
 // The tool stays a stock to leave away from the end face, and the stock is the host's still.
@@ -351,6 +426,19 @@ TEST(TPCreatorTurnMill, SaysWhatIsMissing) {
     row.change(job);
     EXPECT_THROW(job.Calculate(L""), misc::krException);
   }
+}
+
+// Known before the calculation, which says the same.
+TEST(TPCreatorTurnMill, RefusesLinksThatEndInThePart) {
+  Job job;
+  job.SetStockType(krCollCtrlOpStockParams::StockType::StBoundingBox);
+  const auto validate = [&] { GetTPCreatorFactoryTurnMill()->RequireGeometry(job.params, job.geoSet); };
+  job.params.GetLinkParams().SetFeedPlaneIncremental(0);
+  EXPECT_NO_THROW(validate());
+  job.params.GetLinkParams().SetFeedPlaneIncremental(-12);
+  const misc::krstring message = misc::GetException(validate).GetMessage();
+  EXPECT_EQ(message.Wide().find(L"The feed distance FeedPlaneIncremental must not be negative"), 0);
+  EXPECT_EQ(misc::GetException([&] { job.Calculate(L""); }).GetMessage(), message);
 }
 
 TEST(TPCreatorTurnMill, NamesTheToolsThatItTakes) {

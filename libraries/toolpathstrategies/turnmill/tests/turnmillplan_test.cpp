@@ -223,6 +223,32 @@ TEST(TurnMillPlan, CutsLevelsThatLieOnThePart) {
   EXPECT_NEAR(length, 37 + 23, 4 * kTolerance);
 }
 
+// The mill goes from one end of the bar to the other over a flange, and feeds only into what still stands.
+TEST(TurnMillPlan, FeedsFromTheStockBelow) {
+  const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
+  const TurnMillPolylines part{
+      {{-5, 0}, {-5, 10}, {40, 10}, {40, 29}, {60, 29}, {60, 10}, {105, 10}, {105, 0}}};
+  const TurnMillPolylines stock{{{-7, 0}, {-7, 30}, {107, 30}, {107, 0}}};
+  for (const bool machByLanes : {false, true}) {
+    TurnMillSettings settings = GetPlainSettings(tool, 30);
+    settings.machByLanes = machByLanes;
+    settings.feedPlaneDistance = 1;
+    settings.retractDistance = 10;
+    TurnMillMoves moves;
+    krTurnMillLinkCreatorFactory::CreateLinkCreator(settings)->CreateLinks(
+        TurnMillIntervalTree(settings, part, stock).CreateMoves(), moves);
+    size_t feeds = 0;
+    for (const TurnMillMove& move : moves) {
+      if (move.type != TurnMillMove::FeedIntoCut) continue;
+      ++feeds;
+      // A step stands above each layer, and a little more than one is kept clear.
+      EXPECT_LE(move.start.v - move.end.v, 2.1 * settings.depthStep + settings.feedPlaneDistance + 1e-9)
+          << move.start.u << ", " << move.end.v;
+    }
+    EXPECT_GE(feeds, 2 * 14);
+  }
+}
+
 // Beside the part, a bar that is hardly longer holds less than the tool keeps from walls: there is no cut.
 TEST(TurnMillPlan, LeavesShortEndsOfTheBar) {
   const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
