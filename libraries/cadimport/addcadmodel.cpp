@@ -81,26 +81,22 @@ krCurveInt MakeCurve(const CurveChain& chain, double factor) {
                     factor == 1 ? MakePlanarGeometry(chain) : krCurveInt::Geometry());
 }
 
-void Warn(const std::wstring& text) {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(text, {}, kWarning);
-}
-
 // What lacks something looks like what was read.
 void WarnOfMissingParts(size_t missingFaces, size_t count, size_t lostPlacements) {
   if (missingFaces > 0)
-    Warn(std::to_wstring(missingFaces) + L" of " + std::to_wstring(count) + L" faces could not be converted");
+    os::ShowWarning(std::to_wstring(missingFaces) + L" of " + std::to_wstring(count) +
+                    L" faces could not be converted");
   if (lostPlacements > 0)
-    Warn(std::to_wstring(lostPlacements) +
-         L" placements in the assembly could not be read: parts are missing, or not in their place");
+    os::ShowWarning(
+        std::to_wstring(lostPlacements) +
+        L" placements in the assembly could not be read: parts are missing, or not in their place");
 }
 
 }  // namespace
 
 size_t AddCadModel(const kit::exchange::CadModel& model, double factor, const krCadGeometry& target) {
   std::vector<krSurfArrayInt> surfaces(model.faces.size());  // one in each, or none
-  misc::krParallelFor({}, 0, static_cast<int32_t>(surfaces.size()), [&](int32_t i) {
-    const size_t k = static_cast<size_t>(i);
+  misc::krParallelForEach({}, surfaces, [&](auto&, size_t k) {
     const auto add = [&](double tolerance) {
       try {
         AddFace(model.faces[k], tolerance / model.unit, surfaces[k]);

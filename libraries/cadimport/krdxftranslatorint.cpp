@@ -168,8 +168,7 @@ void Add(kit::Curve curve, std::vector<krCurveInt>& curves) {
 
 // What is there of it looks like a whole drawing.
 void WarnOfMissingEnd() {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(L"The drawing was cut off: curves may be missing", {}, kWarning);
+  os::ShowWarning(L"The drawing was cut off: curves may be missing");
 }
 
 void Drawing::AppendTo(krCurvArrayInt& curves) {

@@ -85,8 +85,8 @@ class NearPartRemover {
   bool Run() {
     while (true) {
       MeasurePoints();
-      misc::krParallelFor({}, 0, static_cast<int32_t>(states_.size()), [&](int32_t i) {
-        if (states_[i] == State::Unknown) states_[i] = Classify(GetPiece(mesh_.triangles[i]));
+      misc::krParallelForEach({}, states_, [&](State& state, size_t i) {
+        if (state == State::Unknown) state = Classify(GetPiece(mesh_.triangles[i]));
       });
       EdgeSplits halves;
       for (size_t i = 0; i < states_.size(); ++i) {
@@ -286,8 +286,8 @@ class NearPartRemover {
     edges.erase(std::unique(edges.begin(), edges.end()), edges.end());
     const size_t first = mesh_.points.size();
     mesh_.points.resize(first + edges.size());
-    misc::krParallelFor({}, 0, static_cast<int32_t>(edges.size()), [&](int32_t i) {
-      mesh_.points[first + i] = FindLimit(places_[edges[i].first], places_[edges[i].second]).point;
+    misc::krParallelForEach({}, edges, [&](const auto& edge, size_t i) {
+      mesh_.points[first + i] = FindLimit(places_[edge.first], places_[edge.second]).point;
     });
     EdgeSplits cuts;
     for (size_t i = 0; i < edges.size(); ++i)

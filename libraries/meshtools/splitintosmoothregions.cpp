@@ -233,8 +233,8 @@ class Regions {
 template <class Item, class Function>
 std::vector<Item> CollectFromMeshes(const krMeshes& meshes, const Function& collect) {
   std::vector<std::vector<Item>> lists(meshes.size());
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()),
-                      [&](int32_t i) { collect(*meshes[i], lists[i]); });
+  misc::krParallelForEach({.chunkSize = 1}, meshes,
+                          [&](const auto& mesh, size_t i) { collect(*mesh, lists[i]); });
   std::vector<Item> all;
   for (std::vector<Item>& list : lists) std::ranges::move(list, std::back_inserter(all));
   return all;

@@ -8,8 +8,8 @@
 #include "params/krimpellerpatternparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krimpellertrimandextendparams.h"
-#include "params/krresearchproject.h"
 #include "params/krtpcalcmethodsparams.h"
+#include "params/researchswitches.h"
 
 namespace RotConfSpace {
 
@@ -33,12 +33,6 @@ bool HasPattern(const kr5axParams& params, Pattern pattern) {
 bool HasSubPattern(const kr5axParams& params, SubPattern pattern) {
   return Impeller(params).GetPatternParams().GetSubPattern() == pattern;
 }
-bool HasSwitch(const kr5axParams& params, const wchar_t* name) {
-  return krResearchProject::GetBoolParam(params, name, false);
-}
-int GetNumber(const kr5axParams& params, const wchar_t* name) {
-  return krResearchProject::GetIntParam(params, name, 0);
-}
 
 }  // namespace
 
@@ -56,11 +50,11 @@ bool krImpellerParamsHelper::IsBlendFinish(const kr5axParams& params) {
   return HasPattern(params, Pattern::IpBlendFinishing);
 }
 bool krImpellerParamsHelper::IsNewBlendFinish(const kr5axParams& params) {
-  return IsBlendFinish(params) && HasSwitch(params, L"NewBlendFinish");
+  return IsBlendFinish(params) && research::kNewBlendFinish.Get(params);
 }
 bool krImpellerParamsHelper::IsAdaptive(const kr5axParams& params) {
   return HasPattern(params, Pattern::IpRoughing) &&
-         (HasSwitch(params, L"AdaptiveX") || HasSwitch(params, L"Adaptive") ||
+         (research::kAdaptiveX.Get(params) || research::kAdaptive.Get(params) ||
           Impeller(params).GetPatternParams().GetRoughingType() ==
               krImpellerPatternParams::RoughingType::RtAdaptive);
 }
@@ -84,7 +78,7 @@ bool krImpellerParamsHelper::IsOffsetFromShroud(const kr5axParams& params) {
   return HasSubPattern(params, SubPattern::IspOffsetFromShroud);
 }
 bool krImpellerParamsHelper::IsContactBasedSlicing(const kr5axParams& params) {
-  return HasSwitch(params, L"ContactBasedSlicing");
+  return research::kContactBasedSlicing.Get(params);
 }
 
 bool krImpellerParamsHelper::IsZig(const kr5axParams& params) {
@@ -132,12 +126,13 @@ bool krImpellerParamsHelper::GetConnectByShortestDistanceFlag(const kr5axParams&
 }
 
 bool krImpellerParamsHelper::IsTrimmedAtEdges(const kr5axParams& params) {
-  return HasSwitch(params, L"SmartEdgeRoll") || Impeller(params).GetTrimAndExtendParams().GetTrimStrategy() ==
-                                                    krImpellerTrimAndExtendParams::TrimStrategy::TsTrimSmart;
+  return research::kSmartEdgeRoll.Get(params) ||
+         Impeller(params).GetTrimAndExtendParams().GetTrimStrategy() ==
+             krImpellerTrimAndExtendParams::TrimStrategy::TsTrimSmart;
 }
 
 bool krImpellerParamsHelper::IsFinalCutAlongWall(const kr5axParams& params) {
-  return HasSwitch(params, L"FinalCutAlongWall");
+  return research::kFinalCutAlongWall.Get(params);
 }
 int krImpellerParamsHelper::GetFinalCutNum(const kr5axParams& params) {
   return CutParams(params).GetNumberOfFinalCuts();
@@ -146,23 +141,23 @@ double krImpellerParamsHelper::GetFinalCutWidth(const kr5axParams& params) {
   return GetFinalCutNum(params) * CutParams(params).GetFinalCutStepover();
 }
 int krImpellerParamsHelper::GetFinalCutShiftedLevels(const kr5axParams& params) {
-  return krResearchProject::GetIntParam(params, L"FinalCutShiftedLevels", 1);
+  return research::kFinalCutShiftedLevels.Get(params);
 }
 double krImpellerParamsHelper::GetFinalCutHeightOffset(const kr5axParams& params) {
-  return krResearchProject::GetDoubleParam(params, L"FinalCutHeightOffset", 0);
+  return research::kFinalCutHeightOffset.Get(params);
 }
 double krImpellerParamsHelper::GetFinalCutFeedratePercentage(const kr5axParams& params) {
   const Cut& cut = CutParams(params);
   return cut.GetFinalCutFeedRatePercFlg() ? cut.GetFinalCutFeedRatePercentage() : 100;
 }
 int krImpellerParamsHelper::GetFinalCutSide(const kr5axParams& params) {
-  return GetNumber(params, L"FinalCutSide");
+  return research::kFinalCutSide.Get(params);
 }
 int krImpellerParamsHelper::GetFinalCutOutputSide(const kr5axParams& params) {
-  return GetNumber(params, L"FinalCutOutputSide");
+  return research::kFinalCutOutputSide.Get(params);
 }
 int krImpellerParamsHelper::GetFinalCutOutputType(const kr5axParams& params) {
-  return GetNumber(params, L"FinalCutOutputType");
+  return research::kFinalCutOutputType.Get(params);
 }
 
 bool krImpellerParamsHelper::IsSwarfTilt(const kr5axParams& params) {
@@ -173,19 +168,19 @@ bool krImpellerParamsHelper::IsOutputSwarfPass(const kr5axParams& params) {
   return HasSubPattern(params, SubPattern::IspSwarf);
 }
 bool krImpellerParamsHelper::IsKRStyleSwarf(const kr5axParams& params) {
-  return HasSwitch(params, L"KRStyleSwarf");
+  return research::kKRStyleSwarf.Get(params);
 }
 bool krImpellerParamsHelper::IsSecondStyleSwarf(const kr5axParams& params) {
-  return HasSwitch(params, L"SecondStyleSwarf");
+  return research::kSecondStyleSwarf.Get(params);
 }
 bool krImpellerParamsHelper::IsNewTilt(const kr5axParams& params) {
-  return !HasSwitch(params, L"OldTilt");
+  return !research::kOldTilt.Get(params);
 }
 bool krImpellerParamsHelper::IsTiltLater(const kr5axParams& params) {
-  return HasSwitch(params, L"TiltLater");
+  return research::kTiltLater.Get(params);
 }
 bool krImpellerParamsHelper::IsSkipTilt(const kr5axParams& params) {
-  return HasSwitch(params, L"SkipTilt");
+  return research::kSkipTilt.Get(params);
 }
 
 double krImpellerParamsHelper::GetRefToolRadius(const kr5axParams& params, krReferenceTool) {

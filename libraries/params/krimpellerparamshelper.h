@@ -1,7 +1,6 @@
 // Questions about an impeller job: which of its calculations the parameters select.
 //
-// Some have no parameter yet: a research switch of the question's name without its first word answers them,
-// off or 0 by default.
+// Some have no parameter yet: research switches answer them.
 #pragma once
 
 #include "platform/os/krexport.h"
@@ -55,8 +54,9 @@ struct KR_EXPORT krImpellerParamsHelper {
   // Whether cuts round the blades are trimmed where these have edges.
   static bool IsTrimmedAtEdges(const kr5axParams& params);
 
-  // Final cuts along the walls of channels. Sides: 0 both, 1 the left wall, 2 the right one. Output: 0 all
-  // cuts, 1 only the final ones, 2 only the others.
+  // Final cuts along the walls of channels.
+  enum Walls { BothWalls, LeftWall, RightWall };
+  enum FinalCutOutput { AllCuts, FinalCutsOnly, OtherCutsOnly };
   static bool IsFinalCutAlongWall(const kr5axParams& params);
   static int GetFinalCutNum(const kr5axParams& params);
   static double GetFinalCutWidth(const kr5axParams& params);  // of all final cuts at one wall

@@ -97,7 +97,7 @@ bool krRigkitMachDef::CheckCollisionObject(const krstring& name) const {
                                   L") can't be used in collision checking groups and will be ignored. Please "
                                   L"reference mount adapters instead."
                             : L"Undefined collision object: " + name;
-  os::ShowMessageBox(text.Wide(), {}, 0x2030);
+  os::ShowWarning(text.Wide());
   return false;
 }
 

@@ -9,7 +9,7 @@ Matrix ReplaceUnlessRigid(const Matrix& matrix, const krstring& name, const wcha
   const krstring text =
       L"Coordinate transformation matrix contains more than rotations and/or translations (" + name +
       L"). Identity matrix will be " + outcome + L" instead.";
-  os::ShowMessageBox(text.Wide(), {}, 0x2030);
+  os::ShowWarning(text.Wide());
   return {};
 }
 

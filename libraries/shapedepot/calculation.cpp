@@ -5,8 +5,8 @@
 #include "misc/settings/krcachingsettings.h"
 #include "params/kr5axparamshelper.h"
 #include "params/krprojectcurvesparams.h"
-#include "params/krresearchproject.h"
 #include "params/krtpengineex.h"
+#include "params/researchswitches.h"
 #include "shapedepot/krshapedepotint.h"
 
 namespace {
@@ -40,7 +40,7 @@ misc::krAutoPointer<cadcam::krTool> InUnits(misc::krAutoPointer<cadcam::krTool> 
 }
 
 void CheckMachiningDirection(const kr5axParams& params) {
-  if (krResearchProject::GetBoolParam(params, L"ValidateMachiningDirection", false) &&
+  if (research::kValidateMachiningDirection.Get(params) &&
       (kr5axParamsHelper::IsTmb3AxisPatterns(params) || kr5axParamsHelper::IsWfb3AxisPatterns(params)) &&
       !kr5axParamsHelper::IsValidMachiningDirection(params))
     throw krKRShapeDepotException(21002);

@@ -12,7 +12,7 @@
 #include "params/kr5axparamshelper.h"
 #include "params/krmultiaxisroughingbasedtpcalcparams.h"
 #include "params/krpocketmachiningcyclebasedtpcalcparams.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "shapedepot/krshapedepotint.h"
 
 namespace {
@@ -251,7 +251,7 @@ void Converter::TessellateForMethod(const krGeoSetInt& geos, kr5axGeoSet& result
   const CutType cutType = params_.GetCurCutType();
   const krTpCalcMethodsParams& methods = params_.GetTpCalculationMethodsParams();
   if (kr5axParamsHelper::IsTMBConstantZ(params_)) {
-    if (krResearchProject::GetBoolParam(params_, L"UseNURBSSlicing", false))
+    if (research::kUseNurbsSlicing.Get(params_))
       result.MachiningSurfaces =
           geos.IsDriveSurfArrayPresent() ? Tessellate(geos.GetDriveSurfArray(), {}) : kr5axMeshes();
   } else if (kr5axParamsHelper::IsSurfaceBased(params_)) {
@@ -261,7 +261,7 @@ void Converter::TessellateForMethod(const krGeoSetInt& geos, kr5axGeoSet& result
   } else if (kr5axParamsHelper::IsPocketMachiningCycleBased(params_)) {
     const krPocketMachiningCycleGeos& pocket = geos.PocketMachiningCycleGeos;
     const PocketStep step = methods.GetPocketMachiningCycleTpCalcParams().GetSubOperation();
-    misc::krstring pattern = krResearchProject::GetStringParam(params_, L"Pattern", L"");
+    misc::krstring pattern = research::kPocketPattern.Get(params_);
     pattern.ToLower();
     TessellatePocket(step, pattern == L"parallel", pocket.GetFloorSurfaces(), pocket.GetWallSurfaces(),
                      result);
@@ -280,13 +280,12 @@ void Converter::TessellateForMethod(const krGeoSetInt& geos, kr5axGeoSet& result
 }
 
 void Converter::MergeDriveSurfaces(const krGeoSetInt& geos, kr5axGeoSet& result) {
-  const bool limitsEdges = krResearchProject::GetDoubleParam(params_, L"minRemeshLength", 0) == 0 &&
-                           !krResearchProject::GetBoolParam(params_, L"smallStepOverPrivateFlag", false);
+  const bool limitsEdges =
+      research::kMinRemeshLength.Get(params_) == 0 && !research::kSmallStepOver.Get(params_);
   const auto mesh = TessellateAsOne(
-      geos.GetDriveSurfArray(),
-      {.maximumEdgeLength = limitsEdges ? 16 * params_.GetMaxStepoverDistance() : 0,
-       .hasNormals = krResearchProject::GetBoolParam(params_, L"PopulateVertexNormals", false)});
-  const misc::krstring file = krResearchProject::GetStringParam(params_, L"OutFile", L"");
+      geos.GetDriveSurfArray(), {.maximumEdgeLength = limitsEdges ? 16 * params_.GetMaxStepoverDistance() : 0,
+                                 .hasNormals = research::kPopulateVertexNormals.Get(params_)});
+  const misc::krstring file = research::kOutFile.Get(params_);
   if (!file.IsEmpty()) SaveMesh(file, *mesh);
   result.MachiningSurfaces = misc::MakeAutoPointer<Meshes>(1, mesh);
 

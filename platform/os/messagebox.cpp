@@ -33,6 +33,11 @@ int32_t ShowMessageBox(const std::wstring& text, const std::wstring& caption, ui
   return 1;
 }
 
+void ShowWarning(const std::wstring& text) {
+  constexpr uint32_t kStaysInFront = 0x2000, kWarningIcon = 0x30;  // and the OK button
+  ShowMessageBox(text, {}, kStaysInFront | kWarningIcon);
+}
+
 void SetMessageBoxHandler(MessageBoxHandler handler) {
   const std::lock_guard guard(GetHandler().lock);
   GetHandler().function = std::move(handler);

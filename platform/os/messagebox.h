@@ -17,6 +17,9 @@ using MessageBoxHandler =
 // Without a handler the text goes to standard error and the answer is OK.
 KR_EXPORT int32_t ShowMessageBox(const std::wstring& text, const std::wstring& caption, uint32_t style);
 
+// Something that the user can only take note of.
+KR_EXPORT void ShowWarning(const std::wstring& text);
+
 // Lets the host show the boxes; it may be called from several threads at once. An empty handler brings the
 // default back.
 KR_EXPORT void SetMessageBoxHandler(MessageBoxHandler handler);

@@ -17,23 +17,24 @@ krTPoint3d<T> krBI3dShape<T>::ReadPoint() {
 
 template <class T>
 misc::krAutoPointer<kr3dShape<T>> krBI3dShape<T>::Read() {
+  enum { Box, Sphere, Cylinder, Cone, TruncatedCone, Torus };
   const auto type = basic_.Read<int32_t>();
-  if (type < 0 || type > 5) throw misc::krException(0, L"Unknown geometric type");
+  if (type < Box || type > Torus) throw misc::krException(0, L"Unknown geometric type");
   const krTPoint3d<T> center = ReadPoint();
-  if (type == 0) {
+  if (type == Box) {
     const krTPoint3d<T> edgeLengths = ReadPoint(), axis = ReadPoint();
     return misc::MakeAutoPointer<krBox<T>>(center, edgeLengths, axis, basic_.Read<T>());
   }
-  if (type == 1) return misc::MakeAutoPointer<krSphere<T>>(center, basic_.Read<T>());
+  if (type == Sphere) return misc::MakeAutoPointer<krSphere<T>>(center, basic_.Read<T>());
   // Only the cone has its radius before its second centre.
-  const T coneRadius = type == 3 ? basic_.Read<T>() : 0;
+  const T coneRadius = type == Cone ? basic_.Read<T>() : 0;
   const krTPoint3d<T> center2 = ReadPoint();
-  const T radius = type == 3 ? coneRadius : basic_.Read<T>();
-  if (type == 5) return misc::MakeAutoPointer<krClosedTorus<T>>(center, center2, radius);
-  const T radius2 = type == 4 ? basic_.Read<T>() : 0;
+  const T radius = type == Cone ? coneRadius : basic_.Read<T>();
+  if (type == Torus) return misc::MakeAutoPointer<krClosedTorus<T>>(center, center2, radius);
+  const T radius2 = type == TruncatedCone ? basic_.Read<T>() : 0;
   const auto faces = static_cast<uint32_t>(basic_.Read<int32_t>());
-  if (type == 2) return misc::MakeAutoPointer<krCylinder<T>>(center, center2, radius, faces);
-  if (type == 3) return misc::MakeAutoPointer<krCone<T>>(center, radius, center2, faces);
+  if (type == Cylinder) return misc::MakeAutoPointer<krCylinder<T>>(center, center2, radius, faces);
+  if (type == Cone) return misc::MakeAutoPointer<krCone<T>>(center, radius, center2, faces);
   return misc::MakeAutoPointer<krTruncatedCone<T>>(center, radius, center2, radius2, faces);
 }
 

@@ -83,14 +83,14 @@ krBinarySpatialTree<uint32_t, Box> BuildTree(size_t size, const BoxOf& boxOf) {
 std::vector<std::vector<uint32_t>> FindNeighbours(const Segments& segments, double tolerance) {
   const auto tree = BuildTree(segments.size(), [&](uint32_t i) { return segments[i].GetBox(); });
   std::vector<std::vector<uint32_t>> neighbours(segments.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(segments.size()), [&](int32_t i) {
-    const Box near = segments[i].GetBox().Inflate(tolerance, tolerance, tolerance);
+  misc::krParallelForEach({}, segments, [&](const Segment& segment, size_t i) {
+    const Box near = segment.GetBox().Inflate(tolerance, tolerance, tolerance);
     const auto isNear = [&](const Box& box) {
       return near.min.x <= box.max.x && near.min.y <= box.max.y && near.min.z <= box.max.z &&
              box.min.x <= near.max.x && box.min.y <= near.max.y && box.min.z <= near.max.z;
     };
     tree.Visit(isNear, [&](uint32_t other) {
-      const bool isOther = other != static_cast<uint32_t>(i);
+      const bool isOther = other != i;
       if (isOther && isNear(segments[other].GetBox())) neighbours[i].push_back(other);
       return false;
     });
@@ -156,8 +156,8 @@ struct Piece {
 std::vector<Piece> GetOutlinePieces(Segments& segments, double tolerance) {
   const double squared = tolerance * tolerance;
   const auto neighbours = FindNeighbours(segments, tolerance);
-  misc::krParallelFor({}, 0, static_cast<int32_t>(segments.size()), [&](int32_t i) {
-    segments[i].isCoveredTwice = IsCoveredTwice(segments[i], segments, neighbours[i], squared);
+  misc::krParallelForEach({}, segments, [&](Segment& segment, size_t i) {
+    segment.isCoveredTwice = IsCoveredTwice(segment, segments, neighbours[i], squared);
   });
   std::vector<Piece> pieces;
   for (size_t i = 0; i < segments.size(); ++i) {

@@ -45,8 +45,8 @@ void MergeMeshPoints(krTMesh<T>& mesh, T step, misc::krAutoPointer<interact::krU
     }
   }
   mesh.ChangeTriangles([&](auto& changed) {
-    misc::krParallelFor({}, 0, static_cast<int32_t>(changed.size()), [&](int32_t t) {
-      for (uint32_t& vertex : changed[t].vertices) vertex = places[first[vertex]];
+    misc::krParallelForEach({}, changed, [&](auto& triangle) {
+      for (uint32_t& vertex : triangle.vertices) vertex = places[first[vertex]];
     });
   });
   mesh.SetPoints(std::move(merged));

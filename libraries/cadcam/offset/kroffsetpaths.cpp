@@ -327,11 +327,9 @@ std::vector<krChordIntervals> FindClearPositions(const Graph& graph,
     count += path.pieces.size();
   }
   std::vector<krChordIntervals> clear(count);
-  misc::krParallelFor({.enabled = count >= kParallelCount}, 0, static_cast<int32_t>(blocks.size()),
-                      [&](int32_t i) {
-                        const Block& block = blocks[static_cast<size_t>(i)];
-                        finder.FindClearPositions(block.pieces, &clear[block.first]);
-                      });
+  misc::krParallelForEach({.enabled = count >= kParallelCount}, blocks, [&](const Block& block) {
+    finder.FindClearPositions(block.pieces, &clear[block.first]);
+  });
   return clear;
 }
 

@@ -126,11 +126,10 @@ Sets Combine(const Paths& a, const Paths& b, Operation operation, double thinnes
   };
   const std::vector<Operands> clusters = SeparateByBoxes(a, b);
   std::vector<std::vector<krOutlinedRegion>> regions(clusters.size());
-  misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, static_cast<int32_t>(clusters.size()),
-                      [&](int32_t i) {
-                        const Operands& own = clusters[i];
-                        regions[i] = OutlineRegion(own.a, own.b, isFilled, GetTouchWidth(own.box), thinnest);
-                      });
+  misc::krParallelForEach(
+      {.chunkSize = 1, .sharesInnerLoops = true}, clusters, [&](const Operands& own, size_t i) {
+        regions[i] = OutlineRegion(own.a, own.b, isFilled, GetTouchWidth(own.box), thinnest);
+      });
   Sets result;
   for (auto& own : regions) Append(std::move(own), result);
   return result;

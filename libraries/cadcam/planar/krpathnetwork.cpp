@@ -91,11 +91,11 @@ class krPathNetwork::ContactFinder {
     const krBoundingBoxesTree tree(boxes);
     constexpr size_t kGroupsATime = 256;
     std::vector<Contacts> found((groups_.size() + kGroupsATime - 1) / kGroupsATime);
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(found.size()), [&](int32_t part) {
+    misc::krParallelForEach({.chunkSize = 1}, found, [&](auto& own, size_t part) {
       const size_t first = part * kGroupsATime, last = std::min(first + kGroupsATime, groups_.size());
       for (size_t i = first; i < last; ++i) {
-        CompareWithin(groups_[i], found[part]);
-        tree.TraversePairs(i, joinWidth_, [&](size_t k) { Compare(groups_[i], groups_[k], found[part]); });
+        CompareWithin(groups_[i], own);
+        tree.TraversePairs(i, joinWidth_, [&](size_t k) { Compare(groups_[i], groups_[k], own); });
       }
     });
     Contacts all;

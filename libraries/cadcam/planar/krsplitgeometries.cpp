@@ -52,11 +52,8 @@ class SplitPointFinder {
     krUniquePointsSet points(tolerance_);
     for (size_t i = 0; i < curves_.size(); ++i) InsertExtremumPoints(i, points);
     std::vector<std::vector<Cut>> found(curves_.size());
-    misc::krParallelFor({.enabled = curves_.size() >= kParallelCount}, 0,
-                        static_cast<int32_t>(curves_.size()), [&](int32_t i) {
-                          const auto own = static_cast<size_t>(i);
-                          found[own] = MeetOthers(own);
-                        });
+    misc::krParallelForEach({.enabled = curves_.size() >= kParallelCount}, found,
+                            [&](auto& cuts, size_t i) { cuts = MeetOthers(i); });
     for (const std::vector<Cut>& cuts : found) {
       for (const Cut& cut : cuts) points.Insert(cut.point, cut.curve);
     }

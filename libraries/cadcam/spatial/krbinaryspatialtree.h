@@ -163,8 +163,7 @@ class krBinarySpatialTree {
     uint32_t count = 0;
     NumberShares(shares, 0, count);
     nodes_ = misc::MakeLargeArray<Node>(count);
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(shares.size()), [&](int32_t i) {
-      const Share& share = shares[i];
+    misc::krParallelForEach({.chunkSize = 1}, shares, [&](const Share& share) {
       for (size_t k = 0; k < share.nodes.size(); ++k) {
         Node& node = nodes_[share.number + k] = share.nodes[k];
         for (uint32_t& child : node.child) child += child == kNone ? 0 : share.number;

@@ -52,8 +52,8 @@ std::vector<Pieces> CutLongOnes(const std::vector<Triangle>& triangles, const st
                                 double longest, size_t mostPieces) {
   std::vector<Pieces> blocks((triangles.size() + kBlock - 1) / kBlock);
   std::atomic<size_t> count = 0;
-  misc::krParallelFor({}, 0, static_cast<int32_t>(blocks.size()), [&](int32_t block) {
-    auto& [pieces, owners] = blocks[block];
+  misc::krParallelForEach({}, blocks, [&](auto& part, size_t block) {
+    auto& [pieces, owners] = part;
     const size_t end = std::min((block + 1) * kBlock, triangles.size());
     for (size_t i = block * kBlock; i < end && count <= mostPieces; ++i) {
       if (GetLongestSide(boxes[i]) <= longest) continue;
@@ -77,13 +77,13 @@ krTriangleTree::krTriangleTree(std::vector<Triangle> triangles) : triangles_(std
   misc::FetchPages(boxes.data(), triangles_.size() * sizeof(Box));
   boxes.resize(triangles_.size());
   std::vector<Box> blocks((triangles_.size() + kBlock - 1) / kBlock);
-  misc::krParallelFor({}, 0, static_cast<int32_t>(blocks.size()), [&](int32_t block) {
+  misc::krParallelForEach({}, blocks, [&](Box& box, size_t block) {
     const size_t end = std::min((block + 1) * kBlock, triangles_.size());
     for (size_t i = block * kBlock; i < end; ++i) {
       const Triangle& triangle = triangles_[i];
       for (const auto* corner : {&triangle.p0, &triangle.p1, &triangle.p2}) RequireMeasurable(*corner);
       boxes[i] = GetBox(triangle);
-      blocks[block].Extend(boxes[i]);
+      box.Extend(boxes[i]);
     }
   });
   Box all;
@@ -112,8 +112,8 @@ std::vector<krSlab> krTriangleTree::MakeSlabs() const {
   constexpr uint32_t kMostTriangles = 256;
   std::vector<krSlab> slabs(tree_.GetNodeCount());
   const auto nodes = tree_.GetSmallNodes(kMostTriangles);
-  misc::krParallelFor({}, 0, static_cast<int32_t>(nodes.size()), [&](int32_t i) {
-    const auto& [node, first, last] = nodes[static_cast<size_t>(i)];
+  misc::krParallelForEach({}, nodes, [&](const auto& part) {
+    const auto& [node, first, last] = part;
     const std::span items(tree_.GetItems().data() + first, last - first);
     krTPoint3d<double> normal;
     for (const uint32_t item : items) {

@@ -200,9 +200,8 @@ krSTLHeaderData ReadBinary(Stream& stream, krTMesh<T>& mesh, const krSTLReadOpti
 
 // What is there of it looks like a whole part, and what is missing would be milled away.
 void WarnOfMissingEnd(const misc::krstring& path) {
-  constexpr uint32_t kWarning = 0x2030;
   const misc::krstring name = misc::krFileName(path).GetFileName();
-  os::ShowMessageBox((name + L" was cut off: triangles may be missing").Wide(), {}, kWarning);
+  os::ShowWarning((name + L" was cut off: triangles may be missing").Wide());
 }
 
 template <class T>

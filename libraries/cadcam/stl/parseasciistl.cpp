@@ -260,8 +260,9 @@ bool ParseAsciiSTL(const misc::krstring& path, krFacetGatherer<T>& facets,
   for (bool isFirst = true; isFirst || !segments.IsAtEnd(); isFirst = false) {
     if (handler.IsCancelled()) throw krmiscException(6000);
     const std::vector<std::string_view> pieces = CutIntoPieces(segments.Read(), readers.size());
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(pieces.size()),
-                        [&](int32_t i) { readers[i].Read(pieces[i], i == 0 ? state : grammar.afterFacet); });
+    misc::krParallelForEach({.chunkSize = 1}, pieces, [&](const auto& piece, size_t i) {
+      readers[i].Read(piece, i == 0 ? state : grammar.afterFacet);
+    });
     for (size_t i = 0; i < pieces.size(); ++i) {
       PieceReader<T>& reader = readers[i];
       if (i > 0 && state != grammar.afterFacet) reader.Read(pieces[i], state);

@@ -1,5 +1,6 @@
 #include "cadcam/tools/krtoolfinder.h"
 
+#include <algorithm>
 #include <map>
 #include <typeindex>
 
@@ -89,7 +90,9 @@ krToolFinder::krToolFinder(const krTool& tool) {
   family_ = visitor.family;
   const auto* wire = dynamic_cast<const krWireTool*>(&tool);
   if (wire && !wire->IsInfinite()) type_ = kFiniteWire;
-  isTyped_ = type_ != 30 && type_ != 40 && type_ != 42 && type_ != 45;
+  const std::type_index fromParts[] = {typeid(krGenericRevolvedTool), typeid(krGenericExtrudedTool),
+                                       typeid(krGenericSawingTool), typeid(krGenericTool)};
+  isTyped_ = std::ranges::find(fromParts, found->first) == std::end(fromParts);
 }
 
 namespace krToolCaster {

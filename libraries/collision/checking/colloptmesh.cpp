@@ -27,12 +27,12 @@ size_t AddTriangles(const cadcam::krTMesh<double>& mesh, std::vector<collTri>& t
   const auto& points = mesh.GetPoints();
   const auto& source = mesh.GetTriangles();
   std::vector<size_t> counts((source.size() + kBlock - 1) / kBlock);
-  misc::krParallelFor({}, 0, static_cast<int32_t>(counts.size()), [&](int32_t block) {
+  misc::krParallelForEach({}, counts, [&](size_t& count, size_t block) {
     const size_t first = block * kBlock, last = std::min(first + kBlock, source.size());
     for (size_t i = first; i < last; ++i) {
       const auto& [a, b, c] = source[i].vertices;
       const collTri triangle{points[a], points[b], points[c]};
-      if (!IsDegenerate(triangle)) triangles[begin + first + counts[block]++] = triangle;
+      if (!IsDegenerate(triangle)) triangles[begin + first + count++] = triangle;
     }
   });
   const auto start = triangles.begin() + static_cast<std::ptrdiff_t>(begin);

@@ -42,8 +42,7 @@ krObstacles::krObstacles(std::vector<Point> points) {
     add(first, middle);
     add(middle, last);
   }
-  misc::krParallelFor({}, 0, static_cast<int32_t>(balls.size()),
-                      [&](int32_t i) { Enclose(tree.points, balls[static_cast<size_t>(i)]); });
+  misc::krParallelForEach({}, balls, [&](auto& ball) { Enclose(tree.points, ball); });
   tree_ = std::make_shared<const Tree>(std::move(tree));
 }
 

@@ -39,14 +39,12 @@ struct Step {
 
 std::vector<Step> GetSteps(TPCuts& cuts, const krCollCtrlParams& control) {
   std::vector<Step> steps;
-  for (pass& cutsPass : cuts.GetPassList())
-    for (slice& cutsSlice : cutsPass.GetSliceList())
-      for (const auto& contour : cutsSlice.GetContList()) {
-        if (contour->linkType && !control.GetCheckLinkMotionsFlg()) continue;
-        auto& points = contour->points;
-        for (size_t i = 0; i < points.size(); ++i)
-          steps.push_back({&points[i], i > 0 && control.GetCheckBetweenPts() ? &points[i - 1] : nullptr});
-      }
+  ForEachContour(cuts, [&](CContour& contour) {
+    if (contour.linkType && !control.GetCheckLinkMotionsFlg()) return;
+    auto& points = contour.points;
+    for (size_t i = 0; i < points.size(); ++i)
+      steps.push_back({&points[i], i > 0 && control.GetCheckBetweenPts() ? &points[i - 1] : nullptr});
+  });
   return steps;
 }
 
@@ -100,10 +98,10 @@ void MarkCollisions(TPCuts& cuts, const kr5axParams& params, const C5AxisTool& t
     std::vector<cc::CollOperation> checkers(krOpenMPParams::GetWorkerCount(), first);
 
     if (steps.empty()) steps = GetSteps(cuts, control);
-    misc::krParallelFor({}, 0, static_cast<int32_t>(steps.size()), [&](int32_t k) {
-      const auto [point, previous] = steps[k];
+    misc::krParallelForEach({}, steps, [&](const auto& step, size_t i) {
+      const auto [point, previous] = step;
       cc::CollOperation& checker = checkers[misc::GetWorkerNumber()];
-      if (k % 1000 == 0) progress->CheckAbort();
+      if (i % 1000 == 0) progress->CheckAbort();
       if (previous ? checker.CheckMove({GetPosition(*previous), GetPosition(*point)}, offsets)
                    : checker.CheckPosition(GetPosition(*point), offsets))
         point->isColliding = true;

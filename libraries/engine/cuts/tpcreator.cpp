@@ -97,11 +97,9 @@ void TPCreator::PostWrite() {
 
 // A layer that lies a little inside the part has no cuts, though almost a whole depth step may stand on it.
 void TPCreator::WarnOfEmptyToolPath() {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
+  os::ShowWarning(
       L"The toolpath is empty: at the layers of this depth step nothing is left to cut, or the tool has no "
-      L"room there.",
-      {}, kWarning);
+      L"room there.");
 }
 
 void TPCreator::SetDetailedCollisionInfo() {

@@ -68,7 +68,8 @@ struct CContour : cadcam::krTPGenericAttributes {
   std::vector<CIntersectionPoint> points;
   // Cuts that belong together have the same tags; the linker chooses its links by them.
   uint64_t groupTag = 0, sequenceTag = 0;
-  std::optional<uint32_t> sectionKind;  // 1 lead-in, 4 lead-out
+  static constexpr uint32_t kLeadIn = 1, kLeadOut = 4;
+  std::optional<uint32_t> sectionKind;  // of leads
   std::optional<double> leadValue;      // scales the feed rate of a lead
   std::optional<uint32_t> linkType;     // as in krTPLink; none: the contour cuts
   bool isConverted = false;             // the points are in the job's coordinates already
@@ -107,3 +108,13 @@ class TPCuts {
  private:
   std::list<pass> passes_;
 };
+
+// Calls function(contour) for all contours in their order, also for empty ones. It may change them.
+template <class Function>
+void ForEachContour(const TPCuts& cuts, const Function& function) {
+  for (const pass& cutsPass : cuts.GetPassList()) {
+    for (const slice& cutsSlice : cutsPass.GetSliceList()) {
+      for (const auto& contour : cutsSlice.GetContList()) function(*contour);
+    }
+  }
+}

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "engine/link/collectplaces.h"
+#include "engine/link/krdetouredcut.h"
 #include "engine/link/lifts.h"
 #include "mathdef/krangles.h"
 
@@ -12,64 +13,38 @@ namespace {
 
 using Point = CIntersectionPoint::Point;
 using Points = std::vector<CIntersectionPoint>;
-using Place = krSweptVolume::Place;
 
 // What the cuts take higher up on the flutes than they may.
 class HighStock {
  public:
   HighStock(const krBlankMap& blank, const krToolOutline& tool, const krStepOptions& options,
-            const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress)
-      : blank_(blank), tool_(tool), options_(options) {
-    if (blank_.IsEmpty()) return;
-    stops_ = CollectPlaces<Stop>(cuts, [&](const CContour& contour, size_t cut, std::vector<Stop>& stops) {
-      for (const Place& place :
-           krSweptVolume::FindPlacesAtFeed(contour.points, tool.GetToolRadius(), tool.GetFluteLength()))
-        stops.push_back({place, cut, place.time, Point(contour.points[place.time].normal)});
+            const std::vector<CContour*>& cuts, interact::krUpdateHandlerExecutant& progress)
+      : blank_(blank), tool_(tool), options_(options), stock_(blank, tool, cuts) {
+    const auto& stops = stock_.GetStops();
+    isHigh_.resize(stops.size());
+    krShrinkingStock::ForEachStretch(0, stops.size(), progress, [&](size_t first, size_t end) {
+      Takers takers;
+      for (size_t i = first; i < end; ++i) isHigh_[i] = FindTop(i, cuts[stops[i].cut]->points, takers) > 0;
     });
-    std::vector<Place> places;
-    os::ReserveLarge(places, stops_.size());
-    for (const Stop& stop : stops_) places.push_back({stop.tip, stop.axis, places.size()});
-    cut_ = {tool, tool.GetFluteLength(), std::move(places)};
-    isHigh_.resize(stops_.size());
-    constexpr size_t kStretch = 256;  // stops that a thread takes at once
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(stops_.size() / kStretch + 1),
-                        [&](int32_t number) {
-                          progress.CheckAbort();
-                          const size_t first = static_cast<size_t>(number) * kStretch;
-                          Takers takers;
-                          for (size_t i = first; i < std::min(first + kStretch, stops_.size()); ++i)
-                            isHigh_[i] = FindTop(i, takers) > 0;
-                        });
   }
+
+  krShrinkingStock& GetStock() { return stock_; }
 
   // For each point of a cut the top of what is taken on the way there, above the tip. 0 where that is no
   // higher than it may be.
   std::vector<double> FindTops(size_t cut, const Points& points) const {
     std::vector<double> tops(points.size());
     Takers takers;
-    const auto [first, end] = std::ranges::equal_range(stops_, cut, {}, &Stop::cut);
-    for (auto stop = first; stop != end; ++stop) {
-      const auto number = static_cast<size_t>(stop - stops_.begin());
-      if (isHigh_[number] && !points[stop->point].markFlag)
-        tops[stop->point] = std::max(tops[stop->point], FindTop(number, takers));
+    for (size_t i = stock_.GetFirstStop(cut), end = stock_.GetFirstStop(cut + 1); i < end; ++i) {
+      const size_t point = stock_.GetStops()[i].point;
+      if (isHigh_[i] && !points[point].markFlag)
+        tops[point] = std::max(tops[point], FindTop(i, points, takers));
     }
     return tops;
   }
 
-  // On a way that comes before the cuts that are still to be asked for.
-  void TakeOut(const Points& way) {
-    auto places = krSweptVolume::FindPlaces(way, tool_.GetToolRadius(), tool_.GetFluteLength());
-    for (Place& place : places) place.time = 0;
-    cut_.Add(places);
-  }
-
  private:
-  // A place on the way to a point of a cut.
-  struct Stop : Place {
-    size_t cut, point;
-    Point normal;
-  };
-  using Takers = std::vector<krSweptVolume::Taker>;  // one for each point that is looked at
+  using Takers = std::vector<krShrinkingStock::Taker>;  // one for each point that is looked at
 
   // Ahead, and to each side. Flutes may be deep in what stands farther aside: it is thin.
   static std::array<std::pair<double, double>, 5> MakeDirections() {
@@ -83,19 +58,20 @@ class HighStock {
     return directions;
   }
 
-  double FindTop(size_t number, Takers& takers) const {
-    // Of the tool's radius: how far the heights that are looked at lie from each other, and how deep in the
-    // tool.
-    constexpr double kSpacing = 0.5, kDepth = 0.04;
-    if (number == 0 || stops_[number - 1].cut != stops_[number].cut) return 0;
-    const Stop &before = stops_[number - 1], &stop = stops_[number];
-    const double spacing = kSpacing * tool_.GetToolRadius(), least = options_.depth + spacing / 2;
+  // Of a stop on the cut that has these points.
+  double FindTop(size_t number, const Points& points, Takers& takers) const {
+    const auto& stops = stock_.GetStops();
+    if (number == 0 || stops[number - 1].cut != stops[number].cut) return 0;
+    const krShrinkingStock::Stop &before = stops[number - 1], &stop = stops[number];
+    const double spacing = krShrinkingStock::kSpacing * tool_.GetToolRadius();
+    const double least = options_.depth + spacing / 2;
     // The cut was planned for that ball.
-    const Point lowest = stop.tip + (stop.axis - stop.normal) * tool_.GetToolRadius();
+    const Point normal(points[stop.point].normal);
+    const Point lowest = stop.tip + (stop.axis - normal) * tool_.GetToolRadius();
     size_t next = 0;
     for (double i = std::floor((tool_.GetFluteLength() - least) / spacing); i >= 0; --i) {
       const double height = least + i * spacing;
-      const double reach = tool_.GetRadius(height) - kDepth * tool_.GetToolRadius();
+      const double reach = tool_.GetRadius(height) - krShrinkingStock::kDepth * tool_.GetToolRadius();
       const Point center = stop.tip + stop.axis * height;
       if (blank_.GetDistance(center) > reach) continue;
       const Point move = before.GetMoveTo(stop, height), level = move - stop.axis * move.Dot(stop.axis);
@@ -103,26 +79,20 @@ class HighStock {
       const Point ahead = level.Normalized(), side = stop.axis.Cross(ahead);
       for (const auto& [cosine, sine] : directions_) {
         const Point p = center + (ahead * cosine + side * sine) * reach;
-        if ((p - lowest).Dot(stop.normal) <= options_.layerHeight) continue;
+        if ((p - lowest).Dot(normal) <= options_.layerHeight) continue;
         if (next == takers.size()) takers.emplace_back();
-        if (IsStanding(p, number, takers[next++])) return height + spacing / 2;
+        if (stock_.IsStanding(p, number, takers[next++])) return height + spacing / 2;
       }
     }
     return 0;
-  }
-
-  bool IsStanding(const Point& p, size_t time, krSweptVolume::Taker& nearby) const {
-    return blank_.GetDistance(p) <= 0 && !cut_.Contains(p, time, nearby) && blank_.IsInside(p) &&
-           !(options_.wasCutBefore && options_.wasCutBefore(p));
   }
 
   const std::array<std::pair<double, double>, 5> directions_ = MakeDirections();
   const krBlankMap& blank_;
   const krToolOutline& tool_;
   const krStepOptions& options_;
-  std::vector<Stop> stops_;
+  krShrinkingStock stock_;
   std::vector<char> isHigh_;  // before anything was taken out
-  krSweptVolume cut_;
 };
 
 // Of a cut, with the top of what is taken there.
@@ -211,30 +181,20 @@ class StepsAboveCut {
 void CutInSteps(const krBlankMap& blank, const krToolOutline& tool, const krStepOptions& options,
                 TPCuts& cuts, krLinkCollisionUtils& collisions,
                 interact::krUpdateHandlerExecutant& progress) {
-  HighStock stock(blank, tool, options, cuts, progress);
-  size_t number = 0;
-  const auto addSteps = [&](Points& points) {
-    const std::vector<double> tops = stock.FindTops(number++, points);
-    if (std::ranges::all_of(tops, [](double top) { return top <= 0; })) return;
+  const std::vector<CContour*> contours = GetContours(cuts);
+  HighStock stock(blank, tool, options, contours, progress);
+  for (size_t i = 0; i < contours.size(); ++i) {
+    Points& points = contours[i]->points;
+    const std::vector<double> tops = stock.FindTops(i, points);
+    if (std::ranges::all_of(tops, [](double top) { return top <= 0; })) continue;
     const StepsAboveCut above(points, tops, tool, options);
-    Points all;
-    size_t copied = 0;
+    krDetouredCut cut(points, collisions, stock.GetStock());
     for (const Stretch& stretch : above.FindHigher({0, points.size() - 1}, 0)) {
       progress.CheckAbort();
       CContour steps;
       steps.points = above.Make(stretch);
-      if (collisions.IsCollide(steps)) continue;
-      stock.TakeOut(steps.points);
-      for (; copied <= stretch.first; ++copied) all.push_back(points[copied]);
-      all.insert(all.end(), steps.points.begin() + 1, steps.points.end());
+      cut.Add(stretch.first, steps);
     }
-    if (copied == 0) return;
-    all.insert(all.end(), points.begin() + static_cast<std::ptrdiff_t>(copied), points.end());
-    points = std::move(all);
-  };
-  for (pass& cutsPass : cuts.GetPassList()) {
-    for (slice& cutsSlice : cutsPass.GetSliceList()) {
-      for (const auto& contour : cutsSlice.GetContList()) addSteps(contour->points);
-    }
+    cut.Finish();
   }
 }

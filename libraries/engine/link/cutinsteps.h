@@ -1,11 +1,9 @@
 // Where the layers above have left stock, a cut may take several of them at once, high up on its flutes.
 #pragma once
 
-#include <functional>
-
 #include "engine/link/krblankmap.h"
 #include "engine/link/krlinkcollisionutils.h"
-#include "engine/link/krsweptvolume.h"
+#include "engine/link/krtooloutline.h"
 #include "misc/krupdatehandlerexecutant.h"
 
 struct krStepOptions {
@@ -13,8 +11,6 @@ struct krStepOptions {
   // stands no higher than the layer above the cut, along the normals of its points.
   double depth, layerHeight;
   double fastestTurn = 1e308;  // in radians for each unit of the way
-  // Of points in the blank; may be missing. Asked from several threads.
-  std::function<bool(const CIntersectionPoint::Point&)> wasCutBefore{};
 };
 
 // Before it would take more, the tool goes up along its axis, clears its way in steps, there and back, and

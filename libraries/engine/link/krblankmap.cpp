@@ -9,7 +9,8 @@ constexpr size_t kCells = 128;  // along each side of the table
 
 }  // namespace
 
-krBlankMap::krBlankMap(krTurnedBlank blank) : blank_(std::move(blank)) {
+krBlankMap::krBlankMap(krTurnedBlank blank, WasCutBefore wasCutBefore)
+    : blank_(std::move(blank)), wasCutBefore_(std::move(wasCutBefore)) {
   if (blank_.outline.GetPoints().size() < 4) return;
   for (const auto& p : blank_.outline.GetPoints()) box_.Extend(p);
   cell_ = std::max(box_.GetSizeX(), box_.GetSizeY()) / (kCells - 1);
@@ -19,7 +20,7 @@ krBlankMap::krBlankMap(krTurnedBlank blank) : blank_(std::move(blank)) {
   }
 }
 
-double krBlankMap::GetDistance(const CIntersectionPoint::Point& p) const {
+double krBlankMap::GetDistance(const Point& p) const {
   const auto [radius, height] = blank_.space.ToProfile(p);
   const double x = std::clamp(radius, box_.min.x, box_.max.x), y = std::clamp(height, box_.min.y, box_.max.y);
   const auto getCell = [&](double way) { return static_cast<size_t>(way / cell_ + 0.5); };

@@ -8,6 +8,7 @@
 
 #include "engine/link/collectplaces.h"
 #include "engine/link/krshankdetours.h"
+#include "engine/link/krshrinkingstock.h"
 #include "engine/link/removeemptyslices.h"
 #include "mathdef/krangles.h"
 
@@ -15,9 +16,9 @@ namespace {
 
 using Point = CIntersectionPoint::Point;
 
-// Of the tool's radius: how far the points that are looked at lie from each other, and how deep in the tool.
+constexpr double kSpacing = krShrinkingStock::kSpacing, kDepth = krShrinkingStock::kDepth;
 // Points may pass by the edge of what stands: much less is cut away than would be told of.
-constexpr double kSpacing = 0.5, kDepth = 0.04, kAvoidedDepth = 0.08, kToldDepth = 0.09;
+constexpr double kAvoidedDepth = 0.08, kToldDepth = 0.09;
 
 // Points round the tool's axis, a little below its surface.
 struct Ring {
@@ -85,16 +86,14 @@ misc::krAutoPointer<CContour> CopyPiece(const CContour& contour, size_t first, s
 // Follows a whole job, or only its links.
 class krBodyInStock::Search {
  public:
-  Search(const krBodyInStock& owner, const TPCuts& cuts, Ways ways)
+  Search(const krBodyInStock& owner, const std::vector<CContour*>& contours, Ways ways)
       : owner_(owner),
         rings_(MakeRings(owner.tool_, owner.options_.length)),
         toolRadius_(owner.tool_.GetToolRadius()),
-        taper_(GetTaper(owner.tool_)) {
-    if (owner.blank_.IsEmpty() || owner.tool_.GetFluteLength() <= 0 || rings_.empty()) return;
-    stops_ = CollectPlaces<Stop>(cuts, [&](const CContour& contour, size_t number, std::vector<Stop>& stops) {
-      stops = FindStops(contour, number, ways == Ways::All || contour.linkType || contour.sectionKind);
-    });
-    cut_ = MakeVolume(stops_);
+        taper_(GetTaper(owner.tool_)),
+        stock_(owner.blank_, owner.tool_, rings_.empty() ? std::vector<CContour*>() : contours) {
+    for (const CContour* contour : contours)
+      isLookedAt_.push_back(ways == Ways::All || contour->linkType || contour->sectionKind);
   }
 
   // Goes on detours wherever the flutes can help. Returns whether anything is met without them.
@@ -106,10 +105,10 @@ class krBodyInStock::Search {
     krShankDetours detours(
         owner_.tool_,
         {.taper = taper_, .spacing = kSpacing * toolRadius_, .fastestTurn = owner_.options_.fastestTurn},
-        collisions, cut_);
+        collisions, stock_);
     for (size_t first = 0, end = 0; first < contours.size(); first = end) {
       while (end < contours.size() && GetTime(end) < GetTime(first) + kBatch) ++end;
-      ForEachStretch(GetTime(first), GetTime(end), progress, [&](size_t from, size_t to) {
+      krShrinkingStock::ForEachStretch(GetTime(first), GetTime(end), progress, [&](size_t from, size_t to) {
         Look look = MakeLook(0);
         look.asksForNarrow = true;
         for (size_t i = std::max<size_t>(from, 1); i < to; ++i) {
@@ -138,10 +137,10 @@ class krBodyInStock::Search {
   // Only what reaches so much deeper than the rings counts, in radii of the tool.
   bool IsAnythingMet(double deeper, interact::krUpdateHandlerExecutant& progress) const {
     std::atomic<bool> isAnythingMet = false;
-    ForEachStretch(0, stops_.size(), progress, [&](size_t from, size_t to) {
+    krShrinkingStock::ForEachStretch(0, stops_.size(), progress, [&](size_t from, size_t to) {
       Look look = MakeLook(deeper);
       for (size_t i = std::max<size_t>(from, 1); i < to && !isAnythingMet; ++i) {
-        if (stops_[i].isLookedAt) LookAt(i, look);
+        if (isLookedAt_[stops_[i].cut]) LookAt(i, look);
         if (look.isAnythingMet) isAnythingMet = true;
       }
     });
@@ -149,15 +148,12 @@ class krBodyInStock::Search {
   }
 
   // Of the first stop on that contour or a later one.
-  size_t GetTime(size_t contour) const {
-    return static_cast<size_t>(std::ranges::lower_bound(stops_, contour, {}, &Stop::contour) -
-                               stops_.begin());
-  }
+  size_t GetTime(size_t contour) const { return stock_.GetFirstStop(contour); }
 
   // Before this time nothing is met that is to be avoided.
   size_t FindFirstHit(interact::krUpdateHandlerExecutant& progress) const {
     std::atomic<size_t> first = stops_.size();
-    ForEachStretch(0, stops_.size(), progress, [&](size_t begin, size_t end) {
+    krShrinkingStock::ForEachStretch(0, stops_.size(), progress, [&](size_t begin, size_t end) {
       end = std::min(end, first.load());
       const size_t hit = FindHit(begin, end);
       size_t known = first;
@@ -194,7 +190,7 @@ class krBodyInStock::Search {
             {first == begin ? 0 : stops_[first].point, hit == end ? count : stops_[last].point + 1, first});
       if (isKept) first = last + 1;
       // One look may pass by something small: it goes on where several have found nothing.
-      for (size_t met = hit; first < end; cut_.LeaveOut(first++)) {
+      for (size_t met = hit; first < end; stock_.LeaveOut(first++)) {
         if (first <= hit) continue;
         look.isAnythingMet = !IsClearAllRound(first, 0, look);
         if (!look.isAnythingMet) LookAlong(stops_[first - 1], stops_[first], look);
@@ -210,35 +206,29 @@ class krBodyInStock::Search {
   // Whether something that is to be avoided is met on a way at that time.
   bool IsMet(const CContour& way, size_t time) const {
     if (stops_.empty()) return false;
-    const std::vector<Stop> stops = FindStops(way, 0, true);
-    const krSweptVolume own = MakeVolume(stops);
+    const CContour* const alone[] = {&way};
+    const krShrinkingStock own(owner_.blank_, owner_.tool_, alone);
     Look look = MakeLook(kAvoided);
     look.time = time;
-    look.other = &own;
-    for (size_t i = 1; i < stops.size() && !look.isAnythingMet; ++i) {
-      look.otherTime = i + 1;
-      LookAlong(stops[i - 1], stops[i], look);
-    }
+    look.own = &own;
+    for (look.ownTime = 2; look.ownTime <= own.GetStops().size() && !look.isAnythingMet; ++look.ownTime)
+      LookAlong(own.GetStops()[look.ownTime - 2], own.GetStops()[look.ownTime - 1], look);
     return look.isAnythingMet;
   }
 
  private:
-  static constexpr size_t kStretch = 256;                     // stops that a thread takes at once
   static constexpr double kAvoided = kAvoidedDepth - kDepth;  // deeper than the rings
 
-  struct Stop : Place {
-    size_t contour, point;
-    bool isLookedAt;
-  };
+  using Stop = krShrinkingStock::Stop;
   // What took a point of a ring at the last stop.
   struct Takers {
-    krSweptVolume::Taker ofJob{}, ofOther{};
+    krShrinkingStock::Taker ofJob{}, ofWay{};
   };
   struct Look {
-    double deeper;                         // only what reaches so much deeper than the rings, in radii
-    size_t time = 0;                       // the job's stops before it have cut
-    const krSweptVolume* other = nullptr;  // and those of ways that aren't part of the job
-    size_t otherTime = SIZE_MAX;
+    double deeper;                          // only what reaches so much deeper than the rings, in radii
+    size_t time = 0;                        // the job's stops before it have cut
+    const krShrinkingStock* own = nullptr;  // of a way that isn't part of the job: its stops have cut, too
+    size_t ownTime = 0;
     bool asksForNarrow = false;         // whether the flutes could cut anything of it
     krShankDetours* detours = nullptr;  // that are to be made for it
     bool isAnythingMet = false, isNarrowMet = false;
@@ -251,37 +241,10 @@ class krBodyInStock::Search {
     }
   };
 
-  std::vector<Stop> FindStops(const CContour& contour, size_t number, bool isLookedAt) const {
-    std::vector<Stop> stops;
-    for (const Place& place :
-         krSweptVolume::FindPlacesAtFeed(contour.points, toolRadius_, owner_.tool_.GetFluteLength()))
-      stops.push_back({place, number, place.time, isLookedAt});
-    return stops;
-  }
-
-  krSweptVolume MakeVolume(const std::vector<Stop>& stops) const {
-    std::vector<Place> places;
-    os::ReserveLarge(places, stops.size());
-    for (const Stop& stop : stops) places.push_back({stop.tip, stop.axis, places.size()});
-    return {owner_.tool_, owner_.tool_.GetFluteLength(), std::move(places)};
-  }
-
   Look MakeLook(double deeper) const {
     Look look{deeper};
     for (const Ring& ring : rings_) look.takers.emplace_back(ring.points.size());
     return look;
-  }
-
-  // Calls look(first, end) for parts of these stops, from several threads.
-  template <class LookAtStops>
-  void ForEachStretch(size_t begin, size_t end, interact::krUpdateHandlerExecutant& progress,
-                      const LookAtStops& look) const {
-    const auto count = static_cast<int32_t>((end - begin + kStretch - 1) / kStretch);
-    misc::krParallelFor({.chunkSize = 1}, 0, count, [&](int32_t number) {
-      progress.CheckAbort();
-      const size_t first = begin + static_cast<size_t>(number) * kStretch;
-      look(first, std::min(first + kStretch, end));
-    });
   }
 
   // The first of these stops at which something is met that is to be avoided, or their end.
@@ -289,7 +252,7 @@ class krBodyInStock::Search {
     Look look = MakeLook(kAvoided);
     for (size_t i = begin; i < end; ++i) {
       look.time = i + 1;
-      if (i > 0 && stops_[i].contour == stops_[i - 1].contour)
+      if (i > 0 && stops_[i].cut == stops_[i - 1].cut)
         LookAlong(stops_[i - 1], stops_[i], look);
       else  // on their way down the flutes cut a hole
         look.isAnythingMet =
@@ -350,10 +313,8 @@ class krBodyInStock::Search {
   }
 
   bool IsStanding(const Point& p, Takers& takers, Look& look) const {
-    const auto& wasCutBefore = owner_.options_.wasCutBefore;
-    return owner_.blank_.IsInside(p) && !cut_.Contains(p, look.time, takers.ofJob) &&
-           !(look.other && look.other->Contains(p, look.otherTime, takers.ofOther)) &&
-           !(wasCutBefore && wasCutBefore(p));
+    return stock_.IsStanding(p, look.time, takers.ofJob) &&
+           (!look.own || look.own->IsStanding(p, look.ownTime, takers.ofWay));
   }
 
   // Of a point on the ring round that centre.
@@ -378,9 +339,9 @@ class krBodyInStock::Search {
     for (size_t i = 0; i < ring.points.size(); ++i) {
       const Point p = center + ahead * ring.points[i].x + side * ring.points[i].y;
       // Flutes are mostly longer than rings lie apart, and wider than their points.
-      if (i < takersBelow.size() && cut_.IsTakenBy(takersBelow[i].ofJob, p, look.time)) {
+      if (i < takersBelow.size() && stock_.IsTakenBy(takersBelow[i].ofJob, p, look.time)) {
         takers[i].ofJob = takersBelow[i].ofJob;
-      } else if (i > 0 && cut_.IsTakenBy(takers[i - 1].ofJob, p, look.time)) {
+      } else if (i > 0 && stock_.IsTakenBy(takers[i - 1].ofJob, p, look.time)) {
         takers[i].ofJob = takers[i - 1].ofJob;
       } else if (const double distance = owner_.blank_.GetDistance(p); distance > 0) {
         i += static_cast<size_t>(distance / ring.spacing);
@@ -399,25 +360,21 @@ class krBodyInStock::Search {
   const krBodyInStock& owner_;
   const std::vector<Ring> rings_;
   const double toolRadius_, taper_;
-  std::vector<Stop> stops_;
-  krSweptVolume cut_;
+  krShrinkingStock stock_;
+  const std::vector<Stop>& stops_ = stock_.GetStops();
+  std::vector<char> isLookedAt_;  // by cut
 };
 
 krBodyInStock::Ways krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
                                                   interact::krUpdateHandlerExecutant& progress) const {
-  std::vector<CContour*> contours;
-  for (pass& cutsPass : cuts.GetPassList()) {
-    for (slice& cutsSlice : cutsPass.GetSliceList()) {
-      for (const auto& contour : cutsSlice.GetContList()) contours.push_back(contour.Get());
-    }
-  }
-  const bool isAnythingMet = Search(*this, cuts, Ways::All).MakeDetours(contours, collisions, progress);
+  const std::vector<CContour*> contours = GetContours(cuts);
+  const bool isAnythingMet = Search(*this, contours, Ways::All).MakeDetours(contours, collisions, progress);
   return isAnythingMet ? Ways::All : Ways::Links;
 }
 
 krBodyInStock::ClearCuts krBodyInStock::LeaveOutHits(TPCuts& cuts,
                                                      interact::krUpdateHandlerExecutant& progress) const {
-  const auto search = std::make_shared<Search>(*this, cuts, Ways::All);
+  const auto search = std::make_shared<Search>(*this, GetContours(cuts), Ways::All);
   const size_t firstHit = search->FindFirstHit(progress);
   std::vector<size_t> times;  // at which the cuts that stay begin
   bool isAnyLeftOut = false;
@@ -452,5 +409,5 @@ krBodyInStock::ClearCuts krBodyInStock::LeaveOutHits(TPCuts& cuts,
 
 bool krBodyInStock::Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress,
                            Ways ways) const {
-  return Search(*this, cuts, ways).IsAnythingMet(kToldDepth - kDepth, progress);
+  return Search(*this, GetContours(cuts), ways).IsAnythingMet(kToldDepth - kDepth, progress);
 }

@@ -8,16 +8,14 @@
 
 #include "engine/link/krblankmap.h"
 #include "engine/link/krlinkcollisionutils.h"
-#include "engine/link/krsweptvolume.h"
+#include "engine/link/krtooloutline.h"
 #include "misc/krupdatehandlerexecutant.h"
 
 class krBodyInStock {
  public:
   using Point = CIntersectionPoint::Point;
   struct Options {
-    double length = 1e308;  // of the tool, as far as it is looked at
-    // Of points in the blank; may be missing. Asked from several threads.
-    std::function<bool(const Point&)> wasCutBefore{};
+    double length = 1e308;       // of the tool, as far as it is looked at
     double fastestTurn = 1e308;  // on detours, in radians for each unit of their way
   };
 
@@ -29,9 +27,8 @@ class krBodyInStock {
     std::function<bool(const CContour& way, size_t cutsDone)> meetsStock{};
   };
 
-  krBodyInStock(krTurnedBlank blank, const krToolOutline& tool, Options options)
-      : blank_(std::move(blank)), tool_(tool), options_(std::move(options)) {}
-  const krBlankMap& GetBlank() const { return blank_; }
+  krBodyInStock(krBlankMap blank, const krToolOutline& tool, const Options& options)
+      : blank_(std::move(blank)), tool_(tool), options_(options) {}
 
   // Before the shank would meet something, the tool goes up along its axis, cuts ahead with its flutes where
   // the shank is to pass, and comes back. Not where it would touch something on that way, and not for what
@@ -46,7 +43,6 @@ class krBodyInStock {
   bool Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress, Ways ways = Ways::All) const;
 
  private:
-  using Place = krSweptVolume::Place;
   class Search;
 
   krBlankMap blank_;

@@ -34,7 +34,7 @@ struct Row {
 
 std::vector<Row> FindRows(const TPCuts& linked) {
   std::vector<Row> rows(1);
-  const auto look = [&](const CContour& contour) {
+  ForEachContour(linked, [&](const CContour& contour) {
     const bool isColliding = contour.points.front().isColliding;
     if (contour.linkType == cadcam::krTPLink::Approach) {
       if (const Row& last = rows.back(); !last.cuts.empty())
@@ -45,12 +45,7 @@ std::vector<Row> FindRows(const TPCuts& linked) {
     } else if (!contour.linkType && !contour.sectionKind) {
       rows.back().cuts.push_back(&contour);
     }
-  };
-  for (const pass& p : linked.GetPassList()) {
-    for (const slice& s : p.GetSliceList()) {
-      for (const auto& contour : s.GetContList()) look(*contour);
-    }
-  }
+  });
   return rows;
 }
 
@@ -97,9 +92,8 @@ std::set<const CContour*> krCartesianLinker::FindEnclosedCuts(const TPCuts& link
   const std::vector<Row> rows = FindRows(linked);
   const krLeadController& lead = params_.GetLinkParams().GetFirstEntry().GetLeadController();
   std::vector<std::vector<const CContour*>> enclosed(rows.size());
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(rows.size()), [&](int32_t i) {
-    const Row& row = rows[static_cast<size_t>(i)];
-    auto& own = enclosed[static_cast<size_t>(i)];
+  misc::krParallelForEach({.chunkSize = 1}, rows, [&](const Row& row, size_t i) {
+    auto& own = enclosed[i];
     size_t first = 0, end = row.cuts.size();
     for (; !row.hasWayIn && first < end; ++first) {
       const CContour& cut = *row.cuts[first];
@@ -205,7 +199,7 @@ krLayerLinker::Contour krCartesianLinker::BuildLead(const CContour& cut, bool is
       static_cast<int>(cadcam::GetArcChordCount(params_.GetCutTolerance(), 30, radius, std::abs(sweep)));
   const Point back = isLeadIn ? -direction : direction;
   const Contour arc = misc::MakeAutoPointer<CContour>();
-  arc->sectionKind = isLeadIn ? 1 : 4;
+  arc->sectionKind = isLeadIn ? CContour::kLeadIn : CContour::kLeadOut;
   arc->leadValue = leadParams.GetFeedRatePercent() / 100;
   arc->isConverted = true;
   for (int i = 0; i <= steps; ++i) {

@@ -81,10 +81,9 @@ void krLayerLinker::AddRealLinks(TPCuts& cuts, interact::krUpdateHandlerExecutan
   }
   if (gaps.empty()) return;
   std::atomic<size_t> done = 0;
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(gaps.size()), [&](int32_t i) {
+  misc::krParallelForEach({.chunkSize = 1}, gaps, [&](Gap& gap, size_t i) {
     progress.SetFraction(static_cast<double>(++done) / static_cast<double>(gaps.size()));
-    Gap& gap = gaps[static_cast<size_t>(i)];
-    SetCutsDone(static_cast<size_t>(i));
+    SetCutsDone(i);
     gap.links = gap.from ? BuildLink(*gap.from, **gap.to, gap.area) : BuildFirstEntry(**gap.to);
   });
   for (Gap& gap : gaps) gap.contours.insert(gap.to, gap.links.begin(), gap.links.end());

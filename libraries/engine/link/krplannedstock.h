@@ -5,18 +5,15 @@
 #include <functional>
 #include <vector>
 
-#include "engine/link/krstandingstock.h"
+#include "engine/link/krshrinkingstock.h"
 #include "misc/krupdatehandlerexecutant.h"
 
 class krPlannedStock {
  public:
   using Point = CIntersectionPoint::Point;
-  // Of points in the blank; may be missing. Asked from several threads.
-  using WasCutBefore = std::function<bool(const Point&)>;
 
   // The cuts are in the job's coordinates, and only the flutes take something.
-  krPlannedStock(krTurnedBlank blank, const krToolOutline& tool, const TPCuts& planned,
-                 WasCutBefore wasCutBefore = {});
+  krPlannedStock(krBlankMap blank, const krToolOutline& tool, const TPCuts& planned);
 
   // Whether these cuts leave some of it, on more than a tool's radius of a planned one. Ridges between cuts
   // don't count: what is left there has to reach deeper into the tool than a quarter of its radius.
@@ -33,13 +30,7 @@ class krPlannedStock {
                      interact::krUpdateHandlerExecutant& progress) const;
 
  private:
-  using Place = krSweptVolume::Place;
-  std::vector<Place> FindPlaces(const TPCuts& cuts) const;
-  // Whether neither these cuts nor others before have taken it. See krSweptVolume::Contains.
-  bool IsStanding(const Point& p, const krSweptVolume& cut, krSweptVolume::Taker& nearby) const;
-
-  krTurnedBlank blank_;
+  krBlankMap blank_;
   krToolOutline tool_;
-  WasCutBefore wasCutBefore_;
-  std::vector<Place> planned_;  // their time is the number of the cut
+  std::vector<krShrinkingStock::Stop> planned_;
 };

@@ -6,19 +6,18 @@
 #include "engine/link/lifts.h"
 
 void krShankDetours::Begin(CContour& contour) {
-  contour_ = &contour;
-  all_.clear();
-  copied_ = 0;
+  points_ = &contour.points;
+  cut_.emplace(contour.points, collisions_, stock_);
 }
 
 bool krShankDetours::Add(const krShankHit& hit) {
-  Stretch next = FindStretch(contour_->points, hit);
+  Stretch next = FindStretch(*points_, hit);
   if (!parts_.empty() && next.first > last_) {
     MakeDetour();
-    krSweptVolume::Taker nearby;
-    if (cut_.Contains(hit.stock, hit.time, nearby)) return false;
+    krShrinkingStock::Taker nearby;
+    if (!stock_.IsStanding(hit.stock, hit.time, nearby)) return false;
   }
-  if (next.first < copied_) next.first = copied_ - 1;  // it begins where the tool is
+  if (next.first < cut_->GetPassed()) next.first = cut_->GetPassed() - 1;  // it begins where the tool is
   last_ = parts_.empty() ? next.last : std::max(last_, next.last);
   parts_.push_back(next);
   return true;
@@ -26,14 +25,11 @@ bool krShankDetours::Add(const krShankHit& hit) {
 
 void krShankDetours::End() {
   if (!parts_.empty()) MakeDetour();
-  if (copied_ == 0) return;
-  const Points& points = contour_->points;
-  all_.insert(all_.end(), points.begin() + static_cast<std::ptrdiff_t>(copied_), points.end());
-  contour_->points = std::move(all_);
+  cut_->Finish();
 }
 
 void krShankDetours::MakeDetour() {
-  const Points& points = contour_->points;
+  const Points& points = *points_;
   std::ranges::stable_sort(parts_, {}, &Stretch::first);
   const size_t first = parts_.front().first;
   CContour detour;
@@ -41,12 +37,7 @@ void krShankDetours::MakeDetour() {
   GoAndReturn(points, parts_, tool_.GetFluteLength(), detour);
   AddPoint(points[first], 0, {}, detour);
   parts_.clear();
-  if (collisions_.IsCollide(detour)) return;
-  for (; copied_ <= first; ++copied_) all_.push_back(points[copied_]);
-  all_.insert(all_.end(), detour.points.begin() + 1, detour.points.end());
-  auto places = krSweptVolume::FindPlaces(detour.points, tool_.GetToolRadius(), tool_.GetFluteLength());
-  for (krSweptVolume::Place& place : places) place.time = 0;
-  cut_.Add(places);
+  cut_->Add(first, detour);
 }
 
 krShankDetours::Stretch krShankDetours::FindStretch(const Points& points, const krShankHit& hit) const {

@@ -1,18 +1,18 @@
 // Detours on which a tool cuts ahead with its flutes where its shank is to pass.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
-#include "engine/link/krlinkcollisionutils.h"
-#include "engine/link/krsweptvolume.h"
+#include "engine/link/krdetouredcut.h"
 
 // Where a part of the tool that doesn't cut meets what stands.
 struct krShankHit {
   CIntersectionPoint::Point stock, side;  // and the direction to it from the tool's axis
   double height;                          // on the tool
   size_t point;                           // of the contour; the tool is on its way to that
-  size_t time;                            // what the job's volume had taken before doesn't stand
+  size_t time;                            // of the stock
 };
 
 // What one detour has cut needs no other.
@@ -23,11 +23,10 @@ class krShankDetours {
     double spacing = 0;          // between the points that were looked at
     double fastestTurn = 1e308;  // in radians for each unit of the way
   };
-  // Tool, collisions and the volume must outlive the detours. What the flutes pass through on these is added
-  // to the volume, as from the beginning.
+  // All but the options must outlive the detours.
   krShankDetours(const krToolOutline& tool, const Options& options, krLinkCollisionUtils& collisions,
-                 krSweptVolume& cut)
-      : tool_(tool), options_(options), collisions_(collisions), cut_(cut) {}
+                 krShrinkingStock& stock)
+      : tool_(tool), options_(options), collisions_(collisions), stock_(stock) {}
 
   // Of a tool that follows the contour. Hits come in the order in which it meets them, and none that
   // was cut before.
@@ -60,10 +59,9 @@ class krShankDetours {
   const krToolOutline& tool_;
   const Options options_;
   krLinkCollisionUtils& collisions_;
-  krSweptVolume& cut_;
-  CContour* contour_ = nullptr;
-  Points all_;                  // of the contour with its detours so far
-  size_t copied_ = 0;           // of its own points
+  krShrinkingStock& stock_;
+  const Points* points_ = nullptr;  // of the contour
+  std::optional<krDetouredCut> cut_;
   std::vector<Stretch> parts_;  // that wait for their detour
   size_t last_ = 0;             // of their points
 };

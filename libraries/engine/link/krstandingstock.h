@@ -4,22 +4,9 @@
 #include <functional>
 #include <vector>
 
-#include "cadcam/geometry/kr2dpolyline.h"
-#include "engine/cuts/tpcuts.h"
 #include "engine/link/krsweptvolume.h"
 #include "engine/link/krtooloutline.h"
-#include "mathdef/krtcylcoordspace.h"
-
-// Solid material that was turned about an axis.
-struct krTurnedBlank {
-  cadcam::krTCylCoordSpace<double> space;
-  cadcam::kr2dPolyLine<double> outline;  // radius and height, closed
-
-  bool IsInside(const CIntersectionPoint::Point& p) const;
-  // By radius and height. The distance is 0 within.
-  bool IsInside(const cadcam::krTPoint2d<double>& place) const;
-  double GetDistance(const cadcam::krTPoint2d<double>& place) const;
-};
+#include "engine/link/krturnedblank.h"
 
 class krStandingStock {
  public:

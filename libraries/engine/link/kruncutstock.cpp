@@ -23,7 +23,7 @@ krUncutStock::krUncutStock(const TPCuts& cuts, double toolRadius, double layerHe
       last = &point;
     }
   };
-  places_ = {CollectPlaces<Place>(cuts, addPlaces),
+  places_ = {CollectPlaces<Place>(GetContours(cuts), addPlaces),
              [](const Place& place) { return Box(place.center, place.center); }};
 }
 

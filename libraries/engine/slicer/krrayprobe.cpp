@@ -54,8 +54,8 @@ std::vector<Answer> AskAhead(const Ray& ray, const std::vector<Sample>& samples,
     std::vector<size_t> wanted;
     for (size_t i = 0; i + 1 < samples.size(); ++i)
       if (isWanted(i)) wanted.push_back(i);
-    misc::krParallelFor({.chunkSize = 8}, 0, static_cast<int32_t>(wanted.size()),
-                        [&](int32_t i) { answers[wanted[i]] = ray.CheckFrom(samples[wanted[i]].u); });
+    misc::krParallelForEach({.chunkSize = 8}, wanted,
+                            [&](size_t i) { answers[i] = ray.CheckFrom(samples[i].u); });
   };
   ask([&](size_t i) { return samples[i].isHint; });
   bool collides = false;

@@ -43,8 +43,8 @@ class RayCreator {
     const std::vector<double> heights = GetFirstHeights();
     if (heights.empty()) return rays;
     std::vector<std::list<krRay>> scanned(heights.size());
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(scanned.size()),
-                        [&](int32_t i) { scanned[i] = ScanRay(heights[i], {}); });
+    misc::krParallelForEach({.chunkSize = 1}, scanned,
+                            [&](std::list<krRay>& ray, size_t i) { ray = ScanRay(heights[i], {}); });
     for (std::list<krRay>& ray : scanned) rays.splice(rays.end(), ray);
     FollowNeighbours(rays, true);
 
@@ -318,8 +318,8 @@ class RayCreator {
       const std::vector<Gap> round = std::move(gaps);
       gaps.clear();
       std::vector<std::list<krRay>> middles(round.size());
-      misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, static_cast<int32_t>(round.size()),
-                          [&](int32_t i) { middles[i] = ScanMiddle(round[i]); });
+      misc::krParallelForEach({.chunkSize = 1, .sharesInnerLoops = true}, round,
+                              [&](const Gap& gap, size_t i) { middles[i] = ScanMiddle(gap); });
       for (size_t i = 0; i < round.size(); ++i) InsertIfNeeded(rays, round[i], middles[i], gaps);
     }
   }

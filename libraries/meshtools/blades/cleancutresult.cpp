@@ -68,9 +68,7 @@ double GetAngleOfLowestPoint(const Cut& cut) {
 }  // namespace
 
 void RemoveCoveredCuts(krCutLayers& layers, double tolerance) {
-  misc::krParallelFor({}, 0, static_cast<int32_t>(layers.size()), [&](int32_t i) {
-    RemoveCoveredCutsOfLayer(layers[static_cast<size_t>(i)].Cuts, tolerance);
-  });
+  misc::krParallelForEach({}, layers, [&](auto& layer) { RemoveCoveredCutsOfLayer(layer.Cuts, tolerance); });
 }
 
 size_t GetMedianCutCount(const krCutLayers& layers) {

@@ -55,9 +55,8 @@ struct Blade {
 };
 
 std::vector<Blade> PrepareBlades(krCutLayers layers, double tolerance) {
-  misc::krParallelFor({}, 0, static_cast<int32_t>(layers.size()), [&](int32_t i) {
-    for (auto& cut : layers[static_cast<size_t>(i)].Cuts)
-      RemoveZigzags(cut.Points, cut.Type != CutType::Open);
+  misc::krParallelForEach({}, layers, [&](auto& layer) {
+    for (auto& cut : layer.Cuts) RemoveZigzags(cut.Points, cut.Type != CutType::Open);
   });
   RemoveCoveredCuts(layers, tolerance);
   KeepMedianLayers(layers);
@@ -118,7 +117,8 @@ std::vector<double> ChooseUs(const Blade& blade, const krSplineConversionOptions
   const double longest = us[1];
   for (int i = 0; i < kMostRounds; ++i) {
     Refinement refined = RefineUs(blade, us, longest, options.tolerance);
-    if (refined.us.size() <= us.size() && 2 * us.size() < 3 * refined.us.size() && refined.excess < 1.2) break;
+    if (refined.us.size() <= us.size() && 2 * us.size() < 3 * refined.us.size() && refined.excess < 1.2)
+      break;
     us = std::move(refined.us);
   }
   return us;
@@ -161,9 +161,8 @@ std::vector<misc::krAutoPointer<const krPlainSpline>> ConvertCutsToSplines(
   KR_ASSERT(!cuts.Layers.empty() && !cuts.Layers.front().Cuts.empty() && options.intervals > 1);
   const std::vector<Blade> blades = PrepareBlades(cuts.Layers, options.tolerance);
   std::vector<misc::krAutoPointer<const krPlainSpline>> splines(blades.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(blades.size()), [&](int32_t i) {
-    splines[static_cast<size_t>(i)] = BuildSpline(blades[static_cast<size_t>(i)], options);
-  });
+  misc::krParallelForEach({}, blades,
+                          [&](const auto& blade, size_t i) { splines[i] = BuildSpline(blade, options); });
   return splines;
 }
 

@@ -105,9 +105,9 @@ uint64_t FindSegment(const krContour& profile, const cadcam::krTCylPoint<double>
 Layer MakeEndLayer(const Analyzer::Curves& curves, const krContour& profile, const krBladeSlicingInput& input,
                    const NormalFinder& normals, bool isClosed) {
   std::vector<CutLine> lines(curves.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(curves.size()), [&](int32_t i) {
-    CutLine& line = lines[static_cast<size_t>(i)];
-    for (const Point& point : curves[static_cast<size_t>(i)].points)
+  misc::krParallelForEach({}, curves, [&](const auto& curve, size_t i) {
+    CutLine& line = lines[i];
+    for (const Point& point : curve.points)
       line.push_back(
           {point, normals.GetNormal(point), FindSegment(profile, input.space.ToCylindrical(point))});
     if (isClosed) Close(line);

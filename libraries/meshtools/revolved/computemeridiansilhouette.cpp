@@ -73,13 +73,12 @@ std::vector<Segment> GetOutlineEdges(const Point& origin, const Point& axis, con
   };
   const std::vector<Point>& points = std::as_const(mesh).GetPoints();
   std::vector<PlanePoint> images(points.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(points.size()),
-                      [&](int32_t i) { images[i] = toPlane(points[i]); });
+  misc::krParallelForEach({}, points, [&](const Point& point, size_t i) { images[i] = toPlane(point); });
   const double deviation = 1e-5 * mesh.GetBoundingBox().GetDiagonalLength();
   const std::vector<Edge> edges = GetEdges(mesh);
   constexpr size_t kSize = 4096;
   std::vector<std::vector<Segment>> blocks((edges.size() + kSize - 1) / kSize);
-  misc::krParallelFor({}, 0, static_cast<int32_t>(blocks.size()), [&](int32_t block) {
+  misc::krParallelForEach({}, blocks, [&](std::vector<Segment>& segments, size_t block) {
     std::vector<PlanePoint> places;
     for (size_t k = block * kSize; k < std::min(edges.size(), (block + 1) * kSize); ++k) {
       const Edge& edge = edges[k];
@@ -87,7 +86,7 @@ std::vector<Segment> GetOutlineEdges(const Point& origin, const Point& axis, con
       const auto getSide = [&](uint32_t vertex) { return (b - a).Cross(images[vertex] - a); };
       if (edge.triangles == 2 && getSide(edge.opposite) * getSide(edge.otherOpposite) < 0) continue;
       meshtools::FollowEdge({points[edge.a], a}, {points[edge.b], b}, toPlane, deviation, places);
-      for (size_t i = 1; i < places.size(); ++i) blocks[block].push_back({places[i - 1], places[i]});
+      for (size_t i = 1; i < places.size(); ++i) segments.push_back({places[i - 1], places[i]});
     }
   });
   return Join(blocks);
@@ -138,8 +137,9 @@ double GetWidestGap(const Chains& chains) {
 cadcam::kr2dPolyLine<double> ComputeMeridianSilhouette(const Point& origin, const Point& axis,
                                                        const meshtools::krMeshes& meshes, double tolerance) {
   std::vector<std::vector<Segment>> edges(meshes.size());
-  misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, static_cast<int32_t>(meshes.size()),
-                      [&](int32_t i) { edges[i] = GetOutlineEdges(origin, axis, *meshes[i]); });
+  misc::krParallelForEach(
+      {.chunkSize = 1, .sharesInnerLoops = true}, meshes,
+      [&](const auto& mesh, size_t i) { edges[i] = GetOutlineEdges(origin, axis, *mesh); });
   const std::vector<Segment> segments = Join(edges);
 
   const krSequenceCoarseToFineMiddleToBorders angles(0, mathdef::kPi, mathdef::kDegToRad);

@@ -144,11 +144,11 @@ void RemoveHooks(std::vector<PlanePoint>& points, double shortLength) {
 double GetDeviation(const krContour& contour, const std::vector<PlanePoint>& points) {
   constexpr size_t kSize = 4096;
   std::vector<double> largest((points.size() + kSize - 1) / kSize);
-  misc::krParallelFor({}, 0, static_cast<int32_t>(largest.size()), [&](int32_t block) {
+  misc::krParallelForEach({}, largest, [&](double& farthest, size_t block) {
     const size_t end = std::min(points.size(), (block + 1) * kSize);
     for (size_t i = block * kSize; i < end; ++i) {
       const PlanePoint foot = contour.FindT(contour.GetTAtPoint(points[i].x, points[i].y)).GetPoint();
-      largest[block] = std::max(largest[block], (points[i] - foot).SquaredLength());
+      farthest = std::max(farthest, (points[i] - foot).SquaredLength());
     }
   });
   return largest.empty() ? 0 : std::sqrt(*std::max_element(largest.begin(), largest.end()));

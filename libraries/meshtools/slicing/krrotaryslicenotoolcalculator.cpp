@@ -132,9 +132,9 @@ misc::krAutoPointer<krRotarySliceNoToolResult> CalculateRotarySlices(const Param
                                    : misc::MakeAutoPointer<interact::krUpdateHandlerExecutant>(
                                          interact::krUpdateHandlerManager::CreateFakeRootExecutant(L""));
   interact::krUpdateHandlerExecutantCollector collector(static_cast<int32_t>(layers.size()), parent);
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(layers.size()), [&](int32_t i) {
+  misc::krParallelForEach({.chunkSize = 1}, layers, [&](Layer& layer) {
     const Progress indicator = collector.CreateIndicator();
-    CalculateLayer(finder, space, strategy, options, layers[static_cast<size_t>(i)]);
+    CalculateLayer(finder, space, strategy, options, layer);
     indicator->SetFraction(1);
   });
   std::erase_if(layers, [](const Layer& layer) { return layer.Cuts.empty(); });

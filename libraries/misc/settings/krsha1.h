@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <type_traits>
 
 #include "platform/os/krexport.h"
 
@@ -18,6 +19,12 @@ class KR_EXPORT krSha1 {
 
   krSha1();
   void Calc(const void* data, size_t size);
+  // Numbers, choices and flags, each as a piece of its own.
+  template <class... Values>
+  void CalcValues(const Values&... values) {
+    static_assert((std::is_scalar_v<Values> && ...));
+    (Calc(&values, sizeof values), ...);
+  }
   const Digest& GetDigest() const { return digest_; }
   // 40 upper-case digits.
   std::string ToHexString() const;

@@ -239,10 +239,9 @@ class BlockInflater {
     if (size_ <= kZlibBlock || packedSize_ < 2 + 4 || !FindBlocks()) return false;
     std::vector<uLong> checksums(starts_.size() - 1);
     std::atomic<bool> isGood = true;
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(checksums.size()), [&](int32_t i) {
-      const auto block = static_cast<size_t>(i);
+    misc::krParallelForEach({.chunkSize = 1}, checksums, [&](uLong& checksum, size_t block) {
       if (isGood && !Inflate(block)) isGood = false;
-      checksums[block] = adler32(1, data_ + block * kZlibBlock, static_cast<uInt>(GetBlockSize(block)));
+      checksum = adler32(1, data_ + block * kZlibBlock, static_cast<uInt>(GetBlockSize(block)));
     });
     uLong checksum = adler32(0, nullptr, 0), stored = 0;
     for (size_t i = 0; i < checksums.size(); ++i)

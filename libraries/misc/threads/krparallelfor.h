@@ -3,6 +3,8 @@
 
 #include <cstdint>
 #include <functional>
+#include <iterator>
+#include <type_traits>
 
 #include "platform/os/krexport.h"
 
@@ -27,6 +29,19 @@ struct krParallelForSettings {
 // krException family become krException with code 0 and their text.
 KR_EXPORT void krParallelFor(const krParallelForSettings& settings, int32_t begin, int32_t end,
                              const std::function<void(int32_t)>& body);
+
+// The same for all items of an array: calls body(item, index), or body(item).
+template <class Items, class Body>
+void krParallelForEach(const krParallelForSettings& settings, Items&& items, const Body& body) {
+  krParallelFor(settings, 0, static_cast<int32_t>(std::size(items)), [&](int32_t i) {
+    const auto index = static_cast<size_t>(i);
+    if constexpr (std::is_invocable_v<const Body&, decltype(items[index]), size_t>) {
+      body(items[index], index);
+    } else {
+      body(items[index]);
+    }
+  });
+}
 
 // Which worker of the loop runs the caller: 0 to krOpenMPParams::GetWorkerCount() - 1, so that each can have
 // its own of what serves one thread only. A thread keeps its number in inner loops. 0 outside of loops.

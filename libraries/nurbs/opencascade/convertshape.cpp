@@ -277,9 +277,8 @@ void ConvertShape(const TopoDS_Shape& shape, CadModel& model) {
     bool hasFailed = false;
   };
   std::vector<Conversion> converted(faces.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(faces.size()), [&](int32_t i) {
-    const TopoDS_Face& face = faces[static_cast<size_t>(i)];
-    Conversion& result = converted[static_cast<size_t>(i)];
+  misc::krParallelForEach({}, faces, [&](const TopoDS_Face& face, size_t i) {
+    Conversion& result = converted[i];
     try {
       const FaceRange range(face);
       if (range.IsPartOfModel()) result.face = ConvertFace(face, range);

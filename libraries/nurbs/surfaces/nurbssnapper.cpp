@@ -133,10 +133,7 @@ misc::krAutoPointer<krCurvArray> NURBSSnapper::SnapPolylineToSurface(const krSur
   Points line = polyline;
   if (line.size() == 1 || line.back() != line.front()) line.push_back(line.front());
   const Snapper snapper(surfaces, tolerance);
-  misc::krParallelFor({}, 0, static_cast<int32_t>(line.size()), [&](int32_t i) {
-    Point& point = line[static_cast<size_t>(i)];
-    point = snapper.Snap(point);
-  });
+  misc::krParallelForEach({}, line, [&](Point& point) { point = snapper.Snap(point); });
   if (project) {
     constexpr int kMostHalvings = 20;
     std::vector<Points> pieces(line.size());

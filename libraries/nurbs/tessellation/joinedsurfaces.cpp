@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "cadcam/spatial/krbinaryspatialtree.h"
+#include "misc/krdisjointsets.h"
 #include "misc/threads/krparallelfor.h"
 #include "platform/os/debugoutput.h"
 
@@ -40,9 +41,9 @@ class BorderJoiner {
     for (uint32_t surface = 0; surface < plans.size(); ++surface) {
       for (uint32_t loop = 0; loop < plans[surface].loops.size(); ++loop) AddBorder(surface, loop);
     }
-    groups_.resize(points_.size());
-    std::iota(groups_.begin(), groups_.end(), 0);
-    std::vector<uint32_t> pieces(groups_);
+    groups_ = misc::krDisjointSets(points_.size());
+    std::vector<uint32_t> pieces(points_.size());
+    std::iota(pieces.begin(), pieces.end(), 0);
     tree_ = Tree(std::move(pieces), [&](uint32_t piece) {
       Box box(points_[piece].place, points_[piece].place);
       box.Extend(points_[points_[piece].next].place);
@@ -63,9 +64,9 @@ class BorderJoiner {
       for (const Partner& partner : partners[i]) {
         const double length = GetLength(partner.piece), margin = std::min(tolerance_, 0.25 * length);
         if (partner.share * length <= margin) {
-          Unite(i, partner.piece);
+          groups_.Join(i, partner.piece);
         } else if ((1 - partner.share) * length <= margin) {
-          Unite(i, points_[partner.piece].next);
+          groups_.Join(i, points_[partner.piece].next);
         } else {
           added_[partner.piece].push_back({partner.share, i});
         }
@@ -73,7 +74,7 @@ class BorderJoiner {
     }
     BridgeGaps(partners);
     for (uint32_t i = 0; i < points_.size(); ++i) {
-      if (IsTip(i)) Unite(i, points_[i].next);
+      if (IsTip(i)) groups_.Join(i, points_[i].next);
       UniteAdded(i);
     }
   }
@@ -139,7 +140,7 @@ class BorderJoiner {
     std::sort(added.begin(), added.end());
     const double margin = std::min(kit::kModelTolerance, 0.01 * tolerance_) / GetLength(piece);
     for (size_t i = 1; i < added.size(); ++i) {
-      if (added[i].first - added[i - 1].first <= margin) Unite(added[i - 1].second, added[i].second);
+      if (added[i].first - added[i - 1].first <= margin) groups_.Join(added[i - 1].second, added[i].second);
     }
   }
 
@@ -379,16 +380,7 @@ class BorderJoiner {
     return direction == Point() ? direction : direction.Normalized();
   }
 
-  // The lowest point of a group gives it its place.
-  uint32_t FindGroup(uint32_t point) {
-    while (groups_[point] != point) point = groups_[point] = groups_[groups_[point]];
-    return point;
-  }
-  void Unite(uint32_t a, uint32_t b) {
-    a = FindGroup(a);
-    b = FindGroup(b);
-    groups_[std::max(a, b)] = std::min(a, b);
-  }
+  uint32_t FindGroup(uint32_t point) { return static_cast<uint32_t>(groups_.Find(point)); }
 
   const std::vector<TrimmedSurface>& surfaces_;
   std::vector<SurfacePlan>& plans_;
@@ -396,7 +388,7 @@ class BorderJoiner {
   std::vector<BorderPoint> points_;
   std::vector<uint32_t> firstPoints_;  // of each surface, and the end
   Tree tree_;
-  std::vector<uint32_t> groups_;
+  misc::krDisjointSets groups_{0};  // of points that are one; the first gives them their place
   std::vector<std::vector<std::pair<double, uint32_t>>> added_;  // to each piece: share and group
   std::vector<uint8_t> isCrowded_;  // points that another border of the same surface comes near to
   std::vector<std::vector<Corner>> loops_;

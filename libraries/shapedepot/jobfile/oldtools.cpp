@@ -4,7 +4,7 @@
 #include "cadcam/tools/krmills.h"
 #include "params/kr5axparams.h"
 #include "params/kr5axparamshelper.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "shapedepot/jobfile/oldjobhelpers.h"
 
 using namespace cadcam;
@@ -36,9 +36,7 @@ Tool FlattenBottom(const krBarrelTaperMill& mill, double bottomDiameter) {
 }
 
 double GetFlatnessDiameter(const kr5axParams& params) {
-  return params.GetResearchParametersFlg()
-             ? krResearchProject::GetDoubleParam(params, L"BarrelTaperFlatnessDiameter", 0)
-             : 0;
+  return params.GetResearchParametersFlg() ? research::kBarrelTaperFlatnessDiameter.Get(params) : 0;
 }
 
 }  // namespace

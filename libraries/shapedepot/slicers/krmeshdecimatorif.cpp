@@ -196,8 +196,7 @@ class Thinner {
       if (isMoved_[static_cast<size_t>(edge.idx())]) moved.push_back(mesh_.halfedge_handle(edge, 0));
     }
     std::atomic<bool> isWithin = true;
-    misc::krParallelFor({}, 0, static_cast<int32_t>(moved.size()), [&](int32_t i) {
-      const Halfedge edge = moved[static_cast<size_t>(i)];
+    misc::krParallelForEach({}, moved, [&](const Halfedge& edge) {
       if (isWithin && !band.Contains(ToPoint(mesh_.point(mesh_.from_vertex_handle(edge))),
                                      ToPoint(mesh_.point(mesh_.to_vertex_handle(edge)))))
         isWithin = false;

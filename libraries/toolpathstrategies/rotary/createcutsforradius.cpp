@@ -94,7 +94,7 @@ class RadiusPipeline {
   // they may lie farther off than the tool cuts.
   double GetClearedWidth() const {
     const double reach = std::min(GetReach(), toolReach_);
-    const bool hasRings = config_.pattern == 0;
+    const bool hasRings = config_.pattern == rotary::krRotaryConfig::kRings;
     return hasRings && GetStepOver() * (1 + config_.smoothCornersFactor) <= reach ? reach : 0;
   }
 
@@ -102,7 +102,7 @@ class RadiusPipeline {
     Loops loops = Geometry::ScaleX(slices_.part.GetUnwrappedLoops(), radius_);
     Show(slices_.part.GetLoops(), "beforeUnwrap");
     Show(slices_.part.GetUnwrappedLoops(), "beforeOffset");
-    if (config_.pattern == 0) {
+    if (config_.pattern == rotary::krRotaryConfig::kRings) {
       MoveEndsAway(kTurn * radius_, loops);
       const auto [low, high] = GetWorkRange();
       const double slack = config_.smallGapLength;
@@ -118,7 +118,8 @@ class RadiusPipeline {
                   .wanted = Box({0, low - slack}, {kTurn * radius_, high + slack})});
       DropSlivers();
     } else {
-      offsets_ = CreateLinePattern(loops, radius_, config_.stepOver, config_.pattern == 1);
+      offsets_ = CreateLinePattern(loops, radius_, config_.stepOver,
+                                   config_.pattern == rotary::krRotaryConfig::kLinesRoundAxis);
     }
     std::erase_if(offsets_, [](const Loops& ring) { return ring.empty(); });
     logger_.LogDuration("create_offsets", slices_.layer.distance,
@@ -253,7 +254,8 @@ class RadiusPipeline {
   // Where the last ring touches the end of the stock here and there only, the one before has cleared that
   // end.
   void DropScraps(const Loops& stock) {
-    const bool hasAllRings = config_.pattern == 0 && slices_.layer.kind == 0 && !config_.axialLimitEnabled;
+    const bool hasAllRings = config_.pattern == rotary::krRotaryConfig::kRings &&
+                             slices_.layer.kind == ConeNormalDistance::kLevel && !config_.axialLimitEnabled;
     if (!hasAllRings || config_.stepOver > config_.toolRadius) return;
     SegmentVec outlines;
     for (const SegmentVec& contour : stock) outlines.insert(outlines.end(), contour.begin(), contour.end());

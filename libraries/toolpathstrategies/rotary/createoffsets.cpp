@@ -41,9 +41,9 @@ void OrientByNesting(std::vector<PolyLine>& polylines) {
 // Lines and arcs, on which offsetting is fast.
 Contours FitContours(const std::vector<PolyLine>& polylines, double tolerance) {
   Contours contours(polylines.size());
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(polylines.size()), [&](int32_t i) {
-    if (polylines[i].GetPoints().size() < 3) return;
-    contours[i] = std::move(*cadcam::krContourArcFitter::ConvertToContour(polylines[i], 1000, tolerance));
+  misc::krParallelForEach({.chunkSize = 1}, polylines, [&](const auto& polyline, size_t i) {
+    if (polyline.GetPoints().size() < 3) return;
+    contours[i] = std::move(*cadcam::krContourArcFitter::ConvertToContour(polyline, 1000, tolerance));
   });
   std::erase_if(contours, [](const auto& c) { return c.GetElements().empty() || c.GetLength() <= 1e-12; });
   return contours;

@@ -49,13 +49,12 @@ Bands FindFlatLands(const cadcam::krTMesh<double>& mesh, const FlatLandSettings&
   const ConeMeasure cone(settings.coneAngle, settings.axis);
   constexpr size_t kBlock = 4096;
   std::vector<Bands> blocks((mesh.GetNumberOfTriangles() + kBlock - 1) / kBlock);
-  misc::krParallelFor({}, 0, static_cast<int32_t>(blocks.size()), [&](int32_t block) {
+  misc::krParallelForEach({}, blocks, [&](Bands& bands, size_t block) {
     const size_t end = std::min((block + 1) * kBlock, mesh.GetNumberOfTriangles());
     for (size_t i = block * kBlock; i < end; ++i) {
       const Point corners[] = {mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1),
                                mesh.GetTrianglePoint(i, 2)};
-      if (const auto band = ClassifyFlatLandTriangle(corners, cone, tolerance))
-        blocks[block].push_back(*band);
+      if (const auto band = ClassifyFlatLandTriangle(corners, cone, tolerance)) bands.push_back(*band);
     }
   });
   Bands found;

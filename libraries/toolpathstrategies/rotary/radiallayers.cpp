@@ -107,9 +107,10 @@ std::vector<kr::Rotary::ConeNormalDistance> CalculateRadialLayers(const krRotary
       if (!isNear(levels, level) && !isNear(additional, level)) additional.push_back(level);
     }
   }
-  std::vector<kr::Rotary::ConeNormalDistance> layers;
-  for (const double level : levels) layers.push_back({0, level});
-  for (const double level : additional) layers.push_back({1, level});
+  using Layer = kr::Rotary::ConeNormalDistance;
+  std::vector<Layer> layers;
+  for (const double level : levels) layers.push_back({Layer::kLevel, level});
+  for (const double level : additional) layers.push_back({Layer::kBetweenLevels, level});
   // The tool can't work around the axis itself.
   if (std::abs(config.coneAngle) <= 1e-12) {
     std::erase_if(layers, [&](const auto& layer) { return layer.distance <= 0.1 * config.toolRadius; });

@@ -6,7 +6,8 @@
 namespace kr::Rotary {
 
 struct ConeNormalDistance {
-  int32_t kind;  // 0 for the levels of the depth step, 1 for what lies between them
+  enum : int32_t { kLevel, kBetweenLevels };  // as the depth step wants them, and what else is cut
+  int32_t kind;
   double distance;
   friend bool operator==(const ConeNormalDistance&, const ConeNormalDistance&) = default;
 };

@@ -16,9 +16,9 @@
 #include "params/krlinkparams.h"
 #include "params/krmachiningarearoughingparams.h"
 #include "params/krpercentorvalueparameter.h"
-#include "params/krresearchproject.h"
 #include "params/krrotarymachiningbasedtpcalcparams.h"
 #include "params/krtpcalcmethodsparams.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/rotary/bore.h"
 
 namespace rotary {
@@ -104,38 +104,33 @@ void ReadTool(const kr5axParams& params, const RotaryParams& rotaryParams, krRot
 }
 
 void ReadResearchSwitches(const kr5axParams& params, krRotaryConfig& config) {
-  const auto getInt = [&](const wchar_t* name) { return krResearchProject::GetIntParam(params, name, 0); };
-  const auto getDouble = [&](const wchar_t* name, double value) {
-    return krResearchProject::GetDoubleParam(params, name, value);
-  };
-  config.logFile = misc::ToNarrowString(krResearchProject::GetStringParam(params, L"log", L""));
-  config.debugLevel = getInt(L"debug");
-  config.pattern = getInt(L"pattern");
-  config.topLevelOrdering = getInt(L"topLevelOrdering");
-  config.helixCutsOffset = 2 * config.toolRadius * (getDouble(L"UseHelixCuts", 1) - 1);
-  config.subdivideFactor = getDouble(L"subdivide_factor", 1);
-  RequirePositive(config.subdivideFactor, L"subdivide_factor");
-  config.offAxisOffset = getDouble(L"offAxisOffset", 0);
-  config.offAxisOffsetMode = getInt(L"offAxisOffsetMode");
-  config.coneAngle = getDouble(L"coneAngle", 0) * mathdef::kDegToRad;
-  config.islices = {getInt(L"rot_islices_enabled") != 0, getInt(L"rot_islices_depth_step_calculation_mode"),
-                    getInt(L"rot_islices_number_of_slices"),
-                    getDouble(L"rot_islices_constant_depth_step", 0)};
+  config.logFile = misc::ToNarrowString(research::kRotaryLog.Get(params));
+  config.debugLevel = research::kRotaryDebug.Get(params);
+  config.pattern = research::kRotaryPattern.Get(params);
+  config.topLevelOrdering = research::kTopLevelOrdering.Get(params);
+  config.helixCutsOffset = 2 * config.toolRadius * (research::kUseHelixCuts.Get(params) - 1);
+  config.subdivideFactor = research::kSubdivideFactor.Get(params);
+  RequirePositive(config.subdivideFactor, research::kSubdivideFactor.name);
+  config.offAxisOffset = research::kOffAxisOffset.Get(params);
+  config.offAxisOffsetMode = research::kOffAxisOffsetMode.Get(params);
+  config.coneAngle = research::kConeAngle.Get(params) * mathdef::kDegToRad;
+  config.islices = {research::kIslicesEnabled.Get(params) != 0, research::kIslicesMode.Get(params),
+                    research::kIslicesCount.Get(params), research::kIslicesDepthStep.Get(params)};
 }
 
 // Parameters win over the research switches of the same purpose.
 void ReadTrimming(const kr5axParams& params, const StockParams& stock, krRotaryConfig& config) {
-  const auto getLength = [&](bool isUsed, const krPercentOrValueParameter& size, const wchar_t* name) {
-    return isUsed ? size.GetSyncronizedValue(2 * config.toolRadius)
-                  : krResearchProject::GetDoubleParam(params, name, 0);
+  const auto getLength = [&](bool isUsed, const krPercentOrValueParameter& size,
+                             const research::Number& replacement) {
+    return isUsed ? size.GetSyncronizedValue(2 * config.toolRadius) : replacement.Get(params);
   };
   config.smallGapLength =
-      getLength(stock.GetAllowSmallGapFlg(), stock.GetAllowSmallGapSize(), L"smallGapLength");
-  config.smallPathLength = std::max(
-      getLength(stock.GetIgnoreSmallContoursFlg(), stock.GetIgnoredSmallContoursSize(), L"smallPathLength"),
-      1e-12);
-  config.trimOnlyFull =
-      stock.GetTrimOnlyFullContoursFlg() || krResearchProject::GetIntParam(params, L"trimOnlyFull", 0) != 0;
+      getLength(stock.GetAllowSmallGapFlg(), stock.GetAllowSmallGapSize(), research::kSmallGapLength);
+  config.smallPathLength =
+      std::max(getLength(stock.GetIgnoreSmallContoursFlg(), stock.GetIgnoredSmallContoursSize(),
+                         research::kSmallPathLength),
+               1e-12);
+  config.trimOnlyFull = stock.GetTrimOnlyFullContoursFlg() || research::kTrimOnlyFull.Get(params) != 0;
 }
 
 void ReadBodies(const StockParams& stock, krRotaryConfig& config) {

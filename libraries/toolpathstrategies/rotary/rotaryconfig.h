@@ -70,6 +70,7 @@ struct krRotaryConfig {
 
   // Research switches
   std::string logFile;
+  enum Pattern { kRings, kLinesRoundAxis, kLinesAlongAxis };
   int debugLevel, pattern, topLevelOrdering;
   double helixCutsOffset, subdivideFactor;
   double offAxisOffset;

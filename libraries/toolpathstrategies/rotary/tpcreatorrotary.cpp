@@ -39,8 +39,9 @@ std::vector<int32_t> GetProcessingOrder(const std::vector<StockAndPartSlices>& p
                                         const kr::Rotary::NestingTree& tree, bool isDepthFirst) {
   const std::vector<int32_t> all =
       isDepthFirst ? kr::Rotary::OrderDepthFirst(tree) : kr::Rotary::OrderLevelByLevel(tree);
-  std::vector<int32_t> order = kr::Rotary::SelectRecordsOfKind(all, pockets, 0);
-  const std::vector<int32_t> additional = kr::Rotary::SelectRecordsOfKind(all, pockets, 1);
+  std::vector<int32_t> order = kr::Rotary::SelectRecordsOfKind(all, pockets, ConeNormalDistance::kLevel);
+  const std::vector<int32_t> additional =
+      kr::Rotary::SelectRecordsOfKind(all, pockets, ConeNormalDistance::kBetweenLevels);
   order.insert(order.end(), additional.rbegin(), additional.rend());
   return order;
 }
@@ -58,8 +59,9 @@ void ProcessPockets(const std::vector<StockAndPartSlices>& pockets, const krRota
     progress->CheckAbort();
     const StockAndPartSlices& pocket = pockets[order[i]];
     const kr::Rotary::SegmentVec trimContours =
-        pocket.layer.kind == 1 ? kr::Rotary::CollectChildTrimContours(tree.children[order[i]], pockets)
-                               : kr::Rotary::SegmentVec();
+        pocket.layer.kind == ConeNormalDistance::kBetweenLevels
+            ? kr::Rotary::CollectChildTrimContours(tree.children[order[i]], pockets)
+            : kr::Rotary::SegmentVec();
     const std::string name = std::to_string(pocket.layer.distance) + "/" + std::to_string(order[i]) + "/";
     results[i] = kr::Rotary::CreateCutsForRadius(pocket, trimContours, config, loggers[i], debug, name);
   });

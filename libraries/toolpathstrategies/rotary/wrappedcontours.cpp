@@ -156,7 +156,6 @@ Point3d ToCartesian(const Point3d& wrapped, const CylinderSpace& space) {
 
 void AddContours(const kr::Rotary::CreateCutsForRadiusResult& cuts, const krRotaryConfig& config,
                  double distance, slice& target) {
-  constexpr uint32_t kLeadIn = 1, kLeadOut = 4;
   ContourWriter writer(config, distance, cuts.rampPlaces, target);
   for (const kr::Rotary::SegmentVec& helix : cuts.helicalLoops) {
     writer.AddCut(kr::Rotary::Geometry::UnwrapLoopToPolyline(helix, kr::Rotary::kTurn));
@@ -166,9 +165,9 @@ void AddContours(const kr::Rotary::CreateCutsForRadiusResult& cuts, const krRota
     for (const std::vector<CutWithLeads>& region : pocket) {
       writer.SetTags(pocketNumber, ++regionNumber);
       for (const CutWithLeads& cut : region) {
-        writer.AddLead(cut.leadIn, kLeadIn);
+        writer.AddLead(cut.leadIn, CContour::kLeadIn);
         writer.AddCut(cut.cut.points);
-        writer.AddLead(cut.leadOut, kLeadOut);
+        writer.AddLead(cut.leadOut, CContour::kLeadOut);
       }
     }
     ++pocketNumber;
@@ -184,14 +183,10 @@ CIntersectionPoint ConvertPointToCartesian(const CIntersectionPoint& point, cons
 }
 
 void ConvertCutsToCartesian(TPCuts& cuts, const CylinderSpace& space) {
-  for (pass& cutsPass : cuts.GetPassList()) {
-    for (slice& cutsSlice : cutsPass.GetSliceList()) {
-      for (const auto& contour : cutsSlice.GetContList()) {
-        if (contour->isConverted) continue;
-        for (CIntersectionPoint& point : contour->points) point = ConvertPointToCartesian(point, space);
-      }
-    }
-  }
+  ForEachContour(cuts, [&](CContour& contour) {
+    if (contour.isConverted) return;
+    for (CIntersectionPoint& point : contour.points) point = ConvertPointToCartesian(point, space);
+  });
 }
 
 }  // namespace rotary

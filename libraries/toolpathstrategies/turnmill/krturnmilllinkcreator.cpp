@@ -105,7 +105,9 @@ void krTurnMillOffsetLinkCreator::AddLink(const TurnMillMove& from, const TurnMi
 
 misc::krAutoPointer<krTurnMillLinkCreator> krTurnMillLinkCreatorFactory::CreateLinkCreator(
     const TurnMillSettings& settings) {
-  if (settings.linkType == 0) return misc::MakeAutoPointer<krTurnMillHelicalLinkCreator>(settings);
-  if (settings.linkType == 2) return misc::MakeAutoPointer<krTurnMillOffsetLinkCreator>(settings);
+  if (settings.linkType == TurnMillSettings::kOverPart)
+    return misc::MakeAutoPointer<krTurnMillHelicalLinkCreator>(settings);
+  if (settings.linkType == TurnMillSettings::kAroundPart)
+    return misc::MakeAutoPointer<krTurnMillOffsetLinkCreator>(settings);
   throw misc::krException(0, L"krTurnMillLinkCreatorFactory::CreateLinkCreator: LinkType out of bounds");
 }

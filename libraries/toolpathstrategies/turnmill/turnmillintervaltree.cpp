@@ -207,10 +207,10 @@ double TurnMillIntervalTree::GetLowestPlaceAtEnds(const krTurnMillingIntervalNod
 }
 
 uint32_t TurnMillIntervalTree::GetRotationDirection(bool isBackwards) const {
-  if (settings_.cuttingMode > 1)
+  if (settings_.cuttingMode > TurnMillSettings::kClimb)
     throw misc::krException(
         0, L"krTurnMillingIntervalNode::GetRotationDirection: Enum Cutting Mode out of range!");
-  return isBackwards == (settings_.cuttingMode == 1);
+  return isBackwards == (settings_.cuttingMode == TurnMillSettings::kClimb);
 }
 
 TurnMillMove::Point TurnMillIntervalTree::GetCutPoint(const krTurnMillingIntervalNode& node, bool isStart,

@@ -8,11 +8,11 @@
 #include "params/krcollctrlopstockparams.h"
 #include "params/krlinkparams.h"
 #include "params/krmachiningarearoughingparams.h"
-#include "params/krresearchproject.h"
 #include "params/krrotarymachiningbasedtpcalcparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "params/krtrianglemeshbasedtpcalcparams.h"
 #include "params/krturnmillingbasedtpcalcparams.h"
+#include "params/researchswitches.h"
 
 namespace {
 
@@ -30,26 +30,20 @@ void ReadLimits(const krRotaryMachiningBasedTpCalcParams& rotary, TurnMillSettin
 }
 
 void ReadResearchSwitches(const kr5axParams& params, double toolDiameter, TurnMillSettings& settings) {
-  const auto flag = [&](const wchar_t* name, bool value) {
-    return krResearchProject::GetBoolParam(params, name, value);
-  };
-  const auto number = [&](const wchar_t* name, double value) {
-    return krResearchProject::GetDoubleParam(params, name, value);
-  };
   const double millimetre =
       measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, params.GetUnits());
 
-  settings.useRampDownAngle = flag(L"turnMillUseRampDownAngle", true);
-  settings.preventExitChattering = flag(L"turnMillPreventExitChattering", true);
-  settings.spiralStepdown = number(L"turnMillSpiralStepdown", 10 * millimetre);
-  settings.spiralStepup = number(L"turnMillSpiralStepup", 50 * millimetre);
-  settings.fastStepover = number(L"turnMillFastStepover", 400 * millimetre);
-  settings.transitionRadius = number(L"turnMillTransitionRadius", toolDiameter * 0.5);
-  settings.slicesWholeMeshes = flag(L"turnMillDisablePerformanceOptimizations", false);
-  settings.onlySlicerOutput = flag(L"turnMillOnlySlicerOutput", false);
-  settings.topPolylineOutput = flag(L"turnMillTopPolylineOutput", false);
-  settings.doFinishing = flag(L"turnMillDoFinishing", false);
-  settings.tiltingAngle = number(L"turnMillTiltingAngle", 0);
+  settings.useRampDownAngle = research::kUseRampDownAngle.Get(params);
+  settings.preventExitChattering = research::kPreventExitChattering.Get(params);
+  settings.spiralStepdown = research::kSpiralStepdown.Get(params, 10 * millimetre);
+  settings.spiralStepup = research::kSpiralStepup.Get(params, 50 * millimetre);
+  settings.fastStepover = research::kFastStepover.Get(params, 400 * millimetre);
+  settings.transitionRadius = research::kTransitionRadius.Get(params, toolDiameter * 0.5);
+  settings.slicesWholeMeshes = research::kSlicesWholeMeshes.Get(params);
+  settings.onlySlicerOutput = research::kOnlySlicerOutput.Get(params);
+  settings.topPolylineOutput = research::kTopPolylineOutput.Get(params);
+  settings.doFinishing = research::kDoFinishing.Get(params);
+  settings.tiltingAngle = research::kTurnMillTiltingAngle.Get(params);
 }
 
 }  // namespace
@@ -113,7 +107,9 @@ TurnMillSettings ReadTurnMillParams(const kr5axParams& params, const C5AxisTool&
   settings.retractDistance = std::max(settings.feedPlaneDistance, links.GetAirMoveSafetyDistance());
 
   settings.cuttingMode = params.GetMachDirForOneWay() == kr5axParams::direction::DirClimb;
-  settings.linkType = turnMill.GetLinkType() == krTurnMillingBasedTpCalcParams::LinkType::LtTopSpiral ? 0 : 2;
+  settings.linkType = turnMill.GetLinkType() == krTurnMillingBasedTpCalcParams::LinkType::LtTopSpiral
+                          ? TurnMillSettings::kOverPart
+                          : TurnMillSettings::kAroundPart;
   settings.biDirectional =
       turnMill.GetAxialMoves() == krTurnMillingBasedTpCalcParams::AxialMoves::AmBiDirectional;
   settings.machByLanes = params.GetMachiningAreaMode() == kr5axParams::machiningAreaMode::MachByLanes;

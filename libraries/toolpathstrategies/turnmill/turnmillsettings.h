@@ -44,8 +44,10 @@ struct TurnMillSettings {
   double feedRate = 0, plungeFeedRate = 0, retractFeedRate = 0;
   double retractDistance = 0, feedPlaneDistance = 0;  // clearances of links
 
-  uint32_t cuttingMode = 0;  // 1 climb, else 0
-  uint32_t linkType = 0;     // 0 over the part, 2 around it
+  enum : uint32_t { kConventional = 0, kClimb = 1 };
+  uint32_t cuttingMode = kConventional;
+  enum : uint32_t { kOverPart = 0, kAroundPart = 2 };
+  uint32_t linkType = kOverPart;
   bool preventExitChattering = true;
   bool biDirectional = true;
   bool machByLanes = true;

@@ -7,7 +7,7 @@
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
-#include "engine/link/krstandingstock.h"
+#include "engine/link/krturnedblank.h"
 #include "mathdef/krangles.h"
 #include "misc/krupdatehandlermanager.h"
 

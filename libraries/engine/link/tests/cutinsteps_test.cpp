@@ -13,12 +13,13 @@ constexpr double kDepth = 10;
 struct Job : BarJob {
   explicit Job(const std::vector<Cut>& ways) : BarJob(ways, 40) {}
 
-  void CutInSteps(const std::function<bool(const Point&)>& wasCutBefore = {},
+  void CutInSteps(const krBlankMap::WasCutBefore& wasCutBefore = {},
                   const std::vector<krLinkCollisionUtils::Mesh>& clamps = {}) {
-    const krStepOptions options{.depth = kDepth, .layerHeight = kDepth, .wasCutBefore = wasCutBefore};
+    const krStepOptions options{.depth = kDepth, .layerHeight = kDepth};
     krLinkCollisionUtils collisions(tool, 0.01);
     collisions.AddMeshes(clamps, 0);
-    ::CutInSteps(krBlankMap(GetBar()), krToolOutline(C5AxisTool(tool)), options, cuts, collisions, progress);
+    ::CutInSteps(krBlankMap(GetBar(), wasCutBefore), krToolOutline(C5AxisTool(tool)), options, cuts,
+                 collisions, progress);
   }
 
   // How far above the tip the flutes take something of the bar's middle section that lies ahead of them.

@@ -16,8 +16,9 @@ constexpr double kFlutes = 12;
 struct Job : BarJob {
   explicit Job(const std::vector<Cut>& ways, double degrees = 0) : BarJob(ways, kFlutes, degrees) {}
 
-  krBodyInStock MakeCheck(const krBodyInStock::Options& options = {}) const {
-    return {GetBar(), krToolOutline(C5AxisTool(tool)), options};
+  krBodyInStock MakeCheck(const krBlankMap::WasCutBefore& wasCutBefore = {},
+                          const krBodyInStock::Options& options = {}) const {
+    return {krBlankMap(GetBar(), wasCutBefore), krToolOutline(C5AxisTool(tool)), options};
   }
 
   // How deep shank and holder get into the bar's middle section: each point stands until flutes have been
@@ -87,8 +88,7 @@ TEST(krBodyInStock, TaperedFlutesGoUpAlongTheSideOfTheirShank) {
   for (const double side : {1, -1}) {
     SCOPED_TRACE(side);
     Job job({{10, -6 * side}, {10}, {20, -6 * side}, {20, 0, 4 * side}}, 5);
-    const krBodyInStock check =
-        job.MakeCheck({.wasCutBefore = [&](const Point& p) { return side * p.y < 0; }});
+    const krBodyInStock check = job.MakeCheck([&](const Point& p) { return side * p.y < 0; });
     ASSERT_TRUE(check.Occurs(job.cuts, job.progress));
     krLinkCollisionUtils collisions(job.tool, 0.01);
     check.CutWayForShank(job.cuts, collisions, job.progress);
@@ -144,8 +144,7 @@ TEST(krBodyInStock, CutsDontGoOnInWhatHasEndedThem) {
     points.clear();
     for (double x = -40; x <= 40; ++x) points.push_back({{x, 0, kTop - 55}, {0, 0, 1}});
     const Point crumb(0, kAside, kTop - 55 + kShank + z);
-    const krBodyInStock check =
-        job.MakeCheck({.wasCutBefore = [&](const Point& p) { return Distance(p, crumb) > kCrumb; }});
+    const krBodyInStock check = job.MakeCheck([&](const Point& p) { return Distance(p, crumb) > kCrumb; });
     torn += check.LeaveOutHits(job.cuts, job.progress).isAnyLeftOut;
     const Point start = job.contours.back()->points.front().position;
     EXPECT_GT(std::hypot(start.x, kAside) - kCrumb, kHolderRadius - 0.15 * kRadius);
@@ -177,8 +176,7 @@ TEST(krBodyInStock, TheTimeGrowsWithWhatStandsInTheWay) {
   const auto countPoints = [](size_t cuts) {
     std::atomic<size_t> standing = 0;
     Job job(std::vector(cuts, Cut{40}));
-    const krBodyInStock check =
-        job.MakeCheck({.wasCutBefore = [&](const Point&) { return ++standing == 0; }});
+    const krBodyInStock check = job.MakeCheck([&](const Point&) { return ++standing == 0; });
     krLinkCollisionUtils collisions(job.tool, 0.01);
     check.CutWayForShank(job.cuts, collisions, job.progress);
     return standing.load();
@@ -201,7 +199,7 @@ TEST(krBodyInStock, DetoursDontTurnOnTheSpot) {
           {{x, 0, kTop - 20}, CIntersectionPoint::Vector(Point(std::sin(angle), 0, std::cos(angle)))});
     }
     krLinkCollisionUtils collisions(job.tool, 0.01);
-    const krBodyInStock check = job.MakeCheck({.fastestTurn = kFastest});
+    const krBodyInStock check = job.MakeCheck({}, {.fastestTurn = kFastest});
     ASSERT_TRUE(check.Occurs(job.cuts, job.progress));
     check.CutWayForShank(job.cuts, collisions, job.progress);
     EXPECT_FALSE(check.Occurs(job.cuts, job.progress));
@@ -221,7 +219,7 @@ TEST(krBodyInStock, DetoursGoHighOnlyWhereStockIsHigh) {
     SCOPED_TRACE(side);
     Job job({Cut{42}});
     const krBodyInStock check =
-        job.MakeCheck({.wasCutBefore = [&](const Point& p) { return side * p.x < 22 && p.z > kTop - 25; }});
+        job.MakeCheck([&](const Point& p) { return side * p.x < 22 && p.z > kTop - 25; });
     krLinkCollisionUtils collisions(job.tool, 0.01);
     check.CutWayForShank(job.cuts, collisions, job.progress);
     EXPECT_FALSE(check.Occurs(job.cuts, job.progress));
@@ -250,8 +248,8 @@ TEST(krBodyInStock, DetoursBeginWhereTheToolIs) {
   }
   for (double aside = 0; aside <= 3; aside += 0.5) add(0, aside);
   const Point low = pivot - getAxis(kFarthest + 12) * (kPivot - kFlutes - 6), high = pivot + Point(0, 7.5, 0);
-  const krBodyInStock check = job.MakeCheck(
-      {.wasCutBefore = [&](const Point& p) { return std::min(Distance(p, low), Distance(p, high)) > 2; }});
+  const krBodyInStock check =
+      job.MakeCheck([&](const Point& p) { return std::min(Distance(p, low), Distance(p, high)) > 2; });
   ASSERT_TRUE(check.Occurs(job.cuts, job.progress));
   krLinkCollisionUtils collisions(job.tool, 0.01);
   check.CutWayForShank(job.cuts, collisions, job.progress);
@@ -277,11 +275,11 @@ TEST(krBodyInStock, LinksAreFollowedThoughCutsWereClear) {
 TEST(krBodyInStock, HoldersAreNotFollowedOnceTheyMetStock) {
   Job job({{55}, {55, 8}, {55, -8}});
   std::atomic<int> standing = 0, besideShank = 0;
-  const krBodyInStock check = job.MakeCheck({.wasCutBefore = [&](const Point& p) {
+  const krBodyInStock check = job.MakeCheck([&](const Point& p) {
     ++standing;
     besideShank += std::abs(p.y) > 8 + kRadius;
     return false;
-  }});
+  });
   constexpr int kOneRing = 100;  // points, at most
   EXPECT_TRUE(check.Occurs(job.cuts, job.progress));
   EXPECT_LT(standing, kOneRing);

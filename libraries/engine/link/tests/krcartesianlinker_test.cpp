@@ -87,7 +87,8 @@ struct Job {
     if (blank)
       linker.SetBlank(*blank, outline, [&](const Point& p) { return isSolid && blank->IsInside(p); });
     std::optional<krBodyInStock> body;
-    if (keepsOutOfStock) linker.KeepOutOfStock(body.emplace(*blank, outline, krBodyInStock::Options{}));
+    if (keepsOutOfStock)
+      linker.KeepOutOfStock(body.emplace(krBlankMap(*blank), outline, krBodyInStock::Options{}));
     hasLeftOut = linker.LinkReachableCuts(cuts, progress);
     std::vector<misc::krAutoPointer<CContour>> path;
     for (const pass& p : cuts.GetPassList()) {
@@ -482,7 +483,7 @@ TEST(krCartesianLinker, LeavesItsAxisWhereTheShankIsClearOfStock) {
     job.keepsOutOfStock = keepsOut;
     job.AddCut({50, -1, 2}, {50, 1, 2});
     EXPECT_FALSE(krCartesianLinker::IsAnyColliding(job.Link()));
-    const krBodyInStock body(*job.blank, krToolOutline(C5AxisTool(job.mill)), {});
+    const krBodyInStock body(krBlankMap(*job.blank), krToolOutline(C5AxisTool(job.mill)), {});
     EXPECT_NE(body.Occurs(job.cuts, job.progress), keepsOut);
   }
 }

@@ -57,8 +57,9 @@ TEST(krPlannedStock, OnlyWhatNoOtherCutTakesIsLeft) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     const auto isLeft = [&](const misc::krAutoPointer<cadcam::krTool>& tool,
-                            const krPlannedStock::WasCutBefore& wasCutBefore) {
-      return krPlannedStock(bar, krToolOutline(C5AxisTool(tool)), MakeCuts(c.planned), wasCutBefore)
+                            const krBlankMap::WasCutBefore& wasCutBefore) {
+      return krPlannedStock(krBlankMap(bar, wasCutBefore), krToolOutline(C5AxisTool(tool)),
+                            MakeCuts(c.planned))
           .IsLeftBy(MakeCuts(c.made), progress);
     };
     const auto flat = misc::MakeAutoPointer<cadcam::krEndMill>(dimensions);
@@ -87,7 +88,7 @@ TEST(krPlannedStock, MeasuresWhatStandsWhereTheToolHasRoom) {
       const bool isCut = p.z > kTop - depth && p.x < end + std::sqrt(kRadius * kRadius - p.y * p.y);
       if (!isCut && std::hypot(p.x, p.y) < kBarRadius && p.z < kTop && hasRoom(p)) expected += volume;
     }
-    EXPECT_EQ(krPlannedStock(MakeBar(), krToolOutline(flat), {})
+    EXPECT_EQ(krPlannedStock(krBlankMap(MakeBar()), krToolOutline(flat), {})
                   .MeasureLeft(samples, MakeCuts({{0, -kEnd, end, depth}}), hasRoom, progress),
               expected)
         << end << ' ' << depth;

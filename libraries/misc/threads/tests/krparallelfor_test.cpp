@@ -38,6 +38,13 @@ TEST(krParallelFor, RunsEachIndexOnce) {
   }
 }
 
+TEST(krParallelForEach, HandsEachItemOverWithItsNumberIfWanted) {
+  std::vector<size_t> items(1000);
+  krParallelForEach({}, items, [](size_t& item, size_t i) { item += i; });
+  krParallelForEach({.chunkSize = 1}, items, [](size_t& item) { ++item; });
+  for (size_t i = 0; i < items.size(); ++i) ASSERT_EQ(items[i], i + 1);
+}
+
 TEST(krParallelFor, RaisesTheFailureOfTheLowestIndexWithItsClass) {
   for (const krParallelForSettings& settings : kAllSettings) {
     for (int round = 0; round < 50; ++round) {

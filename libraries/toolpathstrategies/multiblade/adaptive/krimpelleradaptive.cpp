@@ -311,9 +311,8 @@ std::vector<krImpPrimPtr> krImpellerAdaptive::CreatePaths() const {
     append(FollowWall(GetLastWall(), t, previous.lastContact), options_.linkRadius, false);
 
   std::vector<krImpPrimPtr> paths(2 * cuts.size() - 1);
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(cuts.size()), [&](int32_t number) {
-    const auto i = static_cast<size_t>(number);
-    const auto& [path, radius, cleared, isAtFirstWall] = cuts[i];
+  misc::krParallelForEach({.chunkSize = 1}, cuts, [&](const auto& cut, size_t i) {
+    const auto& [path, radius, cleared, isAtFirstWall] = cut;
     paths[2 * i] = path;
     if (i > 0) paths[2 * i - 1] = Link(*cuts[i - 1].path, *path, radius, cleared, isAtFirstWall);
   });

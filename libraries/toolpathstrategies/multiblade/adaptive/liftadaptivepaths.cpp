@@ -268,8 +268,8 @@ void LiftAdaptivePaths(const krToolPositionCreator& creator, const krStaticPosCr
   std::vector<const krSlice*> slices;
   for (const auto& slice : channel) slices.push_back(slice.get());
   const auto forEachSlice = [&](const auto& work) {
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
-      for (const auto& cut : *slices[static_cast<size_t>(i)]) work(static_cast<size_t>(i), *cut);
+    misc::krParallelForEach({.chunkSize = 1}, slices, [&](const auto& slice, size_t i) {
+      for (const auto& cut : *slice) work(i, *cut);
     });
   };
   std::vector<std::deque<Tips>> tips(slices.size());  // one entry for each cut

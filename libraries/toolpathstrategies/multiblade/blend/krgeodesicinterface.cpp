@@ -178,18 +178,18 @@ krGeodesicInterface::Paths krGeodesicInterface::CalculateGeodesicPathsByMorph(
   bool hasCorner = true;
   constexpr int kRefinements = 10;
   for (int pass = 0; pass < kRefinements; ++pass) {
-    misc::krParallelFor({}, 0, static_cast<int32_t>(ways.size()), [&](int32_t i) {
-      if (!ways[i].isNew) return;
-      ways[i].path = band.Roll(ways[i].start, tolerance);
+    misc::krParallelForEach({}, ways, [&](Way& way) {
+      if (!way.isNew) return;
+      way.path = band.Roll(way.start, tolerance);
       // Few ways come in between later on.
       if (progress_) progress_->SetFraction(std::min(1.0, ++rolled / static_cast<double>(count)));
     });
     if (pass == 0) hasCorner = IsCornerAllAround(ways);
-    misc::krParallelFor({}, 0, static_cast<int32_t>(ways.size()), [&](int32_t i) {
-      if (!ways[i].isNew) return;
-      const Path& path = ways[i].path;
-      ways[i].legs = hasCorner ? SplitInCorner(path, stepover)
-                               : std::pair(Leg(path, stepover), Leg({path.back()}, stepover));
+    misc::krParallelForEach({}, ways, [&](Way& way) {
+      if (!way.isNew) return;
+      const Path& path = way.path;
+      way.legs = hasCorner ? SplitInCorner(path, stepover)
+                           : std::pair(Leg(path, stepover), Leg({path.back()}, stepover));
     });
     std::pair<double, double> longest;
     for (const Way& way : ways) {

@@ -11,7 +11,7 @@
 #include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/finishing/assignbladepositions.h"
 #include "toolpathstrategies/multiblade/finishing/detectbladeedges.h"
 
@@ -208,8 +208,7 @@ void krNewBlendFinishCreator::SetBlendHeights(const kr5axParams& params,
                                               krMultiLayerRotConfSpace::Layers& layers) {
   const bool isHelical = Helper::IsHelical(params);
   const size_t count = isHelical ? layers.size() / 2 + 1 : layers.size();
-  const bool isRising =
-      IsSteepLast(params) == krResearchProject::GetBoolParam(params, L"KeepOldParameterDirection", false);
+  const bool isRising = IsSteepLast(params) == research::kKeepOldParameterDirection.Get(params);
   const auto getHeight = [&](size_t i) {
     const double share = count > 1 ? static_cast<double>(i) / static_cast<double>(count - 1) : 0;
     return isRising || count < 2 ? share : 1 - share;

@@ -58,7 +58,8 @@ class krImpellerLayerInfo {
   double depth = 0;  // below that one
 
   double extraBladeOffset = 0;  // on top of the job's and the layer's own
-  int railMode = 0;             // how tilt rails are made: 0 not at all
+  bool isForRails = false;      // it only tells how tools lean along the blades
+  bool tiltsForRails = false;   // and tilts its cuts to find out
 
   bool isAdaptive = false;
   bool isAdaptivePreFinish = false;  // finishes the walls after adaptive roughing

@@ -3,21 +3,32 @@
 #include "params/krimpelleroffsetandclearanceparams.h"
 
 namespace RotConfSpace {
+namespace {
 
-std::vector<krRotaryConfigurationSpaceGeo::Surface> krRotaryConfigurationSpaceGeo::GetSurfaces(
+using Geo = krRotaryConfigurationSpaceGeo;
+
+double GetClearance(Geo::SurfaceKind kind, const krImpellerOffsetAndClearanceParams& offsets) {
+  switch (kind) {
+    case Geo::CheckSurfaces:
+      return offsets.GetCheckSurfacesClearance();
+    case Geo::Check2Surfaces:
+      return offsets.GetCheck2SurfacesClearance();
+    case Geo::Collars:
+    case Geo::Hub:
+      return offsets.GetHubOffset();
+    default:
+      return offsets.GetBladeOffset();
+  }
+}
+
+}  // namespace
+
+std::vector<Geo::Surface> krRotaryConfigurationSpaceGeo::GetSurfaces(
     std::initializer_list<SurfaceKind> kinds, const krImpellerOffsetAndClearanceParams& offsets) const {
-  const Surface all[] = {
-      {Blades, bladeSurfacesCollOpt_, bladePoints, offsets.GetBladeOffset()},
-      {BladeExtensions, bladeExtensionSurfacesCollOpt_, bladeExtensionPoints, offsets.GetBladeOffset()},
-      {Fillets, filletMesh, filletPoints, offsets.GetBladeOffset()},
-      {CheckSurfaces, checkSurfacesCollOpt_, checkPoints, offsets.GetCheckSurfacesClearance()},
-      {Check2Surfaces, check2SurfacesMesh_, check2Points, offsets.GetCheck2SurfacesClearance()},
-      {Collars, collarMesh, collarPoints, offsets.GetHubOffset()},
-      {Hub, hubMesh, hubPoints, offsets.GetHubOffset()}};
   std::vector<Surface> surfaces;
   for (const SurfaceKind kind : kinds) {
-    for (const Surface& surface : all)
-      if (surface.kind == kind && surface.mesh) surfaces.push_back(surface);
+    const auto& [mesh, points] = checkedSurfaces[kind];
+    if (mesh) surfaces.push_back({kind, mesh, points, GetClearance(kind, offsets)});
   }
   return surfaces;
 }

@@ -1,6 +1,7 @@
 // The surfaces and contours of an impeller that all its layers work on.
 #pragma once
 
+#include <array>
 #include <initializer_list>
 #include <utility>
 #include <vector>
@@ -39,16 +40,6 @@ class krRotaryConfigurationSpaceGeo {
   const Meshes& GetShroudSurface() const { return shroudSurface_; }
   void SetShroudSurface(const Meshes& value) { shroudSurface_ = value; }
 
-  // The same, ready for collision checks. All but the blades may be missing.
-  const CollMesh& GetBladeSurfacesCollOpt() const { return bladeSurfacesCollOpt_; }
-  void SetBladeSurfacesCollOpt(const CollMesh& value) { bladeSurfacesCollOpt_ = value; }
-  const CollMesh& GetBladeExtensionSurfacesCollOpt() const { return bladeExtensionSurfacesCollOpt_; }
-  void SetBladeExtensionSurfacesCollOpt(const CollMesh& value) { bladeExtensionSurfacesCollOpt_ = value; }
-  const CollMesh& GetCheckSurfacesCollOpt() const { return checkSurfacesCollOpt_; }
-  void SetCheckSurfacesCollOpt(const CollMesh& value) { checkSurfacesCollOpt_ = value; }
-  const CollMesh& GetCheck2SurfacesMesh() const { return check2SurfacesMesh_; }
-  void SetCheck2SurfacesMesh(const CollMesh& value) { check2SurfacesMesh_ = value; }
-
   // Profiles in the plane of radius and height, from the trailing to the leading edge. Without shroud its
   // contour is missing.
   const Contour& GetFloorContour() const { return floorContour_; }
@@ -64,25 +55,39 @@ class krRotaryConfigurationSpaceGeo {
   const CurveDistance& GetSmartTrimCurves() const { return smartTrimCurves_; }
   void SetSmartTrimCurves(const CurveDistance& value) { smartTrimCurves_ = value; }
 
-  // What tools keep off. The first ones repeat themselves round the wheel, as often as sectorCount says. The
-  // stock changes from layer to layer: only these know it.
+  // What tools keep off. The first ones repeat themselves round the wheel, as often as sectorCount says.
+  //
+  // krPreparedWheel makes the surfaces of all kinds, krLayerTask says which ones a check needs.
   enum SurfaceKind : uint32_t {
     Blades,
     BladeExtensions,
     Fillets,
-    Stock,
+    Stock,  // changes from layer to layer: only these know it
     CheckSurfaces,
     Check2Surfaces,
     Collars,
-    Hub  // its mesh has the collars in it
+    Hub,  // tools touch it, but no collar: the mesh of the hub has the collars in it, too
+    NumberOfKinds
   };
+  struct CheckedSurface {
+    CollMesh mesh;                // missing where the job has none
+    collMap::krObstacles points;  // on the mesh, close enough for tilting the tool clear of them
+  };
+  std::array<CheckedSurface, NumberOfKinds> checkedSurfaces;  // by kind
+  const CollMesh& GetMesh(SurfaceKind kind) const { return checkedSurfaces[kind].mesh; }
+  const CollMesh& GetBladeSurfacesCollOpt() const { return GetMesh(Blades); }
+  void SetBladeSurfacesCollOpt(const CollMesh& value) { checkedSurfaces[Blades].mesh = value; }
+  const CollMesh& GetBladeExtensionSurfacesCollOpt() const { return GetMesh(BladeExtensions); }
+  const CollMesh& GetCheckSurfacesCollOpt() const { return GetMesh(CheckSurfaces); }
+  const CollMesh& GetCheck2SurfacesMesh() const { return GetMesh(Check2Surfaces); }
+
   struct Surface {
     SurfaceKind kind;
     const CollMesh& mesh;
     const collMap::krObstacles& points;
     double clearance;  // that the job asks for
   };
-  // Those that there are, in the order of the kinds.
+  // Those that there are, in the order of the kinds that are asked for.
   std::vector<Surface> GetSurfaces(std::initializer_list<SurfaceKind> kinds,
                                    const krImpellerOffsetAndClearanceParams& offsets) const;
 
@@ -90,17 +95,10 @@ class krRotaryConfigurationSpaceGeo {
   Meshes fillets;
   bool hasOwnFillets = false;  // as the host gave them; found ones belong to the blades
   Meshes bladeLids;            // the faces that blades lack at their tips and ends; tools keep off them, too
-  // What stands out of the hub is there twice: tools touch the hub, but no collar.
-  CollMesh filletMesh, hubMesh, collarMesh;
   // The sides of the blades' silhouette between hub and shroud: opposite the hub, and at the trailing edge.
   Contour topContour, trailContour;
   // That silhouette, fillets included.
   cadcam::kr2dPolyLine<double> bladeSilhouette;
-
-  // Points on the surfaces, close enough for tilting the tool clear of them. Lists of missing surfaces are
-  // empty.
-  collMap::krObstacles bladePoints, bladeExtensionPoints, filletPoints, checkPoints, check2Points, hubPoints,
-      collarPoints;
 
   // Of jobs whose tools are to lie along the blades.
   std::vector<std::shared_ptr<const krBladeRulings>> bladeRulings;
@@ -117,10 +115,6 @@ class krRotaryConfigurationSpaceGeo {
   Meshes bladeExtensionSurfaces_;
   Meshes floorSurface_;
   Meshes shroudSurface_;
-  CollMesh bladeSurfacesCollOpt_;
-  CollMesh bladeExtensionSurfacesCollOpt_;
-  CollMesh checkSurfacesCollOpt_;
-  CollMesh check2SurfacesMesh_;
   Contour floorContour_;
   Contour shroudContour_;
   double impellerSize_ = 0;

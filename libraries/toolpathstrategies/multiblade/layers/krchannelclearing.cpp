@@ -12,7 +12,7 @@
 #include "params/krimpellercutparams.h"
 #include "params/krimpellersmoothparams.h"
 #include "params/krimpellertiltparams.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/adaptive/krimpelleradaptive.h"
 #include "toolpathstrategies/multiblade/adaptive/liftadaptivepaths.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
@@ -88,11 +88,9 @@ std::shared_ptr<krBlade> MakeBlade(const krToolPositionCreator& creator,
                                    const std::vector<krImpPrimPtr>& paths, const Sampling& sampling,
                                    const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress) {
   std::vector<std::shared_ptr<krSlice>> slices(paths.size());
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(paths.size()), [&](int32_t i) {
+  misc::krParallelForEach({.chunkSize = 1}, paths, [&](const auto& path, size_t i) {
     if (progress) progress->CheckAbort();
-    const auto number = static_cast<size_t>(i);
-    slices[number] = paths[number] ? MakeSlice(creator, *paths[number], sampling, i % 2 == 1)
-                                   : std::make_shared<krSlice>();
+    slices[i] = path ? MakeSlice(creator, *path, sampling, i % 2 == 1) : std::make_shared<krSlice>();
   });
   auto blade = std::make_shared<krBlade>();
   blade->assign(slices.begin(), slices.end());
@@ -106,10 +104,10 @@ krImpellerAdaptive::Options ReadPathOptions(const kr5axParams& job, double size)
   const krImpellerCutParams& cut = impeller.GetCutParams();
   krImpellerAdaptive::Options paths;
   paths.step = cut.GetStepover();
-  paths.cornerRadius = krResearchProject::GetDoubleParam(
-      job, L"CutRad", adaptive.GetCutRadiusFlg() ? adaptive.GetCutRadius() : 0.02 * size);
-  paths.linkRadius = krResearchProject::GetDoubleParam(
-      job, L"LinkRad", adaptive.GetStepRadiusFlg() ? adaptive.GetStepRadius() : 0.01 * size);
+  paths.cornerRadius =
+      research::kCutRad.Get(job, adaptive.GetCutRadiusFlg() ? adaptive.GetCutRadius() : 0.02 * size);
+  paths.linkRadius =
+      research::kLinkRad.Get(job, adaptive.GetStepRadiusFlg() ? adaptive.GetStepRadius() : 0.01 * size);
   paths.isReverse = Helper::IsStartFromLeadingEdge(job);
   paths.swapsSides = paths.isReverse == (cut.GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb);
   return paths;
@@ -133,9 +131,9 @@ krAdaptiveLift ReadLift(const kr5axParams& job, double size, double leastLead) {
   // tilter's own counts, and some more: tools that turn go a little beyond it, and along wide channels lifts
   // for that would add up.
   lift.minLeadAngle = minLeadAngle == 0 ? 1.2 * leastLead : minLeadAngle * mathdef::kDegToRad;
-  lift.height = krResearchProject::GetDoubleParam(job, L"LiftHeight", adaptive.GetStepLiftHeight());
-  lift.length = krResearchProject::GetDoubleParam(
-      job, L"LiftLen", adaptive.GetStepLiftLengthFlg() ? adaptive.GetStepLiftLength() : 0.01 * size);
+  lift.height = research::kLiftHeight.Get(job, adaptive.GetStepLiftHeight());
+  lift.length = research::kLiftLen.Get(
+      job, adaptive.GetStepLiftLengthFlg() ? adaptive.GetStepLiftLength() : 0.01 * size);
   return lift;
 }
 
@@ -178,8 +176,7 @@ std::vector<UnclearedChannel> SortByRoom(const krRoughingAreas& areas, bool hasC
 std::shared_ptr<krBlade> TurnAboutPart(const krToolPositionCreator& creator, double turn, bool staysFollowed,
                                        const krBlade& blade) {
   krNewTilterInterface::Slices slices(blade.begin(), blade.end());
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
-    std::shared_ptr<krSlice>& slice = slices[static_cast<size_t>(i)];
+  misc::krParallelForEach({.chunkSize = 1}, slices, [&](std::shared_ptr<krSlice>& slice) {
     const std::shared_ptr<const krSlice> original = std::exchange(slice, slice->Clone());
     creator.TurnAboutPart(*slice, turn);
     if (staysFollowed) CopyFollowedStops(*original, *slice);
@@ -255,9 +252,8 @@ krAdaptiveTilter krChannelClearing::MakeAdaptiveTilter(const krImpellerLayer& la
   options.cutDirection = layer.cutDirection;
   options.isReverse = Helper::IsStartFromLeadingEdge(job);
   options.hasSeparateEnds =
-      krResearchProject::GetBoolParam(job, L"4plus1",
-                                      task_.impellerParams.GetTiltParams().GetAdaptiveTiltingMode() ==
-                                          krImpellerTiltParams::AdaptiveTiltingMode::Atm4Plus1Axis);
+      research::k4plus1.Get(job, task_.impellerParams.GetTiltParams().GetAdaptiveTiltingMode() ==
+                                     krImpellerTiltParams::AdaptiveTiltingMode::Atm4Plus1Axis);
   options.smoothingLength =
       0.01 * task_.impellerParams.GetSmoothParams().GetSideTiltSmoothPercentage() * task_.GetSize();
   return krAdaptiveTilter(options);

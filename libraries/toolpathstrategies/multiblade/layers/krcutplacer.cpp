@@ -35,7 +35,7 @@ void krCutPlacer::DoProjectCuts(krBlade& blade) const {
   const double lowest = 0.5 * task_.GetCalcTol();  // above the layer
   // The facets of a hub lie below its contour, here more and there less.
   if (task_.GetGeo()->checksFullToolAgainstHub)
-    ball.AddMesh(task_.GetGeo()->hubMesh,
+    ball.AddMesh(task_.GetGeo()->GetMesh(krRotaryConfigurationSpaceGeo::Hub),
                  cc::krCollOpToolParams::FromOffset(task_.info.GetHubOffset() + lowest), 0);
   std::vector<krPositionProjector> projectors(krOpenMPParams::GetWorkerCount(),
                                               {ball, task_.GetToolRadius()});
@@ -45,11 +45,10 @@ void krCutPlacer::DoProjectCuts(krBlade& blade) const {
       const std::vector<krToolPosition::Point> centers = GetSphereCenters(*cut);
       const std::vector<std::shared_ptr<krToolPosition>> positions(cut->begin(), cut->end());
       std::vector<krToolPosition::Point> moved(positions.size());
-      misc::krParallelFor({}, 0, static_cast<int32_t>(positions.size()), [&](int32_t number) {
-        const auto i = static_cast<size_t>(number);
+      misc::krParallelForEach({}, positions, [&](const auto& position, size_t i) {
         const krToolPosition::Point along =
             centers[std::min(i + 1, centers.size() - 1)] - centers[i > 0 ? i - 1 : i];
-        const krToolPosition::Point up = positions[i]->GetHubDir(), away = along.Cross(up) * side;
+        const krToolPosition::Point up = position->GetHubDir(), away = along.Cross(up) * side;
         const double lift = lowest - GetHeight(centers[i]);
         const krToolPosition::Point center = centers[i] + up * std::max(0.0, lift);
         const auto move = [&](const krToolPosition::Point& back) {

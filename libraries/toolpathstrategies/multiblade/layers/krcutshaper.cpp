@@ -12,7 +12,7 @@
 #include "params/krimpellerrotationparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krimpellertrimandextendparams.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslicecutandpos.h"
 #include "toolpathstrategies/multiblade/cuts/krlayerturns.h"
 #include "toolpathstrategies/multiblade/finishing/krfilletradiusfinder.h"
@@ -80,7 +80,7 @@ void krCutShaper::DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset)
   if (withOffset) options.endMargin = task_.GetCenterOffset();
   options.stepover = cut.GetStepover();
   options.finalCutWidth = Helper::GetFinalCutWidth(*task_.GetParams());
-  options.finalCutSides = Helper::GetFinalCutSide(*task_.GetParams()) == 0 ? 2 : 1;
+  options.finalCutSides = Helper::GetFinalCutSide(*task_.GetParams()) == Helper::BothWalls ? 2 : 1;
   if (cut.GetCutsPerSectionMode() == krImpellerCutParams::CutsPerSectionMode::CpsFixedCount)
     options.fixedCutCount = cut.GetNoCutsPerSection();
   krFindMaxSectionWidth(options).Do(layer.GetRoughAreas());
@@ -92,7 +92,7 @@ void krCutShaper::DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset)
 }
 
 void krCutShaper::DoPrepareHubShiftPattern(krImpellerLayer& layer) const {
-  if (!krResearchProject::GetBoolParam(*task_.GetParams(), L"RotatePattern", false)) return;
+  if (!research::kRotatePattern.Get(*task_.GetParams())) return;
   if (!Helper::IsSkipTilt(*task_.GetParams())) {
     throw misc::krException(0,
                             L"RotConfSpace::krImpellerLayerCreator::DoPrepareHubShiftPattern: "
@@ -102,7 +102,7 @@ void krCutShaper::DoPrepareHubShiftPattern(krImpellerLayer& layer) const {
 }
 
 void krCutShaper::DoRotatePatterns(krImpellerLayer& layer) const {
-  if (!krResearchProject::GetBoolParam(*task_.GetParams(), L"RotatePattern", false)) return;
+  if (!research::kRotatePattern.Get(*task_.GetParams())) return;
   krHubShiftPatternCreator(tool_.positionCreator, *task_.GetParams()).RotatePatterns(layer);
   DoFindMaxSectionWidth(layer, false);
 }
@@ -138,7 +138,7 @@ void krCutShaper::OpenClosedCuts(krImpellerLayer& layer) const {
       task_.impellerParams.GetTiltParams().GetTiltAroundToolpathFlg() && Helper::NeedRoughAreas(job);
   if (trimsByAngle || tiltsAroundToolpath) {
     DoFindTwistAngles(layer, *tool_.positionCreator, task_.GetToolRadius(),
-                      krResearchProject::GetBoolParam(job, L"ClampTiltDirection", true));
+                      research::kClampTiltDirection.Get(job));
   }
   if (tiltsAroundToolpath) krUpdateTiltAroundForRoughing(tool_.positionCreator).Do(layer);
 
@@ -166,8 +166,7 @@ void krCutShaper::OpenClosedCuts(krImpellerLayer& layer) const {
 // A tool that keeps nearly the same distance from hub and blades may follow the waves where these meet.
 void krCutShaper::DoSmoothOffsettedTool(krImpellerLayer& layer) const {
   if (std::abs(task_.info.GetHubOffset() - task_.info.GetBladeOffset()) >= 0.25 * task_.GetToolRadius() ||
-      task_.info.GetBlendValue() >= 0.01 ||
-      krResearchProject::GetBoolParam(*task_.GetParams(), L"SkipOffsettedToolSmoothing", false))
+      task_.info.GetBlendValue() >= 0.01 || research::kSkipOffsettedToolSmoothing.Get(*task_.GetParams()))
     return;
   krOffsettedToolSmoother::Options options;
   options.minStep = 0.25 * task_.GetCalcTol();
@@ -204,8 +203,7 @@ void krCutShaper::DoTrimSlices(krImpellerLayer& layer) const {
     options.offset = offset;
     options.opensLeadingEdge = task_.IsOpenAtLeadingEdge();
     options.opensTrailingEdge = task_.IsOpenAtTrailingEdge();
-    options.usesSystemPoints =
-        krResearchProject::GetBoolParam(*task_.GetParams(), L"NewUParametrization", false);
+    options.usesSystemPoints = research::kNewUParametrization.Get(*task_.GetParams());
     krSmartTrimmer(options).krForEachSlice::Do(layer);
   }
   krTrimSlices(task_.IsOpenAtLeadingEdge() ? leading : 0, task_.IsOpenAtTrailingEdge() ? trailing : 0)
@@ -277,8 +275,7 @@ void krCutShaper::DoDistributePoints(krImpellerLayer& layer, bool createsPositio
   if (task_.GetParams()->GetDistanceFlag())
     maxSpacing = std::min(maxSpacing, task_.GetParams()->GetDistance());
   std::optional<double> tolerance;
-  if (krResearchProject::GetBoolParam(*task_.GetParams(), L"PointDistByTol", true))
-    tolerance = 0.5 * task_.GetCalcTol();
+  if (research::kPointDistByTol.Get(*task_.GetParams())) tolerance = 0.5 * task_.GetCalcTol();
   layer.GetRoughAreas().SetHeights();
   layer.GetBlades().SetHeights();
   if (Helper::NeedRoughAreas(*task_.GetParams())) {

@@ -4,7 +4,7 @@
 #include "meshtools/revolved/krcontour.h"
 #include "params/kr5axparams.h"
 #include "params/krimpellersmoothparams.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/finishing/krfinishingcutcreator.h"
@@ -54,7 +54,7 @@ krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParam
 
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   const kr5axParams& job = *task_.GetParams();
-  const bool isSlicedOnly = krResearchProject::GetBoolParam(job, L"GenericSlicing", false);
+  const bool isSlicedOnly = research::kGenericSlicing.Get(job);
 
   auto layer = misc::MakeAutoPointer<krImpellerLayer>();
   layer->SetPointCreator(tool_.staticPosCreator);
@@ -122,7 +122,7 @@ void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
   // No job says yet where the order begins: the channels keep theirs.
   SortRoughingAreas(layer.GetRoughAreas(), {});
   krSplitterCutShifter(tool_.positionCreator, 0.02 * task_.GetSize()).ShiftCuts(layer);
-  reversesFinishedCuts_ = DoSetRoughingDirections(job, task_.info.railMode, layer.GetRoughAreas());
+  reversesFinishedCuts_ = DoSetRoughingDirections(job, task_.info.isForRails, layer.GetRoughAreas());
   const krImpellerSmoothParams& smooth = task_.impellerParams.GetSmoothParams();
   if (smooth.GetCutSmoothPercentage() > 1e-12) {
     krRoughCutSmoother(tool_.positionCreator, task_.GetSize(), 2000 / smooth.GetCutSmoothPercentage())
@@ -150,7 +150,7 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
   layer.SetData(blades);
   krTValuesFinder(tool_.positionCreator).Do(layer);
   // Cuts from exact contacts touch the surfaces already.
-  const bool isRolled = krResearchProject::GetBoolParam(*task_.GetParams(), L"NewBlendFinish", false);
+  const bool isRolled = research::kNewBlendFinish.Get(*task_.GetParams());
   const bool isExact = isRolled || krImpellerParamsHelper::IsContactBasedSlicing(*task_.GetParams());
   if (!isRolled && task_.info.hasReferences) {
     for (const auto& blade : blades) placer_.DoPlaceTransition(*blade);

@@ -7,7 +7,7 @@
 #include "params/krimpellermachlayerdefparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 
 namespace RotConfSpace {
 
@@ -110,18 +110,15 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeBlendLayer(double offset) 
 }
 
 krImpellerLayerInfo krImpellerLayerDescriber::DescribeReferenceToolLayer(krReferenceTool tool) const {
-  const auto getSwitch = [&](const wchar_t* name, double defaultValue) {
-    return krResearchProject::GetDoubleParam(params_, name, defaultValue);
-  };
   krImpellerLayerInfo info;
   info.SetFindUntiltedCutsOnly(true);
   info.keepsCutsWhole = true;
   info.SetHubOffset(hubOffset_);
   if (tool == krReferenceTool::OnBlade) {
-    info.SetHubOffset(getSwitch(L"RefHubOffsetOnBlade", hubOffset_));
-    info.SetBlendValue(1 - 0.01 * getSwitch(L"RefEndPercentOnBlade", 100));
+    info.SetHubOffset(research::kRefHubOffsetOnBlade.Get(params_, hubOffset_));
+    info.SetBlendValue(1 - 0.01 * research::kRefEndPercentOnBlade.Get(params_));
   } else if (tool == krReferenceTool::OnHub) {
-    info.SetBladeOffset(getSwitch(L"RefBladeOffsetOnHub", 0));
+    info.SetBladeOffset(research::kRefBladeOffsetOnHub.Get(params_));
   }
   return info;
 }

@@ -7,7 +7,7 @@
 #include "meshtools/revolved/krcontour.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellertiltparams.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
 #include "toolpathstrategies/multiblade/layers/krcutshaper.h"
 #include "toolpathstrategies/multiblade/layers/krlayertilting.h"
@@ -98,18 +98,18 @@ void krLayerRails::DoCreateRails(krImpellerLayer& layer) const {
   const bool givesOffsetRails = task_.impellerParams.GetOffsetAndClearanceParams().GetVariableOffsetMode() ==
                                 OffsetMode::VomCreateRails;
   const bool isHelical = task_.helicalMode != krHelicalMode::None;
-  if (!isHelical && !givesOffsetRails && !task_.TiltsByLines() && task_.info.railMode == 0) return;
+  if (!isHelical && !givesOffsetRails && !task_.TiltsByLines() && !task_.info.isForRails) return;
   const kr5axParams& job = *task_.GetParams();
   krRailCreator::Options options;
   options.toolRadius = task_.GetToolRadius();
   options.margin = task_.GetCenterOffset();
   options.blendValue = task_.GetRailPlace();
-  options.usesSystemPoints = krResearchProject::GetBoolParam(job, L"NewUParametrization", false);
+  options.usesSystemPoints = research::kNewUParametrization.Get(job);
   // A given blade may know already where helical paths leave it.
   const auto& given = task_.info.givenBlades;
   if (isHelical && (given.empty() || given.front()->startReference == krBlade::Point()))
     options.spiral = Helper::IsStartFromLeadingEdge(job) ? Spiral::FromLeadingEdge : Spiral::FromTrailingEdge;
-  options.spiralShift = krResearchProject::GetDoubleParam(job, L"ShiftSpiralPoints", options.spiralShift);
+  options.spiralShift = research::kShiftSpiralPoints.Get(job);
   DoEraseCutsBehindMaterial(layer);
   layer.GetBlades().Filter();
   for (const auto& blade : layer.GetBlades()) {
@@ -176,10 +176,9 @@ void krLayerRails::DoAssignRulings(krImpellerLayer& layer) const {
 // For layers that only serve to tell how tools lean.
 void krLayerRails::DoCreateTiltRailsByPreTilting(const krCutShaper& shaper, const krLayerTilting& tilting,
                                                  krImpellerLayer& layer) const {
-  constexpr int kFromTiltedCuts = 2;
-  if (task_.info.railMode == 0) return;
+  if (!task_.info.isForRails) return;
   krTiltLinesCreator creator(tool_.positionCreator, task_.GetRailPlace());
-  if (task_.info.railMode == kFromTiltedCuts) {
+  if (task_.info.tiltsForRails) {
     // The copies share the rails, and stay as they are.
     const krBlades blades = layer.GetBlades().Clone();
     const krRoughingAreas areas = layer.GetRoughAreas().Clone();
@@ -208,10 +207,9 @@ void krLayerRails::DoApplyTiltLines(krImpellerLayer& layer) const {
   krSwarfTiltRailOptions options;
   options.layer.cylCoordSpace = task_.GetCylCoordSpace();
   options.layer.contour = task_.contours->GetContour();
-  options.layer.keepsOldParameterDirection =
-      krResearchProject::GetBoolParam(job, L"KeepOldParameterDirection", false);
+  options.layer.keepsOldParameterDirection = research::kKeepOldParameterDirection.Get(job);
   options.needsChannels = Helper::NeedRoughAreas(job);
-  const int smoothing = krResearchProject::GetIntParam(job, L"SmoothMethod", 0);
+  const int smoothing = research::kSmoothMethod.Get(job);
   if (smoothing == 3) options.smoothing = Smoothing::Spline;
   if (smoothing == 5) options.smoothing = Smoothing::Blend;
   if (task_.surroundings.onTheFlyData)

@@ -15,7 +15,7 @@
 #include "params/krimpelleradaptiveparams.h"
 #include "params/krimpellerrotationparams.h"
 #include "params/krimpellersplittersimpellerparams.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
@@ -78,8 +78,8 @@ void krLayerSlicer::DoCreateConfigurationSpace(krRotaryConfigurationSpace& space
 
 bool krLayerSlicer::DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
                                                      krRotaryConfigurationSpace& offsetSpace) const {
-  const double offset = krResearchProject::GetDoubleParam(
-      *task_.GetParams(), L"Ofs", task_.impellerParams.GetAdaptiveParams().GetOffset());
+  const double offset =
+      research::kOfs.Get(*task_.GetParams(), task_.impellerParams.GetAdaptiveParams().GetOffset());
   if (!task_.info.isAdaptive || offset == 0) return false;
   Slice(misc::MakeAutoPointer<krCollCheck2ManifoldFromCut>(task_.contours->GetLayerDefinition(), space,
                                                            offset, 0.2 * task_.GetCalcTol(),
@@ -253,15 +253,14 @@ void krLayerSlicer::DoConvertBladeFlows(const krRotaryConfigurationSpace& space,
     options.isInBlade = [&](const krToolPosition& position) { return IsWithinBlade(position); };
   options.isClockwise = task_.isClockwise;
   options.keepsCompleteSlices = task_.helicalMode != krHelicalMode::None && !task_.info.hasReferences;
-  options.detectsEdges = krResearchProject::GetBoolParam(*task_.GetParams(), L"NewUParametrization", false);
+  options.detectsEdges = research::kNewUParametrization.Get(*task_.GetParams());
   options.tolerance = 0.25 * task_.GetCalcTol();
   krFinishingCutCreator(tool_.positionCreator, options).CreateCuts(space, layer);
   EraseHiddenBlades(layer.GetBlades());
 
   krApplyVCoordinates::Contour first = task_.contours->GetHighestCenterContour(),
                                last = task_.contours->GetLowestCenterContour();
-  if (krResearchProject::GetBoolParam(*task_.GetParams(), L"KeepOldParameterDirection", false))
-    std::swap(first, last);
+  if (research::kKeepOldParameterDirection.Get(*task_.GetParams())) std::swap(first, last);
   krApplyVCoordinates(task_.GetCylCoordSpace(), first, last).Do(layer.GetBlades());
   for (const auto& area : layer.GetRoughAreas()) SetWallEnds(layer, *area);
 }
@@ -293,7 +292,7 @@ void krLayerSlicer::EraseHiddenBlades(krBlades& blades) const {
 
 // Points along the first cut of each blade, so close that straight lines between them keep the tolerance.
 void krLayerSlicer::DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const {
-  if (!krResearchProject::GetBoolParam(*task_.GetParams(), L"GenericSlicing", false)) return;
+  if (!research::kGenericSlicing.Get(*task_.GetParams())) return;
   layer.GetBlades().Filter();
   for (const auto& blade : layer.GetBlades()) {
     krBladeBothSidesTiltInfo<krTiltPosition>::SideInfo points;

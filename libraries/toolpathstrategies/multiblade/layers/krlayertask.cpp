@@ -9,9 +9,9 @@
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerpatternparams.h"
 #include "params/krimpellertiltparams.h"
-#include "params/krresearchproject.h"
 #include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpcalcmethodsparams.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/layers/krprogressstep.h"
 
 namespace RotConfSpace {
@@ -53,8 +53,7 @@ void krLayerTask::SetUpPreFinish() {
                           ? Direction::CdZigStartFromLeadEdge
                           : Direction::CdZigStartFromTrailEdge);
   impellerParams = impeller;
-  const double lift = krResearchProject::GetDoubleParam(*GetParams(), L"apfshift",
-                                                        impeller.GetAdaptiveParams().GetPreFinishLift());
+  const double lift = research::kApfshift.Get(*GetParams(), impeller.GetAdaptiveParams().GetPreFinishLift());
   info.SetHubOffset(info.GetHubOffset() + lift);
   info.SetShroudOffset(info.GetShroudOffset() + lift);
   // By then all channels are cleared down to here.
@@ -81,8 +80,8 @@ std::optional<std::pair<double, double>> krLayerTask::GetAxisLimit() const {
     limit = {control.GetWOrtAngleLimitStart() * mathdef::kDegToRad,
              control.GetWOrtAngleLimitEnd() * mathdef::kDegToRad};
   }
-  const double lowest = krResearchProject::GetDoubleParam(*GetParams(), L"MinAxisLimit", -1);
-  const double highest = krResearchProject::GetDoubleParam(*GetParams(), L"MaxAxisLimit", -1);
+  const double lowest = research::kMinAxisLimit.Get(*GetParams());
+  const double highest = research::kMaxAxisLimit.Get(*GetParams());
   if (lowest > 0) isLimited = true, limit.first = lowest * mathdef::kDegToRad;
   if (highest > 0) isLimited = true, limit.second = highest * mathdef::kDegToRad;
   return isLimited ? std::optional(limit) : std::nullopt;
@@ -117,9 +116,8 @@ bool krLayerTask::TiltsByLines() const {
 }
 
 double krLayerTask::GetRailPlace() const {
-  return krResearchProject::GetBoolParam(*GetParams(), L"KeepOldParameterDirection", false)
-             ? info.GetBlendValue()
-             : 1 - info.GetBlendValue();
+  return research::kKeepOldParameterDirection.Get(*GetParams()) ? info.GetBlendValue()
+                                                                : 1 - info.GetBlendValue();
 }
 
 void krLayerTask::AdvanceProgress(double fraction) const {

@@ -7,7 +7,7 @@
 #include "params/krimpellerpatternparams.h"
 #include "params/krimpellersmoothparams.h"
 #include "params/krimpellertiltparams.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/rails/krsidetiltreportcreator.h"
@@ -242,15 +242,15 @@ krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const 
   params.swellDistance = 4 * task_.GetToolRadius();
   params.comesFromBothEnds = Helper::IsHubFinish(*task_.GetParams());
   params.keepCutEnds = task_.helicalMode != krHelicalMode::None && task_.info.hasReferences;
-  const int smoothing = krResearchProject::GetIntParam(*task_.GetParams(), L"SmoothMethod", 0);
+  const int smoothing = research::kSmoothMethod.Get(*task_.GetParams());
   if (smoothing >= 1 && smoothing <= 3) params.smoothing = static_cast<krTiltSmoothing>(smoothing);
-  params.closedCutsAllowed = !krResearchProject::GetBoolParam(*task_.GetParams(), L"SeparateTilting", false);
+  params.closedCutsAllowed = !research::kSeparateTilting.Get(*task_.GetParams());
   // Directions that were chosen before are only left where something is in the way. Adaptive paths are made
   // afterwards, and have none.
   params.swarfTilt = !task_.info.isAdaptive && (Helper::IsSwarfTilt(*task_.GetParams()) ||
-                                                (task_.TiltsByLines() && task_.info.railMode != 2) ||
+                                                (task_.TiltsByLines() && !task_.info.tiltsForRails) ||
                                                 !Helper::IsNewTilt(*task_.GetParams()));
-  params.checkPositionsOnly = !krResearchProject::GetBoolParam(*task_.GetParams(), L"PointDistByTol", true);
+  params.checkPositionsOnly = !research::kPointDistByTol.Get(*task_.GetParams());
   params.visualizer = task_.surroundings.visualizer;
   return params;
 }
@@ -276,20 +276,19 @@ void krLayerTilting::DoTiltCuts(krImpellerLayer& layer) const {
 }
 
 void krLayerTilting::DoTilt(krImpellerLayer& layer) const {
-  if (krResearchProject::GetBoolParam(*task_.GetParams(), L"SkipTilt", false)) return;
+  if (research::kSkipTilt.Get(*task_.GetParams())) return;
   krNewTilterParams params = MakeTilterParams();
   // Along helices turns are spread once more when all layers are known.
   if (task_.helicalMode == krHelicalMode::None) params.contactFinder = layer.contactAndNormalFinder;
   // Directions that are only changed where something is in the way have to meet those at the ends.
   if (params.keepCutEnds)
     SetEndDirections(task_.info, params.swarfTilt ? params.swellDistance : 0, *tool_.positionCreator, layer);
-  const bool leavesGivenDirections =
-      !Helper::IsNewTilt(*task_.GetParams()) && task_.TiltsByLines() &&
-      krResearchProject::GetBoolParam(*task_.GetParams(), L"SkipTiltAway", false);
-  if (leavesGivenDirections && task_.info.railMode != 2) return;
+  const bool leavesGivenDirections = !Helper::IsNewTilt(*task_.GetParams()) && task_.TiltsByLines() &&
+                                     research::kSkipTiltAway.Get(*task_.GetParams());
+  if (leavesGivenDirections && !task_.info.tiltsForRails) return;
   layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(params, tool_.positionCreator,
                                                              task_.surroundings.tiltCache);
-  if ((!Helper::IsTiltLater(*task_.GetParams()) && !task_.info.isAdaptive) || task_.info.railMode == 2)
+  if ((!Helper::IsTiltLater(*task_.GetParams()) && !task_.info.isAdaptive) || task_.info.tiltsForRails)
     layer.tilter->Do(layer);
 }
 
@@ -303,8 +302,8 @@ void krLayerTilting::DoStoreEndToolDirs(krImpellerLayer& layer) const {
 }
 
 void krLayerTilting::DoCheckCollisions(krImpellerLayer& layer) const {
-  if (!tool_.checkSurfaceChecker || krResearchProject::GetBoolParam(*task_.GetParams(), L"SkipTilt", false) ||
-      krResearchProject::GetBoolParam(*task_.GetParams(), L"SkipCollCheck", false))
+  if (!tool_.checkSurfaceChecker || research::kSkipTilt.Get(*task_.GetParams()) ||
+      research::kSkipCollCheck.Get(*task_.GetParams()))
     return;
   krCreateTemporaryPositionsBasedOnAngleChange(10 * mathdef::kDegToRad).Do(layer);
   krCheckCutCollisions(tool_.checkSurfaceChecker, task_.GetCalcTol()).Do(layer);

@@ -9,7 +9,7 @@
 #include "params/krimpellermachlayerdefparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 
 namespace RotConfSpace {
 namespace {
@@ -17,10 +17,10 @@ namespace {
 namespace intervals = cadcam::krContourArcFitterInternal;
 constexpr double kRound = 4;  // u comes back to where it began
 
-double GetU(const kr5axParams& params, const wchar_t* name, double standard) {
-  const double u = krResearchProject::GetDoubleParam(params, name, standard);
+double GetU(const kr5axParams& params, const research::Number& place) {
+  const double u = place.Get(params);
   if (!(u >= 0 && u <= kRound))
-    throw misc::krException(0, misc::krstring(name) + L" of an impeller job must lie between 0 and 4");
+    throw misc::krException(0, misc::krstring(place.name) + L" of an impeller job must lie between 0 and 4");
   return u;
 }
 
@@ -28,24 +28,24 @@ double GetU(const kr5axParams& params, const wchar_t* name, double standard) {
 
 krSixParameterCoverage::krSixParameterCoverage(const kr5axParams& params) {
   using Helper = krImpellerParamsHelper;
-  const auto getV = [&](const wchar_t* name, double standard) {
-    return std::clamp(krResearchProject::GetDoubleParam(params, name, standard), 0.0, 1.0);
-  };
+  const auto limit = [](double v) { return std::clamp(v, 0.0, 1.0); };
   double first = 0, last = 1;
   if (Helper::IsBlendBetweenHubAndShroud(params)) {
     const krImpellerMachLayerDefParams& layers = Helper::GetImpellerParams(params).GetMachLayerDefParams();
     first = layers.GetBlendStartPercent() * 0.01;
     last = layers.GetBlendEndPercent() * 0.01;
   }
-  const bool isFromHub = krResearchProject::GetBoolParam(params, L"KeepOldParameterDirection", false);
+  const bool isFromHub = research::kKeepOldParameterDirection.Get(params);
   if (isFromHub) {
     first = 1 - std::exchange(last, 1 - first);
   }
-  minV_ = std::max({first, getV(isFromHub ? L"StripeBottom" : L"StripeTop", 0), getV(L"CoverMinV", 0)});
-  maxV_ = std::min({last, getV(isFromHub ? L"StripeTop" : L"StripeBottom", 1), getV(L"CoverMaxV", 1)});
+  const double top = limit(research::kStripeTop.Get(params, isFromHub ? 1 : 0));
+  const double bottom = limit(research::kStripeBottom.Get(params, isFromHub ? 0 : 1));
+  minV_ = std::max({first, isFromHub ? bottom : top, limit(research::kCoverMinV.Get(params))});
+  maxV_ = std::min({last, isFromHub ? top : bottom, limit(research::kCoverMaxV.Get(params))});
 
-  atMinV_ = {GetU(params, L"CoverMinVMinU", 0), GetU(params, L"CoverMinVMaxU", 1)};
-  atMaxV_ = {GetU(params, L"CoverMaxVMinU", 0), GetU(params, L"CoverMaxVMaxU", 1)};
+  atMinV_ = {GetU(params, research::kCoverMinVMinU), GetU(params, research::kCoverMinVMaxU)};
+  atMaxV_ = {GetU(params, research::kCoverMaxVMinU), GetU(params, research::kCoverMaxVMaxU)};
   for (Range* range : {&atMinV_, &atMaxV_}) {
     if (range->low > range->high) range->low -= kRound;
   }

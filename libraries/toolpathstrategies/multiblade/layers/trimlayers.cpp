@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "params/krimpellerparamshelper.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 
 namespace RotConfSpace {
 namespace {
@@ -133,21 +133,20 @@ void TrimHelixToStripe(const Settings& settings, const Layers& layers) {
 }  // namespace
 
 krLayerCoverageSettings::krLayerCoverageSettings(const kr5axParams& params) {
-  const auto isOn = [&](const wchar_t* name) { return krResearchProject::GetBoolParam(params, name, false); };
-  hasStripe = isOn(L"Stripe");
-  isFromHub = isOn(L"KeepOldParameterDirection");
+  hasStripe = research::kStripe.Get(params);
+  isFromHub = research::kKeepOldParameterDirection.Get(params);
   isHelical = krImpellerParamsHelper::IsHelical(params);
   startPoint = krImpellerParamsHelper::GetStartPoint(params);
   top = isFromHub ? 1 : 0;
   bottom = isFromHub ? 0 : 1;
-  cutsTop = hasStripe && !isOn(L"StripeFinishTop");
-  cutsBottom = hasStripe && !isOn(L"StripeFinishBottom");
-  const auto read = [&](const wchar_t* name, double& v) {
-    v = std::clamp(krResearchProject::GetDoubleParam(params, name, v), 0.0, 1.0);
+  cutsTop = hasStripe && !research::kStripeFinishTop.Get(params);
+  cutsBottom = hasStripe && !research::kStripeFinishBottom.Get(params);
+  const auto read = [&](const research::NumberOverride& place, double& v) {
+    v = std::clamp(place.Get(params, v), 0.0, 1.0);
   };
-  if (hasStripe && (cutsTop || !isHelical)) read(L"StripeTop", top);
-  if (hasStripe && (cutsBottom || !isHelical)) read(L"StripeBottom", bottom);
-  if (isOn(L"SideEntry")) coverage.emplace(params);
+  if (hasStripe && (cutsTop || !isHelical)) read(research::kStripeTop, top);
+  if (hasStripe && (cutsBottom || !isHelical)) read(research::kStripeBottom, bottom);
+  if (research::kSideEntry.Get(params)) coverage.emplace(params);
 }
 
 void TrimLayers(const krLayerCoverageSettings& settings, krMultiLayerRotConfSpace::Layers& layers) {

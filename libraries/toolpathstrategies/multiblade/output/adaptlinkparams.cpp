@@ -21,7 +21,7 @@
 #include "params/krlinkbetweenslices.h"
 #include "params/krlinkparams.h"
 #include "params/krmovehandling.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 
 namespace RotConfSpace {
 
@@ -31,17 +31,6 @@ using Point = cadcam::krTPoint3d<double>;
 using Mesh = misc::krAutoPointer<cadcam::krTMesh<double>>;
 using Space = cadcam::krTCylCoordSpace<double>;
 
-template <class Function>
-void ForEachContour(const TPCuts& cuts, const Function& function) {
-  for (const pass& cutsPass : cuts.GetPassList()) {
-    for (const slice& cutsSlice : cutsPass.GetSliceList()) {
-      for (const auto& contour : cutsSlice.GetContList()) {
-        if (!contour->IsEmpty()) function(*contour);
-      }
-    }
-  }
-}
-
 // The largest radius in each of many slices across the axis.
 class Profile {
  public:
@@ -50,16 +39,15 @@ class Profile {
     ForEachContour(cuts, [&](const CContour& contour) { contours.push_back(&contour); });
     // Of each mesh and each contour: radius and height.
     std::vector<std::vector<cadcam::krTPoint2d<double>>> parts(meshes.size() + contours.size());
-    misc::krParallelFor({}, 0, static_cast<int32_t>(parts.size()), [&](int32_t i) {
-      const auto number = static_cast<size_t>(i);
+    misc::krParallelForEach({}, parts, [&](auto& part, size_t i) {
       const auto add = [&](const auto& items, const auto& getPoint) {
-        parts[number].reserve(items.size());
-        for (const auto& item : items) parts[number].push_back(space.ToProfile(getPoint(item)));
+        part.reserve(items.size());
+        for (const auto& item : items) part.push_back(space.ToProfile(getPoint(item)));
       };
-      if (number < meshes.size()) {
-        add(std::as_const(*meshes[number]).GetPoints(), [](const Point& p) { return p; });
+      if (i < meshes.size()) {
+        add(std::as_const(*meshes[i]).GetPoints(), [](const Point& p) { return p; });
       } else {
-        add(contours[number - meshes.size()]->points, [](const CIntersectionPoint& p) { return p.position; });
+        add(contours[i - meshes.size()]->points, [](const CIntersectionPoint& p) { return p.position; });
       }
     });
     double lowest = 1e308, highest = -1e308;
@@ -161,10 +149,9 @@ void SetLink(Link& link, const krLeadInOutController& leads) {
 
 // Leads on arcs, which jobs switch on one by one.
 void SetArcLeads(const kr5axParams& params, krLinkParams& links) {
-  const double ratio = krResearchProject::GetDoubleParam(params, L"RadiusOverDia", 100);
-  const double sweep = krResearchProject::GetDoubleParam(params, L"ArcSweep", 90);
-  const bool isVertical = krResearchProject::GetIntParam(params, L"ArcType", 0) == 0;
-  const auto isOn = [&](const wchar_t* name) { return krResearchProject::GetBoolParam(params, name, false); };
+  const double ratio = research::kRadiusOverDia.Get(params);
+  const double sweep = research::kArcSweep.Get(params);
+  const bool isVertical = research::kArcType.Get(params) == 0;
   const auto makeArc = [&](const krLeadController& base, double diameterRatio) {
     krLeadController lead(base.GetLeadParams());
     lead.SetIsUsed(true);
@@ -184,11 +171,13 @@ void SetArcLeads(const kr5axParams& params, krLinkParams& links) {
     }
   };
   krFirstEntry& entry = links.GetFirstEntry();
-  if (isOn(L"FirstEntryLeadIn")) entry.SetLeadController(makeArc(entry.GetLeadController(), ratio));
+  if (research::kFirstEntryLeadIn.Get(params))
+    entry.SetLeadController(makeArc(entry.GetLeadController(), ratio));
   krLastExit& exit = links.GetLastExit();
-  if (isOn(L"LastExitLeadOut")) exit.SetLeadController(makeArc(exit.GetLeadController(), ratio));
-  if (isOn(L"LeadInForSlices")) setLink(links.GetLinkBetweenSlices());
-  if (isOn(L"LeadInForPasses")) setLink(links.GetLinkBetweenPasses());
+  if (research::kLastExitLeadOut.Get(params))
+    exit.SetLeadController(makeArc(exit.GetLeadController(), ratio));
+  if (research::kLeadInForSlices.Get(params)) setLink(links.GetLinkBetweenSlices());
+  if (research::kLeadInForPasses.Get(params)) setLink(links.GetLinkBetweenPasses());
 }
 
 }  // namespace
@@ -203,6 +192,7 @@ krClearanceDimensions DetectClearanceDimensions(const Space& space, const std::v
         const double radius = profile.GetSphereRadius(x) + safetyMargin;
         double way = 0;
         ForEachContour(cuts, [&](const CContour& contour) {
+          if (contour.IsEmpty()) return;
           way += GetWayToSphere(contour.points.front(), center, radius) +
                  GetWayToSphere(contour.points.back(), center, radius);
         });
@@ -238,7 +228,7 @@ void AdaptLinkParams(kr5axParams& params, const misc::krAutoPointer<Space>& spac
                      const kr5axImpellerGeos& geometry, const TPCuts& cuts, double toolDiameter) {
   krLinkParams links = params.GetLinkParams();
   const krImpellerCutParams& cutParams = krImpellerParamsHelper::GetImpellerParams(params).GetCutParams();
-  const bool hasOwnClearance = krResearchProject::GetBoolParam(params, L"CustomClearance", false);
+  const bool hasOwnClearance = research::kCustomClearance.Get(params);
   if (space && !hasOwnClearance)
     SetClearance(links, *space, cutParams, GetImpellerMeshes(geometry, params), cuts, toolDiameter);
 

@@ -68,11 +68,10 @@ krAlikeWays::Way krAlikeWays::Get(const krBlade& blade, const std::function<Way(
   way.stops = TurnStops(way.stops, *layer_.positionCreator, turn - found->second.turn);
   std::atomic<bool> isFree = true;
   const krBladeApproach& approach = *layer_.GetPointCreator()->bladeApproach;
-  misc::krParallelFor({}, 0, static_cast<int32_t>(way.stops.size()), [&](int32_t i) {
+  misc::krParallelForEach({}, way.stops, [&](const auto& stop, size_t i) {
     if (!isFree) return;
-    const auto at = static_cast<size_t>(i);
-    const cc::krStaticPos &tool = way.stops[at].tool, &before = way.stops[at ? at - 1 : 0].tool;
-    if (!approach.IsFree(tool, there[at].tool) || !approach.IsWayFree({before, tool})) isFree = false;
+    const cc::krStaticPos &tool = stop.tool, &before = way.stops[i ? i - 1 : 0].tool;
+    if (!approach.IsFree(tool, there[i].tool) || !approach.IsWayFree({before, tool})) isFree = false;
   });
   return isFree ? way : find();
 }

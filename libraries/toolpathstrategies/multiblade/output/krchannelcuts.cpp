@@ -8,7 +8,7 @@
 #include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
 #include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareapair.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
@@ -22,8 +22,7 @@ namespace {
 constexpr double kNear = 0.25;  // of the radius, of which 3 % are left there
 
 void ForEach(std::span<krChannelCut> cuts, const std::function<void(krChannelCut&)>& work) {
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(cuts.size()),
-                      [&](int32_t i) { work(cuts[static_cast<size_t>(i)]); });
+  misc::krParallelForEach({.chunkSize = 1}, cuts, work);
 }
 
 // A channel's walls end, or begin, within a hair of each other: what runs between them is pushed aside by the
@@ -59,7 +58,7 @@ bool IsCut(const krCut& part, const cadcam::kr3dDistCalcPolyLineOpt& made, doubl
 
 krChannelCuts::krChannelCuts(const kr5axParams& params, krImpellerLayer& layer, double toolRadius)
     : params_(params), layer_(layer), sliceCreator_(layer.positionCreator), toolRadius_(toolRadius) {
-  const bool leavesOutUnreachable = krResearchProject::GetBoolParam(params_, L"RemoveUnreachableAreas", true);
+  const bool leavesOutUnreachable = research::kRemoveUnreachableAreas.Get(params_);
   Rests rests;
   if (leavesOutUnreachable) rests = RemoveUnreachableCuts();
   Plan();

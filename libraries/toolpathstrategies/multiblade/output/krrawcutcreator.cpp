@@ -7,8 +7,7 @@
 #include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
-#include "params/krresearchproject.h"
-#include "platform/os/messagebox.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/output/kralikeways.h"
 #include "toolpathstrategies/multiblade/roughing/samplechannels.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
@@ -23,7 +22,7 @@ using Attributes = cadcam::krTPGenericAttributes;
 
 double GetNonCuttingFeedFactor(const kr5axParams& params) {
   if (params.GetFeedRate() <= 0) return 1;
-  const double factor = krResearchProject::GetDoubleParam(params, L"NCFeed", 0) / params.GetFeedRate();
+  const double factor = research::kNCFeed.Get(params) / params.GetFeedRate();
   return factor == 0 ? 1 : factor;
 }
 
@@ -62,35 +61,7 @@ krCutConverter::Way FindEvenWay(const krImpellerLayer& layer, krCut& cut,
   return way;
 }
 
-void WarnOfEmptyToolPath(const wchar_t* reason) {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(std::wstring(L"The toolpath is empty: ") + reason, {}, kWarning);
-}
-
-// Cuts are made for the ball that has the tool's radius.
-void WarnOfFlatTip(const kr5axParams& params, double rest) {
-  constexpr uint32_t kWarning = 0x2030;
-  const bool isInch = params.GetUnits() == measures::krUnitsFactory::Inch;
-  const wchar_t* where = krImpellerParamsHelper::IsHubFinish(params)     ? L"on some places of the hub"
-                         : krImpellerParamsHelper::IsBlendFinish(params) ? L"in some corners at the hub"
-                                                                         : L"on some places of the blades";
-  os::ShowMessageBox(L"The tool's flat tip leaves " + misc::ToString(rest, isInch ? 4 : 2).Wide() +
-                         (isInch ? L" inch" : L" mm") + L" and more " + where +
-                         L": it stands on its edge there, where a ball mill of the same diameter would cut.",
-                     {}, kWarning);
-}
-
 }  // namespace
-
-void WarnOfUncutChannels(bool endsBeforeIncompleteLayer) {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
-      endsBeforeIncompleteLayer
-          ? L"The lower layers stay uncut: the first of them is incomplete, and the job avoids such layers."
-          : L"Some places of the channels stay uncut: the tool has no room there, or finds no free direction "
-            L"within the job's limits.",
-      {}, kWarning);
-}
 
 krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
                                  krTPContactInfoStash& contacts, double toolRadius)
@@ -117,8 +88,8 @@ void krRawCutCreator::AddSwarfPaths(const krMultiLayerRotConfSpace::SwarfPaths& 
   AddPass(swarfPass, cuts);
 }
 
-void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
-                                interact::krUpdateHandlerExecutant& progress, TPCuts& cuts) {
+krLeftovers krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
+                                       interact::krUpdateHandlerExecutant& progress, TPCuts& cuts) {
   const bool avoidsIncompleteLayers =
       krImpellerParamsHelper::GetImpellerParams(params_).GetCutParams().GetRestMaterialHandlingMode() ==
       krImpellerCutParams::RestMaterialHandlingMode::RmHmAvoidIncompleteLayers;
@@ -128,6 +99,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
   bool hasGaps = false;
   double restInChannels = 0;
   bool meetsBlades = false, endsEarly = false;
+  krLeftovers leftovers;
   size_t i = 0;
   for (; i < layers.size(); ++i) {
     const double share = 1 / static_cast<double>(layers.size()), start = static_cast<double>(i) * share;
@@ -156,7 +128,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     if (hasGaps || left.isTorn) {
       std::ranges::move(
           SampleChannels(layer->plannedAreas, layer->positionCreator, layer->layerHeight, toolRadius_),
-          std::back_inserter(doubtfulStock_));
+          std::back_inserter(leftovers.doubtful));
     }
     // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. A strip beside a
     // wall, above which the blade leans over, goes with the next layer's cut. Below a hub's only layer there
@@ -171,24 +143,20 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
     AddPass(layerPass, cuts);
     layerProgress->SetFraction(1);
   }
+  if (endsEarly)
+    leftovers.lastLayer = krLeftovers::LastLayer::BeforeIncomplete;
+  else if (i < layers.size() && !meetsBlades)
+    leftovers.lastLayer = krLeftovers::LastLayer::BeforeBlades;
   if (cuts.GetPassList().empty()) {
-    if (!krImpellerParamsHelper::IsOutputSwarfPass(params_)) {
-      WarnOfEmptyToolPath(endsEarly ? L"the first layer is incomplete, and the job avoids such layers."
-                          : i < layers.size() && !meetsBlades
-                              ? L"the first layer meets no blade, and the job avoids such layers."
-                              : L"nothing is left to cut, or the tool has no room there.");
-    }
+    leftovers.isAll = !krImpellerParamsHelper::IsOutputSwarfPass(params_);
   } else {
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
-    if (hasGaps) {
-      WarnOfUncutChannels(endsEarly);
-      doubtfulStock_.clear();
-    }
-    const double rest = options_.untouched ? options_.untouched->FindRest(&progress) : restInChannels;
-    if (rest > 0) WarnOfFlatTip(params_, rest);
+    leftovers.isInChannels = hasGaps;
+    leftovers.belowFlatTip = options_.untouched ? options_.untouched->FindRest(&progress) : restInChannels;
   }
   progress.SetFraction(1);
+  return leftovers;
 }
 
 void krRawCutCreator::PlanLayers(const krMultiLayerRotConfSpace::Layers& layers, size_t current) {
@@ -299,17 +267,11 @@ void MarkSteepContours(TPCuts& cuts, double minLeadAngle) {
     const Point direction = getDirection(getDirection(before) + getDirection(after));
     return minLeadAngle > mathdef::kPi - mathdef::SafeAcos(direction.Dot(Point(points[i].toolAxis)));
   };
-  for (pass& cutsPass : cuts.GetPassList()) {
-    for (slice& cutsSlice : cutsPass.GetSliceList()) {
-      for (const auto& contour : cutsSlice.GetContList()) {
-        for (size_t i = 0; i < contour->points.size(); ++i) {
-          if (!isSteep(contour->points, i)) continue;
-          contour->SetAttribute<Attributes::LeansBack>(true);
-          break;
-        }
-      }
+  ForEachContour(cuts, [&](CContour& contour) {
+    for (size_t i = 0; i < contour.points.size(); ++i) {
+      if (isSteep(contour.points, i)) return contour.SetAttribute<Attributes::LeansBack>(true);
     }
-  }
+  });
 }
 
 }  // namespace RotConfSpace

@@ -4,11 +4,11 @@
 #include <map>
 #include <vector>
 
-#include "engine/link/krplannedstock.h"
 #include "misc/krupdatehandlerexecutant.h"
 #include "params/kr5axparams.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/output/krcutconverter.h"
+#include "toolpathstrategies/multiblade/output/krleftovers.h"
 #include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
 #include "toolpathstrategies/multiblade/output/turnsoflinks.h"
 
@@ -25,12 +25,9 @@ class krRawCutCreator {
   // One pass for all, and one slice for each path.
   void AddSwarfPaths(const krMultiLayerRotConfSpace::SwarfPaths& paths, TPCuts& cuts);
   // Mostly one pass for each layer. Jobs that avoid incomplete layers end in front of the first one.
-  // Warns the user when there is no cut at all, or when some of a channel is left.
-  void AddLayers(const krMultiLayerRotConfSpace::Layers& layers, interact::krUpdateHandlerExecutant& progress,
-                 TPCuts& cuts);
-  // What was planned on layers that have lost some of it. Lower layers may take it. Empty where the user was
-  // warned.
-  const std::vector<krPlannedStock::Sample>& GetDoubtfulStock() const { return doubtfulStock_; }
+  // Returns what they leave uncut.
+  krLeftovers AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
+                        interact::krUpdateHandlerExecutant& progress, TPCuts& cuts);
 
  private:
   // Makes the cuts that clear channels of a layer, and of the next one: tools turn along both of them.
@@ -52,14 +49,10 @@ class krRawCutCreator {
   krCutConverter::Options options_;
   double toolRadius_, maxAngleChange_;
   bool isHelical_;
-  std::vector<krPlannedStock::Sample> doubtfulStock_;
   // Where the tip would stand at the end of a helix if the tool didn't go up to the blade, which it does in
   // its own way on each layer.
   std::map<const CContour*, CIntersectionPoint::Point> cutEnds_;
 };
-
-// Tells the user that the tool has no room in some places.
-void WarnOfUncutChannels(bool endsBeforeIncompleteLayer = false);
 
 // Marks contours on which the tool anywhere leans against its motion by less than the angle, in radians.
 void MarkSteepContours(TPCuts& cuts, double minLeadAngle);

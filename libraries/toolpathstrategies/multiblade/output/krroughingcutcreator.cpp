@@ -58,8 +58,7 @@ struct BuiltCut {
 };
 
 void ForEach(std::vector<BuiltCut>& cuts, const std::function<void(BuiltCut&)>& work) {
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(cuts.size()),
-                      [&](int32_t i) { work(cuts[static_cast<size_t>(i)]); });
+  misc::krParallelForEach({.chunkSize = 1}, cuts, work);
 }
 
 // The same for cuts that may be alike: the kind of their channel, and where they lie in it.

@@ -95,8 +95,7 @@ void krTurnsOfLinks::Spread(const krImpellerLayer& layer, const std::vector<krBl
     longest = longestInLayer_;
   }
   std::erase_if(chains, [](const Chain& chain) { return !chain.hasLinks; });
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(chains.size()), [&](int32_t i) {
-    Chain& chain = chains[static_cast<size_t>(i)];
+  misc::krParallelForEach({.chunkSize = 1}, chains, [&](Chain& chain) {
     SpreadTurnsBetweenCuts(*layer.tilter, chain.path, kSharpTurn, chain.keepsStart);
   });
 }

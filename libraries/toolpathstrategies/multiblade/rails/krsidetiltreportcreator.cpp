@@ -75,8 +75,7 @@ void krSideTiltReportCreator::CreateReport(krToolPosition& position) const {
 
 void krSideTiltReportCreator::CreateCutReports(krCut& cut) const {
   const std::vector<std::shared_ptr<krToolPosition>> positions(cut.begin(), cut.end());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(positions.size()),
-                      [&](int32_t i) { CreateReport(*positions[i]); });
+  misc::krParallelForEach({}, positions, [&](const auto& position) { CreateReport(*position); });
   if (cut.size() < 2) return;
   std::vector<krSideTiltReport*> reports;
   for (const auto& position : cut) reports.push_back(position->GetSideTiltReport().Get());

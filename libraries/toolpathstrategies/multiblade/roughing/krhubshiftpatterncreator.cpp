@@ -9,7 +9,7 @@
 #include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "mathdef/krangles.h"
 #include "mathdef/krsegmentmap1d.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/roughing/krforeachdirroughingareagroup.h"
 #include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
 
@@ -130,13 +130,11 @@ void AddWall(const krSlice& wall, const krToolPositionCreator& creator,
 krHubShiftPatternCreator::krHubShiftPatternCreator(const misc::krAutoPointer<krToolPositionCreator>& creator,
                                                    const kr5axParams& params)
     : creator_(creator) {
-  const auto get = [&params](const wchar_t* name, double defaultValue) {
-    return krResearchProject::GetDoubleParam(params, name, defaultValue);
-  };
-  guideV_ = get(L"GuideCurveParam", 0.5);
-  cover_ = {get(L"CoverMinV", 0),     get(L"CoverMaxV", 1),     get(L"CoverMinVMinU", 0),
-            get(L"CoverMinVMaxU", 1), get(L"CoverMaxVMinU", 0), get(L"CoverMaxVMaxU", 1)};
-  flare_ = {get(L"FlareDistance", 0), get(L"FlareOffset", 0)};
+  guideV_ = research::kGuideCurveParam.Get(params);
+  cover_ = {research::kCoverMinV.Get(params),     research::kCoverMaxV.Get(params),
+            research::kCoverMinVMinU.Get(params), research::kCoverMinVMaxU.Get(params),
+            research::kCoverMaxVMinU.Get(params), research::kCoverMaxVMaxU.Get(params)};
+  flare_ = {research::kFlareDistance.Get(params), research::kFlareOffset.Get(params)};
   if (std::abs(flare_.offset) <= 1e-12) flare_.distance = 0;
 }
 

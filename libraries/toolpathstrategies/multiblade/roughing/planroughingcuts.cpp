@@ -7,8 +7,8 @@
 #include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
-#include "params/krresearchproject.h"
 #include "params/krtpengineex.h"
+#include "params/researchswitches.h"
 
 namespace RotConfSpace {
 
@@ -76,7 +76,7 @@ class Planner {
              : cutParams_.GetCutOrdering() == Ordering::CoRightToLeft ? Order::Descending
                                                                       : Order::FromCenter;
     if (!isZigZag_ && !Helper::IsHubFinish(params_)) return;
-    if (!krResearchProject::GetBoolParam(params_, L"RemoveUnreachableAreas", true)) return;
+    if (!research::kRemoveUnreachableAreas.Get(params_)) return;
     const bool isFirstIncomplete = !area_.first || area_.first->IsIncomplete();
     const bool isSecondIncomplete = !area_.second || area_.second->IsIncomplete();
     if (isFirstIncomplete != isSecondIncomplete) {
@@ -97,31 +97,31 @@ class Planner {
   }
 
   void ReadLevels() {
-    cutsPerLevel_ = std::max(0, krResearchProject::GetIntParam(params_, L"MultiBladeCutsOnShiftedLevels", 1));
+    cutsPerLevel_ = std::max(0, research::kCutsOnShiftedLevels.Get(params_));
     if (Helper::NeedRoughAreas(params_)) levels_ += std::max(0, cutParams_.GetNumberOfIntermediateSlices());
-    alternatesLevels_ =
-        krResearchProject::GetBoolParam(params_, L"MultiBladeAlternateBetweenShiftedLevels", false);
-    hasLevelOffset_ = krResearchProject::GetBoolParam(params_, L"MultiBladeUseOffsetBetweenLevels", false);
-    slotWidth_ = krResearchProject::GetDoubleParam(params_, L"MultiBladeSlotCutWidthMultiplier", 1);
+    alternatesLevels_ = research::kAlternateBetweenShiftedLevels.Get(params_);
+    hasLevelOffset_ = research::kUseOffsetBetweenLevels.Get(params_);
+    slotWidth_ = research::kSlotCutWidthMultiplier.Get(params_);
     if (!hasLevelOffset_) return;
-    levelOffset_ = krResearchProject::GetDoubleParam(params_, L"MultiBladeOffsetBetweenLevels", 0);
+    levelOffset_ = research::kOffsetBetweenLevels.Get(params_);
     cutsPerLevel_ = 1;
     alternatesLevels_ = false;
   }
 
   void ReadFinalCuts() {
-    enum { Both, First, Second };
     const int side = Helper::GetFinalCutSide(params_), outputSide = Helper::GetFinalCutOutputSide(params_);
     const int outputType = Helper::GetFinalCutOutputType(params_);
-    const auto isWanted = [](int choice, int wall) { return choice == Both || choice == wall; };
+    const auto isWanted = [](int choice, int wall) { return choice == Helper::BothWalls || choice == wall; };
     finalCuts_ = std::max(0, Helper::GetFinalCutNum(params_));
     finalCutLevels_ = Helper::GetFinalCutShiftedLevels(params_);
-    hasRoughCuts_ = outputType != 1;
-    hasFirstWall_ = outputType != 2 && isWanted(side, First) && isWanted(outputSide, First);
-    hasSecondWall_ = outputType != 2 && isWanted(side, Second) && isWanted(outputSide, Second);
+    hasRoughCuts_ = outputType != Helper::FinalCutsOnly;
+    hasFirstWall_ = outputType != Helper::OtherCutsOnly && isWanted(side, Helper::LeftWall) &&
+                    isWanted(outputSide, Helper::LeftWall);
+    hasSecondWall_ = outputType != Helper::OtherCutsOnly && isWanted(side, Helper::RightWall) &&
+                     isWanted(outputSide, Helper::RightWall);
     band_ = finalCuts_ > 0 ? area_.finalCutStep.value_or(0) : 0;
-    firstBand_ = isWanted(side, First) ? band_ : 0;
-    secondBand_ = isWanted(side, Second) ? band_ : 0;
+    firstBand_ = isWanted(side, Helper::LeftWall) ? band_ : 0;
+    secondBand_ = isWanted(side, Helper::RightWall) ? band_ : 0;
   }
 
   // Towards the side from which the tool comes: so chips are as thick as the cut direction wants them.

@@ -17,11 +17,11 @@ bool IsZero(double angle) {
   return std::abs(angle) <= 1e-12;
 }
 
-bool LeansAlikeBothWays(const kr5axParams& params, int railMode, bool isZigZag) {
+bool LeansAlikeBothWays(const kr5axParams& params, bool isForRails, bool isZigZag) {
   const krImpellerTiltParams& tilt = krImpellerParamsHelper::GetImpellerParams(params).GetTiltParams();
   if (krImpellerParamsHelper::IsNewTilt(params) && !IsZero(tilt.GetMinLeadAngle() + tilt.GetMaxLeadAngle()))
     return false;
-  if (tilt.GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines && railMode == 0) return true;
+  if (tilt.GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines && !isForRails) return true;
   const bool hasNoLead = tilt.GetSeparateZigZagLeadAngleFlg()
                              ? IsZero(tilt.GetLeadAngleTrailingToLeadingEdge()) &&
                                    IsZero(tilt.GetLeadAngleLeadingToTrailingEdge())
@@ -31,12 +31,12 @@ bool LeansAlikeBothWays(const kr5axParams& params, int railMode, bool isZigZag) 
 
 }  // namespace
 
-bool DoSetRoughingDirections(const kr5axParams& params, int railMode, krRoughingAreas& areas) {
+bool DoSetRoughingDirections(const kr5axParams& params, bool isForRails, krRoughingAreas& areas) {
   const Direction direction =
       krImpellerParamsHelper::GetImpellerParams(params).GetCutParams().GetCutDirection();
   const bool isZigZag =
       direction == Direction::CdZigZagStartFromLeadEdge || direction == Direction::CdZigZagStartFromTrailEdge;
-  if (LeansAlikeBothWays(params, railMode, isZigZag)) return true;
+  if (LeansAlikeBothWays(params, isForRails, isZigZag)) return true;
   for (const auto& area : areas) {
     if (!area->first) continue;
     if (isZigZag || direction == Direction::CdZigStartFromLeadEdge) area->second = area->first->Reverse();

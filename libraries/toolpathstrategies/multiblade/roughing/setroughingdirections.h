@@ -10,7 +10,7 @@ namespace RotConfSpace {
 // trailing to the leading edge.
 //
 // Where tools lean the same way in both directions nothing changes yet and true is returned: the way back is
-// the reverse of the finished cuts. The rail mode is that of the layer.
-bool DoSetRoughingDirections(const kr5axParams& params, int railMode, krRoughingAreas& areas);
+// the reverse of the finished cuts. Tilt lines make them lean so; layers for rails have none yet.
+bool DoSetRoughingDirections(const kr5axParams& params, bool isForRails, krRoughingAreas& areas);
 
 }  // namespace RotConfSpace

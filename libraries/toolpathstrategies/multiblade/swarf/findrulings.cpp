@@ -51,8 +51,8 @@ Points LeaveRests(const distTool::krDistToolMeshPoint& surfaces, const Points& r
                   const std::vector<Surface>& tops) {
   constexpr double kSlope = 0.25;
   std::vector<Foot> feet(rail.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(rail.size()),
-                      [&](int32_t i) { feet[i] = FindFoot(surfaces, rail[i], tops); });
+  misc::krParallelForEach({}, rail,
+                          [&](const auto& place, size_t i) { feet[i] = FindFoot(surfaces, place, tops); });
   // Neighbours follow gently, also round the blade's ends: a rail that goes up and down is paired askew.
   const auto follow = [](const Foot& from, Foot& to) {
     to.rise = std::max(to.rise, from.rise - kSlope * cadcam::Distance(from.place, to.place));

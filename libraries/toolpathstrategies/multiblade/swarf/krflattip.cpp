@@ -78,7 +78,7 @@ std::vector<krSwarfPathPoint> krFlatTip::SlideDown(const krSwarfFlank& flank,
   };
   std::vector<Place> places(path.size());
   for (size_t i = 0; i < path.size(); ++i) places[i].from = path[i];
-  misc::krParallelFor({}, 0, static_cast<int32_t>(path.size()), [&](int32_t i) { lower(places[i]); });
+  misc::krParallelForEach({}, places, lower);
 
   // Where the tool would cut between two low places, others come between them. Where these don't help, it
   // stays higher, at last as high as before.
@@ -114,8 +114,7 @@ std::vector<krSwarfPathPoint> krFlatTip::SlideDown(const krSwarfFlank& flank,
       }
       finer.push_back(place);
     }
-    misc::krParallelFor({}, 0, static_cast<int32_t>(added.size()),
-                        [&](int32_t i) { lower(finer[added[i]]); });
+    misc::krParallelForEach({}, added, [&](size_t i) { lower(finer[i]); });
     places = std::move(finer);
   }
 

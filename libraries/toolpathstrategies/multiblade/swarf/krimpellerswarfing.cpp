@@ -192,9 +192,9 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vecto
     for (size_t i = 1; i < turns.size(); ++i) areLevel &= isLevel(turns[i - 1], turns[i]);
     for (size_t i = turns.size(); i-- > 1;) areLevel &= isLevel(turns[i - 1], turns[i]);
   }
-  misc::krParallelFor({}, 0, static_cast<int32_t>(turns.size()), [&](int32_t i) {
-    Place& place = *turns[i].place;
-    const Point& axis = turns[i].axis;
+  misc::krParallelForEach({}, turns, [&](const auto& turn) {
+    Place& place = *turn.place;
+    const Point& axis = turn.axis;
     if (axis == place.position.tool.axis) return;
     krRailPair rails = place.rails;
     rails.upper = rails.lower + axis * cadcam::Distance(rails.lower, rails.upper);
@@ -233,8 +233,8 @@ void krImpellerSwarfing::KeepTipsInOrder(const krBullNoseDropper& dropper, std::
   };
   for (int round = 0; round < kMostRounds && findTurns(); ++round) {
     std::vector<std::optional<Place>> found(turns.size());
-    misc::krParallelFor({}, 0, static_cast<int32_t>(turns.size()), [&](int32_t i) {
-      found[i] = PlaceBetween(places[turns[i] - 1], places[turns[i] + 1], dropper);
+    misc::krParallelForEach({}, turns, [&](size_t turn, size_t i) {
+      found[i] = PlaceBetween(places[turn - 1], places[turn + 1], dropper);
     });
     for (size_t i = 0; i < turns.size(); ++i)
       if (found[i]) places[turns[i]] = *found[i];
@@ -437,8 +437,8 @@ void krImpellerSwarfing::AddExtensions(const krBullNoseDropper& dropper, Section
 
 krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(const krBullNoseDropper& dropper) const {
   std::vector<std::optional<Place>> found(rails_.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(rails_.size()),
-                      [&](int32_t i) { found[i] = PlaceTool(rails_[i], dropper); });
+  misc::krParallelForEach({}, rails_,
+                          [&](const krRailPair& rails, size_t i) { found[i] = PlaceTool(rails, dropper); });
   std::vector<Place> places;
   for (const auto& place : found)
     if (place) places.push_back(*place);

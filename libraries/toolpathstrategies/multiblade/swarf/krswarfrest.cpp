@@ -12,7 +12,7 @@ krSwarfRest::krSwarfRest(const krSwarfFlank& flank, const std::vector<krRailPair
   constexpr int kMostColumns = 100, kWithFlutes = 8;
   const size_t step = 1 + rails.size() / kMostColumns;
   std::vector<std::vector<Place>> columns((rails.size() + step - 1) / step);
-  misc::krParallelFor({}, 0, static_cast<int32_t>(columns.size()), [&](int32_t i) {
+  misc::krParallelForEach({}, columns, [&](auto& column, size_t i) {
     const krRailPair& ends = rails[i * step];
     const double height = cadcam::Distance(ends.lower, ends.upper);
     if (height == 0) return;
@@ -33,7 +33,7 @@ krSwarfRest::krSwarfRest(const krSwarfFlank& flank, const std::vector<krRailPair
       const Point out = ends.GetWayOut(share, axis);
       const double far = tool_.radius + height / 8;
       if (const auto surface = flank.FindFromOutside(place, out, far, -far))
-        columns[i].push_back({place + out * *surface, out, isOnEdge});
+        column.push_back({place + out * *surface, out, isOnEdge});
     }
   });
   for (const auto& column : columns) places_.insert(places_.end(), column.begin(), column.end());
@@ -74,16 +74,16 @@ krSwarfRest::Amount krSwarfRest::Measure(const std::vector<krSwarfPass>& passes)
   // Square to the flank.
   const double cosine = std::cos(tool_.taperAngle), sine = std::sin(tool_.taperAngle);
   std::vector<double> rests(places_.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(places_.size()), [&](int32_t i) {
+  misc::krParallelForEach({}, places_, [&](const auto& asked, size_t i) {
     double rest = tool_.radius;
     bool isAboveTip = false, isBelowShank = false;
     for (const auto& layer : layers) {
       double nearest = 1e308, height = 0;
       for (const cc::krStaticPos& position : layer) {
-        const Point way = places_[i].point - position.point;
+        const Point way = asked.point - position.point;
         const double up = way.Dot(position.axis), beside = std::max(up, tool_.centerHeight);
         const Point fromAxis = way - position.axis * beside;
-        if (fromAxis.Dot(places_[i].out) > 0) continue;  // on the other side of a thin blade
+        if (fromAxis.Dot(asked.out) > 0) continue;  // on the other side of a thin blade
         const double distance = fromAxis.SquaredLength();
         if (distance < nearest) nearest = distance, height = up;
         if (up > tool_.fluteLength) continue;

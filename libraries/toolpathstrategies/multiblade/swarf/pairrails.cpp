@@ -80,8 +80,7 @@ std::vector<krRailPair> PairAlongSides(const krSwarfFlank& flank, const Points& 
   const double radius = flank.GetTool().radius;
   const std::vector<krRailPair> rails = PairPoints(lower, upper, radius / 10), ways = FindWaysOut(rails);
   std::vector<double> widths(rails.size());
-  misc::krParallelFor({}, 0, static_cast<int32_t>(rails.size()), [&](int32_t i) {
-    const krRailPair& ends = rails[i];
+  misc::krParallelForEach({}, rails, [&](const krRailPair& ends, size_t i) {
     const Point place = ends.upper + (ends.lower - ends.upper) * kBelowTop;
     const krSwarfFlank::Nearest nearest = flank.FindNearest(place + ways[i].upper * radius);
     widths[i] = nearest.wayOut.Dot(ends.lower - nearest.point);

@@ -27,8 +27,7 @@ void krChannelRefiner::Run() {
   for (bool isFirstPass = true;; isFirstPass = false) {
     std::vector<Middle> middles = FindMiddles(isFirstPass);
     if (middles.empty()) break;
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(middles.size()),
-                        [&](int32_t i) { Tilt(middles[static_cast<size_t>(i)], isFirstPass); });
+    misc::krParallelForEach({.chunkSize = 1}, middles, [&](Middle& middle) { Tilt(middle, isFirstPass); });
     for (Places& place : places_) place.refined.clear();
     for (const Middle& middle : middles) {
       if (middle.isFree) continue;

@@ -47,8 +47,7 @@ krPositionTiltInfo::krFreeWay MakeWay(const krToolPosition& from, const krToolPo
 
 template <class Function>
 void ForEach(std::vector<Place>& places, const Function& check) {
-  misc::krParallelFor({}, 0, static_cast<int32_t>(places.size()),
-                      [&](int32_t i) { check(places[static_cast<size_t>(i)]); });
+  misc::krParallelForEach({}, places, check);
 }
 
 }  // namespace

@@ -65,8 +65,8 @@ bool krCutMaps::MakeMaps(krCut& piece) {
     }
   }
   const double close = kCloseSamples * tilter_.GetParams().impellerSize;
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(tasks.size()), [&](int32_t i) {
-    const auto& [position, info] = tasks[static_cast<size_t>(i)];
+  misc::krParallelForEach({.chunkSize = 1}, tasks, [&](const auto& task) {
+    const auto& [position, info] = task;
     const auto at = heights.find(position->GetHeight());
     const double gap = std::min(*at - *std::prev(at), *std::next(at) - *at);
     info->clearance = options_.clearance + (gap < close ? kExtraClearance : 0);

@@ -31,29 +31,7 @@ enum krTiltMethods : uint32_t {
 enum class krTiltSmoothing { None = 0, Spline = 1, Monotone = 2, Corridors = 3 };
 
 // Lengths are in the units of the part, angles in radians.
-struct krNewTilterParams {
-  misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;  // may be empty
-  // Makes the maps of free directions, in the frame of its rotator. Its tools and the meshes of the checker
-  // belong together through the numbers of meshes.
-  misc::krAutoPointer<const collMap::krTiltRotaryMapCreator> mapCreator;
-  std::shared_ptr<krRecentMaps> recentMaps;  // may be empty
-  misc::krAutoPointer<const cc::krCollOpMeshSet> collisionChecker;
-  misc::krSha1 layerMeshes;    // of the checker's, those that other layers of the job don't have
-  krMeshMapper checkedMeshes;  // by the checker's triangles
-  krMeshMapper mapMeshes;      // with the number of the map creator's tool for the first triangle
-  misc::krAutoPointer<const krStaticPosCreator> staticPosCreator;
-  // Finds what cuts go along, which tells where flat tips will stand. May be empty.
-  misc::krAutoPointer<const krContactAndNormalFinder> contactFinder;
-  // Points of what stands beside the wheel, in the frame of the rotator; may be empty. Of cuts that are alike
-  // those farthest from there are tilted first, and the others repeat them.
-  std::shared_ptr<const std::vector<krToolPosition::Point>> obstacles;
-  int sectorCount = 1;  // how often the blades repeat themselves round the wheel
-  // The meshes of the checker that may not; may be empty.
-  misc::krAutoPointer<const cc::krCollOpMeshSet> besideBlades;
-  // How often all meshes repeat themselves, but for how they are parted into triangles; 1 where that isn't
-  // known.
-  int likeSectorCount = 1;
-
+struct krTiltSettings {
   double minLeadAngle = 0, maxLeadAngle = 0;
   double maxSideTiltAngle = 0;  // by which the tool leans away from the blade where nothing is in the way
   // Between the tool and the rotator's axis.
@@ -76,6 +54,36 @@ struct krNewTilterParams {
   bool comesFromBothEnds = false;
   bool closedCutsAllowed = true;
   bool checkPositionsOnly = false;  // not the moves between them
+
+  // Tells them apart for caches. Each value has its letter: without one for a new value it doesn't compile.
+  void AddTo(misc::krSha1& key) const {
+    const auto& [a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q, r, s, t] = *this;
+    key.CalcValues(a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q, r, s, t);
+  }
+};
+
+struct krNewTilterParams : krTiltSettings {
+  misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;  // may be empty
+  // Makes the maps of free directions, in the frame of its rotator. Its tools and the meshes of the checker
+  // belong together through the numbers of meshes.
+  misc::krAutoPointer<const collMap::krTiltRotaryMapCreator> mapCreator;
+  std::shared_ptr<krRecentMaps> recentMaps;  // may be empty
+  misc::krAutoPointer<const cc::krCollOpMeshSet> collisionChecker;
+  misc::krSha1 layerMeshes;    // of the checker's, those that other layers of the job don't have
+  krMeshMapper checkedMeshes;  // by the checker's triangles
+  krMeshMapper mapMeshes;      // with the number of the map creator's tool for the first triangle
+  misc::krAutoPointer<const krStaticPosCreator> staticPosCreator;
+  // Finds what cuts go along, which tells where flat tips will stand. May be empty.
+  misc::krAutoPointer<const krContactAndNormalFinder> contactFinder;
+  // Points of what stands beside the wheel, in the frame of the rotator; may be empty. Of cuts that are alike
+  // those farthest from there are tilted first, and the others repeat them.
+  std::shared_ptr<const std::vector<krToolPosition::Point>> obstacles;
+  int sectorCount = 1;  // how often the blades repeat themselves round the wheel
+  // The meshes of the checker that may not; may be empty.
+  misc::krAutoPointer<const cc::krCollOpMeshSet> besideBlades;
+  // How often all meshes repeat themselves, but for how they are parted into triangles; 1 where that isn't
+  // known.
+  int likeSectorCount = 1;
 
   misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;  // may be empty
   bool IsDrawn() const { return visualizer && visualizer->IsShown(krMultibladeDebugVisualizer::Tilting); }
@@ -105,6 +113,12 @@ class krNewTilter {
     // be missing.
     const krTipWay* tipWay = nullptr;
     bool turnsFreeCut = false;  // the cut was tilted before: the directions that it has are the targets
+
+    // As that of krTiltSettings.
+    void AddTo(misc::krSha1& key) const {
+      const auto& [a, b, c, d, e, f, g] = *this;
+      key.CalcValues(a, b, c, d, e, f, g);
+    }
   };
   // Gives the positions of a cut new directions. Where none is free, positions are taken out: the cut is
   // replaced by its pieces, the cursor stands at the last one, and the slice is marked incomplete. Returns

@@ -39,9 +39,8 @@ class SliceCollector : public krForEachSlice {
 };
 
 void ForEach(const std::vector<krSlice*>& slices, const krNewTilterInterface& tilter, double clearance = 0) {
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
-    tilter.TiltSliceKeepingEnds(*slices[static_cast<size_t>(i)], false, clearance);
-  });
+  misc::krParallelForEach({.chunkSize = 1}, slices,
+                          [&](const auto& slice) { tilter.TiltSliceKeepingEnds(*slice, false, clearance); });
 }
 
 using Slices = krNewTilterInterface::Slices;
@@ -122,15 +121,15 @@ void krNewTilterInterface::Do(krDirRoughingArea& area, double cutStep) const {
 
 void krNewTilterInterface::TiltGroups(const std::vector<std::vector<krChannelSlice>>& groups) const {
   std::vector<std::vector<krBladeKind>> kindsOfGroups(groups.size());
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(groups.size()), [&](int32_t i) {
+  misc::krParallelForEach({.chunkSize = 1}, groups, [&](const auto& group, size_t i) {
     krBlades blades;
     std::map<const krBlade*, double> turns;
-    for (const auto& [slice, turn] : groups[static_cast<size_t>(i)]) {
+    for (const auto& [slice, turn] : group) {
       blades.emplace_back(std::make_shared<krBlade>())->push_back(slice);
       turns[blades.back().get()] = turn;
     }
     // Between walls that are alike they needn't lie exactly alike.
-    std::vector<krBladeKind>& kinds = kindsOfGroups[static_cast<size_t>(i)];
+    std::vector<krBladeKind>& kinds = kindsOfGroups[i];
     kinds = FindAlike(blades, kSameMiddle * GetImpellerSize());
     for (krBladeKind& kind : kinds) {
       for (krAlikeBlade& alike : kind) alike.turn = turns[alike.blade.get()];
@@ -198,8 +197,8 @@ std::vector<krBladeKind> krNewTilterInterface::TiltLikeKinds(const std::vector<k
     for (const krAlikeBlade& blade : kind) given.emplace_back(blade, blade.blade->Clone());
   }
   TiltBladeKinds(tilted, kLikeClearance);
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(tasks.size()), [&](int32_t i) {
-    auto& [first, blade, kind, isDone] = tasks[static_cast<size_t>(i)];
+  misc::krParallelForEach({.chunkSize = 1}, tasks, [&](Task& task) {
+    auto& [first, blade, kind, isDone] = task;
     isDone = TakeDirections(*first.blade, blade.turn - first.turn, *blade.blade);
   });
   const krBladeKind* last = nullptr;
@@ -279,8 +278,8 @@ std::vector<krNewTilterInterface::Kind<Alike>> krNewTilterInterface::TiltFirstOn
     if (kinds[i].size() > 1) gaps[i] = check.FindGaps(untilted[i], GetSlices(GetParts(kinds[i][0])));
     for (size_t number = 1; number < kinds[i].size(); ++number) repetitions.push_back({i, number});
   }
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(repetitions.size()), [&](int32_t i) {
-    auto& [kind, number, isDone] = repetitions[static_cast<size_t>(i)];
+  misc::krParallelForEach({.chunkSize = 1}, repetitions, [&](auto& repetition) {
+    auto& [kind, number, isDone] = repetition;
     const Alike &first = kinds[kind][0], &other = kinds[kind][number];
     const double turn = other.turn - first.turn;
     if (!check.HasGaps(gaps[kind], turn)) return;

@@ -90,11 +90,11 @@ bool krSectorCheck::AreFree(const Slices& slices, double turn) const {
 
 bool krSectorCheck::AreFree(const Slices& slices) const {
   std::atomic<bool> areFree = true;
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(slices.size()), [&](int32_t i) {
+  misc::krParallelForEach({.chunkSize = 1}, slices, [&](const auto& slice) {
     if (!areFree) return;
     tilter_.CheckAbort();
     const krCutChecker checker(tilter_);
-    for (const auto& cut : *slices[static_cast<size_t>(i)]) {
+    for (const auto& cut : *slice) {
       for (const auto& position : *cut) position->keepsDirection = false;
       if (!checker.CheckCutAndSwell(*cut)) areFree = false;
     }

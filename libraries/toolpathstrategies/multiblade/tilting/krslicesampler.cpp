@@ -63,9 +63,8 @@ Link* FindNearest(const Link& link, Row& row) {
 }
 
 void LinkRows(std::vector<Row>& rows) {
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(rows.size()), [&](int32_t i) {
-    const auto row = static_cast<size_t>(i);
-    for (Link& link : rows[row]) {
+  misc::krParallelForEach({.chunkSize = 1}, rows, [&](auto& links, size_t row) {
+    for (Link& link : links) {
       if (row + 1 < rows.size()) link.next = FindNearest(link, rows[row + 1]);
       if (row > 0) link.previous = FindNearest(link, rows[row - 1]);
     }
@@ -120,8 +119,7 @@ void krSliceSampler::BuildGroups(const Layers& layers) {
 }
 
 void krSliceSampler::Sample(const Range& range) {
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(groups_.size()),
-                      [&](int32_t i) { Sample(groups_[static_cast<size_t>(i)], range); });
+  misc::krParallelForEach({.chunkSize = 1}, groups_, [&](Group& group) { Sample(group, range); });
 }
 
 void krSliceSampler::Sample(Group& group, const Range& range) const {

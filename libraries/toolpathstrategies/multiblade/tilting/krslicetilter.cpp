@@ -21,24 +21,10 @@ constexpr double kWideGap = 8;
 misc::krSha1 MakeCacheKey(const krNewTilter& tilter, const krNewTilter::krRun& run) {
   const krNewTilterParams& params = tilter.GetParams();
   misc::krSha1 key = params.layerMeshes;
-  const double numbers[] = {params.minLeadAngle,
-                            params.maxLeadAngle,
-                            params.maxSideTiltAngle,
-                            params.minAxisAngle,
-                            params.maxAxisAngle,
-                            params.calcTolerance,
-                            params.impellerSize,
-                            params.sideTiltSmoothDistance,
-                            params.swellDistance,
-                            params.staticPosCreator ? params.staticPosCreator->toolCenterToTipDist : 0,
-                            run.clearance};
-  key.Calc(numbers, sizeof numbers);
-  const uint32_t choices[] = {params.tiltMethods,       static_cast<uint32_t>(params.smoothing),
-                              params.keepCutEnds,       params.swarfTilt,
-                              params.closedCutsAllowed, params.checkPositionsOnly,
-                              run.checkFirst,           run.keepMarks,
-                              run.isWholeOrNothing,     params.contactFinder.IsSet()};
-  key.Calc(choices, sizeof choices);
+  params.AddTo(key);
+  run.AddTo(key);
+  key.CalcValues(params.staticPosCreator ? params.staticPosCreator->toolCenterToTipDist : 0,
+                 params.contactFinder.IsSet());
   const std::string checker =
       params.collisionChecker ? misc::ToNarrowString(params.collisionChecker->GetCacheKey()) : "";
   key.Calc(checker.data(), checker.size());
@@ -121,7 +107,7 @@ double GetCost(const krSlice& slice, const krSlice& given, double wheelSize) {
   return cost;
 }
 
-bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
+bool TiltEachCut(const krNewTilter& tilter, const krNewTilter::krRun& run, krSlice& slice) {
   bool areFree = true;
   for (auto cut = slice.begin(); cut != slice.end(); ++cut) areFree &= tilter.TiltCut(slice, cut, run);
   return areFree;
@@ -130,17 +116,17 @@ bool TiltAllCuts(const krNewTilter& tilter, const krNewTilter::krRun& run, krSli
 }  // namespace
 
 void krSliceTilter::TiltSliceKeepingEnds(krSlice& slice, bool keepEnds, double clearance) const {
-  TiltCuts(slice, {.keepMarks = keepEnds, .clearance = clearance});
+  TiltUnlessCached(slice, {.keepMarks = keepEnds, .clearance = clearance});
 }
 
 void krSliceTilter::TiltLink(krSlice& slice) const {
-  TiltCuts(slice, {.keepMarks = true, .isWholeOrNothing = true});
+  TiltUnlessCached(slice, {.keepMarks = true, .isWholeOrNothing = true});
 }
 
 std::shared_ptr<krCut> krSliceTilter::TiltAlongTip(const krCut& cut, const krTipWay& way) const {
   krSlice slice;
   slice.push_back(cut.Clone());
-  TiltAllCuts(tilter_,
+  TiltEachCut(tilter_,
               {.keepMarks = true,
                .staysNearGiven = true,
                .isWholeOrNothing = true,
@@ -151,7 +137,7 @@ std::shared_ptr<krCut> krSliceTilter::TiltAlongTip(const krCut& cut, const krTip
 }
 
 bool krSliceTilter::TestSlice(krSlice& slice) const {
-  return TiltCuts(slice, {.checkFirst = true});
+  return TiltUnlessCached(slice, {.checkFirst = true});
 }
 
 bool krSliceTilter::Adapt(krSlice& slice) const {
@@ -176,10 +162,10 @@ bool krSliceTilter::TestFinalSlice(krSlice& slice) const {
   const auto turnsOnTheSpot = [&] { return slower.Measure(slice).sharpestTurn > kTurnOnTheSpot; };
   const auto retry = [&](const krNewTilter::krRun& run) {
     const auto retried = original->Clone();
-    slower.TiltAnew(*retried, run);
+    slower.TiltOnFinerMaps(*retried, run);
     if (IsBetterBetweenOthers(slower.Measure(*retried), slower.Measure(slice))) slice = *retried;
   };
-  const bool isFree = TiltAnew(slice, {.checkFirst = true});
+  const bool isFree = TiltOnFinerMaps(slice, {.checkFirst = true});
   // Below leaning walls a flat tip lies farther aside the slower it turns, and misses more of the hub. Along
   // blades the mill cuts with its side, too, which stays behind where its tip doesn't.
   const bool lagsBesideBlade = params.swarfTilt && params.tipDescent > 0 && turnsOnTheSpot();
@@ -189,17 +175,18 @@ bool krSliceTilter::TestFinalSlice(krSlice& slice) const {
   return isFree;
 }
 
-bool krSliceTilter::TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const {
-  if (!cache_ || tilter_.GetParams().IsDrawn()) return TiltAnew(slice, run);
+bool krSliceTilter::TiltUnlessCached(krSlice& slice, const krNewTilter::krRun& run) const {
+  // The key would tell another way of the tip by its address alone.
+  if (!cache_ || run.tipWay || tilter_.GetParams().IsDrawn()) return TiltOnFinerMaps(slice, run);
   return cache_->Run(MakeCacheKey(tilter_, run), slice,
-                     [&](krSlice& tilted) { return TiltAnew(tilted, run); });
+                     [&](krSlice& tilted) { return TiltOnFinerMaps(tilted, run); });
 }
 
-bool krSliceTilter::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const {
+bool krSliceTilter::TiltOnFinerMaps(krSlice& slice, const krNewTilter::krRun& run) const {
   // Others spread the turns, or know where flat tips turn.
-  if (run.keepMarks || tilter_.GetParams().tipDescent > 0) return TiltOnce(slice, run);
+  if (run.keepMarks || tilter_.GetParams().tipDescent > 0) return TiltSpreadingTurns(slice, run);
   const auto original = slice.Clone();
-  const bool areFree = TiltOnce(slice, run);
+  const bool areFree = TiltSpreadingTurns(slice, run);
   if (areFree) return true;
   const krSliceMeasures measures = Measure(slice);
   if (measures.sharpestTurn <= kTurnOnTheSpot) return false;
@@ -208,16 +195,16 @@ bool krSliceTilter::TiltAnew(krSlice& slice, const krNewTilter::krRun& run) cons
   const auto& rows = params.mapCreator->GetSectorTable().GetRows();
   params.mapCreator = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(
       *params.mapCreator, 2 * static_cast<uint32_t>(rows.size()));
-  krSliceTilter(params).TiltOnce(*original, run);
+  krSliceTilter(params).TiltSpreadingTurns(*original, run);
   if (IsBetterOnFinerMaps(Measure(*original), measures)) slice = *original;
   return false;
 }
 
-bool krSliceTilter::TiltOnce(krSlice& slice, const krNewTilter::krRun& run) const {
+bool krSliceTilter::TiltSpreadingTurns(krSlice& slice, const krNewTilter::krRun& run) const {
   const krNewTilterParams& params = tilter_.GetParams();
   const bool goesToBlade = params.contactFinder && params.staticPosCreator->bladeApproach;
   const auto original = goesToBlade && !run.keepMarks && slice.size() == 1 ? slice.Clone() : nullptr;
-  const bool areFree = TiltSlice(slice, run);
+  const bool areFree = TiltTurningMore(slice, run);
   if (areFree || run.keepMarks) return areFree;  // nothing has changed, or others spread the turns
   for (const auto& cut : slice) {
     if (GetSharpestTurn(GetShortWay(), *cut, cut->EndsAtStart()) <= kTurnOnTheSpot) continue;
@@ -246,7 +233,7 @@ void krSliceTilter::TurnTipEvenly(const krSlice& original, const krNewTilter::kr
     krNewTilter::krRun evenly = run;
     evenly.tipWay = &way;
     const auto retried = original.Clone();
-    TiltAllCuts(tilter_, evenly, *retried);
+    TiltEachCut(tilter_, evenly, *retried);
     if (!IsAsWholeAlongTip(Measure(*retried), Measure(slice))) return;
     krFollowedTip tip = FollowTip(tilter_, *retried->front());
     // As the tool leans otherwise, its tip goes otherwise, and might do so to and fro.
@@ -279,12 +266,12 @@ void krSliceTilter::StayNearGiven(const krSlice& given, const krNewTilter::krRun
   const krNewTilter tilter(params);
   auto retried = given.Clone();
   const krSliceMeasures measures = Measure(slice);
-  TiltAllCuts(tilter, nearer, *retried);
+  TiltEachCut(tilter, nearer, *retried);
   if (IsShorter(Measure(*retried), measures)) {
     // At places that are narrower than maps tell, and that it has passed all the same.
     retried = KeepLostPlaces(*retried, given, slice);
     nearer.keepMarks = true;
-    TiltAllCuts(tilter, nearer, *retried);
+    TiltEachCut(tilter, nearer, *retried);
   }
   if (IsAsGoodNearGiven(Measure(*retried), measures, params.keepCutEnds) &&
       GetCost(*retried, given, GetImpellerSize()) < GetCost(slice, given, GetImpellerSize()) &&
@@ -302,17 +289,17 @@ void krSliceTilter::KeepPiecesNearGiven(const krSlice& given, const krNewTilter:
   }
 }
 
-bool krSliceTilter::TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const {
+bool krSliceTilter::TiltTurningMore(krSlice& slice, const krNewTilter::krRun& run) const {
   krNewTilterParams params = tilter_.GetParams();
   const bool hasGivenDirections = params.swarfTilt;
   if (!(hasGivenDirections || run.checkFirst) || slice.IsIncomplete())
-    return TiltAllCuts(tilter_, run, slice);
+    return TiltEachCut(tilter_, run, slice);
   // Given directions may turn sharply, too.
   if (hasGivenDirections && !params.keepCutEnds && !run.keepMarks) {
     for (const auto& cut : slice) LevelSharpTurns(GetShortWay(), *cut);
   }
   const auto original = slice.Clone();
-  const bool areFree = TiltAllCuts(tilter_, run, slice);
+  const bool areFree = TiltEachCut(tilter_, run, slice);
   // Given directions may leave no way past what stands beside the cut, or only a sharp turn. Then more of it
   // is turned, all of it, and at last whatever was given.
   struct Attempt {
@@ -330,7 +317,7 @@ bool krSliceTilter::TiltSlice(krSlice& slice, const krNewTilter::krRun& run) con
     params.swellDistance = attempt.swellDistance;
     params.swarfTilt = hasGivenDirections && attempt.staysNearGiven;
     const auto retried = original->Clone();
-    TiltAllCuts(krNewTilter(params), run, *retried);
+    TiltEachCut(krNewTilter(params), run, *retried);
     isAllTurned = !KeepsDirections(*retried);
     if (IsBetterTurned(Measure(*retried), now)) slice = *retried;
   }

@@ -54,10 +54,14 @@ class krSliceTilter {
   const misc::krAutoPointer<krTiltCache>& GetCache() const { return cache_; }
 
  private:
-  bool TiltCuts(krSlice& slice, const krNewTilter::krRun& run) const;
-  bool TiltAnew(krSlice& slice, const krNewTilter::krRun& run) const;   // whatever is cached
-  bool TiltOnce(krSlice& slice, const krNewTilter::krRun& run) const;   // on maps of one fineness
-  bool TiltSlice(krSlice& slice, const krNewTilter::krRun& run) const;  // some turns may stay sharp
+  // Each of them corrects what the next one leaves. All return whether all cuts were free.
+  bool TiltUnlessCached(krSlice& slice, const krNewTilter::krRun& run) const;
+  // Where turns stay sharp, the tool may find another way on finer maps.
+  bool TiltOnFinerMaps(krSlice& slice, const krNewTilter::krRun& run) const;
+  // Sharp turns are spread along the cuts.
+  bool TiltSpreadingTurns(krSlice& slice, const krNewTilter::krRun& run) const;
+  // Where turning near collisions tears cuts or turns the tool on the spot, more of them is turned.
+  bool TiltTurningMore(krSlice& slice, const krNewTilter::krRun& run) const;
   // Tilts the original once more where a flat tip turns sharply, which goes another way than its ball.
   void TurnTipEvenly(const krSlice& original, const krNewTilter::krRun& run, krSlice& slice) const;
   // Of a slice whose ball doesn't turn on the spot: whether a flat tip will do neither.

@@ -140,8 +140,7 @@ class krNewTilterInterface::AcrossTilter {
 
   template <class Function>
   static void ForEach(std::vector<Task>& tasks, const Function& work) {
-    misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(tasks.size()),
-                        [&](int32_t i) { work(tasks[static_cast<size_t>(i)]); });
+    misc::krParallelForEach({.chunkSize = 1}, tasks, work);
   }
 
   void TiltChannels(bool areWaysBack) {

@@ -293,8 +293,8 @@ krUntouchedPlaces::Areas krUntouchedPlaces::Measure(double enough,
   const auto look = [&] {
     if (progress) progress->CheckAbort();
     std::vector<Judge::Verdict> verdicts(places.size());
-    misc::krParallelFor({}, 0, static_cast<int32_t>(places.size()),
-                        [&](int32_t i) { verdicts[i] = judge.Look(places[i]); });
+    misc::krParallelForEach({}, places,
+                            [&](const auto& place, size_t i) { verdicts[i] = judge.Look(place); });
     areas.finished += piece * static_cast<double>(std::ranges::count(verdicts, Judge::Verdict::Finished));
     for (size_t i = 0; i < places.size(); ++i)
       if (verdicts[i] == Judge::Verdict::Left) rests.push_back(judge.GetRest(places[i]));

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "collision/checking/colloptmesh.h"
-#include "engine/link/krstandingstock.h"
+#include "engine/link/krturnedblank.h"
 #include "meshtools/krmeshes.h"
 #include "misc/krupdatehandlerexecutant.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"

@@ -83,10 +83,9 @@ class FacetReader {
   std::vector<Facet> Read(const Mesh& mesh) const {
     std::vector<double> heights(mesh.GetPoints().size());
     std::vector<Facet> facets(mesh.GetNumberOfTriangles());
-    misc::krParallelFor({}, 0, static_cast<int32_t>(heights.size()),
-                        [&](int32_t i) { heights[i] = GetHeight(mesh.GetPoints()[i]); });
-    misc::krParallelFor({}, 0, static_cast<int32_t>(facets.size()),
-                        [&](int32_t i) { facets[i] = Read(mesh, i, heights); });
+    misc::krParallelForEach({}, heights,
+                            [&](double& height, size_t i) { height = GetHeight(mesh.GetPoints()[i]); });
+    misc::krParallelForEach({}, facets, [&](auto& facet, size_t i) { facet = Read(mesh, i, heights); });
     return facets;
   }
 

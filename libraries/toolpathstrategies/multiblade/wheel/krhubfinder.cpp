@@ -109,19 +109,24 @@ bool IsFlat(const krContour& contour) {
 }
 
 // Whether much of the borders runs round the axis, or the surface has its middle there, as between cut-outs.
-// Borders round another axis have the same radius at two places only.
+//
+// A border round another axis keeps its radius at two places only. If that axis is off by a hundredth of the
+// radius, some tenth of the border still seems to run round: beyond that the hub isn't centred.
 bool IsCentred(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& meshes) {
+  constexpr double kFarthestOff = 0.01;  // of the surface's size
+  constexpr double kLeastRound = 0.1;    // of the borders
+  constexpr double kSameRadius = 0.002;  // so little rises from end to end of a chord, by rounded points
+  constexpr double kOutwards = 0.9;      // as the sides of a channel lead, whatever the axis: they don't tell
   double length = 0, round = 0, area = 0;
   for (const cadcam::krPointList& border : meshtools::FindBordersOfSmoothRegions(meshes, kSharpCorner)) {
     for (size_t i = 1; i < border.size(); ++i) {
       const double step = Distance(border[i - 1], border[i]);
       const double rise = space.ToCylindrical(border[i]).radius - space.ToCylindrical(border[i - 1]).radius;
-      // The sides of a channel lead outwards whatever the axis.
-      if (std::abs(rise) < 0.9 * step) length += step;
-      if (std::abs(rise) < 0.002 * step) round += step;
+      if (std::abs(rise) < kOutwards * step) length += step;
+      if (std::abs(rise) < kSameRadius * step) round += step;
     }
   }
-  if (round > 0.1 * length) return true;
+  if (round > kLeastRound * length) return true;
   Point middle;
   for (const auto& mesh : meshes) {
     for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
@@ -132,7 +137,7 @@ bool IsCentred(const cadcam::krTCylCoordSpace<double>& space, const meshtools::k
       middle += (a + b + c) / 3 * size;
     }
   }
-  return space.ToCylindrical(middle / area).radius < 0.01 * GetSize(meshes);
+  return space.ToCylindrical(middle / area).radius < kFarthestOff * GetSize(meshes);
 }
 
 }  // namespace

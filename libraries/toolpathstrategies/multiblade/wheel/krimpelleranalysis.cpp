@@ -244,7 +244,7 @@ std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(Patches 
 void krImpellerAnalysis::FindBladeExtensionsToHub(bool contactBasedSlicing) {
   const double size = silhouette_.rootLength;
   std::vector<krBladeExtension> extensions(separatedBlades_.size());
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(extensions.size()), [&](int32_t i) {
+  misc::krParallelForEach({.chunkSize = 1}, extensions, [&](auto& extension, size_t i) {
     Meshes selected;
     std::ranges::copy_if(separatedBlades_[i], std::back_inserter(selected), [&](const auto& mesh) {
       return GetLargestDistance(*hub_.space, *silhouette_.topContour, *mesh) > 0.05 * size;
@@ -254,8 +254,8 @@ void krImpellerAnalysis::FindBladeExtensionsToHub(bool contactBasedSlicing) {
                               L"RotConfSpace::krImpellerAnalysis::FindBladeExtensionsToHub: "
                               L"Multi Blade geometry detection failed");
     }
-    extensions[i] = CreateBladeExtension(selected, *hub_.space, *hub_.contour, *silhouette_.topContour,
-                                         {0.001 * size, 0.01 * size}, contactBasedSlicing);
+    extension = CreateBladeExtension(selected, *hub_.space, *hub_.contour, *silhouette_.topContour,
+                                     {0.001 * size, 0.01 * size}, contactBasedSlicing);
   });
   for (const krBladeExtension& extension : extensions) {
     if (extension.mesh->GetNumberOfTriangles() == 0) continue;
@@ -275,10 +275,10 @@ void krImpellerAnalysis::FindLids(const krImpellerAnalysisInput& input, const Pa
                                                {*leadContour, *trailContour_},
                                                {*trailContour_, *leadContour}};
   std::vector<Meshes> lids(blades.size());
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(blades.size()), [&](int32_t i) {
+  misc::krParallelForEach({.chunkSize = 1}, blades, [&](const auto& surfaces, size_t i) {
     Patches blade;
     std::ranges::copy_if(patches, std::back_inserter(blade), [&](const meshtools::krSurfacePatch& patch) {
-      return std::ranges::any_of(blades[i], [&](const auto& mesh) { return mesh.Get() == patch.mesh.Get(); });
+      return std::ranges::any_of(surfaces, [&](const auto& mesh) { return mesh.Get() == patch.mesh.Get(); });
     });
     lids[i] = CreateBladeLids(blade, *hub_.space, sides, input.tolerance);
   });

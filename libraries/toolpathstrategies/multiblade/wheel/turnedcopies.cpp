@@ -133,12 +133,11 @@ Patches SplitWheelIntoPatches(const meshtools::krMeshes& meshes, const Space& sp
     if (copies[i].original != i) copiesOf[copies[i].original].push_back(i);
   }
   std::vector<Patches> ofMeshes(meshes.size());
-  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>(meshes.size()), [&](int32_t number) {
-    const auto i = static_cast<size_t>(number);
+  misc::krParallelForEach({.chunkSize = 1}, meshes, [&](const auto& mesh, size_t i) {
     if (copies[i].original != i) return;
-    ofMeshes[i] = meshtools::SplitMeshesIntoPatches({meshes[i]});
+    ofMeshes[i] = meshtools::SplitMeshesIntoPatches({mesh});
     if (copiesOf[i].empty()) return;
-    const NumberedPatches numbered(*meshes[i], ofMeshes[i]);
+    const NumberedPatches numbered(*mesh, ofMeshes[i]);
     for (const size_t copy : copiesOf[i]) ofMeshes[copy] = numbered.MakePatches(*meshes[copy]);
   });
   Patches patches;

@@ -30,6 +30,7 @@
 #include "params/krimpellertrimandextendparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "platform/os/messagebox.h"
+#include "toolpathstrategies/multiblade/blend/layercurves.h"
 #include "toolpathstrategies/multiblade/cuts/tests/meshotherwise.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"

@@ -71,7 +71,7 @@ struct RawCuts : testing::Test {
   std::vector<std::vector<size_t>> Convert(const krMultiLayerRotConfSpace::Layers& layers) {
     cuts = {};
     auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"Layers");
-    MakeCreator().AddLayers(layers, progress, cuts);
+    MakeCreator().AddLayers(layers, progress, cuts).WarnUser(params);
     std::vector<std::vector<size_t>> sizes;
     for (const pass& p : cuts.GetPassList()) {
       sizes.emplace_back();
@@ -733,7 +733,7 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
     warnings.clear();
     cuts = {};
     auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"Layers");
-    MakeCreator().AddLayers(layers, progress, cuts);
+    MakeCreator().AddLayers(layers, progress, cuts).WarnUser(params);
   };
   for (const auto& c : cases) {
     GetCutParams().SetRestMaterialHandlingMode(c.mode);

@@ -59,15 +59,14 @@ TEST_F(RoughingDirections, WaitWhereToolsLeanAlikeBothWays) {
     Direction direction;
     double leadAngle, minLeadAngle;
     Strategy strategy;
-    int railMode;
-    bool waits;
+    bool isForRails, waits;
   } cases[] = {
-      {Direction::CdZigZagStartFromLeadEdge, 0, -5, Strategy::TsFixedLeadLagAngle, 0, true},
-      {Direction::CdZigZagStartFromLeadEdge, 1, -5, Strategy::TsFixedLeadLagAngle, 0, false},
-      {Direction::CdZigStartFromLeadEdge, 0, -5, Strategy::TsFixedLeadLagAngle, 0, false},
-      {Direction::CdZigStartFromLeadEdge, 1, -5, Strategy::TsTiltLines, 0, true},
-      {Direction::CdZigStartFromLeadEdge, 1, -5, Strategy::TsTiltLines, 1, false},
-      {Direction::CdZigZagStartFromLeadEdge, 0, -10, Strategy::TsFixedLeadLagAngle, 0, false},
+      {Direction::CdZigZagStartFromLeadEdge, 0, -5, Strategy::TsFixedLeadLagAngle, false, true},
+      {Direction::CdZigZagStartFromLeadEdge, 1, -5, Strategy::TsFixedLeadLagAngle, false, false},
+      {Direction::CdZigStartFromLeadEdge, 0, -5, Strategy::TsFixedLeadLagAngle, false, false},
+      {Direction::CdZigStartFromLeadEdge, 1, -5, Strategy::TsTiltLines, false, true},
+      {Direction::CdZigStartFromLeadEdge, 1, -5, Strategy::TsTiltLines, true, false},
+      {Direction::CdZigZagStartFromLeadEdge, 0, -10, Strategy::TsFixedLeadLagAngle, false, false},
   };
   tilt().SetMaxLeadAngle(5);
   for (const auto& c : cases) {
@@ -76,7 +75,7 @@ TEST_F(RoughingDirections, WaitWhereToolsLeanAlikeBothWays) {
     tilt().SetMinLeadAngle(c.minLeadAngle);
     tilt().SetTiltStrategy(c.strategy);
     krRoughingAreas own = areas.Clone();
-    EXPECT_EQ(DoSetRoughingDirections(params, c.railMode, own), c.waits) << &c - cases;
+    EXPECT_EQ(DoSetRoughingDirections(params, c.isForRails, own), c.waits) << &c - cases;
     if (c.waits) {
       EXPECT_TRUE(own.front()->first && !own.front()->second);
     }

@@ -1,4 +1,5 @@
-// The layers that finish the corner between blades and hub.
+#include "toolpathstrategies/multiblade/layers/krblendlayers.h"
+
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -20,7 +21,6 @@
 #include "toolpathstrategies/multiblade/finishing/orderblades.h"
 #include "toolpathstrategies/multiblade/layers/helicaltransitions.h"
 #include "toolpathstrategies/multiblade/layers/krbladefinder.h"
-#include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 
 namespace RotConfSpace {
 
@@ -80,42 +80,45 @@ misc::krAutoPointer<krContour> GetUnraised(const krContour& layer, const krConto
 
 }  // namespace
 
-double krImpellerMultiLayerCreator::GetReferenceRadius() const {
-  return std::max(krImpellerParamsHelper::GetRefToolRadius(params_, krReferenceTool::OnHub),
-                  tool_.GetDiameter() / 2);
+krBlendLayers::Layer krBlendLayers::MeasureLayer(const krImpellerLayerInfo& info,
+                                                 krReferenceTool referenceTool) {
+  return maker_.CreateLayer(info, {.isCoarse = referenceTool == krReferenceTool::None,
+                                   .referenceTool = referenceTool,
+                                   .geo = measuredBlade_});
 }
 
-krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateCornerLayer() {
+krBlendLayers::Layer krBlendLayers::CreateCornerLayer() {
   krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
   info.SetFindUntiltedCutsOnly(true);
   info.keepsCutsWhole = true;
-  return CreateLayer(info, true);
+  return MeasureLayer(info);
 }
 
-double krImpellerMultiLayerCreator::GetFilletRadius(const krImpellerLayer& inCorner) const {
+double krBlendLayers::GetFilletRadius(const krImpellerLayer& inCorner) const {
   return std::max(0.0, inCorner.filletHubOffset.value_or(0) -
-                           impellerParams_.GetOffsetAndClearanceParams().GetHubOffset());
+                           task_.impellerParams.GetOffsetAndClearanceParams().GetHubOffset());
 }
 
-krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateReferenceLayer(double rise) {
+krBlendLayers::Layer krBlendLayers::CreateReferenceLayer(double rise) {
   krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnBlade);
   info.SetHubOffset(info.GetHubOffset() + rise);
-  return CreateLayer(info, false, krReferenceTool::OnBlade);
+  return MeasureLayer(info, krReferenceTool::OnBlade);
 }
 
 // Fillets can be narrower at some places, as at a blade's ends, than where their radius was measured. There
 // the ball bridges them between the places where it touches hub and blade.
-bool krImpellerMultiLayerCreator::HasReferenceCutFillet(krImpellerLayer& inCorner) {
-  const double radius = GetReferenceRadius();
+bool krBlendLayers::HasReferenceCutFillet(krImpellerLayer& inCorner) {
+  const double radius = task_.GetReferenceRadius();
   if (!(GetFilletRadius(inCorner) > radius)) return false;
   const Layer layer = CreateReferenceLayer();
   const krLongestCut longest = FindLongestCut(*layer, FindLongestCut(inCorner));
   if (!longest.cut) return true;
   const krContactAndNormalFinder& finder = *layer->contactAndNormalFinder;
-  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   // However fine the cuts are, facets let even fillets seem a little uneven.
-  const double allowed = std::max(GetRidge(impellerParams_.GetBlendFinishParams(), tool_.GetDiameter() / 2),
-                                  0.01 * radius + params_.GetCutTolerance());
+  const double allowed =
+      std::max(GetRidge(task_.impellerParams.GetBlendFinishParams(), task_.tool.GetDiameter() / 2),
+               0.01 * radius + task_.params.GetCutTolerance());
   return std::ranges::none_of(*longest.cut, [&](const auto& position) {
     const auto& center = position->GetSphereCenter();
     const auto contact = finder.FindNearestBladePoint(center);
@@ -128,9 +131,9 @@ bool krImpellerMultiLayerCreator::HasReferenceCutFillet(krImpellerLayer& inCorne
   });
 }
 
-double krImpellerMultiLayerCreator::FindReferenceRise(const krLongestCut& nearTo) {
+double krBlendLayers::FindReferenceRise(const krLongestCut& nearTo) {
   if (!measuredBlade_) return 0;
-  const krBladeFinder finder(geo_->bladesWithFillets);
+  const krBladeFinder finder(wheel_.geo->bladesWithFillets);
   const size_t blade = finder.Find(measuredBlade_->GetBladeSurfaces().front()->GetTrianglePoint(0, 0));
   const auto isFree = [&](double rise) {
     const krLongestCut longest = FindLongestCut(*CreateReferenceLayer(rise), nearTo);
@@ -138,7 +141,7 @@ double krImpellerMultiLayerCreator::FindReferenceRise(const krLongestCut& nearTo
       return finder.Find(position->GetSphereCenter()) == blade;
     });
   };
-  const double step = tool_.GetDiameter() / 4;
+  const double step = task_.tool.GetDiameter() / 4;
   double held = 0, free = 0;
   while (!isFree(free)) held = std::exchange(free, std::max(step, 2 * free));
   while (free - held > step / 4) {
@@ -149,9 +152,9 @@ double krImpellerMultiLayerCreator::FindReferenceRise(const krLongestCut& nearTo
   return free;
 }
 
-void krImpellerMultiLayerCreator::MeasureBlade(const krBladeFinder& finder, size_t blade) {
-  const meshtools::krMeshes& surfaces = geo_->separateBlades[blade];
-  const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*geo_);
+void krBlendLayers::MeasureBlade(const krBladeFinder& finder, size_t blade) {
+  const meshtools::krMeshes& surfaces = wheel_.geo->separateBlades[blade];
+  const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*wheel_.geo);
   one->sectorCount = one->likeSectorCount = 1;
   one->SetBladeSurfaces(surfaces);
   const auto getPart = [&](const meshtools::krMeshes& meshes) {
@@ -163,19 +166,20 @@ void krImpellerMultiLayerCreator::MeasureBlade(const krBladeFinder& finder, size
         if (finder.Find((a + b + c) / 3) == blade) triangles.AddTriangle(a, b, c);
       }
     }
-    const auto part = misc::MakeAutoPointer<cadcam::krTMesh<double>>(params_.GetUnits());
+    const auto part = misc::MakeAutoPointer<cadcam::krTMesh<double>>(task_.params.GetUnits());
     part->Assign(triangles);
     return part;
   };
   meshtools::krMeshes joined = surfaces;
   // Where the blade is open, a cut inside of it would pass for one round it.
-  if (!geo_->bladeLids.empty()) joined.push_back(getPart(geo_->bladeLids));
-  if (!geo_->fillets.empty()) {
+  if (!wheel_.geo->bladeLids.empty()) joined.push_back(getPart(wheel_.geo->bladeLids));
+  if (!wheel_.geo->fillets.empty()) {
     // Between the fillets of other blades a cut would lose its way.
-    one->fillets = {getPart(geo_->fillets)};
+    one->fillets = {getPart(wheel_.geo->fillets)};
     // They are a part of this blade if they are parts of all.
-    if (geo_->filletMesh) {
-      one->filletMesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, one->fillets);
+    if (wheel_.geo->GetMesh(krRotaryConfigurationSpaceGeo::Fillets)) {
+      one->checkedSurfaces[krRotaryConfigurationSpaceGeo::Fillets].mesh =
+          misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, one->fillets);
     } else {
       joined.push_back(one->fillets.front());
     }
@@ -184,9 +188,9 @@ void krImpellerMultiLayerCreator::MeasureBlade(const krBladeFinder& finder, size
   measuredBlade_ = one;
 }
 
-void krImpellerMultiLayerCreator::MeasureBladeAt(const krLongestCut& longest) {
-  if (!longest.cut || geo_->separateBlades.size() < 2) return;
-  const krBladeFinder finder(geo_->separateBlades);
+void krBlendLayers::MeasureBladeAt(const krLongestCut& longest) {
+  if (!longest.cut || wheel_.geo->separateBlades.size() < 2) return;
+  const krBladeFinder finder(wheel_.geo->separateBlades);
   MeasureBlade(finder, finder.Find(longest.cut->front()->GetSphereCenter()));
   // A cut that runs round several blades isn't the same any more.
   const krLongestCut again = FindLongestCut(*CreateCornerLayer());
@@ -195,15 +199,15 @@ void krImpellerMultiLayerCreator::MeasureBladeAt(const krLongestCut& longest) {
     measuredBlade_ = {};
 }
 
-void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
+void krBlendLayers::CreateBlendFinishLayers(Layers& layers) {
   // All curves are those of the same blade, and start at its trailing edge.
   const Layer inCorner = CreateCornerLayer();
   const krLongestCut first = FindLongestCut(*inCorner);
   MeasureBladeAt(first);
-  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
+  const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   const double hubOffset = offsets.GetHubOffset();
   krBlendFinishInput input;
-  input.toolRadius = tool_.GetDiameter() / 2;
+  input.toolRadius = task_.tool.GetDiameter() / 2;
   input.hasCutFillet = HasReferenceCutFillet(*inCorner);
   input.filletRadius = GetFilletRadius(*inCorner);
   // A ball that just fits into the fillet hardly clears its foot, which would hold it far from the corner. So
@@ -211,14 +215,14 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
   const auto describe = [&](double offset) {
     const double clearance =
         std::hypot(input.toolRadius, input.toolRadius - input.filletRadius) - input.toolRadius;
-    const double lowest = std::max(0.0, params_.GetCutTolerance() - clearance);
+    const double lowest = std::max(0.0, task_.params.GetCutTolerance() - clearance);
     return describer_.DescribeBlendLayer(offset < 0 ? offset : std::max(offset, lowest));
   };
   const auto probe = [&](double offset, bool isCoarse) {
     krImpellerLayerInfo info = describe(offset);
     info.SetFindUntiltedCutsOnly(true);
     info.keepsCutsWhole = true;
-    return CreateLayer(info, isCoarse);
+    return isCoarse ? MeasureLayer(info) : maker_.CreateLayer(info);
   };
   const auto getCurves = [&](const Layer& layer, double ballRadius) {
     const krLongestCut longest = FindLongestCut(*layer, first);
@@ -227,29 +231,29 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
                                          GetHubContactCurve(longest, ballRadius)};
     if (!longest.cut || !longest.cut->IsClosed()) return curves;
     for (auto* curve : {&curves.centers, &curves.bladeContacts, &curves.hubContacts})
-      StartClosedPolylineAtLowestT(*cylCoordSpace_, *geo_->GetFloorContour(), *curve);
+      StartClosedPolylineAtLowestT(*wheel_.cylCoordSpace, *wheel_.geo->GetFloorContour(), *curve);
     return curves;
   };
-  const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
-  input.impellerSize = geo_->GetImpellerSize();
-  input.cutTolerance = params_.GetCutTolerance();
+  const bool isHelical = krImpellerParamsHelper::IsHelical(task_.params);
+  input.impellerSize = wheel_.geo->GetImpellerSize();
+  input.cutTolerance = task_.params.GetCutTolerance();
   input.isHelical = isHelical;
   input.getCurves = [&](double offset) { return getCurves(probe(offset, true), input.toolRadius); };
   input.getReferenceCurves = [&] {
     constexpr auto kTool = krReferenceTool::OnBlade;
     krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(kTool);
-    krBlendFinishInput::Curves curves = getCurves(CreateLayer(info, false, kTool), GetReferenceRadius());
+    krBlendFinishInput::Curves curves = getCurves(MeasureLayer(info, kTool), task_.GetReferenceRadius());
     if (offsets.GetBladeOffset() > hubOffset) {
       // Kept away by a fillet's foot, the tool left material further up, as far as it touches without that
       // stock.
       info.SetBladeOffset(hubOffset - offsets.GetBladeOffset());
-      curves.bladeContacts = getCurves(CreateLayer(info, false, kTool), GetReferenceRadius()).bladeContacts;
+      curves.bladeContacts = getCurves(MeasureLayer(info, kTool), task_.GetReferenceRadius()).bladeContacts;
     }
     return curves;
   };
   input.getReferenceRise = [&] { return FindReferenceRise(first); };
 
-  const krImpellerBlendFinishParams& params = impellerParams_.GetBlendFinishParams();
+  const krImpellerBlendFinishParams& params = task_.impellerParams.GetBlendFinishParams();
   input.filletRadius = FindNarrowestFillet(params, input, getCurves(inCorner, input.toolRadius));
 
   // Of large fillets: one ball radius beyond their end on the hub, and in their middle.
@@ -274,19 +278,19 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
         cut.filletShare && beside.size() == inMiddle.size() && std::ranges::none_of(beside, runsRoundPart);
     krImpellerLayerInfo& info = infos.emplace_back(describe(isMorphed ? 0 : cut.offset));
     info.SetSecondCut(i % 2 == 1);
-    if (isReferenceHeldUp_) info.referenceRadius = GetReferenceRadius();
+    if (isReferenceHeldUp_) info.referenceRadius = task_.GetReferenceRadius();
     info.isHelixStart = isHelical && (i == 0 || !isBesideNext(i - 1));
     info.isHelixEnd = isHelical && !isBesideNext(i);
     info.isHelixCorner = isHelical && cut.isInCorner && !info.isHelixStart && !info.isHelixEnd;
     if (isMorphed) info.givenBlades = MorphAllCuts(beside, inMiddle, *cut.filletShare);
   }
-  LayerSeries series(*this, static_cast<int>(cuts.size()),
-                     [&](int i) { return infos[static_cast<size_t>(i)]; });
+  krLayerMaker::Series series(maker_, static_cast<int>(cuts.size()),
+                              [&](int i) { return infos[static_cast<size_t>(i)]; });
   std::vector<krImpellerLayerInfo> transitions;
   int cutsOnBlade = 0;  // without a break, the corner included
   for (size_t i = 0; i < cuts.size(); ++i) {
     const krBlendCut& cut = cuts[i];
-    progress_.SetExpectedLayers((isHelical ? 2 : 1) * cuts.size() - i);
+    maker_.GetProgress().SetExpectedLayers((isHelical ? 2 : 1) * cuts.size() - i);
     layers.push_back(series.Next());
     layers.back()->place = 2 * cut.place;  // between them there may be transitions
     cutsOnBlade = !cut.filletShare && cut.offset >= 0 ? cutsOnBlade + 1 : 0;
@@ -297,90 +301,90 @@ void krImpellerMultiLayerCreator::CreateBlendFinishLayers(Layers& layers) {
       between.turnsOntoBlades = true;
     }
   }
-  ConnectHelix([&](int i) { return infos[static_cast<size_t>(i)]; },
-               [&](int i) { return transitions[static_cast<size_t>(i)]; }, layers);
+  maker_.ConnectHelix([&](int i) { return infos[static_cast<size_t>(i)]; },
+                      [&](int i) { return transitions[static_cast<size_t>(i)]; }, layers);
 }
 
 // As far as the tool needs it round the blades, which may be further than the job's surfaces reach. It is
 // open: the end face of a body would cover a hub that rises towards its rim.
-meshtools::krMeshPointer krImpellerMultiLayerCreator::MakeHub(const krImpellerLayer& onHub,
-                                                              double offset) const {
-  const double tolerance = 0.25 * params_.GetCutTolerance();
+meshtools::krMeshPointer krBlendLayers::MakeHub(const krImpellerLayer& onHub, double offset) const {
+  const double tolerance = 0.25 * task_.params.GetCutTolerance();
   const auto floor =
-      krVirtualContour::CreateOffset(krVirtualContour::CreateReal(geo_->GetFloorContour()),
-                                     impellerParams_.GetOffsetAndClearanceParams().GetHubOffset())
+      krVirtualContour::CreateOffset(krVirtualContour::CreateReal(wheel_.geo->GetFloorContour()),
+                                     task_.impellerParams.GetOffsetAndClearanceParams().GetHubOffset())
           ->GetContour(tolerance);
   const auto contour =
       krVirtualContour::CreateOffset(
           krVirtualContour::CreateReal(GetUnraised(*onHub.contour->GetContour(), *floor)), offset)
           ->GetContour(tolerance);
   return misc::MakeAutoPointer<cadcam::krTMesh<double>>(CreateRevolvedMesh(
-      *cylCoordSpace_, *contour, {0, contour->GetLength()}, tolerance, params_.GetUnits()));
+      *wheel_.cylCoordSpace, *contour, {0, contour->GetLength()}, tolerance, task_.params.GetUnits()));
 }
 
-krNewBlendFinishCreator::Input krImpellerMultiLayerCreator::MeasureNewBlendFinish() {
+krNewBlendFinishCreator::Input krBlendLayers::MeasureNewBlendFinish() {
   krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnHub);
-  info.SetBladeOffset(info.GetBladeOffset() + impellerParams_.GetBlendFinishParams().GetHubOverlap());
-  const Layer onHub = CreateLayer(info, false, krReferenceTool::OnHub);
+  info.SetBladeOffset(info.GetBladeOffset() + task_.impellerParams.GetBlendFinishParams().GetHubOverlap());
+  const Layer onHub = MeasureLayer(info, krReferenceTool::OnHub);
   krNewBlendFinishCreator::Input input;
   input.referenceOnHub = FindLongestCut(*onHub);
   const Layer onBlade = CreateReferenceLayer(FindReferenceRise(input.referenceOnHub));
   input.referenceOnBlade = FindLongestCut(*onBlade, input.referenceOnHub);
-  input.referenceRadius = GetReferenceRadius();
+  input.referenceRadius = task_.GetReferenceRadius();
   input.finder = onBlade->contactAndNormalFinder;
-  input.space = cylCoordSpace_;
-  input.hubContour = geo_->GetFloorContour();
-  const double bladeOffset = impellerParams_.GetOffsetAndClearanceParams().GetBladeOffset();
+  input.space = wheel_.cylCoordSpace;
+  input.hubContour = wheel_.geo->GetFloorContour();
+  const double bladeOffset = task_.impellerParams.GetOffsetAndClearanceParams().GetBladeOffset();
   input.hub = MakeHub(*onHub, -bladeOffset);
-  input.toolRadius = tool_.GetDiameter() / 2;
+  input.toolRadius = task_.tool.GetDiameter() / 2;
   input.ballRadius = input.toolRadius + bladeOffset;
   LeaveOutFar({input.referenceOnHub, input.referenceOnBlade},
               2 * std::max(input.referenceRadius, input.ballRadius), *input.hub);
-  const krRotaryConfigurationSpaceGeo& geo = measuredBlade_ ? *measuredBlade_ : *geo_;
+  const krRotaryConfigurationSpaceGeo& geo = measuredBlade_ ? *measuredBlade_ : *wheel_.geo;
   input.surfaces = geo.GetBladeSurfaces();
   input.surfaces.insert(input.surfaces.end(), geo.fillets.begin(), geo.fillets.end());
   return input;
 }
 
-krImpellerMultiLayerCreator::Rounds krImpellerMultiLayerCreator::CreateNewBlendFinishRounds() {
+krBlendLayers::Rounds krBlendLayers::CreateNewBlendFinishRounds() {
   krNewBlendFinishCreator::Input input = MeasureNewBlendFinish();
-  input.progress = progress_.GetCreateProgress();
-  return krNewBlendFinishCreator(params_, input).Create();
+  input.progress = maker_.GetProgress().GetCreateProgress();
+  return krNewBlendFinishCreator(task_.params, input).Create();
 }
 
 // Of blades that are alike, only one is measured.
-std::vector<krImpellerMultiLayerCreator::Rounds>
-krImpellerMultiLayerCreator::CreateAllNewBlendFinishRounds() {
-  const size_t count = geo_->separateBlades.size(), sectorCount = static_cast<size_t>(geo_->sectorCount);
+std::vector<krBlendLayers::Rounds> krBlendLayers::CreateAllNewBlendFinishRounds() {
+  const size_t count = wheel_.geo->separateBlades.size(),
+               sectorCount = static_cast<size_t>(wheel_.geo->sectorCount);
   if (count < 2) return {CreateNewBlendFinishRounds()};
-  const krBladeFinder finder(geo_->separateBlades);
+  const krBladeFinder finder(wheel_.geo->separateBlades);
   krToolPositionCreator::Layer anyLayer;
-  anyLayer.cylCoordSpace = cylCoordSpace_;
+  anyLayer.cylCoordSpace = wheel_.cylCoordSpace;
   const krToolPositionCreator creator(anyLayer);
   std::vector<Rounds> rounds(count);
   for (size_t blade = 0; blade < count; ++blade) {
     if (!rounds[blade].empty()) continue;
     // Rolling is a third of the work.
-    progress_.SetExpectedLayers(3 * ((count - blade - 1) / sectorCount + 1));
+    maker_.GetProgress().SetExpectedLayers(3 * ((count - blade - 1) / sectorCount + 1));
     MeasureBlade(finder, blade);
     rounds[blade] = CreateNewBlendFinishRounds();
     for (size_t sector = 1; sector < sectorCount && !rounds[blade].empty(); ++sector) {
-      const double turn = 2 * mathdef::kPi * static_cast<double>(sector) / geo_->sectorCount;
+      const double turn = 2 * mathdef::kPi * static_cast<double>(sector) / wheel_.geo->sectorCount;
       Rounds turned;
       for (const auto& round : rounds[blade]) {
         turned.push_back(round->Clone());
         for (const auto& slice : *turned.back()) creator.TurnAboutPart(*slice, turn);
       }
-      auto place = cylCoordSpace_->ToCylindrical(geo_->separateBlades[blade].front()->GetTrianglePoint(0, 0));
+      auto place = wheel_.cylCoordSpace->ToCylindrical(
+          wheel_.geo->separateBlades[blade].front()->GetTrianglePoint(0, 0));
       place.angle += turn;
-      Rounds& other = rounds[finder.Find(cylCoordSpace_->ToCartesian(place))];
+      Rounds& other = rounds[finder.Find(wheel_.cylCoordSpace->ToCartesian(place))];
       if (other.empty()) other = turned;
     }
   }
   return rounds;
 }
 
-void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
+void krBlendLayers::CreateNewBlendFinishLayers(Layers& layers) {
   if (HasReferenceCutFillet(*CreateCornerLayer())) return;
   // Round some blades there are more cuts than round others.
   std::map<size_t, std::vector<Rounds>> kinds;
@@ -390,7 +394,8 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
     if (kind.empty()) count += rounds.size();
     kind.push_back(std::move(rounds));
   }
-  SetLayerCount(static_cast<int>(krImpellerParamsHelper::IsHelical(params_) ? (count + 1) / 2 : count), 4);
+  maker_.SetLayerCount(
+      static_cast<int>(krImpellerParamsHelper::IsHelical(task_.params) ? (count + 1) / 2 : count), 4);
   for (const auto& [size, blades] : kinds) {
     Layers made = CreateNewBlendFinishLayers(blades);
     std::swap(made, layers);  // the map rises
@@ -405,23 +410,22 @@ void krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(Layers& layers) {
   }
 }
 
-krImpellerMultiLayerCreator::Layers krImpellerMultiLayerCreator::CreateNewBlendFinishLayers(
-    const std::vector<Rounds>& blades) {
-  const bool isHelical = krImpellerParamsHelper::IsHelical(params_);
+krBlendLayers::Layers krBlendLayers::CreateNewBlendFinishLayers(const std::vector<Rounds>& blades) {
+  const bool isHelical = krImpellerParamsHelper::IsHelical(task_.params);
   Layers layers(blades.front().size());
   std::vector<krImpellerLayerInfo> infos(layers.size(), describer_.DescribeBlendLayer(0));
   for (size_t i = 0; i < infos.size(); ++i) {
     for (const Rounds& rounds : blades) infos[i].givenBlades.push_back(rounds[i]);
     infos[i].projectsOnHubOnly = true;
     if (!isReferenceHeldUp_) continue;
-    infos[i].referenceRadius = GetReferenceRadius();
+    infos[i].referenceRadius = task_.GetReferenceRadius();
     for (const Rounds& rounds : blades)
       std::ranges::move(GetMarkedWays(*rounds[i]->front()->front()), std::back_inserter(infos[i].spareWays));
   }
   const auto create = [&](size_t first, size_t step) {
     const size_t count = layers.size() > first ? (layers.size() - first + step - 1) / step : 0;
-    LayerSeries series(*this, static_cast<int>(count),
-                       [&](int i) { return infos[first + static_cast<size_t>(i) * step]; });
+    krLayerMaker::Series series(maker_, static_cast<int>(count),
+                                [&](int i) { return infos[first + static_cast<size_t>(i) * step]; });
     for (size_t i = first; i < layers.size(); i += step) layers[i] = series.Next();
   };
   create(0, isHelical ? 2 : 1);
@@ -430,14 +434,14 @@ krImpellerMultiLayerCreator::Layers krImpellerMultiLayerCreator::CreateNewBlendF
     for (size_t i = 1; i < layers.size(); i += 2) SetReferences(*layers[i - 1], *layers[i + 1], infos[i]);
     create(1, 2);
   }
-  const bool isCounterClockwise = krImpellerParamsHelper::IsCounterClockwise(params_, false);
+  const bool isCounterClockwise = krImpellerParamsHelper::IsCounterClockwise(task_.params, false);
   for (size_t i = 0; i < layers.size(); ++i) {
-    if (krImpellerParamsHelper::IsCounterClockwise(params_, i % 2 == 1) == isCounterClockwise) continue;
+    if (krImpellerParamsHelper::IsCounterClockwise(task_.params, i % 2 == 1) == isCounterClockwise) continue;
     for (const auto& blade : layers[i]->GetBlades()) {
       for (auto& slice : *blade) slice = slice->Reverse();
     }
   }
-  krNewBlendFinishCreator::SetBlendHeights(params_, layers);
+  krNewBlendFinishCreator::SetBlendHeights(task_.params, layers);
   return layers;
 }
 

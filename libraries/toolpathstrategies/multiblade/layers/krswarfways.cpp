@@ -1,4 +1,5 @@
-// Ways round the blades for tools that cut with their side, one a layer.
+#include "toolpathstrategies/multiblade/layers/krswarfways.h"
+
 #include <algorithm>
 
 #include "cadcam/tools/krmills.h"
@@ -9,10 +10,9 @@
 #include "params/kr5axparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
-#include "params/krresearchproject.h"
+#include "params/researchswitches.h"
 #include "platform/os/messagebox.h"
-#include "toolpathstrategies/multiblade/layers/krbladefinder.h"
-#include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
+#include "toolpathstrategies/multiblade/layers/contactbasedlayers.h"
 #include "toolpathstrategies/multiblade/swarf/findrulings.h"
 #include "toolpathstrategies/multiblade/swarf/krswarfcutter.h"
 #include "toolpathstrategies/multiblade/wheel/krfilletdetector.h"
@@ -60,7 +60,6 @@ const wchar_t* GetReason(const krSwarfedBlade& blade) {
 }
 
 void WarnOfUncutBlades(const kr5axParams& params, const krSwarfedBlade& worst, bool isEmpty) {
-  constexpr uint32_t kWarning = 0x2030;
   const bool isInch = params.GetUnits() == measures::krUnitsFactory::Inch;
   const auto& offsets = Helper::GetImpellerParams(params).GetOffsetAndClearanceParams();
   // A part may commonly deviate ten times as far as its paths. Stock for another tool may be a quarter
@@ -75,7 +74,7 @@ void WarnOfUncutBlades(const kr5axParams& params, const krSwarfedBlade& worst, b
            misc::ToString(worst.rest, isInch ? 4 : 2).Wide() + (isInch ? L" inch" : L" mm") +
            L" and more on some places.";
   }
-  if (!text.empty()) os::ShowMessageBox(text, {}, kWarning);
+  if (!text.empty()) os::ShowWarning(text);
 }
 
 // Up to which height above its tip the tool cuts. A lollipop's neck doesn't.
@@ -96,117 +95,119 @@ double GetShareAbove(double height, const krSwarfedBlade& blade) {
 }
 
 void WarnOfTopsAboveFlutes() {
-  constexpr uint32_t kWarning = 0x2030;
-  os::ShowMessageBox(
+  os::ShowWarning(
       L"The tool's flutes don't reach the top of the blades: what stands above them stays uncut, and the "
-      L"tool's shank may run into it.",
-      {}, kWarning);
+      L"tool's shank may run into it.");
 }
 
 }  // namespace
 
-krBladeRulings krImpellerMultiLayerCreator::FindBladeRulings(size_t blade,
-                                                             const krBladeFinder& finder) const {
-  const krContour &hub = *geo_->GetFloorContour(), &top = *geo_->topContour;
+krBladeRulings krSwarfWays::FindBladeRulings(size_t blade) const {
+  const krContour &hub = *wheel_.geo->GetFloorContour(), &top = *wheel_.geo->topContour;
   const auto makeRail = [this](const cadcam::kr3dPolyLine<double>& rail, const krContour& contour) {
     return krBladeRail{rail.GetPoints(), [this, &contour](const krBlade::Point& point) {
-                         const auto place = cylCoordSpace_->ToProfile(point);
+                         const auto place = wheel_.cylCoordSpace->ToProfile(point);
                          return contour.GetTAtPoint(place.x, place.y);
                        }};
   };
   const auto rails = FindSwarfRails(blade);
-  meshtools::krMeshes flanks = geo_->separateBlades[finder.Find(rails.upper.GetPoints().front())];
+  meshtools::krMeshes flanks = wheel_.geo->separateBlades[finder_.Find(rails.upper.GetPoints().front())];
   const auto removeFillets = [&](const krContour& beside, const krContour& opposite) {
-    const auto found = krFilletDetector::DetectFillets(flanks, *cylCoordSpace_, beside, opposite);
+    const auto found = krFilletDetector::DetectFillets(flanks, *wheel_.cylCoordSpace, beside, opposite);
     if (!found.bladesWithoutFillets.empty()) flanks = found.bladesWithoutFillets;
   };
-  if (geo_->fillets.empty()) removeFillets(hub, top);
-  const bool isBelowShroud = static_cast<bool>(geo_->GetShroudContour());
+  if (wheel_.geo->fillets.empty()) removeFillets(hub, top);
+  const bool isBelowShroud = static_cast<bool>(wheel_.geo->GetShroudContour());
   if (isBelowShroud) {
     auto upsideDown = top.ToPolyLine().GetPoints();
     std::ranges::reverse(upsideDown);
     removeFillets(*krContour::FromPoints(upsideDown), hub);
   }
   // What passes with the tool's side leave is measured along the lines, also on rests of fillets.
-  const bool leavesOutFillets = !isBelowShroud && !Helper::IsOutputSwarfPass(params_);
-  return FindRulings(flanks, makeRail(rails.lower, hub), makeRail(rails.upper, top), ball_.GetRadius(),
+  const bool leavesOutFillets = !isBelowShroud && !Helper::IsOutputSwarfPass(task_.params);
+  return FindRulings(flanks, makeRail(rails.lower, hub), makeRail(rails.upper, top), task_.ball.GetRadius(),
                      isBelowShroud, leavesOutFillets);
 }
 
-void krImpellerMultiLayerCreator::SetRulings() {
-  // With their fillets, another one of the blades may come first.
-  const krBladeFinder finder(geo_->separateBlades);
-  for (size_t i = 0; i < geo_->bladesWithFillets.size(); ++i)
-    geo_->bladeRulings.push_back(std::make_shared<krBladeRulings>(FindBladeRulings(i, finder)));
+std::vector<std::shared_ptr<const krBladeRulings>> krSwarfWays::FindAllRulings() const {
+  std::vector<std::shared_ptr<const krBladeRulings>> rulings;
+  for (size_t i = 0; i < wheel_.geo->bladesWithFillets.size(); ++i)
+    rulings.push_back(std::make_shared<krBladeRulings>(FindBladeRulings(i)));
+  return rulings;
 }
 
-void krImpellerMultiLayerCreator::SetSwarfPaths() {
+krMultiLayerRotConfSpace::SwarfPaths krSwarfWays::FindPaths(krMultiLayerRotConfSpaceCreator& progress) const {
   std::vector<krBullNoseDropper> layers;
-  for (int i = 0; i < progression_.layerCount; ++i) layers.push_back(MakeSwarfDropper(i));
-  krSwarfCutter cutter(params_, tool_, *geo_, *cylCoordSpace_, std::move(layers));
+  for (int i = 0; i < wheel_.progression.layerCount; ++i) layers.push_back(MakeSwarfDropper(i));
+  krSwarfCutter cutter(task_.params, task_.tool, *wheel_.geo, *wheel_.cylCoordSpace, std::move(layers));
   krSwarfedBlade worst{.isWhole = true};
   constexpr double kMuch = 0.1;  // of a blade's length
-  const double cuttingHeight = GetCuttingHeight(*tool_.GetTool()) + 10 * params_.GetCutTolerance();
+  const double cuttingHeight = GetCuttingHeight(*task_.tool.GetTool()) + 10 * task_.params.GetCutTolerance();
   bool standsAboveFlutes = false;
-  const krBladeFinder finder(geo_->separateBlades);
-  const size_t count = geo_->bladesWithFillets.size();
+  krMultiLayerRotConfSpace::SwarfPaths paths;
+  const size_t count = wheel_.geo->bladesWithFillets.size();
   for (size_t i = 0; i < count; ++i) {
-    progress_.SetExpectedLayers(count - i);  // nothing else follows
+    progress.SetExpectedLayers(count - i);  // nothing else follows
     krSwarfedBlade blade = cutter.Cut(
-        geo_->bladesWithFillets[i], FindSwarfRails(i), [&] { return FindBladeRulings(i, finder); },
-        *progress_.GetCreateProgress());
+        wheel_.geo->bladesWithFillets[i], FindSwarfRails(i), [&] { return FindBladeRulings(i); },
+        *progress.GetCreateProgress());
     standsAboveFlutes |= GetShareAbove(cuttingHeight, blade) > kMuch;
-    for (krSwarfPass& pass : blade.passes) swarfPaths_.splice(swarfPaths_.end(), pass.pieces);
+    for (krSwarfPass& pass : blade.passes) paths.splice(paths.end(), pass.pieces);
     worst.isWhole &= blade.isWhole;
     worst.isHeldAbove |= blade.isHeldAbove;
     worst.meetsChecks |= blade.meetsChecks;
     worst.rest = std::max(worst.rest, blade.rest);
   }
-  WarnOfUncutBlades(params_, worst, swarfPaths_.empty());
-  if (standsAboveFlutes && !swarfPaths_.empty()) WarnOfTopsAboveFlutes();
+  WarnOfUncutBlades(task_.params, worst, paths.empty());
+  if (standsAboveFlutes && !paths.empty()) WarnOfTopsAboveFlutes();
+  return paths;
 }
 
-krImpellerSilhouetteAnalyzer::SwarfRails krImpellerMultiLayerCreator::FindSwarfRails(size_t blade) const {
-  const meshtools::krMeshes& surfaces = geo_->bladesWithFillets[blade];
-  const krContour& hub = *geo_->GetFloorContour();
-  const double size = geo_->GetImpellerSize();
-  auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(surfaces, *cylCoordSpace_, hub, *geo_->topContour,
-                                                            *geo_->trailContour,
-                                                            {.spike = 0.001 * size, .join = 0.005 * size});
-  if (!rails.lower.GetPoints().empty() &&
-      krResearchProject::GetBoolParam(params_, L"SwarfCalcLowestSphereContactPath", false)) {
-    const auto spline = MakeBladeSpline(surfaces);
+krImpellerSilhouetteAnalyzer::SwarfRails krSwarfWays::FindSwarfRails(size_t blade) const {
+  const meshtools::krMeshes& surfaces = wheel_.geo->bladesWithFillets[blade];
+  const krContour& hub = *wheel_.geo->GetFloorContour();
+  const double size = wheel_.geo->GetImpellerSize();
+  auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
+      surfaces, *wheel_.cylCoordSpace, hub, *wheel_.geo->topContour, *wheel_.geo->trailContour,
+      {.spike = 0.001 * size, .join = 0.005 * size});
+  if (!rails.lower.GetPoints().empty() && research::kSwarfCalcLowestSphereContactPath.Get(task_.params)) {
+    const auto spline = MakeBladeSpline(task_, wheel_, surfaces);
     // Sides that aren't joined have a surface each, and none of them goes along the whole rail.
     if (spline->GetSplines().size() == 1)
-      rails.lower = meshtools::FindLowestSphereContactPath(*spline, 0, hub, *cylCoordSpace_, rails.lower);
+      rails.lower =
+          meshtools::FindLowestSphereContactPath(*spline, 0, hub, *wheel_.cylCoordSpace, rails.lower);
   }
   for (const auto& [rail, name] : {std::pair(&rails.upper, "/upper"), std::pair(&rails.lower, "/lower")}) {
-    visualizer_->ShowPolyline(*rail, "SwarfCurves/" + std::to_string(blade) + name,
-                              krMultibladeDebugVisualizer::ProcessedGeometry, false);
+    task_.visualizer->ShowPolyline(*rail, "SwarfCurves/" + std::to_string(blade) + name,
+                                   krMultibladeDebugVisualizer::ProcessedGeometry, false);
   }
   std::vector<cadcam::krTPoint3d<double>> lower = rails.lower.GetPoints();
   if (!AreUsable(lower, rails.upper.GetPoints())) {
     throw misc::krException(
         0, L"RotConfSpace::krImpellerMultiLayerCreator::SwarfBlade: Autodetection of swarf rails failed");
   }
-  if (IsCounterClockwise(lower, *cylCoordSpace_, hub) != Helper::IsCounterClockwise(params_, false)) {
+  if (IsCounterClockwise(lower, *wheel_.cylCoordSpace, hub) !=
+      Helper::IsCounterClockwise(task_.params, false)) {
     std::reverse(lower.begin(), lower.end());
     rails.lower = cadcam::kr3dPolyLine<double>(lower);
   }
-  rails.surfaces.insert(rails.surfaces.end(), geo_->fillets.begin(), geo_->fillets.end());
+  rails.surfaces.insert(rails.surfaces.end(), wheel_.geo->fillets.begin(), wheel_.geo->fillets.end());
   return rails;
 }
 
-krBullNoseDropper krImpellerMultiLayerCreator::MakeSwarfDropper(int layer) const {
+krBullNoseDropper krSwarfWays::MakeSwarfDropper(int layer) const {
   using Contour = krVirtualContour;
-  auto guide = Contour::CreateReal(geo_->GetFloorContour())->Offset(progression_.GetHubOffset(layer));
-  if (geo_->GetShroudContour()) {
-    const auto shroud =
-        Contour::CreateReal(geo_->GetShroudContour())->Offset(progression_.GetShroudOffset(layer));
-    guide = Contour::CreateMorph(guide, Contour::CreateTop(guide, shroud), progression_.GetBlendValue(layer));
+  auto guide =
+      Contour::CreateReal(wheel_.geo->GetFloorContour())->Offset(wheel_.progression.GetHubOffset(layer));
+  if (wheel_.geo->GetShroudContour()) {
+    const auto shroud = Contour::CreateReal(wheel_.geo->GetShroudContour())
+                            ->Offset(wheel_.progression.GetShroudOffset(layer));
+    guide = Contour::CreateMorph(guide, Contour::CreateTop(guide, shroud),
+                                 wheel_.progression.GetBlendValue(layer));
   }
-  return krBullNoseDropper(*cylCoordSpace_, guide, 2 * (ball_.cornerRadius + ball_.cornerOffset),
-                           ball_.cornerRadius, params_.GetCutTolerance() / 2);
+  return krBullNoseDropper(*wheel_.cylCoordSpace, guide,
+                           2 * (task_.ball.cornerRadius + task_.ball.cornerOffset), task_.ball.cornerRadius,
+                           task_.params.GetCutTolerance() / 2);
 }
 
 }  // namespace RotConfSpace

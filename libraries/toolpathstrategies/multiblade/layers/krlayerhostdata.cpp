@@ -1,5 +1,5 @@
-// What the builder of impeller layers takes from the host, and offers it: how tools lean along the blades,
-// and how far they keep off.
+#include "toolpathstrategies/multiblade/layers/krlayerhostdata.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -10,10 +10,9 @@
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellertiltparams.h"
-#include "params/krresearchproject.h"
 #include "params/krtpengineex.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
-#include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/layers/trimlayers.h"
 #include "toolpathstrategies/multiblade/rails/createswarftiltrails.h"
 
@@ -48,12 +47,10 @@ void ShareOut(const std::vector<BothSides<T>>& blades, Roughing& roughing,
   (roughing.*setLast)(blades.back().GetTiltInfoLeft());
 }
 
-}  // namespace
-
-void krImpellerMultiLayerCreator::CollectFinishingTiltData(const krImpellerLayer& first,
-                                                           const krImpellerLayer* second,
-                                                           krImpellerFinishingTiltPositions& positions,
-                                                           krImpellerFinishingTiltLines& lines) {
+// The second layer may be missing.
+void CollectFinishingTiltData(const krImpellerLayer& first, const krImpellerLayer* second,
+                              krImpellerFinishingTiltPositions& positions,
+                              krImpellerFinishingTiltLines& lines) {
   std::vector<BothSides<krTiltPosition>> allPositions;
   std::vector<BothSides<krTiltLine>> allLines;
   for (const auto& blade : first.GetBlades()) {
@@ -72,10 +69,9 @@ void krImpellerMultiLayerCreator::CollectFinishingTiltData(const krImpellerLayer
   lines.SetBladesBothSideLines(allLines);
 }
 
-void krImpellerMultiLayerCreator::DeriveRoughingTiltData(
-    const krImpellerFinishingTiltPositions& finishingPositions,
-    const krImpellerFinishingTiltLines& finishingLines, krImpellerRoughingTiltPositions& positions,
-    krImpellerRoughingTiltLines& lines) {
+void DeriveRoughingTiltData(const krImpellerFinishingTiltPositions& finishingPositions,
+                            const krImpellerFinishingTiltLines& finishingLines,
+                            krImpellerRoughingTiltPositions& positions, krImpellerRoughingTiltLines& lines) {
   using Positions = krImpellerRoughingTiltPositions;
   using Lines = krImpellerRoughingTiltLines;
   if (finishingPositions.GetBladesBothSidePositions().size() < 2) return;
@@ -85,41 +81,40 @@ void krImpellerMultiLayerCreator::DeriveRoughingTiltData(
            &Lines::SetBladesBothSideLines, &Lines::SetRightBladeTiltLines);
 }
 
+}  // namespace
+
 // Layers at the hub and at the shroud give the places, and a first proposal.
-krImpellerMultiLayerCreator::Layer krImpellerMultiLayerCreator::CreateTiltRailLayer(bool isAtShroud,
-                                                                                    bool isCoarse) {
-  const auto& offsets = impellerParams_.GetOffsetAndClearanceParams();
-  const auto& range = impellerParams_.GetMachLayerDefParams();
-  const double shroudOffset =
-      isAtShroud ? std::min(offsets.GetShroudOffset(), -tool_.GetDiameter() / 2) : offsets.GetShroudOffset();
+krLayerHostData::Layer krLayerHostData::CreateTiltRailLayer(bool isAtShroud, bool isCoarse) {
+  const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
+  const auto& range = task_.impellerParams.GetMachLayerDefParams();
+  const double shroudOffset = isAtShroud ? std::min(offsets.GetShroudOffset(), -task_.tool.GetDiameter() / 2)
+                                         : offsets.GetShroudOffset();
   krImpellerLayerInfo info;
   info.SetHubOffset(offsets.GetHubOffset());
-  info.SetShroudOffset(shroudOffset + ball_.GetExtraShroudOffset());
+  info.SetShroudOffset(shroudOffset + task_.ball.GetExtraShroudOffset());
   info.SetBlendValue(isAtShroud ? 1 : 0);
-  if (Helper::IsBlendBetweenHubAndShroud(params_))
+  if (Helper::IsBlendBetweenHubAndShroud(task_.params))
     info.SetBlendValue(1 - 0.01 * (isAtShroud ? range.GetBlendStartPercent() : range.GetBlendEndPercent()));
   info.SetFindUntiltedCutsOnly(true);
-  const bool takesTiltedCuts =
-      !Helper::IsSwarfTilt(params_) && krResearchProject::GetBoolParam(params_, L"NewInterpolateMode", false);
-  info.railMode = takesTiltedCuts ? 2 : 1;
-  return CreateLayer(info, isCoarse);
+  info.isForRails = true;
+  info.tiltsForRails = !Helper::IsSwarfTilt(task_.params) && research::kNewInterpolateMode.Get(task_.params);
+  return maker_.CreateLayer(info, {.isCoarse = isCoarse});
 }
 
-bool krImpellerMultiLayerCreator::ExchangeTiltDataWithHost() {
-  const bool asksHost =
-      impellerParams_.GetTiltParams().GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines;
-  if (!asksHost && !Helper::IsSwarfTilt(params_)) return true;
+bool krLayerHostData::ExchangeTiltDataWithHost() {
+  const bool asksHost = task_.impellerParams.GetTiltParams().GetTiltStrategy() ==
+                        krImpellerTiltParams::TiltStrategy::TsTiltLines;
+  if (!asksHost && !Helper::IsSwarfTilt(task_.params)) return true;
   const Layer atHub = CreateTiltRailLayer(false, true);
   Layer atShroud;
-  if (asksHost && geo_->GetShroudContour() &&
-      !krResearchProject::GetBoolParam(params_, L"GenericSlicing", false)) {
+  if (asksHost && wheel_.geo->GetShroudContour() && !research::kGenericSlicing.Get(task_.params)) {
     atShroud = CreateTiltRailLayer(true, true);
     if (atShroud->GetBlades().size() < atHub->GetBlades().size()) atShroud = CreateTiltRailLayer(true, false);
   }
   krImpellerFinishingTiltPositions positions;
   krImpellerFinishingTiltLines lines;
   CollectFinishingTiltData(*atHub, atShroud.Get(), positions, lines);
-  if (!Helper::NeedRoughAreas(params_)) {
+  if (!Helper::NeedRoughAreas(task_.params)) {
     if (asksHost && !onTheFlyDataHandler_.ExchangeImpellerFinishingTiltData(positions, lines)) return false;
     if (lines.GetBladesBothSideLines().empty()) return true;
     onTheFlyData_.SetFinishingTiltPositions(positions);
@@ -142,12 +137,11 @@ bool krImpellerMultiLayerCreator::ExchangeTiltDataWithHost() {
   return true;
 }
 
-bool krImpellerMultiLayerCreator::SetupVariableOffsets(krMultiLayerRotConfSpace& space) {
+bool krLayerHostData::SetupVariableOffsets(krMultiLayerRotConfSpace& space) {
   using Mode = krImpellerOffsetAndClearanceParams::VariableOffsetMode;
-  const misc::krstring none = L"qwa";
-  const Mode mode = impellerParams_.GetOffsetAndClearanceParams().GetVariableOffsetMode();
-  if (krResearchProject::GetStringParam(params_, L"VariableOffsets", none) != none) {
-    const misc::krFileName file(krResearchProject::GetStringParamExp(params_, L"VariableOffsets", none));
+  const Mode mode = task_.impellerParams.GetOffsetAndClearanceParams().GetVariableOffsetMode();
+  if (research::kVariableOffsets.Get(task_.params) != research::kVariableOffsets.defaultValue) {
+    const misc::krFileName file(research::kVariableOffsets.GetExpanded(task_.params));
     const auto offsetter = MakeVariableOffsetter();
     krVariableOffsetterFactory::ParseFile(file, *offsetter);
     space.SetVariableOffsetter(offsetter);
@@ -173,8 +167,8 @@ bool krImpellerMultiLayerCreator::SetupVariableOffsets(krMultiLayerRotConfSpace&
 }
 
 // Places on the blades count from the hub, also where v falls on the way from there.
-misc::krAutoPointer<krVariableOffsetter> krImpellerMultiLayerCreator::MakeVariableOffsetter() const {
-  const krLayerCoverageSettings stripe(params_);
+misc::krAutoPointer<krVariableOffsetter> krLayerHostData::MakeVariableOffsetter() const {
+  const krLayerCoverageSettings stripe(task_.params);
   if (stripe.isFromHub ? stripe.bottom >= stripe.top : stripe.bottom <= stripe.top)
     throw misc::krException(
         0, L"Variable offsets need a stripe whose bottom lies nearer to the hub than its top");
@@ -184,17 +178,16 @@ misc::krAutoPointer<krVariableOffsetter> krImpellerMultiLayerCreator::MakeVariab
   return offsetter;
 }
 
-void krImpellerMultiLayerCreator::CreateVariableOffsetRail(double place,
-                                                           std::vector<krImpellerOffsetRail>& rails,
-                                                           std::vector<krImpellerOffsetValues>& values) {
-  const krLayerCoverageSettings stripe(params_);
+void krLayerHostData::CreateVariableOffsetRail(double place, std::vector<krImpellerOffsetRail>& rails,
+                                               std::vector<krImpellerOffsetValues>& values) {
+  const krLayerCoverageSettings stripe(task_.params);
   const double v = std::lerp(stripe.bottom, stripe.top, place);
   krImpellerLayerInfo info;
   // The highest layer may have no cuts round the blade.
   info.SetBlendValue(std::clamp(stripe.isFromHub ? v : 1 - v, 0.0, 0.99));
   info.SetFindUntiltedCutsOnly(true);
-  Layer layer = CreateLayer(info, true);
-  if (layer->GetBlades().empty()) layer = CreateLayer(info);
+  Layer layer = maker_.CreateLayer(info, {.isCoarse = true});
+  if (layer->GetBlades().empty()) layer = maker_.CreateLayer(info);
   if (layer->GetBlades().size() != 1) {
     throw misc::krException(0,
                             L"RotConfSpace::krImpellerMultiLayerCreator::CreateVariableOffsetRail: "

@@ -1,0 +1,297 @@
+#include "toolpathstrategies/multiblade/layers/krpreparedwheel.h"
+
+#include <cmath>
+#include <tuple>
+
+#include "cadcam/mesh/mergemeshpoints.h"
+#include "meshtools/orientmesh.h"
+#include "meshtools/revolved/krvirtualcontour.h"
+#include "misc/krexception.h"
+#include "misc/threads/krparallelfor.h"
+#include "params/kr5axparams.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpellermachlayerdefparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
+#include "params/krimpellerparams.h"
+#include "params/researchswitches.h"
+#include "toolpathstrategies/multiblade/blend/krnewblendfinishcreator.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
+#include "toolpathstrategies/multiblade/wheel/countsectors.h"
+#include "toolpathstrategies/multiblade/wheel/krimpelleranalysis.h"
+#include "toolpathstrategies/multiblade/wheel/samplepoints.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using Helper = krImpellerParamsHelper;
+using Geo = krRotaryConfigurationSpaceGeo;
+using Meshes = Geo::Meshes;
+
+// Missing lists are empty.
+Meshes GetMeshes(const kr5axMeshes& meshes) {
+  return HasNonEmptyGeometry(meshes) ? *meshes : Meshes();
+}
+
+// Surfaces fall apart into single triangles where neighbours share no points or face opposite sides. Some
+// come with both sides: one is enough.
+Meshes OrientMeshes(Meshes meshes) {
+  misc::krParallelForEach({.chunkSize = 1}, meshes, [&](auto& mesh) {
+    cadcam::krTMesh<double> joined = *mesh;
+    if (cadcam::JoinLooseTriangles(joined))
+      mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(std::move(joined));
+    if (meshtools::IsOriented(*mesh)) return;
+    const meshtools::krOrientedMesh oriented =
+        meshtools::OrientMesh(*mesh, {.byArea = true, .uniqueTriangles = true, .dropSlivers = true});
+    if (oriented.isChanged || oriented.mesh.GetNumberOfTriangles() < mesh->GetNumberOfTriangles())
+      mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(oriented.mesh);
+  });
+  return meshes;
+}
+
+double CountTriangles(const Meshes& meshes) {
+  size_t count = 0;
+  for (const auto& mesh : meshes) count += mesh->GetNumberOfTriangles();
+  return static_cast<double>(count);
+}
+
+// Of those that there are.
+std::vector<const cadcam::krTriangleTree*> GetTrees(const Geo& geo,
+                                                    std::initializer_list<Geo::SurfaceKind> kinds) {
+  std::vector<const cadcam::krTriangleTree*> trees;
+  for (const Geo::SurfaceKind kind : kinds) {
+    if (const auto& mesh = geo.GetMesh(kind)) trees.push_back(&mesh->GetTree());
+  }
+  return trees;
+}
+
+void RequirePositive(double value, const wchar_t* what) {
+  if (!(value > 0 && std::isfinite(value)))
+    throw misc::krException(0, misc::krstring(what) + L" of an impeller job must be above 0");
+}
+
+}  // namespace
+
+void krPreparedWheel::RequireSurfaces(const kr5axImpellerGeos& surfaces) {
+  if (!HasNonEmptyGeometry(surfaces.BladeSurfaces))
+    throw misc::krException(0, L"An impeller job needs blade surfaces");
+  if (!HasNonEmptyGeometry(surfaces.HubSurfaces))
+    throw misc::krException(0, L"An impeller job needs hub surfaces");
+}
+
+void krPreparedWheel::Prepare(const Executant& progress) {
+  CheckParams();
+  const kr5axImpellerGeos& surfaces = task_.surfaces.ImpellerGeos;
+  RequireSurfaces(surfaces);
+  // Shares of the time that large wheels take.
+  geo->SetBladeSurfaces(OrientMeshes(GetMeshes(surfaces.BladeSurfaces)));
+  geo->fillets = OrientMeshes(GetMeshes(surfaces.FilletSurfaces));
+  geo->SetFloorSurface(OrientMeshes(GetMeshes(surfaces.HubSurfaces)));
+  geo->SetShroudSurface(OrientMeshes(GetMeshes(surfaces.ShroudSurfaces)));
+  progress->SetFraction(0.05);
+  const krImpellerAnalysis analysis = Analyse(progress->CreateChild(L"krImpellerAnalysis", 0, 0.05, 0.45));
+  SetAnalysis(analysis);
+  PrepareSurfaces(analysis.HasJoinedFillets(), analysis.GetCollars(),
+                  progress->CreateChild(L"krPreparedWheel::PrepareSurfaces", 0, 0.45, 0.95));
+  SetSectorCount();
+  progress->SetFraction(1);
+}
+
+void krPreparedWheel::SetSize(double size) {
+  geo->SetImpellerSize(size);
+  SetLikeSectorCount();
+}
+
+// Checks only what the job's pattern uses.
+void krPreparedWheel::CheckParams() const {
+  using Cuts = krImpellerCutParams;
+  const Cuts& cuts = task_.impellerParams.GetCutParams();
+  const krImpellerMachLayerDefParams& layers = task_.impellerParams.GetMachLayerDefParams();
+  const bool isNumberOfLayersGiven =
+      Helper::IsBlendBetweenHubAndShroud(task_.params) && layers.GetLimitNumberOfLayersFlg();
+  RequirePositive(task_.params.GetCutTolerance(), L"The cut tolerance");
+  if (!(task_.impellerParams.GetOffsetAndClearanceParams().GetBladeOffset() > -task_.ball.GetRadius()))
+    throw misc::krException(
+        0, L"The stock to leave on the blades of an impeller job must be above minus the tool's radius");
+  if (Helper::IsHubFinish(task_.params)) {
+    if (cuts.GetNumberOfIntermediateSlices() > 0)
+      RequirePositive(cuts.GetIntermediateSlicesDepthStep(), L"The depth of intermediate slices");
+  } else if (!Helper::IsBlendFinish(task_.params) && !Helper::IsOutputSwarfPass(task_.params) &&
+             !isNumberOfLayersGiven) {
+    RequirePositive(layers.GetDistBetwLayers(), L"The layer distance");
+  }
+  if (Helper::NeedRoughAreas(task_.params)) {
+    const bool isAdaptive = Helper::IsAdaptive(task_.params);
+    if (isAdaptive || cuts.GetCutsPerSectionMode() == Cuts::CutsPerSectionMode::CpsMaximalStepover)
+      RequirePositive(cuts.GetStepover(), L"The stepover");
+    else
+      RequirePositive(cuts.GetNoCutsPerSection(), L"The number of cuts in a channel");
+    if (!isAdaptive && cuts.GetNumberOfFinalCuts() > 0)
+      RequirePositive(cuts.GetFinalCutStepover(), L"The stepover of final cuts");
+  }
+  if (Helper::IsNewBlendFinish(task_.params)) krNewBlendFinishCreator::CheckParams(task_.params);
+  if (task_.params.GetDistanceFlag() && !Helper::IsOutputSwarfPass(task_.params))
+    RequirePositive(task_.params.GetDistance(), L"The distance of points");
+}
+
+krImpellerAnalysis krPreparedWheel::Analyse(const Executant& progress) const {
+  const bool hasFlatTip = task_.ball.cornerOffset > 0, hasFillets = !geo->fillets.empty();
+  krImpellerAnalysisOptions options;
+  options.splitBlades = Helper::IsSwarfTilt(task_.params) || Helper::IsHelical(task_.params) ||
+                        Helper::IsBlendFinish(task_.params);
+  options.findEdges = Helper::IsAdaptive(task_.params);
+  options.findEdgeCurves = Helper::IsTrimmedAtEdges(task_.params) ||
+                           task_.visualizer->IsShown(krMultibladeDebugVisualizer::ProcessedGeometry);
+  // Along blades, the ball that stands for a flat tip goes through their fillets, too. At the foot of a bare
+  // blade it would stand in a fillet that is wider, and the tool would be lifted out far up the blade.
+  const bool goesAlongBlades =
+      !Helper::NeedRoughAreas(task_.params) && !Helper::IsOutputSwarfPass(task_.params);
+  using Fillets = krImpellerAnalysisOptions::Fillets;
+  if (hasFlatTip) options.filletsOfHub = goesAlongBlades ? Fillets::Joined : Fillets::Given;
+  if (hasFillets) options.fillets = options.filletsOfHub;
+  // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
+  // are led on from there to the hub can close a channel.
+  options.nonRotary = research::kNonRotary.Get(task_.params);
+
+  krImpellerAnalysisInput input;
+  input.blades = geo->GetBladeSurfaces();
+  input.fillets = geo->fillets;
+  input.hub = geo->GetFloorSurface();
+  input.shroud = geo->GetShroudSurface();
+  input.stock = GetMeshes(task_.surfaces.StockDefinition);
+  input.contactBasedSlicing = Helper::IsContactBasedSlicing(task_.params);
+  input.toolRadius = task_.tool.GetDiameter() / 2;
+  input.tolerance = task_.params.GetCutTolerance();
+  input.autoReverse =
+      research::kReverseImpellerMode.Get(task_.params) == research::kReverseImpellerMode.defaultValue;
+  input.reversed = research::kReverseImpeller.Get(task_.params);
+  input.stockMeshTolerance = research::kStockOutputMeshTolerance.Get(task_.params);
+  input.stockFileName = research::kStockOutputFileName.Get(task_.params);
+  input.progress = progress;
+  return krImpellerAnalysis(task_.impellerParams, input, options, *task_.visualizer);
+}
+
+void krPreparedWheel::SetAnalysis(const krImpellerAnalysis& analysis) {
+  if (Helper::IsHelical(task_.params) && analysis.GetSeparatedBlades().size() > 1)
+    throw misc::krException(30801, L"Only single blades supported for helical milling.");
+  cylCoordSpace = analysis.GetCylCoordSpace();
+  rotator = analysis.GetRotator();
+  geo->SetFloorSurface(analysis.GetHub());
+  geo->SetBladeSurfaces(analysis.GetBlades());
+  geo->fillets = analysis.GetGivenFillets();
+  geo->hasOwnFillets = !geo->fillets.empty();
+  if (!geo->hasOwnFillets && !analysis.GetFillets().empty()) {
+    geo->SetBladeSurfaces(analysis.GetBladesWithoutFillets());
+    geo->fillets = analysis.GetFillets();
+  }
+  geo->bladeLids = analysis.GetLids();
+  geo->SetBladeExtensionSurfaces(analysis.GetBladeExtensionsToHub());
+  geo->separateBlades = analysis.GetSeparatedBlades();
+  geo->bladesWithFillets = analysis.GetBladesWithFillets();
+  geo->SetFloorContour(analysis.GetHubContour());
+  geo->SetShroudContour(analysis.GetShroudContour());
+  geo->topContour = analysis.GetTopContour();
+  geo->trailContour = analysis.GetTrailContour();
+  geo->bladeSilhouette = analysis.GetBladeSilhouette().outline;
+  geo->SetSmartTrimCurves(analysis.GetBladeEdgesDist());
+  geo->checksFullToolAgainstHub = analysis.IsHubFromSecondAttempt();
+  hubSideHeight = analysis.GetHubDistance().max;
+  double lowest = analysis.GetShroudDistance().min;
+  if (Helper::IsOffsetFromShroud(task_.params)) lowest += MeasureDepthBelow(lowest);
+  progression.Init(task_.impellerParams, hubSideHeight, lowest, task_.ball.GetExtraShroudOffset());
+}
+
+// Tips may turn aside at their ends. Layers far below run on straight there, and higher than the blades'
+// feet.
+double krPreparedWheel::MeasureDepthBelow(double shroudOffset) const {
+  const auto& tips = geo->GetShroudContour() ? geo->GetShroudContour() : geo->topContour;
+  const auto layer = krVirtualContour::CreateOffset(krVirtualContour::CreateReal(tips), shroudOffset)
+                         ->GetContour(task_.params.GetCutTolerance());
+  double lowest = 0;
+  if (!layer) return lowest;
+  const krContour& hub = *geo->GetFloorContour();
+  for (auto point : geo->bladeSilhouette.GetPoints()) {
+    // What lies in the hub isn't cut.
+    const krContourElement floor = hub.FindT(hub.GetTAtPoint(point.x, point.y));
+    if (floor.GetUnitNormal().Dot(point - floor.GetPoint()) < 0) point = floor.GetPoint();
+    const krContourElement above = layer->FindT(layer->GetTAtPoint(point.x, point.y));
+    lowest = std::min(lowest, above.GetUnitNormal().Dot(point - above.GetPoint()));
+  }
+  return lowest;
+}
+
+// For exact checks, and as points, by which it's found where a tilted tool collides.
+void krPreparedWheel::PrepareSurfaces(bool joinsFillets, const Meshes& collars, const Executant& progress) {
+  const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
+  const kr5axImpellerGeos& surfaces = task_.surfaces.ImpellerGeos;
+  // Clamps have large triangles. Between points as sparse as those of wheels the tool would seem to have
+  // room, and cuts beside clamps would be tilted again and again.
+  constexpr double kDetailOfClamps = 0.5;
+  struct Surface {
+    Geo::SurfaceKind kind;
+    Meshes meshes;
+    double detail = 1;  // against the tool's diameter
+    Executant progress{};
+  };
+  Meshes closedBlades = geo->GetBladeSurfaces();
+  closedBlades.insert(closedBlades.end(), geo->bladeLids.begin(), geo->bladeLids.end());
+  Meshes fillets = geo->fillets;
+  if (joinsFillets) std::ranges::move(std::exchange(fillets, {}), std::back_inserter(closedBlades));
+  std::vector<Surface> all{{Geo::Blades, closedBlades},
+                           {Geo::BladeExtensions, geo->GetBladeExtensionSurfaces()},
+                           {Geo::Fillets, fillets},
+                           {Geo::Collars, collars},
+                           {Geo::Hub, geo->GetFloorSurface()}};
+  if (offsets.GetGougeCheckFlg())
+    all.push_back({Geo::CheckSurfaces, GetMeshes(surfaces.CheckSurfaces), kDetailOfClamps});
+  if (offsets.GetGougeCheck2Flg())
+    all.push_back({Geo::Check2Surfaces, GetMeshes(surfaces.Check2Surfaces), kDetailOfClamps});
+  double total = 1, done = 0;  // never divided by 0
+  for (const Surface& surface : all) total += CountTriangles(surface.meshes);
+  for (Surface& surface : all) {
+    const double start = done / total;
+    done += CountTriangles(surface.meshes);
+    surface.progress = progress->CreateChild(L"Surface", 0, start, done / total);
+  }
+  misc::krParallelFor(
+      {.chunkSize = 1, .sharesInnerLoops = true}, 0, 2 * static_cast<int32_t>(all.size()), [&](int32_t i) {
+        const Surface& surface = all[static_cast<size_t>(i / 2)];
+        auto& [mesh, points] = geo->checkedSurfaces[surface.kind];
+        if (surface.meshes.empty()) return;
+        if (i % 2 == 0) {
+          const Executant half = surface.progress->CreateChild(L"CollOptMesh", 0, 0, 0.5);
+          mesh = misc::MakeAutoPointer<cc::CollOptMesh>(half.Get(), surface.meshes);
+        } else {
+          surface.progress->CheckAbort();
+          points = SamplePoints(surface.detail * task_.tool.GetDiameter(), *rotator, surface.meshes);
+          surface.progress->SetFraction(1);
+        }
+      });
+}
+
+// Sectors that differ by less than the slicer can tell are equal. Others that are meshed a little differently
+// tell it where to look: what only one of them has may be overlooked, so that they must not differ by more.
+void krPreparedWheel::SetSectorCount() {
+  constexpr double kSame = 0.05, kLike = 2;
+  const double tolerance = task_.params.GetCutTolerance();
+  const std::vector<const cadcam::krTriangleTree*> blades =
+      GetTrees(*geo, {Geo::Blades, Geo::BladeExtensions, Geo::Fillets});
+  geo->sectorCount = CountSectors(blades, *cylCoordSpace, kSame * tolerance);
+  geo->likeSectorCount =
+      geo->sectorCount > 1 ? geo->sectorCount : CountSectors(blades, *cylCoordSpace, kLike * tolerance);
+  // Round hubs are parted into triangles anyhow. Only flat tips that cut them in blends ask for this.
+  constexpr double kSameHub = 0.25;
+  geo->isHubAlike = krImpellerParamsHelper::IsBlendFinish(task_.params) && geo->GetMesh(Geo::Hub) &&
+                    HaveSectors({&geo->GetMesh(Geo::Hub)->GetTree()}, *cylCoordSpace, geo->sectorCount,
+                                kSameHub * tolerance);
+}
+
+// Shrouds are round, but their triangles lie otherwise in each sector.
+void krPreparedWheel::SetLikeSectorCount() {
+  if (!geo->GetCheckSurfacesCollOpt() && !geo->GetCheck2SurfacesMesh() && !geo->GetMesh(Geo::Collars)) return;
+  const auto surfaces = GetTrees(*geo, {Geo::Blades, Geo::BladeExtensions, Geo::Fillets, Geo::CheckSurfaces,
+                                        Geo::Check2Surfaces, Geo::Hub});
+  likeSectorCount = CountSectors(surfaces, *cylCoordSpace, kLikeSector * geo->GetImpellerSize());
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,53 @@
+// The wheel as the layers of a job need it: its surfaces, its axis, and where each layer lies.
+#pragma once
+
+#include "collision/collmap/krvirtualrotator.h"
+#include "mathdef/krtcylcoordspace.h"
+#include "misc/krupdatehandlerexecutant.h"
+#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/layers/krimpellerlayerprogression.h"
+#include "toolpathstrategies/multiblade/layers/krimpellertask.h"
+
+namespace RotConfSpace {
+
+class krImpellerAnalysis;
+
+class krPreparedWheel {
+ public:
+  using Executant = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
+
+  // Raises without blades or without a hub.
+  static void RequireSurfaces(const kr5axImpellerGeos& surfaces);
+
+  // The task must outlive the wheel, which is empty until it is prepared.
+  explicit krPreparedWheel(const krImpellerTask& task) : task_(task) {}
+  // Raises where parameters that the job's pattern uses make no sense.
+  void Prepare(const Executant& progress);
+  // The range of t where layers meet blades, which only a first layer can tell.
+  void SetSize(double size);
+
+  // The surfaces, ready for collision checks.
+  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo =
+      misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>();
+  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> cylCoordSpace;
+  misc::krAutoPointer<collMap::krVirtualRotator> rotator;
+  int likeSectorCount = 1;   // see krNewTilterParams
+  double hubSideHeight = 0;  // up to which the blades reach above the hub
+  krImpellerLayerProgression progression;
+
+ private:
+  void CheckParams() const;
+  krImpellerAnalysis Analyse(const Executant& progress) const;
+  // Fillets may be joined with the blades.
+  void PrepareSurfaces(bool joinsFillets, const krRotaryConfigurationSpaceGeo::Meshes& collars,
+                       const Executant& progress);
+  void SetSectorCount();
+  void SetLikeSectorCount();
+  void SetAnalysis(const krImpellerAnalysis& analysis);
+  // How far the blades reach below a layer so far from their tips: negative, or 0.
+  double MeasureDepthBelow(double shroudOffset) const;
+
+  const krImpellerTask& task_;
+};
+
+}  // namespace RotConfSpace

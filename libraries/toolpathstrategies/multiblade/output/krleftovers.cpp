@@ -1,0 +1,58 @@
+#include "toolpathstrategies/multiblade/output/krleftovers.h"
+
+#include "params/krimpellerparamshelper.h"
+#include "platform/os/messagebox.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+void WarnOfEmptyToolPath(krLeftovers::LastLayer lastLayer) {
+  using LastLayer = krLeftovers::LastLayer;
+  os::ShowWarning(std::wstring(L"The toolpath is empty: ") +
+                  (lastLayer == LastLayer::BeforeIncomplete
+                       ? L"the first layer is incomplete, and the job avoids such layers."
+                   : lastLayer == LastLayer::BeforeBlades
+                       ? L"the first layer meets no blade, and the job avoids such layers."
+                       : L"nothing is left to cut, or the tool has no room there."));
+}
+
+// Cuts are made for the ball that has the tool's radius.
+void WarnOfFlatTip(const kr5axParams& params, double rest) {
+  const bool isInch = params.GetUnits() == measures::krUnitsFactory::Inch;
+  const wchar_t* where = krImpellerParamsHelper::IsHubFinish(params)     ? L"on some places of the hub"
+                         : krImpellerParamsHelper::IsBlendFinish(params) ? L"in some corners at the hub"
+                                                                         : L"on some places of the blades";
+  os::ShowWarning(L"The tool's flat tip leaves " + misc::ToString(rest, isInch ? 4 : 2).Wide() +
+                  (isInch ? L" inch" : L" mm") + L" and more " + where +
+                  L": it stands on its edge there, where a ball mill of the same diameter would cut.");
+}
+
+}  // namespace
+
+void krLeftovers::WarnUser(const kr5axParams& params) const {
+  if (isAll) WarnOfEmptyToolPath(lastLayer);
+  if (isInChannels) {
+    os::ShowWarning(
+        lastLayer == LastLayer::BeforeIncomplete
+            ? L"The lower layers stay uncut: the first of them is incomplete, and the job avoids such "
+              L"layers."
+            : L"Some places of the channels stay uncut: the tool has no room there, or finds no free "
+              L"direction within the job's limits.");
+  }
+  if (belowFlatTip > 0) WarnOfFlatTip(params, belowFlatTip);
+  if (hasEnclosedCuts)
+    os::ShowWarning(L"Some places stay uncut: the tool has room there, but finds no way in or out.");
+  if (hasShortenedCuts) {
+    os::ShowWarning(
+        L"Some places stay uncut: the tool's shank or holder would run into stock that the cuts before have "
+        L"left standing.");
+  }
+  if (isInWay) {
+    os::ShowWarning(
+        L"The tool's shank or holder runs into stock that the cuts before have left standing: the tool has "
+        L"to be longer, or that stock has to be cut first.");
+  }
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,29 @@
+// What a job leaves uncut, as its steps find it, and what the user hears of that.
+#pragma once
+
+#include <vector>
+
+#include "engine/link/krplannedstock.h"
+#include "params/kr5axparams.h"
+
+namespace RotConfSpace {
+
+struct krLeftovers {
+  // Of jobs that avoid incomplete layers, the first of those; or one in front of all that meet a blade.
+  enum class LastLayer { Last, BeforeIncomplete, BeforeBlades };
+  LastLayer lastLayer = LastLayer::Last;
+  bool isAll = false;            // the toolpath is empty
+  bool isInChannels = false;     // where the tool has no room
+  double belowFlatTip = 0;       // how much a tip that stands on its edge leaves there
+  bool hasEnclosedCuts = false;  // to which the tool finds no way
+  bool hasShortenedCuts = false;
+  bool isInWay = false;  // of shank or holder, at feed
+
+  // What was planned on layers that have lost some of it. Lower layers may take it.
+  std::vector<krPlannedStock::Sample> doubtful{};
+
+  // Each kind of them has its own text.
+  void WarnUser(const kr5axParams& params) const;
+};
+
+}  // namespace RotConfSpace

@@ -1,0 +1,148 @@
+#include "toolpathstrategies/multiblade/output/krroughingstock.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "cadcam/planar/kr2dpolylinecleaner.h"
+#include "meshtools/revolved/computemeridiansilhouette.h"
+#include "params/krimpellercutparams.h"
+#include "params/krimpellerparams.h"
+#include "params/krimpellerparamshelper.h"
+#include "params/krimpellerrotationparams.h"
+#include "params/krimpellertiltparams.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/sharpturns.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using Space = cadcam::krTCylCoordSpace<double>;
+
+// Other jobs leave stock on purpose, or don't know what stands beside their channels.
+bool ClearsAllChannels(const kr5axParams& params) {
+  const krImpellerParams& impeller = krImpellerParamsHelper::GetImpellerParams(params);
+  return impeller.GetRotationParams().GetMachineSegmentsMode() !=
+             krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry &&
+         (krImpellerParamsHelper::IsAdaptive(params) ||
+          impeller.GetCutParams().GetCutsPerSectionMode() ==
+              krImpellerCutParams::CutsPerSectionMode::CpsMaximalStepover);
+}
+
+// What the job begins on: its stock, or else all that the blades sweep when they turn, with the hub.
+krTurnedBlank FindBlank(const kr5axGeoSet& surfaces, const Space& axis, double tolerance) {
+  const kr5axImpellerGeos& wheel = surfaces.ImpellerGeos;
+  meshtools::krMeshes meshes;
+  const auto add = [&](const kr5axMeshes& some) {
+    if (some) meshes.insert(meshes.end(), some->begin(), some->end());
+  };
+  add(surfaces.StockDefinition);
+  if (meshes.empty()) {
+    for (const kr5axMeshes& some :
+         {wheel.HubSurfaces, wheel.BladeSurfaces, wheel.FilletSurfaces, wheel.ShroudSurfaces})
+      add(some);
+  }
+  krTurnedBlank blank{axis,
+                      ComputeMeridianSilhouette(axis.GetOrigin(), axis.GetRotationAxis(), meshes, tolerance)};
+  cadcam::kr2dPolyLineCleaner::Clean(blank.outline, tolerance);
+  return blank;
+}
+
+cadcam::kr2dPolyLine<double> Close(cadcam::kr2dPolyLine<double> outline, double tolerance) {
+  if (outline.GetPoints().empty()) return outline;
+  outline.AddPoint(cadcam::krTPoint2d<double>(outline.GetPoints().front()));
+  cadcam::kr2dPolyLineCleaner::Clean(outline, tolerance);
+  return outline;
+}
+
+}  // namespace
+
+krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& surfaces,
+                                 const C5AxisTool& tool, const Space& axis,
+                                 const krRotaryConfigurationSpaceGeo& wheel,
+                                 const krMultiLayerRotConfSpace::Layers& layers)
+    : params_(params),
+      tool_(tool),
+      outline_(tool),
+      blank_(FindBlank(surfaces, axis, 0.01 * tool.GetDiameter())) {
+  const auto first = std::ranges::find_if(layers, [](const auto& layer) { return layer && layer->contour; });
+  if (first == layers.end()) return;
+  firstLayer_ = (*first)->contour->GetContour();
+  layerHeight_ = (*first)->layerHeight;
+  if ((*first)->tilter) shortWay_ = (*first)->tilter->GetShortWay();
+  const bool hasStock = HasNonEmptyGeometry(surfaces.StockDefinition);
+  beginsOnBlank_ = hasStock && !AreBladesAboveFirstLayer(wheel);
+  // Links also beware of the room between hub and shroud in front of the blades, which was turned out before.
+  solid_ = krBlankMap(
+      hasStock ? blank_ : krTurnedBlank{axis, Close(wheel.bladeSilhouette, 0.005 * tool.GetDiameter())},
+      [this](const Point& p) { return WasCutBefore(p); });
+  // Of layers that are too deep for the flutes the host has been told.
+  if (!solid_.IsEmpty() && layerHeight_ <= outline_.GetFluteLength() + params.GetCutTolerance())
+    body_.emplace(solid_, outline_, GetBodyOptions());
+}
+
+// Farther than what this layer is to take.
+bool krRoughingStock::AreBladesAboveFirstLayer(const krRotaryConfigurationSpaceGeo& wheel) const {
+  constexpr double kSlack = 1.5;  // the next layer would leave twice its height
+  const Space& axis = blank_.space;
+  return std::ranges::any_of(wheel.bladeSilhouette.GetPoints(), [&](const auto& place) {
+    return firstLayer_->GetSignedDistance(axis, axis.ToCartesian({place.x, place.y, 0})) >
+           kSlack * layerHeight_;
+  });
+}
+
+// Jobs that begin lower down follow others. They are handed the first blank, too. Those that begin at the
+// blades' tips find all that a bar or a casting has above these.
+bool krRoughingStock::WasCutBefore(const Point& p) const {
+  return !beginsOnBlank_ && firstLayer_->GetSignedDistance(blank_.space, p) > layerHeight_;
+}
+
+// Tools are tilted as if the layers above were cleared. These leave something where the tool had no room, and
+// between cuts that lie far apart; and short flutes may not reach up to them.
+krBodyInStock::Options krRoughingStock::GetBodyOptions() const {
+  krBodyInStock::Options options;
+  if (!krImpellerParamsHelper::GetImpellerParams(params_).GetTiltParams().GetCheckArborAndHolderFlg())
+    options.length = tool_.GetTool()->GetShoulderLength();
+  if (shortWay_ > 0) options.fastestTurn = kSharpTurn / shortWay_;
+  return options;
+}
+
+krStepOptions krRoughingStock::GetStepOptions() const {
+  const double highest = 1.5 * layerHeight_;  // layers may lie unevenly
+  krStepOptions options{.depth = std::max(highest, tool_.GetDiameter()), .layerHeight = highest};
+  if (shortWay_ > 0) options.fastestTurn = kSharpTurn / shortWay_;
+  return options;
+}
+
+void krRoughingStock::ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkCollisionUtils& collisions,
+                                interact::krUpdateHandlerExecutant& progress) {
+  if (shortWay_ > 0) linker.SetSharpTurn(kTurnOnTheSpot, shortWay_);
+  linker.SetBlank(blank_, outline_,
+                  [this](const Point& p) { return !solid_.IsEmpty() && solid_.IsInside(p); });
+  if (solid_.IsEmpty()) return;
+  planned_.emplace(solid_, outline_, cuts);
+  if (!body_) return;
+  wasBodyInStock_ = body_->CutWayForShank(cuts, collisions, progress) == krBodyInStock::Ways::All;
+  keepsBodyOut_ = ClearsAllChannels(params_);
+  if (!keepsBodyOut_) return;
+  // Others take what their cuts have left on purpose, mostly with the tool's side.
+  CutInSteps(solid_, outline_, GetStepOptions(), cuts, collisions, progress);
+  linker.KeepOutOfStock(*body_);
+}
+
+void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const Point&)>& hasRoom,
+                              interact::krUpdateHandlerExecutant& progress, krLeftovers& leftovers) const {
+  using Ways = krBodyInStock::Ways;
+  if (body_) {
+    const bool areCutsClear = keepsBodyOut_ || (!wasBodyInStock_ && !leftovers.hasEnclosedCuts);
+    leftovers.isInWay = body_->Occurs(cuts, progress, areCutsClear ? Ways::Links : Ways::All);
+  }
+  if (!planned_) return;
+  if ((leftovers.hasEnclosedCuts || leftovers.hasShortenedCuts) && planned_->IsLeftBy(cuts, progress)) return;
+  leftovers.hasEnclosedCuts = leftovers.hasShortenedCuts = false;
+  if (leftovers.isInChannels || leftovers.doubtful.empty()) return;
+  const double lump = std::pow(tool_.GetDiameter(), 3);
+  leftovers.isInChannels = planned_->MeasureLeft(leftovers.doubtful, cuts, hasRoom, progress) > lump;
+}
+
+}  // namespace RotConfSpace

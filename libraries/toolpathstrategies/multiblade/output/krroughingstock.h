@@ -1,0 +1,59 @@
+// The stock of a roughing job: clears the tool's ways through it, and finds what stays.
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "engine/job/kr5axgeoset.h"
+#include "engine/link/cutinsteps.h"
+#include "engine/link/krbodyinstock.h"
+#include "engine/link/krcartesianlinker.h"
+#include "engine/link/krplannedstock.h"
+#include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
+#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/output/krleftovers.h"
+
+namespace RotConfSpace {
+
+class krRoughingStock {
+ public:
+  using Point = CIntersectionPoint::Point;
+
+  // Parameters and tool must outlive the stock.
+  krRoughingStock(const kr5axParams& params, const kr5axGeoSet& surfaces, const C5AxisTool& tool,
+                  const cadcam::krTCylCoordSpace<double>& axis, const krRotaryConfigurationSpaceGeo& wheel,
+                  const krMultiLayerRotConfSpace::Layers& layers);
+  krRoughingStock(const krRoughingStock&) = delete;
+  krRoughingStock& operator=(const krRoughingStock&) = delete;
+
+  // Where cuts would take too much at once, or shank or holder run into stock, the tool cuts its way first.
+  // The linker learns of the stock, which must outlive it.
+  void ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkCollisionUtils& collisions,
+                 interact::krUpdateHandlerExecutant& progress);
+  // Of the linked cuts: takes back what others have cut all the same, and adds what none has. The tool has
+  // room where its ball has.
+  void Compare(const TPCuts& cuts, const std::function<bool(const Point& center)>& hasRoom,
+               interact::krUpdateHandlerExecutant& progress, krLeftovers& leftovers) const;
+
+ private:
+  bool AreBladesAboveFirstLayer(const krRotaryConfigurationSpaceGeo& wheel) const;
+  bool WasCutBefore(const Point& p) const;
+  krBodyInStock::Options GetBodyOptions() const;
+  krStepOptions GetStepOptions() const;
+
+  const kr5axParams& params_;
+  const C5AxisTool& tool_;
+  const krToolOutline outline_;
+  misc::krAutoPointer<krContour> firstLayer_;  // its profile; empty without layers
+  double layerHeight_ = 0;                     // what stands above it
+  double shortWay_ = 0;                        // over which tools turn a little only
+  krTurnedBlank blank_;
+  bool beginsOnBlank_ = false;
+  krBlankMap solid_;                   // what the job surely finds; may be empty
+  std::optional<krBodyInStock> body_;  // where shank and holder are followed
+  std::optional<krPlannedStock> planned_;
+  bool keepsBodyOut_ = false;
+  bool wasBodyInStock_ = false;  // before the tool cut its way
+};
+
+}  // namespace RotConfSpace
