@@ -1,12 +1,14 @@
 #include "toolpathstrategies/multiblade/output/tpcreatormultiblade.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "engine/cuts/mergeshortmoves.h"
 #include "engine/job/kr5axgeoset.h"
 #include "engine/link/krcartesianlinker.h"
 #include "engine/link/linkdistances.h"
 #include "mathdef/krangles.h"
+#include "mathdef/krtcylcoordspace.h"
 #include "params/kr5axparamshelper.h"
 #include "params/krimpellercutparams.h"
 #include "params/krimpellermachlayerdefparams.h"
@@ -20,9 +22,14 @@
 #include "params/researchswitches.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
+#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/output/adaptlinkparams.h"
+#include "toolpathstrategies/multiblade/output/krleftovers.h"
 #include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
+#include "toolpathstrategies/multiblade/output/krroughingstock.h"
+#include "toolpathstrategies/multiblade/output/krtpcontactinfostash.h"
+#include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 
 using RotConfSpace::krImpellerParamsHelper;
 
@@ -84,6 +91,25 @@ bool IsRoughing(const kr5axParams& params) {
 bool AdaptsLinks(const kr5axParams& params) {
   return !research::kSurfBasedLinks.Get(params);
 }
+
+class TPCreatorMultiblade : public TPCreator {
+ public:
+  explicit TPCreatorMultiblade(const krTPCreatorArguments& arguments);
+  void CreateToolPath() override;
+
+ private:
+  void CreateRawCuts(TPCuts& cuts);
+  void CreateLinks(TPCuts& cuts);
+  void CheckAxisLimits(const TPCuts& cuts) const;
+  void AttachContactInfo();
+
+  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> axis_;  // of the part; empty until it is found
+  misc::krAutoPointer<RotConfSpace::krRotaryConfigurationSpaceGeo> geometry_;  // as the layers have it
+  std::optional<RotConfSpace::krRoughingStock> stock_;  // of other jobs it is gone before
+  RotConfSpace::krLeftovers leftovers_;
+  krTPContactInfoStash contacts_;
+  misc::krAutoPointer<RotConfSpace::krContactAndNormalFinder> contactFinder_;  // empty without layers
+};
 
 }  // namespace
 
