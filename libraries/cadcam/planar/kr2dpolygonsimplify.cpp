@@ -33,9 +33,34 @@ std::vector<Ring> JoinNeighbours(std::vector<Ring> boundaries) {
   return HaveCommonEdges(loops, width) ? RemoveCommonEdges(loops, width) : boundaries;
 }
 
-PolyLines FindRegion(const std::vector<Ring>& rings, FillRule rule) {
+// A place from which rings far from the origin have small coordinates. Nearer ones would lose digits when
+// they are moved there and back.
+Point GetOrigin(const std::vector<Ring>& rings) {
+  kr2dBoundingBox<double> box;
+  for (const Ring& ring : rings) {
+    for (const Point& p : ring) box.Extend(p);
+  }
+  if (!box.IsInitialized()) return {};
+  const Point centre = box.GetCenter();
+  const bool isFar =
+      std::max(std::abs(centre.x), std::abs(centre.y)) > std::max(box.GetSizeX(), box.GetSizeY());
+  return isFar ? Point(std::round(centre.x), std::round(centre.y)) : Point();
+}
+
+void Move(std::vector<Ring>& rings, const Point& way) {
+  if (way == Point()) return;
+  for (Ring& ring : rings) {
+    for (Point& p : ring) p += way;
+  }
+}
+
+PolyLines FindRegion(std::vector<Ring> rings, FillRule rule) {
+  const Point origin = GetOrigin(rings);
+  Move(rings, -origin);
+  std::vector<Ring> boundaries = JoinNeighbours(detail::TraceBoundaries(rings, rule));
+  Move(boundaries, origin);
   PolyLines result;
-  for (const Ring& ring : JoinNeighbours(detail::TraceBoundaries(rings, rule))) {
+  for (const Ring& ring : boundaries) {
     PolyLine polygon(ring);
     if (polygon.GetPoints().size() > 2) polygon.Close();
     if (!IsFlat(polygon)) result.push_back(std::move(polygon));
@@ -125,7 +150,7 @@ PolyLines Simplify(const PolyLines& polygons, FillRule rule) {
     }
     rings.push_back(polygon.GetPoints());
   }
-  return FindRegion(rings, rule);
+  return FindRegion(std::move(rings), rule);
 }
 
 // The moved sides and arcs add to the polygons' own winding numbers, or take from them, exactly where the
@@ -133,7 +158,7 @@ PolyLines Simplify(const PolyLines& polygons, FillRule rule) {
 PolyLines OffsetPolygons(const PolyLines& polygons, double distance, int segmentCount) {
   std::vector<Ring> rings;
   for (const PolyLine& polygon : polygons) AddRawOffset(polygon, distance, segmentCount, rings);
-  return FindRegion(rings, FillRule::Positive);
+  return FindRegion(std::move(rings), FillRule::Positive);
 }
 
 int ArcSegmentCount(double distance, double tolerance) {

@@ -1,7 +1,8 @@
 // Cleans sets of closed polylines that cross themselves and each other, and smooths them.
 //
 // In all results outer boundaries run counter-clockwise and holes clockwise; nothing crosses, and neighbours
-// with a common side are one. Coordinates are rounded to 1 / 2^25 of the largest one on the way.
+// with a common side are one. Coordinates are rounded to 1 / 2^25 of the largest one on the way, far from the
+// origin to that of the polygons' size.
 #pragma once
 
 #include <cstdint>

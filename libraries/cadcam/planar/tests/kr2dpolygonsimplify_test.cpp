@@ -160,6 +160,18 @@ TEST(SimplifyAndSmooth, ClosesGapsAndOpensBridges) {
   }
 }
 
+// As exact a kilometre away as at the origin.
+TEST(Simplify, WorksAnywhereInThePlane) {
+  for (const double x : {0.0, 1e4, 1e6}) {
+    const PolyLines result =
+        Simplify({MakeBox(x, -x, x + 0.1, 1 - x), MakeBox(x + 0.05, -x, x + 0.15, 1 - x)}, FillRule::NonZero);
+    ASSERT_EQ(result.size(), 1u) << x;
+    const kr2dBoundingBox<double> box = result[0].GetBoundingBox();
+    EXPECT_NEAR(box.GetSizeX(), 0.15, 1e-6) << x;
+    EXPECT_NEAR(box.GetSizeY(), 1, 1e-6) << x;
+  }
+}
+
 TEST(SimplifyAndSmooth, RefusesWrongArguments) {
   const PolyLines square{MakeBox(0, 0, 1, 1)}, open{{{0, 0}, {1, 0}, {1, 1}, {0, 1}}};
   const PolyLines endless{{{0, 0}, {1, 0}, {1, std::numeric_limits<double>::infinity()}, {0, 0}}};
