@@ -26,7 +26,7 @@ int GetLevelCount(const TurnMillSettings& settings) {
 
 // Where the polylines cross the levels, or places so far above them, in rising order on each. A level is
 // crossed by what rises from it, not by what ends on it. What lies higher by the slack at most still ends
-// there.
+// there, up to where it rises further.
 std::vector<std::vector<double>> CollectLevelCrossings(const TurnMillPolylines& polylines,
                                                        const TurnMillSettings& settings, double above,
                                                        double slack) {
@@ -42,7 +42,8 @@ std::vector<std::vector<double>> CollectLevelCrossings(const TurnMillPolylines& 
       const auto [first, last] = std::minmax({getLevel(p.y), getLevel(q.y)});
       for (size_t level = first; level < last; ++level) {
         const auto [lowest, highest] = std::minmax(p.y, q.y);
-        const double v = std::clamp(level * settings.depthStep + settings.minV + above, lowest, highest);
+        const double place = level * settings.depthStep + settings.minV + above;
+        const double v = std::clamp(place < lowest ? place + slack : place, lowest, highest);
         levels[level].push_back((v - p.y) * (q.x - p.x) / (q.y - p.y) + p.x);
       }
     }

@@ -210,17 +210,25 @@ TEST(TurnMillPlan, ClearsAGroove) {
   }
 }
 
-// Profiles of cylinders waver by less than the tolerance. A level right on one is cut over its whole length.
+// Profiles of cylinders waver by less than the tolerance. A level right on one is cut over its whole length,
+// and on one that rises as far as half the tolerance allows.
 TEST(TurnMillPlan, CutsLevelsThatLieOnThePart) {
   const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
   const TurnMillSettings settings = GetPlainSettings(tool, 20);
-  const TurnMillPolylines part{
-      {{0, 0}, {0, 13.9988}, {37, 14.0011}, {37, 18}, {55, 18}, {55, 14.0011}, {78, 13.9988}, {78, 0}}};
-  double length = 0;
-  for (const TurnMillMove& cut :
-       TurnMillIntervalTree(settings, part, {{{0, 0}, {0, 20}, {78, 20}, {78, 0}}}).CreateMoves())
-    if (cut.start.v == 14) length += std::abs(cut.end.u - cut.start.u);
-  EXPECT_NEAR(length, 37 + 23, 4 * kTolerance);
+  const struct {
+    Polyline part;
+    double length;
+  } cases[] = {
+      {{{0, 0}, {0, 13.9988}, {37, 14.0011}, {37, 18}, {55, 18}, {55, 14.0011}, {78, 13.9988}, {78, 0}},
+       37 + 23},
+      {{{0, 0}, {0, 18}, {10, 18}, {10, 14.001}, {50, 14.009}, {50, 18}, {78, 18}, {78, 0}}, 20}};
+  for (const auto& row : cases) {
+    double length = 0;
+    for (const TurnMillMove& cut :
+         TurnMillIntervalTree(settings, {row.part}, {{{0, 0}, {0, 20}, {78, 20}, {78, 0}}}).CreateMoves())
+      if (cut.start.v == 14) length += std::abs(cut.end.u - cut.start.u);
+    EXPECT_NEAR(length, row.length, 4 * kTolerance);
+  }
 }
 
 // The mill goes from one end of the bar to the other over a flange, and feeds only into what still stands.
