@@ -12,24 +12,10 @@ double GetDistanceToChord(const Point& p, const Point& start, const Point& chord
   return (offset - share * chord).Length();
 }
 
-// No point of a curve without inner knots is farther from its chord than this: the control points are at most
-// that far, and the ends, which lie on the chord, always have their share in a point.
-double BoundDeviation(const Curve& span) {
-  const Point start = ToPoint(span.points.front()), chord = ToPoint(span.points.back()) - start;
-  const double squaredLength = chord.SquaredLength();
-  double farthest = 0, heaviest = 0;
-  for (const cadcam::krControlPoint& p : span.points) {
-    farthest = std::max(farthest, GetDistanceToChord(ToPoint(p), start, chord, squaredLength));
-    heaviest = std::max(heaviest, p.weight);
-  }
-  const double endWeight = std::min(span.points.front().weight, span.points.back().weight);
-  return farthest * (1 - std::ldexp(endWeight / heaviest, 1 - span.degree));
-}
-
 // Adds the parameters behind the start of a curve without inner knots.
 void Refine(const Curve& span, double tolerance, std::vector<double>& parameters) {
   const Interval domain = span.GetDomain();
-  const double deviation = BoundDeviation(span);
+  const double deviation = BoundDeviation(span.points);
   // The deviation falls with the square of the number of pieces, once they are short.
   const int count = static_cast<int>(std::min(std::ceil(std::sqrt(deviation / tolerance)), 64.0));
   const double step = domain.GetLength() / std::max(count, 1);
@@ -44,6 +30,20 @@ void Refine(const Curve& span, double tolerance, std::vector<double>& parameters
 }
 
 }  // namespace
+
+// The control points are at most that far, and the ends, which lie on the chord, always have their share in a
+// point.
+double BoundDeviation(std::span<const cadcam::krControlPoint> span) {
+  const Point start = ToPoint(span.front()), chord = ToPoint(span.back()) - start;
+  const double squaredLength = chord.SquaredLength();
+  double farthest = 0, heaviest = 0;
+  for (const cadcam::krControlPoint& p : span) {
+    farthest = std::max(farthest, GetDistanceToChord(ToPoint(p), start, chord, squaredLength));
+    heaviest = std::max(heaviest, p.weight);
+  }
+  const double endWeight = std::min(span.front().weight, span.back().weight);
+  return farthest * (1 - std::ldexp(endWeight / heaviest, 2 - static_cast<int>(span.size())));
+}
 
 Result<std::vector<PolylinePoint>> MakePolyline(const Curve& curve, double tolerance) {
   if (!(tolerance > 0)) return {{}, Status::InvalidInput};

@@ -10,6 +10,9 @@ struct PolylinePoint {
   double t = 0;  // the curve's parameter there
 };
 
+// How far a curve without inner knots may be from its chord, by its control points.
+KR_EXPORT double BoundDeviation(std::span<const cadcam::krControlPoint> span);
+
 // No point of the curve is farther from the polyline than the tolerance. The polyline has the curve's ends
 // and its knots. InvalidInput for a tolerance that isn't positive.
 KR_EXPORT Result<std::vector<PolylinePoint>> MakePolyline(const Curve& curve, double tolerance);

@@ -26,7 +26,7 @@ using Codes = std::array<int, 2>;
 class RegionCutter {
  public:
   explicit RegionCutter(const SurfaceGrid& grid)
-      : lines_{&grid.u, &grid.v}, gridVertices_(grid.u.size() * grid.v.size(), kNone) {
+      : lines_{&grid.u, &grid.v}, cuts_(grid.cuts), gridVertices_(grid.u.size() * grid.v.size(), kNone) {
     for (int axis = 0; axis < 2; ++axis)
       margins_[axis] = 1e-9 * (lines_[axis]->back() - lines_[axis]->front());
   }
@@ -40,15 +40,34 @@ class RegionCutter {
   }
   CutRegion Cut(const ParameterLoops& loops) {
     AddLoops(loops);
-    const int lastU = static_cast<int>(lines_[0]->size()) - 1,
-              lastV = static_cast<int>(lines_[1]->size()) - 1;
-    CutRange(region_.loops, {0, lastU, 0, lastV});
+    CutPart(region_.loops, GetWhole());
+    if (!cuts_.empty()) AddNeighboursCorners();
     return std::move(region_);
   }
 
  private:
-  // Lines from and to, for both axes.
-  using Range = std::array<int, 4>;
+  // What lies between some lines.
+  struct Part {
+    std::array<int, 4> range;  // lines from and to, for both axes
+    uint32_t cut = 0;          // what parts it, where the grid tells that
+  };
+  Part GetWhole() const {
+    return {{0, static_cast<int>(lines_[0]->size()) - 1, 0, static_cast<int>(lines_[1]->size()) - 1}};
+  }
+  // Where the grid doesn't tell, halves the longer side down to single cells.
+  GridCut GetCut(const Part& part) const {
+    if (!cuts_.empty()) return cuts_[part.cut];
+    const auto& range = part.range;
+    const int sizeU = range[1] - range[0], sizeV = range[3] - range[2];
+    if (sizeU == 1 && sizeV == 1) return {};
+    const int axis = sizeU >= sizeV ? 0 : 1;
+    return {axis, static_cast<uint32_t>(range[2 * axis] + range[2 * axis + 1]) / 2};
+  }
+  static Part GetSide(const Part& part, const GridCut& cut, bool isHigh) {
+    Part side{part.range, cut.next[isHigh]};
+    side.range[2 * cut.axis + !isHigh] = static_cast<int>(cut.line);
+    return side;
+  }
 
   // A stretch of a loop on one side of a line; its ends are on the line.
   struct Chain {
@@ -115,86 +134,120 @@ class RegionCutter {
     return loop;
   }
 
-  // Adds a vertex at each line between the loop's last vertex and the next one.
+  struct Place {
+    ParameterPoint p;
+    Codes codes;
+  };
+
+  // Adds a vertex at each cut between the loop's last vertex and the next one.
   void AddPassages(Loop& loop, const ParameterPoint& end, const Codes& endCodes) {
-    const ParameterPoint start = region_.vertices[loop.back()];
-    Codes codes = codes_[loop.back()];
-    for (;;) {
-      int axis = -1;
-      double first = 2;
-      std::array<int, 2> line{}, step{};
-      for (int k = 0; k < 2; ++k) {
-        step[k] = endCodes[k] > codes[k] ? 1 : endCodes[k] < codes[k] ? -1 : 0;
-        // The next line on the way, unless the way ends on it.
-        line[k] = step[k] > 0 ? codes[k] / 2 + 1 : (codes[k] + 1) / 2 - 1;
-        if (step[k] == 0 || (endCodes[k] - 2 * line[k]) * step[k] <= 0) continue;
-        const double from = Get(start, k), to = Get(end, k);
-        const double share = ((*lines_[k])[static_cast<size_t>(line[k])] - from) / (to - from);
-        if (share < first) first = share, axis = k;
-      }
-      if (axis < 0) return;
-      ParameterPoint p;
-      Get(p, axis) = (*lines_[axis])[static_cast<size_t>(line[axis])];
-      codes[axis] = 2 * line[axis];
-      // On the other axis it never gets behind its next line, nor back.
-      const int other = 1 - axis;
-      double& value = Get(p, other);
-      value = std::lerp(Get(start, other), Get(end, other), first);
-      if (step[other] == 0) {
-        if (codes[other] % 2 == 0) value = Get(start, other);
-      } else {
-        const double next = (*lines_[other])[static_cast<size_t>(line[other])];
-        const bool isThere = (value - next) * step[other] >= -margins_[other];
-        if (isThere) value = next;
-        codes[other] = isThere ? 2 * line[other] : 2 * line[other] - step[other];
-      }
-      loop.push_back(AddVertex(p, codes));
+    const Place start{region_.vertices[loop.back()], codes_[loop.back()]};
+    AddPassages(loop, start, {end, endCodes}, GetWhole());
+  }
+  void AddPassages(Loop& loop, const Place& start, const Place& end, const Part& part) {
+    const GridCut cut = GetCut(part);
+    if (cut.axis < 0) return;
+    const int line = 2 * static_cast<int>(cut.line), from = start.codes[cut.axis] - line,
+              to = end.codes[cut.axis] - line;
+    if ((from < 0) != (to < 0) && from != 0 && to != 0) {
+      const Place middle = FindPassage(start, end, cut);
+      AddPassages(loop, start, middle, GetSide(part, cut, from > 0));
+      loop.push_back(AddVertex(middle.p, middle.codes));
+      AddPassages(loop, middle, end, GetSide(part, cut, to > 0));
+    } else {
+      const bool isHigh = IsOnHighSide(from + to, start.p, end.p, cut.axis);
+      AddPassages(loop, start, end, GetSide(part, cut, isHigh));
     }
   }
+  // On the other axis it is never outside of the way.
+  Place FindPassage(const Place& start, const Place& end, const GridCut& cut) const {
+    const int axis = cut.axis, other = 1 - axis;
+    const double line = (*lines_[axis])[cut.line], from = Get(start.p, axis), to = Get(end.p, axis);
+    Place place;
+    Get(place.p, axis) = line;
+    place.codes[axis] = 2 * static_cast<int>(cut.line);
+    double& value = Get(place.p, other);
+    value = std::lerp(Get(start.p, other), Get(end.p, other), (line - from) / (to - from));
+    place.codes[other] = FindCode(value, other);
+    return place;
+  }
 
-  void CutRange(const std::vector<Loop>& loops, const Range& range) {
+  void CutPart(const std::vector<Loop>& loops, const Part& part) {
     if (loops.empty()) return;
-    const int sizeU = range[1] - range[0], sizeV = range[3] - range[2];
-    if (sizeU == 1 && sizeV == 1) {
+    const GridCut cut = GetCut(part);
+    if (cut.axis < 0) {
       for (const Loop& loop : loops) AddPolygon(loop);
       return;
     }
-    if (loops.size() == 1 && IsWholeRange(loops[0], range)) return AddCells(range);
-    const int axis = sizeU >= sizeV ? 0 : 1;
-    const int line = (range[2 * axis] + range[2 * axis + 1]) / 2;
-    Range low = range, high = range;
-    low[2 * axis + 1] = high[2 * axis] = line;
+    if (loops.size() == 1 && IsWholeRange(loops[0], part.range)) return AddCells(part);
     Side sides[2];
-    Split(loops, axis, line, sides);
-    CutRange(sides[0].loops, low);
+    Split(loops, cut.axis, static_cast<int>(cut.line), sides);
+    CutPart(sides[0].loops, GetSide(part, cut, false));
     sides[0] = {};
-    CutRange(sides[1].loops, high);
+    CutPart(sides[1].loops, GetSide(part, cut, true));
   }
 
   void AddPolygon(const Loop& loop) {
     region_.corners.insert(region_.corners.end(), loop.begin(), loop.end());
     region_.ends.push_back(region_.corners.size());
   }
-  bool IsWholeRange(const Loop& loop, const Range& range) const {
+  bool IsWholeRange(const Loop& loop, const std::array<int, 4>& range) const {
     return loop.size() == 4 && std::all_of(loop.begin(), loop.end(), [&](uint32_t vertex) {
              const Codes& codes = codes_[vertex];
              return (codes[0] == 2 * range[0] || codes[0] == 2 * range[1]) &&
                     (codes[1] == 2 * range[2] || codes[1] == 2 * range[3]);
            });
   }
-  void AddCells(const Range& range) {
-    for (int i = range[0]; i < range[1]; ++i) {
-      for (int j = range[2]; j < range[3]; ++j) {
-        AddPolygon({MakeGridVertex(i, j), MakeGridVertex(i + 1, j), MakeGridVertex(i + 1, j + 1),
-                    MakeGridVertex(i, j + 1)});
+  void AddCells(const Part& part) {
+    const auto& [left, right, low, high] = part.range;
+    const GridCut cut = cuts_.empty() ? GridCut() : cuts_[part.cut];
+    if (cut.axis >= 0) {
+      AddCells(GetSide(part, cut, false));
+      AddCells(GetSide(part, cut, true));
+      return;
+    }
+    const int stepU = cuts_.empty() ? 1 : right - left, stepV = cuts_.empty() ? 1 : high - low;
+    for (int i = left; i < right; i += stepU) {
+      for (int j = low; j < high; j += stepV) {
+        AddPolygon({MakeGridVertex(i, j), MakeGridVertex(i + stepU, j), MakeGridVertex(i + stepU, j + stepV),
+                    MakeGridVertex(i, j + stepV)});
       }
     }
   }
 
+  // Those of smaller cells that lie on the sides of larger ones.
+  void AddNeighboursCorners() {
+    std::vector<uint32_t> corners;
+    corners.reserve(region_.corners.size());
+    size_t start = 0;
+    for (size_t& end : region_.ends) {
+      for (size_t i = start; i < end; ++i) {
+        const uint32_t vertex = region_.corners[i], next = region_.corners[i + 1 < end ? i + 1 : start];
+        corners.push_back(vertex);
+        for (int axis = 0; axis < 2; ++axis) {
+          const int line = codes_[vertex][axis], from = codes_[vertex][1 - axis], to = codes_[next][1 - axis];
+          if (line % 2 != 0 || codes_[next][axis] != line) continue;
+          const auto add = [&](int other) {
+            const uint32_t known =
+                axis == 0 ? GetGridVertex(line / 2, other) : GetGridVertex(other, line / 2);
+            if (known != kNone) corners.push_back(known);
+          };
+          for (int k = from / 2 + 1; 2 * k < to; ++k) add(k);
+          for (int k = (from + 1) / 2 - 1; 2 * k > to; --k) add(k);
+        }
+      }
+      start = end;
+      end = corners.size();
+    }
+    region_.corners = std::move(corners);
+  }
+
   // Along the line, so that the region left of a loop that runs to the high side begins there.
-  double GetPlace(uint32_t vertex, int axis) const {
-    const ParameterPoint& p = region_.vertices[vertex];
-    return axis == 0 ? p.y : -p.x;
+  static double GetPlace(const ParameterPoint& p, int axis) { return axis == 0 ? p.y : -p.x; }
+  double GetPlace(uint32_t vertex, int axis) const { return GetPlace(region_.vertices[vertex], axis); }
+  // The sum tells how far both ends of a piece are above a line. On the line the region left of it decides.
+  static bool IsOnHighSide(int sum, const ParameterPoint& start, const ParameterPoint& end, int axis) {
+    return sum != 0 ? sum > 0 : GetPlace(end, axis) < GetPlace(start, axis);
   }
 
   // Cuts the region along a line. Each vertex on it parts a loop into chains, also where the loop only
@@ -232,11 +285,11 @@ class RegionCutter {
                std::vector<Passage>& ends) {
     const size_t size = loop.size();
     const auto isOnLine = [&](size_t i) { return codes_[loop[i % size]][axis] == 2 * line; };
-    // The side of the piece behind a vertex. On the line the region left of it decides.
+    // Of the piece behind a vertex.
     const auto getSide = [&](size_t i) {
-      const int codes = codes_[loop[i % size]][axis] + codes_[loop[(i + 1) % size]][axis] - 4 * line;
-      if (codes != 0) return codes > 0;
-      return GetPlace(loop[(i + 1) % size], axis) < GetPlace(loop[i % size], axis);
+      const uint32_t vertex = loop[i % size], next = loop[(i + 1) % size];
+      return IsOnHighSide(codes_[vertex][axis] + codes_[next][axis] - 4 * line, region_.vertices[vertex],
+                          region_.vertices[next], axis);
     };
     size_t start = 0;
     while (start < size && !isOnLine(start)) ++start;
@@ -292,6 +345,7 @@ class RegionCutter {
   }
 
   std::array<const std::vector<double>*, 2> lines_;
+  const std::vector<GridCut>& cuts_;
   std::array<double, 2> margins_{};
   std::vector<uint32_t> gridVertices_;
   std::vector<Codes> codes_;  // of the region's vertices

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/spatial/closestpointontriangle.h"
+#include "nurbs/kit/kitpolyline.h"
 #include "nurbs/tessellation/krpyxmesheradaptersexception.h"
 
 namespace lattix {
@@ -29,18 +30,15 @@ void Measure(const kit::Curve& line, double tolerance, Direction& direction) {
   std::vector<double> knots{line.knots.front()};
   for (const double knot : direction.knots) knots.insert(knots.end(), degree, knot);
   knots.push_back(line.knots.back());
+  const kit::Curve pieces = kit::ChangeKnots(line, std::move(knots));
   std::vector<Point> points;
-  for (const cadcam::krControlPoint& p : kit::ChangeKnots(line, std::move(knots)).points) {
-    points.push_back(kit::ToPoint(p));
-  }
+  for (const cadcam::krControlPoint& p : pieces.points) points.push_back(kit::ToPoint(p));
   double lastLength = 0;
   for (size_t span = 0; span < spans; ++span) {
     const Point* p = &points[span * degree];
-    double bend = 0, length = 0;
+    double length = 0;
     for (size_t i = 1; i <= degree; ++i) length += (p[i] - p[i - 1]).Length();
-    for (size_t i = 2; i <= degree; ++i) bend = std::max(bend, (p[i] - 2 * p[i - 1] + p[i - 2]).Length());
-    // A polynomial is at most an eighth of its second derivative away from its chord.
-    double deviation = static_cast<double>(degree * (degree - 1)) / 8 * bend;
+    double deviation = kit::BoundDeviation(std::span(pieces.points).subspan(span * degree, degree + 1));
     if (span > 0) {
       const Point before = p[0] - p[-1], behind = p[1] - p[0];
       if (before.SquaredLength() > 0 && behind.SquaredLength() > 0) {
@@ -161,17 +159,30 @@ std::pair<double, double> CountPieces(const Direction& u, const Direction& v, do
     std::pair<double, double> Get() const { return {bend / (count * count), length / count}; }
   };
   Need needU(u), needV(v);
-  while (needU.Get().first + needV.Get().first + twist / (needU.count * needV.count) > tolerance) {
-    (needU.Get() > needV.Get() ? needU : needV).count *= 1.05;
+  for (;;) {
+    const auto [bendU, lengthU] = needU.Get();
+    const auto [bendV, lengthV] = needV.Get();
+    const double rest = twist / (needU.count * needV.count);
+    if (bendU + bendV + rest <= tolerance) break;
+    // Against a twist both help alike: then pieces of the same length are best.
+    const bool isTwist = rest > bendU + bendV;
+    ((isTwist ? lengthU > lengthV : bendU > bendV) ? needU : needV).count *= 1.05;
     if (!(needU.count * needV.count < kMostCells)) throw PX_SPACE::krPyxMesherAdaptersException(9503);
   }
   return {needU.count, needV.count};
 }
 
-std::vector<double> GetMiddles(const std::vector<double>& lines) {
-  std::vector<double> middles;
-  for (size_t i = 1; i < lines.size(); ++i) middles.push_back(0.5 * (lines[i - 1] + lines[i]));
-  return middles;
+// With evenly spaced ones between neighbours.
+std::vector<double> AddSteps(const std::vector<double>& lines, size_t steps) {
+  std::vector<double> result{lines.front()};
+  for (size_t i = 1; i < lines.size(); ++i) {
+    for (size_t k = 1; k < steps; ++k) {
+      result.push_back(
+          std::lerp(lines[i - 1], lines[i], static_cast<double>(k) / static_cast<double>(steps)));
+    }
+    result.push_back(lines[i]);
+  }
+  return result;
 }
 
 // Adds a line in each marked interval: at the knot next to its middle, if there is one in its middle half.
@@ -194,46 +205,67 @@ bool SplitIntervals(std::vector<double>& lines, const std::vector<bool>& isMarke
   return !added.empty();
 }
 
-// Looks at every cell and adds lines where one isn't flat. False when all are.
-bool Refine(const kit::Surface& surface, const GridSettings& settings, SurfaceGrid& grid) {
+// Between neighbouring lines: those that are too wide for one of their cells.
+struct WideIntervals {
+  std::vector<bool> u, v;
+  size_t smallCells = 0;  // that could be twice as long
+};
+
+// Looks at every cell. More steps across one find places where the surface winds.
+WideIntervals FindWideIntervals(const kit::Surface& surface, const GridSettings& settings, size_t steps,
+                                const SurfaceGrid& grid) {
   const size_t rows = grid.u.size(), columns = grid.v.size();
   if (!(double(rows) * double(columns) < kMostCells)) throw PX_SPACE::krPyxMesherAdaptersException(9503);
-  const std::vector<double> middleU = GetMiddles(grid.u), middleV = GetMiddles(grid.v);
-  const std::vector<Point> corners = kit::EvaluateGrid(surface, grid.u, grid.v);
-  const std::vector<Point> alongU = kit::EvaluateGrid(surface, middleU, grid.v);
-  const std::vector<Point> alongV = kit::EvaluateGrid(surface, grid.u, middleV);
-  const std::vector<Point> centres = kit::EvaluateGrid(surface, middleU, middleV);
-  std::vector<bool> markedU(rows - 1), markedV(columns - 1);
+  const std::vector<double> insideU = AddSteps(grid.u, steps), insideV = AddSteps(grid.v, steps);
+  const std::vector<Point> points = kit::EvaluateGrid(surface, insideU, insideV);
+  WideIntervals wide{std::vector<bool>(rows - 1), std::vector<bool>(columns - 1)};
   const double maxLength = settings.maxEdgeLength > 0 ? settings.maxEdgeLength * (1 + 1e-9) : INFINITY;
   for (size_t i = 0; i + 1 < rows; ++i) {
     for (size_t j = 0; j + 1 < columns; ++j) {
-      const Point &a = corners[i * columns + j], &b = corners[(i + 1) * columns + j],
-                  &c = corners[(i + 1) * columns + j + 1], &d = corners[i * columns + j + 1];
-      const double bendU = std::max(GetDistanceToSegment(alongU[i * columns + j], a, b),
-                                    GetDistanceToSegment(alongU[i * columns + j + 1], d, c));
-      const double bendV = std::max(GetDistanceToSegment(alongV[i * (columns - 1) + j], a, d),
-                                    GetDistanceToSegment(alongV[(i + 1) * (columns - 1) + j], b, c));
+      const Point* corner = &points[steps * (i * insideV.size() + j)];
+      const auto get = [&](size_t k, size_t l) -> const Point& { return corner[k * insideV.size() + l]; };
+      const Point &a = get(0, 0), &b = get(steps, 0), &c = get(steps, steps), &d = get(0, steps);
+      double bendU = 0, bendV = 0;
+      for (size_t k = 1; k < steps; ++k) {
+        bendU = std::max(
+            {bendU, GetDistanceToSegment(get(k, 0), a, b), GetDistanceToSegment(get(k, steps), d, c)});
+        bendV = std::max(
+            {bendV, GetDistanceToSegment(get(0, k), a, d), GetDistanceToSegment(get(steps, k), b, c)});
+      }
       const auto getSag = [&] {
-        const Point& centre = centres[i * (columns - 1) + j];
-        const auto [flatter, other] = std::minmax(
-            {GetDistanceToQuadrangle(centre, a, b, c, d), GetDistanceToQuadrangle(centre, b, c, d, a)});
-        return settings.hasCutCells ? other : flatter;
+        double own = 0, other = 0;
+        for (size_t k = 1; k < steps; ++k) {
+          for (size_t l = 1; l < steps; ++l) {
+            own = std::max(own, GetDistanceToQuadrangle(get(k, l), a, b, c, d));
+            other = std::max(other, GetDistanceToQuadrangle(get(k, l), b, c, d, a));
+          }
+        }
+        return settings.hasCutCells ? std::max(own, other) : std::min(own, other);
       };
       const double lengthU = std::max((b - a).Length(), (c - d).Length());
       const double lengthV = std::max((d - a).Length(), (c - b).Length());
       bool splitU = bendU > settings.tolerance || lengthU > maxLength;
       bool splitV = bendV > settings.tolerance || lengthV > maxLength;
-      if (const double sag = splitU || splitV ? 0 : getSag(); sag > settings.tolerance) {
+      const double sag = splitU || splitV ? INFINITY : getSag();
+      if (!splitU && !splitV && sag > settings.tolerance) {
         // Both bend a little, or the cell is twisted: then the longer side is split.
         const bool isTwist = std::max(bendU, bendV) < 0.25 * sag;
         (isTwist ? lengthU > lengthV : bendU > bendV) ? splitU = true : splitV = true;
       }
-      if (splitU) markedU[i] = true;
-      if (splitV) markedV[j] = true;
+      // Twice as long it bends four times as much.
+      const double leastBend = std::min(rows > 2 ? bendU : INFINITY, columns > 2 ? bendV : INFINITY);
+      wide.smallCells += sag + 3 * leastBend <= settings.tolerance;
+      if (splitU) wide.u[i] = true;
+      if (splitV) wide.v[j] = true;
     }
   }
-  const bool hasSplitU = SplitIntervals(grid.u, markedU, surface.knotsU);
-  const bool hasSplitV = SplitIntervals(grid.v, markedV, surface.knotsV);
+  return wide;
+}
+
+// False when there are none.
+bool SplitWideIntervals(const kit::Surface& surface, const WideIntervals& wide, SurfaceGrid& grid) {
+  const bool hasSplitU = SplitIntervals(grid.u, wide.u, surface.knotsU);
+  const bool hasSplitV = SplitIntervals(grid.v, wide.v, surface.knotsV);
   return hasSplitU || hasSplitV;
 }
 
@@ -257,13 +289,29 @@ SurfaceGrid ChooseGrid(const kit::Surface& surface, const GridSettings& wanted) 
   settings.tolerance *= 0.9;
   const Direction u = MeasureAlongU(surface, settings.tolerance);
   const Direction v = MeasureAlongU(kit::Transpose(surface), settings.tolerance);
-  const auto [countU, countV] = CountPieces(u, v, GetTwist(surface), settings.tolerance);
-  SurfaceGrid grid{PlaceLines(u, countU, settings.maxEdgeLength),
-                   PlaceLines(v, countV, settings.maxEdgeLength)};
+  auto [countU, countV] = CountPieces(u, v, GetTwist(surface), settings.tolerance);
+  SurfaceGrid grid;
+  WideIntervals wide;
+  // Where many lines are too far apart, all come closer together: one between each two would be too many.
+  for (int attempt = 0; attempt < 8; ++attempt) {
+    grid = {PlaceLines(u, countU, settings.maxEdgeLength), PlaceLines(v, countV, settings.maxEdgeLength)};
+    wide = FindWideIntervals(surface, settings, 2, grid);
+    const auto areMany = [](const std::vector<bool>& marks) {
+      return 3 * static_cast<size_t>(std::count(marks.begin(), marks.end(), true)) > marks.size();
+    };
+    const bool isWideU = areMany(wide.u), isWideV = areMany(wide.v);
+    if (!isWideU && !isWideV) break;
+    if (isWideU) countU *= 1.15;
+    if (isWideV) countV *= 1.15;
+  }
   // What was measured are bounds for single spans; places where they don't hold end soon.
   constexpr int kMostPasses = 30;
-  for (int pass = 0; pass < kMostPasses && Refine(surface, settings, grid); ++pass) {
+  for (const size_t steps : {2, 3}) {
+    if (steps > 2) wide = FindWideIntervals(surface, settings, steps, grid);
+    for (int pass = 0; pass < kMostPasses && SplitWideIntervals(surface, wide, grid); ++pass)
+      wide = FindWideIntervals(surface, settings, steps, grid);
   }
+  grid.hasSmallCells = 3 * wide.smallCells > (grid.u.size() - 1) * (grid.v.size() - 1);
   return grid;
 }
 

@@ -1,6 +1,9 @@
 // The lines of constant parameters at which a surface is cut into flat cells.
 #pragma once
 
+#include <array>
+#include <cstdint>
+
 #include "nurbs/kit/kitsurface.h"
 
 namespace lattix {
@@ -11,8 +14,18 @@ struct GridSettings {
   bool hasCutCells = false;  // triangles may follow either diagonal of a cell
 };
 
+// Cuts a part of the grid in two, along one of its lines.
+struct GridCut {
+  int axis = -1;                   // 0: along a line of u, 1: of v; -1: a cell, which isn't cut
+  uint32_t line = 0;               // its place in the grid
+  std::array<uint32_t, 2> next{};  // the cuts on its low and its high side
+};
+
 struct SurfaceGrid {
   std::vector<double> u, v;  // ascending, from border to border
+  // Where not all lines run from border to border. The first cut does, the next ones end at those before.
+  std::vector<GridCut> cuts{};
+  bool hasSmallCells = false;  // many are smaller than the surface needs
 };
 
 // The surface follows the two triangles of each cell, cut along its flatter diagonal or along any. Knots

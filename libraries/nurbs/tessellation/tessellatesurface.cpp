@@ -8,6 +8,7 @@
 #include "cadcam/shapes/clipears.h"
 #include "nurbs/tessellation/improvetriangles.h"
 #include "nurbs/tessellation/krpyxmesheradaptersexception.h"
+#include "nurbs/tessellation/mergecells.h"
 
 namespace lattix {
 namespace {
@@ -211,6 +212,7 @@ SurfacePlan PlanTriangles(const kit::Surface& surface, const ParameterLoops& giv
   gridSettings.hasCutCells = !given.empty();
   SurfaceGrid grid = ChooseGrid(kit::CutPiece(surface, extent.u, extent.v), gridSettings);
   AddLinesThroughLoops(loops, grid);
+  MergeCells(surface, loops, settings, grid);
   return {std::move(loops), std::move(grid)};
 }
 

@@ -77,6 +77,37 @@ Surface MakeRoof() {
           {0, 0, 0.5, 1, 1}};
 }
 
+// Bicubic, over spans of length 1.
+template <class Function>
+Surface MakeSmooth(size_t rows, size_t columns, Function&& getPoint) {
+  Surface surface{3, 3, rows, columns, {}, {0, 0, 0}, {0, 0, 0}};
+  for (size_t i = 0; i < rows; ++i) {
+    for (size_t j = 0; j < columns; ++j) {
+      surface.net.push_back(kit::ToControlPoint(getPoint(static_cast<double>(i), static_cast<double>(j))));
+    }
+  }
+  for (size_t i = 0; i + 2 < rows; ++i) surface.knotsU.push_back(static_cast<double>(i));
+  for (size_t i = 0; i + 2 < columns; ++i) surface.knotsV.push_back(static_cast<double>(i));
+  surface.knotsU.insert(surface.knotsU.end(), 3, surface.knotsU.back());
+  surface.knotsV.insert(surface.knotsV.end(), 3, surface.knotsV.back());
+  return surface;
+}
+// Flat, but for a narrow ridge from corner to corner: along any line of the grid there is a place that needs
+// it.
+Surface MakeRidge() {
+  return MakeSmooth(20, 20, [](double i, double j) {
+    return Point(10 * i, 10 * j, 20 * std::exp(-0.5 * (i - j) * (i - j)));
+  });
+}
+// Flanks, nose and tail in one, twisted, and with sections that stand closer at both ends.
+Surface MakeBlade() {
+  return MakeSmooth(29, 12, [](double i, double j) {
+    const double angle = kPi * i / 14, height = 30 * (1 - std::cos(kPi * j / 11)), turn = height / 70,
+                 x = 20 * std::cos(angle), y = std::sin(angle) + x * x / 100;
+    return Point(x * std::cos(turn) - y * std::sin(turn), x * std::sin(turn) + y * std::cos(turn), height);
+  });
+}
+
 double GetArea(const SurfaceMesh& mesh) {
   double area = 0;
   for (const auto& t : mesh.triangles) {
@@ -150,6 +181,7 @@ TEST(TessellateSurface, StaysWithinTheToleranceWithFewTriangles) {
       {"torus", MakeTorus(50, 10), 0.1, 7500}, {"fine torus", MakeTorus(50, 10), 0.001, 750000},
       {"waves", MakeWaves(), 0.05, 17000},     {"roof", MakeRoof(), 0.01, 4},
       {"trapezoid", MakeTrapezoid(), 0.01, 2}, {"cone", MakeCone(), 0.01, 240},
+      {"ridge", MakeRidge(), 0.1, 9000},       {"blade", MakeBlade(), 0.01, 6000},
   };
   for (const auto& row : cases) {
     SCOPED_TRACE(row.name);
@@ -210,9 +242,9 @@ TEST(TessellateSurface, TrimmedRegions) {
 TEST(TessellateSurface, RandomRegionsKeepTheirArea) {
   std::mt19937 random(11);
   std::uniform_real_distribution<double> unit(0, 1);
-  const Surface surfaces[] = {MakeWaves(), MakeTorus(50, 10), MakeTwistedPatch(), MakePlane()};
-  for (int run = 0; run < 400; ++run) {
-    const Surface& surface = surfaces[run % 4];
+  const Surface surfaces[] = {MakeWaves(), MakeTorus(50, 10), MakeTwistedPatch(), MakePlane(), MakeRidge()};
+  for (int run = 0; run < 500; ++run) {
+    const Surface& surface = surfaces[run % std::size(surfaces)];
     const double size = surface.GetDomainU().high;
     const double snap = run % 3 == 0 ? 1.0 / 64 : 0;
     const auto place = [&](ParameterPoint p) {
