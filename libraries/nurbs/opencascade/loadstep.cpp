@@ -6,6 +6,7 @@
 #include <StepBasic_HArray1OfNamedUnit.hxx>
 #include <StepData_Protocol.hxx>
 #include <StepData_StepModel.hxx>
+#include <StepGeom_Axis2Placement3d.hxx>
 #include <StepGeom_BoundedSurface.hxx>
 #include <StepGeom_CartesianPoint.hxx>
 #include <StepGeom_Curve.hxx>
@@ -14,7 +15,9 @@
 #include <StepGeom_GeometricRepresentationContextAndGlobalUnitAssignedContext.hxx>
 #include <StepGeom_Pcurve.hxx>
 #include <StepRepr_DefinitionalRepresentation.hxx>
+#include <StepRepr_GlobalUnitAssignedContext.hxx>
 #include <StepRepr_HArray1OfRepresentationItem.hxx>
+#include <StepRepr_RepresentationRelationship.hxx>
 #include <StepSelect_WorkLibrary.hxx>
 #include <StepShape_FaceSurface.hxx>
 #include <StepShape_HArray1OfFaceBound.hxx>
@@ -56,31 +59,37 @@ bool IsUnfit(const Handle(Standard_Transient) & entity) {
   if (const auto direction = Handle(StepGeom_Direction)::DownCast(entity)) {
     return direction->DirectionRatios().IsNull();
   }
-  if (const auto vertex = Handle(StepShape_VertexPoint)::DownCast(entity)) {
-    const auto point = Handle(StepGeom_CartesianPoint)::DownCast(vertex->VertexGeometry());
-    return point.IsNull() || point->NbCoordinates() != 3;
-  }
+  const auto isInSpace = [](const Handle(StepGeom_CartesianPoint) & point) {
+    return !point.IsNull() && point->NbCoordinates() == 3;
+  };
+  if (const auto vertex = Handle(StepShape_VertexPoint)::DownCast(entity))
+    return !isInSpace(Handle(StepGeom_CartesianPoint)::DownCast(vertex->VertexGeometry()));
+  if (const auto place = Handle(StepGeom_Axis2Placement3d)::DownCast(entity))
+    return !isInSpace(place->Location());
   if (const auto curve = Handle(StepGeom_Pcurve)::DownCast(entity)) {
     const Handle(StepRepr_HArray1OfRepresentationItem) items = curve->ReferenceToCurve()->Items();
     return items.IsNull() || Handle(StepGeom_Curve)::DownCast(items->First()).IsNull();
   }
   if (const auto face = Handle(StepShape_FaceSurface)::DownCast(entity)) return LacksItsBorder(*face);
+  if (const auto relation = Handle(StepRepr_RepresentationRelationship)::DownCast(entity))
+    return relation->Rep1() == relation->Rep2();  // a part inside itself
   return false;
 }
 
 // Whether the sizes of a shape are known, also where one of its units isn't. Without these two the modeller
 // would count mm and radians.
 bool HasLengthAndAngle(const Handle(Standard_Transient) & context) {
-  Handle(StepBasic_HArray1OfNamedUnit) units;
+  Handle(StepRepr_GlobalUnitAssignedContext) given;
   if (const auto plain =
           Handle(StepGeom_GeometricRepresentationContextAndGlobalUnitAssignedContext)::DownCast(context))
-    units = plain->Units();
+    given = plain->GlobalUnitAssignedContext();
   if (const auto exact =
           Handle(StepGeom_GeomRepContextAndGlobUnitAssCtxAndGlobUncertaintyAssCtx)::DownCast(context))
-    units = exact->Units();
+    given = exact->GlobalUnitAssignedContext();
+  if (given.IsNull() || given->Units().IsNull()) return false;
   const auto has = [&](std::string_view type) {
-    return !units.IsNull() &&
-           std::any_of(units->begin(), units->end(), [&](const auto& unit) { return HasType(unit, type); });
+    return std::any_of(given->Units()->begin(), given->Units()->end(),
+                       [&](const auto& unit) { return HasType(unit, type); });
   };
   return has("LengthUnit") && has("PlaneAngleUnit");
 }
@@ -112,7 +121,8 @@ std::vector<int> FindBroken(const StepData_StepModel& model) {
   for (int i = 1; i <= model.NbEntities(); ++i) {
     const Handle(Standard_Transient) entity = model.Value(i);
     const bool isBroken =
-        model.IsErrorEntity(i) ? LacksWhatIsNeeded(*model.ReportEntity(i)->Check(), entity) : IsUnfit(entity);
+        (model.IsErrorEntity(i) && LacksWhatIsNeeded(*model.ReportEntity(i)->Check(), entity)) ||
+        IsUnfit(entity);
     if (isBroken) numbers.push_back(model.IdentLabel(entity));
   }
   return numbers;

@@ -131,6 +131,7 @@ TEST(CadModel, DamagedStepEntities) {
       {"#23 = CARTESIAN_POINT('',(",
        "#23 = CARTESIAN_POINT('',(100000000000000000000000000000000000000000000000000000000000", 3},
       {"#29 = DIRECTION('',(0.", "#29 = DIRECTION('',(1.E400", 4},  // an edge of two faces
+      {"((#307,#311,#312)) REPRESENTATION_CONTEXT('Context #1',", "((#7,#311)) REPRESENTATION_CONTEXT(", 0},
   };
   for (const auto& [from, to, faces] : cases) {
     std::string text(kBoredCylinder);

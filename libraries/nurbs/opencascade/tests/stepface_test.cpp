@@ -214,11 +214,20 @@ TEST(StepFace, AssembliesWithoutTexts) {
   EXPECT_LT((centres[0] - Point(100, 0, 0)).Length(), 1e-6);
   EXPECT_LT((centres[1] - Point(0, 300, 0)).Length(), 1e-6);
 
-  for (const std::string lost : {"ITEM_DEFINED_TRANSFORMATION", "NEXT_ASSEMBLY_USAGE_OCCURRENCE"}) {
+  const std::string relation = "REPRESENTATION_RELATIONSHIP($,$,";
+  const size_t part = file.find(relation) + relation.size(), whole = file.find(',', part) + 1;
+  const std::string wholeName = file.substr(whole, file.find(')', whole) - whole);
+  const struct {
+    std::string from, to;
+  } cases[] = {{relation + file.substr(part, whole - part), relation + wholeName + ","},  // in itself
+               {"ITEM_DEFINED_TRANSFORMATION", "UNKNOWN"},
+               {"NEXT_ASSEMBLY_USAGE_OCCURRENCE", "UNKNOWN"},
+               {"(100.000000000000,0.000000000000,", "(100.000000000000,"}};
+  for (const auto& [from, to] : cases) {
     std::string damaged = file;
-    damaged.replace(damaged.find(lost), lost.size(), "UNKNOWN");
+    damaged.replace(damaged.find(from), from.size(), to);
     std::istringstream other(damaged);
-    EXPECT_EQ(exchange::ReadStep(other).value.lostPlacements, 1) << lost;
+    EXPECT_EQ(exchange::ReadStep(other).value.lostPlacements, 1) << from;
   }
 }
 
