@@ -25,6 +25,9 @@ class krRayProbe {
   virtual ~krRayProbe() = default;
 
   virtual bool Collides(double u, double v) = 0;
+  // The same for the middle between two ends on a ray beside this one. Probes that see narrower gaps than the
+  // tool find free say no where such a gap goes on.
+  virtual bool CollidesInMiddle(double u, double v) { return Collides(u, v); }
   // The changes from u = from to u = to, rising. The hints are places worth a look.
   virtual std::vector<krRayEnd> FindEnds(double v, double from, double to,
                                          const std::vector<double>& hints) = 0;

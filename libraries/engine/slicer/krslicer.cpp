@@ -297,7 +297,9 @@ class RayCreator {
     std::vector<double> places = GetLeaptPlaces(lower, ray, params_.maxRayDist);
     const std::vector<double> morePlaces = GetLeaptPlaces(ray, upper, params_.maxRayDist);
     places.insert(places.end(), morePlaces.begin(), morePlaces.end());
-    const auto hasMissed = [&](double u) { return CollidesAt(ray, u) != probe_.Collides(u, ray.GetV()); };
+    const auto hasMissed = [&](double u) {
+      return CollidesAt(ray, u) != probe_.CollidesInMiddle(u, ray.GetV());
+    };
     const auto hasLeapt = [&](double u) { return !CollidesAt(ray, u) && probe_.Collides(u, ray.GetV()); };
     if (std::ranges::none_of(GetHints({&lower, &upper}), hasMissed) &&
         (!mayHaveLeapt || std::ranges::none_of(places, hasLeapt))) {

@@ -15,37 +15,63 @@ double ToTurn(double angle) {
   return mathdef::PositiveModulo(angle, kTurn);
 }
 
+// Between two angles, the second of which may lie beyond the seam.
+bool HasGap(const std::vector<krRayEnd>& ends, const TightSlots::Stretch& stretch, double width) {
+  for (size_t i = 0; i < ends.size(); ++i) {
+    const double next = ends[(i + 1) % ends.size()].u;
+    if (!ends[i].opens && ToTurn(ends[i].u - stretch.first) < stretch.second - stretch.first &&
+        ToTurn(next - ends[i].u) > width)
+      return true;
+  }
+  return false;
+}
+
 }  // namespace
 
-DeeperLayerProbe::DeeperLayerProbe(const RotConfSpace::krSlicerParams& params, const SlicerResult& above,
-                                   bool widensUpwards, const Check& roomyCheck)
+DeeperLayerProbe::DeeperLayerProbe(const RotConfSpace::krSlicerParams& params, const SlicerResult* above,
+                                   bool widensUpwards, const Check& roomyCheck,
+                                   const std::optional<TightSlots>& slots)
     : krManifoldRayProbe(params),
       params_(params),
       above_(above),
       widensUpwards_(widensUpwards),
-      roomyCheck_(roomyCheck) {
-  std::tie(lowest_, highest_) = GetLoopsYRange(above.GetLoops());
+      roomyCheck_(roomyCheck),
+      slots_(slots) {
+  if (above_) std::tie(lowest_, highest_) = GetLoopsYRange(above_->GetLoops());
 }
 
 std::vector<krRayEnd> DeeperLayerProbe::FindEnds(double v, double from, double to,
                                                  const std::vector<double>& hints) {
   std::vector<krRayEnd> ends = krManifoldRayProbe::FindEnds(v, from, to, hints);
-  OpenMiddles(v, ends);
+  OpenMiddles(v, ends.empty() && Collides(from, v), ends);
   return ends;
 }
 
+// Gaps that were opened are no changes of the body: they are looked for once the others are known.
 std::optional<std::vector<krRayEnd>> DeeperLayerProbe::FollowEnds(
     double v, const std::vector<RotConfSpace::krRayDifference>& differences) {
-  auto ends = krManifoldRayProbe::FollowEnds(v, differences);
-  if (ends) OpenMiddles(v, *ends);
+  if (differences.empty()) return {};
+  std::vector<RotConfSpace::krRayDifference> others = differences;
+  std::erase_if(others, [this](const RotConfSpace::krRayDifference& difference) {
+    return IsEndOfOpened(*difference.left) && IsEndOfOpened(*difference.right);
+  });
+  auto ends = others.empty() ? std::vector<krRayEnd>() : krManifoldRayProbe::FollowEnds(v, others);
+  if (!ends) return {};
+  OpenMiddles(v, others.empty() || !others.front().left->opens, *ends);
+  // Without any ends, what is left of the differences doesn't tell whether the tool collides all round.
+  if (ends->empty() && others.size() < differences.size()) return {};
   return ends;
+}
+
+bool DeeperLayerProbe::CollidesInMiddle(double u, double v) {
+  return Collides(u, v) && !(roomyCheck_.IsSet() && !roomyCheck_->Check(u, v));
 }
 
 std::vector<DeeperLayerProbe::Stretch> DeeperLayerProbe::GetKnownCollisions(double v) {
   std::vector<Stretch> known;
-  if (!widensUpwards_ || v <= lowest_ || highest_ <= v) return known;
+  if (!above_ || !widensUpwards_ || v <= lowest_ || highest_ <= v) return known;
   const bool isPart = roomyCheck_.IsSet();  // its loops hold what is free
-  for (const auto& [from, to] : above_.FindStretches(v, !isPart, 5 * params_.calcTol))
+  for (const auto& [from, to] : above_->FindStretches(v, !isPart, 5 * params_.calcTol))
     known.push_back({from, to});
   return known;
 }
@@ -53,8 +79,8 @@ std::vector<DeeperLayerProbe::Stretch> DeeperLayerProbe::GetKnownCollisions(doub
 // Where walls or corners of the part stand on both sides. The stretches may begin before the seam.
 std::vector<DeeperLayerProbe::Stretch> DeeperLayerProbe::GetFreeAbove(double v) const {
   std::vector<Stretch> stretches;
-  if (!roomyCheck_.IsSet() || v <= lowest_ || highest_ <= v) return stretches;
-  for (const auto& [from, to] : above_.FindStretches(v, true, 0)) stretches.push_back({from, to});
+  if (!above_ || v <= lowest_ || highest_ <= v) return stretches;
+  for (const auto& [from, to] : above_->FindStretches(v, true, 0)) stretches.push_back({from, to});
   if (stretches.size() > 1 && stretches.front().from == 0 && stretches.back().to == kTurn) {
     stretches.front().from = stretches.back().from - kTurn;
     stretches.pop_back();
@@ -63,24 +89,41 @@ std::vector<DeeperLayerProbe::Stretch> DeeperLayerProbe::GetFreeAbove(double v) 
   return stretches;
 }
 
-void DeeperLayerProbe::OpenMiddles(double v, std::vector<krRayEnd>& ends) {
-  // A little more than what the slicer leaves out. The mill comes closer to the walls by half of it.
-  const double width = 1.01 * params_.leastGap / params_.layer->GetUDistance(0, 1, v), look = 1.01 * width;
-  for (const Stretch& free : GetFreeAbove(v)) {
-    const double middle = (free.from + free.to) / 2;
-    // All places are compared by their way from one start: a rounding error between two comparisons would
-    // leave one end of a pair.
-    const auto getWay = [&](const krRayEnd& end) { return ToTurn(end.u - (middle - look / 2)); };
-    std::ranges::sort(ends, {}, getWay);
-    const auto rest = std::ranges::upper_bound(ends, look, {}, getWay);
-    const bool collidesBefore = ends.empty() ? Collides(ToTurn(middle), v) : ends.back().opens,
-               collidesAfter = rest == ends.begin() ? collidesBefore : std::prev(rest)->opens;
-    if (!collidesBefore && !collidesAfter) continue;
-    // Beside the middle the tool may be free on one side, in a gap that is too narrow as well.
-    const double aside = collidesBefore && collidesAfter ? 0
-                         : collidesBefore                ? getWay(*rest) - look
-                                                         : kTurn - getWay(ends.back());
-    if (aside > width || roomyCheck_->Check(ToTurn(middle), v)) continue;
+// A little more than what the slicer leaves out. The mill comes closer to the walls by half of it.
+double DeeperLayerProbe::GetGapWidth(double v) const {
+  return 1.01 * params_.leastGap / params_.layer->GetUDistance(0, 1, v);
+}
+
+bool DeeperLayerProbe::IsEndOfOpened(const RotConfSpace::krPosition& position) const {
+  const double way = ToTurn(position.GetChainedPosition(!position.opens).u - position.u);
+  return std::abs(std::min(way, kTurn - way) - GetGapWidth(position.GetV())) < 1e-9;
+}
+
+void DeeperLayerProbe::OpenMiddles(double v, bool collidesWithoutEnds, std::vector<krRayEnd>& ends) {
+  if (!roomyCheck_.IsSet()) return;
+  for (const Stretch& free : GetFreeAbove(v)) Open((free.from + free.to) / 2, v, collidesWithoutEnds, ends);
+  if (!slots_) return;
+  for (const TightSlots::Stretch& stretch : slots_->GetStretches(v)) {
+    if (HasGap(ends, stretch, 0.99 * GetGapWidth(v))) continue;
+    if (const std::optional<double> middle = slots_->FindMiddle(v, stretch))
+      Open(*middle, v, collidesWithoutEnds, ends);
+  }
+}
+
+void DeeperLayerProbe::Open(double middle, double v, bool collidesWithoutEnds, std::vector<krRayEnd>& ends) {
+  const double width = GetGapWidth(v), look = 1.01 * width, start = middle - look / 2;
+  // All places are compared by their way from one start: a rounding error between two comparisons would leave
+  // one end of a pair.
+  const auto getWay = [&](const krRayEnd& end) { return ToTurn(end.u - start); };
+  std::ranges::sort(ends, {}, getWay);
+  const auto rest = std::ranges::upper_bound(ends, look, {}, getWay);
+  const bool collidesBefore = ends.empty() ? collidesWithoutEnds : ends.back().opens,
+             collidesAfter = rest == ends.begin() ? collidesBefore : std::prev(rest)->opens;
+  // Beside the middle the tool may be free on one side, in a gap that is too narrow as well.
+  const double aside = collidesBefore == collidesAfter ? 0
+                       : collidesBefore                ? getWay(*rest) - look
+                                                       : kTurn - getWay(ends.back());
+  if ((collidesBefore || collidesAfter) && aside <= width && !roomyCheck_->Check(ToTurn(middle), v)) {
     ends.erase(ends.begin(), rest);
     if (collidesBefore) ends.push_back({ToTurn(middle - width / 2), false});
     if (collidesAfter) ends.push_back({ToTurn(middle + width / 2), true});

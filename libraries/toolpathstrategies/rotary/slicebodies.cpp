@@ -58,35 +58,37 @@ bool IsSolid(const SlicerResult& slice, bool isPart, const krRotaryConfig::Range
          });
 }
 
+using MapPointer = misc::krAutoPointer<const LayerMap>;
+
 // Asks the body only where the map of the layer doesn't know the answer.
 class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
  public:
   // At the tight heights, which rise, the mill may just fit between walls.
   MappedCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
-              const cc::krCollOpMeshSet& body, LayerMap map, std::vector<double> tightHeights)
+              const cc::krCollOpMeshSet& body, const MapPointer& map, std::vector<double> tightHeights)
       : krCollCheck2ManifoldTriMesh(layer, body, krOpenMPParams::GetWorkerCount()),
-        map_(std::move(map)),
+        map_(map),
         tightHeights_(std::move(tightHeights)) {}
 
   bool Check(double u, double v) override {
-    const std::optional<krStretch> known = map_.Find(u, v);
+    const std::optional<krStretch> known = map_->Find(u, v);
     return known ? known->collides : krCollCheck2ManifoldTriMesh::Check(u, v);
   }
   krStretch CheckFrom(double u, double v) override {
-    const std::optional<krStretch> known = map_.Find(u, v);
+    const std::optional<krStretch> known = map_->Find(u, v);
     return known ? *known : krCollCheck2ManifoldTriMesh::CheckFrom(u, v);
   }
   std::vector<double> GetNarrowPlaces(double v) override {
-    std::vector<double> places = map_.GetCrests(v);
+    std::vector<double> places = map_->GetCrests(v);
     if (std::ranges::binary_search(tightHeights_, v)) {
-      const std::vector<double> tight = map_.GetTightPlaces(v);
+      const std::vector<double> tight = map_->GetTightPlaces(v);
       places.insert(places.end(), tight.begin(), tight.end());
     }
     return places;
   }
 
  private:
-  const LayerMap map_;
+  const MapPointer map_;
   const std::vector<double> tightHeights_;
 };
 
@@ -136,11 +138,13 @@ class BodySlicer {
       const bool isKnownAbove = outer && isUpright && body->WidensUpwards();
       // Below a solid layer only the ends of the body are asked for: that pays for no map.
       const auto& range = isPart_ ? config_.partAxialRange : config_.stockAxialRange;
-      const bool hasMap = map_ && !(isKnownAbove && IsSolid(*outer, isPart_, range));
-      RotConfSpace::krSlicerParams params = GetParams(distance, *body, hasMap);
-      if (isUpright && outer)
-        params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(params, *outer, body->WidensUpwards(),
-                                                                  CreateRoomyCheck(distance, *body));
+      MapPointer map;
+      if (map_ && !(isKnownAbove && IsSolid(*outer, isPart_, range))) map = CreateMap(distance, *body);
+      RotConfSpace::krSlicerParams params = GetParams(distance, *body, map);
+      if (isUpright && (outer || isPart_))
+        params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(params, outer, body->WidensUpwards(),
+                                                                  CreateRoomyCheck(distance, *body),
+                                                                  FindTightSlots(distance, *body, map));
       if (RotConfSpace::krSlicer(params).CreateRays(rays, progress)) {
         loops = RaysToLoops(rays, radius, tolerance_ / 10);
       }
@@ -188,20 +192,22 @@ class BodySlicer {
         box_, space_, GetCone(distance + 0.1 * config_.cutTolerance), lateralOffset, config_.cutTolerance);
   }
 
+  MapPointer CreateMap(double distance, const cc::krCollOpMeshSet& body) const {
+    const auto layer = CreateLayer(distance, 0);
+    const double radius = space_.ToCylindrical(layer->GetPoint(0, layer->GetVMin())).radius;
+    return misc::MakeAutoPointer<const LayerMap>(*map_, *body.GetEntries()[0].tool, radius);
+  }
+
   misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold> CreateCheck(double distance,
                                                                       const cc::krCollOpMeshSet& body,
                                                                       const std::vector<double>& tightHeights,
-                                                                      bool hasMap) const {
+                                                                      const MapPointer& map) const {
     const auto create = [&](double lateralOffset) {
       return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
           CreateLayer(distance, lateralOffset), body, krOpenMPParams::GetWorkerCount());
     };
-    if (hasMap) {
-      const auto layer = CreateLayer(distance, 0);
-      const double radius = space_.ToCylindrical(layer->GetPoint(0, layer->GetVMin())).radius;
-      return misc::MakeAutoPointer<MappedCheck>(
-          layer, body, LayerMap(*map_, *body.GetEntries()[0].tool, radius), tightHeights);
-    }
+    if (map.IsSet())
+      return misc::MakeAutoPointer<MappedCheck>(CreateLayer(distance, 0), body, map, tightHeights);
     if (config_.offAxisOffset == 0) return create(0);
     // A tool beside the axis must be free on both sides, and between them.
     std::vector<misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold>> checks;
@@ -219,8 +225,26 @@ class BodySlicer {
         krOpenMPParams::GetWorkerCount());
   }
 
+  std::optional<TightSlots> FindTightSlots(double distance, const cc::krCollOpMeshSet& body,
+                                           const MapPointer& map) const {
+    if (!isPart_ || !map.IsSet()) return {};
+    // On a floor that lies right on the layer a mill would touch as soon as it turned: this one is lifted.
+    const double thinner = 0.05 * config_.toolRadius, play = 2 * thinner / distance,
+                 lift = 0.5 * play * config_.toolRadius;
+    const misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold> thinMill =
+        misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
+            CreateLayer(distance - thinner + lift, 0),
+            CreateBody(body.GetEntries()[0].mesh, offset_ - thinner), krOpenMPParams::GetWorkerCount());
+    return TightSlots({.map = map,
+                       .thinMill = thinMill,
+                       .width = 2 * std::asin(std::min(1.0, config_.toolRadius / distance)),
+                       .leastPlay = 2 * thinner / largestRadius_,
+                       .mostPlay = 4 * play,  // at their mouths
+                       .tolerance = 0.01 * config_.cutTolerance / largestRadius_});
+  }
+
   RotConfSpace::krSlicerParams GetParams(double distance, const cc::krCollOpMeshSet& body,
-                                         bool hasMap) const {
+                                         const MapPointer& map) const {
     RotConfSpace::krSlicerParams params;
     params.layer = CreateLayer(distance, 0);
     params.wantsWitnesses = false;
@@ -244,7 +268,7 @@ class BodySlicer {
     const bool isFine = config_.finishing || GetRoundRadius(*config_.tool) > 0;
     params.endDeviation = config_.cutTolerance * (isFine ? 0.5 : 1);
     if (walls_) params.wantedHeights = GetNarrowGrooves(distance, params.maxRayDist);
-    params.collCheck = CreateCheck(distance, body, params.wantedHeights, hasMap);
+    params.collCheck = CreateCheck(distance, body, params.wantedHeights, map);
     return params;
   }
 

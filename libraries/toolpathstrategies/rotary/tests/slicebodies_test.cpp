@@ -220,14 +220,13 @@ TEST(SliceBodies, FindsHolesHardlyWiderThanTheMill) {
   }
 }
 
-// Whole, and on all layers, or not at all: the mill can't cut here and there. What it needs counts at the
-// outermost layer.
+// Whole, on all layers, and also where they are just as wide as the mill: it can't cut here and there.
 TEST(SliceBodies, FindsWholeKeywaysHardlyWiderThanTheMill) {
   const BossedShaft job;
   rotary::krRotaryConfig config = job.Read();
   config.useStock = false;
   for (const double angle : {0.0, 47.0, 180.3}) {
-    for (const double play : {0.003, 0.0078, 0.0083, 0.013, 0.05}) {
+    for (const double play : {-0.01, 0.0, 0.003, 0.0078, 0.0083, 0.013, 0.05}) {
       SCOPED_TRACE(testing::Message() << play << " at " << angle);
       config.partMesh = MakeShaftWithSlot(config.toolRadius + play / 2, 15.3, 45.2, angle);
       int free = 0, places = 0;
@@ -236,7 +235,7 @@ TEST(SliceBodies, FindsWholeKeywaysHardlyWiderThanTheMill) {
         const double middle = angle * mathdef::kDegToRad * slice.part.GetRadius();
         for (double x = 15.5; x < 45; x += 0.37, ++places) free += slice.part.IsInside({middle, x});
       }
-      EXPECT_EQ(free, play > config.cutTolerance * 20 / config.endRadius ? places : 0);
+      EXPECT_EQ(free, play < 0 ? 0 : places);
     }
   }
 }
@@ -256,6 +255,7 @@ TEST(SliceBodies, FollowsKeywaysAlongTapers) {
         const double radius = slice.part.GetRadius(), middle = angle * mathdef::kDegToRad * radius;
         for (double x = 15.5; x < 45; x += 0.37) {
           if (20 + 0.1 * (x - 3 - 30) < radius + 0.5) continue;  // the mill also stands beside the taper
+          EXPECT_TRUE(slice.part.IsInside({middle, x})) << radius << " " << x;
           for (const double aside : {-0.5, 0.5})
             EXPECT_FALSE(slice.part.IsInside({middle + aside, x})) << radius << " " << x;
         }
