@@ -94,12 +94,32 @@ void SortOnce(std::vector<Item>& items) {
   items.erase(std::unique(items.begin(), items.end()), items.end());
 }
 
-Points SampleMesh(const cadcam::krTMesh<double>& mesh, double step) {
+// Ten times as many as the finest tools of wheels need. A diameter with its decimal point in the wrong place
+// would fill all memory.
+void RequireFewPoints(const meshtools::krMeshes& meshes, double step) {
+  constexpr double kMost = 1e7;
+  double count = 0;
+  for (const meshtools::krMeshPointer& pointer : meshes) {
+    const cadcam::krTMesh<double>& mesh = *pointer;
+    for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
+      const Point a = mesh.GetTrianglePoint(i, 0), ab = mesh.GetTrianglePoint(i, 1) - a,
+                  ac = mesh.GetTrianglePoint(i, 2) - a;
+      const double longest = std::max({ab.Length(), ac.Length(), (ac - ab).Length()});
+      count += ab.Cross(ac).Length() / 2 / (step * step) + longest / step;
+    }
+  }
+  if (!(count <= kMost))
+    throw misc::krException(0, L"The tool is too small for this wheel, or a point of the wheel lies far off");
+}
+
+Points SampleMesh(const cadcam::krTMesh<double>& mesh, double step,
+                  interact::krUpdateHandlerExecutant* progress) {
   constexpr size_t kSize = 4096;
   const size_t triangles = mesh.GetNumberOfTriangles();
   std::vector<Points> parts((triangles + kSize - 1) / kSize);
   const auto count = static_cast<int32_t>(parts.size());
   misc::krParallelFor({}, 0, count, [&](int32_t part) {
+    if (progress) progress->CheckAbort();
     TriangleRefiner refiner(step, parts[part]);
     std::vector<uint32_t> corners;  // of small triangles, which share most of them: numbers are sorted sooner
     for (size_t i = part * kSize; i < std::min(triangles, (part + 1) * kSize); ++i) {
@@ -131,11 +151,12 @@ Points SampleMesh(const cadcam::krTMesh<double>& mesh, double step) {
 }  // namespace
 
 Points SamplePoints(double length, const collMap::krVirtualRotator& rotator,
-                    const meshtools::krMeshes& meshes) {
+                    const meshtools::krMeshes& meshes, interact::krUpdateHandlerExecutant* progress) {
   if (!(length > 0)) throw misc::krException(0, L"RotConfSpace::SamplePoints: The length must be positive");
+  RequireFewPoints(meshes, 0.7 * length);
   Points points;
   for (const meshtools::krMeshPointer& mesh : meshes) {
-    for (const Point& p : SampleMesh(*mesh, 0.7 * length)) points.push_back(rotator.Rotate(p));
+    for (const Point& p : SampleMesh(*mesh, 0.7 * length, progress)) points.push_back(rotator.Rotate(p));
   }
   return points;
 }
