@@ -76,6 +76,7 @@ class Converter {
   kr5axGeoSet Convert(const krGeoSetInt& geos);
 
  private:
+  // Leaves out meshes without triangles, as hidden bodies and empty files give them.
   void Convert(const krMeshArray& meshes, kr5axMeshes& result);
   void Convert(const krPointList& points, kr5axPoints& result);
   void Convert(const krSurfArray& surfaces, kr5axSurfaces& result);
@@ -133,7 +134,9 @@ class Converter {
 void Converter::Convert(const krMeshArray& meshes, kr5axMeshes& result) {
   result = misc::MakeAutoPointer<Meshes>();
   result->reserve(meshes.Size());
-  for (const auto& mesh : meshes) result->push_back(Copy(mesh));
+  for (const auto& mesh : meshes) {
+    if (!mesh->GetTriangles().empty()) result->push_back(Copy(mesh));
+  }
 }
 
 void Converter::Convert(const krPointList& points, kr5axPoints& result) {
@@ -221,6 +224,10 @@ kr5axGeoSet Converter::Convert(const krGeoSetInt& geos) {
   KR_GEOMETRY_GROUPS(KR_FILL_GROUP)
   if (geos.AreDriveCurvesPresent() && kr5axParamsHelper::IsWFB5AxisProfile(params_))
     result.DriveCurves = MakeCurves(*geos.GetDriveCurves(), true);
+  // A stock that has lost all its triangles isn't the same as none: the strategies must tell the user.
+  if (const auto stock = geos.GetStockDefinition();
+      stock && stock->Size() > 0 && result.StockDefinition->empty())
+    result.StockDefinition->push_back(Copy(*stock->begin()));
   TessellateForMethod(geos, result);
   return result;
 }

@@ -4,9 +4,9 @@
 // update handler, and calls CalcToolPath. One thread at a time uses a job.
 //
 // Some of what a machinist must know comes as a warning, not as an error: of places that stay uncut, or that
-// the holder runs into standing stock. Of the latter only impeller jobs warn: turn-milling and rotary machining
-// don't look for it. Warnings go to standard error until os::SetMessageBoxHandler (platform/os/messagebox.h)
-// has a handler that shows them.
+// the holder runs into standing stock. Of the latter only impeller jobs warn: turn-milling and rotary
+// machining don't look for it. Warnings go to standard error until os::SetMessageBoxHandler
+// (platform/os/messagebox.h) has a handler that shows them.
 #pragma once
 
 #include <map>
@@ -128,6 +128,8 @@ class KR_EXPORT krShapeDepot {
   Units GetUnits() const;
   kr5axParams& GetMachParam();
   const kr5axParams& GetMachParam() const;
+  // The job takes on the units of these, too, and the part then counts in them. A preset in other units is
+  // converted first: preset.ChangeUnits(job.GetUnits()).
   void SetMachParam(const kr5axParams& params);
   kr5axUIParams& Get5axUIParams();
   void SetIsUIParamsSerialized(bool isSerialized);  // whether job files hold them
@@ -172,8 +174,9 @@ class KR_EXPORT krShapeDepot {
   // of a later version 2335, and one that is no job 0, 2013 or 10012.
   void Deserialize(const misc::krstring& path);
   void Deserialize(const misc::krstring& path, cadcam::krToolPath& toolPath, bool takeOver);
-  // From the stream's position. Memory without a checksum raises 3700 unless checking is skipped; other
-  // streams needn't have one. Without a pointer the toolpath isn't read.
+  // From the stream's position to its end: each job needs a stream of its own. Memory without a checksum
+  // raises 3700 unless checking is skipped; other streams needn't have one. Without a pointer the toolpath
+  // isn't read; with GetToolPathPtr() it becomes the job's own.
   void Deserialize(misc::krBinInputStream& stream, bool skipCheck = false,
                    misc::krAutoPointer<cadcam::krToolPath> toolPath = {});
   // What the last opened file lacked, or had to be changed.

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <mutex>
+#include <set>
 #include <string>
 
 #include "platform/os/codepage.h"
@@ -13,6 +14,7 @@ namespace {
 struct Output {
   std::recursive_mutex lock;  // a sink may write notes of its own
   DebugOutputSink sink;
+  std::set<std::wstring, std::less<>> writtenOnce;
 };
 
 // Never destroyed, so that destructors of the host's static objects may still write.
@@ -33,6 +35,12 @@ void WriteDebugOutput(std::wstring_view text) {
   }
   const std::string bytes = ToAnsi(text);
   std::fwrite(bytes.data(), 1, bytes.size(), stderr);
+}
+
+void WriteDebugOutputOnce(std::wstring_view text) {
+  Output& output = GetOutput();
+  const std::lock_guard guard(output.lock);
+  if (output.writtenOnce.emplace(text).second) WriteDebugOutput(text);
 }
 
 void SetDebugOutputSink(DebugOutputSink sink) {

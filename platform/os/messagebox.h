@@ -20,8 +20,8 @@ KR_EXPORT int32_t ShowMessageBox(const std::wstring& text, const std::wstring& c
 // Something that the user can only take note of.
 KR_EXPORT void ShowWarning(const std::wstring& text);
 
-// Lets the host show the boxes; it may be called from several threads at once. An empty handler brings the
-// default back.
+// Lets the host show the boxes. Warnings of a job come on the thread that calls CalcToolPath, so that jobs in
+// several threads call the handler at once. An empty handler brings the default back.
 KR_EXPORT void SetMessageBoxHandler(MessageBoxHandler handler);
 
 }  // namespace os

@@ -41,7 +41,7 @@ class KR_EXPORT krToolPath : public krMovesAccessor<krTPPass>, public measures::
   // A copy that shares nothing with this toolpath.
   krToolPath Clone() const { return CloneScaled(1); }
 
-  // Ends all positions in a toolpath that shares anything with others.
+  // Feeds stay, also in new units. Ends all positions in a toolpath that shares anything with others.
   void Scale(measures::krUnitsFactory::Units units, const double& factor) override;
 
   size_t GetPassesCount() const { return GetChildren().size(); }

@@ -100,7 +100,7 @@ auto Ask(Question question) -> std::optional<std::invoke_result_t<Question, Conf
     Configuration configuration;
     return question(configuration);
   } catch (const krParamStorageException& exception) {
-    os::WriteDebugOutput(L"krCachingSettings: " + exception.GetMessage().Wide() + L"\n");
+    os::WriteDebugOutputOnce(L"krCachingSettings: " + exception.GetMessage().Wide() + L"\n");
     return std::nullopt;
   }
 }

@@ -634,6 +634,74 @@ TEST(ImpellerJob, ReportsProgressAndCanBeStoppedFromItsLayersToItsLinks) {
   }
 }
 
+// They come from hidden bodies and empty files. What is left of a part or stock must be enough all the same.
+TEST(ImpellerJob, LeavesOutEmptyMeshes) {
+  const auto calculate = [](bool hasEmptyMeshes) {
+    Job job(Wheel{.bladeCount = 2});
+    LimitToOneCut(job);
+    if (hasEmptyMeshes) {
+      krMeshArray empty;
+      empty.AddMesh(Mesh(kMetric));
+      krMeshArray blades = empty, hubs = empty;
+      for (const auto& blade : job.wheel.MakeBlades()) blades.AddMesh(*blade);
+      hubs.AddMesh(*job.hub);
+      krImpellerGeos geometry;
+      geometry.SetBladeSurfaces(blades);
+      geometry.SetHubSurfaces(hubs);
+      geometry.SetShroudSurfaces(empty);
+      geometry.SetCheckSurfaces(empty);
+      job.SetImpellerGeos(geometry);
+      krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+      impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+    }
+    krShapeDepot::krCollisionsReport report;
+    return cutcheck::GetPositions(job.CalcToolPath(report));
+  };
+  const auto expected = calculate(false), positions = calculate(true);
+  ASSERT_EQ(positions.size(), expected.size());
+  for (size_t i = 0; i < positions.size(); ++i) ASSERT_EQ(positions[i].tip, expected[i].tip) << i;
+}
+
+TEST(ImpellerJob, SaysWhatCannotBeMachined) {
+  krMeshArray empty;
+  empty.AddMesh(Mesh(kMetric));
+  const struct {
+    const char* name;
+    std::function<void(Job&)> prepare;
+    const wchar_t* reason;
+  } cases[] = {
+      {"nothing but empty blades",
+       [&](Job& job) {
+         krImpellerGeos geometry = job.GetImpellerGeos();
+         geometry.SetBladeSurfaces(empty);
+         job.SetImpellerGeos(geometry);
+       },
+       L"needs blade surfaces"},
+      {"an empty stock", [&](Job& job) { job.SetStockDefinition(empty); }, L"stock of the impeller job"},
+      // A slip of the decimal point. It would take all memory.
+      {"a mill of 0.01 mm",
+       [](Job& job) {
+         cadcam::krTypedRevolvedTool::Dimensions mill = GetDimensions();
+         mill.diameter = 0.01;
+         job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(mill));
+       },
+       L"tool is too small"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Job job;
+    c.prepare(job);
+    krShapeDepot::krCollisionsReport report;
+    try {
+      job.CalcToolPath(report);
+      ADD_FAILURE();
+    } catch (const misc::krException& failure) {
+      EXPECT_NE(failure.GetMessageWithHistory().Wide().find(c.reason), std::wstring::npos)
+          << misc::ToNarrowString(failure.GetMessageWithHistory());
+    }
+  }
+}
+
 struct CachedImpellerJob : misc::Settings {};
 
 TEST_F(CachedImpellerJob, TiltsEqualCutsOnce) {

@@ -10,6 +10,7 @@
 #include "params/krcollctrlopstockparams.h"
 #include "params/krmachiningarearoughingparams.h"
 #include "params/krrotarymachiningbasedtpcalcparams.h"
+#include "platform/os/tests/warnings.h"
 #include "shapedepot/krshapedepot.h"
 
 namespace {
@@ -33,13 +34,14 @@ krMeshArray ReadPart(Units units) {
 }
 
 // An end mill of 6 mm takes the bosses out of the bar in two layers.
-std::vector<cutcheck::Position> Calculate(Units units, const std::function<void(RotaryParams&)>& prepare) {
+std::vector<cutcheck::Position> Calculate(Units units, const std::function<void(RotaryParams&)>& prepare,
+                                          const cadcam::krTMesh<double>& bar = *shaft::MakeBossedStock()) {
   const double mm = measures::krUnitsFactory::GetScaleFactor(kMetric, units);
   krShapeDepot job(units);
   krRotaryMachiningGeos geometry;
   geometry.SetWallSurfaces(ReadPart(units));
   job.SetRotaryMachiningGeos(geometry);
-  job.SetStockDefinition(MakeMeshes(*shaft::MakeBossedStock(), units));
+  job.SetStockDefinition(MakeMeshes(bar, units));
   job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
       kMetric, 6, 20, 40, cadcam::CreateCylindricalHolder(30, 40, kMetric),
       cadcam::CreateCylindricalArbor(6, 10, kMetric)}));
@@ -94,4 +96,15 @@ TEST(RotaryJob, CutsTheBossesOfAFileInBothUnits) {
         EXPECT_NEAR(lengths[layer], row.lengths[layer], 0.01 * row.lengths[layer]);
     }
   }
+}
+
+// The path then begins where the bar should be gone already.
+TEST(RotaryJob, WarnsOfAnEmptyStock) {
+  const os::test::Warnings warnings;
+  Calculate(kMetric, [](RotaryParams&) {});
+  EXPECT_TRUE(warnings.texts.empty());
+  Calculate(
+      kMetric, [](RotaryParams&) {}, cadcam::krTMesh<double>(kMetric));
+  ASSERT_EQ(warnings.texts.size(), 1u);
+  EXPECT_NE(warnings.texts[0].find(L"stock has no surfaces"), std::wstring::npos);
 }

@@ -7,9 +7,11 @@
 #include "misc/threads/krparallelfor.h"
 #include "params/kr5axparamshelper.h"
 #include "params/krcollctrlopparams.h"
+#include "params/krcollctrlopstockparams.h"
 #include "params/krcollctrlparams.h"
 #include "params/krlinkparams.h"
 #include "params/krtoolaxiscontrolparams.h"
+#include "platform/os/messagebox.h"
 #include "toolpathstrategies/rotary/krrotaryadvancedlinker.h"
 
 namespace {
@@ -111,6 +113,14 @@ double GetClearanceRadius(const krLinkParams& links, double largestRadius) {
   return largestRadius + links.GetClearanceRadiusIncrement();
 }
 
+// The job goes on as without a stock.
+void WarnOfMissingStock(const kr5axParams& params, const krRotaryConfig& config) {
+  using StockType = krCollCtrlOpStockParams::StockType;
+  if (config.useStock || params.GetCollCtrlOpStockParams().GetStockType() != StockType::StSurfaces) return;
+  os::ShowWarning(
+      L"The stock has no surfaces: the first layer lies at the part, however much stands above it.");
+}
+
 }  // namespace
 
 TPCreatorRotaryAdvanced::TPCreatorRotaryAdvanced(const krTPCreatorArguments& arguments)
@@ -140,6 +150,7 @@ void TPCreatorRotaryAdvanced::CreateToolPath() {
 
 void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
   const krRotaryConfig config = rotary::CreateConfiguration(params_, tool_, arguments_.geoSet);
+  WarnOfMissingStock(params_, config);
   rotary::DebugHelper debug(&config, true);
   rotary::Logger logger(config.logFile);
   debug.ShowPartMesh();

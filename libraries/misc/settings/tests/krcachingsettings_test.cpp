@@ -78,10 +78,12 @@ TEST_F(Caching, OldFilesMakeRoom) {
 
 TEST_F(Caching, IsOffWithoutSettings) {
   std::ofstream(folder / "KR") << "in the way";
-  os::SetDebugOutputSink([](std::wstring_view) {});
+  int notes = 0;
+  os::SetDebugOutputSink([&](std::wstring_view) { ++notes; });
   EXPECT_FALSE(krCachingSettings::IsEnabled());
   EXPECT_EQ(krCachingSettings::GetCachePath(), defaultPath);
   os::SetDebugOutputSink({});
+  EXPECT_LE(notes, 1);  // not at each question of each job
 }
 
 TEST_F(Caching, AHostsStorageGetsNoFolder) {

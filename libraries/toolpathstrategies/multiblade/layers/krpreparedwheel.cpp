@@ -253,20 +253,21 @@ void krPreparedWheel::PrepareSurfaces(bool joinsFillets, const Meshes& collars, 
     done += CountTriangles(surface.meshes);
     surface.progress = progress->CreateChild(L"Surface", 0, start, done / total);
   }
-  misc::krParallelFor(
-      {.chunkSize = 1, .sharesInnerLoops = true}, 0, 2 * static_cast<int32_t>(all.size()), [&](int32_t i) {
-        const Surface& surface = all[static_cast<size_t>(i / 2)];
-        auto& [mesh, points] = geo->checkedSurfaces[surface.kind];
-        if (surface.meshes.empty()) return;
-        if (i % 2 == 0) {
-          const Executant half = surface.progress->CreateChild(L"CollOptMesh", 0, 0, 0.5);
-          mesh = misc::MakeAutoPointer<cc::CollOptMesh>(half.Get(), surface.meshes);
-        } else {
-          surface.progress->CheckAbort();
-          points = SamplePoints(surface.detail * task_.tool.GetDiameter(), *rotator, surface.meshes);
-          surface.progress->SetFraction(1);
-        }
-      });
+  misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, 2 * static_cast<int32_t>(all.size()),
+                      [&](int32_t i) {
+                        const Surface& surface = all[static_cast<size_t>(i / 2)];
+                        auto& [mesh, points] = geo->checkedSurfaces[surface.kind];
+                        if (surface.meshes.empty()) return;
+                        if (i % 2 == 0) {
+                          const Executant half = surface.progress->CreateChild(L"CollOptMesh", 0, 0, 0.5);
+                          mesh = misc::MakeAutoPointer<cc::CollOptMesh>(half.Get(), surface.meshes);
+                        } else {
+                          surface.progress->CheckAbort();
+                          const double detail = surface.detail * task_.tool.GetDiameter();
+                          points = SamplePoints(detail, *rotator, surface.meshes, surface.progress.Get());
+                          surface.progress->SetFraction(1);
+                        }
+                      });
 }
 
 // Sectors that differ by less than the slicer can tell are equal. Others that are meshed a little differently

@@ -251,6 +251,9 @@ std::unique_ptr<TPCreatorBase> TPCreatorFactoryMultiblade::Create(
 void TPCreatorFactoryMultiblade::RequireGeometry(const kr5axParams& params,
                                                  const kr5axGeoSet& geometry) const {
   RotConfSpace::krPreparedWheel::RequireSurfaces(geometry.ImpellerGeos);
+  const kr5axMeshes& stock = geometry.StockDefinition;
+  if (stock && !stock->empty() && !HasNonEmptyGeometry(stock))
+    throw misc::krException(0, L"The stock of the impeller job has no surfaces");
   if (AdaptsLinks(params)) RotConfSpace::CheckClearanceType(params);
   RequireFeedDistances(params.GetLinkParams());
 }

@@ -119,7 +119,7 @@ std::optional<Result> Unpack(const std::string& file) {
   return {};
 }
 
-bool Write(const krstring& path, const std::string& bytes) {
+bool Write(const krstring& folder, const krstring& path, const std::string& bytes) {
   try {
     misc::krFileReplacement file(path);
     misc::krStdOutputStream stream(file.GetPath());
@@ -128,7 +128,9 @@ bool Write(const krstring& path, const std::string& bytes) {
     file.Commit();
     return true;
   } catch (const misc::krException& failure) {
-    os::WriteDebugOutput(L"Tilted slices aren't cached: " + failure.GetMessage().Wide() + L"\n");
+    const bool hasFolder = misc::krFileUtils::FolderExists(folder);
+    const krstring reason = hasFolder ? failure.GetMessage() : L"there is no folder " + folder;
+    os::WriteDebugOutputOnce(L"Tilted slices aren't cached: " + reason.Wide() + L"\n");
     return false;
   }
 }
@@ -184,7 +186,8 @@ bool krTiltCache::Run(const krSha1& settings, krSlice& slice, const std::functio
     Report(path, Action{Unusable});
   } else {
     const bool isWritten =
-        canWrite_ && Write(path, Pack(workKey.GetDigest(), {value, std::make_shared<krSlice>(slice)}));
+        canWrite_ &&
+        Write(folder_, path, Pack(workKey.GetDigest(), {value, std::make_shared<krSlice>(slice)}));
     if (!isWritten) canWrite_ = false;
     Report(path, Action{isWritten ? Written : NotWritten});
   }

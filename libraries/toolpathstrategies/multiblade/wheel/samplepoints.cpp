@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <utility>
 
 #include "misc/threads/krparallelfor.h"
 
@@ -10,11 +12,20 @@ namespace {
 
 using Point = cadcam::krTPoint3d<double>;
 using Points = std::vector<Point>;
+using Progress = interact::krUpdateHandlerExecutant;
 
-// Divides triangles until all edges are short, and keeps their corners.
+template <class Item>
+void SortOnce(std::vector<Item>& items) {
+  std::sort(items.begin(), items.end());
+  items.erase(std::unique(items.begin(), items.end()), items.end());
+}
+
+// Divides triangles until all edges are short, and adds their corners in sorted runs. A fine tool can make
+// millions of one triangle: after each run the host may cancel.
 class TriangleRefiner {
  public:
-  TriangleRefiner(double step, Points& target) : step_(step), target_(target) {}
+  TriangleRefiner(double step, Progress* progress, std::vector<Points>& runs)
+      : step_(step), progress_(progress), runs_(runs) {}
 
   bool IsSmall(const Point& a, const Point& b, const Point& c) const {
     return GetSegmentCount(a, b) == 1 && GetSegmentCount(b, c) == 1 && GetSegmentCount(c, a) == 1;
@@ -22,7 +33,7 @@ class TriangleRefiner {
   void Refine(const Point& a, const Point& b, const Point& c) {
     const int ab = GetSegmentCount(a, b), bc = GetSegmentCount(b, c), ca = GetSegmentCount(c, a);
     if (ab == 1 && bc == 1 && ca == 1) {
-      target_.insert(target_.end(), {a, b, c});
+      for (const Point* corner : {&a, &b, &c}) Add(*corner);
       return;
     }
     // Rows run across, from the apex between the two most similar edges.
@@ -35,8 +46,19 @@ class TriangleRefiner {
       Split(b, c, a);
     }
   }
+  void Add(const Point& p) {
+    if (run_.size() >= kLongestRun) FinishRun();
+    run_.push_back(p);
+  }
+  void FinishRun() {
+    if (progress_) progress_->CheckAbort();
+    SortOnce(run_);
+    runs_.push_back(std::exchange(run_, {}));
+  }
 
  private:
+  static constexpr size_t kLongestRun = 500'000;
+
   int GetSegmentCount(const Point& a, const Point& b) const {
     const double steps = (b - a).Length() / step_;
     return steps <= 1.000000000001 ? 1 : static_cast<int>(std::ceil(steps));
@@ -85,22 +107,35 @@ class TriangleRefiner {
   }
 
   double step_;
-  Points& target_;
+  Progress* progress_;
+  std::vector<Points>& runs_;
+  Points run_;
 };
 
-template <class Item>
-void SortOnce(std::vector<Item>& items) {
-  std::sort(items.begin(), items.end());
-  items.erase(std::unique(items.begin(), items.end()), items.end());
+// Ten times as many as the finest tools of wheels need. A diameter with its decimal point in the wrong place
+// would fill all memory.
+void RequireFewPoints(const meshtools::krMeshes& meshes, double step) {
+  constexpr double kMost = 1e7;
+  double count = 0;
+  for (const meshtools::krMeshPointer& pointer : meshes) {
+    const cadcam::krTMesh<double>& mesh = *pointer;
+    for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
+      const Point a = mesh.GetTrianglePoint(i, 0), ab = mesh.GetTrianglePoint(i, 1) - a,
+                  ac = mesh.GetTrianglePoint(i, 2) - a;
+      const double longest = std::max({ab.Length(), ac.Length(), (ac - ab).Length()});
+      count += ab.Cross(ac).Length() / 2 / (step * step) + longest / step;
+    }
+  }
+  if (!(count <= kMost))
+    throw misc::krException(0, L"The tool is too small for this wheel, or a point of the wheel lies far off");
 }
 
-Points SampleMesh(const cadcam::krTMesh<double>& mesh, double step) {
+Points SampleMesh(const cadcam::krTMesh<double>& mesh, double step, Progress* progress) {
   constexpr size_t kSize = 4096;
   const size_t triangles = mesh.GetNumberOfTriangles();
-  std::vector<Points> parts((triangles + kSize - 1) / kSize);
-  const auto count = static_cast<int32_t>(parts.size());
-  misc::krParallelFor({}, 0, count, [&](int32_t part) {
-    TriangleRefiner refiner(step, parts[part]);
+  std::vector<std::vector<Points>> runsOfParts((triangles + kSize - 1) / kSize);
+  misc::krParallelFor({}, 0, static_cast<int32_t>(runsOfParts.size()), [&](int32_t part) {
+    TriangleRefiner refiner(step, progress, runsOfParts[part]);
     std::vector<uint32_t> corners;  // of small triangles, which share most of them: numbers are sorted sooner
     for (size_t i = part * kSize; i < std::min(triangles, (part + 1) * kSize); ++i) {
       const Point a = mesh.GetTrianglePoint(i, 0), b = mesh.GetTrianglePoint(i, 1),
@@ -113,29 +148,34 @@ Points SampleMesh(const cadcam::krTMesh<double>& mesh, double step) {
       }
     }
     SortOnce(corners);
-    for (const uint32_t corner : corners) parts[part].push_back(mesh.GetPoints()[corner]);
-    SortOnce(parts[part]);
+    for (const uint32_t corner : corners) refiner.Add(mesh.GetPoints()[corner]);
+    refiner.FinishRun();
   });
+  std::vector<Points> runs;
+  for (auto& part : runsOfParts) std::ranges::move(part, std::back_inserter(runs));
+  const auto count = static_cast<int32_t>(runs.size());
   for (int32_t step = 1; step < count; step *= 2) {
     misc::krParallelFor({}, 0, (count - step + 2 * step - 1) / (2 * step), [&](int32_t pair) {
-      Points &first = parts[2 * step * pair], &second = parts[2 * step * pair + step], merged;
+      if (progress) progress->CheckAbort();
+      Points &first = runs[2 * step * pair], &second = runs[2 * step * pair + step], merged;
       merged.reserve(first.size() + second.size());
       std::ranges::set_union(first, second, std::back_inserter(merged));
       first = std::move(merged);
       second = {};
     });
   }
-  return parts.empty() ? Points() : std::move(parts[0]);
+  return runs.empty() ? Points() : std::move(runs[0]);
 }
 
 }  // namespace
 
 Points SamplePoints(double length, const collMap::krVirtualRotator& rotator,
-                    const meshtools::krMeshes& meshes) {
+                    const meshtools::krMeshes& meshes, Progress* progress) {
   if (!(length > 0)) throw misc::krException(0, L"RotConfSpace::SamplePoints: The length must be positive");
+  RequireFewPoints(meshes, 0.7 * length);
   Points points;
   for (const meshtools::krMeshPointer& mesh : meshes) {
-    for (const Point& p : SampleMesh(*mesh, 0.7 * length)) points.push_back(rotator.Rotate(p));
+    for (const Point& p : SampleMesh(*mesh, 0.7 * length, progress)) points.push_back(rotator.Rotate(p));
   }
   return points;
 }

@@ -3,13 +3,16 @@
 
 #include "collision/collmap/krvirtualrotator.h"
 #include "meshtools/krmeshes.h"
+#include "misc/krupdatehandlerexecutant.h"
 
 namespace RotConfSpace {
 
 // Points all over the meshes, so close that no edge between neighbours is longer than 0.7 times the length,
 // in the rotator's frame. Each mesh has its points once, sorted as they were before they were turned. A
-// length that isn't positive raises, and so does a triangle whose corner isn't there.
+// length that isn't positive raises, and so does a triangle whose corner isn't there, and a length so small
+// that memory would run out. Only with progress can the host cancel.
 std::vector<cadcam::krTPoint3d<double>> SamplePoints(double length, const collMap::krVirtualRotator& rotator,
-                                                     const meshtools::krMeshes& meshes);
+                                                     const meshtools::krMeshes& meshes,
+                                                     interact::krUpdateHandlerExecutant* progress = nullptr);
 
 }  // namespace RotConfSpace
