@@ -20,6 +20,10 @@ struct JobOptions {
   // The same jobs as they come up in a shop: roughing begins on a bar or a casting, the tool's axis is
   // limited, and the flutes are shorter than the blades.
   bool hasStock = false, isLimited = false, hasShortFlutes = false;
+  // Blades that are wrapped round the hub by 80 to 160 degrees, as those of pumps are.
+  bool isWrapped = false;
+  // What is finished was roughed from a bar before.
+  bool isRoughed = false;
 
   // False for other words.
   bool Take(std::string_view word) {
@@ -31,6 +35,8 @@ struct JobOptions {
                                        {"--stock", &hasStock},
                                        {"--limited", &isLimited},
                                        {"--short", &hasShortFlutes},
+                                       {"--wrapped", &isWrapped},
+                                       {"--roughed", &isRoughed},
                                        {"--axial", &RotConfSpace::test::Wheel::isAxial}}) {
       if (word == name) return *option = true;
     }

@@ -4,6 +4,7 @@
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/toolpath/krtoolpath.h"
 #include "trials/millshape.h"
+#include "trials/pointcloud.h"
 
 namespace trials {
 
@@ -92,7 +93,8 @@ std::vector<Point> SpreadDirections(int count);
 void MeasureDepths(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict);
 void MeasureTurns(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict);
 void MeasureLeaning(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict);
-// Moves in stock, too, where the job is the first to cut.
 void MeasureUncutPlaces(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict);
+// Takes out what these moves cut, and measures those in the stock.
+void CutStock(const Scene& scene, const std::vector<Move>& moves, Cloud& stock, Verdict& verdict);
 
 }  // namespace trials

@@ -14,6 +14,7 @@
 #include "params/krimpellerparams.h"
 #include "params/krimpellerpatternparams.h"
 #include "params/krimpellertiltparams.h"
+#include "params/krimpellertrimandextendparams.h"
 #include "params/krlinkparams.h"
 #include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpcalcmethodsparams.h"
@@ -47,15 +48,19 @@ struct RandomJob {
   // By it the ways between adaptive cuts are known, on which the mill cuts nothing.
   static constexpr int kLinkFeed = 4321;
 
-  RandomJob(uint64_t seed, const JobOptions& options) : kind(static_cast<Kind>(seed % 9)), depot(mm) {
+  RandomJob(uint64_t seed, const JobOptions& options)
+      : RandomJob(seed, options, static_cast<Kind>(seed % 9)) {}
+  // Another job for the same wheel.
+  RandomJob(uint64_t seed, const JobOptions& options, Kind otherKind) : kind(otherKind), depot(mm) {
     const bool isHard = options.isHard, isClosed = options.isClosed;
     Dice dice(seed + (isHard ? 0x10000000 : 0));
-    MakeWheel(dice, isHard);
+    MakeWheel(dice, options, Dice(seed + 0x90000000));
     if (isClosed) shroudFillet = Dice(seed + 0x40000000).Get(1, 4);
     if (options.isCad || isClosed) HandInCadWheel(seed);
     ChooseMill(dice, isHard);
     if (options.isFlat) FlattenMill(Dice(seed + 0x50000000));
     if (options.hasShortFlutes) ShortenFlutes(Dice(seed + 0x60000000));
+    if (options.isRoughed && IsRoughing()) mill.shank += 60;  // its holder stays out of the bar
     HandInMill();
     // Shroud surfaces only say how high blades are: what mills keep off is handed in by itself.
     if (isClosed) {
@@ -70,7 +75,8 @@ struct RandomJob {
       RotConfSpace::test::MeshOtherwise(fillets, kFarthest * tolerance);
     }
     SetParameters(dice);
-    if (options.hasStock && IsRoughing()) HandInStock(Dice(seed + 0x70000000));
+    if (options.hasStock && IsRoughing()) HandInStock(Dice(seed + 0x70000000), false);
+    if (options.isRoughed && IsRoughing()) HandInStock(Dice(seed + 0x70000000), true);
     if (options.isLimited) LimitAxis(Dice(seed + 0x80000000));
   }
 
@@ -110,14 +116,18 @@ struct RandomJob {
   krShapeDepot depot;
 
  private:
-  void MakeWheel(Dice& dice, bool isHard) {
-    wheel = {.bladeCount = dice.Pick(1, isHard ? 11 : 7),
+  void MakeWheel(Dice& dice, const JobOptions& options, Dice diceOfWrap) {
+    wheel = {.bladeCount = dice.Pick(1, options.isHard ? 11 : 7),
              .thickness = dice.Is(0.5) ? dice.Get(1.2, 2.5) : dice.Get(2, 3.8),
              .twist = dice.Get(-1.2, 1.3),
              .from = dice.Get(1.8, 10),
              .to = dice.Get(76, 86),
              .fillet = dice.Is(0.5) ? 0 : dice.Get(1, 5),
              .lean = dice.Get(-0.25, 0.35)};
+    if (options.isWrapped) {
+      wheel.twist = std::copysign(diceOfWrap.Get(1.4, 2.8), wheel.twist);
+      wheel.bladeCount = std::min(wheel.bladeCount, 6);  // side by side they fill the wheel
+    }
     hasSplitters = wheel.bladeCount % 2 == 0 && dice.Is(0.4);
     splitterEnd = dice.Get(45, 65);
     for (int blade = 0; blade < wheel.bladeCount; ++blade) blades.push_back(GetBlade(blade).MakeBlade(blade));
@@ -164,9 +174,9 @@ struct RandomJob {
 
   // A bar that is longer than the wheel and wider, or a casting that follows its profile. Wheels with clamps
   // are cast: these stand where a bar would be.
-  void HandInStock(Dice dice) {
+  void HandInStock(Dice dice, bool isSurelyBar) {
     const double beside = dice.Get(0.5, 4), above = dice.Get(1, 15);
-    const bool isBar = dice.Is(0.5) && !clamps;
+    const bool isBar = (dice.Is(0.5) || isSurelyBar) && !clamps;
     const PlanePoint foot = Wheel::GetTip(0), top = Wheel::GetTip(90);
     const double highest = std::max(Wheel::GetHub(90).y, top.y);
     if (isBar) {
@@ -184,6 +194,12 @@ struct RandomJob {
     krMeshArray blanks;
     blanks.AddMesh(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.01, mm));
     depot.SetStockDefinition(blanks);
+    if (!isSurelyBar) return;
+    // Beyond the wheel's edges the tool clears the way for those that finish it.
+    krImpellerTrimAndExtendParams& lengths =
+        depot.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetTrimAndExtendParams();
+    lengths.SetTrailTangentialExtensionLen(mill.radius + beside);
+    lengths.SetLeadTangentialExtensionLen(mill.radius + above);
   }
 
   void LimitAxis(Dice dice) {

@@ -8,6 +8,7 @@
 
 #include "platform/os/messagebox.h"
 #include "trials/judge.h"
+#include "trials/stock.h"
 
 using namespace trials;
 
@@ -46,6 +47,20 @@ void Describe(const RandomJob& job) {
     std::cout << ", from " << (job.stock.size() == 4 ? "a bar" : "a casting") << " up to "
               << job.stock.back().y;
   std::cout << '\n';
+}
+
+// Follows the job through what another one has left of a bar.
+void MeasureRests(uint64_t seed, const JobOptions& options, const Scene& scene,
+                  const std::vector<Move>& moves, Verdict& verdict) {
+  RandomJob before(seed, options, Kind::Rough);
+  if (before.stock.empty()) return;
+  interact::krUpdateHandlerGeneric handler;
+  before.depot.SetUpdateHandler(handler);
+  krShapeDepot::krCollisionsReport report;
+  Cloud stock = MakeBlank(before.stock);
+  Verdict other;
+  CutStock(Scene(before), GetMoves(before.depot.CalcToolPath(report)), stock, other);
+  CutStock(scene, moves, stock, verdict);
 }
 
 void Show(const char* name, const Worst& worst, const std::vector<Move>& moves) {
@@ -94,6 +109,7 @@ int main(int count, char** arguments) {
     MeasureTurns(scene, moves, verdict);
     MeasureLeaning(scene, moves, verdict);
     MeasureUncutPlaces(scene, moves, verdict);
+    if (options.isRoughed && !job.IsRoughing()) MeasureRests(seed, options, scene, moves, verdict);
     const std::pair<const char*, const Worst*> depths[] = {{"cut", &verdict.cut},
                                                            {"link", &verdict.link},
                                                            {"shank", &verdict.shank},

@@ -217,38 +217,7 @@ bool IsFarAboveLayer(const Scene& scene, const Pose& before, const Pose& pose, c
 void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
   const Wheel& wheel = scene.job.wheel;
   Cloud stock = scene.job.stock.empty() ? MakeBlank(wheel) : MakeBlank(scene.job.stock);
-  constexpr double kLook = 3;  // holders are so large that looking at each place takes long
-  double way = kLook, wayInStock = 0, deepWay = 0;
-  Pose last{};
-  Follow(moves, 0.6, scene.job.mill.flute, [&](const Pose& pose, size_t i) {
-    const auto look = [&](const Body& body, Worst& worst) {
-      stock.VisitNear(pose, body, 0, [&](uint32_t k) {
-        worst.Update(-body.GetDistance(pose, stock.points[k]), i);
-        return true;
-      });
-    };
-    const Tool& tool = scene.tool;
-    const Pose before = std::exchange(last, pose);
-    if (moves[i].isRapid) {
-      for (const Body* body : {&tool.cutter, &tool.upperFlutes, &tool.shank, &tool.holder})
-        look(*body, verdict.rapid);
-      way = kLook;
-      return;
-    }
-    bool isInStock = false, isDeep = false;
-    CutStock(tool, pose, stock, [&](const Point& p) {
-      isInStock = true;
-      isDeep = isDeep || IsFarAboveLayer(scene, before, pose, p);
-    });
-    const double step = cadcam::Distance(before.tip, pose.tip);
-    if (isInStock) wayInStock += step;
-    if (isDeep) deepWay += step;
-    way += step;
-    if (way < kLook) return;
-    way = 0;
-    for (const Body* body : {&tool.shank, &tool.holder}) look(*body, verdict.stock);
-  });
-  if (wayInStock > 0) verdict.deep = deepWay / wayInStock;
+  CutStock(scene, moves, stock, verdict);
   // The mill's centre fits there, and wasn't.
   const auto isWanted = [&](const Point& p) {
     const double room = scene.job.mill.radius + std::max(scene.job.bladeOffset, scene.job.hubOffset) + 0.05;
@@ -318,6 +287,41 @@ void MeasureSurfaces(const Scene& scene, const std::vector<Move>& moves, Verdict
 }
 
 }  // namespace
+
+void CutStock(const Scene& scene, const std::vector<Move>& moves, Cloud& stock, Verdict& verdict) {
+  constexpr double kLook = 3;  // holders are so large that looking at each place takes long
+  double way = kLook, wayInStock = 0, deepWay = 0;
+  Pose last{};
+  Follow(moves, 0.6, scene.job.mill.flute, [&](const Pose& pose, size_t i) {
+    const auto look = [&](const Body& body, Worst& worst) {
+      stock.VisitNear(pose, body, 0, [&](uint32_t k) {
+        worst.Update(-body.GetDistance(pose, stock.points[k]), i);
+        return true;
+      });
+    };
+    const Tool& tool = scene.tool;
+    const Pose before = std::exchange(last, pose);
+    if (moves[i].isRapid) {
+      for (const Body* body : {&tool.cutter, &tool.upperFlutes, &tool.shank, &tool.holder})
+        look(*body, verdict.rapid);
+      way = kLook;
+      return;
+    }
+    bool isInStock = false, isDeep = false;
+    CutStock(tool, pose, stock, [&](const Point& p) {
+      isInStock = true;
+      isDeep = isDeep || IsFarAboveLayer(scene, before, pose, p);
+    });
+    const double step = cadcam::Distance(before.tip, pose.tip);
+    if (isInStock) wayInStock += step;
+    if (isDeep) deepWay += step;
+    way += step;
+    if (way < kLook) return;
+    way = 0;
+    for (const Body* body : {&tool.shank, &tool.holder}) look(*body, verdict.stock);
+  });
+  if (wayInStock > 0) verdict.deep = deepWay / wayInStock;
+}
 
 void MeasureUncutPlaces(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
   (scene.job.IsRoughing() ? MeasureStock : MeasureSurfaces)(scene, moves, verdict);

@@ -178,8 +178,8 @@ krLayerLinker::Contour krCartesianLinker::BuildBlendSplineLink(const CContour& f
                                             to.points.front(), Point(to.GetMoveDirUnit(true))));
 }
 
-krLayerLinker::Contour krCartesianLinker::BuildLead(const CContour& cut, bool isLeadIn,
-                                                    const krLeadController& lead) const {
+krLayerLinker::Contours krCartesianLinker::BuildLeads(const CContour& cut, bool isLeadIn,
+                                                      const krLeadController& lead) const {
   if (!lead.GetIsUsed()) return {};
   const krLeadParams& leadParams = GetLeadParams(lead, isLeadIn);
   const bool isVertical = leadParams.GetType() == krLeadParams::Type::VerticalTangArc;
@@ -189,25 +189,33 @@ krLayerLinker::Contour krCartesianLinker::BuildLead(const CContour& cut, bool is
   const CIntersectionPoint& end = isLeadIn ? cut.points.front() : cut.points.back();
   const Point direction(cut.GetMoveDirUnit(isLeadIn));
   // Away from the surface.
-  const Point up(isVertical ? end.toolAxis : end.normal);
-  const Point side = up - direction * up.Dot(direction);
+  const Point normal(isVertical ? end.toolAxis : end.normal);
+  const Point up = normal - direction * normal.Dot(direction);
   const double radius = leadParams.GetArcDiaOverToolDia() / 100 * toolDiameter_ / 2;
-  if (direction == Point() || side.Length() < 1e-6 || radius <= 0) return {};
+  if (direction == Point() || up.Length() < 1e-6 || radius <= 0) return {};
 
   const double sweep = leadParams.GetArcSweep();
   const auto steps =
       static_cast<int>(cadcam::GetArcChordCount(params_.GetCutTolerance(), 30, radius, std::abs(sweep)));
   const Point back = isLeadIn ? -direction : direction;
-  const Contour arc = misc::MakeAutoPointer<CContour>();
-  arc->sectionKind = isLeadIn ? CContour::kLeadIn : CContour::kLeadOut;
-  arc->leadValue = leadParams.GetFeedRatePercent() / 100;
-  arc->isConverted = true;
-  for (int i = 0; i <= steps; ++i) {
-    const double angle = sweep * mathdef::kDegToRad * (isLeadIn ? steps - i : i) / steps;
-    CIntersectionPoint point = end;
-    point.position +=
-        back * (radius * std::sin(angle)) + side.Normalized() * (radius * (1 - std::cos(angle)));
-    arc->AddTail(point);
+  const auto makeArc = [&](const Point& side) {
+    const Contour arc = misc::MakeAutoPointer<CContour>();
+    arc->sectionKind = isLeadIn ? CContour::kLeadIn : CContour::kLeadOut;
+    arc->leadValue = leadParams.GetFeedRatePercent() / 100;
+    arc->isConverted = true;
+    for (int i = 0; i <= steps; ++i) {
+      const double angle = sweep * mathdef::kDegToRad * (isLeadIn ? steps - i : i) / steps;
+      CIntersectionPoint point = end;
+      point.position += back * (radius * std::sin(angle)) + side * (radius * (1 - std::cos(angle)));
+      arc->AddTail(point);
+    }
+    return arc;
+  };
+  Contours arcs{makeArc(up.Normalized())};
+  if (leadsToSides_ && !isVertical) {
+    const Point aside = direction.Cross(up).Normalized();
+    arcs.push_back(makeArc(aside));
+    arcs.push_back(makeArc(-aside));
   }
-  return arc;
+  return arcs;
 }

@@ -36,6 +36,8 @@ class krCartesianLinker : public krLayerLinker {
     sharpTurn_ = angle;
     shortWay_ = shortWay;
   }
+  // Arcs that lead into cuts and out of them may come from their sides, too, where nothing stands.
+  void LeadToSides() { leadsToSides_ = true; }
   // Whether it did take out any.
   bool HasShortenedCuts() const { return hasShortenedCuts_; }
   // As AddRealLinks, but takes out cuts in which the tool has room, while it finds no way in or out. Returns
@@ -75,8 +77,8 @@ class krCartesianLinker : public krLayerLinker {
   bool IsBodyInStock(const Contours& way) const override;
   Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const override;
   bool IsRampAllowed(const CContour&) const override { return false; }  // it has leads instead
-  // An arc that touches the cut. Other types of leads raise.
-  Contour BuildLead(const CContour& cut, bool isLeadIn, const krLeadController& lead) const override;
+  // Arcs that touch the cut. Other types of leads raise.
+  Contours BuildLeads(const CContour& cut, bool isLeadIn, const krLeadController& lead) const override;
 
  private:
   TPCuts LinkClearCuts(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress);
@@ -85,6 +87,7 @@ class krCartesianLinker : public krLayerLinker {
   const krClearanceBody& clearance_;
   const double materialHeight_;
   double sharpTurn_ = 0, shortWay_ = 0;  // 0: no turn is too sharp
+  bool leadsToSides_ = false;
   krUncutStock stock_;
   std::optional<krTurnedBlank> blank_;
   krToolOutline tool_;

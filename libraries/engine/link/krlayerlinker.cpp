@@ -115,15 +115,16 @@ const krMoveHandling& krLayerLinker::ChooseMoveHandling(double gap, Area area) c
   }
 }
 
-// Cuts do without a lead that would touch.
+// Cuts do without leads that would touch.
 krLayerLinker::Contour krLayerLinker::BuildFreeLead(const CContour& cut, bool isLeadIn,
                                                     const krLeadController& controller) {
-  const Contour lead = BuildLead(cut, isLeadIn, controller);
-  if (!lead.IsSet()) return lead;
-  // Only where the cut is may it come as near as that.
-  CContour way = *lead;
-  (isLeadIn ? way.points.front() : way.points.back()).markFlag = true;
-  return collisions_.IsCollide(way) ? Contour() : lead;
+  for (const Contour& lead : BuildLeads(cut, isLeadIn, controller)) {
+    // Only where the cut is may it come as near as that.
+    CContour way = *lead;
+    (isLeadIn ? way.points.front() : way.points.back()).markFlag = true;
+    if (!collisions_.IsCollide(way)) return lead;
+  }
+  return {};
 }
 
 krLayerLinker::Contours krLayerLinker::BuildLink(const CContour& from, const CContour& to, Area area) {

@@ -38,8 +38,10 @@ class krLayerLinker : public krAscents {
   virtual void PrepareStock(const TPCuts&) {}
   // A smooth curve from cut to cut.
   virtual Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const = 0;
-  // The way in or out of a cut; empty where it has none.
-  virtual Contour BuildLead(const CContour&, bool /*isLeadIn*/, const krLeadController&) const { return {}; }
+  // Ways in or out of a cut, the best one first; none where it has no lead.
+  virtual Contours BuildLeads(const CContour&, bool /*isLeadIn*/, const krLeadController&) const {
+    return {};
+  }
 
   // A cubic curve that leaves and arrives in the given unit directions. It reaches aside by at most a quarter
   // of the gap.

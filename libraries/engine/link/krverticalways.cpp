@@ -122,11 +122,10 @@ krVerticalWays::Contours krVerticalWays::BuildApproachPart(const CContour& to, c
   const CIntersectionPoint& start = to.points.front();
   const double height = std::min(GetClearanceHeight(start), rise.limit);
   const double safety = params_.GetLinkParams().GetApproachFeedPlaneIncremental();
-  double feedHeight = rise.isTrial ? height : std::min(height, GetMaterialHeight(start) + safety);
+  const double lowest = rise.isTrial ? height : std::min(height, GetMaterialHeight(start));
   const double standing = GetStandingHeight([&](double above) { return GoUp(start, above, rise); },
-                                            GetCutsDone(), feedHeight, height);
-  if (standing > feedHeight) feedHeight = std::min(height, standing + safety);
-  feedHeight = RaiseAboveSides(start, rise, feedHeight, height);
+                                            GetCutsDone(), lowest, height);
+  const double feedHeight = RaiseAboveSides(start, rise, std::min(height, standing + safety), height);
   CContour way;
   way.AddTail(MakePoint(GoUp(start, height, rise), params_.GetRapidFeedrate(), true));
   AddMoves(start, rise, height, feedHeight, params_.GetRapidFeedrate(), true, way);

@@ -218,6 +218,42 @@ TEST(ImpellerRoughing, ToolsKeepOutOfCastingsAboveTheBlades) {
   EXPECT_LT(body, 0.2 * kBallRadius);
 }
 
+// A bar stands far above the blades' tips, beside their edges, too. Blanks that follow the tips don't.
+TEST(ImpellerRoughing, NamesTheLengthsThatClearABarBesideTheBlades) {
+  constexpr double kOut = 3, kAbove = 12;
+  for (const bool isBar : {true, false}) {
+    RoughingJob job(Wheel{.bladeCount = 2, .twist = 0.5});
+    cadcam::kr2dPolyLine<double> profile;  // along the axis, and away from it
+    if (isBar) {
+      const double widest = Wheel::GetHub(0).x + kOut, highest = Wheel::GetHub(90).y + kAbove;
+      for (const auto& [z, r] : {std::pair(-1.0, 0.0), {-1.0, widest}, {highest, widest}, {highest, 0.0}})
+        profile.AddPoint({z, r});
+    } else {
+      profile.AddPoint({-1, Wheel::GetTip(0).x});
+      for (double degrees = 0; degrees <= 90; degrees += 3) {
+        const auto top = Wheel::GetTip(degrees);
+        profile.AddPoint({top.y, top.x});
+      }
+    }
+    krMeshArray blank;
+    blank.AddMesh(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.01, kMetric));
+    job.SetStockDefinition(blank);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
+    const os::test::Warnings warnings;
+    krShapeDepot::krCollisionsReport report;
+    job.CalcToolPath(report);
+    const auto found = std::ranges::find_if(warnings.texts, [](const std::wstring& text) {
+      return text.starts_with(L"Above the blades' tips some of the stock stays");
+    });
+    ASSERT_EQ(found != warnings.texts.end(), isBar);
+    if (!isBar) continue;
+    EXPECT_NE(found->find(L"by 6"), std::wstring::npos)
+        << misc::ToNarrowString(*found);  // kOut + kBallRadius
+    EXPECT_NE(found->find(L"TrailTangentialExtensionLen"), std::wstring::npos);
+  }
+}
+
 // In degrees, within a millimetre of the ball's way.
 double GetSharpestTurn(const cadcam::krToolPath& path) {
   const auto positions = cutcheck::GetPositions(path);

@@ -919,29 +919,66 @@ TEST(ImpellerTilting, AngularClearanceLeavesSwarfPassesWhole) {
   }
 }
 
+// Roughing has left something all along the blade, which the mill's side meets before its tip is down.
+TEST(ImpellerTilting, SwarfPassesComeDownBesideTheBladeAtFeed) {
+  constexpr double kStock = 0.5;
+  SmallJob job(L"", 1, Wheel{.bladeCount = 1, .twist = 0.5});
+  job.impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  cutcheck::Mill mill = kMill;
+  mill.fluteLength = 40;  // as high as the blade
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
+  krShapeDepot::krCollisionsReport report;
+  const auto blade = job.wheel.MakeBlade(0);
+  const distTool::krDistToolMeshPoint toBlade({{0, blade.Get()}});
+  double room = 1e308;
+  const cadcam::krCNCMove* last = nullptr;
+  for (const auto& move : job.CalcToolPath(report)) {
+    if (last && !move->GetMoveBoolean()) break;  // from now on it goes where it has cut
+    const Point tip = move->GetPosition(), axis(move->GetToolOrientation());
+    for (double share = 0; last && share <= 1; share += 0.05) {
+      const Point place = last->GetPosition() + (tip - last->GetPosition()) * share;
+      for (double height = kBallRadius; height < mill.fluteLength; ++height)
+        room = std::min(room, toBlade.GetDistance(place + axis * height) - kBallRadius);
+    }
+    last = move.Get();
+  }
+  EXPECT_GT(room, kStock);
+}
+
 // The barrel's flank touches the blade or its fillet, and nothing else touches anything, also on the way from
-// one place to the next.
+// one place to the next. Its flutes end where it is widest, or go on above that.
 TEST(ImpellerTilting, LaysBarrelsAlongTheBlades) {
   using Barrel = cadcam::krBarrelAdvancedMill;
-  constexpr double kProfile = 40, kCorner = 2, kRadius = 3;
-  const double height = kCorner + std::sqrt((kProfile - kCorner) * (kProfile - kCorner) -
-                                            (kProfile - kRadius) * (kProfile - kRadius));
-  const auto mill = misc::MakeAutoPointer<Barrel>(
-      cadcam::krTypedRevolvedTool::Dimensions{.units = kMetric,
-                                              .diameter = 2 * kRadius,
-                                              .fluteLength = height,
-                                              .shoulderLength = 60,
-                                              .holder = cadcam::CreateCylindricalHolder(30, 20, kMetric),
-                                              .arbor = cadcam::CreateCylindricalArbor(30, 20, kMetric)},
-      Barrel::Shape{
-          .profileRadius = kProfile,
-          .cornerRadius = kCorner,
-          .fluteHeight = {Barrel::FluteHeightDefinition::FluteLength, height, kMetric},
-          .axialPosition = {Barrel::AxialPositionDefinition::AxialDistance, height, kMetric},
-          .radialPosition = {Barrel::RadialPositionDefinition::MaximumDiameter, 2 * kRadius, kMetric}});
-  for (const double fillet : {0.0, 4.0}) {
-    SCOPED_TRACE(fillet);
-    SmallJob job(L"", 2, Wheel{.bladeCount = 2, .fillet = fillet});
+  constexpr double kCorner = 2, kRadius = 3;
+  const auto makeMill = [&](double profile, double above) {
+    const double height = kCorner + std::sqrt((profile - kCorner) * (profile - kCorner) -
+                                              (profile - kRadius) * (profile - kRadius));
+    const double flutes = height + above;
+    return misc::MakeAutoPointer<Barrel>(
+        cadcam::krTypedRevolvedTool::Dimensions{.units = kMetric,
+                                                .diameter = 2 * kRadius,
+                                                .fluteLength = flutes,
+                                                .shoulderLength = 60,
+                                                .holder = cadcam::CreateCylindricalHolder(30, 20, kMetric),
+                                                .arbor = cadcam::CreateCylindricalArbor(30, 20, kMetric)},
+        Barrel::Shape{
+            .profileRadius = profile,
+            .cornerRadius = kCorner,
+            .fluteHeight = {Barrel::FluteHeightDefinition::FluteLength, flutes, kMetric},
+            .axialPosition = {Barrel::AxialPositionDefinition::AxialDistance, height, kMetric},
+            .radialPosition = {Barrel::RadialPositionDefinition::MaximumDiameter, 2 * kRadius, kMetric}});
+  };
+  const struct {
+    double profile, above, fillet;
+    bool isTooHigh;  // at the ends of the blades that are 8 high
+  } cases[] = {{40, 0, 0, true}, {40, 0, 4, true}, {40, 6, 0, true}, {15, 0, 0, false}, {15, 5, 0, false}};
+  for (const auto& [profile, above, fillet, isTooHigh] : cases) {
+    SCOPED_TRACE(testing::Message() << profile << ' ' << above << ' ' << fillet);
+    const auto mill = makeMill(profile, above);
+    os::test::Warnings warnings;
+    // Flanks that lean under the barrel by more than 30 degrees are none to it.
+    SmallJob job(L"", 2, Wheel{.bladeCount = 2, .twist = isTooHigh ? 1.0 : 0.2, .fillet = fillet});
+    job.impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(isTooHigh);
     if (fillet > 0) GiveFilletsApart(job);
     job.SetToolInfo(mill);
     krShapeDepot::krCollisionsReport report;
@@ -975,10 +1012,11 @@ TEST(ImpellerTilting, LaysBarrelsAlongTheBlades) {
     EXPECT_GT(cuts, 1000);
     EXPECT_EQ(gouges, 0);
     EXPECT_LT(gaps, cuts / 50);
+    EXPECT_EQ(warnings.texts.size(), isTooHigh);
   }
 
   SmallJob job(L"", 1);
-  job.SetToolInfo(mill);
+  job.SetToolInfo(makeMill(40, 0));
   job.impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
   krShapeDepot::krCollisionsReport report;
   EXPECT_THROW(job.CalcToolPath(report), misc::krException);

@@ -83,6 +83,7 @@ struct Job {
     const krClearanceBody clearance(params.GetLinkParams(), enclosed, kToolRadius);
     krCartesianLinker linker(params, 2 * kToolRadius, collisions, clearance, kMaterial);
     linker.SetSharpTurn(sharpTurn, 1);
+    if (leadsToSides) linker.LeadToSides();
     const krToolOutline outline{C5AxisTool(mill)};
     if (blank)
       linker.SetBlank(*blank, outline, [&](const Point& p) { return isSolid && blank->IsInside(p); });
@@ -131,7 +132,7 @@ struct Job {
   krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
                                   0.01};
   std::optional<krTurnedBlank> blank;
-  bool isSolid = false, keepsOutOfStock = false;
+  bool isSolid = false, keepsOutOfStock = false, leadsToSides = false;
   double sharpTurn = 0;
   misc::krAutoPointer<cadcam::krTool> mill =
       misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::test::MakeDimensions());
@@ -349,6 +350,24 @@ TEST(krCartesianLinker, FeedsThroughWhatEarlierCutsLeft) {
   EXPECT_NEAR(20 + kAbove, ends[3], 1e-9);
 }
 
+// The ball comes down beside a bar whose rim it meets anywhere between its tip and its side.
+TEST(krCartesianLinker, RapidMovesEndAboveTheRimOfTheBlank) {
+  constexpr double kBar = 60, kTop = 21;
+  for (double aside = 0.5; aside < kToolRadius; aside += 0.5) {
+    Job job;
+    job.params.GetLinkParams().SetApproachFeedPlaneIncremental(0.5);
+    job.blank = {{Point(), Point(0, 0, 1)},
+                 cadcam::kr2dPolyLine<double>({{0, 0}, {kBar, 0}, {kBar, kTop}, {0, kTop}, {0, 0}})};
+    job.AddCut({-kBar - aside, 0, 20 - kMaterial}, {-20, 0, 20 - kMaterial});
+    const auto way = job.Link().front();
+    ASSERT_EQ(3, way->points.size());
+    ASSERT_TRUE(way->points[1].markFlag);
+    const Point center = way->points[1].position + Point(0, 0, kToolRadius);
+    const double toRim = std::hypot(aside, std::max(0.0, center.z - kTop));
+    EXPECT_GT(toRim, kToolRadius - 0.01) << aside;
+  }
+}
+
 // Flutes that are shorter than the layers are thick leave something between these, however wide the shank is.
 TEST(krCartesianLinker, FeedsUpThroughWhatShortFlutesLeft) {
   constexpr double kUpper = 20, kLower = 5, kAbove = 0.5;
@@ -495,6 +514,48 @@ krLeadController MakeShortLead(bool isUsed) {
   krLeadController lead(arc);
   lead.SetIsUsed(isUsed);
   return lead;
+}
+
+// The tool lies on its side, below something that leaves no room for an arc up from the surface.
+TEST(krCartesianLinker, ArcsComeFromTheSideWhereTheyMay) {
+  using Type = krLeadParams::Type;
+  const struct {
+    Type type;
+    bool leadsToSides, hasRing, hasLead;
+  } cases[] = {{Type::TangentialArc, false, false, true},
+               {Type::TangentialArc, false, true, false},
+               {Type::TangentialArc, true, false, true},
+               {Type::TangentialArc, true, true, true},
+               {Type::VerticalTangArc, true, true, true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << static_cast<int>(c.type) << c.leadsToSides << c.hasRing);
+    Job job;
+    job.leadsToSides = c.leadsToSides;
+    job.params.GetLinkParams().SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
+    job.params.GetLinkParams().SetClearanceRadius(120);
+    if (c.hasRing) job.AddRing(0, 100, 5 + kToolRadius + 1, 25);
+    krLeadParams arc(measures::krUnitsFactory::Metric);
+    arc.SetType(c.type);
+    arc.SetArcDiaOverToolDia(100);
+    arc.SetArcSweep(90);
+    krLeadController lead(arc);
+    lead.SetIsUsed(true);
+    job.params.GetLinkParams().GetFirstEntry().SetLeadController(lead);
+    job.AddCut({-70, -5, 5}, {-70, 5, 5});
+    for (CIntersectionPoint& point :
+         job.cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points) {
+      point.toolAxis = {-1, 0, 0};
+      point.normal = {0, 0, 1};
+    }
+    const auto path = job.Link();
+    const auto found =
+        std::ranges::find_if(path, [](const auto& contour) { return contour->sectionKind.has_value(); });
+    ASSERT_EQ(found != path.end(), c.hasLead);
+    if (!c.hasLead) continue;
+    EXPECT_FALSE(job.collisions.IsCollide(**found));
+    const double rise = (*found)->points.front().position.z - 5;
+    EXPECT_NEAR(rise, c.hasRing ? 0 : kToolRadius, 0.01);
+  }
 }
 
 // It ends under a ceiling right above the tool, maybe with a short way out. Cuts that lie a little too deep

@@ -75,6 +75,7 @@ class krImpellerLayer {
   double plannedLength = 0;      // what MeasureLength would give if tilting had taken nothing out
   krRoughingAreas plannedAreas;  // of roughing, before tilting
   krBallWays plannedWays;        // round the blades, as well
+  krBallWays waysAboveFlanks;    // of barrels, which touch nothing there
   double layerHeight = 0;        // the distance to the layer above
   bool isFinalCutLayer = false;  // made for final cuts only
   int place = 0;                 // among the other layers, where these aren't machined one beside the other

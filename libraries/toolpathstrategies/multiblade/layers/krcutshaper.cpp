@@ -78,6 +78,8 @@ void krCutShaper::DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset)
   krFindMaxSectionWidth::Options options;
   options.definition = task_.contours->GetLayerDefinition();
   if (withOffset) options.endMargin = task_.GetCenterOffset();
+  // On a finished hub they would leave ridges at its rim.
+  options.leavesOutBladeEnds = !Helper::IsHubFinish(*task_.GetParams());
   options.stepover = cut.GetStepover();
   options.finalCutWidth = Helper::GetFinalCutWidth(*task_.GetParams());
   options.finalCutSides = Helper::GetFinalCutSide(*task_.GetParams()) == Helper::BothWalls ? 2 : 1;
@@ -242,8 +244,7 @@ void krCutShaper::DoFindFilletRadius(krImpellerLayer& layer) const {
   layer.filletHubOffset = radius > 0 ? task_.info.GetHubOffset() + radius : 0;
 }
 
-// Only open edges leave room for longer cuts. Cuts along a hub always end there, whatever the job does with
-// blades.
+// Only open edges leave room for longer cuts. Channels are always open, whatever the job does with blades.
 void krCutShaper::DoExtendSlices(krImpellerLayer& layer) const {
   const krImpellerTrimAndExtendParams& lengths = task_.impellerParams.GetTrimAndExtendParams();
   const auto getLengths = [](double tangential, double radial) {
@@ -251,16 +252,18 @@ void krCutShaper::DoExtendSlices(krImpellerLayer& layer) const {
   };
   krSliceExtender::Options options;
   const bool extendsTangentially = task_.GetTrimStrategy() == Trim::TsTrimSmart;
-  const bool isHubFinish = Helper::IsHubFinish(*task_.GetParams());
-  if (isHubFinish || task_.IsOpenAtLeadingEdge()) {
+  const bool followsChannels = Helper::NeedRoughAreas(*task_.GetParams());
+  if (followsChannels || task_.IsOpenAtLeadingEdge()) {
     options.atLeadingEdge = getLengths(lengths.GetLeadTangentialExtensionLen(),
                                        extendsTangentially ? 0 : lengths.GetLeadRadialExtensionLen());
   }
-  if (isHubFinish || task_.IsOpenAtTrailingEdge()) {
+  if (followsChannels || task_.IsOpenAtTrailingEdge()) {
     options.atTrailingEdge = getLengths(lengths.GetTrailTangentialExtensionLen(),
                                         extendsTangentially ? 0 : lengths.GetTrailRadialExtensionLen());
   }
   options.stepLength = task_.GetCalcTol();
+  // Walls end round the blades' edges. Straight on from there, cuts would run over the next channel.
+  if (followsChannels) options.farthestAside = 1;
   options.samplingDistance = 0.5 * task_.GetToolRadius();
   options.reachesUntrimmedRange = task_.info.isAdaptive;
   krSliceExtender(task_.contours->GetContour(), tool_.bladeChecker, tool_.checkSurfaceChecker,

@@ -1,5 +1,8 @@
 #include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
 #include "params/kr5axparams.h"
@@ -19,6 +22,7 @@
 #include "toolpathstrategies/multiblade/roughing/krsplittercutshifter.h"
 #include "toolpathstrategies/multiblade/roughing/setroughingdirections.h"
 #include "toolpathstrategies/multiblade/roughing/sortroughingareas.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 #include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
@@ -43,6 +47,21 @@ void SetChord(krBlade& blade) {
       }
     }
   }
+}
+
+// Above the blades' flanks or beside them.
+krBallWays GetWaysOfBarrel(const krBlades& blades, bool isAbove) {
+  krBallWays ways;
+  for (const auto& blade : blades) {
+    for (const auto& slice : *blade) {
+      if (slice->IsNonCutting()) continue;
+      for (const auto& cut : *slice) {
+        for (const auto& position : *cut) position->isMarked = IsAboveFlanks(*position) == isAbove;
+        std::ranges::move(GetMarkedWays(*cut), std::back_inserter(ways));
+      }
+    }
+  }
+  return ways;
 }
 
 }  // namespace
@@ -198,9 +217,12 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   shaper_.DoDistributePoints(layer, false);
   shaper_.DoRotatePatterns(layer);
   Show(layer, "04_BeforeTilting");
-  if (task_.IsBarrel()) rails_.DoFindContacts(layer);
-
   layer.plannedWays = layer.GetBlades().GetWays();
+  if (task_.IsBarrel()) {
+    rails_.DoFindContacts(layer);
+    layer.plannedWays = GetWaysOfBarrel(layer.GetBlades(), false);
+    layer.waysAboveFlanks = GetWaysOfBarrel(layer.GetBlades(), true);
+  }
   // Flat tips touch the blades elsewhere than the ball that stands for them.
   if (task_.info.referenceRadius > 0 && task_.GetBullMajor() == 0) neededPlaces_.DoLeaveOutCutPlaces(layer);
   layer.plannedLength = layer.MeasureLength();

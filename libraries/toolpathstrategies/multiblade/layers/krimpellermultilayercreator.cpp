@@ -37,7 +37,10 @@ void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double sp
   for (const auto& layer : layers) std::ranges::move(layer->GetBlades().GetWays(), std::back_inserter(made));
   const double reach = std::clamp(spacing / 2, toolRadius / 8, toolRadius);
   const auto hasLost = [&](const auto& layer) {
-    return isShorter(layer) && MeasureLostLength(layer->plannedWays, made, reach) > toolRadius;
+    // What a barrel's ball was to touch from above goes with the flank below.
+    return isShorter(layer) &&
+           (MeasureLostLength(layer->plannedWays, made, reach) > toolRadius ||
+            MeasureLostLength(layer->waysAboveFlanks, made, toolRadius + spacing) > toolRadius);
   };
   if (made.empty() || std::ranges::none_of(layers, hasLost)) return;
   os::ShowWarning(

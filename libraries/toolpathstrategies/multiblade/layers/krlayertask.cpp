@@ -40,6 +40,14 @@ krLayerTask::krLayerTask(const krImpellerLayerCreatorParams& params, const krImp
                                                      GetToolRadius(), GetCalcTol());
 }
 
+bool krLayerTask::FinishesOneSide() const {
+  using Finishing = krImpellerCutParams::BladeFinishingMode;
+  const Finishing mode = impellerParams.GetCutParams().GetBladeFinishingMode();
+  return (mode == Finishing::BfmLeftSide || mode == Finishing::BfmRightSide) &&
+         helicalMode == krHelicalMode::None &&
+         impellerParams.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpBladeFinishing;
+}
+
 // The walls are finished all round each channel, a little above what was roughed.
 void krLayerTask::SetUpPreFinish() {
   using Direction = krImpellerCutParams::CutDirection;

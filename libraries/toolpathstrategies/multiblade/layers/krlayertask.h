@@ -61,10 +61,12 @@ class krLayerTask : public krImpellerLayerCreatorParams {
   using Trim = krImpellerTrimAndExtendParams::TrimStrategy;
   Trim GetTrimStrategy() const;
   bool IsOpenAtLeadingEdge() const {
-    return !info.keepsCutsWhole && krImpellerParamsHelper::IsOpenAtLeadingEdge(*GetParams());
+    return !info.keepsCutsWhole &&
+           (FinishesOneSide() || krImpellerParamsHelper::IsOpenAtLeadingEdge(*GetParams()));
   }
   bool IsOpenAtTrailingEdge() const {
-    return !info.keepsCutsWhole && krImpellerParamsHelper::IsOpenAtTrailingEdge(*GetParams());
+    return !info.keepsCutsWhole &&
+           (FinishesOneSide() || krImpellerParamsHelper::IsOpenAtTrailingEdge(*GetParams()));
   }
   // Layers that are only measured end with the rays.
   bool NeedsRaysOnly() const {
@@ -87,6 +89,7 @@ class krLayerTask : public krImpellerLayerCreatorParams {
   misc::krAutoPointer<krContourCreator> contours;
 
  private:
+  bool FinishesOneSide() const;  // of the blades, between their edges
   void SetUpPreFinish();
 
   misc::krAutoPointer<kr5axParams> preFinishJob_;  // the job as it is for walls that are finished early

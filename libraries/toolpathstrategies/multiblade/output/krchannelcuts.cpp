@@ -41,6 +41,11 @@ void RemoveHooks(double longest, krCut& cut) {
   }
 }
 
+// Of what can't be reached from a cut's start.
+bool CanBeReachedFromEnd(const std::list<std::shared_ptr<krCut>>& rest) {
+  return !rest.empty() && rest.back()->isEndComplete;
+}
+
 // Whether the cuts that were made leave less of it than is worth a way down.
 bool IsCut(const krCut& part, const cadcam::kr3dDistCalcPolyLineOpt& made, double near, double shortest) {
   double left = 0;
@@ -99,11 +104,13 @@ krChannelCuts::Rests krChannelCuts::RemoveUnreachableCuts() {
   krRoughingAreas& areas = layer_.GetRoughAreas();
   for (const auto& area : areas) {
     const double shortestBreak = GetShortestBreak(*area);
+    const bool isFromBothEnds = area->first && area->second;
     for (const auto& part : {area->first, area->second}) {
       if (!part) continue;
       for (const auto& [place, partSlice] : *part) {
         Cuts& rest = rests[partSlice.get()];  // channels may share slices
         rest.splice(rest.end(), partSlice->RemoveUnreachableStuff(shortestBreak));
+        isOtherEndOpen_ |= !isFromBothEnds && CanBeReachedFromEnd(rest);
       }
     }
     area->Filter();
@@ -111,6 +118,13 @@ krChannelCuts::Rests krChannelCuts::RemoveUnreachableCuts() {
   }
   areas.Filter();
   return rests;
+}
+
+bool krChannelCuts::IsOtherEndOpen() const {
+  return isOtherEndOpen_ || std::ranges::any_of(cuts_, [](const krChannelCut& cut) {
+           const bool isFromBothEnds = cut.area->first && cut.area->second;
+           return !isFromBothEnds && cut.plan.level == 0 && CanBeReachedFromEnd(cut.rest);
+         });
 }
 
 void krChannelCuts::MakeSlices(bool leavesOutUnreachable, const Rests& rests) {

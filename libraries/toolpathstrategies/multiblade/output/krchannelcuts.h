@@ -41,6 +41,8 @@ class krChannelCuts {
   std::vector<krBlade> GetPaths() const;
   // Whether a channel had nothing that can be reached.
   bool HasEmptiedAreas() const { return hasEmptiedAreas_; }
+  // Whether cuts from the other end would reach some of what these lack.
+  bool IsOtherEndOpen() const;
 
   struct Gaps {
     bool areThere = false;  // torn and lost cuts leave more than lies between cuts anyway
@@ -80,6 +82,7 @@ class krChannelCuts {
   double toolRadius_;
   std::vector<krChannelCut> cuts_;
   bool hasEmptiedAreas_ = false;
+  bool isOtherEndOpen_ = false;  // of walls that lack something
 };
 
 }  // namespace RotConfSpace

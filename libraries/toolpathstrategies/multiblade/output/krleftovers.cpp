@@ -17,14 +17,32 @@ void WarnOfEmptyToolPath(krLeftovers::LastLayer lastLayer) {
                        : L"nothing is left to cut, or the tool has no room there."));
 }
 
+std::wstring GetLength(const kr5axParams& params, double length) {
+  const bool isInch = params.GetUnits() == measures::krUnitsFactory::Inch;
+  return misc::ToString(length, isInch ? 4 : 2).Wide() + (isInch ? L" inch" : L" mm");
+}
+
+void WarnOfWedges(const kr5axParams& params, double beyondLeadingEdge, double beyondTrailingEdge) {
+  std::wstring lengths;
+  if (beyondLeadingEdge > 0)
+    lengths =
+        L"by " + GetLength(params, beyondLeadingEdge) + L" at the leading edge (LeadTangentialExtensionLen)";
+  if (beyondTrailingEdge > 0)
+    lengths += (lengths.empty() ? L"by " : L" and by ") + GetLength(params, beyondTrailingEdge) +
+               L" at the trailing edge (TrailTangentialExtensionLen)";
+  os::ShowWarning(
+      L"Above the blades' tips some of the stock stays beside their edges, where the shanks of finishing "
+      L"tools "
+      L"run into it. It goes when cuts are extended " +
+      lengths + L".");
+}
+
 // Cuts are made for the ball that has the tool's radius.
 void WarnOfFlatTip(const kr5axParams& params, double rest) {
-  const bool isInch = params.GetUnits() == measures::krUnitsFactory::Inch;
   const wchar_t* where = krImpellerParamsHelper::IsHubFinish(params)     ? L"on some places of the hub"
                          : krImpellerParamsHelper::IsBlendFinish(params) ? L"in some corners at the hub"
                                                                          : L"on some places of the blades";
-  os::ShowWarning(L"The tool's flat tip leaves " + misc::ToString(rest, isInch ? 4 : 2).Wide() +
-                  (isInch ? L" inch" : L" mm") + L" and more " + where +
+  os::ShowWarning(L"The tool's flat tip leaves " + GetLength(params, rest) + L" and more " + where +
                   L": it stands on its edge there, where a ball mill of the same diameter would cut.");
 }
 
@@ -33,12 +51,16 @@ void WarnOfFlatTip(const kr5axParams& params, double rest) {
 void krLeftovers::WarnUser(const kr5axParams& params) const {
   if (isAll) WarnOfEmptyToolPath(lastLayer);
   if (isInChannels) {
-    os::ShowWarning(
+    const std::wstring text =
         lastLayer == LastLayer::BeforeIncomplete
-            ? L"The lower layers stay uncut: the first of them is incomplete, and the job avoids such "
-              L"layers."
+            ? L"The lower layers stay uncut: the first of them is incomplete, and the job avoids such layers."
+        : isOtherEndOpen
+            ? L"Some places of the channels stay uncut: the tool has no room where their cuts begin."
             : L"Some places of the channels stay uncut: the tool has no room there, or finds no free "
-              L"direction within the job's limits.");
+              L"direction within the job's limits.";
+    os::ShowWarning(text + (isOtherEndOpen
+                                ? L" Cuts that begin at the other edge of the blades, or zigzag, reach more."
+                                : L""));
   }
   if (belowFlatTip > 0) WarnOfFlatTip(params, belowFlatTip);
   if (hasEnclosedCuts)
@@ -53,6 +75,8 @@ void krLeftovers::WarnUser(const kr5axParams& params) const {
         L"The tool's shank or holder runs into stock that the cuts before have left standing: the tool has "
         L"to be longer, or that stock has to be cut first.");
   }
+  if (beyondLeadingEdge > 0 || beyondTrailingEdge > 0)
+    WarnOfWedges(params, beyondLeadingEdge, beyondTrailingEdge);
 }
 
 }  // namespace RotConfSpace

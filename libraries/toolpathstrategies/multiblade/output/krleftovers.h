@@ -14,10 +14,14 @@ struct krLeftovers {
   LastLayer lastLayer = LastLayer::Last;
   bool isAll = false;            // the toolpath is empty
   bool isInChannels = false;     // where the tool has no room
+  bool isOtherEndOpen = false;   // of channels, from which cuts would reach some of that
   double belowFlatTip = 0;       // how much a tip that stands on its edge leaves there
   bool hasEnclosedCuts = false;  // to which the tool finds no way
   bool hasShortenedCuts = false;
   bool isInWay = false;  // of shank or holder, at feed
+  // Above the blades' tips, beside their edges, stands what finishing tools run into. Cuts that go on so far
+  // clear it; 0 where nothing does.
+  double beyondLeadingEdge = 0, beyondTrailingEdge = 0;
 
   // What was planned on layers that have lost some of it. Lower layers may take it.
   std::vector<krPlannedStock::Sample> doubtful{};

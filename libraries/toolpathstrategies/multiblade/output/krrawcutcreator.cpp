@@ -129,6 +129,7 @@ krLeftovers krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& l
       std::ranges::move(
           SampleChannels(layer->plannedAreas, layer->positionCreator, layer->layerHeight, toolRadius_),
           std::back_inserter(leftovers.doubtful));
+      leftovers.isOtherEndOpen = left.isOtherEndOpen || (!hasGaps && leftovers.isOtherEndOpen);
     }
     // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. A strip beside a
     // wall, above which the blade leans over, goes with the next layer's cut. Below a hub's only layer there

@@ -140,7 +140,8 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
     build(cut);
   });
   const krChannelCuts::Gaps gaps = channels.FindGaps();
-  Left left{.hasGaps = gaps.areThere, .hasWideGaps = gaps.areWide};
+  Left left{
+      .hasGaps = gaps.areThere, .hasWideGaps = gaps.areWide, .isOtherEndOpen = channels.IsOtherEndOpen()};
   for (BuiltCut& cut : cuts) {
     if (cut.built.GetContList().empty()) continue;
     contacts_.Append(cut.contacts, cut.built.GetContList());

@@ -21,9 +21,10 @@ class krRoughingCutCreator {
       : params_(params), offsetter_(offsetter), contacts_(contacts), toolRadius_(toolRadius) {}
 
   struct Left {
-    bool isTorn = false;       // something was cut that can't be reached as a whole
-    bool hasGaps = false;      // torn and lost cuts leave more than lies between cuts anyway
-    bool hasWideGaps = false;  // and more than a strip as wide as a cut
+    bool isTorn = false;          // something was cut that can't be reached as a whole
+    bool hasGaps = false;         // torn and lost cuts leave more than lies between cuts anyway
+    bool hasWideGaps = false;     // and more than a strip as wide as a cut
+    bool isOtherEndOpen = false;  // from which cuts would reach some of that
   };
   // Makes the cuts of a layer, which may be changed until they are created.
   const krChannelCuts& Plan(krImpellerLayer& layer);

@@ -2,14 +2,17 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "cadcam/planar/kr2dpolylinecleaner.h"
+#include "mathdef/krangles.h"
 #include "meshtools/revolved/computemeridiansilhouette.h"
 #include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
 #include "params/krimpellerrotationparams.h"
 #include "params/krimpellertiltparams.h"
+#include "params/krimpellertrimandextendparams.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
@@ -64,17 +67,18 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
     : params_(params),
       tool_(tool),
       outline_(tool),
+      tips_(wheel.topContour),
       blank_(FindBlank(surfaces, axis, 0.01 * tool.GetDiameter())) {
   const auto first = std::ranges::find_if(layers, [](const auto& layer) { return layer && layer->contour; });
   if (first == layers.end()) return;
   firstLayer_ = (*first)->contour->GetContour();
   layerHeight_ = (*first)->layerHeight;
   if ((*first)->tilter) shortWay_ = (*first)->tilter->GetShortWay();
-  const bool hasStock = HasNonEmptyGeometry(surfaces.StockDefinition);
-  beginsOnBlank_ = hasStock && !AreBladesAboveFirstLayer(wheel);
+  hasStock_ = HasNonEmptyGeometry(surfaces.StockDefinition);
+  beginsOnBlank_ = hasStock_ && !AreBladesAboveFirstLayer(wheel);
   // Links also beware of the room between hub and shroud in front of the blades, which was turned out before.
   solid_ = krBlankMap(
-      hasStock ? blank_ : krTurnedBlank{axis, Close(wheel.bladeSilhouette, 0.005 * tool.GetDiameter())},
+      hasStock_ ? blank_ : krTurnedBlank{axis, Close(wheel.bladeSilhouette, 0.005 * tool.GetDiameter())},
       [this](const Point& p) { return WasCutBefore(p); });
   // Of layers that are too deep for the flutes the host has been told.
   if (!solid_.IsEmpty() && layerHeight_ <= outline_.GetFluteLength() + params.GetCutTolerance())
@@ -130,6 +134,31 @@ void krRoughingStock::ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkC
   linker.KeepOutOfStock(*body_);
 }
 
+// Lower than a layer above the tips nothing is in the way of a shank.
+krRoughingStock::Wedge krRoughingStock::FindWedge(bool isAtLeadingEdge) const {
+  Wedge wedge;
+  if (!hasStock_ || !beginsOnBlank_ || !tips_) return wedge;
+  const krContourElement edge = tips_->FindT(isAtLeadingEdge ? tips_->GetLength() : 0);
+  const auto up = edge.GetUnitNormal();
+  const auto out = edge.GetTangent().Normalized() * (isAtLeadingEdge ? 1 : -1);
+  const double step = tool_.GetDiameter() / 8;
+  for (double beyond = step / 2; beyond < tool_.GetDiameter(); beyond += step) {
+    bool isInside = false;
+    for (double height = layerHeight_ + step / 2;; height += step) {
+      const auto place = edge.GetPoint() + out * beyond + up * height;
+      if (place.x <= 0 || !blank_.IsInside(place)) break;
+      isInside = true;
+      const int count = std::max(1, static_cast<int>(2 * mathdef::kPi * place.x / step));
+      const double volume = step * step * 2 * mathdef::kPi * place.x / count;
+      for (int i = 0; i < count; ++i)
+        wedge.samples.push_back(
+            {blank_.space.ToCartesian({place.x, place.y, 2 * mathdef::kPi * i / count}), volume});
+    }
+    if (isInside) wedge.width = beyond + step / 2;
+  }
+  return wedge;
+}
+
 void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const Point&)>& hasRoom,
                               interact::krUpdateHandlerExecutant& progress, krLeftovers& leftovers) const {
   using Ways = krBodyInStock::Ways;
@@ -138,11 +167,22 @@ void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const
     leftovers.isInWay = body_->Occurs(cuts, progress, areCutsClear ? Ways::Links : Ways::All);
   }
   if (!planned_) return;
+  const double lump = std::pow(tool_.GetDiameter(), 3);
+  const auto measureLeft = [&](const std::vector<krPlannedStock::Sample>& samples) {
+    return samples.empty() ? 0 : planned_->MeasureLeft(samples, cuts, hasRoom, progress);
+  };
+  const krImpellerTrimAndExtendParams& lengths =
+      krImpellerParamsHelper::GetImpellerParams(params_).GetTrimAndExtendParams();
+  for (const auto& [isAtLeadingEdge, length, needed] :
+       {std::tuple(true, lengths.GetLeadTangentialExtensionLen(), &leftovers.beyondLeadingEdge),
+        {false, lengths.GetTrailTangentialExtensionLen(), &leftovers.beyondTrailingEdge}}) {
+    const Wedge wedge = FindWedge(isAtLeadingEdge);
+    const double enough = tool_.GetDiameter() / 2 + wedge.width;
+    if (length < enough && measureLeft(wedge.samples) > lump) *needed = enough;
+  }
   if ((leftovers.hasEnclosedCuts || leftovers.hasShortenedCuts) && planned_->IsLeftBy(cuts, progress)) return;
   leftovers.hasEnclosedCuts = leftovers.hasShortenedCuts = false;
-  if (leftovers.isInChannels || leftovers.doubtful.empty()) return;
-  const double lump = std::pow(tool_.GetDiameter(), 3);
-  leftovers.isInChannels = planned_->MeasureLeft(leftovers.doubtful, cuts, hasRoom, progress) > lump;
+  if (!leftovers.isInChannels) leftovers.isInChannels = measureLeft(leftovers.doubtful) > lump;
 }
 
 }  // namespace RotConfSpace

@@ -30,12 +30,18 @@ class krRoughingStock {
   // The linker learns of the stock, which must outlive it.
   void ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkCollisionUtils& collisions,
                  interact::krUpdateHandlerExecutant& progress);
-  // Of the linked cuts: takes back what others have cut all the same, and adds what none has. The tool has
+  // Of the linked cuts. Takes back what others have cut all the same, and adds what none has. The tool has
   // room where its ball has.
   void Compare(const TPCuts& cuts, const std::function<bool(const Point& center)>& hasRoom,
                interact::krUpdateHandlerExecutant& progress, krLeftovers& leftovers) const;
 
  private:
+  // What stands above the blades' tips, beside one of their edges.
+  struct Wedge {
+    std::vector<krPlannedStock::Sample> samples{};
+    double width = 0;  // by which the blank stands out there
+  };
+  Wedge FindWedge(bool isAtLeadingEdge) const;
   bool AreBladesAboveFirstLayer(const krRotaryConfigurationSpaceGeo& wheel) const;
   bool WasCutBefore(const Point& p) const;
   krBodyInStock::Options GetBodyOptions() const;
@@ -44,11 +50,13 @@ class krRoughingStock {
   const kr5axParams& params_;
   const C5AxisTool& tool_;
   const krToolOutline outline_;
+  const misc::krAutoPointer<krContour> tips_;  // their profile
   misc::krAutoPointer<krContour> firstLayer_;  // its profile; empty without layers
   double layerHeight_ = 0;                     // what stands above it
   double shortWay_ = 0;                        // over which tools turn a little only
   krTurnedBlank blank_;
-  bool beginsOnBlank_ = false;
+  bool hasStock_ = false;              // which the host hands in
+  bool beginsOnBlank_ = false;         // not lower down, after other jobs
   krBlankMap solid_;                   // what the job surely finds; may be empty
   std::optional<krBodyInStock> body_;  // where shank and holder are followed
   std::optional<krPlannedStock> planned_;

@@ -83,9 +83,8 @@ void MergeShortMovesOfCuts(const kr5axParams& params, const C5AxisTool& tool, TP
   ForEachContour(cuts, [&](CContour& contour) { MergeShortMoves(options, contour); });
 }
 
-bool IsRoughing(const kr5axParams& params) {
-  return krImpellerParamsHelper::GetImpellerParams(params).GetPatternParams().GetPattern() ==
-         krImpellerPatternParams::Pattern::IpRoughing;
+krImpellerPatternParams::Pattern GetPattern(const kr5axParams& params) {
+  return krImpellerParamsHelper::GetImpellerParams(params).GetPatternParams().GetPattern();
 }
 
 bool AdaptsLinks(const kr5axParams& params) {
@@ -159,7 +158,7 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
   geometry_ = layerCreator.GetGeo();
   if (!space) return;
   contactFinder_ = space->GetContactAndNormalFinder();
-  if (axis_ && IsRoughing(params_))
+  if (axis_ && GetPattern(params_) == krImpellerPatternParams::Pattern::IpRoughing)
     stock_.emplace(params_, arguments_.geoSet, tool_, *axis_, *geometry_, space->GetRcs());
 
   RotConfSpace::krRawCutCreator cutCreator(params_, *space->GetVariableOffsetter(), contacts_,
@@ -198,10 +197,13 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   if (const kr5axMeshes& stock = arguments_.geoSet.StockDefinition; stock_ && stock)
     meshes.insert(meshes.end(), stock->begin(), stock->end());
   const krClearanceBody clearance(params_.GetLinkParams(), meshes, tool_.GetDiameter() / 2);
-  // The layer above was machined before.
-  const double materialHeight = impeller.GetMachLayerDefParams().GetDistBetwLayers();
+  // The layer above was machined before. Tools that cut with their side have all that they take beside them.
+  const double materialHeight = krImpellerParamsHelper::IsOutputSwarfPass(params_)
+                                    ? tool_.GetTool()->GetFluteLength()
+                                    : impeller.GetMachLayerDefParams().GetDistBetwLayers();
   krCartesianLinker linker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight);
-  // Finishing begins on a wheel that was roughed.
+  // Beside blades that are finished nothing stands any more.
+  if (GetPattern(params_) == krImpellerPatternParams::Pattern::IpBladeFinishing) linker.LeadToSides();
   if (stock_) stock_->ClearWays(cuts, linker, collisions, *progress);
   leftovers_.hasEnclosedCuts = linker.LinkReachableCuts(cuts, *progress);
   leftovers_.hasShortenedCuts = linker.HasShortenedCuts();

@@ -24,7 +24,7 @@ void krFindMaxSectionWidth::Do(krRoughingArea& area) {
 
   const double sides = options_.finalCutSides;
   const double finalStep = std::min(maxWidth_ / sides, options_.finalCutWidth);
-  const double steps = std::ceil((maxWidth_ - std::trunc(sides * finalStep)) / options_.stepover);
+  const double steps = std::ceil((maxWidth_ - sides * finalStep) / options_.stepover);
   area.cutCount = options_.fixedCutCount.value_or(0);
   if (!options_.fixedCutCount) area.cutCount = static_cast<uint32_t>(std::clamp(steps + 1, 2.0, kMostCuts));
   area.maxWidth = maxWidth_;
@@ -61,10 +61,12 @@ void krFindMaxSectionWidth::CloseSection() {
   SmoothBandParabolic(middles, 0.9, 0.5, kUnlimitedBandLength);
   MirrorBand(middles);
 
-  const double from = sections_.front().t + options_.endMargin, to = sections_.back().t - options_.endMargin;
+  const double first = sections_.front().t, last = sections_.back().t;
+  double margin = options_.endMargin;
+  if (options_.leavesOutBladeEnds) margin = std::max(margin, std::min(2 * margin, (last - first) / 3));
   for (size_t i = 0; i < sections_.size(); ++i) {
     const Section& section = sections_[i];
-    if (!section.isExact || section.t < from || section.t > to) continue;
+    if (!section.isExact || section.t < first + margin || section.t > last - margin) continue;
     const size_t before = i > 0 ? i - 1 : i, behind = i + 1 < sections_.size() ? i + 1 : i;
     const double middleTurn = std::abs(middles[behind].value - middles[before].value);
     const double wallTurn = std::abs(sections_[behind].turn - sections_[before].turn) / 2;

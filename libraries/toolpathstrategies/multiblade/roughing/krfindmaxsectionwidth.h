@@ -15,6 +15,9 @@ class krFindMaxSectionWidth : public krForEachDirRoughingAreaPair {
   struct Options {
     misc::krAutoPointer<krLayerDefinition> definition;
     double endMargin = 0;  // in t; widths nearer to an end of a section don't count
+    // Nor those up to twice as far from it, where walls that run aslant round the ends of blades: cuts fan
+    // out there, on their last way.
+    bool leavesOutBladeEnds = false;
     double stepover = 0;
     double finalCutWidth = 0;  // what the final cuts along one wall take
     uint32_t finalCutSides = 2;

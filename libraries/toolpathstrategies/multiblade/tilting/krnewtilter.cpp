@@ -49,9 +49,9 @@ double krNewTilter::GetShortWay() const {
   return GetShortWayOfTip() + lag;
 }
 
-bool krNewTilter::IsAboveBlade(const krToolPosition& position) const {
+bool IsAboveFlanks(const krToolPosition& position) {
   constexpr double kFlattestFlank = 0.5;
-  return params_.mapCreator->GetLargestMinimumConeAngle() > 0 && position.referenceNormal &&
+  return position.referenceNormal &&
          position.referenceNormal->Normalized().Dot(position.GetHubDir()) > kFlattestFlank;
 }
 

@@ -93,6 +93,9 @@ struct krNewTilterParams : krTiltSettings {
 inline constexpr double kLikeSector = 0.0005;
 
 // Constant, so threads share it.
+// Where the ball touches a blade from above, so that no flank is left for a barrel.
+bool IsAboveFlanks(const krToolPosition& position);
+
 class krNewTilter {
  public:
   // Raises for a size that isn't positive.
@@ -153,7 +156,9 @@ class krNewTilter {
   void CheckAbort() const;
 
  private:
-  bool IsAboveBlade(const krToolPosition& position) const;  // where no flank is left for a barrel
+  bool IsAboveBlade(const krToolPosition& position) const {
+    return params_.mapCreator->GetLargestMinimumConeAngle() > 0 && IsAboveFlanks(position);
+  }
   struct Cone {
     krToolPosition::Point axis;
     double angle;

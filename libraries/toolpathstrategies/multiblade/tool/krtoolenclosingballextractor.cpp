@@ -35,11 +35,12 @@ double krToolEnclosingBallExtractor::GetExtraShroudOffset() const {
 }
 
 void krToolEnclosingBallExtractor::Visit(const cadcam::krBarrelAdvancedMill& mill) {
-  cornerRadius = mill.GetUpperDiameter() / 2;
-  const double large = mill.GetProfileRadius() - mill.GetCornerRadius();
-  const double beside = mill.GetProfileRadius() - cornerRadius;
-  centerHeight = std::sqrt(large * large - beside * beside) + mill.GetCornerRadius();
-  profileAngle = mathdef::kPi / 2 - std::acos(beside / large);
+  cornerRadius = mill.GetToolDiameter() / 2;
+  centerHeight = mill.GetAxialDistance();
+  // Of the axis with the profile's normal where it runs into the corner.
+  profileAngle = mathdef::SafeAcos(
+      (mill.GetAxialDistance() - mill.GetCornerRadius()) / (mill.GetProfileRadius() - mill.GetCornerRadius()),
+      1e-10);
 }
 
 void krToolEnclosingBallExtractor::Visit(const cadcam::krTaperMill& mill) {

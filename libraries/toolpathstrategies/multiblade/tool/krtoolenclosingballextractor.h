@@ -15,7 +15,7 @@ struct krToolEnclosingBallExtractor final : cadcam::krToolVisitor {
   double cornerRadius = 0;
   double cornerOffset = 0;             // from the axis to the corner's centre
   double taperAngle = 0;               // of the flank, in degrees
-  std::optional<double> centerHeight;  // of barrels, whose corner isn't what cuts
+  std::optional<double> centerHeight;  // of barrels, where they are widest: their corner isn't what cuts
   double profileAngle = 0;             // of barrels, in radians
 
   // Of the ball that touches the flank where the corner does, and the height of its centre above the tip.

@@ -1373,29 +1373,56 @@ TEST_F(ImpellerJob, SwarfPassesLeaveLittleAboveWideFillets) {
   }
 }
 
-// The blades' edges end none of them, whatever the job does there with blades.
-TEST_F(ImpellerJob, CutsAlongTheHubGoOnBeyondTheBladesAsFarAsTheJobAsks) {
+// Channels are open, whatever the job does at the blades' edges. Blades that are finished on one side are,
+// too.
+TEST_F(ImpellerJob, CutsGoOnBeyondTheBladesAsFarAsTheJobAsks) {
+  using Mode = krImpellerCutParams::BladeFinishingMode;
+  const struct {
+    Pattern pattern;
+    Mode mode;
+    bool isExtended = true;
+  } cases[] = {{Pattern::IpHubFinishing, Mode::BfmFull},
+               {Pattern::IpRoughing, Mode::BfmFull},
+               {Pattern::IpBladeFinishing, Mode::BfmLeftSide},
+               {Pattern::IpBladeFinishing, Mode::BfmRightSide},
+               {Pattern::IpBladeFinishing, Mode::BfmFull, false}};
   const Wheel narrow{.twist = 0.5, .from = 25, .to = 65};
   geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(narrow.MakeBlades());
-  impeller.GetPatternParams().SetPattern(Pattern::IpHubFinishing);
   impeller.GetCutParams().SetNoCutsPerSection(3);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
   job.SetResearchProjectSettings(L"SkipTilt=true");
   krImpellerTrimAndExtendParams& lengths = impeller.GetTrimAndExtendParams();
   const auto getEnds = [&](double trailing, double leading) {
     lengths.SetTrailTangentialExtensionLen(trailing);
     lengths.SetLeadTangentialExtensionLen(leading);
     const auto layers = Create()->GetRcs();
-    const krRoughingArea& channel = *layers.front()->GetRoughAreas().front();
-    const krCut& cut = *(channel.first ? *channel.first : *channel.second).begin()->second->front();
-    std::pair ends(space->ToProfile(cut.front()->GetSphereCenter()),
-                   space->ToProfile(cut.back()->GetSphereCenter()));
-    if (ends.first.y > ends.second.y) std::swap(ends.first, ends.second);
+    const krImpellerLayer& layer = *layers.front();
+    std::pair ends(Wheel::PlanePoint(0, 1e9), Wheel::PlanePoint(0, -1e9));
+    const auto look = [&](const krSlice& slice) {
+      for (const auto& position : *slice.front()) {
+        const auto place = space->ToProfile(position->GetSphereCenter());
+        if (place.y < ends.first.y) ends.first = place;
+        if (place.y > ends.second.y) ends.second = place;
+      }
+    };
+    if (layer.GetRoughAreas().empty()) {
+      look(*layer.GetBlades().front()->front());
+    } else {
+      const krRoughingArea& channel = *layer.GetRoughAreas().front();
+      look(*(channel.first ? *channel.first : *channel.second).begin()->second);
+    }
     return ends;
   };
-  const auto shorter = getEnds(0, 0), longer = getEnds(4, 9);
-  // Over a hollow hub the ball's centre has a little less to go.
-  EXPECT_NEAR((shorter.first - longer.first).Length(), 4, 0.4);
-  EXPECT_NEAR((longer.second - shorter.second).Length(), 9, 0.9);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << static_cast<int>(c.pattern) << ' ' << static_cast<int>(c.mode));
+    impeller.GetPatternParams().SetPattern(c.pattern);
+    impeller.GetCutParams().SetBladeFinishingMode(c.mode);
+    const auto shorter = getEnds(0, 0), longer = getEnds(4, 9);
+    // Over a hollow hub the ball's centre has a little less to go.
+    EXPECT_NEAR((shorter.first - longer.first).Length(), c.isExtended ? 4 : 0, 0.4);
+    EXPECT_NEAR((longer.second - shorter.second).Length(), c.isExtended ? 9 : 0, 0.9);
+  }
 }
 
 TEST_F(ImpellerJob, WarnsOfBladesThatLeaveSwarfPassesNoRoom) {

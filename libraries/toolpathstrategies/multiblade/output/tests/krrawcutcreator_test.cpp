@@ -650,13 +650,14 @@ TEST_F(RawCuts, FlatTipsAreFollowedInOneOfAlikeChannels) {
   }
 }
 
-// A clamp beside the end of a wall takes all cuts near that wall, and those that are left are whole.
+// A clamp beside the end of a wall takes all cuts near that wall, and those that are left are whole. Cuts
+// from the other end would go as far as the clamp, if that has none, too.
 TEST_F(RawCuts, WarnsOfChannelsThatLoseWholeCuts) {
   GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
   GetCutParams().SetRestMaterialHandlingMode(
       krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
   const test::Channel channel;
-  for (const bool isBlocked : {false, true}) {
+  for (const auto& [isBlocked, isOtherEndOpen] : {std::pair(false, true), {true, true}, {true, false}}) {
     const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
     layer->SetPointCreator(misc::MakeAutoPointer<krStaticPosCreator>());
     layer->positionCreator = channel.creator;
@@ -665,6 +666,7 @@ TEST_F(RawCuts, WarnsOfChannelsThatLoseWholeCuts) {
     for (const double wall : {0.0, 0.5, 1.0})
       (*area->first)[wall] = channel.MakeSlice([&](double) { return wall; }, {{0, 5, 10}});
     area->first->at(1)->front()->isStartComplete = !isBlocked;
+    area->first->at(1)->front()->isEndComplete = isOtherEndOpen;
     area->cutCount = 5;
     layer->GetRoughAreas().push_back(area);
     std::vector<std::wstring> warnings;
@@ -675,8 +677,10 @@ TEST_F(RawCuts, WarnsOfChannelsThatLoseWholeCuts) {
     EXPECT_EQ(Convert({layer}), Sizes({std::vector<size_t>(isBlocked ? 3 : 5, 3)}));
     os::SetMessageBoxHandler({});
     EXPECT_EQ(warnings.size(), isBlocked);
-    for (const std::wstring& warning : warnings)
+    for (const std::wstring& warning : warnings) {
       EXPECT_TRUE(warning.starts_with(L"Some places of the channels stay uncut")) << isBlocked;
+      EXPECT_EQ(warning.ends_with(L"or zigzag, reach more."), isOtherEndOpen);
+    }
   }
 }
 

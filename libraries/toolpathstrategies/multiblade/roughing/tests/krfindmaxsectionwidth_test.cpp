@@ -55,7 +55,8 @@ TEST(krFindMaxSectionWidth, CountsTheCutsAcrossTheChannelsWay) {
       {0.5, 0, 0.3, 0, 2, 0},
       {0.5, 0.05, 8.5, 1.5, 4, 1.5 / 8.5},
       {0.5, 0, 9, 20, 2, 0.5},
-      {5, 0, 59, 0, 31, 0},  // round a single blade
+      {0.5, 0, 8.5, 0.4, 5, 0.4 / 8.5},  // of inches, each cut counts
+      {5, 0, 59, 0, 31, 0},              // round a single blade
   };
   for (const Case& expected : cases) {
     for (const bool isReversed : {false, true}) {
@@ -76,6 +77,32 @@ TEST(krFindMaxSectionWidth, CountsTheCutsAcrossTheChannelsWay) {
   auto options = MakeOptions();
   options.stepover = 0;
   EXPECT_THROW(krFindMaxSectionWidth{options}, misc::krException);
+}
+
+// Behind the blades' ends, walls that ran aslant go on along the meridian: cuts fan out there.
+TEST(krFindMaxSectionWidth, LeavesOutWhereWallsRoundTheBlades) {
+  constexpr double kWidth = 9, kMargin = 10, kEnd = 90, kTwist = 0.2;
+  const Channel channel;
+  const double angle = kWidth * std::hypot(1.0, kTwist * Channel::kHubRadius) / Channel::kHubRadius;
+  std::vector<double> ts;
+  for (double t = 10; t <= kEnd; t += 0.4) ts.push_back(t);
+  for (const bool leavesOutBladeEnds : {true, false}) {
+    krRoughingArea area;
+    area.first = std::make_shared<krDirRoughingArea>();
+    for (const double wall : {0, 1}) {
+      (*area.first)[wall] = channel.MakeSlice(
+          [&](double t) { return 1 + wall * angle + kTwist * std::min(t, kEnd - 1.8 * kMargin); }, {ts});
+    }
+    auto options = MakeOptions();
+    options.endMargin = kMargin;
+    options.leavesOutBladeEnds = leavesOutBladeEnds;
+    krFindMaxSectionWidth(options).Do(area);
+    if (leavesOutBladeEnds) {
+      EXPECT_NEAR(*area.maxWidth, kWidth, 0.1 * kWidth);
+    } else {
+      EXPECT_GT(*area.maxWidth, 1.3 * kWidth);
+    }
+  }
 }
 
 // One wall runs straight on, beside it the cuts of a channel that opens aren't aslant.

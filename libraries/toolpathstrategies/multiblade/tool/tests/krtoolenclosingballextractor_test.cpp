@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "cadcam/tools/krbarrelmills.h"
@@ -38,16 +39,19 @@ TEST(krToolEnclosingBallExtractor, MillsAreBallsAtAHeight) {
   }
 }
 
-// The corner's arc and the profile's arc touch each other, and the ball stands where the profile ends.
+// The corner's arc and the profile's arc touch each other, and the ball stands where the profile is widest.
 TEST(krToolEnclosingBallExtractor, BarrelsStandAboveTheirTip) {
   const krBarrelAdvancedMill mill;
   const krToolEnclosingBallExtractor ball(mill);
   const double profile = mill.GetProfileRadius(), corner = mill.GetCornerRadius();
-  EXPECT_EQ(ball.GetRadius(), mill.GetUpperDiameter() / 2);
-  EXPECT_NEAR(std::hypot(ball.GetCenterHeight() - corner, profile - ball.GetRadius()), profile - corner,
+  ASSERT_LT(mill.GetUpperDiameter(), mill.GetToolDiameter());
+  EXPECT_EQ(ball.GetRadius(), mill.GetToolDiameter() / 2);
+  EXPECT_EQ(ball.GetCenterHeight(), mill.GetAxialDistance());
+  const auto arcs = krBarrelAdvancedMill::ComputeFilletParameters(profile, corner, mill.GetAxialDistance(),
+                                                                  mill.GetRadialDistance());
+  EXPECT_NEAR(std::sin(ball.profileAngle) * (profile - corner), arcs.cornerCentre.x - arcs.barrelCentre.x,
               1e-9);
-  EXPECT_NEAR(std::sin(ball.profileAngle) * (profile - corner), profile - ball.GetRadius(), 1e-9);
-  EXPECT_NEAR(ball.GetExtraShroudOffset(), ball.GetRadius() - ball.GetCenterHeight(), 1e-12);
+  EXPECT_NEAR(ball.GetExtraShroudOffset(), std::min(0.0, ball.GetRadius() - ball.GetCenterHeight()), 1e-12);
 }
 
 }  // namespace
