@@ -8,6 +8,9 @@ namespace rigkit {
 
 namespace {
 
+// All that machine files report, but for numbers that can't be read (2579, in misc/krexception.cpp) and the
+// post-processor's section (post/krpostexception.cpp). Messages of several parts, such as those that begin
+// with 62, have their words from the host's texts alone.
 constexpr misc::krExceptionText kTexts[] = {
     {1, L"Unknown exception "},
     {10, L"No element with specified name defined in machine kinematics. "},

@@ -19,10 +19,10 @@ bool AreEqual(const cadcam::krTMesh<float>& a, const cadcam::krTMesh<float>& b) 
   return &a == &b || (a.GetNumberOfTriangles() == b.GetNumberOfTriangles() && a.GetPoints() == b.GetPoints());
 }
 
+// That the file can't be accessed for writing, in the words of the host's texts.
 void RequireWritable(const krstring& path) {
   if (misc::krFileUtils::FileExists(path) && !misc::krFileUtils::IsFileWritable(path))
-    throw krRigKitMachDefException(
-        {{62, L"Couldn't access file "}, {0, path}, {63, L" in "}, {65, L" WRITE mode."}});
+    throw krRigKitMachDefException({{62, {}}, {0, path}, {63, {}}, {65, {}}});
 }
 
 void WriteBytes(const krstring& path, const std::string& bytes) {

@@ -23,6 +23,13 @@ Names Split(const krstring& text) {
   return tokenizer.GetTokens();
 }
 
+// An error in an element, with the code's own text as the cause.
+[[noreturn]] void Refuse(const krstring& element, const krstring& id, unsigned int code) {
+  krstring cause;
+  krRigKitMachDefException::GetDefaultMessage(code, cause);
+  throw krRigKitMachDefSemanticException(element, id, code, cause);
+}
+
 class Reader {
  public:
   Reader(const krstring& path, const krMachineReadOptions& options)
@@ -88,9 +95,7 @@ void Reader::ReadMachineData(const TiXmlElement& element) {
   if (Is(units, L"inch")) {
     machine_->ChangeUnits(measures::krUnitsFactory::Inch, true);
   } else if (units.IsEmpty()) {
-    if (!options_.defaultUnits)
-      throw krRigKitMachDefSemanticException(L"machine_data", L"machine_data", 100,
-                                             L"The machine has no specified units");
+    if (!options_.defaultUnits) Refuse(L"machine_data", L"machine_data", 100);
     machine_->ChangeUnits(*options_.defaultUnits, true);
   } else if (!Is(units, L"metric")) {
     throw krRigKitMachDefSemanticException(180, units);
@@ -126,12 +131,8 @@ void Reader::ReadCollisionCheck(const TiXmlElement& element) {
 
 void Reader::ReadPreprocessor(const TiXmlElement& element) try {
   const krstring instance = Get(element, L"instance"), name = Get(element, L"fileName");
-  if (instance.IsEmpty())
-    throw krRigKitMachDefSemanticException(L"preprocessor", L"instance", 185,
-                                           L"The preprocessor tag has no specified instance variable name");
-  if (name.IsEmpty())
-    throw krRigKitMachDefSemanticException(L"preprocessor", L"fileName", 186,
-                                           L"The preprocessor tag has no specified filename");
+  if (instance.IsEmpty()) Refuse(L"preprocessor", L"instance", 185);
+  if (name.IsEmpty()) Refuse(L"preprocessor", L"fileName", 186);
   const krstring path = stream_.GetFullName(name), found = misc::krFileUtils::FindIgnoringCase(path);
   if (found.IsEmpty()) throw krRigKitMachDefSemanticException(182, path);
   machine_->AddPreprocessor({found, instance, Is(Get(element, L"type"), L"inserter")});

@@ -1,5 +1,5 @@
 // The cuts of one pocket at one radius: from its slice to paths with leads, in the order in which they are
-// cut.
+// cut. They end where the tool leaves the stock, the bar that the part is made of (TrimByStock).
 #pragma once
 
 #include <string>

@@ -1,5 +1,6 @@
 #include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
 
+#include "engine/job/kr5axgeoset.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 
 namespace RotConfSpace {
@@ -16,15 +17,30 @@ double GetClearance(Geo::SurfaceKind kind, const krImpellerOffsetAndClearancePar
     case Geo::Collars:
     case Geo::Hub:
       return offsets.GetHubOffset();
-    default:
+    case Geo::Blades:
+    case Geo::BladeExtensions:
+    case Geo::Fillets:
       return offsets.GetBladeOffset();
+    case Geo::Stock:
+    case Geo::NumberOfKinds:
+      break;
   }
+  return 0;
 }
 
 }  // namespace
 
+std::vector<std::pair<Geo::SurfaceKind, misc::krAutoPointer<Geo::Meshes>>>
+krRotaryConfigurationSpaceGeo::GetGivenClamps(const kr5axImpellerGeos& surfaces,
+                                              const krImpellerOffsetAndClearanceParams& offsets) {
+  std::vector<std::pair<SurfaceKind, misc::krAutoPointer<Meshes>>> clamps;
+  if (offsets.GetGougeCheckFlg()) clamps.emplace_back(CheckSurfaces, surfaces.CheckSurfaces);
+  if (offsets.GetGougeCheck2Flg()) clamps.emplace_back(Check2Surfaces, surfaces.Check2Surfaces);
+  return clamps;
+}
+
 std::vector<Geo::Surface> krRotaryConfigurationSpaceGeo::GetSurfaces(
-    std::initializer_list<SurfaceKind> kinds, const krImpellerOffsetAndClearanceParams& offsets) const {
+    std::span<const SurfaceKind> kinds, const krImpellerOffsetAndClearanceParams& offsets) const {
   std::vector<Surface> surfaces;
   for (const SurfaceKind kind : kinds) {
     const auto& [mesh, points] = checkedSurfaces[kind];

@@ -1,8 +1,10 @@
-// The surfaces and contours of an impeller that all its layers work on.
+// The surfaces that impeller tools cut or keep off, clamps included, and the wheel's contours.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <initializer_list>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -15,6 +17,7 @@
 #include "toolpathstrategies/multiblade/cuts/krbladerulings.h"
 
 class krImpellerOffsetAndClearanceParams;
+struct kr5axImpellerGeos;
 
 namespace RotConfSpace {
 
@@ -56,8 +59,6 @@ class krRotaryConfigurationSpaceGeo {
   void SetSmartTrimCurves(const CurveDistance& value) { smartTrimCurves_ = value; }
 
   // What tools keep off. The first ones repeat themselves round the wheel, as often as sectorCount says.
-  //
-  // krPreparedWheel makes the surfaces of all kinds, krLayerTask says which ones a check needs.
   enum SurfaceKind : uint32_t {
     Blades,
     BladeExtensions,
@@ -69,6 +70,15 @@ class krRotaryConfigurationSpaceGeo {
     Hub,  // tools touch it, but no collar: the mesh of the hub has the collars in it, too
     NumberOfKinds
   };
+  // Those that stand in the way like clamps. All checks of cuts and links take them from here, so that a new
+  // kind needs a name above, its place here, a clearance (the compiler asks for it) and its surfaces: those
+  // that hosts give come from GetGivenClamps, others from krPreparedWheel::PrepareSurfaces.
+  static constexpr std::array kClamps{CheckSurfaces, Check2Surfaces, Collars};
+  static constexpr bool IsClamp(uint32_t kind) { return std::ranges::find(kClamps, kind) != kClamps.end(); }
+  // Of the host's clamps those that the job tells to keep off.
+  static std::vector<std::pair<SurfaceKind, misc::krAutoPointer<Meshes>>> GetGivenClamps(
+      const kr5axImpellerGeos& surfaces, const krImpellerOffsetAndClearanceParams& offsets);
+
   struct CheckedSurface {
     CollMesh mesh;                // missing where the job has none
     collMap::krObstacles points;  // on the mesh, close enough for tilting the tool clear of them
@@ -88,8 +98,12 @@ class krRotaryConfigurationSpaceGeo {
     double clearance;  // that the job asks for
   };
   // Those that there are, in the order of the kinds that are asked for.
-  std::vector<Surface> GetSurfaces(std::initializer_list<SurfaceKind> kinds,
+  std::vector<Surface> GetSurfaces(std::span<const SurfaceKind> kinds,
                                    const krImpellerOffsetAndClearanceParams& offsets) const;
+  std::vector<Surface> GetSurfaces(std::initializer_list<SurfaceKind> kinds,
+                                   const krImpellerOffsetAndClearanceParams& offsets) const {
+    return GetSurfaces(std::span(kinds.begin(), kinds.size()), offsets);
+  }
 
   std::vector<Meshes> separateBlades, bladesWithFillets;  // in rising angle
   Meshes fillets;

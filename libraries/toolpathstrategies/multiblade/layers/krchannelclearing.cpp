@@ -238,9 +238,11 @@ std::shared_ptr<const cc::krCollOpMeshSet> krChannelClearing::MakeHolderChecker(
   const auto add = [&](const Geo::CollMesh& mesh, double offset, const cc::krCollOpPartsParams& checked) {
     checker->AddMesh(mesh, {task_.GetCalcTol(), offset, offset}, task_.GetCalcTol(), checked);
   };
-  for (const Geo::Surface& surface :
-       task_.GetSurfaces({Geo::Blades, Geo::CheckSurfaces, Geo::Check2Surfaces, Geo::Collars, Geo::Hub}))
-    add(surface.mesh, surface.clearance, surface.kind == Geo::Hub ? holder : parts);
+  for (const auto& surfaces :
+       {task_.GetSurfaces({Geo::Blades}), task_.GetClamps(), task_.GetSurfaces({Geo::Hub})}) {
+    for (const Geo::Surface& surface : surfaces)
+      add(surface.mesh, surface.clearance, surface.kind == Geo::Hub ? holder : parts);
+  }
   if (tilting_.GetStock()) add(tilting_.GetStock(), 0, holder);
   return checker;
 }

@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/layers/krlayertask.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "mathdef/krangles.h"
 #include "params/kr5axparams.h"
@@ -100,8 +101,10 @@ krLayerTask::Surfaces krLayerTask::GetSurfaces(std::initializer_list<Geo::Surfac
 }
 
 krLayerTask::Surfaces krLayerTask::GetAllSurfaces() const {
-  return GetSurfaces({Geo::Blades, Geo::BladeExtensions, Geo::Fillets, Geo::CheckSurfaces,
-                      Geo::Check2Surfaces, Geo::Collars, Geo::Hub});
+  Surfaces surfaces = GetSurfaces({Geo::Blades, Geo::BladeExtensions, Geo::Fillets});
+  std::ranges::copy(GetClamps(), std::back_inserter(surfaces));
+  std::ranges::copy(GetSurfaces({Geo::Hub}), std::back_inserter(surfaces));
+  return surfaces;
 }
 
 krLayerTask::Surfaces krLayerTask::GetFlanks() const {
@@ -110,7 +113,7 @@ krLayerTask::Surfaces krLayerTask::GetFlanks() const {
 }
 
 krLayerTask::Surfaces krLayerTask::GetClamps() const {
-  return GetSurfaces({Geo::CheckSurfaces, Geo::Check2Surfaces, Geo::Collars});
+  return GetGeo()->GetSurfaces(Geo::kClamps, impellerParams.GetOffsetAndClearanceParams());
 }
 
 krLayerTask::Trim krLayerTask::GetTrimStrategy() const {

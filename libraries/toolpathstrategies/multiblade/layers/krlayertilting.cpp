@@ -195,7 +195,8 @@ krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const 
 
   const auto besideBlades = misc::MakeAutoPointer<cc::krCollOpMeshSet>(*checker);
   std::erase_if(besideBlades->GetEntries(), [&](const cc::krCollOpMeshSet::Entry& entry) {
-    return params.checkedMeshes.GetMeshId(entry.firstTriangle) < Geo::CheckSurfaces;
+    const uint32_t kind = params.checkedMeshes.GetMeshId(entry.firstTriangle);
+    return kind != Geo::Hub && !Geo::IsClamp(kind);
   });
 
   params.progress = task_.surroundings.progress;

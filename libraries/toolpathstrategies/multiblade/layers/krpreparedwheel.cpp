@@ -1,6 +1,8 @@
 #include "toolpathstrategies/multiblade/layers/krpreparedwheel.h"
 
+#include <array>
 #include <cmath>
+#include <span>
 #include <tuple>
 
 #include "cadcam/mesh/mergemeshpoints.h"
@@ -56,8 +58,7 @@ double CountTriangles(const Meshes& meshes) {
 }
 
 // Of those that there are.
-std::vector<const cadcam::krTriangleTree*> GetTrees(const Geo& geo,
-                                                    std::initializer_list<Geo::SurfaceKind> kinds) {
+std::vector<const cadcam::krTriangleTree*> GetTrees(const Geo& geo, std::span<const Geo::SurfaceKind> kinds) {
   std::vector<const cadcam::krTriangleTree*> trees;
   for (const Geo::SurfaceKind kind : kinds) {
     if (const auto& mesh = geo.GetMesh(kind)) trees.push_back(&mesh->GetTree());
@@ -223,7 +224,6 @@ double krPreparedWheel::MeasureDepthBelow(double shroudOffset) const {
 // For exact checks, and as points, by which it's found where a tilted tool collides.
 void krPreparedWheel::PrepareSurfaces(bool joinsFillets, const Meshes& collars, const Executant& progress) {
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
-  const kr5axImpellerGeos& surfaces = task_.surfaces.ImpellerGeos;
   // Clamps have large triangles. Between points as sparse as those of wheels the tool would seem to have
   // room, and cuts beside clamps would be tilted again and again.
   constexpr double kDetailOfClamps = 0.5;
@@ -242,10 +242,8 @@ void krPreparedWheel::PrepareSurfaces(bool joinsFillets, const Meshes& collars, 
                            {Geo::Fillets, fillets},
                            {Geo::Collars, collars},
                            {Geo::Hub, geo->GetFloorSurface()}};
-  if (offsets.GetGougeCheckFlg())
-    all.push_back({Geo::CheckSurfaces, GetMeshes(surfaces.CheckSurfaces), kDetailOfClamps});
-  if (offsets.GetGougeCheck2Flg())
-    all.push_back({Geo::Check2Surfaces, GetMeshes(surfaces.Check2Surfaces), kDetailOfClamps});
+  for (const auto& [kind, meshes] : Geo::GetGivenClamps(task_.surfaces.ImpellerGeos, offsets))
+    all.push_back({kind, GetMeshes(meshes), kDetailOfClamps});
   double total = 1, done = 0;  // never divided by 0
   for (const Surface& surface : all) total += CountTriangles(surface.meshes);
   for (Surface& surface : all) {
@@ -276,7 +274,7 @@ void krPreparedWheel::SetSectorCount() {
   constexpr double kSame = 0.05, kLike = 2;
   const double tolerance = task_.params.GetCutTolerance();
   const std::vector<const cadcam::krTriangleTree*> blades =
-      GetTrees(*geo, {Geo::Blades, Geo::BladeExtensions, Geo::Fillets});
+      GetTrees(*geo, std::array{Geo::Blades, Geo::BladeExtensions, Geo::Fillets});
   geo->sectorCount = CountSectors(blades, *cylCoordSpace, kSame * tolerance);
   geo->likeSectorCount =
       geo->sectorCount > 1 ? geo->sectorCount : CountSectors(blades, *cylCoordSpace, kLike * tolerance);
@@ -289,9 +287,10 @@ void krPreparedWheel::SetSectorCount() {
 
 // Shrouds are round, but their triangles lie otherwise in each sector.
 void krPreparedWheel::SetLikeSectorCount() {
-  if (!geo->GetCheckSurfacesCollOpt() && !geo->GetCheck2SurfacesMesh() && !geo->GetMesh(Geo::Collars)) return;
-  const auto surfaces = GetTrees(*geo, {Geo::Blades, Geo::BladeExtensions, Geo::Fillets, Geo::CheckSurfaces,
-                                        Geo::Check2Surfaces, Geo::Hub});
+  const auto clamps = GetTrees(*geo, Geo::kClamps);
+  if (clamps.empty()) return;
+  auto surfaces = GetTrees(*geo, std::array{Geo::Blades, Geo::BladeExtensions, Geo::Fillets, Geo::Hub});
+  surfaces.insert(surfaces.end(), clamps.begin(), clamps.end());
   likeSectorCount = CountSectors(surfaces, *cylCoordSpace, kLikeSector * geo->GetImpellerSize());
 }
 

@@ -22,6 +22,7 @@
 #include "params/krlinkparams.h"
 #include "params/krmovehandling.h"
 #include "params/researchswitches.h"
+#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
 
 namespace RotConfSpace {
 
@@ -214,8 +215,8 @@ std::vector<Mesh> GetImpellerMeshes(const kr5axImpellerGeos& geometry, const kr5
   add(geometry.FilletSurfaces);
   add(geometry.HubSurfaces);
   add(geometry.ShroudSurfaces);
-  if (offsets.GetGougeCheckFlg()) add(geometry.CheckSurfaces);
-  if (offsets.GetGougeCheck2Flg()) add(geometry.Check2Surfaces);
+  for (const auto& [kind, clamps] : krRotaryConfigurationSpaceGeo::GetGivenClamps(geometry, offsets))
+    add(clamps);
   return meshes;
 }
 

@@ -1,4 +1,7 @@
 // What a job leaves uncut, as its steps find it, and what the user hears of that.
+//
+// That blades stay uncut is told where it is found: in layers/krimpellermultilayercreator.cpp, for cuts with
+// the tool's side in layers/krswarfways.cpp.
 #pragma once
 
 #include <vector>

@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/output/tpcreatormultiblade.h"
 
 #include <algorithm>
+#include <iterator>
 #include <optional>
 
 #include "engine/cuts/mergeshortmoves.h"
@@ -185,8 +186,9 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   RotConfSpace::krBallOnContourCollisionChecker ball(axis_, tool_.GetDiameter() / 2);
   // Cuts come as near. The shroud only says how high the blades are: tools reach through it.
   using Geo = RotConfSpace::krRotaryConfigurationSpaceGeo;
-  for (const auto& [kind, mesh, points, distance] : geometry_->GetSurfaces(
-           {Geo::Blades, Geo::Fillets, Geo::Hub, Geo::CheckSurfaces, Geo::Check2Surfaces}, offsets)) {
+  auto obstacles = geometry_->GetSurfaces({Geo::Blades, Geo::Fillets, Geo::Hub}, offsets);
+  std::ranges::copy(geometry_->GetSurfaces(Geo::kClamps, offsets), std::back_inserter(obstacles));
+  for (const auto& [kind, mesh, points, distance] : obstacles) {
     const bool isOfHub = kind == Geo::Fillets && geometry_->hasOwnFillets;
     const double least =
         (isOfHub ? std::min(distance, offsets.GetHubOffset()) : distance) - params_.GetCutTolerance();

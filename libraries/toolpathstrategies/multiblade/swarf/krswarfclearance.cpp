@@ -35,16 +35,16 @@ cc::krCollOpMeshSet MakeCheck(const kr5axParams& params, const C5AxisTool& tool,
   if (checked != Body || krImpellerParamsHelper::IsSecondStyleSwarf(params)) parts.clearance = 0;
   cc::krCollOpMeshSet check(tool.GetTool(), parts);
   using Geo = krRotaryConfigurationSpaceGeo;
-  const auto add = [&](std::initializer_list<Geo::SurfaceKind> kinds, double mostDepth) {
-    for (const Geo::Surface& surface : geo.GetSurfaces(kinds, offsets))
+  const auto add = [&](const std::vector<Geo::Surface>& surfaces, double mostDepth) {
+    for (const Geo::Surface& surface : surfaces)
       check.AddMesh(surface.mesh, {mostDepth, surface.clearance, surface.clearance},
                     params.GetCutTolerance());
   };
   const double radius = krToolEnclosingBallExtractor(*tool.GetTool()).GetRadius();
   const double bladeDepth = against == Against::Roughly ? radius / (checked == Flutes ? 2 : 20) : depth;
-  if (against != Against::Checks) add({Geo::Blades, Geo::Fillets}, bladeDepth);
-  if (against != Against::Roughly) add({Geo::CheckSurfaces, Geo::Check2Surfaces, Geo::Collars}, depth);
-  if (against != Against::Checks) add({Geo::Hub}, depth);
+  if (against != Against::Checks) add(geo.GetSurfaces({Geo::Blades, Geo::Fillets}, offsets), bladeDepth);
+  if (against != Against::Roughly) add(geo.GetSurfaces(Geo::kClamps, offsets), depth);
+  if (against != Against::Checks) add(geo.GetSurfaces({Geo::Hub}, offsets), depth);
   return check;
 }
 

@@ -72,12 +72,12 @@ krSha1 MakeJobKey(const kr5axParams& params, const C5AxisTool& tool, const kr5ax
   cadcam::krBOTools(job) << *tool.GetTool();
   key.Calc(job.GetHandle(), job.GetSize());
 
-  const kr5axImpellerGeos& surfaces = geoSet.ImpellerGeos;
+  // All that a wheel has stands here, used or not: a new member that is forgotten doesn't compile.
+  const auto& [blades, hub, shroud, leadingEdges, splitterEdges, trailingEdges, clamps, clamps2, fillets] =
+      geoSet.ImpellerGeos;
   for (const kr5axMeshes* meshes :
-       {&surfaces.BladeSurfaces, &surfaces.HubSurfaces, &surfaces.ShroudSurfaces, &surfaces.FilletSurfaces,
-        &surfaces.CheckSurfaces, &surfaces.Check2Surfaces, &geoSet.StockDefinition}) {
+       {&blades, &hub, &shroud, &fillets, &clamps, &clamps2, &geoSet.StockDefinition})
     AddMeshes(*meshes, key);
-  }
   return key;
 }
 

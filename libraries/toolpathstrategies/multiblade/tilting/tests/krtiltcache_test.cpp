@@ -115,6 +115,7 @@ TEST_F(TiltCache, EqualWorkIsDoneOnce) {
       [&] { params.SetCutTolerance(0.02); },
       [&] { tool = misc::MakeAutoPointer<cadcam::krEndMill>(); },
       [&] { geoSet.ImpellerGeos.HubSurfaces = geoSet.ImpellerGeos.BladeSurfaces; },
+      [&] { geoSet.ImpellerGeos.Check2Surfaces = geoSet.ImpellerGeos.BladeSurfaces; },
       [&] { Tilt(2); },
   };
   for (const auto& change : changes) {
