@@ -79,6 +79,12 @@ std::vector<Operands> SeparateByBoxes(const Paths& a, const Paths& b) {
   return result;
 }
 
+size_t CountPoints(const Paths& paths) {
+  size_t count = 0;
+  for (const krClosedPath& path : paths) count += path.size();
+  return count;
+}
+
 bool IsFilled(Operation operation, bool isInA, bool isInB) {
   switch (operation) {
     case Operation::Intersection:
@@ -126,10 +132,13 @@ Sets Combine(const Paths& a, const Paths& b, Operation operation, double thinnes
   };
   const std::vector<Operands> clusters = SeparateByBoxes(a, b);
   std::vector<std::vector<krOutlinedRegion>> regions(clusters.size());
-  misc::krParallelForEach(
-      {.chunkSize = 1, .sharesInnerLoops = true}, clusters, [&](const Operands& own, size_t i) {
-        regions[i] = OutlineRegion(own.a, own.b, isFilled, GetTouchWidth(own.box), thinnest);
-      });
+  // To wake other threads takes longer than to combine a few outlines.
+  const bool areMany = clusters.size() > 1 && CountPoints(a) + CountPoints(b) > 1000;
+  misc::krParallelForEach({.chunkSize = 1, .enabled = areMany, .sharesInnerLoops = true}, clusters,
+                          [&](const Operands& own, size_t i) {
+                            regions[i] =
+                                OutlineRegion(own.a, own.b, isFilled, GetTouchWidth(own.box), thinnest);
+                          });
   Sets result;
   for (auto& own : regions) Append(std::move(own), result);
   return result;

@@ -91,13 +91,14 @@ class krPathNetwork::ContactFinder {
     const krBoundingBoxesTree tree(boxes);
     constexpr size_t kGroupsATime = 256;
     std::vector<Contacts> found((groups_.size() + kGroupsATime - 1) / kGroupsATime);
-    misc::krParallelForEach({.chunkSize = 1}, found, [&](auto& own, size_t part) {
-      const size_t first = part * kGroupsATime, last = std::min(first + kGroupsATime, groups_.size());
-      for (size_t i = first; i < last; ++i) {
-        CompareWithin(groups_[i], own);
-        tree.TraversePairs(i, joinWidth_, [&](size_t k) { Compare(groups_[i], groups_[k], own); });
-      }
-    });
+    misc::krParallelForEach(
+        {.chunkSize = 1, .enabled = found.size() > 1}, found, [&](auto& own, size_t part) {
+          const size_t first = part * kGroupsATime, last = std::min(first + kGroupsATime, groups_.size());
+          for (size_t i = first; i < last; ++i) {
+            CompareWithin(groups_[i], own);
+            tree.TraversePairs(i, joinWidth_, [&](size_t k) { Compare(groups_[i], groups_[k], own); });
+          }
+        });
     Contacts all;
     for (const Contacts& part : found) all.Append(part);
     return all;

@@ -382,11 +382,13 @@ class Tracer {
   std::vector<Loop> loops_;
 };
 
+// The area is negative for outlines, which run clockwise.
 struct Extent {
-  double area, length;
+  double area = 0, length = 0;
+  bool IsThin(double thinnest) const { return 2 * std::abs(area) <= thinnest * length; }
 };
 Extent Measure(const Loop& loop) {
-  Extent extent{0, 0};
+  Extent extent;
   for (size_t i = 1; i < loop.size(); ++i) {
     extent.area += (loop[i - 1] - loop[0]).Cross(loop[i] - loop[0]) / 2;
     extent.length += Distance(loop[i - 1], loop[i]);
@@ -394,36 +396,68 @@ Extent Measure(const Loop& loop) {
   return extent;
 }
 
-// Puts each hole into the smallest outline around it. Loops that are too thin are left out.
+// Finds the smallest outline around a hole.
+class OutlineFinder {
+ public:
+  OutlineFinder(const std::vector<krOutlinedRegion>& regions, const std::vector<Extent>& extents)
+      : extents_(extents), outlines_(GetOutlines(regions)), counter_(outlines_) {
+    const auto isSmaller = [](const Extent& a, const Extent& b) { return a.area > b.area; };
+    largest_ =
+        static_cast<size_t>(std::max_element(extents.begin(), extents.end(), isSmaller) - extents.begin());
+  }
+
+  size_t Find(const Loop& hole) const {
+    // A hole is never lost, whatever rounding does.
+    size_t smallest = largest_;
+    // It may touch the outline in its corners.
+    counter_.Run((hole[0] + hole[1]) / 2, [&](size_t i, int) {
+      if (extents_[i].area > extents_[smallest].area) smallest = i;
+    });
+    return smallest;
+  }
+
+ private:
+  static std::vector<krClosedPath> GetOutlines(const std::vector<krOutlinedRegion>& regions) {
+    std::vector<krClosedPath> outlines;
+    if (regions.size() == 1) return outlines;  // there is no choice
+    for (const krOutlinedRegion& region : regions) outlines.emplace_back(region.outline);
+    return outlines;
+  }
+
+  const std::vector<Extent> extents_;
+  const std::vector<krClosedPath> outlines_;
+  const WindingCounter counter_;
+  size_t largest_;
+};
+
+// Loops and regions that are too thin are left out.
 std::vector<krOutlinedRegion> GiveHolesToOutlines(std::vector<Loop> loops, double thinnest) {
   std::vector<krOutlinedRegion> regions;
-  std::vector<double> areas;
-  std::vector<Loop> holes;
+  std::vector<Extent> extents;
+  std::vector<std::pair<Loop, Extent>> holes;
   for (Loop& loop : loops) {
-    const auto [area, length] = Measure(loop);
-    if (2 * std::abs(area) <= thinnest * length) continue;
-    if (area > 0) {
-      holes.push_back(std::move(loop));
+    const Extent extent = Measure(loop);
+    if (extent.IsThin(thinnest)) continue;
+    if (extent.area > 0) {
+      holes.emplace_back(std::move(loop), extent);
     } else {
       regions.push_back({std::move(loop), {}});
-      areas.push_back(-area);
+      extents.push_back(extent);
     }
   }
   if (holes.empty() || regions.empty()) return regions;
-  const bool isOne = regions.size() == 1;
-  std::vector<krClosedPath> outlines;
-  if (!isOne) {
-    for (const krOutlinedRegion& region : regions) outlines.emplace_back(region.outline);
+  const OutlineFinder finder(regions, extents);
+  for (auto& [hole, extent] : holes) {
+    const size_t i = finder.Find(hole);
+    regions[i].holes.push_back(std::move(hole));
+    extents[i].area += extent.area;
+    extents[i].length += extent.length;
   }
-  const WindingCounter counter(outlines);
-  for (Loop& hole : holes) {
-    size_t smallest = isOne ? 0 : regions.size();
-    // It may touch the outline in its corners.
-    counter.Run((hole[0] + hole[1]) / 2, [&](size_t i, int) {
-      if (smallest == regions.size() || areas[i] < areas[smallest]) smallest = i;
-    });
-    if (smallest < regions.size()) regions[smallest].holes.push_back(std::move(hole));
+  size_t kept = 0;
+  for (size_t i = 0; i < regions.size(); ++i) {
+    if (!extents[i].IsThin(thinnest)) std::swap(regions[kept++], regions[i]);
   }
+  regions.resize(kept);
   return regions;
 }
 

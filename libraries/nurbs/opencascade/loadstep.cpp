@@ -51,7 +51,7 @@ bool LacksItsBorder(const StepShape_FaceSurface& face) {
 // What the reader takes without complaint, and then crashes on, never ends with or silently drops.
 bool IsUnfit(const Handle(Standard_Transient) & entity) {
   if (const auto point = Handle(StepGeom_CartesianPoint)::DownCast(entity)) {
-    constexpr double kFarthest = 1e9;  // it counts the turns up to there one by one
+    constexpr double kFarthest = 1e8;  // it counts the turns up to there one by one
     for (int i = 1; i <= point->NbCoordinates(); ++i)
       if (!(std::abs(point->CoordinatesValue(i)) <= kFarthest)) return true;
     return false;

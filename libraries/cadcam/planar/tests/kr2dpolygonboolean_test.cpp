@@ -351,6 +351,10 @@ TEST(PolygonBoolean, KeepsArcs) {
   ASSERT_EQ(ring.size(), 2u);
   EXPECT_EQ(ring[0].GetElements().size() + ring[1].GetElements().size(), 2u);
   EXPECT_NEAR(GetArea(ring), 3 * mathdef::kPi, 1e-9);
+  // Too thin a ring to be more than rounding.
+  EXPECT_TRUE(kr2dPolygonBoolean::Run({MakeCircle(0, 0, 2)}, {MakeCircle(0, 0, 1.999998)},
+                                      Operation::Difference, 1e-4)
+                  .empty());
 }
 
 // A tool's way along a path: half circles lie on top of each other at its corners.

@@ -126,7 +126,7 @@ TEST(CadModel, DamagedStepEntities) {
       {"#17 = ADVANCED_FACE('',(#18", "#17 = ADVANCED_FACE('',(#23", 4},
       {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',();/*", 0},
       {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',(1.E99", 3},
-      {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',(4294967295", 3},
+      {"#23 = CARTESIAN_POINT('',(", "#23 = CARTESIAN_POINT('',(300000000", 3},
       {"#28 = VECTOR('',#29,3", "#28 = VECTOR('',#29,1.E400", 4},
       {"#23 = CARTESIAN_POINT('',(",
        "#23 = CARTESIAN_POINT('',(100000000000000000000000000000000000000000000000000000000000", 3},
