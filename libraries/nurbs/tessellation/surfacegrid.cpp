@@ -211,52 +211,76 @@ struct WideIntervals {
   size_t smallCells = 0;  // that could be twice as long
 };
 
+// One between four lines, and places on it: so many steps along each side.
+struct Cell {
+  const Point* first;
+  size_t stride, steps;
+  const Point& Get(size_t i, size_t j) const { return first[i * stride + j]; }
+};
+struct Bends {
+  double u = 0, v = 0;  // of its sides
+  double inside = 0;    // how far the surface is from the triangles
+};
+
+Bends MeasureCell(const Cell& cell, const GridSettings& settings) {
+  const size_t steps = cell.steps;
+  const Point &a = cell.Get(0, 0), &b = cell.Get(steps, 0), &c = cell.Get(steps, steps),
+              &d = cell.Get(0, steps);
+  Bends bends;
+  for (size_t k = 1; k < steps; ++k) {
+    bends.u = std::max({bends.u, GetDistanceToSegment(cell.Get(k, 0), a, b),
+                        GetDistanceToSegment(cell.Get(k, steps), d, c)});
+    bends.v = std::max({bends.v, GetDistanceToSegment(cell.Get(0, k), a, d),
+                        GetDistanceToSegment(cell.Get(steps, k), b, c)});
+  }
+  if (std::max(bends.u, bends.v) > settings.tolerance) return bends;
+  double own = 0, other = 0;  // with either diagonal
+  for (size_t k = 1; k < steps; ++k) {
+    for (size_t l = 1; l < steps; ++l) {
+      own = std::max(own, GetDistanceToQuadrangle(cell.Get(k, l), a, b, c, d));
+      other = std::max(other, GetDistanceToQuadrangle(cell.Get(k, l), b, c, d, a));
+    }
+  }
+  bends.inside = settings.hasCutCells ? std::max(own, other) : std::min(own, other);
+  return bends;
+}
+
 // Looks at every cell. More steps across one find places where the surface winds.
 WideIntervals FindWideIntervals(const kit::Surface& surface, const GridSettings& settings, size_t steps,
                                 const SurfaceGrid& grid) {
-  const size_t rows = grid.u.size(), columns = grid.v.size();
+  const size_t rows = grid.u.size() - 1, columns = grid.v.size() - 1;
   if (!(double(rows) * double(columns) < kMostCells)) throw PX_SPACE::krPyxMesherAdaptersException(9503);
-  const std::vector<double> insideU = AddSteps(grid.u, steps), insideV = AddSteps(grid.v, steps);
-  const std::vector<Point> points = kit::EvaluateGrid(surface, insideU, insideV);
-  WideIntervals wide{std::vector<bool>(rows - 1), std::vector<bool>(columns - 1)};
+  WideIntervals wide{std::vector<bool>(rows), std::vector<bool>(columns)};
   const double maxLength = settings.maxEdgeLength > 0 ? settings.maxEdgeLength * (1 + 1e-9) : INFINITY;
-  for (size_t i = 0; i + 1 < rows; ++i) {
-    for (size_t j = 0; j + 1 < columns; ++j) {
-      const Point* corner = &points[steps * (i * insideV.size() + j)];
-      const auto get = [&](size_t k, size_t l) -> const Point& { return corner[k * insideV.size() + l]; };
-      const Point &a = get(0, 0), &b = get(steps, 0), &c = get(steps, steps), &d = get(0, steps);
-      double bendU = 0, bendV = 0;
-      for (size_t k = 1; k < steps; ++k) {
-        bendU = std::max(
-            {bendU, GetDistanceToSegment(get(k, 0), a, b), GetDistanceToSegment(get(k, steps), d, c)});
-        bendV = std::max(
-            {bendV, GetDistanceToSegment(get(0, k), a, d), GetDistanceToSegment(get(steps, k), b, c)});
-      }
-      const auto getSag = [&] {
-        double own = 0, other = 0;
-        for (size_t k = 1; k < steps; ++k) {
-          for (size_t l = 1; l < steps; ++l) {
-            own = std::max(own, GetDistanceToQuadrangle(get(k, l), a, b, c, d));
-            other = std::max(other, GetDistanceToQuadrangle(get(k, l), b, c, d, a));
-          }
-        }
-        return settings.hasCutCells ? std::max(own, other) : std::min(own, other);
-      };
-      const double lengthU = std::max((b - a).Length(), (c - d).Length());
-      const double lengthV = std::max((d - a).Length(), (c - b).Length());
-      bool splitU = bendU > settings.tolerance || lengthU > maxLength;
-      bool splitV = bendV > settings.tolerance || lengthV > maxLength;
-      const double sag = splitU || splitV ? INFINITY : getSag();
-      if (!splitU && !splitV && sag > settings.tolerance) {
-        // Both bend a little, or the cell is twisted: then the longer side is split.
-        const bool isTwist = std::max(bendU, bendV) < 0.25 * sag;
-        (isTwist ? lengthU > lengthV : bendU > bendV) ? splitU = true : splitV = true;
-      }
-      // Twice as long it bends four times as much.
-      const double leastBend = std::min(rows > 2 ? bendU : INFINITY, columns > 2 ? bendV : INFINITY);
-      wide.smallCells += sag + 3 * leastBend <= settings.tolerance;
-      if (splitU) wide.u[i] = true;
-      if (splitV) wide.v[j] = true;
+  const std::vector<double> placesV = AddSteps(grid.v, steps);
+  const auto look = [&](const Cell& cell, size_t i, size_t j) {
+    const Point &a = cell.Get(0, 0), &b = cell.Get(steps, 0), &c = cell.Get(steps, steps),
+                &d = cell.Get(0, steps);
+    const Bends bends = MeasureCell(cell, settings);
+    const double lengthU = std::max((b - a).Length(), (c - d).Length());
+    const double lengthV = std::max((d - a).Length(), (c - b).Length());
+    bool splitU = bends.u > settings.tolerance || lengthU > maxLength;
+    bool splitV = bends.v > settings.tolerance || lengthV > maxLength;
+    if (!splitU && !splitV && bends.inside > settings.tolerance) {
+      // Both bend a little, or the cell is twisted: then the longer side is split.
+      const bool isTwist = std::max(bends.u, bends.v) < 0.25 * bends.inside;
+      (isTwist ? lengthU > lengthV : bends.u > bends.v) ? splitU = true : splitV = true;
+    }
+    if (splitU) wide.u[i] = true;
+    if (splitV) wide.v[j] = true;
+    // Twice as long it bends four times as much.
+    const double leastBend = std::min(rows > 1 ? bends.u : INFINITY, columns > 1 ? bends.v : INFINITY);
+    wide.smallCells += !splitU && !splitV && bends.inside + 3 * leastBend <= settings.tolerance;
+  };
+  constexpr size_t kRowsAtOnce = 32;  // all places of a fine grid would take gigabytes
+  for (size_t first = 0; first < rows; first += kRowsAtOnce) {
+    const size_t last = std::min(first + kRowsAtOnce, rows);
+    const auto start = grid.u.begin() + static_cast<std::ptrdiff_t>(first);
+    const std::vector<double> lines(start, start + static_cast<std::ptrdiff_t>(last - first + 1));
+    const std::vector<Point> points = kit::EvaluateGrid(surface, AddSteps(lines, steps), placesV);
+    for (size_t i = first; i < last; ++i) {
+      for (size_t j = 0; j < columns; ++j)
+        look({&points[steps * ((i - first) * placesV.size() + j)], placesV.size(), steps}, i, j);
     }
   }
   return wide;
