@@ -31,6 +31,9 @@ std::vector<CIntersectionPoint> GetRampStretch(
     const auto converted = convertToJob(step);
     for (const CIntersectionPoint& point : converted->points) add(point);
   }
+  // To and fro on less the tool would go straight down all the same, in countless moves.
+  constexpr double kShortest = 0.05;
+  if (length - rest < kShortest * length) stretch.clear();
   return stretch;
 }
 

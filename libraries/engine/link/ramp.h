@@ -6,7 +6,8 @@
 
 #include "engine/cuts/tpcuts.h"
 
-// The first stretch of a cut, in the job's coordinates; at most so long.
+// The first stretch of a cut, in the job's coordinates; at most so long. Empty where the cut is too short for
+// a ramp.
 std::vector<CIntersectionPoint> GetRampStretch(
     const CContour& cut, double length,
     const std::function<misc::krAutoPointer<CContour>(const CContour&)>& convertToJob);
