@@ -23,18 +23,20 @@ std::wstring GetLength(const kr5axParams& params, double length) {
 }
 
 void WarnOfWedges(const kr5axParams& params, double beyondLeadingEdge, double beyondTrailingEdge) {
-  std::wstring lengths;
-  if (beyondLeadingEdge > 0)
-    lengths =
-        L"by " + GetLength(params, beyondLeadingEdge) + L" at the leading edge (LeadTangentialExtensionLen)";
-  if (beyondTrailingEdge > 0)
-    lengths += (lengths.empty() ? L"by " : L" and by ") + GetLength(params, beyondTrailingEdge) +
-               L" at the trailing edge (TrailTangentialExtensionLen)";
-  os::ShowWarning(
+  std::wstring text =
       L"Above the blades' tips some of the stock stays beside their edges, where the shanks of finishing "
-      L"tools "
-      L"run into it. It goes when cuts are extended " +
-      lengths + L".");
+      L"tools run into it.";
+  const std::wstring leading =
+      GetLength(params, beyondLeadingEdge) + L" at the leading edge (LeadTangentialExtensionLen)";
+  const std::wstring trailing =
+      GetLength(params, beyondTrailingEdge) + L" at the trailing edge (TrailTangentialExtensionLen)";
+  if (beyondLeadingEdge > 0 && beyondTrailingEdge > 0)
+    text += L" Cuts clear it that are extended by " + leading + L" and by " + trailing + L".";
+  else if (beyondLeadingEdge > 0 || beyondTrailingEdge > 0)
+    text += L" Cuts clear it that are extended by " + (beyondLeadingEdge > 0 ? leading : trailing) + L".";
+  else
+    text += L" Blanks that were turned to the tips' profile leave nothing there.";
+  os::ShowWarning(text);
 }
 
 // Cuts are made for the ball that has the tool's radius.
@@ -75,8 +77,7 @@ void krLeftovers::WarnUser(const kr5axParams& params) const {
         L"The tool's shank or holder runs into stock that the cuts before have left standing: the tool has "
         L"to be longer, or that stock has to be cut first.");
   }
-  if (beyondLeadingEdge > 0 || beyondTrailingEdge > 0)
-    WarnOfWedges(params, beyondLeadingEdge, beyondTrailingEdge);
+  if (isBesideEdges) WarnOfWedges(params, beyondLeadingEdge, beyondTrailingEdge);
 }
 
 }  // namespace RotConfSpace

@@ -21,9 +21,9 @@ struct krLeftovers {
   double belowFlatTip = 0;       // how much a tip that stands on its edge leaves there
   bool hasEnclosedCuts = false;  // to which the tool finds no way
   bool hasShortenedCuts = false;
-  bool isInWay = false;  // of shank or holder, at feed
-  // Above the blades' tips, beside their edges, stands what finishing tools run into. Cuts that go on so far
-  // clear it; 0 where nothing does.
+  bool isInWay = false;        // of shank or holder, at feed
+  bool isBesideEdges = false;  // of the blades, above their tips: finishing tools run into it
+  // Cuts that go on so far clear it; 0 where nothing stands, or where the job's go on as far.
   double beyondLeadingEdge = 0, beyondTrailingEdge = 0;
 
   // What was planned on layers that have lost some of it. Lower layers may take it.

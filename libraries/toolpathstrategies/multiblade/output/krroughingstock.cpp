@@ -178,7 +178,9 @@ void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const
         {false, lengths.GetTrailTangentialExtensionLen(), &leftovers.beyondTrailingEdge}}) {
     const Wedge wedge = FindWedge(isAtLeadingEdge);
     const double enough = tool_.GetDiameter() / 2 + wedge.width;
-    if (length < enough && measureLeft(wedge.samples) > lump) *needed = enough;
+    if (measureLeft(wedge.samples) <= lump) continue;
+    leftovers.isBesideEdges = true;
+    if (length < enough) *needed = enough;
   }
   if ((leftovers.hasEnclosedCuts || leftovers.hasShortenedCuts) && planned_->IsLeftBy(cuts, progress)) return;
   leftovers.hasEnclosedCuts = leftovers.hasShortenedCuts = false;
