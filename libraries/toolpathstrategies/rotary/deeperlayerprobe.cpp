@@ -64,7 +64,9 @@ std::optional<std::vector<krRayEnd>> DeeperLayerProbe::FollowEnds(
 }
 
 bool DeeperLayerProbe::CollidesInMiddle(double u, double v) {
-  return Collides(u, v) && !(roomyCheck_.IsSet() && !roomyCheck_->Check(u, v));
+  const auto [collides, end] = params_.collCheck->CheckFrom(u, v);
+  const bool isSure = end > u;  // no slot is near
+  return collides && (isSure || !roomyCheck_.IsSet() || roomyCheck_->Check(u, v));
 }
 
 std::vector<DeeperLayerProbe::Stretch> DeeperLayerProbe::GetKnownCollisions(double v) {
@@ -101,17 +103,39 @@ bool DeeperLayerProbe::IsEndOfOpened(const RotConfSpace::krPosition& position) c
 
 void DeeperLayerProbe::OpenMiddles(double v, bool collidesWithoutEnds, std::vector<krRayEnd>& ends) {
   if (!roomyCheck_.IsSet()) return;
-  for (const Stretch& free : GetFreeAbove(v)) Open((free.from + free.to) / 2, v, collidesWithoutEnds, ends);
+  const double width = GetGapWidth(v);
+  for (const auto& [from, to] : GetFreeAbove(v)) {
+    const double middle = (from + to) / 2;
+    Open({middle - width / 2, middle + width / 2}, v, collidesWithoutEnds, ends);
+  }
   if (!slots_) return;
   for (const TightSlots::Stretch& stretch : slots_->GetStretches(v)) {
-    if (HasGap(ends, stretch, 0.99 * GetGapWidth(v))) continue;
-    if (const std::optional<double> middle = slots_->FindMiddle(v, stretch))
-      Open(*middle, v, collidesWithoutEnds, ends);
+    if (HasGap(ends, stretch, 0.99 * width)) continue;
+    if (const auto room = slots_->FindRoom(v, stretch)) Open(FindGap(v, *room), v, collidesWithoutEnds, ends);
   }
 }
 
-void DeeperLayerProbe::Open(double middle, double v, bool collidesWithoutEnds, std::vector<krRayEnd>& ends) {
-  const double width = GetGapWidth(v), look = 1.01 * width, start = middle - look / 2;
+// Around the middle of the room that a thinner mill has. The search along the ray may have stepped over one
+// that is wide enough.
+DeeperLayerProbe::Stretch DeeperLayerProbe::FindGap(double v, const TightSlots::Stretch& room) const {
+  const double middle = (room.first + room.second) / 2, width = GetGapWidth(v);
+  const auto findEnd = [&](double wall) {
+    double free = middle, colliding = wall;
+    params_.collCheck->NarrowDown(v, free, colliding, [&] {
+      return params_.layer->GetUDistance(free, colliding, v) <= kEndTolerance * params_.calcTol;
+    });
+    return free;
+  };
+  Stretch gap{middle - width / 2, middle + width / 2};
+  if (!params_.collCheck->Check(ToTurn(middle), v))
+    gap = {std::min(gap.from, findEnd(room.first)), std::max(gap.to, findEnd(room.second))};
+  return gap;
+}
+
+void DeeperLayerProbe::Open(const Stretch& gap, double v, bool collidesWithoutEnds,
+                            std::vector<krRayEnd>& ends) {
+  const double width = gap.to - gap.from, middle = (gap.from + gap.to) / 2, look = 1.01 * width,
+               start = middle - look / 2;
   // All places are compared by their way from one start: a rounding error between two comparisons would leave
   // one end of a pair.
   const auto getWay = [&](const krRayEnd& end) { return ToTurn(end.u - start); };
@@ -125,8 +149,8 @@ void DeeperLayerProbe::Open(double middle, double v, bool collidesWithoutEnds, s
                                                        : kTurn - getWay(ends.back());
   if ((collidesBefore || collidesAfter) && aside <= width && !roomyCheck_->Check(ToTurn(middle), v)) {
     ends.erase(ends.begin(), rest);
-    if (collidesBefore) ends.push_back({ToTurn(middle - width / 2), false});
-    if (collidesAfter) ends.push_back({ToTurn(middle + width / 2), true});
+    if (collidesBefore) ends.push_back({ToTurn(gap.from), false});
+    if (collidesAfter) ends.push_back({ToTurn(gap.to), true});
   }
   std::ranges::sort(ends, {}, &krRayEnd::u);
 }

@@ -37,7 +37,9 @@ class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
   double GetGapWidth(double v) const;
   bool IsEndOfOpened(const RotConfSpace::krPosition& position) const;
   void OpenMiddles(double v, bool collidesWithoutEnds, std::vector<RotConfSpace::krRayEnd>& ends);
-  void Open(double middle, double v, bool collidesWithoutEnds, std::vector<RotConfSpace::krRayEnd>& ends);
+  Stretch FindGap(double v, const TightSlots::Stretch& room) const;
+  void Open(const Stretch& gap, double v, bool collidesWithoutEnds,
+            std::vector<RotConfSpace::krRayEnd>& ends);
 
   const RotConfSpace::krSlicerParams& params_;
   const SlicerResult* above_;

@@ -4,15 +4,15 @@
 
 namespace kr::Rotary {
 
-std::optional<double> TightSlots::FindMiddle(double v, const Stretch& stretch) const {
+std::optional<TightSlots::Stretch> TightSlots::FindRoom(double v, const Stretch& stretch) const {
   const auto& [from, to] = stretch;
   const auto collides = [&](double u) { return settings_.thinMill->Check(u, v); };
-  // From the middle outwards: there it mostly is.
+  // From the middle outwards. The map's fields may move that by a part of the stretch.
   const double middle = (from + to) / 2, step = 0.9 * settings_.leastPlay;
   double free = middle;
   for (int i = 1; collides(free); ++i) {
     free = middle + (i % 2 == 0 ? -1 : 1) * ((i + 1) / 2) * step;
-    if (free < from || free > to) return {};
+    if (std::abs(free - middle) > (to - from) / 3) return {};
   }
   double walls[2];
   for (const int side : {0, 1}) {
@@ -26,7 +26,7 @@ std::optional<double> TightSlots::FindMiddle(double v, const Stretch& stretch) c
                                    [&] { return std::abs(colliding - walls[side]) <= settings_.tolerance; });
   }
   if (walls[1] - walls[0] > settings_.mostPlay) return {};
-  return (walls[0] + walls[1]) / 2;
+  return Stretch{walls[0], walls[1]};
 }
 
 }  // namespace kr::Rotary

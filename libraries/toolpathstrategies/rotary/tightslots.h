@@ -25,8 +25,8 @@ class TightSlots {
   std::vector<Stretch> GetStretches(double v) const {
     return settings_.map->GetTightStretches(v, settings_.width);
   }
-  // The middle between two walls in the stretch that stand no farther apart than those of such a slot.
-  std::optional<double> FindMiddle(double v, const Stretch& stretch) const;
+  // The room of the thin mill between two walls in the stretch, if it has no more than in such a slot.
+  std::optional<Stretch> FindRoom(double v, const Stretch& stretch) const;
 
  private:
   const Settings settings_;

@@ -156,10 +156,11 @@ TEST(krRotaryAdvancedLinker, GoesToAnotherLayerThroughTheAir) {
   }
 }
 
-// On the outermost layer the whole stock stands above the cut, later what the layer above has left.
+// On the outermost layer the whole stock stands above the cut, later what the layer above has left, with the
+// ridges between its passes.
 TEST(krRotaryAdvancedLinker, FeedsThroughUncutStockWithALeaningTool) {
   for (const auto& [radius, surface] :
-       {std::pair(kRadius + 3, kRadius + 5), {kRadius, kRadius + kDepthStep}}) {
+       {std::pair(kRadius + 3, kRadius + 5), {kRadius, std::hypot(kRadius + kDepthStep, Job().passReach)}}) {
     Job job;
     job.params.GetLinkParams().SetApproachFeedPlaneIncremental(0.5);
     job.AddCut(0, 0, 20, radius);
@@ -198,8 +199,7 @@ TEST(krRotaryAdvancedLinker, ComesDownSlowlyToRidges) {
     double lowest = kClearance;  // in rapid motion
     for (const CIntersectionPoint& point : job.Link().front()->points)
       if (point.markFlag) lowest = std::min(lowest, job.space.ToCylindrical(point.position).radius);
-    const double ridge = std::hypot(kRadius + kDepthStep, passReach);
-    EXPECT_NEAR(lowest, (passReach > 5 ? ridge : kRadius + kDepthStep) + 0.5, 1e-6);
+    EXPECT_NEAR(lowest, std::hypot(kRadius + kDepthStep, passReach) + 0.5, 1e-6);
   }
 }
 
