@@ -6,7 +6,8 @@
 #             libclang-rt-16-dev and libomp-16-dev
 # make trials calculates random impeller jobs and prints those that a machinist would send back
 #             (JOBS=1-200, JOBS="1-200 --hard", JOBS="1-200 --cad", JOBS="1-200 --axial",
-#             JOBS="1-200 --closed", JOBS="1-200 --flat", JOBS="1-200 --stock --limited --short")
+#             JOBS="1-200 --closed", JOBS="1-200 --flat", JOBS="1-200 --stock --limited --short",
+#             JOBS="1-200 --wrapped", JOBS="1-200 --roughed")
 # make fingerprint prints a hash of the toolpath of each of 63 random impeller jobs: equal lines from two states
 #             of the library mean equal paths
 # make format formats the sources
