@@ -214,6 +214,8 @@ class RadiusPipeline {
     CloseAndCheck(offsets_, "after trimming helical sections");
   }
 
+  // Decides how far cuts go on at the ends of the bar. Rings are only made within GetWorkRange: to go further,
+  // both have to be wider.
   void TrimByStock() {
     Loops contours;
     if (config_.useStock) {
