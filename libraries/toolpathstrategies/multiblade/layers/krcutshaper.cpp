@@ -263,7 +263,7 @@ void krCutShaper::DoExtendSlices(krImpellerLayer& layer) const {
   }
   options.stepLength = task_.GetCalcTol();
   // Walls end round the blades' edges. Straight on from there, cuts would run over the next channel.
-  if (followsChannels) options.farthestAside = 1;
+  options.farthestAside = 1;
   options.samplingDistance = 0.5 * task_.GetToolRadius();
   options.reachesUntrimmedRange = task_.info.isAdaptive;
   krSliceExtender(task_.contours->GetContour(), tool_.bladeChecker, tool_.checkSurfaceChecker,
