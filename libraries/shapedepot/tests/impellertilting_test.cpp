@@ -922,7 +922,8 @@ TEST(ImpellerTilting, AngularClearanceLeavesSwarfPassesWhole) {
 // Roughing has left something all along the blade, which the mill's side meets before its tip is down.
 TEST(ImpellerTilting, SwarfPassesComeDownBesideTheBladeAtFeed) {
   constexpr double kStock = 0.5;
-  SmallJob job(L"", 1, Wheel{.bladeCount = 1, .twist = 0.5});
+  // The mill begins where the blade is several layers high: above low ends it is clear of it anyway.
+  SmallJob job(L"", 1, Wheel{.bladeCount = 1, .twist = 0.5, .from = 45});
   job.impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
   cutcheck::Mill mill = kMill;
   mill.fluteLength = 40;  // as high as the blade

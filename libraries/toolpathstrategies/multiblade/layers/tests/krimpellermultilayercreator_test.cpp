@@ -1399,11 +1399,13 @@ TEST_F(ImpellerJob, CutsGoOnBeyondTheBladesAsFarAsTheJobAsks) {
     const auto layers = Create()->GetRcs();
     const krImpellerLayer& layer = *layers.front();
     std::pair ends(Wheel::PlanePoint(0, 1e9), Wheel::PlanePoint(0, -1e9));
+    std::pair<Wheel::Point, Wheel::Point> centers;
     const auto look = [&](const krSlice& slice) {
       for (const auto& position : *slice.front()) {
-        const auto place = space->ToProfile(position->GetSphereCenter());
-        if (place.y < ends.first.y) ends.first = place;
-        if (place.y > ends.second.y) ends.second = place;
+        const Wheel::Point center = position->GetSphereCenter();
+        const auto place = space->ToProfile(center);
+        if (place.y < ends.first.y) ends.first = place, centers.first = center;
+        if (place.y > ends.second.y) ends.second = place, centers.second = center;
       }
     };
     if (layer.GetRoughAreas().empty()) {
@@ -1412,16 +1414,21 @@ TEST_F(ImpellerJob, CutsGoOnBeyondTheBladesAsFarAsTheJobAsks) {
       const krRoughingArea& channel = *layer.GetRoughAreas().front();
       look(*(channel.first ? *channel.first : *channel.second).begin()->second);
     }
-    return ends;
+    return std::pair(ends, centers);
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << static_cast<int>(c.pattern) << ' ' << static_cast<int>(c.mode));
     impeller.GetPatternParams().SetPattern(c.pattern);
     impeller.GetCutParams().SetBladeFinishingMode(c.mode);
-    const auto shorter = getEnds(0, 0), longer = getEnds(4, 9);
+    const auto [shorter, shorterCenters] = getEnds(0, 0);
+    const auto [longer, longerCenters] = getEnds(4, 9);
     // Over a hollow hub the ball's centre has a little less to go.
     EXPECT_NEAR((shorter.first - longer.first).Length(), c.isExtended ? 4 : 0, 0.4);
     EXPECT_NEAR((longer.second - shorter.second).Length(), c.isExtended ? 9 : 0, 0.9);
+    if (c.pattern == Pattern::IpBladeFinishing) continue;
+    // Not over the next channel, though walls end round the blades' edges.
+    EXPECT_LT(cadcam::Distance(longerCenters.first, shorterCenters.first), 1.5 * 4);
+    EXPECT_LT(cadcam::Distance(longerCenters.second, shorterCenters.second), 1.5 * 9);
   }
 }
 
