@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <random>
 
 #include "cadcam/mesh/tests/testmeshes.h"
@@ -45,6 +46,21 @@ TEST(SamplePoints, HasEachPointOfAMeshOnce) {
   EXPECT_EQ(std::ranges::adjacent_find(points), points.end());
   EXPECT_EQ(RotConfSpace::SamplePoints(100, rotator, {torus, torus}).size(), 2 * 60 * 30);
   EXPECT_THROW(RotConfSpace::SamplePoints(0, rotator, {torus}), misc::krException);
+}
+
+// A fine tool makes millions of points of a single triangle: the host needn't wait until all are there.
+TEST(SamplePoints, CanBeCancelledWhileTheyAreMade) {
+  struct Cancelled : interact::krUpdateHandlerExecutant {
+    Cancelled() : krUpdateHandlerExecutant(L"", nullptr, nullptr, {}, nullptr, 0, 0, 1) {}
+    void CheckAbort() override {
+      if (++calls == 2) throw misc::krException(6000, L"Stopped");
+    }
+    std::atomic<int> calls = 0;
+  } cancelled;
+  const krMeshPointer mesh(new cadcam::krTMesh<double>({{0, 0, 0}, {500, 0, 0}, {0, 500, 0}}, {{0, 1, 2}},
+                                                       measures::krUnitsFactory::Metric));
+  EXPECT_THROW(RotConfSpace::SamplePoints(1, collMap::krVirtualRotator({0, 0, 1}), {mesh}, &cancelled),
+               misc::krException);
 }
 
 }  // namespace
