@@ -1425,7 +1425,6 @@ TEST_F(ImpellerJob, CutsGoOnBeyondTheBladesAsFarAsTheJobAsks) {
     // Over a hollow hub the ball's centre has a little less to go.
     EXPECT_NEAR((shorter.first - longer.first).Length(), c.isExtended ? 4 : 0, 0.4);
     EXPECT_NEAR((longer.second - shorter.second).Length(), c.isExtended ? 9 : 0, 0.9);
-    if (c.pattern == Pattern::IpBladeFinishing) continue;
     // Not over the next channel, though walls end round the blades' edges.
     EXPECT_LT(cadcam::Distance(longerCenters.first, shorterCenters.first), 1.5 * 4);
     EXPECT_LT(cadcam::Distance(longerCenters.second, shorterCenters.second), 1.5 * 9);
