@@ -229,7 +229,7 @@ class BodySlicer {
                                            const MapPointer& map) const {
     if (!isPart_ || !map.IsSet()) return {};
     // On a floor that lies right on the layer a mill would touch as soon as it turned: this one is lifted.
-    const double thinner = 0.1 * config_.toolRadius, play = 2 * thinner / distance,
+    const double thinner = 0.05 * config_.toolRadius, play = 2 * thinner / distance,
                  lift = 0.5 * play * config_.toolRadius;
     const misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold> thinMill =
         misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(

@@ -7,12 +7,12 @@ namespace kr::Rotary {
 std::optional<TightSlots::Stretch> TightSlots::FindRoom(double v, const Stretch& stretch) const {
   const auto& [from, to] = stretch;
   const auto collides = [&](double u) { return settings_.thinMill->Check(u, v); };
-  // From the middle outwards. The map's fields may move that by a part of the stretch.
+  // From the middle outwards: there it mostly is, unless more stands on one side than on the other.
   const double middle = (from + to) / 2, step = 0.9 * settings_.leastPlay;
   double free = middle;
   for (int i = 1; collides(free); ++i) {
     free = middle + (i % 2 == 0 ? -1 : 1) * ((i + 1) / 2) * step;
-    if (std::abs(free - middle) > (to - from) / 3) return {};
+    if (free < from || free > to) return {};
   }
   double walls[2];
   for (const int side : {0, 1}) {
