@@ -50,6 +50,10 @@ inline Cloud MakeBlank(const Wheel& wheel) {
   return stock;
 }
 
+inline Cloud MakeBlank(const RandomJob& job) {
+  return job.stock.empty() ? MakeBlank(job.wheel) : MakeBlank(job.stock);
+}
+
 // Calls take(point) for each point.
 template <class Take>
 void CutStock(const Tool& tool, const Pose& pose, Cloud& stock, const Take& take) {

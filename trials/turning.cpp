@@ -1,5 +1,6 @@
 #include "mathdef/krangles.h"
 #include "trials/judge.h"
+#include "trials/stock.h"
 
 namespace trials {
 namespace {
@@ -80,6 +81,22 @@ bool HasRoom(const Scene& scene, const std::vector<Point>& way, const Point& axi
   return !reached.empty();
 }
 
+// Whether the mill goes from one move to another by a link, and all the way through places where nothing ever
+// stood, as in front of the blades' edges. There it may swing round.
+bool IsLinkInAir(const Scene& scene, const std::vector<Move>& moves, size_t from, size_t to, Cloud& blank) {
+  constexpr double kStep = 0.5;
+  const std::vector<Move> way(moves.begin() + from, moves.begin() + to + 1);
+  if (std::ranges::none_of(way, &Move::isLink)) return false;
+  bool isInAir = true;
+  Follow(way, kStep, scene.job.mill.flute, [&](const Pose& pose, size_t) {
+    blank.VisitNear(pose, scene.tool.cutter, 0, [&](uint32_t i) {
+      isInAir = isInAir && scene.tool.cutter.GetDistance(pose, blank.points[i]) > 0;
+      return true;
+    });
+  });
+  return isInAir;
+}
+
 }  // namespace
 
 void MeasureTurns(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
@@ -90,6 +107,7 @@ void MeasureTurns(const Scene& scene, const std::vector<Move>& moves, Verdict& v
     size_t move, cutBegin, cutEnd;
   };
   std::vector<Turn> sharp;
+  Cloud blank = MakeBlank(scene.job);
   // In full material a tool that swings round does harm on its way to the next cut, too.
   const auto isOnCut = [&](const Move& move) {
     return !move.isLink ||
@@ -106,10 +124,10 @@ void MeasureTurns(const Scene& scene, const std::vector<Move>& moves, Verdict& v
       way += getStep(i);
       while (way > 1) way -= getStep(++from);
       const double angle = std::acos(std::min(1.0, moves[from].axis.Dot(moves[i].axis))) / kDegToRad;
-      if (angle > kMostTurn)
-        sharp.push_back({angle, i, begin, end});
-      else
+      if (angle <= kMostTurn)
         verdict.turn.Update(angle, i);
+      else if (!IsLinkInAir(scene, moves, from, i, blank))
+        sharp.push_back({angle, i, begin, end});
     }
   }
   std::ranges::sort(sharp, std::greater(), &Turn::angle);

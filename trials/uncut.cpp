@@ -216,7 +216,7 @@ bool IsFarAboveLayer(const Scene& scene, const Pose& before, const Pose& pose, c
 
 void MeasureStock(const Scene& scene, const std::vector<Move>& moves, Verdict& verdict) {
   const Wheel& wheel = scene.job.wheel;
-  Cloud stock = scene.job.stock.empty() ? MakeBlank(wheel) : MakeBlank(scene.job.stock);
+  Cloud stock = MakeBlank(scene.job);
   CutStock(scene, moves, stock, verdict);
   // The mill's centre fits there, and wasn't.
   const auto isWanted = [&](const Point& p) {
