@@ -115,11 +115,14 @@ std::vector<kr::Rotary::ConeNormalDistance> CalculateRadialLayers(const krRotary
   if (std::abs(config.coneAngle) <= 1e-12) {
     std::erase_if(layers, [&](const auto& layer) { return layer.distance <= 0.1 * config.toolRadius; });
   }
-  double last = 0;
-  for (const auto& layer : layers) {
-    if (layer.distance <= config.throughRadius) last = std::max(last, layer.distance);
+  // Only tubes have such a layer. Those on cones may lie at negative distances.
+  if (config.throughRadius > 0) {
+    double last = 0;
+    for (const auto& layer : layers) {
+      if (layer.distance <= config.throughRadius) last = std::max(last, layer.distance);
+    }
+    std::erase_if(layers, [&](const auto& layer) { return layer.distance < last; });
   }
-  std::erase_if(layers, [&](const auto& layer) { return layer.distance < last; });
   return layers;
 }
 

@@ -232,6 +232,18 @@ TEST(RadialLayers, StopAtALandUnlessTheJobSaysOtherwise) {
   EXPECT_EQ(distances[3], 12) << "8 in three steps";
 }
 
+// As of a part that lies beyond the axis' base point.
+TEST(RadialLayers, OnConesMayLieAtNegativeDistances) {
+  krRotaryConfig config{};
+  config.coneAngle = 0.5;
+  config.startRadius = -5;
+  config.endRadius = 5;
+  config.depthStep = 4;
+  std::vector<double> distances;
+  for (const auto& layer : CalculateRadialLayers(config, {})) distances.push_back(layer.distance);
+  EXPECT_EQ(distances, (std::vector<double>{5, 1, -3}));
+}
+
 // In the bore of a tube there is nothing to cut. The rim of the mill has to reach it, too.
 TEST(RadialLayers, EndInTheBoreOfATube) {
   const auto makeTube = [](double bore) {
