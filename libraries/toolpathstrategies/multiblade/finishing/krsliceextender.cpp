@@ -18,9 +18,9 @@ struct krSliceExtender::End {
 namespace {
 
 // How the angle changes with t at an end of a cut, by the end and two positions before it. Round a blade's
-// edge t hardly changes there: what is left is rounding, and must not turn the cut back.
-double GetAngleSlope(const krToolPosition& end, const krToolPosition& first, const krToolPosition& second,
-                     double farthestAside) {
+// edge t hardly changes there: what is left is rounding, and must not turn the cut back. Straight on from
+// there it would run over the next channel: it goes no farther aside than ahead.
+double GetAngleSlope(const krToolPosition& end, const krToolPosition& first, const krToolPosition& second) {
   constexpr double kLeastRate = 1e-9;
   const double angle = end.GetAngleAroundPart();
   const auto getAngle = [&](const krToolPosition& position) {
@@ -31,7 +31,7 @@ double GetAngleSlope(const krToolPosition& end, const krToolPosition& first, con
   const double tRate = krQuadraticFit::ThroughThreePoints(0, end.GetT(), 1, first.GetT(), 2, second.GetT()).b;
   if (angleRate == 0) return 0;
   const double inwards = first.GetT() < end.GetT() ? -1 : 1;
-  const double steepest = end.GetR() > 0 ? farthestAside / end.GetR() : 0;
+  const double steepest = end.GetR() > 0 ? 1 / end.GetR() : 0;
   return std::clamp(inwards * angleRate / std::max(inwards * tRate, kLeastRate), -steepest, steepest);
 }
 
@@ -100,8 +100,7 @@ void krSliceExtender::Extend(krSlice& slice, const End& end, const Lengths& leng
   ramp.straightLength = lengths.tangential;
   ramp.bendLength = lengths.bend;
   ramp.levelLength = lengths.radial;
-  ramp.slope =
-      GetAngleSlope(last, *before, *getBefore(2 * options_.samplingDistance), options_.farthestAside);
+  ramp.slope = GetAngleSlope(last, *before, *getBefore(2 * options_.samplingDistance));
   ramp.isReversed = end.GoesToLowerT();
   const krPiecewiseQuadraticMap angles = BuildRampMap(ramp);
 

@@ -19,7 +19,6 @@ class krSliceExtender : public krForEachSlice {
     Lengths atLeadingEdge, atTrailingEdge;
     double stepLength = 0;  // between positions where the ball is turned aside; else how far ways may cut in
     double samplingDistance = 0;  // back from the end, for the cut's direction there
-    double farthestAside = 5;     // to which the new piece runs, for each unit of t
     // Reaches at least as far as these t, and as slices did before they were trimmed.
     std::optional<std::pair<double, double>> reach;
     bool reachesUntrimmedRange = false;

@@ -262,8 +262,6 @@ void krCutShaper::DoExtendSlices(krImpellerLayer& layer) const {
                                         extendsTangentially ? 0 : lengths.GetTrailRadialExtensionLen());
   }
   options.stepLength = task_.GetCalcTol();
-  // Walls end round the blades' edges. Straight on from there, cuts would run over the next channel.
-  options.farthestAside = 1;
   options.samplingDistance = 0.5 * task_.GetToolRadius();
   options.reachesUntrimmedRange = task_.info.isAdaptive;
   krSliceExtender(task_.contours->GetContour(), tool_.bladeChecker, tool_.checkSurfaceChecker,
