@@ -154,6 +154,31 @@ TEST(SliceBodies, FindsGroovesHardlyWiderThanTheMill) {
   }
 }
 
+// All round and on all layers; beside a wall that leans back down to the last one where the mill fits.
+TEST(SliceBodies, FindsGroovesAsWideAsTheMill) {
+  const BossedShaft job;
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  constexpr double kLayer = 9;
+  for (const double start : {30.0, 30.17}) {
+    for (const double play : {-0.01, 0.0, 0.001, 0.003}) {
+      for (const bool leansBack : {false, true}) {
+        SCOPED_TRACE(testing::Message() << play << " at " << start << (leansBack ? ", leaning" : ""));
+        const double end = start + 2 * config.toolRadius + play, lean = leansBack ? 1 : 0;
+        config.partMesh = shaft::Revolve(
+            {{0, 14}, {start, 14}, {start, 6}, {end - 3 * lean, 6}, {end + 5 * lean, 14}, {80, 14}}, 0.01);
+        const double deeper = kLayer - 1;
+        for (const auto& slice : CreateStockAndPartSlices(config, {{0, kLayer}, {0, deeper}}, {})) {
+          const double radius = slice.part.GetRadius();
+          const bool fits = play >= 0 && !(leansBack && radius == deeper);
+          for (double angle = 0.1; angle < 6; angle += 0.37)
+            EXPECT_EQ(slice.part.IsInside({angle * radius, (start + end) / 2}), fits) << radius;
+        }
+      }
+    }
+  }
+}
+
 constexpr double kSlotFloor = 8;
 
 // The side and the floor of a slot that leads to the axis, and the surface of the shaft around it. Slots run
