@@ -213,7 +213,9 @@ krLayerLinker::Contours krCartesianLinker::BuildLeads(const CContour& cut, bool 
   };
   Contours arcs{makeArc(up.Normalized())};
   if (leadsToSides_ && !isVertical) {
-    const Point aside = direction.Cross(up).Normalized();
+    // First on the holder's side: what lies deeper than the cut may still stand.
+    Point aside = direction.Cross(up).Normalized();
+    if (aside.Dot(Point(end.toolAxis)) < 0) aside = -aside;
     arcs.push_back(makeArc(aside));
     arcs.push_back(makeArc(-aside));
   }

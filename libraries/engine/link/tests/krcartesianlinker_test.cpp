@@ -522,13 +522,12 @@ TEST(krCartesianLinker, ArcsComeFromTheSideWhereTheyMay) {
   const struct {
     Type type;
     bool leadsToSides, hasRing, hasLead;
-  } cases[] = {{Type::TangentialArc, false, false, true},
-               {Type::TangentialArc, false, true, false},
-               {Type::TangentialArc, true, false, true},
-               {Type::TangentialArc, true, true, true},
-               {Type::VerticalTangArc, true, true, true}};
+    double start = -5;  // of the cut, which runs to the other side
+  } cases[] = {{Type::TangentialArc, false, false, true},  {Type::TangentialArc, false, true, false},
+               {Type::TangentialArc, true, false, true},   {Type::TangentialArc, true, true, true},
+               {Type::TangentialArc, true, true, true, 5}, {Type::VerticalTangArc, true, true, true}};
   for (const auto& c : cases) {
-    SCOPED_TRACE(testing::Message() << static_cast<int>(c.type) << c.leadsToSides << c.hasRing);
+    SCOPED_TRACE(testing::Message() << static_cast<int>(c.type) << c.leadsToSides << c.hasRing << c.start);
     Job job;
     job.leadsToSides = c.leadsToSides;
     job.params.GetLinkParams().SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
@@ -541,7 +540,7 @@ TEST(krCartesianLinker, ArcsComeFromTheSideWhereTheyMay) {
     krLeadController lead(arc);
     lead.SetIsUsed(true);
     job.params.GetLinkParams().GetFirstEntry().SetLeadController(lead);
-    job.AddCut({-70, -5, 5}, {-70, 5, 5});
+    job.AddCut({-70, c.start, 5}, {-70, -c.start, 5});
     for (CIntersectionPoint& point :
          job.cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points) {
       point.toolAxis = {-1, 0, 0};
@@ -553,8 +552,10 @@ TEST(krCartesianLinker, ArcsComeFromTheSideWhereTheyMay) {
     ASSERT_EQ(found != path.end(), c.hasLead);
     if (!c.hasLead) continue;
     EXPECT_FALSE(job.collisions.IsCollide(**found));
-    const double rise = (*found)->points.front().position.z - 5;
-    EXPECT_NEAR(rise, c.hasRing ? 0 : kToolRadius, 0.01);
+    const Point& start = (*found)->points.front().position;
+    EXPECT_NEAR(start.z - 5, c.hasRing ? 0 : kToolRadius, 0.01);
+    // Never from deeper down, where the next cuts are still to be made.
+    EXPECT_NEAR(-70 - start.x, c.hasRing ? kToolRadius : 0, 0.01);
   }
 }
 
