@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/measure/krarcchords.h"
+#include "engine/link/gapbetweencuts.h"
 #include "engine/link/removeemptyslices.h"
 #include "mathdef/krangles.h"
 #include "params/krfirstentry.h"
@@ -115,6 +116,15 @@ std::set<const CContour*> krCartesianLinker::FindEnclosedCuts(const TPCuts& link
   std::set<const CContour*> all;
   for (const auto& some : enclosed) all.insert(some.begin(), some.end());
   return all;
+}
+
+double krCartesianLinker::GetGap(const CContour& from, const CContour& to) const {
+  const auto getLine = [](const CContour& cut) {
+    cadcam::kr3dPolyLine<double> line;
+    for (const CIntersectionPoint& point : cut.points) line.AddPoint(point.position);
+    return line;
+  };
+  return GetGapBetweenCuts(getLine(from), getLine(to));
 }
 
 // They turn evenly.

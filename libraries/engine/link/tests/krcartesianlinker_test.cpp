@@ -180,6 +180,28 @@ TEST(krCartesianLinker, StaysDownOnlyWhereNothingIsInTheWay) {
   }
 }
 
+// The straight way between two cuts on a cylinder leads through it.
+TEST(krCartesianLinker, StaysDownOnALayerThatBulges) {
+  constexpr double kRadius = 15;
+  Job job;
+  job.collisions = krLinkCollisionUtils(job.mill, 0.01);
+  job.AddRing(0, kRadius, 22, 36);
+  krGapsAlongCut& gaps = job.params.GetLinkParams().GetGapsAlongCut();
+  gaps.GetSmallMoveHandling().SetAction(Action::ActionGapDirect);
+  for (const double angle : {0.0, 0.4}) {
+    const Point out(std::cos(angle), std::sin(angle), 0), axis = (out + Point(0, 0, 1)).Normalized();
+    const Point place = out * (kRadius + kToolRadius + 0.02) - axis * kToolRadius;
+    job.AddCut(place + Point(0, 0, 27), place + Point(0, 0, 31));
+    for (CIntersectionPoint& point :
+         job.cuts.GetPassList().back().GetSliceList().back().GetContList().back()->points) {
+      point.toolAxis = CIntersectionPoint::Vector(axis);
+      point.normal = CIntersectionPoint::Vector(out);
+    }
+  }
+  EXPECT_EQ((std::vector<int>{krTPLink::Approach, -1, krTPLink::Connection, -1, krTPLink::Retract}),
+            GetKinds(job.Link()));
+}
+
 // Under a ceiling that the tool's end would meet on its way along the axis.
 TEST(krCartesianLinker, LeavesALeaningAxisWhereItWouldTouch) {
   const struct {
