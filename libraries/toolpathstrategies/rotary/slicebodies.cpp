@@ -5,7 +5,6 @@
 #include <cmath>
 #include <utility>
 
-#include "cadcam/tools/krmills.h"
 #include "engine/cuts/collisioncontrol.h"
 #include "engine/job/c5axistool.h"
 #include "engine/slicer/krcollcheck2manifoldcontainer.h"
@@ -37,13 +36,6 @@ cc::krCollOpPartsParams GetCheckedParts(const krRotaryConfig& config, bool isPar
   parts.checkCuttingPart = parts.checkShoulder = parts.checkExtender = true;
   parts.extenderLength = extenderLength;
   return parts;
-}
-
-// Of balls and mills with a flat end; others count as if they had none.
-double GetRoundRadius(const C5AxisTool& tool) {
-  const bool isBall = dynamic_cast<const cadcam::krSpherMill*>(&*tool.GetTool());
-  const double flat = GetFlatRadius(tool);
-  return isBall || flat > 0 ? tool.GetDiameter() / 2 - flat : 0;
 }
 
 // Whether the tool collides all round, and all along the body. Slices of the part have one more line beyond
@@ -292,7 +284,7 @@ class BodySlicer {
     // Facets make waves where a slope meets the layer. Following them down to their crests leads nowhere:
     // loops run round them on the free side. Finishing leaves less there, and round corners of a mill touch
     // rims where chords between positions add to that.
-    const bool isFine = config_.finishing || GetRoundRadius(*config_.tool) > 0;
+    const bool isFine = config_.finishing || rotary::GetCornerRadius(*config_.tool) > 0;
     params.endDeviation = config_.cutTolerance * (isFine ? 0.5 : 1);
     std::vector<rotary::NarrowGroove> grooves;
     if (walls_) grooves = GetNarrowGrooves(distance, params.maxRayDist);
@@ -305,7 +297,7 @@ class BodySlicer {
   // Two places in each groove around the axis that is hardly wider than the tool: with a single ray the layer
   // would have no width there.
   std::vector<rotary::NarrowGroove> GetNarrowGrooves(double distance, double mostPlay) const {
-    const double cornerRadius = GetRoundRadius(*config_.tool);
+    const double cornerRadius = rotary::GetCornerRadius(*config_.tool);
     return rotary::FindNarrowGrooves(*walls_,
                                      {.axis = config_.axis,
                                       .coneAngle = config_.coneAngle,
