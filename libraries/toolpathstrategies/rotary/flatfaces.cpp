@@ -24,6 +24,7 @@ class Planes {
                                                mesh.GetTrianglePoint(i, 2)));
     }
     first_.resize(count);
+    isRound_.resize(count);
     std::iota(first_.begin(), first_.end(), 0);
     JoinNeighbours();
   }
@@ -34,6 +35,8 @@ class Planes {
     while (first_[triangle] != triangle) triangle = first_[triangle] = first_[first_[triangle]];
     return triangle;
   }
+  // Whether the surface goes on with a slight bend beside the triangle.
+  bool IsRound(uint32_t triangle) const { return isRound_[triangle]; }
 
  private:
   void JoinNeighbours() {
@@ -53,6 +56,7 @@ class Planes {
   }
 
   void Join(uint32_t side, uint32_t other) {
+    constexpr double kSlight = 0.9;  // the cosine
     uint32_t large = GetLargest(side / 3), small = GetLargest(other / 3);
     if (large == small) return;
     if (normals_[large].SquaredLength() < normals_[small].SquaredLength()) {
@@ -61,7 +65,11 @@ class Planes {
     }
     const Point& normal = normals_[large];
     const Point way = GetCornerOpposite(other) - mesh_.GetTrianglePoint(side / 3, side % 3);
-    if (std::abs(way.Dot(normal)) <= thickness_ * normal.Length()) first_[small] = large;
+    if (std::abs(way.Dot(normal)) <= thickness_ * normal.Length()) {
+      first_[small] = large;
+    } else if (normal.Dot(normals_[small]) > kSlight * normal.Length() * normals_[small].Length()) {
+      isRound_[side / 3] = isRound_[other / 3] = true;
+    }
   }
 
   Point GetCornerOpposite(uint32_t side) const { return mesh_.GetTrianglePoint(side / 3, (side + 2) % 3); }
@@ -70,6 +78,7 @@ class Planes {
   const double thickness_;
   std::vector<Point> normals_;
   std::vector<uint32_t> first_;  // leads on to the largest triangle
+  std::vector<bool> isRound_;
 };
 
 }  // namespace
@@ -79,6 +88,7 @@ std::vector<bool> FindFlatFaces(const Mesh& mesh, const FlatFaceSettings& settin
   struct Extent {
     double low = 1e300, high = -1e300, radius = 0;
     size_t triangles = 0;
+    bool isRound = false;
   };
   Planes planes(mesh, settings.thickness);
   std::vector<Extent> extents(mesh.GetNumberOfTriangles());
@@ -89,6 +99,7 @@ std::vector<bool> FindFlatFaces(const Mesh& mesh, const FlatFaceSettings& settin
     if (length <= kAcross * normal.Length()) continue;
     Extent& extent = extents[largest];
     ++extent.triangles;
+    extent.isRound |= planes.IsRound(i);
     for (uint32_t k = 0; k < 3; ++k) {
       const Point way = mesh.GetTrianglePoint(i, k) - settings.axis.base;
       const double aside = way.Dot(around) / length;
@@ -99,8 +110,9 @@ std::vector<bool> FindFlatFaces(const Mesh& mesh, const FlatFaceSettings& settin
   }
   std::vector<bool> isFlat(extents.size());
   for (uint32_t i = 0; i < extents.size(); ++i) {
-    const auto& [low, high, radius, triangles] = extents[planes.GetLargest(i)];
-    isFlat[i] = triangles > 1 && (high - low) * (high - low) >= 8 * radius * settings.maximumDeviation;
+    const auto& [low, high, radius, triangles, isRound] = extents[planes.GetLargest(i)];
+    const bool isWide = (high - low) * (high - low) >= 8 * radius * settings.maximumDeviation;
+    isFlat[i] = triangles > 1 && (isWide || !isRound);
   }
   return isFlat;
 }

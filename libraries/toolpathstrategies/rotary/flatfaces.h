@@ -14,8 +14,8 @@ struct FlatFaceSettings {
 };
 
 // For each triangle whether it belongs to a face that is wider around the axis than any chord which stands
-// for an arc. Faces across the axis don't count, nor do single triangles, of which round faces may be made.
-// Neighbours share points, bit by bit.
+// for an arc, or has sharp edges all round. Faces across the axis don't count, nor do single triangles, of
+// which round faces may be made. Neighbours share points, bit by bit.
 std::vector<bool> FindFlatFaces(const cadcam::krTMesh<double>& mesh, const FlatFaceSettings& settings);
 
 }  // namespace rotary

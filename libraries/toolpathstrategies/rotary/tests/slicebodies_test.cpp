@@ -361,21 +361,33 @@ TEST(SliceBodies, FindsFlatsThatLieOnALayer) {
   }
 }
 
-// Their round ends have short edges, as a turned face has. Such floors are no less flat than others.
+// Their round ends have short edges, as turned faces have. Such floors are no less flat than others, and
+// neither are those of narrow slots.
 TEST(SliceBodies, FindsFloorsOfSlotsThatLieOnALayer) {
   const BossedShaft job;
-  rotary::krRotaryConfig config = job.Read();
-  config.useStock = false;
-  constexpr double kStart = 15.3, kEnd = 45.2;
-  for (const double angle : {0.0, 47.0, 180.3}) {
-    for (const double play : {0.02, 0.5, 4.0}) {
-      config.partMesh = MakeShaftWithSlot(config.toolRadius + play / 2, kStart, kEnd, angle);
-      const SlicerResult floor =
-          CreateStockAndPartSlices(config, {{0, kSlotFloor + 2}, {0, kSlotFloor}}, {}).back().part;
-      const double middle = angle * mathdef::kDegToRad * kSlotFloor;
-      for (double x = kStart + 0.1; x < kEnd; x += 0.37)
-        EXPECT_TRUE(floor.IsInside({middle, x})) << play << " at " << angle << ": " << x;
-      EXPECT_FALSE(floor.IsInside({middle + 0.05, 30})) << play << " at " << angle;
+  const C5AxisTool thinMill{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+      BossedShaft::kMetric, 0.7, 20, 40, cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
+      cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)})};
+  const struct {
+    const C5AxisTool& tool;
+    double radius, start, end;
+  } cases[] = {{job.axisTool, 3, 15.3, 45.2}, {thinMill, 0.35, 28.3, 31.2}};
+  for (const auto& [tool, millRadius, start, end] : cases) {
+    rotary::krRotaryConfig config = job.Read();
+    config.useStock = false;
+    config.tool = &tool;
+    config.toolRadius = millRadius;
+    for (const double angle : {0.0, 47.0, 180.3}) {
+      for (const double play : {0.02, 0.5, 4.0}) {
+        if (play > 1.4 * millRadius) continue;
+        SCOPED_TRACE(testing::Message() << millRadius << " " << play << " at " << angle);
+        config.partMesh = MakeShaftWithSlot(millRadius + play / 2, start, end, angle);
+        const SlicerResult floor =
+            CreateStockAndPartSlices(config, {{0, kSlotFloor + 2}, {0, kSlotFloor}}, {}).back().part;
+        const double middle = angle * mathdef::kDegToRad * kSlotFloor;
+        for (double x = start + 0.1; x < end; x += 0.37) EXPECT_TRUE(floor.IsInside({middle, x})) << x;
+        EXPECT_FALSE(floor.IsInside({middle + 0.1, (start + end) / 2}));
+      }
     }
   }
 }
