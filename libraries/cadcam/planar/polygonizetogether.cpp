@@ -158,14 +158,11 @@ class CircleCutter {
 
 }  // namespace
 
-double GetCommonArcSlack(double tolerance) {
-  return std::max(1e-9, tolerance / 1000);
-}
-
 std::vector<std::vector<PolyLine>> PolygonizeTogether(std::span<const Contours* const> lists,
                                                       double tolerance) {
   std::unordered_map<const void*, misc::krAutoPointer<PolyLine>> polylines;
-  const double slack = GetCommonArcSlack(tolerance);
+  // An offset there and back moves centres by some 1e-8.
+  const double slack = std::max(1e-9, tolerance / 1000);
   for (Circle& circle : FindCircles(lists, slack)) {
     KeepOverlapping(circle);
     if (circle.empty()) continue;

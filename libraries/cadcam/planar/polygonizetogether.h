@@ -9,13 +9,9 @@
 
 namespace cadcam {
 
-// Arcs lie on each other when their circles are no farther apart than this. An offset there and back moves
-// centres by some 1e-8.
-double GetCommonArcSlack(double tolerance);
-
 // For each list of contours what kr2dGeometryPolygonizer makes of it. But where arcs have a stretch in common
 // their polylines have the same points there, each on its own arc: bit for bit where the circles are equal,
-// else within a few times the slack.
+// else within a few thousandths of the tolerance. Circles up to one thousandth apart count as common.
 std::vector<std::vector<kr2dPolyLine<double>>> PolygonizeTogether(
     std::span<const std::vector<kr2dContour<double>>* const> lists, double tolerance);
 

@@ -10,7 +10,7 @@ namespace cadcam {
 krTPoint3d<double> PutInPlane(const krTPoint2d<double>& p, double height, int plane);
 
 // The region bounded by the first polyline, with the others as holes, as TriangulatePolygonWithHoles cuts it
-// (spatial/triangulateregion.h). Normals point along the remaining axis for planes 0 and 2 and against it for
+// (triangulateregion.h). Normals point along the remaining axis for planes 0 and 2 and against it for
 // plane 1, or the other way when reversed.
 KR_EXPORT misc::krAutoPointer<krTMesh<double>> CreatePolygonWithHolesMesh(
     const std::vector<kr2dPolyLine<double>>& region, double height,

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <memory>
 #include <numbers>
+#include <span>
 
 #include "engine/link/collectplaces.h"
 #include "engine/link/krshankdetours.h"
@@ -121,7 +122,7 @@ class krBodyInStock::Search {
       });
       for (size_t number = first; number < end; ++number) {
         const size_t begin = GetTime(number), last = GetTime(number + 1);
-        if (std::find(&needsDetour[begin], &needsDetour[last], true) == &needsDetour[last]) continue;
+        if (!std::ranges::count(std::span(needsDetour).subspan(begin, last - begin), true)) continue;
         Look look = MakeLook(0);
         look.detours = &detours;
         detours.Begin(*contours[number]);

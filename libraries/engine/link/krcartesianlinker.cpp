@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/measure/krarcchords.h"
+#include "engine/link/gapbetweencuts.h"
 #include "engine/link/removeemptyslices.h"
 #include "mathdef/krangles.h"
 #include "params/krfirstentry.h"
@@ -117,6 +118,15 @@ std::set<const CContour*> krCartesianLinker::FindEnclosedCuts(const TPCuts& link
   return all;
 }
 
+double krCartesianLinker::GetGap(const CContour& from, const CContour& to) const {
+  const auto getLine = [](const CContour& cut) {
+    cadcam::kr3dPolyLine<double> line;
+    for (const CIntersectionPoint& point : cut.points) line.AddPoint(point.position);
+    return line;
+  };
+  return GetGapBetweenCuts(getLine(from), getLine(to));
+}
+
 // They turn evenly.
 bool krCartesianLinker::IsTooSharp(const CContour& link) const {
   if (sharpTurn_ <= 0) return false;
@@ -213,7 +223,9 @@ krLayerLinker::Contours krCartesianLinker::BuildLeads(const CContour& cut, bool 
   };
   Contours arcs{makeArc(up.Normalized())};
   if (leadsToSides_ && !isVertical) {
-    const Point aside = direction.Cross(up).Normalized();
+    // First on the holder's side: what lies deeper than the cut may still stand.
+    Point aside = direction.Cross(up).Normalized();
+    if (aside.Dot(Point(end.toolAxis)) < 0) aside = -aside;
     arcs.push_back(makeArc(aside));
     arcs.push_back(makeArc(-aside));
   }

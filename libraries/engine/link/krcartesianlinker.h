@@ -45,6 +45,7 @@ class krCartesianLinker : public krLayerLinker {
   bool LinkReachableCuts(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress);
 
  protected:
+  double GetGap(const CContour& from, const CContour& to) const override;
   bool MayStayDown(const CContour&, const CContour&) const override { return true; }
   bool IsTooSharp(const CContour& link) const override;
   Contour ConvertToJob(const CContour& contour) const override;

@@ -33,6 +33,15 @@ void RemoveEmptyContours(TPCuts& cuts) {
   }
 }
 
+// How far a layer stands out between two cuts that lie on an arc of it. Tools that lean must go up farther:
+// up to 60 degrees twice as far is enough.
+double GetBulge(const CContour& from, const CContour& to) {
+  const CIntersectionPoint &end = from.points.back(), &start = to.points.front();
+  const double sagitta = Distance(end.position, start.position) *
+                         std::tan(mathdef::GetAngle3d(Point(end.normal), Point(start.normal)) / 4) / 2;
+  return 2 * sagitta;
+}
+
 // Where there is no room above the outer end of a lead, the tool may go up or come down along the cut.
 CContour AddLead(const CContour& cut, const krLayerLinker::Contour& lead, bool isLeadIn) {
   if (!lead.IsSet()) return cut;
@@ -97,6 +106,10 @@ krLayerLinker::Area krLayerLinker::GetLinkConnectionAreaType(const CContour&, co
   return startsPass ? Area::Passes : startsSlice ? Area::Slices : Area::AlongCut;
 }
 
+double krLayerLinker::GetGap(const CContour& from, const CContour& to) const {
+  return Distance(ConvertToJob(from.points.back()).position, ConvertToJob(to.points.front()).position);
+}
+
 const krMoveHandling& krLayerLinker::ChooseMoveHandling(double gap, Area area) const {
   const auto choose = [&](const auto& link) -> const krMoveHandling& {
     return gap <= link.GetGapSize().GetSyncronizedValue(toolDiameter_) ? link.GetSmallMoveHandling()
@@ -129,9 +142,8 @@ krLayerLinker::Contour krLayerLinker::BuildFreeLead(const CContour& cut, bool is
 
 krLayerLinker::Contours krLayerLinker::BuildLink(const CContour& from, const CContour& to, Area area) {
   const CIntersectionPoint end = ConvertToJob(from.points.back()), start = ConvertToJob(to.points.front());
-  const double gap = Distance(end.position, start.position);
-  if (gap <= 1e-9 && GetTurnCount(end, start) == 1) return {};
-  const krMoveHandling& moves = ChooseMoveHandling(gap, area);
+  if (Distance(end.position, start.position) <= 1e-9 && GetTurnCount(end, start) == 1) return {};
+  const krMoveHandling& moves = ChooseMoveHandling(GetGap(from, to), area);
   const krLeadInOutController& leads = moves.GetMoveLeadController();
   const Contour leadOut = BuildFreeLead(from, false, leads.GetLeadOutController());
   const Contour leadIn = BuildFreeLead(to, true, leads.GetLeadInController());
@@ -150,8 +162,9 @@ krLayerLinker::Contours krLayerLinker::BuildLinkWithoutLeads(const CContour& fro
       const bool isBlended = moves.GetAction() == krMoveHandling::Action::ActionGapBlendSpline;
       Contour link = isBlended ? BuildBlendSplineLink(from, to) : BuildDirectLink(from, to, 0);
       if (collisions_.IsCollide(*link)) {
-        // The edges of facets stand a little out of a layer.
-        link = BuildDirectLink(from, to, 2 * params_.GetCutTolerance());
+        // The edges of facets stand a little out of a layer, and one that goes round the part bulges between
+        // the cuts.
+        link = BuildDirectLink(from, to, 2 * params_.GetCutTolerance() + GetBulge(from, to));
         if (collisions_.IsCollide(*link)) break;
       }
       if (IsBodyInStock({link})) break;

@@ -19,6 +19,8 @@ class krLayerLinker : public krAscents {
 
   virtual Area GetLinkConnectionAreaType(const CContour& from, const CContour& to, bool startsSlice,
                                          bool startsPass) const;
+  // How far the next cut is. By that the job chooses how to get there.
+  virtual double GetGap(const CContour& from, const CContour& to) const;
   // Whether a link may lead straight to the next cut, if nothing is in its way.
   virtual bool MayStayDown(const CContour& from, const CContour& to) const = 0;
 

@@ -29,11 +29,13 @@ krPlannedStock::krPlannedStock(krBlankMap blank, const krToolOutline& tool, cons
       planned_(krShrinkingStock::FindStops(tool_, GetContours(planned))) {}
 
 bool krPlannedStock::IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) const {
-  constexpr double kDeepestRidge = 0.25;
+  // In radii. Where flat tips lean their corners leave more than balls do.
+  constexpr double kDeepestRidge = 0.25, kMoreOfCorners = 0.1;
   constexpr int kSides = 12;
   const double radius = tool_.GetToolRadius();
+  const double depth = kDeepestRidge * radius + kMoreOfCorners * (radius - tool_.GetCornerRadius());
   const krShrinkingStock stock(blank_, tool_, GetContours(cuts));
-  const auto points = FindPointsInTip(tool_, kDeepestRidge * radius);
+  const auto points = FindPointsInTip(tool_, depth);
   const auto isLeft = [&](const krShrinkingStock::Stop& place, krShrinkingStock::Taker& nearby) {
     const Point side = cadcam::GetPerpendicular(place.axis), other = place.axis.Cross(side);
     return std::ranges::any_of(points, [&](const cadcam::krTPoint2d<double>& point) {

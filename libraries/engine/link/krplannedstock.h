@@ -16,7 +16,8 @@ class krPlannedStock {
   krPlannedStock(krBlankMap blank, const krToolOutline& tool, const TPCuts& planned);
 
   // Whether these cuts leave some of it, on more than a tool's radius of a planned one. Ridges between cuts
-  // don't count: what is left there has to reach deeper into the tool than a quarter of its radius.
+  // don't count: what is left there has to reach deeper into the tool than a quarter of its radius, or a
+  // third with flat tips.
   bool IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) const;
 
   // A point in the blank, with the volume round it for which it stands.

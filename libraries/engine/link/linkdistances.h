@@ -3,5 +3,6 @@
 
 #include "params/krlinkparams.h"
 
-// Raises for those that would lead a tool into the part.
-void RequireFeedDistances(const krLinkParams& links);
+// Raises for those that would lead a tool into the part or its stock. The clearance is the one that the
+// links go by, whatever the job says.
+void RequireLinkDistances(const krLinkParams& links, krLinkParams::ClearanceType clearance);

@@ -1,7 +1,7 @@
 // Configuration: named values, grouped by company, product and section.
 //
-// A host may keep the library's values itself (see krparamstoragecustom.h). The library's own groups have the
-// company "KR" and the product "tpengine". A store is used by one thread at a time.
+// A host may keep the library's values itself (see krwinregorcustomparamstorage.h). The library's own groups
+// have the company "KR" and the product "tpengine". A store is used by one thread at a time.
 #pragma once
 
 #include <cstdint>

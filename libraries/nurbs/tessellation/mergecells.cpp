@@ -78,10 +78,11 @@ class CellMerger {
     return true;
   }
 
+  // Also one that touches the range's border: on that of the surface no line would cut it.
   bool HasLoopInside(const Range& range) const {
     return std::any_of(boxes_.begin(), boxes_.end(), [&](const cadcam::kr2dBoundingBox<double>& box) {
-      return box.min.x > grid_.u[range[0]] && box.max.x < grid_.u[range[1]] &&
-             box.min.y > grid_.v[range[2]] && box.max.y < grid_.v[range[3]];
+      return box.min.x >= grid_.u[range[0]] && box.max.x <= grid_.u[range[1]] &&
+             box.min.y >= grid_.v[range[2]] && box.max.y <= grid_.v[range[3]];
     });
   }
 

@@ -95,6 +95,31 @@ TEST(ImpellerJob, BallsFillFilletsThatAreAsRound) {
   }
 }
 
+// Arcs that rise off the hub would meet the blade, which leans over the cut. Without others the mill would
+// plunge on what it finishes.
+TEST(ImpellerJob, LeadsBesideBladesThatLeanOverTheTool) {
+  Job job(Wheel{.bladeCount = 1, .lean = 0.6});
+  LimitToOneCut(job);
+  job.GetMachParam().SetResearchProjectSettings(L"ArcType=1\nFirstEntryLeadIn=1\nLastExitLeadOut=1");
+  krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  std::vector<double> lengths;
+  for (const auto& section : path.GetChildren().front()->GetChildren().front()->GetChildren()) {
+    if (section->GetKind() == cadcam::krTPSectionKind::Link) continue;
+    lengths.push_back(0);
+    const cadcam::krCNCMove* last = nullptr;
+    for (const auto& move : *section) {
+      if (last) lengths.back() += cadcam::Distance(last->GetPosition(), move->GetPosition());
+      last = move.Get();
+    }
+  }
+  ASSERT_EQ(lengths.size(), 3);
+  const double quarter = mathdef::kPi / 2 * kMill.diameter / 2;
+  EXPECT_NEAR(lengths.front(), quarter, 0.1);
+  EXPECT_NEAR(lengths.back(), quarter, 0.1);
+  EXPECT_LT(MeasureGouges(job, path).first, job.GetMachParam().GetCutTolerance());
+}
+
 // Beside the last way up stands a clamp, which the holder would pass at half its clearance.
 TEST(ImpellerJob, LinksKeepOffClamps) {
   constexpr double kClearance = 4;

@@ -327,6 +327,22 @@ TEST(ImpellerRoughing, ToolsTurnAlongTheirCutsRatherThanBetweenLayers) {
   EXPECT_LT(GetSharpestTurn(job.CalcToolPath(report)), 10);
 }
 
+// Strongly wrapped channels meet the rim aslant: there their cuts end farther apart than the tool is thick.
+TEST(ImpellerRoughing, ToolsStayDownBetweenTheCutsOfAChannel) {
+  const Wheel wheel{.twist = 1.5};
+  RoughingJob job(wheel);
+  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtFlowline);
+  krShapeDepot::krCollisionsReport report;
+  int waysUp = 0;
+  bool wasRapid = true;
+  for (const auto& move : job.CalcToolPath(report)) {
+    waysUp += move->GetMoveBoolean() && !wasRapid;
+    wasRapid = move->GetMoveBoolean();
+  }
+  EXPECT_GT(waysUp, 0);
+  EXPECT_LE(waysUp, wheel.bladeCount);
+}
+
 // Mills with short flutes may lean, though their shanks would then stand in the walls of their slots.
 TEST(ImpellerRoughing, ShortFlutesClearTheWholeWheel) {
   RoughingJob job(

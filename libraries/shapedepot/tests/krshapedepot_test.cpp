@@ -14,6 +14,7 @@
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
 #include "params/krcollctrlopstockparams.h"
+#include "params/krlastexit.h"
 #include "params/krlinkparams.h"
 #include "params/krtpengineex.h"
 #include "params/krturnmillingbasedtpcalcparams.h"
@@ -162,6 +163,19 @@ TEST(krShapeDepot, ValidationFindsMissingGeometryAndUnfitSettings) {
           PartType::PdPtGenericMesh);
     };
   };
+  // With the surfaces of a shaft and of a wheel.
+  const auto setLinks = [](std::function<void(krLinkParams&)> change) {
+    return [change](krShapeDepot& job) {
+      job.SetRotaryMachiningGeos(MakeWalls());
+      krImpellerGeos wheel;
+      wheel.SetBladeSurfaces(MakeMeshes());
+      wheel.SetHubSurfaces(MakeMeshes());
+      job.SetImpellerGeos(wheel);
+      krLinkParams& links = job.GetMachParam().GetLinkParams();
+      links.SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
+      change(links);
+    };
+  };
   const struct {
     const char* problem;
     Method method;
@@ -185,27 +199,35 @@ TEST(krShapeDepot, ValidationFindsMissingGeometryAndUnfitSettings) {
          wheel.SetBladeSurfaces(MakeMeshes());
          job.SetImpellerGeos(wheel);
        }},
-      {"clearance area can not be Plane", Method::TcmMultiBladePartsBased,
-       [](krShapeDepot& job) {
-         krImpellerGeos wheel;
-         wheel.SetBladeSurfaces(MakeMeshes());
-         wheel.SetHubSurfaces(MakeMeshes());
-         job.SetImpellerGeos(wheel);
-       }},
+      {"clearance area can not be Plane", Method::TcmMultiBladePartsBased, setLinks([](krLinkParams& links) {
+         links.SetClearanceType(krLinkParams::ClearanceType::ClearancePlane);
+       })},
       {"ApproachFeedPlaneIncremental must not be negative", Method::TcmRotaryMachiningBased,
-       [](krShapeDepot& job) {
-         job.SetRotaryMachiningGeos(MakeWalls());
-         job.GetMachParam().GetLinkParams().SetApproachFeedPlaneIncremental(-0.1);
-       }},
+       setLinks([](krLinkParams& links) { links.SetApproachFeedPlaneIncremental(-0.1); })},
       {"RetractFeedPlaneIncremental must not be negative", Method::TcmMultiBladePartsBased,
-       [](krShapeDepot& job) {
-         krImpellerGeos wheel;
-         wheel.SetBladeSurfaces(MakeMeshes());
-         wheel.SetHubSurfaces(MakeMeshes());
-         job.SetImpellerGeos(wheel);
-         krLinkParams& links = job.GetMachParam().GetLinkParams();
-         links.SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
-         links.SetRetractFeedPlaneIncremental(-12);
+       setLinks([](krLinkParams& links) { links.SetRetractFeedPlaneIncremental(-12); })},
+      {"RetractPlaneIncremental must not be negative", Method::TcmRotaryMachiningBased,
+       setLinks([](krLinkParams& links) {
+         links.GetLastExit().SetType(krLastExit::Type::UseRapidDistance);
+         links.SetRetractPlaneIncremental(-3);
+       })},
+      // Rotary jobs clear on a cylinder, whatever they say.
+      {"ClearanceRadiusIncrement must not be negative", Method::TcmRotaryMachiningBased,
+       setLinks([](krLinkParams& links) {
+         links.SetClearanceType(krLinkParams::ClearanceType::ClearancePlane);
+         links.SetClearancePlaneIncrementalHeight(-3);
+         links.SetClearanceRadiusIncrement(-3);
+       })},
+      {"ClearanceRadiusIncrement must not be negative", Method::TcmMultiBladePartsBased,
+       setLinks([](krLinkParams& links) { links.SetClearanceRadiusIncrement(-12); })},
+      {"ClearancePlaneIncrementalHeight must not be negative", Method::TcmMultiBladePartsBased,
+       [&](krShapeDepot& job) {
+         setLinks([](krLinkParams& links) {
+           links.SetClearanceType(krLinkParams::ClearanceType::ClearancePlane);
+           links.SetClearancePlaneIncrementalHeight(-10);
+         })(job);
+         job.GetMachParam().SetResearchParametersFlg(true);
+         job.GetMachParam().SetResearchProjectSettings(L"SurfBasedLinks=1");
        }},
   };
   for (const auto& row : cases) {
@@ -224,6 +246,20 @@ TEST(krShapeDepot, ValidationFindsMissingGeometryAndUnfitSettings) {
     krShapeDepot::krCollisionsReport report;
     EXPECT_EQ(problem, misc::GetException([&] { job.CalcToolPath(report); }).GetHistory().at(0).second);
   }
+}
+
+// Hosts may leave anything in what a job doesn't use.
+TEST(krShapeDepot, ValidationLeavesUnusedLinkDistancesAlone) {
+  krShapeDepot job(kMetric);
+  job.GetMachParam().GetTpCalculationMethodsParams().SetMethod(Method::TcmRotaryMachiningBased);
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>());
+  interact::krUpdateHandlerGeneric handler;
+  job.SetUpdateHandler(handler);
+  job.SetRotaryMachiningGeos(MakeWalls());
+  krLinkParams& links = job.GetMachParam().GetLinkParams();
+  links.SetRetractPlaneIncremental(-1);
+  links.SetClearancePlaneIncrementalHeight(-1);
+  EXPECT_TRUE(job.BatchValidation().empty());
 }
 
 TEST(krShapeDepot, MeshesNeedFinitePoints) {

@@ -90,12 +90,20 @@ class RadiusPipeline {
     return config_.stepOver <= config_.toolRadius ? std::min(config_.stepOver, GetReach()) : config_.stepOver;
   }
 
+  // Between passes of a mill with round corners. What stands there may be no higher than between rings.
+  double GetWidestGap() const {
+    if (config_.cornerRadius == 0) return std::numeric_limits<double>::max();
+    return std::max(GetStepOver(), 2 * (config_.toolRadius - config_.cornerRadius));
+  }
+
   // How far beside a ring nothing is left that another one beyond it would clear. Where those are rounded,
   // they may lie farther off than the tool cuts.
   double GetClearedWidth() const {
     const double reach = std::min(GetReach(), toolReach_);
     const bool hasRings = config_.pattern == rotary::krRotaryConfig::kRings;
-    return hasRings && GetStepOver() * (1 + config_.smoothCornersFactor) <= reach ? reach : 0;
+    return hasRings && GetStepOver() * (1 + config_.smoothCornersFactor) <= reach
+               ? std::min(reach, GetWidestGap())
+               : 0;
   }
 
   void CreateRings() {
@@ -113,6 +121,7 @@ class RadiusPipeline {
                   .smoothFinalContourFactor = config_.smoothFinalContourFactor,
                   .reach = GetStepOver() < 2 * config_.toolRadius ? std::max(GetReach(), GetStepOver() / 2)
                                                                   : std::numeric_limits<double>::max(),
+                  .widestGap = GetWidestGap(),
                   .allRings = config_.allOffsets || (config_.allOffsetsAtStartRadius &&
                                                      slices_.layer.distance == config_.startRadius),
                   .wanted = Box({0, low - slack}, {kTurn * radius_, high + slack})});
@@ -214,8 +223,8 @@ class RadiusPipeline {
     CloseAndCheck(offsets_, "after trimming helical sections");
   }
 
-  // Decides how far cuts go on at the ends of the bar. Rings are only made within GetWorkRange: to go further,
-  // both have to be wider.
+  // Decides how far cuts go on at the ends of the bar. Rings are only made within GetWorkRange: to go
+  // further, both have to be wider.
   void TrimByStock() {
     Loops contours;
     if (config_.useStock) {

@@ -97,16 +97,33 @@ Contours AddUncleared(const Contours& contours, Contours region, const OffsetSet
   return combine(region, missed, Operation::Union);
 }
 
+// The last rings of an area may lie nearly two step-overs apart. What is left in the corners of a ring isn't
+// worth another pass, up to right angles.
+Contours AddMiddles(const Contours& contours, Contours region, const OffsetSettings& settings, int32_t ring) {
+  using cadcam::kr2dContourOffsetter::Offset;
+  using cadcam::kr2dPolygonBoolean::Operation;
+  const double before = (ring - 1) * settings.stepOver, tolerance = settings.cutTolerance;
+  const Contours middles = Offset(contours, -(before + settings.widestGap / 2 + tolerance));
+  if (middles.empty()) return region;
+  Contours missed = cadcam::kr2dPolygonBoolean::Run(middles, Offset(region, 0.75 * settings.stepOver),
+                                                    Operation::Difference, tolerance / 4);
+  std::erase_if(missed, [&](const auto& contour) { return contour.GetLength() < settings.stepOver; });
+  if (missed.empty()) return region;
+  return cadcam::kr2dPolygonBoolean::Run(region, missed, Operation::Union, tolerance / 4);
+}
+
 Loops CreateOffsetRing(const Contours& contours, const OffsetSettings& settings, double tolerance,
                        int32_t ring) {
   double smoothing = ring == 0 ? settings.smoothFinalContourFactor : settings.smoothCornersFactor;
   if (settings.smoothCornersFactor == 0) smoothing = 0;
   Contours offset = CreateRoundedRegion(contours, ring * settings.stepOver, smoothing * settings.stepOver);
-  const bool isCompleted = ring > 0 && LeavesPlaces(settings);
-  if (isCompleted) offset = AddUncleared(contours, std::move(offset), settings, ring);
+  const bool leavesPlaces = ring > 0 && LeavesPlaces(settings),
+             leavesMiddles = ring > 0 && settings.widestGap < 2 * settings.stepOver;
+  if (leavesPlaces) offset = AddUncleared(contours, std::move(offset), settings, ring);
+  if (leavesMiddles) offset = AddMiddles(contours, std::move(offset), settings, ring);
   auto polylines = cadcam::kr2dGeometryPolygonizer<double>::PolygonizeContours(offset, tolerance / 4);
   cadcam::kr2dPolyLineUtils::RemoveShortSegments(polylines, tolerance * 0.0005);
-  if (isCompleted || (ring > 0 && smoothing != 0)) OrientByNesting(polylines);
+  if (leavesPlaces || leavesMiddles || (ring > 0 && smoothing != 0)) OrientByNesting(polylines);
   Loops loops;
   for (const PolyLine& polyline : polylines) {
     SegmentVec loop = Geometry::PolylineToSegments(

@@ -19,6 +19,9 @@ struct OffsetSettings {
   // outside of it, its corners stay sharp, and what stands in the middle of places too narrow for it gets a
   // path, too.
   double reach = std::numeric_limits<double>::max();
+  // Between passes side by side. Where two rings would lie farther apart in the middle of an area, another
+  // one comes between them.
+  double widestGap = std::numeric_limits<double>::max();
   bool allRings = false;
   // Of all rings, those that pass through this box; the first one always comes too.
   std::optional<Box> wanted{};

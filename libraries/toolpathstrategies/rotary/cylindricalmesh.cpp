@@ -7,6 +7,7 @@
 #include "cadcam/measure/krinfinitelines.h"
 #include "misc/threads/krlargearray.h"
 #include "misc/threads/krparallelfor.h"
+#include "toolpathstrategies/rotary/flatfaces.h"
 
 namespace rotary {
 namespace {
@@ -286,11 +287,16 @@ krTMesh<double> SelectReaching(const krTMesh<double>& mesh, const std::vector<do
 
 krTMesh<double> SubdivideCylindricalSurface(const krTMesh<double>& mesh, const SubdivideSettings& settings) {
   const std::vector<Triangle>& source = mesh.GetTriangles();
+  const std::vector<bool> isFlat =
+      FindFlatFaces(mesh, {.axis = {settings.axisStart, settings.axisVector.Normalized()},
+                           .thickness = settings.minimumTolerance / 2,
+                           .maximumDeviation = settings.maximumDeviation});
   std::vector<Refined> blocks(CountBlocks(source.size()));
   ForEachBlock(source.size(), [&](int32_t block, size_t begin, size_t end) {
     Subdivider subdivider(mesh, settings, blocks[block]);
     for (size_t i = begin; i < end; ++i) {
-      if (!subdivider.Add(source[i])) blocks[block].unchanged.push_back(static_cast<uint32_t>(i));
+      if (isFlat[i] || !subdivider.Add(source[i]))
+        blocks[block].unchanged.push_back(static_cast<uint32_t>(i));
     }
   });
   if (std::ranges::all_of(blocks, [](const Refined& block) { return block.triangles.empty(); })) return mesh;

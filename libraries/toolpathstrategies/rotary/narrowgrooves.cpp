@@ -100,8 +100,8 @@ std::vector<double> JoinRows(std::vector<double> stops, double tolerance) {
 
 }  // namespace
 
-std::vector<double> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh, const GrooveSettings& settings,
-                                      double distance) {
+std::vector<NarrowGroove> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh,
+                                            const GrooveSettings& settings, double distance) {
   const WallFinder finder(settings, distance);
   std::vector<double> lower, upper;  // the upper ones mirrored, so that the last of a row is the lowest
   for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
@@ -116,22 +116,21 @@ std::vector<double> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh, const
   std::ranges::reverse(upper);
   for (double& stop : upper) stop = -stop;
 
-  std::vector<std::pair<double, double>> grooves;  // the middle and the play
+  std::vector<std::pair<double, double>> places;  // the middle and the play
   for (const double start : lower) {
     for (auto end = std::ranges::upper_bound(upper, start);
          end != upper.end() && *end <= start + settings.mostPlay; ++end)
-      grooves.emplace_back((start + *end) / 2, *end - start);
+      places.emplace_back((start + *end) / 2, *end - start);
   }
-  std::ranges::sort(grooves);
-  std::vector<double> heights;
+  std::ranges::sort(places);
+  std::vector<NarrowGroove> grooves;
   double last = -1e308;
-  for (const auto& [middle, play] : grooves) {
+  for (const auto& [middle, play] : places) {
     if (middle - last < settings.mostPlay / 8) continue;
     last = middle;
-    for (const double side : {-0.25, 0.25}) heights.push_back(finder.GetHeight(middle + side * play));
+    grooves.push_back({finder.GetHeight(middle - 0.25 * play), finder.GetHeight(middle + 0.25 * play), play});
   }
-  std::ranges::sort(heights);
-  return heights;
+  return grooves;
 }
 
 }  // namespace rotary

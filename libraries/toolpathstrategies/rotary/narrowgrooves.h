@@ -16,9 +16,15 @@ struct GrooveSettings {
   double tolerance = 0;                     // walls closer than this are one
 };
 
-// The heights on the axis where a mill on the layer stands in the middle of such a groove, a quarter of its
-// play to either side. Rising; grooves within an eighth of the most play are one.
-std::vector<double> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh, const GrooveSettings& settings,
-                                      double distance);
+// The heights on the axis where a mill on the layer stands in the middle of a groove, a quarter of its play
+// to either side.
+struct NarrowGroove {
+  double low, high;
+  double play;
+};
+
+// Rising; grooves within an eighth of the most play are one.
+std::vector<NarrowGroove> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh,
+                                            const GrooveSettings& settings, double distance);
 
 }  // namespace rotary

@@ -74,6 +74,7 @@ void ReadTool(const kr5axParams& params, const RotaryParams& rotaryParams, krRot
   if (!cadcam::krToolFinder::IsRevolvedTool(*config.tool->GetTool()))
     Fail(L"the tool must be a mill or another one that turns");
   config.toolRadius = config.tool->GetDiameter() / 2;
+  config.cornerRadius = GetCornerRadius(*config.tool);
   config.stepOver = params.GetMaxStepoverDistance();
   config.depthStep = rotaryParams.GetMachiningAreaRoughingParams().GetDepthStep();
   config.cutTolerance = params.GetCutTolerance();
@@ -224,6 +225,12 @@ double GetFlatRadius(const C5AxisTool& tool) {
   if (!dynamic_cast<const cadcam::krEndMill*>(mill) && !dynamic_cast<const cadcam::krBullMill*>(mill))
     return 0;
   return std::max(0.0, tool.GetDiameter() / 2 - tool.GetCornerRadius());
+}
+
+double GetCornerRadius(const C5AxisTool& tool) {
+  const bool isBall = dynamic_cast<const cadcam::krSpherMill*>(&*tool.GetTool());
+  const double flat = GetFlatRadius(tool);
+  return isBall || flat > 0 ? tool.GetDiameter() / 2 - flat : 0;
 }
 
 void RequireWallSurfaces(const kr5axGeoSet& geometry) {

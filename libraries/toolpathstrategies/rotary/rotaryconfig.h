@@ -32,7 +32,8 @@ struct krRotaryConfig {
 
   // Tool and way of cutting
   double toolRadius, stepOver, depthStep, cutTolerance;
-  double depthStepFactor;  // the least share of the depth step between a flat land and the levels beside it
+  double cornerRadius = 0;  // of the tool's end: above 0 it leaves ridges between its passes
+  double depthStepFactor;   // the least share of the depth step between a flat land and the levels beside it
   bool finishing, conventional, zigzag, spiral;
   double smoothCornersFactor = 0, smoothFinalContourFactor = 0;  // of the step-over
   double maxAngleChange = 2 * mathdef::kPi, distance;
@@ -89,6 +90,8 @@ struct krRotaryConfig {
 
 // Of a mill's flat end; 0 for tools that may have none.
 double GetFlatRadius(const C5AxisTool& tool);
+// Of the corners of balls and mills with a flat end; others count as if they had none.
+double GetCornerRadius(const C5AxisTool& tool);
 
 // Raises for jobs without a part.
 void RequireWallSurfaces(const kr5axGeoSet& geometry);

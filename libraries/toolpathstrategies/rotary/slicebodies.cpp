@@ -5,7 +5,6 @@
 #include <cmath>
 #include <utility>
 
-#include "cadcam/tools/krmills.h"
 #include "engine/cuts/collisioncontrol.h"
 #include "engine/job/c5axistool.h"
 #include "engine/slicer/krcollcheck2manifoldcontainer.h"
@@ -39,13 +38,6 @@ cc::krCollOpPartsParams GetCheckedParts(const krRotaryConfig& config, bool isPar
   return parts;
 }
 
-// Of balls and mills with a flat end; others count as if they had none.
-double GetRoundRadius(const C5AxisTool& tool) {
-  const bool isBall = dynamic_cast<const cadcam::krSpherMill*>(&*tool.GetTool());
-  const double flat = GetFlatRadius(tool);
-  return isBall || flat > 0 ? tool.GetDiameter() / 2 - flat : 0;
-}
-
 // Whether the tool collides all round, and all along the body. Slices of the part have one more line beyond
 // either end.
 bool IsSolid(const SlicerResult& slice, bool isPart, const krRotaryConfig::Range& body) {
@@ -60,27 +52,44 @@ bool IsSolid(const SlicerResult& slice, bool isPart, const krRotaryConfig::Range
 
 using MapPointer = misc::krAutoPointer<const LayerMap>;
 
+using CheckPointer = misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold>;
+
 // Asks the body only where the map of the layer doesn't know the answer.
 class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
  public:
-  // At the tight heights, which rise, the mill may just fit between walls.
   MappedCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
-              const cc::krCollOpMeshSet& body, const MapPointer& map, std::vector<double> tightHeights)
-      : krCollCheck2ManifoldTriMesh(layer, body, krOpenMPParams::GetWorkerCount()),
-        map_(map),
-        tightHeights_(std::move(tightHeights)) {}
+              const cc::krCollOpMeshSet& body, const MapPointer& map)
+      : krCollCheck2ManifoldTriMesh(layer, body, krOpenMPParams::GetWorkerCount()), map_(map) {}
+
+  // Where the mill stands in the middle of a groove it may just fit between walls. Another check answers in
+  // those with less than the least play.
+  void SetGrooves(const std::vector<rotary::NarrowGroove>& grooves, double leastPlay,
+                  const CheckPointer& roomyCheck) {
+    for (const rotary::NarrowGroove& groove : grooves) {
+      grooveHeights_.insert(grooveHeights_.end(), {groove.low, groove.high});
+      if (groove.play < leastPlay) tightGrooves_.push_back(groove);
+    }
+    std::ranges::sort(grooveHeights_);
+    roomyCheck_ = roomyCheck;
+  }
 
   bool Check(double u, double v) override {
     const std::optional<krStretch> known = map_->Find(u, v);
-    return known ? known->collides : krCollCheck2ManifoldTriMesh::Check(u, v);
+    if (known) return known->collides;
+    return IsInTightGroove(v) ? roomyCheck_->Check(u, v) : krCollCheck2ManifoldTriMesh::Check(u, v);
   }
   krStretch CheckFrom(double u, double v) override {
     const std::optional<krStretch> known = map_->Find(u, v);
-    return known ? *known : krCollCheck2ManifoldTriMesh::CheckFrom(u, v);
+    if (known) return *known;
+    return IsInTightGroove(v) ? roomyCheck_->CheckFrom(u, v) : krCollCheck2ManifoldTriMesh::CheckFrom(u, v);
+  }
+  void NarrowDown(double v, double& free, double& colliding, const std::function<bool()>& isShort) override {
+    if (IsInTightGroove(v)) return roomyCheck_->NarrowDown(v, free, colliding, isShort);
+    krCollCheck2ManifoldTriMesh::NarrowDown(v, free, colliding, isShort);
   }
   std::vector<double> GetNarrowPlaces(double v) override {
     std::vector<double> places = map_->GetCrests(v);
-    if (std::ranges::binary_search(tightHeights_, v)) {
+    if (std::ranges::binary_search(grooveHeights_, v)) {
       const std::vector<double> tight = map_->GetTightPlaces(v);
       places.insert(places.end(), tight.begin(), tight.end());
     }
@@ -88,8 +97,14 @@ class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
   }
 
  private:
+  bool IsInTightGroove(double v) const {
+    return std::ranges::any_of(tightGrooves_, [=](const auto& g) { return g.low <= v && v <= g.high; });
+  }
+
   const MapPointer map_;
-  const std::vector<double> tightHeights_;
+  std::vector<double> grooveHeights_;  // rising
+  std::vector<rotary::NarrowGroove> tightGrooves_;
+  CheckPointer roomyCheck_;
 };
 
 // The part or its stock, ready to be asked at any of the layers.
@@ -140,11 +155,11 @@ class BodySlicer {
       const auto& range = isPart_ ? config_.partAxialRange : config_.stockAxialRange;
       MapPointer map;
       if (map_ && !(isKnownAbove && IsSolid(*outer, isPart_, range))) map = CreateMap(distance, *body);
-      RotConfSpace::krSlicerParams params = GetParams(distance, *body, map);
+      const CheckPointer roomyCheck = CreateRoomyCheck(distance, *body);
+      RotConfSpace::krSlicerParams params = GetParams(distance, *body, map, roomyCheck);
       if (isUpright && (outer || isPart_))
-        params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(params, outer, body->WidensUpwards(),
-                                                                  CreateRoomyCheck(distance, *body),
-                                                                  FindTightSlots(distance, *body, map));
+        params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(
+            params, outer, body->WidensUpwards(), roomyCheck, FindTightSlots(distance, *body, map));
       if (RotConfSpace::krSlicer(params).CreateRays(rays, progress)) {
         loops = RaysToLoops(rays, radius, tolerance_ / 10);
       }
@@ -198,30 +213,34 @@ class BodySlicer {
     return misc::MakeAutoPointer<const LayerMap>(*map_, *body.GetEntries()[0].tool, radius);
   }
 
-  misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold> CreateCheck(double distance,
-                                                                      const cc::krCollOpMeshSet& body,
-                                                                      const std::vector<double>& tightHeights,
-                                                                      const MapPointer& map) const {
+  CheckPointer CreateCheck(double distance, const cc::krCollOpMeshSet& body,
+                           const std::vector<rotary::NarrowGroove>& grooves, const MapPointer& map,
+                           const CheckPointer& roomyCheck) const {
     const auto create = [&](double lateralOffset) {
       return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
           CreateLayer(distance, lateralOffset), body, krOpenMPParams::GetWorkerCount());
     };
-    if (map.IsSet())
-      return misc::MakeAutoPointer<MappedCheck>(CreateLayer(distance, 0), body, map, tightHeights);
+    if (map.IsSet()) {
+      const auto check = misc::MakeAutoPointer<MappedCheck>(CreateLayer(distance, 0), body, map);
+      check->SetGrooves(grooves, 8 * GetExtraRoom(), roomyCheck);
+      return check;
+    }
     if (config_.offAxisOffset == 0) return create(0);
     // A tool beside the axis must be free on both sides, and between them.
-    std::vector<misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold>> checks;
+    std::vector<CheckPointer> checks;
     for (const double share : {-1.0, -0.5, 0.0, 0.5, 1.0})
       checks.push_back(create(share * config_.offAxisOffset));
     return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldContainer>(checks);
   }
 
-  // Only for the part. With it a mill fits slots of its own width, where rounding would decide.
-  DeeperLayerProbe::Check CreateRoomyCheck(double distance, const cc::krCollOpMeshSet& body) const {
+  // On each side of a mill in a slot of its own width, where rounding would decide.
+  double GetExtraRoom() const { return 0.05 * config_.cutTolerance; }
+
+  // Only for the part. With it a mill fits such slots.
+  CheckPointer CreateRoomyCheck(double distance, const cc::krCollOpMeshSet& body) const {
     if (!isPart_) return {};
     return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
-        CreateLayer(distance, 0),
-        CreateBody(body.GetEntries()[0].mesh, offset_ - 0.05 * config_.cutTolerance),
+        CreateLayer(distance, 0), CreateBody(body.GetEntries()[0].mesh, offset_ - GetExtraRoom()),
         krOpenMPParams::GetWorkerCount());
   }
 
@@ -244,7 +263,7 @@ class BodySlicer {
   }
 
   RotConfSpace::krSlicerParams GetParams(double distance, const cc::krCollOpMeshSet& body,
-                                         const MapPointer& map) const {
+                                         const MapPointer& map, const CheckPointer& roomyCheck) const {
     RotConfSpace::krSlicerParams params;
     params.layer = CreateLayer(distance, 0);
     params.wantsWitnesses = false;
@@ -265,23 +284,26 @@ class BodySlicer {
     // Facets make waves where a slope meets the layer. Following them down to their crests leads nowhere:
     // loops run round them on the free side. Finishing leaves less there, and round corners of a mill touch
     // rims where chords between positions add to that.
-    const bool isFine = config_.finishing || GetRoundRadius(*config_.tool) > 0;
+    const bool isFine = config_.finishing || rotary::GetCornerRadius(*config_.tool) > 0;
     params.endDeviation = config_.cutTolerance * (isFine ? 0.5 : 1);
-    if (walls_) params.wantedHeights = GetNarrowGrooves(distance, params.maxRayDist);
-    params.collCheck = CreateCheck(distance, body, params.wantedHeights, map);
+    std::vector<rotary::NarrowGroove> grooves;
+    if (walls_) grooves = GetNarrowGrooves(distance, params.maxRayDist);
+    for (const rotary::NarrowGroove& groove : grooves)
+      params.wantedHeights.insert(params.wantedHeights.end(), {groove.low, groove.high});
+    params.collCheck = CreateCheck(distance, body, grooves, map, roomyCheck);
     return params;
   }
 
   // Two places in each groove around the axis that is hardly wider than the tool: with a single ray the layer
   // would have no width there.
-  std::vector<double> GetNarrowGrooves(double distance, double mostPlay) const {
-    const double cornerRadius = GetRoundRadius(*config_.tool);
+  std::vector<rotary::NarrowGroove> GetNarrowGrooves(double distance, double mostPlay) const {
+    const double cornerRadius = rotary::GetCornerRadius(*config_.tool);
     return rotary::FindNarrowGrooves(*walls_,
                                      {.axis = config_.axis,
                                       .coneAngle = config_.coneAngle,
                                       .flatRadius = config_.toolRadius - cornerRadius,
                                       .cornerRadius = cornerRadius,
-                                      .offset = offset_,
+                                      .offset = offset_ - GetExtraRoom(),
                                       .mostPlay = mostPlay,
                                       .tolerance = config_.cutTolerance},
                                      distance);

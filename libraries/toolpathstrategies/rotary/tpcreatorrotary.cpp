@@ -227,7 +227,7 @@ std::unique_ptr<TPCreatorBase> TPCreatorFactoryRotary::Create(const krTPCreatorA
 
 void TPCreatorFactoryRotary::RequireGeometry(const kr5axParams& params, const kr5axGeoSet& geometry) const {
   rotary::RequireWallSurfaces(geometry);
-  RequireFeedDistances(params.GetLinkParams());
+  RequireLinkDistances(params.GetLinkParams(), krLinkParams::ClearanceType::ClearanceCylinder);
 }
 
 misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryRotary() {

@@ -180,6 +180,28 @@ TEST(krCartesianLinker, StaysDownOnlyWhereNothingIsInTheWay) {
   }
 }
 
+// The straight way between two cuts on a cylinder leads through it.
+TEST(krCartesianLinker, StaysDownOnALayerThatBulges) {
+  constexpr double kRadius = 15;
+  Job job;
+  job.collisions = krLinkCollisionUtils(job.mill, 0.01);
+  job.AddRing(0, kRadius, 22, 36);
+  krGapsAlongCut& gaps = job.params.GetLinkParams().GetGapsAlongCut();
+  gaps.GetSmallMoveHandling().SetAction(Action::ActionGapDirect);
+  for (const double angle : {0.0, 0.4}) {
+    const Point out(std::cos(angle), std::sin(angle), 0), axis = (out + Point(0, 0, 1)).Normalized();
+    const Point place = out * (kRadius + kToolRadius + 0.02) - axis * kToolRadius;
+    job.AddCut(place + Point(0, 0, 27), place + Point(0, 0, 31));
+    for (CIntersectionPoint& point :
+         job.cuts.GetPassList().back().GetSliceList().back().GetContList().back()->points) {
+      point.toolAxis = CIntersectionPoint::Vector(axis);
+      point.normal = CIntersectionPoint::Vector(out);
+    }
+  }
+  EXPECT_EQ((std::vector<int>{krTPLink::Approach, -1, krTPLink::Connection, -1, krTPLink::Retract}),
+            GetKinds(job.Link()));
+}
+
 // Under a ceiling that the tool's end would meet on its way along the axis.
 TEST(krCartesianLinker, LeavesALeaningAxisWhereItWouldTouch) {
   const struct {
@@ -522,13 +544,12 @@ TEST(krCartesianLinker, ArcsComeFromTheSideWhereTheyMay) {
   const struct {
     Type type;
     bool leadsToSides, hasRing, hasLead;
-  } cases[] = {{Type::TangentialArc, false, false, true},
-               {Type::TangentialArc, false, true, false},
-               {Type::TangentialArc, true, false, true},
-               {Type::TangentialArc, true, true, true},
-               {Type::VerticalTangArc, true, true, true}};
+    double start = -5;  // of the cut, which runs to the other side
+  } cases[] = {{Type::TangentialArc, false, false, true},  {Type::TangentialArc, false, true, false},
+               {Type::TangentialArc, true, false, true},   {Type::TangentialArc, true, true, true},
+               {Type::TangentialArc, true, true, true, 5}, {Type::VerticalTangArc, true, true, true}};
   for (const auto& c : cases) {
-    SCOPED_TRACE(testing::Message() << static_cast<int>(c.type) << c.leadsToSides << c.hasRing);
+    SCOPED_TRACE(testing::Message() << static_cast<int>(c.type) << c.leadsToSides << c.hasRing << c.start);
     Job job;
     job.leadsToSides = c.leadsToSides;
     job.params.GetLinkParams().SetClearanceType(krLinkParams::ClearanceType::ClearanceCylinder);
@@ -541,7 +562,7 @@ TEST(krCartesianLinker, ArcsComeFromTheSideWhereTheyMay) {
     krLeadController lead(arc);
     lead.SetIsUsed(true);
     job.params.GetLinkParams().GetFirstEntry().SetLeadController(lead);
-    job.AddCut({-70, -5, 5}, {-70, 5, 5});
+    job.AddCut({-70, c.start, 5}, {-70, -c.start, 5});
     for (CIntersectionPoint& point :
          job.cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points) {
       point.toolAxis = {-1, 0, 0};
@@ -553,8 +574,10 @@ TEST(krCartesianLinker, ArcsComeFromTheSideWhereTheyMay) {
     ASSERT_EQ(found != path.end(), c.hasLead);
     if (!c.hasLead) continue;
     EXPECT_FALSE(job.collisions.IsCollide(**found));
-    const double rise = (*found)->points.front().position.z - 5;
-    EXPECT_NEAR(rise, c.hasRing ? 0 : kToolRadius, 0.01);
+    const Point& start = (*found)->points.front().position;
+    EXPECT_NEAR(start.z - 5, c.hasRing ? 0 : kToolRadius, 0.01);
+    // Never from deeper down, where the next cuts are still to be made.
+    EXPECT_NEAR(-70 - start.x, c.hasRing ? kToolRadius : 0, 0.01);
   }
 }
 

@@ -4,6 +4,7 @@
 
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "mathdef/krangles.h"
 #include "misc/krupdatehandlermanager.h"
 
 namespace {
@@ -13,6 +14,7 @@ constexpr double kRadius = 5, kBarRadius = 30, kTop = 60, kEnd = 50;
 // A straight cut along x through a round bar on the z axis.
 struct Cut {
   double aside = 0, from = -kEnd, to = kEnd, depth = 10;
+  double lean = 0;  // against y, in degrees
 };
 
 TPCuts MakeCuts(const std::vector<Cut>& ways) {
@@ -20,7 +22,9 @@ TPCuts MakeCuts(const std::vector<Cut>& ways) {
   ContourList& contours = cuts.GetPassList().emplace_back().GetSliceList().emplace_back().GetContList();
   for (const Cut& way : ways) {
     const auto contour = misc::MakeAutoPointer<CContour>();
-    for (const double x : {way.from, way.to}) contour->AddTail({{x, way.aside, kTop - way.depth}, {0, 0, 1}});
+    const double lean = way.lean * mathdef::kDegToRad;
+    for (const double x : {way.from, way.to})
+      contour->AddTail({{x, way.aside, kTop - way.depth}, {0, -std::sin(lean), std::cos(lean)}});
     contours.push_back(contour);
   }
   return cuts;
@@ -48,6 +52,11 @@ TEST(krPlannedStock, OnlyWhatNoOtherCutTakesIsLeft) {
       {"a long break", {{0}}, {{0, -kEnd, -10}, {0, 10, kEnd}}, true, true},
       {"a deeper cut", {{0}}, {{0, -kEnd, kEnd, 15}}, false, false},
       {"a higher cut", {{0}}, {{0, -kEnd, kEnd, 7}}, true, true},
+      {"in the corner beside a tip that leans",
+       {{0}},
+       {{-2.75}, {0, -kEnd, kEnd, 7.25}, {3.625, -kEnd, kEnd, 8.625, 45}},
+       false,
+       false},
   };
   const krTurnedBlank bar = MakeBar();
   const cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();

@@ -238,6 +238,20 @@ TEST(TessellateSurface, TrimmedRegions) {
   }
 }
 
+// Where the surface is flat, few lines cross it. One has to pass through such a hole.
+TEST(TessellateSurface, HolesMayTouchTheOutline) {
+  const Surface ridge = MakeRidge();
+  const double size = ridge.GetDomainU().high;
+  for (double place = 1; place < size - 1; place += 0.9) {
+    constexpr double kRadius = 0.125;
+    const ParameterLoops loops{{{0, 0}, {size, 0}, {size, size}, {0, size}},
+                               MakeCircle(place, size - kRadius, kRadius, 12, kPi / 2)};
+    const SurfaceMesh mesh = lattix::TessellateSurface(ridge, loops, {0.1});
+    EXPECT_NEAR(GetArea(mesh), size * size - 3 * kRadius * kRadius, 1e-5) << place;
+    ExpectWithoutGaps(mesh);
+  }
+}
+
 // Stars and circles in any place, with points and edges on the lines of the grid.
 TEST(TessellateSurface, RandomRegionsKeepTheirArea) {
   std::mt19937 random(11);

@@ -259,7 +259,7 @@ void TPCreatorFactoryMultiblade::RequireGeometry(const kr5axParams& params,
   if (stock && !stock->empty() && !HasNonEmptyGeometry(stock))
     throw misc::krException(0, L"The stock of the impeller job has no surfaces");
   if (AdaptsLinks(params)) RotConfSpace::CheckClearanceType(params);
-  RequireFeedDistances(params.GetLinkParams());
+  RequireLinkDistances(params.GetLinkParams(), params.GetLinkParams().GetClearanceType());
 }
 
 misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryMultiblade() {

@@ -246,6 +246,31 @@ TEST(CreateCutsForRadius, LeavesOutSliversBetweenRings) {
   }
 }
 
+// Balls leave ridges between their passes: those in the middle of a groove are no higher than the others.
+TEST(CreateCutsForRadius, BallsClearTheMiddleOfGrooves) {
+  for (const bool isSpiral : {false, true}) {
+    krRotaryConfig config = MakeConfig();
+    config.cornerRadius = config.toolRadius;
+    config.spiral = isSpiral;
+    for (double width = 5; width < 11; width += 0.7) {
+      const Loops part{Geometry::CreateFullPeriodLine(30 + width, true),
+                       Geometry::CreateFullPeriodLine(30, false)};
+      const Loops stock{Geometry::CreateFullPeriodLine(10, true), Geometry::CreateFullPeriodLine(70, false)};
+      const StockAndPartSlices slices{
+          SlicerResult(part, kRadius, 0.01), SlicerResult(stock, kRadius, 0.01), {0, kRadius}};
+      rotary::Logger logger("");
+      rotary::DebugHelper debug(&config);
+      const auto result = CreateCutsForRadius(slices, {}, config, logger, debug, "");
+      SegmentVec all = CollectCuts(result, kRadius);
+      for (const SegmentVec& helix : result.helicalLoops) {
+        for (const Segment& s : Geometry::ScaleX(helix, kRadius)) all.push_back(s);
+      }
+      for (double y = 30; y < 30 + width; y += 0.1)
+        EXPECT_LT(GetDistance(all, {2, y}, kRadius), config.stepOver / 2 + 0.05) << width << ": " << y;
+    }
+  }
+}
+
 // Beside facets a mill may fit at single points.
 TEST(CreateCutsForRadius, LeavesOutPocketsLikePoints) {
   const Loops part{Geometry::CreateRectangleLoop({1, 30}, {1.0002, 30.005})};

@@ -142,6 +142,35 @@ TEST(CreateOffsets, RingsLeaveNothingBetweenThem) {
   }
 }
 
+// In the middle of a place that gets wider and wider. Mills with round corners would leave high ridges there.
+TEST(CreateOffsets, MiddlesGetRingsAsNearAsOthers) {
+  constexpr double kStepOver = 2.4, kLength = 120, kNarrow = 2, kWide = 10;
+  const Loops wedge{PolylineToSegments(
+      std::vector<Point>{{0, -kNarrow}, {kLength, -kWide}, {kLength, kWide}, {0, kNarrow}, {0, -kNarrow}})};
+  const auto measure = [&](double widestGap) {
+    SegmentVec all;
+    for (const Loops& ring : CreateOffsets(
+             wedge,
+             {.stepOver = kStepOver, .cutTolerance = 0.01, .widestGap = widestGap, .allRings = true})) {
+      for (const SegmentVec& loop : ring) all.insert(all.end(), loop.begin(), loop.end());
+    }
+    double farthest = 0, sum = 0;
+    int count = 0;
+    for (double x = 10; x < kLength - 15; x += 0.1, ++count) {
+      double nearest = 1e308;
+      for (const Segment& s : all)
+        nearest = std::min(nearest, std::sqrt(ClosestPointParameter(s, {x, 0}).squaredDistance));
+      farthest = std::max(farthest, nearest);
+      sum += nearest > kStepOver / 2 + 0.05;
+    }
+    return std::pair(farthest, sum / count);
+  };
+  const auto [farthest, share] = measure(kStepOver);
+  EXPECT_LT(farthest, 0.8 * kStepOver) << "where a ring turns back";
+  EXPECT_LT(share, 0.05);
+  EXPECT_GT(measure(1e9).second, 0.4) << "flat ends clear what is left there";
+}
+
 // In the middle of a disc, where the last ring doesn't reach.
 TEST(CreateOffsets, NeedlesGetNoRings) {
   constexpr double kReach = 3, kStepOver = 4.5;

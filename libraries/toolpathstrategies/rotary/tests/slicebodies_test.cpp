@@ -154,11 +154,38 @@ TEST(SliceBodies, FindsGroovesHardlyWiderThanTheMill) {
   }
 }
 
-// The side of a slot that leads to the axis, and the surface of the shaft around it. Slots run along the
-// shaft and have round ends; the shortest are holes.
+// All round and on all layers; beside a wall that leans back down to the last one where the mill fits.
+TEST(SliceBodies, FindsGroovesAsWideAsTheMill) {
+  const BossedShaft job;
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  constexpr double kLayer = 9;
+  for (const double start : {30.0, 30.17}) {
+    for (const double play : {-0.01, 0.0, 0.001, 0.003}) {
+      for (const bool leansBack : {false, true}) {
+        SCOPED_TRACE(testing::Message() << play << " at " << start << (leansBack ? ", leaning" : ""));
+        const double end = start + 2 * config.toolRadius + play, lean = leansBack ? 1 : 0;
+        config.partMesh = shaft::Revolve(
+            {{0, 14}, {start, 14}, {start, 6}, {end - 3 * lean, 6}, {end + 5 * lean, 14}, {80, 14}}, 0.01);
+        const double deeper = kLayer - 1;
+        for (const auto& slice : CreateStockAndPartSlices(config, {{0, kLayer}, {0, deeper}}, {})) {
+          const double radius = slice.part.GetRadius();
+          const bool fits = play >= 0 && !(leansBack && radius == deeper);
+          for (double angle = 0.1; angle < 6; angle += 0.37)
+            EXPECT_EQ(slice.part.IsInside({angle * radius, (start + end) / 2}), fits) << radius;
+        }
+      }
+    }
+  }
+}
+
+constexpr double kSlotFloor = 8;
+
+// The side and the floor of a slot that leads to the axis, and the surface of the shaft around it. Slots run
+// along the shaft and have round ends; the shortest are holes.
 misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaftWithSlot(double radius, double from, double to,
                                                                double angle, double rise = 0) {
-  constexpr double kOutside = 20, kFloor = 8;
+  constexpr double kOutside = 20;
   const auto getOutside = [=](double x) { return kOutside + rise * (x - 30); };  // the shaft may be a taper
   cadcam::krTriangleCollector<double> triangles(1e-9);
   const auto addQuad = [&](const Point3d& a, const Point3d& b, const Point3d& c, const Point3d& d) {
@@ -190,9 +217,10 @@ misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaftWithSlot(double radius, do
   for (size_t i = 1; i < outline.size(); ++i) {
     const auto at = [&](bool isFloor, size_t corner) {
       const auto& [x, aside] = outline[corner];
-      return turn(x, angle, isFloor ? kFloor : getOutside(x), aside);
+      return turn(x, angle, isFloor ? kSlotFloor : getOutside(x), aside);
     };
     addQuad(at(true, i - 1), at(true, i), at(false, i), at(false, i - 1));
+    if (i > 1) triangles.AddTriangle(at(true, 0), at(true, i - 1), at(true, i));
   }
   const auto shaft = misc::MakeAutoPointer<cadcam::krTMesh<double>>(BossedShaft::kMetric);
   shaft->Assign(triangles);
@@ -329,6 +357,25 @@ TEST(SliceBodies, FindsFlatsThatLieOnALayer) {
           EXPECT_FALSE(flat.IsInside({middle + 0.05, x}));
         }
       }
+    }
+  }
+}
+
+// Their round ends have short edges, as a turned face has. Such floors are no less flat than others.
+TEST(SliceBodies, FindsFloorsOfSlotsThatLieOnALayer) {
+  const BossedShaft job;
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  constexpr double kStart = 15.3, kEnd = 45.2;
+  for (const double angle : {0.0, 47.0, 180.3}) {
+    for (const double play : {0.02, 0.5, 4.0}) {
+      config.partMesh = MakeShaftWithSlot(config.toolRadius + play / 2, kStart, kEnd, angle);
+      const SlicerResult floor =
+          CreateStockAndPartSlices(config, {{0, kSlotFloor + 2}, {0, kSlotFloor}}, {}).back().part;
+      const double middle = angle * mathdef::kDegToRad * kSlotFloor;
+      for (double x = kStart + 0.1; x < kEnd; x += 0.37)
+        EXPECT_TRUE(floor.IsInside({middle, x})) << play << " at " << angle << ": " << x;
+      EXPECT_FALSE(floor.IsInside({middle + 0.05, 30})) << play << " at " << angle;
     }
   }
 }

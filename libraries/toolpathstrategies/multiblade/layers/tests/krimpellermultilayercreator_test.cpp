@@ -1431,6 +1431,65 @@ TEST_F(ImpellerJob, CutsGoOnBeyondTheBladesAsFarAsTheJobAsks) {
   }
 }
 
+// Each side ends where it does when both are finished between open edges.
+TEST_F(ImpellerJob, CutsOnOneSideOfBladesAreTrimmedAsThoseOnBoth) {
+  using Mode = krImpellerCutParams::BladeFinishingMode;
+  using Trim = krImpellerTrimAndExtendParams::TrimStrategy;
+  SetBlade({.twist = 0.5, .from = 25, .to = 65});
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  krImpellerTrimAndExtendParams& trim = impeller.GetTrimAndExtendParams();
+  trim.SetLeadTrimLen(7);
+  trim.SetTrailTrimLen(4);
+  trim.SetLeadTrimAngleFromTip(30);
+  trim.SetTrailTrimAngleFromTip(30);
+  using Cut = std::vector<Wheel::Point>;
+  const auto getCuts = [&](Trim strategy, Mode mode) {
+    trim.SetTrimStrategy(strategy);
+    impeller.GetCutParams().SetBladeFinishingMode(mode);
+    const auto layers = Create()->GetRcs();
+    std::vector<Cut> cuts;
+    for (const auto& slice : *layers.front()->GetBlades().front()) {
+      for (const auto& cut : *slice) {
+        cuts.emplace_back();
+        for (const auto& position : *cut) cuts.back().push_back(position->GetSphereCenter());
+      }
+    }
+    return cuts;
+  };
+  const std::vector<Cut> whole = getCuts(Trim::TsNoTrim, Mode::BfmFullTrimTrailLeadEdge);
+  for (const Trim strategy :
+       {Trim::TsTrimAutomatic, Trim::TsTrimAngleFromTip, Trim::TsTrimAtLength, Trim::TsTrimSmart}) {
+    SCOPED_TRACE(static_cast<int>(strategy));
+    const std::vector<Cut> both = getCuts(strategy, Mode::BfmFullTrimTrailLeadEdge);
+    ASSERT_EQ(both.size(), 2);
+    for (const int side : {0, 1}) {
+      EXPECT_GT(Distance(both[side].front(), whole[side].front()), 0.5);
+      EXPECT_GT(Distance(both[side].back(), whole[side].back()), 0.5);
+    }
+    EXPECT_TRUE(getCuts(strategy, Mode::BfmRightSide) == std::vector<Cut>{both[0]});
+    EXPECT_TRUE(getCuts(strategy, Mode::BfmLeftSide) == std::vector<Cut>{both[1]});
+  }
+}
+
+// Round the ends of strongly wrapped blades the cuts fan out. Only a hub that is finished needs as many as
+// it takes there.
+TEST_F(ImpellerJob, RoughingHasNoCutsForTheEndsOfWrappedBladesOnly) {
+  const Wheel wrapped{.bladeCount = 9, .twist = 2.5};
+  geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(wrapped.MakeBlades());
+  impeller.GetCutParams().SetCutsPerSectionMode(krImpellerCutParams::CutsPerSectionMode::CpsMaximalStepover);
+  impeller.GetCutParams().SetStepover(2);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  const auto countCuts = [&](Pattern pattern) {
+    impeller.GetPatternParams().SetPattern(pattern);
+    return *Create()->GetRcs().front()->GetRoughAreas().front()->cutCount;
+  };
+  EXPECT_LT(countCuts(Pattern::IpRoughing), 0.8 * countCuts(Pattern::IpHubFinishing));
+}
+
 TEST_F(ImpellerJob, WarnsOfBladesThatLeaveSwarfPassesNoRoom) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
   impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);

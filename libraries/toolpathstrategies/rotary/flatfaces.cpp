@@ -1,0 +1,108 @@
+#include "toolpathstrategies/rotary/flatfaces.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "cadcam/mesh/findequalpoints.h"
+#include "cadcam/mesh/krindextable.h"
+
+namespace rotary {
+namespace {
+
+using Mesh = cadcam::krTMesh<double>;
+using Point = cadcam::krTPoint3d<double>;
+
+// Triangles that hang together in one plane.
+class Planes {
+ public:
+  Planes(const Mesh& mesh, double thickness) : mesh_(mesh), thickness_(thickness) {
+    const size_t count = mesh.GetNumberOfTriangles();
+    normals_.reserve(count);
+    for (size_t i = 0; i < count; ++i) {
+      normals_.push_back(cadcam::GetFaceNormal(mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1),
+                                               mesh.GetTrianglePoint(i, 2)));
+    }
+    first_.resize(count);
+    std::iota(first_.begin(), first_.end(), 0);
+    JoinNeighbours();
+  }
+
+  // The largest one tells the direction best.
+  const Point& GetNormal(uint32_t triangle) const { return normals_[triangle]; }
+  uint32_t GetLargest(uint32_t triangle) {
+    while (first_[triangle] != triangle) triangle = first_[triangle] = first_[first_[triangle]];
+    return triangle;
+  }
+
+ private:
+  void JoinNeighbours() {
+    const std::vector<uint32_t> same = cadcam::FindEqualPoints(mesh_.GetPoints(), 0.0);
+    const auto& triangles = mesh_.GetTriangles();
+    const auto getSide = [&](uint32_t side) {
+      const auto& corners = triangles[side / 3].vertices;
+      return std::minmax({same[corners[side % 3]], same[corners[(side + 1) % 3]]});
+    };
+    cadcam::krIndexTable sides(triangles.size() * 3 / 2);
+    for (uint32_t side = 0; side < 3 * triangles.size(); ++side) {
+      const auto ends = getSide(side);
+      const uint32_t other = sides.FindOrInsert(cadcam::krIndexTable::Hash({ends.first, ends.second}), side,
+                                                [&](uint32_t i) { return getSide(i) == ends; });
+      if (other != side) Join(side, other);
+    }
+  }
+
+  void Join(uint32_t side, uint32_t other) {
+    uint32_t large = GetLargest(side / 3), small = GetLargest(other / 3);
+    if (large == small) return;
+    if (normals_[large].SquaredLength() < normals_[small].SquaredLength()) {
+      std::swap(large, small);
+      std::swap(side, other);
+    }
+    const Point& normal = normals_[large];
+    const Point way = GetCornerOpposite(other) - mesh_.GetTrianglePoint(side / 3, side % 3);
+    if (std::abs(way.Dot(normal)) <= thickness_ * normal.Length()) first_[small] = large;
+  }
+
+  Point GetCornerOpposite(uint32_t side) const { return mesh_.GetTrianglePoint(side / 3, (side + 2) % 3); }
+
+  const Mesh& mesh_;
+  const double thickness_;
+  std::vector<Point> normals_;
+  std::vector<uint32_t> first_;  // leads on to the largest triangle
+};
+
+}  // namespace
+
+std::vector<bool> FindFlatFaces(const Mesh& mesh, const FlatFaceSettings& settings) {
+  constexpr double kAcross = 0.1;  // the sine of a face's angle to an upright one
+  struct Extent {
+    double low = 1e300, high = -1e300, radius = 0;
+    size_t triangles = 0;
+  };
+  Planes planes(mesh, settings.thickness);
+  std::vector<Extent> extents(mesh.GetNumberOfTriangles());
+  for (uint32_t i = 0; i < extents.size(); ++i) {
+    const uint32_t largest = planes.GetLargest(i);
+    const Point normal = planes.GetNormal(largest), around = settings.axis.direction.Cross(normal);
+    const double length = around.Length();
+    if (length <= kAcross * normal.Length()) continue;
+    Extent& extent = extents[largest];
+    ++extent.triangles;
+    for (uint32_t k = 0; k < 3; ++k) {
+      const Point way = mesh.GetTrianglePoint(i, k) - settings.axis.base;
+      const double aside = way.Dot(around) / length;
+      extent.low = std::min(extent.low, aside);
+      extent.high = std::max(extent.high, aside);
+      extent.radius = std::max(extent.radius, way.Cross(settings.axis.direction).Length());
+    }
+  }
+  std::vector<bool> isFlat(extents.size());
+  for (uint32_t i = 0; i < extents.size(); ++i) {
+    const auto& [low, high, radius, triangles] = extents[planes.GetLargest(i)];
+    isFlat[i] = triangles > 1 && (high - low) * (high - low) >= 8 * radius * settings.maximumDeviation;
+  }
+  return isFlat;
+}
+
+}  // namespace rotary
