@@ -7,6 +7,7 @@
 #include "params/krimpelleradaptiveparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellertiltparams.h"
+#include "params/krimpellertrimandextendparams.h"
 #include "shapedepot/tests/impellerjob.h"
 
 namespace {
@@ -98,11 +99,10 @@ std::vector<Point> SampleStock(double above = 0, double apart = 2) {
   return stock;
 }
 
-// How deep rapid moves go into stock as long as no cut has taken it, and how deep shank and holder are in it
-// on any move.
-std::pair<double, double> MeasureMovesInStock(const cadcam::krToolPath& path,
-                                              const cutcheck::Mill& mill = kMill, double above = 0) {
-  std::vector<Point> stock = SampleStock(above);
+// Takes out what the cuts take. Returns how deep rapid moves go into what still stands, and how deep shank
+// and holder are in it on any move.
+std::pair<double, double> CutStock(const cadcam::krToolPath& path, const cutcheck::Mill& mill,
+                                   std::vector<Point>& stock) {
   double deepest = 0, deepestBody = 0;
   const auto move = [&](const Point& tip, const Point& axis, bool isRapid) {
     std::erase_if(stock, [&](const Point& p) {
@@ -138,6 +138,11 @@ std::pair<double, double> MeasureMovesInStock(const cadcam::krToolPath& path,
     }
   }
   return {deepest, deepestBody};
+}
+std::pair<double, double> MeasureMovesInStock(const cadcam::krToolPath& path,
+                                              const cutcheck::Mill& mill = kMill, double above = 0) {
+  std::vector<Point> stock = SampleStock(above);
+  return CutStock(path, mill, stock);
 }
 
 // One cut a layer leaves much beside it, also in front of the splitters, and a tool that leads comes down
@@ -218,40 +223,61 @@ TEST(ImpellerRoughing, ToolsKeepOutOfCastingsAboveTheBlades) {
   EXPECT_LT(body, 0.2 * kBallRadius);
 }
 
-// A bar stands far above the blades' tips, beside their edges, too. Blanks that follow the tips don't.
-TEST(ImpellerRoughing, NamesTheLengthsThatClearABarBesideTheBlades) {
-  constexpr double kOut = 3, kAbove = 12;
-  for (const bool isBar : {true, false}) {
-    RoughingJob job(Wheel{.bladeCount = 2, .twist = 0.5});
-    cadcam::kr2dPolyLine<double> profile;  // along the axis, and away from it
-    if (isBar) {
-      const double widest = Wheel::GetHub(0).x + kOut, highest = Wheel::GetHub(90).y + kAbove;
-      for (const auto& [z, r] : {std::pair(-1.0, 0.0), {-1.0, widest}, {highest, widest}, {highest, 0.0}})
-        profile.AddPoint({z, r});
-    } else {
-      profile.AddPoint({-1, Wheel::GetTip(0).x});
-      for (double degrees = 0; degrees <= 90; degrees += 3) {
-        const auto top = Wheel::GetTip(degrees);
-        profile.AddPoint({top.y, top.x});
-      }
+// A bar stands far above the blades' tips, and beside their edges. Whoever extends the cuts as the warning
+// says is rid of it. Blanks that were turned to the tips' profile have nothing there.
+TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
+  constexpr double kOut = 3, kAbove = 8, kLayer = 5;
+  const double widest = Wheel::GetHub(0).x + kOut, highest = Wheel::GetHub(90).y + kAbove;
+  // Height and radius.
+  const cadcam::kr2dPolyLine<double> bar({{-1, 0}, {-1, widest}, {highest, widest}, {highest, 0}});
+  cadcam::kr2dPolyLine<double> turned;
+  turned.AddPoint({-1, Wheel::GetTip(0).x});
+  for (double degrees = 0; degrees <= 90; degrees += 3)
+    turned.AddPoint({Wheel::GetTip(degrees).y, Wheel::GetTip(degrees).x});
+  // The tips lie on a quarter of an ellipse, which opens towards the bar's edge.
+  std::vector<Point> aboveTips;
+  for (double r = 50; r < 100; r += 3) {
+    for (double z = 2; z < 60; z += 3) {
+      if (std::hypot((100 - r) / (45 - kLayer), (60 - z) / (52 - kLayer)) > 1) continue;
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 0.2)
+        aboveTips.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
     }
+  }
+
+  std::vector<std::wstring> texts;
+  const auto cut = [&](const cadcam::kr2dPolyLine<double>& profile, double beyondLeadingEdge,
+                       double beyondTrailingEdge) {
+    RoughingJob job(Wheel{.bladeCount = 2, .twist = 0.5});
     krMeshArray blank;
     blank.AddMesh(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.01, kMetric));
     job.SetStockDefinition(blank);
+    job.GetMachParam().SetCutTolerance(0.05);
     krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
     impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
+    impeller.GetMachLayerDefParams().SetNoLayers(1);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(kLayer);
+    impeller.GetCutParams().SetStepover(5);
+    impeller.GetTrimAndExtendParams().SetLeadTangentialExtensionLen(beyondLeadingEdge);
+    impeller.GetTrimAndExtendParams().SetTrailTangentialExtensionLen(beyondTrailingEdge);
     const os::test::Warnings warnings;
     krShapeDepot::krCollisionsReport report;
-    job.CalcToolPath(report);
-    const auto found = std::ranges::find_if(warnings.texts, [](const std::wstring& text) {
-      return text.starts_with(L"Above the blades' tips some of the stock stays");
-    });
-    ASSERT_EQ(found != warnings.texts.end(), isBar);
-    if (!isBar) continue;
-    EXPECT_NE(found->find(L"by 6"), std::wstring::npos)
-        << misc::ToNarrowString(*found);  // kOut + kBallRadius
-    EXPECT_NE(found->find(L"TrailTangentialExtensionLen"), std::wstring::npos);
-  }
+    const cadcam::krToolPath path = job.CalcToolPath(report);
+    texts = warnings.texts;
+    return path;
+  };
+  cut(turned, 0, 0);
+  EXPECT_EQ(texts, std::vector<std::wstring>());
+  cut(bar, 0, 0);
+  ASSERT_FALSE(texts.empty());
+  const auto readLength = [text = texts.back()](const wchar_t* name) {
+    const size_t end = text.find(name);
+    return end == std::wstring::npos ? 0 : std::stod(text.substr(text.rfind(L"by ", end) + 3));
+  };
+  const double beyondLeadingEdge = readLength(L"(LeadTangentialExtensionLen)");
+  EXPECT_GE(beyondLeadingEdge, kAbove);
+  CutStock(cut(bar, beyondLeadingEdge, readLength(L"(TrailTangentialExtensionLen)")), kMill, aboveTips);
+  EXPECT_EQ(texts, std::vector<std::wstring>());
+  EXPECT_EQ(aboveTips.size(), 0);
 }
 
 // In degrees, within a millimetre of the ball's way.

@@ -22,10 +22,9 @@ std::wstring GetLength(const kr5axParams& params, double length) {
   return misc::ToString(length, isInch ? 4 : 2).Wide() + (isInch ? L" inch" : L" mm");
 }
 
-void WarnOfWedges(const kr5axParams& params, double beyondLeadingEdge, double beyondTrailingEdge) {
+void WarnOfStockAboveTips(const kr5axParams& params, double beyondLeadingEdge, double beyondTrailingEdge) {
   std::wstring text =
-      L"Above the blades' tips some of the stock stays beside their edges, where the shanks of finishing "
-      L"tools run into it.";
+      L"Above the blades' tips some of the stock stays, where the shanks of finishing tools run into it.";
   const std::wstring leading =
       GetLength(params, beyondLeadingEdge) + L" at the leading edge (LeadTangentialExtensionLen)";
   const std::wstring trailing =
@@ -77,7 +76,7 @@ void krLeftovers::WarnUser(const kr5axParams& params) const {
         L"The tool's shank or holder runs into stock that the cuts before have left standing: the tool has "
         L"to be longer, or that stock has to be cut first.");
   }
-  if (isBesideEdges) WarnOfWedges(params, beyondLeadingEdge, beyondTrailingEdge);
+  if (isAboveTips) WarnOfStockAboveTips(params, beyondLeadingEdge, beyondTrailingEdge);
 }
 
 }  // namespace RotConfSpace

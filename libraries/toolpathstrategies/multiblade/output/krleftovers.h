@@ -21,8 +21,8 @@ struct krLeftovers {
   double belowFlatTip = 0;       // how much a tip that stands on its edge leaves there
   bool hasEnclosedCuts = false;  // to which the tool finds no way
   bool hasShortenedCuts = false;
-  bool isInWay = false;        // of shank or holder, at feed
-  bool isBesideEdges = false;  // of the blades, above their tips: finishing tools run into it
+  bool isInWay = false;      // of shank or holder, at feed
+  bool isAboveTips = false;  // of the blades: finishing tools run into it
   // Cuts that go on so far clear it; 0 where nothing stands, or where the job's go on as far.
   double beyondLeadingEdge = 0, beyondTrailingEdge = 0;
 

@@ -8,11 +8,13 @@
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/computemeridiansilhouette.h"
 #include "params/krimpellercutparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
 #include "params/krimpellerrotationparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krimpellertrimandextendparams.h"
+#include "params/krtoolaxiscontrolparams.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
@@ -67,7 +69,8 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
     : params_(params),
       tool_(tool),
       outline_(tool),
-      tips_(wheel.topContour),
+      tips_(wheel.topContour ? StraightenEnds(*wheel.topContour, tool.GetDiameter() / 2)
+                             : misc::krAutoPointer<krContour>()),
       blank_(FindBlank(surfaces, axis, 0.01 * tool.GetDiameter())) {
   const auto first = std::ranges::find_if(layers, [](const auto& layer) { return layer && layer->contour; });
   if (first == layers.end()) return;
@@ -118,45 +121,91 @@ krStepOptions krRoughingStock::GetStepOptions() const {
   return options;
 }
 
+krRoundsOptions krRoughingStock::GetRoundsOptions() const {
+  const krImpellerParams& impeller = krImpellerParamsHelper::GetImpellerParams(params_);
+  const krImpellerTrimAndExtendParams& lengths = impeller.GetTrimAndExtendParams();
+  const krToolAxisControlParams& axis = params_.GetToolAxisControlParams();
+  krRoundsOptions options{
+      .depth = std::min(0.85 * GetStepOptions().depth, 0.9 * outline_.GetFluteLength()),
+      .stepover = std::min(impeller.GetCutParams().GetStepover(), 0.8 * tool_.GetDiameter()),
+      .lowest = 0.5 * layerHeight_ + impeller.GetOffsetAndClearanceParams().GetBladeOffset(),
+      .beyondTrailingEdge = lengths.GetTrailTangentialExtensionLen(),
+      .beyondLeadingEdge = lengths.GetLeadTangentialExtensionLen(),
+      .tolerance = params_.GetCutTolerance(),
+      .maxTurn = (params_.GetMaxAngleChange() > 0 ? params_.GetMaxAngleChange() : 10) * mathdef::kDegToRad,
+      .isClimb = impeller.GetCutParams().GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb};
+  if (axis.GetWOrtAngleLimitFlg()) {
+    options.leastTilt = axis.GetWOrtAngleLimitStart() * mathdef::kDegToRad;
+    options.greatestTilt = axis.GetWOrtAngleLimitEnd() * mathdef::kDegToRad;
+  }
+  return options;
+}
+
+void krRoughingStock::MillBarDown(TPCuts& cuts, krLinkCollisionUtils& collisions,
+                                  interact::krUpdateHandlerExecutant& progress) const {
+  using Attributes = cadcam::krTPGenericAttributes;
+  if (!hasStock_ || !beginsOnBlank_ || !tips_ || cuts.GetPassList().empty()) return;
+  const auto isFree = [&](const CContour& round) {
+    progress.CheckAbort();
+    return !collisions.IsCollide(round);
+  };
+  pass rounds;
+  for (const auto& round : MillDownToTips(blank_, *tips_, outline_, GetRoundsOptions(), isFree)) {
+    round->SetAttribute<Attributes::LayerIndex>(0);
+    rounds.GetSliceList().emplace_back().GetContList().push_back(round);
+  }
+  if (rounds.GetSliceList().empty()) return;
+  const auto getFirst = [](const pass& some) -> CContour& {
+    return *some.GetSliceList().front().GetContList().front();
+  };
+  getFirst(rounds).SetAttribute<Attributes::LostChannels>(
+      getFirst(cuts.GetPassList().front()).GetAttribute<Attributes::LostChannels>());
+  cuts.GetPassList().push_front(std::move(rounds));
+}
+
 void krRoughingStock::ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkCollisionUtils& collisions,
                                 interact::krUpdateHandlerExecutant& progress) {
   if (shortWay_ > 0) linker.SetSharpTurn(kTurnOnTheSpot, shortWay_);
   linker.SetBlank(blank_, outline_,
                   [this](const Point& p) { return !solid_.IsEmpty() && solid_.IsInside(p); });
   if (solid_.IsEmpty()) return;
+  keepsBodyOut_ = body_ && ClearsAllChannels(params_);
+  if (keepsBodyOut_) MillBarDown(cuts, collisions, progress);
   planned_.emplace(solid_, outline_, cuts);
   if (!body_) return;
   wasBodyInStock_ = body_->CutWayForShank(cuts, collisions, progress) == krBodyInStock::Ways::All;
-  keepsBodyOut_ = ClearsAllChannels(params_);
   if (!keepsBodyOut_) return;
   // Others take what their cuts have left on purpose, mostly with the tool's side.
   CutInSteps(solid_, outline_, GetStepOptions(), cuts, collisions, progress);
   linker.KeepOutOfStock(*body_);
 }
 
-// Lower than a layer above the tips nothing is in the way of a shank.
-krRoughingStock::Wedge krRoughingStock::FindWedge(bool isAtLeadingEdge) const {
-  Wedge wedge;
-  if (!hasStock_ || !beginsOnBlank_ || !tips_) return wedge;
-  const krContourElement edge = tips_->FindT(isAtLeadingEdge ? tips_->GetLength() : 0);
-  const auto up = edge.GetUnitNormal();
-  const auto out = edge.GetTangent().Normalized() * (isAtLeadingEdge ? 1 : -1);
-  const double step = tool_.GetDiameter() / 8;
-  for (double beyond = step / 2; beyond < tool_.GetDiameter(); beyond += step) {
-    bool isInside = false;
-    for (double height = layerHeight_ + step / 2;; height += step) {
-      const auto place = edge.GetPoint() + out * beyond + up * height;
-      if (place.x <= 0 || !blank_.IsInside(place)) break;
-      isInside = true;
-      const int count = std::max(1, static_cast<int>(2 * mathdef::kPi * place.x / step));
-      const double volume = step * step * 2 * mathdef::kPi * place.x / count;
+// Lower than a layer above the tips nothing is in the way of a shank, nor is what lies far beyond the blades.
+krRoughingStock::Rests krRoughingStock::SampleAboveTips() const {
+  Rests rests;
+  if (!hasStock_ || !beginsOnBlank_ || !tips_) return rests;
+  cadcam::kr2dBoundingBox<double> box;
+  for (const auto& p : blank_.outline.GetPoints()) box.Extend(p);
+  // Of the blank's size where the tool is thin: there would be too many.
+  const double step = std::max(tool_.GetDiameter() / 4, box.GetDiagonalLength() / 100);
+  for (double radius = step / 2; radius < box.max.x; radius += step) {
+    const int count = std::max(1, static_cast<int>(2 * mathdef::kPi * radius / step));
+    const double volume = step * step * 2 * mathdef::kPi * radius / count;
+    for (double height = box.min.y + step / 2; height < box.max.y; height += step) {
+      const krContour::Point place(radius, height);
+      if (!blank_.IsInside(place) || GetHeightAboveTips(*tips_, place) <= layerHeight_) continue;
+      const double t = tips_->GetTAtPoint(radius, height), beyond = std::max(-t, t - tips_->GetLength());
+      if (beyond >= tool_.GetDiameter()) continue;
+      Rest& rest = beyond <= 0 ? rests.aboveBlades
+                   : t < 0     ? rests.beyondTrailingEdge
+                               : rests.beyondLeadingEdge;
+      rest.width = std::max(rest.width, beyond + step / 2);
       for (int i = 0; i < count; ++i)
-        wedge.samples.push_back(
-            {blank_.space.ToCartesian({place.x, place.y, 2 * mathdef::kPi * i / count}), volume});
+        rest.samples.push_back(
+            {blank_.space.ToCartesian({radius, height, 2 * mathdef::kPi * i / count}), volume});
     }
-    if (isInside) wedge.width = beyond + step / 2;
   }
-  return wedge;
+  return rests;
 }
 
 void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const Point&)>& hasRoom,
@@ -173,13 +222,16 @@ void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const
   };
   const krImpellerTrimAndExtendParams& lengths =
       krImpellerParamsHelper::GetImpellerParams(params_).GetTrimAndExtendParams();
-  for (const auto& [isAtLeadingEdge, length, needed] :
-       {std::tuple(true, lengths.GetLeadTangentialExtensionLen(), &leftovers.beyondLeadingEdge),
-        {false, lengths.GetTrailTangentialExtensionLen(), &leftovers.beyondTrailingEdge}}) {
-    const Wedge wedge = FindWedge(isAtLeadingEdge);
-    const double enough = tool_.GetDiameter() / 2 + wedge.width;
-    if (measureLeft(wedge.samples) <= lump) continue;
-    leftovers.isBesideEdges = true;
+  const Rests rests = SampleAboveTips();
+  leftovers.isAboveTips = ClearsAllChannels(params_) && measureLeft(rests.aboveBlades.samples) > lump;
+  for (const auto& [rest, length, needed] :
+       {std::tuple(&rests.beyondLeadingEdge, lengths.GetLeadTangentialExtensionLen(),
+                   &leftovers.beyondLeadingEdge),
+        {&rests.beyondTrailingEdge, lengths.GetTrailTangentialExtensionLen(),
+         &leftovers.beyondTrailingEdge}}) {
+    const double enough = tool_.GetDiameter() / 2 + rest->width;
+    if (measureLeft(rest->samples) <= lump) continue;
+    leftovers.isAboveTips = true;
     if (length < enough) *needed = enough;
   }
   if ((leftovers.hasEnclosedCuts || leftovers.hasShortenedCuts) && planned_->IsLeftBy(cuts, progress)) return;

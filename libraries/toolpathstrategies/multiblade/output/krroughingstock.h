@@ -12,6 +12,7 @@
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
 #include "toolpathstrategies/multiblade/output/krleftovers.h"
+#include "toolpathstrategies/multiblade/output/milldowntotips.h"
 
 namespace RotConfSpace {
 
@@ -36,12 +37,19 @@ class krRoughingStock {
                interact::krUpdateHandlerExecutant& progress, krLeftovers& leftovers) const;
 
  private:
-  // What stands above the blades' tips, beside one of their edges.
-  struct Wedge {
+  // What the blank has above the blades' tips.
+  struct Rest {
     std::vector<krPlannedStock::Sample> samples{};
-    double width = 0;  // by which the blank stands out there
+    double width = 0;  // by which it stands out beyond the edge
   };
-  Wedge FindWedge(bool isAtLeadingEdge) const;
+  struct Rests {
+    Rest aboveBlades, beyondLeadingEdge, beyondTrailingEdge;
+  };
+  Rests SampleAboveTips() const;
+  krRoundsOptions GetRoundsOptions() const;
+  // Bars stand higher above the blades' tips than cuts may take at once.
+  void MillBarDown(TPCuts& cuts, krLinkCollisionUtils& collisions,
+                   interact::krUpdateHandlerExecutant& progress) const;
   bool AreBladesAboveFirstLayer(const krRotaryConfigurationSpaceGeo& wheel) const;
   bool WasCutBefore(const Point& p) const;
   krBodyInStock::Options GetBodyOptions() const;

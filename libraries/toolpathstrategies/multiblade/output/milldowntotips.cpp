@@ -1,0 +1,258 @@
+#include "toolpathstrategies/multiblade/output/milldowntotips.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "cadcam/measure/krarcchords.h"
+#include "mathdef/krangles.h"
+#include "misc/threads/krparallelfor.h"
+
+namespace RotConfSpace {
+
+namespace {
+
+using Point = krContour::Point;  // radius and height
+using Contour = misc::krAutoPointer<CContour>;
+
+// Where the tool goes round: its tip, and the direction from there to its holder.
+struct Place {
+  Point tip, axis;
+};
+
+// What stands above the tips, in a plane through the part's axis.
+class Section {
+ public:
+  Section(const krTurnedBlank& blank, const krContour& tips, const krToolOutline& tool, double lowest)
+      : tool_(tool), widestRadius_(tool.GetWidestRadius(tool.GetFluteLength())) {
+    constexpr double kMostCells = 2000;  // side by side
+    for (const Point& p : blank.outline.GetPoints()) box_.Extend(p);
+    cell_ = std::max(kCell * tool.GetToolRadius(), GetSize() / kMostCells);
+    columns_ = 1 + static_cast<int>(box_.GetSizeX() / cell_);
+    rows_ = 1 + static_cast<int>(box_.GetSizeY() / cell_);
+    stands_.resize(static_cast<size_t>(columns_) * rows_);
+    misc::krParallelFor({}, 0, columns_, [&](int i) {
+      for (int j = 0; j < rows_; ++j) {
+        const Point p = GetMiddle(i, j);
+        Stands(i, j) = blank.IsInside(p) && GetHeightAboveTips(tips, p) > lowest;
+      }
+    });
+  }
+
+  double GetSize() const { return box_.GetDiagonalLength(); }
+  double GetCellSize() const { return cell_; }
+
+  bool IsStanding(const Point& p) const {
+    const Point way = (p - box_.min) / cell_;
+    const int i = static_cast<int>(std::floor(way.x)), j = static_cast<int>(std::floor(way.y));
+    return i >= 0 && i < columns_ && j >= 0 && j < rows_ && stands_[GetIndex(i, j)];
+  }
+  // Whether the flutes would take anything.
+  bool IsMet(const Place& place) {
+    return Visit(place, [](char&) { return true; });
+  }
+  void Cut(const Place& place) {
+    Visit(place, [](char& stands) { return stands = false; });
+  }
+
+ private:
+  static constexpr double kCell = 0.125;  // of the tool's radius
+
+  size_t GetIndex(int column, int row) const { return static_cast<size_t>(column) * rows_ + row; }
+  char& Stands(int column, int row) { return stands_[GetIndex(column, row)]; }
+  Point GetMiddle(int column, int row) const {
+    return box_.min + Point((column + 0.5) * cell_, (row + 0.5) * cell_);
+  }
+
+  // Of what stands in the flutes, until it is enough.
+  template <class Look>
+  bool Visit(const Place& place, const Look& isEnough) {
+    const Point side(place.axis.y, -place.axis.x), end = place.tip + place.axis * tool_.GetFluteLength();
+    const auto getRange = [&](double a, double b, double low, int count) {
+      return std::pair(std::max(0, static_cast<int>((std::min(a, b) - widestRadius_ - low) / cell_)),
+                       std::min(count, 1 + static_cast<int>((std::max(a, b) + widestRadius_ - low) / cell_)));
+    };
+    const auto [left, right] = getRange(place.tip.x, end.x, box_.min.x, columns_);
+    const auto [low, high] = getRange(place.tip.y, end.y, box_.min.y, rows_);
+    for (int i = left; i < right; ++i) {
+      for (int j = low; j < high; ++j) {
+        if (!Stands(i, j)) continue;
+        const Point way = GetMiddle(i, j) - place.tip;
+        const double height = way.Dot(place.axis);
+        if (height <= tool_.GetFluteLength() && std::abs(way.Dot(side)) <= tool_.GetRadius(height) &&
+            isEnough(Stands(i, j)))
+          return true;
+      }
+    }
+    return false;
+  }
+
+  const krToolOutline& tool_;
+  const double widestRadius_;
+  double cell_ = 0;
+  cadcam::kr2dBoundingBox<double> box_;
+  int columns_ = 0, rows_ = 0;
+  std::vector<char> stands_;
+};
+
+// Goes round the part on one layer after the other.
+class Rounds {
+ public:
+  Rounds(const krTurnedBlank& blank, const krContour& tips, const krToolOutline& tool,
+         const krRoundsOptions& options, const std::function<bool(const CContour&)>& isFree)
+      : space_(blank.space),
+        tips_(tips),
+        tool_(tool),
+        options_(options),
+        isFree_(isFree),
+        section_(blank, tips, tool, options.lowest) {}
+
+  std::vector<Contour> Make() {
+    std::vector<Contour> rounds;
+    // So thin a tool would take days for a bar.
+    if (section_.GetCellSize() > 0.5 * tool_.GetToolRadius()) return rounds;
+    const double layers = std::ceil((FindTop() - options_.lowest) / options_.depth);
+    if (layers < 2) return rounds;
+    for (double i = layers - 1; i >= 0; --i) AddLayer(options_.lowest + i * options_.depth, rounds);
+    return rounds;
+  }
+
+ private:
+  // Turns go on where the last one has ended.
+  struct Round {
+    Contour contour = misc::MakeAutoPointer<CContour>();
+    double angle = 0;
+  };
+
+  // How high the bar stands above the tips, along the tool's axis.
+  double FindTop() const {
+    const double radius = tool_.GetToolRadius(), step = section_.GetCellSize();
+    const double end = tips_.GetLength() + options_.beyondLeadingEdge + radius;
+    double top = 0;
+    for (double t = -options_.beyondTrailingEdge - radius; t <= end; t += radius / 2) {
+      const krContourElement element = tips_.FindT(t);
+      for (double height = section_.GetSize(); height > top; height -= step) {
+        if (section_.IsStanding(element.GetPoint() + element.GetUnitNormal() * height)) top = height;
+      }
+    }
+    return top;
+  }
+
+  void AddLayer(double height, std::vector<Contour>& rounds) {
+    std::optional<Place> last;
+    std::optional<Round> round;  // on which the tool is down
+    const double end = tips_.GetLength() + options_.beyondLeadingEdge;
+    for (double t = -options_.beyondTrailingEdge; t <= end; t += section_.GetCellSize() / 2) {
+      const Place place = Stand(t, height);
+      if (last && GetDistance(*last, place) < options_.stepover) continue;
+      if (place.tip.x <= 0 || !section_.IsMet(place) || !IsFree(place)) {
+        round.reset();
+        continue;
+      }
+      if (round) {
+        Turn(*last, place, kWayOn, *round);
+      } else {
+        round = ComeDown(place);
+        rounds.push_back(round->contour);
+      }
+      Turn(place, place, kTurn, *round);
+      section_.Cut(place);
+      last = place;
+    }
+  }
+
+  bool IsFree(const Place& place) const {
+    Round round;
+    AddPoint(place, round);
+    Turn(place, place, kTurn, round);
+    return isFree_(*round.contour);
+  }
+
+  // Upright, as far as the limits let it, and nowhere lower above the tips.
+  Place Stand(double t, double height) const {
+    const krContourElement element = tips_.FindT(t);
+    const Point normal = element.GetUnitNormal();
+    const double tilt = std::atan2(std::abs(normal.x), normal.y);
+    const double limited = std::clamp(tilt, options_.leastTilt, options_.greatestTilt);
+    Place place{element.GetPoint() + normal * height, normal};
+    if (limited != tilt) place.axis = {std::copysign(std::sin(limited), normal.x), std::cos(limited)};
+    const double corner = tool_.GetCornerRadius(), foot = tool_.GetToolRadius() - corner;
+    const Point side(place.axis.y, -place.axis.x), middle = place.tip + place.axis * corner;
+    double lowest = height;
+    for (const double way : {-foot, foot})
+      lowest = std::min(lowest, GetHeightAboveTips(tips_, middle + side * way) - corner);
+    place.tip += normal * (height - lowest);
+    return place;
+  }
+
+  // At the lower end of what is cut there or at its upper one.
+  double GetDistance(const Place& a, const Place& b) const {
+    const Point way = b.tip - a.tip;
+    return std::max(way.Length(), (way + (b.axis - a.axis) * options_.depth).Length());
+  }
+
+  // Where the tool would drill into the bar, it sinks in on a turn of its own.
+  Round ComeDown(const Place& place) const {
+    const Place above{place.tip + place.axis * options_.depth, place.axis};
+    const bool isInStock = section_.IsStanding((place.tip + above.tip) / 2);
+    Round round;
+    AddPoint(isInStock ? above : place, round);
+    if (isInStock) Turn(above, place, kTurn, round);
+    return round;
+  }
+
+  void Turn(const Place& from, const Place& to, double sweep, Round& round) const {
+    const double radius = std::max(from.tip.x, to.tip.x), start = round.angle;
+    const uint64_t count = cadcam::GetArcChordCount(options_.tolerance, options_.maxTurn * mathdef::kRadToDeg,
+                                                    radius, sweep * mathdef::kRadToDeg);
+    for (uint64_t i = 1; i <= count; ++i) {
+      const double share = static_cast<double>(i) / static_cast<double>(count);
+      round.angle = start + sweep * share;
+      AddPoint(
+          {from.tip + (to.tip - from.tip) * share, (from.axis + (to.axis - from.axis) * share).Normalized()},
+          round);
+    }
+  }
+
+  // Climbing, the tool has what still stands at its right.
+  void AddPoint(const Place& place, Round& round) const {
+    const double angle = options_.isClimb ? -round.angle : round.angle;
+    round.contour->AddTail({space_.GetOrigin() + TurnAboutAxis(space_, place.tip, angle),
+                            CIntersectionPoint::Vector(TurnAboutAxis(space_, place.axis, angle))});
+  }
+
+  static constexpr double kTurn = 2 * mathdef::kPi, kWayOn = mathdef::kPi / 4;
+  const cadcam::krTCylCoordSpace<double>& space_;
+  const krContour& tips_;
+  const krToolOutline& tool_;
+  const krRoundsOptions& options_;
+  const std::function<bool(const CContour&)>& isFree_;
+  Section section_;
+};
+
+}  // namespace
+
+misc::krAutoPointer<krContour> StraightenEnds(const krContour& tips, double toolRadius) {
+  const double margin = std::min(toolRadius, 0.1 * tips.GetLength());
+  const krContourElement first = tips.FindT(margin), last = tips.FindT(tips.GetLength() - margin);
+  std::vector<Point> points{first.GetPoint() - first.GetTangent().Normalized() * margin, first.GetPoint()};
+  for (const krContourElement& element : tips.GetElements()) {
+    if (element.t > first.t && element.t < last.t) points.push_back(element.GetPoint());
+  }
+  points.push_back(last.GetPoint());
+  points.push_back(last.GetPoint() + last.GetTangent().Normalized() * margin);
+  return krContour::FromPoints(points);
+}
+
+double GetHeightAboveTips(const krContour& tips, const Point& place) {
+  const krContourElement nearest = tips.FindNearest(place);
+  return nearest.GetUnitNormal().Dot(place - nearest.GetPoint());
+}
+
+std::vector<Contour> MillDownToTips(const krTurnedBlank& blank, const krContour& tips,
+                                    const krToolOutline& tool, const krRoundsOptions& options,
+                                    const std::function<bool(const CContour& round)>& isFree) {
+  return Rounds(blank, tips, tool, options, isFree).Make();
+}
+
+}  // namespace RotConfSpace

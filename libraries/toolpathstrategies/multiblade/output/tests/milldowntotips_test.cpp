@@ -1,0 +1,130 @@
+#include "toolpathstrategies/multiblade/output/milldowntotips.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "mathdef/krangles.h"
+
+namespace {
+
+using namespace RotConfSpace;
+using Point = CIntersectionPoint::Point;
+
+constexpr double kToolRadius = 5, kFlutes = 20, kBarRadius = 75, kLowest = 2;
+// Tips on a quarter of a circle round this place: air comes in along the axis and leaves outwards.
+constexpr double kMiddle = 70, kTipRadius = 40;
+
+double GetHeight(double radius, double height) {
+  return kTipRadius - std::hypot(radius - kMiddle, height - kMiddle);
+}
+
+krTurnedBlank MakeBar(double low, double high) {
+  return {
+      {{0, 0, 0}, {0, 0, 1}},
+      cadcam::kr2dPolyLine<double>({{0, low}, {kBarRadius, low}, {kBarRadius, high}, {0, high}, {0, low}})};
+}
+
+misc::krAutoPointer<krContour> MakeTips() {
+  std::vector<krContour::Point> points;
+  for (int degrees = 0; degrees <= 90; ++degrees) {
+    const double angle = degrees * mathdef::kDegToRad;
+    points.emplace_back(kMiddle - kTipRadius * std::sin(angle), kMiddle - kTipRadius * std::cos(angle));
+  }
+  return krContour::FromPoints(points);
+}
+
+TEST(MillDownToTips, TakesWhatStandsAboveThemAndNoMore) {
+  const auto flat = misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions());
+  const auto ball = misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::test::MakeDimensions());
+  const struct {
+    const char* name;
+    misc::krAutoPointer<cadcam::krTool> tool;
+    double greatestTilt;
+  } cases[] = {{"ball", ball, 180}, {"flat tip", flat, 180}, {"limited axis", flat, 70}};
+  const krTurnedBlank bar = MakeBar(0, 75);
+  const auto tips = MakeTips();
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const krToolOutline outline{C5AxisTool(c.tool)};
+    const krRoundsOptions options{.depth = 8,
+                                  .stepover = 4,
+                                  .lowest = kLowest,
+                                  .beyondTrailingEdge = kToolRadius,
+                                  .beyondLeadingEdge = kToolRadius,
+                                  .tolerance = 0.05,
+                                  .maxTurn = 0.1,
+                                  .greatestTilt = c.greatestTilt * mathdef::kDegToRad};
+    std::vector<krContour::Point> standing;  // where the tool passes at y = 0
+    for (double r = 31; r < kBarRadius; r += 2) {
+      for (double z = 31; z < 75; z += 2) {
+        if (r < kMiddle && z < kMiddle && GetHeight(r, z) > kLowest + kToolRadius / 2)
+          standing.emplace_back(r, z);
+      }
+    }
+    ASSERT_GT(standing.size(), 200);
+    const auto isFree = [](const CContour&) { return true; };
+    for (const auto& round : MillDownToTips(bar, *tips, outline, options, isFree)) {
+      for (const CIntersectionPoint& point : round->points) {
+        const Point axis(point.toolAxis);
+        EXPECT_LE(mathdef::GetAngle3d(axis, Point(0, 0, 1)), options.greatestTilt + 1e-9);
+        const double r = std::hypot(point.position.x, point.position.y);
+        const double axisR = (axis.x * point.position.x + axis.y * point.position.y) / r;
+        // All round the tip: along the profile it bends up at both sides.
+        const double corner = outline.GetCornerRadius(), foot = kToolRadius - corner;
+        for (const double side : {-foot, foot}) {
+          const double atR = r + axisR * corner + axis.z * side,
+                       atZ = point.position.z + axis.z * corner - axisR * side;
+          if (atR >= kMiddle || atZ >= kMiddle) continue;
+          ASSERT_GE(GetHeight(atR, atZ) - corner, kLowest - 0.05);
+        }
+        std::erase_if(standing, [&](const krContour::Point& p) {
+          const double height = (p.x - r) * axisR + (p.y - point.position.z) * axis.z;
+          const double aside = std::abs((p.x - r) * axis.z - (p.y - point.position.z) * axisR);
+          return height >= 0 && height <= kFlutes && aside <= outline.GetRadius(height);
+        });
+      }
+    }
+    EXPECT_EQ(standing.size(), 0);
+  }
+}
+
+// The chuck holds what is left of the bar beyond the wheel.
+TEST(MillDownToTips, StaysAtTheWheelAndOffClamps) {
+  const krToolOutline outline{
+      C5AxisTool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()))};
+  const auto tips = krContour::FromPoints({{50, 0}, {50, 20}, {50, 40}});  // air passes along the axis
+  const krRoundsOptions options{.depth = 8,
+                                .stepover = 4,
+                                .lowest = kLowest,
+                                .beyondTrailingEdge = 3,
+                                .beyondLeadingEdge = 6,
+                                .tolerance = 0.05,
+                                .maxTurn = 0.1};
+  const auto isFree = [](const CContour& round) {
+    return std::abs(round.points.front().position.z - 20) > 5;
+  };
+  double low = 1e308, high = -1e308;
+  size_t count = 0;
+  for (const auto& round : MillDownToTips(MakeBar(-100, 200), *tips, outline, options, isFree)) {
+    for (const CIntersectionPoint& point : round->points) {
+      const double z = point.position.z;
+      low = std::min(low, z);
+      high = std::max(high, z);
+      EXPECT_GT(std::abs(z - 20), 5);
+      ++count;
+    }
+  }
+  EXPECT_GT(count, 1000);
+  EXPECT_NEAR(low, -3, 1e-9);
+  EXPECT_LE(high, 46);
+  EXPECT_GT(high, 41);
+  // A single layer is left to the cuts in the channels.
+  const krTurnedBlank turned{MakeBar(0, 0).space,
+                             cadcam::kr2dPolyLine<double>({{0, 0}, {58, 0}, {58, 40}, {0, 40}, {0, 0}})};
+  EXPECT_TRUE(MillDownToTips(turned, *tips, outline, options, isFree).empty());
+}
+
+}  // namespace
