@@ -244,9 +244,10 @@ TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
     }
   }
 
+  using Mode = Cuts::CutsPerSectionMode;
   std::vector<std::wstring> texts;
   const auto cut = [&](const cadcam::kr2dPolyLine<double>& profile, double beyondLeadingEdge,
-                       double beyondTrailingEdge) {
+                       double beyondTrailingEdge, Mode mode = Mode::CpsMaximalStepover) {
     RoughingJob job(Wheel{.bladeCount = 2, .twist = 0.5});
     krMeshArray blank;
     blank.AddMesh(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.01, kMetric));
@@ -256,6 +257,7 @@ TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
     impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
     impeller.GetMachLayerDefParams().SetNoLayers(1);
     impeller.GetMachLayerDefParams().SetDistBetwLayers(kLayer);
+    impeller.GetCutParams().SetCutsPerSectionMode(mode);
     impeller.GetCutParams().SetStepover(5);
     impeller.GetTrimAndExtendParams().SetLeadTangentialExtensionLen(beyondLeadingEdge);
     impeller.GetTrimAndExtendParams().SetTrailTangentialExtensionLen(beyondTrailingEdge);
@@ -267,17 +269,24 @@ TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
   };
   cut(turned, 0, 0);
   EXPECT_EQ(texts, std::vector<std::wstring>());
-  cut(bar, 0, 0);
-  ASSERT_FALSE(texts.empty());
-  const auto readLength = [text = texts.back()](const wchar_t* name) {
-    const size_t end = text.find(name);
-    return end == std::wstring::npos ? 0 : std::stod(text.substr(text.rfind(L"by ", end) + 3));
+  const auto readLength = [&](const wchar_t* name) {
+    const size_t end = texts.empty() ? std::wstring::npos : texts.back().find(name);
+    return end == std::wstring::npos ? 0
+                                     : std::stod(texts.back().substr(texts.back().rfind(L"by ", end) + 3));
   };
-  const double beyondLeadingEdge = readLength(L"(LeadTangentialExtensionLen)");
-  EXPECT_GE(beyondLeadingEdge, kAbove);
-  CutStock(cut(bar, beyondLeadingEdge, readLength(L"(TrailTangentialExtensionLen)")), kMill, aboveTips);
-  EXPECT_EQ(texts, std::vector<std::wstring>());
-  EXPECT_EQ(aboveTips.size(), 0);
+  for (const Mode mode : {Mode::CpsFixedCount, Mode::CpsMaximalStepover}) {
+    cut(bar, 0, 0, mode);
+    const double beyondLeadingEdge = readLength(L"(LeadTangentialExtensionLen)");
+    const double beyondTrailingEdge = readLength(L"(TrailTangentialExtensionLen)");
+    EXPECT_GE(beyondLeadingEdge, kAbove);
+    const cadcam::krToolPath path = cut(bar, beyondLeadingEdge, beyondTrailingEdge, mode);
+    // A single cut leaves much, however long it is. No longer one would help.
+    EXPECT_EQ(readLength(L"(LeadTangentialExtensionLen)"), 0);
+    if (mode == Mode::CpsFixedCount) continue;
+    EXPECT_EQ(texts, std::vector<std::wstring>());
+    CutStock(path, kMill, aboveTips);
+    EXPECT_EQ(aboveTips.size(), 0);
+  }
 }
 
 // In degrees, within a millimetre of the ball's way.

@@ -222,6 +222,8 @@ void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const
   };
   const krImpellerTrimAndExtendParams& lengths =
       krImpellerParamsHelper::GetImpellerParams(params_).GetTrimAndExtendParams();
+  // Who types in the lengths as they are shown isn't asked for more.
+  const double digits = params_.GetUnits() == measures::krUnitsFactory::Inch ? 1e4 : 100;
   const Rests rests = SampleAboveTips();
   leftovers.isAboveTips = ClearsAllChannels(params_) && measureLeft(rests.aboveBlades.samples) > lump;
   for (const auto& [rest, length, needed] :
@@ -229,7 +231,7 @@ void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const
                    &leftovers.beyondLeadingEdge),
         {&rests.beyondTrailingEdge, lengths.GetTrailTangentialExtensionLen(),
          &leftovers.beyondTrailingEdge}}) {
-    const double enough = tool_.GetDiameter() / 2 + rest->width;
+    const double enough = std::ceil((tool_.GetDiameter() / 2 + rest->width) * digits) / digits;
     if (measureLeft(rest->samples) <= lump) continue;
     leftovers.isAboveTips = true;
     if (length < enough) *needed = enough;
