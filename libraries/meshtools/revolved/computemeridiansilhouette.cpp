@@ -92,6 +92,39 @@ std::vector<Segment> GetOutlineEdges(const Point& origin, const Point& axis, con
   return Join(blocks);
 }
 
+// How far solids reach along the axis, and the way to it across their faces. No edges run there, and one
+// would look into the solids from aside.
+std::vector<Segment> FindPartOfAxis(const Point& origin, const Point& axis,
+                                    const meshtools::krMeshes& meshes) {
+  std::vector<Segment> segments;
+  double low = 1e308, high = -1e308;
+  for (const auto& mesh : meshes) {
+    const std::vector<Point>& points = std::as_const(*mesh).GetPoints();
+    for (const auto& triangle : mesh->GetTriangles()) {
+      const uint32_t(&v)[3] = triangle.vertices;
+      const Point corners[] = {points[v[0]] - origin, points[v[1]] - origin, points[v[2]] - origin};
+      double shares[3], sum = 0, height = 0;
+      for (int i = 0; i < 3; ++i) {
+        shares[i] = axis.Dot(corners[(i + 1) % 3].Cross(corners[(i + 2) % 3]));
+        sum += shares[i];
+        height += shares[i] * axis.Dot(corners[i]);
+      }
+      constexpr double kRounding = 1e-9;
+      if (sum == 0 || std::ranges::any_of(shares, [&](double share) { return share / sum < -kRounding; }))
+        continue;
+      height /= sum;
+      low = std::min(low, height);
+      high = std::max(high, height);
+      for (const Point& corner : corners) {
+        const PlanePoint place = meshtools::ToAxialRadial(axis, {}, corner);
+        segments.push_back({{0, height}, {place.y, place.x}});
+      }
+    }
+  }
+  if (low < high) segments.push_back({{0, low}, {0, high}});
+  return segments;
+}
+
 PlanePoint Turn(const PlanePoint& p, double sine, double cosine) {
   return {p.x * cosine - p.y * sine, p.x * sine + p.y * cosine};
 }
@@ -140,6 +173,7 @@ cadcam::kr2dPolyLine<double> ComputeMeridianSilhouette(const Point& origin, cons
   misc::krParallelForEach(
       {.chunkSize = 1, .sharesInnerLoops = true}, meshes,
       [&](const auto& mesh, size_t i) { edges[i] = GetOutlineEdges(origin, axis, *mesh); });
+  edges.push_back(FindPartOfAxis(origin, axis, meshes));
   const std::vector<Segment> segments = Join(edges);
 
   const krSequenceCoarseToFineMiddleToBorders angles(0, mathdef::kPi, mathdef::kDegToRad);

@@ -3,6 +3,7 @@
 
 #include <numbers>
 
+#include "cadcam/mesh/krtrianglecollector.h"
 #include "meshtools/revolved/computemeridiansilhouette.h"
 #include "meshtools/revolved/krsequence.h"
 #include "meshtools/revolved/profilecontour.h"
@@ -86,6 +87,34 @@ TEST(ComputeMeridianSilhouette, EnclosesWhatTurns) {
   EXPECT_NEAR(circle.Area(), 100 * std::numbers::pi, 1);
   EXPECT_NEAR(circle.GetBoundingBox().min.y, -13, 1e-9);
   EXPECT_TRUE(RotConfSpace::ComputeMeridianSilhouette({}, {0, 0, 1}, {}, 1e-12).GetPoints().empty());
+}
+
+// No edge of theirs runs along the axis.
+TEST(ComputeMeridianSilhouette, KnowsThatBarsAreSolid) {
+  constexpr double kRadius = 10, kLow = -4;
+  for (const int corners : {4, 5, 60}) {
+    for (const double length : {3.0, 15.0, 200.0}) {
+      cadcam::krTriangleCollector<double> triangles(1e-9);
+      const auto getCorner = [&](int i, double height) {
+        const double angle = 2 * std::numbers::pi * i / corners;
+        return Point(3 + kRadius * std::cos(angle), kRadius * std::sin(angle), height);
+      };
+      for (int i = 0; i < corners; ++i) {
+        const Point a = getCorner(i, kLow), b = getCorner(i + 1, kLow);
+        const Point c = getCorner(i, kLow + length), d = getCorner(i + 1, kLow + length);
+        triangles.AddTriangle(a, b, d);
+        triangles.AddTriangle(a, d, c);
+        if (i == 0 || i == corners - 1) continue;
+        triangles.AddTriangle(getCorner(0, kLow), b, a);
+        triangles.AddTriangle(getCorner(0, kLow + length), c, d);
+      }
+      const auto bar = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
+      bar->Assign(triangles);
+      const auto outline = RotConfSpace::ComputeMeridianSilhouette({3, 0, 0}, {0, 0, 1}, {bar}, 0.01);
+      EXPECT_NEAR(std::abs(outline.Area()), kRadius * length, 0.01 * kRadius * length)
+          << corners << " corners, length " << length;
+    }
+  }
 }
 
 TEST(PartitionBladeSilhouette, FindsTheCornersOfBlades) {
