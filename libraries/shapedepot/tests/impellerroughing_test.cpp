@@ -100,9 +100,9 @@ std::vector<Point> SampleStock(double above = 0, double apart = 2) {
 }
 
 // Takes out what the cuts take. Returns how deep rapid moves go into what still stands, and how deep shank
-// and holder are in it on any move.
+// and holder are in it on any move. The flutes take stock up to some height above the tip.
 std::pair<double, double> CutStock(const cadcam::krToolPath& path, const cutcheck::Mill& mill,
-                                   std::vector<Point>& stock) {
+                                   std::vector<Point>& stock, double* highestTaken = nullptr) {
   double deepest = 0, deepestBody = 0;
   const auto move = [&](const Point& tip, const Point& axis, bool isRapid) {
     std::erase_if(stock, [&](const Point& p) {
@@ -115,7 +115,9 @@ std::pair<double, double> CutStock(const cadcam::krToolPath& path, const cutchec
       if (height < 0 || height > mill.fluteLength) return false;
       const double depth = mill.diameter / 2 - (way - axis * std::max(height, mill.diameter / 2)).Length();
       if (isRapid) deepest = std::max(deepest, depth);
-      return !isRapid && depth > 0;
+      const bool isTaken = !isRapid && depth > 0;
+      if (isTaken && highestTaken) *highestTaken = std::max(*highestTaken, height);
+      return isTaken;
     });
   };
   const cadcam::krCNCMove* last = nullptr;
@@ -226,7 +228,7 @@ TEST(ImpellerRoughing, ToolsKeepOutOfCastingsAboveTheBlades) {
 // A bar stands far above the blades' tips, and beside their edges. Whoever extends the cuts as the warning
 // says is rid of it. Blanks that were turned to the tips' profile have nothing there.
 TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
-  constexpr double kOut = 3, kAbove = 8, kLayer = 5;
+  constexpr double kOut = 3, kAbove = 8, kLayer = 2.5;
   const double widest = Wheel::GetHub(0).x + kOut, highest = Wheel::GetHub(90).y + kAbove;
   // Height and radius.
   const cadcam::kr2dPolyLine<double> bar({{-1, 0}, {-1, widest}, {highest, widest}, {highest, 0}});
@@ -284,8 +286,10 @@ TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
     EXPECT_EQ(readLength(L"(LeadTangentialExtensionLen)"), 0);
     if (mode == Mode::CpsFixedCount) continue;
     EXPECT_EQ(texts, std::vector<std::wstring>());
-    CutStock(path, kMill, aboveTips);
+    double highestTaken = 0;
+    CutStock(path, kMill, aboveTips, &highestTaken);
     EXPECT_EQ(aboveTips.size(), 0);
+    EXPECT_LT(highestTaken, 1.6 * kLayer);  // with the ridges between rounds
   }
 }
 

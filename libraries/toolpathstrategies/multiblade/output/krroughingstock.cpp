@@ -125,8 +125,10 @@ krRoundsOptions krRoughingStock::GetRoundsOptions() const {
   const krImpellerParams& impeller = krImpellerParamsHelper::GetImpellerParams(params_);
   const krImpellerTrimAndExtendParams& lengths = impeller.GetTrimAndExtendParams();
   const krToolAxisControlParams& axis = params_.GetToolAxisControlParams();
+  const double highest = std::min(0.85 * GetStepOptions().depth, 0.9 * outline_.GetFluteLength());
   krRoundsOptions options{
-      .depth = std::min(0.85 * GetStepOptions().depth, 0.9 * outline_.GetFluteLength()),
+      .depth = std::min(layerHeight_, highest),  // also in hard metal, where layers are thin for the mill
+      .leftToChannels = highest,
       .stepover = std::min(impeller.GetCutParams().GetStepover(), 0.8 * tool_.GetDiameter()),
       .lowest = 0.5 * layerHeight_ + impeller.GetOffsetAndClearanceParams().GetBladeOffset(),
       .beyondTrailingEdge = lengths.GetTrailTangentialExtensionLen(),

@@ -111,8 +111,9 @@ class Rounds {
     std::vector<Contour> rounds;
     // So thin a tool would take days for a bar.
     if (section_.GetCellSize() > 0.5 * tool_.GetToolRadius()) return rounds;
-    const double layers = std::ceil((FindTop() - options_.lowest) / options_.depth);
-    if (layers < 2) return rounds;
+    const double height = FindTop() - options_.lowest;
+    if (height <= options_.leftToChannels) return rounds;
+    const double layers = std::ceil(height / options_.depth);
     for (double i = layers - 1; i >= 0; --i) AddLayer(options_.lowest + i * options_.depth, rounds);
     return rounds;
   }

@@ -50,6 +50,7 @@ TEST(MillDownToTips, TakesWhatStandsAboveThemAndNoMore) {
     SCOPED_TRACE(c.name);
     const krToolOutline outline{C5AxisTool(c.tool)};
     const krRoundsOptions options{.depth = 8,
+                                  .leftToChannels = 8,
                                   .stepover = 4,
                                   .lowest = kLowest,
                                   .beyondTrailingEdge = kToolRadius,
@@ -97,6 +98,7 @@ TEST(MillDownToTips, StaysAtTheWheelAndOffClamps) {
       C5AxisTool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()))};
   const auto tips = krContour::FromPoints({{50, 0}, {50, 20}, {50, 40}});  // air passes along the axis
   const krRoundsOptions options{.depth = 8,
+                                .leftToChannels = 8,
                                 .stepover = 4,
                                 .lowest = kLowest,
                                 .beyondTrailingEdge = 3,
