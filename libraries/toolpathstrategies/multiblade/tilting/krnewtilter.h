@@ -92,10 +92,10 @@ struct krNewTilterParams : krTiltSettings {
 // By which like sectors may differ, as a part of the wheel's size.
 inline constexpr double kLikeSector = 0.0005;
 
-// Constant, so threads share it.
 // Where the ball touches a blade from above, so that no flank is left for a barrel.
 bool IsAboveFlanks(const krToolPosition& position);
 
+// Constant, so threads share it.
 class krNewTilter {
  public:
   // Raises for a size that isn't positive.
