@@ -199,7 +199,7 @@ void krPreparedWheel::SetAnalysis(const krImpellerAnalysis& analysis) {
   hubSideHeight = analysis.GetHubDistance().max;
   double lowest = analysis.GetShroudDistance().min;
   if (Helper::IsOffsetFromShroud(task_.params)) lowest += MeasureDepthBelow(lowest);
-  progression.Init(task_.impellerParams, hubSideHeight, lowest, task_.ball.GetExtraShroudOffset());
+  progression.Init(task_.impellerParams, hubSideHeight, lowest);
 }
 
 // Tips may turn aside at their ends. Layers far below run on straight there, and higher than the blades'
