@@ -151,6 +151,18 @@ TEST(ImpellerJob, LinksKeepOffClamps) {
   EXPECT_GT(nearest, kClearance - 2 * job.GetMachParam().GetCutTolerance());
 }
 
+// Hosts hand over all that a machine's table carries, whatever the mill. Most of it is far from the wheel.
+TEST(ImpellerJob, FineMillsMayHaveAWholeTableAsClamp) {
+  Job job(Wheel{.bladeCount = 1});
+  LimitToOneCut(job);
+  cutcheck::Mill mill = kMill;
+  mill.diameter = 1;
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
+  AddClamp({-1000, -600, -40}, {1000, -600, -40}, {0, 1200, -40}, job);
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_GT(MeasureCuts(cutcheck::GetPositions(job.CalcToolPath(report))), 200);
+}
+
 // The hub comes with the nut before the blades, which is wider than the hub there.
 TEST(ImpellerJob, KeepsOffWhatStandsOutOfTheHub) {
   Job job(Wheel{.bladeCount = 1});

@@ -946,15 +946,18 @@ TEST(ImpellerTilting, SwarfPassesComeDownBesideTheBladeAtFeed) {
   EXPECT_GT(room, kStock);
 }
 
-// The barrel's flank touches the blade or its fillet, and nothing else touches anything, also on the way from
-// one place to the next. Its flutes end where it is widest, or go on above that.
-TEST(ImpellerTilting, LaysBarrelsAlongTheBlades) {
+// The barrel's flank cuts all of the blades above the fillets, also where they are lower than the mill is
+// widest, and nothing else touches anything, also on the way from one place to the next. Its flutes end where
+// it is widest, or go on above that.
+TEST(ImpellerTilting, CutsWholeBladesWithTheFlanksOfBarrels) {
   using Barrel = cadcam::krBarrelAdvancedMill;
   constexpr double kCorner = 2, kRadius = 3;
+  const auto getHeight = [](double profile) {
+    return kCorner +
+           std::sqrt((profile - kCorner) * (profile - kCorner) - (profile - kRadius) * (profile - kRadius));
+  };
   const auto makeMill = [&](double profile, double above) {
-    const double height = kCorner + std::sqrt((profile - kCorner) * (profile - kCorner) -
-                                              (profile - kRadius) * (profile - kRadius));
-    const double flutes = height + above;
+    const double height = getHeight(profile), flutes = height + above;
     return misc::MakeAutoPointer<Barrel>(
         cadcam::krTypedRevolvedTool::Dimensions{.units = kMetric,
                                                 .diameter = 2 * kRadius,
@@ -969,17 +972,19 @@ TEST(ImpellerTilting, LaysBarrelsAlongTheBlades) {
             .axialPosition = {Barrel::AxialPositionDefinition::AxialDistance, height, kMetric},
             .radialPosition = {Barrel::RadialPositionDefinition::MaximumDiameter, 2 * kRadius, kMetric}});
   };
+  constexpr double kSpacing = 3;
   const struct {
     double profile, above, fillet;
-    bool isTooHigh;  // at the ends of the blades that are 8 high
-  } cases[] = {{40, 0, 0, true}, {40, 0, 4, true}, {40, 6, 0, true}, {15, 0, 0, false}, {15, 5, 0, false}};
-  for (const auto& [profile, above, fillet, isTooHigh] : cases) {
+    bool leavesFoot;  // above a fillet that is wider than the mill
+  } cases[] = {{40, 0, 0, false}, {40, 0, 4, true}, {40, 6, 0, false}, {15, 5, 0, false}};
+  for (const auto& [profile, above, fillet, leavesFoot] : cases) {
     SCOPED_TRACE(testing::Message() << profile << ' ' << above << ' ' << fillet);
     const auto mill = makeMill(profile, above);
     os::test::Warnings warnings;
-    // Flanks that lean under the barrel by more than 30 degrees are none to it.
-    SmallJob job(L"", 2, Wheel{.bladeCount = 2, .twist = isTooHigh ? 1.0 : 0.2, .fillet = fillet});
-    job.impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(isTooHigh);
+    SmallJob job(L"", 2, Wheel{.bladeCount = 2, .fillet = fillet});
+    job.impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+    job.impeller.GetMachLayerDefParams().SetDistBetwLayers(kSpacing);
+    job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsSwarfBlades);
     if (fillet > 0) GiveFilletsApart(job);
     job.SetToolInfo(mill);
     krShapeDepot::krCollisionsReport report;
@@ -994,26 +999,46 @@ TEST(ImpellerTilting, LaysBarrelsAlongTheBlades) {
     };
     const auto blades = job.wheel.MakeBlades();
     cc::CollOperation onBlades = makeCheck({blades.begin(), blades.end()}), onHub = makeCheck({job.hub});
-    const double tolerance = job.GetMachParam().GetCutTolerance();
-    const auto inside = cc::krCollOpToolParams::FromOffset(-tolerance);
-    const auto nearby = cc::krCollOpToolParams::FromOffset(2 * tolerance);
-    int cuts = 0, gouges = 0, gaps = 0;
+    const auto inside = cc::krCollOpToolParams::FromOffset(-job.GetMachParam().GetCutTolerance());
+    std::vector<cc::krStaticPos> tools;
+    int gouges = 0;
     for (size_t i = 1; i < positions.size(); ++i) {
       const auto &from = positions[i - 1], &to = positions[i];
       if (from.isLink || to.isLink) continue;
-      ++cuts;
       for (const double share : {0.5, 1.0}) {
-        const cc::krStaticPos tool{from.tip + (to.tip - from.tip) * share,
-                                   (from.axis + (to.axis - from.axis) * share).Normalized(),
-                                   {1, 0, 0}};
-        gouges += onBlades.CheckPosition(tool, inside) || onHub.CheckPosition(tool, inside);
-        gaps += !onBlades.CheckPosition(tool, nearby);
+        tools.push_back({from.tip + (to.tip - from.tip) * share,
+                         (from.axis + (to.axis - from.axis) * share).Normalized(),
+                         {1, 0, 0}});
+        gouges += onBlades.CheckPosition(tools.back(), inside) || onHub.CheckPosition(tools.back(), inside);
       }
     }
-    EXPECT_GT(cuts, 1000);
     EXPECT_EQ(gouges, 0);
-    EXPECT_LT(gaps, cuts / 50);
-    EXPECT_EQ(warnings.texts.size(), isTooHigh);
+
+    // The corner is a ball on the axis.
+    const double widest = getHeight(profile), top = widest + above;
+    const double start = kCorner * (1 - (widest - kCorner) / (profile - kCorner));
+    const auto getGap = [&](const Wheel::Point& place, const cc::krStaticPos& tool) {
+      const Wheel::Point way = place - tool.point;
+      const double height = way.Dot(tool.axis);
+      if (height > top) return 1e308;
+      if (height < start) return (way - tool.axis * kCorner).Length() - kCorner;
+      return (way - tool.axis * height).Length() - kRadius + profile -
+             std::sqrt(profile * profile - (height - widest) * (height - widest));
+    };
+    // So much stays a layer above the uppermost cut.
+    const double allowed = 0.05 + kSpacing * kSpacing / (2 * profile);
+    int places = 0, left = 0;
+    for (int i = 0; i < Wheel::kPlaces; i += 4) {
+      if (i % (Wheel::kPlaces / 2) > Wheel::kAlong) continue;
+      for (const double height : {0.2, 0.4, 0.6, 0.8, 0.95}) {
+        const Wheel::Point place = job.wheel.GetPlace(0, i, height);
+        if (Wheel::GetWayFromHub(place).first < std::max(kRadius, fillet)) continue;
+        ++places;
+        left += std::ranges::none_of(tools, [&](const auto& tool) { return getGap(place, tool) < allowed; });
+      }
+    }
+    EXPECT_LE(left, places / (leavesFoot ? 20 : 50)) << places;
+    EXPECT_EQ(warnings.texts.size(), leavesFoot);
   }
 
   SmallJob job(L"", 1);

@@ -25,6 +25,44 @@ std::optional<Band> ClassifyFlatLandTriangle(const Point (&corners)[3], const Co
   return Band{lower, upper};
 }
 
+// The distance of a triangle's plane from the axis; none where it doesn't run along the axis, and for those
+// that are narrow enough to stand for an arc.
+std::optional<double> GetFlatDistance(const Point (&corners)[3], const Axis& axis, double tolerance) {
+  const Point normal = cadcam::GetFaceNormal(corners[0], corners[1], corners[2]);
+  const Point across = normal - axis.direction * normal.Dot(axis.direction);
+  if (!(across.SquaredLength() > 0.9 * normal.SquaredLength())) return {};
+  const Point outwards = across.Normalized(), aside = axis.direction.Cross(outwards);
+  Band distances{1e300, -1e300}, sides = distances;
+  for (const Point& corner : corners) {
+    const Point way = corner - axis.base;
+    const double distance = way.Dot(outwards), side = way.Dot(aside);
+    distances = {std::min(distances.lower, distance), std::max(distances.upper, distance)};
+    sides = {std::min(sides.lower, side), std::max(sides.upper, side)};
+  }
+  const double width = sides.upper - sides.lower, distance = distances.upper;
+  if (distance < 10 * tolerance || distance - distances.lower >= tolerance / 50) return {};
+  if (width * width < 8 * distance * tolerance) return {};
+  return distance;
+}
+
+// What find(corners) tells of the triangles, in their order.
+template <class Item, class Function>
+std::vector<Item> FindInTriangles(const cadcam::krTMesh<double>& mesh, const Function& find) {
+  constexpr size_t kBlock = 4096;
+  std::vector<std::vector<Item>> blocks((mesh.GetNumberOfTriangles() + kBlock - 1) / kBlock);
+  misc::krParallelForEach({}, blocks, [&](std::vector<Item>& items, size_t block) {
+    const size_t end = std::min((block + 1) * kBlock, mesh.GetNumberOfTriangles());
+    for (size_t i = block * kBlock; i < end; ++i) {
+      const Point corners[] = {mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1),
+                               mesh.GetTrianglePoint(i, 2)};
+      if (const std::optional<Item> item = find(corners)) items.push_back(*item);
+    }
+  });
+  std::vector<Item> found;
+  for (const std::vector<Item>& items : blocks) found.insert(found.end(), items.begin(), items.end());
+  return found;
+}
+
 // More triangles than this close a ring around the narrower end of the cone.
 double CountRingTriangles(double radius, const FlatLandSettings& settings) {
   const auto [low, high] = settings.axialRange;
@@ -47,18 +85,8 @@ double Snap(const Bands& bands, double radius, double tolerance) {
 Bands FindFlatLands(const cadcam::krTMesh<double>& mesh, const FlatLandSettings& settings) {
   const double tolerance = settings.tolerance;
   const ConeMeasure cone(settings.coneAngle, settings.axis);
-  constexpr size_t kBlock = 4096;
-  std::vector<Bands> blocks((mesh.GetNumberOfTriangles() + kBlock - 1) / kBlock);
-  misc::krParallelForEach({}, blocks, [&](Bands& bands, size_t block) {
-    const size_t end = std::min((block + 1) * kBlock, mesh.GetNumberOfTriangles());
-    for (size_t i = block * kBlock; i < end; ++i) {
-      const Point corners[] = {mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1),
-                               mesh.GetTrianglePoint(i, 2)};
-      if (const auto band = ClassifyFlatLandTriangle(corners, cone, tolerance)) bands.push_back(*band);
-    }
-  });
-  Bands found;
-  for (const Bands& block : blocks) found.insert(found.end(), block.begin(), block.end());
+  Bands found = FindInTriangles<Band>(
+      mesh, [&](const auto& corners) { return ClassifyFlatLandTriangle(corners, cone, tolerance); });
   std::ranges::sort(found, {}, &Band::lower);
   Bands lands;
   for (size_t i = 0; i < found.size();) {
@@ -92,6 +120,20 @@ FlatLands CalculateFlatLandsDescending(const krRotaryConfig& config) {
 
 double SnapRadiusToFlatLands(const FlatLands& lands, double radius, double tolerance) {
   return std::max(Snap(lands.partLands, radius, tolerance), Snap(lands.stockLands, radius, tolerance));
+}
+
+std::vector<double> FindFlats(const cadcam::krTMesh<double>& mesh, const FlatLandSettings& settings) {
+  if (settings.coneAngle != 0) return {};
+  std::vector<double> flats = FindInTriangles<double>(
+      mesh, [&](const auto& corners) { return GetFlatDistance(corners, settings.axis, settings.tolerance); });
+  for (double& distance : flats) distance += settings.offset;
+  std::ranges::sort(flats);
+  return flats;
+}
+
+double RaiseRadiusToFlats(const std::vector<double>& flats, double radius, double tolerance) {
+  const auto next = std::ranges::upper_bound(flats, radius + tolerance);
+  return next == flats.begin() ? radius : std::max(radius, *std::prev(next));
 }
 
 }  // namespace rotary

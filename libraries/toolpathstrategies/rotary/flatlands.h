@@ -1,4 +1,5 @@
-// Faces at one radius about the axis, on which layers should lie: else a thin skin stays on them.
+// Faces at one radius about the axis, and flat ones along it, on which layers should lie: else a skin stays
+// on them.
 #pragma once
 
 #include "toolpathstrategies/rotary/rotaryconfig.h"
@@ -32,5 +33,12 @@ Bands FindFlatLands(const cadcam::krTMesh<double>& mesh, const FlatLandSettings&
 
 // The upper edge of a land, and the tolerance, for a radius that lies on it within the tolerance.
 double SnapRadiusToFlatLands(const FlatLands& lands, double radius, double tolerance);
+
+// How far flat faces that run along the axis, such as the floors of keyways, lie from it. Rising; none for
+// cones.
+std::vector<double> FindFlats(const cadcam::krTMesh<double>& mesh, const FlatLandSettings& settings);
+// The highest flat that lies on a radius or above it, within the tolerance; else the radius. A little below a
+// flat the mill would fit nowhere, and a whole depth step would stay on it.
+double RaiseRadiusToFlats(const std::vector<double>& flats, double radius, double tolerance);
 
 }  // namespace rotary

@@ -31,8 +31,15 @@ std::vector<ConeNormalDistance> ChooseLayers(const krRotaryConfig& config) {
     std::erase_if(layers,
                   [&](const auto& layer) { return layer.distance > config.endRadius - config.cutTolerance; });
   }
-  for (ConeNormalDistance& layer : layers)
+  const std::vector<double> flats = rotary::FindFlats(*config.partMesh, {.axis = config.axis,
+                                                                         .axialRange = config.partAxialRange,
+                                                                         .offset = config.wallStockToLeave,
+                                                                         .coneAngle = config.coneAngle,
+                                                                         .tolerance = config.cutTolerance});
+  for (ConeNormalDistance& layer : layers) {
     layer.distance = rotary::SnapRadiusToFlatLands(lands, layer.distance, config.cutTolerance / 2);
+    layer.distance = rotary::RaiseRadiusToFlats(flats, layer.distance, config.cutTolerance);
+  }
   return layers;
 }
 

@@ -143,6 +143,7 @@ krToolPositionCreator::PositionPtr krToolPositionCreator::CreateToolPositionInte
     created->referencePoint = mix(*before.referencePoint, *after.referencePoint);
   if (before.referenceNormal && after.referenceNormal)
     created->referenceNormal = mix(*before.referenceNormal, *after.referenceNormal);
+  if (before.leastLean && after.leastLean) created->leastLean = mix(*before.leastLean, *after.leastLean);
 
   created->SetHubDir(TurnKnown(before.GetHubDir(), after.GetHubDir(), fraction));
   created->SetCutDir(TurnKnown(before.GetCutDir(), after.GetCutDir(), fraction));

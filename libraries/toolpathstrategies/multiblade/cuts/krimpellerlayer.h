@@ -15,6 +15,12 @@
 
 namespace RotConfSpace {
 
+// What a barrel mill is to touch along a stretch of a cut.
+struct krBarrelContact {
+  krToolPosition::Point point;
+  double length;
+};
+
 class krCachedContour;
 class krContactAndNormalFinder;
 class krForEachSliceAndCut;
@@ -75,10 +81,10 @@ class krImpellerLayer {
   double plannedLength = 0;      // what MeasureLength would give if tilting had taken nothing out
   krRoughingAreas plannedAreas;  // of roughing, before tilting
   krBallWays plannedWays;        // round the blades, as well
-  krBallWays waysAboveFlanks;    // of barrels, which touch nothing there
-  double layerHeight = 0;        // the distance to the layer above
-  bool isFinalCutLayer = false;  // made for final cuts only
-  int place = 0;                 // among the other layers, where these aren't machined one beside the other
+  std::vector<krBarrelContact> plannedContacts;  // of barrels, which have no planned ways
+  double layerHeight = 0;                        // the distance to the layer above
+  bool isFinalCutLayer = false;                  // made for final cuts only
+  int place = 0;  // among the other layers, where these aren't machined one beside the other
   std::optional<double> filletHubOffset;  // the offset from the hub where the fillets end
 
   // Of helical layers: the way from the end of the cut back to its start, with the blade positions of its

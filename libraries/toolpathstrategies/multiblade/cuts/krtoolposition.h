@@ -32,8 +32,8 @@ class krToolPosition {
   template <class Position, class Archive>
   static void Exchange(Position& p, Archive& archive) {
     archive(p.flank, p.isTemporary, p.isMarked, p.isColliding, p.keepsDirection, p.isEndMarker, p.v,
-            p.referencePoint, p.referenceNormal, p.sphereCenter_, p.toolDir_, p.hubDir_, p.cutDir_,
-            p.tiltAround_, p.t_, p.angleAroundPart_, p.layerDistance_, p.r_, p.h_, p.height_,
+            p.referencePoint, p.referenceNormal, p.leastLean, p.sphereCenter_, p.toolDir_, p.hubDir_,
+            p.cutDir_, p.tiltAround_, p.t_, p.angleAroundPart_, p.layerDistance_, p.r_, p.h_, p.height_,
             p.bladePosition_, p.leadTilt_, p.sideTilt_, p.sphereTriangle_, p.reservoir_, p.isTiltLeft_,
             p.isOnSurface_, p.isExtended_, p.isNonCutting_);
   }
@@ -129,6 +129,8 @@ class krToolPosition {
   // to the ball's centre, as long as their distance.
   std::optional<Point> referencePoint;
   std::optional<Point> referenceNormal;
+  // Of barrels: by how many radians they lean away from the blade at least, for their tip to have room.
+  std::optional<double> leastLean;
 
  private:
   Point sphereCenter_;

@@ -1,8 +1,5 @@
 #include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
 
-#include <algorithm>
-#include <iterator>
-
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
 #include "params/kr5axparams.h"
@@ -22,7 +19,7 @@
 #include "toolpathstrategies/multiblade/roughing/krsplittercutshifter.h"
 #include "toolpathstrategies/multiblade/roughing/setroughingdirections.h"
 #include "toolpathstrategies/multiblade/roughing/sortroughingareas.h"
-#include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
+#include "toolpathstrategies/multiblade/tool/krbarrelrests.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 #include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
@@ -49,21 +46,6 @@ void SetChord(krBlade& blade) {
   }
 }
 
-// Above the blades' flanks or beside them.
-krBallWays GetWaysOfBarrel(const krBlades& blades, bool isAbove) {
-  krBallWays ways;
-  for (const auto& blade : blades) {
-    for (const auto& slice : *blade) {
-      if (slice->IsNonCutting()) continue;
-      for (const auto& cut : *slice) {
-        for (const auto& position : *cut) position->isMarked = IsAboveFlanks(*position) == isAbove;
-        std::ranges::move(GetMarkedWays(*cut), std::back_inserter(ways));
-      }
-    }
-  }
-  return ways;
-}
-
 }  // namespace
 
 krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParams& params,
@@ -84,6 +66,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
       tool_.bladeChecker, task_.GetGeo()->GetFloorContour(), task_.GetCylCoordSpace(),
       task_.GetToolCenterToTipDist());
+  layer->contactAndNormalFinder->barrel = tool_.staticPosCreator->barrel;
   if (tool_.staticPosCreator->bladeApproach || (task_.GetBullMajor() > 0 && Helper::IsHubFinish(job)))
     layer->untouchedPlaces = tool_.MakeUntouchedPlaces();
   layer->contour = task_.contours->GetContour();
@@ -217,11 +200,11 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   shaper_.DoDistributePoints(layer, false);
   shaper_.DoRotatePatterns(layer);
   Show(layer, "04_BeforeTilting");
-  layer.plannedWays = layer.GetBlades().GetWays();
   if (task_.IsBarrel()) {
     rails_.DoFindContacts(layer);
-    layer.plannedWays = GetWaysOfBarrel(layer.GetBlades(), false);
-    layer.waysAboveFlanks = GetWaysOfBarrel(layer.GetBlades(), true);
+    layer.plannedContacts = GetBarrelContacts(layer.GetBlades(), task_.GetToolRadius() / 2);
+  } else {
+    layer.plannedWays = layer.GetBlades().GetWays();
   }
   // Flat tips touch the blades elsewhere than the ball that stands for them.
   if (task_.info.referenceRadius > 0 && task_.GetBullMajor() == 0) neededPlaces_.DoLeaveOutCutPlaces(layer);

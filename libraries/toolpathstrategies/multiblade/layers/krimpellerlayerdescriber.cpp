@@ -19,11 +19,11 @@ const krImpellerParams& GetImpellerParams(const kr5axParams& params) {
 
 }  // namespace
 
-krImpellerLayerDescriber::krImpellerLayerDescriber(const kr5axParams& params, double extraShroudOffset)
+krImpellerLayerDescriber::krImpellerLayerDescriber(const kr5axParams& params)
     : params_(params), layers_(GetImpellerParams(params).GetMachLayerDefParams()) {
   const krImpellerOffsetAndClearanceParams& offsets = GetImpellerParams(params).GetOffsetAndClearanceParams();
   hubOffset_ = offsets.GetHubOffset();
-  shroudOffset_ = offsets.GetShroudOffset() + extraShroudOffset;
+  shroudOffset_ = offsets.GetShroudOffset();
   blendStart_ = (100 - layers_.GetBlendEndPercent()) * 0.01;
   blendRange_ = (100 - layers_.GetBlendStartPercent()) * 0.01 - blendStart_;
 }

@@ -13,8 +13,7 @@ namespace RotConfSpace {
 
 class krImpellerLayerDescriber {
  public:
-  // The extra offset is added to the job's from the shroud.
-  krImpellerLayerDescriber(const kr5axParams& params, double extraShroudOffset);
+  explicit krImpellerLayerDescriber(const kr5axParams& params);
 
   // From now on layers keep so much farther off the hub.
   void RaiseHub(double height) { hubOffset_ += height; }

@@ -12,14 +12,14 @@
 namespace RotConfSpace {
 
 void krImpellerLayerProgression::Init(const krImpellerParams& params, double hubSideHeight,
-                                      double shroudSideLevel, double extraShroudOffset) {
+                                      double shroudSideLevel) {
   using Pattern = krImpellerPatternParams::Pattern;
   using SubPattern = krImpellerPatternParams::SubPattern;
   const krImpellerMachLayerDefParams& layers = params.GetMachLayerDefParams();
   const krImpellerOffsetAndClearanceParams& offsets = params.GetOffsetAndClearanceParams();
   const SubPattern subPattern = params.GetPatternParams().GetSubPattern();
   const double hub = offsets.GetHubOffset(), blade = offsets.GetBladeOffset();
-  const double shroud = extraShroudOffset + offsets.GetShroudOffset();
+  const double shroud = offsets.GetShroudOffset();
   const double distance = layers.GetDistBetwLayers();
   const auto countLayers = [&](double height) {
     const int count = static_cast<int>(std::clamp(std::ceil(height / distance), -1e9, 1e9));

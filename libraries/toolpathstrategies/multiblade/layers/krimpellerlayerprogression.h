@@ -18,9 +18,8 @@ struct krImpellerLayerProgression {
   double GetBlendValue(int layer) const { return blendStart + layer * blendStep; }
 
   // The blades reach up to hubSideHeight above the hub, and down to shroudSideLevel, which is negative, from
-  // the shroud. The extra offset is added to the job's from the shroud.
-  void Init(const krImpellerParams& params, double hubSideHeight, double shroudSideLevel,
-            double extraShroudOffset);
+  // the shroud.
+  void Init(const krImpellerParams& params, double hubSideHeight, double shroudSideLevel);
 };
 
 }  // namespace RotConfSpace

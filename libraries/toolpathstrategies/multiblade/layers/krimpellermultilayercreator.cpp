@@ -37,10 +37,7 @@ void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double sp
   for (const auto& layer : layers) std::ranges::move(layer->GetBlades().GetWays(), std::back_inserter(made));
   const double reach = std::clamp(spacing / 2, toolRadius / 8, toolRadius);
   const auto hasLost = [&](const auto& layer) {
-    // What a barrel's ball was to touch from above goes with the flank below.
-    return isShorter(layer) &&
-           (MeasureLostLength(layer->plannedWays, made, reach) > toolRadius ||
-            MeasureLostLength(layer->waysAboveFlanks, made, toolRadius + spacing) > toolRadius);
+    return isShorter(layer) && MeasureLostLength(layer->plannedWays, made, reach) > toolRadius;
   };
   if (made.empty() || std::ranges::none_of(layers, hasLost)) return;
   os::ShowWarning(
@@ -65,7 +62,7 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
       onTheFlyDataHandler_(onTheFlyDataHandler),
       onTheFlyData_(onTheFlyData),
       progress_(progress),
-      describer_(params, task_.ball.GetExtraShroudOffset()),
+      describer_(params),
       maker_(task_, wheel_, progress_, onTheFlyData, tiltCache) {}
 
 misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Create() {

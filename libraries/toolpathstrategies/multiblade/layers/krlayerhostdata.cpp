@@ -91,7 +91,7 @@ krLayerHostData::Layer krLayerHostData::CreateTiltRailLayer(bool isAtShroud, boo
                                          : offsets.GetShroudOffset();
   krImpellerLayerInfo info;
   info.SetHubOffset(offsets.GetHubOffset());
-  info.SetShroudOffset(shroudOffset + task_.ball.GetExtraShroudOffset());
+  info.SetShroudOffset(shroudOffset);
   info.SetBlendValue(isAtShroud ? 1 : 0);
   if (Helper::IsBlendBetweenHubAndShroud(task_.params))
     info.SetBlendValue(1 - 0.01 * (isAtShroud ? range.GetBlendStartPercent() : range.GetBlendEndPercent()));

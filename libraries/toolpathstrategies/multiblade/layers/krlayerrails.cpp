@@ -16,6 +16,7 @@
 #include "toolpathstrategies/multiblade/rails/krroughingtiltlineorientationfinder.h"
 #include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/rails/krtiltlinescreator.h"
+#include "toolpathstrategies/multiblade/tool/krbarrelcontacts.h"
 #include "toolpathstrategies/multiblade/tool/krbehindmaterialchecker.h"
 
 namespace RotConfSpace {
@@ -224,19 +225,12 @@ void krLayerRails::DoApplyTiltLines(krImpellerLayer& layer) const {
 
 // Barrels lie along the blade that they touch.
 void krLayerRails::DoFindContacts(krImpellerLayer& layer) const {
-  const double reach =
-      task_.GetToolRadius() + std::max(task_.GetBladeOffset(), 0.0) + 10 * task_.GetCalcTol();
+  const krBarrelContacts contacts(*layer.contactAndNormalFinder, *tool_.staticPosCreator,
+                                  std::max(task_.GetBladeOffset(), 0.0) + 10 * task_.GetCalcTol(),
+                                  task_.info.depth);
   for (const auto& blade : layer.GetBlades()) {
     for (const auto& slice : *blade) {
-      for (const auto& cut : *slice) {
-        for (const auto& position : *cut) {
-          const auto& center = position->GetSphereCenter();
-          const auto contact = layer.contactAndNormalFinder->FindNearestBladePoint(center);
-          if (!contact || cadcam::Distance(*contact, center) > reach) continue;
-          position->referencePoint = *contact;
-          position->referenceNormal = (center - *contact).Normalized();
-        }
-      }
+      for (const auto& cut : *slice) contacts.Find(*cut);
     }
   }
 }

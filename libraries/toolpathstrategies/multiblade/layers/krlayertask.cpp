@@ -30,13 +30,6 @@ krLayerTask::krLayerTask(const krImpellerLayerCreatorParams& params, const krImp
       isClockwise(!Helper::IsCounterClockwise(*GetParams(), info.IsSecondCut())),
       checksFullTool(GetBullMajor() > 0 || GetGeo()->checksFullToolAgainstHub) {
   if (info.isAdaptivePreFinish) SetUpPreFinish();
-  if (IsBarrel()) {
-    // The tip goes along the layer, deeper than the ball that stands for the barrel.
-    const double lift = std::max(0.0, GetToolCenterToTipDist() - GetToolRadius());
-    for (double* offset : {&info.upperHubOffset, &info.upperShroudOffset}) *offset += lift;
-    info.SetHubOffset(info.GetHubOffset() + lift);
-    info.SetShroudOffset(info.GetShroudOffset() + lift);
-  }
   contours = misc::MakeAutoPointer<krContourCreator>(impellerParams, *GetGeo(), info, GetCylCoordSpace(),
                                                      GetToolRadius(), GetCalcTol());
 }

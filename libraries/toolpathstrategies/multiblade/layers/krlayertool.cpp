@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krmills.h"
 #include "collision/checking/krtoolmanager.h"
 #include "engine/cuts/collisioncontrol.h"
@@ -197,12 +198,15 @@ void krLayerTool::SetUpBladeApproach() {
 }
 
 void krLayerTool::SetUpBarrelPositionCreator() {
+  staticPosCreator->barrel.emplace(dynamic_cast<const cadcam::krBarrelAdvancedMill&>(*task_.GetTool()));
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = true;
   for (const Geo::Surface& surface : task_.GetSurfaces({Geo::Blades, Geo::Fillets})) {
-    staticPosCreator->barrelChecks.push_back(MakeObstacle(
+    staticPosCreator->besideBarrel.push_back(MakeObstacle(
         surface.mesh, parts, 0.1 * task_.GetCalcTol(), task_.GetBladeOffset() - task_.info.GetBladeOffset()));
   }
+  for (const Geo::Surface& hub : task_.GetSurfaces({Geo::Hub}))
+    staticPosCreator->belowBarrel.push_back(MakeObstacle(hub.mesh, parts, task_.GetCalcTol(), hub.clearance));
 }
 
 cc::krCollOpPartsParams krLayerTool::MakeToolPartsBlock(double angle, double extraClearance) const {

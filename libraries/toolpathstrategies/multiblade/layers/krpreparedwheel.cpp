@@ -199,7 +199,7 @@ void krPreparedWheel::SetAnalysis(const krImpellerAnalysis& analysis) {
   hubSideHeight = analysis.GetHubDistance().max;
   double lowest = analysis.GetShroudDistance().min;
   if (Helper::IsOffsetFromShroud(task_.params)) lowest += MeasureDepthBelow(lowest);
-  progression.Init(task_.impellerParams, hubSideHeight, lowest, task_.ball.GetExtraShroudOffset());
+  progression.Init(task_.impellerParams, hubSideHeight, lowest);
 }
 
 // Tips may turn aside at their ends. Layers far below run on straight there, and higher than the blades'
@@ -227,6 +227,13 @@ void krPreparedWheel::PrepareSurfaces(bool joinsFillets, const Meshes& collars, 
   // Clamps have large triangles. Between points as sparse as those of wheels the tool would seem to have
   // room, and cuts beside clamps would be tilted again and again.
   constexpr double kDetailOfClamps = 0.5;
+  // A host may hand over all of its machine's table. The ball stays beside the blades, at any turn.
+  cadcam::kr3dBoundingBox<double> profile;
+  for (const auto& point : geo->bladeSilhouette.GetPoints()) profile.Extend({point.x, point.y, 0});
+  const auto getDistance = [&](const cadcam::krTPoint3d<double>& point) {
+    const cadcam::krTPoint2d<double> place = cylCoordSpace->ToProfile(point);
+    return std::sqrt(profile.GetSquaredDistance({place.x, place.y, 0}));
+  };
   struct Surface {
     Geo::SurfaceKind kind;
     Meshes meshes;
@@ -251,21 +258,21 @@ void krPreparedWheel::PrepareSurfaces(bool joinsFillets, const Meshes& collars, 
     done += CountTriangles(surface.meshes);
     surface.progress = progress->CreateChild(L"Surface", 0, start, done / total);
   }
-  misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, 2 * static_cast<int32_t>(all.size()),
-                      [&](int32_t i) {
-                        const Surface& surface = all[static_cast<size_t>(i / 2)];
-                        auto& [mesh, points] = geo->checkedSurfaces[surface.kind];
-                        if (surface.meshes.empty()) return;
-                        if (i % 2 == 0) {
-                          const Executant half = surface.progress->CreateChild(L"CollOptMesh", 0, 0, 0.5);
-                          mesh = misc::MakeAutoPointer<cc::CollOptMesh>(half.Get(), surface.meshes);
-                        } else {
-                          surface.progress->CheckAbort();
-                          const double detail = surface.detail * task_.tool.GetDiameter();
-                          points = SamplePoints(detail, *rotator, surface.meshes, surface.progress.Get());
-                          surface.progress->SetFraction(1);
-                        }
-                      });
+  misc::krParallelFor(
+      {.chunkSize = 1, .sharesInnerLoops = true}, 0, 2 * static_cast<int32_t>(all.size()), [&](int32_t i) {
+        const Surface& surface = all[static_cast<size_t>(i / 2)];
+        auto& [mesh, points] = geo->checkedSurfaces[surface.kind];
+        if (surface.meshes.empty()) return;
+        if (i % 2 == 0) {
+          const Executant half = surface.progress->CreateChild(L"CollOptMesh", 0, 0, 0.5);
+          mesh = misc::MakeAutoPointer<cc::CollOptMesh>(half.Get(), surface.meshes);
+        } else {
+          surface.progress->CheckAbort();
+          const double detail = surface.detail * task_.tool.GetDiameter();
+          points = SamplePoints(detail, *rotator, surface.meshes, surface.progress.Get(), getDistance);
+          surface.progress->SetFraction(1);
+        }
+      });
 }
 
 // Sectors that differ by less than the slicer can tell are equal. Others that are meshed a little differently

@@ -97,7 +97,7 @@ krLeftovers krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& l
   const bool clearsChannels = krImpellerParamsHelper::NeedRoughAreas(params_);
   // In the last layer: it mostly takes what others left above it.
   bool hasGaps = false;
-  double restInChannels = 0;
+  double restInChannels = 0, allowedBesideBarrel = 0;
   bool meetsBlades = false, endsEarly = false;
   krLeftovers leftovers;
   size_t i = 0;
@@ -115,6 +115,13 @@ krLeftovers krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& l
       continue;
     }
     meetsBlades = true;
+    if (const auto& barrel = layer->GetPointCreator()->barrel) {
+      if (!barrelRests_) barrelRests_.emplace(*barrel);
+      barrelRests_->Plan(layer->plannedContacts);
+      // So much stays a layer above the uppermost cut.
+      allowedBesideBarrel = 2 * params_.GetCutTolerance() +
+                            layer->layerHeight * layer->layerHeight / (2 * barrel->profileRadius);
+    }
     // What one layer leaves may be touched on another.
     if (layer->GetPointCreator()->bladeApproach && !options_.untouched)
       options_.untouched = layer->untouchedPlaces.Get();
@@ -154,6 +161,7 @@ krLeftovers krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& l
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
     leftovers.isInChannels = hasGaps;
+    if (barrelRests_) leftovers.besideBarrel = barrelRests_->Find(allowedBesideBarrel);
     leftovers.belowFlatTip = options_.untouched ? options_.untouched->FindRest(&progress) : restInChannels;
   }
   progress.SetFraction(1);
@@ -235,6 +243,7 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
         cut->SetHeights();
         const krCutConverter::Way way =
             ways.Get(*blade, [&] { return FindEvenWay(layer, *cut, options_, isHelical_); });
+        if (barrelRests_) barrelRests_->AddCut(way.stops);
         converter_.AddWay(way, creator.toolCenterToTipDist, options_, *contour);
         if (isHelical_) cutEnds_[contour.Get()] = CreateToolTipFrame(creator, *cut->back()).point;
         if (!cut->isEndComplete) AddPass(layerPass, cuts);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "misc/krupdatehandlerexecutant.h"
@@ -11,6 +12,7 @@
 #include "toolpathstrategies/multiblade/output/krleftovers.h"
 #include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
 #include "toolpathstrategies/multiblade/output/turnsoflinks.h"
+#include "toolpathstrategies/multiblade/tool/krbarrelrests.h"
 
 namespace RotConfSpace {
 
@@ -47,6 +49,7 @@ class krRawCutCreator {
   krTurnsOfLinks turnsOfLinks_;
   size_t plannedLayers_ = 0;
   krCutConverter::Options options_;
+  std::optional<krBarrelRests> barrelRests_;
   double toolRadius_, maxAngleChange_;
   bool isHelical_;
   // Where the tip would stand at the end of a helix if the tool didn't go up to the blade, which it does in

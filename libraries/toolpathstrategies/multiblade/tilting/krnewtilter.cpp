@@ -49,9 +49,9 @@ double krNewTilter::GetShortWay() const {
   return GetShortWayOfTip() + lag;
 }
 
-bool IsAboveFlanks(const krToolPosition& position) {
-  constexpr double kFlattestFlank = 0.5;
-  return position.referenceNormal &&
+bool krNewTilter::IsAboveBlade(const krToolPosition& position) const {
+  constexpr double kFlattestFlank = 0.85;
+  return params_.mapCreator->GetLargestMinimumConeAngle() > 0 && position.referenceNormal &&
          position.referenceNormal->Normalized().Dot(position.GetHubDir()) > kFlattestFlank;
 }
 
@@ -59,8 +59,11 @@ bool krNewTilter::LiesAlongBlade(const krToolPosition& position) const {
   const collMap::krTiltRotaryMapCreator& creator = *params_.mapCreator;
   const double steepest = creator.GetLargestMinimumConeAngle() - 2 * creator.GetSectorTable().GetStep();
   if (steepest <= 0 || !position.referenceNormal) return true;
-  return !IsAboveBlade(position) &&
-         position.referenceNormal->Normalized().Dot(position.GetToolDir()) <= std::cos(steepest);
+  const Point normal = position.referenceNormal->Normalized();
+  if (normal.Dot(position.GetToolDir()) <
+      std::sin(GetLeastLean(position) - 2 * creator.GetSectorTable().GetStep()))
+    return false;
+  return !IsAboveBlade(position) && normal.Dot(position.GetToolDir()) <= std::cos(steepest);
 }
 
 bool krNewTilter::KeepsAxisLimit(const krToolPosition& position) const {
@@ -69,6 +72,13 @@ bool krNewTilter::KeepsAxisLimit(const krToolPosition& position) const {
   // In the wrong order they leave a narrow band between them.
   const auto [lowest, highest] = std::minmax(params_.minAxisAngle, params_.maxAxisAngle);
   return angle >= lowest - kAxisSlack && angle <= highest + kAxisSlack;
+}
+
+double krNewTilter::GetLeastLean(const krToolPosition& position) const {
+  if (!position.leastLean) return -kPi / 2;
+  const double step = params_.mapCreator->GetSectorTable().GetStep();
+  return std::min(*position.leastLean + step,
+                  kPi / 2 - params_.mapCreator->GetLargestMinimumConeAngle() - 3 * step);
 }
 
 krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double clearance,
@@ -83,7 +93,7 @@ krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double
   };
   if (position.referencePoint) {
     const Point way = *position.referencePoint - position.GetSphereCenter();
-    exclude(way, creator.GetLargestToolAngle() + kPi / 2);
+    exclude(way, std::max(creator.GetLargestToolAngle(), GetLeastLean(position)) + kPi / 2);
     if (position.referenceNormal) {
       const Point& normal = *position.referenceNormal;
       exclude(way.Dot(normal) > 0 ? -normal : normal, creator.GetLargestMinimumConeAngle());

@@ -93,9 +93,6 @@ struct krNewTilterParams : krTiltSettings {
 inline constexpr double kLikeSector = 0.0005;
 
 // Constant, so threads share it.
-// Where the ball touches a blade from above, so that no flank is left for a barrel.
-bool IsAboveFlanks(const krToolPosition& position);
-
 class krNewTilter {
  public:
   // Raises for a size that isn't positive.
@@ -156,9 +153,10 @@ class krNewTilter {
   void CheckAbort() const;
 
  private:
-  bool IsAboveBlade(const krToolPosition& position) const {
-    return params_.mapCreator->GetLargestMinimumConeAngle() > 0 && IsAboveFlanks(position);
-  }
+  // Where the ball touches a blade from above, so that no flank is left for a barrel.
+  bool IsAboveBlade(const krToolPosition& position) const;
+  // Of barrels away from the blade, for their tip to have room. The cone that their corner needs comes first.
+  double GetLeastLean(const krToolPosition& position) const;
   struct Cone {
     krToolPosition::Point axis;
     double angle;

@@ -31,6 +31,16 @@ std::optional<krContactAndNormalFinder::Point> krContactAndNormalFinder::FindNea
   return cadcam::ClosestPointOnTriangle3d(blades_->GetTriangleByIndex(triangle), center);
 }
 
+std::optional<krContactAndNormalFinder::Point> krContactAndNormalFinder::FindNormalOfBlade(
+    const Point& near, const Point& side) const {
+  const uint64_t triangle = blades_->FindNearestTriangle(near);
+  if (triangle == krBallOnContourCollisionChecker::NoTriangle) return std::nullopt;
+  const cc::collTri& corners = blades_->GetTriangleByIndex(triangle);
+  const Point normal = (corners.p1 - corners.p0).Cross(corners.p2 - corners.p0);
+  if (normal.SquaredLength() == 0) return std::nullopt;
+  return normal.Normalized() * (normal.Dot(side) < 0 ? -1 : 1);
+}
+
 double krContactAndNormalFinder::GetHeightAboveHub(const Point& point) const {
   return std::abs(hub_->GetSignedDistance(*space_, point));
 }
@@ -62,6 +72,20 @@ krContactAndNormalFinder::Point krContactAndNormalFinder::FindContact(
              : hubPoint;
 }
 
+// Barrels don't tell where their ball is: it touches the blade where they do.
+krContactAndNormalFinder::Point krContactAndNormalFinder::FindBallCenter(const Point& tip,
+                                                                         const Point& axis) const {
+  constexpr int kSteps = 3;
+  const Point widest = tip + axis * toolCenterToTipDist_;
+  Point center = widest;
+  for (int i = 0; barrel && i < kSteps; ++i) {
+    const std::optional<Point> contact = FindNearestBladePoint(center);
+    if (!contact || *contact == center) break;
+    center = widest - barrel->GetShift((center - *contact).Normalized(), axis);
+  }
+  return center;
+}
+
 void krContactAndNormalFinder::AttachContactPointsAndNormals(cadcam::krToolPath& toolPath) const {
   const cadcam::kr2dPolyLine<double> profile = hub_->ToPolyLine();
   const cadcam::kr2dDistCalcPolyLine hub(profile);
@@ -72,8 +96,7 @@ void krContactAndNormalFinder::AttachContactPointsAndNormals(cadcam::krToolPath&
         for (const auto& move : *section) {
           const auto own = dynamic_cast<cadcam::kr5axMove*>(move.Get());
           if (!own) continue;
-          const Point center =
-              Point(own->GetPosition()) + Point(own->GetToolOrientation()) * toolCenterToTipDist_;
+          const Point center = FindBallCenter(Point(own->GetPosition()), Point(own->GetToolOrientation()));
           AttachContact(*own, center, FindContact(center, hub));
         }
       }

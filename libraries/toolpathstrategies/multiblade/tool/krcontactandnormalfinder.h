@@ -8,6 +8,7 @@
 #include "meshtools/revolved/krcontour.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolposition.h"
+#include "toolpathstrategies/multiblade/tool/krbarrelflank.h"
 
 namespace RotConfSpace {
 
@@ -26,6 +27,8 @@ class krContactAndNormalFinder {
   Point GetBladeContactPoint(const krToolPosition& position) const;
   // Missing where there are no blades.
   std::optional<Point> FindNearestBladePoint(const Point& center) const;
+  // Of the triangle that lies nearest to the point, towards that side of it.
+  std::optional<Point> FindNormalOfBlade(const Point& near, const Point& side) const;
   double GetHeightAboveHub(const Point& point) const;
   // Along the layer away from the nearest blade, so long that the ball's distance from it grows by the
   // offset.
@@ -33,7 +36,10 @@ class krContactAndNormalFinder {
   // Gives all cutting moves the nearest point of blades and hub, with the direction from there to the ball.
   void AttachContactPointsAndNormals(cadcam::krToolPath& toolPath) const;
 
+  std::optional<krBarrelFlank> barrel;  // of barrel mills
+
  private:
+  Point FindBallCenter(const Point& tip, const Point& axis) const;
   Point FindContact(const Point& center, const cadcam::kr2dDistCalcPolyLine& hub) const;
 
   misc::krAutoPointer<krBallOnContourCollisionChecker> blades_;

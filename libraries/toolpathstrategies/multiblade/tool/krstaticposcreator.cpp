@@ -20,7 +20,10 @@ cc::krStaticPos krStaticPosCreator::CreateStaticPos(double level, const krToolPo
 
 cc::krStaticPos CreateToolTipFrame(const krStaticPosCreator& creator, const krToolPosition& position) {
   const krToolPosition::Point& direction = position.GetToolDir();
-  return {position.GetSphereCenter() - direction * creator.toolCenterToTipDist, direction, {1, 0, 0}};
+  krToolPosition::Point center = position.GetSphereCenter();
+  if (creator.barrel && position.referenceNormal)
+    center += creator.barrel->GetShift(position.referenceNormal->Normalized(), direction);
+  return {center - direction * creator.toolCenterToTipDist, direction, {1, 0, 0}};
 }
 
 }  // namespace RotConfSpace

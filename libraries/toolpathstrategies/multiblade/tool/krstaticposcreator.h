@@ -1,6 +1,7 @@
 // Where the tool's tip stands at a position of a cut.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "collision/checking/colloptmesh.h"
@@ -8,6 +9,7 @@
 #include "collision/primitives/krdynamicpos.h"
 #include "misc/krautopointer.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolposition.h"
+#include "toolpathstrategies/multiblade/tool/krbarrelflank.h"
 
 namespace RotConfSpace {
 
@@ -43,7 +45,9 @@ class krStaticPosRetractor {
 struct krStaticPosCreator {
   misc::krAutoPointer<krStaticPosRetractor> retractor;  // may be empty
   double toolCenterToTipDist = 0;
-  std::vector<krToolObstacle> barrelChecks;            // blades and fillets that barrel tools are lifted off
+  std::optional<krBarrelFlank> barrel;                 // of barrel mills, as are the next two
+  std::vector<krToolObstacle> besideBarrel;            // blades and fillets
+  std::vector<krToolObstacle> belowBarrel;             // the hub
   misc::krAutoPointer<krBladeApproach> bladeApproach;  // of tools with a flat tip
 
   cc::krStaticPos CreateStaticPos(double level, const krToolPosition& position) const;

@@ -30,10 +30,6 @@ double krToolEnclosingBallExtractor::GetCenterHeight() const {
   return centerHeight.value_or(cornerOffset * std::tan(taperAngle * mathdef::kDegToRad) + cornerRadius);
 }
 
-double krToolEnclosingBallExtractor::GetExtraShroudOffset() const {
-  return std::min(0.0, GetRadius() - GetCenterHeight());
-}
-
 void krToolEnclosingBallExtractor::Visit(const cadcam::krBarrelAdvancedMill& mill) {
   cornerRadius = mill.GetToolDiameter() / 2;
   centerHeight = mill.GetAxialDistance();

@@ -21,8 +21,6 @@ struct krToolEnclosingBallExtractor final : cadcam::krToolVisitor {
   // Of the ball that touches the flank where the corner does, and the height of its centre above the tip.
   double GetRadius() const;
   double GetCenterHeight() const;
-  // How much nearer to the shroud the ball gets because it stands above the tip: 0 or less.
-  double GetExtraShroudOffset() const;
 
   using krToolVisitor::Visit;
   void Visit(const cadcam::krBarrelAdvancedMill& mill) override;

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <utility>
 
+#include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
 
 namespace RotConfSpace {
@@ -20,13 +21,48 @@ void SortOnce(std::vector<Item>& items) {
   items.erase(std::unique(items.begin(), items.end()), items.end());
 }
 
+// How long edges between neighbours may be: the same everywhere, but for surfaces that are far away.
+class Spacing {
+ public:
+  Spacing(double least, const std::function<double(const Point&)>& getDistance)
+      : least_(least), getDistance_(getDistance) {}
+
+  double GetLeast() const { return least_; }
+
+  // Triangles as they are, with the length for them, unless it would be much larger at one end than at the
+  // other: then their parts.
+  template <class Visitor>
+  void VisitParts(const Point& a, const Point& b, const Point& c, const Visitor& visit) const {
+    const Point middle = (a + b + c) / 3;
+    const double radius = std::max({Distance(a, middle), Distance(b, middle), Distance(c, middle)});
+    if (!getDistance_ || radius <= least_) return visit(a, b, c, least_);
+    const double distance = getDistance_(middle), length = GetLength(distance - radius);
+    // Points that lie endlessly far off are never reached.
+    if (GetLength(distance + radius) <= 1.4 * length || !std::isfinite(radius)) return visit(a, b, c, length);
+    const double ab = Distance(a, b), bc = Distance(b, c), ca = Distance(c, a);
+    if (ab < std::max(bc, ca)) return bc > ca ? VisitParts(b, c, a, visit) : VisitParts(c, a, b, visit);
+    const Point half = (a + b) / 2;
+    VisitParts(a, half, c, visit);
+    VisitParts(half, b, c, visit);
+  }
+
+ private:
+  double GetLength(double distance) const {
+    constexpr double kRowOfMap = 1 * mathdef::kDegToRad;
+    return std::max(least_, kRowOfMap * distance);
+  }
+
+  double least_;
+  const std::function<double(const Point&)>& getDistance_;
+};
+
 // Divides triangles until all edges are short, and adds their corners in sorted runs. A fine tool can make
 // millions of one triangle: after each run the host may cancel.
 class TriangleRefiner {
  public:
-  TriangleRefiner(double step, Progress* progress, std::vector<Points>& runs)
-      : step_(step), progress_(progress), runs_(runs) {}
+  TriangleRefiner(Progress* progress, std::vector<Points>& runs) : progress_(progress), runs_(runs) {}
 
+  void SetStep(double step) { step_ = step; }
   bool IsSmall(const Point& a, const Point& b, const Point& c) const {
     return GetSegmentCount(a, b) == 1 && GetSegmentCount(b, c) == 1 && GetSegmentCount(c, a) == 1;
   }
@@ -106,7 +142,7 @@ class TriangleRefiner {
     }
   }
 
-  double step_;
+  double step_ = 0;
   Progress* progress_;
   std::vector<Points>& runs_;
   Points run_;
@@ -114,37 +150,46 @@ class TriangleRefiner {
 
 // Ten times as many as the finest tools of wheels need. A diameter with its decimal point in the wrong place
 // would fill all memory.
-void RequireFewPoints(const meshtools::krMeshes& meshes, double step) {
+void RequireFewPoints(const meshtools::krMeshes& meshes, const Spacing& spacing) {
   constexpr double kMost = 1e7;
   double count = 0;
+  const auto add = [&](const Point& a, const Point& b, const Point& c, double step) {
+    const Point ab = b - a, ac = c - a;
+    const double longest = std::max({ab.Length(), ac.Length(), (ac - ab).Length()});
+    count += ab.Cross(ac).Length() / 2 / (step * step) + longest / step;
+    if (!(count <= kMost)) {
+      throw misc::krException(
+          0, L"The tool is too small for this wheel, or a point of the wheel or of a clamp lies far off");
+    }
+  };
   for (const meshtools::krMeshPointer& pointer : meshes) {
     const cadcam::krTMesh<double>& mesh = *pointer;
     for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
-      const Point a = mesh.GetTrianglePoint(i, 0), ab = mesh.GetTrianglePoint(i, 1) - a,
-                  ac = mesh.GetTrianglePoint(i, 2) - a;
-      const double longest = std::max({ab.Length(), ac.Length(), (ac - ab).Length()});
-      count += ab.Cross(ac).Length() / 2 / (step * step) + longest / step;
+      spacing.VisitParts(mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1),
+                         mesh.GetTrianglePoint(i, 2), add);
     }
   }
-  if (!(count <= kMost))
-    throw misc::krException(0, L"The tool is too small for this wheel, or a point of the wheel lies far off");
 }
 
-Points SampleMesh(const cadcam::krTMesh<double>& mesh, double step, Progress* progress) {
+Points SampleMesh(const cadcam::krTMesh<double>& mesh, const Spacing& spacing, Progress* progress) {
   constexpr size_t kSize = 4096;
   const size_t triangles = mesh.GetNumberOfTriangles();
   std::vector<std::vector<Points>> runsOfParts((triangles + kSize - 1) / kSize);
   misc::krParallelFor({}, 0, static_cast<int32_t>(runsOfParts.size()), [&](int32_t part) {
-    TriangleRefiner refiner(step, progress, runsOfParts[part]);
+    TriangleRefiner refiner(progress, runsOfParts[part]);
     std::vector<uint32_t> corners;  // of small triangles, which share most of them: numbers are sorted sooner
     for (size_t i = part * kSize; i < std::min(triangles, (part + 1) * kSize); ++i) {
       const Point a = mesh.GetTrianglePoint(i, 0), b = mesh.GetTrianglePoint(i, 1),
                   c = mesh.GetTrianglePoint(i, 2);
+      refiner.SetStep(spacing.GetLeast());
       if (refiner.IsSmall(a, b, c)) {
         const auto& vertices = mesh.GetTriangles()[i].vertices;
         corners.insert(corners.end(), std::begin(vertices), std::end(vertices));
       } else {
-        refiner.Refine(a, b, c);
+        spacing.VisitParts(a, b, c, [&](const Point& d, const Point& e, const Point& f, double step) {
+          refiner.SetStep(step);
+          refiner.Refine(d, e, f);
+        });
       }
     }
     SortOnce(corners);
@@ -170,12 +215,14 @@ Points SampleMesh(const cadcam::krTMesh<double>& mesh, double step, Progress* pr
 }  // namespace
 
 Points SamplePoints(double length, const collMap::krVirtualRotator& rotator,
-                    const meshtools::krMeshes& meshes, Progress* progress) {
+                    const meshtools::krMeshes& meshes, Progress* progress,
+                    const std::function<double(const Point&)>& getDistance) {
   if (!(length > 0)) throw misc::krException(0, L"RotConfSpace::SamplePoints: The length must be positive");
-  RequireFewPoints(meshes, 0.7 * length);
+  const Spacing spacing(0.7 * length, getDistance);
+  RequireFewPoints(meshes, spacing);
   Points points;
   for (const meshtools::krMeshPointer& mesh : meshes) {
-    for (const Point& p : SampleMesh(*mesh, 0.7 * length, progress)) points.push_back(rotator.Rotate(p));
+    for (const Point& p : SampleMesh(*mesh, spacing, progress)) points.push_back(rotator.Rotate(p));
   }
   return points;
 }

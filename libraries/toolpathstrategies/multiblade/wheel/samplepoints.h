@@ -1,6 +1,8 @@
 // Surfaces as clouds of points, for maps of where a tilted tool collides.
 #pragma once
 
+#include <functional>
+
 #include "collision/collmap/krvirtualrotator.h"
 #include "meshtools/krmeshes.h"
 #include "misc/krupdatehandlerexecutant.h"
@@ -11,8 +13,12 @@ namespace RotConfSpace {
 // in the rotator's frame. Each mesh has its points once, sorted as they were before they were turned. A
 // length that isn't positive raises, and so does a triangle whose corner isn't there, and a length so small
 // that memory would run out. Only with progress can the host cancel.
-std::vector<cadcam::krTPoint3d<double>> SamplePoints(double length, const collMap::krVirtualRotator& rotator,
-                                                     const meshtools::krMeshes& meshes,
-                                                     interact::krUpdateHandlerExecutant* progress = nullptr);
+//
+// With the distance of a point from all places from which the maps are made, points far from these may lie
+// farther apart: by what a map can't tell apart from there.
+std::vector<cadcam::krTPoint3d<double>> SamplePoints(
+    double length, const collMap::krVirtualRotator& rotator, const meshtools::krMeshes& meshes,
+    interact::krUpdateHandlerExecutant* progress = nullptr,
+    const std::function<double(const cadcam::krTPoint3d<double>&)>& getDistance = {});
 
 }  // namespace RotConfSpace

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <numbers>
 #include <sstream>
 
 #include "cadcam/tools/krmills.h"
@@ -169,6 +170,30 @@ TEST(FlatLands, AreFacesAtOneRadius) {
   EXPECT_EQ(SnapRadiusToFlatLands(snap, 51.2, 0.5), 51.5);
   EXPECT_EQ(SnapRadiusToFlatLands(snap, 48.4, 0.5), 51.3);
   EXPECT_EQ(SnapRadiusToFlatLands(snap, 40, 0.5), 40);
+}
+
+// Of a square bar with a bore; the facets of round faces are none.
+TEST(FlatLands, FlatsRaiseTheLayersBelowThem) {
+  constexpr double kSide = 9.004;
+  const auto part = Revolve({{0, 4}, {60, 4}});
+  const double corner = kSide * std::numbers::sqrt2;
+  std::vector<Point> corners;
+  std::vector<cadcam::krTTriangle<double>> triangles;
+  for (uint32_t i = 0; i < 4; ++i) {
+    const double angle = 0.3 + i * mathdef::kPi / 2;
+    for (const double x : {0.0, 60.0})
+      corners.push_back(kAxis.base + Point(x, corner * std::cos(angle), corner * std::sin(angle)));
+    const uint32_t a = 2 * i, b = (a + 2) % 8;
+    triangles.insert(triangles.end(), {{a, b, a + 1}, {b, b + 1, a + 1}});
+  }
+  part->Append({std::move(corners), std::move(triangles), kMetric});
+  const std::vector<double> flats =
+      FindFlats(*part, {.axis = kAxis, .axialRange = {0, 60}, .offset = 0.5, .tolerance = 0.01});
+  ASSERT_EQ(flats.size(), 8);
+  for (const double distance : flats) EXPECT_NEAR(distance, kSide + 0.5, 1e-9);
+  EXPECT_EQ(RaiseRadiusToFlats(flats, 9.5, 0.01), flats.back());
+  for (const double radius : {9.49, 9.51, 3.0, 12.0})
+    EXPECT_EQ(RaiseRadiusToFlats(flats, radius, 0.01), radius);
 }
 
 TEST(RadialLayers, StepDownThroughTheLands) {

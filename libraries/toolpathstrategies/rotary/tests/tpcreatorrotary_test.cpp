@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <numbers>
+
 #include "examples/cutcheck.h"
 #include "params/krcollctrlopparams.h"
 #include "params/krcollctrlparams.h"
@@ -207,6 +209,28 @@ TEST(TPCreatorRotary, LinksKeepTheTolerance) {
   std::vector<double> edges;
   for (int i = 0; i < 20; ++i) edges.push_back(i * mathdef::kPi / 10);
   EXPECT_LT(GetDepthAtEdges(edges, 20, positions), job.params.GetCutTolerance());
+}
+
+// As drawings with rounded numbers have them. The second layer would lie 0.004 below the flats.
+TEST(TPCreatorRotary, CutsFlatsThatLieALittleAboveALayer) {
+  constexpr double kSide = 9.004, kLength = 40;
+  std::vector<cutcheck::Point> corners;
+  std::vector<cadcam::krTTriangle<double>> triangles;
+  for (uint32_t i = 0; i < 4; ++i) {
+    const double angle = 0.3 + i * mathdef::kPi / 2, radius = kSide * std::numbers::sqrt2;
+    for (const double x : {0.0, kLength})
+      corners.emplace_back(x, radius * std::cos(angle), radius * std::sin(angle));
+    const uint32_t a = 2 * i, b = (a + 2) % 8;
+    triangles.insert(triangles.end(), {{a, b, a + 1}, {b, b + 1, a + 1}});
+  }
+  RotaryJob job;
+  using List = std::vector<BossedShaft::Mesh>;
+  job.geoSet.RotaryMachiningGeos.WallSurfaces =
+      misc::MakeAutoPointer<List>(List{misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+          cadcam::krTMesh<double>(std::move(corners), std::move(triangles), BossedShaft::kMetric))});
+  job.geoSet.StockDefinition = misc::MakeAutoPointer<List>(List{shaft::Revolve({{0, 14}, {kLength, 14}})});
+  const auto positions = cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
+  EXPECT_GT(GetLength(positions, kSide), 4 * kLength);
 }
 
 TEST(TPCreatorRotary, ReportsCutsThatRunIntoAChuck) {

@@ -27,7 +27,7 @@ struct ImpellerLayers : testing::Test {
   }
   krImpellerLayerProgression GetProgression(double hubSideHeight, double shroudSideLevel) const {
     krImpellerLayerProgression progression;
-    progression.Init(impeller, hubSideHeight, shroudSideLevel, 0);
+    progression.Init(impeller, hubSideHeight, shroudSideLevel);
     return progression;
   }
 
@@ -113,10 +113,10 @@ TEST_F(ImpellerLayers, OffsetsMoveTheLayers) {
 // Descriptions agree with the progression, which counts from the top.
 TEST_F(ImpellerLayers, AreDescribedByTheirNumbers) {
   offsets.SetHubOffset(0.1);
-  offsets.SetShroudOffset(0.5);
+  offsets.SetShroudOffset(0.3);
   layers.SetBlendStartPercent(20);
   layers.SetBlendEndPercent(80);
-  const krImpellerLayerDescriber describer(job, -0.2);
+  const krImpellerLayerDescriber describer(job);
   const krImpellerLayerInfo hub = describer.DescribeHubOffsetLayer(1, 3, 0.5);
   EXPECT_DOUBLE_EQ(hub.GetHubOffset(), 2.6);
   EXPECT_DOUBLE_EQ(hub.upperHubOffset, 4.6);
@@ -146,7 +146,7 @@ TEST_F(ImpellerLayers, HelicalPathsKnowTheirEnds) {
   for (const bool isHelical : {false, true}) {
     impeller.GetCutParams().SetCutDirection(isHelical ? Direction::CdHelicalStartFromLeadingEdge
                                                       : Direction::CdZigStartFromLeadEdge);
-    const krImpellerLayerDescriber describer(job, 0);
+    const krImpellerLayerDescriber describer(job);
     for (int i = 0; i < 3; ++i) {
       EXPECT_EQ(describer.DescribeHubOffsetLayer(i, 3).isHelixStart, isHelical && i == 2);
       EXPECT_EQ(describer.DescribeBlendBetweenLayer(i, 3).isHelixEnd, isHelical && i == 0);
@@ -159,7 +159,7 @@ TEST_F(ImpellerLayers, FinishingTheHubTakesTheStepsOfItsSlices) {
   impeller.GetPatternParams().SetPattern(Pattern::IpHubFinishing);
   impeller.GetCutParams().SetNumberOfIntermediateSlices(2);
   impeller.GetCutParams().SetIntermediateSlicesDepthStep(0.25);
-  const krImpellerLayerDescriber describer(job, 0);
+  const krImpellerLayerDescriber describer(job);
   EXPECT_DOUBLE_EQ(describer.DescribeHubOffsetLayer(2, 3).GetHubOffset(), 1.5);
   EXPECT_DOUBLE_EQ(describer.DescribeHubOffsetTransition(1, 3).GetHubOffset(), 1);  // half a layer distance
 }

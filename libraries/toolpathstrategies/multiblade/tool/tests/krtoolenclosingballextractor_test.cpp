@@ -35,7 +35,6 @@ TEST(krToolEnclosingBallExtractor, MillsAreBallsAtAHeight) {
     EXPECT_NEAR(ball.GetRadius(), c.radius, 1e-12) << c.name;
     EXPECT_NEAR(ball.GetCenterHeight(), c.centerHeight, 1e-12) << c.name;
     EXPECT_NEAR(ball.cornerOffset, c.cornerOffset, 1e-12) << c.name;
-    EXPECT_EQ(ball.GetExtraShroudOffset(), 0) << c.name;
   }
 }
 
@@ -51,7 +50,6 @@ TEST(krToolEnclosingBallExtractor, BarrelsStandAboveTheirTip) {
                                                                   mill.GetRadialDistance());
   EXPECT_NEAR(std::sin(ball.profileAngle) * (profile - corner), arcs.cornerCentre.x - arcs.barrelCentre.x,
               1e-9);
-  EXPECT_NEAR(ball.GetExtraShroudOffset(), std::min(0.0, ball.GetRadius() - ball.GetCenterHeight()), 1e-12);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <numbers>
 #include <random>
 
 #include "cadcam/mesh/tests/testmeshes.h"
@@ -32,6 +33,27 @@ TEST(SamplePoints, LeavesNoGaps) {
       for (const Point& q : points) nearest = std::min(nearest, Distance(p, q));
       EXPECT_LE(nearest, 0.7 / std::sqrt(3.0) + 1e-9);
     }
+  }
+}
+
+// Seen from a ball of 50 mm, a table of 2 m has no gaps wider than a degree, or than the length.
+TEST(SamplePoints, LieFartherApartFarAway) {
+  constexpr double kRadius = 50, kLength = 0.5;
+  const auto getDistance = [](const Point& p) { return std::max(0.0, p.Length() - kRadius); };
+  const krMeshPointer table(
+      new cadcam::krTMesh<double>({{-1000, -600, -60}, {1000, -600, -60}, {0, 1200, -60}}, {{0, 1, 2}},
+                                  measures::krUnitsFactory::Metric));
+  const std::vector<Point> points = RotConfSpace::SamplePoints(kLength, collMap::krVirtualRotator({0, 0, 1}),
+                                                               {table}, nullptr, getDistance);
+  EXPECT_LT(points.size(), 500'000);  // were all as close, there would be 15 million
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> side(-1, 1);
+  for (int i = 0; i < 300; ++i) {
+    const double reach = 400 * std::pow(side(random), 2);
+    const Point p(reach * side(random), reach * side(random), -60);
+    double nearest = 1e308;
+    for (const Point& q : points) nearest = std::min(nearest, Distance(p, q));
+    EXPECT_LE(nearest, std::max(0.7 * kLength, getDistance(p) * std::numbers::pi / 180) / std::sqrt(3.0));
   }
 }
 

@@ -1,0 +1,39 @@
+#include "toolpathstrategies/multiblade/tool/krbarrelflank.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "cadcam/tools/krbarrelmills.h"
+#include "mathdef/krangles.h"
+#include "toolpathstrategies/multiblade/tool/krtoolenclosingballextractor.h"
+
+namespace RotConfSpace {
+
+krBarrelFlank::krBarrelFlank(const cadcam::krBarrelAdvancedMill& mill)
+    : profileRadius(mill.GetProfileRadius()),
+      ballRadius(mill.GetToolDiameter() / 2),
+      widestHeight(mill.GetAxialDistance()),
+      smallestLean(-std::asin(std::clamp((mill.GetFluteLength() - widestHeight) / profileRadius, 0.0, 1.0))),
+      largestLean(mathdef::kPi / 2 - krToolEnclosingBallExtractor(mill).profileAngle) {}
+
+krBarrelFlank::Point krBarrelFlank::GetShift(const Point& normal, const Point& axis) const {
+  const double across = axis.Dot(normal);
+  const Point off = normal - axis * across;
+  if (off.SquaredLength() < 1e-6) return {};
+  // Where the profile ends, its end touches.
+  const double lean = std::clamp(mathdef::SafeAsin(across, 1e-9), smallestLean, largestLean);
+  return (off.Normalized() * (std::cos(lean) - 1) + axis * std::sin(lean)) * (profileRadius - ballRadius);
+}
+
+double krBarrelFlank::GetGap(const Point& tip, const Point& axis, const Point& point) const {
+  const Point way = point - tip;
+  const double height = way.Dot(axis);
+  const double onFlank = std::clamp(height, widestHeight - profileRadius * std::sin(largestLean),
+                                    widestHeight - profileRadius * std::sin(smallestLean));
+  const double below = (onFlank - widestHeight) / profileRadius;
+  const double radius = ballRadius - profileRadius * (1 - std::sqrt(1 - below * below));
+  const double beside = (way - axis * height).Length() - radius;
+  return height == onFlank ? beside : std::hypot(std::max(beside, 0.0), height - onFlank);
+}
+
+}  // namespace RotConfSpace

@@ -1,0 +1,34 @@
+// The flank of a barrel mill, and the ball that stands for it while cuts are made.
+//
+// The flank touches a blade where the ball does. The more the tool leans away from the blade, the lower is
+// the place of the flank that touches it, and the higher the tip stands above the hub.
+#pragma once
+
+#include "mathdef/krtpoint.h"
+
+namespace cadcam {
+class krBarrelAdvancedMill;
+}
+
+namespace RotConfSpace {
+
+struct krBarrelFlank {
+  using Point = cadcam::krTPoint3d<double>;
+
+  explicit krBarrelFlank(const cadcam::krBarrelAdvancedMill& mill);
+
+  double profileRadius;
+  double ballRadius;    // as wide as the mill
+  double widestHeight;  // above the tip
+  // Towards the blade, where the flutes end, and away from it, where the profile runs into the corner: in
+  // radians.
+  double smallestLean, largestLean;
+
+  // From the ball's centre to the middle of the mill where it is widest. The normal points from the blade to
+  // the ball.
+  Point GetShift(const Point& normal, const Point& axis) const;
+  // Between a point and the mill, negative inside.
+  double GetGap(const Point& tip, const Point& axis, const Point& point) const;
+};
+
+}  // namespace RotConfSpace
