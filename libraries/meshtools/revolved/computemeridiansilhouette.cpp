@@ -103,16 +103,18 @@ std::vector<Segment> FindPartOfAxis(const Point& origin, const Point& axis,
     for (const auto& triangle : mesh->GetTriangles()) {
       const uint32_t(&v)[3] = triangle.vertices;
       const Point corners[] = {points[v[0]] - origin, points[v[1]] - origin, points[v[2]] - origin};
-      double shares[3], sum = 0, height = 0;
-      for (int i = 0; i < 3; ++i) {
-        shares[i] = axis.Dot(corners[(i + 1) % 3].Cross(corners[(i + 2) % 3]));
-        sum += shares[i];
-        height += shares[i] * axis.Dot(corners[i]);
-      }
+      // Twice its area as seen along the axis. Faces that the axis lies in have none.
       constexpr double kRounding = 1e-9;
-      if (sum == 0 || std::ranges::any_of(shares, [&](double share) { return share / sum < -kRounding; }))
-        continue;
-      height /= sum;
+      const Point normal = (corners[1] - corners[0]).Cross(corners[2] - corners[0]);
+      const double area = axis.Dot(normal);
+      if (std::abs(area) <= kRounding * normal.Length()) continue;
+      double leastShare = 1, height = 0;
+      for (int i = 0; i < 3; ++i) {
+        const double share = axis.Dot(corners[(i + 1) % 3].Cross(corners[(i + 2) % 3])) / area;
+        leastShare = std::min(leastShare, share);
+        height += share * axis.Dot(corners[i]);
+      }
+      if (leastShare < -kRounding) continue;
       low = std::min(low, height);
       high = std::max(high, height);
       for (const Point& corner : corners) {
