@@ -234,8 +234,13 @@ TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
   const cadcam::kr2dPolyLine<double> bar({{-1, 0}, {-1, widest}, {highest, widest}, {highest, 0}});
   cadcam::kr2dPolyLine<double> turned;
   turned.AddPoint({-1, Wheel::GetTip(0).x});
-  for (double degrees = 0; degrees <= 90; degrees += 3)
-    turned.AddPoint({Wheel::GetTip(degrees).y, Wheel::GetTip(degrees).x});
+  cadcam::kr2dPolyLine<double> casting = turned;
+  for (double degrees = 0; degrees <= 90; degrees += 3) {
+    const auto tip = Wheel::GetTip(degrees);
+    const auto skin = tip + (tip - Wheel::GetHub(degrees)).Normalized() * (kLayer + 2);
+    turned.AddPoint({tip.y, tip.x});
+    casting.AddPoint({skin.y, skin.x});
+  }
   // The tips lie on a quarter of an ellipse, which opens towards the bar's edge.
   std::vector<Point> aboveTips;
   for (double r = 50; r < 100; r += 3) {
@@ -269,8 +274,10 @@ TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
     texts = warnings.texts;
     return path;
   };
-  cut(turned, 0, 0);
-  EXPECT_EQ(texts, std::vector<std::wstring>());
+  for (const auto& profile : {turned, casting}) {
+    cut(profile, 0, 0);
+    EXPECT_EQ(texts, std::vector<std::wstring>());
+  }
   const auto readLength = [&](const wchar_t* name) {
     const size_t end = texts.empty() ? std::wstring::npos : texts.back().find(name);
     return end == std::wstring::npos ? 0

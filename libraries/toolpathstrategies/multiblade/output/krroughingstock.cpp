@@ -183,6 +183,7 @@ void krRoughingStock::ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkC
 }
 
 // Lower than a layer above the tips nothing is in the way of a shank, nor is what lies far beyond the blades.
+// On these the flutes take some more: the skin of a casting stays between cuts.
 krRoughingStock::Rests krRoughingStock::SampleAboveTips() const {
   Rests rests;
   if (!hasStock_ || !beginsOnBlank_ || !tips_) return rests;
@@ -195,9 +196,10 @@ krRoughingStock::Rests krRoughingStock::SampleAboveTips() const {
     const double volume = step * step * 2 * mathdef::kPi * radius / count;
     for (double height = box.min.y + step / 2; height < box.max.y; height += step) {
       const krContour::Point place(radius, height);
-      if (!blank_.IsInside(place) || GetHeightAboveTips(*tips_, place) <= layerHeight_) continue;
+      const double above = GetHeightAboveTips(*tips_, place) - layerHeight_;
+      if (!blank_.IsInside(place) || above <= 0) continue;
       const double t = tips_->GetTAtPoint(radius, height), beyond = std::max(-t, t - tips_->GetLength());
-      if (beyond >= tool_.GetDiameter()) continue;
+      if (beyond >= tool_.GetDiameter() || (beyond <= 0 && above <= tool_.GetDiameter() / 2)) continue;
       Rest& rest = beyond <= 0 ? rests.aboveBlades
                    : t < 0     ? rests.beyondTrailingEdge
                                : rests.beyondLeadingEdge;
