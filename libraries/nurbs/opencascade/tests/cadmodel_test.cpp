@@ -142,6 +142,37 @@ TEST(CadModel, DamagedStepEntities) {
   }
 }
 
+// Such as the leader line of a note. They cost the part nothing else, also where it and its faces have
+// colours.
+TEST(CadModel, StepEntitiesThatTheReaderDoesNotKnow) {
+  const struct {
+    const char *holder, *added;  // the start of a list, and what comes into it
+    size_t failedFaces;
+  } cases[] = {
+      {"BREP_SHAPE_REPRESENTATION('',(", "LEADER_CURVE('',(#901),#11)", 0},
+      {"BREP_SHAPE_REPRESENTATION('',(",
+       "(ANNOTATION_CURVE_OCCURRENCE()ANNOTATION_OCCURRENCE()DRAUGHTING_ANNOTATION_OCCURRENCE()"
+       "GEOMETRIC_REPRESENTATION_ITEM()LEADER_CURVE()REPRESENTATION_ITEM('')STYLED_ITEM((#901),#11))",
+       0},
+      {"CLOSED_SHELL('',(", "UNKNOWN_FACE('',(#18),#11)", 1}};
+  for (const auto& [holder, added, failedFaces] : cases) {
+    SCOPED_TRACE(added);
+    for (const bool isFirst : {true, false}) {
+      std::string text(kBoredCylinder);
+      const size_t start = text.find(holder) + std::string(holder).size();
+      isFirst ? text.insert(start, "#900,") : text.insert(text.find(')', start), ",#900");
+      text.insert(text.find("#1 ="), "#900 = " + std::string(added) +
+                                         ";\n#901 = PRESENTATION_STYLE_ASSIGNMENT((NULL_STYLE(.NULL.)));\n"
+                                         "#902 = STYLED_ITEM('',(#901),#15);\n"
+                                         "#903 = STYLED_ITEM('',(#901),#17);\n");
+      std::istringstream stream(text);
+      const CadModel model = exchange::ReadStep(stream).value;
+      EXPECT_EQ(model.faces.size(), 5);
+      EXPECT_EQ(model.failedFaces, failedFaces);
+    }
+  }
+}
+
 TEST(CadModel, IgesFilesThatWereCutShortAreRefused) {
   const ScratchFolder folder;
   std::istringstream stream(kBoredCylinder);
