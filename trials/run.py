@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Runs random impeller jobs, and prints those that miss the goals.
+"""Runs random impeller jobs, prints those that miss the goals, and how many are fine.
 
 run.py FIRST-LAST [--hard] [--cad] [--axial] [--closed] [--uneven] [--flat] [--stock] [--limited] [--short]
        [--wrapped] [--roughed]
@@ -64,15 +64,18 @@ def main():
     seeds = range(int(first), int(last or first) + 1)
     with concurrent.futures.ThreadPoolExecutor(arguments.jobs) as pool:
         runs = [[pool.submit(run, arguments, program, seed) for program in arguments.programs] for seed in seeds]
+        fine = 0
         for programs in runs:
             lines = [future.result() for future in programs]
             figures = {re.sub(r" time=\S+", "", line) for line in lines}
+            fine += not any(get_faults(line) for line in lines)
             if len(lines) > 1 and len(figures) == 1:
                 continue
             for line in lines:
                 faults = get_faults(line)
                 if faults or len(lines) > 1:
                     print(" ".join(faults) or "-", "|", line, flush=True)
+    print(f"{fine} of {len(runs)} jobs are fine")
 
 
 if __name__ == "__main__":
