@@ -211,6 +211,35 @@ TEST(TPCreatorRotary, LinksKeepTheTolerance) {
   EXPECT_LT(GetDepthAtEdges(edges, 20, positions), job.params.GetCutTolerance());
 }
 
+// Near the axis the tip hardly moves while the mill turns in a hole, but its side reaches the mouth.
+TEST(TPCreatorRotary, KeepsTheToleranceAboveARadialLimit) {
+  std::vector<cadcam::kr2dContour<double>> halves;  // of a block with a hole of radius 6 in its middle
+  for (const double side : {1, -1}) {
+    cadcam::kr2dPolyLine<double> half{{60, 0}, {60, 20 * side}, {0, 20 * side}, {0, 0}};
+    for (int i = 0; i <= 60; ++i) {
+      const double angle = i * mathdef::kPi / 60;
+      half.AddPoint(30 - 6 * std::cos(angle), 6 * side * std::sin(angle));
+    }
+    half.AddPoint(60, 0);
+    halves.emplace_back(half);
+  }
+  const cadcam::krExtrudedSolidDefinition block({.contours = halves, .planeOffset = -20}, {0, 0, 40},
+                                                BossedShaft::kMetric);
+  const auto part = cadcam::CreateExtrudedSolidMesh(block, 0, 0.01, 0),
+             bar = shaft::Revolve({{0, 29}, {60, 29}});
+  RotaryJob job;
+  using List = std::vector<BossedShaft::Mesh>;
+  job.geoSet.RotaryMachiningGeos.WallSurfaces = misc::MakeAutoPointer<List>(List{part});
+  job.geoSet.StockDefinition = misc::MakeAutoPointer<List>(List{bar});
+  job.GetRotaryParams().SetRadialLimitFlg(true);
+  job.GetRotaryParams().SetRadialLimitEnd(0.5);
+  const auto positions = cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
+  ASSERT_FALSE(positions.empty());
+  const auto report = cutcheck::Check(*part, *bar, cutcheck::MakeTool({.diameter = 6, .fluteLength = 40}),
+                                      positions, {.spacing = 1, .step = 0.1});
+  EXPECT_LT(report.gouge.length, 1.5 * job.params.GetCutTolerance());
+}
+
 // As drawings with rounded numbers have them. The second layer would lie 0.004 below the flats.
 TEST(TPCreatorRotary, CutsFlatsThatLieALittleAboveALayer) {
   constexpr double kSide = 9.004, kLength = 40;
