@@ -41,7 +41,7 @@ krBlankMap::krBlankMap(krTurnedBlank blank, WasCutBefore wasCutBefore, const Get
   for (const auto& p : blank_.outline.GetPoints()) box_.Extend(p);
   cell_ = std::max(box_.GetSizeX(), box_.GetSizeY()) / (kCells - 1);
   const double reach = cell_ * std::sqrt(0.5);  // of a cell from its middle
-  std::vector<char> holds;  // what was left before
+  std::vector<char> holds;                      // what was left before
   for (size_t i = 0; i < kCells * kCells; ++i) {
     const cadcam::krTPoint2d<double> place =
         box_.min +

@@ -38,13 +38,15 @@ Profile MakeHookedLayer() {
 TEST(krBlankMap, NothingIsNearerThanItsDistance) {
   constexpr double kLayer = 3;
   const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
-  const krTurnedBlank bar{space, cadcam::kr2dPolyLine<double>({{0, 0}, {110, 0}, {110, 90}, {0, 90}, {0, 0}})};
+  const krTurnedBlank bar{space,
+                          cadcam::kr2dPolyLine<double>({{0, 0}, {110, 0}, {110, 90}, {0, 90}, {0, 0}})};
   for (const Profile& profile : {MakeLayer(), MakeHookedLayer()}) {
     const auto layer = krContour::FromPoints(profile);
     const auto getHeight = [&](const Place& place) {
       return layer->GetSignedDistance(space, {place.x, 0, place.y}) - kLayer;
     };
-    const krBlankMap map(bar, [&](const auto& p) { return getHeight(space.ToProfile(p)) > 0; }, getHeight);
+    const krBlankMap map(
+        bar, [&](const auto& p) { return getHeight(space.ToProfile(p)) > 0; }, getHeight);
     std::mt19937 random(1);
     const auto choose = [&](double from, double to) {
       return std::uniform_real_distribution<double>(from, to)(random);
