@@ -44,11 +44,13 @@ class HighStock {
   }
 
  private:
-  using Takers = std::vector<krShrinkingStock::Taker>;  // one for each point that is looked at
+  static constexpr size_t kDirections = 5;
+  // What took the last point in each direction mostly takes the one below it, too.
+  using Takers = std::array<krShrinkingStock::Taker, kDirections>;
 
   // Ahead, and to each side. Flutes may be deep in what stands farther aside: it is thin.
-  static std::array<std::pair<double, double>, 5> MakeDirections() {
-    std::array<std::pair<double, double>, 5> directions;
+  static std::array<std::pair<double, double>, kDirections> MakeDirections() {
+    std::array<std::pair<double, double>, kDirections> directions;
     double degrees = -50;
     for (auto& [cosine, sine] : directions) {
       cosine = std::cos(degrees * mathdef::kDegToRad);
@@ -68,7 +70,6 @@ class HighStock {
     // The cut was planned for that ball.
     const Point normal(points[stop.point].normal);
     const Point lowest = stop.tip + (stop.axis - normal) * tool_.GetToolRadius();
-    size_t next = 0;
     for (double i = std::floor((tool_.GetFluteLength() - least) / spacing); i >= 0; --i) {
       const double height = least + i * spacing;
       const double reach = tool_.GetRadius(height) - krShrinkingStock::kDepth * tool_.GetToolRadius();
@@ -77,17 +78,17 @@ class HighStock {
       const Point move = before.GetMoveTo(stop, height), level = move - stop.axis * move.Dot(stop.axis);
       if (level.Length() <= move.Length() / 2) continue;  // it drills, and takes little with its side
       const Point ahead = level.Normalized(), side = stop.axis.Cross(ahead);
-      for (const auto& [cosine, sine] : directions_) {
+      for (size_t k = 0; k < kDirections; ++k) {
+        const auto& [cosine, sine] = directions_[k];
         const Point p = center + (ahead * cosine + side * sine) * reach;
         if ((p - lowest).Dot(normal) <= options_.layerHeight) continue;
-        if (next == takers.size()) takers.emplace_back();
-        if (stock_.IsStanding(p, number, takers[next++])) return height + spacing / 2;
+        if (stock_.IsStanding(p, number, takers[k])) return height + spacing / 2;
       }
     }
     return 0;
   }
 
-  const std::array<std::pair<double, double>, 5> directions_ = MakeDirections();
+  const std::array<std::pair<double, double>, kDirections> directions_ = MakeDirections();
   const krBlankMap& blank_;
   const krToolOutline& tool_;
   const krStepOptions& options_;

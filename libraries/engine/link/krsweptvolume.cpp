@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <iterator>
 #include <limits>
@@ -78,8 +79,9 @@ void krSweptVolume::Add(std::span<const Place> places) {
 }
 
 krSweptVolume::Tree krSweptVolume::MakeTree(size_t first, size_t end) {
-  constexpr size_t kLarge = 4096, kCells = 1 << 18;
-  if (end > kLarge && !memory_) memory_ = std::make_shared<Memory>(kCells);
+  constexpr size_t kLarge = 4096, kMostCells = 1 << 24;
+  // There are about as many cells as places: each passes several, which most others have passed, too.
+  if (end > kLarge && !memory_) memory_ = std::make_shared<Memory>(std::min(std::bit_ceil(end), kMostCells));
   constexpr size_t kLongestRun = 8;
   const auto getReach = [&](double along) { return widest_ * std::sqrt(std::max(0.0, 1 - along * along)); };
   std::vector<Bundle> runs, run;
@@ -218,7 +220,7 @@ std::atomic<uint32_t>& krSweptVolume::Recall(const Point& p) const {
   };
   // Cells may share a memory: it only saves time.
   const uint64_t number = getCell(p.x) * 73856093 ^ getCell(p.y) * 19349663 ^ getCell(p.z) * 83492791;
-  return (*memory_)[number % memory_->size()];
+  return (*memory_)[(number ^ number >> 32) & (memory_->size() - 1)];
 }
 
 size_t krSweptVolume::FindPlace(const Tree& tree, const Point& p, size_t time) const {
