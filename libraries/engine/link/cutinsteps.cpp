@@ -19,7 +19,7 @@ class HighStock {
  public:
   HighStock(const krBlankMap& blank, const krToolOutline& tool, const krStepOptions& options,
             const std::vector<CContour*>& cuts, interact::krUpdateHandlerExecutant& progress)
-      : blank_(blank), tool_(tool), options_(options), stock_(blank, tool, cuts) {
+      : tool_(tool), options_(options), stock_(blank, tool, cuts) {
     const auto& stops = stock_.GetStops();
     isHigh_.resize(stops.size());
     krShrinkingStock::ForEachStretch(0, stops.size(), progress, [&](size_t first, size_t end) {
@@ -74,7 +74,7 @@ class HighStock {
       const double height = least + i * spacing;
       const double reach = tool_.GetRadius(height) - krShrinkingStock::kDepth * tool_.GetToolRadius();
       const Point center = stop.tip + stop.axis * height;
-      if (blank_.GetDistance(center) > reach) continue;
+      if (stock_.GetDistance(center, number) > reach) continue;
       const Point move = before.GetMoveTo(stop, height), level = move - stop.axis * move.Dot(stop.axis);
       if (level.Length() <= move.Length() / 2) continue;  // it drills, and takes little with its side
       const Point ahead = level.Normalized(), side = stop.axis.Cross(ahead);
@@ -89,7 +89,6 @@ class HighStock {
   }
 
   const std::array<std::pair<double, double>, kDirections> directions_ = MakeDirections();
-  const krBlankMap& blank_;
   const krToolOutline& tool_;
   const krStepOptions& options_;
   krShrinkingStock stock_;

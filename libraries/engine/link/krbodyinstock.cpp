@@ -271,7 +271,7 @@ class krBodyInStock::Search {
     for (size_t i = 0; i < rings_.size(); ++i) {
       const Point center = stop.tip + stop.axis * rings_[i].height;
       if (rings_[i].radius < hole + look.deeper * toolRadius_ ||
-          owner_.blank_.GetDistance(center) > rings_[i].radius)
+          stock_.GetDistance(center, look.time) > rings_[i].radius)
         continue;
       // What took a point of one ring mostly takes the one above.
       for (int side = 0; side < 2; ++side) {
@@ -308,7 +308,7 @@ class krBodyInStock::Search {
       const double height = ring.height + ring.slack * share, above = height - clearHeight;
       if (above * above + ring.radius * ring.radius < clearRadius * clearRadius) continue;
       clearHeight = height;
-      clearRadius = owner_.blank_.GetDistance(stop.tip + stop.axis * height);
+      clearRadius = stock_.GetDistance(stop.tip + stop.axis * height, look.time);
       if (clearRadius <= ring.radius) LookRound(i, height, before, stop, look);
     }
   }
@@ -344,7 +344,7 @@ class krBodyInStock::Search {
         takers[i].ofJob = takersBelow[i].ofJob;
       } else if (i > 0 && stock_.IsTakenBy(takers[i - 1].ofJob, p, look.time)) {
         takers[i].ofJob = takers[i - 1].ofJob;
-      } else if (const double distance = owner_.blank_.GetDistance(p); distance > 0) {
+      } else if (const double distance = stock_.GetDistance(p, look.time); distance > 0) {
         i += static_cast<size_t>(distance / ring.spacing);
       } else if (IsHit(p, center, stop.axis, takers[i], look)) {
         look.isAnythingMet = true;

@@ -29,10 +29,10 @@ class krBodyInStock {
   krBodyInStock(const krBlankMap& blank, const krToolOutline& tool, const Options& options)
       : blank_(blank), tool_(tool), options_(options) {}
 
-  // The stock is what the same cuts leave at any time, here and below. Before the shank would meet something, the tool goes up along its axis, cuts ahead with its flutes where
-  // the shank is to pass, and comes back. Not where it would touch something on that way, and not for what
-  // only parts meet that are wider than the flutes.
-  // Returns where something may still be met once these cuts are linked.
+  // The stock is what the same cuts leave at any time, here and below. Before the shank would meet something,
+  // the tool goes up along its axis, cuts ahead with its flutes where the shank is to pass, and comes back.
+  // Not where it would touch something on that way, and not for what only parts meet that are wider than the
+  // flutes. Returns where something may still be met once these cuts are linked.
   Ways CutWayForShank(TPCuts& cuts, krShrinkingStock& stock, krLinkCollisionUtils& collisions,
                       interact::krUpdateHandlerExecutant& progress) const;
   // Cuts end before shank or holder would meet something, and go on where these are clear again. What they

@@ -22,7 +22,8 @@ std::vector<cadcam::krTPoint2d<double>> FindPointsInTip(const krToolOutline& too
 
 }  // namespace
 
-bool krPlannedStock::IsLeftBy(const krShrinkingStock& cuts, interact::krUpdateHandlerExecutant& progress) const {
+bool krPlannedStock::IsLeftBy(const krShrinkingStock& cuts,
+                              interact::krUpdateHandlerExecutant& progress) const {
   // In radii. Where flat tips lean their corners leave more than balls do.
   constexpr double kDeepestRidge = 0.25, kMoreOfCorners = 0.1;
   constexpr int kSides = 12;
