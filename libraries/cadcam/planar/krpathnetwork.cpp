@@ -65,12 +65,14 @@ struct krPathNetwork::Contacts {
   std::vector<Cut> cuts;
   std::vector<Crossing> crossings;
   double farthestCut = 0;  // of a node from the edge
+  bool isNarrow = false;   // whether edges cross at a narrow angle
 
   void Append(const Contacts& other) {
     joins.insert(joins.end(), other.joins.begin(), other.joins.end());
     cuts.insert(cuts.end(), other.cuts.begin(), other.cuts.end());
     crossings.insert(crossings.end(), other.crossings.begin(), other.crossings.end());
     farthestCut = std::max(farthestCut, other.farthestCut);
+    isNarrow |= other.isNarrow;
   }
   bool IsEmpty() const { return joins.empty() && cuts.empty() && crossings.empty(); }
 };
@@ -181,6 +183,9 @@ class krPathNetwork::ContactFinder {
       return std::min(before, after) < -least && std::max(before, after) > least;
     };
     if (isMet || !isAcross(sideOfStart, sideOfEnd, way) || !isAcross(sides[0], sides[1], otherWay)) return;
+    // A third edge may run along one of the two, up to a thousandth of the width beside it, and cross the
+    // other one in a place of its own. Connect notices if that is near; at a narrow angle it may be far away.
+    contacts.isNarrow |= std::abs(way.Cross(otherWay)) < 0.02 * way.Length() * otherWay.Length();
     const double share = sides[0] / (sides[0] - sides[1]);
     contacts.crossings.push_back(
         {{m, n}, {share, sideOfStart / (sideOfStart - sideOfEnd)}, start + way * share});
@@ -266,7 +271,7 @@ std::vector<Node> krPathNetwork::JoinNodes(Contacts& contacts, bool& isMoved) co
 // Whether the paths have to be compared again.
 bool krPathNetwork::Connect(Contacts contacts) {
   if (contacts.IsEmpty()) return false;
-  bool isMoved = contacts.farthestCut > 1e-3 * width_;
+  bool isMoved = contacts.farthestCut > 1e-3 * width_ || contacts.isNarrow;
   const std::vector<Node> nodes = JoinNodes(contacts, isMoved);
   const auto firstCrossing = static_cast<Node>(points_.size());
   for (const auto& [edges, shares, point] : contacts.crossings) {
