@@ -276,6 +276,11 @@ class BorderJoiner {
     return (points_[points_[piece].next].place - points_[piece].place).Length();
   }
 
+  ParameterPoint GetParameters(uint32_t piece, double share) const {
+    const BorderPoint& start = points_[piece];
+    return start.parameters + share * (points_[start.next].parameters - start.parameters);
+  }
+
   // The distance is that from the piece as it runs on the surface: its chord may be as far off again.
   Partner Measure(const Point& place, uint32_t piece) const {
     const BorderPoint &start = points_[piece], &end = points_[start.next];
@@ -283,7 +288,7 @@ class BorderJoiner {
     const double square = way.SquaredLength();
     if (square == 0) return {piece, 0, (start.place - place).Length()};
     const double share = std::clamp((place - start.place).Dot(way) / square, 0.0, 1.0);
-    const ParameterPoint p = start.parameters + share * (end.parameters - start.parameters);
+    const ParameterPoint p = GetParameters(piece, share);
     const Point gap = kit::Evaluate(surfaces_[start.surface].surface, p.x, p.y) - place;
     const bool isBeside = share > 0 && share < 1;
     return {piece, share, (isBeside ? gap - gap.Dot(way) / square * way : gap).Length()};
@@ -389,34 +394,34 @@ class BorderJoiner {
   }
   // The surfaces whose borders run along the middle of a piece, with its own. None at a seam.
   std::vector<MeetingSurface> FindMeeting(uint32_t piece) const {
-    const BorderPoint& own = points_[piece];
-    const ParameterPoint middle = 0.5 * (own.parameters + points_[own.next].parameters);
-    const Point place = kit::Evaluate(surfaces_[own.surface].surface, middle.x, middle.y),
+    const uint32_t own = points_[piece].surface;
+    const ParameterPoint middle = GetParameters(piece, 0.5);
+    const Point place = kit::Evaluate(surfaces_[own].surface, middle.x, middle.y),
                 direction = GetDirection(piece, 0.5);
     std::vector<MeetingSurface> meeting;
     for (const Partner& partner : FindNearPieces(place, 2 * tolerance_)) {
-      const BorderPoint& start = points_[partner.piece];
-      const Point way = GetDirection(partner.piece, partner.share);
+      const uint32_t surface = GetSurface(partner);
+      const TrimmedSurface& source = surfaces_[surface];
+      const ParameterPoint p = GetParameters(partner.piece, partner.share);
+      const Point way = GetDirection(partner.piece, partner.share),
+                  gap = kit::Evaluate(source.surface, p.x, p.y) - place;
+      const bool isAtEnd = partner.share == 0 || partner.share == 1;
+      if (isAtEnd && std::abs(gap.Dot(way)) > 0.1 * tolerance_) continue;  // it doesn't come so far
       if (std::abs(direction.Dot(way)) <= kAlong) continue;
-      if (start.surface == own.surface && partner.piece != piece) return {};
-      const auto isSame = [&](const MeetingSurface& other) { return other.surface == start.surface; };
+      if (surface == own && partner.piece != piece) return {};
+      const auto isSame = [&](const MeetingSurface& other) { return other.surface == surface; };
       if (std::any_of(meeting.begin(), meeting.end(), isSame)) continue;
-      const ParameterPoint p =
-          start.parameters + partner.share * (points_[start.next].parameters - start.parameters);
-      const TrimmedSurface& source = surfaces_[start.surface];
       const Point normal = kit::GetNormal(source.surface, p.x, p.y).value;
-      meeting.push_back({start.surface, source.isReversed ? -normal : normal, normal.Cross(way)});
+      meeting.push_back({surface, source.isReversed ? -normal : normal, normal.Cross(way)});
     }
     return meeting;
   }
 
   // Whether a partner lies on the same part of the same surface, not beyond a seam.
   bool IsBeside(uint32_t point, const Partner& partner) const {
-    const BorderPoint &own = points_[point], &start = points_[partner.piece];
-    if (own.surface != start.surface) return false;
-    const ParameterPoint other =
-        start.parameters + partner.share * (points_[start.next].parameters - start.parameters);
-    const ParameterPoint middle = 0.5 * (own.parameters + other);
+    const BorderPoint& own = points_[point];
+    if (own.surface != GetSurface(partner)) return false;
+    const ParameterPoint middle = 0.5 * (own.parameters + GetParameters(partner.piece, partner.share));
     return (kit::Evaluate(surfaces_[own.surface].surface, middle.x, middle.y) - own.place).Length() <=
            2 * tolerance_;
   }
