@@ -28,6 +28,8 @@ class TPCreator : public TPCreatorBase {
   void PostWrite();
   // For strategies that take the stock off layer by layer.
   static void WarnOfEmptyToolPath();
+  // Of what stays since the tool is too short by a length; nothing for 0.
+  void WarnOfMissingLength(double length) const;
   // Tells the host which moves of the result collide.
   void SetDetailedCollisionInfo();
 
