@@ -2,16 +2,17 @@
 # make test   builds and runs all tests
 # make bench  builds and runs the benchmarks (ONLY=part of a name)
 # make memory builds and runs all tests under the address and undefined-behaviour sanitizers
-# make fuzz   feeds damaged files to their readers, each for half an hour; needs clang-16,
-#             libclang-rt-16-dev and libomp-16-dev
+# make fuzz   feeds damaged files to their readers, each for half an hour
 # make trials calculates random impeller jobs and prints those that a machinist would send back
 #             (JOBS=1-200, JOBS="1-200 --hard", JOBS="1-200 --cad", JOBS="1-200 --axial",
 #             JOBS="1-200 --closed", JOBS="1-200 --flat", JOBS="1-200 --stock --limited --short",
-#             JOBS="1-200 --wrapped", JOBS="1-200 --roughed")
-# make fingerprint prints a hash of the toolpath of each of 63 random impeller jobs: equal lines from two states
-#             of the library mean equal paths
+#             JOBS="1-200 --wrapped", JOBS="1-200 --roughed",
+#             JOBS="1-200 --stock --rest", JOBS="1-200 --barrel", JOBS="1-200 --fine")
+# make fingerprint prints a hash of the toolpath of each of 91 random impeller jobs, among them 20 that rough
+#             bars, castings and what is left of them: equal lines from two states of the library mean equal
+#             paths
 # make format formats the sources
-# Each installs first what is missing from packages.txt.
+# Each installs first what it needs, as root or with sudo. "make packages" does only that, for those above fuzz.
 
 .PHONY: run test bench memory fuzz trials fingerprint format packages
 .NOTPARALLEL:
@@ -37,7 +38,8 @@ memory: packages
 	ctest --preset memory
 
 FUZZERS = $(basename $(notdir $(wildcard fuzz/*_fuzz.cpp)))
-fuzz: packages
+fuzz:
+	@sh tools/install-packages.sh clang-16 libclang-rt-16-dev libomp-16-dev
 	cmake --preset fuzz
 	cmake --build --preset fuzz --target $(FUZZERS)
 	cd build/fuzz && for program in $(FUZZERS); do mkdir -p corpus/$$program && OMP_NUM_THREADS=1 \
@@ -49,14 +51,17 @@ trials: packages
 	cmake --build --preset release --target trial
 	python3 trials/run.py $(JOBS) build/release/trials/trial
 
-# Only the hashes go to standard output.
+# Only the hashes go to standard output. Those on bars and castings are jobs that take seconds.
 fingerprint: packages
 	@cmake --preset release -DKR_TRIALS=ON >&2
 	@cmake --build --preset release --target fingerprint >&2
-	@(seq 27; seq -f '%g --flat' 18; seq -f '%g --closed' 18) | xargs -P$$(nproc) -L1 sh -c \
-	  'echo $$2 "$$(build/release/trials/fingerprint $$@)"' sh | sort -V
+	@(seq 27; seq -f '%g --flat' 18; seq -f '%g --closed' 18; seq -f '%g --barrel' 8; \
+	  printf '%s --stock\n' 8 10 11 17 20 26 28 29 37 38 47 53; \
+	  printf '%s --stock --rest\n' 2 8 10 11 17 20 26 28) | xargs -P$$(nproc) -L1 sh -c \
+	  'echo $$2$$3 "$$(build/release/trials/fingerprint $$@)"' sh | sort -V
 
 format:
+	@sh tools/install-packages.sh clang-format
 	git ls-files '*.h' '*.cpp' | xargs clang-format -i
 
 packages:

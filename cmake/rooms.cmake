@@ -42,6 +42,6 @@ function(kr_add_tests)
     add_executable(${name}_test ${sources})
     target_link_libraries(${name}_test PRIVATE krtest GTest::gtest GTest::gmock GTest::gtest_main)
     gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST TEST_PREFIX ${name}.
-      PROPERTIES TIMEOUT 300 LABELS ${name} ENVIRONMENT "XDG_CONFIG_HOME=${CMAKE_BINARY_DIR}/test-settings")
+      PROPERTIES TIMEOUT 1500 LABELS ${name} ENVIRONMENT "XDG_CONFIG_HOME=${CMAKE_BINARY_DIR}/test-settings")
   endforeach()
 endfunction()

@@ -20,10 +20,16 @@ struct JobOptions {
   // The same jobs as they come up in a shop: roughing begins on a bar or a casting, the tool's axis is
   // limited, and the flutes are shorter than the blades.
   bool hasStock = false, isLimited = false, hasShortFlutes = false;
+  // Forty thin blades, and a mill of 2 mm.
+  bool isFine = false;
   // Blades that are wrapped round the hub by 80 to 160 degrees, as those of pumps are.
   bool isWrapped = false;
   // What is finished was roughed from a bar before.
   bool isRoughed = false;
+  // Only the lowest layers are roughed, since another job has cut those above.
+  bool isRest = false;
+  // Blades are finished with the flanks of barrels.
+  bool isBarrel = false;
 
   // False for other words.
   bool Take(std::string_view word) {
@@ -35,8 +41,11 @@ struct JobOptions {
                                        {"--stock", &hasStock},
                                        {"--limited", &isLimited},
                                        {"--short", &hasShortFlutes},
+                                       {"--fine", &isFine},
                                        {"--wrapped", &isWrapped},
                                        {"--roughed", &isRoughed},
+                                       {"--rest", &isRest},
+                                       {"--barrel", &isBarrel},
                                        {"--axial", &RotConfSpace::test::Wheel::isAxial}}) {
       if (word == name) return *option = true;
     }

@@ -17,15 +17,17 @@ struct Pose {
   Point tip, axis;
 };
 
-// A cone's stump about the axis, with a ball rolled round it.
+// A cone's stump about the axis, with a ball rolled round it, or a barrel.
 struct Body {
   double low, high, lowRadius, highRadius, round = 0;
+  double profile = 0, widest = 0;  // the radius of a barrel's side, and the height of its centre
 
   struct Value {
     double distance;       // from the surface, negative within
     PlanePoint direction;  // in which it grows
   };
   Value GetValue(double r, double h) const {
+    if (profile > 0) return GetValueOfBarrel(r, h);
     const PlanePoint side(highRadius - lowRadius, high - low), p(r - lowRadius, h - low);
     const double length = side.Length(), across = (p.x * side.y - p.y * side.x) / length;
     if (h >= low && h <= high && across <= 0) {
@@ -52,6 +54,16 @@ struct Body {
     const double distance = std::sqrt(squared);
     return {distance - round, distance > 1e-12 ? nearest / distance : PlanePoint(0, 0)};
   }
+  // The ball at its tip touches the side, and the flutes end level.
+  Value GetValueOfBarrel(double r, double h) const {
+    const PlanePoint center(highRadius - profile, widest), tip(0, round), p(r, h);
+    const PlanePoint down = tip - center, way = p - center;
+    const bool isAtTip = way.x * down.y - way.y * down.x > 0;
+    const PlanePoint out = isAtTip ? p - tip : way;
+    const double length = std::max(out.Length(), 1e-12);
+    const Value side{length - (isAtTip ? round : profile), out / length};
+    return h - high > side.distance ? Value{h - high, {0, 1}} : side;
+  }
   double GetDistance(double r, double h) const { return GetValue(r, h).distance; }
   double GetDistance(const Pose& pose, const Point& p) const {
     const Point way = p - pose.tip;
@@ -65,7 +77,14 @@ struct Tool {
     const double slope = std::tan(mill.taper * std::numbers::pi / 180), c = mill.corner;
     const double foot = mill.radius - c;  // the side touches the corner's circle
     cutter = {c, mill.flute - c, foot, foot + (mill.flute - 2 * c) * slope, c};
+    if (mill.profile > 0)
+      cutter = {c, mill.flute, mill.radius, mill.radius, c, mill.profile, mill.GetWidest()};
     const auto getRadius = [&](double height) {
+      // A barrel's shank is as thick as its flutes end.
+      if (mill.profile > 0)
+        return mill.radius - mill.profile +
+               std::sqrt(mill.profile * mill.profile -
+                         std::pow(std::min(height, mill.flute) - mill.GetWidest(), 2));
       return foot + (height - c) * slope + c * std::hypot(1.0, slope);
     };
     const double upper = mill.flute - std::max(c, 0.1 * mill.radius);

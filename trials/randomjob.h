@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krmills.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "params/krimpelleradaptiveparams.h"
@@ -41,6 +42,11 @@ constexpr const char* kKinds[] = {"finish",   "rough", "adaptive",    "hub",    
 struct Mill {
   double radius, corner, taper;  // in degrees
   double flute, shank, holderRadius, holderLength;
+  double profile = 0;  // the radius of a barrel's side, which is widest so high; its corner is a ball
+  double GetWidest() const {
+    return corner +
+           std::sqrt((profile - corner) * (profile - corner) - (profile - radius) * (profile - radius));
+  }
   bool IsBall() const { return corner >= radius; }
 };
 
@@ -49,7 +55,7 @@ struct RandomJob {
   static constexpr int kLinkFeed = 4321;
 
   RandomJob(uint64_t seed, const JobOptions& options)
-      : RandomJob(seed, options, static_cast<Kind>(seed % 9)) {}
+      : RandomJob(seed, options, options.isBarrel ? Kind::FinishAlong : static_cast<Kind>(seed % 9)) {}
   // Another job for the same wheel.
   RandomJob(uint64_t seed, const JobOptions& options, Kind otherKind) : kind(otherKind), depot(mm) {
     const bool isHard = options.isHard, isClosed = options.isClosed;
@@ -57,8 +63,9 @@ struct RandomJob {
     MakeWheel(dice, options, Dice(seed + 0x90000000));
     if (isClosed) shroudFillet = Dice(seed + 0x40000000).Get(1, 4);
     if (options.isCad || isClosed) HandInCadWheel(seed);
-    ChooseMill(dice, isHard);
+    ChooseMill(dice, options);
     if (options.isFlat) FlattenMill(Dice(seed + 0x50000000));
+    if (options.isBarrel && kind == Kind::FinishAlong) ChooseBarrel(Dice(seed + 0xA0000000));
     if (options.hasShortFlutes) ShortenFlutes(Dice(seed + 0x60000000));
     if (options.isRoughed && IsRoughing()) mill.shank += 60;  // its holder stays out of the bar
     HandInMill();
@@ -77,6 +84,7 @@ struct RandomJob {
     SetParameters(dice);
     if (options.hasStock && IsRoughing()) HandInStock(Dice(seed + 0x70000000), false);
     if (options.isRoughed && IsRoughing()) HandInStock(Dice(seed + 0x70000000), true);
+    if (options.isRest && IsRoughing()) LimitLayers(Dice(seed + 0xB0000000));
     if (options.isLimited) LimitAxis(Dice(seed + 0x80000000));
   }
 
@@ -111,6 +119,7 @@ struct RandomJob {
   meshtools::krMeshes blades, fillets;  // fillets that the host names
   meshtools::krMeshPointer hub = Wheel::MakeHub();
   std::unique_ptr<Mesh> clamps;
+  double restHeight = 1e308;  // above the hub: other jobs have cut all that stood higher
   // Radius and height of the stock that the host hands in, from its foot up to its top.
   std::vector<PlanePoint> stock;
   krShapeDepot depot;
@@ -128,6 +137,12 @@ struct RandomJob {
       wheel.twist = std::copysign(diceOfWrap.Get(1.4, 2.8), wheel.twist);
       wheel.bladeCount = std::min(wheel.bladeCount, 6);  // side by side they fill the wheel
     }
+    if (options.isFine) {
+      wheel.bladeCount = 40;
+      wheel.thickness = 1;
+      wheel.to = 60;  // farther on they would touch each other
+      wheel.fillet = std::min(wheel.fillet, 0.5);
+    }
     hasSplitters = wheel.bladeCount % 2 == 0 && dice.Is(0.4);
     splitterEnd = dice.Get(45, 65);
     for (int blade = 0; blade < wheel.bladeCount; ++blade) blades.push_back(GetBlade(blade).MakeBlade(blade));
@@ -144,10 +159,11 @@ struct RandomJob {
     hub = cad.MakeHub();
   }
 
-  void ChooseMill(Dice& dice, bool isHard) {
-    const double widest = std::min(4.5, 60.0 / wheel.bladeCount);
+  void ChooseMill(Dice& dice, const JobOptions& options) {
+    const bool isHard = options.isHard;
+    const double widest = options.isFine ? 1 : std::min(4.5, 60.0 / wheel.bladeCount);
     mill.radius =
-        std::max(wheel.thickness / 1.7, dice.Get(IsRoughing() ? std::min(3.0, widest) : 1.8, widest));
+        std::max(wheel.thickness / 1.7, dice.Get(std::min(IsRoughing() ? 3.0 : 1.8, widest), widest));
     const double shape = dice.Get(0, 1);
     mill.corner = IsBlend() || shape < 0.6 ? mill.radius
                   : shape < 0.8            ? mill.radius * dice.Get(0.15, 0.6)
@@ -163,6 +179,15 @@ struct RandomJob {
   void FlattenMill(Dice dice) {
     mill.corner = dice.Is(0.2) ? 0 : mill.radius * dice.Get(0.15, 0.95);
     mill.taper = 0;
+  }
+
+  // Its flutes end where it is widest, or go on above that.
+  void ChooseBarrel(Dice dice) {
+    mill.corner = mill.radius * dice.Get(0.4, 0.8);
+    mill.taper = 0;
+    mill.profile = mill.radius * dice.Get(5, 15);
+    mill.flute = mill.GetWidest() + (dice.Is(0.5) ? 0 : dice.Get(1, 6));
+    mill.shank = std::max(mill.shank, mill.flute + 30);
   }
 
   // The blades are 8 high at one end and 35 at the other one.
@@ -202,6 +227,16 @@ struct RandomJob {
     lengths.SetLeadTangentialExtensionLen(mill.radius + above);
   }
 
+  void LimitLayers(Dice dice) {
+    krImpellerParams& impeller = depot.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    krImpellerMachLayerDefParams& few = impeller.GetMachLayerDefParams();
+    subPattern = krImpellerPatternParams::SubPattern::IspOffsetFromHub;
+    impeller.GetPatternParams().SetSubPattern(subPattern);
+    few.SetLimitNumberOfLayersFlg(true);
+    few.SetNoLayers(dice.Pick(1, 3));
+    restHeight = hubOffset + layers * few.GetNoLayers();
+  }
+
   void LimitAxis(Dice dice) {
     farthestTilt = std::round(dice.Get(55, 95));
     krToolAxisControlParams& control = depot.GetMachParam().GetToolAxisControlParams();
@@ -218,7 +253,17 @@ struct RandomJob {
         .shoulderLength = mill.shank,
         .holder = cadcam::CreateCylindricalHolder(2 * mill.holderRadius, mill.holderLength / 2, mm),
         .arbor = cadcam::CreateCylindricalArbor(2 * mill.holderRadius, mill.holderLength / 2, mm)};
-    if (mill.taper > 0) {
+    if (mill.profile > 0) {
+      using Barrel = cadcam::krBarrelAdvancedMill;
+      depot.SetToolInfo(misc::MakeAutoPointer<Barrel>(
+          dimensions,
+          Barrel::Shape{
+              .profileRadius = mill.profile,
+              .cornerRadius = mill.corner,
+              .fluteHeight = {Barrel::FluteHeightDefinition::FluteLength, mill.flute, mm},
+              .axialPosition = {Barrel::AxialPositionDefinition::AxialDistance, mill.GetWidest(), mm},
+              .radialPosition = {Barrel::RadialPositionDefinition::MaximumDiameter, 2 * mill.radius, mm}}));
+    } else if (mill.taper > 0) {
       depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krTaperMill>(
           dimensions, cadcam::krTaperedTool::Taper{.angle = mill.taper, .cornerRadius = mill.corner}));
     } else if (mill.IsBall()) {

@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
-"""Runs random impeller jobs, and prints those that miss the goals.
+"""Runs random impeller jobs, prints those that miss the goals, and how many are fine.
 
 run.py FIRST-LAST [--hard] [--cad] [--axial] [--closed] [--uneven] [--flat] [--stock] [--limited] [--short]
-       [--wrapped] [--roughed]
+       [--fine] [--wrapped] [--roughed] [--rest] [--barrel]
        [--jobs N] [--timeout SECONDS] PROGRAM [PROGRAM]
 
 Jobs are stopped after so many seconds of processor time. Of two programs, built from two states of the
@@ -15,8 +15,8 @@ import re
 import signal
 import subprocess
 
-OPTIONS = ("hard", "cad", "axial", "closed", "uneven", "flat", "stock", "limited", "short", "wrapped",
-           "roughed")
+OPTIONS = ("hard", "cad", "axial", "closed", "uneven", "flat", "stock", "limited", "short", "fine", "wrapped",
+           "roughed", "rest", "barrel")
 # The largest value that is no fault: depths in tolerances, rapid and other moves in stock in mm, degrees in a
 # millimetre and beyond the axis' limit, per cent of the straight cuts, and of what was asked for.
 GOALS = {"cut": 1.5, "link": 1.5, "shank": 1.5, "holder": 1.5, "clamp": 1.5,
@@ -64,15 +64,18 @@ def main():
     seeds = range(int(first), int(last or first) + 1)
     with concurrent.futures.ThreadPoolExecutor(arguments.jobs) as pool:
         runs = [[pool.submit(run, arguments, program, seed) for program in arguments.programs] for seed in seeds]
+        fine = 0
         for programs in runs:
             lines = [future.result() for future in programs]
             figures = {re.sub(r" time=\S+", "", line) for line in lines}
+            fine += not any(get_faults(line) for line in lines)
             if len(lines) > 1 and len(figures) == 1:
                 continue
             for line in lines:
                 faults = get_faults(line)
                 if faults or len(lines) > 1:
                     print(" ".join(faults) or "-", "|", line, flush=True)
+    print(f"{fine} of {len(runs)} jobs are fine")
 
 
 if __name__ == "__main__":

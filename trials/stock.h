@@ -51,7 +51,13 @@ inline Cloud MakeBlank(const Wheel& wheel) {
 }
 
 inline Cloud MakeBlank(const RandomJob& job) {
-  return job.stock.empty() ? MakeBlank(job.wheel) : MakeBlank(job.stock);
+  const Cloud blank = job.stock.empty() ? MakeBlank(job.wheel) : MakeBlank(job.stock);
+  Cloud stock;
+  for (const Point& p : blank.points) {
+    if (Wheel::GetWayFromHub(p).first < job.restHeight) stock.Add(p);
+  }
+  stock.Sort();
+  return stock;
 }
 
 // Calls take(point) for each point.

@@ -98,10 +98,11 @@ void TPCreator::PostWrite() {
 }
 
 // A layer that lies a little inside the part has no cuts, though almost a whole depth step may stand on it.
-void TPCreator::WarnOfEmptyToolPath() {
+void TPCreator::WarnOfEmptyToolPath(const misc::krstring& more) {
   os::ShowWarning(
       L"The toolpath is empty: at the layers of this depth step nothing is left to cut, or the tool has no "
-      L"room there.");
+      L"room there." +
+      more.Wide());
 }
 
 void TPCreator::WarnOfMissingLength(double length) const {

@@ -150,12 +150,32 @@ class RayCreator {
     return ScanRay(v, hints);
   }
 
-  std::list<krRay> MakeRay(double v, const std::vector<krRayEnd>& ends, bool collidesAtStart) const {
+  std::list<krRay> MakeRay(double v, const std::vector<krRayEnd>& ends, bool collidesWithoutEnds) const {
+    const bool collidesAtStart = ends.empty() ? collidesWithoutEnds : !ends.front().opens;
+    const std::vector<krRayEnd> kept = DropPairs(ends);
     std::list<krRay> result;
-    krRay& ray = result.emplace_back(v, ends.empty() && !collidesAtStart);
-    for (const krRayEnd& end : DropNarrowGaps(ends, v))
+    krRay& ray = result.emplace_back(v, kept.empty() && !collidesAtStart);
+    for (const krRayEnd& end : DropNarrowGaps(kept, v))
       ray.AddPosition(end.u, end.opens).witness = end.witness;
     return result;
+  }
+
+  // Two ends at the same place, but for rounding, are none: nobody could tell which comes first, and outlines
+  // would go once round the layer from one to the other.
+  std::vector<krRayEnd> DropPairs(const std::vector<krRayEnd>& ends) const {
+    const double rounding = 1e-12 * GetPeriod();
+    std::vector<krRayEnd> kept;
+    for (const krRayEnd& end : ends) {
+      if (!kept.empty() && end.u - kept.back().u <= rounding)
+        kept.pop_back();
+      else
+        kept.push_back(end);
+    }
+    if (layer_.IsUPeriodic() && !kept.empty() && kept.front().u + GetPeriod() - kept.back().u <= rounding) {
+      kept.pop_back();
+      kept.erase(kept.begin());
+    }
+    return kept;
   }
 
   std::vector<krRayEnd> DropNarrowGaps(const std::vector<krRayEnd>& ends, double v) const {

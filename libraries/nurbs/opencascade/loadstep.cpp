@@ -128,6 +128,18 @@ std::vector<int> FindBroken(const StepData_StepModel& model) {
   return numbers;
 }
 
+// Neither faces nor any other part of a shape. The reader doesn't know all kinds of those either, such as the
+// leader lines of notes.
+std::unordered_set<int> FindNoElements(const StepData_StepModel& model) {
+  std::unordered_set<int> numbers;
+  for (int i = 1; i <= model.NbEntities(); ++i) {
+    const Handle(Standard_Transient) entity = model.Value(i);
+    if (Handle(StepRepr_RepresentationItem)::DownCast(entity).IsNull())
+      numbers.insert(model.IdentLabel(entity));
+  }
+  return numbers;
+}
+
 std::vector<Handle(Standard_Transient)> FindFaces(const StepData_StepModel& model,
                                                   const std::unordered_set<int>& numbers) {
   std::vector<Handle(Standard_Transient)> faces;
@@ -151,7 +163,8 @@ Result<StepContents> LoadStep(std::string given, STEPControl_Reader& reader) {
     const int status = library.ReadStream("stream", stream, model, session->Protocol());
     if (status != 0) return {{}, status < 0 ? Status::OutsideOfDomain : Status::InvalidInput};
     const Handle(StepData_StepModel) entities = Handle(StepData_StepModel)::DownCast(model);
-    if (text.LeaveOut(FindBroken(*entities))) continue;
+    const std::vector<int> broken = FindBroken(*entities);
+    if (!broken.empty() && text.LeaveOut(broken, FindNoElements(*entities))) continue;
     NameUnits(*entities);
     session->SetModel(model);
     session->InitTransferReader(4);  // as XSControl_Reader::ReadStream does

@@ -76,7 +76,7 @@ StepText::StepText(std::string text) : text_(std::move(text)) {
   LeaveOutBroken();
 }
 
-bool StepText::LeaveOut(const std::vector<int>& broken) {
+bool StepText::LeaveOut(const std::vector<int>& broken, const std::unordered_set<int>& noElements) {
   bool isChanged = false;
   for (const int number : broken) {
     if (!IsThere(number)) continue;
@@ -85,9 +85,21 @@ bool StepText::LeaveOut(const std::vector<int>& broken) {
       entity.isBroken = true;
       continue;
     }
-    entity.isGone = isChanged = true;
+    isChanged = true;
+    if (!entity.HasOptionalElements() || !LeaveOutElements(entity, noElements)) entity.isGone = true;
   }
   if (isChanged) LeaveOutBroken();
+  return isChanged;
+}
+
+// False when there are none.
+bool StepText::LeaveOutElements(Entity& entity, const std::unordered_set<int>& noElements) {
+  bool isChanged = false;
+  for (Reference& reference : entity.references) {
+    if (!reference.isInList || reference.isGone || !noElements.contains(reference.number)) continue;
+    LeaveOut(entity, reference);
+    isChanged = true;
+  }
   return isChanged;
 }
 

@@ -16,8 +16,9 @@ class StepText {
   // the faces and solids that this costs them.
   explicit StepText(std::string text);
 
-  // The same for broken entities. False when that changes nothing.
-  bool LeaveOut(const std::vector<int>& broken);
+  // The same for broken entities. Shells and shapes that hold what can't be an element of theirs lose only
+  // that. False when nothing changes.
+  bool LeaveOut(const std::vector<int>& broken, const std::unordered_set<int>& noElements);
 
   const std::string& Get() const { return text_; }
   // The numbers of those that shells have in the file, also of missing ones.
@@ -50,6 +51,7 @@ class StepText {
   void AddEntity(size_t start, size_t end);
   Reference ReadReference(size_t position) const;
   bool IsThere(int number) const;
+  bool LeaveOutElements(Entity& entity, const std::unordered_set<int>& noElements);
   void LeaveOutBroken();
   void LeaveOut(Entity& entity, Reference& reference);
 

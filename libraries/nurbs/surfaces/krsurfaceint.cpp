@@ -321,7 +321,8 @@ void krSurfaceInt::SetTrimLoops(const Loops& loops, bool outerLoopIncluded, bool
   loops_.insert(loops_.end(), loops.begin(), loops.end());
   if (!outerLoopIncluded || outerLoopFirst || loops.size() == 1) return;
   std::vector<double> areas;
-  for (const krTrimLoopInt& loop : loops_) areas.push_back(std::abs(kit::GetLoopArea(*loop.GetCurve().GetCurve())));
+  for (const krTrimLoopInt& loop : loops_)
+    areas.push_back(std::abs(kit::GetLoopArea(*loop.GetCurve().GetCurve())));
   std::swap(loops_[0],
             loops_[static_cast<size_t>(std::max_element(areas.begin(), areas.end()) - areas.begin())]);
 }

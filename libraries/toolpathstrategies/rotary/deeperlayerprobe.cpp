@@ -139,7 +139,8 @@ void DeeperLayerProbe::Open(const Stretch& gap, double v, bool collidesWithoutEn
   // All places are compared by their way from one start: a rounding error between two comparisons would leave
   // one end of a pair.
   const auto getWay = [&](const krRayEnd& end) { return ToTurn(end.u - start); };
-  std::ranges::sort(ends, {}, getWay);
+  // Gaps where the mill just fits may have both ends at one place. They must keep their order.
+  std::ranges::stable_sort(ends, {}, getWay);
   const auto rest = std::ranges::upper_bound(ends, look, {}, getWay);
   const bool collidesBefore = ends.empty() ? collidesWithoutEnds : ends.back().opens,
              collidesAfter = rest == ends.begin() ? collidesBefore : std::prev(rest)->opens;
@@ -152,7 +153,7 @@ void DeeperLayerProbe::Open(const Stretch& gap, double v, bool collidesWithoutEn
     if (collidesBefore) ends.push_back({ToTurn(gap.from), false});
     if (collidesAfter) ends.push_back({ToTurn(gap.to), true});
   }
-  std::ranges::sort(ends, {}, &krRayEnd::u);
+  std::ranges::stable_sort(ends, {}, &krRayEnd::u);
 }
 
 }  // namespace kr::Rotary

@@ -174,6 +174,8 @@ void ReadLayers(const RotaryParams& params, krRotaryConfig& config) {
   config.coneReferencePosition = reference;
   config.startRadius = start;
   config.endRadius = largest + config.stockTolerance;
+  config.largestRadius = std::max(
+      config.endRadius, CalculateConeDistance(*config.partMesh, config.axis, config.coneAngle).largest);
   config.throughRadius = GetThroughRadius(config);
   if (params.GetRadialLimitFlg()) {
     const auto [innermost, outermost] =

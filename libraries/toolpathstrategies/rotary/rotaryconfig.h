@@ -51,10 +51,11 @@ struct krRotaryConfig {
 
   // Layers
   double startRadius, endRadius;  // of the innermost and the outermost one
+  double largestRadius;           // of part and stock, also beyond a radial limit
   // For ways on a layer. The tool turns about the axis: deep in a hole its tip moves little, but its side
-  // cuts the walls as far out as the outermost layer.
+  // cuts the walls as far out as they stand.
   double GetToleranceAt(double radius) const {
-    return cutTolerance * std::clamp(radius / endRadius, 1e-3, 1.0);
+    return cutTolerance * std::clamp(radius / largestRadius, 1e-3, 1.0);
   }
   // On a layer up to here the tool has cut through the wall of a tube: deeper ones hold only air.
   double throughRadius = 0;

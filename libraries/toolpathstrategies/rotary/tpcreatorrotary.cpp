@@ -4,6 +4,7 @@
 
 #include "engine/job/kr5axgeoset.h"
 #include "engine/link/linkdistances.h"
+#include "mathdef/lengthtext.h"
 #include "misc/threads/krparallelfor.h"
 #include "params/kr5axparamshelper.h"
 #include "params/krcollctrlopparams.h"
@@ -129,6 +130,27 @@ void WarnOfMissingStock(const kr5axParams& params, const krRotaryConfig& config)
       L"The stock has no surfaces: the first layer lies at the part, however much stands above it.");
 }
 
+// Where they lie depends on the stock, and on what else the job says of them.
+misc::krstring DescribeLayers(const krRotaryConfig& config, const std::vector<ConeNormalDistance>& layers) {
+  const auto getLength = [&](const ConeNormalDistance& layer) {
+    return measures::GetLengthText(layer.distance, config.params->GetUnits());
+  };
+  misc::krstring text;
+  if (layers.empty()) {
+    text = L" No layer lies within the stock.";
+  } else if (config.coneAngle == 0) {
+    const auto [innermost, outermost] = std::ranges::minmax(layers, {}, &ConeNormalDistance::distance);
+    text = L" The outermost layer lies " + getLength(outermost) + L" from the axis";
+    if (layers.size() > 1) text += L", the innermost " + getLength(innermost);
+    text += L".";
+  }
+  if (config.flatLandDetection) {
+    text +=
+        L" Layers lie on round faces only where the part is meshed at least as finely as the cut tolerance.";
+  }
+  return text;
+}
+
 }  // namespace
 
 TPCreatorRotaryAdvanced::TPCreatorRotaryAdvanced(const krTPCreatorArguments& arguments)
@@ -165,7 +187,7 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
   const Progress progress = progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::CreateCuts,
                                                                    L"TPCreatorRotaryAdvanced::CreateCuts");
   const std::vector<ConeNormalDistance> layers = ChooseLayers(config);
-  if (layers.empty()) return WarnOfEmptyToolPath();
+  if (layers.empty()) return WarnOfEmptyToolPath(DescribeLayers(config, layers));
   logger.LogDuration("pre_global_init", rotary::Logger::kAllRadii);
   const auto slices =
       kr::Rotary::CreateStockAndPartSlices(config, layers, progress->CreateChild(L"Slicing", 0, 0, 0.85));
@@ -186,7 +208,7 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
              *progress->CreateChild(L"Linking", 0, 0.95, 1));
     logger.LogDuration("post_linking", rotary::Logger::kAllRadii);
   } else {
-    WarnOfEmptyToolPath();
+    WarnOfEmptyToolPath(DescribeLayers(config, layers));
   }
   logger.WriteCSV();
 }

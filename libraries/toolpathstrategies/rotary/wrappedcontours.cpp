@@ -97,8 +97,8 @@ class ContourWriter {
  private:
   double GetAngleStep() const {
     // The chord over this angle keeps the tolerance, also where a cone is widest. On cones the mill leans:
-    // its side touches the part as far out as the outermost layer, and sways there between positions.
-    const double distance = cone_.angle == 0 ? radius_ : std::max(radius_, config_.endRadius);
+    // its side touches the part as far out as that stands, and sways there between positions.
+    const double distance = cone_.angle == 0 ? radius_ : std::max(radius_, config_.largestRadius);
     const double radius =
         kr::Rotary::ConeLayerDefinition::Cone{cone_.angle, distance / mathdef::FastCos(cone_.angle)}
             .GetRadiusAt(config_.coneReferencePosition);

@@ -202,7 +202,8 @@ TEST(krMills, ShankIsMadeFromTheShape) {
 TEST(krMills, ShortTapersAreNarrowerThanTheToolDiameter) {
   Dimensions low = MakeDimensions();
   low.fluteLength = 1;
-  const krTaperMill mill(low, {.angle = 1, .cornerRadius = 4, .cornerRadiusType = krCornerRadiusType::Corner});
+  const krTaperMill mill(low,
+                         {.angle = 1, .cornerRadius = 4, .cornerRadiusType = krCornerRadiusType::Corner});
   const double x = kDegree, radius = 5 - 4 + 4 * std::cos(x) + (1 - 4 + 4 * std::sin(x)) * std::tan(x);
   EXPECT_NEAR(mill.GetBoundingBox(CuttingPart).max.x, radius, 1e-9);
   EXPECT_LT(radius, 5);

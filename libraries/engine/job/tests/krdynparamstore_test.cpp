@@ -138,8 +138,7 @@ TEST_F(ParametricSurface, AspheresAreWithinTheToleranceAndLookUp) {
 TEST_F(ParametricSurface, AspheresReachToHalfBalls) {
   for (int i = 1; i <= 100; ++i) {
     const double radius = 0.8 * i;
-    const auto meshes =
-        krParametricSurfaceLib().CreateMesh(MakeAsphere(radius, 0, 2 * radius), 0.02, kInch);
+    const auto meshes = krParametricSurfaceLib().CreateMesh(MakeAsphere(radius, 0, 2 * radius), 0.02, kInch);
     const cadcam::krTMesh<double>& mesh = meshes->GetMesh(0);
     EXPECT_DOUBLE_EQ(mesh.GetBoundingBox().max.z, radius);
     for (const auto& p : mesh.GetPoints())

@@ -11,6 +11,7 @@
 #include "cadcam/intersect/krpointlocation.h"
 #include "engine/slicer/krplanelayerdefinition.h"
 #include "engine/slicer/krraylistchecker.h"
+#include "engine/slicer/krrayprobe.h"
 #include "engine/slicer/linkrays.h"
 #include "engine/slicer/raystopolylines.h"
 #include "engine/slicer/tests/formulabody.h"
@@ -340,6 +341,60 @@ TEST(krSlicer, RoughBodiesComeToAnEnd) {
   const std::list<krRay> rays = CreateRays(params);
   ExpectClosedOutlines(rays);
   EXPECT_LT(rays.size(), 2000);
+}
+
+// Finds the same ends on all rays.
+class SameEnds : public krRayProbe {
+ public:
+  explicit SameEnds(std::vector<krRayEnd> ends) : ends_(std::move(ends)) {}
+  bool Collides(double u, double) override {
+    const auto next = std::ranges::upper_bound(ends_, u, {}, &krRayEnd::u);
+    return next == ends_.end() ? ends_.back().opens : !next->opens;
+  }
+  std::vector<krRayEnd> FindEnds(double, double, double, const std::vector<double>&) override {
+    return ends_;
+  }
+
+ private:
+  const std::vector<krRayEnd> ends_;
+};
+
+// Where a tool only touches a body, or just fits between two, it may begin and cease to collide at one and
+// the same angle.
+TEST(krSlicer, TwoEndsAtOnePlaceAreNone) {
+  const double seam = std::nextafter(2 * pi, 0);
+  const struct {
+    const char* name;
+    std::vector<krRayEnd> ends;
+    std::vector<double> kept;
+    bool isFree;
+  } cases[] = {
+      {"touches", {{1, true}, {1, false}, {3, true}, {4, false}}, {3, 4}, false},
+      {"touches by rounding",
+       {{1, true}, {std::nextafter(1, 2), false}, {3, true}, {4, false}},
+       {3, 4},
+       false},
+      {"touches on the seam", {{0, false}, {3, true}, {4, false}, {seam, true}}, {3, 4}, false},
+      {"just fits", {{1, false}, {1, true}, {3, false}, {4, true}}, {3, 4}, false},
+      {"only touches", {{1, true}, {1, false}}, {}, true},
+      {"collides all round", {{1, false}, {1, true}}, {}, false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    krSlicerParams params = MakeParams(misc::MakeAutoPointer<CylinderLayer>(), {});
+    params.rayProbe = misc::MakeAutoPointer<SameEnds>(c.ends);
+    krRotaryConfigurationSpace space;
+    krSlicer(params).CreateRotaryConfigurationSpace(space);
+    for (const krRay& ray : *space.rays) {
+      std::vector<double> places;
+      for (const krPosition& position : ray.GetPositions()) places.push_back(position.u);
+      ASSERT_EQ(places, c.kept);
+      EXPECT_EQ(ray.IsCompleteRay(), c.isFree);
+    }
+    for (const auto& outline : TraceOutlines(*space.rays)) {
+      for (const krPosition* position : outline) EXPECT_LT(std::abs(GetWayToNext(*position, 2 * pi)), 6);
+    }
+  }
 }
 
 TEST(krSlicer, OneThreadAndManyGiveTheSameRays) {

@@ -1,5 +1,5 @@
-// A STEP file in inches: a cylinder of radius 20 mm and height 30 mm with a bore of radius 5 mm across and a round
-// hollow in its top. Its volume is 33556.005 mm3 and its surface 7515.553 mm2.
+// A STEP file in inches: a cylinder of radius 20 mm and height 30 mm with a bore of radius 5 mm across and a
+// round hollow in its top. Its volume is 33556.005 mm3 and its surface 7515.553 mm2.
 #pragma once
 
 inline constexpr char kBoredCylinder[] = R"STEP(ISO-10303-21;

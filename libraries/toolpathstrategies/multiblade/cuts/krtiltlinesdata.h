@@ -8,8 +8,8 @@ namespace RotConfSpace {
 
 struct krAllRails;
 
-// Three ways to name a place on a blade: t on the layer; U, which runs over the left side from 0 to 1 and back
-// over the right one to 2; K, its blade position from 0 to 4.
+// Three ways to name a place on a blade: t on the layer; U, which runs over the left side from 0 to 1 and
+// back over the right one to 2; K, its blade position from 0 to 4.
 struct krTiltLinesData {
   krPiecewiseQuadraticMap tuLeft, utLeft, tuRight, utRight;  // from the first to the second, on one side
   krPiecewiseQuadraticMap uToK, kToU;

@@ -10,8 +10,8 @@ namespace RotConfSpace {
 void DoSortBladesByAngle(krBlades& blades);
 
 // Where one channel is half as wide again as all others, blades are missing: marks the sides that face it;
-// a blade alone has no channel at all. A layer that passes over the top of a blade finds it in several pieces;
-// each has its neighbours at its own height.
+// a blade alone has no channel at all. A layer that passes over the top of a blade finds it in several
+// pieces; each has its neighbours at its own height.
 void MarkOuterSides(krBlades& blades);
 
 struct krClosedCutStart {

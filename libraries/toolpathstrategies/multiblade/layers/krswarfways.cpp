@@ -4,6 +4,7 @@
 
 #include "cadcam/tools/krmills.h"
 #include "mathdef/krangles.h"
+#include "mathdef/lengthtext.h"
 #include "meshtools/blades/krbladespline.h"
 #include "meshtools/revolved/krcontour.h"
 #include "meshtools/revolved/krvirtualcontour.h"
@@ -60,7 +61,6 @@ const wchar_t* GetReason(const krSwarfedBlade& blade) {
 }
 
 void WarnOfUncutBlades(const kr5axParams& params, const krSwarfedBlade& worst, bool isEmpty) {
-  const bool isInch = params.GetUnits() == measures::krUnitsFactory::Inch;
   const auto& offsets = Helper::GetImpellerParams(params).GetOffsetAndClearanceParams();
   // A part may commonly deviate ten times as far as its paths. Stock for another tool may be a quarter
   // uneven.
@@ -71,8 +71,7 @@ void WarnOfUncutBlades(const kr5axParams& params, const krSwarfedBlade& worst, b
     text += GetReason(worst);
   } else if (worst.rest > mostRest) {
     text = L"The tool's side can't follow some blades: it leaves " +
-           misc::ToString(worst.rest, isInch ? 4 : 2).Wide() + (isInch ? L" inch" : L" mm") +
-           L" and more on some places.";
+           measures::GetLengthText(worst.rest, params.GetUnits()).Wide() + L" and more on some places.";
   }
   if (!text.empty()) os::ShowWarning(text);
 }

@@ -1,5 +1,6 @@
 #include "toolpathstrategies/multiblade/output/krleftovers.h"
 
+#include "mathdef/lengthtext.h"
 #include "params/krimpellerparamshelper.h"
 #include "platform/os/messagebox.h"
 
@@ -18,8 +19,7 @@ void WarnOfEmptyToolPath(krLeftovers::LastLayer lastLayer) {
 }
 
 std::wstring GetLength(const kr5axParams& params, double length) {
-  const bool isInch = params.GetUnits() == measures::krUnitsFactory::Inch;
-  return misc::ToString(length, isInch ? 4 : 2).Wide() + (isInch ? L" inch" : L" mm");
+  return measures::GetLengthText(length, params.GetUnits()).Wide();
 }
 
 void WarnOfStockAboveTips(const kr5axParams& params, double beyondLeadingEdge, double beyondTrailingEdge) {

@@ -316,7 +316,7 @@ TEST(CreateCutsForRadius, RoundedRingsClearPocketsNearTheAxis) {
 TEST(CreateCutsForRadius, KeepsTheToleranceAtTheMouthOfHoles) {
   constexpr double kBottom = 0.2, kMouth = 20, kPlay = 2;
   krRotaryConfig config = MakeConfig();
-  config.endRadius = kMouth;
+  config.largestRadius = kMouth;
   std::vector<Point> oval;
   for (int i = 0; i <= 720; ++i) {
     const double angle = i % 720 * kTurn / 720;

@@ -105,7 +105,7 @@ TEST(InsertLeads, CountsTheToleranceAtTheOutermostLayer) {
   rotary::DebugHelper debug(&config);
   const SegmentVec cut = Geometry::ScaleX(Geometry::PolylineToSegments({{15, 0}, {30, 0}}), 1 / kRadius);
   for (const auto& [outermost, hasLead] : {std::pair(kRadius, true), {5 * kRadius, false}}) {
-    config.endRadius = outermost;
+    config.largestRadius = outermost;
     const CutWithLeads result = InsertLeadsAtRadius({{{{cut, false}}}}, slice, config, debug, true)[0][0][0];
     EXPECT_EQ(!result.leadOut.points.empty(), hasLead) << outermost;
   }

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <ctime>
 #include <numbers>
 
@@ -273,7 +274,7 @@ TEST(SliceBodies, FollowsKeywaysAlongTapers) {
   const BossedShaft job;
   rotary::krRotaryConfig config = job.Read();
   config.useStock = false;
-  config.endRadius = 24;
+  config.largestRadius = 24;
   for (const double angle : {0.0, 47.0, 180.3}) {
     for (const double play : {0.0, 0.003, 0.005, 0.0078, 0.013}) {
       SCOPED_TRACE(testing::Message() << play << " at " << angle);
@@ -392,6 +393,38 @@ TEST(SliceBodies, FindsFloorsOfSlotsThatLieOnALayer) {
   }
 }
 
+// Between ribs all round a shaft the mill has less room than the places of its walls are known by.
+TEST(SliceBodies, KeepsOffRibsBetweenWhichTheMillJustFits) {
+  constexpr int kRibs = 20;
+  constexpr double kPitch = kTurn / kRibs, kLayer = 20, kPlay = 1e-5;
+  const BossedShaft job;
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  const double half =
+      kPitch / 2 - std::atan((config.toolRadius + kPlay) / (kLayer + 0.1 * config.cutTolerance));
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (int rib = 0; rib < kRibs; ++rib) {
+    const auto at = [&](int corner) {
+      const double angle = (rib + 0.3) * kPitch + (corner & 1 ? half : -half), radius = corner & 2 ? 25 : 10;
+      return Point3d(corner & 4 ? 20 : 10, radius * std::cos(angle), radius * std::sin(angle));
+    };
+    for (const auto& [a, b, c, d] :
+         {std::array{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 4, 6, 2}, {1, 3, 7, 5}, {0, 1, 5, 4}, {2, 6, 7, 3}}) {
+      triangles.AddTriangle(at(a), at(b), at(c));
+      triangles.AddTriangle(at(a), at(c), at(d));
+    }
+  }
+  const auto part = misc::MakeAutoPointer<cadcam::krTMesh<double>>(BossedShaft::kMetric);
+  part->Assign(triangles);
+  config.partMesh = part;
+  config.partAxialRange = {10, 20};
+  const SlicerResult slice = CreateStockAndPartSlices(config, {{0, kLayer}}, {})[0].part;
+  for (int rib = 0; rib < kRibs; ++rib) {
+    for (double x = 10.5; x < 20; x += 0.3)
+      EXPECT_FALSE(slice.IsInside({(rib + 0.3) * kPitch * kLayer, x})) << rib << " " << x;
+  }
+}
+
 // Small mills on thick shafts: a map of each layer would take longer than all else.
 TEST(SliceBodies, HurriesThroughSolidLayers) {
   const BossedShaft job;
@@ -446,26 +479,33 @@ TEST(SliceBodies, KeepsHoldersOffBossesNearTheAxis) {
 // Near a cone's tip the way round is short, but the mill leans: between two positions its axis must keep the
 // tolerance also where its side passes the part.
 TEST(AddContours, KeepsTheToleranceAlongLeaningMills) {
-  BossedShaft job;
-  job.params.SetResearchProjectSettings(L"coneAngle=10");
-  const rotary::krRotaryConfig config = job.Read();
   constexpr double kPosition = 84, kRadius = 2, kReach = 25;
-  const double angle = 10 * mathdef::kDegToRad;
-  CreateCutsForRadiusResult cuts;
-  cuts.helicalLoops = {{{{0, kPosition}, {3, kPosition}}}};
-  slice target;
-  rotary::AddContours(cuts, config, (kRadius - std::tan(angle) * kPosition) * std::cos(angle), target);
-  const rotary::CylinderSpace space(config.axis.base, config.axis.direction);
-  const auto getPointOnAxis = [&](const CIntersectionPoint& p) {
-    const CIntersectionPoint converted = rotary::ConvertPointToCartesian(p, space);
-    return converted.position + Point3d(converted.toolAxis) * kReach;
-  };
-  const double expected = kRadius + kReach * std::cos(angle);
-  const auto& points = target.GetContList().front()->points;
-  for (auto next = std::next(points.begin()); next != points.end(); ++next) {
-    const CIntersectionPoint &a = *std::prev(next), &b = *next;
-    EXPECT_NEAR(space.ToCylindrical(getPointOnAxis(b)).radius, expected, 1e-5);
-    EXPECT_NEAR(space.ToCylindrical((getPointOnAxis(a) + getPointOnAxis(b)) * 0.5).radius, expected, 0.015);
+  const double angle = 10 * mathdef::kDegToRad,
+               distance = (kRadius - std::tan(angle) * kPosition) * std::cos(angle);
+  for (const bool isOutermost : {false, true}) {
+    BossedShaft job;
+    job.params.SetResearchProjectSettings(L"coneAngle=10");
+    auto& limits = job.params.GetTpCalculationMethodsParams().GetRotaryMachiningBasedTpCalcParams();
+    limits.SetRadialLimitFlg(isOutermost);
+    limits.SetRadialLimitStart(distance - 1);
+    limits.SetRadialLimitEnd(distance);
+    const rotary::krRotaryConfig config = job.Read();
+    CreateCutsForRadiusResult cuts;
+    cuts.helicalLoops = {{{{0, kPosition}, {3, kPosition}}}};
+    slice target;
+    rotary::AddContours(cuts, config, distance, target);
+    const rotary::CylinderSpace space(config.axis.base, config.axis.direction);
+    const auto getPointOnAxis = [&](const CIntersectionPoint& p) {
+      const CIntersectionPoint converted = rotary::ConvertPointToCartesian(p, space);
+      return converted.position + Point3d(converted.toolAxis) * kReach;
+    };
+    const double expected = kRadius + kReach * std::cos(angle);
+    const auto& points = target.GetContList().front()->points;
+    for (auto next = std::next(points.begin()); next != points.end(); ++next) {
+      const CIntersectionPoint &a = *std::prev(next), &b = *next;
+      EXPECT_NEAR(space.ToCylindrical(getPointOnAxis(b)).radius, expected, 1e-5);
+      EXPECT_NEAR(space.ToCylindrical((getPointOnAxis(a) + getPointOnAxis(b)) * 0.5).radius, expected, 0.015);
+    }
   }
 }
 

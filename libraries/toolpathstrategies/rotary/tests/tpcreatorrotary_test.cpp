@@ -211,6 +211,35 @@ TEST(TPCreatorRotary, LinksKeepTheTolerance) {
   EXPECT_LT(GetDepthAtEdges(edges, 20, positions), job.params.GetCutTolerance());
 }
 
+// Near the axis the tip hardly moves while the mill turns in a hole, but its side reaches the mouth.
+TEST(TPCreatorRotary, KeepsTheToleranceAboveARadialLimit) {
+  std::vector<cadcam::kr2dContour<double>> halves;  // of a block with a hole of radius 6 in its middle
+  for (const double side : {1, -1}) {
+    cadcam::kr2dPolyLine<double> half{{60, 0}, {60, 20 * side}, {0, 20 * side}, {0, 0}};
+    for (int i = 0; i <= 60; ++i) {
+      const double angle = i * mathdef::kPi / 60;
+      half.AddPoint(30 - 6 * std::cos(angle), 6 * side * std::sin(angle));
+    }
+    half.AddPoint(60, 0);
+    halves.emplace_back(half);
+  }
+  const cadcam::krExtrudedSolidDefinition block({.contours = halves, .planeOffset = -20}, {0, 0, 40},
+                                                BossedShaft::kMetric);
+  const auto part = cadcam::CreateExtrudedSolidMesh(block, 0, 0.01, 0),
+             bar = shaft::Revolve({{0, 29}, {60, 29}});
+  RotaryJob job;
+  using List = std::vector<BossedShaft::Mesh>;
+  job.geoSet.RotaryMachiningGeos.WallSurfaces = misc::MakeAutoPointer<List>(List{part});
+  job.geoSet.StockDefinition = misc::MakeAutoPointer<List>(List{bar});
+  job.GetRotaryParams().SetRadialLimitFlg(true);
+  job.GetRotaryParams().SetRadialLimitEnd(0.5);
+  const auto positions = cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
+  ASSERT_FALSE(positions.empty());
+  const auto report = cutcheck::Check(*part, *bar, cutcheck::MakeTool({.diameter = 6, .fluteLength = 40}),
+                                      positions, {.spacing = 1, .step = 0.1});
+  EXPECT_LT(report.gouge.length, 1.5 * job.params.GetCutTolerance());
+}
+
 // As drawings with rounded numbers have them. The second layer would lie 0.004 below the flats.
 TEST(TPCreatorRotary, CutsFlatsThatLieALittleAboveALayer) {
   constexpr double kSide = 9.004, kLength = 40;
@@ -260,22 +289,43 @@ TEST(TPCreatorRotary, ReportsCutsThatRunIntoAChuck) {
   EXPECT_GT(count, 10);
 }
 
+// The bar is 5 too thick, and both bodies are meshed to 0.003.
 TEST(TPCreatorRotary, TellsWhenNoLayerHasCuts) {
   std::wstring warning;
   os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
     warning = text;
     return 1;
   });
-  const auto getWarning = [&](double depthStep) {
+  constexpr auto kFlatLands = RotaryParams::DepthStepMode::DsmFlatlandDetectionMode,
+                 kEven = RotaryParams::DepthStepMode::DsmLinearTraversalMode;
+  const struct {
+    double depthStep;
+    RotaryParams::DepthStepMode mode;
+    double tolerance;
+    std::vector<const wchar_t*> texts;  // none where there are cuts
+  } cases[] = {
+      {4.9, kEven, 0.01, {}},
+      {5.1,
+       kEven,
+       0.01,
+       {L"The toolpath is empty: ", L"lies 19.90 mm from the axis, the innermost 4.60 mm."}},
+      {24, kEven, 0.01, {L"The toolpath is empty: ", L"lies 1.00 mm from the axis."}},
+      {26, kEven, 0.01, {L"The toolpath is empty: ", L"No layer lies within the stock."}},
+      {5.1, kFlatLands, 0.003, {}},
+      {5.1, kFlatLands, 0.002, {L"The toolpath is empty: ", L"19.90 mm", L"meshed at least as finely as"}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.depthStep << " " << c.tolerance);
     warning.clear();
     RotaryJob job;
-    job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(depthStep);
-    const bool isEmpty = job.Calculate(GetTPCreatorFactoryRotary()).GetMovesCount() == 0;
-    EXPECT_EQ(isEmpty, !warning.empty());
-    return warning;
-  };
-  EXPECT_EQ(getWarning(4.9), L"");
-  EXPECT_NE(getWarning(5.1).find(L"The toolpath is empty"), std::wstring::npos) << "the bar is 5 too thick";
+    job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(c.depthStep);
+    job.GetRotaryParams().SetDepthStepMode(c.mode);
+    job.params.SetCutTolerance(c.tolerance);
+    EXPECT_EQ(job.Calculate(GetTPCreatorFactoryRotary()).GetMovesCount() == 0, !c.texts.empty());
+    EXPECT_EQ(warning.empty(), c.texts.empty());
+    for (const wchar_t* text : c.texts)
+      EXPECT_NE(warning.find(text), std::wstring::npos) << misc::ToNarrowString(warning);
+  }
   os::SetMessageBoxHandler({});
 }
 
