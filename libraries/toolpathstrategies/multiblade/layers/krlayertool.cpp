@@ -133,6 +133,9 @@ void krLayerTool::AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isO
 void krLayerTool::AddWaysToRetractor() {
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
+  // When barrels go up a flank, their holder comes along.
+  parts.checkArbor = parts.checkHolder =
+      task_.IsBarrel() && task_.impellerParams.GetTiltParams().GetCheckArborAndHolderFlg();
   const double tolerance = toolRetractor->GetAccuracy().tolerance;
   const auto make = [&](const Geo::CollMesh& mesh, double clearance) {
     return MakeObstacle(mesh, parts, 0.1 * task_.GetCalcTol(), clearance - tolerance);

@@ -60,17 +60,23 @@ krCutConverter::Way krCutConverter::FindWay(const krCut& cut, const krStaticPosC
   const auto blade =
       approach ? approach->FindContacts(cut, creator, *options.contacts) : krBladeApproach::Contacts();
   std::atomic<bool> meetsClamp = false;
+  // Barrels that have no room beside their blade would leap past all others.
+  const auto liftOff = [&](cc::krStaticPos& tool) {
+    cc::krStaticPos lifted = tool;
+    creator.retractor->LiftOff(lifted);
+    if (!creator.barrel || Distance(lifted.point, tool.point) < creator.barrel->widestHeight) tool = lifted;
+  };
   const auto placeTool = [&](const krToolPosition& position) {
     cc::krStaticPos tool =
         options.retracts ? creator.CreateStaticPos(0, position) : CreateToolTipFrame(creator, position);
     if (position.IsFollowed()) return tool;
     LiftOffBlade(creator, position, tool);
-    if ((!options.retracts || creator.barrel) && creator.retractor) creator.retractor->LiftOff(tool);
+    if ((!options.retracts || creator.barrel) && creator.retractor) liftOff(tool);
     if (approach && approach->MoveToBlade(position, blade, tool).meetsClamp) meetsClamp = true;
     return tool;
   };
   const auto keepOff = [&](const krToolPosition& position, cc::krStaticPos& tool) {
-    creator.retractor->LiftOff(tool);
+    liftOff(tool);
     if (approach && approach->KeepOff(position, blade, tool)) meetsClamp = true;
   };
   Way way{FollowTool(cut, creator.retractor.Get(), placeTool, keepOff)};

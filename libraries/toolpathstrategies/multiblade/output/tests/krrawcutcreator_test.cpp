@@ -5,6 +5,7 @@
 #include <atomic>
 
 #include "cadcam/mesh/krtrianglecollector.h"
+#include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krmills.h"
 #include "mathdef/krangles.h"
 #include "meshtools/krmeshes.h"
@@ -14,7 +15,9 @@
 #include "params/krimpellerpatternparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "platform/os/messagebox.h"
+#include "platform/os/tests/warnings.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
+#include "toolpathstrategies/multiblade/tool/krbarrelrests.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
@@ -209,6 +212,83 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     for (const std::wstring& warning : warnings)
       EXPECT_TRUE(warning.starts_with(L"The tool's flat tip leaves")) << misc::ToNarrowString(warning);
   }
+}
+
+// Between two blades there is less room than the mill is thick. It used to go up through all that is above,
+// and to leap there and back.
+TEST_F(RawCuts, BarrelsEndWhereTheyAreTooThick) {
+  static constexpr auto kMetric = measures::krUnitsFactory::Metric;
+  constexpr double kNarrowest = 4.5, kSlope = 0.2, kHeight = 60;
+  const cadcam::krBarrelAdvancedMill mill(
+      {kMetric, 2 * kBallRadius, 20, 50, cadcam::krHolderDefinition(kMetric),
+       cadcam::krArborDefinition(kMetric)},
+      {.profileRadius = 40,
+       .cornerRadius = 1,
+       .fluteHeight = {cadcam::krBarrelAdvancedMill::FluteHeightDefinition::FluteLength, 20, kMetric},
+       .axialPosition = {cadcam::krBarrelAdvancedMill::AxialPositionDefinition::AxialDistance, 12, kMetric},
+       .radialPosition = {cadcam::krBarrelAdvancedMill::RadialPositionDefinition::MaximumDiameter,
+                          2 * kBallRadius, kMetric}});
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const auto addWall = [&](const Point& from, const Point& to) {
+    const Point up(0, 0, kHeight);
+    triangles.AddTriangle(from - up, to - up, to + up);
+    triangles.AddTriangle(from - up, to + up, from + up);
+  };
+  const double farthest = 50, wide = kNarrowest + kSlope * farthest;
+  addWall({-farthest, 0, 0}, {farthest, 0, 0});
+  addWall({0, kNarrowest, 0}, {-farthest, wide, 0});
+  addWall({farthest, wide, 0}, {0, kNarrowest, 0});
+  const auto blades = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+  blades->Assign(triangles);
+  const auto mesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{blades});
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = parts.checkShoulder = true;
+  cc::krToolManager manager(0.001);
+  manager.SetTool(mill.Clone(), parts, kMetric, false);
+  const auto makeObstacle = [&](double distance) {
+    return krToolObstacle{mesh, manager.GetCollTool(cc::krCollOpToolParams::FromOffset(distance))};
+  };
+
+  const auto cut = std::make_shared<krCut>();
+  for (double x = -40; x <= 40; x += 2) {
+    const auto& position = cut->emplace_back(MakePosition({x, kBallRadius, 0}));
+    position->referencePoint = Point(x, 0, 0);
+    position->referenceNormal = Point(0, 1, 0);
+  }
+  const auto layer = MakeLayer({{cut}});
+  const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+  const auto retractor = misc::MakeAutoPointer<krImpellerToolRetractor>(
+      krImpellerLayerInfo(), misc::krAutoPointer<krContourCreator>(), *space, 0, kBallRadius, 0.01);
+  retractor->AddSurface(makeObstacle(0), false);
+  retractor->AddToWays(makeObstacle(-0.005));
+  krStaticPosCreator& creator = *layer->GetPointCreator();
+  creator.barrel.emplace(mill);
+  creator.toolCenterToTipDist = mill.GetAxialDistance();
+  creator.besideBarrel.push_back(makeObstacle(0));
+  creator.retractor = retractor;
+  const auto checker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, kBallRadius);
+  checker->AddMesh(mesh, 0);
+  layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
+      checker, misc::krAutoPointer<krContour>(), space, mill.GetAxialDistance());
+  layer->plannedContacts = GetBarrelContacts(layer->GetBlades(), 1);
+
+  os::test::Warnings warnings;
+  EXPECT_EQ(Convert({layer}).front().size(), 2);
+  const double end = (kBallRadius * std::hypot(1, kSlope) + kBallRadius - kNarrowest) / kSlope;
+  for (const slice& side : cuts.GetPassList().front().GetSliceList()) {
+    double nearest = 1e308;
+    for (const CIntersectionPoint& point : side.GetContList().front()->points) {
+      nearest = std::min(nearest, std::abs(point.position.x));
+      EXPECT_NEAR(point.position.z, -mill.GetAxialDistance(), 0.01);
+    }
+    EXPECT_GT(nearest, end - 0.1);
+    EXPECT_LT(nearest, end + 2);
+  }
+  ASSERT_EQ(warnings.texts.size(), 1);
+  EXPECT_NE(
+      warnings.texts[0].find(L"too thick for the channels there, in which one of up to 4.50 mm has room"),
+      std::wstring::npos)
+      << misc::ToNarrowString(warnings.texts[0]);
 }
 
 constexpr double kCornerRadius = 1, kDiscRadius = kBallRadius - kCornerRadius;
