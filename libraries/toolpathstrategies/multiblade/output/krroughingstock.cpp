@@ -133,7 +133,7 @@ krRoundsOptions krRoughingStock::GetRoundsOptions() const {
   const double highest = std::min(0.85 * GetStepOptions().depth, 0.9 * outline_.GetFluteLength());
   krRoundsOptions options{
       .depth = std::min(layerHeight_, highest),  // also in hard metal, where layers are thin for the mill
-      .leftToChannels = highest,
+      .leftToChannels = 0.5 * layerHeight_,  // nothing else cuts what stands on the blades
       .stepover = std::min(impeller.GetCutParams().GetStepover(), 0.8 * tool_.GetDiameter()),
       .lowest = 0.5 * layerHeight_ + impeller.GetOffsetAndClearanceParams().GetBladeOffset(),
       .beyondTrailingEdge = lengths.GetTrailTangentialExtensionLen(),
