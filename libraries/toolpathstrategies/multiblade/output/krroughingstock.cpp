@@ -79,6 +79,10 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
   layerHeight_ = (*first)->layerHeight;
   if ((*first)->tilter) shortWay_ = (*first)->tilter->GetShortWay();
   hasStock_ = HasNonEmptyGeometry(surfaces.StockDefinition);
+  if (hasStock_ && tips_ && wheel.GetFloorContour()) {
+    face_ = FindFace(*tips_, wheel.bladeSilhouette, *wheel.GetFloorContour(), blank_,
+                     tool.GetDiameter() / 2);
+  }
   beginsOnBlank_ = hasStock_ && !AreBladesAboveFirstLayer(wheel);
   const auto getHeightAboveRest = [&](const cadcam::krTPoint2d<double>& place) {
     return firstLayer_->GetSignedDistance(axis, axis.ToCartesian({place.x, place.y, 0})) - layerHeight_;
@@ -140,7 +144,9 @@ krRoundsOptions krRoughingStock::GetRoundsOptions() const {
       .beyondLeadingEdge = lengths.GetLeadTangentialExtensionLen(),
       .tolerance = params_.GetCutTolerance(),
       .maxTurn = (params_.GetMaxAngleChange() > 0 ? params_.GetMaxAngleChange() : 10) * mathdef::kDegToRad,
-      .isClimb = impeller.GetCutParams().GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb};
+      .isClimb = impeller.GetCutParams().GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb,
+      .face = face_,
+      .lowestOnFace = impeller.GetOffsetAndClearanceParams().GetBladeOffset()};
   if (axis.GetWOrtAngleLimitFlg()) {
     options.leastTilt = axis.GetWOrtAngleLimitStart() * mathdef::kDegToRad;
     options.greatestTilt = axis.GetWOrtAngleLimitEnd() * mathdef::kDegToRad;

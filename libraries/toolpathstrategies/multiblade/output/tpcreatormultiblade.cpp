@@ -196,7 +196,7 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
     ball.AddMesh(mesh, least);
   }
   std::vector<krClearanceBody::Mesh> meshes = RotConfSpace::GetImpellerMeshes(surfaces, params_);
-  if (const kr5axMeshes& stock = arguments_.geoSet.StockDefinition; stock_ && stock)
+  if (const kr5axMeshes& stock = arguments_.geoSet.StockDefinition)
     meshes.insert(meshes.end(), stock->begin(), stock->end());
   const krClearanceBody clearance(params_.GetLinkParams(), meshes, tool_.GetDiameter() / 2);
   // The layer above was machined before. Tools that cut with their side have all that they take beside them.

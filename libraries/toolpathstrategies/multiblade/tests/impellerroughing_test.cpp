@@ -287,7 +287,8 @@ TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
     cut(bar, 0, 0, mode);
     const double beyondLeadingEdge = readLength(L"(LeadTangentialExtensionLen)");
     const double beyondTrailingEdge = readLength(L"(TrailTangentialExtensionLen)");
-    EXPECT_GE(beyondLeadingEdge, kAbove);
+    // Jobs with a stepover go down to the inlet first.
+    EXPECT_GE(beyondLeadingEdge, mode == Mode::CpsFixedCount ? kAbove : 0);
     const cadcam::krToolPath path = cut(bar, beyondLeadingEdge, beyondTrailingEdge, mode);
     // A single cut leaves much, however long it is. No longer one would help.
     EXPECT_EQ(readLength(L"(LeadTangentialExtensionLen)"), 0);
@@ -298,6 +299,66 @@ TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
     EXPECT_EQ(aboveTips.size(), 0);
     EXPECT_LT(highestTaken, 1.6 * kLayer);  // with the ridges between rounds
   }
+}
+
+// Cuts in channels leave what stands on the blades, and no later job takes it.
+TEST(ImpellerRoughing, MillsBarsDownThatAreLittleWiderThanTheWheel) {
+  constexpr double kOut = 5, kLayer = 2.5;
+  Wheel::isAxial = true;
+  const double tips = Wheel::GetTip(0).x, widest = tips + kOut, top = Wheel::GetTip(90).y;
+  RoughingJob job(Wheel{.bladeCount = 2, .twist = 0.5});
+  Wheel::isAxial = false;
+  krMeshArray bar;
+  bar.AddMesh(*meshtools::RevolveProfileAroundAxis({{0, 0}, {0, widest}, {top, widest}, {top, 0}}, {0, 0, 1},
+                                                   {}, 0.01, kMetric));
+  job.SetStockDefinition(bar);
+  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtFlowline);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(kLayer);
+  std::vector<Point> stock;
+  for (double r = tips + 1.2 * kLayer; r < widest; ++r) {
+    for (double z = 3; z < top - 3; z += 2) {
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / r)
+        stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+    }
+  }
+  krShapeDepot::krCollisionsReport report;
+  CutStock(job.CalcToolPath(report), kMill, stock);
+  EXPECT_EQ(stock.size(), 0);
+}
+
+// In front of the inlet a bar stands in the way of all tools that come and go there. An arbor may hold what is
+// left of it within the hub.
+TEST(ImpellerRoughing, LaterToolsMeetNothingOfTheBar) {
+  constexpr double kOut = 2, kAbove = 12;
+  const double widest = Wheel::GetHub(0).x + kOut, inlet = Wheel::GetHub(90).y, top = inlet + kAbove;
+  krMeshArray bar;
+  bar.AddMesh(*meshtools::RevolveProfileAroundAxis({{-1, 0}, {-1, widest}, {top, widest}, {top, 0}},
+                                                   {0, 0, 1}, {}, 0.01, kMetric));
+  std::vector<Point> stock;
+  for (double r = 1; r < widest; r += 3) {
+    for (double z = inlet + 1; z < top; z += 2) {
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 3 / r)
+        stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+    }
+  }
+  const Wheel wheel{.bladeCount = 2, .twist = 0.5};
+  RoughingJob roughing(wheel);
+  roughing.ClearOneLayer(krImpellerPatternParams::RoughingType::RtFlowline);
+  Job finishing(wheel);
+  for (Job* job : {static_cast<Job*>(&roughing), &finishing}) {
+    job->SetStockDefinition(bar);
+    krImpellerParams& impeller = job->GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
+    krShapeDepot::krCollisionsReport report;
+    const auto [rapid, body] = CutStock(job->CalcToolPath(report), kMill, stock);
+    EXPECT_LT(rapid, 0.1 * kBallRadius);
+    EXPECT_LT(body, 0.1 * kBallRadius);
+  }
+  const auto getRadius = [](const Point& p) { return std::hypot(p.x, p.y); };
+  ASSERT_FALSE(stock.empty());
+  EXPECT_LE(std::ranges::max(stock, {}, getRadius).x, Wheel::GetHub(90).x);
 }
 
 // In degrees, within a millimetre of the ball's way.
