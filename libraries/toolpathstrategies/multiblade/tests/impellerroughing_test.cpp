@@ -361,6 +361,38 @@ TEST(ImpellerRoughing, LaterToolsMeetNothingOfTheBar) {
   EXPECT_LE(std::ranges::max(stock, {}, getRadius).x, Wheel::GetHub(90).x);
 }
 
+// Beyond an inlet that narrows, cuts that go on far enough would come to the wheel's axis.
+TEST(ImpellerRoughing, ExtendedCutsEndAtTheWheelsAxis) {
+  using Type = krImpellerPatternParams::RoughingType;
+  constexpr double kEnd = 60, kBeyond = 70;
+  for (const Type type : {Type::RtFlowline, Type::RtAdaptive}) {
+    SCOPED_TRACE(static_cast<int>(type));
+    RoughingJob job(Wheel{.bladeCount = 2, .twist = 0.5, .to = kEnd - 3});
+    constexpr uint32_t kRows = 61, kAround = 180;
+    krMeshArray hubs;
+    hubs.AddMesh(*meshtools::test::MakeGrid(kRows, kAround, true, [](uint32_t i, uint32_t j) {
+      const auto p = Wheel::GetHub(kEnd * i / (kRows - 1));
+      const double angle = 2 * std::numbers::pi * j / kAround;
+      return Point(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
+    }));
+    krImpellerGeos geometry = job.GetImpellerGeos();
+    geometry.SetHubSurfaces(hubs);
+    job.SetImpellerGeos(geometry);
+    job.ClearOneLayer(type);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetTrimAndExtendParams().SetLeadTangentialExtensionLen(kBeyond);
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    const auto end = Wheel::GetHub(kEnd), before = Wheel::GetHub(kEnd - 1);
+    const double axis = end.y + end.x * (end.y - before.y) / (before.x - end.x);  // where the cone has its tip
+    double highest = 0;
+    for (const auto& position : positions) {
+      if (!position.isLink) highest = std::max(highest, position.tip.z);
+    }
+    EXPECT_NEAR(highest, axis, kBallRadius + 2);
+  }
+}
+
 // In degrees, within a millimetre of the ball's way.
 double GetSharpestTurn(const cadcam::krToolPath& path) {
   const auto positions = cutcheck::GetPositions(path);
