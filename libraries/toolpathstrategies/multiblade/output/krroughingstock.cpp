@@ -196,7 +196,8 @@ void krRoughingStock::ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkC
   linker.KeepOutOfStock(*body_);
 }
 
-// Lower than a layer above the tips nothing is in the way of a shank, nor is what lies far beyond the blades.
+// Lower than a layer above the tips nothing is in the way of a shank. What lies far beyond the blades only
+// counts where something stands close to them.
 // On these the flutes take some more: the skin of a casting stays between cuts.
 krRoughingStock::Rests krRoughingStock::SampleAboveTips() const {
   Rests rests;
@@ -213,11 +214,12 @@ krRoughingStock::Rests krRoughingStock::SampleAboveTips() const {
       const double above = GetHeightAboveTips(*tips_, place) - layerHeight_;
       if (!blank_.IsInside(place) || above <= 0) continue;
       const double t = tips_->GetTAtPoint(radius, height), beyond = std::max(-t, t - tips_->GetLength());
-      if (beyond >= tool_.GetDiameter() || (beyond <= 0 && above <= tool_.GetDiameter() / 2)) continue;
+      if (beyond <= 0 && above <= tool_.GetDiameter() / 2) continue;
       Rest& rest = beyond <= 0 ? rests.aboveBlades
                    : t < 0     ? rests.beyondTrailingEdge
                                : rests.beyondLeadingEdge;
       rest.width = std::max(rest.width, beyond + step / 2);
+      if (beyond >= tool_.GetDiameter()) continue;  // a chuck may hold it
       for (int i = 0; i < count; ++i)
         rest.samples.push_back(
             {blank_.space.ToCartesian({radius, height, 2 * mathdef::kPi * i / count}), volume});

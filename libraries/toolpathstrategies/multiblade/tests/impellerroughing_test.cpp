@@ -228,7 +228,7 @@ TEST(ImpellerRoughing, ToolsKeepOutOfCastingsAboveTheBlades) {
 // A bar stands far above the blades' tips, and beside their edges. Whoever extends the cuts as the warning
 // says is rid of it. Blanks that were turned to the tips' profile have nothing there.
 TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
-  constexpr double kOut = 3, kAbove = 8, kLayer = 2.5;
+  constexpr double kOut = 3, kAbove = 20, kLayer = 2.5;
   const double widest = Wheel::GetHub(0).x + kOut, highest = Wheel::GetHub(90).y + kAbove;
   // Height and radius.
   const cadcam::kr2dPolyLine<double> bar({{-1, 0}, {-1, widest}, {highest, widest}, {highest, 0}});
