@@ -109,6 +109,7 @@ class krBodyInStock::Search {
         collisions, stock_);
     for (size_t first = 0, end = 0; first < contours.size(); first = end) {
       while (end < contours.size() && GetTime(end) < GetTime(first) + kBatch) ++end;
+      progress.SetFraction(static_cast<double>(first) / static_cast<double>(contours.size()));
       krShrinkingStock::ForEachStretch(GetTime(first), GetTime(end), progress, [&](size_t from, size_t to) {
         Look look = MakeLook(0);
         look.asksForNarrow = true;
@@ -389,7 +390,7 @@ krBodyInStock::ClearCuts krBodyInStock::LeaveOutHits(TPCuts& cuts,
       ContourList kept;
       bool isTorn = false;
       for (const auto& contour : cutsSlice.GetContList()) {
-        progress.CheckAbort();
+        progress.SetFraction(static_cast<double>(number) / static_cast<double>(contours.size()));
         const size_t count = contour->points.size();
         std::vector<Search::Piece> pieces{{0, count, search->GetTime(number)}};
         if (search->GetTime(number + 1) > firstHit) pieces = search->KeepClearPieces(number, *contour);

@@ -188,11 +188,13 @@ void krRoughingStock::ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkC
     krShrinkingStock stock(solid_, outline_, GetContours(cuts));
     planned_.emplace(outline_, stock.GetStops());
     if (!body_) return;
-    wasBodyInStock_ = body_->CutWayForShank(cuts, stock, collisions, progress) == krBodyInStock::Ways::All;
+    const auto part = progress.CreateChild(L"krBodyInStock::CutWayForShank", 0, 0, 0.8);
+    wasBodyInStock_ = body_->CutWayForShank(cuts, stock, collisions, *part) == krBodyInStock::Ways::All;
   }
   if (!keepsBodyOut_) return;
   // Others take what their cuts have left on purpose, mostly with the tool's side.
-  CutInSteps(solid_, outline_, GetStepOptions(), cuts, collisions, progress);
+  CutInSteps(solid_, outline_, GetStepOptions(), cuts, collisions,
+             *progress.CreateChild(L"CutInSteps", 0, 0.8, 1));
   linker.KeepOutOfStock(*body_);
 }
 
