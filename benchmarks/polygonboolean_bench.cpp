@@ -54,4 +54,23 @@ void Discs(benchmark::State& state) {
 }
 BENCHMARK(Discs)->Arg(10)->Arg(50)->Unit(benchmark::kMillisecond)->UseRealTime();
 
+// Bow ties that all cross themselves in one point; the argument is their number.
+void BowTies(benchmark::State& state) {
+  Sets regions[2];
+  const double step = M_PI / static_cast<double>(state.range(0));
+  for (int64_t i = 0; i < state.range(0); ++i) {
+    const double angle = static_cast<double>(i) * step + 0.1;
+    const krTPoint2d<double> centre(3, 2), way(5 * std::cos(angle), 5 * std::sin(angle)),
+        otherWay(5 * std::cos(angle + step / 2), 5 * std::sin(angle + step / 2));
+    kr2dPolyLine<double> boundary;
+    for (const auto& p : {centre + way, centre - way, centre - otherWay, centre + otherWay}) {
+      boundary.AddPoint(p);
+    }
+    boundary.Close();
+    regions[i % 2].emplace_back(std::vector{boundary}, std::vector<size_t>{0});
+  }
+  Intersect(state, regions[0], regions[1]);
+}
+BENCHMARK(BowTies)->Arg(12)->Arg(24)->Arg(200)->Unit(benchmark::kMillisecond)->UseRealTime();
+
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include "../../libraries/nurbs/opencascade/tests/boredcylinder.h"
 #include "../shaft.h"
+#include "shapedepot/krcadtranslators.h"
 #include "shapedepot/krstltranslator.h"
 
 int main() {
@@ -10,5 +11,10 @@ int main() {
   krStlTranslator::StlWrite(L"bar.stl", *shaft::MakeBossedStock());
   krStlTranslator::StlWrite(L"clamps.stl", *shaft::MakeStock());
   std::ofstream("part.step") << kBoredCylinder;
+  krSurfArray surfaces;
+  krCurvArray curves;
+  std::vector<cadcam::krTPoint3d<double>> points;
+  krSTEPTranslator::STEPReadAndScale(L"part.step", surfaces, curves, points, shaft::kUnits);
+  krIGESTranslator::IGESWrite(L"part.igs", surfaces, curves, points, shaft::kUnits, 0.01);
   std::ofstream("contour.dxf") << "0\nLINE\n10\n0\n20\n0\n11\n9\n21\n0\n0\nEOF\n";
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/mesh/edgekey.h"
 #include "mathdef/krangles.h"
 #include "meshtools/joinsides.h"
 #include "meshtools/orientmesh.h"
@@ -160,12 +161,12 @@ std::vector<std::vector<uint32_t>> FindBorders(const IndexedMesh& mesh) {
 std::vector<uint32_t>& EdgeSplits::operator()(uint32_t a, uint32_t b) {
   if (isEnd_.size() <= std::max(a, b)) isEnd_.resize(std::max(a, b) + size_t{1});
   isEnd_[a] = isEnd_[b] = true;
-  return chains_[GetKey(a, b)];
+  return chains_[cadcam::GetEdgeKey(a, b)];
 }
 
 const std::vector<uint32_t>* EdgeSplits::Find(uint32_t a, uint32_t b) const {
   if (std::max(a, b) >= isEnd_.size() || !isEnd_[a] || !isEnd_[b]) return nullptr;
-  const auto found = chains_.find(GetKey(a, b));
+  const auto found = chains_.find(cadcam::GetEdgeKey(a, b));
   return found == chains_.end() ? nullptr : &found->second;
 }
 

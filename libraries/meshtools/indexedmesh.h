@@ -57,8 +57,6 @@ class EdgeSplits {
   bool IsEmpty() const { return chains_.empty(); }
 
  private:
-  static uint64_t GetKey(uint32_t a, uint32_t b) { return uint64_t{std::min(a, b)} << 32 | std::max(a, b); }
-
   std::unordered_map<uint64_t, std::vector<uint32_t>> chains_;
   std::vector<char> isEnd_;  // of an edge with new points
 };

@@ -8,12 +8,14 @@
 #include <unordered_set>
 #include <utility>
 
+#include "cadcam/mesh/edgekey.h"
 #include "cadcam/shapes/clipears.h"
 #include "cadcam/spatial/krbinaryspatialtree.h"
 #include "cadcam/spatial/requiremeasurable.h"
 #include "meshtools/indexedmesh.h"
 #include "meshtools/offsetmesh.h"
 #include "meshtools/removenearparts.h"
+#include "misc/krdisjointsets.h"
 #include "misc/krexception.h"
 
 namespace {
@@ -97,18 +99,13 @@ class PatchConnector {
   }
 
   void NumberPatches() {
-    std::vector<uint32_t> roots(mesh_.triangles.size());
-    std::iota(roots.begin(), roots.end(), 0);
-    const auto find = [&](uint32_t i) {
-      while (roots[i] != i) i = roots[i] = roots[roots[i]];
-      return i;
-    };
+    misc::krDisjointSets joined(mesh_.triangles.size());
     for (uint32_t side = 0; side < twins_.size(); ++side) {
-      if (twins_[side] != meshtools::kNoSide) roots[find(side / 3)] = find(twins_[side] / 3);
+      if (twins_[side] != meshtools::kNoSide) joined.Join(side / 3, twins_[side] / 3);
     }
     patches_.resize(mesh_.points.size());
-    for (uint32_t i = 0; i < roots.size(); ++i) {
-      const uint32_t patch = find(i);
+    for (uint32_t i = 0; i < mesh_.triangles.size(); ++i) {
+      const uint32_t patch = joined.Find(i);
       trianglePatches_.push_back(patch);
       for (const uint32_t corner : mesh_.triangles[i]) {
         if (!IsOn(patch, corner)) patches_[corner].push_back(patch);
@@ -124,16 +121,15 @@ class PatchConnector {
     return {std::move(numbers), [&](uint32_t i) { return Box(mesh_.points[i], mesh_.points[i]); }};
   }
 
-  static uint64_t GetKey(uint32_t a, uint32_t b) { return uint64_t{std::min(a, b)} << 32 | std::max(a, b); }
-
   // Between which points there is surface: the corners of a triangle or of two neighbours.
   std::unordered_set<uint64_t> FindNeighbours() const {
     std::unordered_set<uint64_t> neighbours;
     for (uint32_t side = 0; side < twins_.size(); ++side) {
-      neighbours.insert(GetKey(mesh_.GetStart(side), mesh_.GetStart(meshtools::GetNextSide(side))));
+      neighbours.insert(
+          cadcam::GetEdgeKey(mesh_.GetStart(side), mesh_.GetStart(meshtools::GetNextSide(side))));
       if (side < twins_[side] && twins_[side] != meshtools::kNoSide) {
-        neighbours.insert(GetKey(mesh_.GetStart(meshtools::GetSideBefore(side)),
-                                 mesh_.GetStart(meshtools::GetSideBefore(twins_[side]))));
+        neighbours.insert(cadcam::GetEdgeKey(mesh_.GetStart(meshtools::GetSideBefore(side)),
+                                             mesh_.GetStart(meshtools::GetSideBefore(twins_[side]))));
       }
     }
     return neighbours;
@@ -153,8 +149,8 @@ class PatchConnector {
     const auto canJoin = [&, patches = patches_](uint32_t a, uint32_t b) {
       if (!SharePatch(patches[a], patches[b])) return true;
       const double distance = cadcam::Distance(mesh_.points[a], mesh_.points[b]);
-      return distance <= rounding_ ||
-             (distance <= 0.1 * std::min(shortest[a], shortest[b]) && !neighbours.contains(GetKey(a, b)));
+      return distance <= rounding_ || (distance <= 0.1 * std::min(shortest[a], shortest[b]) &&
+                                       !neighbours.contains(cadcam::GetEdgeKey(a, b)));
     };
     const auto tree = BuildTree(edges);
     struct Pair {

@@ -1,6 +1,7 @@
 #include "cadcam/planar/krpathnetwork.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <limits>
 #include <numeric>
@@ -10,6 +11,7 @@
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "misc/krexception.h"
 #include "misc/threads/krparallelfor.h"
+#include "platform/os/largepages.h"
 
 namespace cadcam {
 namespace {
@@ -65,12 +67,14 @@ struct krPathNetwork::Contacts {
   std::vector<Cut> cuts;
   std::vector<Crossing> crossings;
   double farthestCut = 0;  // of a node from the edge
+  bool isNarrow = false;   // whether edges cross at a narrow angle
 
   void Append(const Contacts& other) {
     joins.insert(joins.end(), other.joins.begin(), other.joins.end());
     cuts.insert(cuts.end(), other.cuts.begin(), other.cuts.end());
     crossings.insert(crossings.end(), other.crossings.begin(), other.crossings.end());
     farthestCut = std::max(farthestCut, other.farthestCut);
+    isNarrow |= other.isNarrow;
   }
   bool IsEmpty() const { return joins.empty() && cuts.empty() && crossings.empty(); }
 };
@@ -181,6 +185,9 @@ class krPathNetwork::ContactFinder {
       return std::min(before, after) < -least && std::max(before, after) > least;
     };
     if (isMet || !isAcross(sideOfStart, sideOfEnd, way) || !isAcross(sides[0], sides[1], otherWay)) return;
+    // A third edge may run along one of the two, up to a thousandth of the width beside it, and cross the
+    // other one in a place of its own. Connect notices if that is near; at a narrow angle it may be far away.
+    contacts.isNarrow |= std::abs(way.Cross(otherWay)) < 0.02 * way.Length() * otherWay.Length();
     const double share = sides[0] / (sides[0] - sides[1]);
     contacts.crossings.push_back(
         {{m, n}, {share, sideOfStart / (sideOfStart - sideOfEnd)}, start + way * share});
@@ -221,7 +228,7 @@ krPathNetwork::krPathNetwork(const std::vector<krClosedPath>& paths, double widt
   for (const krClosedPath& path : paths) count += path.size();
   if (count > std::numeric_limits<uint32_t>::max() / 4)
     throw misc::krException(0, L"There are too many points.");
-  points_.reserve(count);
+  os::ReserveLarge(points_, count + count / 8);  // with room for crossings
   stops_.reserve(count);
   starts_.push_back(0);
   uint32_t edge = 0;
@@ -263,17 +270,36 @@ std::vector<Node> krPathNetwork::JoinNodes(Contacts& contacts, bool& isMoved) co
   return nodes;
 }
 
+// Where many edges run through one point, each two of them cross there. They find the node in a table by its
+// cell, of which the last one to come takes the slot: what misses its node is joined to it in the next round.
+void krPathNetwork::AddCrossings(Contacts& contacts, bool& isMoved) {
+  if (contacts.crossings.empty()) return;
+  const auto firstCrossing = static_cast<Node>(points_.size());
+  const int bits = std::bit_width(contacts.crossings.size());
+  std::vector<Node> slots(size_t{1} << bits, 0);
+  contacts.cuts.reserve(contacts.cuts.size() + 2 * contacts.crossings.size());
+  for (const auto& [edges, shares, point] : contacts.crossings) {
+    const auto x = static_cast<uint64_t>(std::llround(point.x / width_)),
+               y = static_cast<uint64_t>(std::llround(point.y / width_));
+    Node& node = slots[(x * 0x9E3779B97F4A7C15 + y * 0xC2B2AE3D27D4EB4F) >> (64 - bits)];
+    const double squared = SquaredDistance(points_[node], point);
+    if (node < firstCrossing || squared > 4 * width_ * width_) {
+      node = static_cast<Node>(points_.size());
+      points_.push_back(point);
+    } else {
+      isMoved |= squared > 1e-6 * width_ * width_;
+    }
+    for (const int i : {0, 1}) contacts.cuts.push_back({edges[i], shares[i], node});
+  }
+}
+
 // Whether the paths have to be compared again.
 bool krPathNetwork::Connect(Contacts contacts) {
   if (contacts.IsEmpty()) return false;
-  bool isMoved = contacts.farthestCut > 1e-3 * width_;
+  bool isMoved = contacts.farthestCut > 1e-3 * width_ || contacts.isNarrow;
   const std::vector<Node> nodes = JoinNodes(contacts, isMoved);
   const auto firstCrossing = static_cast<Node>(points_.size());
-  for (const auto& [edges, shares, point] : contacts.crossings) {
-    const auto node = static_cast<Node>(points_.size());
-    points_.push_back(point);
-    for (const int i : {0, 1}) contacts.cuts.push_back({edges[i], shares[i], node});
-  }
+  AddCrossings(contacts, isMoved);
   std::sort(contacts.cuts.begin(), contacts.cuts.end());
   const auto getNode = [&](Node node) { return node < nodes.size() ? nodes[node] : node; };
 

@@ -45,6 +45,7 @@ class krPathNetwork {
 
   bool Connect(Contacts contacts);
   std::vector<Node> JoinNodes(Contacts& contacts, bool& isMoved) const;
+  void AddCrossings(Contacts& contacts, bool& isMoved);
   void FindJoints();
 
   const double width_;

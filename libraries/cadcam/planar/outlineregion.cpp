@@ -167,6 +167,7 @@ class Division {
   }
 
   void FindSpokes() {
+    spokes_.reserve(2 * chains_.size());
     for (uint32_t i = 0; i < chains_.size(); ++i) {
       const Chain& chain = chains_[i];
       if (chain.isDropped || !network_.IsJoint(chain.first)) continue;

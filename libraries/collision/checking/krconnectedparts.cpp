@@ -1,6 +1,7 @@
 #include "collision/checking/krconnectedparts.h"
 
 #include "cadcam/mesh/findequalpoints.h"
+#include "misc/krdisjointsets.h"
 #include "platform/os/largepages.h"
 
 namespace cc {
@@ -13,22 +14,15 @@ std::pair<std::vector<uint32_t>, uint32_t> FindParts(
   std::vector<cadcam::krTPoint3d<double>> corners;
   os::ReserveLarge(corners, 3 * triangles.size());
   for (const auto& [a, b, c] : triangles) corners.insert(corners.end(), {a, b, c});
-  // Each corner leads to an earlier one of its part, the first one to itself.
-  std::vector<uint32_t> earlier = cadcam::FindEqualPoints(corners, 0.0);
-  const auto findFirst = [&](uint32_t corner) {
-    while (earlier[corner] != corner) corner = earlier[corner] = earlier[earlier[corner]];
-    return corner;
-  };
-  for (uint32_t i = 0; i < earlier.size(); i += 3) {
-    for (const uint32_t next : {i + 1, i + 2}) {
-      const uint32_t a = findFirst(i), b = findFirst(next);
-      earlier[std::max(a, b)] = std::min(a, b);
-    }
+  misc::krDisjointSets joined(cadcam::FindEqualPoints(corners, 0.0));
+  for (uint32_t i = 0; i < corners.size(); i += 3) {
+    joined.Join(i, i + 1);
+    joined.Join(i, i + 2);
   }
   std::vector<uint32_t> parts(triangles.size());
   uint32_t count = 0;
   for (uint32_t i = 0; i < parts.size(); ++i) {
-    const uint32_t first = findFirst(3 * i);
+    const uint32_t first = joined.Find(3 * i);
     parts[i] = first == 3 * i ? count++ : parts[first / 3];
   }
   return {std::move(parts), count};

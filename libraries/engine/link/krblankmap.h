@@ -11,13 +11,18 @@ class krBlankMap {
   using Point = CIntersectionPoint::Point;
   // Of points in the blank. Asked from several threads.
   using WasCutBefore = std::function<bool(const Point&)>;
+  // How far a place, in radius and height, lies above all that was left before. Where it leaps, it may do so
+  // by any amount; elsewhere it grows by no more than twice the way.
+  using GetHeightAboveRest = std::function<double(const cadcam::krTPoint2d<double>& place)>;
 
   krBlankMap() = default;  // there is nothing
-  explicit krBlankMap(krTurnedBlank blank, WasCutBefore wasCutBefore = {});
+  // Without heights, distances are those to the whole blank.
+  explicit krBlankMap(krTurnedBlank blank, WasCutBefore wasCutBefore = {},
+                      const GetHeightAboveRest& getHeight = {});
 
   bool IsEmpty() const { return distances_.empty(); }
   bool IsInside(const Point& p) const { return blank_.IsInside(p) && !(wasCutBefore_ && wasCutBefore_(p)); }
-  // To the whole blank, at least.
+  // At least so far from the point nothing is inside; 0 or less where something may be.
   double GetDistance(const Point& p) const;
 
  private:

@@ -45,5 +45,6 @@ uint32_t krOpenMPParams::GetWorkerCount() {
 }
 
 uint32_t krOpenMPParams::GetProcessorCount() {
-  return std::max(1u, std::thread::hardware_concurrency());
+  static const uint32_t count = std::max(1u, std::thread::hardware_concurrency());
+  return count;
 }

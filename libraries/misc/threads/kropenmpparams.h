@@ -11,6 +11,6 @@ class KR_EXPORT krOpenMPParams {
   static uint32_t GetThreadCount();
   // How many of them loops really use: at most eight for each processor.
   static uint32_t GetWorkerCount();
-  // The processors that this process may use, at least 1.
+  // The processors that this process may use, at least 1; counted once.
   static uint32_t GetProcessorCount();
 };

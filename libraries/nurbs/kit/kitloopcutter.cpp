@@ -62,13 +62,6 @@ class Border {
   std::array<Point, 4> corners_;
 };
 
-PolyLine MakeOutline(const Curve& loop, double tolerance) {
-  PolyLine outline;
-  for (const PolylinePoint& p : MakePolyline(loop, tolerance).value) outline.AddPoint({p.point.x, p.point.y});
-  outline.GetPoints().back() = outline.GetPoints().front();
-  return outline;
-}
-
 double GetSignedArea(const PolyLine& outline) {
   double area = 0;
   const auto& points = outline.GetPoints();
@@ -164,10 +157,10 @@ Result<Curve> CutLoopToBox(const Curve& given, const Box& box, double tolerance)
     if (!IsClosed(loop)) loop = Join(closed).value;
   }
   const double fineness = 1e-5 * std::min(box.max.x - box.min.x, box.max.y - box.min.y);
-  PolyLine outline = MakeOutline(loop, fineness);
+  PolyLine outline = MakePolygon(loop, fineness);
   if (GetSignedArea(outline) < 0) {
     loop = Reverse(loop);
-    outline = MakeOutline(loop, fineness);
+    outline = MakePolygon(loop, fineness);
   }
 
   const Border border(box);

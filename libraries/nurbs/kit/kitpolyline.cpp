@@ -60,4 +60,11 @@ Result<std::vector<PolylinePoint>> MakePolyline(const Curve& curve, double toler
   return {std::move(polyline)};
 }
 
+cadcam::kr2dPolyLine<double> MakePolygon(const Curve& loop, double tolerance) {
+  cadcam::kr2dPolyLine<double> polygon;
+  for (const PolylinePoint& p : MakePolyline(loop, tolerance).value) polygon.AddPoint({p.point.x, p.point.y});
+  polygon.GetPoints().back() = polygon.GetPoints().front();
+  return polygon;
+}
+
 }  // namespace kit

@@ -1,6 +1,7 @@
 // Polylines that follow a NURBS curve.
 #pragma once
 
+#include "cadcam/geometry/kr2dpolyline.h"
 #include "nurbs/kit/kitcurve.h"
 
 namespace kit {
@@ -16,5 +17,8 @@ KR_EXPORT double BoundDeviation(std::span<const cadcam::krControlPoint> span);
 // No point of the curve is farther from the polyline than the tolerance. The polyline has the curve's ends
 // and its knots. InvalidInput for a tolerance that isn't positive.
 KR_EXPORT Result<std::vector<PolylinePoint>> MakePolyline(const Curve& curve, double tolerance);
+
+// The polygon of a closed curve, without z; an open one is closed. The tolerance must be positive.
+KR_EXPORT cadcam::kr2dPolyLine<double> MakePolygon(const Curve& loop, double tolerance);
 
 }  // namespace kit

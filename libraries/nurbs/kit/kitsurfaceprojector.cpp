@@ -26,10 +26,41 @@ struct Unknown {
   bool IsStuck() const { return (value <= domain.low && slope >= 0) || (value >= domain.high && slope <= 0); }
 };
 
+struct Step {
+  double u = 0, v = 0;
+};
+
+// On a ridge there is no slope, but both ways across it lead down: in a thin ring it lies opposite the point.
+// A small step across; none where there is no ridge.
+Step GetStepOffRidge(const Unknown& a, const Unknown& b, double mixed, double squaredDistance) {
+  const bool isAcrossU = !(a.curvature > 0);
+  const double share = isAcrossU ? 0 : mixed / a.curvature;
+  const double slope = isAcrossU ? a.slope : b.slope - share * a.slope;
+  const double curvature = isAcrossU ? a.curvature : b.curvature - share * mixed;
+  if (!(curvature < -1e-6 * (isAcrossU ? a.speed : b.speed))) return {};
+  const double step = std::sqrt(1e-8 * squaredDistance / -curvature);
+  if (std::abs(slope) > -curvature * step) return {};
+  return isAcrossU ? Step{step, 0} : Step{-share * step, step};
+}
+
 // Newton's steps downwards, halved until they come nearer, inside a rectangle where the surface has no edges.
 Foot DescendInside(const Surface& surface, const Point& point, Foot foot, const Interval& domainU,
                    const Interval& domainV) {
   double distance = (foot.point - point).SquaredLength();
+  // Halves the step until it comes nearer; false when it doesn't.
+  const auto move = [&](double stepU, double stepV) {
+    for (int halving = 0; halving < 40; ++halving, stepU *= 0.5, stepV *= 0.5) {
+      const double nextU = domainU.Clamp(foot.u + stepU), nextV = domainV.Clamp(foot.v + stepV);
+      if (nextU == foot.u && nextV == foot.v) return false;
+      const Point next = Evaluate(surface, nextU, nextV);
+      const double nextDistance = (next - point).SquaredLength();
+      if (!(nextDistance < distance)) continue;
+      foot = {nextU, nextV, next};
+      distance = nextDistance;
+      return true;
+    }
+    return false;
+  };
   constexpr int kMostSteps = 100;
   for (int i = 0; i < kMostSteps; ++i) {
     SurfaceDerivatives d;
@@ -51,20 +82,10 @@ Foot DescendInside(const Surface& surface, const Point& point, Foot foot, const 
       stepU = (mixed * b.slope - b.curvature * a.slope) / determinant;
       stepV = (mixed * a.slope - a.curvature * b.slope) / determinant;
     }
-    // What is left to gain would be lost in rounding.
-    if (!(-stepU * a.slope - stepV * b.slope > 1e-17 * distance)) break;
-    bool isNearer = false;
-    for (int halving = 0; halving < 40 && !isNearer; ++halving, stepU *= 0.5, stepV *= 0.5) {
-      const double nextU = domainU.Clamp(foot.u + stepU), nextV = domainV.Clamp(foot.v + stepV);
-      if (nextU == foot.u && nextV == foot.v) break;
-      const Point next = Evaluate(surface, nextU, nextV);
-      const double nextDistance = (next - point).SquaredLength();
-      if (!(nextDistance < distance)) continue;
-      foot = {nextU, nextV, next};
-      distance = nextDistance;
-      isNearer = true;
-    }
-    if (!isNearer) break;
+    // Less to gain would be lost in rounding.
+    if (-stepU * a.slope - stepV * b.slope > 1e-17 * distance && move(stepU, stepV)) continue;
+    const Step across = GetStepOffRidge(a, b, mixed, distance);
+    if (!move(across.u, across.v) && !move(-across.u, -across.v)) break;
   }
   return foot;
 }

@@ -47,10 +47,47 @@ std::mutex& GetReaderMutex() {
   return mutex;
 }
 
-// A library writes nothing to the program's output.
-void SilenceReaders() {
-  Message::DefaultMessenger()->RemovePrinters(STANDARD_TYPE(Message_PrinterOStream));
-}
+// While a file is read or written: the modeller has one set of settings and messages for the whole program,
+// and the host may use it, too.
+class ModellerScope {
+ public:
+  ModellerScope() {
+    for (const auto& [name, value] : kSettings) {
+      if (!Interface_Static::IsPresent(name)) continue;  // nobody has changed it yet
+      settings_.emplace_back(name, Interface_Static::IVal(name));
+      Interface_Static::SetIVal(name, value);
+    }
+    // A library writes nothing to the program's output.
+    for (const Handle(Message_Printer) & printer : Message::DefaultMessenger()->Printers()) {
+      if (!printer->IsKind(STANDARD_TYPE(Message_PrinterOStream))) continue;
+      printers_.emplace_back(printer, printer->GetTraceLevel());
+      printer->SetTraceLevel(static_cast<Message_Gravity>(Message_Fail + 1));
+    }
+  }
+  ~ModellerScope() {
+    for (const auto& [name, value] : settings_) Interface_Static::SetIVal(name, value);
+    for (const auto& [printer, level] : printers_) printer->SetTraceLevel(level);
+  }
+  ModellerScope(const ModellerScope&) = delete;
+  ModellerScope& operator=(const ModellerScope&) = delete;
+
+ private:
+  using Setting = std::pair<const char*, int>;
+  // Those that change sizes or leave something out, as they are from the start.
+  // Those that change sizes or leave something out. Here they are as a new program has them.
+  static constexpr Setting kSettings[] = {
+      {"xstep.cascade.unit", 2},            // mm
+      {"step.angleunit.mode", 0},           // that of the file
+      {"read.step.assembly.level", 1},      // all
+      {"read.step.product.context", 1},     // all
+      {"read.step.shape.relationship", 1},  // on
+      {"read.iges.onlyvisible", 0},         // off
+      {"read.surfacecurve.mode", 0},        // that of the file
+  };
+  const std::lock_guard<std::mutex> lock_{GetReaderMutex()};
+  std::vector<Setting> settings_;
+  std::vector<std::pair<Handle(Message_Printer), Message_Gravity>> printers_;
+};
 
 // The IGES reader joins the curves of a border, also those that it couldn't convert.
 class BorderJoiner : public ShapeAlgo_AlgoContainer {
@@ -68,13 +105,20 @@ class BorderJoiner : public ShapeAlgo_AlgoContainer {
 // While a file is read: the modeller asks the same object when it writes.
 class RepairScope {
  public:
-  RepairScope() : before_(XSAlgo::AlgoContainer()) { XSAlgo::SetAlgoContainer(new ShapeRepairer); }
-  ~RepairScope() { XSAlgo::SetAlgoContainer(before_); }
+  RepairScope() {
+    XSAlgo::SetAlgoContainer(new ShapeRepairer);
+    ShapeAlgo::SetAlgoContainer(new BorderJoiner);
+  }
+  ~RepairScope() {
+    XSAlgo::SetAlgoContainer(repairs_);
+    ShapeAlgo::SetAlgoContainer(borders_);
+  }
   RepairScope(const RepairScope&) = delete;
   RepairScope& operator=(const RepairScope&) = delete;
 
  private:
-  const Handle(XSAlgo_AlgoContainer) before_;
+  const Handle(XSAlgo_AlgoContainer) repairs_ = XSAlgo::AlgoContainer();
+  const Handle(ShapeAlgo_AlgoContainer) borders_ = ShapeAlgo::AlgoContainer();
 };
 
 // While a STEP file is read: the modeller finds parameter curves for borders only as exact as the file claims
@@ -202,8 +246,7 @@ std::vector<Handle(Standard_Transient)> FindFaces(const IGESData_IGESModel& mode
 
 template <class Function>
 Result<CadModel> ReadGuarded(Function&& read) {
-  const std::lock_guard lock(GetReaderMutex());
-  SilenceReaders();
+  const ModellerScope scope;
   try {
     return read();
   } catch (const Standard_Failure&) {
@@ -246,7 +289,6 @@ Result<CadModel> ReadIges(const std::string& path) {
   return ReadGuarded([&]() -> Result<CadModel> {
     if (!HasWholeRecords({std::istreambuf_iterator<char>(stream), {}})) return {{}, Status::InvalidInput};
     IGESControl_Reader reader;
-    ShapeAlgo::SetAlgoContainer(new BorderJoiner);
     const RepairScope repairs;
     const Status status = GetStatus(reader.ReadFile(path.c_str()));
     if (status != Status::Success) return {{}, status};
@@ -261,8 +303,7 @@ Result<CadModel> ReadIges(const std::string& path) {
 }
 
 Status WriteIges(const std::string& path, const CadModel& model) {
-  const std::lock_guard lock(GetReaderMutex());
-  SilenceReaders();
+  const ModellerScope scope;
   try {
     // The writer takes mm and turns them into the file's unit.
     CadModel scaled = model;

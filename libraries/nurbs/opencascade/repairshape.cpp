@@ -6,6 +6,7 @@
 #include <Bnd_Box.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
+#include <Geom_ToroidalSurface.hxx>
 #include <Interface_Static.hxx>
 #include <Precision.hxx>
 #include <ShapeAnalysis_Surface.hxx>
@@ -24,6 +25,8 @@
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <cmath>
+#include <gp_Lin.hxx>
+#include <numbers>
 #include <vector>
 
 namespace kit::exchange {
@@ -67,6 +70,47 @@ Handle(Geom_Surface) CutCone(const Handle(Geom_ConicalSurface) & cone, const Top
                                             isAhead ? start + reach : start, false);
 }
 
+// Such a torus crosses itself at two tips on its axis. Between them it is a lemon, and an apple outside.
+bool HasTips(const Handle(Geom_ToroidalSurface) & torus) {
+  return !torus.IsNull() && torus->MinorRadius() > torus->MajorRadius();
+}
+
+bool ReachesTip(const Handle(Geom_ToroidalSurface) & torus, const TopoDS_Face& face, double precision) {
+  const double radius = torus->MinorRadius(), distance = torus->MajorRadius(),
+               height = std::sqrt(radius * radius - distance * distance);
+  const gp_Vec up = height * gp_Vec(torus->Axis().Direction());
+  const gp_Pnt middle = torus->Location(), tips[] = {middle.Translated(up), middle.Translated(-up)};
+  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) {
+    for (TopExp_Explorer found(edge.Current(), TopAbs_VERTEX); found.More(); found.Next()) {
+      const TopoDS_Vertex vertex = TopoDS::Vertex(found.Current());
+      const double reach = std::max(precision, BRep_Tool::Tolerance(vertex));
+      for (const gp_Pnt& tip : tips) {
+        if (BRep_Tool::Pnt(vertex).Distance(tip) <= reach) return true;
+      }
+    }
+  }
+  return false;
+}
+
+// From tip to tip, on the side where the first edge of the face is.
+Handle(Geom_Surface) CutAtTips(const Handle(Geom_ToroidalSurface) & torus, const TopoDS_Face& face) {
+  const double tip = std::acos(-torus->MajorRadius() / torus->MinorRadius());
+  const gp_Lin axis(torus->Axis());
+  bool isInside = false;
+  for (TopExp_Explorer found(face, TopAbs_VERTEX); found.More(); found.Next()) {
+    const gp_Pnt point = BRep_Tool::Pnt(TopoDS::Vertex(found.Current()));
+    const double height = gp_Vec(torus->Location(), point).Dot(gp_Vec(axis.Direction())),
+                 radius = axis.Distance(point);
+    const auto getGap = [&](double distance) {
+      return std::abs(std::hypot(radius - distance, height) - torus->MinorRadius());
+    };
+    isInside = getGap(-torus->MajorRadius()) < getGap(torus->MajorRadius());
+    break;
+  }
+  return new Geom_RectangularTrimmedSurface(torus, isInside ? tip : -tip,
+                                            isInside ? 2 * std::numbers::pi - tip : tip, false);
+}
+
 // Those of all wires that aren't seams, in their order.
 std::vector<TopoDS_Edge> GetBorderEdges(const TopoDS_Face& face) {
   TopTools_DataMapOfShapeInteger uses;
@@ -85,10 +129,12 @@ std::vector<TopoDS_Edge> GetBorderEdges(const TopoDS_Face& face) {
   return edges;
 }
 
-// Whether the modeller may take the wrong side. Of cones it finds the tip where a seam leads there.
+// Whether the modeller may take the wrong side. Of cones and tori it finds the tip where an edge leads there.
 bool IsAmbiguous(const TopoDS_Face& face, double precision) {
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);
   if (surface.IsNull()) return false;
+  const auto torus = Handle(Geom_ToroidalSurface)::DownCast(surface);
+  if (HasTips(torus) && ReachesTip(torus, face, precision)) return false;
   if (!IsEndless(surface)) return HasTwoSides(surface, precision);
   if (Handle(Geom_ConicalSurface)::DownCast(surface).IsNull()) return false;
   size_t count = 0;
@@ -102,10 +148,12 @@ TopoDS_Face MakeFaceWithoutSeams(const TopoDS_Face& face) {
   TopoDS_Face result;
   TopLoc_Location location;
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(face, location);
-  const Handle(Geom_ConicalSurface) cone = Handle(Geom_ConicalSurface)::DownCast(surface);
+  const auto cone = Handle(Geom_ConicalSurface)::DownCast(surface);
+  const auto torus = Handle(Geom_ToroidalSurface)::DownCast(surface);
   // Edges have parameter curves for the old one.
-  const Handle(Geom_Surface) copy =
-      cone.IsNull() ? Handle(Geom_Surface)::DownCast(surface->Copy()) : CutCone(cone, face);
+  const Handle(Geom_Surface) copy = !cone.IsNull()   ? CutCone(cone, face)
+                                    : HasTips(torus) ? CutAtTips(torus, face)
+                                                     : Handle(Geom_Surface)::DownCast(surface->Copy());
   builder.MakeFace(result, copy, location, BRep_Tool::Tolerance(face));
   std::vector<TopoDS_Edge> edges = GetBorderEdges(TopoDS::Face(face.Oriented(TopAbs_FORWARD)));
   while (!edges.empty()) {

@@ -145,7 +145,8 @@ krMesh TessellateJoined(const krSurfArrayInt& surfaces, const lattix::GridSettin
   for (size_t i = 0; i < surfaces.Size(); ++i) {
     const krSurfaceInt& surface = surfaces.GetAt(i);
     try {
-      sources.push_back({surface.GetNativeSurface(), GetLoops(surface, settings.tolerance)});
+      sources.push_back(
+          {surface.GetNativeSurface(), GetLoops(surface, settings.tolerance), surface.IsReversed()});
     } catch (const misc::krException&) {
       failure = std::current_exception();
     }

@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "cadcam/mesh/edgekey.h"
 #include "misc/threads/krparallelsort.h"
 
 namespace lattix {
@@ -15,10 +16,6 @@ using Point = cadcam::krTPoint3d<double>;
 using Points = std::span<const Point>;
 using Triangle = std::array<uint32_t, 3>;
 using Ring = std::vector<uint32_t>;
-
-uint64_t GetKey(uint32_t a, uint32_t b) {
-  return uint64_t{std::min(a, b)} << 32 | std::max(a, b);
-}
 
 // How far a triangle's corners are from a line, at most.
 double GetHeight(const Point& a, const Point& b, const Point& c) {
@@ -45,7 +42,7 @@ OddEdges FindOddEdges(std::span<const Triangle> triangles) {
   std::vector<Edge> edges(3 * triangles.size());
   for (size_t i = 0; i < edges.size(); ++i) {
     const Triangle& t = triangles[i / 3];
-    edges[i] = {GetKey(t[i % 3], t[(i + 1) % 3]), static_cast<uint32_t>(i / 3)};
+    edges[i] = {cadcam::GetEdgeKey(t[i % 3], t[(i + 1) % 3]), static_cast<uint32_t>(i / 3)};
   }
   misc::ParallelSort(std::span(edges), [](const Edge& a, const Edge& b) {
     return a.key != b.key ? a.key < b.key : a.triangle < b.triangle;
@@ -362,11 +359,11 @@ class FlatTriangles {
 
   void Register(uint32_t triangle) {
     const Triangle& t = triangles_[triangle];
-    for (int k = 0; k < 3; ++k) edges_[GetKey(t[k], t[(k + 1) % 3])].push_back(triangle);
+    for (int k = 0; k < 3; ++k) edges_[cadcam::GetEdgeKey(t[k], t[(k + 1) % 3])].push_back(triangle);
   }
   void Forget(uint32_t triangle) {
     const Triangle& t = triangles_[triangle];
-    for (int k = 0; k < 3; ++k) std::erase(edges_[GetKey(t[k], t[(k + 1) % 3])], triangle);
+    for (int k = 0; k < 3; ++k) std::erase(edges_[cadcam::GetEdgeKey(t[k], t[(k + 1) % 3])], triangle);
   }
 
   // The place of the corner between the others.
@@ -384,7 +381,7 @@ class FlatTriangles {
     const Triangle& t = triangles_[triangle];
     const int middle = FindMiddle(t);
     std::optional<uint32_t> found;
-    for (const uint32_t other : edges_.at(GetKey(t[(middle + 1) % 3], t[(middle + 2) % 3]))) {
+    for (const uint32_t other : edges_.at(cadcam::GetEdgeKey(t[(middle + 1) % 3], t[(middle + 2) % 3]))) {
       if (other != triangle && (!found || !IsFlat(triangles_[other]))) found = other;
     }
     return found;
@@ -438,7 +435,7 @@ class LonelySurfaces {
   bool HasBorder(const Ring& ring) {
     std::optional<size_t> surface;
     for (size_t i = 0; i < ring.size(); ++i) {
-      const uint64_t key = GetKey(ring[i], ring[(i + 1) % ring.size()]);
+      const uint64_t key = cadcam::GetEdgeKey(ring[i], ring[(i + 1) % ring.size()]);
       const auto edge =
           std::lower_bound(open_.begin(), open_.end(), key,
                            [](const Edge& other, uint64_t wanted) { return other.key < wanted; });

@@ -4,12 +4,14 @@
 #include <array>
 #include <cmath>
 #include <exception>
+#include <map>
 #include <numeric>
 #include <optional>
 
 #include "cadcam/spatial/krbinaryspatialtree.h"
 #include "misc/krdisjointsets.h"
 #include "misc/threads/krparallelfor.h"
+#include "nurbs/tessellation/touchingbodies.h"
 #include "platform/os/debugoutput.h"
 
 namespace lattix {
@@ -37,7 +39,7 @@ struct Partner {
 class BorderJoiner {
  public:
   BorderJoiner(const std::vector<TrimmedSurface>& surfaces, std::vector<SurfacePlan>& plans, double tolerance)
-      : surfaces_(surfaces), plans_(plans), tolerance_(tolerance) {
+      : surfaces_(surfaces), plans_(plans), tolerance_(tolerance), joined_(plans.size()) {
     for (uint32_t surface = 0; surface < plans.size(); ++surface) {
       for (uint32_t loop = 0; loop < plans[surface].loops.size(); ++loop) AddBorder(surface, loop);
     }
@@ -59,6 +61,7 @@ class BorderJoiner {
       const auto point = static_cast<uint32_t>(i);
       if (!IsInsideTip(point)) partners[point] = FindPartners(point);
     });
+    ChoosePartners(partners);
     added_.resize(points_.size());
     for (uint32_t i = 0; i < points_.size(); ++i) {
       for (const Partner& partner : partners[i]) {
@@ -92,6 +95,9 @@ class BorderJoiner {
       std::erase_if(loop, [&](const Corner& corner) { return neighbours[corner.group].isGone; });
     }
   }
+
+  // A number for each surface, the same for those whose borders were joined.
+  size_t GetBody(uint32_t surface) { return joined_.Find(surface); }
 
   // Gives the plan its loops, and returns the place of each point.
   std::vector<std::vector<Point>> UpdateLoops(uint32_t surface) {
@@ -270,6 +276,11 @@ class BorderJoiner {
     return (points_[points_[piece].next].place - points_[piece].place).Length();
   }
 
+  ParameterPoint GetParameters(uint32_t piece, double share) const {
+    const BorderPoint& start = points_[piece];
+    return start.parameters + share * (points_[start.next].parameters - start.parameters);
+  }
+
   // The distance is that from the piece as it runs on the surface: its chord may be as far off again.
   Partner Measure(const Point& place, uint32_t piece) const {
     const BorderPoint &start = points_[piece], &end = points_[start.next];
@@ -277,18 +288,18 @@ class BorderJoiner {
     const double square = way.SquaredLength();
     if (square == 0) return {piece, 0, (start.place - place).Length()};
     const double share = std::clamp((place - start.place).Dot(way) / square, 0.0, 1.0);
-    const ParameterPoint p = start.parameters + share * (end.parameters - start.parameters);
+    const ParameterPoint p = GetParameters(piece, share);
     const Point gap = kit::Evaluate(surfaces_[start.surface].surface, p.x, p.y) - place;
     const bool isBeside = share > 0 && share < 1;
     return {piece, share, (isBeside ? gap - gap.Dot(way) / square * way : gap).Length()};
   }
-  std::vector<Partner> FindNearPieces(const Point& place) const {
+  std::vector<Partner> FindNearPieces(const Point& place, double distance) const {
     std::vector<Partner> near;
-    const double reach = 2 * tolerance_;
+    const double reach = distance + tolerance_;  // pieces bend as far beside their chord
     tree_.Visit([&](const Box& box) { return box.GetSquaredDistance(place) <= reach * reach; },
                 [&](uint32_t piece) {
                   const Partner partner = Measure(place, piece);
-                  if (partner.distance <= tolerance_) near.push_back(partner);
+                  if (partner.distance <= distance) near.push_back(partner);
                   return false;
                 });
     std::sort(near.begin(), near.end(), [](const Partner& a, const Partner& b) { return a.piece < b.piece; });
@@ -297,7 +308,7 @@ class BorderJoiner {
 
   // One for each stretch of border that passes by.
   std::vector<Partner> FindPartners(uint32_t point) {
-    std::vector<Partner> near = FindNearPieces(points_[point].place), result;
+    std::vector<Partner> near = FindNearPieces(points_[point].place, tolerance_), result;
     // Start with a stretch of its own, so that one that runs across the start of a loop isn't cut in two.
     std::vector<bool> isTaken(near.size());
     const auto find = [&](uint32_t piece) -> std::optional<size_t> {
@@ -335,24 +346,82 @@ class BorderJoiner {
       });
       if (partner != stretch.end()) result.push_back(*partner);
     }
-    if (result.size() < 2 || IsCorner(point)) return result;
-    // Along a border there is one neighbour. Where another border runs away from it at a small angle, that
-    // one is near, too, but not as near.
-    const double nearest =
-        std::min_element(result.begin(), result.end(), [](const Partner& a, const Partner& b) {
-          return a.distance < b.distance;
-        })->distance;
-    std::erase_if(result,
-                  [&](const Partner& partner) { return partner.distance > nearest + 0.1 * tolerance_; });
     return result;
   }
+
+  uint32_t GetSurface(const Partner& partner) const { return points_[partner.piece].surface; }
+
+  // Where the borders of several bodies run along each other, each joins its own body.
+  void ChoosePartners(std::vector<std::vector<Partner>>& partners) {
+    const std::vector<size_t> bodies = FindBodies(partners);
+    misc::krParallelForEach({}, partners, [&](std::vector<Partner>& all, size_t i) {
+      const auto point = static_cast<uint32_t>(i);
+      const auto isOther = [&](const Partner& partner) {
+        return bodies[GetSurface(partner)] != bodies[points_[point].surface];
+      };
+      if (all.size() > 2 && !std::all_of(all.begin(), all.end(), isOther)) std::erase_if(all, isOther);
+      if (all.size() < 2 || IsCorner(point)) return;
+      KeepNearest(all);
+    });
+    for (size_t i = 0; i < partners.size(); ++i) {
+      for (const Partner& partner : partners[i]) joined_.Join(points_[i].surface, GetSurface(partner));
+    }
+  }
+
+  // Along a border there is one neighbour. Where another border runs away from it at a small angle, that one
+  // is near, too, but not as near.
+  void KeepNearest(std::vector<Partner>& partners) const {
+    double nearest = INFINITY;
+    for (const Partner& partner : partners) nearest = std::min(nearest, partner.distance);
+    std::erase_if(partners,
+                  [&](const Partner& partner) { return partner.distance > nearest + 0.1 * tolerance_; });
+  }
+
+  // A number for each surface, the same for all of a body.
+  std::vector<size_t> FindBodies(const std::vector<std::vector<Partner>>& partners) const {
+    misc::krDisjointSets bodies(plans_.size());
+    std::vector<uint32_t> crowded;
+    for (uint32_t i = 0; i < points_.size(); ++i) {
+      if (partners[i].size() == 1) bodies.Join(points_[i].surface, GetSurface(partners[i][0]));
+      if (partners[i].size() > 1) crowded.push_back(i);
+    }
+    std::vector<std::vector<MeetingSurface>> meetings(crowded.size());
+    misc::krParallelForEach({}, crowded, [&](uint32_t point, size_t i) { meetings[i] = FindMeeting(point); });
+    JoinBodies(std::move(meetings), bodies);
+    std::vector<size_t> result;
+    for (size_t i = 0; i < plans_.size(); ++i) result.push_back(bodies.Find(i));
+    return result;
+  }
+  // The surfaces whose borders run along the middle of a piece, with its own. None at a seam.
+  std::vector<MeetingSurface> FindMeeting(uint32_t piece) const {
+    const uint32_t own = points_[piece].surface;
+    const ParameterPoint middle = GetParameters(piece, 0.5);
+    const Point place = kit::Evaluate(surfaces_[own].surface, middle.x, middle.y),
+                direction = GetDirection(piece, 0.5);
+    std::vector<MeetingSurface> meeting;
+    for (const Partner& partner : FindNearPieces(place, 2 * tolerance_)) {
+      const uint32_t surface = GetSurface(partner);
+      const TrimmedSurface& source = surfaces_[surface];
+      const ParameterPoint p = GetParameters(partner.piece, partner.share);
+      const Point way = GetDirection(partner.piece, partner.share),
+                  gap = kit::Evaluate(source.surface, p.x, p.y) - place;
+      const bool isAtEnd = partner.share == 0 || partner.share == 1;
+      if (isAtEnd && std::abs(gap.Dot(way)) > 0.1 * tolerance_) continue;  // it doesn't come so far
+      if (std::abs(direction.Dot(way)) <= kAlong) continue;
+      if (surface == own && partner.piece != piece) return {};
+      const auto isSame = [&](const MeetingSurface& other) { return other.surface == surface; };
+      if (std::any_of(meeting.begin(), meeting.end(), isSame)) continue;
+      const Point normal = kit::GetNormal(source.surface, p.x, p.y).value;
+      meeting.push_back({surface, source.isReversed ? -normal : normal, normal.Cross(way)});
+    }
+    return meeting;
+  }
+
   // Whether a partner lies on the same part of the same surface, not beyond a seam.
   bool IsBeside(uint32_t point, const Partner& partner) const {
-    const BorderPoint &own = points_[point], &start = points_[partner.piece];
-    if (own.surface != start.surface) return false;
-    const ParameterPoint other =
-        start.parameters + partner.share * (points_[start.next].parameters - start.parameters);
-    const ParameterPoint middle = 0.5 * (own.parameters + other);
+    const BorderPoint& own = points_[point];
+    if (own.surface != GetSurface(partner)) return false;
+    const ParameterPoint middle = 0.5 * (own.parameters + GetParameters(partner.piece, partner.share));
     return (kit::Evaluate(surfaces_[own.surface].surface, middle.x, middle.y) - own.place).Length() <=
            2 * tolerance_;
   }
@@ -385,6 +454,7 @@ class BorderJoiner {
   const std::vector<TrimmedSurface>& surfaces_;
   std::vector<SurfacePlan>& plans_;
   const double tolerance_;
+  misc::krDisjointSets joined_;  // surfaces, over their borders
   std::vector<BorderPoint> points_;
   std::vector<uint32_t> firstPoints_;  // of each surface, and the end
   Tree tree_;
@@ -411,6 +481,20 @@ void SetPlaces(const SurfacePlan& plan, const std::vector<std::vector<Point>>& p
       if (next == given.size()) break;
       mesh.points[vertex] = places[loop][next++];
     }
+  }
+}
+
+// Whoever gets the meshes takes equal points for joined ones. Bodies that touch would share edges then, and
+// nobody could tell any more which triangles belong together.
+void MoveApart(BorderJoiner& joiner, std::vector<SurfaceMesh>& meshes) {
+  constexpr double kGap = 1e-9;  // well above the precision of meshes
+  std::map<size_t, size_t> numbers;
+  for (size_t i = 0; i < meshes.size(); ++i) {
+    if (meshes[i].points.empty()) continue;
+    const size_t number =
+        numbers.emplace(joiner.GetBody(static_cast<uint32_t>(i)), numbers.size()).first->second;
+    const double gap = kGap * static_cast<double>(number);
+    for (Point& p : meshes[i].points) p = number > 0 ? p + Point(gap, gap, gap) : p;
   }
 }
 
@@ -452,6 +536,7 @@ std::vector<SurfaceMesh> TessellateJoined(const std::vector<TrimmedSurface>& sur
                            L" leave gaps\n");
     }
   });
+  MoveApart(joiner, meshes);
   return meshes;
 }
 

@@ -6,6 +6,7 @@
 
 #include "cadcam/mesh/findequalpoints.h"
 #include "cadcam/mesh/krindextable.h"
+#include "misc/krdisjointsets.h"
 
 namespace rotary {
 namespace {
@@ -16,25 +17,23 @@ using Point = cadcam::krTPoint3d<double>;
 // Triangles that hang together in one plane.
 class Planes {
  public:
-  Planes(const Mesh& mesh, double thickness) : mesh_(mesh), thickness_(thickness) {
+  Planes(const Mesh& mesh, double thickness)
+      : mesh_(mesh), thickness_(thickness), joined_(mesh.GetNumberOfTriangles()) {
     const size_t count = mesh.GetNumberOfTriangles();
     normals_.reserve(count);
     for (size_t i = 0; i < count; ++i) {
       normals_.push_back(cadcam::GetFaceNormal(mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1),
                                                mesh.GetTrianglePoint(i, 2)));
     }
-    first_.resize(count);
+    largest_.resize(count);
     isRound_.resize(count);
-    std::iota(first_.begin(), first_.end(), 0);
+    std::iota(largest_.begin(), largest_.end(), 0);
     JoinNeighbours();
   }
 
   // The largest one tells the direction best.
   const Point& GetNormal(uint32_t triangle) const { return normals_[triangle]; }
-  uint32_t GetLargest(uint32_t triangle) {
-    while (first_[triangle] != triangle) triangle = first_[triangle] = first_[first_[triangle]];
-    return triangle;
-  }
+  uint32_t GetLargest(uint32_t triangle) { return largest_[joined_.Find(triangle)]; }
   // Whether the surface goes on with a slight bend beside the triangle.
   bool IsRound(uint32_t triangle) const { return isRound_[triangle]; }
 
@@ -66,7 +65,8 @@ class Planes {
     const Point& normal = normals_[large];
     const Point way = GetCornerOpposite(other) - mesh_.GetTrianglePoint(side / 3, side % 3);
     if (std::abs(way.Dot(normal)) <= thickness_ * normal.Length()) {
-      first_[small] = large;
+      joined_.Join(small, large);
+      largest_[joined_.Find(large)] = large;
     } else if (normal.Dot(normals_[small]) > kSlight * normal.Length() * normals_[small].Length()) {
       isRound_[side / 3] = isRound_[other / 3] = true;
     }
@@ -77,7 +77,8 @@ class Planes {
   const Mesh& mesh_;
   const double thickness_;
   std::vector<Point> normals_;
-  std::vector<uint32_t> first_;  // leads on to the largest triangle
+  misc::krDisjointSets joined_;
+  std::vector<uint32_t> largest_;  // of the first triangle's plane
   std::vector<bool> isRound_;
 };
 

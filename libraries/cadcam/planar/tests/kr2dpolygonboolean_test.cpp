@@ -294,6 +294,77 @@ TEST(PolygonBoolean, CombinesWhateverCoincides) {
   }
 }
 
+// One rectangle, drawn again and again with the last decimals off and some points on its sides. Whatever a
+// region has an even number of times is left out of it.
+TEST(PolygonBoolean, CombinesOutlinesThatWereDrawnAgain) {
+  using Outlines = std::vector<std::vector<Point>>;
+  const struct {
+    Outlines a, b;
+    double area;
+  } cases[] = {
+      {{{{-2500.001, -5250}, {-2500.001, -4750}, {2499.999, -4750}, {2499.999, -5250}, {-0.001, -5250}},
+        {{-2499.998, -4750.002}, {2500, -4750.003}, {2500.001, -5249.999}, {-2500.001, -5250.001}}},
+       {{{-2500, -5250}, {2500, -5250}, {2500, -4750}, {-2500, -4750}}},
+       5000.0 * 500},
+      {{{{-95153.7, 120696.6}, {-95153.5, 59211.6}, {68805.8, 59211.7}, {68805.6, 120696.3}},
+        {{27815.9, 120696.6},
+         {-95153.5, 120696.4},
+         {-95153.3, 59211.8},
+         {68805.6, 59211.7},
+         {68805.7, 120696.4}},
+        {{-95153.5, 120696.3},
+         {-95153.5, 59211.6},
+         {68805.7, 59211.8},
+         {68805.7, 89954.1},
+         {68805.6, 120696.4}}},
+       {{{-95153.5, 120696.4},
+         {-13174.1, 120696.4},
+         {68805.7, 120696.6},
+         {68805.7, 59211.7},
+         {-95153.4, 59211.7}}},
+       163959.2 * 61484.7},
+      {{{{312.4818, 164.3837},
+         {312.4818, 102.0213},
+         {187.7569, 102.0212},
+         {187.7568, 164.3836},
+         {250.1193, 164.3837}},
+        {{312.4818, 102.0213},
+         {312.4818, 164.3837},
+         {187.7568, 164.3837},
+         {187.7568, 133.2026},
+         {187.7568, 102.0211}}},
+       {{{312.4818, 164.3837},
+         {312.4818, 102.0212},
+         {187.7568, 102.0212},
+         {187.7569, 164.3837},
+         {218.9381, 164.3837}},
+        {{187.7568, 164.3837},
+         {187.7568, 102.0212},
+         {250.1192, 102.0212},
+         {312.4818, 102.0212},
+         {312.4818, 164.3837}}},
+       124.725 * 62.3625},
+  };
+  for (const auto& [a, b, area] : cases) {
+    const auto toContours = [](const Outlines& outlines) {
+      Contours contours;
+      for (const std::vector<Point>& corners : outlines) {
+        kr2dPolyLine<double> outline(corners);
+        outline.Close();
+        contours.emplace_back(outline);
+      }
+      return contours;
+    };
+    const bool isInA = a.size() % 2 == 1, isInB = b.size() % 2 == 1;
+    const bool isInResult[] = {isInA && isInB, isInA && !isInB, isInA != isInB, isInA || isInB};
+    for (int i = 0; i < 4; ++i) {
+      const Contours result =
+          kr2dPolygonBoolean::Run(toContours(a), toContours(b), static_cast<Operation>(i), 0.01);
+      EXPECT_NEAR(GetArea(result), isInResult[i] ? area : 0, 1e-4 * area) << area << ", operation " << i;
+    }
+  }
+}
+
 TEST(PolygonBoolean, CombinesFieldsOfContours) {
   constexpr int kSize = 12;
   Contours a, b;

@@ -3,10 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
+#include <random>
 
+#include "cadcam/intersect/krpointlocation.h"
 #include "nurbs/kit/kitbuildsurface.h"
 #include "nurbs/kit/kitconics.h"
 #include "nurbs/kit/kitfit.h"
+#include "nurbs/kit/kitpolyline.h"
 
 namespace {
 
@@ -56,6 +60,20 @@ double GetArea(const Curve& loop) {
     }
   }
   return area;
+}
+
+bool CrossesItself(const cadcam::kr2dPolyLine<double>& polygon) {
+  const auto& points = polygon.GetPoints();
+  const auto areParted = [&](size_t i, size_t j) {
+    const Place side = points[i] - points[i - 1];
+    return side.Cross(points[j - 1] - points[i]) * side.Cross(points[j] - points[i]) < -1e-15;
+  };
+  for (size_t i = 1; i < points.size(); ++i) {
+    for (size_t j = 1; j < i; ++j) {
+      if (areParted(i, j) && areParted(j, i)) return true;
+    }
+  }
+  return false;
 }
 
 struct LoopCase {
@@ -143,6 +161,48 @@ TEST(KitDropLoops, EncloseTheAreaThatWasDrawn) {
        true,
        true,
        {0.5}},
+      {"a hole beyond the seam of a ring",
+       kRing,
+       {{{{1, 0.25}, {0, 0.25}}}, {{{0, 0.75}, {1, 0.75}}}, {MakeRectangle(0.4, 0.6, 0.05, 0.15)}},
+       true,
+       true,
+       {0.5, 0.02}},
+      {"a lower rim with a notch that is wider inside",
+       kCylinder,
+       {{{{0.5, 0}, {1.0213, 0}, {0.9713, 0.3}, {1.1713, 0.3}, {1.1213, 0}, {1.5, 0}}}, {{{1, 1}, {0, 1}}}},
+       true,
+       true,
+       {1 - 0.3 * 0.15}},
+      {"an upper rim with one",
+       kCylinder,
+       {{{{0, 0}, {1, 0}}}, {{{1.5, 1}, {0.9787, 1}, {1.0287, 0.7}, {0.8287, 0.7}, {0.8787, 1}, {0.5, 1}}}},
+       true,
+       true,
+       {1 - 0.3 * 0.15}},
+      {"a cone with a slot that leads round it",
+       kCone,
+       {{{{0, 0.1}, {0.9, 0.1}, {2.1, 0.6}, {2.2, 0.6}, {1, 0.1}}}},
+       true,
+       true,
+       {0.9 - 0.5 * 0.1}},
+      {"no way between the holes",
+       kCone,
+       {{{{0, v}, {1, v}}},
+        {MakeRectangle(0, 0.3, 0.3, 0.4)},
+        {MakeRectangle(0.33, 0.63, 0.3, 0.4)},
+        {MakeRectangle(0.66, 0.96, 0.3, 0.4)},
+        {MakeRectangle(0.15, 0.45, 0.5, 0.6)},
+        {MakeRectangle(0.48, 0.78, 0.5, 0.6)},
+        {MakeRectangle(0.81, 1.11, 0.5, 0.6)}},
+       true,
+       true,
+       {0.75 - 2 * 0.03, 0.03, 0.03, 0.03, 0.03}},
+      {"a strip that winds round, with a hole near its end",
+       kCylinder,
+       {{{{0, 0}, {1.8, 0.7}, {1.8, 0.9}, {0, 0.2}, {0, 0}}}, {MakeRectangle(0.6, 0.7, 0.7, 0.75)}},
+       true,
+       true,
+       {1.8 * 0.2, 0.005}},
       {"a piece of a pipe bend", kRing, {{{{0.2, 0}, {0.2, 1}}}, {{{0.1, 1}, {0.1, 0}}}}, true, false, {0.1}},
   };
   for (const LoopCase& row : cases) {
@@ -156,13 +216,39 @@ TEST(KitDropLoops, EncloseTheAreaThatWasDrawn) {
     ASSERT_EQ(dropped.status, Status::Success);
     EXPECT_EQ(dropped.value.leavesDomain, row.leavesDomain);
     EXPECT_LT(dropped.value.distances.largest, 1e-4);
-    ASSERT_EQ(dropped.value.loops.size(), row.areas.size());
-    for (size_t i = 0; i < row.areas.size(); ++i) {
+    EXPECT_EQ(dropped.value.loops.size(), row.areas.size());
+    const auto outline = MakePolygon(dropped.value.loops[0], 1e-4);
+    EXPECT_FALSE(CrossesItself(outline));
+    for (size_t i = 0; i < std::min(row.areas.size(), dropped.value.loops.size()); ++i) {
       const Curve& loop = dropped.value.loops[i];
-      EXPECT_EQ(GetStart(loop), GetEnd(loop));
+      const Point start = GetStart(loop);
+      EXPECT_EQ(start, GetEnd(loop));
       EXPECT_NEAR(std::abs(GetArea(loop)), row.areas[i], 2e-3);
+      if (i > 0) {
+        EXPECT_EQ(cadcam::GetPointLocation({start.x, start.y}, outline, 0), cadcam::PointLocation::Inside);
+      }
     }
     EXPECT_GT(GetArea(dropped.value.loops[0]), 0);
+  }
+}
+
+// Behind the near side of a thin ring there is another one, hardly farther away.
+TEST(KitDropLoops, CirclesOnThinRings) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> share(0, 1);
+  for (int run = 0; run < 1000; ++run) {
+    // Sides and seams often lie at the same quarter.
+    const double radius = 40 * std::pow(10, -1 - 2.5 * share(random)),
+                 seam = run % 2 == 0 ? 0 : 360 * share(random), start = 360 * share(random),
+                 side = run % 3 == 0 ? 90 * (run % 4) : 360 * share(random),
+                 angle = side * std::numbers::pi / 180, distance = 40 + radius * std::cos(angle);
+    const Surface ring =
+        Revolve(MakeEllipticArc({{40, 0, 0}, {1, 0, 0}, {0, 0, 1}}, radius, radius, seam, seam + 360).value);
+    const Frame level{{0, 0, radius * std::sin(angle)}, {1, 0, 0}, {0, 1, 0}};
+    const Curve circle = MakeEllipticArc(level, distance, distance, start, start + 360).value;
+    const Result<DroppedCurve> dropped = CurveDropper(ring).Drop(circle, 1e-3);
+    ASSERT_EQ(dropped.status, Status::Success);
+    EXPECT_LT(dropped.value.distances.largest, 1e-9) << radius << " " << seam << " " << side << " " << start;
   }
 }
 

@@ -6,6 +6,10 @@
 #include <BRep_Builder.hxx>
 #include <Geom_SphericalSurface.hxx>
 #include <IGESControl_Writer.hxx>
+#include <Interface_Static.hxx>
+#include <Message.hxx>
+#include <Message_Messenger.hxx>
+#include <Message_PrinterOStream.hxx>
 #include <STEPControl_Reader.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Shell.hxx>
@@ -305,6 +309,47 @@ TEST(CadModel, IgesCurvesWithLargeCoefficients) {
     ASSERT_EQ(model.value.curves.size(), 1) << record;
     EXPECT_NEAR(GetLength(model.value.curves[0][0].curve), length, 0.01 * length) << record;
   }
+}
+
+// A host may use the modeller itself, and have changed what holds for the whole program.
+TEST(CadModel, SettingsOfTheHost) {
+  const ScratchFolder folder;
+  const std::string path = folder.At("part.igs").string();
+  const auto readStep = [] {
+    std::istringstream stream(kBoredCylinder);
+    return exchange::ReadStep(stream).value;
+  };
+  const auto getVolume = [](const CadModel& model) {
+    return Measure(model, 1e-4).volume * std::pow(model.unit, 3);
+  };
+  ASSERT_EQ(exchange::WriteIges(path, readStep()), Status::Success);
+  const double volume = getVolume(readStep());
+  constexpr std::pair<const char*, int> kChanged[] = {{"xstep.cascade.unit", 6},  // metres
+                                                      {"read.step.product.context", 3}};
+  for (const auto& [name, value] : kChanged) {
+    SCOPED_TRACE(name);
+    const int before = Interface_Static::IVal(name);
+    ASSERT_TRUE(Interface_Static::SetIVal(name, value));
+    EXPECT_EQ(getVolume(readStep()), volume);
+    EXPECT_NEAR(getVolume(exchange::ReadIges(path).value), volume, 1e-6 * volume);
+    EXPECT_EQ(Interface_Static::IVal(name), value);
+    Interface_Static::SetIVal(name, before);
+  }
+}
+
+// They come again when the library has read and written its files, which tell nothing.
+TEST(CadModel, MessagesOfTheHost) {
+  const ScratchFolder folder;
+  const Handle(Message_PrinterOStream) printer =
+      new Message_PrinterOStream(folder.At("log.txt").c_str(), false);
+  Message::DefaultMessenger()->AddPrinter(printer);
+  std::istringstream stream(kBoredCylinder);
+  exchange::WriteIges(folder.At("part.igs").string(), exchange::ReadStep(stream).value);
+  exchange::ReadIges(folder.At("part.igs").string());
+  Message::SendInfo("the host's");
+  printer->Close();
+  Message::DefaultMessenger()->RemovePrinter(printer);
+  EXPECT_EQ(folder.Stored("log.txt"), "the host's\n");
 }
 
 // An empty part would look like one that was read.

@@ -272,4 +272,47 @@ TEST(StepFace, RingsKeepTheSideOfTheirBorder) {
   }
 }
 
+// The inside of a torus whose tube is thicker than its ring. Programs don't agree on which side is the front
+// there.
+TEST(StepFace, PointedDomes) {
+  constexpr double kRing = 5, kTube = 13, kTip = 12;
+  const double steepest = std::acos(-kRing / kTube), angle = 2.6, radius = -kRing - kTube * std::cos(angle),
+               height = kTube * std::sin(angle),
+               area = 2 * kPi * kTube * (kTip - height - kRing * (angle - steepest));
+  const std::string numbers = StepFace::Write(kRing) + "," + StepFace::Write(kTube);
+  for (const double turn : {0.25, 0.5, 0.75, 1.0}) {
+    for (const bool isForward : {true, false}) {
+      StepFace face;
+      std::string vertices[2], meridians[2];
+      const std::string tip = face.AddVertex({0, 0, kTip});
+      for (int i = 0; i < (turn < 1 ? 2 : 1); ++i) {
+        const double a = i * turn * 2 * kPi;
+        const Point out(std::cos(a), std::sin(a), 0);
+        vertices[i] = face.AddVertex(radius * out + height * kZ);
+        meridians[i] =
+            face.AddEdge(vertices[i], tip, face.AddCircle(-kRing * out, out.Cross(kZ), out, kTube));
+      }
+      const int end = turn < 1 ? 1 : 0;
+      const std::string foot =
+          face.AddEdge(vertices[0], vertices[end], face.AddCircle(height * kZ, kZ, kX, radius));
+      if (isForward) {
+        face.AddBorder({{foot}, {meridians[end]}, {meridians[0], false}});
+      } else {
+        face.AddBorder({{meridians[0]}, {meridians[end], false}, {foot, false}});
+      }
+      const std::string place = face.AddPlace({}, kZ, kX);
+      EXPECT_NEAR(ReadArea(face.Finish(
+                      face.Add("DEGENERATE_TOROIDAL_SURFACE(''," + place + "," + numbers + ",.F.)"))),
+                  turn * area, 0.2)
+          << turn << " " << isForward;
+    }
+  }
+  // Without an edge to the tip.
+  StepFace face;
+  face.AddBorder(face.AddCircle(height * kZ, kZ, kX, radius), {radius, 0, height}, false);
+  EXPECT_NEAR(ReadArea(face.Finish(
+                  face.Add("TOROIDAL_SURFACE(''," + face.AddPlace({}, kZ, kX) + "," + numbers + ")"))),
+              area, 0.2);
+}
+
 }  // namespace

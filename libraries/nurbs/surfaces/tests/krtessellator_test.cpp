@@ -48,6 +48,16 @@ double GetArea(const cadcam::krTMesh<double>& mesh) {
   return area;
 }
 
+double GetVolume(const cadcam::krTMesh<double>& mesh) {
+  double volume = 0;
+  for (const auto& triangle : mesh.GetTriangles()) {
+    const uint32_t* corners = triangle.vertices;
+    const auto& points = mesh.GetPoints();
+    volume += points[corners[0]].Dot(points[corners[1]].Cross(points[corners[2]])) / 6;
+  }
+  return volume;
+}
+
 TEST(Tessellator, ClosedSurfaceGivesClosedMesh) {
   krTessellator tessellator;
   tessellator.SetPopulateVertexNormals(true);
@@ -244,14 +254,7 @@ TEST(Tessellator, MeshesOfSolidsAreClosed) {
           ++edges[std::minmax({triangle.vertices[k], triangle.vertices[(k + 1) % 3]})];
       }
       for (const auto& [edge, count] : edges) ASSERT_EQ(count, 2);
-      double volume = 0;
-      const cadcam::krTMesh<double> oriented = meshtools::OrientMesh(*mesh, {}).mesh;
-      const auto& points = oriented.GetPoints();
-      for (const auto& triangle : oriented.GetTriangles()) {
-        const uint32_t* corners = triangle.vertices;
-        volume += points[corners[0]].Dot(points[corners[1]].Cross(points[corners[2]])) / 6;
-      }
-      EXPECT_NEAR(volume, row.volume, tolerance * row.area + 1e-3);
+      EXPECT_NEAR(GetVolume(meshtools::OrientMesh(*mesh, {}).mesh), row.volume, tolerance * row.area + 1e-3);
     }
   }
 
@@ -265,6 +268,76 @@ TEST(Tessellator, MeshesOfSolidsAreClosed) {
     for (int k = 0; k < 3; ++k) ++edges[std::minmax({triangle.vertices[k], triangle.vertices[(k + 1) % 3]})];
   }
   EXPECT_TRUE(std::any_of(edges.begin(), edges.end(), [](const auto& edge) { return edge.second == 1; }));
+}
+
+// About the z axis, in degrees; with all of its faces.
+struct Ring {
+  double innerRadius, outerRadius, low, high, seam = 0;
+  double GetVolume() const {
+    return kPi * (outerRadius * outerRadius - innerRadius * innerRadius) * (high - low);
+  }
+};
+krSurfaceInt MakeFlatRing(const Ring& ring, double height) {
+  constexpr double kHalf = 20;  // of the plane's size
+  kit::Surface plane{1, 1, 2, 2, {}, {0, 0, 1, 1}, {0, 0, 1, 1}};
+  for (const double x : {-kHalf, kHalf}) {
+    for (const double y : {-kHalf, kHalf}) plane.net.push_back({x, y, height, 1});
+  }
+  krSurfaceInt::Loops loops;
+  for (const double radius : {ring.outerRadius, ring.innerRadius}) {
+    if (radius == 0) continue;
+    const double size = radius / (2 * kHalf);
+    loops.emplace_back(
+        krCurveInt(kit::MakeEllipticArc({{0.5, 0.5, 0}}, size, size, ring.seam, ring.seam + 360).value,
+                   krCurveSpace::parameterUV));
+  }
+  return krSurfaceInt(krSurfaceInt(plane), loops);
+}
+void AddRing(const Ring& ring, krSurfArray& surfaces) {
+  const auto add = [&](krSurfaceInt face, bool isReversed) {
+    face.SetReversed(isReversed);
+    surfaces.AddSurface(krSurface(face));
+  };
+  for (const double radius : {ring.outerRadius, ring.innerRadius}) {
+    if (radius == 0) continue;
+    const Point start(radius, 0, 0);
+    add(krSurfaceInt(kit::MakeRevolvedSurface(
+                         {}, {0, 0, 1},
+                         kit::MakeLine(start + Point(0, 0, ring.low), start + Point(0, 0, ring.high)),
+                         ring.seam, ring.seam + 360)
+                         .value),
+        radius == ring.innerRadius);
+  }
+  add(MakeFlatRing(ring, ring.high), false);
+  add(MakeFlatRing(ring, ring.low), true);
+}
+
+TEST(Tessellator, BodiesThatTouchStayApart) {
+  const struct {
+    const char* name;
+    std::vector<Ring> bodies;
+  } cases[] = {{"plug on a ring", {{4, 8, 0, 5}, {0, 4, 5, 10}}},
+               {"plug in a ring", {{4, 8, 0, 5}, {0, 4, 0, 5}}},
+               {"plugs on both sides", {{4, 8, 0, 5}, {0, 4, 5, 10}, {0, 4, -5, 0}}},
+               {"stack", {{0, 6, 0, 4}, {0, 6, 4, 9}, {0, 6, 9, 10}}},
+               {"sleeves", {{0, 4, 0, 9}, {4, 5, 0, 9}, {5, 6, 0, 7}}}};
+  for (const auto& [name, bodies] : cases) {
+    for (const double turn : {0, 70}) {
+      SCOPED_TRACE(testing::Message() << name << " " << turn);
+      krSurfArray surfaces;
+      double volume = 0;
+      for (size_t i = 0; i < bodies.size(); ++i) {
+        Ring body = bodies[i];
+        body.seam = turn * static_cast<double>(i);
+        AddRing(body, surfaces);
+        volume += body.GetVolume();
+      }
+      const auto mesh = krTessellator().GetSeamlessTessellationFromSurfArray(surfaces, 0.01);
+      const meshtools::krOrientedMesh oriented = meshtools::OrientMesh(*mesh, {});
+      EXPECT_EQ(oriented.parts.size(), bodies.size());
+      EXPECT_NEAR(GetVolume(oriented.mesh), volume, 0.005 * volume);
+    }
+  }
 }
 
 TEST(Surface, PointsInsideItsLoops) {

@@ -79,10 +79,14 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
   if ((*first)->tilter) shortWay_ = (*first)->tilter->GetShortWay();
   hasStock_ = HasNonEmptyGeometry(surfaces.StockDefinition);
   beginsOnBlank_ = hasStock_ && !AreBladesAboveFirstLayer(wheel);
+  const auto getHeightAboveRest = [&](const cadcam::krTPoint2d<double>& place) {
+    return firstLayer_->GetSignedDistance(axis, axis.ToCartesian({place.x, place.y, 0})) - layerHeight_;
+  };
   // Links also beware of the room between hub and shroud in front of the blades, which was turned out before.
   solid_ = krBlankMap(
       hasStock_ ? blank_ : krTurnedBlank{axis, Close(wheel.bladeSilhouette, 0.005 * tool.GetDiameter())},
-      [this](const Point& p) { return WasCutBefore(p); });
+      [this](const Point& p) { return WasCutBefore(p); },
+      beginsOnBlank_ ? krBlankMap::GetHeightAboveRest() : getHeightAboveRest);
   // Of layers that are too deep for the flutes the host has been told.
   if (!solid_.IsEmpty() && layerHeight_ <= outline_.GetFluteLength() + params.GetCutTolerance())
     body_.emplace(solid_, outline_, GetBodyOptions());

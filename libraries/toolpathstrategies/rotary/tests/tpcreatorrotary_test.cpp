@@ -289,22 +289,43 @@ TEST(TPCreatorRotary, ReportsCutsThatRunIntoAChuck) {
   EXPECT_GT(count, 10);
 }
 
+// The bar is 5 too thick, and both bodies are meshed to 0.003.
 TEST(TPCreatorRotary, TellsWhenNoLayerHasCuts) {
   std::wstring warning;
   os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
     warning = text;
     return 1;
   });
-  const auto getWarning = [&](double depthStep) {
+  constexpr auto kFlatLands = RotaryParams::DepthStepMode::DsmFlatlandDetectionMode,
+                 kEven = RotaryParams::DepthStepMode::DsmLinearTraversalMode;
+  const struct {
+    double depthStep;
+    RotaryParams::DepthStepMode mode;
+    double tolerance;
+    std::vector<const wchar_t*> texts;  // none where there are cuts
+  } cases[] = {
+      {4.9, kEven, 0.01, {}},
+      {5.1,
+       kEven,
+       0.01,
+       {L"The toolpath is empty: ", L"lies 19.90 mm from the axis, the innermost 4.60 mm."}},
+      {24, kEven, 0.01, {L"The toolpath is empty: ", L"lies 1.00 mm from the axis."}},
+      {26, kEven, 0.01, {L"The toolpath is empty: ", L"No layer lies within the stock."}},
+      {5.1, kFlatLands, 0.003, {}},
+      {5.1, kFlatLands, 0.002, {L"The toolpath is empty: ", L"19.90 mm", L"meshed at least as finely as"}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.depthStep << " " << c.tolerance);
     warning.clear();
     RotaryJob job;
-    job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(depthStep);
-    const bool isEmpty = job.Calculate(GetTPCreatorFactoryRotary()).GetMovesCount() == 0;
-    EXPECT_EQ(isEmpty, !warning.empty());
-    return warning;
-  };
-  EXPECT_EQ(getWarning(4.9), L"");
-  EXPECT_NE(getWarning(5.1).find(L"The toolpath is empty"), std::wstring::npos) << "the bar is 5 too thick";
+    job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(c.depthStep);
+    job.GetRotaryParams().SetDepthStepMode(c.mode);
+    job.params.SetCutTolerance(c.tolerance);
+    EXPECT_EQ(job.Calculate(GetTPCreatorFactoryRotary()).GetMovesCount() == 0, !c.texts.empty());
+    EXPECT_EQ(warning.empty(), c.texts.empty());
+    for (const wchar_t* text : c.texts)
+      EXPECT_NE(warning.find(text), std::wstring::npos) << misc::ToNarrowString(warning);
+  }
   os::SetMessageBoxHandler({});
 }
 

@@ -15,7 +15,7 @@
 #include "params/krswarfmillingbasedtpcalcparams.h"
 #include "params/krtoolaxiscontrolparams.h"
 #include "shapedepot/krshapedepotint.h"
-#include "shapedepot/tests/impellerjob.h"
+#include "toolpathstrategies/multiblade/tests/impellerjob.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // Whole impeller jobs, from the meshes of a wheel to the toolpath.
-#include "shapedepot/tests/impellerjob.h"
+#include "toolpathstrategies/multiblade/tests/impellerjob.h"
 
 #include "mathdef/krangles.h"
 #include "misc/settings/krwinregparamstorage.h"

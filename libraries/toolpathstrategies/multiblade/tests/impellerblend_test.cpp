@@ -6,7 +6,7 @@
 #include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "params/krimpellerblendfinishparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
-#include "shapedepot/tests/impellerjob.h"
+#include "toolpathstrategies/multiblade/tests/impellerjob.h"
 
 namespace {
 

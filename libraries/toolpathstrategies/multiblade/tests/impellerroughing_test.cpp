@@ -8,7 +8,7 @@
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krimpellertrimandextendparams.h"
-#include "shapedepot/tests/impellerjob.h"
+#include "toolpathstrategies/multiblade/tests/impellerjob.h"
 
 namespace {
 
