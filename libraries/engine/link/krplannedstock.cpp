@@ -4,7 +4,6 @@
 #include <cmath>
 #include <numeric>
 
-#include "engine/link/collectplaces.h"
 #include "mathdef/krangles.h"
 
 namespace {
@@ -23,18 +22,13 @@ std::vector<cadcam::krTPoint2d<double>> FindPointsInTip(const krToolOutline& too
 
 }  // namespace
 
-krPlannedStock::krPlannedStock(krBlankMap blank, const krToolOutline& tool, const TPCuts& planned)
-    : blank_(std::move(blank)),
-      tool_(tool),
-      planned_(krShrinkingStock::FindStops(tool_, GetContours(planned))) {}
-
-bool krPlannedStock::IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) const {
+bool krPlannedStock::IsLeftBy(const krShrinkingStock& cuts,
+                              interact::krUpdateHandlerExecutant& progress) const {
   // In radii. Where flat tips lean their corners leave more than balls do.
   constexpr double kDeepestRidge = 0.25, kMoreOfCorners = 0.1;
   constexpr int kSides = 12;
   const double radius = tool_.GetToolRadius();
   const double depth = kDeepestRidge * radius + kMoreOfCorners * (radius - tool_.GetCornerRadius());
-  const krShrinkingStock stock(blank_, tool_, GetContours(cuts));
   const auto points = FindPointsInTip(tool_, depth);
   const auto isLeft = [&](const krShrinkingStock::Stop& place, krShrinkingStock::Taker& nearby) {
     const Point side = cadcam::GetPerpendicular(place.axis), other = place.axis.Cross(side);
@@ -42,7 +36,7 @@ bool krPlannedStock::IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecu
       for (int i = 0; i < (point.x > 0 ? kSides : 1); ++i) {
         const double angle = 2 * mathdef::kPi * i / kSides;
         const Point out = side * std::cos(angle) + other * std::sin(angle);
-        if (stock.IsStanding(place.tip + place.axis * point.y + out * point.x, SIZE_MAX, nearby)) return true;
+        if (cuts.IsStanding(place.tip + place.axis * point.y + out * point.x, SIZE_MAX, nearby)) return true;
       }
       return false;
     });
@@ -60,16 +54,15 @@ bool krPlannedStock::IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecu
   return length > radius;
 }
 
-double krPlannedStock::MeasureLeft(const std::vector<Sample>& samples, const TPCuts& cuts,
+double krPlannedStock::MeasureLeft(const std::vector<Sample>& samples, const krShrinkingStock& cuts,
                                    const std::function<bool(const Point&)>& hasRoom,
-                                   interact::krUpdateHandlerExecutant& progress) const {
-  const krShrinkingStock stock(blank_, tool_, GetContours(cuts));
+                                   interact::krUpdateHandlerExecutant& progress) {
   std::vector<double> left(samples.size());
   krShrinkingStock::ForEachStretch(0, left.size(), progress, [&](size_t first, size_t end) {
     krShrinkingStock::Taker nearby;
     for (size_t i = first; i < end; ++i) {
       const auto& [point, volume] = samples[i];
-      if (stock.IsStanding(point, SIZE_MAX, nearby) && hasRoom(point)) left[i] = volume;
+      if (cuts.IsStanding(point, SIZE_MAX, nearby) && hasRoom(point)) left[i] = volume;
     }
   });
   return std::accumulate(left.begin(), left.end(), 0.0);

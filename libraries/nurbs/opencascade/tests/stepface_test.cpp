@@ -272,14 +272,20 @@ TEST(StepFace, RingsKeepTheSideOfTheirBorder) {
   }
 }
 
-// The inside of a torus whose tube is thicker than its ring. Programs don't agree on which side is the front
-// there.
+// A circle that crosses the axis about which it turns: the inside of such a torus is pointed. Programs don't
+// agree on which side is the front there.
 TEST(StepFace, PointedDomes) {
   constexpr double kRing = 5, kTube = 13, kTip = 12;
   const double steepest = std::acos(-kRing / kTube), angle = 2.6, radius = -kRing - kTube * std::cos(angle),
                height = kTube * std::sin(angle),
                area = 2 * kPi * kTube * (kTip - height - kRing * (angle - steepest));
-  const std::string numbers = StepFace::Write(kRing) + "," + StepFace::Write(kTube);
+  const auto addTorus = [&](StepFace& face) {
+    return face.Add("DEGENERATE_TOROIDAL_SURFACE(''," + face.AddPlace({}, kZ, kX) + "," +
+                    StepFace::Write(kRing) + "," + StepFace::Write(kTube) + ",.F.)");
+  };
+  const auto addSweep = [&](StepFace& face) {
+    return face.AddRevolution(face.AddCircle(kRing * kX, -kY, kX, kTube), {}, kZ);
+  };
   for (const double turn : {0.25, 0.5, 0.75, 1.0}) {
     for (const bool isForward : {true, false}) {
       StepFace face;
@@ -300,19 +306,18 @@ TEST(StepFace, PointedDomes) {
       } else {
         face.AddBorder({{meridians[0]}, {meridians[end], false}, {foot, false}});
       }
-      const std::string place = face.AddPlace({}, kZ, kX);
-      EXPECT_NEAR(ReadArea(face.Finish(
-                      face.Add("DEGENERATE_TOROIDAL_SURFACE(''," + place + "," + numbers + ",.F.)"))),
-                  turn * area, 0.2)
-          << turn << " " << isForward;
+      EXPECT_NEAR(ReadArea(face.Finish(addTorus(face))), turn * area, 0.2) << turn << " " << isForward;
     }
   }
-  // Without an edge to the tip.
-  StepFace face;
-  face.AddBorder(face.AddCircle(height * kZ, kZ, kX, radius), {radius, 0, height}, false);
-  EXPECT_NEAR(ReadArea(face.Finish(
-                  face.Add("TOROIDAL_SURFACE(''," + face.AddPlace({}, kZ, kX) + "," + numbers + ")"))),
-              area, 0.2);
+  // Without an edge to the tip, the direction of the border tells.
+  for (const bool isSweep : {true, false}) {
+    StepFace dome, apple;
+    dome.AddBorder(dome.AddCircle(height * kZ, kZ, kX, radius), {radius, 0, height}, false);
+    EXPECT_NEAR(ReadArea(dome.Finish(isSweep ? addSweep(dome) : addTorus(dome))), area, 0.2);
+    apple.AddBorder(apple.AddCircle({}, kZ, kX, kRing + kTube), {kRing + kTube, 0, 0}, true);
+    EXPECT_NEAR(ReadArea(apple.Finish(isSweep ? addSweep(apple) : addTorus(apple))),
+                2 * kPi * kTube * (kRing * steepest + kTip), 1);
+  }
 }
 
 }  // namespace
