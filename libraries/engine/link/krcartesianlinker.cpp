@@ -159,6 +159,7 @@ double krCartesianLinker::GetMaterialHeight(const CIntersectionPoint& place) con
 
 void krCartesianLinker::PrepareStock(const TPCuts& cuts) {
   stock_ = {cuts, toolDiameter_ / 2, materialHeight_};
+  progress_->CheckAbort();  // the next step takes seconds where fine tools clear a bar
   if (blank_) standing_ = {*blank_, tool_, cuts, isSolid_};
 }
 
