@@ -1,9 +1,8 @@
 #include "engine/cuts/tpcreator.h"
 
-#include <cmath>
-
 #include "engine/cuts/collisioncontrol.h"
 #include "engine/job/kr5axdetailedcollinfo.h"
+#include "mathdef/lengthtext.h"
 #include "misc/krupdatehandlermanager.h"
 #include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpengineex.h"
@@ -106,16 +105,14 @@ void TPCreator::WarnOfEmptyToolPath(const misc::krstring& more) {
 }
 
 void TPCreator::WarnOfMissingLength(double length) const {
-  if (!(length > 0)) return;
-  const bool isInch = params_.GetUnits() == measures::krUnitsFactory::Inch;
+  if (length <= params_.GetCutTolerance()) return;
   // Rounded up: who makes the tool as much longer isn't asked for more.
-  const double steps = isInch ? 1000 : 10;
+  const double half = params_.GetUnits() == measures::krUnitsFactory::Inch ? 5e-5 : 5e-3;
   os::ShowWarning(
       L"Some of the stock stays: the tool's shank or holder would run into the part there. The tool would "
       L"have "
       L"to stick out by " +
-      misc::ToString(std::ceil(length * steps) / steps, isInch ? 3 : 1).Wide() +
-      (isInch ? L" inch" : L" mm") + L" more.");
+      measures::GetLengthText(length + half, params_.GetUnits()).Wide() + L" more.");
 }
 
 void TPCreator::SetDetailedCollisionInfo() {

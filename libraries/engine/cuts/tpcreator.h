@@ -29,7 +29,7 @@ class TPCreator : public TPCreatorBase {
   // For strategies that take the stock off layer by layer. What more is known of the layers follows, each
   // sentence with a blank before it.
   static void WarnOfEmptyToolPath(const misc::krstring& more = {});
-  // Of what stays since the tool is too short by a length; nothing for 0.
+  // Of what stays since the tool is too short by a length. A tolerance doesn't count.
   void WarnOfMissingLength(double length) const;
   // Tells the host which moves of the result collide.
   void SetDetailedCollisionInfo();
