@@ -104,15 +104,15 @@ void TPCreator::WarnOfEmptyToolPath(const misc::krstring& more) {
       more.Wide());
 }
 
-void TPCreator::WarnOfMissingLength(double length) const {
-  if (length <= params_.GetCutTolerance()) return;
+void TPCreator::WarnOfMissingLength(const RotConfSpace::krMissingLength& missing) const {
+  if (missing.length <= params_.GetCutTolerance()) return;
   // Rounded up: who makes the tool as much longer isn't asked for more.
   const double half = params_.GetUnits() == measures::krUnitsFactory::Inch ? 5e-5 : 5e-3;
-  os::ShowWarning(
-      L"Some of the stock stays: the tool's shank or holder would run into the part there. The tool would "
-      L"have "
-      L"to stick out by " +
-      measures::GetLengthText(length + half, params_.GetUnits()).Wide() + L" more.");
+  const std::wstring length = measures::GetLengthText(missing.length + half, params_.GetUnits()).Wide();
+  os::ShowWarning(L"Some of the stock stays: the tool's shank or holder would run into the part there. " +
+                  (missing.isOfFlutes ? L"The tool's flutes would have to be " + length +
+                                            L" longer, and stick out as much more."
+                                      : L"The tool would have to stick out by " + length + L" more."));
 }
 
 void TPCreator::SetDetailedCollisionInfo() {
