@@ -80,8 +80,7 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
   if ((*first)->tilter) shortWay_ = (*first)->tilter->GetShortWay();
   hasStock_ = HasNonEmptyGeometry(surfaces.StockDefinition);
   if (hasStock_ && tips_ && wheel.GetFloorContour()) {
-    face_ = FindFace(*tips_, wheel.bladeSilhouette, *wheel.GetFloorContour(), blank_,
-                     tool.GetDiameter() / 2);
+    face_ = FindFace(*tips_, wheel.bladeSilhouette, *wheel.GetFloorContour(), blank_, tool.GetDiameter() / 2);
   }
   beginsOnBlank_ = hasStock_ && !AreBladesAboveFirstLayer(wheel);
   const auto getHeightAboveRest = [&](const cadcam::krTPoint2d<double>& place) {
@@ -137,7 +136,7 @@ krRoundsOptions krRoughingStock::GetRoundsOptions() const {
   const double highest = std::min(0.85 * GetStepOptions().depth, 0.9 * outline_.GetFluteLength());
   krRoundsOptions options{
       .depth = std::min(layerHeight_, highest),  // also in hard metal, where layers are thin for the mill
-      .leftToChannels = 0.5 * layerHeight_,  // nothing else cuts what stands on the blades
+      .leftToChannels = 0.5 * layerHeight_,      // nothing else cuts what stands on the blades
       .stepover = std::min(impeller.GetCutParams().GetStepover(), 0.8 * tool_.GetDiameter()),
       .lowest = 0.5 * layerHeight_ + impeller.GetOffsetAndClearanceParams().GetBladeOffset(),
       .beyondTrailingEdge = lengths.GetTrailTangentialExtensionLen(),
@@ -259,7 +258,8 @@ void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const
     leftovers.isAboveTips = true;
     if (length < enough) *needed = enough;
   }
-  if ((leftovers.hasEnclosedCuts || leftovers.hasShortenedCuts) && planned_->IsLeftBy(stock, progress)) return;
+  if ((leftovers.hasEnclosedCuts || leftovers.hasShortenedCuts) && planned_->IsLeftBy(stock, progress))
+    return;
   leftovers.hasEnclosedCuts = leftovers.hasShortenedCuts = false;
   if (!leftovers.isInChannels) leftovers.isInChannels = measureLeft(leftovers.doubtful) > lump;
 }

@@ -328,8 +328,8 @@ TEST(ImpellerRoughing, MillsBarsDownThatAreLittleWiderThanTheWheel) {
   EXPECT_EQ(stock.size(), 0);
 }
 
-// In front of the inlet a bar stands in the way of all tools that come and go there. An arbor may hold what is
-// left of it within the hub.
+// In front of the inlet a bar stands in the way of all tools that come and go there. An arbor may hold what
+// is left of it within the hub.
 TEST(ImpellerRoughing, LaterToolsMeetNothingOfTheBar) {
   constexpr double kOut = 2, kAbove = 12;
   const double widest = Wheel::GetHub(0).x + kOut, inlet = Wheel::GetHub(90).y, top = inlet + kAbove;
@@ -384,7 +384,8 @@ TEST(ImpellerRoughing, ExtendedCutsEndAtTheWheelsAxis) {
     krShapeDepot::krCollisionsReport report;
     const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
     const auto end = Wheel::GetHub(kEnd), before = Wheel::GetHub(kEnd - 1);
-    const double axis = end.y + end.x * (end.y - before.y) / (before.x - end.x);  // where the cone has its tip
+    const double axis =
+        end.y + end.x * (end.y - before.y) / (before.x - end.x);  // where the cone has its tip
     double highest = 0;
     for (const auto& position : positions) {
       if (!position.isLink) highest = std::max(highest, position.tip.z);
