@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cmath>
 #include <memory>
+#include <mutex>
 #include <numbers>
 #include <span>
 
@@ -135,17 +136,22 @@ class krBodyInStock::Search {
     return isAnythingMet;
   }
 
-  // Only what reaches so much deeper than the rings counts, in radii of the tool.
-  bool IsAnythingMet(double deeper, interact::krUpdateHandlerExecutant& progress) const {
-    std::atomic<bool> isAnythingMet = false;
+  // The point that is met first. Only what reaches so much deeper than the rings counts, in radii of the
+  // tool.
+  std::optional<Point> FindFirstPoint(double deeper, interact::krUpdateHandlerExecutant& progress) const {
+    std::atomic<size_t> first = stops_.size();
+    std::optional<Point> met;
+    std::mutex mutex;  // of what was met
     krShrinkingStock::ForEachStretch(0, stops_.size(), progress, [&](size_t from, size_t to) {
       Look look = MakeLook(deeper);
-      for (size_t i = std::max<size_t>(from, 1); i < to && !isAnythingMet; ++i) {
+      for (size_t i = std::max<size_t>(from, 1); i < std::min(to, first.load()); ++i) {
         if (isLookedAt_[stops_[i].cut]) LookAt(i, look);
-        if (look.isAnythingMet) isAnythingMet = true;
+        if (!look.isAnythingMet) continue;
+        const std::lock_guard lock(mutex);
+        if (i < first) first = i, met = look.met;
       }
     });
-    return isAnythingMet;
+    return met;
   }
 
   // Of the first stop on that contour or a later one.
@@ -233,6 +239,7 @@ class krBodyInStock::Search {
     bool asksForNarrow = false;         // whether the flutes could cut anything of it
     krShankDetours* detours = nullptr;  // that are to be made for it
     bool isAnythingMet = false, isNarrowMet = false;
+    Point met{};  // the last such point
     std::vector<std::vector<Takers>> takers{};
     std::vector<Takers> takersAllRound[2]{};
 
@@ -348,6 +355,7 @@ class krBodyInStock::Search {
         i += static_cast<size_t>(distance / ring.spacing);
       } else if (IsHit(p, center, stop.axis, takers[i], look)) {
         look.isAnythingMet = true;
+        look.met = p;
         look.isNarrowMet |= !ring.isWide;
         if (!look.detours) return;
         const bool isListed =
@@ -408,7 +416,9 @@ krBodyInStock::ClearCuts krBodyInStock::LeaveOutHits(TPCuts& cuts,
           }};
 }
 
-bool krBodyInStock::Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress,
-                           Ways ways) const {
-  return Search(*this, GetContours(cuts), ways).IsAnythingMet(kToldDepth - kDepth, progress);
+bool krBodyInStock::Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress, Ways ways,
+                           std::optional<Point>* place) const {
+  const auto met = Search(*this, GetContours(cuts), ways).FindFirstPoint(kToldDepth - kDepth, progress);
+  if (met && place) *place = met;
+  return met.has_value();
 }

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "engine/link/krblankmap.h"
 #include "engine/link/krlinkcollisionutils.h"
@@ -39,8 +40,9 @@ class krBodyInStock {
   // Cuts end before shank or holder would meet something, and go on where these are clear again. What they
   // leave may be in the way of later ones. Empty contours are removed.
   ClearCuts LeaveOutHits(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) const;
-  // Whether shank or holder meet anything.
-  bool Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress, Ways ways = Ways::All) const;
+  // Whether shank or holder meet anything. The place is that where they first do.
+  bool Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress, Ways ways = Ways::All,
+              std::optional<Point>* place = nullptr) const;
 
  private:
   class Search;
