@@ -125,10 +125,11 @@ class PatchConnector {
   std::unordered_set<uint64_t> FindNeighbours() const {
     std::unordered_set<uint64_t> neighbours;
     for (uint32_t side = 0; side < twins_.size(); ++side) {
-      neighbours.insert(cadcam::GetEdgeKey(mesh_.GetStart(side), mesh_.GetStart(meshtools::GetNextSide(side))));
+      neighbours.insert(
+          cadcam::GetEdgeKey(mesh_.GetStart(side), mesh_.GetStart(meshtools::GetNextSide(side))));
       if (side < twins_[side] && twins_[side] != meshtools::kNoSide) {
         neighbours.insert(cadcam::GetEdgeKey(mesh_.GetStart(meshtools::GetSideBefore(side)),
-                                 mesh_.GetStart(meshtools::GetSideBefore(twins_[side]))));
+                                             mesh_.GetStart(meshtools::GetSideBefore(twins_[side]))));
       }
     }
     return neighbours;
@@ -148,8 +149,8 @@ class PatchConnector {
     const auto canJoin = [&, patches = patches_](uint32_t a, uint32_t b) {
       if (!SharePatch(patches[a], patches[b])) return true;
       const double distance = cadcam::Distance(mesh_.points[a], mesh_.points[b]);
-      return distance <= rounding_ ||
-             (distance <= 0.1 * std::min(shortest[a], shortest[b]) && !neighbours.contains(cadcam::GetEdgeKey(a, b)));
+      return distance <= rounding_ || (distance <= 0.1 * std::min(shortest[a], shortest[b]) &&
+                                       !neighbours.contains(cadcam::GetEdgeKey(a, b)));
     };
     const auto tree = BuildTree(edges);
     struct Pair {

@@ -88,8 +88,8 @@ class krContainerMesh : public measures::krMeasurable {
   typename Points::const_iterator GetNormalsBegin() const { return GetNormals().begin(); }
   typename Points::const_iterator GetNormalsEnd() const { return GetNormals().end(); }
 
-  // Writable references and iterators, for whoever must keep them: they make later copies dear. They end when the mesh is assigned or gets other arrays. Ask for them
-  // anew after reading the bounding box, or the box won't follow the changes.
+  // Writable references and iterators make later copies dear, and end when the mesh is assigned or gets other
+  // arrays. Ask for them anew after reading the bounding box, or the box won't follow the changes.
   Points& GetPointsForChange() { return box_.Reset(), points_.HandOut(); }
   Points& GetNormalsForChange() { return normals_.HandOut(); }
   Triangles& GetTrianglesForChange() { return box_.Reset(), triangles_.HandOut(); }
@@ -98,8 +98,8 @@ class krContainerMesh : public measures::krMeasurable {
   typename Points::iterator GetNormalsBegin() { return GetNormalsForChange().begin(); }
   typename Points::iterator GetNormalsEnd() { return GetNormalsForChange().end(); }
 
-  // The usual way to change many elements: call change(array). The reference ends with the call, so that later
-  // copies stay free.
+  // The usual way to change many elements: call change(array). The reference ends with the call, so that
+  // later copies stay free.
   template <class Function>
   void ChangePoints(Function&& change) {
     box_.Reset();

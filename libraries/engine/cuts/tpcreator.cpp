@@ -1,5 +1,7 @@
 #include "engine/cuts/tpcreator.h"
 
+#include <cmath>
+
 #include "engine/cuts/collisioncontrol.h"
 #include "engine/job/kr5axdetailedcollinfo.h"
 #include "misc/krupdatehandlermanager.h"
@@ -101,6 +103,19 @@ void TPCreator::WarnOfEmptyToolPath(const misc::krstring& more) {
       L"The toolpath is empty: at the layers of this depth step nothing is left to cut, or the tool has no "
       L"room there." +
       more.Wide());
+}
+
+void TPCreator::WarnOfMissingLength(double length) const {
+  if (!(length > 0)) return;
+  const bool isInch = params_.GetUnits() == measures::krUnitsFactory::Inch;
+  // Rounded up: who makes the tool as much longer isn't asked for more.
+  const double steps = isInch ? 1000 : 10;
+  os::ShowWarning(
+      L"Some of the stock stays: the tool's shank or holder would run into the part there. The tool would "
+      L"have "
+      L"to stick out by " +
+      misc::ToString(std::ceil(length * steps) / steps, isInch ? 3 : 1).Wide() +
+      (isInch ? L" inch" : L" mm") + L" more.");
 }
 
 void TPCreator::SetDetailedCollisionInfo() {

@@ -29,6 +29,8 @@ class TPCreator : public TPCreatorBase {
   // For strategies that take the stock off layer by layer. What more is known of the layers follows, each
   // sentence with a blank before it.
   static void WarnOfEmptyToolPath(const misc::krstring& more = {});
+  // Of what stays since the tool is too short by a length; nothing for 0.
+  void WarnOfMissingLength(double length) const;
   // Tells the host which moves of the result collide.
   void SetDetailedCollisionInfo();
 

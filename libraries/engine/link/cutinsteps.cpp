@@ -19,7 +19,7 @@ class HighStock {
  public:
   HighStock(const krBlankMap& blank, const krToolOutline& tool, const krStepOptions& options,
             const std::vector<CContour*>& cuts, interact::krUpdateHandlerExecutant& progress)
-      : blank_(blank), tool_(tool), options_(options), stock_(blank, tool, cuts) {
+      : tool_(tool), options_(options), stock_(blank, tool, cuts) {
     const auto& stops = stock_.GetStops();
     isHigh_.resize(stops.size());
     krShrinkingStock::ForEachStretch(0, stops.size(), progress, [&](size_t first, size_t end) {
@@ -44,11 +44,13 @@ class HighStock {
   }
 
  private:
-  using Takers = std::vector<krShrinkingStock::Taker>;  // one for each point that is looked at
+  static constexpr size_t kDirections = 5;
+  // What took the last point in each direction mostly takes the one below it, too.
+  using Takers = std::array<krShrinkingStock::Taker, kDirections>;
 
   // Ahead, and to each side. Flutes may be deep in what stands farther aside: it is thin.
-  static std::array<std::pair<double, double>, 5> MakeDirections() {
-    std::array<std::pair<double, double>, 5> directions;
+  static std::array<std::pair<double, double>, kDirections> MakeDirections() {
+    std::array<std::pair<double, double>, kDirections> directions;
     double degrees = -50;
     for (auto& [cosine, sine] : directions) {
       cosine = std::cos(degrees * mathdef::kDegToRad);
@@ -68,27 +70,25 @@ class HighStock {
     // The cut was planned for that ball.
     const Point normal(points[stop.point].normal);
     const Point lowest = stop.tip + (stop.axis - normal) * tool_.GetToolRadius();
-    size_t next = 0;
     for (double i = std::floor((tool_.GetFluteLength() - least) / spacing); i >= 0; --i) {
       const double height = least + i * spacing;
       const double reach = tool_.GetRadius(height) - krShrinkingStock::kDepth * tool_.GetToolRadius();
       const Point center = stop.tip + stop.axis * height;
-      if (blank_.GetDistance(center) > reach) continue;
+      if (stock_.GetDistance(center, number) > reach) continue;
       const Point move = before.GetMoveTo(stop, height), level = move - stop.axis * move.Dot(stop.axis);
       if (level.Length() <= move.Length() / 2) continue;  // it drills, and takes little with its side
       const Point ahead = level.Normalized(), side = stop.axis.Cross(ahead);
-      for (const auto& [cosine, sine] : directions_) {
+      for (size_t k = 0; k < kDirections; ++k) {
+        const auto& [cosine, sine] = directions_[k];
         const Point p = center + (ahead * cosine + side * sine) * reach;
         if ((p - lowest).Dot(normal) <= options_.layerHeight) continue;
-        if (next == takers.size()) takers.emplace_back();
-        if (stock_.IsStanding(p, number, takers[next++])) return height + spacing / 2;
+        if (stock_.IsStanding(p, number, takers[k])) return height + spacing / 2;
       }
     }
     return 0;
   }
 
-  const std::array<std::pair<double, double>, 5> directions_ = MakeDirections();
-  const krBlankMap& blank_;
+  const std::array<std::pair<double, double>, kDirections> directions_ = MakeDirections();
   const krToolOutline& tool_;
   const krStepOptions& options_;
   krShrinkingStock stock_;

@@ -2,36 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 namespace {
 
 constexpr size_t kCells = 128;  // along each side of the table
-
-// From the middle of each cell of the table to the middle of the nearest one that holds something, in cells.
-// Along the columns first, and from there across them.
-std::vector<double> FindDistances(const std::vector<char>& holds) {
-  constexpr double kFar = 1e9;
-  std::vector<double> alongColumn(holds.size(), kFar), distances(holds.size());
-  for (size_t column = 0; column < holds.size(); column += kCells) {
-    double up = kFar, down = kFar;
-    for (size_t i = 0; i < kCells; ++i) {
-      const size_t low = column + i, high = column + kCells - 1 - i;
-      up = holds[low] ? 0 : up + 1;
-      down = holds[high] ? 0 : down + 1;
-      alongColumn[low] = std::min(alongColumn[low], up);
-      alongColumn[high] = std::min(alongColumn[high], down);
-    }
-  }
-  for (size_t cell = 0; cell < holds.size(); ++cell) {
-    double nearest = kFar;
-    for (size_t other = cell % kCells; other < holds.size(); other += kCells) {
-      const double across = (static_cast<double>(other) - static_cast<double>(cell)) / kCells;
-      nearest = std::min(nearest, std::hypot(across, alongColumn[other]));
-    }
-    distances[cell] = nearest;
-  }
-  return distances;
-}
 
 }  // namespace
 
@@ -41,19 +16,55 @@ krBlankMap::krBlankMap(krTurnedBlank blank, WasCutBefore wasCutBefore, const Get
   for (const auto& p : blank_.outline.GetPoints()) box_.Extend(p);
   cell_ = std::max(box_.GetSizeX(), box_.GetSizeY()) / (kCells - 1);
   const double reach = cell_ * std::sqrt(0.5);  // of a cell from its middle
-  std::vector<char> holds;                      // what was left before
   for (size_t i = 0; i < kCells * kCells; ++i) {
-    const cadcam::krTPoint2d<double> place =
-        box_.min +
-        cadcam::krTPoint2d<double>(static_cast<double>(i / kCells), static_cast<double>(i % kCells)) * cell_;
-    const double distance = blank_.GetDistance(place) - reach;
-    distances_.push_back(distance);
-    holds.push_back(getHeight && distance <= 0 && getHeight(place) <= 2 * reach);
+    const cadcam::krTPoint2d<double> place = GetMiddle(i);
+    distances_.push_back(blank_.GetDistance(place) - reach);
+    holds_.push_back(distances_.back() <= 0 && (!getHeight || getHeight(place) <= 2 * reach));
   }
-  if (!getHeight) return;
-  const std::vector<double> toRest = FindDistances(holds);
-  for (size_t i = 0; i < toRest.size(); ++i)
-    distances_[i] = std::max(distances_[i], toRest[i] * cell_ - 2 * reach);
+  if (getHeight) UpdateDistances();
+}
+
+cadcam::krTPoint2d<double> krBlankMap::GetMiddle(size_t cell) const {
+  const cadcam::krTPoint2d<double> place(static_cast<double>(cell / kCells),
+                                         static_cast<double>(cell % kCells));
+  return box_.min + place * cell_;
+}
+
+void krBlankMap::LeaveOut(
+    const std::function<bool(const cadcam::krTPoint2d<double>& place, double reach)>& isGone) {
+  for (size_t i = 0; i < holds_.size(); ++i) {
+    if (holds_[i]) holds_[i] = !isGone(GetMiddle(i), cell_ / 2);
+  }
+  UpdateDistances();
+}
+
+// To the middle of the nearest cell that holds something: along the columns first, and from there across
+// them.
+void krBlankMap::UpdateDistances() {
+  constexpr double kFar = 1e9;
+  std::vector<double> alongColumn(holds_.size(), kFar);
+  for (size_t column = 0; column < holds_.size(); column += kCells) {
+    double up = kFar, down = kFar;
+    for (size_t i = 0; i < kCells; ++i) {
+      const size_t low = column + i, high = column + kCells - 1 - i;
+      up = holds_[low] ? 0 : up + 1;
+      down = holds_[high] ? 0 : down + 1;
+      alongColumn[low] = std::min(alongColumn[low], up);
+      alongColumn[high] = std::min(alongColumn[high], down);
+    }
+  }
+  for (size_t cell = 0; cell < holds_.size(); ++cell) {
+    double nearest = alongColumn[cell] * alongColumn[cell];
+    const auto look = [&](size_t other, double across) {
+      nearest = std::min(nearest, across * across + alongColumn[other] * alongColumn[other]);
+    };
+    const size_t column = cell / kCells;
+    for (size_t i = 1; i < kCells && static_cast<double>(i * i) < nearest; ++i) {
+      if (i <= column) look(cell - i * kCells, static_cast<double>(i));
+      if (column + i < kCells) look(cell + i * kCells, static_cast<double>(i));
+    }
+    distances_[cell] = std::max(distances_[cell], (std::sqrt(nearest) - std::numbers::sqrt2) * cell_);
+  }
 }
 
 double krBlankMap::GetDistance(const Point& p) const {

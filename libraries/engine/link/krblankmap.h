@@ -22,6 +22,11 @@ class krBlankMap {
 
   bool IsEmpty() const { return distances_.empty(); }
   bool IsInside(const Point& p) const { return blank_.IsInside(p) && !(wasCutBefore_ && wasCutBefore_(p)); }
+  const cadcam::krTCylCoordSpace<double>& GetSpace() const { return blank_.space; }
+  const cadcam::kr2dBoundingBox<double>& GetBox() const { return box_; }  // of its outline
+  // Distances no longer count places, in radius and height, round which all is gone so far in both
+  // directions.
+  void LeaveOut(const std::function<bool(const cadcam::krTPoint2d<double>& place, double reach)>& isGone);
   // At least so far from the point nothing is inside; 0 or less where something may be.
   double GetDistance(const Point& p) const;
 
@@ -30,5 +35,9 @@ class krBlankMap {
   WasCutBefore wasCutBefore_;
   cadcam::kr2dBoundingBox<double> box_;  // of its outline
   double cell_ = 0;
+  std::vector<char> holds_;  // cells in which something may be
   std::vector<double> distances_;
+
+  void UpdateDistances();
+  cadcam::krTPoint2d<double> GetMiddle(size_t cell) const;
 };

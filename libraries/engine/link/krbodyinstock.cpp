@@ -10,7 +10,6 @@
 
 #include "engine/link/collectplaces.h"
 #include "engine/link/krshankdetours.h"
-#include "engine/link/krshrinkingstock.h"
 #include "engine/link/removeemptyslices.h"
 #include "mathdef/krangles.h"
 
@@ -88,12 +87,13 @@ misc::krAutoPointer<CContour> CopyPiece(const CContour& contour, size_t first, s
 // Follows a whole job, or only its links.
 class krBodyInStock::Search {
  public:
-  Search(const krBodyInStock& owner, const std::vector<CContour*>& contours, Ways ways)
+  Search(const krBodyInStock& owner, const std::vector<CContour*>& contours, krShrinkingStock& stock,
+         Ways ways)
       : owner_(owner),
         rings_(MakeRings(owner.tool_, owner.options_.length)),
         toolRadius_(owner.tool_.GetToolRadius()),
         taper_(GetTaper(owner.tool_)),
-        stock_(owner.blank_, owner.tool_, rings_.empty() ? std::vector<CContour*>() : contours) {
+        stock_(stock) {
     for (const CContour* contour : contours)
       isLookedAt_.push_back(ways == Ways::All || contour->linkType || contour->sectionKind);
   }
@@ -278,7 +278,7 @@ class krBodyInStock::Search {
     for (size_t i = 0; i < rings_.size(); ++i) {
       const Point center = stop.tip + stop.axis * rings_[i].height;
       if (rings_[i].radius < hole + look.deeper * toolRadius_ ||
-          owner_.blank_.GetDistance(center) > rings_[i].radius)
+          stock_.GetDistance(center, look.time) > rings_[i].radius)
         continue;
       // What took a point of one ring mostly takes the one above.
       for (int side = 0; side < 2; ++side) {
@@ -315,7 +315,7 @@ class krBodyInStock::Search {
       const double height = ring.height + ring.slack * share, above = height - clearHeight;
       if (above * above + ring.radius * ring.radius < clearRadius * clearRadius) continue;
       clearHeight = height;
-      clearRadius = owner_.blank_.GetDistance(stop.tip + stop.axis * height);
+      clearRadius = stock_.GetDistance(stop.tip + stop.axis * height, look.time);
       if (clearRadius <= ring.radius) LookRound(i, height, before, stop, look);
     }
   }
@@ -351,7 +351,7 @@ class krBodyInStock::Search {
         takers[i].ofJob = takersBelow[i].ofJob;
       } else if (i > 0 && stock_.IsTakenBy(takers[i - 1].ofJob, p, look.time)) {
         takers[i].ofJob = takers[i - 1].ofJob;
-      } else if (const double distance = owner_.blank_.GetDistance(p); distance > 0) {
+      } else if (const double distance = stock_.GetDistance(p, look.time); distance > 0) {
         i += static_cast<size_t>(distance / ring.spacing);
       } else if (IsHit(p, center, stop.axis, takers[i], look)) {
         look.isAnythingMet = true;
@@ -369,21 +369,25 @@ class krBodyInStock::Search {
   const krBodyInStock& owner_;
   const std::vector<Ring> rings_;
   const double toolRadius_, taper_;
-  krShrinkingStock stock_;
+  krShrinkingStock& stock_;
   const std::vector<Stop>& stops_ = stock_.GetStops();
   std::vector<char> isLookedAt_;  // by cut
 };
 
-krBodyInStock::Ways krBodyInStock::CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
+krBodyInStock::Ways krBodyInStock::CutWayForShank(TPCuts& cuts, krShrinkingStock& stock,
+                                                  krLinkCollisionUtils& collisions,
                                                   interact::krUpdateHandlerExecutant& progress) const {
   const std::vector<CContour*> contours = GetContours(cuts);
-  const bool isAnythingMet = Search(*this, contours, Ways::All).MakeDetours(contours, collisions, progress);
+  const bool isAnythingMet =
+      Search(*this, contours, stock, Ways::All).MakeDetours(contours, collisions, progress);
   return isAnythingMet ? Ways::All : Ways::Links;
 }
 
 krBodyInStock::ClearCuts krBodyInStock::LeaveOutHits(TPCuts& cuts,
                                                      interact::krUpdateHandlerExecutant& progress) const {
-  const auto search = std::make_shared<Search>(*this, GetContours(cuts), Ways::All);
+  const std::vector<CContour*> contours = GetContours(cuts);
+  const auto stock = std::make_shared<krShrinkingStock>(blank_, tool_, contours);
+  const auto search = std::make_shared<Search>(*this, contours, *stock, Ways::All);
   const size_t firstHit = search->FindFirstHit(progress);
   std::vector<size_t> times;  // at which the cuts that stay begin
   bool isAnyLeftOut = false;
@@ -411,14 +415,16 @@ krBodyInStock::ClearCuts krBodyInStock::LeaveOutHits(TPCuts& cuts,
   }
   RemoveEmptySlices(cuts);
   times.push_back(search->GetTime(number));
-  return {isAnyLeftOut, [search, times](const CContour& way, size_t cutsDone) {
+  return {isAnyLeftOut, [stock, search, times](const CContour& way, size_t cutsDone) {
             return search->IsMet(way, times[std::min(cutsDone, times.size() - 1)]);
           }};
 }
 
-bool krBodyInStock::Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress, Ways ways,
+bool krBodyInStock::Occurs(const TPCuts& cuts, krShrinkingStock& stock,
+                           interact::krUpdateHandlerExecutant& progress, Ways ways,
                            std::optional<Point>* place) const {
-  const auto met = Search(*this, GetContours(cuts), ways).FindFirstPoint(kToldDepth - kDepth, progress);
+  const auto met =
+      Search(*this, GetContours(cuts), stock, ways).FindFirstPoint(kToldDepth - kDepth, progress);
   if (met && place) *place = met;
   return met.has_value();
 }

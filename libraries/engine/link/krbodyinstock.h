@@ -7,10 +7,8 @@
 #include <functional>
 #include <optional>
 
-#include "engine/link/krblankmap.h"
 #include "engine/link/krlinkcollisionutils.h"
-#include "engine/link/krtooloutline.h"
-#include "misc/krupdatehandlerexecutant.h"
+#include "engine/link/krshrinkingstock.h"
 
 class krBodyInStock {
  public:
@@ -28,26 +26,27 @@ class krBodyInStock {
     std::function<bool(const CContour& way, size_t cutsDone)> meetsStock{};
   };
 
-  krBodyInStock(krBlankMap blank, const krToolOutline& tool, const Options& options)
-      : blank_(std::move(blank)), tool_(tool), options_(options) {}
+  // Blank and tool must outlive the object.
+  krBodyInStock(const krBlankMap& blank, const krToolOutline& tool, const Options& options)
+      : blank_(blank), tool_(tool), options_(options) {}
 
-  // Before the shank would meet something, the tool goes up along its axis, cuts ahead with its flutes where
-  // the shank is to pass, and comes back. Not where it would touch something on that way, and not for what
-  // only parts meet that are wider than the flutes.
-  // Returns where something may still be met once these cuts are linked.
-  Ways CutWayForShank(TPCuts& cuts, krLinkCollisionUtils& collisions,
+  // The stock is what the same cuts leave at any time, here and below. Before the shank would meet something,
+  // the tool goes up along its axis, cuts ahead with its flutes where the shank is to pass, and comes back.
+  // Not where it would touch something on that way, and not for what only parts meet that are wider than the
+  // flutes. Returns where something may still be met once these cuts are linked.
+  Ways CutWayForShank(TPCuts& cuts, krShrinkingStock& stock, krLinkCollisionUtils& collisions,
                       interact::krUpdateHandlerExecutant& progress) const;
   // Cuts end before shank or holder would meet something, and go on where these are clear again. What they
   // leave may be in the way of later ones. Empty contours are removed.
   ClearCuts LeaveOutHits(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) const;
   // Whether shank or holder meet anything. The place is that where they first do.
-  bool Occurs(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress, Ways ways = Ways::All,
-              std::optional<Point>* place = nullptr) const;
+  bool Occurs(const TPCuts& cuts, krShrinkingStock& stock, interact::krUpdateHandlerExecutant& progress,
+              Ways ways = Ways::All, std::optional<Point>* place = nullptr) const;
 
  private:
   class Search;
 
-  krBlankMap blank_;
-  krToolOutline tool_;
+  const krBlankMap& blank_;
+  const krToolOutline& tool_;
   Options options_;
 };

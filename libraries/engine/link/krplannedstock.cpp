@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/link/collectplaces.h"
 #include "mathdef/krangles.h"
 #include "mathdef/longestrun.h"
 
@@ -23,19 +22,13 @@ std::vector<cadcam::krTPoint2d<double>> FindPointsInTip(const krToolOutline& too
 
 }  // namespace
 
-krPlannedStock::krPlannedStock(krBlankMap blank, const krToolOutline& tool, const TPCuts& planned)
-    : blank_(std::move(blank)),
-      tool_(tool),
-      planned_(krShrinkingStock::FindStops(tool_, GetContours(planned))) {}
-
-bool krPlannedStock::IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress,
+bool krPlannedStock::IsLeftBy(const krShrinkingStock& cuts, interact::krUpdateHandlerExecutant& progress,
                               std::optional<Point>* place) const {
   // In radii. Where flat tips lean their corners leave more than balls do.
   constexpr double kDeepestRidge = 0.25, kMoreOfCorners = 0.1;
   constexpr int kSides = 12;
   const double radius = tool_.GetToolRadius();
   const double depth = kDeepestRidge * radius + kMoreOfCorners * (radius - tool_.GetCornerRadius());
-  const krShrinkingStock stock(blank_, tool_, GetContours(cuts));
   const auto points = FindPointsInTip(tool_, depth);
   const auto findLeft = [&](const krShrinkingStock::Stop& stop,
                             krShrinkingStock::Taker& nearby) -> std::optional<Point> {
@@ -45,7 +38,7 @@ bool krPlannedStock::IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecu
         const double angle = 2 * mathdef::kPi * i / kSides;
         const Point out = side * std::cos(angle) + other * std::sin(angle);
         const Point p = stop.tip + stop.axis * point.y + out * point.x;
-        if (stock.IsStanding(p, SIZE_MAX, nearby)) return p;
+        if (cuts.IsStanding(p, SIZE_MAX, nearby)) return p;
       }
     }
     return std::nullopt;
@@ -67,17 +60,16 @@ bool krPlannedStock::IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecu
   return false;
 }
 
-double krPlannedStock::MeasureLeft(const std::vector<Sample>& samples, const TPCuts& cuts,
+double krPlannedStock::MeasureLeft(const std::vector<Sample>& samples, const krShrinkingStock& cuts,
                                    const std::function<bool(const Point&)>& hasRoom,
                                    interact::krUpdateHandlerExecutant& progress,
-                                   std::optional<Point>* place) const {
-  const krShrinkingStock stock(blank_, tool_, GetContours(cuts));
+                                   std::optional<Point>* place) {
   std::vector<char> left(samples.size());
   krShrinkingStock::ForEachStretch(0, left.size(), progress, [&](size_t first, size_t end) {
     krShrinkingStock::Taker nearby;
     for (size_t i = first; i < end; ++i) {
       const Point& point = samples[i].point;
-      left[i] = stock.IsStanding(point, SIZE_MAX, nearby) && hasRoom(point);
+      left[i] = cuts.IsStanding(point, SIZE_MAX, nearby) && hasRoom(point);
     }
   });
   if (const auto middle = mathdef::FindMiddleOfLongestRun(left); place && middle)

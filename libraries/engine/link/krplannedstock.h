@@ -13,13 +13,14 @@ class krPlannedStock {
  public:
   using Point = CIntersectionPoint::Point;
 
-  // The cuts are in the job's coordinates, and only the flutes take something.
-  krPlannedStock(krBlankMap blank, const krToolOutline& tool, const TPCuts& planned);
+  // The tool must outlive the object.
+  krPlannedStock(const krToolOutline& tool, std::vector<krShrinkingStock::Stop> planned)
+      : tool_(tool), planned_(std::move(planned)) {}
 
-  // Whether these cuts leave some of it, on more than a tool's radius of a planned one. Ridges between cuts
+  // Whether other cuts leave some of it, on more than a tool's radius of a planned one. Ridges between cuts
   // don't count: what is left there has to reach deeper into the tool than a quarter of its radius, or a
   // third with flat tips. Then the place is a point of it.
-  bool IsLeftBy(const TPCuts& cuts, interact::krUpdateHandlerExecutant& progress,
+  bool IsLeftBy(const krShrinkingStock& cuts, interact::krUpdateHandlerExecutant& progress,
                 std::optional<Point>* place = nullptr) const;
 
   // A point in the blank, with the volume round it for which it stands.
@@ -27,15 +28,14 @@ class krPlannedStock {
     Point point;
     double volume;
   };
-  // How much of the samples' stock such cuts leave standing where the tool has room. The place is that of a
-  // sample among others that stand.
-  double MeasureLeft(const std::vector<Sample>& samples, const TPCuts& cuts,
-                     const std::function<bool(const Point&)>& hasRoom,
-                     interact::krUpdateHandlerExecutant& progress,
-                     std::optional<Point>* place = nullptr) const;
+  // How much of the samples' stock cuts leave standing where the tool has room. The place is that of a sample
+  // among others that stand.
+  static double MeasureLeft(const std::vector<Sample>& samples, const krShrinkingStock& cuts,
+                            const std::function<bool(const Point&)>& hasRoom,
+                            interact::krUpdateHandlerExecutant& progress,
+                            std::optional<Point>* place = nullptr);
 
  private:
-  krBlankMap blank_;
-  krToolOutline tool_;
+  const krToolOutline& tool_;
   std::vector<krShrinkingStock::Stop> planned_;
 };

@@ -17,12 +17,13 @@ std::vector<krShrinkingStock::Stop> krShrinkingStock::FindStops(const krToolOutl
 
 krShrinkingStock::krShrinkingStock(const krBlankMap& blank, const krToolOutline& tool,
                                    std::span<const CContour* const> cuts)
-    : blank_(&blank), tool_(&tool) {
+    : blank_(&blank), tool_(&tool), rest_(blank) {
   if (blank.IsEmpty() || tool.GetFluteLength() <= 0) return;
   stops_ = FindStops(tool, cuts);
   std::vector<Place> places;
   os::ReserveLarge(places, stops_.size());
   places.insert(places.end(), stops_.begin(), stops_.end());
+  rest_ = {blank, tool, places};
   cut_ = {tool, tool.GetFluteLength(), std::move(places)};
 }
 

@@ -7,6 +7,7 @@
 
 #include "engine/link/krblankmap.h"
 #include "engine/link/krsweptvolume.h"
+#include "engine/link/krturnedrest.h"
 #include "misc/krupdatehandlerexecutant.h"
 #include "misc/threads/krparallelfor.h"
 
@@ -45,9 +46,11 @@ class krShrinkingStock {
     });
   }
 
+  // At least so far from the point nothing stands after so many stops.
+  double GetDistance(const Point& p, size_t stopsDone) const { return rest_.GetDistance(p, stopsDone); }
   // Whether the point stands after so many stops. What took a point nearby mostly takes this one, too.
   bool IsStanding(const Point& p, size_t stopsDone, Taker& nearby) const {
-    return blank_->GetDistance(p) <= 0 && !cut_.Contains(p, stopsDone, nearby) && blank_->IsInside(p);
+    return GetDistance(p, stopsDone) <= 0 && !cut_.Contains(p, stopsDone, nearby) && blank_->IsInside(p);
   }
   // Asks for that taker only.
   bool IsTakenBy(Taker taker, const Point& p, size_t stopsDone) const {
@@ -57,11 +60,15 @@ class krShrinkingStock {
   // On a way that comes before all that is still asked for.
   void TakeOut(const std::vector<CIntersectionPoint>& way);
   // The tool never gets to that stop.
-  void LeaveOut(size_t stop) { cut_.LeaveOut(stop); }
+  void LeaveOut(size_t stop) {
+    cut_.LeaveOut(stop);
+    rest_.LeaveOut(stop);
+  }
 
  private:
   const krBlankMap* blank_;
   const krToolOutline* tool_;
   std::vector<Stop> stops_;
+  krTurnedRest rest_;
   krSweptVolume cut_;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <iterator>
 #include <limits>
@@ -78,8 +79,9 @@ void krSweptVolume::Add(std::span<const Place> places) {
 }
 
 krSweptVolume::Tree krSweptVolume::MakeTree(size_t first, size_t end) {
-  constexpr size_t kLarge = 4096, kCells = 1 << 18;
-  if (end > kLarge && !memory_) memory_ = std::make_shared<Memory>(kCells);
+  constexpr size_t kLarge = 4096, kMostCells = 1 << 24;
+  // There are about as many cells as places: each passes several, which most others have passed, too.
+  if (end > kLarge && !memory_) memory_ = std::make_shared<Memory>(std::min(std::bit_ceil(end), kMostCells));
   constexpr size_t kLongestRun = 8;
   const auto getReach = [&](double along) { return widest_ * std::sqrt(std::max(0.0, 1 - along * along)); };
   std::vector<Bundle> runs, run;
@@ -95,6 +97,7 @@ krSweptVolume::Tree krSweptVolume::MakeTree(size_t first, size_t end) {
         Distance(place.tip, places_[i + 1].tip) <= tool_.GetToolRadius())
       continue;
     runs.push_back(Enclose(run));
+    FindSide(run, runs.back());
     runs.back().first = i + 1 - run.size();
     runs.back().end = i + 1;
     run.clear();
@@ -125,6 +128,17 @@ krSweptVolume::Bundle krSweptVolume::Enclose(std::span<const Bundle> parts) cons
   return all;
 }
 
+// Along a cut a tool sweeps a slab that is no thicker than itself.
+void krSweptVolume::FindSide(std::span<const Bundle> places, Bundle& run) const {
+  const Point across = (places.back().tip - places.front().tip).Cross(run.axis);
+  if (across.SquaredLength() <= 1e-12 * widest_ * widest_) return;
+  run.side = across.Normalized();
+  for (const Bundle& place : places) {
+    const Point tip = place.tip - run.tip, top = tip + (place.axis - run.axis) * length_;
+    run.sideSpread = std::max({run.sideSpread, std::abs(tip.Dot(run.side)), std::abs(top.Dot(run.side))});
+  }
+}
+
 // Parted where either end of the tool lies farthest apart.
 void krSweptVolume::AddHalves(std::vector<Bundle>& bundles, size_t number, std::span<Bundle> runs) const {
   if (runs.size() == 1) {
@@ -152,6 +166,30 @@ void krSweptVolume::AddHalves(std::vector<Bundle>& bundles, size_t number, std::
   AddHalves(bundles, halves + 1, runs.subspan(middle));
 }
 
+void krSweptVolume::LeaveOut(size_t place) {
+  places_[place].time = SIZE_MAX;
+  Tree& tree = *std::ranges::find_if(trees_, [&](const Tree& some) { return place < some.end; });
+  std::vector<Bundle>& bundles = tree.bundles;
+  if (tree.parents.empty()) {
+    tree.parents.resize(bundles.size());
+    tree.runs.resize(tree.end - tree.first);
+    for (size_t i = 0; i < bundles.size(); ++i) {
+      if (bundles[i].halves > 0) tree.parents[bundles[i].halves] = tree.parents[bundles[i].halves + 1] = i;
+      for (size_t k = bundles[i].first; k < bundles[i].end; ++k) tree.runs[k - tree.first] = i;
+    }
+  }
+  size_t number = tree.runs[place - tree.first];
+  const auto begin = places_.begin(), first = begin + static_cast<std::ptrdiff_t>(bundles[number].first),
+             end = begin + static_cast<std::ptrdiff_t>(bundles[number].end);
+  size_t time = std::ranges::min_element(first, end, {}, &Place::time)->time;
+  while (bundles[number].time != time) {
+    bundles[number].time = time;
+    if (number == 0) break;
+    number = tree.parents[number];
+    time = std::min(bundles[bundles[number].halves].time, bundles[bundles[number].halves + 1].time);
+  }
+}
+
 inline double krSweptVolume::GetDistance(const Bundle& bundle, const Point& p, size_t time) const {
   if (bundle.time >= time || bundle.box.GetSquaredDistance(p) > 0) return kOutside;
   const Point way = p - bundle.tip;
@@ -166,7 +204,8 @@ inline double krSweptVolume::GetDistance(const Bundle& bundle, const Point& p, s
     return widestUpTo_[static_cast<size_t>(static_cast<int>(at * perLength * kHeights))];
   };
   const double growth = (bundle.topSpread - bundle.tipSpread) * perLength;
-  if (aside > getRadius(high) + bundle.tipSpread + std::max(growth * low, growth * high) + rounding)
+  if (aside > getRadius(high) + bundle.tipSpread + std::max(growth * low, growth * high) + rounding ||
+      std::abs(way.Dot(bundle.side)) > widest_ + bundle.sideSpread + rounding)
     return kOutside;
   const double nearest = std::clamp(height, low, high);
   return aside - getRadius(nearest) + std::abs(height - nearest);
@@ -184,24 +223,22 @@ bool krSweptVolume::IsTakenAt(const Place& place, const Point& p, size_t time) c
   return radius >= 0 && square <= radius * radius;
 }
 
+// The tool has mostly gone on a little beside an earlier cut, one way or the other.
+bool krSweptVolume::IsTakenNear(size_t known, const Point& p, size_t time, Taker& nearby) const {
+  if (known >= places_.size()) return false;
+  for (const int step : {0, 1, -1, 2, -2, 4, -4}) {
+    const size_t place = known + static_cast<size_t>(step);  // far too large below 0
+    if (place >= places_.size() || !IsTakenAt(places_[place], p, time)) continue;
+    nearby.place = place;
+    return true;
+  }
+  return false;
+}
+
 bool krSweptVolume::Contains(const Point& p, size_t time, Taker& nearby) const {
-  // The tool has mostly gone on a little beside an earlier cut, one way or the other.
-  if (nearby.place < places_.size()) {
-    for (const int step : {0, 1, -1, 2, -2, 4, -4, 7, -7, 11, -11}) {
-      const size_t place = nearby.place + static_cast<size_t>(step);  // far too large below 0
-      if (place >= places_.size() || !IsTakenAt(places_[place], p, time)) continue;
-      nearby.place = place;
-      return true;
-    }
-  }
+  if (IsTakenNear(nearby.place, p, time, nearby)) return true;
   std::atomic<uint32_t>* const known = memory_ ? &Recall(p) : nullptr;
-  if (known) {
-    const Taker taker{known->load(std::memory_order_relaxed)};
-    if (IsTakenBy(taker, p, time)) {
-      nearby = taker;
-      return true;
-    }
-  }
+  if (known && IsTakenNear(known->load(std::memory_order_relaxed), p, time, nearby)) return true;
   for (const Tree& tree : trees_) {
     const size_t place = FindPlace(tree, p, time);
     if (place == SIZE_MAX) continue;
@@ -218,7 +255,7 @@ std::atomic<uint32_t>& krSweptVolume::Recall(const Point& p) const {
   };
   // Cells may share a memory: it only saves time.
   const uint64_t number = getCell(p.x) * 73856093 ^ getCell(p.y) * 19349663 ^ getCell(p.z) * 83492791;
-  return (*memory_)[number % memory_->size()];
+  return (*memory_)[(number ^ number >> 32) & (memory_->size() - 1)];
 }
 
 size_t krSweptVolume::FindPlace(const Tree& tree, const Point& p, size_t time) const {

@@ -4,8 +4,12 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <ElCLib.hxx>
+#include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
+#include <Geom_SurfaceOfRevolution.hxx>
+#include <Geom_ToroidalSurface.hxx>
 #include <Interface_Static.hxx>
 #include <Precision.hxx>
 #include <ShapeAnalysis_Surface.hxx>
@@ -24,6 +28,10 @@
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <cmath>
+#include <gp_Circ.hxx>
+#include <gp_Lin.hxx>
+#include <numbers>
+#include <optional>
 #include <vector>
 
 namespace kit::exchange {
@@ -67,6 +75,65 @@ Handle(Geom_Surface) CutCone(const Handle(Geom_ConicalSurface) & cone, const Top
                                             isAhead ? start + reach : start, false);
 }
 
+// A full circle that crosses the axis about which it turns makes a surface that meets itself at two tips.
+// Between them it is a lemon, and outside an apple.
+struct Tips {
+  gp_Circ profile;
+  gp_Pnt middle, points[2];  // on the axis
+};
+std::optional<Tips> FindTips(const Handle(Geom_Surface) & surface) {
+  const auto torus = Handle(Geom_ToroidalSurface)::DownCast(surface);
+  const auto sweep = Handle(Geom_SurfaceOfRevolution)::DownCast(surface);
+  if (torus.IsNull() && sweep.IsNull()) return {};
+  const auto circle = Handle(Geom_Circle)::DownCast(surface->UIso(0));
+  if (circle.IsNull()) return {};
+  const gp_Lin axis(torus.IsNull() ? sweep->Axis() : torus->Axis());
+  const gp_Pnt centre = circle->Location();
+  const double radius = circle->Radius(), distance = axis.Distance(centre);
+  const bool isFlat = std::abs(circle->Axis().Direction().Dot(axis.Direction())) < 1e-9 &&
+                      std::abs(gp_Vec(centre, axis.Location()).Dot(circle->Axis().Direction())) < 1e-6;
+  if (!isFlat || !(distance < radius)) return {};
+  const gp_Pnt middle = ElCLib::Value(ElCLib::Parameter(axis, centre), axis);
+  const gp_Vec up = std::sqrt(radius * radius - distance * distance) * gp_Vec(axis.Direction());
+  return Tips{circle->Circ(), middle, {middle.Translated(up), middle.Translated(-up)}};
+}
+
+bool ReachesTip(const TopoDS_Face& face, const Tips& tips, double precision) {
+  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) {
+    for (TopExp_Explorer found(edge.Current(), TopAbs_VERTEX); found.More(); found.Next()) {
+      const TopoDS_Vertex vertex = TopoDS::Vertex(found.Current());
+      const double reach = std::max(precision, BRep_Tool::Tolerance(vertex));
+      for (const gp_Pnt& tip : tips.points) {
+        if (BRep_Tool::Pnt(vertex).Distance(tip) <= reach) return true;
+      }
+    }
+  }
+  return false;
+}
+
+// From tip to tip, lemon or apple as the corners of the face say.
+Handle(Geom_Surface)
+    CutAtTips(const Handle(Geom_Surface) & surface, const Tips& tips, const TopoDS_Face& face) {
+  const gp_Circ& profile = tips.profile;
+  gp_Vec side(tips.middle, profile.Location());
+  const gp_Vec axis(tips.middle, tips.points[0]);
+  const double distance = side.Magnitude();
+  double gapOfLemon = 0, gapOfApple = 0;
+  for (TopExp_Explorer found(face, TopAbs_VERTEX); found.More(); found.Next()) {
+    const gp_Vec offset(tips.middle, BRep_Tool::Pnt(TopoDS::Vertex(found.Current())));
+    const double height = offset.Dot(axis.Normalized()),
+                 radius = offset.Crossed(axis.Normalized()).Magnitude();
+    gapOfLemon += std::abs(std::hypot(radius + distance, height) - profile.Radius());
+    gapOfApple += std::abs(std::hypot(radius - distance, height) - profile.Radius());
+  }
+  if (gapOfLemon < gapOfApple) side.Reverse();
+  const auto [low, high] =
+      std::minmax({ElCLib::Parameter(profile, tips.points[0]), ElCLib::Parameter(profile, tips.points[1])});
+  const bool isBetween = gp_Vec(tips.middle, ElCLib::Value(0.5 * (low + high), profile)).Dot(side) >= 0;
+  return new Geom_RectangularTrimmedSurface(surface, isBetween ? low : high,
+                                            isBetween ? high : low + 2 * std::numbers::pi, false);
+}
+
 // Those of all wires that aren't seams, in their order.
 std::vector<TopoDS_Edge> GetBorderEdges(const TopoDS_Face& face) {
   TopTools_DataMapOfShapeInteger uses;
@@ -85,10 +152,12 @@ std::vector<TopoDS_Edge> GetBorderEdges(const TopoDS_Face& face) {
   return edges;
 }
 
-// Whether the modeller may take the wrong side. Of cones it finds the tip where a seam leads there.
+// Whether the modeller may take the wrong side. Of cones and tori it finds the tip where an edge leads there.
 bool IsAmbiguous(const TopoDS_Face& face, double precision) {
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);
   if (surface.IsNull()) return false;
+  if (const std::optional<Tips> tips = FindTips(surface))
+    return Handle(Geom_ToroidalSurface)::DownCast(surface).IsNull() || !ReachesTip(face, *tips, precision);
   if (!IsEndless(surface)) return HasTwoSides(surface, precision);
   if (Handle(Geom_ConicalSurface)::DownCast(surface).IsNull()) return false;
   size_t count = 0;
@@ -102,10 +171,12 @@ TopoDS_Face MakeFaceWithoutSeams(const TopoDS_Face& face) {
   TopoDS_Face result;
   TopLoc_Location location;
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(face, location);
-  const Handle(Geom_ConicalSurface) cone = Handle(Geom_ConicalSurface)::DownCast(surface);
+  const auto cone = Handle(Geom_ConicalSurface)::DownCast(surface);
+  const std::optional<Tips> tips = FindTips(surface);
   // Edges have parameter curves for the old one.
-  const Handle(Geom_Surface) copy =
-      cone.IsNull() ? Handle(Geom_Surface)::DownCast(surface->Copy()) : CutCone(cone, face);
+  const Handle(Geom_Surface) copy = !cone.IsNull() ? CutCone(cone, face)
+                                    : tips         ? CutAtTips(surface, *tips, face)
+                                                   : Handle(Geom_Surface)::DownCast(surface->Copy());
   builder.MakeFace(result, copy, location, BRep_Tool::Tolerance(face));
   std::vector<TopoDS_Edge> edges = GetBorderEdges(TopoDS::Face(face.Oriented(TopAbs_FORWARD)));
   while (!edges.empty()) {

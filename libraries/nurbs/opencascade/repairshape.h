@@ -9,6 +9,7 @@ namespace kit::exchange {
 // of the surface on either side. The modeller often takes the wrong one, turns the border round to fit, and
 // then all faces around. Such faces keep their borders as they are in the file, without seams and without
 // parameter curves. Faces of their shape that look to the wrong side are still turned, but not whole solids.
+// Surfaces that meet themselves at two tips are cut there.
 class ShapeRepairer : public XSAlgo_AlgoContainer {
  public:
   TopoDS_Shape ProcessShape(const TopoDS_Shape& shape, Standard_Real precision, Standard_Real maxTolerance,

@@ -13,6 +13,7 @@
 #include "params/krlinkparams.h"
 #include "params/krtoolaxiscontrolparams.h"
 #include "platform/os/messagebox.h"
+#include "toolpathstrategies/rotary/findmissinglength.h"
 #include "toolpathstrategies/rotary/krrotaryadvancedlinker.h"
 
 namespace {
@@ -191,6 +192,9 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
   const auto slices =
       kr::Rotary::CreateStockAndPartSlices(config, layers, progress->CreateChild(L"Slicing", 0, 0, 0.85));
   logger.LogDuration("slicing", rotary::Logger::kAllRadii);
+  const auto part = misc::MakeAutoPointer<cc::CollOptMesh>(
+      nullptr, Meshes{misc::MakeAutoPointer<cadcam::krTMesh<double>>(*config.partMesh)});
+  WarnOfMissingLength(kr::Rotary::FindMissingLength(config, part, slices));
 
   pass layerPass;
   ProcessPockets(kr::Rotary::SplitIntoPockets(slices, config.cutTolerance, config.stepOver), config,
@@ -200,7 +204,7 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
   if (!layerPass.GetSliceList().empty()) {
     cuts.GetPassList().push_back(std::move(layerPass));
     logger.ResetStartTime();
-    LinkCuts(cuts, config, std::ranges::max(layers, {}, &ConeNormalDistance::distance).distance,
+    LinkCuts(cuts, config, part, std::ranges::max(layers, {}, &ConeNormalDistance::distance).distance,
              *progress->CreateChild(L"Linking", 0, 0.95, 1));
     logger.LogDuration("post_linking", rotary::Logger::kAllRadii);
   } else {
@@ -209,8 +213,9 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
   logger.WriteCSV();
 }
 
-void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& config, double outermostLayer,
-                                       interact::krUpdateHandlerExecutant& progress) {
+void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& config,
+                                       const misc::krAutoPointer<cc::CollOptMesh>& part,
+                                       double outermostLayer, interact::krUpdateHandlerExecutant& progress) {
   const auto getRadius = [&](const cadcam::krTMesh<double>& mesh) {
     return rotary::CalculateConeDistance(mesh, config.axis, 0).largest;
   };
@@ -227,8 +232,7 @@ void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& confi
 
   krLinkCollisionUtils collisions(arguments_.tool, 0.25 * config.cutTolerance);
   // As near as cuts come to the walls.
-  collisions.AddMeshes({misc::MakeAutoPointer<cadcam::krTMesh<double>>(*config.partMesh)},
-                       config.wallStockToLeave - config.cutTolerance);
+  collisions.AddMesh(part, config.wallStockToLeave - config.cutTolerance);
   collisions.AddMeshes(checkSurfaces, 0);
   const rotary::CylinderSpace space(config.axis.base, config.axis.direction);
   krRotaryAdvancedLinker::Settings settings{

@@ -1,6 +1,7 @@
 // The rotary strategy: a mill takes the material off a part that turns below it, layer by layer.
 #pragma once
 
+#include "collision/checking/colloptmesh.h"
 #include "engine/cuts/tpcreator.h"
 #include "toolpathstrategies/rotary/pocketorder.h"
 
@@ -11,7 +12,8 @@ class TPCreatorRotaryAdvanced : public TPCreator {
 
  private:
   void CreateCuts(TPCuts& cuts);
-  void LinkCuts(TPCuts& cuts, const rotary::krRotaryConfig& config, double outermostLayer,
+  void LinkCuts(TPCuts& cuts, const rotary::krRotaryConfig& config,
+                const misc::krAutoPointer<cc::CollOptMesh>& part, double outermostLayer,
                 interact::krUpdateHandlerExecutant& progress);
 };
 

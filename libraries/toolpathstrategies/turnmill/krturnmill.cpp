@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cadcam/planar/kr2dpolylinecleaner.h"
+#include "engine/job/c5axistool.h"
 #include "meshtools/revolved/computeradialenvelope.h"
 #include "toolpathstrategies/turnmill/krturnmill2dto3dconverter.h"
 #include "toolpathstrategies/turnmill/krturnmilllinkcreator.h"
@@ -21,35 +22,41 @@ void AddContour(misc::krAutoPointer<CContour> contour, ContourList& contours) {
 
 }  // namespace
 
-void krTurnMill::CalculateCuts(const TurnMillMeshes& part, const TurnMillMeshes& stock,
-                               const Progress& progress, TPCuts& cuts) const {
+double krTurnMill::CalculateCuts(const TurnMillMeshes& part, const TurnMillMeshes& stock,
+                                 const Progress& progress, TPCuts& cuts) const {
   const auto &axis = settings_.axisDirection, &base = settings_.axisBasePoint;
   if (settings_.topPolylineOutput) {
     TurnMillSettings settings = settings_;
     settings.axisOffset = 0;
     krTurnMill(settings).WritePolylineCuts(
         meshtools::ComputeRadialEnvelope(*part.front(), axis, base, settings.cutTolerance), cuts);
-    return;
+    return 0;
   }
   // With the outline's own deviation it must stay within what levels may lie below a floor (half the
   // tolerance): else a whole step stays on it. A finer hull costs little, while a finer outline has more cuts
   // to finish.
   const double hullTolerance = settings_.cutTolerance / 2;
-  const auto getOutline = [&](const TurnMillMeshes& body, double offset, bool isPart, double from,
-                              double to) {
-    const auto hull = meshtools::RevolveMeshHull(body, axis, base, hullTolerance);
-    return krTurnMillSliceCreator(hull, settings_, isPart)
-        .CreateToolCenterTopPolyline(offset,
-                                     progress->CreateChild(L"krTurnMill::CalculateCuts", 0, from, to));
+  const auto createSlicer = [&](const TurnMillMeshes& body, bool isPart) {
+    return krTurnMillSliceCreator(meshtools::RevolveMeshHull(body, axis, base, hullTolerance), settings_,
+                                  isPart);
   };
-  const TurnMillPolylines partTop = getOutline(part, settings_.wallStockToLeave, true, 0, 0.4);
-  if (settings_.onlySlicerOutput)
+  const auto getProgress = [&](double from, double to) {
+    return progress->CreateChild(L"krTurnMill::CalculateCuts", 0, from, to);
+  };
+  krTurnMillSliceCreator partSlicer = createSlicer(part, true);
+  const TurnMillPolylines partTop =
+      partSlicer.CreateToolCenterTopPolyline(settings_.wallStockToLeave, getProgress(0, 0.4));
+  if (settings_.onlySlicerOutput) {
     WritePolylineCuts(partTop, cuts);
-  else if (settings_.doFinishing)
+  } else if (settings_.doFinishing) {
     CreateFinishingCuts(partTop, cuts);
-  else
-    CreateRoughingCuts(partTop, getOutline(stock, settings_.stockOffset, false, 0.4, 0.8),
-                       progress->CreateChild(L"krTurnMill::CalculateCuts", 0, 0.8, 1), cuts);
+  } else {
+    const TurnMillPolylines stockTop =
+        createSlicer(stock, false).CreateToolCenterTopPolyline(settings_.stockOffset, getProgress(0.4, 0.8));
+    CreateRoughingCuts(partTop, stockTop, getProgress(0.8, 1), cuts);
+    return FindMissingLength(partSlicer, partTop, stockTop);
+  }
+  return 0;
 }
 
 void krTurnMill::WritePolylineCuts(const TurnMillPolylines& polylines, TPCuts& cuts) const {
@@ -113,4 +120,36 @@ void krTurnMill::CreateRoughingCuts(const TurnMillPolylines& part, const TurnMil
     AddContour(converter.ConvertMove(moves[i]), contours);
     progress->SetFraction(static_cast<double>(i) / moves.size());
   }
+}
+
+// The same cuts are planned for the cutting part alone.
+double krTurnMill::FindMissingLength(const krTurnMillSliceCreator& partSlicer, const TurnMillPolylines& part,
+                                     const TurnMillPolylines& stock) const {
+  const double radius = settings_.tool->GetDiameter() / 2, distance = radius / 8;
+  const auto reaches = partSlicer.FindReaches(settings_.minU - radius, settings_.maxU + radius, distance,
+                                              settings_.minV + settings_.depthStep);
+  if (reaches.empty()) return 0;
+  cadcam::kr2dPolyLine<double> outline;
+  outline.AddPoint(reaches.front().u, 0);
+  for (size_t i = 1; i < reaches.size(); ++i) {
+    const double higher = std::max(reaches[i - 1].cuttingPart, reaches[i].cuttingPart);
+    outline.AddPoint(reaches[i - 1].u, higher);
+    outline.AddPoint(reaches[i].u, higher);
+  }
+  outline.AddPoint(reaches.back().u, 0);
+  const TurnMillIntervalTree plan(settings_, part, stock), longPlan(settings_, {outline}, stock);
+  double missing = 0;
+  for (const krTurnMillingIntervalNode& node : longPlan.GetNodes()) {
+    const auto isCleared = [&](double u) {
+      return std::ranges::any_of(plan.GetNodes(), [&](const auto& other) {
+        return other.v == node.v && other.isCleared && other.cutStart - 2 * distance <= u &&
+               u <= other.cutEnd + 2 * distance;
+      });
+    };
+    if (!node.isCut || (isCleared(node.cutStart) && isCleared(node.cutEnd))) continue;
+    for (const auto& reach : reaches) {
+      if (node.uStart <= reach.u && reach.u <= node.uEnd) missing = std::max(missing, reach.rest - node.v);
+    }
+  }
+  return missing;
 }

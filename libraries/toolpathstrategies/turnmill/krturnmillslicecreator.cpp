@@ -40,7 +40,7 @@ krTurnMillSliceCreator::Mesh krTurnMillSliceCreator::TrimToReachOfTool(const Poi
 }
 
 TurnMillPolylines krTurnMillSliceCreator::CreateToolCenterTopPolyline(
-    double offset, const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress) const {
+    double offset, const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress) {
   const cadcam::krTCylCoordSpace<double> space(settings_.axisBasePoint, settings_.axisDirection);
   const Point &axis = space.GetRotationAxis(), &zero = space.GetZeroDegreeVector(),
               &across = space.Get90DegreeVector();
@@ -49,7 +49,7 @@ TurnMillPolylines krTurnMillSliceCreator::CreateToolCenterTopPolyline(
   Point out = zero * std::cos(tilt) - axis * std::sin(tilt);
 
   RotConfSpace::krSlicerParams params;
-  params.layer = misc::MakeAutoPointer<RotConfSpace::krPlaneLayerDefinition>(
+  layer_ = params.layer = misc::MakeAutoPointer<RotConfSpace::krPlaneLayerDefinition>(
       mesh_->GetBoundingBox(), settings_.axisBasePoint - settings_.axisOffset * across, across, along, out);
   const Mesh mesh = settings_.slicesWholeMeshes ? mesh_ : TrimToReachOfTool(across, out);
   if (std::as_const(*mesh).GetTriangles().empty()) return {};
@@ -61,6 +61,10 @@ TurnMillPolylines krTurnMillSliceCreator::CreateToolCenterTopPolyline(
   operation.SetTool(settings_.tool->GetTool());
   params.rayProbe = misc::MakeAutoPointer<RotConfSpace::krStraightRayProbe>(
       params.layer, operation, cc::krCollOpToolParams::FromOffset(offset));
+  if (isPart_) {
+    splitTool_.emplace(collisionMesh, settings_.tool->GetTool(), cc::krCollOpPartsParams(), offset,
+                       settings_.cutTolerance);
+  }
   params.toolRadius = settings_.tool->GetDiameter() * 0.5;
   params.calcTol = settings_.cutTolerance;
   params.vMin = 0;
@@ -68,4 +72,25 @@ TurnMillPolylines krTurnMillSliceCreator::CreateToolCenterTopPolyline(
   std::list<RotConfSpace::krRay> rays;
   RotConfSpace::krSlicer(params).CreateRays(rays, progress);
   return RotConfSpace::RaysToPolylines(rays);
+}
+
+std::vector<krTurnMillSliceCreator::Reach> krTurnMillSliceCreator::FindReaches(double from, double to,
+                                                                               double distance,
+                                                                               double radius) const {
+  std::vector<cc::krStaticPos> places;
+  std::vector<Reach> reaches;
+  bool isBlocked = false;
+  for (double u = from; splitTool_ && u <= to; u += distance) {
+    const cadcam::krFrame3d frame = layer_->GetFrame(u, radius);
+    places.emplace_back(frame.GetOrigin(), frame.GetMainAxis(), frame.GetReferenceAxis());
+    reaches.push_back({u, 0, splitTool_->GetWayOutOfRest(places.back()).distance});
+    isBlocked |= reaches.back().rest > settings_.cutTolerance;
+  }
+  if (!isBlocked) return {};
+  for (size_t i = 0; i < places.size(); ++i) {
+    const double wayOut = splitTool_->GetWayOut(places[i]);
+    if (wayOut > 0) reaches[i].cuttingPart = radius + wayOut;
+    reaches[i].rest += radius;
+  }
+  return reaches;
 }

@@ -97,11 +97,11 @@ void TPCreatorTurnMill::CreateCuts(TPCuts& cuts) {
   // the tolerance that they are given, or half of it, and more where they meet.
   if (settings.doFinishing) settings.cutTolerance /= 2;
 
-  krTurnMill(settings).CalculateCuts(
+  WarnOfMissingLength(krTurnMill(settings).CalculateCuts(
       part, stock,
       progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::CreateCuts,
                                              L"TpCreatorDemo::CreateRoughingCuts"),
-      cuts);
+      cuts));
   const auto hasCuts = [](const pass& p) {
     return std::ranges::any_of(p.GetSliceList(), [](const slice& s) { return !s.GetContList().empty(); });
   };

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "cadcam/mesh/krtmesh.h"
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cmath>
 
+#include "engine/link/collectplaces.h"
 #include "engine/link/tests/barjob.h"
 
 namespace {
@@ -17,8 +18,18 @@ struct Job : BarJob {
   explicit Job(const std::vector<Cut>& ways, double degrees = 0) : BarJob(ways, kFlutes, degrees) {}
 
   krBodyInStock MakeCheck(const krBlankMap::WasCutBefore& wasCutBefore = {},
-                          const krBodyInStock::Options& options = {}) const {
-    return {krBlankMap(GetBar(), wasCutBefore), krToolOutline(C5AxisTool(tool)), options};
+                          const krBodyInStock::Options& options = {}) {
+    blank = krBlankMap(GetBar(), wasCutBefore);
+    return {blank, outline, options};
+  }
+  krShrinkingStock MakeStock() const { return {blank, outline, GetContours(cuts)}; }
+  bool Occurs(const krBodyInStock& check, krBodyInStock::Ways ways = krBodyInStock::Ways::All) {
+    krShrinkingStock stock = MakeStock();
+    return check.Occurs(cuts, stock, progress, ways);
+  }
+  krBodyInStock::Ways CutWayForShank(const krBodyInStock& check, krLinkCollisionUtils& collisions) {
+    krShrinkingStock stock = MakeStock();
+    return check.CutWayForShank(cuts, stock, collisions, progress);
   }
 
   // How deep shank and holder get into the bar's middle section: each point stands until flutes have been
@@ -42,6 +53,9 @@ struct Job : BarJob {
     }
     return deepest;
   }
+
+  const krToolOutline outline{C5AxisTool(tool)};
+  krBlankMap blank;
 };
 
 TEST(krBodyInStock, FlutesGoFirstWhereTheShankWouldMeetStock) {
@@ -66,12 +80,12 @@ TEST(krBodyInStock, FlutesGoFirstWhereTheShankWouldMeetStock) {
     Job job(c.cuts);
     const krBodyInStock check = job.MakeCheck();
     ASSERT_EQ(job.MeasureDepth() > 0.1, c.meetsStock);
-    EXPECT_EQ(check.Occurs(job.cuts, job.progress), c.meetsStock);
+    EXPECT_EQ(job.Occurs(check), c.meetsStock);
     const std::vector<CIntersectionPoint> before = job.GetPoints();
     krLinkCollisionUtils collisions(job.tool, 0.01);
-    const auto ways = check.CutWayForShank(job.cuts, collisions, job.progress);
+    const auto ways = job.CutWayForShank(check, collisions);
     EXPECT_EQ(job.MeasureDepth() > 0.1, c.staysInStock);
-    EXPECT_EQ(check.Occurs(job.cuts, job.progress, ways), c.staysInStock);
+    EXPECT_EQ(job.Occurs(check, ways), c.staysInStock);
 
     // All that was cut before still is, in its order.
     const std::vector<CIntersectionPoint> after = job.GetPoints();
@@ -89,10 +103,10 @@ TEST(krBodyInStock, TaperedFlutesGoUpAlongTheSideOfTheirShank) {
     SCOPED_TRACE(side);
     Job job({{10, -6 * side}, {10}, {20, -6 * side}, {20, 0, 4 * side}}, 5);
     const krBodyInStock check = job.MakeCheck([&](const Point& p) { return side * p.y < 0; });
-    ASSERT_TRUE(check.Occurs(job.cuts, job.progress));
+    ASSERT_TRUE(job.Occurs(check));
     krLinkCollisionUtils collisions(job.tool, 0.01);
-    check.CutWayForShank(job.cuts, collisions, job.progress);
-    EXPECT_FALSE(check.Occurs(job.cuts, job.progress));
+    job.CutWayForShank(check, collisions);
+    EXPECT_FALSE(job.Occurs(check));
   }
 }
 
@@ -115,7 +129,7 @@ TEST(krBodyInStock, CutsEndBeforeStockAndGoOnBehindIt) {
     const krBodyInStock check = job.MakeCheck();
     EXPECT_EQ(check.LeaveOutHits(job.cuts, job.progress).isAnyLeftOut, c.wholeCuts < c.cuts.size());
     EXPECT_LT(job.MeasureDepth(), 0.1);
-    EXPECT_FALSE(check.Occurs(job.cuts, job.progress));
+    EXPECT_FALSE(job.Occurs(check));
     ASSERT_EQ(job.contours.size(), 2 * c.cuts.size() - c.wholeCuts);
     size_t number = 0;
     for (const auto& contour : job.contours) {
@@ -166,7 +180,7 @@ TEST(krBodyInStock, WhatOneDetourHasCutNeedsNoOther) {
   Job job({Cut{24}, Cut{34}});
   krLinkCollisionUtils collisions(job.tool, 0.01);
   const size_t count = job.contours.back()->points.size();
-  job.MakeCheck().CutWayForShank(job.cuts, collisions, job.progress);
+  job.CutWayForShank(job.MakeCheck(), collisions);
   EXPECT_GT(job.contours.front()->points.size(), count);
   EXPECT_EQ(job.contours.back()->points.size(), count);
 }
@@ -178,7 +192,7 @@ TEST(krBodyInStock, TheTimeGrowsWithWhatStandsInTheWay) {
     Job job(std::vector(cuts, Cut{40}));
     const krBodyInStock check = job.MakeCheck([&](const Point&) { return ++standing == 0; });
     krLinkCollisionUtils collisions(job.tool, 0.01);
-    check.CutWayForShank(job.cuts, collisions, job.progress);
+    job.CutWayForShank(check, collisions);
     return standing.load();
   };
   EXPECT_LT(countPoints(40), 3 * countPoints(1));
@@ -200,9 +214,9 @@ TEST(krBodyInStock, DetoursDontTurnOnTheSpot) {
     }
     krLinkCollisionUtils collisions(job.tool, 0.01);
     const krBodyInStock check = job.MakeCheck({}, {.fastestTurn = kFastest});
-    ASSERT_TRUE(check.Occurs(job.cuts, job.progress));
-    check.CutWayForShank(job.cuts, collisions, job.progress);
-    EXPECT_FALSE(check.Occurs(job.cuts, job.progress));
+    ASSERT_TRUE(job.Occurs(check));
+    job.CutWayForShank(check, collisions);
+    EXPECT_FALSE(job.Occurs(check));
     double fastest = 0;
     for (size_t i = 1; i < points.size(); ++i) {
       const Point turn = Point(points[i].toolAxis) - Point(points[i - 1].toolAxis);
@@ -221,8 +235,8 @@ TEST(krBodyInStock, DetoursGoHighOnlyWhereStockIsHigh) {
     const krBodyInStock check =
         job.MakeCheck([&](const Point& p) { return side * p.x < 22 && p.z > kTop - 25; });
     krLinkCollisionUtils collisions(job.tool, 0.01);
-    check.CutWayForShank(job.cuts, collisions, job.progress);
-    EXPECT_FALSE(check.Occurs(job.cuts, job.progress));
+    job.CutWayForShank(check, collisions);
+    EXPECT_FALSE(job.Occurs(check));
     // To and fro above the cut, and the cut itself.
     EXPECT_EQ(3, std::ranges::count(job.GetPoints(), side * -16, [](const auto& p) { return p.position.x; }));
   }
@@ -250,10 +264,10 @@ TEST(krBodyInStock, DetoursBeginWhereTheToolIs) {
   const Point low = pivot - getAxis(kFarthest + 12) * (kPivot - kFlutes - 6), high = pivot + Point(0, 7.5, 0);
   const krBodyInStock check =
       job.MakeCheck([&](const Point& p) { return std::min(Distance(p, low), Distance(p, high)) > 2; });
-  ASSERT_TRUE(check.Occurs(job.cuts, job.progress));
+  ASSERT_TRUE(job.Occurs(check));
   krLinkCollisionUtils collisions(job.tool, 0.01);
-  check.CutWayForShank(job.cuts, collisions, job.progress);
-  EXPECT_FALSE(check.Occurs(job.cuts, job.progress));
+  job.CutWayForShank(check, collisions);
+  EXPECT_FALSE(job.Occurs(check));
   double largestTurn = 0;
   for (size_t i = 1; i < cut->points.size(); ++i) {
     largestTurn = std::max(
@@ -265,10 +279,10 @@ TEST(krBodyInStock, DetoursBeginWhereTheToolIs) {
 TEST(krBodyInStock, LinksAreFollowedThoughCutsWereClear) {
   Job job({Cut{10}});
   krLinkCollisionUtils collisions(job.tool, 0.01);
-  const auto ways = job.MakeCheck().CutWayForShank(job.cuts, collisions, job.progress);
+  const auto ways = job.CutWayForShank(job.MakeCheck(), collisions);
   job.contours.push_back(Job({Cut{20, 15}}).contours.front());
   MakeContourALink(*job.contours.back(), cadcam::krTPLink::Connection);
-  EXPECT_TRUE(job.MakeCheck().Occurs(job.cuts, job.progress, ways));
+  EXPECT_TRUE(job.Occurs(job.MakeCheck(), ways));
 }
 
 // No detour helps against that, and it is told of once.
@@ -281,11 +295,11 @@ TEST(krBodyInStock, HoldersAreNotFollowedOnceTheyMetStock) {
     return false;
   });
   constexpr int kOneRing = 100;  // points, at most
-  EXPECT_TRUE(check.Occurs(job.cuts, job.progress));
+  EXPECT_TRUE(job.Occurs(check));
   EXPECT_LT(standing, kOneRing);
   besideShank = 0;
   krLinkCollisionUtils collisions(job.tool, 0.01);
-  EXPECT_EQ(check.CutWayForShank(job.cuts, collisions, job.progress), krBodyInStock::Ways::All);
+  EXPECT_EQ(job.CutWayForShank(check, collisions), krBodyInStock::Ways::All);
   EXPECT_LT(besideShank, kOneRing);
 }
 
@@ -293,9 +307,9 @@ TEST(krBodyInStock, ToolsDontGoUpIntoClamps) {
   Job job({Cut{20}});
   krLinkCollisionUtils collisions(job.tool, 0.01);
   collisions.AddMeshes({job.MakeClamp(20)}, 0);
-  job.MakeCheck().CutWayForShank(job.cuts, collisions, job.progress);
+  job.CutWayForShank(job.MakeCheck(), collisions);
   EXPECT_FALSE(collisions.IsCollide(*job.contours.front()));
-  EXPECT_TRUE(job.MakeCheck().Occurs(job.cuts, job.progress));
+  EXPECT_TRUE(job.Occurs(job.MakeCheck()));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "cadcam/shapes/krmeshfactory.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "engine/link/collectplaces.h"
 #include "mathdef/krangles.h"
 #include "params/krfirstentry.h"
 #include "params/krgapsalongcut.h"
@@ -87,9 +88,9 @@ struct Job {
     const krToolOutline outline{C5AxisTool(mill)};
     if (blank)
       linker.SetBlank(*blank, outline, [&](const Point& p) { return isSolid && blank->IsInside(p); });
-    std::optional<krBodyInStock> body;
-    if (keepsOutOfStock)
-      linker.KeepOutOfStock(body.emplace(krBlankMap(*blank), outline, krBodyInStock::Options{}));
+    const krBlankMap map = blank ? krBlankMap(*blank) : krBlankMap();
+    const krBodyInStock body(map, outline, {});
+    if (keepsOutOfStock) linker.KeepOutOfStock(body);
     hasLeftOut = linker.LinkReachableCuts(cuts, progress);
     std::vector<misc::krAutoPointer<CContour>> path;
     for (const pass& p : cuts.GetPassList()) {
@@ -524,8 +525,10 @@ TEST(krCartesianLinker, LeavesItsAxisWhereTheShankIsClearOfStock) {
     job.keepsOutOfStock = keepsOut;
     job.AddCut({50, -1, 2}, {50, 1, 2});
     EXPECT_FALSE(krCartesianLinker::IsAnyColliding(job.Link()));
-    const krBodyInStock body(krBlankMap(*job.blank), krToolOutline(C5AxisTool(job.mill)), {});
-    EXPECT_NE(body.Occurs(job.cuts, job.progress), keepsOut);
+    const krBlankMap blank(*job.blank);
+    const krToolOutline outline{C5AxisTool(job.mill)};
+    krShrinkingStock stock(blank, outline, GetContours(job.cuts));
+    EXPECT_NE(krBodyInStock(blank, outline, {}).Occurs(job.cuts, stock, job.progress), keepsOut);
   }
 }
 

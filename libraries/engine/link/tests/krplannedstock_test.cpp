@@ -4,6 +4,7 @@
 
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "engine/link/collectplaces.h"
 #include "mathdef/krangles.h"
 #include "misc/krupdatehandlermanager.h"
 
@@ -67,9 +68,11 @@ TEST(krPlannedStock, OnlyWhatNoOtherCutTakesIsLeft) {
     SCOPED_TRACE(c.name);
     const auto isLeft = [&](const misc::krAutoPointer<cadcam::krTool>& tool,
                             const krBlankMap::WasCutBefore& wasCutBefore) {
-      return krPlannedStock(krBlankMap(bar, wasCutBefore), krToolOutline(C5AxisTool(tool)),
-                            MakeCuts(c.planned))
-          .IsLeftBy(MakeCuts(c.made), progress);
+      const krBlankMap blank(bar, wasCutBefore);
+      const krToolOutline outline{C5AxisTool(tool)};
+      const TPCuts planned = MakeCuts(c.planned), made = MakeCuts(c.made);
+      return krPlannedStock(outline, krShrinkingStock::FindStops(outline, GetContours(planned)))
+          .IsLeftBy(krShrinkingStock(blank, outline, GetContours(made)), progress);
     };
     const auto flat = misc::MakeAutoPointer<cadcam::krEndMill>(dimensions);
     EXPECT_EQ(isLeft(flat, {}), c.isLeft);
@@ -87,7 +90,9 @@ TEST(krPlannedStock, MeasuresWhatStandsWhereTheToolHasRoom) {
       for (double z = kTop - kDepth + 0.5; z < kTop + 3; ++z) samples.push_back({{x, y, z}, 2});
     }
   }
-  const C5AxisTool flat(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
+  const krToolOutline outline{
+      C5AxisTool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()))};
+  const krBlankMap blank(MakeBar());
   interact::krUpdateHandlerExecutant progress =
       interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
   const auto hasRoom = [&](const krPlannedStock::Point& p) { return p.x < kEndOfRoom; };
@@ -97,8 +102,8 @@ TEST(krPlannedStock, MeasuresWhatStandsWhereTheToolHasRoom) {
       const bool isCut = p.z > kTop - depth && p.x < end + std::sqrt(kRadius * kRadius - p.y * p.y);
       if (!isCut && std::hypot(p.x, p.y) < kBarRadius && p.z < kTop && hasRoom(p)) expected += volume;
     }
-    EXPECT_EQ(krPlannedStock(krBlankMap(MakeBar()), krToolOutline(flat), {})
-                  .MeasureLeft(samples, MakeCuts({{0, -kEnd, end, depth}}), hasRoom, progress),
+    const TPCuts cuts = MakeCuts({{0, -kEnd, end, depth}});
+    EXPECT_EQ(krPlannedStock::MeasureLeft(samples, {blank, outline, GetContours(cuts)}, hasRoom, progress),
               expected)
         << end << ' ' << depth;
   }

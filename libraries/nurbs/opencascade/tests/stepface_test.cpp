@@ -272,4 +272,52 @@ TEST(StepFace, RingsKeepTheSideOfTheirBorder) {
   }
 }
 
+// A circle that crosses the axis about which it turns: the inside of such a torus is pointed. Programs don't
+// agree on which side is the front there.
+TEST(StepFace, PointedDomes) {
+  constexpr double kRing = 5, kTube = 13, kTip = 12;
+  const double steepest = std::acos(-kRing / kTube), angle = 2.6, radius = -kRing - kTube * std::cos(angle),
+               height = kTube * std::sin(angle),
+               area = 2 * kPi * kTube * (kTip - height - kRing * (angle - steepest));
+  const auto addTorus = [&](StepFace& face) {
+    return face.Add("DEGENERATE_TOROIDAL_SURFACE(''," + face.AddPlace({}, kZ, kX) + "," +
+                    StepFace::Write(kRing) + "," + StepFace::Write(kTube) + ",.F.)");
+  };
+  const auto addSweep = [&](StepFace& face) {
+    return face.AddRevolution(face.AddCircle(kRing * kX, -kY, kX, kTube), {}, kZ);
+  };
+  for (const double turn : {0.25, 0.5, 0.75, 1.0}) {
+    for (const bool isForward : {true, false}) {
+      StepFace face;
+      std::string vertices[2], meridians[2];
+      const std::string tip = face.AddVertex({0, 0, kTip});
+      for (int i = 0; i < (turn < 1 ? 2 : 1); ++i) {
+        const double a = i * turn * 2 * kPi;
+        const Point out(std::cos(a), std::sin(a), 0);
+        vertices[i] = face.AddVertex(radius * out + height * kZ);
+        meridians[i] =
+            face.AddEdge(vertices[i], tip, face.AddCircle(-kRing * out, out.Cross(kZ), out, kTube));
+      }
+      const int end = turn < 1 ? 1 : 0;
+      const std::string foot =
+          face.AddEdge(vertices[0], vertices[end], face.AddCircle(height * kZ, kZ, kX, radius));
+      if (isForward) {
+        face.AddBorder({{foot}, {meridians[end]}, {meridians[0], false}});
+      } else {
+        face.AddBorder({{meridians[0]}, {meridians[end], false}, {foot, false}});
+      }
+      EXPECT_NEAR(ReadArea(face.Finish(addTorus(face))), turn * area, 0.2) << turn << " " << isForward;
+    }
+  }
+  // Without an edge to the tip, the direction of the border tells.
+  for (const bool isSweep : {true, false}) {
+    StepFace dome, apple;
+    dome.AddBorder(dome.AddCircle(height * kZ, kZ, kX, radius), {radius, 0, height}, false);
+    EXPECT_NEAR(ReadArea(dome.Finish(isSweep ? addSweep(dome) : addTorus(dome))), area, 0.2);
+    apple.AddBorder(apple.AddCircle({}, kZ, kX, kRing + kTube), {kRing + kTube, 0, 0}, true);
+    EXPECT_NEAR(ReadArea(apple.Finish(isSweep ? addSweep(apple) : addTorus(apple))),
+                2 * kPi * kTube * (kRing * steepest + kTip), 1);
+  }
+}
+
 }  // namespace

@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "cadcam/planar/kr2dpolylinecleaner.h"
+#include "engine/link/collectplaces.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/computemeridiansilhouette.h"
 #include "params/krimpellercutparams.h"
@@ -177,9 +178,12 @@ void krRoughingStock::ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkC
   if (solid_.IsEmpty()) return;
   keepsBodyOut_ = body_ && ClearsAllChannels(params_);
   if (keepsBodyOut_) MillBarDown(cuts, collisions, progress);
-  planned_.emplace(solid_, outline_, cuts);
-  if (!body_) return;
-  wasBodyInStock_ = body_->CutWayForShank(cuts, collisions, progress) == krBodyInStock::Ways::All;
+  {
+    krShrinkingStock stock(solid_, outline_, GetContours(cuts));
+    planned_.emplace(outline_, stock.GetStops());
+    if (!body_) return;
+    wasBodyInStock_ = body_->CutWayForShank(cuts, stock, collisions, progress) == krBodyInStock::Ways::All;
+  }
   if (!keepsBodyOut_) return;
   // Others take what their cuts have left on purpose, mostly with the tool's side.
   CutInSteps(solid_, outline_, GetStepOptions(), cuts, collisions, progress);
@@ -219,16 +223,17 @@ krRoughingStock::Rests krRoughingStock::SampleAboveTips() const {
 void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const Point&)>& hasRoom,
                               interact::krUpdateHandlerExecutant& progress, krLeftovers& leftovers) const {
   using Ways = krBodyInStock::Ways;
+  if (!planned_) return;
+  krShrinkingStock stock(solid_, outline_, GetContours(cuts));
   if (body_) {
     const bool areCutsClear = keepsBodyOut_ || (!wasBodyInStock_ && !leftovers.hasEnclosedCuts);
     leftovers.isInWay =
-        body_->Occurs(cuts, progress, areCutsClear ? Ways::Links : Ways::All, &leftovers.inWay);
+        body_->Occurs(cuts, stock, progress, areCutsClear ? Ways::Links : Ways::All, &leftovers.inWay);
   }
-  if (!planned_) return;
   const double lump = std::pow(tool_.GetDiameter(), 3);
   const auto isLumpLeft = [&](const std::vector<krPlannedStock::Sample>& samples, krLeftovers::Place& place) {
     krLeftovers::Place found;
-    if (samples.empty() || planned_->MeasureLeft(samples, cuts, hasRoom, progress, &found) <= lump)
+    if (samples.empty() || krPlannedStock::MeasureLeft(samples, stock, hasRoom, progress, &found) <= lump)
       return false;
     place = found;
     return true;
@@ -251,7 +256,7 @@ void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const
     if (length < enough) *needed = enough;
   }
   if ((leftovers.hasEnclosedCuts || leftovers.hasShortenedCuts) &&
-      planned_->IsLeftBy(cuts, progress, &leftovers.offWays))
+      planned_->IsLeftBy(stock, progress, &leftovers.offWays))
     return;
   leftovers.hasEnclosedCuts = leftovers.hasShortenedCuts = false;
   if (isLumpLeft(leftovers.doubtful, leftovers.inChannels)) leftovers.isInChannels = true;

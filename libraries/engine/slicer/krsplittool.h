@@ -1,0 +1,39 @@
+// A tool in two: its cutting part, and what stands above. So it turns out whether a longer one would reach
+// places at which shank, arbor or holder touch the part.
+#pragma once
+
+#include "collision/checking/krcheckcolltool.h"
+#include "collision/checking/krretracttool.h"
+#include "collision/checking/krtoolmanager.h"
+
+namespace RotConfSpace {
+
+// Many threads may ask at once. All lengths are in the tool's units.
+class KR_EXPORT krSplitTool {
+ public:
+  using MeshPointer = misc::krAutoPointer<const cc::CollOptMesh>;
+
+  // The tool keeps the offset from the part, and beside it the clearances.
+  krSplitTool(const MeshPointer& part, const cc::krToolManager::ToolPointer& tool,
+              const cc::krCollOpPartsParams& clearances, double offset, double tolerance);
+
+  // How far the tool has to be drawn back along its axis until the cutting part is free, as long as it may
+  // be; or until all that stands above the cutting part is free.
+  double GetWayOut(const cc::krStaticPos& place) const {
+    return cc::Retract(*part_, cuttingPart_->GetPrimitives(), place, place.axis).distance;
+  }
+  cc::krRetraction GetWayOutOfRest(const cc::krStaticPos& place) const {
+    return cc::Retract(*part_, rest_, place, place.axis);
+  }
+  // Whether the cutting part has room there.
+  bool HasRoom(const cc::krStaticPos& place) const {
+    return !cc::CheckPosition(*part_, cuttingPart_->GetPrimitives(), place);
+  }
+
+ private:
+  const MeshPointer part_;
+  cc::krCollToolPointer wholeTool_, cuttingPart_;
+  cc::krCollPrimitives rest_;
+};
+
+}  // namespace RotConfSpace

@@ -1,0 +1,118 @@
+// Jobs whose tool is too short: its holder runs into a flange while the mill would still have to cut beside
+// it.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "cadcam/tools/krmills.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
+#include "params/krcollctrlopstockparams.h"
+#include "params/krmachiningarearoughingparams.h"
+#include "params/krrotarymachiningbasedtpcalcparams.h"
+#include "params/krtrianglemeshbasedtpcalcparams.h"
+#include "params/krturnmillingbasedtpcalcparams.h"
+#include "platform/os/tests/warnings.h"
+#include "shapedepot/krshapedepot.h"
+
+namespace {
+
+using Units = measures::krUnitsFactory::Units;
+using Method = krTpCalcMethodsParams::Method;
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
+constexpr auto kInch = measures::krUnitsFactory::Inch;
+
+krMeshArray Revolve(const cadcam::kr2dPolyLine<double>& profile, Units units) {
+  const auto mesh = meshtools::RevolveProfileAroundAxis(profile, {1, 0, 0}, {}, 0.005, kMetric);
+  mesh->ChangeUnits(units);
+  krMeshArray meshes;
+  meshes.AddMesh(*mesh);
+  return meshes;
+}
+
+struct Job {
+  Method method;
+  Units units;
+  double limit;  // where the mill may begin: the chuck holds the flange
+
+  // A journal with a radius of 12 beside a flange of 45, which ends at 20. Returns how near the mill came to
+  // the flange on the journal.
+  double Calculate(double shankLength) const {
+    const double mm = measures::krUnitsFactory::GetScaleFactor(kMetric, units);
+    krShapeDepot job(units);
+    krRotaryMachiningGeos geometry;
+    geometry.SetWallSurfaces(Revolve({{0, 45}, {20, 45}, {20, 12}, {80, 12}}, units));
+    job.SetRotaryMachiningGeos(geometry);
+    job.SetStockDefinition(Revolve({{0, 48}, {82, 48}}, units));
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(
+        cadcam::krTypedRevolvedTool::Dimensions{.units = kMetric,
+                                                .diameter = 10,
+                                                .fluteLength = 20,
+                                                .shoulderLength = shankLength,
+                                                .holder = cadcam::CreateCylindricalHolder(40, 60, kMetric),
+                                                .arbor = cadcam::CreateCylindricalArbor(25, 10, kMetric)}));
+    kr5axParams& params = job.GetMachParam();
+    params.GetCollCtrlOpStockParams().SetStockType(krCollCtrlOpStockParams::StockType::StSurfaces);
+    params.SetMaxStepoverDistance(4 * mm);
+    params.SetCutTolerance(0.05 * mm);
+    krTpCalcMethodsParams& methods = params.GetTpCalculationMethodsParams();
+    methods.SetMethod(method);
+    methods.GetTurnMillingBasedTpCalcParams().SetPartType(
+        krTurnMillingBasedTpCalcParams::PD_PartType::PdPtGenericMesh);
+    methods.GetTriangleMeshBasedTpCalcParams().SetRampAngle(3);
+    auto& rotary = methods.GetRotaryMachiningBasedTpCalcParams();
+    rotary.SetRotationAxisDirection({1, 0, 0});
+    rotary.GetMachiningAreaRoughingParams().SetDepthStep(3 * mm);
+    rotary.SetAxialLimitFlg(true);
+    rotary.SetAxialLimitStart(limit * mm);
+    rotary.SetAxialLimitEnd(90 * mm);
+
+    interact::krUpdateHandlerGeneric handler;
+    job.SetUpdateHandler(handler);
+    krShapeDepot::krCollisionsReport report;
+    double nearest = 1e308;
+    for (const auto& move : job.CalcToolPath(report)) {
+      const auto tip = move->GetPosition() / mm;
+      if (std::hypot(tip.y, tip.z) < 12.1) nearest = std::min(nearest, tip.x);
+    }
+    return nearest;
+  }
+};
+
+}  // namespace
+
+TEST(ShortTool, IsToldHowMuchFartherItHasToStickOut) {
+  constexpr double kShank = 24, kEndless = 300;
+  const struct {
+    const char* name;
+    double limit, missing;
+  } cases[] = {
+      {"beside the flange", 10, 45 - 12 - kShank},
+      {"out of the flange's reach", 40, 0},
+  };
+  for (const Method method : {Method::TcmRotaryMachiningBased, Method::TcmTurnMillingBased}) {
+    for (const Units units : {kMetric, kInch}) {
+      for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message()
+                     << c.name << ", method " << static_cast<int>(method) << ", units " << units);
+        const Job job{method, units, c.limit};
+        const double reached = job.Calculate(kEndless);
+        double missing = 0;
+        {
+          const os::test::Warnings warnings;
+          const double nearest = job.Calculate(kShank);
+          ASSERT_EQ(warnings.texts.size(), c.missing > 0 ? 1 : 0);
+          if (c.missing == 0) continue;
+          EXPECT_GT(nearest, reached + 5);
+          const std::wstring& text = warnings.texts[0];
+          EXPECT_TRUE(text.ends_with(units == kInch ? L" inch more." : L" mm more."))
+              << misc::ToNarrowString(text);
+          missing = std::stod(text.substr(text.find(L"stick out by ") + 13)) * (units == kInch ? 25.4 : 1);
+          EXPECT_NEAR(missing, c.missing, 0.15);
+        }
+        const os::test::Warnings warnings;
+        EXPECT_NEAR(job.Calculate(kShank + missing), reached, 0.1);
+        EXPECT_TRUE(warnings.texts.empty());
+      }
+    }
+  }
+}
