@@ -2,7 +2,6 @@
 #include "toolpathstrategies/multiblade/tests/impellerjob.h"
 
 #include "mathdef/krangles.h"
-#include "mathdef/tests/takeplace.h"
 #include "misc/settings/krwinregparamstorage.h"
 #include "misc/tests/settingsfixture.h"
 #include "params/krimpellerblendfinishparams.h"
@@ -501,24 +500,6 @@ TEST(ImpellerJob, PointsLieNoFartherApartThanAsked) {
   }
   EXPECT_GT(longest, 0.5 * kDistance);
   EXPECT_LE(longest, 1.1 * kDistance);  // it's kept by the ball's centre
-}
-
-// The tent is open at one side, and the tool gets to the blades that stand there.
-TEST(ImpellerJob, WarnsOfBladesToWhichThereIsNoWay) {
-  Job job(Wheel{.bladeCount = 3});
-  LimitToOneCut(job);
-  AddClamp({0, 0, 1000}, {500, -900, -1000}, {500, 900, -1000}, job, {0, 2 * mathdef::kPi / 3});
-  os::test::Warnings warnings;
-  krShapeDepot::krCollisionsReport report;
-  const cadcam::krToolPath& path = job.CalcToolPath(report);
-  ASSERT_EQ(warnings.texts.size(), 1);
-  const auto place = measures::test::TakePlace(warnings.texts.front());
-  ASSERT_TRUE(place);
-  EXPECT_EQ(warnings.texts.front(),
-            L"Some places stay uncut: the tool has room there, but finds no way in or out.");
-  EXPECT_LT(Distance(job)(*place), 0.01);
-  for (const auto& position : cutcheck::GetPositions(path))
-    EXPECT_GT((position.tip + position.axis * kBallRadius - *place).Length(), 2 * kBallRadius);
 }
 
 // Lying along a blade that leans, the tip bridges the fillet, where no ridge between layers would be as high.

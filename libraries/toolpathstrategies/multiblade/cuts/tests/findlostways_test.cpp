@@ -26,7 +26,7 @@ TEST(FindLostWays, OnlyWhatLiesFarFromAllCutsIsLost) {
     const krLostWays found = FindLostWays({MakeWay(0, 100)}, made, 5);
     EXPECT_NEAR(found.length, lost, 0.6) << name;
     ASSERT_EQ(found.middle.has_value(), lost > 0) << name;
-    if (found.middle) EXPECT_NEAR(found.middle->x, 50, 0.6) << name;
+    EXPECT_NEAR(found.middle.value_or(krToolPosition::Point(50, 0, 0)).x, 50, 0.6) << name;
   }
 }
 
