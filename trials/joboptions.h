@@ -24,8 +24,8 @@ struct JobOptions {
   bool isFine = false;
   // Blades that are wrapped round the hub by 80 to 160 degrees, as those of pumps are.
   bool isWrapped = false;
-  // What is finished was roughed from a bar before.
-  bool isRoughed = false;
+  // What is finished was roughed from a bar before, with cuts that go on beyond the blades' edges or without.
+  bool isRoughed = false, isUnextended = false;
   // Only the lowest layers are roughed, since another job has cut those above.
   bool isRest = false;
   // Blades are finished with the flanks of barrels.
@@ -44,6 +44,7 @@ struct JobOptions {
                                        {"--fine", &isFine},
                                        {"--wrapped", &isWrapped},
                                        {"--roughed", &isRoughed},
+                                       {"--unextended", &isUnextended},
                                        {"--rest", &isRest},
                                        {"--barrel", &isBarrel},
                                        {"--axial", &RotConfSpace::test::Wheel::isAxial}}) {

@@ -83,7 +83,8 @@ struct RandomJob {
     }
     SetParameters(dice);
     if (options.hasStock && IsRoughing()) HandInStock(Dice(seed + 0x70000000), false);
-    if (options.isRoughed && IsRoughing()) HandInStock(Dice(seed + 0x70000000), true);
+    if (options.isRoughed) HandInStock(Dice(seed + 0x70000000), true);
+    if (options.isRoughed && !options.isUnextended) ExtendPastBar();
     if (options.isRest && IsRoughing()) LimitLayers(Dice(seed + 0xB0000000));
     if (options.isLimited) LimitAxis(Dice(seed + 0x80000000));
   }
@@ -219,8 +220,13 @@ struct RandomJob {
     krMeshArray blanks;
     blanks.AddMesh(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.01, mm));
     depot.SetStockDefinition(blanks);
-    if (!isSurelyBar) return;
-    // Beyond the wheel's edges the tool clears the way for those that finish it.
+  }
+
+  // Beyond the wheel's edges the tool clears the way for those that finish it.
+  void ExtendPastBar() {
+    if (!IsRoughing() || stock.size() != 4) return;
+    const double beside = stock[1].x - std::max(Wheel::GetHub(0).x, Wheel::GetTip(0).x);
+    const double above = stock[2].y - std::max(Wheel::GetHub(90).y, Wheel::GetTip(90).y);
     krImpellerTrimAndExtendParams& lengths =
         depot.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetTrimAndExtendParams();
     lengths.SetTrailTangentialExtensionLen(mill.radius + beside);

@@ -185,6 +185,7 @@ void CutInSteps(const krBlankMap& blank, const krToolOutline& tool, const krStep
   HighStock stock(blank, tool, options, contours, progress);
   for (size_t i = 0; i < contours.size(); ++i) {
     Points& points = contours[i]->points;
+    progress.SetFraction(static_cast<double>(i) / static_cast<double>(contours.size()));
     const std::vector<double> tops = stock.FindTops(i, points);
     if (std::ranges::all_of(tops, [](double top) { return top <= 0; })) continue;
     const StepsAboveCut above(points, tops, tool, options);

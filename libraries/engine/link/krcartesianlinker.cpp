@@ -80,8 +80,10 @@ bool krCartesianLinker::LinkReachableCuts(TPCuts& cuts, interact::krUpdateHandle
 
 // Shortens the cuts as far as need be, and returns them with their links.
 TPCuts krCartesianLinker::LinkClearCuts(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) {
+  constexpr double kShareOfClearing = 0.7;  // of the time, roughly
   if (body_) {
-    clear_ = body_->LeaveOutHits(cuts, progress);
+    clear_ = body_->LeaveOutHits(
+        cuts, *progress.CreateChild(L"krBodyInStock::LeaveOutHits", 0, 0, kShareOfClearing));
     hasShortenedCuts_ |= clear_.isAnyLeftOut;
   }
   TPCuts linked = cuts;

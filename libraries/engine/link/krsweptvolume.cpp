@@ -9,6 +9,7 @@
 
 #include "cadcam/measure/krminsquareddistance.h"
 #include "mathdef/krangles.h"
+#include "misc/threads/krparallelfor.h"
 
 using cadcam::krMinSquaredDistance::PointToSegment3d;
 
@@ -79,9 +80,21 @@ void krSweptVolume::Add(std::span<const Place> places) {
 }
 
 krSweptVolume::Tree krSweptVolume::MakeTree(size_t first, size_t end) {
-  constexpr size_t kLarge = 4096, kMostCells = 1 << 24;
-  // There are about as many cells as places: each passes several, which most others have passed, too.
+  constexpr size_t kLarge = 4096, kMostCells = 1 << 24, kAtOnce = 1 << 14;
+  // Fine tools have many places, each in cells of its own.
   if (end > kLarge && !memory_) memory_ = std::make_shared<Memory>(std::min(std::bit_ceil(end), kMostCells));
+  std::vector<std::vector<Bundle>> parts((end - first + kAtOnce - 1) / kAtOnce);
+  misc::krParallelForEach({}, parts, [&](std::vector<Bundle>& part, size_t i) {
+    part = MakeRuns(first + i * kAtOnce, std::min(end, first + (i + 1) * kAtOnce));
+  });
+  std::vector<Bundle> runs = std::move(parts.front());
+  for (size_t i = 1; i < parts.size(); ++i) runs.insert(runs.end(), parts[i].begin(), parts[i].end());
+  Tree tree{first, end, std::vector<Bundle>(2 * runs.size() - 1)};
+  AddHalves(tree.bundles, 0, 1, runs);
+  return tree;
+}
+
+std::vector<krSweptVolume::Bundle> krSweptVolume::MakeRuns(size_t first, size_t end) const {
   constexpr size_t kLongestRun = 8;
   const auto getReach = [&](double along) { return widest_ * std::sqrt(std::max(0.0, 1 - along * along)); };
   std::vector<Bundle> runs, run;
@@ -97,16 +110,11 @@ krSweptVolume::Tree krSweptVolume::MakeTree(size_t first, size_t end) {
         Distance(place.tip, places_[i + 1].tip) <= tool_.GetToolRadius())
       continue;
     runs.push_back(Enclose(run));
-    FindSide(run, runs.back());
     runs.back().first = i + 1 - run.size();
     runs.back().end = i + 1;
     run.clear();
   }
-  Tree tree{first, end};
-  tree.bundles.reserve(2 * runs.size());
-  tree.bundles.emplace_back();
-  AddHalves(tree.bundles, 0, runs);
-  return tree;
+  return runs;
 }
 
 krSweptVolume::Bundle krSweptVolume::Enclose(std::span<const Bundle> parts) const {
@@ -128,19 +136,9 @@ krSweptVolume::Bundle krSweptVolume::Enclose(std::span<const Bundle> parts) cons
   return all;
 }
 
-// Along a cut a tool sweeps a slab that is no thicker than itself.
-void krSweptVolume::FindSide(std::span<const Bundle> places, Bundle& run) const {
-  const Point across = (places.back().tip - places.front().tip).Cross(run.axis);
-  if (across.SquaredLength() <= 1e-12 * widest_ * widest_) return;
-  run.side = across.Normalized();
-  for (const Bundle& place : places) {
-    const Point tip = place.tip - run.tip, top = tip + (place.axis - run.axis) * length_;
-    run.sideSpread = std::max({run.sideSpread, std::abs(tip.Dot(run.side)), std::abs(top.Dot(run.side))});
-  }
-}
-
 // Parted where either end of the tool lies farthest apart.
-void krSweptVolume::AddHalves(std::vector<Bundle>& bundles, size_t number, std::span<Bundle> runs) const {
+void krSweptVolume::AddHalves(std::vector<Bundle>& bundles, size_t number, size_t next,
+                              std::span<Bundle> runs) const {
   if (runs.size() == 1) {
     bundles[number] = runs[0];
     return;
@@ -155,38 +153,22 @@ void krSweptVolume::AddHalves(std::vector<Bundle>& bundles, size_t number, std::
   const auto widest = static_cast<int>(std::ranges::max_element(sizes) - sizes.begin());
   const double height = widest < 3 ? 0 : length_;
   const auto coordinate = std::array{&Point::x, &Point::y, &Point::z}[widest % 3];
-  const size_t middle = runs.size() / 2, halves = bundles.size();
+  const size_t middle = runs.size() / 2;
   std::ranges::nth_element(
       runs, runs.begin() + static_cast<std::ptrdiff_t>(middle), {},
       [&](const Bundle& run) { return run.tip.*coordinate + run.axis.*coordinate * height; });
   bundles[number] = Enclose(runs);
-  bundles[number].halves = halves;
-  bundles.resize(halves + 2);
-  AddHalves(bundles, halves, runs.first(middle));
-  AddHalves(bundles, halves + 1, runs.subspan(middle));
-}
-
-void krSweptVolume::LeaveOut(size_t place) {
-  places_[place].time = SIZE_MAX;
-  Tree& tree = *std::ranges::find_if(trees_, [&](const Tree& some) { return place < some.end; });
-  std::vector<Bundle>& bundles = tree.bundles;
-  if (tree.parents.empty()) {
-    tree.parents.resize(bundles.size());
-    tree.runs.resize(tree.end - tree.first);
-    for (size_t i = 0; i < bundles.size(); ++i) {
-      if (bundles[i].halves > 0) tree.parents[bundles[i].halves] = tree.parents[bundles[i].halves + 1] = i;
-      for (size_t k = bundles[i].first; k < bundles[i].end; ++k) tree.runs[k - tree.first] = i;
-    }
-  }
-  size_t number = tree.runs[place - tree.first];
-  const auto begin = places_.begin(), first = begin + static_cast<std::ptrdiff_t>(bundles[number].first),
-             end = begin + static_cast<std::ptrdiff_t>(bundles[number].end);
-  size_t time = std::ranges::min_element(first, end, {}, &Place::time)->time;
-  while (bundles[number].time != time) {
-    bundles[number].time = time;
-    if (number == 0) break;
-    number = tree.parents[number];
-    time = std::min(bundles[bundles[number].halves].time, bundles[bundles[number].halves + 1].time);
+  bundles[number].halves = next;
+  const auto addHalf = [&](int32_t half) {
+    if (half == 0) AddHalves(bundles, next, next + 2, runs.first(middle));
+    if (half == 1) AddHalves(bundles, next + 1, next + 2 * middle, runs.subspan(middle));
+  };
+  constexpr size_t kLarge = 4096;
+  if (runs.size() > kLarge) {
+    misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, 2, addHalf);
+  } else {
+    addHalf(0);
+    addHalf(1);
   }
 }
 
@@ -204,8 +186,7 @@ inline double krSweptVolume::GetDistance(const Bundle& bundle, const Point& p, s
     return widestUpTo_[static_cast<size_t>(static_cast<int>(at * perLength * kHeights))];
   };
   const double growth = (bundle.topSpread - bundle.tipSpread) * perLength;
-  if (aside > getRadius(high) + bundle.tipSpread + std::max(growth * low, growth * high) + rounding ||
-      std::abs(way.Dot(bundle.side)) > widest_ + bundle.sideSpread + rounding)
+  if (aside > getRadius(high) + bundle.tipSpread + std::max(growth * low, growth * high) + rounding)
     return kOutside;
   const double nearest = std::clamp(height, low, high);
   return aside - getRadius(nearest) + std::abs(height - nearest);
@@ -223,22 +204,24 @@ bool krSweptVolume::IsTakenAt(const Place& place, const Point& p, size_t time) c
   return radius >= 0 && square <= radius * radius;
 }
 
-// The tool has mostly gone on a little beside an earlier cut, one way or the other.
-bool krSweptVolume::IsTakenNear(size_t known, const Point& p, size_t time, Taker& nearby) const {
-  if (known >= places_.size()) return false;
-  for (const int step : {0, 1, -1, 2, -2, 4, -4}) {
-    const size_t place = known + static_cast<size_t>(step);  // far too large below 0
-    if (place >= places_.size() || !IsTakenAt(places_[place], p, time)) continue;
-    nearby.place = place;
-    return true;
-  }
-  return false;
-}
-
 bool krSweptVolume::Contains(const Point& p, size_t time, Taker& nearby) const {
-  if (IsTakenNear(nearby.place, p, time, nearby)) return true;
+  // The tool has mostly gone on a little beside an earlier cut, one way or the other.
+  if (nearby.place < places_.size()) {
+    for (const int step : {0, 1, -1, 2, -2, 4, -4, 7, -7, 11, -11}) {
+      const size_t place = nearby.place + static_cast<size_t>(step);  // far too large below 0
+      if (place >= places_.size() || !IsTakenAt(places_[place], p, time)) continue;
+      nearby.place = place;
+      return true;
+    }
+  }
   std::atomic<uint32_t>* const known = memory_ ? &Recall(p) : nullptr;
-  if (known && IsTakenNear(known->load(std::memory_order_relaxed), p, time, nearby)) return true;
+  if (known) {
+    const Taker taker{known->load(std::memory_order_relaxed)};
+    if (IsTakenBy(taker, p, time)) {
+      nearby = taker;
+      return true;
+    }
+  }
   for (const Tree& tree : trees_) {
     const size_t place = FindPlace(tree, p, time);
     if (place == SIZE_MAX) continue;

@@ -47,8 +47,8 @@ class krSweptVolume {
   bool Contains(const Point& p, size_t time, Taker& nearby) const;
   // Asks that place only.
   bool IsTakenBy(Taker taker, const Point& p, size_t time) const;
-  // The tool never gets to the place with this number. Bundles of such places are passed over whole.
-  void LeaveOut(size_t place);
+  // The tool never gets to the place with this number.
+  void LeaveOut(size_t place) { places_[place].time = SIZE_MAX; }
 
  private:
   // Places at which the tool stands nearly alike. Boxes round long tools that lean hold mostly air, and the
@@ -57,28 +57,24 @@ class krSweptVolume {
     cadcam::kr3dBoundingBox<double> box{};
     Point tip, axis;
     double tipSpread = 0, topSpread = 0;  // how far the ends of the tool lie from there
-    Point side{};                         // in which they lie no farther than this, for both ways; 0: unknown
-    double sideSpread = 0;
-    size_t time = 0;            // the earliest
-    size_t first = 0, end = 0;  // of places that follow each other, or
-    size_t halves = 0;          // the first of two bundles
+    size_t time = 0;                      // the earliest
+    size_t first = 0, end = 0;            // of places that follow each other, or
+    size_t halves = 0;                    // the first of two bundles
   };
   // Of places that were added one after the other.
   struct Tree {
     size_t first, end;
     std::vector<Bundle> bundles{};  // the first one holds all
-    // Once a place was left out: in which bundle each bundle is, and each place.
-    std::vector<size_t> parents{}, runs{};
   };
   Bundle Enclose(std::span<const Bundle> parts) const;
-  void FindSide(std::span<const Bundle> places, Bundle& run) const;
-  void AddHalves(std::vector<Bundle>& bundles, size_t number, std::span<Bundle> runs) const;
+  // Of places that follow each other.
+  std::vector<Bundle> MakeRuns(size_t first, size_t end) const;
+  // The bundle with that number gets these runs; its halves and theirs begin at the next free one.
+  void AddHalves(std::vector<Bundle>& bundles, size_t number, size_t next, std::span<Bundle> runs) const;
   Tree MakeTree(size_t first, size_t end);
   // Roughly how far the point lies outside the tool in its middle. Infinite where none of the places takes
   // it.
   double GetDistance(const Bundle& bundle, const Point& p, size_t time) const;
-  // By that place or by those beside it. Then it becomes the nearby one.
-  bool IsTakenNear(size_t known, const Point& p, size_t time, Taker& nearby) const;
   bool IsTakenAt(const Place& place, const Point& p, size_t time) const;
   // SIZE_MAX if none of the tree takes it.
   size_t FindPlace(const Tree& tree, const Point& p, size_t time) const;

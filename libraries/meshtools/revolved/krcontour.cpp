@@ -189,6 +189,24 @@ double krContour::GetTOnElementPair(const krContourElement& a, const krContourEl
   return a.t + s * (b.t - a.t);
 }
 
+std::pair<double, double> krContour::FindEndsAtAxis() const {
+  RequireElements(*this);
+  const auto widest = std::ranges::max_element(elements_, {}, &krContourElement::x);
+  const auto find = [](auto from, auto end, double beyond) {
+    auto last = from;
+    for (auto next = from; next != end; last = next, ++next) {
+      if (next->x <= 0) return next->t + (last->t - next->t) * next->x / (next->x - last->x);
+    }
+    return beyond;
+  };
+  const auto goOn = [&](double t, double further) {  // straight beyond an end
+    const double x = FindT(t).x, step = FindT(t + further).x - x;
+    return step < 0 ? t - further * x / step : further * HUGE_VAL;
+  };
+  return {find(std::reverse_iterator(widest + 1), elements_.rend(), goOn(0, -1)),
+          find(widest, elements_.end(), goOn(GetLength(), 1))};
+}
+
 krContourElement krContour::FindNearest(const Point& point) const {
   if (elements_.size() < 2) return FindT(GetTAtPoint(point.x, point.y));
   const Foot foot = FindFoot(point);

@@ -5,6 +5,7 @@
 // many threads at once.
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "cadcam/geometry/kr2dpolyline.h"
@@ -68,6 +69,10 @@ class KR_EXPORT krContour {
   // How far to the right of this profile the point lies, at its angle about the axis; negative to the left.
   double GetSignedDistance(const cadcam::krTCylCoordSpace<double>& space,
                            const cadcam::krTPoint3d<double>& point) const;
+
+  // From which t to which it keeps to its side of the axis, with the straight ways on beyond its ends.
+  // Infinite where these don't come to the axis. An empty contour raises.
+  std::pair<double, double> FindEndsAtAxis() const;
 
   // Two points of the curve that its user wants to find again.
   void SetBoundaryPoints(double t1, double t2);

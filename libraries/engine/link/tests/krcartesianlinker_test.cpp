@@ -9,6 +9,7 @@
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "engine/link/collectplaces.h"
 #include "mathdef/krangles.h"
+#include "misc/krupdatehandlermanager.h"
 #include "params/krfirstentry.h"
 #include "params/krgapsalongcut.h"
 #include "params/krlastexit.h"
@@ -31,7 +32,7 @@ constexpr double kPlane = 40, kPostRadius = 8, kPostHeight = 20, kToolRadius = 5
 
 // Counts the links that are built, and stops the job at a question.
 struct Host : interact::krUpdateHandlerExecutant {
-  Host() : krUpdateHandlerExecutant(L"", nullptr, nullptr, {}, nullptr, 0, 0, 1) {}
+  Host() : krUpdateHandlerExecutant(interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"")) {}
   void SetFraction(double) override { ++links; }
   void CheckAbort() override {
     if (++questions == stopAt) throw misc::krException(6000, L"USER_BREAK");

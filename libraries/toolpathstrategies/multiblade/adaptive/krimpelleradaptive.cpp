@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "mathdef/krangles.h"
 #include "misc/krexception.h"
@@ -76,11 +77,33 @@ void krImpellerAdaptive::Collect(const krToolPosition& position, double angle, d
   wall.previous = place;
 }
 
-void krImpellerAdaptive::BuildWall(double sign, Wall& wall) {
+void krImpellerAdaptive::BuildWall(double sign, Wall& wall) const {
   wall.points.clear();
   for (const auto& line : SegmentMapToPolylines(wall.envelope)) {
     for (const Point& point : line) wall.points.push_back({point.x, sign * point.y});
   }
+  EndBeforeAxis(wall);
+}
+
+// Round the axis itself there is no room for the circles of links.
+void krImpellerAdaptive::EndBeforeAxis(Wall& wall) const {
+  if (wall.points.size() < 2) return;
+  const auto [low, high] = GetReach();
+  if (wall.points.front().x >= low && wall.points.back().x <= high) return;
+  std::vector<Point> points;
+  const double from = std::max(low, wall.points.front().x), to = std::min(high, wall.points.back().x);
+  if (from < to) {
+    points.emplace_back(from, wall.GetAngle(from));
+    std::ranges::copy_if(wall.points, std::back_inserter(points),
+                         [&](const Point& point) { return point.x > from && point.x < to; });
+    points.emplace_back(to, wall.GetAngle(to));
+  }
+  wall.points = std::move(points);
+}
+
+std::pair<double, double> krImpellerAdaptive::GetReach() const {
+  const auto [low, high] = profile_->GetContour()->FindEndsAtAxis();
+  return {low + 2 * options_.linkRadius, high - 2 * options_.linkRadius};
 }
 
 // An arc that touches the wall from inside the channel.
@@ -270,6 +293,8 @@ std::vector<krImpPrimPtr> krImpellerAdaptive::CreatePaths() const {
   double high = std::min(left_.points.back().x, right_.points.back().x);
   low = std::min(untrimmed_.lowest, low) - options_.extendLow;
   high = std::max(untrimmed_.highest, high) + options_.extendHigh;
+  low = std::max(low, GetReach().first);
+  high = std::min(high, GetReach().second);
   const double start = options_.isReverse ? high : low, end = options_.isReverse ? low : high;
   const double count = std::ceil((high - low) / options_.step);
 

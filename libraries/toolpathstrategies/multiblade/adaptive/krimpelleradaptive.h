@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <utility>
 
 #include "mathdef/krsegmentmap1d.h"
 #include "toolpathstrategies/multiblade/adaptive/krimpprim.h"
@@ -59,7 +60,9 @@ class krImpellerAdaptive : public krForEachDirRoughingAreaPair {
 
   void ProcessPositionPair(krToolPosition& lower, krToolPosition& upper, bool isNewCut) override;
   static void Collect(const krToolPosition& position, double angle, double sign, Wall& wall);
-  static void BuildWall(double sign, Wall& wall);
+  void BuildWall(double sign, Wall& wall) const;
+  void EndBeforeAxis(Wall& wall) const;
+  std::pair<double, double> GetReach() const;  // in t
 
   // Levels begin at one wall and end at the other.
   const Wall& GetFirstWall() const { return options_.swapsSides ? left_ : right_; }

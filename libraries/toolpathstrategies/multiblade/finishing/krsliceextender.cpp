@@ -142,11 +142,15 @@ void krSliceExtender::Extend(krSlice& slice, const End& end, const Lengths& leng
 
   // Where the ball is turned aside steps are as short as asked for. Elsewhere the straight way between them
   // stays that near to the arc: about the part, or round a corner of the layer.
+  // Beyond the part's axis the ball would cut on its other side.
+  const auto [lowestT, highestT] = contour_->GetContour()->FindEndsAtAxis();
+  const double toAxis = end.GoesToLowerT() ? last.GetT() - lowestT : highestT - last.GetT();
   const double shortest = options_.stepLength;
   const double longStep = std::max(shortest, 0.1 * blades_->GetRadius());
   const int stepCount = std::max(1, static_cast<int>(total / longStep));
   for (int i = 0; i < stepCount; ++i) {
     const double from = total * i / stepCount, to = total * (i + 1) / stepCount;
+    if (to > toAxis) return;
     const double bulge = cadcam::Distance(getWay((from + to) / 2), (getWay(from) + getWay(to)) / 2);
     const bool isFree = getContact(to).angle == angles.Evaluate(last.GetT() + (isRising ? to : -to)) + turned;
     const double share = isFree ? std::sqrt(bulge / shortest) : (to - from) / shortest;

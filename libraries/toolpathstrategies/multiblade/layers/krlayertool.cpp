@@ -133,6 +133,9 @@ void krLayerTool::AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isO
 void krLayerTool::AddWaysToRetractor() {
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
+  // When barrels go up a flank, their holder comes along.
+  parts.checkArbor = parts.checkHolder =
+      task_.IsBarrel() && task_.impellerParams.GetTiltParams().GetCheckArborAndHolderFlg();
   const double tolerance = toolRetractor->GetAccuracy().tolerance;
   const auto make = [&](const Geo::CollMesh& mesh, double clearance) {
     return MakeObstacle(mesh, parts, 0.1 * task_.GetCalcTol(), clearance - tolerance);
@@ -200,13 +203,17 @@ void krLayerTool::SetUpBladeApproach() {
 void krLayerTool::SetUpBarrelPositionCreator() {
   staticPosCreator->barrel.emplace(dynamic_cast<const cadcam::krBarrelAdvancedMill&>(*task_.GetTool()));
   cc::krCollOpPartsParams parts;
-  parts.checkCuttingPart = true;
+  parts.checkCuttingPart = parts.checkShoulder = true;
   for (const Geo::Surface& surface : task_.GetSurfaces({Geo::Blades, Geo::Fillets})) {
     staticPosCreator->besideBarrel.push_back(MakeObstacle(
         surface.mesh, parts, 0.1 * task_.GetCalcTol(), task_.GetBladeOffset() - task_.info.GetBladeOffset()));
   }
   for (const Geo::Surface& hub : task_.GetSurfaces({Geo::Hub}))
     staticPosCreator->belowBarrel.push_back(MakeObstacle(hub.mesh, parts, task_.GetCalcTol(), hub.clearance));
+  if (const auto limit = task_.GetAxisLimit()) {
+    const auto [lowest, highest] = std::minmax(limit->first, limit->second);
+    staticPosCreator->axisLimit = {task_.GetCylCoordSpace()->GetRotationAxis(), lowest, highest};
+  }
 }
 
 cc::krCollOpPartsParams krLayerTool::MakeToolPartsBlock(double angle, double extraClearance) const {

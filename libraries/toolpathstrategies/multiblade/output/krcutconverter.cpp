@@ -2,52 +2,17 @@
 
 #include <atomic>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
+#include "toolpathstrategies/multiblade/tool/krbarrelplacer.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
 
 namespace RotConfSpace {
-
-namespace {
-
-// Over the hub and the blade's fillet, up along the flank that it touches, then off that: what the ball
-// doesn't meet may be in the barrel's way.
-void LiftOffBlade(const krStaticPosCreator& creator, const krToolPosition& position, cc::krStaticPos& tool) {
-  constexpr double kGap = 0.05;  // of the ball's radius: beside the flank only what stands out of it matters
-  if (!creator.barrel || !position.referenceNormal) return;
-  const krToolPosition::Point normal = position.referenceNormal->Normalized();
-  const auto getWay = [](const std::vector<krToolObstacle>& obstacles, cc::krStaticPos from,
-                         const krToolPosition::Point& direction) {
-    const auto start = from.point;
-    for (const krToolObstacle& obstacle : obstacles)
-      from.point += direction * obstacle.GetWayOut(from, direction);
-    return Distance(start, from.point);
-  };
-  const double gap = kGap * creator.barrel->ballRadius;
-  double off = getWay(creator.besideBarrel, tool, normal);
-  const auto up = (tool.axis - normal * tool.axis.Dot(normal)).Normalized();
-  cc::krStaticPos beside = tool;
-  beside.point += normal * gap;
-  double rise = getWay(creator.belowBarrel, beside, up);
-  beside.point += up * rise;
-  if (off > gap) {
-    // So far up the flank, it stands off the place that it is to touch. On hollow blades it would go far.
-    const double all = rise + getWay(creator.besideBarrel, beside, up);
-    if (all * all / (2 * creator.barrel->profileRadius) < off) rise = all;
-  }
-  // Longer ways lead past other blades.
-  if (rise > 0 && rise < creator.barrel->widestHeight) {
-    tool.point += up * rise;
-    off = getWay(creator.besideBarrel, tool, normal);
-  }
-  if (off < creator.barrel->widestHeight / 4) tool.point += normal * off;
-}
-
-}  // namespace
 
 void krCutConverter::AddCut(const krCut& cut, const krStaticPosCreator& creator, const Options& options,
                             CContour& contour) {
@@ -60,16 +25,19 @@ krCutConverter::Way krCutConverter::FindWay(const krCut& cut, const krStaticPosC
   const auto blade =
       approach ? approach->FindContacts(cut, creator, *options.contacts) : krBladeApproach::Contacts();
   std::atomic<bool> meetsClamp = false;
+  std::optional<krBarrelPlacer> barrel;
+  if (creator.barrel) barrel.emplace(cut, creator);
   const auto placeTool = [&](const krToolPosition& position) {
+    if (barrel) return barrel->Place(position);
     cc::krStaticPos tool =
         options.retracts ? creator.CreateStaticPos(0, position) : CreateToolTipFrame(creator, position);
     if (position.IsFollowed()) return tool;
-    LiftOffBlade(creator, position, tool);
-    if ((!options.retracts || creator.barrel) && creator.retractor) creator.retractor->LiftOff(tool);
+    if (!options.retracts && creator.retractor) creator.retractor->LiftOff(tool);
     if (approach && approach->MoveToBlade(position, blade, tool).meetsClamp) meetsClamp = true;
     return tool;
   };
   const auto keepOff = [&](const krToolPosition& position, cc::krStaticPos& tool) {
+    if (barrel) return barrel->LiftOff(tool);
     creator.retractor->LiftOff(tool);
     if (approach && approach->KeepOff(position, blade, tool)) meetsClamp = true;
   };

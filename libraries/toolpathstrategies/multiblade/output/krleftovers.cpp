@@ -75,8 +75,12 @@ void krLeftovers::WarnUser(const kr5axParams& params) const {
   if (belowFlatTip > 0) WarnOfFlatTip(params, belowFlatTip, belowTip);
   if (besideBarrel > 0) {
     os::ShowWarning(L"The barrel mill leaves " + GetLength(params, besideBarrel) +
-                    L" and more on some places of the blades: its tip has no room there above the hub, or it "
-                    L"finds no free direction within the job's limits." +
+                    L" and more on some places of the blades: " +
+                    (fittingBarrel > 0
+                         ? L"it is too thick for the channels there, in which one of up to " +
+                               GetLength(params, fittingBarrel) + L" has room."
+                         : L"its tip has no room there above the hub, or it finds no free direction within "
+                           L"the job's limits.") +
                     GetPlace(params, besideFlank));
   }
   if (hasEnclosedCuts) {

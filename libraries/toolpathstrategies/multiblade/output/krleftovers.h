@@ -23,6 +23,7 @@ struct krLeftovers {
   bool isOtherEndOpen = false;   // of channels, from which cuts would reach some of that
   double belowFlatTip = 0;       // how much a tip that stands on its edge leaves there
   double besideBarrel = 0;       // how much a barrel leaves on the blades
+  double fittingBarrel = 0;      // how wide one may be that has room there; 0 where this one has
   bool hasEnclosedCuts = false;  // to which the tool finds no way
   bool hasShortenedCuts = false;
   bool isInWay = false;      // of shank or holder, at feed

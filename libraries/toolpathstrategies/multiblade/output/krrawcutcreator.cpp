@@ -177,8 +177,10 @@ krLeftovers krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& l
     CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
     leftovers.isInChannels = hasGaps;
-    if (barrelRests_)
+    if (barrelRests_) {
       leftovers.besideBarrel = barrelRests_->Find(allowedBesideBarrel, &leftovers.besideFlank);
+      leftovers.fittingBarrel = barrelRests_->GetFittingWidth();
+    }
     leftovers.belowFlatTip =
         options_.untouched ? options_.untouched->FindRest(&progress, &leftovers.belowTip) : restInChannels;
   }
@@ -254,21 +256,33 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
         progress.CheckAbort();
         const krStaticPosCreator& creator = *layer.GetPointCreator();
         misc::krAutoPointer<CContour> contour = FindHelix(*cut, creator, cuts);
-        if (!contour) {
-          contour = misc::MakeAutoPointer<CContour>(attributes);
-          layerPass.GetSliceList().emplace_back().GetContList().push_back(contour);
-        }
         cut->SetHeights();
         const krCutConverter::Way way =
             ways.Get(*blade, [&] { return FindEvenWay(layer, *cut, options_, isHelical_); });
-        if (barrelRests_) barrelRests_->AddCut(way.stops);
-        converter_.AddWay(way, creator.toolCenterToTipDist, options_, *contour);
-        if (isHelical_) cutEnds_[contour.Get()] = CreateToolTipFrame(creator, *cut->back()).point;
+        const krFreeStretches free = LeaveOutNarrowPlaces(way.stops, layer);
+        if (!free.hasStart) contour = {};
+        for (const auto& stops : free.stretches) {
+          if (!contour) {
+            contour = misc::MakeAutoPointer<CContour>(attributes);
+            layerPass.GetSliceList().emplace_back().GetContList().push_back(contour);
+          }
+          converter_.AddWay({stops}, creator.toolCenterToTipDist, options_, *contour);
+          if (&stops != &free.stretches.back()) contour = {};
+        }
+        if (isHelical_ && free.hasEnd)
+          cutEnds_[contour.Get()] = CreateToolTipFrame(creator, *cut->back()).point;
         if (!cut->isEndComplete) AddPass(layerPass, cuts);
       }
     }
     ++bladeIndex;
   }
+}
+
+// Only barrels touch two blades at once.
+krFreeStretches krRawCutCreator::LeaveOutNarrowPlaces(const std::vector<krToolStop>& stops,
+                                                      const krImpellerLayer& layer) {
+  if (!barrelRests_) return {{stops}};
+  return barrelRests_->AddCut(stops, *layer.GetPointCreator(), *layer.contactAndNormalFinder);
 }
 
 // Helical cuts go on in the next layer, each round its blade.

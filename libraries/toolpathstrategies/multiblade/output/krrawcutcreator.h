@@ -39,6 +39,7 @@ class krRawCutCreator {
                    pass& layerPass);
   void AddBlades(krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress,
                  pass& layerPass, TPCuts& cuts);
+  krFreeStretches LeaveOutNarrowPlaces(const std::vector<krToolStop>& stops, const krImpellerLayer& layer);
   // The contour that a cut continues; empty without one.
   misc::krAutoPointer<CContour> FindHelix(const krCut& cut, const krStaticPosCreator& creator,
                                           TPCuts& cuts) const;

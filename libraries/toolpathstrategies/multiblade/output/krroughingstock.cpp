@@ -79,6 +79,9 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
   layerHeight_ = (*first)->layerHeight;
   if ((*first)->tilter) shortWay_ = (*first)->tilter->GetShortWay();
   hasStock_ = HasNonEmptyGeometry(surfaces.StockDefinition);
+  if (hasStock_ && tips_ && wheel.GetFloorContour()) {
+    face_ = FindFace(*tips_, wheel.bladeSilhouette, *wheel.GetFloorContour(), blank_, tool.GetDiameter() / 2);
+  }
   beginsOnBlank_ = hasStock_ && !AreBladesAboveFirstLayer(wheel);
   const auto getHeightAboveRest = [&](const cadcam::krTPoint2d<double>& place) {
     return firstLayer_->GetSignedDistance(axis, axis.ToCartesian({place.x, place.y, 0})) - layerHeight_;
@@ -133,14 +136,16 @@ krRoundsOptions krRoughingStock::GetRoundsOptions() const {
   const double highest = std::min(0.85 * GetStepOptions().depth, 0.9 * outline_.GetFluteLength());
   krRoundsOptions options{
       .depth = std::min(layerHeight_, highest),  // also in hard metal, where layers are thin for the mill
-      .leftToChannels = highest,
+      .leftToChannels = 0.5 * layerHeight_,      // nothing else cuts what stands on the blades
       .stepover = std::min(impeller.GetCutParams().GetStepover(), 0.8 * tool_.GetDiameter()),
       .lowest = 0.5 * layerHeight_ + impeller.GetOffsetAndClearanceParams().GetBladeOffset(),
       .beyondTrailingEdge = lengths.GetTrailTangentialExtensionLen(),
       .beyondLeadingEdge = lengths.GetLeadTangentialExtensionLen(),
       .tolerance = params_.GetCutTolerance(),
       .maxTurn = (params_.GetMaxAngleChange() > 0 ? params_.GetMaxAngleChange() : 10) * mathdef::kDegToRad,
-      .isClimb = impeller.GetCutParams().GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb};
+      .isClimb = impeller.GetCutParams().GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb,
+      .face = face_,
+      .lowestOnFace = impeller.GetOffsetAndClearanceParams().GetBladeOffset()};
   if (axis.GetWOrtAngleLimitFlg()) {
     options.leastTilt = axis.GetWOrtAngleLimitStart() * mathdef::kDegToRad;
     options.greatestTilt = axis.GetWOrtAngleLimitEnd() * mathdef::kDegToRad;
@@ -182,15 +187,18 @@ void krRoughingStock::ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkC
     krShrinkingStock stock(solid_, outline_, GetContours(cuts));
     planned_.emplace(outline_, stock.GetStops());
     if (!body_) return;
-    wasBodyInStock_ = body_->CutWayForShank(cuts, stock, collisions, progress) == krBodyInStock::Ways::All;
+    const auto part = progress.CreateChild(L"krBodyInStock::CutWayForShank", 0, 0, 0.8);
+    wasBodyInStock_ = body_->CutWayForShank(cuts, stock, collisions, *part) == krBodyInStock::Ways::All;
   }
   if (!keepsBodyOut_) return;
   // Others take what their cuts have left on purpose, mostly with the tool's side.
-  CutInSteps(solid_, outline_, GetStepOptions(), cuts, collisions, progress);
+  CutInSteps(solid_, outline_, GetStepOptions(), cuts, collisions,
+             *progress.CreateChild(L"CutInSteps", 0, 0.8, 1));
   linker.KeepOutOfStock(*body_);
 }
 
-// Lower than a layer above the tips nothing is in the way of a shank, nor is what lies far beyond the blades.
+// Lower than a layer above the tips nothing is in the way of a shank. What lies far beyond the blades only
+// counts where something stands close to them.
 // On these the flutes take some more: the skin of a casting stays between cuts.
 krRoughingStock::Rests krRoughingStock::SampleAboveTips() const {
   Rests rests;
@@ -207,11 +215,12 @@ krRoughingStock::Rests krRoughingStock::SampleAboveTips() const {
       const double above = GetHeightAboveTips(*tips_, place) - layerHeight_;
       if (!blank_.IsInside(place) || above <= 0) continue;
       const double t = tips_->GetTAtPoint(radius, height), beyond = std::max(-t, t - tips_->GetLength());
-      if (beyond >= tool_.GetDiameter() || (beyond <= 0 && above <= tool_.GetDiameter() / 2)) continue;
+      if (beyond <= 0 && above <= tool_.GetDiameter() / 2) continue;
       Rest& rest = beyond <= 0 ? rests.aboveBlades
                    : t < 0     ? rests.beyondTrailingEdge
                                : rests.beyondLeadingEdge;
       rest.width = std::max(rest.width, beyond + step / 2);
+      if (beyond >= tool_.GetDiameter()) continue;  // a chuck may hold it
       for (int i = 0; i < count; ++i)
         rest.samples.push_back(
             {blank_.space.ToCartesian({radius, height, 2 * mathdef::kPi * i / count}), volume});

@@ -59,6 +59,7 @@ class krRoughingStock {
   const C5AxisTool& tool_;
   const krToolOutline outline_;
   const misc::krAutoPointer<krContour> tips_;  // their profile
+  misc::krAutoPointer<krContour> face_;        // of the wheel, where tools come to it; may be empty
   misc::krAutoPointer<krContour> firstLayer_;  // its profile; empty without layers
   double layerHeight_ = 0;                     // what stands above it
   double shortWay_ = 0;                        // over which tools turn a little only

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <optional>
 
 #include "cadcam/measure/krarcchords.h"
@@ -14,27 +15,35 @@ namespace {
 
 using Point = krContour::Point;  // radius and height
 using Contour = misc::krAutoPointer<CContour>;
+using Space = cadcam::krTCylCoordSpace<double>;
 
 // Where the tool goes round: its tip, and the direction from there to its holder.
 struct Place {
   Point tip, axis;
 };
 
-// What stands above the tips, in a plane through the part's axis.
+// What is left of the bar, in a plane through the part's axis.
 class Section {
  public:
-  Section(const krTurnedBlank& blank, const krContour& tips, const krToolOutline& tool, double lowest)
+  Section(const krTurnedBlank& blank, const krToolOutline& tool)
       : tool_(tool), widestRadius_(tool.GetWidestRadius(tool.GetFluteLength())) {
     constexpr double kMostCells = 2000;  // side by side
     for (const Point& p : blank.outline.GetPoints()) box_.Extend(p);
     cell_ = std::max(kCell * tool.GetToolRadius(), GetSize() / kMostCells);
     columns_ = 1 + static_cast<int>(box_.GetSizeX() / cell_);
     rows_ = 1 + static_cast<int>(box_.GetSizeY() / cell_);
-    stands_.resize(static_cast<size_t>(columns_) * rows_);
+    cells_.resize(static_cast<size_t>(columns_) * rows_);
+    misc::krParallelFor({}, 0, columns_, [&](int i) {
+      for (int j = 0; j < rows_; ++j) GetCell(i, j) = blank.IsInside(GetMiddle(i, j)) ? Stays : Gone;
+    });
+  }
+
+  // Of what is left, all that lies so high above the profile is to go.
+  void MarkAbove(const krContour& profile, double lowest) {
     misc::krParallelFor({}, 0, columns_, [&](int i) {
       for (int j = 0; j < rows_; ++j) {
-        const Point p = GetMiddle(i, j);
-        Stands(i, j) = blank.IsInside(p) && GetHeightAboveTips(tips, p) > lowest;
+        char& cell = GetCell(i, j);
+        if (cell != Gone) cell = GetHeightAboveTips(profile, GetMiddle(i, j)) > lowest ? Goes : Stays;
       }
     });
   }
@@ -45,21 +54,25 @@ class Section {
   bool IsStanding(const Point& p) const {
     const Point way = (p - box_.min) / cell_;
     const int i = static_cast<int>(std::floor(way.x)), j = static_cast<int>(std::floor(way.y));
-    return i >= 0 && i < columns_ && j >= 0 && j < rows_ && stands_[GetIndex(i, j)];
+    return i >= 0 && i < columns_ && j >= 0 && j < rows_ && cells_[GetIndex(i, j)] == Goes;
   }
   // Whether the flutes would take anything.
   bool IsMet(const Place& place) {
     return Visit(place, [](char&) { return true; });
   }
   void Cut(const Place& place) {
-    Visit(place, [](char& stands) { return stands = false; });
+    Visit(place, [](char& cell) {
+      cell = Gone;
+      return false;
+    });
   }
 
  private:
   static constexpr double kCell = 0.125;  // of the tool's radius
+  enum Cell : char { Gone, Stays, Goes };
 
   size_t GetIndex(int column, int row) const { return static_cast<size_t>(column) * rows_ + row; }
-  char& Stands(int column, int row) { return stands_[GetIndex(column, row)]; }
+  char& GetCell(int column, int row) { return cells_[GetIndex(column, row)]; }
   Point GetMiddle(int column, int row) const {
     return box_.min + Point((column + 0.5) * cell_, (row + 0.5) * cell_);
   }
@@ -76,11 +89,11 @@ class Section {
     const auto [low, high] = getRange(place.tip.y, end.y, box_.min.y, rows_);
     for (int i = left; i < right; ++i) {
       for (int j = low; j < high; ++j) {
-        if (!Stands(i, j)) continue;
+        if (GetCell(i, j) != Goes) continue;
         const Point way = GetMiddle(i, j) - place.tip;
         const double height = way.Dot(place.axis);
         if (height <= tool_.GetFluteLength() && std::abs(way.Dot(side)) <= tool_.GetRadius(height) &&
-            isEnough(Stands(i, j)))
+            isEnough(GetCell(i, j)))
           return true;
       }
     }
@@ -92,20 +105,17 @@ class Section {
   double cell_ = 0;
   cadcam::kr2dBoundingBox<double> box_;
   int columns_ = 0, rows_ = 0;
-  std::vector<char> stands_;
+  std::vector<char> cells_;
 };
 
 // Goes round the part on one layer after the other.
 class Rounds {
  public:
-  Rounds(const krTurnedBlank& blank, const krContour& tips, const krToolOutline& tool,
+  Rounds(Section& section, const Space& space, const krContour& tips, const krToolOutline& tool,
          const krRoundsOptions& options, const std::function<bool(const CContour&)>& isFree)
-      : space_(blank.space),
-        tips_(tips),
-        tool_(tool),
-        options_(options),
-        isFree_(isFree),
-        section_(blank, tips, tool, options.lowest) {}
+      : space_(space), tips_(tips), tool_(tool), options_(options), isFree_(isFree), section_(section) {
+    section_.MarkAbove(tips, options.lowest);
+  }
 
   std::vector<Contour> Make() {
     std::vector<Contour> rounds;
@@ -223,12 +233,12 @@ class Rounds {
   }
 
   static constexpr double kTurn = 2 * mathdef::kPi, kWayOn = mathdef::kPi / 4;
-  const cadcam::krTCylCoordSpace<double>& space_;
+  const Space& space_;
   const krContour& tips_;
   const krToolOutline& tool_;
   const krRoundsOptions& options_;
   const std::function<bool(const CContour&)>& isFree_;
-  Section section_;
+  Section& section_;
 };
 
 }  // namespace
@@ -253,7 +263,38 @@ double GetHeightAboveTips(const krContour& tips, const Point& place) {
 std::vector<Contour> MillDownToTips(const krTurnedBlank& blank, const krContour& tips,
                                     const krToolOutline& tool, const krRoundsOptions& options,
                                     const std::function<bool(const CContour& round)>& isFree) {
-  return Rounds(blank, tips, tool, options, isFree).Make();
+  Section section(blank, tool);
+  std::vector<Contour> rounds;
+  if (options.face) {
+    krRoundsOptions across = options;
+    across.beyondLeadingEdge = across.beyondTrailingEdge = across.leftToChannels = 0;
+    across.lowest = options.lowestOnFace;
+    rounds = Rounds(section, blank.space, *options.face, tool, across, isFree).Make();
+  }
+  std::ranges::copy(Rounds(section, blank.space, tips, tool, options, isFree).Make(),
+                    std::back_inserter(rounds));
+  return rounds;
+}
+
+misc::krAutoPointer<krContour> FindFace(const krContour& tips,
+                                        const cadcam::kr2dPolyLine<double>& bladeSilhouette,
+                                        const krContour& hub, const krTurnedBlank& blank,
+                                        double toolRadius) {
+  constexpr double kSteepest = 0.7;  // half a right angle
+  const Point way = tips.GetElements().back().GetPoint() - tips.GetElements().front().GetPoint();
+  const double up = way.x < 0 ? 1 : -1;
+  if (std::ranges::none_of(tips.GetElements(), [&](const krContourElement& element) {
+        return element.GetUnitNormal().y * up > kSteepest;
+      }))
+    return {};
+  double top = -1e308, outside = 0;
+  for (const Point& p : bladeSilhouette.GetPoints()) top = std::max(top, p.y * up);
+  for (const Point& p : blank.outline.GetPoints()) outside = std::max(outside, p.x);
+  const Point first = hub.GetElements().front().GetPoint(), last = hub.GetElements().back().GetPoint();
+  const double end = (up * first.y > up * last.y ? first : last).x + toolRadius;
+  if (end >= outside) return {};
+  const Point a(outside, top * up), b(end, top * up);
+  return krContour::FromPoints(up > 0 ? std::vector{a, b} : std::vector{b, a});
 }
 
 }  // namespace RotConfSpace

@@ -20,6 +20,13 @@ misc::krAutoPointer<krContour> StraightenEnds(const krContour& tips, double tool
 // How high a place stands above the tips, or above their tangent beyond an edge.
 double GetHeightAboveTips(const krContour& tips, const krContour::Point& place);
 
+// Across the end of the part to which the tools come, level with the top of the blades: what stands out there
+// is in the way of all later jobs. As far as the hub's surfaces go, since an arbor may stand within them. Empty
+// where the tips face outwards all along: a chuck may hold either end.
+misc::krAutoPointer<krContour> FindFace(const krContour& tips,
+                                        const cadcam::kr2dPolyLine<double>& bladeSilhouette,
+                                        const krContour& hub, const krTurnedBlank& blank, double toolRadius);
+
 struct krRoundsOptions {
   double depth = 0;                                      // of a layer
   double leftToChannels = 0;                             // so much above the lowest layer needs no rounds
@@ -30,6 +37,8 @@ struct krRoundsOptions {
   double maxTurn = 0;                          // of the tool from point to point, in radians
   double leastTilt = 0, greatestTilt = 1e308;  // of its axis against the part's, in radians
   bool isClimb = true;
+  misc::krAutoPointer<krContour> face{};  // the bar goes down to it first
+  double lowestOnFace = 0;                // above it, where the tool stays
 };
 
 // Rounds about the part, in the job's coordinates: across each layer from the trailing to the leading edge,

@@ -199,7 +199,7 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
     ball.AddMesh(mesh, least);
   }
   std::vector<krClearanceBody::Mesh> meshes = RotConfSpace::GetImpellerMeshes(surfaces, params_);
-  if (const kr5axMeshes& stock = arguments_.geoSet.StockDefinition; stock_ && stock)
+  if (const kr5axMeshes& stock = arguments_.geoSet.StockDefinition)
     meshes.insert(meshes.end(), stock->begin(), stock->end());
   const krClearanceBody clearance(params_.GetLinkParams(), meshes, tool_.GetDiameter() / 2);
   // The layer above was machined before. Tools that cut with their side have all that they take beside them.
@@ -209,8 +209,13 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   krCartesianLinker linker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight);
   // Beside blades that are finished nothing stands any more.
   if (GetPattern(params_) == krImpellerPatternParams::Pattern::IpBladeFinishing) linker.LeadToSides();
-  if (stock_) stock_->ClearWays(cuts, linker, collisions, *progress);
-  leftovers_.hasEnclosedCuts = linker.LinkReachableCuts(cuts, *progress);
+  const double cleared = stock_ ? 0.4 : 0, linked = stock_ ? 0.9 : 1;  // by when in this operation
+  if (stock_) {
+    stock_->ClearWays(cuts, linker, collisions,
+                      *progress->CreateChild(L"krRoughingStock::ClearWays", 0, 0, cleared));
+  }
+  leftovers_.hasEnclosedCuts = linker.LinkReachableCuts(
+      cuts, *progress->CreateChild(L"krCartesianLinker::LinkReachableCuts", 0, cleared, linked));
   leftovers_.hasShortenedCuts = linker.HasShortenedCuts();
   if (const auto& place = linker.GetEnclosedPlace()) {
     const Point center = place->position + Point(place->toolAxis) * ball.GetRadius();

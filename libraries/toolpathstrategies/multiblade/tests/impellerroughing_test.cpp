@@ -260,7 +260,7 @@ TEST(ImpellerRoughing, ToolsKeepOutOfCastingsAboveTheBlades) {
 // A bar stands far above the blades' tips, and beside their edges. Whoever extends the cuts as the warning
 // says is rid of it. Blanks that were turned to the tips' profile have nothing there.
 TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
-  constexpr double kOut = 3, kAbove = 8, kLayer = 2.5;
+  constexpr double kOut = 3, kAbove = 20, kLayer = 2.5;
   const double widest = Wheel::GetHub(0).x + kOut, highest = Wheel::GetHub(90).y + kAbove;
   // Height and radius.
   const cadcam::kr2dPolyLine<double> bar({{-1, 0}, {-1, widest}, {highest, widest}, {highest, 0}});
@@ -319,7 +319,8 @@ TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
     cut(bar, 0, 0, mode);
     const double beyondLeadingEdge = readLength(L"(LeadTangentialExtensionLen)");
     const double beyondTrailingEdge = readLength(L"(TrailTangentialExtensionLen)");
-    EXPECT_GE(beyondLeadingEdge, kAbove);
+    // Jobs with a stepover go down to the inlet first.
+    EXPECT_GE(beyondLeadingEdge, mode == Mode::CpsFixedCount ? kAbove : 0);
     const cadcam::krToolPath path = cut(bar, beyondLeadingEdge, beyondTrailingEdge, mode);
     // A single cut leaves much, however long it is. No longer one would help.
     EXPECT_EQ(readLength(L"(LeadTangentialExtensionLen)"), 0);
@@ -329,6 +330,99 @@ TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
     CutStock(path, kMill, aboveTips, &highestTaken);
     EXPECT_EQ(aboveTips.size(), 0);
     EXPECT_LT(highestTaken, 1.6 * kLayer);  // with the ridges between rounds
+  }
+}
+
+// Cuts in channels leave what stands on the blades, and no later job takes it.
+TEST(ImpellerRoughing, MillsBarsDownThatAreLittleWiderThanTheWheel) {
+  constexpr double kOut = 5, kLayer = 2.5;
+  Wheel::isAxial = true;
+  const double tips = Wheel::GetTip(0).x, widest = tips + kOut, top = Wheel::GetTip(90).y;
+  RoughingJob job(Wheel{.bladeCount = 2, .twist = 0.5});
+  Wheel::isAxial = false;
+  krMeshArray bar;
+  bar.AddMesh(*meshtools::RevolveProfileAroundAxis({{0, 0}, {0, widest}, {top, widest}, {top, 0}}, {0, 0, 1},
+                                                   {}, 0.01, kMetric));
+  job.SetStockDefinition(bar);
+  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtFlowline);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(kLayer);
+  std::vector<Point> stock;
+  for (double r = tips + 1.2 * kLayer; r < widest; ++r) {
+    for (double z = 3; z < top - 3; z += 2) {
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / r)
+        stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+    }
+  }
+  krShapeDepot::krCollisionsReport report;
+  CutStock(job.CalcToolPath(report), kMill, stock);
+  EXPECT_EQ(stock.size(), 0);
+}
+
+// In front of the inlet a bar stands in the way of all tools that come and go there. An arbor may hold what
+// is left of it within the hub.
+TEST(ImpellerRoughing, LaterToolsMeetNothingOfTheBar) {
+  constexpr double kOut = 2, kAbove = 12;
+  const double widest = Wheel::GetHub(0).x + kOut, inlet = Wheel::GetHub(90).y, top = inlet + kAbove;
+  krMeshArray bar;
+  bar.AddMesh(*meshtools::RevolveProfileAroundAxis({{-1, 0}, {-1, widest}, {top, widest}, {top, 0}},
+                                                   {0, 0, 1}, {}, 0.01, kMetric));
+  std::vector<Point> stock;
+  for (double r = 1; r < widest; r += 3) {
+    for (double z = inlet + 1; z < top; z += 2) {
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 3 / r)
+        stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+    }
+  }
+  const Wheel wheel{.bladeCount = 2, .twist = 0.5};
+  RoughingJob roughing(wheel);
+  roughing.ClearOneLayer(krImpellerPatternParams::RoughingType::RtFlowline);
+  Job finishing(wheel);
+  for (Job* job : {static_cast<Job*>(&roughing), &finishing}) {
+    job->SetStockDefinition(bar);
+    krImpellerParams& impeller = job->GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
+    krShapeDepot::krCollisionsReport report;
+    const auto [rapid, body] = CutStock(job->CalcToolPath(report), kMill, stock);
+    EXPECT_LT(rapid, 0.1 * kBallRadius);
+    EXPECT_LT(body, 0.1 * kBallRadius);
+  }
+  const auto getRadius = [](const Point& p) { return std::hypot(p.x, p.y); };
+  ASSERT_FALSE(stock.empty());
+  EXPECT_LE(std::ranges::max(stock, {}, getRadius).x, Wheel::GetHub(90).x);
+}
+
+// Beyond an inlet that narrows, cuts that go on far enough would come to the wheel's axis.
+TEST(ImpellerRoughing, ExtendedCutsEndAtTheWheelsAxis) {
+  using Type = krImpellerPatternParams::RoughingType;
+  constexpr double kEnd = 60, kBeyond = 70;
+  for (const Type type : {Type::RtFlowline, Type::RtAdaptive}) {
+    SCOPED_TRACE(static_cast<int>(type));
+    RoughingJob job(Wheel{.bladeCount = 2, .twist = 0.5, .to = kEnd - 3});
+    constexpr uint32_t kRows = 61, kAround = 180;
+    krMeshArray hubs;
+    hubs.AddMesh(*meshtools::test::MakeGrid(kRows, kAround, true, [](uint32_t i, uint32_t j) {
+      const auto p = Wheel::GetHub(kEnd * i / (kRows - 1));
+      const double angle = 2 * std::numbers::pi * j / kAround;
+      return Point(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
+    }));
+    krImpellerGeos geometry = job.GetImpellerGeos();
+    geometry.SetHubSurfaces(hubs);
+    job.SetImpellerGeos(geometry);
+    job.ClearOneLayer(type);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetTrimAndExtendParams().SetLeadTangentialExtensionLen(kBeyond);
+    krShapeDepot::krCollisionsReport report;
+    const auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    const auto end = Wheel::GetHub(kEnd), before = Wheel::GetHub(kEnd - 1);
+    const double axis =
+        end.y + end.x * (end.y - before.y) / (before.x - end.x);  // where the cone has its tip
+    double highest = 0;
+    for (const auto& position : positions) {
+      if (!position.isLink) highest = std::max(highest, position.tip.z);
+    }
+    EXPECT_NEAR(highest, axis, kBallRadius + 2);
   }
 }
 

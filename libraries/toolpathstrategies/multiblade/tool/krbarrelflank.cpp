@@ -25,14 +25,20 @@ krBarrelFlank::Point krBarrelFlank::GetShift(const Point& normal, const Point& a
   return (off.Normalized() * (std::cos(lean) - 1) + axis * std::sin(lean)) * (profileRadius - ballRadius);
 }
 
+double krBarrelFlank::ClampToFlank(double heightAboveTip) const {
+  return std::clamp(heightAboveTip, widestHeight - profileRadius * std::sin(largestLean),
+                    widestHeight - profileRadius * std::sin(smallestLean));
+}
+
+double krBarrelFlank::GetRadius(double heightAboveTip) const {
+  const double below = (ClampToFlank(heightAboveTip) - widestHeight) / profileRadius;
+  return ballRadius - profileRadius * (1 - std::sqrt(1 - below * below));
+}
+
 double krBarrelFlank::GetGap(const Point& tip, const Point& axis, const Point& point) const {
   const Point way = point - tip;
-  const double height = way.Dot(axis);
-  const double onFlank = std::clamp(height, widestHeight - profileRadius * std::sin(largestLean),
-                                    widestHeight - profileRadius * std::sin(smallestLean));
-  const double below = (onFlank - widestHeight) / profileRadius;
-  const double radius = ballRadius - profileRadius * (1 - std::sqrt(1 - below * below));
-  const double beside = (way - axis * height).Length() - radius;
+  const double height = way.Dot(axis), onFlank = ClampToFlank(height);
+  const double beside = (way - axis * height).Length() - GetRadius(onFlank);
   return height == onFlank ? beside : std::hypot(std::max(beside, 0.0), height - onFlank);
 }
 

@@ -30,7 +30,17 @@ std::vector<krBarrelContact> GetBarrelContacts(const krBlades& blades, double sp
   return contacts;
 }
 
-void krBarrelRests::AddCut(const std::vector<krToolStop>& stops) {
+krFreeStretches krBarrelRests::AddCut(const std::vector<krToolStop>& stops, const krStaticPosCreator& tool,
+                                      const krContactAndNormalFinder& blades) {
+  krFreeStretches free =
+      FindFreeStretches(stops, *tool.retractor, 2 * flank_.widestHeight, flank_.ballRadius);
+  for (const auto& stretch : free.stretches) AddStands(stretch);
+  for (const krToolStop& stop : free.touching)
+    fittingWidth_ = std::min(fittingWidth_, FindFittingWidth(*stop.position, tool, blades));
+  return free;
+}
+
+void krBarrelRests::AddStands(const std::vector<krToolStop>& stops) {
   const double step = flank_.ballRadius / 2;
   for (size_t i = 1; i < stops.size(); ++i) {
     const krToolStop &from = stops[i - 1], &to = stops[i];

@@ -8,7 +8,7 @@
 #include "collision/checking/krtoolmanager.h"
 #include "collision/primitives/krdynamicpos.h"
 #include "misc/krautopointer.h"
-#include "toolpathstrategies/multiblade/cuts/krtoolposition.h"
+#include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/tool/krbarrelflank.h"
 
 namespace RotConfSpace {
@@ -45,9 +45,10 @@ class krStaticPosRetractor {
 struct krStaticPosCreator {
   misc::krAutoPointer<krStaticPosRetractor> retractor;  // may be empty
   double toolCenterToTipDist = 0;
-  std::optional<krBarrelFlank> barrel;                 // of barrel mills, as are the next two
-  std::vector<krToolObstacle> besideBarrel;            // blades and fillets
-  std::vector<krToolObstacle> belowBarrel;             // the hub
+  std::optional<krBarrelFlank> barrel;       // of barrel mills, as are the next three
+  std::vector<krToolObstacle> besideBarrel;  // blades and fillets
+  std::vector<krToolObstacle> belowBarrel;   // the hub
+  std::optional<krToolPositionCreator::AxisLimit> axisLimit;
   misc::krAutoPointer<krBladeApproach> bladeApproach;  // of tools with a flat tip
 
   cc::krStaticPos CreateStaticPos(double level, const krToolPosition& position) const;

@@ -39,6 +39,13 @@ struct Row {
   double depth = 0;  // of the outer one
 };
 
+// Blades that are round from hub to hub have points in place of their edges.
+double GetDistance(const krContour& side, const Space& space, const Point& point) {
+  if (side.GetLength() > 0) return std::abs(side.GetSignedDistance(space, point));
+  const auto place = space.ToProfile(point);
+  return std::hypot(place.x - side.FindT(0).x, place.y - side.FindT(0).y);
+}
+
 // Borders that run along the side, and not from there to the other one, like the seams of a flank.
 std::vector<Segment> FindBordersAlong(const krSilhouetteSide& side,
                                       const std::vector<cadcam::krPointList>& borders, const Space& space) {
@@ -53,7 +60,7 @@ std::vector<Segment> FindBordersAlong(const krSilhouetteSide& side,
       const Corner next{point, side.contour.GetTAtPoint(profile.x, profile.y),
                         std::abs(side.contour.GetSignedDistance(space, point))};
       const bool isNear = next.t > -beyond && next.t < length + beyond && next.depth < kFarthest * length &&
-                          next.depth < std::abs(side.opposite.GetSignedDistance(space, point));
+                          next.depth < GetDistance(side.opposite, space, point);
       if (isNear && wasNear &&
           std::abs(next.depth - previous.depth) < kSteepest * Distance(next.point, previous.point))
         segments.push_back(previous.t < next.t ? Segment{previous, next} : Segment{next, previous});
@@ -189,6 +196,7 @@ meshtools::krMeshes CreateBladeLids(const Patches& blade, const Space& space,
     borders.insert(borders.end(), patch.borders.begin(), patch.borders.end());
   meshtools::krMeshes lids;
   for (const krSilhouetteSide& side : sides) {
+    if (!(side.contour.GetLength() > 0)) continue;
     const std::vector<Segment> segments = FindBordersAlong(side, borders, space);
     const std::vector<double> places = GetRowPlaces(segments);
     if (places.empty() || places.back() - places.front() < kShortest * side.contour.GetLength()) continue;

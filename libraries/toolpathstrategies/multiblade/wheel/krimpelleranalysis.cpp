@@ -230,12 +230,18 @@ std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(Patches 
     return std::ranges::none_of(std::as_const(*patch.mesh).GetPoints(), isAboveHub);
   });
   for (meshtools::krSurfacePatch& patch : patches) patch.borders = GetStretches(patch.borders, isAboveHub);
-  // Between open tips nothing is missing. Blades may be lower than the radius.
+  // Between open tips nothing is missing. Blades may be lower than the radius. Those that are round from hub
+  // to hub have no edges that would join their flanks elsewhere, and may be thicker than the mill.
+  constexpr double kThickest = 0.2;  // of their length
+  const bool isRound = silhouette_.trailingEdge.GetLength() == 0 && silhouette_.leadingEdge.GetLength() == 0;
   const auto isTip = [&](const Point& point) {
+    if (isRound) return false;
     const double depth = std::abs(silhouette_.topContour->GetSignedDistance(*hub_.space, point));
     return depth < std::min(radius, hub_.contour->GetSignedDistance(*hub_.space, point));
   };
-  std::vector<Meshes> separated = GroupPatchesIntoBlades(patches, fillets, *hub_.space, radius, isTip);
+  std::vector<Meshes> separated =
+      GroupPatchesIntoBlades(patches, fillets, *hub_.space,
+                             isRound ? std::max(radius, kThickest * silhouette_.rootLength) : radius, isTip);
   RemoveCrumbs(separated);
   meshtools::SortMeshGroupsAroundAxis(*hub_.space, separated);
   return separated;

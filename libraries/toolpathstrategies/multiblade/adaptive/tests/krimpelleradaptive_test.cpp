@@ -313,6 +313,40 @@ TEST(krImpellerAdaptive, PathsStayOnTheLayer) {
   }
 }
 
+// Cuts that are extended beyond an inlet that narrows come to the axis, round which no link finds its way.
+TEST(krImpellerAdaptive, PathsEndBeforeTheAxis) {
+  const Channel channel;
+  for (const double height : {5.0, 50.0}) {
+    const auto profile = MakeProfile({{50, 0}, {-20, 1.4 * height}});
+    const double axis = std::hypot(50, height);
+    for (const double beyond : {-1.0, 3.0, 10.0}) {
+      for (const double linkRadius : {0.5, 2.0}) {
+        for (const bool isReverse : {false, true}) {
+          std::vector<double> ts;
+          for (double t = 5; t < axis + beyond; t += 0.5) ts.push_back(t);
+          krDirRoughingArea area;
+          area[0] = channel.MakeSlice([](double) { return 0.0; }, {ts});
+          area[1] = channel.MakeSlice([](double) { return 1.2; }, {ts});
+          for (const auto& [place, slice] : area) {
+            for (const auto& position : *slice->front()) position->SetOnSurface(true);
+          }
+          krImpellerAdaptive adaptive(profile);
+          adaptive.Do(area);
+          adaptive.BuildWalls(
+              {.step = 3, .cornerRadius = 2 * linkRadius, .linkRadius = linkRadius, .isReverse = isReverse});
+          double farthest = 0;
+          for (const krImpPrimPtr& path : adaptive.CreatePaths()) {
+            for (int k = 0; k <= 100; ++k)
+              farthest = std::max(farthest, path->Evaluate(path->GetLength() * k / 100).a);
+          }
+          EXPECT_LT(farthest, axis);
+          EXPECT_GT(farthest, axis - 5 * linkRadius - 3);
+        }
+      }
+    }
+  }
+}
+
 // Then their envelope has pieces as short as rounding makes them.
 TEST(krImpellerAdaptive, WallsMayBeNearlyTheSame) {
   const Channel channel;

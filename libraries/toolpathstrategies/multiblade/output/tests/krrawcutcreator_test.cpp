@@ -5,6 +5,7 @@
 #include <atomic>
 
 #include "cadcam/mesh/krtrianglecollector.h"
+#include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krmills.h"
 #include "mathdef/krangles.h"
 #include "mathdef/tests/takeplace.h"
@@ -15,7 +16,9 @@
 #include "params/krimpellerpatternparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "platform/os/messagebox.h"
+#include "platform/os/tests/warnings.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
+#include "toolpathstrategies/multiblade/tool/krbarrelrests.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
@@ -209,6 +212,130 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     ASSERT_EQ(warnings.size(), spacing < 1);
     for (const std::wstring& warning : warnings)
       EXPECT_TRUE(warning.starts_with(L"The tool's flat tip leaves")) << misc::ToNarrowString(warning);
+  }
+}
+
+// A barrel mill between walls that stand along z, which it is to touch in y = 0.
+struct BarrelJob {
+  static constexpr auto kMetric = measures::krUnitsFactory::Metric;
+  static constexpr double kProfile = 40, kWidest = 12;
+  using Wall = std::pair<Point, Point>;
+
+  explicit BarrelJob(const std::vector<Wall>& walls) {
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    const Point up(0, 0, 60);
+    for (const auto& [from, to] : walls) {
+      triangles.AddTriangle(from - up, to - up, to + up);
+      triangles.AddTriangle(from - up, to + up, from + up);
+    }
+    const auto blades = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+    blades->Assign(triangles);
+    mesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{blades});
+  }
+
+  // Leans away from the wall by an angle.
+  void AddPosition(double x, double degrees = 0) {
+    const auto& position = cut->emplace_back(MakePosition({x, kBallRadius, 0}));
+    const double angle = degrees * mathdef::kDegToRad;
+    position->SetToolDir({0, std::sin(angle), std::cos(angle)});
+    position->referencePoint = Point(x, 0, 0);
+    position->referenceNormal = Point(0, 1, 0);
+  }
+
+  misc::krAutoPointer<krImpellerLayer> MakeLayer() const {
+    using Mill = cadcam::krBarrelAdvancedMill;
+    constexpr double kFlutes = 20;
+    const Mill mill(
+        {kMetric, 2 * kBallRadius, kFlutes, 50, cadcam::krHolderDefinition(kMetric),
+         cadcam::krArborDefinition(kMetric)},
+        {.profileRadius = kProfile,
+         .cornerRadius = 1,
+         .fluteHeight = {Mill::FluteHeightDefinition::FluteLength, kFlutes, kMetric},
+         .axialPosition = {Mill::AxialPositionDefinition::AxialDistance, kWidest, kMetric},
+         .radialPosition = {Mill::RadialPositionDefinition::MaximumDiameter, 2 * kBallRadius, kMetric}});
+    cc::krCollOpPartsParams parts;
+    parts.checkCuttingPart = parts.checkShoulder = true;
+    cc::krToolManager manager(0.001);
+    manager.SetTool(mill.Clone(), parts, kMetric, false);
+    const auto makeObstacle = [&](double distance) {
+      return krToolObstacle{mesh, manager.GetCollTool(cc::krCollOpToolParams::FromOffset(distance))};
+    };
+    const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+    const auto retractor = misc::MakeAutoPointer<krImpellerToolRetractor>(
+        krImpellerLayerInfo(), misc::krAutoPointer<krContourCreator>(), *space, 0, kBallRadius, 0.01);
+    retractor->AddSurface(makeObstacle(0), false);
+    retractor->AddToWays(makeObstacle(-0.005));
+    const auto layer = RawCuts::MakeLayer({{cut}});
+    krStaticPosCreator& creator = *layer->GetPointCreator();
+    creator.barrel.emplace(mill);
+    creator.toolCenterToTipDist = kWidest;
+    creator.besideBarrel.push_back(makeObstacle(0));
+    creator.retractor = retractor;
+    const auto checker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, kBallRadius);
+    checker->AddMesh(mesh, 0);
+    layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
+        checker, misc::krAutoPointer<krContour>(), space, kWidest);
+    layer->plannedContacts = GetBarrelContacts(layer->GetBlades(), 1);
+    return layer;
+  }
+
+  misc::krAutoPointer<cc::CollOptMesh> mesh;
+  std::shared_ptr<krCut> cut = std::make_shared<krCut>();
+};
+
+// Between two blades there is less room than the mill is thick. It used to go up through all that is above,
+// and to leap there and back.
+TEST_F(RawCuts, BarrelsEndWhereTheyAreTooThick) {
+  constexpr double kNarrowest = 4.5, kSlope = 0.2, kFarthest = 50, kWide = kNarrowest + kSlope * kFarthest;
+  BarrelJob job({{{-kFarthest, 0, 0}, {kFarthest, 0, 0}},
+                 {{0, kNarrowest, 0}, {-kFarthest, kWide, 0}},
+                 {{kFarthest, kWide, 0}, {0, kNarrowest, 0}}});
+  for (double x = -40; x <= 40; x += 2) job.AddPosition(x);
+  os::test::Warnings warnings;
+  EXPECT_EQ(Convert({job.MakeLayer()}).front().size(), 2);
+  const double end = (kBallRadius * std::hypot(1, kSlope) + kBallRadius - kNarrowest) / kSlope;
+  for (const slice& side : cuts.GetPassList().front().GetSliceList()) {
+    double nearest = 1e308;
+    for (const CIntersectionPoint& point : side.GetContList().front()->points) {
+      nearest = std::min(nearest, std::abs(point.position.x));
+      EXPECT_NEAR(point.position.z, -BarrelJob::kWidest, 0.01);
+    }
+    EXPECT_GT(nearest, end - 0.1);
+    EXPECT_LT(nearest, end + 2);
+  }
+  ASSERT_EQ(warnings.texts.size(), 1);
+  EXPECT_NE(
+      warnings.texts[0].find(L"too thick for the channels there, in which one of up to 4.50 mm has room"),
+      std::wstring::npos)
+      << misc::ToNarrowString(warnings.texts[0]);
+}
+
+// Each degree moves the place where the flank touches by 0.7 mm. The tip may need more room in the middle, if
+// the axis may lean so far.
+TEST_F(RawCuts, BarrelsDontHookWhereTheirLeanWavers) {
+  constexpr double kNeeded = 9 * mathdef::kDegToRad;
+  BarrelJob job({{{-50, 0, 0}, {50, 0, 0}}});
+  for (int x = -40; x <= 40; ++x) {
+    job.AddPosition(x, x % 2 ? 3 : 6);
+    job.cut->back()->leastLean = x == 0 ? kNeeded : 0;
+  }
+  for (const double limit : {2 * kNeeded, 0.8 * kNeeded}) {
+    const auto layer = job.MakeLayer();
+    layer->GetPointCreator()->axisLimit = {{0, 0, 1}, 0, limit};
+    EXPECT_EQ(Convert({layer}).front().size(), 1);
+    const auto& points = cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points;
+    double mostLean = 0;
+    for (size_t i = 0; i < points.size(); ++i) {
+      const Point tip = points[i].position, axis(points[i].toolAxis);
+      const Point barrel =
+          tip + axis * BarrelJob::kWidest +
+          (Point(0, 1, 0) - axis * axis.y).Normalized() * (BarrelJob::kProfile - kBallRadius);
+      EXPECT_NEAR(barrel.y, BarrelJob::kProfile, 0.01) << tip.x;  // it touches the wall
+      mostLean = std::max(mostLean, std::asin(axis.y));
+      const Point way = tip - points[i ? i - 1 : 0].position;
+      EXPECT_LE(std::abs(way.z), 0.7 * way.x) << tip.x;
+    }
+    EXPECT_NEAR(mostLean, std::min(kNeeded, limit), 1e-3);
   }
 }
 

@@ -207,6 +207,31 @@ TEST(krImpellerAnalysis, RimsMayHaveTheEndsOfBlades) {
   }
 }
 
+// As those of propellers and fans. CAD systems hand in each of their faces by itself, or leave out the narrow
+// one between the flanks.
+TEST(krImpellerAnalysis, BladesMayBeRoundFromHubToHub) {
+  constexpr double kHalf = 0.07;  // of a blade, in radians
+  const Wheel wheel = {.hub = [](double s) { return PlanePoint(30, 80 * s); }};
+  krImpellerAnalysisInput input = GetInput(wheel);
+  input.tolerance = 0.01;
+  for (const bool isOpen : {false, true}) {
+    SCOPED_TRACE(isOpen);
+    input.blades.clear();
+    for (int blade = 0; blade < 5; ++blade) {
+      for (const double side : {-kHalf, kHalf}) {
+        input.blades.push_back(meshtools::test::MakeGrid(20, 60, false, [&](uint32_t i, uint32_t j) {
+          const double around = std::numbers::pi * j / 59, tip = 40 * std::sin(around), up = i / 19.0;
+          const double rim = std::hypot(up * std::sin(around), std::cos(around));  // 1 there
+          return wheel.GetPoint({29 + (1 + tip) * up, 40 - 30 * std::cos(around)},
+                                2 * std::numbers::pi * blade / 5 + (isOpen ? side : side * (1 - rim)));
+        }));
+      }
+    }
+    const krImpellerAnalysis analysis(kParams, input, {});
+    EXPECT_EQ(analysis.GetLids().size(), isOpen ? 5 : 0);
+  }
+}
+
 // The back is nearer than the floor to what runs into the hub.
 TEST(krImpellerAnalysis, BladesMayReachThroughThinDiscs) {
   const Wheel wheel = {.hub = [](double s) { return PlanePoint(100 - 70 * s, 3 * s); },
