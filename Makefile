@@ -1,6 +1,7 @@
 # make run    builds and runs the example host programs
 # make test   builds and runs all tests
-# make bench  builds and runs the benchmarks (ONLY=part of a name)
+# make bench  builds and runs the benchmarks (ONLY=part of a name); benchmarks/compare.py sets two states of the
+#             library against each other
 # make memory builds and runs all tests under the address and undefined-behaviour sanitizers
 # make fuzz   feeds damaged files to their readers, each for half an hour
 # make trials calculates random impeller jobs and prints those that a machinist would send back

@@ -26,14 +26,16 @@ def main():
     parser.add_argument("--filter", default=".")
     parser.add_argument("--repeat", type=int, default=1)
     arguments = parser.parse_args()
-    for name in run(arguments.programs[1], "--benchmark_list_tests", f"--benchmark_filter={arguments.filter}").split():
+    names = run(arguments.programs[1], "--benchmark_list_tests", f"--benchmark_filter={arguments.filter}")
+    for name in names.split():
         least = [float("inf")] * 2
         for _ in range(arguments.repeat):
             for i, program in enumerate(arguments.programs):
                 result = measure(program, name)
                 least[i] = min(least[i], result["cpu_time"])
         before, after = least
-        print(f"{name:30} {before:10.3f} {after:10.3f} {result['time_unit']:3} {after / before:6.2f}", flush=True)
+        unit = result["time_unit"]
+        print(f"{name:50} {before:10.3f} {after:10.3f} {unit:3} {after / before:6.2f}", flush=True)
 
 
 if __name__ == "__main__":

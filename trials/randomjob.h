@@ -82,6 +82,7 @@ struct RandomJob {
       RotConfSpace::test::MeshOtherwise(fillets, kFarthest * tolerance);
     }
     SetParameters(dice);
+    if (options.isFine && IsRoughing()) DeepenLayers();
     if (options.hasStock && IsRoughing()) HandInStock(Dice(seed + 0x70000000), false);
     if (options.isRoughed) HandInStock(Dice(seed + 0x70000000), true);
     if (options.isRoughed && !options.isUnextended) ExtendPastBar();
@@ -231,6 +232,13 @@ struct RandomJob {
         depot.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetTrimAndExtendParams();
     lengths.SetTrailTangentialExtensionLen(mill.radius + beside);
     lengths.SetLeadTangentialExtensionLen(mill.radius + above);
+  }
+
+  // So high blades have fifty layers else.
+  void DeepenLayers() {
+    layers = 2 * mill.radius;
+    krImpellerParams& impeller = depot.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(layers);
   }
 
   void LimitLayers(Dice dice) {
