@@ -278,8 +278,7 @@ std::vector<Contour> MillDownToTips(const krTurnedBlank& blank, const krContour&
 
 misc::krAutoPointer<krContour> FindFace(const krContour& tips,
                                         const cadcam::kr2dPolyLine<double>& bladeSilhouette,
-                                        const krContour& hub, const krTurnedBlank& blank,
-                                        double toolRadius) {
+                                        const krContour& hub, const krTurnedBlank& blank, double toolRadius) {
   constexpr double kSteepest = 0.7;  // half a right angle
   const Point way = tips.GetElements().back().GetPoint() - tips.GetElements().front().GetPoint();
   const double up = way.x < 0 ? 1 : -1;

@@ -21,8 +21,8 @@ misc::krAutoPointer<krContour> StraightenEnds(const krContour& tips, double tool
 double GetHeightAboveTips(const krContour& tips, const krContour::Point& place);
 
 // Across the end of the part to which the tools come, level with the top of the blades: what stands out there
-// is in the way of all later jobs. As far as the hub's surfaces go, since an arbor may stand within them. Empty
-// where the tips face outwards all along: a chuck may hold either end.
+// is in the way of all later jobs. As far as the hub's surfaces go, since an arbor may stand within them.
+// Empty where the tips face outwards all along: a chuck may hold either end.
 misc::krAutoPointer<krContour> FindFace(const krContour& tips,
                                         const cadcam::kr2dPolyLine<double>& bladeSilhouette,
                                         const krContour& hub, const krTurnedBlank& blank, double toolRadius);

@@ -56,7 +56,7 @@ krFreeStretches FindFreeStretches(const Stretch& stops, const krStaticPosRetract
 double FindFittingWidth(const krToolPosition& position, const krStaticPosCreator& tool,
                         const krContactAndNormalFinder& blades) {
   constexpr int kHeights = 16;
-  constexpr double kOwnSide = -0.5;  // the cosine of the angle from the normal
+  constexpr double kOpposite = 0.5;  // the cosine of the angle from the normal
   const krBarrelFlank& flank = *tool.barrel;
   double width = 2 * flank.ballRadius;
   if (!position.referenceNormal) return width;
@@ -68,8 +68,9 @@ double FindFittingWidth(const krToolPosition& position, const krStaticPosCreator
     const Point middle = frame.point + frame.axis * height;
     const Point way = blades.FindNearestBladePoint(middle).value_or(middle) - middle;
     const double depth = flank.GetRadius(height) - way.Length(), side = way.Dot(normal) / way.Length();
-    // As a barrel gets thinner, its middle comes nearer to the blade that it touches.
-    if (depth > 0 && side > kOwnSide) width = std::min(width, 2 * (flank.ballRadius - depth / (1 + side)));
+    // As a barrel gets thinner, its middle comes nearer to the blade that it touches. What stands beside it
+    // is mostly that blade's fillet or edge.
+    if (depth > 0 && side > kOpposite) width = std::min(width, 2 * (flank.ballRadius - depth / (1 + side)));
   }
   return width;
 }
