@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 
+#include "platform/os/messagebox.h"
 #include "trials/randomjob.h"
 
 namespace {
@@ -43,6 +44,7 @@ void Calculate(benchmark::State& state, const Case& some) {
 }
 
 const bool kAreRegistered = [] {
+  os::SetMessageBoxHandler([](const std::wstring&, const std::wstring&, uint32_t) { return 1; });
   // Nothing that earlier runs have stored.
   setenv("KR_USE_ENVIRONMENT_VARS", "1", true);
   setenv("KR_tpengine_Caching_Enabled", "0", true);
