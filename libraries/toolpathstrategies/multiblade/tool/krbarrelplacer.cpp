@@ -25,26 +25,29 @@ krBarrelPlacer::krBarrelPlacer(const krCut& cut, const krStaticPosCreator& creat
   FindLeans(cut);
 }
 
-// In the middle between the curves that are as steep above and below the given leans. What the tip needs for
-// its room comes first.
+// In the middle between the curves that are as steep above and below the given leans. Round a blade's edge
+// the mill may keep its axis while the blade turns away from it.
 void krBarrelPlacer::FindLeans(const krCut& cut) {
   constexpr double kRise = 0.5;  // against the way
   const krBarrelFlank& flank = *creator_.barrel;
   const double step = flank.ballRadius / 8;
-  std::vector<double> changes, above, below, needed;
+  std::vector<double> changes, above, below;
+  Point lastNormal;
   const auto add = [&](const krToolPosition& position) {
     const double way = leans_.empty() ? 0 : position.GetHeight() - leans_.back().height;
-    changes.push_back(kRise * way / flank.profileRadius);
     double angle = 0;
     const bool isOnFlank = IsOnFlank(position);
+    const Point normal = isOnFlank ? position.referenceNormal->Normalized() : Point();
+    const double turn = mathdef::SafeAsin(std::min(1.0, normal.Cross(lastNormal).Length()));
+    changes.push_back(kRise * way / flank.profileRadius + std::max(0.0, turn - way / flank.ballRadius));
+    lastNormal = normal;
     if (isOnFlank) {
-      const double across = position.GetToolDir().Dot(position.referenceNormal->Normalized());
+      const double across = position.GetToolDir().Dot(normal);
       angle = std::clamp(mathdef::SafeAsin(across, 1e-9), flank.smallestLean, flank.largestLean);
     }
     leans_.push_back({position.GetHeight(), angle});
     above.push_back(isOnFlank ? angle : -1e308);
     below.push_back(isOnFlank ? -angle : -1e308);
-    needed.push_back(isOnFlank ? position.leastLean.value_or(-1e308) : -1e308);
   };
   const krToolPosition* last = nullptr;
   for (const auto& position : cut) {
@@ -56,9 +59,8 @@ void krBarrelPlacer::FindLeans(const krCut& cut) {
     add(*position);
     last = position.get();
   }
-  for (auto* values : {&above, &below, &needed}) RaiseToSlope(changes, *values);
-  for (size_t i = 0; i < leans_.size(); ++i)
-    leans_[i].angle = std::max((above[i] - below[i]) / 2, std::min(needed[i], flank.largestLean));
+  for (auto* values : {&above, &below}) RaiseToSlope(changes, *values);
+  for (size_t i = 0; i < leans_.size(); ++i) leans_[i].angle = (above[i] - below[i]) / 2;
 }
 
 Point krBarrelPlacer::GetAxis(const krToolPosition& position) const {

@@ -310,16 +310,13 @@ TEST_F(RawCuts, BarrelsEndWhereTheyAreTooThick) {
       << misc::ToNarrowString(warnings.texts[0]);
 }
 
-// Each degree moves the place where the flank touches by 0.7 mm. The tip may need more room in the middle, if
-// the axis may lean so far.
+// Each degree moves the place where the flank touches by 0.7 mm. The mill leans by neither more than anywhere
+// along the cut nor more than the axis may.
 TEST_F(RawCuts, BarrelsDontHookWhereTheirLeanWavers) {
-  constexpr double kNeeded = 9 * mathdef::kDegToRad;
+  constexpr double kMost = 6 * mathdef::kDegToRad;
   BarrelJob job({{{-50, 0, 0}, {50, 0, 0}}});
-  for (int x = -40; x <= 40; ++x) {
-    job.AddPosition(x, x % 2 ? 3 : 6);
-    job.cut->back()->leastLean = x == 0 ? kNeeded : 0;
-  }
-  for (const double limit : {2 * kNeeded, 0.8 * kNeeded}) {
+  for (int x = -40; x <= 40; ++x) job.AddPosition(x, x % 2 ? 3 : 6);
+  for (const double limit : {2 * kMost, 0.6 * kMost}) {
     const auto layer = job.MakeLayer();
     layer->GetPointCreator()->axisLimit = {{0, 0, 1}, 0, limit};
     EXPECT_EQ(Convert({layer}).front().size(), 1);
@@ -335,7 +332,7 @@ TEST_F(RawCuts, BarrelsDontHookWhereTheirLeanWavers) {
       const Point way = tip - points[i ? i - 1 : 0].position;
       EXPECT_LE(std::abs(way.z), 0.7 * way.x) << tip.x;
     }
-    EXPECT_NEAR(mostLean, std::min(kNeeded, limit), 1e-3);
+    EXPECT_LT(mostLean, std::min(kMost, limit) + 1e-3);
   }
 }
 
