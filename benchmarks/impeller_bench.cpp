@@ -17,7 +17,7 @@ struct Case {
   Kind kind;
   trials::JobOptions options;
 };
-constexpr uint64_t kSeed = 1;
+constexpr uint64_t kSeed = 19;  // no clamps, and room for fine mills down to the hub
 const Case kCases[] = {
     {"finish", Kind::Finish, {}},
     {"rough", Kind::Rough, {}},
