@@ -17,7 +17,7 @@ struct Case {
   Kind kind;
   trials::JobOptions options;
 };
-constexpr uint64_t kSeed = 19;  // no clamps, and room for fine mills down to the hub
+constexpr uint64_t kSeed = 19;  // of a wheel in which the tools get down to the hub
 const Case kCases[] = {
     {"finish", Kind::Finish, {}},
     {"rough", Kind::Rough, {}},

@@ -1,9 +1,8 @@
 #include "engine/cuts/tpcreator.h"
 
-#include <cmath>
-
 #include "engine/cuts/collisioncontrol.h"
 #include "engine/job/kr5axdetailedcollinfo.h"
+#include "mathdef/lengthtext.h"
 #include "misc/krupdatehandlermanager.h"
 #include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpengineex.h"
@@ -105,17 +104,15 @@ void TPCreator::WarnOfEmptyToolPath(const misc::krstring& more) {
       more.Wide());
 }
 
-void TPCreator::WarnOfMissingLength(double length) const {
-  if (!(length > 0)) return;
-  const bool isInch = params_.GetUnits() == measures::krUnitsFactory::Inch;
+void TPCreator::WarnOfMissingLength(const RotConfSpace::krMissingLength& missing) const {
+  if (missing.length <= params_.GetCutTolerance()) return;
   // Rounded up: who makes the tool as much longer isn't asked for more.
-  const double steps = isInch ? 1000 : 10;
-  os::ShowWarning(
-      L"Some of the stock stays: the tool's shank or holder would run into the part there. The tool would "
-      L"have "
-      L"to stick out by " +
-      misc::ToString(std::ceil(length * steps) / steps, isInch ? 3 : 1).Wide() +
-      (isInch ? L" inch" : L" mm") + L" more.");
+  const double half = params_.GetUnits() == measures::krUnitsFactory::Inch ? 5e-5 : 5e-3;
+  const std::wstring length = measures::GetLengthText(missing.length + half, params_.GetUnits()).Wide();
+  os::ShowWarning(L"Some of the stock stays: the tool's shank or holder would run into the part there. " +
+                  (missing.isOfFlutes ? L"The tool's flutes would have to be " + length +
+                                            L" longer, and stick out as much more."
+                                      : L"The tool would have to stick out by " + length + L" more."));
 }
 
 void TPCreator::SetDetailedCollisionInfo() {

@@ -11,6 +11,7 @@
 #include "engine/job/c5axistool.h"
 #include "engine/job/krtpcreatorarguments.h"
 #include "engine/job/tpcreatorfactoryinterface.h"
+#include "engine/slicer/krsplittool.h"
 #include "params/kr5axparams.h"
 
 class TPCreator : public TPCreatorBase {
@@ -29,8 +30,8 @@ class TPCreator : public TPCreatorBase {
   // For strategies that take the stock off layer by layer. What more is known of the layers follows, each
   // sentence with a blank before it.
   static void WarnOfEmptyToolPath(const misc::krstring& more = {});
-  // Of what stays since the tool is too short by a length; nothing for 0.
-  void WarnOfMissingLength(double length) const;
+  // Of what stays since the tool is too short. A tolerance doesn't count.
+  void WarnOfMissingLength(const RotConfSpace::krMissingLength& missing) const;
   // Tells the host which moves of the result collide.
   void SetDetailedCollisionInfo();
 

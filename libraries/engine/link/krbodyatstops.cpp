@@ -151,6 +151,7 @@ void krBodyAtStops::LookRound(size_t number, double height, const Stop& before, 
       i += static_cast<size_t>(distance / ring.spacing);
     } else if (IsHit(p, center, stop.axis, takers[i], look)) {
       look.isAnythingMet = true;
+      look.met = p;
       look.isNarrowMet |= !ring.isWide;
       if (!look.detours) return;
       const bool isListed = look.detours->Add({p, (p - center) / ring.radius, height, stop.point, look.time});

@@ -35,6 +35,7 @@ class krBodyAtStops {
     bool asksForNarrow = false;         // whether the flutes could cut anything of it
     krShankDetours* detours = nullptr;  // that are to be made for it
     bool isAnythingMet = false, isNarrowMet = false;
+    Point met{};  // the last such point
     std::vector<std::vector<Takers>> takers{};
     std::vector<Takers> takersAllRound[2]{};
 

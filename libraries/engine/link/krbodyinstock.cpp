@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <memory>
+#include <mutex>
 #include <span>
 
 #include "engine/link/collectplaces.h"
@@ -77,17 +78,22 @@ class krBodyInStock::Search : public krBodyAtStops {
     return isAnythingMet;
   }
 
-  // Only what reaches so much deeper than the rings counts, in radii of the tool.
-  bool IsAnythingMet(double deeper, interact::krUpdateHandlerExecutant& progress) const {
-    std::atomic<bool> isAnythingMet = false;
+  // The point that is met first. Only what reaches so much deeper than the rings counts, in radii of the
+  // tool.
+  std::optional<Point> FindFirstPoint(double deeper, interact::krUpdateHandlerExecutant& progress) const {
+    std::atomic<size_t> first = stops_.size();
+    std::optional<Point> met;
+    std::mutex mutex;  // of what was met
     krShrinkingStock::ForEachStretch(0, stops_.size(), progress, [&](size_t from, size_t to) {
       Look look = MakeLook(deeper);
-      for (size_t i = std::max<size_t>(from, 1); i < to && !isAnythingMet; ++i) {
+      for (size_t i = std::max<size_t>(from, 1); i < std::min(to, first.load()); ++i) {
         if (isLookedAt_[stops_[i].cut]) LookAt(i, look);
-        if (look.isAnythingMet) isAnythingMet = true;
+        if (!look.isAnythingMet) continue;
+        const std::lock_guard lock(mutex);
+        if (i < first) first = i, met = look.met;
       }
     });
-    return isAnythingMet;
+    return met;
   }
 
   // Of the first stop on that contour or a later one.
@@ -228,6 +234,10 @@ krBodyInStock::ClearCuts krBodyInStock::LeaveOutHits(TPCuts& cuts,
 }
 
 bool krBodyInStock::Occurs(const TPCuts& cuts, krShrinkingStock& stock,
-                           interact::krUpdateHandlerExecutant& progress, Ways ways) const {
-  return Search(*this, GetContours(cuts), stock, ways).IsAnythingMet(kToldDepth - kDepth, progress);
+                           interact::krUpdateHandlerExecutant& progress, Ways ways,
+                           std::optional<Point>* place) const {
+  const auto met =
+      Search(*this, GetContours(cuts), stock, ways).FindFirstPoint(kToldDepth - kDepth, progress);
+  if (met && place) *place = met;
+  return met.has_value();
 }

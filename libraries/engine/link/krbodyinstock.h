@@ -5,6 +5,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "engine/link/krlinkcollisionutils.h"
 #include "engine/link/krshrinkingstock.h"
@@ -38,9 +39,9 @@ class krBodyInStock {
   // Cuts end before shank or holder would meet something, and go on where these are clear again. What they
   // leave may be in the way of later ones. Empty contours are removed.
   ClearCuts LeaveOutHits(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress) const;
-  // Whether shank or holder meet anything.
+  // Whether shank or holder meet anything. The place is that where they first do.
   bool Occurs(const TPCuts& cuts, krShrinkingStock& stock, interact::krUpdateHandlerExecutant& progress,
-              Ways ways = Ways::All) const;
+              Ways ways = Ways::All, std::optional<Point>* place = nullptr) const;
 
  private:
   class Search;

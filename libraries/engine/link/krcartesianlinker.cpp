@@ -26,6 +26,15 @@ TPCuts LeaveOut(TPCuts cuts, const std::set<const CContour*>& contours) {
   return cuts;
 }
 
+std::optional<CIntersectionPoint> GetMiddleOfFirst(const TPCuts& cuts,
+                                                   const std::set<const CContour*>& contours) {
+  std::optional<CIntersectionPoint> middle;
+  ForEachContour(cuts, [&](const CContour& contour) {
+    if (!middle && contours.contains(&contour)) middle = contour.points[contour.points.size() / 2];
+  });
+  return middle;
+}
+
 // The cuts between a way down and the next way up.
 struct Row {
   size_t cutsBefore = 0;
@@ -62,6 +71,7 @@ bool krCartesianLinker::LinkReachableCuts(TPCuts& cuts, interact::krUpdateHandle
       cuts = std::move(linked);
       return hasLeftOut;
     }
+    if (!enclosedPlace_) enclosedPlace_ = GetMiddleOfFirst(linked, enclosed);
     left = LeaveOut(left, enclosed);
     if (left.GetPassList().empty()) return false;
     linked = LinkClearCuts(left, progress);
@@ -159,6 +169,7 @@ double krCartesianLinker::GetMaterialHeight(const CIntersectionPoint& place) con
 
 void krCartesianLinker::PrepareStock(const TPCuts& cuts) {
   stock_ = {cuts, toolDiameter_ / 2, materialHeight_};
+  progress_->CheckAbort();  // the next step takes seconds where fine tools clear a bar
   if (blank_) standing_ = {*blank_, tool_, cuts, isSolid_};
 }
 

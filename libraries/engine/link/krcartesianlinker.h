@@ -43,6 +43,8 @@ class krCartesianLinker : public krLayerLinker {
   // As AddRealLinks, but takes out cuts in which the tool has room, while it finds no way in or out. Returns
   // whether there were any. Where that goes for all cuts they stay, with links that are marked as colliding.
   bool LinkReachableCuts(TPCuts& cuts, interact::krUpdateHandlerExecutant& progress);
+  // In the middle of the first one that it took out.
+  const std::optional<CIntersectionPoint>& GetEnclosedPlace() const { return enclosedPlace_; }
 
  protected:
   double GetGap(const CContour& from, const CContour& to) const override;
@@ -97,4 +99,5 @@ class krCartesianLinker : public krLayerLinker {
   const krBodyInStock* body_ = nullptr;
   krBodyInStock::ClearCuts clear_;
   bool hasShortenedCuts_ = false;
+  std::optional<CIntersectionPoint> enclosedPlace_;
 };

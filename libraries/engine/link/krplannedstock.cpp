@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "mathdef/krangles.h"
+#include "mathdef/longestrun.h"
 
 namespace {
 
@@ -22,48 +22,59 @@ std::vector<cadcam::krTPoint2d<double>> FindPointsInTip(const krToolOutline& too
 
 }  // namespace
 
-bool krPlannedStock::IsLeftBy(const krShrinkingStock& cuts,
-                              interact::krUpdateHandlerExecutant& progress) const {
+bool krPlannedStock::IsLeftBy(const krShrinkingStock& cuts, interact::krUpdateHandlerExecutant& progress,
+                              std::optional<Point>* place) const {
   // In radii. Where flat tips lean their corners leave more than balls do.
   constexpr double kDeepestRidge = 0.25, kMoreOfCorners = 0.1;
   constexpr int kSides = 12;
   const double radius = tool_.GetToolRadius();
   const double depth = kDeepestRidge * radius + kMoreOfCorners * (radius - tool_.GetCornerRadius());
   const auto points = FindPointsInTip(tool_, depth);
-  const auto isLeft = [&](const krShrinkingStock::Stop& place, krShrinkingStock::Taker& nearby) {
-    const Point side = cadcam::GetPerpendicular(place.axis), other = place.axis.Cross(side);
-    return std::ranges::any_of(points, [&](const cadcam::krTPoint2d<double>& point) {
+  const auto findLeft = [&](const krShrinkingStock::Stop& stop,
+                            krShrinkingStock::Taker& nearby) -> std::optional<Point> {
+    const Point side = cadcam::GetPerpendicular(stop.axis), other = stop.axis.Cross(side);
+    for (const cadcam::krTPoint2d<double>& point : points) {
       for (int i = 0; i < (point.x > 0 ? kSides : 1); ++i) {
         const double angle = 2 * mathdef::kPi * i / kSides;
         const Point out = side * std::cos(angle) + other * std::sin(angle);
-        if (cuts.IsStanding(place.tip + place.axis * point.y + out * point.x, SIZE_MAX, nearby)) return true;
+        const Point p = stop.tip + stop.axis * point.y + out * point.x;
+        if (cuts.IsStanding(p, SIZE_MAX, nearby)) return p;
       }
-      return false;
-    });
+    }
+    return std::nullopt;
   };
   std::vector<char> left(planned_.size());
   krShrinkingStock::ForEachStretch(0, left.size(), progress, [&](size_t first, size_t end) {
     krShrinkingStock::Taker nearby;
-    for (size_t i = first; i < end; ++i) left[i] = isLeft(planned_[i], nearby);
+    for (size_t i = first; i < end; ++i) left[i] = findLeft(planned_[i], nearby).has_value();
   });
   double length = 0;
-  for (size_t i = 1; i < left.size() && length <= radius; ++i) {
+  for (size_t i = 1; i < left.size(); ++i) {
     const bool goesOn = left[i - 1] && left[i] && planned_[i - 1].cut == planned_[i].cut;
     length = goesOn ? length + Distance(planned_[i - 1].tip, planned_[i].tip) : 0;
+    if (length <= radius) continue;
+    krShrinkingStock::Taker nearby;
+    if (place) *place = findLeft(planned_[i], nearby);
+    return true;
   }
-  return length > radius;
+  return false;
 }
 
 double krPlannedStock::MeasureLeft(const std::vector<Sample>& samples, const krShrinkingStock& cuts,
                                    const std::function<bool(const Point&)>& hasRoom,
-                                   interact::krUpdateHandlerExecutant& progress) {
-  std::vector<double> left(samples.size());
+                                   interact::krUpdateHandlerExecutant& progress,
+                                   std::optional<Point>* place) {
+  std::vector<char> left(samples.size());
   krShrinkingStock::ForEachStretch(0, left.size(), progress, [&](size_t first, size_t end) {
     krShrinkingStock::Taker nearby;
     for (size_t i = first; i < end; ++i) {
-      const auto& [point, volume] = samples[i];
-      if (cuts.IsStanding(point, SIZE_MAX, nearby) && hasRoom(point)) left[i] = volume;
+      const Point& point = samples[i].point;
+      left[i] = cuts.IsStanding(point, SIZE_MAX, nearby) && hasRoom(point);
     }
   });
-  return std::accumulate(left.begin(), left.end(), 0.0);
+  if (const auto middle = mathdef::FindMiddleOfLongestRun(left); place && middle)
+    *place = samples[*middle].point;
+  double volume = 0;
+  for (size_t i = 0; i < left.size(); ++i) volume += left[i] ? samples[i].volume : 0;
+  return volume;
 }

@@ -95,7 +95,7 @@ krSweptVolume::Tree krSweptVolume::MakeTree(size_t first, size_t end) {
 }
 
 std::vector<krSweptVolume::Bundle> krSweptVolume::MakeRuns(size_t first, size_t end) const {
-  constexpr size_t kLongestRun = 8;
+  constexpr size_t kLongestRun = 20;
   const auto getReach = [&](double along) { return widest_ * std::sqrt(std::max(0.0, 1 - along * along)); };
   std::vector<Bundle> runs, run;
   for (size_t i = first; i < end; ++i) {

@@ -1,35 +1,35 @@
 #include "engine/slicer/krsplittool.h"
 
+#include "cadcam/tools/krtypedrevolvedtool.h"
+
 namespace RotConfSpace {
 
 krSplitTool::krSplitTool(const MeshPointer& part, const cc::krToolManager::ToolPointer& tool,
                          const cc::krCollOpPartsParams& clearances, double offset, double tolerance)
     : part_(part) {
-  using Tool = cc::krCollTool;
   cc::krCollOpPartsParams parts = clearances;
-  parts.checkCuttingPart = parts.checkExtender = true;
+  parts.checkExtender = true;
   parts.extenderLength =
       2 * tool->GetPartsLength(cadcam::AllParts) + part->GetBoundingBox().GetDiagonalLength();
   cc::krToolManager manager(tolerance);
   manager.SetTool(tool, parts, tool->GetUnits(), false);
-  const auto getTool = [&](bool hasShank, bool hasHolder) {
+  const auto getTool = [&](bool hasFlutes, bool hasShank, bool hasHolder) {
+    parts.checkCuttingPart = parts.checkTip = hasFlutes;
     parts.checkShoulder = hasShank;
     parts.checkArbor = parts.checkHolder = hasHolder;
     manager.SetParams(parts);
     return manager.GetCollTool(cc::krCollOpToolParams::FromOffset(offset));
   };
-  wholeTool_ = getTool(true, true);
-  // With the extender the flutes go on as they end. A shank that does no other belongs to them.
-  cuttingPart_ = getTool(false, false);
-  const auto shank = wholeTool_->GetPrimitives(Tool::Shoulder);
-  size_t below = wholeTool_->GetPrimitives(Tool::CuttingPart).size();
-  if (!shank.empty() &&
-      shank.front().GetPiece().GetBottomRadius() <=
-          cuttingPart_->GetPrimitives(Tool::Extender).front().GetPiece().GetTopRadius() + tolerance) {
-    cuttingPart_ = getTool(true, false);
-    below += shank.size();
-  }
-  rest_ = wholeTool_->GetPrimitives().subspan(below);
+  wholeTool_ = getTool(true, true, true);
+  // The extender goes on as flutes or shank end. A shank that does no other than the flutes belongs to them.
+  const auto* mill = dynamic_cast<const cadcam::krTypedRevolvedTool*>(&*tool);
+  const bool isShankWider =
+      (mill && mill->HasShoulderExtension()) || parts.shoulderOffsets != cc::krCollOpPartsParams::Offsets();
+  cuttingPart_ = getTool(true, !isShankWider, false);
+  const size_t flutes = wholeTool_->GetPrimitives(cc::krCollTool::CuttingPart).size(),
+               shank = wholeTool_->GetPrimitives(cc::krCollTool::Shoulder).size();
+  if (isShankWider && shank > 0) shank_ = getTool(false, true, false);
+  rest_ = wholeTool_->GetPrimitives().subspan(isShankWider ? flutes : flutes + shank);
 }
 
 }  // namespace RotConfSpace

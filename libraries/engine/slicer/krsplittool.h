@@ -2,11 +2,24 @@
 // places at which shank, arbor or holder touch the part.
 #pragma once
 
+#include <algorithm>
+
 #include "collision/checking/krcheckcolltool.h"
 #include "collision/checking/krretracttool.h"
 #include "collision/checking/krtoolmanager.h"
 
 namespace RotConfSpace {
+
+// By how much a tool is too short; 0 where it reaches all that its cutting part alone would.
+struct krMissingLength {
+  double length = 0;
+  bool isOfFlutes = false;  // a wider shank is in the way as well: sticking out farther isn't enough
+
+  void Update(const krMissingLength& other) {
+    length = std::max(length, other.length);
+    isOfFlutes |= other.isOfFlutes;
+  }
+};
 
 // Many threads may ask at once. All lengths are in the tool's units.
 class KR_EXPORT krSplitTool {
@@ -25,6 +38,10 @@ class KR_EXPORT krSplitTool {
   cc::krRetraction GetWayOutOfRest(const cc::krStaticPos& place) const {
     return cc::Retract(*part_, rest_, place, place.axis);
   }
+  // Whether a shank that is wider than the flutes would touch the part there, however far it stuck out.
+  bool IsShankTouching(const cc::krStaticPos& place) const {
+    return shank_ && cc::CheckPosition(*part_, shank_->GetPrimitives(), place);
+  }
   // Whether the cutting part has room there.
   bool HasRoom(const cc::krStaticPos& place) const {
     return !cc::CheckPosition(*part_, cuttingPart_->GetPrimitives(), place);
@@ -32,7 +49,7 @@ class KR_EXPORT krSplitTool {
 
  private:
   const MeshPointer part_;
-  cc::krCollToolPointer wholeTool_, cuttingPart_;
+  cc::krCollToolPointer wholeTool_, cuttingPart_, shank_;
   cc::krCollPrimitives rest_;
 };
 

@@ -183,11 +183,12 @@ Analyzer::Rails Analyzer::FindRails(const cadcam::krOpenMesh& mesh, const Space&
   }
   Rails rails = {FindRail(curves.first, space, first, tolerances),
                  FindRail(curves.second, space, second, tolerances)};
-  rails.hasOthers = std::any_of(curves.second.begin() + !curves.second.empty(), curves.second.end(),
-                                [&](const krSilhouetteCurve& curve) {
-                                  return (curve.IsClosed() || !rails.second.IsClosed()) &&
-                                         curve.GetLength() > rails.second.GetLength() / 4;
-                                });
+  const auto other = std::find_if(curves.second.begin() + !curves.second.empty(), curves.second.end(),
+                                  [&](const krSilhouetteCurve& curve) {
+                                    return (curve.IsClosed() || !rails.second.IsClosed()) &&
+                                           curve.GetLength() > rails.second.GetLength() / 4;
+                                  });
+  if (other != curves.second.end()) rails.others = other->points[other->points.size() / 2];
   return rails;
 }
 
@@ -205,15 +206,15 @@ Analyzer::SwarfRails Analyzer::FindSwarfRails(const meshtools::krMeshes& blade, 
       rails = FindRails(mesh, space, floor, top, tolerances);
     result.lower = GetWithoutRepeatedPoints(rails.first.points);
     result.upper = GetWithoutRepeatedPoints(rails.second.points);
-    result.hasOthers = rails.hasOthers;
+    result.others = rails.others;
     return result;
   };
   const SwarfRails withoutTop = find(RemoveTop(blade, space, floor, top));
-  if (!withoutTop.hasOthers) return withoutTop;
+  if (!withoutTop.others) return withoutTop;
   // Parts of a fillet at a shroud turn away from the flanks as a top does. But they close nothing: with them
   // the blade ends in a single border.
   const SwarfRails whole = find(blade);
-  const bool isOpen = !whole.hasOthers && whole.upper.GetLength() > withoutTop.upper.GetLength() / 2;
+  const bool isOpen = !whole.others && whole.upper.GetLength() > withoutTop.upper.GetLength() / 2;
   return isOpen ? whole : withoutTop;
 }
 

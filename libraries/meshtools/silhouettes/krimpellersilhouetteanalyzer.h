@@ -3,6 +3,8 @@
 // What it looks at are the borders of the mesh. Contours are profiles in radius and height.
 #pragma once
 
+#include <optional>
+
 #include "cadcam/geometry/kr3dpolyline.h"
 #include "cadcam/mesh/kropenmesh.h"
 #include "meshtools/krmeshes.h"
@@ -44,9 +46,9 @@ struct krImpellerSilhouetteAnalyzer {
   // The longest curve along each contour; empty where there is none. Closed ones start at the lowest t.
   struct Rails {
     krSilhouetteCurve first, second;
-    // More than a quarter as long along the second contour: of a blade that runs into this one, or the other
-    // flank of a blade without edges.
-    bool hasOthers = false;
+    // On another curve along the second contour that is more than a quarter as long: of a blade that runs
+    // into this one, or the other flank of a blade without edges.
+    std::optional<cadcam::krTPoint3d<double>> others{};
   };
   static Rails FindRails(const cadcam::krOpenMesh& mesh, const Space& space, const krContour& first,
                          const krContour& second, const krRailTolerances& tolerances,
@@ -57,7 +59,7 @@ struct krImpellerSilhouetteAnalyzer {
   struct SwarfRails {
     cadcam::kr3dPolyLine<double> lower, upper;
     meshtools::krMeshes surfaces;
-    bool hasOthers = false;  // as above
+    std::optional<cadcam::krTPoint3d<double>> others{};  // as above
   };
   static SwarfRails FindSwarfRails(const meshtools::krMeshes& blade, const Space& space,
                                    const krContour& floor, const krContour& top, const krContour& trail,

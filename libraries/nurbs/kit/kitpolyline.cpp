@@ -3,14 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/spatial/distancetosegment.h"
+
 namespace kit {
 namespace {
-
-double GetDistanceToChord(const Point& p, const Point& start, const Point& chord, double squaredLength) {
-  const Point offset = p - start;
-  const double share = squaredLength > 0 ? std::clamp(offset.Dot(chord) / squaredLength, 0.0, 1.0) : 0;
-  return (offset - share * chord).Length();
-}
 
 // Adds the parameters behind the start of a curve without inner knots.
 void Refine(const Curve& span, double tolerance, std::vector<double>& parameters) {
@@ -34,11 +30,10 @@ void Refine(const Curve& span, double tolerance, std::vector<double>& parameters
 // The control points are at most that far, and the ends, which lie on the chord, always have their share in a
 // point.
 double BoundDeviation(std::span<const cadcam::krControlPoint> span) {
-  const Point start = ToPoint(span.front()), chord = ToPoint(span.back()) - start;
-  const double squaredLength = chord.SquaredLength();
+  const Point start = ToPoint(span.front()), end = ToPoint(span.back());
   double farthest = 0, heaviest = 0;
   for (const cadcam::krControlPoint& p : span) {
-    farthest = std::max(farthest, GetDistanceToChord(ToPoint(p), start, chord, squaredLength));
+    farthest = std::max(farthest, GetDistanceToSegment(ToPoint(p), start, end));
     heaviest = std::max(heaviest, p.weight);
   }
   const double endWeight = std::min(span.front().weight, span.back().weight);

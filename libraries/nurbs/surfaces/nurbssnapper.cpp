@@ -5,10 +5,10 @@
 #include <iterator>
 
 #include "cadcam/planar/kr3dpolylineutils.h"
+#include "cadcam/spatial/distancetosegment.h"
 #include "misc/threads/krparallelfor.h"
 #include "nurbs/kit/kitsurfaceprojector.h"
 #include "nurbs/surfaces/krsurfent.h"
-#include "nurbs/tessellation/surfacegrid.h"
 
 namespace {
 
@@ -65,7 +65,7 @@ class TrimmedSurface {
     const kit::ParameterPoint start = border.parameters.back(), middle = 0.5 * (start + end);
     const Point from = border.places.GetPoints().back(), to = GetPlace(end);
     const auto isNear = [&](double share) {
-      return lattix::GetDistanceToSegment(GetPlace(start + share * (end - start)), from, to) <= tolerance;
+      return cadcam::GetDistanceToSegment(GetPlace(start + share * (end - start)), from, to) <= tolerance;
     };
     constexpr double kShares[] = {0.12, 0.26, 0.38, 0.51, 0.64, 0.77, 0.89};
     if (halvings == 0 || std::all_of(std::begin(kShares), std::end(kShares), isNear))

@@ -8,6 +8,7 @@
 #include <numeric>
 #include <optional>
 
+#include "cadcam/spatial/distancetosegment.h"
 #include "cadcam/spatial/krbinaryspatialtree.h"
 #include "misc/krdisjointsets.h"
 #include "misc/threads/krparallelfor.h"

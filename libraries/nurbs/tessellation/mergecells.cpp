@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/spatial/distancetosegment.h"
+
 namespace lattix {
 namespace {
 

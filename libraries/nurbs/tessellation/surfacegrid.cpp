@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cadcam/spatial/closestpointontriangle.h"
+#include "cadcam/spatial/distancetosegment.h"
 #include "nurbs/kit/kitpolyline.h"
 #include "nurbs/tessellation/krpyxmesheradaptersexception.h"
 
@@ -294,12 +295,6 @@ bool SplitWideIntervals(const kit::Surface& surface, const WideIntervals& wide, 
 }
 
 }  // namespace
-
-double GetDistanceToSegment(const Point& p, const Point& a, const Point& b) {
-  const Point chord = b - a, offset = p - a;
-  const double square = chord.SquaredLength();
-  return (offset - (square > 0 ? std::clamp(offset.Dot(chord) / square, 0.0, 1.0) : 0) * chord).Length();
-}
 
 double GetDistanceToQuadrangle(const Point& p, const Point& a, const Point& b, const Point& c,
                                const Point& d) {

@@ -33,9 +33,7 @@ struct SurfaceGrid {
 // 20 million cells.
 SurfaceGrid ChooseGrid(const kit::Surface& surface, const GridSettings& settings);
 
-// How far a point is from a straight piece.
-double GetDistanceToSegment(const kit::Point& p, const kit::Point& a, const kit::Point& b);
-// How far it is from two triangles, of which one has the corners a, b and c, and the other a, c and d.
+// How far a point is from two triangles, of which one has the corners a, b and c, and the other a, c and d.
 double GetDistanceToQuadrangle(const kit::Point& p, const kit::Point& a, const kit::Point& b,
                                const kit::Point& c, const kit::Point& d);
 

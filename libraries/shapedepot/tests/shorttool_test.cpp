@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cwchar>
 
 #include "cadcam/tools/krmills.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
@@ -29,6 +30,15 @@ krMeshArray Revolve(const cadcam::kr2dPolyLine<double>& profile, Units units) {
   return meshes;
 }
 
+struct Mill {
+  double flutes, shank;  // from the tip
+  double shankDiameter = 10;
+
+  Mill GetLonger(double length, bool hasLongerFlutes) const {
+    return {flutes + (hasLongerFlutes ? length : 0), shank + length, shankDiameter};
+  }
+};
+
 struct Job {
   Method method;
   Units units;
@@ -36,20 +46,21 @@ struct Job {
 
   // A journal with a radius of 12 beside a flange of 45, which ends at 20. Returns how near the mill came to
   // the flange on the journal.
-  double Calculate(double shankLength) const {
+  double Calculate(const Mill& mill) const {
     const double mm = measures::krUnitsFactory::GetScaleFactor(kMetric, units);
     krShapeDepot job(units);
     krRotaryMachiningGeos geometry;
     geometry.SetWallSurfaces(Revolve({{0, 45}, {20, 45}, {20, 12}, {80, 12}}, units));
     job.SetRotaryMachiningGeos(geometry);
     job.SetStockDefinition(Revolve({{0, 48}, {82, 48}}, units));
-    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(
-        cadcam::krTypedRevolvedTool::Dimensions{.units = kMetric,
-                                                .diameter = 10,
-                                                .fluteLength = 20,
-                                                .shoulderLength = shankLength,
-                                                .holder = cadcam::CreateCylindricalHolder(40, 60, kMetric),
-                                                .arbor = cadcam::CreateCylindricalArbor(25, 10, kMetric)}));
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+        .units = kMetric,
+        .diameter = 10,
+        .fluteLength = mill.flutes,
+        .shoulderLength = mill.shank,
+        .holder = cadcam::CreateCylindricalHolder(40, 60, kMetric),
+        .arbor = cadcam::CreateCylindricalArbor(25, 10, kMetric),
+        .shoulder = cadcam::krShoulderDefinitionExtender(mill.shankDiameter, mill.flutes, kMetric)}));
     kr5axParams& params = job.GetMachParam();
     params.GetCollCtrlOpStockParams().SetStockType(krCollCtrlOpStockParams::StockType::StSurfaces);
     params.SetMaxStepoverDistance(4 * mm);
@@ -80,14 +91,21 @@ struct Job {
 
 }  // namespace
 
-TEST(ShortTool, IsToldHowMuchFartherItHasToStickOut) {
-  constexpr double kShank = 24, kEndless = 300;
+TEST(ShortTool, IsToldWhatItLacks) {
   const struct {
     const char* name;
+    Mill mill;
     double limit, missing;
+    const wchar_t *before, *after;  // the length in the text
   } cases[] = {
-      {"beside the flange", 10, 45 - 12 - kShank},
-      {"out of the flange's reach", 40, 0},
+      {"holder in the way", {20, 24}, 10, 45 - 12 - 24, L"The tool would have to stick out by ", L" more."},
+      {"shank in the way",
+       {20, 60, 16},
+       10,
+       45 - 12 - 20,
+       L"The tool's flutes would have to be ",
+       L" longer, and stick out as much more."},
+      {"out of the flange's reach", {20, 24}, 40, 0, L"", L""},
   };
   for (const Method method : {Method::TcmRotaryMachiningBased, Method::TcmTurnMillingBased}) {
     for (const Units units : {kMetric, kInch}) {
@@ -95,23 +113,23 @@ TEST(ShortTool, IsToldHowMuchFartherItHasToStickOut) {
         SCOPED_TRACE(testing::Message()
                      << c.name << ", method " << static_cast<int>(method) << ", units " << units);
         const Job job{method, units, c.limit};
-        const double reached = job.Calculate(kEndless);
-        double missing = 0;
-        {
-          const os::test::Warnings warnings;
-          const double nearest = job.Calculate(kShank);
-          ASSERT_EQ(warnings.texts.size(), c.missing > 0 ? 1 : 0);
-          if (c.missing == 0) continue;
-          EXPECT_GT(nearest, reached + 5);
-          const std::wstring& text = warnings.texts[0];
-          EXPECT_TRUE(text.ends_with(units == kInch ? L" inch more." : L" mm more."))
-              << misc::ToNarrowString(text);
-          missing = std::stod(text.substr(text.find(L"stick out by ") + 13)) * (units == kInch ? 25.4 : 1);
-          EXPECT_NEAR(missing, c.missing, 0.15);
-        }
         const os::test::Warnings warnings;
-        EXPECT_NEAR(job.Calculate(kShank + missing), reached, 0.1);
-        EXPECT_TRUE(warnings.texts.empty());
+        const double nearest = job.Calculate(c.mill);
+        ASSERT_EQ(warnings.texts.size(), c.missing > 0 ? 1 : 0);
+        if (c.missing == 0) continue;
+        const std::wstring text = warnings.texts[0];
+        const size_t at = text.find(c.before);
+        ASSERT_NE(at, std::wstring::npos) << misc::ToNarrowString(text);
+        EXPECT_TRUE(text.ends_with((units == kInch ? L" inch" : L" mm") + std::wstring(c.after)));
+        const double missing =
+            std::stod(text.substr(at + std::wcslen(c.before))) * (units == kInch ? 25.4 : 1);
+        EXPECT_NEAR(missing, c.missing, 0.1);
+
+        const bool hasLongerFlutes = c.mill.shankDiameter > 10;
+        const double reached = job.Calculate(c.mill.GetLonger(missing, hasLongerFlutes));
+        EXPECT_LT(reached, nearest - 2);
+        EXPECT_NEAR(reached, job.Calculate(c.mill.GetLonger(300, hasLongerFlutes)), 0.1);
+        EXPECT_EQ(warnings.texts.size(), 1) << "the longer mill needs no warning";
       }
     }
   }

@@ -14,6 +14,8 @@
 namespace kr::Rotary {
 namespace {
 
+using RotConfSpace::krMissingLength;
+
 class Search {
  public:
   Search(const rotary::krRotaryConfig& config, const RotConfSpace::krSplitTool::MeshPointer& part,
@@ -35,7 +37,7 @@ class Search {
     std::ranges::sort(layers_, {}, &Layer::GetDistance);
   }
 
-  double Run() const {
+  krMissingLength Run() const {
     // Walls run round the axis as a rule. So rows are close, and the few places on each lie between those of
     // the rows beside it.
     constexpr double kShift = 0.618;
@@ -43,16 +45,17 @@ class Search {
     const auto [low, high] = config_.stockAxialRange;
     const auto rows = static_cast<int32_t>((high - low + 2 * config_.toolRadius) / distance) + 1,
                columns = static_cast<int32_t>(kTurn * layers_.back().GetDistance() / (8 * distance)) + 1;
-    std::vector<double> missing(rows);
-    misc::krParallelForEach({}, missing, [&, low = low](double& most, size_t row) {
+    std::vector<krMissingLength> missing(rows);
+    misc::krParallelForEach({}, missing, [&, low = low](krMissingLength& most, size_t row) {
       for (int32_t column = 0; column < columns; ++column) {
         const double turns = (column + static_cast<double>(row) * kShift) / columns;
-        most = std::max(most,
-                        GetMissingLength({kTurn * (turns - std::floor(turns)),
-                                          low - config_.toolRadius + static_cast<double>(row) * distance}));
+        most.Update(GetMissingLength({kTurn * (turns - std::floor(turns)),
+                                      low - config_.toolRadius + static_cast<double>(row) * distance}));
       }
     });
-    return std::ranges::max(missing);
+    krMissingLength most;
+    for (const krMissingLength& found : missing) most.Update(found);
+    return most;
   }
 
  private:
@@ -68,15 +71,15 @@ class Search {
   };
 
   // At the deepest layer that the cutting part reaches when it comes down to a place of the innermost one.
-  double GetMissingLength(const Point& innermost) const {
+  krMissingLength GetMissingLength(const Point& innermost) const {
     const cc::krStaticPos position = layers_.front().GetPosition(innermost);
     const auto [wayOut, contact] = tool_.GetWayOutOfRest(position);
-    if (wayOut <= config_.cutTolerance) return 0;
+    if (wayOut <= config_.cutTolerance) return {};
     const auto getHeight = [&](const Layer& layer) {
       return layer.GetDistance() - layers_.front().GetDistance();
     };
     const auto layer = std::ranges::lower_bound(layers_, tool_.GetWayOut(position), {}, getHeight);
-    if (layer == layers_.end() || wayOut <= getHeight(*layer)) return 0;
+    if (layer == layers_.end() || wayOut <= getHeight(*layer)) return {};
 
     // Right beside the wall that is in the way most is missing.
     const Point from(innermost.x, space_.ToProfile(position.point + position.axis * getHeight(*layer)).y);
@@ -89,8 +92,9 @@ class Search {
       (IsWithinLimits(place) && tool_.HasRoom(layer->GetPosition(place)) ? near : tooNear) = middle;
     }
     const Point nearest = from + way * near;
-    if (!IsWithinLimits(nearest) || !LeavesStock(layer->slices, nearest)) return 0;
-    return tool_.GetWayOutOfRest(layer->GetPosition(nearest)).distance;
+    if (!IsWithinLimits(nearest) || !LeavesStock(layer->slices, nearest)) return {};
+    const cc::krStaticPos stand = layer->GetPosition(nearest);
+    return {tool_.GetWayOutOfRest(stand).distance, tool_.IsShankTouching(stand)};
   }
 
   bool IsWithinLimits(const Point& place) const {
@@ -123,9 +127,9 @@ class Search {
 
 }  // namespace
 
-double FindMissingLength(const rotary::krRotaryConfig& config,
-                         const RotConfSpace::krSplitTool::MeshPointer& part,
-                         const std::vector<StockAndPartSlices>& slices) {
+RotConfSpace::krMissingLength FindMissingLength(const rotary::krRotaryConfig& config,
+                                                const RotConfSpace::krSplitTool::MeshPointer& part,
+                                                const std::vector<StockAndPartSlices>& slices) {
   return Search(config, part, slices).Run();
 }
 

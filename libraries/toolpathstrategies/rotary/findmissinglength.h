@@ -6,10 +6,9 @@
 
 namespace kr::Rotary {
 
-// How much farther the tool would have to stick out to clear the layers as its cutting part alone would; 0
-// where it is long enough.
-double FindMissingLength(const rotary::krRotaryConfig& config,
-                         const RotConfSpace::krSplitTool::MeshPointer& part,
-                         const std::vector<StockAndPartSlices>& slices);
+// What the tool lacks to clear the layers as its cutting part alone would.
+RotConfSpace::krMissingLength FindMissingLength(const rotary::krRotaryConfig& config,
+                                                const RotConfSpace::krSplitTool::MeshPointer& part,
+                                                const std::vector<StockAndPartSlices>& slices);
 
 }  // namespace kr::Rotary

@@ -22,15 +22,16 @@ void AddContour(misc::krAutoPointer<CContour> contour, ContourList& contours) {
 
 }  // namespace
 
-double krTurnMill::CalculateCuts(const TurnMillMeshes& part, const TurnMillMeshes& stock,
-                                 const Progress& progress, TPCuts& cuts) const {
+RotConfSpace::krMissingLength krTurnMill::CalculateCuts(const TurnMillMeshes& part,
+                                                        const TurnMillMeshes& stock, const Progress& progress,
+                                                        TPCuts& cuts) const {
   const auto &axis = settings_.axisDirection, &base = settings_.axisBasePoint;
   if (settings_.topPolylineOutput) {
     TurnMillSettings settings = settings_;
     settings.axisOffset = 0;
     krTurnMill(settings).WritePolylineCuts(
         meshtools::ComputeRadialEnvelope(*part.front(), axis, base, settings.cutTolerance), cuts);
-    return 0;
+    return {};
   }
   // With the outline's own deviation it must stay within what levels may lie below a floor (half the
   // tolerance): else a whole step stays on it. A finer hull costs little, while a finer outline has more cuts
@@ -56,7 +57,7 @@ double krTurnMill::CalculateCuts(const TurnMillMeshes& part, const TurnMillMeshe
     CreateRoughingCuts(partTop, stockTop, getProgress(0.8, 1), cuts);
     return FindMissingLength(partSlicer, partTop, stockTop);
   }
-  return 0;
+  return {};
 }
 
 void krTurnMill::WritePolylineCuts(const TurnMillPolylines& polylines, TPCuts& cuts) const {
@@ -123,12 +124,13 @@ void krTurnMill::CreateRoughingCuts(const TurnMillPolylines& part, const TurnMil
 }
 
 // The same cuts are planned for the cutting part alone.
-double krTurnMill::FindMissingLength(const krTurnMillSliceCreator& partSlicer, const TurnMillPolylines& part,
-                                     const TurnMillPolylines& stock) const {
+RotConfSpace::krMissingLength krTurnMill::FindMissingLength(const krTurnMillSliceCreator& partSlicer,
+                                                            const TurnMillPolylines& part,
+                                                            const TurnMillPolylines& stock) const {
   const double radius = settings_.tool->GetDiameter() / 2, distance = radius / 8;
   const auto reaches = partSlicer.FindReaches(settings_.minU - radius, settings_.maxU + radius, distance,
                                               settings_.minV + settings_.depthStep);
-  if (reaches.empty()) return 0;
+  if (reaches.empty()) return {};
   cadcam::kr2dPolyLine<double> outline;
   outline.AddPoint(reaches.front().u, 0);
   for (size_t i = 1; i < reaches.size(); ++i) {
@@ -138,7 +140,7 @@ double krTurnMill::FindMissingLength(const krTurnMillSliceCreator& partSlicer, c
   }
   outline.AddPoint(reaches.back().u, 0);
   const TurnMillIntervalTree plan(settings_, part, stock), longPlan(settings_, {outline}, stock);
-  double missing = 0;
+  RotConfSpace::krMissingLength missing;
   for (const krTurnMillingIntervalNode& node : longPlan.GetNodes()) {
     const auto isCleared = [&](double u) {
       return std::ranges::any_of(plan.GetNodes(), [&](const auto& other) {
@@ -148,7 +150,8 @@ double krTurnMill::FindMissingLength(const krTurnMillSliceCreator& partSlicer, c
     };
     if (!node.isCut || (isCleared(node.cutStart) && isCleared(node.cutEnd))) continue;
     for (const auto& reach : reaches) {
-      if (node.uStart <= reach.u && reach.u <= node.uEnd) missing = std::max(missing, reach.rest - node.v);
+      if (node.uStart <= reach.u && reach.u <= node.uEnd && reach.rest > node.v)
+        missing.Update({reach.rest - node.v, partSlicer.IsShankTouching(reach.u, node.v)});
     }
   }
   return missing;

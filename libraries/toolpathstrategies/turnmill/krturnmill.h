@@ -14,9 +14,9 @@ class krTurnMill {
   explicit krTurnMill(const TurnMillSettings& settings) : settings_(settings) {}
 
   // What the settings ask for: roughing or finishing cuts, or only the outline that they would start from.
-  // Returns how much farther the tool would have to stick out for roughing.
-  double CalculateCuts(const TurnMillMeshes& part, const TurnMillMeshes& stock, const Progress& progress,
-                       TPCuts& cuts) const;
+  // Returns what the tool lacks for roughing.
+  RotConfSpace::krMissingLength CalculateCuts(const TurnMillMeshes& part, const TurnMillMeshes& stock,
+                                              const Progress& progress, TPCuts& cuts) const;
 
   // The steps of it. Each appends one pass with one slice. The polylines of part and stock tell where the
   // tool touches them.
@@ -28,8 +28,9 @@ class krTurnMill {
                           const Progress& progress, TPCuts& cuts) const;
 
  private:
-  double FindMissingLength(const krTurnMillSliceCreator& partSlicer, const TurnMillPolylines& part,
-                           const TurnMillPolylines& stock) const;
+  RotConfSpace::krMissingLength FindMissingLength(const krTurnMillSliceCreator& partSlicer,
+                                                  const TurnMillPolylines& part,
+                                                  const TurnMillPolylines& stock) const;
   cadcam::kr2dPolyLine<double> GetFinishingProfile(TurnMillPolylines part) const;
 
   const TurnMillSettings settings_;

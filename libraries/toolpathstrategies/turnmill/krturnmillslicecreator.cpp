@@ -74,6 +74,11 @@ TurnMillPolylines krTurnMillSliceCreator::CreateToolCenterTopPolyline(
   return RotConfSpace::RaysToPolylines(rays);
 }
 
+cc::krStaticPos krTurnMillSliceCreator::GetPosition(double u, double v) const {
+  const cadcam::krFrame3d frame = layer_->GetFrame(u, v);
+  return {frame.GetOrigin(), frame.GetMainAxis(), frame.GetReferenceAxis()};
+}
+
 std::vector<krTurnMillSliceCreator::Reach> krTurnMillSliceCreator::FindReaches(double from, double to,
                                                                                double distance,
                                                                                double radius) const {
@@ -81,8 +86,7 @@ std::vector<krTurnMillSliceCreator::Reach> krTurnMillSliceCreator::FindReaches(d
   std::vector<Reach> reaches;
   bool isBlocked = false;
   for (double u = from; splitTool_ && u <= to; u += distance) {
-    const cadcam::krFrame3d frame = layer_->GetFrame(u, radius);
-    places.emplace_back(frame.GetOrigin(), frame.GetMainAxis(), frame.GetReferenceAxis());
+    places.push_back(GetPosition(u, radius));
     reaches.push_back({u, 0, splitTool_->GetWayOutOfRest(places.back()).distance});
     isBlocked |= reaches.back().rest > settings_.cutTolerance;
   }

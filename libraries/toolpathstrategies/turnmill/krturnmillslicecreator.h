@@ -31,8 +31,12 @@ class krTurnMillSliceCreator {
   // At places with even distances, for a tool that is nowhere nearer to the axis than the radius. The outline
   // must be there already.
   std::vector<Reach> FindReaches(double from, double to, double distance, double radius) const;
+  bool IsShankTouching(double u, double radius) const {
+    return splitTool_->IsShankTouching(GetPosition(u, radius));
+  }
 
  private:
+  cc::krStaticPos GetPosition(double u, double v) const;
   Mesh TrimToReachOfTool(const cadcam::krTPoint3d<double>& across,
                          const cadcam::krTPoint3d<double>& out) const;
 

@@ -93,6 +93,7 @@ struct Job {
     const krBodyInStock body(map, outline, {});
     if (keepsOutOfStock) linker.KeepOutOfStock(body);
     hasLeftOut = linker.LinkReachableCuts(cuts, progress);
+    enclosedPlace = linker.GetEnclosedPlace();
     std::vector<misc::krAutoPointer<CContour>> path;
     for (const pass& p : cuts.GetPassList()) {
       for (const slice& s : p.GetSliceList())
@@ -141,6 +142,7 @@ struct Job {
   TPCuts cuts;
   Host progress;
   bool hasLeftOut = false;
+  std::optional<CIntersectionPoint> enclosedPlace;
 };
 
 // -1 for cuts, 10 for leads.
@@ -726,6 +728,7 @@ TEST(krCartesianLinker, LeavesOutCutsThatTheToolCannotGetTo) {
     EXPECT_EQ(hasOthers ? 2 : 3, std::ranges::count(GetKinds(path), -1));
     EXPECT_EQ(!hasOthers, path.front()->points.front().isColliding);
     if (!hasOthers) continue;
+    EXPECT_EQ(job.enclosedPlace->position.x, -20);
     for (const auto& contour : path) EXPECT_FALSE(job.collisions.IsCollide(*contour));
   }
 }

@@ -126,7 +126,7 @@ TEST(krImpellerSilhouetteAnalyzer, NoticesBladesThatRunIntoEachOther) {
     for (const auto& flank : MakePatches(wheel, {{1, 0.1, 0.9}, {-1, 0.1, 0.9}})) blades.push_back(flank);
     const auto rails = Analyzer::FindSwarfRails(blades, kSpace, *hub, *top,
                                                 *krContour::FromPoints({wheel.hub(0.1)}), kTolerances);
-    EXPECT_EQ(rails.hasOthers, count > 0);
+    EXPECT_EQ(rails.others.has_value(), count > 0);
   }
 }
 
@@ -135,7 +135,7 @@ TEST(krImpellerSilhouetteAnalyzer, NoticesBladesWithoutEdges) {
   const auto rails = Analyzer::FindSwarfRails(MakePatches(wheel, {{1, 0.2, 0.8}, {-1, 0.2, 0.8}}), kSpace,
                                               *MakeContour(wheel.hub), *MakeContour(wheel.tips),
                                               *krContour::FromPoints({wheel.hub(0.1)}), kTolerances);
-  EXPECT_TRUE(rails.hasOthers);
+  EXPECT_TRUE(rails.others);
 }
 
 TEST(krImpellerSilhouetteAnalyzer, TellsLowEdgesFromTops) {
@@ -211,7 +211,7 @@ TEST(krImpellerSilhouetteAnalyzer, FollowsFilletsAtAShroud) {
     }
     const auto rails = Analyzer::FindSwarfRails(blade, kSpace, *hub, *top,
                                                 *krContour::FromPoints({wheel.hub(0.1)}), kTolerances);
-    EXPECT_FALSE(rails.hasOthers);
+    EXPECT_FALSE(rails.others);
     for (const auto& [rail, contour] : {std::pair(&rails.lower, &*hub), {&rails.upper, &*top}}) {
       EXPECT_GT(rail->GetLength(), 1.5 * contour->GetLength());  // there and back
       double farthest = 0;

@@ -1,30 +1,14 @@
 #include "toolpathstrategies/multiblade/cuts/krblade.h"
 
 #include <algorithm>
-#include <cmath>
 #include <iterator>
 
-#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
+#include "toolpathstrategies/multiblade/cuts/findlostways.h"
 
 namespace RotConfSpace {
 
 double MeasureLostLength(const krBallWays& planned, const krBallWays& made, double reach) {
-  cadcam::kr3dDistCalcPolyLineOpt toMade;
-  for (const auto& way : made) toMade.AddPolyLine(way);
-  toMade.Init();
-  double lost = 0;
-  for (const auto& way : planned) {
-    const auto& points = way.GetPoints();
-    for (size_t i = 1; i < points.size(); ++i) {
-      const double length = Distance(points[i - 1], points[i]), count = std::ceil(length / (0.1 * reach));
-      for (double k = 0.5; k < count; ++k) {
-        double distance = reach;
-        toMade.UpdateMinDistance(points[i - 1] + (points[i] - points[i - 1]) * (k / count), distance);
-        if (distance >= reach) lost += length / count;
-      }
-    }
-  }
-  return lost;
+  return FindLostWays(planned, made, reach).length;
 }
 
 krBallWays GetMarkedWays(const krCut& cut) {

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <vector>
 
+#include "cadcam/spatial/distancetosegment.h"
 #include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 
@@ -21,13 +22,6 @@ void TurnRound(krToolPosition& position) {
   position.SetTiltAround(-position.GetTiltAround());
   position.SetTiltLeft(!position.IsTiltLeft());
   position.SetLeadTilt(-position.GetLeadTilt());
-}
-
-double DistanceToSegment(const Point& p, const Point& a, const Point& b) {
-  const Point way = b - a;
-  const double length = way.SquaredLength();
-  const double fraction = length > 0 ? std::clamp((p - a).Dot(way) / length, 0.0, 1.0) : 0;
-  return cadcam::Distance(p, a + way * fraction);
 }
 
 std::list<std::shared_ptr<krToolPosition>>& GetReservoirOf(krToolPosition& position) {
@@ -288,7 +282,7 @@ void krCut::MovePositionsToReservoir(iterator first, iterator last) {
 bool krCut::SphereCenterInTol(const_iterator first, const_iterator last, double tolerance) {
   const Point &a = (*first)->GetSphereCenter(), &b = (*last)->GetSphereCenter();
   const auto isClose = [&](const std::shared_ptr<krToolPosition>& position) {
-    return DistanceToSegment(position->GetSphereCenter(), a, b) <= tolerance;
+    return GetDistanceToSegment(position->GetSphereCenter(), a, b) <= tolerance;
   };
   for (auto position = first; position != last; ++position) {
     if (!isClose(*position)) return false;

@@ -26,6 +26,10 @@ class krBladeFinder {
   size_t Find(const cadcam::krTPoint3d<double>& point) const {
     return owners_[distance_->FindClosest(point).meshKey];
   }
+  // Of that blade.
+  cadcam::krTPoint3d<double> FindPoint(const cadcam::krTPoint3d<double>& point) const {
+    return distance_->FindClosest(point).closest;
+  }
 
  private:
   std::vector<size_t> owners_;  // of the meshes

@@ -16,7 +16,6 @@
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
 #include "toolpathstrategies/multiblade/blend/givenblades.h"
-#include "toolpathstrategies/multiblade/blend/planblendfinish.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/finishing/orderblades.h"
 #include "toolpathstrategies/multiblade/layers/helicaltransitions.h"
@@ -199,70 +198,80 @@ void krBlendLayers::MeasureBladeAt(const krLongestCut& longest) {
     measuredBlade_ = {};
 }
 
-void krBlendLayers::CreateBlendFinishLayers(Layers& layers) {
-  // All curves are those of the same blade, and start at its trailing edge.
-  const Layer inCorner = CreateCornerLayer();
-  const krLongestCut first = FindLongestCut(*inCorner);
-  MeasureBladeAt(first);
+// A ball that just fits into the fillet hardly clears its foot, which would hold it far from the corner. So
+// it stands higher by what it lacks, a tolerance at most.
+krImpellerLayerInfo krBlendLayers::DescribeCut(double offset) const {
+  const double toolRadius = task_.tool.GetDiameter() / 2;
+  const double clearance = std::hypot(toolRadius, toolRadius - filletRadius_) - toolRadius;
+  const double lowest = std::max(0.0, task_.params.GetCutTolerance() - clearance);
+  return describer_.DescribeBlendLayer(offset < 0 ? offset : std::max(offset, lowest));
+}
+
+krBlendLayers::Layer krBlendLayers::ProbeCut(double offset, bool isCoarse) {
+  krImpellerLayerInfo info = DescribeCut(offset);
+  info.SetFindUntiltedCutsOnly(true);
+  info.keepsCutsWhole = true;
+  return isCoarse ? MeasureLayer(info) : maker_.CreateLayer(info);
+}
+
+krBlendFinishInput::Curves krBlendLayers::GetCurves(const Layer& layer, double ballRadius) const {
+  const krLongestCut longest = FindLongestCut(*layer, cutInCorner_);
+  krBlendFinishInput::Curves curves = {GetLongestCutCurve(longest),
+                                       GetBladeContactCurve(longest, *layer->contactAndNormalFinder),
+                                       GetHubContactCurve(longest, ballRadius)};
+  if (!longest.cut || !longest.cut->IsClosed()) return curves;
+  for (auto* curve : {&curves.centers, &curves.bladeContacts, &curves.hubContacts})
+    StartClosedPolylineAtLowestT(*wheel_.cylCoordSpace, *wheel_.geo->GetFloorContour(), *curve);
+  return curves;
+}
+
+krBlendFinishInput::Curves krBlendLayers::GetReferenceCurves() {
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
-  const double hubOffset = offsets.GetHubOffset();
+  krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnBlade);
+  const auto getCurves = [&] {
+    return GetCurves(MeasureLayer(info, krReferenceTool::OnBlade), task_.GetReferenceRadius());
+  };
+  krBlendFinishInput::Curves curves = getCurves();
+  if (offsets.GetBladeOffset() > offsets.GetHubOffset()) {
+    // Kept away by a fillet's foot, the tool left material further up, as far as it touches without that
+    // stock.
+    info.SetBladeOffset(offsets.GetHubOffset() - offsets.GetBladeOffset());
+    curves.bladeContacts = getCurves().bladeContacts;
+  }
+  return curves;
+}
+
+// All curves are those of the same blade, and start at its trailing edge.
+krBlendFinishInput krBlendLayers::MeasureBlendFinish() {
+  const Layer inCorner = CreateCornerLayer();
+  cutInCorner_ = FindLongestCut(*inCorner);
+  MeasureBladeAt(cutInCorner_);
   krBlendFinishInput input;
   input.toolRadius = task_.tool.GetDiameter() / 2;
   input.hasCutFillet = HasReferenceCutFillet(*inCorner);
-  input.filletRadius = GetFilletRadius(*inCorner);
-  // A ball that just fits into the fillet hardly clears its foot, which would hold it far from the corner. So
-  // it stands higher by what it lacks, a tolerance at most.
-  const auto describe = [&](double offset) {
-    const double clearance =
-        std::hypot(input.toolRadius, input.toolRadius - input.filletRadius) - input.toolRadius;
-    const double lowest = std::max(0.0, task_.params.GetCutTolerance() - clearance);
-    return describer_.DescribeBlendLayer(offset < 0 ? offset : std::max(offset, lowest));
-  };
-  const auto probe = [&](double offset, bool isCoarse) {
-    krImpellerLayerInfo info = describe(offset);
-    info.SetFindUntiltedCutsOnly(true);
-    info.keepsCutsWhole = true;
-    return isCoarse ? MeasureLayer(info) : maker_.CreateLayer(info);
-  };
-  const auto getCurves = [&](const Layer& layer, double ballRadius) {
-    const krLongestCut longest = FindLongestCut(*layer, first);
-    krBlendFinishInput::Curves curves = {GetLongestCutCurve(longest),
-                                         GetBladeContactCurve(longest, *layer->contactAndNormalFinder),
-                                         GetHubContactCurve(longest, ballRadius)};
-    if (!longest.cut || !longest.cut->IsClosed()) return curves;
-    for (auto* curve : {&curves.centers, &curves.bladeContacts, &curves.hubContacts})
-      StartClosedPolylineAtLowestT(*wheel_.cylCoordSpace, *wheel_.geo->GetFloorContour(), *curve);
-    return curves;
-  };
-  const bool isHelical = krImpellerParamsHelper::IsHelical(task_.params);
+  input.filletRadius = filletRadius_ = GetFilletRadius(*inCorner);
   input.impellerSize = wheel_.geo->GetImpellerSize();
   input.cutTolerance = task_.params.GetCutTolerance();
-  input.isHelical = isHelical;
-  input.getCurves = [&](double offset) { return getCurves(probe(offset, true), input.toolRadius); };
-  input.getReferenceCurves = [&] {
-    constexpr auto kTool = krReferenceTool::OnBlade;
-    krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(kTool);
-    krBlendFinishInput::Curves curves = getCurves(MeasureLayer(info, kTool), task_.GetReferenceRadius());
-    if (offsets.GetBladeOffset() > hubOffset) {
-      // Kept away by a fillet's foot, the tool left material further up, as far as it touches without that
-      // stock.
-      info.SetBladeOffset(hubOffset - offsets.GetBladeOffset());
-      curves.bladeContacts = getCurves(MeasureLayer(info, kTool), task_.GetReferenceRadius()).bladeContacts;
-    }
-    return curves;
+  input.isHelical = krImpellerParamsHelper::IsHelical(task_.params);
+  input.getCurves = [this, radius = input.toolRadius](double offset) {
+    return GetCurves(ProbeCut(offset, true), radius);
   };
-  input.getReferenceRise = [&] { return FindReferenceRise(first); };
+  input.getReferenceCurves = [this] { return GetReferenceCurves(); };
+  input.getReferenceRise = [this] { return FindReferenceRise(cutInCorner_); };
+  input.filletRadius = filletRadius_ = FindNarrowestFillet(task_.impellerParams.GetBlendFinishParams(), input,
+                                                           GetCurves(inCorner, input.toolRadius));
+  return input;
+}
 
-  const krImpellerBlendFinishParams& params = task_.impellerParams.GetBlendFinishParams();
-  input.filletRadius = FindNarrowestFillet(params, input, getCurves(inCorner, input.toolRadius));
-
+std::vector<krImpellerLayerInfo> krBlendLayers::DescribeCuts(const std::vector<krBlendCut>& cuts) {
   // Of large fillets: one ball radius beyond their end on the hub, and in their middle.
-  const double besideOffset = -(std::sqrt(2.0) - 1) * input.toolRadius;
-  const double middleOffset = (1 - std::sqrt(0.5)) * (input.filletRadius - input.toolRadius);
+  const double toolRadius = task_.tool.GetDiameter() / 2;
+  const double besideOffset = -(std::sqrt(2.0) - 1) * toolRadius;
+  const double middleOffset = (1 - std::sqrt(0.5)) * (filletRadius_ - toolRadius);
   std::vector<krLongestCut> beside, inMiddle;
   const auto runsRoundPart = [](const krLongestCut& longest) { return longest.cut->RunsRoundPart(); };
-  const std::vector<krBlendCut> cuts = PlanBlendFinish(params, input);
   // A helix goes over to the cut beside the last one. Between others it would leave material half way round.
+  const bool isHelical = krImpellerParamsHelper::IsHelical(task_.params);
   const auto isBesideNext = [&](size_t i) {
     return i + 1 < cuts.size() && std::abs(cuts[i + 1].place - cuts[i].place) == 1;
   };
@@ -270,13 +279,13 @@ void krBlendLayers::CreateBlendFinishLayers(Layers& layers) {
   for (size_t i = 0; i < cuts.size(); ++i) {
     const krBlendCut& cut = cuts[i];
     if (cut.filletShare && beside.empty()) {
-      beside = FindLongestCuts(*probe(besideOffset, false));
-      inMiddle = FindLongestCuts(*probe(middleOffset, false));
+      beside = FindLongestCuts(*ProbeCut(besideOffset, false));
+      inMiddle = FindLongestCuts(*ProbeCut(middleOffset, false));
     }
     // Where fillets of neighbours meet, a cut beside them runs round several blades.
     const bool isMorphed =
         cut.filletShare && beside.size() == inMiddle.size() && std::ranges::none_of(beside, runsRoundPart);
-    krImpellerLayerInfo& info = infos.emplace_back(describe(isMorphed ? 0 : cut.offset));
+    krImpellerLayerInfo& info = infos.emplace_back(DescribeCut(isMorphed ? 0 : cut.offset));
     info.SetSecondCut(i % 2 == 1);
     if (isReferenceHeldUp_) info.referenceRadius = task_.GetReferenceRadius();
     info.isHelixStart = isHelical && (i == 0 || !isBesideNext(i - 1));
@@ -284,22 +293,33 @@ void krBlendLayers::CreateBlendFinishLayers(Layers& layers) {
     info.isHelixCorner = isHelical && cut.isInCorner && !info.isHelixStart && !info.isHelixEnd;
     if (isMorphed) info.givenBlades = MorphAllCuts(beside, inMiddle, *cut.filletShare);
   }
-  krLayerMaker::Series series(maker_, static_cast<int>(cuts.size()),
-                              [&](int i) { return infos[static_cast<size_t>(i)]; });
+  return infos;
+}
+
+// Up the blade a transition keeps to it, elsewhere to the hub.
+std::vector<krImpellerLayerInfo> krBlendLayers::DescribeTransitions(
+    const std::vector<krBlendCut>& cuts) const {
   std::vector<krImpellerLayerInfo> transitions;
   int cutsOnBlade = 0;  // without a break, the corner included
   for (size_t i = 0; i < cuts.size(); ++i) {
-    const krBlendCut& cut = cuts[i];
-    maker_.GetProgress().SetExpectedLayers((isHelical ? 2 : 1) * cuts.size() - i);
+    cutsOnBlade = !cuts[i].filletShare && cuts[i].offset >= 0 ? cutsOnBlade + 1 : 0;
+    const bool isOnBlade = cutsOnBlade >= 2;
+    transitions.push_back(DescribeCut(isOnBlade ? (cuts[i - 1].offset + cuts[i].offset) / 2 : 0));
+    if (isOnBlade) transitions.back().turnsOntoBlades = true;
+  }
+  return transitions;
+}
+
+void krBlendLayers::CreateBlendFinishLayers(Layers& layers) {
+  const krBlendFinishInput input = MeasureBlendFinish();
+  const std::vector<krBlendCut> cuts = PlanBlendFinish(task_.impellerParams.GetBlendFinishParams(), input);
+  const std::vector<krImpellerLayerInfo> infos = DescribeCuts(cuts), transitions = DescribeTransitions(cuts);
+  krLayerMaker::Series series(maker_, static_cast<int>(cuts.size()),
+                              [&](int i) { return infos[static_cast<size_t>(i)]; });
+  for (size_t i = 0; i < cuts.size(); ++i) {
+    maker_.GetProgress().SetExpectedLayers((input.isHelical ? 2 : 1) * cuts.size() - i);
     layers.push_back(series.Next());
-    layers.back()->place = 2 * cut.place;  // between them there may be transitions
-    cutsOnBlade = !cut.filletShare && cut.offset >= 0 ? cutsOnBlade + 1 : 0;
-    // Up the blade a transition keeps to it, elsewhere to the hub.
-    krImpellerLayerInfo& between = transitions.emplace_back(describe(0));
-    if (cutsOnBlade >= 2) {
-      between = describe((cuts[i - 1].offset + cut.offset) / 2);
-      between.turnsOntoBlades = true;
-    }
+    layers.back()->place = 2 * cuts[i].place;  // between them there may be transitions
   }
   maker_.ConnectHelix([&](int i) { return infos[static_cast<size_t>(i)]; },
                       [&](int i) { return transitions[static_cast<size_t>(i)]; }, layers);

@@ -5,6 +5,7 @@
 
 #include "toolpathstrategies/multiblade/blend/krnewblendfinishcreator.h"
 #include "toolpathstrategies/multiblade/blend/layercurves.h"
+#include "toolpathstrategies/multiblade/blend/planblendfinish.h"
 #include "toolpathstrategies/multiblade/layers/krimpellerlayerdescriber.h"
 #include "toolpathstrategies/multiblade/layers/krlayermaker.h"
 
@@ -29,6 +30,16 @@ class krBlendLayers {
   void CreateNewBlendFinishLayers(Layers& layers);
 
  private:
+  // Also finds the corner's cut and the fillet, by which all others are described.
+  krBlendFinishInput MeasureBlendFinish();
+  krBlendFinishInput::Curves GetCurves(const Layer& layer, double ballRadius) const;
+  krBlendFinishInput::Curves GetReferenceCurves();
+  krImpellerLayerInfo DescribeCut(double offset) const;
+  Layer ProbeCut(double offset, bool isCoarse);
+  std::vector<krImpellerLayerInfo> DescribeCuts(const std::vector<krBlendCut>& cuts);
+  // On which a helix comes to each of them.
+  std::vector<krImpellerLayerInfo> DescribeTransitions(const std::vector<krBlendCut>& cuts) const;
+
   // Round one blade, for each layer.
   using Rounds = std::vector<std::shared_ptr<krBlade>>;
   std::vector<Rounds> CreateAllNewBlendFinishRounds();
@@ -60,6 +71,8 @@ class krBlendLayers {
   const krImpellerLayerDescriber& describer_;
   krLayerMaker& maker_;
   misc::krAutoPointer<krRotaryConfigurationSpaceGeo> measuredBlade_;  // empty: all blades
+  krLongestCut cutInCorner_;
+  double filletRadius_ = 0;
   bool isReferenceHeldUp_ = false;  // by neighbours, anywhere round a blade that was measured
 };
 

@@ -209,7 +209,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   // Flat tips touch the blades elsewhere than the ball that stands for them.
   if (task_.info.referenceRadius > 0 && task_.GetBullMajor() == 0) neededPlaces_.DoLeaveOutCutPlaces(layer);
   layer.plannedLength = layer.MeasureLength();
-  if (!Helper::IsHubFinish(job)) layer.plannedAreas = layer.GetRoughAreas().Clone();
+  layer.plannedAreas = layer.GetRoughAreas().Clone();
   // By what is planned: right below a shroud the tool has no room, but on the layers that follow.
   shaper_.DoCheckHubCutsOnly(layer);
   tilting_.DoTilt(layer);

@@ -4,12 +4,14 @@
 #include <iterator>
 
 #include "mathdef/krangles.h"
+#include "mathdef/lengthtext.h"
 #include "params/kr5axparams.h"
 #include "params/krimpellerblendfinishparams.h"
 #include "params/krimpellermachlayerdefparams.h"
 #include "params/krimpellerparams.h"
 #include "params/researchswitches.h"
 #include "platform/os/messagebox.h"
+#include "toolpathstrategies/multiblade/cuts/findlostways.h"
 #include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/layers/contactbasedlayers.h"
 #include "toolpathstrategies/multiblade/layers/krblendlayers.h"
@@ -18,6 +20,7 @@
 #include "toolpathstrategies/multiblade/layers/trimlayers.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/krslicesampler.h"
+#include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 
 namespace RotConfSpace {
 
@@ -28,7 +31,8 @@ using Helper = krImpellerParamsHelper;
 // Where tools found no free direction, cuts were taken apart. Places that lie no farther from other cuts than
 // half the distance of two are as smooth as those between them. Without any cuts the path is empty, which is
 // told anyway.
-void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double spacing, double toolRadius) {
+void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double spacing, double toolRadius,
+                       measures::krUnitsFactory::Units units) {
   const auto isShorter = [&](const auto& layer) {
     return layer->GetBlades().MeasureLength() < layer->plannedLength - toolRadius;
   };
@@ -36,13 +40,20 @@ void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double sp
   krBallWays made;
   for (const auto& layer : layers) std::ranges::move(layer->GetBlades().GetWays(), std::back_inserter(made));
   const double reach = std::clamp(spacing / 2, toolRadius / 8, toolRadius);
+  krLostWays lost;
   const auto hasLost = [&](const auto& layer) {
-    return isShorter(layer) && MeasureLostLength(layer->plannedWays, made, reach) > toolRadius;
+    if (!isShorter(layer)) return false;
+    lost = FindLostWays(layer->plannedWays, made, reach);
+    return lost.length > toolRadius;
   };
-  if (made.empty() || std::ranges::none_of(layers, hasLost)) return;
+  if (made.empty()) return;
+  const auto found = std::ranges::find_if(layers, hasLost);
+  if (found == layers.end()) return;
+  const auto place = (*found)->contactAndNormalFinder->FindNearestBladePoint(*lost.middle);
   os::ShowWarning(
       L"Some places of the blades stay uncut: the tool finds no free direction there within the job's "
-      L"limits.");
+      L"limits." +
+      measures::GetPlaceText(place ? place : lost.middle, units).Wide());
 }
 
 void WarnOfShortFlutes() {
@@ -127,7 +138,7 @@ void krImpellerMultiLayerCreator::WarnOfRests(const Layers& layers) const {
     const double spacing = Helper::IsBlendFinish(task_.params)
                                ? task_.impellerParams.GetBlendFinishParams().GetStepover()
                                : progression.layerDistance;
-    WarnOfUncutPlaces(layers, spacing, task_.tool.GetDiameter() / 2);
+    WarnOfUncutPlaces(layers, spacing, task_.tool.GetDiameter() / 2, task_.params.GetUnits());
   } else if (progression.layerCount > 1 &&
              progression.layerDistance >
                  task_.tool.GetTool()->GetFluteLength() + task_.params.GetCutTolerance()) {

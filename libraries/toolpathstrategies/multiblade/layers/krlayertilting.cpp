@@ -144,15 +144,14 @@ void krLayerTilting::DoCutFromBothEnds(krImpellerLayer& layer) const {
   }
 }
 
-krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const {
-  const krImpellerTiltParams& tilt = task_.impellerParams.GetTiltParams();
+// All that the tool keeps off.
+void krLayerTilting::AddSurfaces(double extraClearance, krNewTilterParams& params) const {
   // Degrees by which tools keep more away than they must, so that cuts can be refined afterwards.
   const double clearance = extraClearance + (Helper::NeedRoughAreas(*task_.GetParams()) ? 0.2 : 0);
   const cc::krCollOpPartsParams parts = tool_.MakeToolPartsBlock(clearance, 0);
   cc::krCollOpPartsParams mapParts =
       tool_.MakeToolPartsBlock(clearance, 0.25 * task_.GetParams()->GetCutTolerance());
 
-  krNewTilterParams params;
   const auto maps = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*task_.GetVr(), 180);
   const auto checker = misc::MakeAutoPointer<cc::krCollOpMeshSet>(task_.GetTool(), parts);
   // Their kinds are the numbers by which collisions are traced back to them.
@@ -199,18 +198,17 @@ krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const 
     return kind != Geo::Hub && !Geo::IsClamp(kind);
   });
 
-  params.progress = task_.surroundings.progress;
   params.mapCreator = maps;
-  params.recentMaps = task_.surroundings.recentMaps;
   params.besideBlades = besideBlades;
   params.collisionChecker = checker;
-  params.staticPosCreator = tool_.staticPosCreator;
   const auto obstacles = std::make_shared<std::vector<krToolPosition::Point>>();
   for (const Geo::Surface& clamp : task_.GetClamps())
     obstacles->insert(obstacles->end(), clamp.points.GetPoints().begin(), clamp.points.GetPoints().end());
   params.obstacles = obstacles;
-  params.sectorCount = task_.GetGeo()->sectorCount;
-  params.likeSectorCount = task_.surroundings.likeSectorCount;
+}
+
+void krLayerTilting::SetAngles(krNewTilterParams& params) const {
+  const krImpellerTiltParams& tilt = task_.impellerParams.GetTiltParams();
   params.minLeadAngle =
       task_.info.isAdaptive ? kLeastAdaptiveLead : tilt.GetMinLeadAngle() * mathdef::kDegToRad;
   params.maxLeadAngle = tilt.GetMaxLeadAngle() * mathdef::kDegToRad;
@@ -230,6 +228,17 @@ krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const 
       params.maxAxisAngle -= kSlack;
     }
   }
+}
+
+krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const {
+  krNewTilterParams params;
+  AddSurfaces(extraClearance, params);
+  SetAngles(params);
+  params.progress = task_.surroundings.progress;
+  params.recentMaps = task_.surroundings.recentMaps;
+  params.staticPosCreator = tool_.staticPosCreator;
+  params.sectorCount = task_.GetGeo()->sectorCount;
+  params.likeSectorCount = task_.surroundings.likeSectorCount;
   params.calcTolerance = task_.GetCalcTol();
   params.impellerSize = task_.GetSize();
   // The finest mills cut wheels that are as small.

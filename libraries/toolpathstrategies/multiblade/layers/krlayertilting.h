@@ -40,6 +40,8 @@ class krLayerTilting {
   std::optional<krSetTiltInfo> MakeSetTiltInfo(const krImpellerLayer& layer) const;  // none for no cuts
   // The tool may lean so many degrees further, in addition to what the job asks for.
   krNewTilterParams MakeTilterParams(double extraClearance = 0) const;
+  void AddSurfaces(double extraClearance, krNewTilterParams& params) const;
+  void SetAngles(krNewTilterParams& params) const;
 
   const krLayerTask& task_;
   const krLayerTool& tool_;

@@ -1,6 +1,8 @@
 #include "toolpathstrategies/multiblade/layers/krswarfways.h"
 
 #include <algorithm>
+#include <optional>
+#include <tuple>
 
 #include "cadcam/tools/krmills.h"
 #include "mathdef/krangles.h"
@@ -73,13 +75,22 @@ void WarnOfUncutBlades(const kr5axParams& params, const krSwarfedBlade& worst, b
     text = L"The tool's side can't follow some blades: it leaves " +
            measures::GetLengthText(worst.rest, params.GetUnits()).Wide() + L" and more on some places.";
   }
-  if (!text.empty()) os::ShowWarning(text);
+  if (!text.empty())
+    os::ShowWarning(text + measures::GetPlaceText(worst.worstPlace, params.GetUnits()).Wide());
 }
 
 // Up to which height above its tip the tool cuts. A lollipop's neck doesn't.
 double GetCuttingHeight(const cadcam::krTool& tool) {
   const auto* lollipop = dynamic_cast<const cadcam::krLolMill*>(&tool);
   return lollipop ? std::min(tool.GetFluteLength(), lollipop->GetToolDiameter()) : tool.GetFluteLength();
+}
+
+// By what the user is told of them: the reason that counts most, or else how much they leave.
+bool IsWorse(const krSwarfedBlade& a, const krSwarfedBlade& b) {
+  const auto rate = [](const krSwarfedBlade& blade) {
+    return std::tuple(!blade.isWhole, blade.meetsChecks, blade.isHeldAbove, blade.rest);
+  };
+  return rate(a) > rate(b);
 }
 
 // Along how much of the blade, from 0 to 1, its top stands higher above the tip of the highest pass.
@@ -93,10 +104,18 @@ double GetShareAbove(double height, const krSwarfedBlade& blade) {
   return share;
 }
 
-void WarnOfTopsAboveFlutes() {
+void WarnOfTopsAboveFlutes(const kr5axParams& params, const krBlade::Point& place) {
   os::ShowWarning(
       L"The tool's flutes don't reach the top of the blades: what stands above them stays uncut, and the "
-      L"tool's shank may run into it.");
+      L"tool's shank may run into it." +
+      measures::GetPlaceText(place, params.GetUnits()).Wide());
+}
+
+// Above the highest pass.
+krBlade::Point FindHighestTop(const krSwarfedBlade& blade) {
+  const krSwarfPathPoint& position =
+      *std::ranges::max_element(blade.passes.front().way, {}, &krSwarfPathPoint::reach);
+  return position.tool.point + position.tool.axis * position.reach;
 }
 
 }  // namespace
@@ -139,10 +158,10 @@ krMultiLayerRotConfSpace::SwarfPaths krSwarfWays::FindPaths(krMultiLayerRotConfS
   std::vector<krBullNoseDropper> layers;
   for (int i = 0; i < wheel_.progression.layerCount; ++i) layers.push_back(MakeSwarfDropper(i));
   krSwarfCutter cutter(task_.params, task_.tool, *wheel_.geo, *wheel_.cylCoordSpace, std::move(layers));
-  krSwarfedBlade worst{.isWhole = true};
+  std::optional<krSwarfedBlade> worst;
   constexpr double kMuch = 0.1;  // of a blade's length
   const double cuttingHeight = GetCuttingHeight(*task_.tool.GetTool()) + 10 * task_.params.GetCutTolerance();
-  bool standsAboveFlutes = false;
+  std::optional<krBlade::Point> aboveFlutes;
   krMultiLayerRotConfSpace::SwarfPaths paths;
   const size_t count = wheel_.geo->bladesWithFillets.size();
   for (size_t i = 0; i < count; ++i) {
@@ -150,15 +169,13 @@ krMultiLayerRotConfSpace::SwarfPaths krSwarfWays::FindPaths(krMultiLayerRotConfS
     krSwarfedBlade blade = cutter.Cut(
         wheel_.geo->bladesWithFillets[i], FindSwarfRails(i), [&] { return FindBladeRulings(i); },
         *progress.GetCreateProgress());
-    standsAboveFlutes |= GetShareAbove(cuttingHeight, blade) > kMuch;
+    if (!aboveFlutes && GetShareAbove(cuttingHeight, blade) > kMuch)
+      aboveFlutes = finder_.FindPoint(FindHighestTop(blade));
     for (krSwarfPass& pass : blade.passes) paths.splice(paths.end(), pass.pieces);
-    worst.isWhole &= blade.isWhole;
-    worst.isHeldAbove |= blade.isHeldAbove;
-    worst.meetsChecks |= blade.meetsChecks;
-    worst.rest = std::max(worst.rest, blade.rest);
+    if (!worst || IsWorse(blade, *worst)) worst = std::move(blade);
   }
-  WarnOfUncutBlades(task_.params, worst, paths.empty());
-  if (standsAboveFlutes && !paths.empty()) WarnOfTopsAboveFlutes();
+  if (worst) WarnOfUncutBlades(task_.params, *worst, paths.empty());
+  if (aboveFlutes && !paths.empty()) WarnOfTopsAboveFlutes(task_.params, *aboveFlutes);
   return paths;
 }
 

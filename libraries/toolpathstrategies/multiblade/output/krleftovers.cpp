@@ -8,21 +8,28 @@ namespace RotConfSpace {
 
 namespace {
 
-void WarnOfEmptyToolPath(krLeftovers::LastLayer lastLayer) {
-  using LastLayer = krLeftovers::LastLayer;
-  os::ShowWarning(std::wstring(L"The toolpath is empty: ") +
-                  (lastLayer == LastLayer::BeforeIncomplete
-                       ? L"the first layer is incomplete, and the job avoids such layers."
-                   : lastLayer == LastLayer::BeforeBlades
-                       ? L"the first layer meets no blade, and the job avoids such layers."
-                       : L"nothing is left to cut, or the tool has no room there."));
-}
-
 std::wstring GetLength(const kr5axParams& params, double length) {
   return measures::GetLengthText(length, params.GetUnits()).Wide();
 }
 
-void WarnOfStockAboveTips(const kr5axParams& params, double beyondLeadingEdge, double beyondTrailingEdge) {
+std::wstring GetPlace(const kr5axParams& params, const krLeftovers::Place& place) {
+  return measures::GetPlaceText(place, params.GetUnits()).Wide();
+}
+
+void WarnOfEmptyToolPath(const kr5axParams& params, const krLeftovers& leftovers) {
+  using LastLayer = krLeftovers::LastLayer;
+  os::ShowWarning(std::wstring(L"The toolpath is empty: ") +
+                  (leftovers.lastLayer == LastLayer::BeforeIncomplete
+                       ? L"the first layer is incomplete, and the job avoids such layers."
+                   : leftovers.lastLayer == LastLayer::BeforeBlades
+                       ? L"the first layer meets no blade, and the job avoids such layers."
+                       : L"nothing is left to cut, or the tool has no room there.") +
+                  GetPlace(params, leftovers.inChannels));
+}
+
+void WarnOfStockAboveTips(const kr5axParams& params, const krLeftovers& leftovers) {
+  const double beyondLeadingEdge = leftovers.beyondLeadingEdge,
+               beyondTrailingEdge = leftovers.beyondTrailingEdge;
   std::wstring text =
       L"Above the blades' tips some of the stock stays, where the shanks of finishing tools run into it.";
   const std::wstring leading =
@@ -35,22 +42,23 @@ void WarnOfStockAboveTips(const kr5axParams& params, double beyondLeadingEdge, d
     text += L" Cuts clear it that are extended by " + (beyondLeadingEdge > 0 ? leading : trailing) + L".";
   else
     text += L" Blanks that were turned to the tips' profile leave nothing there.";
-  os::ShowWarning(text);
+  os::ShowWarning(text + GetPlace(params, leftovers.aboveTips));
 }
 
 // Cuts are made for the ball that has the tool's radius.
-void WarnOfFlatTip(const kr5axParams& params, double rest) {
+void WarnOfFlatTip(const kr5axParams& params, double rest, const krLeftovers::Place& place) {
   const wchar_t* where = krImpellerParamsHelper::IsHubFinish(params)     ? L"on some places of the hub"
                          : krImpellerParamsHelper::IsBlendFinish(params) ? L"in some corners at the hub"
                                                                          : L"on some places of the blades";
   os::ShowWarning(L"The tool's flat tip leaves " + GetLength(params, rest) + L" and more " + where +
-                  L": it stands on its edge there, where a ball mill of the same diameter would cut.");
+                  L": it stands on its edge there, where a ball mill of the same diameter would cut." +
+                  GetPlace(params, place));
 }
 
 }  // namespace
 
 void krLeftovers::WarnUser(const kr5axParams& params) const {
-  if (isAll) WarnOfEmptyToolPath(lastLayer);
+  if (isAll) WarnOfEmptyToolPath(params, *this);
   if (isInChannels) {
     const std::wstring text =
         lastLayer == LastLayer::BeforeIncomplete
@@ -59,11 +67,12 @@ void krLeftovers::WarnUser(const kr5axParams& params) const {
             ? L"Some places of the channels stay uncut: the tool has no room where their cuts begin."
             : L"Some places of the channels stay uncut: the tool has no room there, or finds no free "
               L"direction within the job's limits.";
-    os::ShowWarning(text + (isOtherEndOpen
-                                ? L" Cuts that begin at the other edge of the blades, or zigzag, reach more."
-                                : L""));
+    os::ShowWarning(
+        text +
+        (isOtherEndOpen ? L" Cuts that begin at the other edge of the blades, or zigzag, reach more." : L"") +
+        GetPlace(params, inChannels));
   }
-  if (belowFlatTip > 0) WarnOfFlatTip(params, belowFlatTip);
+  if (belowFlatTip > 0) WarnOfFlatTip(params, belowFlatTip, belowTip);
   if (besideBarrel > 0) {
     os::ShowWarning(L"The barrel mill leaves " + GetLength(params, besideBarrel) +
                     L" and more on some places of the blades: " +
@@ -71,21 +80,26 @@ void krLeftovers::WarnUser(const kr5axParams& params) const {
                          ? L"it is too thick for the channels there, in which one of up to " +
                                GetLength(params, fittingBarrel) + L" has room."
                          : L"its tip has no room there above the hub, or it finds no free direction within "
-                           L"the job's limits."));
+                           L"the job's limits.") +
+                    GetPlace(params, besideFlank));
   }
-  if (hasEnclosedCuts)
-    os::ShowWarning(L"Some places stay uncut: the tool has room there, but finds no way in or out.");
+  if (hasEnclosedCuts) {
+    os::ShowWarning(L"Some places stay uncut: the tool has room there, but finds no way in or out." +
+                    GetPlace(params, offWays));
+  }
   if (hasShortenedCuts) {
     os::ShowWarning(
         L"Some places stay uncut: the tool's shank or holder would run into stock that the cuts before have "
-        L"left standing.");
+        L"left standing." +
+        GetPlace(params, offWays));
   }
   if (isInWay) {
     os::ShowWarning(
         L"The tool's shank or holder runs into stock that the cuts before have left standing: the tool has "
-        L"to be longer, or that stock has to be cut first.");
+        L"to be longer, or that stock has to be cut first." +
+        GetPlace(params, inWay));
   }
-  if (isAboveTips) WarnOfStockAboveTips(params, beyondLeadingEdge, beyondTrailingEdge);
+  if (isAboveTips) WarnOfStockAboveTips(params, *this);
 }
 
 }  // namespace RotConfSpace

@@ -4,6 +4,7 @@
 // the tool's side in layers/krswarfways.cpp.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "engine/link/krplannedstock.h"
@@ -12,6 +13,8 @@
 namespace RotConfSpace {
 
 struct krLeftovers {
+  using Place = std::optional<krPlannedStock::Point>;
+
   // Of jobs that avoid incomplete layers, the first of those; or one in front of all that meet a blade.
   enum class LastLayer { Last, BeforeIncomplete, BeforeBlades };
   LastLayer lastLayer = LastLayer::Last;
@@ -27,6 +30,9 @@ struct krLeftovers {
   bool isAboveTips = false;  // of the blades: finishing tools run into it
   // Cuts that go on so far clear it; 0 where nothing stands, or where the job's go on as far.
   double beyondLeadingEdge = 0, beyondTrailingEdge = 0;
+
+  // For each of them a place where something stands, as far as one is known.
+  Place inChannels, belowTip, besideFlank, offWays, inWay, aboveTips;
 
   // What was planned on layers that have lost some of it. Lower layers may take it.
   std::vector<krPlannedStock::Sample> doubtful{};

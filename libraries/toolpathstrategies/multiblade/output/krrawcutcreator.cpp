@@ -19,6 +19,7 @@ namespace RotConfSpace {
 namespace {
 
 using Attributes = cadcam::krTPGenericAttributes;
+using Point = krPlannedStock::Point;
 
 double GetNonCuttingFeedFactor(const kr5axParams& params) {
   if (params.GetFeedRate() <= 0) return 1;
@@ -46,6 +47,20 @@ Attributes MakeAttributes(const krSlice& slice, int sliceIndex, int bladeIndex, 
 void AddPass(pass& layerPass, TPCuts& cuts) {
   if (!layerPass.GetSliceList().empty()) cuts.GetPassList().push_back(std::move(layerPass));
   layerPass = {};
+}
+
+// Where the cuts of the layer's channels don't come.
+krLeftovers::Place FindPlaceInChannels(const krImpellerLayer& layer, const pass& made, double toolRadius) {
+  krBallWays ways = layer.adaptivePaths.GetWays();
+  for (const slice& cuts : made.GetSliceList()) {
+    for (const auto& contour : cuts.GetContList()) {
+      ways.emplace_back();
+      for (const CIntersectionPoint& point : contour->points)
+        ways.back().AddPoint(point.position +
+                             Point(point.toolAxis) * layer.GetPointCreator()->toolCenterToTipDist);
+    }
+  }
+  return FindUncutPlace(layer.plannedAreas, layer.positionCreator, layer.layerHeight, toolRadius, ways);
 }
 
 krCutConverter::Way FindEvenWay(const krImpellerLayer& layer, krCut& cut,
@@ -137,6 +152,7 @@ krLeftovers krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& l
           SampleChannels(layer->plannedAreas, layer->positionCreator, layer->layerHeight, toolRadius_),
           std::back_inserter(leftovers.doubtful));
       leftovers.isOtherEndOpen = left.isOtherEndOpen || (!hasGaps && leftovers.isOtherEndOpen);
+      leftovers.inChannels = FindPlaceInChannels(*layer, layerPass, toolRadius_);
     }
     // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. A strip beside a
     // wall, above which the blade leans over, goes with the next layer's cut. Below a hub's only layer there
@@ -145,7 +161,7 @@ krLeftovers krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& l
                 !krImpellerParamsHelper::IsHubFinish(params_);
     if (endsEarly) break;
     if (clearsChannels && layer->untouchedPlaces)
-      restInChannels = layer->untouchedPlaces->FindRest(layerProgress.Get());
+      restInChannels = layer->untouchedPlaces->FindRest(layerProgress.Get(), &leftovers.belowTip);
     AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);
     AddBlades(*layer, static_cast<int>(i), *layerProgress, layerPass, cuts);
     AddPass(layerPass, cuts);
@@ -162,10 +178,11 @@ krLeftovers krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& l
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
     leftovers.isInChannels = hasGaps;
     if (barrelRests_) {
-      leftovers.besideBarrel = barrelRests_->Find(allowedBesideBarrel);
+      leftovers.besideBarrel = barrelRests_->Find(allowedBesideBarrel, &leftovers.besideFlank);
       leftovers.fittingBarrel = barrelRests_->GetFittingWidth();
     }
-    leftovers.belowFlatTip = options_.untouched ? options_.untouched->FindRest(&progress) : restInChannels;
+    leftovers.belowFlatTip =
+        options_.untouched ? options_.untouched->FindRest(&progress, &leftovers.belowTip) : restInChannels;
   }
   progress.SetFraction(1);
   return leftovers;

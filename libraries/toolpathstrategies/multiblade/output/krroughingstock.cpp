@@ -236,32 +236,39 @@ void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const
   krShrinkingStock stock(solid_, outline_, GetContours(cuts));
   if (body_) {
     const bool areCutsClear = keepsBodyOut_ || (!wasBodyInStock_ && !leftovers.hasEnclosedCuts);
-    leftovers.isInWay = body_->Occurs(cuts, stock, progress, areCutsClear ? Ways::Links : Ways::All);
+    leftovers.isInWay =
+        body_->Occurs(cuts, stock, progress, areCutsClear ? Ways::Links : Ways::All, &leftovers.inWay);
   }
   const double lump = std::pow(tool_.GetDiameter(), 3);
-  const auto measureLeft = [&](const std::vector<krPlannedStock::Sample>& samples) {
-    return samples.empty() ? 0 : krPlannedStock::MeasureLeft(samples, stock, hasRoom, progress);
+  const auto isLumpLeft = [&](const std::vector<krPlannedStock::Sample>& samples, krLeftovers::Place& place) {
+    krLeftovers::Place found;
+    if (samples.empty() || krPlannedStock::MeasureLeft(samples, stock, hasRoom, progress, &found) <= lump)
+      return false;
+    place = found;
+    return true;
   };
   const krImpellerTrimAndExtendParams& lengths =
       krImpellerParamsHelper::GetImpellerParams(params_).GetTrimAndExtendParams();
   // Who types in the lengths as they are shown isn't asked for more.
   const double digits = params_.GetUnits() == measures::krUnitsFactory::Inch ? 1e4 : 100;
   const Rests rests = SampleAboveTips();
-  leftovers.isAboveTips = ClearsAllChannels(params_) && measureLeft(rests.aboveBlades.samples) > lump;
+  leftovers.isAboveTips =
+      ClearsAllChannels(params_) && isLumpLeft(rests.aboveBlades.samples, leftovers.aboveTips);
   for (const auto& [rest, length, needed] :
        {std::tuple(&rests.beyondLeadingEdge, lengths.GetLeadTangentialExtensionLen(),
                    &leftovers.beyondLeadingEdge),
         {&rests.beyondTrailingEdge, lengths.GetTrailTangentialExtensionLen(),
          &leftovers.beyondTrailingEdge}}) {
     const double enough = std::ceil((tool_.GetDiameter() / 2 + rest->width) * digits) / digits;
-    if (measureLeft(rest->samples) <= lump) continue;
+    if (!isLumpLeft(rest->samples, leftovers.aboveTips)) continue;
     leftovers.isAboveTips = true;
     if (length < enough) *needed = enough;
   }
-  if ((leftovers.hasEnclosedCuts || leftovers.hasShortenedCuts) && planned_->IsLeftBy(stock, progress))
+  if ((leftovers.hasEnclosedCuts || leftovers.hasShortenedCuts) &&
+      planned_->IsLeftBy(stock, progress, &leftovers.offWays))
     return;
   leftovers.hasEnclosedCuts = leftovers.hasShortenedCuts = false;
-  if (!leftovers.isInChannels) leftovers.isInChannels = measureLeft(leftovers.doubtful) > lump;
+  if (isLumpLeft(leftovers.doubtful, leftovers.inChannels)) leftovers.isInChannels = true;
 }
 
 }  // namespace RotConfSpace

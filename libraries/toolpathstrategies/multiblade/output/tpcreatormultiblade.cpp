@@ -4,6 +4,7 @@
 #include <iterator>
 #include <optional>
 
+#include "cadcam/spatial/closestpointontriangle.h"
 #include "engine/cuts/mergeshortmoves.h"
 #include "engine/job/kr5axgeoset.h"
 #include "engine/link/krcartesianlinker.h"
@@ -35,6 +36,8 @@
 using RotConfSpace::krImpellerParamsHelper;
 
 namespace {
+
+using Point = CIntersectionPoint::Point;
 
 constexpr int kCreateLinks = 17;  // an operation of this strategy
 
@@ -214,7 +217,12 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   leftovers_.hasEnclosedCuts = linker.LinkReachableCuts(
       cuts, *progress->CreateChild(L"krCartesianLinker::LinkReachableCuts", 0, cleared, linked));
   leftovers_.hasShortenedCuts = linker.HasShortenedCuts();
-  const auto hasRoom = [&](const CIntersectionPoint::Point& center) { return !ball.Check(center); };
+  if (const auto& place = linker.GetEnclosedPlace()) {
+    const Point center = place->position + Point(place->toolAxis) * ball.GetRadius();
+    leftovers_.offWays =
+        cadcam::ClosestPointOnTriangle3d(ball.GetTriangleByIndex(ball.FindNearestTriangle(center)), center);
+  }
+  const auto hasRoom = [&](const Point& center) { return !ball.Check(center); };
   if (stock_) stock_->Compare(cuts, hasRoom, *progress, leftovers_);
   leftovers_.WarnUser(params_);
 }

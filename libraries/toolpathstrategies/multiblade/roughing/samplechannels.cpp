@@ -3,23 +3,24 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
+#include "mathdef/longestrun.h"
 #include "toolpathstrategies/multiblade/roughing/krroughareaslicecreator.h"
 
 namespace RotConfSpace {
 
-std::vector<krPlannedStock::Sample> SampleChannels(const krRoughingAreas& areas,
-                                                   const misc::krAutoPointer<krToolPositionCreator>& creator,
-                                                   double layerHeight, double toolRadius) {
+namespace {
+
+using Point = krPlannedStock::Point;
+
+// Calls visit(area, center, up) for places of the ball on all planned cuts, so far from each other.
+template <class Visit>
+void ForEachPlace(const krRoughingAreas& areas, const misc::krAutoPointer<krToolPositionCreator>& creator,
+                  double step, const Visit& visit) {
   const krRoughAreaSliceCreator slices(creator);
-  const double step = toolRadius;
-  const int levels = std::max(1, static_cast<int>(std::ceil(layerHeight / (toolRadius / 4))));
-  std::vector<krPlannedStock::Sample> samples;
   for (const auto& area : areas) {
     const krDirRoughingArea& part = area->first ? *area->first : *area->second;
     const uint32_t count = std::max(1u, area->cutCount.value_or(2));
-    // What lies farther from a cut isn't asked of it.
-    const double width = std::min(2 * toolRadius, area->maxWidth.value_or(0) * area->GetCutStep());
-    const double volume = step * width * layerHeight / levels;
     for (uint32_t i = 0; i < count; ++i) {
       const auto slice = slices.CreateOneSidedSlice(part, count == 1 ? 0.5 : i / (count - 1.0));
       for (const auto& cut : *slice) {
@@ -29,15 +30,52 @@ std::vector<krPlannedStock::Sample> SampleChannels(const krRoughingAreas& areas,
           const double way = Distance(start, end);
           for (; next <= length + way; next += step) {
             const auto center = way > 0 ? start + (end - start) * ((next - length) / way) : start;
-            for (int level = 0; level < levels; ++level)
-              samples.push_back({center + (*to)->GetHubDir() * (layerHeight * level / levels), volume});
+            visit(*area, center, (*to)->GetHubDir());
           }
           length += way;
         }
       }
     }
   }
+}
+
+}  // namespace
+
+std::vector<krPlannedStock::Sample> SampleChannels(const krRoughingAreas& areas,
+                                                   const misc::krAutoPointer<krToolPositionCreator>& creator,
+                                                   double layerHeight, double toolRadius) {
+  const double step = toolRadius;
+  const int levels = std::max(1, static_cast<int>(std::ceil(layerHeight / (toolRadius / 4))));
+  std::vector<krPlannedStock::Sample> samples;
+  ForEachPlace(areas, creator, step, [&](const krRoughingArea& area, const Point& center, const Point& up) {
+    // What lies farther from a cut isn't asked of it.
+    const double width = std::min(2 * toolRadius, area.maxWidth.value_or(0) * area.GetCutStep());
+    const double volume = step * width * layerHeight / levels;
+    for (int level = 0; level < levels; ++level)
+      samples.push_back({center + up * (layerHeight * level / levels), volume});
+  });
   return samples;
+}
+
+std::optional<Point> FindUncutPlace(const krRoughingAreas& areas,
+                                    const misc::krAutoPointer<krToolPositionCreator>& creator,
+                                    double layerHeight, double toolRadius,
+                                    const std::vector<cadcam::kr3dPolyLine<double>>& cuts) {
+  cadcam::kr3dDistCalcPolyLineOpt toCuts;
+  for (const auto& cut : cuts) toCuts.AddPolyLine(cut);
+  toCuts.Init();
+  const double depth = toolRadius - std::min(layerHeight, toolRadius) / 2;
+  std::vector<Point> points;
+  std::vector<double> distances;
+  ForEachPlace(areas, creator, toolRadius / 2, [&](const auto&, const Point& center, const Point& up) {
+    points.push_back(center - up * depth);
+    distances.push_back(toCuts.Calculate(center).distance);
+  });
+  if (points.empty()) return std::nullopt;
+  const double farthest = std::ranges::max(distances);
+  std::vector<char> isFar;
+  for (const double distance : distances) isFar.push_back(distance >= farthest / 2);
+  return points[*mathdef::FindMiddleOfLongestRun(isFar)];
 }
 
 }  // namespace RotConfSpace

@@ -96,7 +96,7 @@ krSwarfCutter::krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool,
 
 krSwarfedBlade krSwarfCutter::Cut(const meshtools::krMeshes& blade, const Rails& rails,
                                   const GetRulings& getRulings, Progress& progress) {
-  if (layers_.empty()) return {.isWhole = !rails.hasOthers};
+  if (layers_.empty()) return {.isWhole = !rails.others, .worstPlace = rails.others};
   auto shape = std::make_unique<krBladeShape>(blade, space_);
   auto cut = RepeatAlike(*shape);
   if (!cut) {
@@ -118,6 +118,7 @@ std::optional<krSwarfedBlade> krSwarfCutter::RepeatAlike(const krBladeShape& sha
     if (!turn || !filletShape_.SurroundsAlike(*alike, shape, *turn, 2 * tool_.radius, tolerance)) continue;
     krSwarfedBlade blade = known;
     for (krSwarfPass& pass : blade.passes) pass = clearance_.Cut(TurnWay(std::move(pass.way), *turn));
+    if (blade.worstPlace) blade.worstPlace->Transform(*turn);
     // Something may stand beside one of them.
     if (std::ranges::equal(blade.passes, known.passes, CutAlike)) return blade;
   }
@@ -135,12 +136,18 @@ krSwarfedBlade krSwarfCutter::CutNew(const meshtools::krMeshes& whole, const Rai
     progress.SetFraction(static_cast<double>(i) / layers_.size());
     blade.passes.push_back(clearance_.Cut(trial.swarfing->CalculateToolpath(layers_[i - 1])));
   }
-  blade.isWhole = trial.lowest.cutWay > krSwarfPass::kWhole && !rails.hasOthers;
+  const bool hasGap = trial.lowest.cutWay <= krSwarfPass::kWhole;
+  blade.isWhole = !hasGap && !rails.others;
   blade.isHeldAbove = !blade.isWhole && trial.lowest.isHeldAbove;
   blade.meetsChecks = !blade.isWhole && trial.lowest.meetsChecks;
   blade.passes.push_back(std::move(trial.lowest));
-  blade.rest = std::max(trial.swarfing->MakeEvenRest().Measure(blade.passes).most,
-                        rests.sides.Measure(blade.passes).most);
+  const krSwarfRest::Amount even = trial.swarfing->MakeEvenRest().Measure(blade.passes),
+                            sides = rests.sides.Measure(blade.passes);
+  blade.rest = std::max(even.most, sides.most);
+  blade.worstPlace = hasGap                   ? rests.allRound.Measure({blade.passes.back()}).place
+                     : rails.others           ? rails.others
+                     : even.most > sides.most ? even.place
+                                              : sides.place;
   return blade;
 }
 

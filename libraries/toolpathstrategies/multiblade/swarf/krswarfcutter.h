@@ -18,10 +18,11 @@ struct krSwarfedBlade {
   std::vector<krSwarfPass> passes{};  // one a layer
   // The lowest pass goes all round the blade. One that others run into stands for all of them.
   bool isWhole = false;
-  bool isHeldAbove = false;                // something is in the way of arbor or holder
-  bool meetsChecks = false;                // check surfaces are in the way of flutes or shoulder
-  double rest = 0;                         // what stays on the blade's sides, but for half a per cent of them
-  krSwarfLean lean = krSwarfLean::Freely;  // how the tool leans best
+  bool isHeldAbove = false;  // something is in the way of arbor or holder
+  bool meetsChecks = false;  // check surfaces are in the way of flutes or shoulder
+  double rest = 0;           // what stays on the blade's sides, but for half a per cent of them
+  std::optional<krSwarfRest::Point> worstPlace{};  // of the blade: it isn't cut, or the most stays there
+  krSwarfLean lean = krSwarfLean::Freely;          // how the tool leans best
 };
 
 class krSwarfCutter {

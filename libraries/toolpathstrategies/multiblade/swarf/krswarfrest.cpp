@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "mathdef/krangles.h"
+#include "mathdef/longestrun.h"
 #include "misc/threads/krparallelfor.h"
 
 krSwarfRest::krSwarfRest(const krSwarfFlank& flank, const std::vector<krRailPair>& rails)
@@ -63,13 +64,24 @@ std::vector<cc::krStaticPos> MakeDense(const krSwarfPass& pass, const krSwarfToo
 
 }  // namespace
 
+std::optional<krSwarfRest::Point> krSwarfRest::FindWorst(const std::vector<double>& rests) const {
+  constexpr double kAsMuch = 0.99;
+  double most = 0;
+  for (const double rest : rests) most = std::max(most, rest);
+  std::vector<char> areWorst;
+  for (const double rest : rests) areWorst.push_back(rest >= kAsMuch * most);
+  const auto middle = mathdef::FindMiddleOfLongestRun(areWorst);
+  return middle ? std::optional(places_[*middle].point) : std::nullopt;
+}
+
 krSwarfRest::Amount krSwarfRest::Measure(const std::vector<krSwarfPass>& passes) const {
   std::vector<std::vector<cc::krStaticPos>> layers;
   for (const krSwarfPass& pass : passes) {
     layers.push_back(MakeDense(pass, tool_));
     if (layers.back().empty()) layers.pop_back();
   }
-  if (layers.empty()) return {tool_.radius, tool_.radius};
+  if (layers.empty())
+    return {tool_.radius, tool_.radius, FindWorst(std::vector<double>(places_.size(), tool_.radius))};
   constexpr double kNotAsked = -1;
   // Square to the flank.
   const double cosine = std::cos(tool_.taperAngle), sine = std::sin(tool_.taperAngle);
@@ -100,10 +112,12 @@ krSwarfRest::Amount krSwarfRest::Measure(const std::vector<krSwarfPass>& passes)
   std::vector<double> onSides;
   for (size_t i = 0; i < rests.size(); ++i)
     if (!places_[i].isOnEdge && rests[i] != kNotAsked) onSides.push_back(rests[i]);
+  const std::optional<Point> place = FindWorst(rests);
   std::erase(rests, kNotAsked);
   if (rests.empty()) return {};
   Amount amount{
-      .rms = std::sqrt(std::inner_product(rests.begin(), rests.end(), rests.begin(), 0.0) / rests.size())};
+      .rms = std::sqrt(std::inner_product(rests.begin(), rests.end(), rests.begin(), 0.0) / rests.size()),
+      .place = place};
   if (onSides.empty()) onSides = rests;  // of a round post
   const auto most = onSides.begin() + onSides.size() * 199 / 200;
   std::nth_element(onSides.begin(), most, onSides.end());

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <list>
+#include <optional>
 #include <vector>
 
 #include "toolpathstrategies/multiblade/swarf/krswarfflank.h"
@@ -24,7 +25,8 @@ class krSwarfRest {
     // Root of the mean square: a thick strip is worse than a thin skin all over. Where more than the tool's
     // radius stays, that counts.
     double rms = 0;
-    double most = 0;  // on the blade's sides, but for half a per cent of them
+    double most = 0;               // on the blade's sides, but for half a per cent of them
+    std::optional<Point> place{};  // on the blade, in the middle of where the most stays of all
   };
 
   // The rails tell where to look for the blade's sides.
@@ -37,6 +39,8 @@ class krSwarfRest {
     Point point, out;  // of the blade's surface, and away from it
     bool isOnEdge = false;
   };
+  // One rest for each place.
+  std::optional<Point> FindWorst(const std::vector<double>& rests) const;
 
   krSwarfTool tool_;
   double stock_;

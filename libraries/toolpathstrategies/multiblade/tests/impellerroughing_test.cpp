@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "mathdef/krangles.h"
+#include "mathdef/tests/takeplace.h"
 #include "params/krcollctrlopparams.h"
 #include "params/krcollctrlparams.h"
 #include "params/krimpelleradaptiveparams.h"
@@ -26,6 +27,37 @@ const std::wstring kBodyRunsIntoStock =
 const std::wstring kStockStopsBody =
     L"Some places stay uncut: the tool's shank or holder would run into stock that the cuts before have left "
     L"standing.";
+
+// Takes the places off all warnings.
+std::vector<Point> TakePlaces(std::vector<std::wstring>& texts) {
+  std::vector<Point> places;
+  for (std::wstring& text : texts) {
+    if (const auto place = measures::test::TakePlace(text)) places.push_back(*place);
+  }
+  EXPECT_EQ(places.size(), texts.size());
+  return places;
+}
+
+// Between hub and tips, where no flutes come.
+void ExpectUncut(const Point& place, const cadcam::krToolPath& path, const cutcheck::Mill& mill = kMill) {
+  EXPECT_GT(Wheel::GetWayFromHub(place).first, -0.01);
+  EXPECT_FALSE(Wheel::IsAboveTips(place));
+  const double radius = mill.diameter / 2;
+  double nearest = 1e308;
+  const auto positions = cutcheck::GetPositions(path);
+  for (size_t i = 1; i < positions.size(); ++i) {
+    const auto &from = positions[i - 1], &to = positions[i];
+    if (from.isLink || to.isLink) continue;
+    const int steps = 1 + static_cast<int>(cadcam::Distance(from.tip, to.tip) / 0.3);
+    for (int k = 1; k <= steps; ++k) {
+      const Point way = place - from.tip - (to.tip - from.tip) * k / steps;
+      const Point axis = (from.axis + (to.axis - from.axis) * k / steps).Normalized();
+      nearest =
+          std::min(nearest, (way - axis * std::clamp(way.Dot(axis), radius, mill.fluteLength)).Length());
+    }
+  }
+  EXPECT_GT(nearest, 0.98 * radius);
+}
 
 struct RoughingJob : Job {
   explicit RoughingJob(const Wheel& generated = {}) : Job(generated) {
@@ -573,7 +605,17 @@ TEST(ImpellerRoughing, WarnsOfHoldersThatRunIntoWhatLayersAboveHaveLeft) {
     job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(mill)));
     os::test::Warnings warnings;
     krShapeDepot::krCollisionsReport report;
-    EXPECT_GT(MeasureMovesInStock(job.CalcToolPath(report), mill).second, 1);  // of the whole blank
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    EXPECT_GT(MeasureMovesInStock(path, mill).second, 1);  // of the whole blank
+    for (const Point& met : TakePlaces(warnings.texts)) {
+      EXPECT_TRUE(std::ranges::any_of(cutcheck::GetPositions(path), [&](const auto& tool) {
+        const Point way = met - tool.tip;
+        const double height = way.Dot(tool.axis);
+        return height > mill.fluteLength &&
+               (way - tool.axis * height).Length() <
+                   (height < mill.shankLength ? mill.diameter : mill.holderDiameter) / 2;
+      }));
+    }
     EXPECT_EQ(std::ranges::count(warnings.texts, kBodyRunsIntoStock), hasAllLayers);
   }
 }
@@ -595,6 +637,7 @@ TEST(ImpellerRoughing, CutsEndWhereTheHolderWouldRunIntoStock) {
   const cadcam::krToolPath& path = job.CalcToolPath(report);
   EXPECT_GT(path.GetPassesCount(), 3);
   EXPECT_LT(MeasureMovesInStock(path, mill).second, 0.5);
+  for (const Point& place : TakePlaces(warnings.texts)) ExpectUncut(place, path, mill);
   EXPECT_EQ(std::ranges::count(warnings.texts, kStockStopsBody), 1);
   EXPECT_EQ(std::ranges::count(warnings.texts, kBodyRunsIntoStock), 0);
 }
@@ -735,7 +778,14 @@ TEST(ImpellerRoughing, WarnsOfChannelsThatStayUncut) {
       if (isBlocked) AddClamp(place(0.1, 0), place(2, 0), place(1, 0.2), job);
       os::test::Warnings warnings;
       krShapeDepot::krCollisionsReport report;
-      EXPECT_GT(job.CalcToolPath(report).GetPassesCount(), 0);
+      const cadcam::krToolPath& path = job.CalcToolPath(report);
+      EXPECT_GT(path.GetPassesCount(), 0);
+      for (const Point& stays : TakePlaces(warnings.texts)) {
+        ExpectUncut(stays, path);
+        const double angle = std::atan2(stays.y, stays.x);
+        EXPECT_GT(angle, 0);
+        EXPECT_LT(angle, 2 * std::numbers::pi / 3);
+      }
       EXPECT_EQ(warnings.texts, std::vector<std::wstring>(isBlocked, kChannelsStayUncut))
           << static_cast<int>(type);
     }
@@ -914,9 +964,11 @@ TEST(ImpellerRoughing, WarnsOfStockThatStaysBelowAShroud) {
   impeller.GetCutParams().SetStepover(60);
   impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
   impeller.GetMachLayerDefParams().SetDistBetwLayers(5.5);
-  const os::test::Warnings warnings;
+  os::test::Warnings warnings;
   krShapeDepot::krCollisionsReport report;
-  EXPECT_GT(job.CalcToolPath(report).GetPassesCount(), 3);
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
+  EXPECT_GT(path.GetPassesCount(), 3);
+  for (const Point& place : TakePlaces(warnings.texts)) ExpectUncut(place, path);
   EXPECT_EQ(warnings.texts, std::vector{kChannelsStayUncut});
 }
 
@@ -932,11 +984,13 @@ TEST(ImpellerRoughing, LayersGoOnBelowAShroud) {
   impeller.GetCutParams().SetRestMaterialHandlingMode(Cuts::RestMaterialHandlingMode::RmHmRoughAllLayers);
   impeller.GetCutParams().SetStepover(30);
   impeller.GetMachLayerDefParams().SetDistBetwLayers(8.3);
-  const os::test::Warnings warnings;
+  os::test::Warnings warnings;
   krShapeDepot::krCollisionsReport report;
+  const cadcam::krToolPath& path = job.CalcToolPath(report);
   double length = 0;
-  for (const auto& [from, to] : GetBallWays(job.CalcToolPath(report))) length += cadcam::Distance(from, to);
+  for (const auto& [from, to] : GetBallWays(path)) length += cadcam::Distance(from, to);
   EXPECT_GT(length, 100);
+  for (const Point& place : TakePlaces(warnings.texts)) ExpectUncut(place, path, mill);
   EXPECT_EQ(warnings.texts, std::vector{kChannelsStayUncut});
 }
 
@@ -1183,6 +1237,8 @@ TEST(ImpellerRoughing, FlatTipsReachTheHubBelowBladesThatLean) {
     EXPECT_EQ(left > 0, maxLead == 0);
     EXPECT_LT(left, 0.05);
     ASSERT_EQ(warnings.texts.size(), left > 0);
+    for (const Point& place : TakePlaces(warnings.texts))
+      EXPECT_NEAR(Wheel::GetWayFromHub(place).first, 0, 0.05);
     for (const std::wstring& text : warnings.texts)
       EXPECT_TRUE(text.starts_with(L"The tool's flat tip leaves")) << misc::ToNarrowString(text);
   }

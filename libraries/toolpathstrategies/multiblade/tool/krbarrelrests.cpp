@@ -54,7 +54,7 @@ void krBarrelRests::AddStands(const std::vector<krToolStop>& stops) {
   }
 }
 
-double krBarrelRests::Find(double allowed) const {
+double krBarrelRests::Find(double allowed, std::optional<krToolPosition::Point>* place) const {
   std::vector<cadcam::krNearestTree::Box> boxes;
   for (const Stand& stand : stands_) boxes.emplace_back(stand.center, stand.center);
   const cadcam::krNearestTree tree(boxes);
@@ -63,24 +63,25 @@ double krBarrelRests::Find(double allowed) const {
   std::vector<double> gaps(planned_.size());
   misc::krParallelForEach({}, planned_, [&](const krBarrelContact& contact, size_t i) {
     double least = flank_.ballRadius;
-    tree.Visit(contact.point, reach * reach, [&](uint32_t place) {
-      const Stand& stand = stands_[tree.GetOrder()[place]];
+    tree.Visit(contact.point, reach * reach, [&](uint32_t number) {
+      const Stand& stand = stands_[tree.GetOrder()[number]];
       least = std::min(least, flank_.GetGap(stand.tip, stand.axis, contact.point));
       return least <= allowed ? -1 : reach * reach;
     });
     gaps[i] = least;
   });
-  std::vector<double> rests;
+  std::vector<std::pair<double, krToolPosition::Point>> rests;
   double length = 0;
   for (size_t i = 0; i < gaps.size(); ++i) {
     if (gaps[i] <= allowed) continue;
-    rests.push_back(gaps[i]);
+    rests.emplace_back(gaps[i], planned_[i].point);
     length += planned_[i].length;
   }
   if (length <= 2 * flank_.ballRadius) return 0;
   const auto middle = rests.begin() + std::ssize(rests) / 2;
   std::ranges::nth_element(rests, middle);
-  return *middle;
+  if (place) *place = middle->second;
+  return middle->first;
 }
 
 }  // namespace RotConfSpace

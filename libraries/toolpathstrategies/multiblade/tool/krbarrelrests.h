@@ -1,6 +1,7 @@
 // Finds where barrel mills have left blades uncut: where cuts were planned, but no tool came near enough.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
@@ -23,8 +24,8 @@ class krBarrelRests {
                          const krContactAndNormalFinder& blades);
 
   // How much stays, at least on half of the places where it is more than allowed. 0 if these are shorter than
-  // the mill is wide, all together.
-  double Find(double allowed) const;
+  // the mill is wide, all together. The place is one where so much stays.
+  double Find(double allowed, std::optional<krToolPosition::Point>* place = nullptr) const;
   // Of mills that had room for all cuts; 0 where this one had.
   double GetFittingWidth() const { return fittingWidth_ < 2 * flank_.ballRadius ? fittingWidth_ : 0; }
 

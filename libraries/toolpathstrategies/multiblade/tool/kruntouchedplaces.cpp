@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <tuple>
 #include <utility>
 
 #include "cadcam/spatial/krnearesttree.h"
@@ -288,7 +289,7 @@ krUntouchedPlaces::Areas krUntouchedPlaces::Measure(double enough,
   const double radius = bullMajor_ + bullMinor_, piece = radius * radius / 24;
   const Judge judge(*this);
   Areas areas;
-  std::vector<double> rests;
+  std::vector<std::pair<double, Point>> rests;
   std::vector<Place> places;
   const auto look = [&] {
     if (progress) progress->CheckAbort();
@@ -297,7 +298,7 @@ krUntouchedPlaces::Areas krUntouchedPlaces::Measure(double enough,
                             [&](const auto& place, size_t i) { verdicts[i] = judge.Look(place); });
     areas.finished += piece * static_cast<double>(std::ranges::count(verdicts, Judge::Verdict::Finished));
     for (size_t i = 0; i < places.size(); ++i)
-      if (verdicts[i] == Judge::Verdict::Left) rests.push_back(judge.GetRest(places[i]));
+      if (verdicts[i] == Judge::Verdict::Left) rests.emplace_back(judge.GetRest(places[i]), places[i].point);
     areas.left = piece * static_cast<double>(rests.size());
     places.clear();
   };
@@ -320,15 +321,18 @@ krUntouchedPlaces::Areas krUntouchedPlaces::Measure(double enough,
   if (rests.empty()) return areas;
   const auto middle = rests.begin() + std::ssize(rests) / 2;
   std::ranges::nth_element(rests, middle);
-  areas.rest = *middle;
+  std::tie(areas.rest, areas.place) = *middle;
   return areas;
 }
 
-double krUntouchedPlaces::FindRest(interact::krUpdateHandlerExecutant* progress) const {
+double krUntouchedPlaces::FindRest(interact::krUpdateHandlerExecutant* progress,
+                                   std::optional<Point>* place) const {
   constexpr double kShare = 0.0014;
   const double radius = bullMajor_ + bullMinor_, much = 16 * radius * radius;  // however large the wheel is
   const Areas areas = Measure(much, progress);
-  return areas.left > std::min(much, kShare * areas.finished) ? areas.rest : 0;
+  if (areas.left <= std::min(much, kShare * areas.finished)) return 0;
+  if (place) *place = areas.place;
+  return areas.rest;
 }
 
 }  // namespace RotConfSpace

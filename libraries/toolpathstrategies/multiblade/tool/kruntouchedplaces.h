@@ -45,13 +45,16 @@ class krUntouchedPlaces {
 
   struct Areas {
     double finished = 0;
-    double left = 0;  // where more stays than the spacing explains
-    double rest = 0;  // how much, at least on half of that
+    double left = 0;                // where more stays than the spacing explains
+    double rest = 0;                // how much, at least on half of that
+    krToolPosition::Point place{};  // where it is that much
   };
   // Looks no further once enough is left.
   Areas Measure(double enough = 1e308, interact::krUpdateHandlerExecutant* progress = nullptr) const;
-  // The rest that a machinist has to be told of, 0 without one. Most jobs leave a little somewhere.
-  double FindRest(interact::krUpdateHandlerExecutant* progress = nullptr) const;
+  // The rest that a machinist has to be told of, 0 without one, and a place that has it. Most jobs leave a
+  // little somewhere.
+  double FindRest(interact::krUpdateHandlerExecutant* progress = nullptr,
+                  std::optional<krToolPosition::Point>* place = nullptr) const;
 
  private:
   struct Stand {

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <set>
 
 #include "cadcam/measure/kr3ddistcalcpolylineopt.h"
@@ -16,6 +17,7 @@
 #include "engine/job/kronthefly5axdata.h"
 #include "engine/job/kronthefly5axdatahandler.h"
 #include "mathdef/krangles.h"
+#include "mathdef/tests/takeplace.h"
 #include "misc/krexception.h"
 #include "misc/krupdatehandlermanager.h"
 #include "misc/tests/getexception.h"
@@ -785,6 +787,28 @@ TEST_F(ImpellerJob, FilletsMayComeWithTheHub) {
   EXPECT_EQ(getCenters(), apart);
 }
 
+// Along the blade whose middle is the nearest.
+double FindDegrees(const Wheel& wheel, const Wheel::Point& place) {
+  double found = 0, nearest = 1e308;
+  for (int blade = 0; blade < wheel.bladeCount; ++blade) {
+    for (double degrees = wheel.from; degrees <= wheel.to; degrees += 0.5) {
+      for (double height = 0; height <= 1; height += 0.05) {
+        const double distance = Distance(wheel.GetMiddle(blade, degrees, height), place);
+        if (distance < nearest) nearest = distance, found = degrees;
+      }
+    }
+  }
+  return found;
+}
+
+double GetDistance(const meshtools::krMeshes& blades, const Wheel::Point& place) {
+  std::map<int, const cadcam::krTMesh<double>*> meshes;
+  for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
+  return distTool::krDistToolMeshPoint(meshes).GetDistance(place);
+}
+
+constexpr double kRounding = 0.01;  // of places in texts
+
 TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
   impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
@@ -802,11 +826,12 @@ TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
     meshtools::krMeshes keepOff;
     size_t pathCount;
     std::wstring warning;
+    double from = 0, to = 90;  // degrees, between which the place lies
   } cases[] = {{{}, 2, L""},
                {{blades[1]}, 1, inPart},
-               {{part.MakeBlade(1)}, 4, inPart},
-               {{first.MakeBlade(1), second.MakeBlade(1)}, 4, inPart},
-               {{atStart.MakeBlade(1)}, 4, inPart},
+               {{part.MakeBlade(1)}, 4, inPart, 40, 56},
+               {{first.MakeBlade(1), second.MakeBlade(1)}, 4, inPart, 37, 60},
+               {{atStart.MakeBlade(1)}, 4, inPart, 0, 12},
                // From the hub to the tips the tool would go through a shroud.
                {{Wheel::MakeRevolved([](double degrees) { return Wheel::GetTip(1.2 * degrees - 9); })},
                 0,
@@ -821,6 +846,14 @@ TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
     });
     EXPECT_EQ(Create(MakeBallMill(kAsHighAsBlades))->GetSwarfPaths().size(), c.pathCount);
     os::SetMessageBoxHandler({});
+    for (std::wstring& warning : warnings) {
+      const auto place = measures::test::TakePlace(warning);
+      ASSERT_TRUE(place);
+      const bool isBothBlades = c.pathCount == 0;
+      EXPECT_LT(GetDistance({blades[isBothBlades ? 0 : 1], blades[1]}, *place), kRounding);
+      EXPECT_GT(FindDegrees(wheel, *place), c.from);
+      EXPECT_LT(FindDegrees(wheel, *place), c.to);
+    }
     EXPECT_EQ(warnings,
               std::vector<std::wstring>(!c.warning.empty(),
                                         c.warning + L"check surfaces, such as a shroud or clamps, are in the "
@@ -848,6 +881,15 @@ TEST_F(ImpellerJob, WarnsOfPlacesWhereNoDirectionIsFree) {
     os::SetMessageBoxHandler({});
     ASSERT_EQ(layers.size(), 1);
     lengths.push_back(layers.front()->GetBlades().MeasureLength());
+    for (std::wstring& warning : warnings) {
+      const auto place = measures::test::TakePlace(warning);
+      ASSERT_TRUE(place);
+      EXPECT_LT(GetDistance(blades, *place), kRounding);
+      double nearest = 1e308;
+      for (const auto& way : layers.front()->GetBlades().GetWays())
+        nearest = std::min(nearest, cadcam::kr3dDistCalcPolyLineOpt(way).Calculate(*place).distance);
+      EXPECT_GT(nearest, 1.2 * kBallRadius);
+    }
     EXPECT_EQ(warnings, std::vector<std::wstring>(warningCount,
                                                   L"Some places of the blades stay uncut: the tool finds no "
                                                   L"free direction there within the job's limits."));
@@ -1294,7 +1336,12 @@ TEST_F(ImpellerJob, SwarfPassesWarnOfWhatMatters) {
                         : cadcam::krSpherMill(size.WithShoulder(2 * kBallRadius + 0.6, c.flutes)).Clone());
     os::SetMessageBoxHandler({});
     ASSERT_EQ(warnings.size(), c.warnings.size());
-    for (size_t i = 0; i < warnings.size(); ++i) EXPECT_TRUE(warnings[i].starts_with(c.warnings[i]));
+    for (size_t i = 0; i < warnings.size(); ++i) {
+      EXPECT_TRUE(warnings[i].starts_with(c.warnings[i]));
+      const auto place = measures::test::TakePlace(warnings[i]);
+      ASSERT_TRUE(place);
+      EXPECT_LT(GetDistance(*geoSet.ImpellerGeos.BladeSurfaces, *place), kRounding);
+    }
   }
 }
 
@@ -1505,6 +1552,9 @@ TEST_F(ImpellerJob, WarnsOfBladesThatLeaveSwarfPassesNoRoom) {
   });
   Create(MakeBallMill(kAsHighAsBlades));
   os::SetMessageBoxHandler({});
+  const auto place = measures::test::TakePlace(warnings);
+  ASSERT_TRUE(place);
+  EXPECT_GT(FindDegrees(crowded, *place), 45);
   EXPECT_EQ(warnings,
             L"Some blades are cut only in part: they leave the tool no room, run into each other, or lack "
             L"their edges.");

@@ -8,6 +8,7 @@
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krmills.h"
 #include "mathdef/krangles.h"
+#include "mathdef/tests/takeplace.h"
 #include "meshtools/krmeshes.h"
 #include "misc/krupdatehandlermanager.h"
 #include "params/krimpellercutparams.h"
@@ -792,10 +793,11 @@ TEST_F(RawCuts, WarnsOfChannelsThatLoseWholeCuts) {
     area->first = std::make_shared<krDirRoughingArea>();
     for (const double wall : {0.0, 0.5, 1.0})
       (*area->first)[wall] = channel.MakeSlice([&](double) { return wall; }, {{0, 5, 10}});
-    area->first->at(1)->front()->isStartComplete = !isBlocked;
-    area->first->at(1)->front()->isEndComplete = isOtherEndOpen;
     area->cutCount = 5;
     layer->GetRoughAreas().push_back(area);
+    layer->plannedAreas = layer->GetRoughAreas().Clone();
+    area->first->at(1)->front()->isStartComplete = !isBlocked;
+    area->first->at(1)->front()->isEndComplete = isOtherEndOpen;
     std::vector<std::wstring> warnings;
     os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
       warnings.push_back(text);
@@ -804,7 +806,10 @@ TEST_F(RawCuts, WarnsOfChannelsThatLoseWholeCuts) {
     EXPECT_EQ(Convert({layer}), Sizes({std::vector<size_t>(isBlocked ? 3 : 5, 3)}));
     os::SetMessageBoxHandler({});
     EXPECT_EQ(warnings.size(), isBlocked);
-    for (const std::wstring& warning : warnings) {
+    for (std::wstring& warning : warnings) {
+      const auto place = measures::test::TakePlace(warning);
+      ASSERT_TRUE(place);
+      EXPECT_GT(std::atan2(place->y, place->x), 0.5);
       EXPECT_TRUE(warning.starts_with(L"Some places of the channels stay uncut")) << isBlocked;
       EXPECT_EQ(warning.ends_with(L"or zigzag, reach more."), isOtherEndOpen);
     }
@@ -844,6 +849,8 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
       (*area->first)[wall]->SetIncomplete(halfGap > 0);
     }
     area->first->untilted = untilted;
+    layer->plannedAreas.push_back(std::make_shared<krRoughingArea>(*area));
+    layer->plannedAreas.front()->first = untilted;
     return layer;
   };
   const struct {
@@ -871,8 +878,12 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
     add({makeLayer(0), makeLayer(c.halfGap)});
     EXPECT_EQ(cuts.GetPassList().size(), c.passes) << c.halfGap;
     EXPECT_EQ(warnings.size(), c.warnings) << c.halfGap;
-    for (const std::wstring& text : warnings)
+    for (std::wstring& text : warnings) {
       EXPECT_EQ(text.starts_with(L"The lower layers stay uncut"), c.passes < 2);
+      const auto place = measures::test::TakePlace(text);
+      ASSERT_TRUE(place);
+      EXPECT_NEAR(place->z, 5, c.halfGap);
+    }
   }
   const std::pair<krMultiLayerRotConfSpace::Layers, const wchar_t*> others[] = {
       {{makeLayer(0.9)}, L"first layer is incomplete"},

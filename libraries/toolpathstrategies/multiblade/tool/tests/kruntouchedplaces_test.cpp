@@ -80,10 +80,12 @@ TEST(krUntouchedPlaces, MeasuresTheStripsBetweenCuts) {
   for (const double stock : {0.0, 1.5, -0.5}) {
     Finish hub(Cuts::OnHub, MakeFloor(), kSpacing, 0, stock);
     for (int i = 0; i <= kStrips; ++i) hub.CutWithRim({0, i * kSpacing, stock}, 45);
-    const auto [finished, left, rest] = hub.Measure();
+    const auto [finished, left, rest, place] = hub.Measure();
     EXPECT_NEAR(left / kLength / kStrips, kSpacing - 2 * allowed / slope, 0.05) << stock;
     EXPECT_NEAR(finished / kLength / (kStrips + 1), 2 * allowed / slope, 0.1) << stock;
     EXPECT_NEAR(rest, (allowed + half * slope) / 2, 0.02) << stock;
+    // On the slope of a roof.
+    EXPECT_NEAR(half - std::abs(std::fmod(place.y, kSpacing) - half), rest / slope, 0.05) << stock;
     EXPECT_GT(hub.FindRest(), 0);
   }
 }
