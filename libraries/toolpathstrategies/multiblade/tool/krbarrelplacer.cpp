@@ -25,25 +25,29 @@ krBarrelPlacer::krBarrelPlacer(const krCut& cut, const krStaticPosCreator& creat
   FindLeans(cut);
 }
 
-// In the middle between the curves that are as steep above and below the given leans. Round a blade's edge
-// the mill may keep its axis while the blade turns away from it.
+// In the middle between the curves that are as steep above and below the given leans. Round the blades' edges
+// the given ones stay: with an even lean the mill would swing round as fast as the edge.
 void krBarrelPlacer::FindLeans(const krCut& cut) {
   constexpr double kRise = 0.5;  // against the way
   const krBarrelFlank& flank = *creator_.barrel;
   const double step = flank.ballRadius / 8;
-  std::vector<double> changes, above, below;
+  std::vector<double> changes, above, below, given, edges, fades;
   Point lastNormal;
   const auto add = [&](const krToolPosition& position) {
     const double way = leans_.empty() ? 0 : position.GetHeight() - leans_.back().height;
     double angle = 0;
+    given.push_back(0);
     const bool isOnFlank = IsOnFlank(position);
     const Point normal = isOnFlank ? position.referenceNormal->Normalized() : Point();
     const double turn = mathdef::SafeAsin(std::min(1.0, normal.Cross(lastNormal).Length()));
-    changes.push_back(kRise * way / flank.profileRadius + std::max(0.0, turn - way / flank.ballRadius));
     lastNormal = normal;
+    changes.push_back(kRise * way / flank.profileRadius);
+    edges.push_back(way < 2 * flank.ballRadius * turn ? 1 : 0);
+    fades.push_back(way / flank.ballRadius);
     if (isOnFlank) {
-      const double across = position.GetToolDir().Dot(normal);
-      angle = std::clamp(mathdef::SafeAsin(across, 1e-9), flank.smallestLean, flank.largestLean);
+      angle = mathdef::SafeAsin(position.GetToolDir().Dot(normal), 1e-9);
+      given.back() = angle;
+      angle = std::clamp(angle, flank.smallestLean, flank.largestLean);
     }
     leans_.push_back({position.GetHeight(), angle});
     above.push_back(isOnFlank ? angle : -1e308);
@@ -60,7 +64,9 @@ void krBarrelPlacer::FindLeans(const krCut& cut) {
     last = position.get();
   }
   for (auto* values : {&above, &below}) RaiseToSlope(changes, *values);
-  for (size_t i = 0; i < leans_.size(); ++i) leans_[i].angle = (above[i] - below[i]) / 2;
+  RaiseToSlope(fades, edges);
+  for (size_t i = 0; i < leans_.size(); ++i)
+    leans_[i].angle = std::lerp((above[i] - below[i]) / 2, given[i], edges[i]);
 }
 
 Point krBarrelPlacer::GetAxis(const krToolPosition& position) const {

@@ -336,6 +336,25 @@ TEST_F(RawCuts, BarrelsDontHookWhereTheirLeanWavers) {
   }
 }
 
+// With an even lean the mill would swing round the wall's end.
+TEST_F(RawCuts, BarrelsKeepTheirAxisRoundEdges) {
+  constexpr double kLean = 5;
+  BarrelJob job({{{-50, 0, 0}, {0, 0, 0}}});
+  for (int x = -40; x <= 0; ++x) job.AddPosition(x, kLean);
+  const Point axis = job.cut->back()->GetToolDir();
+  for (int degrees = 10; degrees <= 150; degrees += 10) {
+    const double angle = degrees * mathdef::kDegToRad;
+    const Point normal(std::sin(angle), std::cos(angle), 0);
+    const auto& position = job.cut->emplace_back(MakePosition(normal * kBallRadius));
+    position->SetToolDir(axis);
+    position->referencePoint = Point();
+    position->referenceNormal = normal;
+  }
+  EXPECT_EQ(Convert({job.MakeLayer()}).front().size(), 1);
+  for (const auto& point : cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points)
+    EXPECT_LT(mathdef::GetAngle3d(Point(point.toolAxis), axis), 1 * mathdef::kDegToRad) << point.position.x;
+}
+
 constexpr double kCornerRadius = 1, kDiscRadius = kBallRadius - kCornerRadius;
 
 misc::krAutoPointer<cc::CollOptMesh> MakeTriangle(const Point& a, const Point& b, const Point& c) {
