@@ -24,7 +24,7 @@ struct Round : Section {
   size_t time;  // as many places are done then
 };
 
-// Where the tool stands alike on a whole turn.
+// Where the tool stands alike on a whole turn. From one cut to the next it leaps, over what may still stand.
 std::vector<Round> FindRounds(const cadcam::krTCylCoordSpace<double>& space, const krToolOutline& tool,
                               std::span<const krSweptVolume::Place> places) {
   const double slack = kSlack * tool.GetToolRadius(), length = tool.GetFluteLength();
@@ -44,8 +44,11 @@ std::vector<Round> FindRounds(const cadcam::krTCylCoordSpace<double>& space, con
     const Point out = (way - up * height) / radius;
     const Section section{{radius, height}, {axis.Dot(out), axis.Dot(up)}};
     const double apart = (section.tip - first.tip).Length() + (section.axis - first.axis).Length() * length;
+    const bool hasLeapt =
+        i == 0 || Distance(places[i - 1].tip, tip) + Distance(places[i - 1].axis, axis) * length >
+                      2 * kHalfStep * tool.GetToolRadius();
     const bool leansAhead = std::abs(axis.Dot(out.Cross(up))) * length > slack;
-    if (leansAhead || apart > slack) {
+    if (leansAhead || hasLeapt || apart > slack) {
       turned = 0;
       first = leansAhead ? Section() : section;
     } else {

@@ -73,7 +73,6 @@ class ModellerScope {
 
  private:
   using Setting = std::pair<const char*, int>;
-  // Those that change sizes or leave something out, as they are from the start.
   // Those that change sizes or leave something out. Here they are as a new program has them.
   static constexpr Setting kSettings[] = {
       {"xstep.cascade.unit", 2},            // mm

@@ -64,4 +64,23 @@ TEST(krTurnedRest, NothingStandsWithinItsDistance) {
   EXPECT_LE(rest.GetDistance(above, places.size()), 0);
 }
 
+// Such as cuts that end beside a clamp: what they leave between them may be in a shank's way.
+TEST(krTurnedRest, ARoundWithAGapIsNone) {
+  const BarJob job({}, 14);
+  const krToolOutline tool{C5AxisTool(job.tool)};
+  const krBlankMap blank(BarJob::GetBar());
+  for (const int gap : {0, 30}) {
+    CContour round;
+    for (int degrees = 0; degrees <= 360 - gap; degrees += 5) {
+      const double angle = degrees * mathdef::kDegToRad;
+      round.AddTail({{30 * std::cos(angle), 30 * std::sin(angle), kTop - 9}, {0, 0, 1}});
+    }
+    const auto once = krSweptVolume::FindPlaces(round.points, tool.GetToolRadius(), tool.GetFluteLength());
+    std::vector<krSweptVolume::Place> places = once;
+    places.insert(places.end(), once.begin(), once.end());
+    const krTurnedRest rest(blank, tool, places);
+    EXPECT_EQ(rest.GetDistance({30, 0, kTop - 4}, places.size()) > 0, gap == 0);
+  }
+}
+
 }  // namespace
