@@ -19,6 +19,7 @@ namespace RotConfSpace {
 struct krBarrelContact {
   krToolPosition::Point point;
   double length;
+  krToolPosition::Point normal, up;  // off the blade, and away from the hub
 };
 
 class krCachedContour;

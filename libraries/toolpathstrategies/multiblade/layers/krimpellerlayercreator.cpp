@@ -23,6 +23,7 @@
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 #include "toolpathstrategies/multiblade/tool/krretracttolayer.h"
+#include "toolpathstrategies/multiblade/tool/narrowplaces.h"
 
 namespace RotConfSpace {
 
@@ -67,6 +68,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
       tool_.bladeChecker, task_.GetGeo()->GetFloorContour(), task_.GetCylCoordSpace(),
       task_.GetToolCenterToTipDist());
   layer->contactAndNormalFinder->barrel = tool_.staticPosCreator->barrel;
+  layer->contactAndNormalFinder->tips = task_.GetGeo()->topContour;
   if (tool_.staticPosCreator->bladeApproach || (task_.GetBullMajor() > 0 && Helper::IsHubFinish(job)))
     layer->untouchedPlaces = tool_.MakeUntouchedPlaces();
   layer->contour = task_.contours->GetContour();
@@ -203,6 +205,8 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   if (task_.IsBarrel()) {
     rails_.DoFindContacts(layer);
     layer.plannedContacts = GetBarrelContacts(layer.GetBlades(), task_.GetToolRadius() / 2);
+    std::ranges::move(FindNarrowPlaces(layer, task_.GetToolRadius()),
+                      std::back_inserter(layer.plannedContacts));
   } else {
     layer.plannedWays = layer.GetBlades().GetWays();
   }

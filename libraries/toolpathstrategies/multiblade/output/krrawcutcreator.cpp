@@ -131,7 +131,7 @@ krLeftovers krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& l
     }
     meetsBlades = true;
     if (const auto& barrel = layer->GetPointCreator()->barrel) {
-      if (!barrelRests_) barrelRests_.emplace(*barrel);
+      if (!barrelRests_) barrelRests_.emplace(*layer->GetPointCreator(), *layer->contactAndNormalFinder);
       barrelRests_->Plan(layer->plannedContacts);
       // So much stays a layer above the uppermost cut.
       allowedBesideBarrel = 2 * params_.GetCutTolerance() +
@@ -178,8 +178,10 @@ krLeftovers krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& l
     first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
     leftovers.isInChannels = hasGaps;
     if (barrelRests_) {
-      leftovers.besideBarrel = barrelRests_->Find(allowedBesideBarrel, &leftovers.besideFlank);
-      leftovers.fittingBarrel = barrelRests_->GetFittingWidth();
+      const krBarrelRests::Rest rest = barrelRests_->Find(allowedBesideBarrel);
+      leftovers.besideBarrel = rest.depth;
+      leftovers.besideFlank = rest.place;
+      leftovers.fittingBarrel = rest.fittingWidth;
     }
     leftovers.belowFlatTip =
         options_.untouched ? options_.untouched->FindRest(&progress, &leftovers.belowTip) : restInChannels;
@@ -282,7 +284,11 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
 krFreeStretches krRawCutCreator::LeaveOutNarrowPlaces(const std::vector<krToolStop>& stops,
                                                       const krImpellerLayer& layer) {
   if (!barrelRests_) return {{stops}};
-  return barrelRests_->AddCut(stops, *layer.GetPointCreator(), *layer.contactAndNormalFinder);
+  const krStaticPosCreator& tool = *layer.GetPointCreator();
+  krFreeStretches free =
+      FindFreeStretches(stops, *tool.retractor, 2 * tool.barrel->widestHeight, tool.barrel->ballRadius);
+  for (const auto& stretch : free.stretches) barrelRests_->AddStops(stretch);
+  return free;
 }
 
 // Helical cuts go on in the next layer, each round its blade.

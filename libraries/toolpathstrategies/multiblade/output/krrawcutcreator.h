@@ -12,6 +12,7 @@
 #include "toolpathstrategies/multiblade/output/krleftovers.h"
 #include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
 #include "toolpathstrategies/multiblade/output/turnsoflinks.h"
+#include "toolpathstrategies/multiblade/tool/freestretches.h"
 #include "toolpathstrategies/multiblade/tool/krbarrelrests.h"
 
 namespace RotConfSpace {

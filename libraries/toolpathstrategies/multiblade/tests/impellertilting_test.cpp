@@ -946,21 +946,19 @@ TEST(ImpellerTilting, SwarfPassesComeDownBesideTheBladeAtFeed) {
   EXPECT_GT(room, kStock);
 }
 
-// The barrel's flank cuts all of the blades above the fillets, also where they are lower than the mill is
-// widest, and nothing else touches anything, also on the way from one place to the next. Its flutes end where
-// it is widest, or go on above that.
-TEST(ImpellerTilting, CutsWholeBladesWithTheFlanksOfBarrels) {
-  using Barrel = cadcam::krBarrelAdvancedMill;
-  constexpr double kCorner = 2, kRadius = 3;
-  const auto getHeight = [](double profile) {
-    return kCorner +
-           std::sqrt((profile - kCorner) * (profile - kCorner) - (profile - kRadius) * (profile - kRadius));
-  };
-  const auto makeMill = [&](double profile, double above) {
-    const double height = getHeight(profile), flutes = height + above;
+struct BarrelMill {
+  static constexpr double kCorner = 2;
+  double diameter, profile, above = 0;
+
+  double GetHeight() const {  // where it is widest
+    return kCorner + std::sqrt(std::pow(profile - kCorner, 2) - std::pow(profile - diameter / 2, 2));
+  }
+  misc::krAutoPointer<cadcam::krTool> Make() const {
+    using Barrel = cadcam::krBarrelAdvancedMill;
+    const double height = GetHeight(), flutes = height + above;
     return misc::MakeAutoPointer<Barrel>(
         cadcam::krTypedRevolvedTool::Dimensions{.units = kMetric,
-                                                .diameter = 2 * kRadius,
+                                                .diameter = diameter,
                                                 .fluteLength = flutes,
                                                 .shoulderLength = 60,
                                                 .holder = cadcam::CreateCylindricalHolder(30, 20, kMetric),
@@ -970,18 +968,28 @@ TEST(ImpellerTilting, CutsWholeBladesWithTheFlanksOfBarrels) {
             .cornerRadius = kCorner,
             .fluteHeight = {Barrel::FluteHeightDefinition::FluteLength, flutes, kMetric},
             .axialPosition = {Barrel::AxialPositionDefinition::AxialDistance, height, kMetric},
-            .radialPosition = {Barrel::RadialPositionDefinition::MaximumDiameter, 2 * kRadius, kMetric}});
-  };
+            .radialPosition = {Barrel::RadialPositionDefinition::MaximumDiameter, diameter, kMetric}});
+  }
+};
+
+// The barrel's flank cuts all of the blades above the fillets, also where they are lower than the mill is
+// widest, and nothing else touches anything, also on the way from one place to the next. Its flutes end where
+// it is widest, or go on above that.
+TEST(ImpellerTilting, CutsWholeBladesWithTheFlanksOfBarrels) {
+  constexpr double kRadius = 3, kCorner = BarrelMill::kCorner;
   constexpr double kSpacing = 3;
   const struct {
     double profile, above, fillet;
     bool leavesFoot;  // above a fillet that is wider than the mill
-  } cases[] = {{40, 0, 0, false}, {40, 0, 4, true}, {40, 6, 0, false}, {15, 5, 0, false}};
-  for (const auto& [profile, above, fillet, leavesFoot] : cases) {
+    double twist = 1;
+  } cases[] = {
+      {40, 0, 0, false}, {40, 0, 4, true}, {40, 6, 0, false}, {15, 5, 0, false}, {40, 0, 0, false, 0.3}};
+  for (const auto& [profile, above, fillet, leavesFoot, twist] : cases) {
     SCOPED_TRACE(testing::Message() << profile << ' ' << above << ' ' << fillet);
-    const auto mill = makeMill(profile, above);
+    const BarrelMill barrel{2 * kRadius, profile, above};
+    const auto mill = barrel.Make();
     os::test::Warnings warnings;
-    SmallJob job(L"", 2, Wheel{.bladeCount = 2, .fillet = fillet});
+    SmallJob job(L"", 2, Wheel{.bladeCount = 2, .twist = twist, .fillet = fillet});
     job.impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
     job.impeller.GetMachLayerDefParams().SetDistBetwLayers(kSpacing);
     job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsSwarfBlades);
@@ -1015,7 +1023,7 @@ TEST(ImpellerTilting, CutsWholeBladesWithTheFlanksOfBarrels) {
     EXPECT_EQ(gouges, 0);
 
     // The corner is a ball on the axis.
-    const double widest = getHeight(profile), top = widest + above;
+    const double widest = barrel.GetHeight(), top = widest + above;
     const double start = kCorner * (1 - (widest - kCorner) / (profile - kCorner));
     const auto getGap = [&](const Wheel::Point& place, const cc::krStaticPos& tool) {
       const Wheel::Point way = place - tool.point;
@@ -1042,10 +1050,38 @@ TEST(ImpellerTilting, CutsWholeBladesWithTheFlanksOfBarrels) {
   }
 
   SmallJob job(L"", 1);
-  job.SetToolInfo(makeMill(40, 0));
+  job.SetToolInfo(BarrelMill{2 * kRadius, 40}.Make());
   job.impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
   krShapeDepot::krCollisionsReport report;
   EXPECT_THROW(job.CalcToolPath(report), misc::krException);
+}
+
+// In front, the channels between eighteen blades are 6 mm wide. Who takes the mill that the job asks for
+// doesn't hear of them again.
+TEST(ImpellerTilting, TellsHowThickBarrelsMayBeInNarrowChannels) {
+  const std::wstring text = L"it is too thick for the channels there, in which one of up to ";
+  const auto findWidth = [&](double diameter) {
+    SmallJob job(L"", 2, Wheel{.bladeCount = 18, .thickness = 2});
+    krMeshArray blades;
+    for (const int blade : {0, 1}) blades.AddMesh(*job.wheel.MakeBlade(blade));
+    krImpellerGeos geometry = job.GetImpellerGeos();
+    geometry.SetBladeSurfaces(blades);
+    job.SetImpellerGeos(geometry);
+    job.impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+    job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsSwarfBlades);
+    job.SetToolInfo(BarrelMill{diameter, 40, 6}.Make());
+    os::test::Warnings warnings;
+    krShapeDepot::krCollisionsReport report;
+    job.CalcToolPath(report);
+    for (const std::wstring& warning : warnings.texts) {
+      const size_t at = warning.find(text);
+      if (at != std::wstring::npos) return std::stod(warning.substr(at + text.size()));
+    }
+    return 0.0;
+  };
+  const double width = findWidth(8);
+  EXPECT_NEAR(width, 6, 0.3);
+  EXPECT_EQ(findWidth(width), 0);
 }
 
 }  // namespace

@@ -8,7 +8,6 @@ namespace RotConfSpace {
 
 namespace {
 
-using Point = krToolPosition::Point;
 using Stretch = std::vector<krToolStop>;
 
 double GetLength(const Stretch& stretch) {
@@ -35,14 +34,8 @@ krFreeStretches FindFreeStretches(const Stretch& stops, const krStaticPosRetract
   for (size_t first = 0, end = 1; first < stops.size(); first = end++) {
     while (end < stops.size() && isFree[end]) ++end;
     size_t from = first, to = end;
-    if (first > 0) {
-      free.touching.push_back(stops[first]);
-      while (from < to && !canRise(stops[from])) ++from;
-    }
-    if (end < stops.size()) {
-      free.touching.push_back(stops[end - 1]);
-      while (from < to && !canRise(stops[to - 1])) --to;
-    }
+    while (first > 0 && from < to && !canRise(stops[from])) ++from;
+    while (end < stops.size() && from < to && !canRise(stops[to - 1])) --to;
     Stretch stretch(stops.begin() + static_cast<ptrdiff_t>(from), stops.begin() + static_cast<ptrdiff_t>(to));
     const bool isWhole = stretch.size() == stops.size();
     const bool isKept = isWhole || GetLength(stretch) >= shortest;
@@ -51,28 +44,6 @@ krFreeStretches FindFreeStretches(const Stretch& stops, const krStaticPosRetract
     if (isKept) free.stretches.push_back(std::move(stretch));
   }
   return free;
-}
-
-double FindFittingWidth(const krToolPosition& position, const krStaticPosCreator& tool,
-                        const krContactAndNormalFinder& blades) {
-  constexpr int kHeights = 16;
-  constexpr double kOpposite = 0.5;  // the cosine of the angle from the normal
-  const krBarrelFlank& flank = *tool.barrel;
-  double width = 2 * flank.ballRadius;
-  if (!position.referenceNormal) return width;
-  const Point normal = position.referenceNormal->Normalized();
-  const cc::krStaticPos frame = CreateToolTipFrame(tool, position);
-  const double top = flank.widestHeight - flank.profileRadius * std::sin(flank.smallestLean);
-  for (int i = 1; i <= kHeights; ++i) {
-    const double height = top * i / kHeights;
-    const Point middle = frame.point + frame.axis * height;
-    const Point way = blades.FindNearestBladePoint(middle).value_or(middle) - middle;
-    const double depth = flank.GetRadius(height) - way.Length(), side = way.Dot(normal) / way.Length();
-    // As a barrel gets thinner, its middle comes nearer to the blade that it touches. What stands beside it
-    // is mostly that blade's fillet or edge.
-    if (depth > 0 && side > kOpposite) width = std::min(width, 2 * (flank.ballRadius - depth / (1 + side)));
-  }
-  return width;
 }
 
 }  // namespace RotConfSpace

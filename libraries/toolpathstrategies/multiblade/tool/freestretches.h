@@ -5,22 +5,16 @@
 #include <vector>
 
 #include "toolpathstrategies/multiblade/tool/followtool.h"
-#include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 
 namespace RotConfSpace {
 
 struct krFreeStretches {
   std::vector<std::vector<krToolStop>> stretches;
-  std::vector<krToolStop> touching{};   // the stops between them
   bool hasStart = true, hasEnd = true;  // of the whole way
 };
 // The parts of a way on which the tool touches nothing but what it cuts. From their new ends it can rise
 // along its axis by the height. Shorter ones than that length aren't worth a way down.
 krFreeStretches FindFreeStretches(const std::vector<krToolStop>& stops, const krStaticPosRetractor& retractor,
                                   double height, double shortest);
-
-// How wide a barrel of the same shape may be to have room where this one touches its blade.
-double FindFittingWidth(const krToolPosition& position, const krStaticPosCreator& tool,
-                        const krContactAndNormalFinder& blades);
 
 }  // namespace RotConfSpace

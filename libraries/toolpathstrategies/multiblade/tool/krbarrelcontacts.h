@@ -22,6 +22,8 @@ class krBarrelContacts {
   void Find(krCut& cut) const;
 
  private:
+  using Point = krToolPosition::Point;
+  bool IsOnTip(const Point& contact, const Point& normal) const;
   bool FindContact(krToolPosition& position) const;
   double FindLeastLean(const krToolPosition& position) const;
 

@@ -12,9 +12,18 @@ namespace RotConfSpace {
 krBarrelFlank::krBarrelFlank(const cadcam::krBarrelAdvancedMill& mill)
     : profileRadius(mill.GetProfileRadius()),
       ballRadius(mill.GetToolDiameter() / 2),
+      cornerRadius(mill.GetCornerRadius()),
       widestHeight(mill.GetAxialDistance()),
       smallestLean(-std::asin(std::clamp((mill.GetFluteLength() - widestHeight) / profileRadius, 0.0, 1.0))),
       largestLean(mathdef::kPi / 2 - krToolEnclosingBallExtractor(mill).profileAngle) {}
+
+krBarrelFlank krBarrelFlank::MakeThinner(double radius) const {
+  krBarrelFlank thinner = *this;
+  thinner.ballRadius = radius;
+  thinner.largestLean = mathdef::SafeAcos((profileRadius - radius) / (profileRadius - cornerRadius));
+  thinner.widestHeight = cornerRadius + (profileRadius - cornerRadius) * std::sin(thinner.largestLean);
+  return thinner;
+}
 
 krBarrelFlank::Point krBarrelFlank::GetShift(const Point& normal, const Point& axis) const {
   const double across = axis.Dot(normal);

@@ -18,12 +18,15 @@ struct krBarrelFlank {
   explicit krBarrelFlank(const cadcam::krBarrelAdvancedMill& mill);
 
   double profileRadius;
-  double ballRadius;    // as wide as the mill
+  double ballRadius;  // as wide as the mill
+  double cornerRadius;
   double widestHeight;  // above the tip
   // Towards the blade, where the flutes end, and away from it, where the profile runs into the corner: in
   // radians.
   double smallestLean, largestLean;
 
+  // With the same profile and corner. The radius is larger than the corner's.
+  krBarrelFlank MakeThinner(double radius) const;
   // From the ball's centre to the middle of the mill where it is widest. The normal points from the blade to
   // the ball.
   Point GetShift(const Point& normal, const Point& axis) const;

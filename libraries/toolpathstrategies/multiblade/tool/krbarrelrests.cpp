@@ -5,18 +5,29 @@
 
 #include "cadcam/spatial/krnearesttree.h"
 #include "misc/threads/krparallelfor.h"
+#include "toolpathstrategies/multiblade/tool/followtool.h"
 #include "toolpathstrategies/multiblade/tool/krbarrelcontacts.h"
+#include "toolpathstrategies/multiblade/tool/krbarrelroom.h"
 
 namespace RotConfSpace {
+
+namespace {
+
+using Point = krToolPosition::Point;
+
+}  // namespace
 
 std::vector<krBarrelContact> GetBarrelContacts(const krBlades& blades, double spacing) {
   std::vector<krBarrelContact> contacts;
   const auto add = [&](const krToolPosition& from, const krToolPosition& to) {
     if (from.IsExtended() || to.IsExtended() || !IsOnFlank(from) || !IsOnFlank(to)) return;
-    const auto way = *to.referencePoint - *from.referencePoint;
+    const Point start = *from.referencePoint, way = *to.referencePoint - start,
+                normal = (from.GetSphereCenter() - start).Normalized();
+    // In narrow places the ball goes over to the next blade.
+    if (normal.Dot(to.GetSphereCenter() - *to.referencePoint) < 0) return;
     const int count = static_cast<int>(std::ceil(way.Length() / spacing));
     for (int i = 0; i < count; ++i)
-      contacts.push_back({*from.referencePoint + way * ((i + 0.5) / count), way.Length() / count});
+      contacts.push_back({start + way * ((i + 0.5) / count), way.Length() / count, normal, from.GetHubDir()});
   };
   for (const auto& blade : blades) {
     for (const auto& slice : *blade) {
@@ -30,17 +41,7 @@ std::vector<krBarrelContact> GetBarrelContacts(const krBlades& blades, double sp
   return contacts;
 }
 
-krFreeStretches krBarrelRests::AddCut(const std::vector<krToolStop>& stops, const krStaticPosCreator& tool,
-                                      const krContactAndNormalFinder& blades) {
-  krFreeStretches free =
-      FindFreeStretches(stops, *tool.retractor, 2 * flank_.widestHeight, flank_.ballRadius);
-  for (const auto& stretch : free.stretches) AddStands(stretch);
-  for (const krToolStop& stop : free.touching)
-    fittingWidth_ = std::min(fittingWidth_, FindFittingWidth(*stop.position, tool, blades));
-  return free;
-}
-
-void krBarrelRests::AddStands(const std::vector<krToolStop>& stops) {
+void krBarrelRests::AddStops(const std::vector<krToolStop>& stops) {
   const double step = flank_.ballRadius / 2;
   for (size_t i = 1; i < stops.size(); ++i) {
     const krToolStop &from = stops[i - 1], &to = stops[i];
@@ -54,34 +55,60 @@ void krBarrelRests::AddStands(const std::vector<krToolStop>& stops) {
   }
 }
 
-double krBarrelRests::Find(double allowed, std::optional<krToolPosition::Point>* place) const {
+double krBarrelRests::GetLength(const std::vector<Place>& places) {
+  double length = 0;
+  for (const Place& place : places) length += place.contact->length;
+  return length;
+}
+
+std::vector<krBarrelRests::Place> krBarrelRests::FindPlaces(double allowed) const {
   std::vector<cadcam::krNearestTree::Box> boxes;
   for (const Stand& stand : stands_) boxes.emplace_back(stand.center, stand.center);
   const cadcam::krNearestTree tree(boxes);
   // Farther up or down the flank than this, others leave as much.
   const double reach = 3 * flank_.ballRadius + std::sqrt(2 * flank_.profileRadius * flank_.ballRadius);
-  std::vector<double> gaps(planned_.size());
-  misc::krParallelForEach({}, planned_, [&](const krBarrelContact& contact, size_t i) {
-    double least = flank_.ballRadius;
-    tree.Visit(contact.point, reach * reach, [&](uint32_t number) {
+  std::vector<Place> places;
+  for (const krBarrelContact& contact : planned_) places.push_back({flank_.ballRadius, &contact});
+  misc::krParallelForEach({}, places, [&](Place& place, size_t) {
+    const Point& point = place.contact->point;
+    tree.Visit(point, reach * reach, [&](uint32_t number) {
       const Stand& stand = stands_[tree.GetOrder()[number]];
-      least = std::min(least, flank_.GetGap(stand.tip, stand.axis, contact.point));
-      return least <= allowed ? -1 : reach * reach;
+      place.depth = std::min(place.depth, flank_.GetGap(stand.tip, stand.axis, point));
+      return place.depth <= allowed ? -1 : reach * reach;
     });
-    gaps[i] = least;
   });
-  std::vector<std::pair<double, krToolPosition::Point>> rests;
-  double length = 0;
-  for (size_t i = 0; i < gaps.size(); ++i) {
-    if (gaps[i] <= allowed) continue;
-    rests.emplace_back(gaps[i], planned_[i].point);
-    length += planned_[i].length;
+  std::erase_if(places, [&](const Place& place) { return place.depth <= allowed; });
+  return places;
+}
+
+krBarrelRests::Rest krBarrelRests::Find(double allowed) const {
+  constexpr size_t kSamples = 300;
+  constexpr double kThinner = 0.99;  // where nearly this one fits, something else is in its way
+  const double width = 2 * flank_.ballRadius;
+  std::vector<Place> places = FindPlaces(allowed);
+  if (GetLength(places) <= width) return {};
+  std::vector<Place> narrow;
+  const size_t step = 1 + places.size() / kSamples;
+  for (size_t i = 0; i < places.size(); i += step) narrow.push_back(places[i]);
+  const krBarrelRoom room(tool_, blades_, allowed);
+  misc::krParallelForEach({}, narrow,
+                          [&](Place& place, size_t) { place.fittingWidth = room.FindWidth(*place.contact); });
+  std::erase_if(narrow, [&](const Place& place) {
+    return place.fittingWidth <= 0 || place.fittingWidth > kThinner * width;
+  });
+  Rest rest;
+  if (GetLength(narrow) * static_cast<double>(step) > width) {
+    places = narrow;
+    // At nearly all of them.
+    const auto place = places.begin() + std::ssize(places) / 50;
+    std::ranges::nth_element(places, place, {}, &Place::fittingWidth);
+    rest.fittingWidth = place->fittingWidth;
   }
-  if (length <= 2 * flank_.ballRadius) return 0;
-  const auto middle = rests.begin() + std::ssize(rests) / 2;
-  std::ranges::nth_element(rests, middle);
-  if (place) *place = middle->second;
-  return middle->first;
+  const auto middle = places.begin() + std::ssize(places) / 2;
+  std::ranges::nth_element(places, middle, {}, &Place::depth);
+  rest.depth = middle->depth;
+  rest.place = middle->contact->point;
+  return rest;
 }
 
 }  // namespace RotConfSpace

@@ -5,38 +5,51 @@
 #include <vector>
 
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
-#include "toolpathstrategies/multiblade/tool/freestretches.h"
+#include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
+#include "toolpathstrategies/multiblade/tool/krstaticposcreator.h"
 
 namespace RotConfSpace {
+
+struct krToolStop;
 
 // Of positions that know their contacts. None where the ball passes above the blades.
 std::vector<krBarrelContact> GetBarrelContacts(const krBlades& blades, double spacing);
 
 class krBarrelRests {
  public:
-  explicit krBarrelRests(const krBarrelFlank& flank) : flank_(flank) {}
+  // Both must outlive it.
+  krBarrelRests(const krStaticPosCreator& tool, const krContactAndNormalFinder& blades)
+      : tool_(tool), blades_(blades), flank_(*tool.barrel) {}
 
   void Plan(const std::vector<krBarrelContact>& contacts) {
     planned_.insert(planned_.end(), contacts.begin(), contacts.end());
   }
-  // Returns what the mill has room for of the cut.
-  krFreeStretches AddCut(const std::vector<krToolStop>& stops, const krStaticPosCreator& tool,
-                         const krContactAndNormalFinder& blades);
+  void AddStops(const std::vector<krToolStop>& stops);
 
-  // How much stays, at least on half of the places where it is more than allowed. 0 if these are shorter than
-  // the mill is wide, all together. The place is one where so much stays.
-  double Find(double allowed, std::optional<krToolPosition::Point>* place = nullptr) const;
-  // Of mills that had room for all cuts; 0 where this one had.
-  double GetFittingWidth() const { return fittingWidth_ < 2 * flank_.ballRadius ? fittingWidth_ : 0; }
+  struct Rest {
+    double depth = 0;  // how much stays, at least on half of the places where it is more than allowed
+    std::optional<krToolPosition::Point> place{};  // where so much stays
+    // Of barrels of the same shape that have room there, where this one is too thick; else 0.
+    double fittingWidth = 0;
+  };
+  // None where these places are shorter than the mill is wide, all together.
+  Rest Find(double allowed) const;
 
  private:
   struct Stand {
     krToolPosition::Point center, tip, axis;
   };
-  void AddStands(const std::vector<krToolStop>& stops);
+  struct Place {
+    double depth;
+    const krBarrelContact* contact;
+    double fittingWidth = 0;
+  };
+  static double GetLength(const std::vector<Place>& places);
+  std::vector<Place> FindPlaces(double allowed) const;
 
+  const krStaticPosCreator& tool_;
+  const krContactAndNormalFinder& blades_;
   krBarrelFlank flank_;
-  double fittingWidth_ = 1e308;
   std::vector<krBarrelContact> planned_;
   std::vector<Stand> stands_;
 };

@@ -45,6 +45,16 @@ double krContactAndNormalFinder::GetHeightAboveHub(const Point& point) const {
   return std::abs(hub_->GetSignedDistance(*space_, point));
 }
 
+std::optional<krContactAndNormalFinder::Point> krContactAndNormalFinder::FindNormalOfTips(
+    const Point& point, double farthest) const {
+  if (!tips) return std::nullopt;
+  const cadcam::krTCylPoint<double> p = space_->ToCylindrical(point);
+  const krContourElement tip = tips->FindNearest({p.radius, p.height});
+  if (Distance(tip.GetPoint(), {p.radius, p.height}) > farthest) return std::nullopt;
+  const krContourElement::Point out = tip.GetUnitNormal();
+  return space_->ToCartesian({p.radius + out.x, p.height + out.y, p.angle}) - point;
+}
+
 krContactAndNormalFinder::Point krContactAndNormalFinder::GetWayOffBlade(const krToolPosition& position,
                                                                          double offset) const {
   const Point& center = position.GetSphereCenter();

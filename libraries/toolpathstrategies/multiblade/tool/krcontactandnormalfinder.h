@@ -30,6 +30,8 @@ class krContactAndNormalFinder {
   // Of the triangle that lies nearest to the point, towards that side of it.
   std::optional<Point> FindNormalOfBlade(const Point& near, const Point& side) const;
   double GetHeightAboveHub(const Point& point) const;
+  // Across the profile of the blades' tips, away from the hub. Missing for points that lie farther from it.
+  std::optional<Point> FindNormalOfTips(const Point& point, double farthest) const;
   // Along the layer away from the nearest blade, so long that the ball's distance from it grows by the
   // offset.
   Point GetWayOffBlade(const krToolPosition& position, double offset) const;
@@ -37,6 +39,7 @@ class krContactAndNormalFinder {
   void AttachContactPointsAndNormals(cadcam::krToolPath& toolPath) const;
 
   std::optional<krBarrelFlank> barrel;  // of barrel mills
+  misc::krAutoPointer<krContour> tips;  // the blades' profile opposite the hub; may be missing
 
  private:
   Point FindBallCenter(const Point& tip, const Point& axis) const;

@@ -304,10 +304,10 @@ TEST_F(RawCuts, BarrelsEndWhereTheyAreTooThick) {
     EXPECT_LT(nearest, end + 2);
   }
   ASSERT_EQ(warnings.texts.size(), 1);
-  EXPECT_NE(
-      warnings.texts[0].find(L"too thick for the channels there, in which one of up to 4.50 mm has room"),
-      std::wstring::npos)
-      << misc::ToNarrowString(warnings.texts[0]);
+  const std::wstring before = L"too thick for the channels there, in which one of up to ";
+  const size_t at = warnings.texts[0].find(before);
+  ASSERT_NE(at, std::wstring::npos) << misc::ToNarrowString(warnings.texts[0]);
+  EXPECT_NEAR(std::stod(warnings.texts[0].substr(at + before.size())), kNarrowest, 0.1);
 }
 
 // Each degree moves the place where the flank touches by 0.7 mm. The mill leans by neither more than anywhere
