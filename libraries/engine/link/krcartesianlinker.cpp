@@ -171,11 +171,14 @@ void krCartesianLinker::PrepareStock(const TPCuts& cuts) {
   stock_ = {cuts, toolDiameter_ / 2, materialHeight_};
   progress_->CheckAbort();  // the next step takes seconds where fine tools clear a bar
   if (blank_) standing_ = {*blank_, tool_, cuts, isSolid_};
+  // Where a cut's shank has run into it, its flutes mustn't follow in rapid motion.
+  if (restOutline_) rest_ = {*restOutline_, tool_, cuts, [](const Point&) { return true; }};
 }
 
 double krCartesianLinker::GetStandingHeight(const std::function<CIntersectionPoint(double)>& getPlace,
                                             size_t cutsDone, double lowest, double highest) const {
-  return blank_ ? standing_.GetHeight(getPlace, cutsDone, lowest, highest) : lowest;
+  if (blank_) return standing_.GetHeight(getPlace, cutsDone, lowest, highest);
+  return restOutline_ ? rest_.GetHeight(getPlace, cutsDone, lowest, highest) : lowest;
 }
 
 // Flutes leave something above them, where only the shank has been.
@@ -183,8 +186,11 @@ double krCartesianLinker::GetStandingHeight(const std::function<CIntersectionPoi
 // solid.
 double krCartesianLinker::GetUncutHeight(const CIntersectionPoint& place, size_t cutsDone,
                                          double lowest) const {
-  if (!blank_) return stock_.GetHeight(place, cutsDone, lowest);
   const auto goUp = [&](double above) { return Lift(place, above); };
+  if (!blank_) {
+    const double uncut = stock_.GetHeight(place, cutsDone, lowest);
+    return restOutline_ ? rest_.GetHeight(goUp, cutsDone, uncut, GetClearanceHeight(place)) : uncut;
+  }
   double height = lowest, top = std::max(lowest, stock_.GetTop(place) + materialHeight_);
   for (; top > height; top += toolDiameter_ / 2) {
     const double past = standing_.GetHeight(goUp, cutsDone, height, top);

@@ -27,6 +27,11 @@ class krCartesianLinker : public krLayerLinker {
     blank_ = blank;
     tool_ = tool;
   }
+  // What other jobs may have left: links pass through it at feed only.
+  void SetRest(const krTurnedBlank& rest, const krToolOutline& tool) {
+    restOutline_ = rest;
+    tool_ = tool;
+  }
   // LinkReachableCuts then takes out the places at which shank or holder would run into stock, and chooses
   // links on which they don't. It must outlive the linker.
   void KeepOutOfStock(const krBodyInStock& body) { body_ = &body; }
@@ -72,7 +77,8 @@ class krCartesianLinker : public krLayerLinker {
                            double lowest, double highest) const override;
   bool IsStockInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone,
                     bool isRapid) const override {
-    return blank_ && standing_.IsInWay(way, cutsDone, isRapid);
+    return (blank_ && standing_.IsInWay(way, cutsDone, isRapid)) ||
+           (restOutline_ && rest_.IsInWay(way, cutsDone, isRapid));
   }
   bool MayRidgesBeInWay(const std::vector<CIntersectionPoint>& way) const override {
     return blank_ && standing_.MayRidgesBeInWay(way);
@@ -96,6 +102,8 @@ class krCartesianLinker : public krLayerLinker {
   krToolOutline tool_;
   krStandingStock::IsSolid isSolid_;
   krStandingStock standing_;
+  std::optional<krTurnedBlank> restOutline_;
+  krStandingStock rest_;
   const krBodyInStock* body_ = nullptr;
   krBodyInStock::ClearCuts clear_;
   bool hasShortenedCuts_ = false;

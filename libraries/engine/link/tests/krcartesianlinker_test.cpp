@@ -89,6 +89,7 @@ struct Job {
     const krToolOutline outline{C5AxisTool(mill)};
     if (blank)
       linker.SetBlank(*blank, outline, [&](const Point& p) { return isSolid && blank->IsInside(p); });
+    if (rest) linker.SetRest(*rest, outline);
     const krBlankMap map = blank ? krBlankMap(*blank) : krBlankMap();
     const krBodyInStock body(map, outline, {});
     if (keepsOutOfStock) linker.KeepOutOfStock(body);
@@ -134,7 +135,7 @@ struct Job {
   kr5axParams params{measures::krUnitsFactory::Metric};
   krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
                                   0.01};
-  std::optional<krTurnedBlank> blank;
+  std::optional<krTurnedBlank> blank, rest;
   bool isSolid = false, keepsOutOfStock = false, leadsToSides = false;
   double sharpTurn = 0;
   misc::krAutoPointer<cadcam::krTool> mill =
@@ -374,6 +375,32 @@ TEST(krCartesianLinker, FeedsThroughWhatEarlierCutsLeft) {
   EXPECT_NEAR(20 + kAbove, ends[1], 1e-9);
   EXPECT_NEAR(kTop + kAbove, ends[2], 0.5 * kToolRadius);  // the ball's side meets the edge
   EXPECT_NEAR(20 + kAbove, ends[3], 1e-9);
+}
+
+// A cut reaches below what an earlier job may have left, and its shank runs into that.
+TEST(krCartesianLinker, FeedsThroughWhatOtherJobsMayHaveLeft) {
+  constexpr double kLow = 20, kTop = 30;
+  Job job;
+  job.rest = {{Point(), Point(0, 0, 1)},
+              cadcam::kr2dPolyLine<double>({{0, kLow}, {50, kLow}, {50, kTop}, {0, kTop}, {0, kLow}})};
+  job.AddCut({-40, 0, 0}, {-40, 20, 0});
+  job.AddCut({-70, 0, 0}, {-70, 20, 0});  // beside it
+  std::vector<double> highestFeeds;
+  for (const auto& contour : job.Link()) {
+    if (contour->linkType != krTPLink::Approach && contour->linkType != krTPLink::Retract) continue;
+    double highest = 0;
+    for (size_t i = 1; i < contour->points.size(); ++i) {
+      if (!contour->points[i].markFlag)
+        highest = std::max({highest, contour->points[i - 1].position.z, contour->points[i].position.z});
+    }
+    highestFeeds.push_back(highest);
+  }
+  ASSERT_EQ(highestFeeds.size(), 4);
+  for (const size_t i : {0, 1}) {
+    EXPECT_GE(highestFeeds[i], kTop - 0.1);
+    EXPECT_LT(highestFeeds[i], kTop + 2 * kToolRadius);
+  }
+  for (const size_t i : {2, 3}) EXPECT_LT(highestFeeds[i], kLow);
 }
 
 // The ball comes down beside a bar whose rim it meets anywhere between its tip and its side.

@@ -7,7 +7,6 @@
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "engine/link/collectplaces.h"
 #include "mathdef/krangles.h"
-#include "meshtools/revolved/computemeridiansilhouette.h"
 #include "params/krimpellercutparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
@@ -16,6 +15,7 @@
 #include "params/krimpellertiltparams.h"
 #include "params/krimpellertrimandextendparams.h"
 #include "params/krtoolaxiscontrolparams.h"
+#include "toolpathstrategies/multiblade/output/findbarends.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
@@ -48,10 +48,7 @@ krTurnedBlank FindBlank(const kr5axGeoSet& surfaces, const Space& axis, double t
          {wheel.HubSurfaces, wheel.BladeSurfaces, wheel.FilletSurfaces, wheel.ShroudSurfaces})
       add(some);
   }
-  krTurnedBlank blank{axis,
-                      ComputeMeridianSilhouette(axis.GetOrigin(), axis.GetRotationAxis(), meshes, tolerance)};
-  cadcam::kr2dPolyLineCleaner::Clean(blank.outline, tolerance);
-  return blank;
+  return MakeTurnedBlank(axis, meshes, tolerance);
 }
 
 cadcam::kr2dPolyLine<double> Close(cadcam::kr2dPolyLine<double> outline, double tolerance) {
@@ -75,7 +72,10 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
       blank_(FindBlank(surfaces, axis, 0.01 * tool.GetDiameter())) {
   const auto first = std::ranges::find_if(layers, [](const auto& layer) { return layer && layer->contour; });
   if (first == layers.end()) return;
-  firstLayer_ = (*first)->contour->GetContour();
+  firstLayer_ = lastLayer_ = (*first)->contour->GetContour();
+  for (const auto& layer : layers) {
+    if (layer && layer->contour) lastLayer_ = layer->contour->GetContour();
+  }
   layerHeight_ = (*first)->layerHeight;
   if ((*first)->tilter) shortWay_ = (*first)->tilter->GetShortWay();
   hasStock_ = HasNonEmptyGeometry(surfaces.StockDefinition);
@@ -197,12 +197,14 @@ void krRoughingStock::ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkC
   linker.KeepOutOfStock(*body_);
 }
 
-// Lower than a layer above the tips nothing is in the way of a shank. What lies far beyond the blades only
-// counts where something stands close to them.
-// On these the flutes take some more: the skin of a casting stays between cuts.
+// Lower than a layer above the tips nothing is in the way of a shank, and on the blades the flutes take some
+// more: the skin of a casting stays between cuts. Beyond an edge tools lean out over what stands there, by up
+// to 45 degrees from the lowest layer on. Farther out a chuck may hold the rest.
 krRoughingStock::Rests krRoughingStock::SampleAboveTips() const {
   Rests rests;
   if (!hasStock_ || !beginsOnBlank_ || !tips_) return rests;
+  // Others leave something between their cuts that no longer ones would take.
+  const double lowestShank = ClearsAllChannels(params_) ? 2 * tool_.GetDiameter() : 1e308;
   cadcam::kr2dBoundingBox<double> box;
   for (const auto& p : blank_.outline.GetPoints()) box.Extend(p);
   // Of the blank's size where the tool is thin: there would be too many.
@@ -212,15 +214,19 @@ krRoughingStock::Rests krRoughingStock::SampleAboveTips() const {
     const double volume = step * step * 2 * mathdef::kPi * radius / count;
     for (double height = box.min.y + step / 2; height < box.max.y; height += step) {
       const krContour::Point place(radius, height);
-      const double above = GetHeightAboveTips(*tips_, place) - layerHeight_;
-      if (!blank_.IsInside(place) || above <= 0) continue;
+      if (!blank_.IsInside(place)) continue;
       const double t = tips_->GetTAtPoint(radius, height), beyond = std::max(-t, t - tips_->GetLength());
-      if (beyond <= 0 && above <= tool_.GetDiameter() / 2) continue;
+      const double aboveTips = GetHeightAboveTips(*tips_, place);
+      if (beyond <= 0) {
+        if (aboveTips <= layerHeight_ + tool_.GetDiameter() / 2) continue;
+      } else {
+        const double aboveLayers = GetHeightAboveTips(*lastLayer_, place);
+        if ((aboveTips <= layerHeight_ && aboveLayers <= lowestShank) || aboveLayers <= beyond) continue;
+      }
       Rest& rest = beyond <= 0 ? rests.aboveBlades
                    : t < 0     ? rests.beyondTrailingEdge
                                : rests.beyondLeadingEdge;
       rest.width = std::max(rest.width, beyond + step / 2);
-      if (beyond >= tool_.GetDiameter()) continue;  // a chuck may hold it
       for (int i = 0; i < count; ++i)
         rest.samples.push_back(
             {blank_.space.ToCartesian({radius, height, 2 * mathdef::kPi * i / count}), volume});
@@ -239,10 +245,11 @@ void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const
     leftovers.isInWay =
         body_->Occurs(cuts, stock, progress, areCutsClear ? Ways::Links : Ways::All, &leftovers.inWay);
   }
-  const double lump = std::pow(tool_.GetDiameter(), 3);
-  const auto isLumpLeft = [&](const std::vector<krPlannedStock::Sample>& samples, krLeftovers::Place& place) {
+  const auto isLumpLeft = [&](const std::vector<krPlannedStock::Sample>& samples, krLeftovers::Place& place,
+                              double size) {
     krLeftovers::Place found;
-    if (samples.empty() || krPlannedStock::MeasureLeft(samples, stock, hasRoom, progress, &found) <= lump)
+    if (samples.empty() ||
+        krPlannedStock::MeasureLeft(samples, stock, hasRoom, progress, &found) <= std::pow(size, 3))
       return false;
     place = found;
     return true;
@@ -252,15 +259,17 @@ void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const
   // Who types in the lengths as they are shown isn't asked for more.
   const double digits = params_.GetUnits() == measures::krUnitsFactory::Inch ? 1e4 : 100;
   const Rests rests = SampleAboveTips();
+  const bool clearsAll = ClearsAllChannels(params_);
   leftovers.isAboveTips =
-      ClearsAllChannels(params_) && isLumpLeft(rests.aboveBlades.samples, leftovers.aboveTips);
+      clearsAll && isLumpLeft(rests.aboveBlades.samples, leftovers.aboveTips, tool_.GetDiameter());
   for (const auto& [rest, length, needed] :
        {std::tuple(&rests.beyondLeadingEdge, lengths.GetLeadTangentialExtensionLen(),
                    &leftovers.beyondLeadingEdge),
         {&rests.beyondTrailingEdge, lengths.GetTrailTangentialExtensionLen(),
          &leftovers.beyondTrailingEdge}}) {
     const double enough = std::ceil((tool_.GetDiameter() / 2 + rest->width) * digits) / digits;
-    if (!isLumpLeft(rest->samples, leftovers.aboveTips)) continue;
+    // There, no flutes take the rest.
+    if (!isLumpLeft(rest->samples, leftovers.aboveTips, tool_.GetDiameter() / (clearsAll ? 2 : 1))) continue;
     leftovers.isAboveTips = true;
     if (length < enough) *needed = enough;
   }
@@ -268,7 +277,8 @@ void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const
       planned_->IsLeftBy(stock, progress, &leftovers.offWays))
     return;
   leftovers.hasEnclosedCuts = leftovers.hasShortenedCuts = false;
-  if (isLumpLeft(leftovers.doubtful, leftovers.inChannels)) leftovers.isInChannels = true;
+  if (isLumpLeft(leftovers.doubtful, leftovers.inChannels, tool_.GetDiameter()))
+    leftovers.isInChannels = true;
 }
 
 }  // namespace RotConfSpace

@@ -60,9 +60,9 @@ class krRoughingStock {
   const krToolOutline outline_;
   const misc::krAutoPointer<krContour> tips_;  // their profile
   misc::krAutoPointer<krContour> face_;        // of the wheel, where tools come to it; may be empty
-  misc::krAutoPointer<krContour> firstLayer_;  // its profile; empty without layers
-  double layerHeight_ = 0;                     // what stands above it
-  double shortWay_ = 0;                        // over which tools turn a little only
+  misc::krAutoPointer<krContour> firstLayer_, lastLayer_;  // their profiles; empty without layers
+  double layerHeight_ = 0;                                 // what stands above the first one
+  double shortWay_ = 0;                                    // over which tools turn a little only
   krTurnedBlank blank_;
   bool hasStock_ = false;              // which the host hands in
   bool beginsOnBlank_ = false;         // not lower down, after other jobs

@@ -108,6 +108,16 @@ class Section {
   std::vector<char> cells_;
 };
 
+constexpr double kSteepest = 0.7;  // half a right angle
+
+// From an end of the tips straight out to the height of the face, or to the bar's outside below it.
+double GetWayOut(const krContour& face, const Point& end, const Point& out) {
+  const krContourElement &first = face.GetElements().front(), &last = face.GetElements().back();
+  if (out.x > kSteepest) return (std::max(first.x, last.x) - end.x) / out.x;
+  const double up = first.GetUnitNormal().y, rise = out.y * up;
+  return rise > 0 ? (first.y - end.y) * up / std::max(rise, kSteepest) : 0;
+}
+
 // Goes round the part on one layer after the other.
 class Rounds {
  public:
@@ -265,13 +275,20 @@ std::vector<Contour> MillDownToTips(const krTurnedBlank& blank, const krContour&
                                     const std::function<bool(const CContour& round)>& isFree) {
   Section section(blank, tool);
   std::vector<Contour> rounds;
+  krRoundsOptions alongTips = options;
   if (options.face) {
+    // Nothing holds the bar there. Rounds begin where they leave no more than between them.
+    const krContourElement first = tips.FindT(0), last = tips.FindT(tips.GetLength());
+    const double beyondFirst = GetWayOut(*options.face, first.GetPoint(), -first.GetTangent().Normalized());
+    const double beyondLast = GetWayOut(*options.face, last.GetPoint(), last.GetTangent().Normalized());
+    alongTips.beyondTrailingEdge = std::max(options.beyondTrailingEdge, beyondFirst - options.stepover / 2);
+    alongTips.beyondLeadingEdge = std::max(options.beyondLeadingEdge, beyondLast);
     krRoundsOptions across = options;
     across.beyondLeadingEdge = across.beyondTrailingEdge = across.leftToChannels = 0;
     across.lowest = options.lowestOnFace;
     rounds = Rounds(section, blank.space, *options.face, tool, across, isFree).Make();
   }
-  std::ranges::copy(Rounds(section, blank.space, tips, tool, options, isFree).Make(),
+  std::ranges::copy(Rounds(section, blank.space, tips, tool, alongTips, isFree).Make(),
                     std::back_inserter(rounds));
   return rounds;
 }
@@ -279,7 +296,6 @@ std::vector<Contour> MillDownToTips(const krTurnedBlank& blank, const krContour&
 misc::krAutoPointer<krContour> FindFace(const krContour& tips,
                                         const cadcam::kr2dPolyLine<double>& bladeSilhouette,
                                         const krContour& hub, const krTurnedBlank& blank, double toolRadius) {
-  constexpr double kSteepest = 0.7;  // half a right angle
   const Point way = tips.GetElements().back().GetPoint() - tips.GetElements().front().GetPoint();
   const double up = way.x < 0 ? 1 : -1;
   if (std::ranges::none_of(tips.GetElements(), [&](const krContourElement& element) {

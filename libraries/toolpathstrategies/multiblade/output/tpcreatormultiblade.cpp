@@ -27,6 +27,7 @@
 #include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/output/adaptlinkparams.h"
+#include "toolpathstrategies/multiblade/output/findbarends.h"
 #include "toolpathstrategies/multiblade/output/krleftovers.h"
 #include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
 #include "toolpathstrategies/multiblade/output/krroughingstock.h"
@@ -213,6 +214,10 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   if (stock_) {
     stock_->ClearWays(cuts, linker, collisions,
                       *progress->CreateChild(L"krRoughingStock::ClearWays", 0, 0, cleared));
+  } else if (axis_) {
+    const auto ends = RotConfSpace::FindBarEnds(arguments_.geoSet.StockDefinition, *axis_, *geometry_,
+                                                tool_.GetDiameter() / 2);
+    if (ends) linker.SetRest(*ends, krToolOutline(tool_));
   }
   leftovers_.hasEnclosedCuts = linker.LinkReachableCuts(
       cuts, *progress->CreateChild(L"krCartesianLinker::LinkReachableCuts", 0, cleared, linked));

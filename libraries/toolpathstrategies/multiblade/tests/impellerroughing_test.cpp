@@ -393,6 +393,89 @@ TEST(ImpellerRoughing, LaterToolsMeetNothingOfTheBar) {
   EXPECT_LE(std::ranges::max(stock, {}, getRadius).x, Wheel::GetHub(90).x);
 }
 
+// Air passes along the axis, and a chuck may hold the bar in front of the inlet.
+struct AxialWheel {
+  AxialWheel() {
+    Wheel::isAxial = true;
+    const double widest = Wheel::GetTip(90).x + 2;
+    foot = Wheel::GetHub(wheel.to);
+    top = Wheel::GetHub(90).y + 25;
+    bar.AddMesh(*meshtools::RevolveProfileAroundAxis({{-1, 0}, {-1, widest}, {top, widest}, {top, 0}},
+                                                     {0, 0, 1}, {}, 0.01, kMetric));
+    for (double r = foot.x + 4; r < widest; r += 4) {
+      for (double z = foot.y + 3; z < top; z += 4) {
+        for (double angle = 0; angle < 2 * std::numbers::pi; angle += 4 / r)
+          barInFront.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+      }
+    }
+  }
+  ~AxialWheel() { Wheel::isAxial = false; }
+
+  const Wheel wheel{.bladeCount = 2, .twist = 0.5};
+  Wheel::PlanePoint foot;  // of the blades' leading edges
+  double top = 0;
+  krMeshArray bar;
+  std::vector<Point> barInFront;
+};
+
+// Later tools lean out over the blades' edges there.
+TEST(ImpellerRoughing, NamesTheLengthThatClearsABarInFrontOfAnAxialWheel) {
+  constexpr cutcheck::Mill kThick{.diameter = 10,
+                                  .fluteLength = 30,
+                                  .cornerRadius = 5,
+                                  .shankLength = 120,
+                                  .holderLength = 160,
+                                  .holderDiameter = 30};
+  AxialWheel axial;
+  std::erase_if(axial.barInFront, [&](const Point& p) {
+    constexpr double kFarthestLean = 0.84;  // the tangent of 40 degrees
+    const double above = std::hypot(p.x, p.y) - axial.foot.x;
+    return above < 20 || p.z - axial.foot.y > kFarthestLean * above;
+  });
+  double beyondEdge = 0;
+  for (const bool isExtended : {false, true}) {
+    RoughingJob job(axial.wheel);
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(kThick)));
+    job.SetStockDefinition(axial.bar);
+    job.GetMachParam().SetCutTolerance(0.05);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(7);
+    impeller.GetCutParams().SetStepover(7);
+    impeller.GetTrimAndExtendParams().SetLeadTangentialExtensionLen(beyondEdge);
+    const os::test::Warnings warnings;
+    krShapeDepot::krCollisionsReport report;
+    std::vector<Point> stock = axial.barInFront;
+    CutStock(job.CalcToolPath(report), kThick, stock);
+    if (isExtended) {
+      EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
+      EXPECT_EQ(stock.size(), 0);
+    } else {
+      EXPECT_GT(stock.size(), 0);
+      ASSERT_EQ(warnings.texts.size(), 1);
+      const std::wstring& text = warnings.texts.front();
+      const size_t name = text.find(L"(LeadTangentialExtensionLen)");
+      ASSERT_NE(name, std::wstring::npos);
+      beyondEdge = std::stod(text.substr(text.rfind(L"by ", name) + 3));
+    }
+  }
+}
+
+// Whatever length its cuts had, roughing may have left the bar there.
+TEST(ImpellerRoughing, LaterToolsDontMoveRapidlyThroughABarInFrontOfAnAxialWheel) {
+  AxialWheel axial;
+  Job job(axial.wheel);
+  job.SetStockDefinition(axial.bar);
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpHubFinishing);
+  impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsMaximalStepover);
+  impeller.GetCutParams().SetStepover(8);
+  job.GetMachParam().SetCutTolerance(0.05);
+  krShapeDepot::krCollisionsReport report;
+  std::erase_if(axial.barInFront, [&](const Point& p) { return p.z < axial.foot.y + 2 * kBallRadius; });
+  EXPECT_LT(CutStock(job.CalcToolPath(report), kMill, axial.barInFront).first, 0.1 * kBallRadius);
+}
+
 // Beyond an inlet that narrows, cuts that go on far enough would come to the wheel's axis.
 TEST(ImpellerRoughing, ExtendedCutsEndAtTheWheelsAxis) {
   using Type = krImpellerPatternParams::RoughingType;

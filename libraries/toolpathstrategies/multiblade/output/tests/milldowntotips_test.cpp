@@ -21,10 +21,9 @@ double GetHeight(double radius, double height) {
   return kTipRadius - std::hypot(radius - kMiddle, height - kMiddle);
 }
 
-krTurnedBlank MakeBar(double low, double high) {
-  return {
-      {{0, 0, 0}, {0, 0, 1}},
-      cadcam::kr2dPolyLine<double>({{0, low}, {kBarRadius, low}, {kBarRadius, high}, {0, high}, {0, low}})};
+krTurnedBlank MakeBar(double low, double high, double radius = kBarRadius) {
+  return {{{0, 0, 0}, {0, 0, 1}},
+          cadcam::kr2dPolyLine<double>({{0, low}, {radius, low}, {radius, high}, {0, high}, {0, low}})};
 }
 
 misc::krAutoPointer<krContour> MakeTips() {
@@ -34,6 +33,18 @@ misc::krAutoPointer<krContour> MakeTips() {
     points.emplace_back(kMiddle - kTipRadius * std::sin(angle), kMiddle - kTipRadius * std::cos(angle));
   }
   return krContour::FromPoints(points);
+}
+
+// Of what stands in a plane through the axis, in radius and height.
+void TakeOut(const CIntersectionPoint& place, const krToolOutline& tool,
+             std::vector<krContour::Point>& standing) {
+  const double r = std::hypot(place.position.x, place.position.y);
+  const double axisR = (place.toolAxis.x * place.position.x + place.toolAxis.y * place.position.y) / r;
+  std::erase_if(standing, [&](const krContour::Point& p) {
+    const double height = (p.x - r) * axisR + (p.y - place.position.z) * place.toolAxis.z;
+    const double aside = std::abs((p.x - r) * place.toolAxis.z - (p.y - place.position.z) * axisR);
+    return height >= 0 && height <= kFlutes && aside <= tool.GetRadius(height);
+  });
 }
 
 TEST(MillDownToTips, TakesWhatStandsAboveThemAndNoMore) {
@@ -81,15 +92,45 @@ TEST(MillDownToTips, TakesWhatStandsAboveThemAndNoMore) {
           if (atR >= kMiddle || atZ >= kMiddle) continue;
           ASSERT_GE(GetHeight(atR, atZ) - corner, kLowest - 0.05);
         }
-        std::erase_if(standing, [&](const krContour::Point& p) {
-          const double height = (p.x - r) * axisR + (p.y - point.position.z) * axis.z;
-          const double aside = std::abs((p.x - r) * axis.z - (p.y - point.position.z) * axisR);
-          return height >= 0 && height <= kFlutes && aside <= outline.GetRadius(height);
-        });
+        TakeOut(point, outline, standing);
       }
     }
     EXPECT_EQ(standing.size(), 0);
   }
+}
+
+// Where tools come along the axis nothing holds the bar: cuts needn't go on beyond the blades' edges.
+TEST(MillDownToTips, LeavesNoRimRoundTheWheelAndNoneInFrontOfItsInlet) {
+  constexpr double kWidest = 85, kTop = 95, kBladeTop = 82;  // the inlet's edge rises towards the hub
+  const krTurnedBlank bar = MakeBar(0, kTop, kWidest);
+  const auto tips = MakeTips();
+  const krToolOutline outline{
+      C5AxisTool(misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::test::MakeDimensions()))};
+  const auto hub = krContour::FromPoints({{70, 20}, {20, 75}});
+  const krRoundsOptions options{
+      .depth = 8,
+      .leftToChannels = 8,
+      .stepover = 4,
+      .lowest = kLowest,
+      .tolerance = 0.05,
+      .maxTurn = 0.1,
+      .face = FindFace(*tips, cadcam::kr2dPolyLine<double>({{70, 20}, {70, 30}, {30, 70}, {20, kBladeTop}}),
+                       *hub, bar, kToolRadius)};
+  ASSERT_TRUE(options.face);
+  std::vector<krContour::Point> standing;
+  for (double r = 30 + kLowest + 2; r < kWidest; r += 2) {
+    for (double z = 30 + kLowest + 2; z < kTop; z += 2) {
+      if (r >= kMiddle || z >= kMiddle) standing.emplace_back(r, z);
+    }
+  }
+  const auto isFree = [](const CContour&) { return true; };
+  for (const auto& round : MillDownToTips(bar, *tips, outline, options, isFree)) {
+    for (const CIntersectionPoint& point : round->points) {
+      EXPECT_GE(point.position.z, 30 + kLowest - 0.2);
+      TakeOut(point, outline, standing);
+    }
+  }
+  EXPECT_EQ(standing.size(), 0);
 }
 
 // The chuck holds what is left of the bar beyond the wheel.
