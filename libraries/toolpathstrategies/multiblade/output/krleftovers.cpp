@@ -32,8 +32,7 @@ void WarnOfStockAboveTips(const kr5axParams& params, const krLeftovers& leftover
                beyondTrailingEdge = leftovers.beyondTrailingEdge;
   std::wstring text =
       L"Above the blades' tips or beyond their edges some of the stock stays, where the shanks of finishing "
-      L"tools "
-      L"run into it.";
+      L"tools run into it.";
   const std::wstring leading =
       GetLength(params, beyondLeadingEdge) + L" at the leading edge (LeadTangentialExtensionLen)";
   const std::wstring trailing =
