@@ -177,20 +177,25 @@ void krCartesianLinker::PrepareStock(const TPCuts& cuts) {
 
 double krCartesianLinker::GetStandingHeight(const std::function<CIntersectionPoint(double)>& getPlace,
                                             size_t cutsDone, double lowest, double highest) const {
-  if (blank_) return standing_.GetHeight(getPlace, cutsDone, lowest, highest);
-  return restOutline_ ? rest_.GetHeight(getPlace, cutsDone, lowest, highest) : lowest;
+  const double height = blank_ ? standing_.GetHeight(getPlace, cutsDone, lowest, highest) : lowest;
+  return restOutline_ ? rest_.GetHeight(getPlace, cutsDone, height, highest) : height;
+}
+
+double krCartesianLinker::GetUncutHeight(const CIntersectionPoint& place, size_t cutsDone,
+                                         double lowest) const {
+  const double height =
+      blank_ ? GetHeightInBlank(place, cutsDone, lowest) : stock_.GetHeight(place, cutsDone, lowest);
+  if (!restOutline_) return height;
+  const auto goUp = [&](double above) { return Lift(place, above); };
+  return rest_.GetHeight(goUp, cutsDone, height, std::max(height, GetClearanceHeight(place)));
 }
 
 // Flutes leave something above them, where only the shank has been.
 // What stood above the highest layer has gone before, or the tool wouldn't have come here, unless it is
 // solid.
-double krCartesianLinker::GetUncutHeight(const CIntersectionPoint& place, size_t cutsDone,
-                                         double lowest) const {
+double krCartesianLinker::GetHeightInBlank(const CIntersectionPoint& place, size_t cutsDone,
+                                           double lowest) const {
   const auto goUp = [&](double above) { return Lift(place, above); };
-  if (!blank_) {
-    const double uncut = stock_.GetHeight(place, cutsDone, lowest);
-    return restOutline_ ? rest_.GetHeight(goUp, cutsDone, uncut, GetClearanceHeight(place)) : uncut;
-  }
   double height = lowest, top = std::max(lowest, stock_.GetTop(place) + materialHeight_);
   for (; top > height; top += toolDiameter_ / 2) {
     const double past = standing_.GetHeight(goUp, cutsDone, height, top);

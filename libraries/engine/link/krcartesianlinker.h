@@ -73,6 +73,7 @@ class krCartesianLinker : public krLayerLinker {
   double GetMaterialHeight(const CIntersectionPoint& place) const override;
   void PrepareStock(const TPCuts& cuts) override;
   double GetUncutHeight(const CIntersectionPoint& place, size_t cutsDone, double lowest) const override;
+  double GetHeightInBlank(const CIntersectionPoint& place, size_t cutsDone, double lowest) const;
   double GetStandingHeight(const std::function<CIntersectionPoint(double)>& getPlace, size_t cutsDone,
                            double lowest, double highest) const override;
   bool IsStockInWay(const std::vector<CIntersectionPoint>& way, size_t cutsDone,

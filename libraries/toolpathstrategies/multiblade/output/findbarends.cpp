@@ -30,7 +30,7 @@ std::optional<krTurnedBlank> FindBarEnds(const kr5axMeshes& stock,
     double edge = -1e308;
     for (const krContour::Point& p : wheel.bladeSilhouette.GetPoints()) edge = std::max(edge, p.Dot(out));
     std::vector<cadcam::kr2dPolyLine<double>> pieces;
-    cadcam::ClipPolyLineByHalfPlane(bar.outline, out, edge + 2 * toolRadius, pieces);
+    cadcam::ClipPolyLineByHalfPlane(bar.outline, out, edge + toolRadius, pieces);
     // Ways from piece to piece run to and fro, and enclose nothing.
     const size_t begin = ends.outline.GetPoints().size();
     for (const auto& piece : pieces) {

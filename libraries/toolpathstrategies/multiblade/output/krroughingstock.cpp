@@ -268,8 +268,9 @@ void krRoughingStock::Compare(const TPCuts& cuts, const std::function<bool(const
         {&rests.beyondTrailingEdge, lengths.GetTrailTangentialExtensionLen(),
          &leftovers.beyondTrailingEdge}}) {
     const double enough = std::ceil((tool_.GetDiameter() / 2 + rest->width) * digits) / digits;
-    // There, no flutes take the rest.
-    if (!isLumpLeft(rest->samples, leftovers.aboveTips, tool_.GetDiameter() / (clearsAll ? 2 : 1))) continue;
+    // There, no flutes take the rest. Between cuts that are long enough thin ridges stay, which add up.
+    const bool mayStand = clearsAll && length < enough;
+    if (!isLumpLeft(rest->samples, leftovers.aboveTips, tool_.GetDiameter() / (mayStand ? 2 : 1))) continue;
     leftovers.isAboveTips = true;
     if (length < enough) *needed = enough;
   }

@@ -27,6 +27,8 @@ class krRoughingStock {
   krRoughingStock(const krRoughingStock&) = delete;
   krRoughingStock& operator=(const krRoughingStock&) = delete;
 
+  // These have begun at the blades' tips.
+  bool FollowsOtherJobs() const { return hasStock_ && !beginsOnBlank_; }
   // Where cuts would take too much at once, or shank or holder run into stock, the tool cuts its way first.
   // The linker learns of the stock, which must outlive it.
   void ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkCollisionUtils& collisions,

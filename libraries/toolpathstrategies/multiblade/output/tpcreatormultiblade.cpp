@@ -214,7 +214,8 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   if (stock_) {
     stock_->ClearWays(cuts, linker, collisions,
                       *progress->CreateChild(L"krRoughingStock::ClearWays", 0, 0, cleared));
-  } else if (axis_) {
+  }
+  if (axis_ && (!stock_ || stock_->FollowsOtherJobs())) {
     const auto ends = RotConfSpace::FindBarEnds(arguments_.geoSet.StockDefinition, *axis_, *geometry_,
                                                 tool_.GetDiameter() / 2);
     if (ends) linker.SetRest(*ends, krToolOutline(tool_));
