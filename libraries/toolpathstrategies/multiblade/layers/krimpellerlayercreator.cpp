@@ -186,6 +186,20 @@ void krImpellerLayerCreator::PrepareTilting(krImpellerLayer& layer) const {
   rails_.DoCreateTiltRailsByPreTilting(shaper_, tilting_, layer);
 }
 
+void krImpellerLayerCreator::PlanContacts(krImpellerLayer& layer) const {
+  const double radius = task_.GetToolRadius();
+  rails_.DoFindContacts(layer);
+  layer.plannedContacts = GetBarrelContacts(layer.GetBlades(), radius / 2);
+  std::erase_if(layer.plannedContacts, [&](const krBarrelContact& contact) {
+    return layer.contactAndNormalFinder->IsOnTip(contact.point, contact.normal, radius);
+  });
+  // Where the host has cuts end earlier, nothing is to be cut beyond.
+  using Trim = krLayerTask::Trim;
+  if (task_.GetTrimStrategy() == Trim::TsTrimAtLength || task_.GetTrimStrategy() == Trim::TsTrimAngleFromTip)
+    return;
+  std::ranges::move(FindNarrowPlaces(layer, radius), std::back_inserter(layer.plannedContacts));
+}
+
 void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   shaper_.DoFindFilletRadius(layer);
   if (task_.info.GetFindUntiltedCutsOnly()) return;
@@ -203,10 +217,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   shaper_.DoRotatePatterns(layer);
   Show(layer, "04_BeforeTilting");
   if (task_.IsBarrel()) {
-    rails_.DoFindContacts(layer);
-    layer.plannedContacts = GetBarrelContacts(layer.GetBlades(), task_.GetToolRadius() / 2);
-    std::ranges::move(FindNarrowPlaces(layer, task_.GetToolRadius()),
-                      std::back_inserter(layer.plannedContacts));
+    PlanContacts(layer);
   } else {
     layer.plannedWays = layer.GetBlades().GetWays();
   }

@@ -36,7 +36,8 @@ class krImpellerLayerCreator {
   void TakeGivenBlades(krImpellerLayer& layer) const;  // instead of slicing
   void ArrangeCuts(krImpellerLayer& layer);
   void PrepareTilting(krImpellerLayer& layer) const;
-  void FinishCuts(krImpellerLayer& layer);  // the steps from here on
+  void FinishCuts(krImpellerLayer& layer);          // the steps from here on
+  void PlanContacts(krImpellerLayer& layer) const;  // of barrels
 
   void Show(const krImpellerLayer& layer, const std::string& stage) const;
 

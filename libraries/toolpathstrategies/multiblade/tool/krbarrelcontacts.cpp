@@ -82,17 +82,6 @@ bool IsOnFlank(const krToolPosition& position) {
   return position.referenceNormal && *position.referenceNormal != position.GetHubDir();
 }
 
-// Below the face at a blade's tip the flanks are near on both sides. Behind a flank that leans over it's the
-// other one.
-bool krBarrelContacts::IsOnTip(const Point& contact, const Point& normal) const {
-  constexpr double kFarthest = 0.4;  // of the ball's radius
-  constexpr double kFlattest = 0.7, kBehind = 0.8;
-  const auto up = blades_.FindNormalOfTips(contact, kFarthest * ballRadius_);
-  if (!up || normal.Dot(*up) < kFlattest) return false;
-  const Point within = contact - normal * ballRadius_, way = *blades_.FindNearestBladePoint(within) - within;
-  return std::abs(way.Dot(normal)) < kBehind * way.Length();
-}
-
 bool krBarrelContacts::FindContact(krToolPosition& position) const {
   constexpr double kBelow = 0.1;  // of the ball's radius
   constexpr double kSame = 0.2;   // by how much normals on one flank may rise
@@ -103,12 +92,10 @@ bool krBarrelContacts::FindContact(krToolPosition& position) const {
   position.referencePoint = *contact;
   position.referenceNormal = normal;
   const Point along = up - normal * normal.Dot(up);
-  const auto isOnEdge = [&] {
-    const auto flank =
-        blades_.FindNormalOfBlade(*contact - along.Normalized() * (kBelow * ballRadius_), normal);
-    return flank && normal.Dot(up) > flank->Dot(up) + kSame;
-  };
-  if (along.SquaredLength() < 1e-6 || isOnEdge() || IsOnTip(*contact, normal)) position.referenceNormal = up;
+  if (along.SquaredLength() < 1e-6) return true;
+  const auto flank =
+      blades_.FindNormalOfBlade(*contact - along.Normalized() * (kBelow * ballRadius_), normal);
+  if (flank && normal.Dot(up) > flank->Dot(up) + kSame) position.referenceNormal = up;
   return true;
 }
 

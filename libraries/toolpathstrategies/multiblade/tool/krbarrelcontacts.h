@@ -22,8 +22,6 @@ class krBarrelContacts {
   void Find(krCut& cut) const;
 
  private:
-  using Point = krToolPosition::Point;
-  bool IsOnTip(const Point& contact, const Point& normal) const;
   bool FindContact(krToolPosition& position) const;
   double FindLeastLean(const krToolPosition& position) const;
 

@@ -15,13 +15,17 @@ krBarrelFlank::krBarrelFlank(const cadcam::krBarrelAdvancedMill& mill)
       cornerRadius(mill.GetCornerRadius()),
       widestHeight(mill.GetAxialDistance()),
       smallestLean(-std::asin(std::clamp((mill.GetFluteLength() - widestHeight) / profileRadius, 0.0, 1.0))),
-      largestLean(mathdef::kPi / 2 - krToolEnclosingBallExtractor(mill).profileAngle) {}
+      largestLean(mathdef::kPi / 2 - krToolEnclosingBallExtractor(mill).profileAngle),
+      lowest(widestHeight - profileRadius * std::sin(largestLean)),
+      highest(widestHeight - profileRadius * std::sin(smallestLean)) {}
 
 krBarrelFlank krBarrelFlank::MakeThinner(double radius) const {
   krBarrelFlank thinner = *this;
   thinner.ballRadius = radius;
   thinner.largestLean = mathdef::SafeAcos((profileRadius - radius) / (profileRadius - cornerRadius));
   thinner.widestHeight = cornerRadius + (profileRadius - cornerRadius) * std::sin(thinner.largestLean);
+  thinner.lowest = thinner.widestHeight - profileRadius * std::sin(thinner.largestLean);
+  thinner.highest += thinner.widestHeight - widestHeight;
   return thinner;
 }
 
@@ -35,8 +39,7 @@ krBarrelFlank::Point krBarrelFlank::GetShift(const Point& normal, const Point& a
 }
 
 double krBarrelFlank::ClampToFlank(double heightAboveTip) const {
-  return std::clamp(heightAboveTip, widestHeight - profileRadius * std::sin(largestLean),
-                    widestHeight - profileRadius * std::sin(smallestLean));
+  return std::clamp(heightAboveTip, lowest, highest);
 }
 
 double krBarrelFlank::GetRadius(double heightAboveTip) const {

@@ -24,6 +24,7 @@ struct krBarrelFlank {
   // Towards the blade, where the flutes end, and away from it, where the profile runs into the corner: in
   // radians.
   double smallestLean, largestLean;
+  double lowest, highest;  // above the tip: where the flank begins and ends
 
   // With the same profile and corner. The radius is larger than the corner's.
   krBarrelFlank MakeThinner(double radius) const;

@@ -82,7 +82,7 @@ std::vector<krBarrelRests::Place> krBarrelRests::FindPlaces(double allowed) cons
 }
 
 krBarrelRests::Rest krBarrelRests::Find(double allowed) const {
-  constexpr size_t kSamples = 300;
+  constexpr size_t kSamples = 150;
   constexpr double kThinner = 0.99;  // where nearly this one fits, something else is in its way
   const double width = 2 * flank_.ballRadius;
   std::vector<Place> places = FindPlaces(allowed);

@@ -39,9 +39,8 @@ krBarrelRoom::Room krBarrelRoom::GetRoom(const krBarrelFlank& flank, const krBar
   // Cuts are only made where the ball fits that stands for the mill.
   const Point ball = place.point + place.normal * flank.ballRadius;
   look(ball, [&](const Point& wall) { return Distance(ball, wall) - flank.ballRadius; });
-  const double top = flank.widestHeight - flank.profileRadius * std::sin(flank.smallestLean);
   for (int i = 0; i <= kHeights && room != Room::None; ++i) {
-    look(mill.point + mill.axis * (top * i / kHeights),
+    look(mill.point + mill.axis * (flank.highest * i / kHeights),
          [&](const Point& wall) { return flank.GetGap(mill.point, mill.axis, wall); });
   }
   return room;
@@ -57,8 +56,8 @@ bool krBarrelRoom::IsAllowed(const krBarrelContact& place, cc::krStaticPos mill)
 }
 
 double krBarrelRoom::FindWidth(const krBarrelContact& place) const {
-  constexpr int kTurns = 4, kLeans = 4;  // to each side, and in all
-  constexpr double kTurn = 15 * mathdef::kDegToRad;
+  constexpr int kTurns = 3, kLeans = 2;  // to each side, and in all
+  constexpr double kTurn = 20 * mathdef::kDegToRad;
   const Point up = (place.up - place.normal * place.normal.Dot(place.up)).Normalized(),
               across = place.normal.Cross(up);
   const double accuracy = 0.005 * flank_.ballRadius;

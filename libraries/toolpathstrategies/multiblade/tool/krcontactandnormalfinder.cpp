@@ -45,14 +45,19 @@ double krContactAndNormalFinder::GetHeightAboveHub(const Point& point) const {
   return std::abs(hub_->GetSignedDistance(*space_, point));
 }
 
-std::optional<krContactAndNormalFinder::Point> krContactAndNormalFinder::FindNormalOfTips(
-    const Point& point, double farthest) const {
-  if (!tips) return std::nullopt;
-  const cadcam::krTCylPoint<double> p = space_->ToCylindrical(point);
+// Below that face the flanks are near on both sides. Behind a flank that leans over it's the other one.
+bool krContactAndNormalFinder::IsOnTip(const Point& contact, const Point& normal, double ballRadius) const {
+  constexpr double kFarthest = 0.4;  // of the ball's radius
+  constexpr double kFlattest = 0.7, kBehind = 0.8;
+  if (!tips) return false;
+  const cadcam::krTCylPoint<double> p = space_->ToCylindrical(contact);
   const krContourElement tip = tips->FindNearest({p.radius, p.height});
-  if (Distance(tip.GetPoint(), {p.radius, p.height}) > farthest) return std::nullopt;
+  if (Distance(tip.GetPoint(), {p.radius, p.height}) > kFarthest * ballRadius) return false;
   const krContourElement::Point out = tip.GetUnitNormal();
-  return space_->ToCartesian({p.radius + out.x, p.height + out.y, p.angle}) - point;
+  const Point up = space_->ToCartesian({p.radius + out.x, p.height + out.y, p.angle}) - contact;
+  const Point within = contact - normal * ballRadius,
+              way = FindNearestBladePoint(within).value_or(contact) - within;
+  return normal.Dot(up) > kFlattest && std::abs(way.Dot(normal)) < kBehind * way.Length();
 }
 
 krContactAndNormalFinder::Point krContactAndNormalFinder::GetWayOffBlade(const krToolPosition& position,

@@ -30,8 +30,8 @@ class krContactAndNormalFinder {
   // Of the triangle that lies nearest to the point, towards that side of it.
   std::optional<Point> FindNormalOfBlade(const Point& near, const Point& side) const;
   double GetHeightAboveHub(const Point& point) const;
-  // Across the profile of the blades' tips, away from the hub. Missing for points that lie farther from it.
-  std::optional<Point> FindNormalOfTips(const Point& point, double farthest) const;
+  // Whether the ball touches the face at a blade's tip there.
+  bool IsOnTip(const Point& contact, const Point& normal, double ballRadius) const;
   // Along the layer away from the nearest blade, so long that the ball's distance from it grows by the
   // offset.
   Point GetWayOffBlade(const krToolPosition& position, double offset) const;
