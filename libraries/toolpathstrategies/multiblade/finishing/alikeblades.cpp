@@ -47,10 +47,12 @@ struct Way {
       return distance.Calculate(place->GetSphereCenter()).distance <= tolerance;
     });
   }
+  // Ways without length lean like none.
   bool LeansAs(const Way& other) const {
     return std::ranges::all_of(places, [&](const krToolPosition* place) {
       const auto nearest = other.distance.Calculate(place->GetSphereCenter());
-      return LeansAsBetween(*place, *other.places[nearest.segment], *other.places[nearest.segment + 1],
+      return nearest.segment != cadcam::kr3dDistCalcPolyLineOpt::kNoSegment &&
+             LeansAsBetween(*place, *other.places[nearest.segment], *other.places[nearest.segment + 1],
                             nearest.t);
     });
   }

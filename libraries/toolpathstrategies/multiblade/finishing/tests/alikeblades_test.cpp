@@ -12,7 +12,7 @@ using Point = krToolPosition::Point;
 // Other positions of the same way are left in each cut, as where blades have other facets. Only these lean.
 TEST(FindAlikeBlades, ComparesHowCutsLeanWhereTheyHaveOtherPositions) {
   const test::Channel channel;
-  const std::vector<double> ts{0, 10, 20, 30, 40, 50, 60, 70, 80};
+  std::vector<double> ts{0, 10, 20, 30, 40, 50, 60, 70, 80};
   const auto makeBlade = [&](double angle, size_t step, double lean) {
     const auto slice = channel.MakeSlice([&](double t) { return angle + t / 100; }, {ts});
     krCut& cut = *slice->front();
@@ -47,6 +47,16 @@ TEST(FindAlikeBlades, ComparesHowCutsLeanWhereTheyHaveOtherPositions) {
     EXPECT_EQ(kinds.size(), c.kinds) << c.step << " " << c.lean;
     EXPECT_NEAR(kinds.back().back().turn, c.kinds == 1 ? 2 : 0, 1e-6);
   }
+
+  // Both positions that are left stand at one place.
+  ts = {0, 10, 20, 10, 0};
+  krBlades blades;
+  blades.push_back(makeBlade(0, 4, 1));
+  blades.push_back(makeBlade(2, 4, 1.2));
+  EXPECT_EQ(FindAlikeBlades(blades, *channel.creator,
+                            {.tolerance = 0.01, .startTolerance = 0.01, .comparesDirections = true})
+                .size(),
+            2);
 }
 
 }  // namespace
