@@ -14,9 +14,8 @@ namespace RotConfSpace {
 krTurnedBlank MakeTurnedBlank(const cadcam::krTCylCoordSpace<double>& axis, const meshtools::krMeshes& meshes,
                               double tolerance);
 
-// Both ends in one outline, from the tool's radius beyond the blades on: roughing clears that, also with mills
-// that are as thin.
-// Empty without a bar, and where roughing clears it as far as later tools go.
+// Both ends in one outline, from the tool's radius beyond the blades on: roughing clears that much, also with
+// thinner mills. Empty without a bar, and where roughing clears it as far as later tools go.
 std::optional<krTurnedBlank> FindBarEnds(const kr5axMeshes& stock,
                                          const cadcam::krTCylCoordSpace<double>& axis,
                                          const krRotaryConfigurationSpaceGeo& wheel, double toolRadius);

@@ -31,13 +31,13 @@ struct krBarrelFlank {
   // From the ball's centre to the middle of the mill where it is widest. The normal points from the blade to
   // the ball.
   Point GetShift(const Point& normal, const Point& axis) const;
-  // Of the flank, or where it ends.
-  double GetRadius(double heightAboveTip) const;
   // Between a point and the mill, negative inside.
   double GetGap(const Point& tip, const Point& axis, const Point& point) const;
 
  private:
   double ClampToFlank(double heightAboveTip) const;
+  // Of the flank, or where it ends.
+  double GetRadius(double heightAboveTip) const;
 };
 
 }  // namespace RotConfSpace

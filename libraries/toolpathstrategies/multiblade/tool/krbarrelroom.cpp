@@ -58,12 +58,13 @@ bool krBarrelRoom::IsAllowed(const krBarrelContact& place, cc::krStaticPos mill)
 double krBarrelRoom::FindWidth(const krBarrelContact& place) const {
   constexpr int kTurns = 3, kLeans = 2;  // to each side, and in all
   constexpr double kTurn = 20 * mathdef::kDegToRad;
-  const Point up = (place.up - place.normal * place.normal.Dot(place.up)).Normalized(),
-              across = place.normal.Cross(up);
+  const Point along = place.up - place.normal * place.normal.Dot(place.up);
+  if (along.SquaredLength() < 1e-6) return 0;  // level places are no flanks
+  const Point up = along.Normalized(), across = place.normal.Cross(up);
   const double accuracy = 0.005 * flank_.ballRadius;
   double widest = flank_.cornerRadius;
-  const auto look = [&](const Point& along, double lean) {
-    const cc::krStaticPos mill = Put(flank_, place, along, lean);
+  const auto look = [&](const Point& direction, double lean) {
+    const cc::krStaticPos mill = Put(flank_, place, direction, lean);
     const Room room = GetRoom(flank_, place, mill);
     if (room == Room::None || !IsAllowed(place, mill)) return;
     // Thinner mills get that much nearer to the hub, where channels are narrower.
@@ -71,7 +72,7 @@ double krBarrelRoom::FindWidth(const krBarrelContact& place) const {
       const krBarrelFlank thinner = flank_.MakeThinner(radius);
       krBarrelContact lower = place;
       lower.point -= up * (flank_.ballRadius - radius);
-      return GetRoom(thinner, lower, Put(thinner, lower, along, lean)) == Room::Free;
+      return GetRoom(thinner, lower, Put(thinner, lower, direction, lean)) == Room::Free;
     };
     double low = widest + accuracy, high = flank_.ballRadius;
     if (room == Room::Free) low = high;

@@ -55,9 +55,10 @@ bool krContactAndNormalFinder::IsOnTip(const Point& contact, const Point& normal
   if (Distance(tip.GetPoint(), {p.radius, p.height}) > kFarthest * ballRadius) return false;
   const krContourElement::Point out = tip.GetUnitNormal();
   const Point up = space_->ToCartesian({p.radius + out.x, p.height + out.y, p.angle}) - contact;
+  if (normal.Dot(up) < kFlattest) return false;
   const Point within = contact - normal * ballRadius,
               way = FindNearestBladePoint(within).value_or(contact) - within;
-  return normal.Dot(up) > kFlattest && std::abs(way.Dot(normal)) < kBehind * way.Length();
+  return std::abs(way.Dot(normal)) < kBehind * way.Length();
 }
 
 krContactAndNormalFinder::Point krContactAndNormalFinder::GetWayOffBlade(const krToolPosition& position,

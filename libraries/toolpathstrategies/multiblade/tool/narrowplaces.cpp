@@ -19,17 +19,19 @@ class Channels {
   Channels(const krImpellerLayer& layer, double ballRadius)
       : layer_(layer), blades_(*layer.contactAndNormalFinder), ballRadius_(ballRadius) {}
 
-  // From where a channel gets too narrow to where it is wide again, with steps that run towards higher t or
-  // lower ones. The turn is that of the channel on each step.
+  // From where a channel gets too narrow to where it is wide again or closed, with steps that run towards
+  // higher t or lower ones. The turn is that of the channel on each step.
   void Follow(double t, double angle, double step, double turn) {
     constexpr int kMostSteps = 1000;
+    constexpr double kClosed = 0.1;  // of the ball's radius
     krToolPosition position;
     const size_t first = places_.size();
     for (int i = 0; i < kMostSteps; ++i) {
       position.SetT(t += step);
       position.SetAngleAroundPart(angle + turn);
       layer_.positionCreator->UpdateSphereCenter(position);
-      if (GoToMiddle(position) >= ballRadius_) return;
+      const double room = GoToMiddle(position);
+      if (room >= ballRadius_ || room < kClosed * ballRadius_) return;
       turn = position.GetAngleAroundPart() - angle;
       angle += turn;
       AddWalls(position, std::abs(step));
