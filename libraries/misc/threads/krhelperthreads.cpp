@@ -46,7 +46,7 @@ int32_t GetPriority() {
   }
 }
 
-thread_local uint32_t helperNumber = 0;
+alignas(8) thread_local uint32_t helperNumber = 0;
 
 class HelperThreads {
  public:

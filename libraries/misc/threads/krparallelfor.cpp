@@ -110,8 +110,9 @@ class NoInnerLoops {
   int levels_;
 };
 
-// Whether the calling thread works on a loop that shares its inner ones.
-thread_local bool sharesLoops = false;
+// Whether the calling thread works on a loop that shares its inner ones. Where all such data is aligned to
+// less than 8 bytes, programs that mold 1.10 has linked may not start.
+alignas(8) thread_local bool sharesLoops = false;
 
 int GetThreadCount(const krParallelForSettings& settings) {
   const bool isAlone =
