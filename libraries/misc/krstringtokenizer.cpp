@@ -58,7 +58,7 @@ void krStringTokenizer::SplitAtSeparator(std::wstring_view text) {
       end = text.find(delimiters_);
     }
     token += text.substr(0, end);
-    if (!token.empty()) tokens_.push_back(token);
+    if (!token.empty() || quote != none) tokens_.push_back(token);
     text.remove_prefix(end == none ? text.size() : end + delimiters_.size());
   }
 }

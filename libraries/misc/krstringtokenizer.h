@@ -8,8 +8,8 @@
 
 namespace misc {
 
-// Empty tokens are dropped. Quotes keep delimiters in a token and are dropped themselves; an open one reaches
-// to the end of the text.
+// Empty tokens are dropped, but for quoted ones between separator texts. Quotes keep delimiters in a token
+// and are dropped themselves; an open one reaches to the end of the text.
 class KR_EXPORT krStringTokenizer {
  public:
   // At characters: each character of the first text separates and each of the second quotes, and a call of

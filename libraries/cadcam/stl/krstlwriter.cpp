@@ -57,10 +57,25 @@ void CheckCount(const krTMesh<T>& mesh) {
   if (mesh.GetNumberOfTriangles() > std::numeric_limits<int32_t>::max()) throw krSTLParserException(3511);
 }
 
+struct NumberFormat {
+  std::chars_format notation = std::chars_format::general;
+  int precision = 6;
+};
+
+// That of the stream, but for the decimal comma of its locale.
+NumberFormat GetNumberFormat(const std::wostream& stream) {
+  constexpr std::streamsize kMostDigits = 40;  // more would say nothing
+  const auto notation = stream.flags() & std::ios_base::floatfield;
+  return {notation == std::ios_base::fixed        ? std::chars_format::fixed
+          : notation == std::ios_base::scientific ? std::chars_format::scientific
+                                                  : std::chars_format::general,
+          static_cast<int>(std::min(stream.precision(), kMostDigits))};
+}
+
 class AsciiFormat {
  public:
-  AsciiFormat(bool asFloat, int precision, std::string_view lineEnd)
-      : asFloat_(asFloat), precision_(precision), lineEnd_(lineEnd) {}
+  AsciiFormat(bool asFloat, const NumberFormat& numbers, std::string_view lineEnd)
+      : asFloat_(asFloat), numbers_(numbers), lineEnd_(lineEnd) {}
 
   template <class T>
   void Append(std::string& text, const krTMesh<T>& mesh, size_t triangle) const {
@@ -81,17 +96,16 @@ class AsciiFormat {
  private:
   template <class T>
   void AppendNumber(std::string& text, T value) const {
-    char digits[64];
+    char digits[400];  // 1e308 has 309 in front of its point
     const auto format = [&](auto number) {
-      return std::to_chars(digits, digits + sizeof digits, number, std::chars_format::general, precision_)
-          .ptr;
+      return std::to_chars(digits, digits + sizeof digits, number, numbers_.notation, numbers_.precision).ptr;
     };
     text += ' ';
     text.append(digits, asFloat_ ? format(ToFloat(value)) : format(value));
   }
 
   bool asFloat_;
-  int precision_;
+  NumberFormat numbers_;
   std::string_view lineEnd_;
 };
 
@@ -175,9 +189,7 @@ void krSTLWriter::WriteBinary(misc::krBinOutputStream& stream, const krTMesh<T>&
 
 template <class T>
 void krSTLWriter::WriteAscii(std::wostream& stream, const krTMesh<T>& mesh, bool asFloat) {
-  constexpr std::streamsize kMostDigits = 40;  // more would say nothing
-  const int precision = static_cast<int>(std::min(stream.precision(), kMostDigits));
-  WriteAsciiText(mesh, AsciiFormat(asFloat, precision, "\n"),
+  WriteAsciiText(mesh, AsciiFormat(asFloat, GetNumberFormat(stream), "\n"),
                  [&](const std::string& text) { stream << std::wstring(text.begin(), text.end()); });
 }
 
@@ -187,7 +199,7 @@ void krSTLWriter::WriteFile(const misc::krstring& path, const krTMesh<T>& mesh,
   CheckCount(mesh);
   if (!options.binary) {
     WriteNewFile(path, [&](misc::krStdOutputStream& stream) {
-      WriteAsciiText(mesh, AsciiFormat(options.asFloat, 6, "\r\n"),
+      WriteAsciiText(mesh, AsciiFormat(options.asFloat, {}, "\r\n"),
                      [&](const std::string& text) { stream.Write(text.data(), text.size()); });
     });
     return;

@@ -21,11 +21,27 @@ constexpr char32_t kByteOrderMark = 0xFEFF;
 
 bool krTextFileBuffer::OpenForReading(const krstring& path, bool binary) {
   if (IsOpen() || !os::OpenInput(file_, path.Wide())) return false;
+  form_ = binary ? Form::Binary : ReadMark();
+  BeginText();
+  return true;
+}
+
+void krTextFileBuffer::BeginText() {
+  file_.pubseekpos(form_ == Form::Utf16 ? 2 : 0);
   setg(nullptr, nullptr, nullptr);
   hasEnded_ = false;
   nextUnit_ = kNone;
-  form_ = binary ? Form::Binary : ReadMark();
-  return true;
+}
+
+krTextFileBuffer::pos_type krTextFileBuffer::seekpos(pos_type position, std::ios_base::openmode side) {
+  if (position != pos_type(0) || side != std::ios_base::in || !IsOpen()) return pos_type(off_type(-1));
+  BeginText();
+  return position;
+}
+
+krTextFileBuffer::pos_type krTextFileBuffer::seekoff(off_type offset, std::ios_base::seekdir from,
+                                                     std::ios_base::openmode side) {
+  return from == std::ios_base::beg ? seekpos(offset, side) : pos_type(off_type(-1));
 }
 
 krTextFileBuffer::Form krTextFileBuffer::ReadMark() {
@@ -35,9 +51,7 @@ krTextFileBuffer::Form krTextFileBuffer::ReadMark() {
     file_.close();
     throw krmiscException(8007);
   }
-  const bool utf16 = bytes.starts_with("\xFF\xFE");
-  file_.pubseekpos(utf16 ? 2 : 0);
-  return utf16 ? Form::Utf16 : Form::Ascii;
+  return bytes.starts_with("\xFF\xFE") ? Form::Utf16 : Form::Ascii;
 }
 
 bool krTextFileBuffer::ReadUnit(char32_t& unit) {

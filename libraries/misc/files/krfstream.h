@@ -37,9 +37,13 @@ class KR_EXPORT krTextFileBuffer : public std::wstreambuf {
   int_type overflow(int_type character) override;
   std::streamsize xsputn(const wchar_t* text, std::streamsize count) override;
   int sync() override { return file_.pubsync(); }
+  // Only back to the beginning of the text, and only when reading.
+  pos_type seekpos(pos_type position, std::ios_base::openmode side) override;
+  pos_type seekoff(off_type offset, std::ios_base::seekdir from, std::ios_base::openmode side) override;
 
  private:
   Form ReadMark();
+  void BeginText();
   bool ReadUnit(char32_t& unit);
   bool ReadUtf16(char32_t& character);
   bool ReadCharacter(wchar_t& character);

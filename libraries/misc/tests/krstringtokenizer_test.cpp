@@ -24,6 +24,7 @@ TEST(krStringTokenizer, SplitsOutsideQuotes) {
       {false, L"", L"a.b", {L"a.b"}},
       {false, L".", L"key='a.b'.ext", {L"key=a.b", L"ext"}},
       {false, L".", L"'a.b'.c", {L"a.b", L"c"}},
+      {false, L".", L"''.c", {L"", L"c"}},
       {false, L"::", L"a:b::'c::d'e::f", {L"a:b", L"c::de", L"f"}},
       {false, L".", L"a.b'c.d", {L"a", L"bc.d"}},
   };

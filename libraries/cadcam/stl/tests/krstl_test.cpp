@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <iomanip>
 #include <sstream>
 
 #include "cadcam/mesh/tests/testmeshes.h"
@@ -257,6 +258,21 @@ TEST(krSTL, WrittenOverAFileItsColourStays) {
   EXPECT_EQ(CodeOf([&] { krSTLWriter::WriteFile(folder.Path("none/a.stl"), mesh); }), 0u);
   for (const bool binary : {true, false}) {
     EXPECT_EQ(CodeOf([&] { krSTLWriter::WriteFile(L"/dev/full", mesh, {.binary = binary}); }), 2149u);
+  }
+}
+
+TEST(krSTL, NumbersLookAsTheStreamHasThem) {
+  const Mesh mesh({{1234.567, 0, 0}, {0, 1e300, 0}, {0, 0, 1}}, {{0, 1, 2}}, kMetric);
+  std::wostringstream general, fixed, scientific;
+  fixed << std::fixed << std::setprecision(2);
+  scientific << std::scientific;
+  for (std::wostringstream* stream : {&general, &fixed, &scientific}) {
+    krSTLWriter::WriteAscii(*stream, mesh, false);
+    std::wostringstream expected;
+    expected.copyfmt(*stream);
+    expected << L"vertex " << 1234.567 << L' ' << 0.0 << L' ' << 0.0 << L"\n      vertex " << 0.0 << L' '
+             << 1e300;
+    EXPECT_NE(stream->str().find(expected.str()), std::wstring::npos) << misc::ToNarrowString(expected.str());
   }
 }
 

@@ -61,6 +61,19 @@ TEST_F(TextFile, DecodesWhatTheMarkSays) {
   EXPECT_EQ(ReadAll(ios_base::binary), L"\u00FF\u00FE\r\n");
 }
 
+TEST_F(TextFile, CanBeReadOnceMore) {
+  for (const std::string& bytes : {Units(u"\uFEFFA\r\nB"), std::string("A\r\nB\x1A")}) {
+    Store("text.txt", bytes);
+    krIFStream file(path_);
+    for (int i = 0; i < 3; ++i) {
+      std::wstring line, rest;
+      getline(file, line) >> rest;
+      EXPECT_EQ(line + L'/' + rest, L"A/B");
+      i == 0 ? file.seekg(0) : file.seekg(0, ios_base::beg);
+    }
+  }
+}
+
 TEST_F(TextFile, RefusesUtf8AndMissingFiles) {
   Store("text.txt",
         "\xEF\xBB\xBF"
