@@ -94,6 +94,7 @@ class Interpreter {
   krstring DescribeTranslations() const;
   Kinds GetKind() const;
   krMachDefData MakeData() const;
+  misc::krAutoPointer<krMachDef> MakeMachine() const;
   void CheckTransforms() const;
   void SetResults();
 
@@ -403,6 +404,17 @@ krMachDefData Interpreter::MakeData() const {
   return data;
 }
 
+// Without a transform the tool points along z. Only afterwards the machine hears that the holder decides:
+// what is wrong with it until then are its axes.
+misc::krAutoPointer<krMachDef> Interpreter::MakeMachine() const {
+  krMachDefData data = MakeData();
+  const bool isPlain = !data.holderTransform && data.spindleDir.SquaredLength() <= 1e-12;
+  if (isPlain) data.spindleDir = Point(0, 0, 1);
+  const auto machine = post::krMachDefUtils::CreateMachDef(GetKind(), data);
+  if (isPlain) machine->SetSpindleDefinedAsVector(false);
+  return machine;
+}
+
 void Interpreter::CheckTransforms() const {
   for (const krstring& transform : transformsToCheck_) {
     for (const krstring& axis : result_.axisNames) {
@@ -432,7 +444,7 @@ krXMLInput Interpreter::Run() {
   VisitTree(machine_.GetKinematicTree().GetRoot());
   OrderAxes();
   SetResults();
-  result_.machine = post::krMachDefUtils::CreateMachDef(GetKind(), MakeData());
+  result_.machine = MakeMachine();
   CheckTransforms();
   if (holder) result_.machine->SetHolderTransform(holder, false);
   if (workpiece) result_.machine->SetWorkpieceTransform(workpiece, false);

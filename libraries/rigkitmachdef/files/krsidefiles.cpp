@@ -60,7 +60,10 @@ krstring krSideFiles::AddBody(const mkdGeometry& body) {
   const mkdGeometry::Mesh mesh = isMade ? polygonal->GetMesh() : mkdGeometry::Mesh();
   if (!mesh || mesh->GetNumberOfTriangles() == 0) return AddFile(body.GetFileName());
   misc::krFileName file(body.GetFileName());
-  if (ToLower(file.GetExtension()) == krstring(L"wp")) file.SetExtension(L"stl");  // it holds a mesh now
+  if (file.GetName().IsEmpty()) file.SetName(misc::krFileUtils::MakeFileName(body.GetName()));
+  // Even if it was a "wp" stock it holds a mesh now.
+  const krstring extension = ToLower(file.GetExtension());
+  if (extension.IsEmpty() || extension == krstring(L"wp")) file.SetExtension(L"stl");
   return Add(file.GetFullName(), {{}, mesh, polygonal->GetHeaderData()});
 }
 

@@ -23,7 +23,8 @@ class KR_EXPORT krV2XMLReader {
 
   // Every workpiece without a stock gets one, and every stock an initial stock. What is wrong with the file
   // or with the files that it names raises krRigKitMachDefException, a number that is none 2579. A body whose
-  // mesh is missing or damaged is empty. The user is warned of matrices that turn into the identity.
+  // mesh is missing, or damaged in a binary file, is empty; a wrong line in a text file raises. The user is
+  // warned of matrices that turn into the identity.
   static misc::krAutoPointer<krRigkitMachDef> Read(const misc::krstring& path,
                                                    const krMachineReadOptions& options = {});
   // The same for a file that has been parsed already.

@@ -81,6 +81,7 @@ TEST(krXMLInput, RefusesOtherMachines) {
       {"X(part) Z(tool)", "", "", 5037},
       {"X(Y(part)) Z(x(tool))", "", "", 5038},
       {"X(Y(A(B(part)))) Z(C(a(tool)))", "", "", 5040},
+      {"part X(Y(Z(A(C(tool)))))", "", "", 5045},
       {"X(Y(part)) Z(tool)", "XYV", "", 5037},
       {"X(Y(part)) Z(tool)", "XYZC", "", 5003},
       {"X(Y(part)) Z(tool)", "XYZ", "W", 5137},

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "cadcam/mesh/tests/testmeshes.h"
 #include "misc/files/krfilename.h"
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
@@ -319,6 +320,24 @@ TEST(krV2XMLWriter, MachinesOutliveTheirFilesAndComeBackWhole) {
   EXPECT_EQ(machine->GetPostDefinitions()[1].outputFormats.axes[0].max, 270);
   machine->ChangeUnits(kMetric);
   EXPECT_NEAR(machine->GetPostDefinitions()[0].axes[1].maximum, 6 * 25.4, 1e-9);
+}
+
+TEST(krV2XMLWriter, BodiesOfHostsNeedNoFileName) {
+  const ScratchFolder folder;
+  const Machine machine = misc::MakeAutoPointer<krRigkitMachDef>(kMetric, true);
+  const std::pair<const wchar_t*, const wchar_t*> bodies[] = {{L"vice 1/2", L""},
+                                                              {L"plate", L"C:\\a\\plate"}};
+  float radius = 10;
+  for (const auto& [name, file] : bodies) {
+    const auto mesh =
+        misc::MakeAutoPointer<cadcam::krTMesh<float>>(cadcam::test::MakeTorus<float>(4, 4, ++radius, 1));
+    machine->AddObject(misc::MakeAutoPointer<mkdPolygonalGeometry>(name, mesh, file, kMetric));
+  }
+  krV2XMLWriter::Write(folder.Path("a.xml"), *machine);
+  const Machine read = krV2XMLReader::Read(folder.Path("a.xml"));
+  radius = 10;
+  for (const auto& [name, file] : bodies)
+    EXPECT_EQ(Get<mkdPolygonalGeometry>(read, name)->GetMesh()->GetBoundingBox().max.x, ++radius + 1);
 }
 
 TEST(krV2XMLWriter, MountedObjectsStayInTheirMagazine) {
