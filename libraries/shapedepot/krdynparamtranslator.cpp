@@ -270,6 +270,14 @@ void ReadText(const std::string& text, const misc::krstring& failure, Stores& st
   ReadStoreArray(root, stores);
 }
 
+misc::krStdOutputStream Open(const misc::krstring& path, const misc::krstring& newPath) {
+  try {
+    return misc::krStdOutputStream(newPath);
+  } catch (const misc::krException& cause) {
+    throw misc::krException(0, path + L": cannot open file", &cause);
+  }
+}
+
 }  // namespace
 
 void krDynParamTranslator::ReadDynParamStoreArray(const misc::krstring& path, Stores& stores) {
@@ -290,7 +298,7 @@ void krDynParamTranslator::ReadDynParamStoreArrayFromString(const misc::krstring
 void krDynParamTranslator::WriteDynParamStoreArray(const misc::krstring& path, const Stores& stores) {
   const std::string text = WriteText(stores);
   misc::krFileReplacement file(path);
-  misc::krStdOutputStream stream(file.GetPath());
+  misc::krStdOutputStream stream = Open(path, file.GetPath());
   stream.Write(text.data(), text.size());
   stream.Close();
   file.Commit();

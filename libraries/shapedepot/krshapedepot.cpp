@@ -13,7 +13,8 @@ krShapeDepotInt::krShapeDepotInt(krShapeDepot::Units units)
 krShapeDepotInt::krShapeDepotInt(const krShapeDepotInt& other)
     : krShapeDepotValues(other),
       toolPath(misc::MakeAutoPointer<cadcam::krToolPath>(other.toolPath->Clone())),
-      dataProxy(misc::MakeAutoPointer<kr5axDataProxy>()) {
+      dataProxy(misc::MakeAutoPointer<kr5axDataProxy>()),
+      lostData(other.lostData) {
   if (other.originalToolPath)
     originalToolPath = misc::MakeAutoPointer<cadcam::krToolPath>(other.originalToolPath->Clone());
   if (other.originalTPOrthoList)

@@ -64,9 +64,9 @@ struct krShapeDepotInt : krShapeDepotValues {
   misc::krAutoPointer<cadcam::krToolPath> originalToolPath;
   misc::krAutoPointer<krShapeDepot::krOrthoList> originalTPOrthoList;
   misc::krAutoPointer<kr5axDataProxy> dataProxy;
+  std::vector<misc::krBILostData> lostData;  // of the last file
   // Copies start without these.
   misc::krstring systemInfo, hardwareInfo;
-  std::vector<misc::krBILostData> lostData;  // of the last file
 
  private:
   bool IsToolMissing() const;

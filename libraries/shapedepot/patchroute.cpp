@@ -84,7 +84,7 @@ bool krShapeDepot::RunPatch() {
   cadcam::krToolPath toolPath(GetUnits());
   {
     misc::krStdInputStream stream(result);
-    cadcam::ReadBinaryToolPath(stream, toolPath, false);
+    cadcam::ReadBinaryToolPath(stream, toolPath, true);
   }
   *impl_->toolPath = std::move(toolPath);
   impl_->calculatedVersionInfo = impl_->versionInfo;

@@ -11,9 +11,17 @@ struct KR_EXPORT krToolImporter {
   using Units = measures::krUnitsFactory::Units;
 
   // An end mill, slot mill or spherical mill. The first line is "ToolType EndMill", "ToolType SlotMill" or
-  // "ToolType SpherMill"; each of the others names a dimension and its value, such as "ToolDiameter 10". What
-  // is missing counts as -1, which few tools accept. Raises misc::krException for a missing or empty file and
-  // for lines of another form, and what the tool raises for its dimensions.
+  // "ToolType SpherMill"; each of the others has a name and a value, such as "ToolDiameter 10":
+  //
+  //   Units                            1: mm, 2: inches
+  //   ToolDiameter, FluteLength
+  //   ShoulderLen                      from the tip to the end of the shank; slot mills have none
+  //   CornerRadius, CornerRadiusType   slot mills only; the type is a cadcam::krCornerRadiusType
+  //   ArborDiameter, ArborHeight       between shank and holder
+  //   HolderDiameter, HolderHeight
+  //
+  // What is missing counts as -1, which few tools accept. Raises misc::krException for a missing or empty
+  // file and for lines of another form, and what the tool raises for its dimensions.
   static Tool ImportFromTXT(const misc::krFileName& file);
   // The tool of a job file; a job without one raises. The units serve files that say none.
   static Tool ImportFromBinFile(Units units, const misc::krFileName& file);

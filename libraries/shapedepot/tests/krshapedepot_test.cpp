@@ -303,6 +303,7 @@ TEST(krShapeDepot, CopyHasAllButTheHostsThingsForItself) {
   job.SetOrthoAtParameterization(2, {1, 0, 0});
   job.GetMachParam().SetCutTolerance(0.5);
   job.SetCalcTimeMs(7);
+  job.GetInt().lostData = {{L"Offset"}};
   krShapeDepot copy(kInch);
   const kr5axParams& params = copy.GetMachParam();
   const cadcam::krToolPath& toolPath = copy.GetToolPath();
@@ -319,6 +320,8 @@ TEST(krShapeDepot, CopyHasAllButTheHostsThingsForItself) {
   EXPECT_EQ(kMetric, copy.GetUnits());
   EXPECT_EQ(0.5, copy.GetMachParam().GetCutTolerance());
   EXPECT_EQ(7u, copy.GetCalcTimeMs());
+  ASSERT_EQ(1u, copy.GetLostData().size());
+  EXPECT_EQ(L"Offset", copy.GetLostData()[0].name);
   EXPECT_EQ(job.GetToolInfo().Get(), copy.GetToolInfo().Get());
   EXPECT_NE(&job.GetToolPath(), &copy.GetToolPath());
   EXPECT_EQ(L"", copy.GetSystemInfo());
@@ -392,7 +395,7 @@ TEST(krTessellationUtils, ToleranceFollowsTheMethod) {
   EXPECT_FALSE(settings.GetMaximumEdgeLengthFlg());
   const auto mill = misc::MakeAutoPointer<cadcam::krEndMill>();
   EXPECT_DOUBLE_EQ(std::sqrt(mill->GetToolDiameter() * 0.01 - 0.0001) * 1.6 / 3.6, get(8, mill));
-  EXPECT_EQ(Codes{0}, GetCodes([&] { get(15, mill); }));
+  for (const int none : {-1, 6, 15}) EXPECT_EQ(Codes{0}, GetCodes([&] { get(none, mill); })) << none;
 }
 
 TEST(krShapeDepot, TellsWhatItRunsOn) {

@@ -40,10 +40,10 @@ class PatchRoute : public misc::Settings {
     std::filesystem::permissions(scratch_.At("patch/krPatch"), std::filesystem::perms::owner_all);
   }
 
-  // The file that the program is to hand over.
+  // The file that the program is to hand over. Its header may have an older version than the toolpath.
   void StoreResult(const std::string& name) {
     misc::krMemoryIOStream stream;
-    misc::krBOBasicTypes(stream).WriteAll('-', 'S', 'a', 'T', misc::krBinaryVersion::Current, true, true);
+    misc::krBOBasicTypes(stream).WriteAll('-', 'S', 'a', 'T', uint32_t{500}, true, true);
     cadcam::krBOCadcamTypes(stream) << test::FullJob(kMetric).GetToolPath();
     scratch_.Store(name, {static_cast<const char*>(stream.GetHandle()), stream.GetSize()});
   }

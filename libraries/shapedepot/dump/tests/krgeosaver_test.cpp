@@ -7,6 +7,7 @@
 #include "cadcam/tools/tests/everytool.h"
 #include "cadcam/turningtools/krturningtools.h"
 #include "misc/files/krfstream.h"
+#include "misc/tests/getexception.h"
 #include "misc/tests/getfailure.h"
 #include "misc/tests/scratchfolder.h"
 #include "params/kradditiveparams.h"
@@ -187,6 +188,10 @@ TEST(krGeoSaver, ParametersToolsAndToolPathsHaveTheirFiles) {
   krGeoSaver::ParametersSaver(job, path, names, true);
   krGeoSaver::ParametersSaver(job, path, names, true);
   krGeoSaver::SaveDynParamStores(job, path, names, false);
+  const auto failure =
+      misc::GetException([&] { krGeoSaver::SaveDynParamStores(job, folder.Path("none"), names, true); });
+  EXPECT_EQ(0u, failure.GetErrorCode());
+  EXPECT_TRUE(failure.GetMessage().Wide().ends_with(L": cannot open file"));
   krGeoSaver::SaveSourceToolPath(job, path, names, true);
   krGeoSaver::SaveToolPath(true, job->GetToolPath(), path, names, true, {});
   krGeoSaver::SaveToolContourProfile(job, path, names, true);
