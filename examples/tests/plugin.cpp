@@ -3,10 +3,15 @@
 #include <atomic>
 #include <vector>
 
+#include "cadcam/geometry/kr2dpolyline.h"
 #include "mathdef/krtpoint.h"
 #include "misc/krexception.h"
 #include "misc/streams/krbasictypes.h"
 #include "misc/threads/krparallelfor.h"
+#include "nurbs/curves/krgeos2nurbs.h"
+#include "toolpathstrategies/rotary/createcutsforradius.h"
+#include "toolpathstrategies/rotary/cylindricalmesh.h"
+#include "toolpathstrategies/rotary/flatlands.h"
 
 namespace {
 
@@ -35,8 +40,32 @@ bool LoopsRun() {
   return sum == 999 * 1000 / 2;
 }
 
+bool CurvesHaveLines() {
+  const cadcam::kr2dPolyLine<double> corner{{0, 0}, {3, 0}, {3, 4}};
+  double length = 0;
+  for (auto line = corner.GetLinesBegin(); line != corner.GetLinesEnd(); ++line)
+    length += (*line).GetLength();
+  using Curves = krGeos2Nurbs<double, geoDef::krTAbstractCoordSystem3d<double>>;
+  return length == 7 &&
+         Curves::ToNURBSCurve(std::vector<Curves::Vector>{{0, 0, 0}, {1, 2, 3}}).GetKnots().size() == 4;
+}
+
+// The steps of a rotary job, for a part without a surface.
+bool RotaryStepsRun() {
+  const misc::krAutoPointer<const cadcam::krTMesh<double>> part(
+      new cadcam::krTMesh<double>(measures::krUnitsFactory::Metric));
+  rotary::krRotaryConfig config{};
+  config.partMesh = part;
+  rotary::Logger logger("");
+  rotary::DebugHelper debug(&config);
+  const kr::Rotary::StockAndPartSlices slices{kr::Rotary::SlicerResult({}, 10, 0.01), {}, {}};
+  return kr::Rotary::CreateCutsForRadius(slices, {}, config, logger, debug, "").cuts.empty() &&
+         rotary::CalculateFlatLandsDescending(config).partLands.empty() &&
+         rotary::SubdivideCylindricalSurface(*part, {{}, {1, 0, 0}, 1, 0.01, 1}).GetTriangles().empty();
+}
+
 }  // namespace
 
 extern "C" bool Run() {
-  return ArraysReturn() && ExceptionsAreCaught() && LoopsRun();
+  return ArraysReturn() && ExceptionsAreCaught() && LoopsRun() && CurvesHaveLines() && RotaryStepsRun();
 }

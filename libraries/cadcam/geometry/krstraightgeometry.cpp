@@ -93,10 +93,10 @@ void krPolyLineBase<Geometry, Line>::CycleTo(size_t position) {
   points_.push_back(Point(points_.front()));
 }
 
-template class krLineContainerConstIteratorConvertor<krTPoint2d<double>, kr2dLine<double>>;
-template class krLineContainerConstIteratorConvertor<krTPoint2d<float>, kr2dLine<float>>;
-template class krLineContainerConstIteratorConvertor<krTPoint3d<double>, kr3dLine<double>>;
-template class krLineContainerConstIteratorConvertor<krTPoint3d<float>, kr3dLine<float>>;
+template class KR_EXPORT krLineContainerConstIteratorConvertor<krTPoint2d<double>, kr2dLine<double>>;
+template class KR_EXPORT krLineContainerConstIteratorConvertor<krTPoint2d<float>, kr2dLine<float>>;
+template class KR_EXPORT krLineContainerConstIteratorConvertor<krTPoint3d<double>, kr3dLine<double>>;
+template class KR_EXPORT krLineContainerConstIteratorConvertor<krTPoint3d<float>, kr3dLine<float>>;
 template class krPolyLineBase<kr2dGeometry<double>, kr2dLine<double>>;
 template class krPolyLineBase<kr2dGeometry<float>, kr2dLine<float>>;
 template class krPolyLineBase<kr3dGeometry<double>, kr3dLine<double>>;

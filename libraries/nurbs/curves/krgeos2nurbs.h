@@ -34,7 +34,7 @@ class KR_EXPORT krGeos2Nurbs {
   }
 };
 
-extern template class krGeos2Nurbs<float, geoDef::krTAbstractCoordSystem2d<float>>;
-extern template class krGeos2Nurbs<float, geoDef::krTAbstractCoordSystem3d<float>>;
-extern template class krGeos2Nurbs<double, geoDef::krTAbstractCoordSystem2d<double>>;
-extern template class krGeos2Nurbs<double, geoDef::krTAbstractCoordSystem3d<double>>;
+extern template class KR_EXPORT krGeos2Nurbs<float, geoDef::krTAbstractCoordSystem2d<float>>;
+extern template class KR_EXPORT krGeos2Nurbs<float, geoDef::krTAbstractCoordSystem3d<float>>;
+extern template class KR_EXPORT krGeos2Nurbs<double, geoDef::krTAbstractCoordSystem2d<double>>;
+extern template class KR_EXPORT krGeos2Nurbs<double, geoDef::krTAbstractCoordSystem3d<double>>;

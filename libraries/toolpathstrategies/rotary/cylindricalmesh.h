@@ -23,7 +23,7 @@ struct SubdivideSettings {
 // Splits edges whose middle lies farther from the arc between their ends than the tolerance, and puts the new
 // points on the arc. Edges that deviate by the maximum or more are meant to be straight, and stay. Triangles
 // around the axis and flat faces stay as well. Faces across the axis count less the more they lie across it.
-cadcam::krTMesh<double> SubdivideCylindricalSurface(const cadcam::krTMesh<double>& mesh,
-                                                    const SubdivideSettings& settings);
+KR_EXPORT cadcam::krTMesh<double> SubdivideCylindricalSurface(const cadcam::krTMesh<double>& mesh,
+                                                              const SubdivideSettings& settings);
 
 }  // namespace rotary

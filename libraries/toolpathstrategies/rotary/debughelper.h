@@ -5,13 +5,14 @@
 #include <memory>
 #include <string>
 
+#include "platform/os/krexport.h"
 #include "toolpathstrategies/rotary/rotaryconfig.h"
 #include "toolpathstrategies/rotary/unrolled/wrappedplane.h"
 
 namespace rotary {
 
 // The viewer's menu offers the segments of a drawing as source text, on standard error.
-class DebugHelper {
+class KR_EXPORT DebugHelper {
  public:
   // Without a configuration, or with debug level 0, nothing is drawn.
   explicit DebugHelper(const krRotaryConfig* config, bool clear = false);

@@ -19,7 +19,7 @@ struct FlatLands {
 };
 
 // With what is left on the part, and with the stock's tolerance.
-FlatLands CalculateFlatLandsDescending(const krRotaryConfig& config);
+KR_EXPORT FlatLands CalculateFlatLandsDescending(const krRotaryConfig& config);
 
 struct FlatLandSettings {
   Axis axis;

@@ -6,9 +6,11 @@
 #include <string>
 #include <vector>
 
+#include "platform/os/krexport.h"
+
 namespace rotary {
 
-class Logger {
+class KR_EXPORT Logger {
  public:
   static constexpr double kAllRadii = -1;  // for stages that run once
 

@@ -12,7 +12,7 @@ namespace kr::Rotary {
 // that enters the period without leaving it raises.
 Loops Unwrap2(const Loops& loops, double low, double high, int32_t firstCopy, int32_t lastCopy);
 
-class SlicerResult {
+class KR_EXPORT SlicerResult {
  public:
   struct Band {
     double low, high;
