@@ -170,6 +170,21 @@ TEST(RotarySliceNoTool, ClosedCutsFindTheirParentsAcrossTheSeam) {
   }
 }
 
+TEST(RotarySliceNoTool, CutsKeepTheirTypeFarAlongTheProfile) {
+  const Profile profile{{1, 0}, {1, 400}};
+  const cadcam::krTCylCoordSpace<double> space({}, {0, 0, 1}, {1, 0, 0});
+  for (const bool isClockwise : {false, true}) {
+    std::vector<CutLine> lines;
+    for (int start = 0; start < 4; ++start) {
+      CutLine& line = lines.emplace_back(MakeSquare(start, 200, 0.1, isClockwise));
+      std::rotate(line.begin(), line.begin() + start, line.end() - 1);
+      line.back() = line.front();
+    }
+    for (const Result::Cut& cut : krRotarySliceNoToolResultConverter::Convert(profile, space, lines).Cuts)
+      EXPECT_EQ(cut.Type, isClockwise ? CutType::ClosedInside : CutType::ClosedOutside);
+  }
+}
+
 class RotarySliceFiles : public testing::Test, protected ScratchFolder {};
 
 TEST_F(RotarySliceFiles, BinaryFilesGiveBackJobAndResult) {
