@@ -256,12 +256,28 @@ TEST_F(RotarySliceFiles, XmlFilesGiveBackJobAndResult) {
     EXPECT_EQ(layer.Cuts[0].Points.back().normal, source.Cuts[0].Points.back().normal);
   }
 
+  // As another program saves it: with comments, and with plain text.
+  std::string text = Stored("job.xml");
+  const auto replaceAll = [&](std::string_view from, std::string_view to) {
+    for (size_t at = text.find(from); at != text.npos; at = text.find(from, at + to.size()))
+      text.replace(at, from.size(), to);
+  };
+  replaceAll("<![CDATA[", "<!-- part -->");
+  replaceAll("]]>", "");
+  Store("saved.xml", text);
+  krRotarySliceNoToolParams readAgain;
+  Serializer::Deserialize(Path("saved.xml"), readAgain, result);
+  EXPECT_TRUE(readAgain == params);
+
   // Whoever wrote the file: what is missing stays, and what is wrong changes nothing.
   const struct {
     const char* content;
     const wchar_t* message;  // none for good files
   } cases[] = {
       {"<Tolerance value=' 5 '/>", L"no exception"},
+      {"<ShroudMesh/><MeshToBeSliced>solid ascii endsolid</MeshToBeSliced>", L"no exception"},
+      {"<Tolerance value='7'/><FloorMesh>solid ascii, facet normal 0 0 1, endsolid</FloorMesh>",
+       L"::Load: no triangles in the text of FloorMesh"},
       {"<Tolerance value='7'/><Result/>", L"::Load: No such node (Layers)"},
       {"<Tolerance value='7'/><FirstFloorOffset value='x'/>",
        L"::Load: conversion of data to type double failed: x"},
