@@ -50,14 +50,16 @@ Contour GetProfile(const Contour& contour, const krMeshPointer& mesh, const Para
   return profile;
 }
 
-// How many layers the steps give until they are out of the mesh.
+// How many layers the steps give until they are out of the mesh, or those that lead inwards at the axis.
 size_t CountOffsetLayers(const Params& params, const cadcam::krTCylCoordSpace<double>& space,
                          const cadcam::kr2dPolyLine<double>& floor) {
   if (params.GetFloorOffsetStep() == 0) return 1;
   const auto& box =
       params.PreparedMesh ? params.PreparedMeshBox : params.GetMeshToBeSliced()->GetBoundingBox();
-  const double reach = space.GetMaxRadiusOfBox(box) - floor.GetBoundingBox().min.x;
-  const double steps = std::abs((reach - params.GetFirstFloorOffset()) / params.GetFloorOffsetStep());
+  const double last = params.GetFloorOffsetStep() > 0
+                          ? space.GetMaxRadiusOfBox(box) - floor.GetBoundingBox().min.x
+                          : -floor.GetBoundingBox().max.x;
+  const double steps = std::abs((last - params.GetFirstFloorOffset()) / params.GetFloorOffsetStep());
   constexpr double kMostLayers = 100000;
   if (!(steps + 2 <= kMostLayers)) Fail(L"FloorOffsetStep gives too many layers");
   return static_cast<size_t>(steps) + 2;

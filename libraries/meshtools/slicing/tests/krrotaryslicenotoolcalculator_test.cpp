@@ -73,6 +73,18 @@ TEST(RotarySliceNoTool, LayersOfATorusAreRingsAtKnownHeights) {
   }
 }
 
+TEST(RotarySliceNoTool, StepsMayLeadTowardsTheFloor) {
+  krRotarySliceNoToolParams params = GetTorusJob();
+  params.SetFirstFloorOffset(58);  // beyond the torus
+  params.SetFloorOffsetStep(-8);
+  krRotarySliceNoToolCalculator calculator;
+  calculator.SetInputParams(params);
+  calculator.Calculate();
+  std::vector<double> offsets;
+  for (const auto& layer : calculator.GetResult()->Layers) offsets.push_back(layer.OffsetBlendValue);
+  EXPECT_EQ(offsets, std::vector<double>({34, 26, 18, 10}));
+}
+
 TEST(RotarySliceNoTool, TheFloorMayBeAMesh) {
   krRotarySliceNoToolParams params = GetTorusJob();
   std::vector<cadcam::krTPoint3d<double>> points;
