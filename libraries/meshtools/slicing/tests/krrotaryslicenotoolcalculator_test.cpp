@@ -85,6 +85,48 @@ TEST(RotarySliceNoTool, StepsMayLeadTowardsTheFloor) {
   EXPECT_EQ(offsets, std::vector<double>({34, 26, 18, 10}));
 }
 
+// A hexagonal shaft as CAD systems mesh it: two triangles for each side, and four for each end. Layers
+// between its flats and its edges leave six ridges.
+TEST(RotarySliceNoTool, LargeTrianglesAreCutBetweenTheirCorners) {
+  for (const auto units : {measures::krUnitsFactory::Metric, measures::krUnitsFactory::Inch}) {
+    const double size = units == measures::krUnitsFactory::Inch ? 1 / 25.4 : 1;
+    std::vector<cadcam::krTPoint3d<double>> points;
+    std::vector<cadcam::krTTriangle<double>> triangles;
+    for (uint32_t i = 0; i < 6; ++i) {
+      const double angle = i * kPi / 3;
+      for (const double z : {-60.0, 60.0})
+        points.push_back(cadcam::krTPoint3d<double>(30 * std::cos(angle), 30 * std::sin(angle), z) * size);
+      const uint32_t a = 2 * i, b = 2 * ((i + 1) % 6);
+      triangles.push_back({a, b, b + 1});
+      triangles.push_back({a, b + 1, a + 1});
+      if (i == 0 || i == 5) continue;
+      triangles.push_back({0, b, a});
+      triangles.push_back({1, a + 1, b + 1});
+    }
+    krRotarySliceNoToolParams params;
+    params.SetMeshToBeSliced(misc::MakeAutoPointer<Mesh>(points, triangles, units));
+    params.SetFloorContour(
+        misc::MakeAutoPointer<Profile>(Profile{{28 * size, -90 * size}, {28 * size, 90 * size}}));
+    params.SetRotaryAxisDirection({0, 0, 1});
+    krRotarySliceNoToolCalculator calculator;
+    calculator.SetInputParams(params);
+    calculator.Calculate();
+    ASSERT_EQ(calculator.GetResult()->Layers.size(), 1u);
+    const auto& cuts = calculator.GetResult()->Layers[0].Cuts;
+    EXPECT_EQ(cuts.size(), 6u);
+    const double halfWidth = kPi / 6 - std::acos(30 * std::cos(kPi / 6) / 28);
+    for (const Result::Cut& cut : cuts) {
+      EXPECT_EQ(cut.Type, CutType::ClosedOutside);
+      const double edge = std::round(cut.Points[0].u / (kPi / 3)) * kPi / 3;
+      for (const CutPoint& point : cut.Points) {
+        const double aside = std::abs(std::remainder(point.u - edge, 2 * kPi));
+        EXPECT_LT(aside, halfWidth + 1e-3);
+        EXPECT_TRUE(std::abs(point.position.z) > 59.999 * size || aside > halfWidth - 1e-3);
+      }
+    }
+  }
+}
+
 TEST(RotarySliceNoTool, TheFloorMayBeAMesh) {
   krRotarySliceNoToolParams params = GetTorusJob();
   std::vector<cadcam::krTPoint3d<double>> points;
