@@ -16,15 +16,26 @@ using Point = cadcam::krTPoint3d<double>;
 using PlanePoint = cadcam::krTPoint2d<double>;
 using Triangle = cadcam::krTTriangle<double>;
 
+PlanePoint SeeAlongAxis(const cadcam::krTCylCoordSpace<double>& space, const Point& point) {
+  const Point offset = point - space.GetOrigin();
+  return {offset.Dot(space.GetZeroDegreeVector()), offset.Dot(space.Get90DegreeVector())};
+}
+
+bool IsShort(const PlanePoint& p, const PlanePoint& q, double tolerance) {
+  const double inner = std::min(p.Length(), q.Length());
+  if (std::max(p.Length(), q.Length()) < tolerance) return true;
+  const double angle = std::atan2(std::abs(p.Cross(q)), p.Dot(q));
+  return angle <= 2 * mathdef::SafeAcos(1 - tolerance / std::max(inner, tolerance)) + 1e-12;
+}
+
 class Refiner {
  public:
   Refiner(std::vector<Point> points, const cadcam::krTCylCoordSpace<double>& space, double tolerance)
       : points_(std::move(points)),
         firstMiddle_(points_.size()),
-        space_(space),
         tolerance_(tolerance),
         middles_(points_.size()) {
-    for (const Point& point : points_) across_.push_back(SeeAlongAxis(point));
+    for (const Point& point : points_) across_.push_back(SeeAlongAxis(space, point));
   }
 
   void Refine(uint32_t a, uint32_t b, uint32_t c);
@@ -33,11 +44,9 @@ class Refiner {
   }
 
  private:
-  PlanePoint SeeAlongAxis(const Point& point) const {
-    const Point offset = point - space_.GetOrigin();
-    return {offset.Dot(space_.GetZeroDegreeVector()), offset.Dot(space_.Get90DegreeVector())};
+  bool IsShort(uint32_t a, uint32_t b) const {
+    return meshtools::IsShort(across_[a], across_[b], tolerance_);
   }
-  bool IsShort(uint32_t a, uint32_t b) const;
   uint32_t GetMiddle(uint32_t a, uint32_t b);
   void Add(uint32_t a, uint32_t b, uint32_t c);
 
@@ -46,18 +55,9 @@ class Refiner {
   std::vector<Triangle> triangles_;
   const size_t firstMiddle_;
   std::vector<std::pair<uint32_t, uint32_t>> halved_;  // the edges whose middles were added
-  const cadcam::krTCylCoordSpace<double>& space_;
   const double tolerance_;
   cadcam::krIndexTable middles_;
 };
-
-bool Refiner::IsShort(uint32_t a, uint32_t b) const {
-  const PlanePoint &p = across_[a], &q = across_[b];
-  const double inner = std::min(p.Length(), q.Length());
-  if (std::max(p.Length(), q.Length()) < tolerance_) return true;
-  const double angle = std::atan2(std::abs(p.Cross(q)), p.Dot(q));
-  return angle <= 2 * mathdef::SafeAcos(1 - tolerance_ / std::max(inner, tolerance_)) + 1e-12;
-}
 
 uint32_t Refiner::GetMiddle(uint32_t a, uint32_t b) {
   const std::pair<uint32_t, uint32_t> edge = std::minmax(a, b);
@@ -126,6 +126,19 @@ Mesh RefineMeshAboutAxis(Mesh mesh, const Point& axisDirection, const Point& axi
     refiner.Refine(a, b, c);
   }
   return refiner.GetMesh(mesh.GetUnits());
+}
+
+bool NeedsRefiningAboutAxis(const Mesh& mesh, const Point& axisDirection, const Point& axisPoint,
+                            double tolerance) {
+  const cadcam::krTCylCoordSpace<double> space(axisPoint, axisDirection.Normalized());
+  std::vector<PlanePoint> across;
+  across.reserve(mesh.GetPoints().size());
+  for (const Point& point : mesh.GetPoints()) across.push_back(SeeAlongAxis(space, point));
+  return std::ranges::any_of(mesh.GetTriangles(), [&](const Triangle& triangle) {
+    const auto& [a, b, c] = triangle.vertices;
+    return !IsShort(across[a], across[b], tolerance) || !IsShort(across[b], across[c], tolerance) ||
+           !IsShort(across[c], across[a], tolerance);
+  });
 }
 
 }  // namespace meshtools

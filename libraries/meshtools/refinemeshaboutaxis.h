@@ -14,5 +14,9 @@ KR_EXPORT cadcam::krTMesh<double> RefineMeshAboutAxis(cadcam::krTMesh<double> me
                                                       const cadcam::krTPoint3d<double>& axisDirection,
                                                       const cadcam::krTPoint3d<double>& axisPoint,
                                                       double tolerance);
+// Whether it would halve any edge, which is told much sooner.
+KR_EXPORT bool NeedsRefiningAboutAxis(const cadcam::krTMesh<double>& mesh,
+                                      const cadcam::krTPoint3d<double>& axisDirection,
+                                      const cadcam::krTPoint3d<double>& axisPoint, double tolerance);
 
 }  // namespace meshtools

@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "meshtools/orientmesh.h"
+#include "meshtools/refinemeshaboutaxis.h"
 #include "meshtools/revolved/extendpolylineends.h"
 #include "meshtools/revolved/profilecontour.h"
 #include "meshtools/slicing/krrotaryslicenotoolresultconverter.h"
@@ -25,10 +26,21 @@ using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
       0, misc::krstring(L"meshtools::krRotarySliceNoToolCalculatorImpl::Calculate: ") + reason);
 }
 
-misc::krAutoPointer<cadcam::krOpenMesh> GetMesh(const Params& params) {
+// A surface is only found where the corners of a triangle lie on both its sides. So flat faces are cut into
+// triangles that no surface can pass through by more than the tolerance between their corners.
+misc::krAutoPointer<cadcam::krOpenMesh> GetMesh(const Params& params,
+                                                const cadcam::krTCylCoordSpace<double>& space) {
   if (params.PreparedMesh) return params.PreparedMesh;
-  if (!params.GetMeshToBeSliced()) Fail(L"No slicing possible without MeshToBeSliced");
-  return CreateOpenMesh(*params.GetMeshToBeSliced(), false);
+  const cadcam::krTMesh<double>& mesh = *params.GetMeshToBeSliced();
+  if (mesh.GetTriangles().empty()) return CreateOpenMesh(mesh, false);
+  const double usual = mesh.GetUnits() == measures::krUnitsFactory::Inch
+                           ? 0.01 * measures::krUnitsFactory::MetricToInch()
+                           : 0.01;
+  const double tolerance = std::max(params.GetTolerance() > 0 ? params.GetTolerance() : usual,
+                                    1e-4 * mesh.GetBoundingBox().GetDiagonalLength());
+  const auto &axis = space.GetRotationAxis(), &origin = space.GetOrigin();
+  if (!NeedsRefiningAboutAxis(mesh, axis, origin, tolerance)) return CreateOpenMesh(mesh, false);
+  return CreateOpenMesh(RefineMeshAboutAxis(mesh, axis, origin, tolerance), false);
 }
 
 // Empty when neither is there. The ends are lengthened, so that the layers go through borders of the mesh
@@ -50,14 +62,16 @@ Contour GetProfile(const Contour& contour, const krMeshPointer& mesh, const Para
   return profile;
 }
 
-// How many layers the steps give until they are out of the mesh.
+// How many layers the steps give until they are out of the mesh, or those that lead inwards at the axis.
 size_t CountOffsetLayers(const Params& params, const cadcam::krTCylCoordSpace<double>& space,
                          const cadcam::kr2dPolyLine<double>& floor) {
   if (params.GetFloorOffsetStep() == 0) return 1;
   const auto& box =
       params.PreparedMesh ? params.PreparedMeshBox : params.GetMeshToBeSliced()->GetBoundingBox();
-  const double reach = space.GetMaxRadiusOfBox(box) - floor.GetBoundingBox().min.x;
-  const double steps = std::abs((reach - params.GetFirstFloorOffset()) / params.GetFloorOffsetStep());
+  const double last = params.GetFloorOffsetStep() > 0
+                          ? space.GetMaxRadiusOfBox(box) - floor.GetBoundingBox().min.x
+                          : -floor.GetBoundingBox().max.x;
+  const double steps = std::abs((last - params.GetFirstFloorOffset()) / params.GetFloorOffsetStep());
   constexpr double kMostLayers = 100000;
   if (!(steps + 2 <= kMostLayers)) Fail(L"FloorOffsetStep gives too many layers");
   return static_cast<size_t>(steps) + 2;
@@ -106,7 +120,8 @@ void CalculateLayer(const krSilhouetteIntersectFinder& finder, const cadcam::krT
 misc::krAutoPointer<krRotarySliceNoToolResult> CalculateRotarySlices(const Params& params,
                                                                      krPolylineCreationStrategy& strategy,
                                                                      const Progress& progress) {
-  const auto mesh = GetMesh(params);
+  if (!params.PreparedMesh && !params.GetMeshToBeSliced())
+    Fail(L"No slicing possible without MeshToBeSliced");
   if (params.GetRotaryAxisDirection() == cadcam::krTPoint3d<double>()) {
     Fail(L"No slicing possible without rotation axis direction");
   }
@@ -124,6 +139,7 @@ misc::krAutoPointer<krRotarySliceNoToolResult> CalculateRotarySlices(const Param
   auto result = misc::MakeAutoPointer<krRotarySliceNoToolResult>();
   std::vector<Layer>& layers = result->Layers = PlanLayers(params, space, input);
   strategy.SetInput(input);
+  const misc::krAutoPointer<cadcam::krOpenMesh> mesh = GetMesh(params, space);
   const krSilhouetteIntersectFinder finder(*mesh, space);
   const krLineConnectOptions options{params.GetLineConnectTolerance(),
                                      params.SilhouetteAngle * std::numbers::pi / 180,

@@ -39,10 +39,12 @@ Turns CountTurns(const std::vector<CutPoint>& points) {
 
 void ClassifyClosedCut(Cut& cut) {
   const Turns turns = CountTurns(cut.Points);
+  // Without the closing point the area would be that of an open line, which grows with its place on the
+  // profile.
+  const double area = krCutPointFactory::ComputeSignedArea(cut.Points);
   if (cut.Points.size() > 1) cut.Points.pop_back();
   if (turns.count % 2 == 0) {
-    const bool isOutside = krCutPointFactory::ComputeSignedArea(cut.Points) >= 0;
-    cut.Type = isOutside ? CutType::ClosedOutside : CutType::ClosedInside;
+    cut.Type = area >= 0 ? CutType::ClosedOutside : CutType::ClosedInside;
     return;
   }
   cut.Type = turns.count > 0 ? CutType::Deg360Below : CutType::Deg360Above;

@@ -139,7 +139,7 @@ void WriteResult(Writer& writer, const Result& result) {
   writer.Close(L"Result");
 }
 
-// Widens text as it is read, so that the text of a large mesh isn't copied.
+// Widens text as it is read, so that that of a large mesh isn't there in wide characters, too.
 class TextBuffer : public std::wstreambuf {
  public:
   explicit TextBuffer(std::string_view text) : rest_(text) {}
@@ -216,12 +216,33 @@ Units::Units ReadUnits(const TiXmlElement& root) {
   Fail(L"ReadUnits", L"Unknown units");
 }
 
+// Other programs save such a file with comments, and with plain text in place of CDATA. All blanks and line
+// ends of that have become single blanks, but the name of a solid goes on to the end of its line.
+std::string GetMeshText(const TiXmlElement& element) {
+  std::string all;
+  for (const TiXmlNode* node = element.FirstChild(); node; node = node->NextSibling()) {
+    if (!node->ToText()) continue;
+    if (node->ToText()->CDATA()) {
+      all += node->ValueStr();
+      continue;
+    }
+    std::string text = ' ' + node->ValueStr();
+    for (const char* word : {" facet ", " outer ", " vertex ", " endloop", " endfacet", " endsolid"}) {
+      for (size_t at = text.find(word); at != text.npos; at = text.find(word, at)) text[at] = '\n';
+    }
+    all += text;
+  }
+  return all;
+}
+
 Params::Mesh ReadMesh(const TiXmlElement& element, Units::Units units) {
-  const char* text = element.GetText();
-  TextBuffer buffer(text ? text : "");
+  const std::string text = GetMeshText(element);
+  TextBuffer buffer(text);
   std::wistream stream(&buffer);
   auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(units);
   cadcam::krSTLReader::ReadTextStream(stream, *mesh);
+  if (mesh->GetNumberOfTriangles() == 0 && text.find("facet") != text.npos)
+    Fail(L"Load", misc::krstring(L"no triangles in the text of ") + element.Value());
   return mesh;
 }
 

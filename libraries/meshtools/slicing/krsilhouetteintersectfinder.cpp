@@ -218,6 +218,13 @@ void krSilhouetteIntersectFinder::PieceTracer::Follow(LooseEnd end) {
   const auto isFree = [&](uint32_t point) {
     return (end.isForward ? links_[point].previous : links_[point].next) == kNone;
   };
+  const auto firstOfWalk = static_cast<std::ptrdiff_t>(found_.size());
+  // Where an edge is crossed twice, the walk would go to and fro over it.
+  const auto wasHere = [&](const Point& position) {
+    return std::any_of(found_.begin() + firstOfWalk, found_.end(), [&](const CutLinePoint& point) {
+      return Distance(point.position, position) <= kOnCircle;
+    });
+  };
   for (size_t steps = mesh_.n_faces(); steps > 0 && end.face.is_valid(); --steps) {
     const Point place = found_[end.point].position;
     double nearest = 1e308;
@@ -225,7 +232,7 @@ void krSilhouetteIntersectFinder::PieceTracer::Follow(LooseEnd end) {
     Halfedge exit;  // none where the line ends within the triangle
     const auto consider = [&](const CutLinePoint& candidate, Halfedge halfedge) {
       const double distance = Distance(candidate.position, place);
-      if (distance <= kOnCircle || distance >= nearest) return;
+      if (distance <= kOnCircle || distance >= nearest || wasHere(candidate.position)) return;
       nearest = distance;
       next = candidate;
       exit = halfedge;

@@ -15,6 +15,13 @@ krControlPoint Add(const krControlPoint& a, const krControlPoint& b, double fact
   return {a.x + factor * b.x, a.y + factor * b.y, a.z + factor * b.z, a.weight + factor * b.weight};
 }
 
+// The same curve with the weight 1 at its start.
+Curve ScaleWeights(Curve curve) {
+  const double factor = 1 / curve.points.front().weight;
+  for (krControlPoint& p : curve.points) p = {factor * p.x, factor * p.y, factor * p.z, factor * p.weight};
+  return curve;
+}
+
 // From 0 to 1, clamped.
 Curve Normalise(const Curve& curve, int degree) {
   const Interval domain = curve.GetDomain();
@@ -79,23 +86,54 @@ bool Arrange(FourCurves& curves) {
          startsAt(second, GetEnd(third)) && meets(GetEnd(second), GetEnd(fourth));
 }
 
-// Within a millionth of its size.
+// Halves the part of a span until a cubic with the same ends and derivatives follows it.
+void FollowPart(const Curve& curve, const Interval& part, double tolerance, std::vector<double>& parameters) {
+  constexpr double kLeastPart = 1e-9;  // of the parameter
+  Point start[kMaxOrder + 1], end[kMaxOrder + 1];
+  EvaluateDerivatives(curve, part.low, 1, Side::Right, start);
+  EvaluateDerivatives(curve, part.high, 1, Side::Left, end);
+  const double length = part.GetLength();
+  const auto isNear = [&](double at) {
+    const double rest = 1 - at;
+    const Point place = rest * rest * ((1 + 2 * at) * start[0] + at * length * start[1]) +
+                        at * at * ((1 + 2 * rest) * end[0] - rest * length * end[1]);
+    return (place - Evaluate(curve, part.low + at * length)).Length() <= tolerance;
+  };
+  if (!(isNear(0.25) && isNear(0.5) && isNear(0.75)) && length > kLeastPart * curve.GetDomain().GetLength()) {
+    const double middle = 0.5 * (part.low + part.high);
+    FollowPart(curve, {part.low, middle}, tolerance, parameters);
+    FollowPart(curve, {middle, part.high}, tolerance, parameters);
+  } else {
+    parameters.push_back(part.high);
+  }
+}
+
+// Within a millionth of its size. Edges at its knots stay.
 Curve MakePolynomial(const Curve& curve) {
   if (!IsRational(curve)) {
     Curve result = curve;
     for (krControlPoint& p : result.points) p = ToControlPoint(ToPoint(p));
     return result;
   }
-  std::vector<Point> points;
-  std::vector<double> parameters;
-  constexpr int kSteps = 64;
-  for (const Interval& span : GetSpans(curve)) {
-    for (int i = parameters.empty() ? 0 : 1; i <= kSteps; ++i) {
-      parameters.push_back(i == kSteps ? span.high : span.low + span.GetLength() * i / kSteps);
-      points.push_back(Evaluate(curve, parameters.back()));
-    }
+  const std::vector<Interval> spans = GetSpans(curve);
+  cadcam::kr3dBoundingBox<double> box;
+  for (const Interval& span : spans) {
+    for (const double at : {0.0, 0.5, 1.0}) box.Extend(Evaluate(curve, span.low + at * span.GetLength()));
   }
-  return Interpolate(points, parameters, 3).value;
+  std::vector<Curve> pieces;
+  for (const Interval& span : spans) {
+    std::vector<double> parameters{span.low};
+    FollowPart(curve, span, 1e-6 * box.GetDiagonalLength(), parameters);
+    std::vector<Point> points, derivatives;
+    for (const double t : parameters) {
+      Point place[kMaxOrder + 1];
+      EvaluateDerivatives(curve, t, 1, t == span.high ? Side::Left : Side::Right, place);
+      points.push_back(place[0]);
+      derivatives.push_back(place[1]);
+    }
+    pieces.push_back(InterpolateWithDerivatives(points, parameters, derivatives).value);
+  }
+  return Join(pieces).value;
 }
 
 krControlPoint Offset(const krControlPoint& p, const Point& way) {
@@ -155,6 +193,7 @@ Result<Surface> MakeSkinSurface(std::span<const Curve> given, int degree) {
   degree = std::min(degree, static_cast<int>(given.size()) - 1);
   std::vector<Curve> sections(given.begin(), given.end());
   MakeCompatible(sections, 1);
+  std::ranges::transform(sections, sections.begin(), ScaleWeights);
   // The mean of what the lines of control points would choose.
   std::vector<double> parameters(sections.size(), 0);
   const size_t count = sections[0].points.size();
@@ -192,9 +231,7 @@ Result<Surface> MakeCoonsPatch(const FourCurves& given) {
   for (Curve& curve : curves) {
     const Curve clamped = CutPiece(curve, curve.GetDomain());
     const double start = clamped.points.front().weight, end = clamped.points.back().weight;
-    curve = std::abs(start - end) <= 1e-9 * start ? clamped : MakePolynomial(clamped);
-    const double factor = 1 / curve.points.front().weight;
-    for (krControlPoint& p : curve.points) p = {factor * p.x, factor * p.y, factor * p.z, factor * p.weight};
+    curve = ScaleWeights(std::abs(start - end) <= 1e-9 * start ? clamped : MakePolynomial(clamped));
   }
   MakeCompatible(std::span(curves).first(2), 1);
   MakeCompatible(std::span(curves).last(2), 1);

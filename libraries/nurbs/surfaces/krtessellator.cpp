@@ -30,8 +30,37 @@ lattix::ParameterLoops GetLoops(const krSurfaceInt& surface, double tolerance) {
   return loops;
 }
 
-// One for each point of the mesh; where several of the surface became one, their mean. Points without a
-// normal, as the tip of a cone may be, get that of the triangles around them.
+// Points without a normal get that of the triangles around them. All become as long as 1.
+void CompleteNormals(const krMesh& mesh, std::vector<Point>& normals) {
+  std::vector<bool> isMissing;
+  for (Point& normal : normals) {
+    isMissing.push_back(normal.Length() < 1e-6);
+    if (isMissing.back()) normal = {};
+  }
+  const std::vector<Point>& points = mesh.GetPoints();
+  for (const auto& triangle : mesh.GetTriangles()) {
+    const auto& [a, b, c] = triangle.vertices;
+    const Point normal = cadcam::GetFaceNormal(points[a], points[b], points[c]);
+    if (cadcam::HasVanished(normal)) continue;
+    for (const uint32_t vertex : triangle.vertices) {
+      if (isMissing[vertex]) normals[vertex] += normal.Normalized();
+    }
+  }
+  for (Point& normal : normals) {
+    if (normal != Point()) normal.Normalize();
+  }
+}
+
+void SetNormals(krMesh& mesh, std::vector<Point> normals) {
+  mesh.ChangeNormals([&](std::vector<Point>& own) { own = std::move(normals); });
+  mesh.ChangeTriangles([](krMesh::Triangles& triangles) {
+    for (auto& triangle : triangles)
+      std::copy(std::begin(triangle.vertices), std::end(triangle.vertices), triangle.cornerNormals);
+  });
+}
+
+// One for each point of the mesh; where several of the surface became one, their mean. The tip of a cone may
+// have none there.
 std::vector<Point> GetNormals(const krSurfaceInt& surface, const lattix::SurfaceMesh& source,
                               const std::vector<uint32_t>& places, const krMesh& mesh) {
   std::vector<Point> normals(mesh.GetPoints().size());
@@ -40,19 +69,7 @@ std::vector<Point> GetNormals(const krSurfaceInt& surface, const lattix::Surface
     const Point normal = kit::GetNormal(surface.GetNativeSurface(), p.x, p.y).value;
     normals[places[i]] += surface.IsReversed() ? -normal : normal;
   }
-  std::vector<bool> isMissing;
-  for (Point& normal : normals) {
-    isMissing.push_back(normal.Length() < 1e-6);
-    if (isMissing.back()) normal = {};
-  }
-  for (const auto& triangle : mesh.GetTriangles()) {
-    for (const uint32_t vertex : triangle.vertices) {
-      if (isMissing[vertex]) normals[vertex] += triangle.normal.Normalized();
-    }
-  }
-  for (Point& normal : normals) {
-    if (normal != Point()) normal.Normalize();
-  }
+  CompleteNormals(mesh, normals);
   return normals;
 }
 
@@ -104,14 +121,7 @@ krMesh FinishMesh(const krSurfaceInt& surface, lattix::SurfaceMesh source, Units
   WeldedTriangles welded = Weld({&source, 1});
   const std::vector<uint32_t> places = std::move(welded.places);
   krMesh mesh = MakeMesh(std::move(welded), units);
-  if (hasNormals) {
-    mesh.ChangeNormals(
-        [&](std::vector<Point>& normals) { normals = GetNormals(surface, source, places, mesh); });
-    mesh.ChangeTriangles([](krMesh::Triangles& triangles) {
-      for (auto& triangle : triangles)
-        std::copy(std::begin(triangle.vertices), std::end(triangle.vertices), triangle.cornerNormals);
-    });
-  }
+  if (hasNormals) SetNormals(mesh, GetNormals(surface, source, places, mesh));
   return mesh;
 }
 
@@ -200,8 +210,15 @@ krTessellator::Mesh krTessellator::Tessellate(const krSurfaceInt& surface, doubl
   });
   if (!mesh) mesh = attempt(AttachedMesh, [&] { return TessellateOtherwise(surface, tolerance); });
   if (mesh) return mesh;
-  return surface.GetMesh() ? misc::MakeAutoPointer<krMesh>(*surface.GetMesh())
-                           : misc::MakeAutoPointer<krMesh>(meshUnits);
+  if (!surface.GetMesh()) return misc::MakeAutoPointer<krMesh>(meshUnits);
+  mesh = misc::MakeAutoPointer<krMesh>(*surface.GetMesh());
+  const size_t points = surface.GetMesh()->GetPoints().size();
+  if (populateVertexNormals_ && surface.GetMesh()->GetNormals().size() != points) {
+    std::vector<Point> normals(points);
+    CompleteNormals(*surface.GetMesh(), normals);
+    SetNormals(*mesh, std::move(normals));
+  }
+  return mesh;
 }
 
 misc::krAutoPointer<krMeshArray> krTessellator::TessellateAll(const krSurfArrayInt& surfaces,

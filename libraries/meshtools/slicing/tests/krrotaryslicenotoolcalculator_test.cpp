@@ -73,6 +73,60 @@ TEST(RotarySliceNoTool, LayersOfATorusAreRingsAtKnownHeights) {
   }
 }
 
+TEST(RotarySliceNoTool, StepsMayLeadTowardsTheFloor) {
+  krRotarySliceNoToolParams params = GetTorusJob();
+  params.SetFirstFloorOffset(58);  // beyond the torus
+  params.SetFloorOffsetStep(-8);
+  krRotarySliceNoToolCalculator calculator;
+  calculator.SetInputParams(params);
+  calculator.Calculate();
+  std::vector<double> offsets;
+  for (const auto& layer : calculator.GetResult()->Layers) offsets.push_back(layer.OffsetBlendValue);
+  EXPECT_EQ(offsets, std::vector<double>({34, 26, 18, 10}));
+}
+
+// A hexagonal shaft as CAD systems mesh it: two triangles for each side, and four for each end. Layers
+// between its flats and its edges leave six ridges.
+TEST(RotarySliceNoTool, LargeTrianglesAreCutBetweenTheirCorners) {
+  for (const auto units : {measures::krUnitsFactory::Metric, measures::krUnitsFactory::Inch}) {
+    const double size = units == measures::krUnitsFactory::Inch ? 1 / 25.4 : 1;
+    std::vector<cadcam::krTPoint3d<double>> points;
+    std::vector<cadcam::krTTriangle<double>> triangles;
+    for (uint32_t i = 0; i < 6; ++i) {
+      const double angle = i * kPi / 3;
+      for (const double z : {-60.0, 60.0})
+        points.push_back(cadcam::krTPoint3d<double>(30 * std::cos(angle), 30 * std::sin(angle), z) * size);
+      const uint32_t a = 2 * i, b = 2 * ((i + 1) % 6);
+      triangles.push_back({a, b, b + 1});
+      triangles.push_back({a, b + 1, a + 1});
+      if (i == 0 || i == 5) continue;
+      triangles.push_back({0, b, a});
+      triangles.push_back({1, a + 1, b + 1});
+    }
+    krRotarySliceNoToolParams params;
+    params.SetMeshToBeSliced(misc::MakeAutoPointer<Mesh>(points, triangles, units));
+    params.SetFloorContour(
+        misc::MakeAutoPointer<Profile>(Profile{{28 * size, -90 * size}, {28 * size, 90 * size}}));
+    params.SetRotaryAxisDirection({0, 0, 1});
+    krRotarySliceNoToolCalculator calculator;
+    calculator.SetInputParams(params);
+    calculator.Calculate();
+    ASSERT_EQ(calculator.GetResult()->Layers.size(), 1u);
+    const auto& cuts = calculator.GetResult()->Layers[0].Cuts;
+    EXPECT_EQ(cuts.size(), 6u);
+    const double halfWidth = kPi / 6 - std::acos(30 * std::cos(kPi / 6) / 28);
+    for (const Result::Cut& cut : cuts) {
+      EXPECT_EQ(cut.Type, CutType::ClosedOutside);
+      const double edge = std::round(cut.Points[0].u / (kPi / 3)) * kPi / 3;
+      for (const CutPoint& point : cut.Points) {
+        const double aside = std::abs(std::remainder(point.u - edge, 2 * kPi));
+        EXPECT_LT(aside, halfWidth + 1e-3);
+        EXPECT_TRUE(std::abs(point.position.z) > 59.999 * size || aside > halfWidth - 1e-3);
+      }
+    }
+  }
+}
+
 TEST(RotarySliceNoTool, TheFloorMayBeAMesh) {
   krRotarySliceNoToolParams params = GetTorusJob();
   std::vector<cadcam::krTPoint3d<double>> points;
@@ -170,6 +224,21 @@ TEST(RotarySliceNoTool, ClosedCutsFindTheirParentsAcrossTheSeam) {
   }
 }
 
+TEST(RotarySliceNoTool, CutsKeepTheirTypeFarAlongTheProfile) {
+  const Profile profile{{1, 0}, {1, 400}};
+  const cadcam::krTCylCoordSpace<double> space({}, {0, 0, 1}, {1, 0, 0});
+  for (const bool isClockwise : {false, true}) {
+    std::vector<CutLine> lines;
+    for (int start = 0; start < 4; ++start) {
+      CutLine& line = lines.emplace_back(MakeSquare(start, 200, 0.1, isClockwise));
+      std::rotate(line.begin(), line.begin() + start, line.end() - 1);
+      line.back() = line.front();
+    }
+    for (const Result::Cut& cut : krRotarySliceNoToolResultConverter::Convert(profile, space, lines).Cuts)
+      EXPECT_EQ(cut.Type, isClockwise ? CutType::ClosedInside : CutType::ClosedOutside);
+  }
+}
+
 class RotarySliceFiles : public testing::Test, protected ScratchFolder {};
 
 TEST_F(RotarySliceFiles, BinaryFilesGiveBackJobAndResult) {
@@ -241,12 +310,28 @@ TEST_F(RotarySliceFiles, XmlFilesGiveBackJobAndResult) {
     EXPECT_EQ(layer.Cuts[0].Points.back().normal, source.Cuts[0].Points.back().normal);
   }
 
+  // As another program saves it: with comments, and with plain text.
+  std::string text = Stored("job.xml");
+  const auto replaceAll = [&](std::string_view from, std::string_view to) {
+    for (size_t at = text.find(from); at != text.npos; at = text.find(from, at + to.size()))
+      text.replace(at, from.size(), to);
+  };
+  replaceAll("<![CDATA[", "<!-- part -->");
+  replaceAll("]]>", "");
+  Store("saved.xml", text);
+  krRotarySliceNoToolParams readAgain;
+  Serializer::Deserialize(Path("saved.xml"), readAgain, result);
+  EXPECT_TRUE(readAgain == params);
+
   // Whoever wrote the file: what is missing stays, and what is wrong changes nothing.
   const struct {
     const char* content;
     const wchar_t* message;  // none for good files
   } cases[] = {
       {"<Tolerance value=' 5 '/>", L"no exception"},
+      {"<ShroudMesh/><MeshToBeSliced>solid ascii endsolid</MeshToBeSliced>", L"no exception"},
+      {"<Tolerance value='7'/><FloorMesh>solid ascii, facet normal 0 0 1, endsolid</FloorMesh>",
+       L"::Load: no triangles in the text of FloorMesh"},
       {"<Tolerance value='7'/><Result/>", L"::Load: No such node (Layers)"},
       {"<Tolerance value='7'/><FirstFloorOffset value='x'/>",
        L"::Load: conversion of data to type double failed: x"},

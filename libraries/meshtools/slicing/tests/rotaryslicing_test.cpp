@@ -6,6 +6,7 @@
 #include "cadcam/mesh/kropenmeshtraits.h"
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "meshtools/orientmesh.h"
+#include "meshtools/slicing/krpolylinecreationstrategy.h"
 #include "meshtools/slicing/krsilhouetteintersectfinder.h"
 
 namespace meshtools {
@@ -151,6 +152,44 @@ TEST(SilhouetteIntersection, LinesGoOnWhereTheProfileTurnsBack) {
     }
   }
   EXPECT_GT(closed, 60u);
+}
+
+Mesh MakeBall(const Point& centre, double radius, uint32_t across, uint32_t around) {
+  std::vector<Point> points = {centre - Point(0, 0, radius), centre + Point(0, 0, radius)};
+  std::vector<cadcam::krTTriangle<double>> triangles;
+  for (uint32_t i = 1; i < across; ++i) {
+    const double v = i * std::numbers::pi / across;
+    for (uint32_t j = 0; j < around; ++j) {
+      const double u = 2 * j * std::numbers::pi / around;
+      points.push_back(centre +
+                       Point(std::cos(u) * std::sin(v), std::sin(u) * std::sin(v), -std::cos(v)) * radius);
+      const uint32_t a = 2 + (i - 1) * around, b = a + j, c = a + (j + 1) % around;
+      if (i == 1) triangles.emplace_back(0, c, b);
+      if (i + 1 == across) {
+        triangles.emplace_back(b, c, 1);
+      } else {
+        triangles.emplace_back(b, c, c + around);
+        triangles.emplace_back(b, c + around, b + around);
+      }
+    }
+  }
+  return Mesh(std::move(points), std::move(triangles), measures::krUnitsFactory::Metric);
+}
+
+// An undercut profile can pass an edge of a coarse mesh twice.
+TEST(SilhouetteIntersection, LinesDontGoToAndFroOverAnEdge) {
+  krPolylineOffsetStrategy strategy;
+  strategy.SetInput({.floor = misc::MakeAutoPointer<Profile>(Profile{{10, -50}, {10, 5}, {16, 3}, {16, 50}}),
+                     .shroud = {},
+                     .tolerance = 0.01});
+  const auto mesh = CreateOpenMesh(MakeBall({2, 0, 4}, 17, 16, 32), false);
+  const auto lines = krSilhouetteIntersectFinder(*mesh, Space({}, {0, 0, 1}))
+                         .FindIntersections(*strategy.Offset(0.3), {.tolerance = 0.01});
+  EXPECT_EQ(lines.size(), 2u);
+  for (const CutLine& line : lines) {
+    EXPECT_TRUE(IsClosed(line));
+    EXPECT_LT(line.size(), 200u);
+  }
 }
 
 }  // namespace

@@ -61,6 +61,35 @@ TEST(KitBuildSurface, CoonsPatchesKeepTheirBorders) {
   EXPECT_EQ(MakeCoonsPatch(apart).status, Status::InvalidInput);
 }
 
+// 10 long, with a round notch of radius 1 in its middle.
+Curve MakeNotched(double y, double weight = 1) {
+  const Curve notch = Reverse(MakeEllipticArc({{5, y, 0}}, 1, 1, 0, 180).value);
+  Curve curve =
+      Join(std::array{MakeLine({0, y, 0}, GetStart(notch)), notch, MakeLine(GetEnd(notch), {10, y, 0})})
+          .value;
+  for (auto& p : curve.points) p = {weight * p.x, weight * p.y, weight * p.z, weight * p.weight};
+  return curve;
+}
+
+TEST(KitBuildSurface, CurvesWithEdgesAreFollowed) {
+  const Curve low = MakeNotched(0), high = MakeNotched(8);
+  const FourCurves borders = {low, high, MakeLine({0, 0, 0}, {0, 8, 0}), MakeLine({10, 8, 0}, {10, 0, 0})};
+  const std::array sections = {low, MakeNotched(4, 1e-3), high};
+  const Surface patch = MakeBicubicCoonsPatch(borders, {}).value, skin = MakeSkinSurface(sections, 2).value;
+  const Interval domain = low.GetDomain();
+  double farthest = 0;
+  for (int i = 0; i <= 3000; ++i) {
+    const double u = i / 3000.0, t = domain.low + u * domain.GetLength();
+    for (int row = 0; row < 3; ++row) {
+      const Point place = Evaluate(sections[static_cast<size_t>(row)], t);
+      farthest = std::max(farthest, (Evaluate(skin, u, row / 2.0) - place).Length());
+      if (row != 1) farthest = std::max(farthest, (Evaluate(patch, u, row / 2.0) - place).Length());
+    }
+  }
+  EXPECT_LT(farthest, 1e-5);
+  EXPECT_LT(patch.net.size(), 20000u);
+}
+
 TEST(KitBuildSurface, CoonsPatchOfArcsStaysOnTheirCylinder) {
   const Curve low = MakeEllipticArc({}, 5, 5, 0, 90).value,
               high = MakeEllipticArc({{0, 0, 8}}, 5, 5, 0, 90).value;

@@ -109,6 +109,7 @@ TEST(Tessellator, ReportsTellWhatBecameOfEachSurface) {
     surfaces.AddSurface(krSurface(surface));
 
   krTessellator tessellator;
+  tessellator.SetPopulateVertexNormals(true);
   krTessellator::Reports reports(7);
   const auto meshes = tessellator.GetTessellationFromSurfArray(surfaces, 0.01, reports);
   ASSERT_EQ(meshes->Size(), 3);
@@ -117,6 +118,8 @@ TEST(Tessellator, ReportsTellWhatBecameOfEachSurface) {
   EXPECT_EQ(reports[1].GetErrorCode(), krTessellator::AttachedMesh);
   EXPECT_EQ(meshes->GetMesh(1).GetUnits(), measures::krUnitsFactory::Inch);
   EXPECT_EQ(meshes->GetMesh(1).GetNumberOfTriangles(), 1);
+  EXPECT_EQ(meshes->GetMesh(1).GetNormals(), std::vector<Point>(3, {0, 0, 1}));
+  EXPECT_EQ(meshes->GetMesh(1).GetTriangles()[0].cornerNormals[2], 2);
   EXPECT_EQ(reports[2].GetErrorCode(), krTessellator::EmptyMesh);
   EXPECT_EQ(misc::ToNarrowString(reports[2].GetErrorMessage())
                 .find("Empty mesh obtained after tesselation. Surface trim"),
