@@ -14,6 +14,8 @@ class krWorstSample {
   explicit krWorstSample(size_t count)
       : leafCount_(std::bit_ceil(count)), deviations_(leafCount_, -1), winners_(2 * leafCount_) {
     for (size_t i = 0; i < leafCount_; ++i) winners_[leafCount_ + i] = i;
+    // Updates never come to nodes that stand above padding alone: they mustn't name a sample.
+    for (size_t node = leafCount_ - 1; node > 0; --node) winners_[node] = winners_[2 * node];
   }
   size_t GetWorst() const { return winners_[1]; }
   double GetWorstDeviation() const { return deviations_[GetWorst()]; }

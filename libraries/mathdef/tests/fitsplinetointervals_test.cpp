@@ -38,6 +38,29 @@ TEST(FitSplineToIntervals, PassesThroughAllOfThem) {
   }
 }
 
+// Each sample that is added moves the spline elsewhere, also out of intervals that it passed through before.
+TEST(FitSplineToIntervals, PassesThroughAnyNumberOfThem) {
+  std::mt19937 random(5);
+  std::uniform_int_distribution<int> low(-5, 5), width(0, 2);
+  for (int count = 1; count <= 40; ++count) {
+    for (int i = 0; i < 50; ++i) {
+      std::vector<double> parameters;
+      std::vector<krValueInterval> intervals;
+      for (int k = 0; k < count; ++k) {
+        parameters.push_back(k);
+        intervals.push_back({.low = static_cast<double>(low(random))});
+        intervals.back().high = intervals.back().low + width(random);
+      }
+      Spline spline;
+      FitSplineToIntervals(spline, parameters, intervals, mathdef::kBuildFromNarrowest);
+      for (int k = 0; k < count; ++k) {
+        ASSERT_GE(spline.Eval(k), intervals[k].low - 1e-9) << k << " of " << count;
+        ASSERT_LE(spline.Eval(k), intervals[k].high + 1e-9) << k << " of " << count;
+      }
+    }
+  }
+}
+
 TEST(FitSplineToIntervals, NeedsOneSampleForOneValue) {
   Spline spline;
   const std::vector<double> parameters = {0, 1, 2};
