@@ -38,6 +38,14 @@ void DetachFrames(const mkdKinematicNode& node) {
   }
 }
 
+// Into the coordinate system that its carrier hands on. What was placed before it was added keeps its place.
+void PlaceOnCarrier(mkdKinematicObject& object, const mkdKinematicNode& place) {
+  const auto* carrier = dynamic_cast<const mkdCoordinateTransform*>(place.object.Get());
+  if (!carrier || carrier->HasMotrexHandle() || object.HasMotrexHandle()) return;
+  if (object.GetCoordinateSystem() == krRigkitMachDef::Matrix())
+    object.SetCoordinateSystem(carrier->GetPropagatedMatrix());
+}
+
 }  // namespace
 
 krRigkitMachDef::krRigkitMachDef(Units units, bool attach) : krMeasurable(units), attach_(attach) {
@@ -204,6 +212,7 @@ void krRigkitMachDef::InsertObject(const Object& object, const Object& parent, c
   if (module.objects.contains(name)) throw krRigKitMachDefSemanticException(48, name);
   mkdKinematicNode* place = parent ? &FindObjectPosition(parent->GetName(), magazine) : nullptr;
   module.objects[name] = {krObjGetType::GetType(*object), &module.tree->AddObject(object, place)};
+  if (attach_ && place) PlaceOnCarrier(*object, *place);
 }
 
 void krRigkitMachDef::RemoveObject(const krstring& name, const krstring& magazine) {

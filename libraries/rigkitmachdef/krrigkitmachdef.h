@@ -108,7 +108,8 @@ class KR_EXPORT krRigkitMachDef : public measures::krMeasurable {
   Object FindInitialStockChild(const misc::krstring& name, const misc::krstring& magazine = {}) const;
 
   // Adds the last child of the parent, which is found by its name, or a top object when that is empty. A
-  // missing magazine is made.
+  // missing magazine is made. In an attached definition the object goes where its carrier stands, unless it
+  // has a coordinate system of its own: that stays until the carrier moves.
   void AddObject(const Object& object, const Object& parent = {}, const misc::krstring& magazine = {});
   // The same, but the name has to be free only in the tree itself.
   void InsertObject(const Object& object, const Object& parent = {}, const misc::krstring& magazine = {});

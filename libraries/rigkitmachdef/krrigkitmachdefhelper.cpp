@@ -130,6 +130,8 @@ void krRigkitMachDefHelper::MountMagazine(krRigkitMachDef& machine, const krstri
   RemoveDescendants(machine, target);
   const Object& carrier = machine.GetObject(target);
   for (const auto& top : tree.GetRoot().children) AddSubtree(machine, *top, carrier);
+  // What hung elsewhere before comes with the place that it had there.
+  if (!carrier->HasMotrexHandle()) carrier->SetCoordinateSystem(carrier->GetCoordinateSystem());
 }
 
 void krRigkitMachDefHelper::RemoveDescendants(krRigkitMachDef& machine, const krstring& name) {

@@ -97,6 +97,7 @@ void krShapeDepotInt::RunStrategy(kr5axDetailedCollInfo& collisions) {
   krtpengineIf::Validate(adjustedParams, engineGeoSet, strategies);
 
   cachingInfoOut.clear();
+  isCachingInfoOpened = false;
   if (!misc::krCachingSettings::IsDebugCache()) cachingInfoIn.clear();
   krCachingIOData caching{cachingInfoIn};
   const misc::krAutoPointer<cadcam::krTool> engineTool = InUnits(tool, adjustedParams.GetUnits());

@@ -163,8 +163,8 @@ class KR_EXPORT krShapeDepot {
   misc::krAutoPointer<krCalculatedToolpathHostInfo> GetCalculatedToolpathHostInfo() const;
 
   // Saves the whole job, with the toolpath. On any failure the old file stays as it was. The text is appended
-  // as it is; with caching the cache files of the last calculation go into the file, too. The last argument
-  // has no effect.
+  // as it is; with caching the cache files of the last calculation go into the file, too, for an opened job
+  // those that are still there. The last argument has no effect.
   void Serialize(const misc::krstring& path, std::string text = {}, bool withCaching = false,
                  bool writerFlag = false);
   void Serialize(misc::krBinOutputStream& stream, bool writerFlag = false);

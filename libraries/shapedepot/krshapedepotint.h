@@ -33,7 +33,8 @@ struct krShapeDepotValues {
 
   krOnTheFly5axData onTheFlyData;
   krCachingInfo cachingInfoOut, cachingInfoIn;
-  bool withCachingInfo = false;  // whether job files hold them
+  bool withCachingInfo = false;      // whether job files hold them
+  bool isCachingInfoOpened = false;  // from a job file: its cache files may be gone
   krShapeDepot::krCalculatedToolpathHostInfo toolPathHostInfo;
   uint64_t calcTimeMs = 0, cpuFreq = 0;
   // Of this library, and of the one that made the toolpath.

@@ -5,14 +5,12 @@
 #include <chrono>
 #include <cmath>
 #include <filesystem>
-#include <optional>
 #include <vector>
 
 #include "misc/files/krfilename.h"
 #include "misc/files/krfileutils.h"
 #include "misc/krexception.h"
-#include "misc/settings/krwinregorcustomparamstorage.h"
-#include "platform/os/debugoutput.h"
+#include "misc/settings/krlibrarysettings.h"
 #include "platform/os/paths.h"
 
 namespace misc {
@@ -48,62 +46,33 @@ double GetDefaultSize(const krstring& folder) {
   return size > 0 ? size : 0;
 }
 
-// The configuration, with the defaults in place of what was missing. A host's own storage gets a cache that
+// The configuration, with the defaults in place of what is missing. A host's own storage gets a cache that
 // is off and has no folder.
-class Configuration : public krWinRegOrCustomParamStorage {
- public:
-  Configuration() : krWinRegOrCustomParamStorage(L"KR", L"tpengine", L"Caching") {
+struct Configuration {
+  Configuration() {
     const bool isCustom = HasCustomParamStorage();
-    if (!isCustom) PrepareDefaultFolder();
-    RequireInt(L"Enabled", -1, isCustom ? 0 : 1);
-    if (ReadString(L"Path", L"").IsEmpty()) WriteString(L"Path", defaultFolder_);
-    if (ReadDouble(L"MaxSizeInMb", 0) == 0)
-      WriteDouble(L"MaxSizeInMb", isCustom ? 0 : GetDefaultSize(defaultFolder_));
-    RequireInt(L"CacheCleanerRunIntervalInSeconds", 0, 300);
-    RequireInt(L"!InternalParam!_IgnoreExistingCache", -1, 0);
-    RequireInt(L"!InternalParam!_DebugCache", -1, 0);
-    RequireInt(L"!InternalParam!_UseCacheCleaner", -1, 1);
+    const krstring defaultFolder = isCustom ? krstring() : GetDefaultFolder();
+    const bool hasDefaultFolder =
+        isCustom || krFileUtils::FolderExists(defaultFolder) || krFileUtils::CreateFolders(defaultFolder);
+    krLibrarySettings settings(L"tpengine", L"Caching");
+    const auto isSet = [&](const krstring& name, int32_t defaultValue) {
+      return settings.GetOrStore(name, -1, defaultValue) == 1;
+    };
+    isEnabled = isSet(L"Enabled", isCustom ? 0 : 1);
+    folder = settings.GetOrStore<krstring>(L"Path", L"", defaultFolder);
+    sizeInMb = settings.GetOrStore(L"MaxSizeInMb", 0.0, isCustom ? 0 : GetDefaultSize(defaultFolder));
+    cleaningInterval = std::chrono::seconds(settings.GetOrStore(L"CacheCleanerRunIntervalInSeconds", 0, 300));
+    isSet(L"!InternalParam!_IgnoreExistingCache", 0);
+    isDebugCache = isSet(L"!InternalParam!_DebugCache", 0);
+    if (!isSet(L"!InternalParam!_UseCacheCleaner", 1)) sizeInMb = 0;
+    if (!settings.AreReadable() || (!hasDefaultFolder && folder == defaultFolder)) isEnabled = false;
   }
 
-  krstring GetFolder() { return ReadString(L"Path", defaultFolder_); }
-  bool IsSet(const krstring& name) { return ReadInt(name, -1) == 1; }
-  // In bytes; 0 for none.
-  double GetSizeLimit() {
-    return IsSet(L"!InternalParam!_UseCacheCleaner") ? 1048576 * ReadDouble(L"MaxSizeInMb", 0) : 0;
-  }
-  std::chrono::seconds GetCleaningInterval() {
-    return std::chrono::seconds(ReadInt(L"CacheCleanerRunIntervalInSeconds", 300));
-  }
-  bool LacksFolder() {
-    return !defaultFolder_.IsEmpty() && !hasDefaultFolder_ && GetFolder() == defaultFolder_;
-  }
-
- private:
-  void PrepareDefaultFolder() {
-    defaultFolder_ = GetDefaultFolder();
-    hasDefaultFolder_ =
-        krFileUtils::FolderExists(defaultFolder_) || krFileUtils::CreateFolders(defaultFolder_);
-  }
-
-  void RequireInt(const krstring& name, int32_t unset, int32_t defaultValue) {
-    if (ReadInt(name, unset) == unset) WriteInt(name, defaultValue);
-  }
-
-  krstring defaultFolder_;
-  bool hasDefaultFolder_ = false;
+  bool isEnabled, isDebugCache;
+  krstring folder;
+  double sizeInMb;  // 0 for any
+  std::chrono::seconds cleaningInterval;
 };
-
-// Calculations go on without a configuration, and without a cache.
-template <class Question>
-auto Ask(Question question) -> std::optional<std::invoke_result_t<Question, Configuration&>> {
-  try {
-    Configuration configuration;
-    return question(configuration);
-  } catch (const krParamStorageException& exception) {
-    os::WriteDebugOutputOnce(L"krCachingSettings: " + exception.GetMessage().Wide() + L"\n");
-    return std::nullopt;
-  }
-}
 
 void DeleteOldFiles(const fs::path& folder, const std::string& extension, double sizeLimit) {
   struct File {
@@ -131,35 +100,27 @@ void DeleteOldFiles(const fs::path& folder, const std::string& extension, double
 }  // namespace
 
 krstring krCachingSettings::GetCachePath() {
-  const auto folder = Ask([](Configuration& configuration) { return configuration.GetFolder(); });
-  return folder ? *folder : GetDefaultFolder();
+  return Configuration().folder;
 }
 
 bool krCachingSettings::IsEnabled() {
-  return Ask([](Configuration& configuration) {
-           return configuration.IsSet(L"Enabled") && !configuration.LacksFolder();
-         })
-      .value_or(false);
+  return Configuration().isEnabled;
 }
 
 bool krCachingSettings::IsDebugCache() {
-  return Ask([](Configuration& configuration) { return configuration.IsSet(L"!InternalParam!_DebugCache"); })
-      .value_or(false);
+  return Configuration().isDebugCache;
 }
 
 void krCachingSettings::LimitSize(const krstring& extension) {
   using Clock = std::chrono::steady_clock;
   static std::atomic<Clock::time_point> lastTime{Clock::time_point::min()};
-  Ask([&](Configuration& configuration) {
-    const Clock::time_point now = Clock::now();
-    Clock::time_point last = lastTime;
-    const double limit = configuration.GetSizeLimit();
-    const bool isDue = last == Clock::time_point::min() || now - last >= configuration.GetCleaningInterval();
-    if (limit <= 0 || !isDue || !lastTime.compare_exchange_strong(last, now)) return false;
-    DeleteOldFiles(os::ToNativePath(configuration.GetFolder().Wide()), "." + ToNarrowString(extension),
-                   limit);
-    return true;
-  });
+  const Configuration configuration;
+  const Clock::time_point now = Clock::now();
+  Clock::time_point last = lastTime;
+  const bool isDue = last == Clock::time_point::min() || now - last >= configuration.cleaningInterval;
+  if (configuration.sizeInMb <= 0 || !isDue || !lastTime.compare_exchange_strong(last, now)) return;
+  DeleteOldFiles(os::ToNativePath(configuration.folder.Wide()), "." + ToNarrowString(extension),
+                 1048576 * configuration.sizeInMb);
 }
 
 }  // namespace misc

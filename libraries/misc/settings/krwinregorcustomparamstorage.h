@@ -33,39 +33,26 @@ class KR_EXPORT krWinRegOrCustomParamStorage : public krParamStorage {
  public:
   krWinRegOrCustomParamStorage(const krstring& company, const krstring& product, const krstring& section);
 
-#define KR_DECLARE(Name, Type, Argument)                                  \
-  void Write##Name(const krstring& name, Argument value) override {       \
-    inner_->Write##Name(name, value);                                     \
-  }                                                                       \
-  Type Read##Name(const krstring& name) override {                        \
-    return inner_->Read##Name(name);                                      \
-  }                                                                       \
-  Type Read##Name(const krstring& name, Argument defaultValue) override { \
-    return inner_->Read##Name(name, defaultValue);                        \
-  }
+#define KR_DECLARE(Name, Type, Argument)                           \
+  void Write##Name(const krstring& name, Argument value) override; \
+  Type Read##Name(const krstring& name) override;                  \
+  Type Read##Name(const krstring& name, Argument defaultValue) override;
   KR_PARAM_STORAGE_TYPES(KR_DECLARE)
 #undef KR_DECLARE
 
-  std::vector<krstring> EnumerateSections() override {
-    return inner_->EnumerateSections();
-  }
-  std::vector<krstring> EnumerateParams() override {
-    return inner_->EnumerateParams();
-  }
-  void DeleteSection(const krstring& name) override {
-    inner_->DeleteSection(name);
-  }
-  void DeleteParam(const krstring& name) override {
-    inner_->DeleteParam(name);
-  }
-  std::vector<uint8_t> ReadBinary(const krstring& name) override {
-    return inner_->ReadBinary(name);
-  }
-  void WriteBinary(const krstring& name, const void* data, uint32_t size) override {
-    inner_->WriteBinary(name, data, size);
+  std::vector<krstring> EnumerateSections() override;
+  std::vector<krstring> EnumerateParams() override;
+  void DeleteSection(const krstring& name) override;
+  void DeleteParam(const krstring& name) override;
+  std::vector<uint8_t> ReadBinary(const krstring& name) override;
+  void WriteBinary(const krstring& name, const void* data, uint32_t size) override;
+
+  bool IsInEnvironment() const {
+    return isInEnvironment_;
   }
 
  private:
+  bool isInEnvironment_;
   krAutoPointer<krParamStorage> inner_;
 };
 

@@ -3,34 +3,17 @@
 #include <algorithm>
 #include <thread>
 
-#include "misc/settings/krwinregorcustomparamstorage.h"
-#include "platform/os/debugoutput.h"
+#include "misc/settings/krlibrarysettings.h"
 
 namespace {
 
 constexpr uint32_t kUnset = 0xFFFFFFFF;
 
-uint32_t ReadOrStore(misc::krParamStorage& storage, const misc::krstring& name, uint32_t defaultValue) {
-  const uint32_t value = storage.ReadULong(name, kUnset);
-  if (value != kUnset) return value;
-  storage.WriteULong(name, defaultValue);
-  return defaultValue;
-}
-
-// Calculations go on without settings: then there is a thread for each processor.
 uint32_t ReadThreadCount() {
-  const uint32_t processors = krOpenMPParams::GetProcessorCount();
-  try {
-    misc::krWinRegOrCustomParamStorage storage(L"KR", L"tpengine", L"OpenmpParams");
-    const uint32_t count = ReadOrStore(storage, L"ThreadCount", processors);
-    ReadOrStore(storage, L"DebugThreadCount", 1);
-    return std::max(1u, count);
-  } catch (const misc::krException& exception) {
-    os::WriteDebugOutput(L"krOpenMPParams: " + exception.GetMessage().Wide() + L"\n");
-  } catch (const std::exception& exception) {
-    os::WriteDebugOutput(L"krOpenMPParams: " + misc::krstring(exception.what()).Wide() + L"\n");
-  }
-  return processors;
+  misc::krLibrarySettings settings(L"tpengine", L"OpenmpParams");
+  const uint32_t count = settings.GetOrStore(L"ThreadCount", kUnset, krOpenMPParams::GetProcessorCount());
+  settings.GetOrStore(L"DebugThreadCount", kUnset, 1u);
+  return std::max(1u, count);
 }
 
 }  // namespace

@@ -211,6 +211,42 @@ TEST(krRigkitMachDefHelper, MountsOneMagazineAfterTheOther) {
   Helper::MountMagazine(machine, L"nowhere", L"M1");
 }
 
+// X stands at 50, and carries the turned table with the part and the mount.
+TEST(krRigkitMachDef, NewObjectsGoWhereTheirCarrierStands) {
+  krRigkitMachDef machine(kMetric, true);
+  const auto slide = Add<mkdTranslationalAxis>(machine, L"X", {}, {}, mkdAxis::Point(1, 0, 0));
+  slide->SetValue(50);
+  Add<mkdRotationalAxis>(machine, L"C", L"X", {}, mkdAxis::Point(0, 0, 1), mkdAxis::Point(10, 0, 0))
+      ->SetValue(90);
+  AddBody<mkdWorkPiece>(machine, L"part", L"C");
+  Add<mkdMountAdapter>(machine, L"mount", L"C", {});
+  const auto getOrigin = [&](const krstring& name) {
+    return mkdAxis::Point().Transform(machine.GetObject(name)->GetCoordinateSystem());
+  };
+  // The table turns (0, 0) about (10, 0) to (10, -10).
+  EXPECT_EQ(getOrigin(L"part"), mkdAxis::Point(60, -10, 0));
+
+  // What the host has placed stays until it is moved.
+  const auto clamp = misc::MakeAutoPointer<mkdFixture>(L"clamp", mkdGeometry::Mesh(), krstring(), kMetric);
+  krRigkitMachDef::Matrix placed;
+  placed.SetTranslation({1, 2, 3});
+  clamp->SetCoordinateSystem(placed);
+  machine.AddObject(clamp, machine.GetObject(L"X"));
+  EXPECT_EQ(clamp->GetCoordinateSystem(), placed);
+
+  // Heads are changed: the first one comes back from where it stood.
+  AddTransform(machine, L"head", {}, L"M1");
+  AddTransform(machine, L"tip", L"head", L"M1");
+  AddTransform(machine, L"other", {}, L"M2");
+  Helper::MountMagazine(machine, L"mount", L"M1");
+  EXPECT_EQ(getOrigin(L"tip"), mkdAxis::Point(60, -10, 0));
+  Helper::MountMagazine(machine, L"mount", L"M2");
+  slide->SetValue(20);
+  Helper::MountMagazine(machine, L"mount", L"M1");
+  for (const wchar_t* name : {L"head", L"tip", L"part"})
+    EXPECT_EQ(getOrigin(name), mkdAxis::Point(30, -10, 0)) << misc::ToNarrowString(krstring(name));
+}
+
 TEST(krRigKitMachDefException, TellsPlaceAndCauseInOrder) {
   const misc::krException earliest(5, L"earliest"), earlier(7, L"earlier", &earliest);
   const krRigKitMachDefSemanticException placed(L"axis", L"X", &earlier);

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "misc/files/krfileutils.h"
-#include "misc/settings/krwinregorcustomparamstorage.h"
+#include "misc/settings/krlibrarysettings.h"
 #include "rigkitmachdef/files/krv2xmlwriter.h"
 #include "shapedepot/jobfile/krbininput.h"
 #include "shapedepot/jobfile/krbinoutput.h"
@@ -20,8 +20,8 @@ namespace {
 class Folder {
  public:
   explicit Folder(const wchar_t* failure) {
-    misc::krWinRegOrCustomParamStorage settings(L"KR", L"krShapeDepot", L"BIN");
-    const krstring parent = settings.ReadString(L"Bin_IO_tmp_path", krFileUtils::GetTempFolder());
+    misc::krLibrarySettings settings(L"krShapeDepot", L"BIN");
+    const krstring parent = settings.Get(L"Bin_IO_tmp_path", krFileUtils::GetTempFolder());
     krFileUtils::CreateFolders(parent);
     path_ = krFileUtils::CreateUniqueFolder(
         parent, L"KR_BINIO_MACHINE_DEF_" + misc::ToString(getpid()) + L"_" + misc::ToString(gettid()) + L"_");

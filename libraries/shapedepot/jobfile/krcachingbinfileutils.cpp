@@ -1,6 +1,7 @@
 #include "shapedepot/jobfile/krcachingbinfileutils.h"
 
 #include <fstream>
+#include <map>
 #include <numeric>
 
 #include "misc/files/krfilename.h"
@@ -34,21 +35,33 @@ void Copy(std::istream& input, std::ostream& output, uint64_t size, bool& hasRea
   if (hasRead && hasWritten) hasWritten = static_cast<bool>(output.flush());
 }
 
-// The records of a job that was opened come from its file, which must not get at other files of the user.
-bool IsInCacheFolder(const krstring& name) {
-  const krstring folder = misc::krFileName::NormalizeFolder(misc::krCachingSettings::GetCachePath());
-  const std::wstring path = misc::krFileName::NormalizePart(name).Wide();
-  return path.starts_with(folder.Wide()) && path.find(L"\\..\\") == path.npos;
+krstring GetCacheFolder() {
+  return misc::krFileName::NormalizeFolder(misc::krCachingSettings::GetCachePath());
 }
 
-void SaveCacheFileToBin(std::ostream& output, const krCachedOperationInfo& record) {
+// The records of a job that was opened come from its file, which must not get at other files of the user.
+bool IsInFolder(const krstring& folder, const krstring& name) {
+  const std::wstring path = misc::krFileName::NormalizePart(name).Wide();
+  return !folder.IsEmpty() && path.starts_with(folder.Wide()) && path.find(L"\\..\\") == path.npos;
+}
+
+// An empty result has none, nor has one that couldn't be written.
+bool HasFile(const krCachedOperationInfo& record) {
+  return record.GetCacheFileSize() > 0;
+}
+
+bool HasRecordedSize(const krCachedOperationInfo& record) {
+  return misc::krFileUtils::GetFileSize64(record.GetCacheFileName()) == record.GetCacheFileSize();
+}
+
+void SaveCacheFileToBin(std::ostream& output, const krstring& folder, const krCachedOperationInfo& record) {
   constexpr const wchar_t* kOperation = L"SaveCacheFileToBin";
   const krstring& name = record.GetCacheFileName();
-  if (misc::krFileUtils::GetFileSize64(name) != record.GetCacheFileSize())
+  if (!HasRecordedSize(record))
     Fail(L"File size for cache file: " + name + L"doesn't match the value from cached operation info.\n",
          kOperation);
   std::ifstream input;
-  if (!IsInCacheFolder(name) || !os::OpenInput(*input.rdbuf(), name.Wide()))
+  if (!IsInFolder(folder, name) || !os::OpenInput(*input.rdbuf(), name.Wide()))
     Fail(L"Error opening cache file: " + name + L"\n", kOperation);
   bool hasRead, hasWritten;
   Copy(input, output, record.GetCacheFileSize(), hasRead, hasWritten);
@@ -66,6 +79,7 @@ krCachedOperationInfo LoadCacheFileFromBin(const krstring& binFile, std::istream
   input.seekg(static_cast<std::streamoff>(offset));
   bool hasRead, hasWritten;
   Copy(input, output, record.GetCacheFileSize(), hasRead, hasWritten);
+  if (!hasRead || !hasWritten) misc::krFileUtils::DeleteFile(name);
   if (!hasRead) Fail(L"Error reading cache info from .bin file \n", kOperation);
   if (!hasWritten) Fail(L"Error writting cache info to cache file:" + name + L"\n", kOperation);
   return restored;
@@ -78,7 +92,9 @@ void krCachingBinFileUtils::SaveCachingToBin(const krstring& binFile, const Reco
   std::ofstream output(os::ToNativePath(binFile.Wide()), std::ios_base::binary | std::ios_base::app);
   if (!output)
     Fail(L"Error opening bin file for saving caching info : " + binFile + L"\n", L"SaveCachingToBin");
-  for (const krCachedOperationInfo& record : records) SaveCacheFileToBin(output, record);
+  const krstring folder = GetCacheFolder();
+  for (const krCachedOperationInfo& record : records)
+    if (HasFile(record)) SaveCacheFileToBin(output, folder, record);
 }
 
 void krCachingBinFileUtils::LoadCachingFromBin(const krstring& binFile, const Records& records,
@@ -96,8 +112,20 @@ void krCachingBinFileUtils::LoadCachingFromBin(const krstring& binFile, const Re
   uint64_t offset = fileSize - kChecksumSize;
   for (auto record = records.rbegin(); record != records.rend(); ++record) {
     offset -= record->GetCacheFileSize();
-    restored.push_back(LoadCacheFileFromBin(binFile, input, offset, *record));
+    if (HasFile(*record)) restored.push_back(LoadCacheFileFromBin(binFile, input, offset, *record));
   }
+}
+
+void krCachingBinFileUtils::DropLostFiles(Records& records, const Records& restored) {
+  const krstring folder = GetCacheFolder();
+  std::map<int, krstring> copies;
+  for (const krCachedOperationInfo& copy : restored) copies[copy.GetRunIndex()] = copy.GetCacheFileName();
+  const auto isLost = [&](const krCachedOperationInfo& record) {
+    return HasFile(record) && !(IsInFolder(folder, record.GetCacheFileName()) && HasRecordedSize(record));
+  };
+  for (krCachedOperationInfo& record : records)
+    if (isLost(record)) record.SetCacheFileName(copies[record.GetRunIndex()]);
+  std::erase_if(records, isLost);
 }
 
 krstring krCachingBinFileUtils::GetCacheFileName(const krstring& binFile,

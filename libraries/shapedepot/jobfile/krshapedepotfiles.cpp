@@ -2,8 +2,10 @@
 #include <fstream>
 
 #include "misc/files/krfileutils.h"
+#include "misc/settings/krcachingsettings.h"
 #include "misc/streams/krcompressedfilestream.h"
 #include "misc/streams/krdataintegrityutils.h"
+#include "platform/os/debugoutput.h"
 #include "platform/os/paths.h"
 #include "shapedepot/jobfile/jobfile.h"
 #include "shapedepot/jobfile/krbininput.h"
@@ -62,11 +64,25 @@ void ReadToEnd(misc::krBinInputStream& stream, misc::krMemoryIOStream& memory) {
   memory.SetReadPosition(0);
 }
 
+// Caches only save time: a job opens without them, too.
+krCachingInfo RestoreCaches(const krstring& path, const krShapeDepotInt& job) {
+  krCachingInfo restored;
+  if (!job.withCachingInfo || !misc::krCachingSettings::IsEnabled()) return restored;
+  try {
+    krCachingBinFileUtils::LoadCachingFromBin(path, job.cachingInfoOut, restored);
+  } catch (const misc::krException& failure) {
+    os::WriteDebugOutputOnce(L"Caches aren't restored: " + failure.GetMessage().Wide() + L"\n");
+  }
+  return restored;
+}
+
 // Reads a job beside the present one and puts it in its place when nothing can fail any more.
 class JobLoader {
  public:
   explicit JobLoader(krShapeDepotInt& job) : job_(job), read_(job.params.GetUnits()) {
     static_cast<krShapeDepotValues&>(read_) = job;
+    read_.isCachingInfoOpened = true;
+    read_.cachingInfoIn.clear();
   }
 
   // With a toolpath also what follows the job.
@@ -83,10 +99,7 @@ class JobLoader {
     const bool isVerified = krDataIntegrityUtils::VerifyChecksumFromFile(path);
     pack::krCompressedInputFileStream file(path);
     Read(file, isVerified, withToolPath);
-    krCachingInfo restored;
-    if (read_.withCachingInfo)
-      krCachingBinFileUtils::LoadCachingFromBin(path, read_.cachingInfoOut, restored);
-    read_.cachingInfoIn = restored;
+    read_.cachingInfoIn = RestoreCaches(path, read_);
   }
 
   const cadcam::krToolPath& GetToolPath() const { return *read_.toolPath; }
@@ -123,6 +136,8 @@ void krShapeDepotInt::TakeOver(krShapeDepotInt& read) {
 
 void krShapeDepot::Serialize(const krstring& path, std::string text, bool withCaching, bool) {
   impl_->withCachingInfo = withCaching;
+  if (withCaching && impl_->isCachingInfoOpened)
+    krCachingBinFileUtils::DropLostFiles(impl_->cachingInfoOut, impl_->cachingInfoIn);
   impl_->hardwareInfo = GetHardwareInfo();
   misc::krFileReplacement file(path);
   WriteShapeDepot(file.GetPath(), *impl_);

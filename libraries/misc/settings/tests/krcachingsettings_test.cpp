@@ -5,6 +5,7 @@
 #include "misc/settings/krenvparamstorage.h"
 #include "misc/settings/krwinregorcustomparamstorage.h"
 #include "misc/settings/krwinregparamstorage.h"
+#include "misc/tests/fulldisk.h"
 #include "misc/tests/settingsfixture.h"
 #include "platform/os/debugoutput.h"
 #include "platform/os/paths.h"
@@ -84,6 +85,46 @@ TEST_F(Caching, IsOffWithoutSettings) {
   EXPECT_EQ(krCachingSettings::GetCachePath(), defaultPath);
   os::SetDebugOutputSink({});
   EXPECT_LE(notes, 1);  // not at each question of each job
+}
+
+TEST_F(Caching, SettingsThatCannotBeReadSwitchItOffAndAreNamed) {
+  const VariableScope inEnvironment("KR_USE_ENVIRONMENT_VARS", "1");
+  const VariableScope path("KR_tpengine_Caching_Path", "/elsewhere/");
+  std::wstring notes;
+  os::SetDebugOutputSink([&](std::wstring_view note) { notes += note; });
+  EXPECT_TRUE(krCachingSettings::IsEnabled());
+  const std::pair<const char*, const wchar_t*> cases[] = {
+      {"KR_tpengine_Caching_Enabled", L"KR\\tpengine\\Caching\\Enabled"},
+      {"KR_tpengine_Caching_MaxSizeInMb", L"KR\\tpengine\\Caching\\MaxSizeInMb"},
+  };
+  for (const auto& [variable, name] : cases) {
+    const VariableScope wrong(variable, "off");
+    EXPECT_FALSE(krCachingSettings::IsEnabled()) << variable;
+    EXPECT_EQ(krCachingSettings::GetCachePath().Wide(), L"/elsewhere/");
+    EXPECT_NE(notes.find(name), notes.npos) << variable;
+  }
+  os::SetDebugOutputSink({});
+}
+
+TEST_F(Caching, DefaultsNeedNotBeStored) {
+  krWinRegParamStorage(L"KR", L"tpengine", L"Caching").WriteString(L"Path", L"/elsewhere/");
+  const FullDisk disk(0);
+  EXPECT_EQ(krCachingSettings::GetCachePath().Wide(), L"/elsewhere/");
+  EXPECT_TRUE(krCachingSettings::IsEnabled());
+}
+
+// Other threads may be reading it.
+TEST_F(Caching, DefaultsStayOutOfTheEnvironment) {
+  const VariableScope inEnvironment("KR_USE_ENVIRONMENT_VARS", "1");
+  const auto getVariables = [] {
+    std::vector<std::string> variables;
+    for (char** variable = environ; *variable; ++variable) variables.push_back(*variable);
+    return variables;
+  };
+  const std::vector<std::string> before = getVariables();
+  EXPECT_TRUE(krCachingSettings::IsEnabled());
+  EXPECT_EQ(krCachingSettings::GetCachePath(), defaultPath);
+  EXPECT_EQ(getVariables(), before);
 }
 
 TEST_F(Caching, AHostsStorageGetsNoFolder) {

@@ -2,11 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include <any>
+#include <atomic>
 #include <boost/lexical_cast.hpp>
 #include <cmath>
 #include <fstream>
 #include <limits>
+#include <map>
+#include <thread>
 
+#include "misc/settings/krcachingsettings.h"
 #include "misc/settings/krenvparamstorage.h"
 #include "misc/settings/krwinregorcustomparamstorage.h"
 #include "misc/settings/krwinregparamstorage.h"
@@ -157,6 +162,91 @@ TEST_F(Settings, EnvironmentComesBeforeTheHostBeforeTheSettings) {
   EXPECT_EQ(krWinRegParamStorage(L"KR", L"choice", L"unknown").ReadInt(L"n"), 3);
   EXPECT_EQ(own.ReadInt(L"n"), 4);
   EXPECT_EQ(krEnvParamStorage(L"KR", L"choice", L"A").ReadInt(L"n"), 5);
+}
+
+// Settings as a host may keep them: one thread at a time may call, and calls take their time.
+class PlainStorage : public krParamStorage {
+ public:
+  PlainStorage() : krParamStorage(L"", L"", L"") {}
+  ~PlainStorage() override { const Call call; }
+
+  struct Call {
+    Call() {
+      EXPECT_EQ(++count, 1);
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    ~Call() { --count; }
+    static inline std::atomic<int> count;
+  };
+
+#define KR_DEFINE(Name, Type, Argument)                                                   \
+  void Write##Name(const krstring& name, Argument value) override {                       \
+    const Call call;                                                                      \
+    values_[name] = value;                                                                \
+  }                                                                                       \
+  Type Read##Name(const krstring& name) override {                                        \
+    const Call call;                                                                      \
+    return std::any_cast<Type>(values_.at(name));                                         \
+  }                                                                                       \
+  Type Read##Name(const krstring& name, Argument defaultValue) override {                 \
+    const Call call;                                                                      \
+    return values_.contains(name) ? std::any_cast<Type>(values_.at(name)) : defaultValue; \
+  }
+  KR_PARAM_STORAGE_TYPES(KR_DEFINE)
+#undef KR_DEFINE
+  std::vector<krstring> EnumerateSections() override {
+    return {};
+  }
+  std::vector<krstring> EnumerateParams() override {
+    return {};
+  }
+  void DeleteSection(const krstring&) override {}
+  void DeleteParam(const krstring&) override {}
+  std::vector<uint8_t> ReadBinary(const krstring&) override {
+    return {};
+  }
+  void WriteBinary(const krstring&, const void*, uint32_t) override {}
+
+ private:
+  std::map<krstring, std::any> values_;
+};
+
+struct PlainFactory : krParamsStorageCustomFactory {
+  krParamStorage* CreateStorage(const krstring&, const krstring&, const krstring& section) override {
+    const PlainStorage::Call call;
+    EXPECT_FALSE(storages.contains(section));
+    return &storages[section];
+  }
+  void ReleaseStorage(const krstring&, const krstring&, const krstring& section) override {
+    EXPECT_EQ(storages.erase(section), 1);
+  }
+  std::map<krstring, PlainStorage> storages;
+};
+
+TEST_F(Settings, AHostIsCalledByOneThreadAtATime) {
+  const auto runJobs = [] {
+    std::vector<std::jthread> jobs;
+    for (int job = 0; job < 8; ++job) {
+      jobs.emplace_back([job] {
+        const krstring name = ToString(job);
+        for (int i = 0; i < 2; ++i) {
+          krWinRegOrCustomParamStorage storage(L"KR", L"tpengine", i % 2 ? L"A" : L"B");
+          storage.WriteInt(name, i);
+          EXPECT_EQ(storage.ReadInt(name), i);
+          EXPECT_FALSE(krCachingSettings::IsEnabled());
+        }
+      });
+    }
+  };
+  PlainFactory factory;
+  SetCustomParamStorageFactory(&factory);
+  runJobs();
+  SetCustomParamStorageFactory(nullptr);
+  EXPECT_TRUE(factory.storages.empty());
+  PlainStorage storage;
+  SetCustomParamStorage(&storage);
+  runJobs();
+  SetCustomParamStorage(nullptr);
 }
 
 }  // namespace

@@ -16,6 +16,7 @@
 
 #include "misc/krexception.h"
 #include "misc/settings/krwinregorcustomparamstorage.h"
+#include "misc/tests/fulldisk.h"
 #include "misc/tests/settingsfixture.h"
 #include "misc/threads/kropenmpparams.h"
 
@@ -151,6 +152,16 @@ TEST_F(StoredThreadCount, StartsNoMoreThanEightForEachProcessor) {
   for (const uint32_t stored : {20000u, 4294967294u}) {
     EXPECT_EXIT(_exit(isSound(stored) ? 0 : 1), testing::ExitedWithCode(0), "") << stored;
   }
+}
+
+TEST_F(StoredThreadCount, HoldsWhereNothingElseCanBeStored) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  krWinRegOrCustomParamStorage(L"KR", L"tpengine", L"OpenmpParams").WriteULong(L"ThreadCount", 77);
+  const auto read = [] {
+    const FullDisk disk(0);
+    return krOpenMPParams::GetThreadCount();
+  };
+  EXPECT_EXIT(_exit(read() == 77 ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 TEST(krParallelFor, InnerLoopStaysOnItsThread) {

@@ -112,6 +112,8 @@ TEST(krXMLInput, AxesThatStandElsewhereDontMatter) {
   const TestMachine machine = MakeTestMachine("part Z(X(Y(B(tool))))", {{'Z', {{0, 0, 1}, {}, 10, 20}}});
   const auto mount = misc::MakeAutoPointer<rigkit::mkdCoordinateTransform>(L"mount", machine->GetUnits());
   machine->AddObject(mount, machine->GetObject(L"B"));
+  EXPECT_EQ(machine->GetObject(L"tool")->GetCoordinateSystem()(2, 3), 15);
+  EXPECT_EQ(ToLetters(krXMLInput::Interpret(*machine, {}).axisNames), "XYZB");
   machine->GetObject(L"Z").DynamicCast<rigkit::mkdAxis>()->SetValue(12);
   EXPECT_EQ(ToLetters(krXMLInput::Interpret(*machine, {}).axisNames), "XYZB");
 }

@@ -75,4 +75,15 @@ TEST_F(MachineInJob, FilesStayInTheirFolder) {
   }
 }
 
+struct MachineWithoutSettings : misc::Settings {};
+
+TEST_F(MachineWithoutSettings, StaysInItsJob) {
+  std::ofstream(folder) << "in the way";
+  const ScratchFolder scratch;
+  test::StoreMachine(scratch);
+  test::FullJob job(kInch);
+  job.SetMachineDefinition(scratch.Path("machine/mill.xml"));
+  EXPECT_NE(std::string::npos, GetBytes(job).find("base-1.stl"));
+}
+
 }  // namespace

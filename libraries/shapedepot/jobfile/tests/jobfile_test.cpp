@@ -12,6 +12,7 @@
 #include "misc/tests/fulldisk.h"
 #include "misc/tests/getfailure.h"
 #include "misc/tests/scratchfolder.h"
+#include "misc/tests/settingsfixture.h"
 #include "platform/os/paths.h"
 #include "platform/os/process.h"
 #include "rigkitmachdef/krrigkitmachdef.h"
@@ -235,6 +236,72 @@ TEST(JobFile, CacheFilesComeBack) {
       "0 Error reading cache info from .bin file \nOccured in krCachingBinFileUtils::LoadCachingFromBin",
       GetFailure(
           [&] { krCachingBinFileUtils::LoadCachingFromBin(folder.Path("part.7.bin"), records, none); }));
+}
+
+// Jobs that are saved with their caches, which only save time.
+struct JobWithCaches : misc::Settings {
+  JobWithCaches() { EmptyCache(); }
+
+  void EmptyCache() const {
+    std::filesystem::remove_all(cache);
+    std::filesystem::create_directories(cache);
+  }
+  // With a file for each text.
+  void Save(const std::string& path, const std::vector<std::string>& texts) const {
+    test::FullJob job(kMetric);
+    krCachingInfo& records = job.GetInt().cachingInfoOut;
+    records.clear();
+    for (const std::string& text : texts) {
+      krCachedOperationInfo& record = records.emplace_back();
+      const std::string name = path.substr(0, 1) + std::to_string(records.size()) + ".tilt";
+      record.SetRunIndex(static_cast<int>(records.size()));
+      record.SetCacheFileName(os::FromNativePath((cache / name).native()));
+      record.SetCacheFileSize(static_cast<uint32_t>(text.size()));
+      if (!text.empty()) std::ofstream(cache / name) << text;
+    }
+    std::filesystem::create_directories(scratch.At(path).parent_path());
+    job.Serialize(scratch.Path(path), "", true);
+  }
+  std::vector<std::string> GetTexts(const test::FullJob& job) const {
+    std::vector<std::string> texts;
+    for (const krCachedOperationInfo& record : job.GetCachingInfo()) {
+      std::ifstream file(os::ToNativePath(record.GetCacheFileName().Wide()));
+      texts.emplace_back(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
+    }
+    return texts;
+  }
+
+  ScratchFolder scratch;
+  const std::filesystem::path cache = scratch.At("cache");
+  misc::VariableScope inEnvironment{"KR_USE_ENVIRONMENT_VARS", "1"};
+  misc::VariableScope cachePath{"KR_tpengine_Caching_Path", cache};
+};
+
+TEST_F(JobWithCaches, CanAlwaysBeOpenedAndSavedAgain) {
+  const std::vector<std::string> texts = {"first", "", "the third"};
+  Save("a/part.job", texts);
+  Save("b/part.job", {"another"});
+  enum class Cache { Stands, IsElsewhere, IsOff, IsGone };
+  for (const Cache state : {Cache::Stands, Cache::IsElsewhere, Cache::IsOff, Cache::IsGone}) {
+    SCOPED_TRACE(static_cast<int>(state));
+    if (state != Cache::Stands) EmptyCache();
+    if (state == Cache::IsGone) std::filesystem::remove_all(cache);
+    const misc::VariableScope enabled("KR_tpengine_Caching_Enabled", state == Cache::IsOff ? "0" : "1");
+    const bool isKept = state == Cache::Stands || state == Cache::IsElsewhere;
+
+    test::FullJob job(kMetric), again(kMetric), other(kMetric);
+    const auto save = [&] { job.Serialize(scratch.Path("again.job"), "", true); };
+    ASSERT_EQ("none", GetFailure([&] { job.Deserialize(scratch.Path("a/part.job")); }));
+    ASSERT_EQ("none", GetFailure(save));
+    EXPECT_EQ(isKept ? texts : std::vector<std::string>{""}, GetTexts(job));
+    again.Deserialize(scratch.Path("again.job"));
+    EXPECT_EQ(isKept ? 2u : 0u, again.GetInt().cachingInfoIn.size());
+
+    // Copies go by the name of the job's file, so these replace others.
+    other.Deserialize(scratch.Path("b/part.job"));
+    EXPECT_EQ("none", GetFailure(save));
+    EXPECT_EQ(state == Cache::Stands, texts == GetTexts(job));
+  }
 }
 
 }  // namespace
