@@ -151,10 +151,15 @@ class RayCreator {
   }
 
   std::list<krRay> MakeRay(double v, const std::vector<krRayEnd>& ends, bool collidesWithoutEnds) const {
-    const bool collidesAtStart = ends.empty() ? collidesWithoutEnds : !ends.front().opens;
-    const std::vector<krRayEnd> kept = DropPairs(ends);
+    bool collidesElsewhere = ends.empty() ? collidesWithoutEnds : !ends.front().opens;
+    std::vector<krRayEnd> kept = DropPairs(ends);
+    if (layer_.IsUPeriodic() && !kept.empty() && IsPair(kept.back().u - GetPeriod(), kept.front().u)) {
+      collidesElsewhere = kept.front().opens;  // between the two lies all but the seam
+      kept.pop_back();
+      kept.erase(kept.begin());
+    }
     std::list<krRay> result;
-    krRay& ray = result.emplace_back(v, kept.empty() && !collidesAtStart);
+    krRay& ray = result.emplace_back(v, kept.empty() && !collidesElsewhere);
     for (const krRayEnd& end : DropNarrowGaps(kept, v))
       ray.AddPosition(end.u, end.opens).witness = end.witness;
     return result;
@@ -162,18 +167,14 @@ class RayCreator {
 
   // Two ends at the same place, but for rounding, are none: nobody could tell which comes first, and outlines
   // would go once round the layer from one to the other.
+  bool IsPair(double from, double to) const { return to - from <= 1e-12 * GetPeriod(); }
   std::vector<krRayEnd> DropPairs(const std::vector<krRayEnd>& ends) const {
-    const double rounding = 1e-12 * GetPeriod();
     std::vector<krRayEnd> kept;
     for (const krRayEnd& end : ends) {
-      if (!kept.empty() && end.u - kept.back().u <= rounding)
+      if (!kept.empty() && IsPair(kept.back().u, end.u))
         kept.pop_back();
       else
         kept.push_back(end);
-    }
-    if (layer_.IsUPeriodic() && !kept.empty() && kept.front().u + GetPeriod() - kept.back().u <= rounding) {
-      kept.pop_back();
-      kept.erase(kept.begin());
     }
     return kept;
   }

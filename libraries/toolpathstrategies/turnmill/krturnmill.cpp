@@ -44,7 +44,7 @@ RotConfSpace::krMissingLength krTurnMill::CalculateCuts(const TurnMillMeshes& pa
   const auto getProgress = [&](double from, double to) {
     return progress->CreateChild(L"krTurnMill::CalculateCuts", 0, from, to);
   };
-  krTurnMillSliceCreator partSlicer = createSlicer(part, true);
+  const krTurnMillSliceCreator partSlicer = createSlicer(part, true);
   const TurnMillPolylines partTop =
       partSlicer.CreateToolCenterTopPolyline(settings_.wallStockToLeave, getProgress(0, 0.4));
   if (settings_.onlySlicerOutput) {
@@ -55,7 +55,8 @@ RotConfSpace::krMissingLength krTurnMill::CalculateCuts(const TurnMillMeshes& pa
     const TurnMillPolylines stockTop =
         createSlicer(stock, false).CreateToolCenterTopPolyline(settings_.stockOffset, getProgress(0.4, 0.8));
     CreateRoughingCuts(partTop, stockTop, getProgress(0.8, 1), cuts);
-    return FindMissingLength(partSlicer, partTop, stockTop);
+    const std::optional<TurnMillSplitTool> tool = partSlicer.SplitTool(settings_.wallStockToLeave);
+    if (tool) return FindMissingLength(*tool, partTop, stockTop);
   }
   return {};
 }
@@ -124,12 +125,12 @@ void krTurnMill::CreateRoughingCuts(const TurnMillPolylines& part, const TurnMil
 }
 
 // The same cuts are planned for the cutting part alone.
-RotConfSpace::krMissingLength krTurnMill::FindMissingLength(const krTurnMillSliceCreator& partSlicer,
+RotConfSpace::krMissingLength krTurnMill::FindMissingLength(const TurnMillSplitTool& tool,
                                                             const TurnMillPolylines& part,
                                                             const TurnMillPolylines& stock) const {
   const double radius = settings_.tool->GetDiameter() / 2, distance = radius / 8;
-  const auto reaches = partSlicer.FindReaches(settings_.minU - radius, settings_.maxU + radius, distance,
-                                              settings_.minV + settings_.depthStep);
+  const auto reaches = tool.FindReaches(settings_.minU - radius, settings_.maxU + radius, distance,
+                                        settings_.minV + settings_.depthStep);
   if (reaches.empty()) return {};
   cadcam::kr2dPolyLine<double> outline;
   outline.AddPoint(reaches.front().u, 0);
@@ -151,7 +152,7 @@ RotConfSpace::krMissingLength krTurnMill::FindMissingLength(const krTurnMillSlic
     if (!node.isCut || (isCleared(node.cutStart) && isCleared(node.cutEnd))) continue;
     for (const auto& reach : reaches) {
       if (node.uStart <= reach.u && reach.u <= node.uEnd && reach.rest > node.v)
-        missing.Update({reach.rest - node.v, partSlicer.IsShankTouching(reach.u, node.v)});
+        missing.Update({reach.rest - node.v, tool.IsShankTouching(reach.u, node.v)});
     }
   }
   return missing;

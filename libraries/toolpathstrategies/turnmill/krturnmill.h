@@ -28,7 +28,7 @@ class krTurnMill {
                           const Progress& progress, TPCuts& cuts) const;
 
  private:
-  RotConfSpace::krMissingLength FindMissingLength(const krTurnMillSliceCreator& partSlicer,
+  RotConfSpace::krMissingLength FindMissingLength(const TurnMillSplitTool& tool,
                                                   const TurnMillPolylines& part,
                                                   const TurnMillPolylines& stock) const;
   cadcam::kr2dPolyLine<double> GetFinishingProfile(TurnMillPolylines part) const;

@@ -378,6 +378,12 @@ TEST(krSlicer, TwoEndsAtOnePlaceAreNone) {
       {"just fits", {{1, false}, {1, true}, {3, false}, {4, true}}, {3, 4}, false},
       {"only touches", {{1, true}, {1, false}}, {}, true},
       {"collides all round", {{1, false}, {1, true}}, {}, false},
+      {"only touches on the seam", {{0, false}, {seam, true}}, {}, true},
+      {"collides all but on the seam", {{0, true}, {seam, false}}, {}, false},
+      {"collides all but there and on the seam",
+       {{0, true}, {3, false}, {3, true}, {seam, false}},
+       {},
+       false},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

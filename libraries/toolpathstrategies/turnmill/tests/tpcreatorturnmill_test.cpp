@@ -24,6 +24,7 @@
 #include "params/krtrianglemeshbasedtpcalcparams.h"
 #include "params/krturnmillingbasedtpcalcparams.h"
 #include "platform/os/messagebox.h"
+#include "platform/os/tests/warnings.h"
 
 namespace {
 
@@ -469,6 +470,49 @@ TEST(TPCreatorTurnMill, TellsWhenNoLayerHasCuts) {
     EXPECT_EQ(warning.find(L"The toolpath is empty") == 0, isEmpty) << depthStep;
   }
   os::SetMessageBoxHandler({});
+}
+
+// Bars as long as the part: beside their ends the mill goes down to the axis, where its holder would run into
+// the part and nothing stands.
+TEST(TPCreatorTurnMill, AsksForLongerMillsOnlyWhereStockStays) {
+  constexpr auto mm = measures::krUnitsFactory::Metric;
+  constexpr double kStickout = 25, kFlange = 45, kJournal = 12;
+  constexpr double kMissing = kFlange - kJournal - kStickout;
+  const struct {
+    const char* name;
+    std::vector<Place> profile;
+    double missing;
+  } cases[] = {
+      {"plain", {{0, 0}, {0, 35}, {100, 35}, {100, 0}}, 0},
+      {"flange at the start",
+       {{0, 0}, {0, kFlange}, {20, kFlange}, {20, kJournal}, {100, kJournal}, {100, 0}},
+       kMissing},
+      {"flange at the end",
+       {{0, 0}, {0, kJournal}, {80, kJournal}, {80, kFlange}, {100, kFlange}, {100, 0}},
+       kMissing},
+  };
+  for (const auto& c : cases) {
+    for (const double diameter : {6.0, 10.0, 17.0}) {
+      SCOPED_TRACE(testing::Message() << c.name << ", mill " << diameter);
+      Job job;
+      *job.geoSet.RotaryMachiningGeos.WallSurfaces = {job.MakeShaft(c.profile)};
+      job.SetStockType(krCollCtrlOpStockParams::StockType::StBoundingCylinder);
+      job.GetRotary().SetWallSurfacesStockToLeave(0);
+      job.tool = misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+          mm, diameter, 20, kStickout, cadcam::CreateCylindricalHolder(50, 60, mm),
+          cadcam::CreateCylindricalArbor(50, 10, mm)});
+      const os::test::Warnings warnings;
+      job.Calculate(L"turnMillPreventExitChattering=false");
+      std::wstring text;
+      for (const std::wstring& warning : warnings.texts) text += warning;
+      const std::wstring before = L"The tool would have to stick out by ";
+      const size_t at = text.find(before);
+      ASSERT_EQ(at == std::wstring::npos, c.missing == 0) << misc::ToNarrowString(text);
+      if (c.missing > 0) {
+        EXPECT_NEAR(std::stod(text.substr(at + before.size())), c.missing, 0.1);
+      }
+    }
+  }
 }
 
 TEST(TPCreatorTurnMill, GivesTheSamePathInInches) {
