@@ -831,7 +831,6 @@ struct OffsetJob : SmallJob {
   explicit OffsetJob(OffsetMode mode, const misc::krstring& switches = L"") : SmallJob(switches, 1, 1) {
     impeller.GetOffsetAndClearanceParams().SetVariableOffsetMode(mode);
   }
-  krOnTheFly5axData& GetData() { return GetInt().onTheFlyData; }
 
   // The least and the greatest distance of the ball from the blade, beside its edges. It must not leave its
   // layer for the hub.
@@ -866,9 +865,11 @@ TEST(ImpellerTilting, TheHostOffsetsBladesAlongRails) {
   krShapeDepot::krCollisionsReport report;
   OffsetJob rails(OffsetMode::VomCreateRails);
   EXPECT_THROW(rails.CalcToolPath(report), misc::krException);
-  rails.GetData().SetImpellerOffsetRailVec({krImpellerOffsetRail(0), krImpellerOffsetRail(0.5)});
+  krOnTheFly5axData data(kMetric);
+  data.SetImpellerOffsetRailVec({krImpellerOffsetRail(0), krImpellerOffsetRail(0.5)});
+  rails.SetOnTheFly5axData(data);
   EXPECT_EQ(rails.CalcToolPath(report).GetPassesCount(), 0);
-  const krOnTheFly5axData& data = rails.GetOnTheFly5AxData();
+  data = rails.GetOnTheFly5AxData();
   ASSERT_EQ(data.GetImpellerOffsetRailVec().size(), 2);
   const Distance distance(rails);
   for (const krImpellerOffsetRail& rail : data.GetImpellerOffsetRailVec()) {
@@ -888,7 +889,8 @@ TEST(ImpellerTilting, TheHostOffsetsBladesAlongRails) {
     for (auto& [bladePosition, offset] : offsets) offset = table.GetV() == 0 ? 0.3 : 1;
     table.SetOffsets(offsets);
   }
-  job.GetData().SetImpellerOffsetValuesVec(values);
+  data.SetImpellerOffsetValuesVec(values);
+  job.SetOnTheFly5axData(data);
   const auto [least, most] = job.MeasureOffsets();
   EXPECT_NEAR(least, 0.3, 0.05);
   EXPECT_NEAR(most, 0.3, 0.05);
