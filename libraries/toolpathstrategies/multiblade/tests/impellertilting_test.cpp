@@ -777,6 +777,24 @@ TEST(ImpellerTilting, ShowsItsStepsToDevelopers) {
   }
 }
 
+TEST(ImpellerTilting, ShowsEachLayerToDevelopers) {
+  const auto viewer = std::make_shared<Viewer>();
+  glimpse::Visualizer::SetViewer(viewer);
+  SmallJob job(L"MultibladeDebugVisualization=24\nSkipTilt=true", 2, 1);
+  krShapeDepot::krCollisionsReport report;
+  job.CalcToolPath(report);
+  glimpse::Visualizer::SetViewer(nullptr);
+  for (const char* group :
+       {"08_Slicing/Layers/2D/", "08_Slicing/Layers/3D/", "16_FinishingCuts/05_AfterTilting/"}) {
+    for (const char* layer : {"0", "1"}) {
+      const std::string name = std::string(group) + layer;
+      EXPECT_TRUE(std::ranges::any_of(viewer->groups, [&](const auto& shown) {
+        return shown.starts_with(name);
+      })) << name;
+    }
+  }
+}
+
 // Turns the lines that it's offered, or refuses.
 struct Host : krOnTheFly5axDataHandler {
   bool ExchangeImpellerFinishingTiltData(const krImpellerFinishingTiltPositions&,
