@@ -119,6 +119,9 @@ void krShapeDepot::ClearCalculatedToolPath() {
 const krOnTheFly5axData& krShapeDepot::GetOnTheFly5AxData() const {
   return impl_->onTheFlyData;
 }
+void krShapeDepot::SetOnTheFly5axData(const krOnTheFly5axData& data) {
+  impl_->onTheFlyData = data;
+}
 const krCachingInfo& krShapeDepot::GetCachingInfo() const {
   return impl_->cachingInfoOut;
 }

@@ -159,6 +159,11 @@ class KR_EXPORT krShapeDepot {
   // What the last calculation left beside it.
   const krOnTheFly5axData& GetOnTheFly5AxData() const;
   const krCachingInfo& GetCachingInfo() const;
+  // What the next one reads there. Stock that varies along a blade takes two calculations. For the first,
+  // with VomCreateRails of krImpellerOffsetAndClearanceParams, the host sets rails without points, one for
+  // each height: it gives them points, offsets of 0 beside them, and no toolpath. For the second, with
+  // VomApplyOffsets, the host sets the offsets that it wants.
+  void SetOnTheFly5axData(const krOnTheFly5axData& data);
   // Where the toolpath was calculated; empty without one.
   misc::krAutoPointer<krCalculatedToolpathHostInfo> GetCalculatedToolpathHostInfo() const;
 

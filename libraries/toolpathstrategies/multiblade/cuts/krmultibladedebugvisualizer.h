@@ -1,6 +1,7 @@
 // Shows developers how an impeller job takes shape, stage by stage.
 #pragma once
 
+#include <map>
 #include <string>
 
 #include "cadcam/geometry/kr2dpolyline.h"
@@ -38,9 +39,14 @@ class krMultibladeDebugVisualizer {
   void ShowContour(const misc::krAutoPointer<RotConfSpace::krContour>& contour, const std::string& name,
                    Stage stage) const;
   void ShowMeshes(const meshtools::krMeshes& meshes, const std::string& name, Stage stage) const;
+  // The name with a number below it, from 0: so the drawings of several layers lie side by side.
+  std::string NumberName(const std::string& name) const {
+    return name + "/" + std::to_string(drawnCounts_[name]++);
+  }
   // The viewer comes up with all that was added.
   void Show() const;
 
  private:
   uint32_t mask_;
+  mutable std::map<std::string, int> drawnCounts_;  // what is drawn is made by one thread
 };

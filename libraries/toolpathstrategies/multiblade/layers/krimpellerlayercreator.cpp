@@ -2,6 +2,7 @@
 
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "params/kr5axparams.h"
 #include "params/krimpellersmoothparams.h"
 #include "params/researchswitches.h"
@@ -19,6 +20,7 @@
 #include "toolpathstrategies/multiblade/roughing/krsplittercutshifter.h"
 #include "toolpathstrategies/multiblade/roughing/setroughingdirections.h"
 #include "toolpathstrategies/multiblade/roughing/sortroughingareas.h"
+#include "toolpathstrategies/multiblade/tilting/showpositions.h"
 #include "toolpathstrategies/multiblade/tool/krbarrelrests.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
@@ -73,6 +75,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
     layer->untouchedPlaces = tool_.MakeUntouchedPlaces();
   layer->contour = task_.contours->GetContour();
   if (!layer->contour->GetContour()) return layer;
+  ShowContour();
   const double channelEnd = Helper::NeedRoughAreas(job) ? krSetCutDir::kChannelEnd * task_.GetSize() : 0;
   const auto cutDirection =
       misc::MakeAutoPointer<krSetCutDir>(krSetCutDir::kLookLength * task_.GetSize(), channelEnd);
@@ -241,29 +244,27 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   Show(layer, "05_AfterTilting");
 }
 
-void krImpellerLayerCreator::Show(const krImpellerLayer& layer, const std::string& stage) const {
+void krImpellerLayerCreator::ShowContour() const {
+  constexpr auto kStage = krMultibladeDebugVisualizer::Slicing;
+  constexpr double kTolerance = 0.1;
+  const auto& visualizer = task_.surroundings.visualizer;
+  if (!visualizer || !visualizer->IsShown(kStage)) return;
+  const auto contour = task_.contours->GetContour()->GetContour();
+  const auto& space = *task_.GetCylCoordSpace();
+  visualizer->ShowContour(contour, visualizer->NumberName("Layers/2D"), kStage);
+  visualizer->ShowMeshes(
+      {meshtools::RevolveProfileAroundAxis(contour->ToPolyLine(), space.GetRotationAxis(), space.GetOrigin(),
+                                           kTolerance, task_.GetUnits(), true)},
+      visualizer->NumberName("Layers/3D"), kStage);
+}
+
+void krImpellerLayerCreator::Show(const krImpellerLayer& layer, const std::string& step) const {
   if (!task_.surroundings.visualizer) return;
   const krMultibladeDebugVisualizer& visualizer = *task_.surroundings.visualizer;
-  const auto show = [&](const krSlice& slice, krMultibladeDebugVisualizer::Stage kind) {
-    for (const auto& cut : slice) {
-      cadcam::kr3dPolyLine<double> line;
-      for (const auto& position : *cut) line.AddPoint(position->GetSphereCenter());
-      visualizer.ShowPolyline(line, stage, kind, false);
-    }
-  };
-  if (visualizer.IsShown(krMultibladeDebugVisualizer::Roughing)) {
-    for (const auto& area : layer.GetRoughAreas()) {
-      for (const auto& direction : {area->first, area->second}) {
-        if (!direction) continue;
-        for (const auto& [place, slice] : *direction) show(*slice, krMultibladeDebugVisualizer::Roughing);
-      }
-    }
-  }
-  if (visualizer.IsShown(krMultibladeDebugVisualizer::FinishingCuts)) {
-    for (const auto& blade : layer.GetBlades()) {
-      for (const auto& slice : *blade) show(*slice, krMultibladeDebugVisualizer::FinishingCuts);
-    }
-  }
+  if (!visualizer.IsShown()) return;
+  const std::string name = visualizer.NumberName(step);
+  ShowRoughingAreas({visualizer, krMultibladeDebugVisualizer::Roughing, name}, layer.GetRoughAreas());
+  ShowBlades({visualizer, krMultibladeDebugVisualizer::FinishingCuts, name}, layer.GetBlades());
 }
 
 }  // namespace RotConfSpace

@@ -39,7 +39,8 @@ class krImpellerLayerCreator {
   void FinishCuts(krImpellerLayer& layer);          // the steps from here on
   void PlanContacts(krImpellerLayer& layer) const;  // of barrels
 
-  void Show(const krImpellerLayer& layer, const std::string& stage) const;
+  void ShowContour() const;
+  void Show(const krImpellerLayer& layer, const std::string& step) const;
 
   const krLayerTask task_;
   const krLayerTool tool_{task_};

@@ -169,6 +169,17 @@ int krImpellerMultiLayerCreator::GetFinalCutLevels() const {
   return std::max(0, Helper::GetFinalCutShiftedLevels(task_.params));
 }
 
+// Above the blades' tips a level meets nothing, which would count as the end of what is to be cut.
+void krImpellerMultiLayerCreator::AddFinalCutLevels(int count, krLayerMaker::Series& series,
+                                                    Layers& layers) const {
+  for (int level = 0; level < count; ++level) {
+    const Layer shifted = series.Next();
+    if (!shifted->HasIntersections()) continue;
+    shifted->isFinalCutLayer = true;
+    layers.insert(layers.begin(), shifted);
+  }
+}
+
 void krImpellerMultiLayerCreator::CreateHubLayers(Layers& layers) {
   const int count = wheel_.progression.layerCount;
   const int levels = Helper::GetFinalCutOutputType(task_.params) != 2 ? GetFinalCutLevels() : 0;
@@ -183,11 +194,7 @@ void krImpellerMultiLayerCreator::CreateHubLayers(Layers& layers) {
   for (int i = 0; i < count; ++i) {
     const Layer layer = series.Next();
     if (!layer->HasIntersections()) break;
-    for (int level = 0; level < levels; ++level) {
-      const Layer shifted = series.Next();
-      shifted->isFinalCutLayer = true;
-      layers.insert(layers.begin(), shifted);
-    }
+    AddFinalCutLevels(levels, series, layers);
     layers.insert(layers.begin(), layer);
   }
   const int top = static_cast<int>(layers.size()) - 1;
@@ -208,11 +215,7 @@ void krImpellerMultiLayerCreator::CreateBlendBetweenLayers(Layers& layers) {
     return describer_.DescribeBlendBetweenLayer(i, count, extra);
   });
   for (int i = 0; i < count; ++i) {
-    for (int level = 0; level < levels; ++level) {
-      const Layer shifted = series.Next();
-      shifted->isFinalCutLayer = true;
-      layers.insert(layers.begin(), shifted);
-    }
+    AddFinalCutLevels(levels, series, layers);
     layers.insert(layers.begin(), series.Next());
   }
   maker_.ConnectHelix([&](int i) { return describer_.DescribeBlendBetweenLayer(count - 1 - i, count); },

@@ -41,6 +41,7 @@ class krImpellerMultiLayerCreator {
   void CreateBlendBetweenLayers(Layers& layers);
   void CreateShroudLayers(Layers& layers);
   int GetFinalCutLevels() const;
+  void AddFinalCutLevels(int count, krLayerMaker::Series& series, Layers& layers) const;
   void TiltLayers(Layers& layers) const;
   void WarnOfRests(const Layers& layers) const;
 

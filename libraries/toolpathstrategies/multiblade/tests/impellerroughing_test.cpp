@@ -737,6 +737,35 @@ TEST(ImpellerRoughing, ClearsChannelsWithoutGouges) {
   EXPECT_LT(MeasureBodyGouge(path, distance), job.GetMachParam().GetCutTolerance());
 }
 
+// Above the highest cuts of the channels these levels may meet no wall any more.
+TEST(ImpellerRoughing, LevelsAlongWallsFollowAllLayers) {
+  using SubPattern = krImpellerPatternParams::SubPattern;
+  const struct {
+    SubPattern pattern;
+    const wchar_t* levels;
+  } cases[] = {{SubPattern::IspOffsetFromHub, L"FinalCutAlongWall=true\nFinalCutShiftedLevels=2"},
+               {SubPattern::IspBlendBetwHubAndShroud, L"FinalCutAlongWall=true\nFinalCutHeightOffset=4"}};
+  for (const auto& [pattern, levels] : cases) {
+    SCOPED_TRACE(static_cast<int>(pattern));
+    RoughingJob job(Wheel{.bladeCount = 2});
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetSubPattern(pattern);
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(8);
+    const auto measure = [&] {
+      krShapeDepot::krCollisionsReport report;
+      double length = 0;
+      for (const auto& [from, to] : GetBallWays(job.CalcToolPath(report)))
+        length += cadcam::Distance(from, to);
+      return length;
+    };
+    const double withoutWalls = measure();
+    impeller.GetCutParams().SetNumberOfFinalCuts(1);
+    job.GetMachParam().SetResearchProjectSettings(levels);
+    EXPECT_GT(measure(), withoutWalls);
+  }
+}
+
 // Between two layers tools go down along walls that lean.
 TEST(ImpellerRoughing, StepsBetweenLayersStayOffTheBlades) {
   RoughingJob job;

@@ -777,6 +777,24 @@ TEST(ImpellerTilting, ShowsItsStepsToDevelopers) {
   }
 }
 
+TEST(ImpellerTilting, ShowsEachLayerToDevelopers) {
+  const auto viewer = std::make_shared<Viewer>();
+  glimpse::Visualizer::SetViewer(viewer);
+  SmallJob job(L"MultibladeDebugVisualization=24\nSkipTilt=true", 2, 1);
+  krShapeDepot::krCollisionsReport report;
+  job.CalcToolPath(report);
+  glimpse::Visualizer::SetViewer(nullptr);
+  for (const char* group :
+       {"08_Slicing/Layers/2D/", "08_Slicing/Layers/3D/", "16_FinishingCuts/05_AfterTilting/"}) {
+    for (const char* layer : {"0", "1"}) {
+      const std::string name = std::string(group) + layer;
+      EXPECT_TRUE(std::ranges::any_of(viewer->groups, [&](const auto& shown) {
+        return shown.starts_with(name);
+      })) << name;
+    }
+  }
+}
+
 // Turns the lines that it's offered, or refuses.
 struct Host : krOnTheFly5axDataHandler {
   bool ExchangeImpellerFinishingTiltData(const krImpellerFinishingTiltPositions&,
@@ -831,7 +849,6 @@ struct OffsetJob : SmallJob {
   explicit OffsetJob(OffsetMode mode, const misc::krstring& switches = L"") : SmallJob(switches, 1, 1) {
     impeller.GetOffsetAndClearanceParams().SetVariableOffsetMode(mode);
   }
-  krOnTheFly5axData& GetData() { return GetInt().onTheFlyData; }
 
   // The least and the greatest distance of the ball from the blade, beside its edges. It must not leave its
   // layer for the hub.
@@ -866,9 +883,11 @@ TEST(ImpellerTilting, TheHostOffsetsBladesAlongRails) {
   krShapeDepot::krCollisionsReport report;
   OffsetJob rails(OffsetMode::VomCreateRails);
   EXPECT_THROW(rails.CalcToolPath(report), misc::krException);
-  rails.GetData().SetImpellerOffsetRailVec({krImpellerOffsetRail(0), krImpellerOffsetRail(0.5)});
+  krOnTheFly5axData data(kMetric);
+  data.SetImpellerOffsetRailVec({krImpellerOffsetRail(0), krImpellerOffsetRail(0.5)});
+  rails.SetOnTheFly5axData(data);
   EXPECT_EQ(rails.CalcToolPath(report).GetPassesCount(), 0);
-  const krOnTheFly5axData& data = rails.GetOnTheFly5AxData();
+  data = rails.GetOnTheFly5AxData();
   ASSERT_EQ(data.GetImpellerOffsetRailVec().size(), 2);
   const Distance distance(rails);
   for (const krImpellerOffsetRail& rail : data.GetImpellerOffsetRailVec()) {
@@ -888,7 +907,8 @@ TEST(ImpellerTilting, TheHostOffsetsBladesAlongRails) {
     for (auto& [bladePosition, offset] : offsets) offset = table.GetV() == 0 ? 0.3 : 1;
     table.SetOffsets(offsets);
   }
-  job.GetData().SetImpellerOffsetValuesVec(values);
+  data.SetImpellerOffsetValuesVec(values);
+  job.SetOnTheFly5axData(data);
   const auto [least, most] = job.MeasureOffsets();
   EXPECT_NEAR(least, 0.3, 0.05);
   EXPECT_NEAR(most, 0.3, 0.05);
