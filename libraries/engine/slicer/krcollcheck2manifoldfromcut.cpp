@@ -1,5 +1,6 @@
 #include "engine/slicer/krcollcheck2manifoldfromcut.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "cadcam/measure/krminsquareddistance.h"
@@ -16,7 +17,7 @@ krCollCheck2ManifoldFromCut::krCollCheck2ManifoldFromCut(const misc::krAutoPoint
                                                          double threshold, double tolerance,
                                                          uint32_t threadCount)
     : layer_(layer), rays_(space.rays, layer->IsUPeriodic()), witnesses_(threadCount, NoWitness) {
-  search_.maxDistance = threshold;
+  search_.maxDistance = std::max(threshold, 0.0);
   const double period = layer_->IsUPeriodic() ? layer_->GetUMax() - layer_->GetUMin() : 0;
   for (const std::vector<const krPosition*>& outline : TraceOutlines(*space.rays)) {
     for (const krPosition* position : outline) {

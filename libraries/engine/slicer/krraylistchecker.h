@@ -12,8 +12,10 @@ class KR_EXPORT krRayListChecker {
   // The rays stand in rising v and don't change any more.
   krRayListChecker(const misc::krAutoPointer<std::list<krRay>>& rays, bool isPeriodic);
 
-  // The ray below the place decides. At and below the first ray and above the last one all is free. Any
-  // number of threads may ask at once.
+  // Between two rays the ends of intervals run straight along their links, as the outlines do: with stairs
+  // for walls there would be free pockets between the two. Where none leads upwards, the ray below the place
+  // decides. At and below the first ray and above the last one all is free. Any number of threads may ask at
+  // once.
   bool Check(double u, double v) const;
 
  private:

@@ -65,7 +65,8 @@ class Lifter {
     std::vector<double> lifts;
     for (const auto& position : link) {
       const double height = position->GetHeight(), x = std::min(height, length - height);
-      const double share = x < lift_.length ? x / lift_.length : 1;
+      // The ends stay where the cuts are, however short the way up is.
+      const double share = x <= 0 ? 0 : x < lift_.length ? x / lift_.length : 1;
       const double lift =
           std::max(0.0, descent.Evaluate(height)) + (3 - 2 * share) * share * share * lift_.height;
       lifts.push_back(LimitLift(tips[lifts.size()], lift));

@@ -73,6 +73,28 @@ TEST(LiftAdaptivePaths, ToolsThatTurnWhileTheyAreLiftedStayBesideTheirWall) {
   EXPECT_NEAR(highest, kHeight, 0.01);
 }
 
+// Also where they go up and down on no way at all: else each link would be torn off the cuts beside it.
+TEST(LiftAdaptivePaths, LinksBeginAndEndWhereTheCutsAre) {
+  constexpr double kHeight = 1;
+  for (const double length : {0.0, 4.0}) {
+    const Channel channel;
+    const auto link = channel.MakeSlice([](double) { return 0; }, {{10, 14, 20, 26, 30}});
+    link->SetNonCutting(true);
+    for (const auto& position : *link->front()) position->SetToolDir({1, 0, 0});
+    krBlade blade;
+    blade.push_back(link);
+    krStaticPosCreator tipSource;
+    tipSource.toolCenterToTipDist = Channel::kBallRadius;
+    LiftAdaptivePaths(*channel.creator, tipSource, {.height = kHeight, .length = length}, blade);
+    for (const auto& position : *link->front()) {
+      const bool isEnd = position == link->front()->front() || position == link->front()->back();
+      EXPECT_NEAR(position->GetSphereCenter().x - Channel::kHubRadius - Channel::kBallRadius,
+                  isEnd ? 0 : kHeight, 1e-9)
+          << "at " << position->GetT() << " with a length of " << length;
+    }
+  }
+}
+
 // The tool turns on the spot where the cut ends, and stands higher there than just before.
 TEST(LiftAdaptivePaths, LinksStayAsLowAsTheCutBefore) {
   const Channel channel;
