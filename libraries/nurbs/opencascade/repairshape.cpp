@@ -14,7 +14,9 @@
 #include <Precision.hxx>
 #include <ShapeAnalysis_Surface.hxx>
 #include <ShapeBuild_ReShape.hxx>
+#include <ShapeFix_Shape.hxx>
 #include <ShapeFix_Shell.hxx>
+#include <ShapeFix_Wire.hxx>
 #include <ShapeProcess_ShapeContext.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -208,6 +210,41 @@ TopoDS_Shape TurnFacesAlike(const TopoDS_Shape& shape) {
   return changes->Apply(shape);
 }
 
+// What the modeller wants to know of a repair.
+Handle(ShapeProcess_ShapeContext)
+    Record(const TopoDS_Shape& shape, Standard_CString resources, const Handle(ShapeBuild_ReShape) & changes,
+           const TopoDS_Shape& result) {
+  const Handle(ShapeProcess_ShapeContext) context =
+      new ShapeProcess_ShapeContext(shape, Interface_Static::CVal(resources));
+  context->SetDetalisation(TopAbs_EDGE);
+  context->RecordModification(changes);
+  context->SetResult(result);
+  return context;
+}
+
+// A single face as IGES files hold it, with a border of so many edges that it takes long to compare each with
+// all others: a polyline has one for each of its pieces.
+bool HasLongBorder(const TopoDS_Shape& shape) {
+  constexpr int kMostEdges = 500;  // for which it takes a third of a second
+  int faces = 0, edges = 0;
+  for (TopExp_Explorer found(shape, TopAbs_FACE); found.More() && faces < 2; found.Next()) ++faces;
+  if (faces != 1) return false;
+  for (TopExp_Explorer found(shape, TopAbs_EDGE); found.More(); found.Next()) ++edges;
+  return edges > kMostEdges;
+}
+
+// The modeller's repairs, but for crossings of edges that aren't neighbours.
+TopoDS_Shape RepairLongBorder(const TopoDS_Shape& shape, double precision, double maxTolerance,
+                              Standard_CString resources, Handle(Standard_Transient) & info) {
+  ShapeFix_Shape fix(shape);
+  fix.SetPrecision(precision);
+  fix.SetMaxTolerance(maxTolerance);
+  fix.FixWireTool()->FixNonAdjacentIntersectingEdgesMode() = 0;
+  fix.Perform();
+  info = Record(shape, resources, fix.Context(), fix.Shape());
+  return fix.Shape();
+}
+
 }  // namespace
 
 TopoDS_Shape ShapeRepairer::ProcessShape(const TopoDS_Shape& shape, Standard_Real precision,
@@ -216,6 +253,7 @@ TopoDS_Shape ShapeRepairer::ProcessShape(const TopoDS_Shape& shape, Standard_Rea
                                          const Message_ProgressRange& progress,
                                          Standard_Boolean isNonManifold) const {
   const auto repair = [&](const TopoDS_Shape& part, Handle(Standard_Transient) & changes) {
+    if (HasLongBorder(part)) return RepairLongBorder(part, precision, maxTolerance, resources, changes);
     return XSAlgo_AlgoContainer::ProcessShape(part, precision, maxTolerance, resources, sequence, changes,
                                               progress, isNonManifold);
   };
@@ -234,12 +272,7 @@ TopoDS_Shape ShapeRepairer::ProcessShape(const TopoDS_Shape& shape, Standard_Rea
     changes->Replace(face, repair(face, ofFace));
   }
   const TopoDS_Shape result = changes->Apply(TurnFacesAlike(shape));
-  const Handle(ShapeProcess_ShapeContext) context =
-      new ShapeProcess_ShapeContext(shape, Interface_Static::CVal(resources));
-  context->SetDetalisation(TopAbs_EDGE);
-  context->RecordModification(changes);
-  context->SetResult(result);
-  info = context;
+  info = Record(shape, resources, changes, result);
   return result;
 }
 

@@ -306,6 +306,27 @@ TEST(MeshSlicerByRotationAxis, OutlinesWhereTheToolCollides) {
   }
 }
 
+// A square bar of twelve triangles: its four edges stand out of the layer.
+TEST(MeshSlicerByRotationAxis, OutlinesOfLargeTrianglesWithoutATool) {
+  std::vector<Point> points;
+  for (int i = 0; i < 8; ++i) points.emplace_back(i & 1 ? 25 : -25, i & 2 ? 25 : -25, i & 4 ? 20 : -20);
+  const std::vector<cadcam::krTTriangle<double>> triangles = {{0, 2, 3}, {0, 3, 1}, {4, 5, 7}, {4, 7, 6},
+                                                              {0, 1, 5}, {0, 5, 4}, {2, 6, 7}, {2, 7, 3},
+                                                              {0, 4, 6}, {0, 6, 2}, {1, 3, 7}, {1, 7, 5}};
+  const auto bar = misc::MakeAutoPointer<Mesh>(points, triangles, measures::krUnitsFactory::Metric);
+  Slices slices;
+  krMeshSlicingUtilIf::SliceMeshByRotationAxis({}, 0, {bar}, {MakeFloor()}, {}, {0, 0, 1}, 0.01, 0, 10,
+                                               slices);
+  ASSERT_EQ(slices.size(), 4u);
+  for (const auto& slice : slices) {
+    EXPECT_EQ(slice.front(), slice.back());
+    for (const auto& [point, axis] : slice) {
+      EXPECT_NEAR(std::hypot(point.x, point.y), 30, 0.01);
+      EXPECT_GT(std::min(std::abs(point.x), std::abs(point.y)), std::sqrt(30 * 30 - 25 * 25) - 0.05);
+    }
+  }
+}
+
 // A ring with something on its side: its outlines go round the whole axis.
 TEST(MeshSlicerByRotationAxis, OutlinesFollowTheFloorRoundTheAxis) {
   const auto knob = misc::MakeAutoPointer<Mesh>(cadcam::test::MakeTorus(60, 40, 6, 3));
