@@ -194,7 +194,7 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
   logger.LogDuration("slicing", rotary::Logger::kAllRadii);
   const auto part = misc::MakeAutoPointer<cc::CollOptMesh>(
       nullptr, Meshes{misc::MakeAutoPointer<cadcam::krTMesh<double>>(*config.partMesh)});
-  WarnOfMissingLength(kr::Rotary::FindMissingLength(config, part, slices));
+  WarnOfMissingLength(kr::Rotary::FindMissingLength(config, part, slices, *progress));
 
   pass layerPass;
   ProcessPockets(kr::Rotary::SplitIntoPockets(slices, config.cutTolerance, config.stepOver), config,
