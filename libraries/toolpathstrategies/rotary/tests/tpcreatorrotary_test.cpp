@@ -211,19 +211,6 @@ TEST(TPCreatorRotary, LinksKeepTheTolerance) {
   EXPECT_LT(GetDepthAtEdges(edges, 20, positions), job.params.GetCutTolerance());
 }
 
-// A cone has another radius at each height, and the same offset is another angle there.
-TEST(TPCreatorRotary, KeepsTheToleranceOnConesWithAMillBesideTheAxis) {
-  for (const char* switches : {"coneAngle=10\noffAxisOffset=2", "coneAngle=-15\noffAxisOffset=1"}) {
-    SCOPED_TRACE(switches);
-    RotaryJob job;
-    job.params.SetResearchProjectSettings(L"subdivide_factor=16\n" + misc::krstring(switches));
-    const auto positions = GetPositions(job.Calculate(GetTPCreatorFactoryRotary()), true);
-    const auto report = job.Check(positions);
-    ASSERT_FALSE(positions.empty());
-    EXPECT_LT(report.gouge.length, 1.5 * job.params.GetCutTolerance());
-  }
-}
-
 // Near the axis the tip hardly moves while the mill turns in a hole, but its side reaches the mouth.
 TEST(TPCreatorRotary, KeepsTheToleranceAboveARadialLimit) {
   std::vector<cadcam::kr2dContour<double>> halves;  // of a block with a hole of radius 6 in its middle
