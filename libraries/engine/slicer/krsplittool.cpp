@@ -32,4 +32,11 @@ krSplitTool::krSplitTool(const MeshPointer& part, const cc::krToolManager::ToolP
   rest_ = wholeTool_->GetPrimitives().subspan(isShankWider ? flutes : flutes + shank);
 }
 
+double krSplitTool::GetRadiusOfRest() const {
+  double widest = 0;
+  for (const cc::krCollPrimitive& primitive : rest_)
+    widest = std::max(widest, primitive.GetPiece().GetMaxRadius());
+  return widest;
+}
+
 }  // namespace RotConfSpace

@@ -38,6 +38,8 @@ class KR_EXPORT krSplitTool {
   cc::krRetraction GetWayOutOfRest(const cc::krStaticPos& place) const {
     return cc::Retract(*part_, rest_, place, place.axis);
   }
+  // The farthest that what stands above the cutting part reaches from the tool's axis, with the offset.
+  double GetRadiusOfRest() const;
   // Whether a shank that is wider than the flutes would touch the part there, however far it stuck out.
   bool IsShankTouching(const cc::krStaticPos& place) const {
     return shank_ && cc::CheckPosition(*part_, shank_->GetPrimitives(), place);

@@ -112,6 +112,7 @@ class RadiusPipeline {
     Show(slices_.part.GetUnwrappedLoops(), "beforeOffset");
     if (config_.pattern == rotary::krRotaryConfig::kRings) {
       MoveEndsAway(kTurn * radius_, loops);
+      debug_.ShowLoops(loops, prefix_ + "closed loops");
       const auto [low, high] = GetWorkRange();
       const double slack = config_.smallGapLength;
       offsets_ = CreateOffsets(
@@ -317,10 +318,31 @@ class RadiusPipeline {
 
   CreateCutsForRadiusResult Finish() {
     if (!helices_.empty()) result_.helicalLoops = std::move(helices_[0]);
+    Show(result_.helicalLoops, "result.helical");
     const auto pockets = rotary::SortOffsets(
         offsets_, {.maxDistance = 1.05 * config_.stepOver, .radius = radius_, .mayReverse = config_.zigzag});
     result_.cuts = InsertLeadsAtRadius(pockets, slices_.part, config_, debug_, config_.finishing);
+    if (debug_.IsDebugOutputEnabled()) ShowCuts();
     return std::move(result_);
+  }
+
+  void ShowCuts() {
+    const auto number = [](const char* name, size_t i) {
+      return "/" + std::string(name) + " [" + std::to_string(i) + "]";
+    };
+    for (size_t p = 0; p < result_.cuts.size(); ++p) {
+      for (size_t r = 0; r < result_.cuts[p].size(); ++r) {
+        for (size_t c = 0; c < result_.cuts[p][r].size(); ++c) {
+          const std::string name =
+              prefix_ + "afterLeads" + number("pocket", p) + number("region", r) + number("cut", c);
+          const CutWithLeads cut = ScaleCutWithLeads(result_.cuts[p][r][c], radius_);
+          for (const auto& [line, part] :
+               {std::pair(&cut.leadIn, "/leadIn"), {&cut.cut, "/cut"}, {&cut.leadOut, "/leadOut"}})
+            if (!line->points.empty())
+              debug_.ShowSegments(Geometry::PolylineToSegments(line->points), name + part);
+        }
+      }
+    }
   }
 
   void AddRampPlace(const Point& p) { result_.rampPlaces.emplace_back(p.x, p.y, slices_.layer.distance); }

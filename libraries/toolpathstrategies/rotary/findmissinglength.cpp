@@ -37,7 +37,7 @@ class Search {
     std::ranges::sort(layers_, {}, &Layer::GetDistance);
   }
 
-  krMissingLength Run() const {
+  krMissingLength Run(interact::krUpdateHandlerExecutant& progress) const {
     // Walls run round the axis as a rule. So rows are close, and the few places on each lie between those of
     // the rows beside it.
     constexpr double kShift = 0.618;
@@ -47,10 +47,12 @@ class Search {
                columns = static_cast<int32_t>(kTurn * layers_.back().GetDistance() / (8 * distance)) + 1;
     std::vector<krMissingLength> missing(rows);
     misc::krParallelForEach({}, missing, [&, low = low](krMissingLength& most, size_t row) {
+      progress.CheckAbort();
+      const double height = low - config_.toolRadius + static_cast<double>(row) * distance;
+      if (IsFarBeyondLimits(height)) return;
       for (int32_t column = 0; column < columns; ++column) {
         const double turns = (column + static_cast<double>(row) * kShift) / columns;
-        most.Update(GetMissingLength({kTurn * (turns - std::floor(turns)),
-                                      low - config_.toolRadius + static_cast<double>(row) * distance}));
+        most.Update(GetMissingLength({kTurn * (turns - std::floor(turns)), height}));
       }
     });
     krMissingLength most;
@@ -101,6 +103,13 @@ class Search {
     return !config_.axialLimitEnabled ||
            (config_.axialLimitStart <= place.y && place.y <= config_.axialLimitEnd);
   }
+  // Nearest to what is in the way the tool would still stand beyond the limits. On cones it leans, and
+  // reaches farther.
+  bool IsFarBeyondLimits(double height) const {
+    const double reach = tool_.GetRadiusOfRest() + config_.cutTolerance;
+    return config_.axialLimitEnabled && config_.coneAngle == 0 &&
+           (height < config_.axialLimitStart - reach || config_.axialLimitEnd + reach < height);
+  }
 
   // Whether the tool neither reaches a place of a layer nor cuts from beside it what stands there.
   bool LeavesStock(const StockAndPartSlices& layer, const Point& place) const {
@@ -129,8 +138,9 @@ class Search {
 
 RotConfSpace::krMissingLength FindMissingLength(const rotary::krRotaryConfig& config,
                                                 const RotConfSpace::krSplitTool::MeshPointer& part,
-                                                const std::vector<StockAndPartSlices>& slices) {
-  return Search(config, part, slices).Run();
+                                                const std::vector<StockAndPartSlices>& slices,
+                                                interact::krUpdateHandlerExecutant& progress) {
+  return Search(config, part, slices).Run(progress);
 }
 
 }  // namespace kr::Rotary

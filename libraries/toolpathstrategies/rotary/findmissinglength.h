@@ -6,9 +6,11 @@
 
 namespace kr::Rotary {
 
-// What the tool lacks to clear the layers as its cutting part alone would.
+// What the tool lacks to clear the layers as its cutting part alone would. It may take long with fine mills,
+// and raises when the host wants to stop.
 RotConfSpace::krMissingLength FindMissingLength(const rotary::krRotaryConfig& config,
                                                 const RotConfSpace::krSplitTool::MeshPointer& part,
-                                                const std::vector<StockAndPartSlices>& slices);
+                                                const std::vector<StockAndPartSlices>& slices,
+                                                interact::krUpdateHandlerExecutant& progress);
 
 }  // namespace kr::Rotary

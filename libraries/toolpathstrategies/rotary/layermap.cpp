@@ -62,12 +62,19 @@ std::vector<Slice> CutIntoSlices(const cc::krCollTool& tool) {
 class Painter {
  public:
   Painter(const MapGrid& grid, const BodyMap::Space& space, double innermost, double longest,
-          std::vector<BodyMap::Field>& fields)
-      : grid_(grid), space_(space), innermost_(innermost), longest_(longest), fields_(fields) {}
+          std::vector<BodyMap::Field>& fields, interact::krUpdateHandlerExecutant* progress)
+      : grid_(grid),
+        space_(space),
+        innermost_(innermost),
+        longest_(longest),
+        fields_(fields),
+        progress_(progress) {}
 
   void Add(const cc::collTri& triangle) {
     open_.assign(1, {Corner(triangle.p0, space_), Corner(triangle.p1, space_), Corner(triangle.p2, space_)});
     while (!open_.empty()) {
+      constexpr size_t kPiecesBetweenLooks = 4096;
+      if (progress_ && pieces_++ % kPiecesBetweenLooks == 0) progress_->CheckAbort();
       const auto [a, b, c] = open_.back();
       open_.pop_back();
       // A triangle lies nowhere farther out than its corners.
@@ -138,6 +145,8 @@ class Painter {
   const BodyMap::Space& space_;
   const double innermost_, longest_;
   std::vector<BodyMap::Field>& fields_;
+  interact::krUpdateHandlerExecutant* const progress_;
+  size_t pieces_ = 0;
   std::vector<std::array<Corner, 3>> open_;
 };
 
@@ -234,7 +243,8 @@ int MapGrid::GetRow(double v) const {
   return static_cast<int>(std::clamp(std::floor((v - start) / height), -1.0, static_cast<double>(rows)));
 }
 
-BodyMap::BodyMap(const cc::CollOptMesh& body, const Space& space, double innermost, double fieldSize) {
+BodyMap::BodyMap(const cc::CollOptMesh& body, const Space& space, double innermost, double fieldSize,
+                 interact::krUpdateHandlerExecutant* progress) {
   const auto& triangles = body.GetTriangles();
   if (triangles.empty()) return;
   const auto box = body.GetTriangleBox();
@@ -256,14 +266,18 @@ BodyMap::BodyMap(const cc::CollOptMesh& body, const Space& space, double innermo
 
   const auto count = static_cast<size_t>(grid_.columns) * grid_.rows;
   std::vector<std::vector<Field>> drawn(krOpenMPParams::GetWorkerCount());
-  constexpr size_t kBlock = 4096;
-  misc::krParallelFor({}, 0, static_cast<int32_t>((triangles.size() + kBlock - 1) / kBlock), [&](int32_t i) {
-    std::vector<Field>& fields = drawn[misc::GetWorkerNumber()];
-    fields.resize(count);
-    Painter painter(grid_, space, innermost, size, fields);
-    const size_t begin = i * kBlock, end = std::min(begin + kBlock, triangles.size());
-    for (size_t k = begin; k < end; ++k) painter.Add(triangles[k]);
-  });
+  // A few triangles may be as long as the body, and fall into a million pieces.
+  constexpr size_t kMostInBlock = 4096, kBlocksOfWorker = 8;
+  const size_t block =
+      std::clamp<size_t>(triangles.size() / (kBlocksOfWorker * drawn.size()), 1, kMostInBlock);
+  misc::krParallelFor({.chunkSize = 1}, 0, static_cast<int32_t>((triangles.size() + block - 1) / block),
+                      [&](int32_t i) {
+                        std::vector<Field>& fields = drawn[misc::GetWorkerNumber()];
+                        fields.resize(count);
+                        Painter painter(grid_, space, innermost, size, fields, progress);
+                        const size_t begin = i * block, end = std::min(begin + block, triangles.size());
+                        for (size_t k = begin; k < end; ++k) painter.Add(triangles[k]);
+                      });
   fields_.resize(count);
   for (const std::vector<Field>& fields : drawn) {
     for (size_t i = 0; i < fields.size(); ++i) {

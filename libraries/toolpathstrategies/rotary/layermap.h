@@ -29,8 +29,10 @@ class KR_EXPORT BodyMap {
  public:
   using Space = cadcam::krTCylCoordSpace<double>;
 
-  // Fields are about so wide and so high, unless there would be too many.
-  BodyMap(const cc::CollOptMesh& body, const Space& space, double innermost, double fieldSize);
+  // Fields are about so wide and so high, unless there would be too many. The progress may be missing; with
+  // it the host can stop this, which takes long for small fields.
+  BodyMap(const cc::CollOptMesh& body, const Space& space, double innermost, double fieldSize,
+          interact::krUpdateHandlerExecutant* progress = nullptr);
 
   struct Field {
     float low = 1e30F, high = 0;  // no part of the surface lies beyond them

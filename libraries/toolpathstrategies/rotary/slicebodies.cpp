@@ -138,7 +138,8 @@ class BodySlicer {
     body_ = CreateBody(refined_, progress);
     if (config.coneAngle == 0 && config.offAxisOffset == 0) {
       constexpr double kFields = 0.4;  // finer ones take longer than the checks that they save
-      map_.emplace(*body_->GetEntries()[0].mesh, space_, innermost - offset_, kFields * config.toolRadius);
+      map_.emplace(*body_->GetEntries()[0].mesh, space_, innermost - offset_, kFields * config.toolRadius,
+                   progress.Get());
     }
   }
 

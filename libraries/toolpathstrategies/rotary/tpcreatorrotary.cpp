@@ -57,6 +57,22 @@ std::vector<int32_t> GetProcessingOrder(const std::vector<StockAndPartSlices>& p
   return order;
 }
 
+void ShowSlices(const std::vector<StockAndPartSlices>& slices, const std::string& stage,
+                rotary::DebugHelper& debug) {
+  if (!debug.IsDebugOutputEnabled()) return;
+  for (size_t i = 0; i < slices.size(); ++i) {
+    const std::string name =
+        "tree/" + stage + std::to_string(i + 1) + "/" + std::to_string(slices[i].layer.distance);
+    const auto show = [&](const kr::Rotary::SlicerResult& slice, const char* body) {
+      const kr::Rotary::Loops& loops = slice.GetLoops();
+      debug.ShowLoops(kr::Rotary::Geometry::ScaleX(loops, slice.GetRadius()),
+                      name + body + std::to_string(loops.size()) + " loops");
+    };
+    show(slices[i].part, "/part/");
+    if (slices[i].stock) show(*slices[i].stock, "/stock/");
+  }
+}
+
 // One slice for each pocket with cuts.
 void ProcessPockets(const std::vector<StockAndPartSlices>& pockets, const krRotaryConfig& config,
                     const Progress& progress, rotary::Logger& logger, rotary::DebugHelper& debug,
@@ -78,8 +94,11 @@ void ProcessPockets(const std::vector<StockAndPartSlices>& pockets, const krRota
   });
   for (size_t i = 0; i < order.size(); ++i) {
     logger.Append(loggers[i]);
+    logger.ResetStartTime();
+    const double distance = pockets[order[i]].layer.distance;
     slice cuts;
-    rotary::AddContours(results[i], config, pockets[order[i]].layer.distance, cuts);
+    rotary::AddContours(results[i], config, distance, cuts);
+    logger.LogDuration("conversion", distance);
     if (!cuts.GetContList().empty()) slices.push_back(std::move(cuts));
   }
   progress->SetFraction(1);
@@ -192,9 +211,10 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
   const auto slices =
       kr::Rotary::CreateStockAndPartSlices(config, layers, progress->CreateChild(L"Slicing", 0, 0, 0.85));
   logger.LogDuration("slicing", rotary::Logger::kAllRadii);
+  ShowSlices(slices, "slicing/", debug);
   const auto part = misc::MakeAutoPointer<cc::CollOptMesh>(
       nullptr, Meshes{misc::MakeAutoPointer<cadcam::krTMesh<double>>(*config.partMesh)});
-  WarnOfMissingLength(kr::Rotary::FindMissingLength(config, part, slices));
+  WarnOfMissingLength(kr::Rotary::FindMissingLength(config, part, slices, *progress));
 
   pass layerPass;
   ProcessPockets(kr::Rotary::SplitIntoPockets(slices, config.cutTolerance, config.stepOver), config,

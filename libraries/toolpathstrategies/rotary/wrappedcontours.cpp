@@ -131,11 +131,13 @@ class ContourWriter {
     return *contour;
   }
 
-  // The tool stands on the cone, beside the radial direction by the offset.
+  // The tool stands on the cone, beside the radial direction by the offset. Its tip turns back by as much as
+  // the place was shifted, which counts at the widest radius.
   void AddPoint(CContour& contour, const Point& p, double offset) const {
     const auto [tip, outer] = cone_.StandTool(p.y, offset, config_.cutTolerance);
     const Point3d axis(outer.angle - tip.angle, outer.height - tip.height, outer.radius - tip.radius);
-    contour.AddTail({{p.x + tip.angle, p.y, tip.radius}, CIntersectionPoint::Vector(axis.Normalized())});
+    contour.AddTail({{p.x + std::atan2(offset, widestRadius_), p.y, tip.radius},
+                     CIntersectionPoint::Vector(axis.Normalized())});
   }
 
   const krRotaryConfig& config_;

@@ -509,6 +509,43 @@ TEST(AddContours, KeepsTheToleranceAlongLeaningMills) {
   }
 }
 
+// The slicer has found room for the tip on the cut. On a cone the same offset is another angle at each
+// height.
+TEST(AddContours, MillsBesideTheAxisKeepTheirTipsOnTheCut) {
+  constexpr double kOffset = 2;
+  const SegmentVec cut{{{0, 20}, {1, 20}}, {{1, 20}, {1.2, 60}}, {{1.2, 60}, {0.4, 60}}};
+  for (const char* degrees : {"0", "10", "-15"}) {
+    SCOPED_TRACE(degrees);
+    BossedShaft job;
+    job.params.SetResearchProjectSettings(L"offAxisOffset=2\nconeAngle=" + misc::krstring(degrees));
+    const rotary::krRotaryConfig config = job.Read();
+    CreateCutsForRadiusResult cuts;
+    cuts.helicalLoops = {cut};
+    slice target;
+    rotary::AddContours(cuts, config, 22, target);
+    const rotary::CylinderSpace space(config.axis.base, config.axis.direction);
+    double least = 0, most = 0;
+    for (const CIntersectionPoint& point : target.GetContList().front()->points) {
+      const CIntersectionPoint converted = rotary::ConvertPointToCartesian(point, space);
+      const auto tip = space.ToCylindrical(converted.position);
+      EXPECT_TRUE(std::ranges::any_of(cut,
+                                      [&](const Segment& s) {
+                                        const Point way = s.end - s.start,
+                                                    to = Point(tip.angle, tip.height) - s.start;
+                                        const double share =
+                                            std::clamp(to.Dot(way) / way.SquaredLength(), 0.0, 1.0);
+                                        return (to - way * share).Length() < 1e-4;
+                                      }))
+          << tip.angle << " " << tip.height;
+      const Point3d axis(converted.toolAxis), across = config.axis.direction.Cross(axis).Normalized();
+      least = std::min(least, (converted.position - config.axis.base).Dot(across));
+      most = std::max(most, (converted.position - config.axis.base).Dot(across));
+    }
+    EXPECT_NEAR(least, -kOffset, 1e-3);
+    EXPECT_NEAR(most, kOffset, 1e-3);
+  }
+}
+
 TEST(AddContours, RefusesMorePointsThanControlsTake) {
   CreateCutsForRadiusResult cuts;
   cuts.helicalLoops = {{{{0, 0}, {kTurn, 2}}, {{0, 2}, {kTurn, 4}}}};

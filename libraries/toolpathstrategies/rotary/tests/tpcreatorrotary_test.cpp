@@ -3,8 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <numbers>
 
+#include "engine/job/visualizer.h"
 #include "examples/cutcheck.h"
 #include "params/krcollctrlopparams.h"
 #include "params/krcollctrlparams.h"
@@ -327,6 +329,37 @@ TEST(TPCreatorRotary, TellsWhenNoLayerHasCuts) {
       EXPECT_NE(warning.find(text), std::wstring::npos) << misc::ToNarrowString(warning);
   }
   os::SetMessageBoxHandler({});
+}
+
+// The switches "log" and "debug" show developers what a job did, up to its cuts.
+TEST(TPCreatorRotary, ShowsDevelopersWhereCutsComeFrom) {
+  struct Viewer : glimpse::Viewer {
+    void Add(const glimpse::Drawing& drawing) override { groups += drawing.group + "\n"; }
+    void SetGroupVisibility(const std::string&, bool) override {}
+    void Show() override {}
+    void Clear() override {}
+    void RegisterCallback(const std::string&, std::function<void(const std::string&)>) override {}
+    std::string groups;
+  };
+  const std::string log = testing::TempDir() + "rotarylog.csv";
+  std::remove(log.c_str());
+  RotaryJob job;
+  job.GetRotaryParams().SetPatternType(RotaryParams::PatternType::RmbPtOffsetSpiral);
+  job.params.SetResearchProjectSettings(L"debug=1\nlog=" + misc::krstring(log.c_str()));
+  const auto viewer = std::make_shared<Viewer>();
+  glimpse::Visualizer::SetViewer(viewer);
+  job.Calculate(GetTPCreatorFactoryRotary());
+  job.GetRotaryParams().SetMachiningType(RotaryParams::MachiningType::RmbMtFinishing);  // with leads
+  job.Calculate(GetTPCreatorFactoryRotary());
+  glimpse::Visualizer::SetViewer(nullptr);
+  for (const char* group :
+       {"tree/slicing/1/", "/part/", "/stock/", "closed loops", "result.helical",
+        "afterLeads/pocket [0]/region [0]/cut [0]/cut", "afterLeads/pocket [0]/region [0]/cut [0]/leadIn"})
+    EXPECT_NE(viewer->groups.find(group), std::string::npos) << group;
+  std::string stages;
+  std::getline(std::ifstream(log), stages);
+  EXPECT_NE(stages.find(",conversion - duration,"), std::string::npos) << stages;
+  std::remove(log.c_str());
 }
 
 // The farthest that a point of one path's cuts lies from the cuts of the other.
