@@ -124,6 +124,33 @@ std::vector<PlanePoint> RemoveShortSteps(const std::vector<std::vector<PlanePoin
   return points;
 }
 
+// A rim that runs out a little begins at its lowest place, and on its first short steps the profile climbs to
+// its highest. Where that was left out, tools would cut into the rim: it takes the place of the point before
+// it.
+void KeepHighestOfStart(const std::vector<std::vector<PlanePoint>>& lists, const Chord& chord, double step,
+                        double reach, double accuracy, std::vector<PlanePoint>& points) {
+  const std::vector<PlanePoint> kept = points;
+  const auto isWithin = [](const PlanePoint& a, const PlanePoint& b, double distance) {
+    return (b - a).SquaredLength() <= distance * distance;
+  };
+  size_t next = 0;
+  double highest = accuracy;  // above the line between two points that were kept
+  for (const auto& list : lists) {
+    for (const PlanePoint& p : list) {
+      if (p == kept[next]) {
+        if (++next == kept.size() || !isWithin(kept[0], p, reach)) return;
+        highest = accuracy;
+      } else if (next > 0 && isWithin(kept[next - 1], p, step)) {
+        const PlanePoint from = chord.To(kept[next - 1]), to = chord.To(kept[next]), place = chord.To(p);
+        const double height = place.y - from.y - (place.x - from.x) * (to.y - from.y) / (to.x - from.x);
+        if (!(height > highest)) continue;
+        highest = height;
+        points[next - 1] = p;
+      }
+    }
+  }
+}
+
 // The cosine of the turn from the first to the second leg.
 double GetTurnCosine(const PlanePoint& a, const PlanePoint& b, const PlanePoint& c) {
   return (b - a).Normalized().Dot((c - b).Normalized());
@@ -170,8 +197,10 @@ krProfile CreateEnvelopeContour(const Chord& chord, const Meshes& meshes, const 
   for (auto& list : lists) {
     for (PlanePoint& p : list) p = chord.From(p);
   }
-  std::vector<PlanePoint> profile = RemoveShortSteps(lists, 0.001 * chord.GetLength());
-  RemoveHooks(profile, 0.01 * chord.GetLength());
+  const double step = 0.001 * chord.GetLength(), shortLength = 0.01 * chord.GetLength();
+  std::vector<PlanePoint> profile = RemoveShortSteps(lists, step);
+  KeepHighestOfStart(lists, chord, step, shortLength, accuracy * chord.GetLength(), profile);
+  RemoveHooks(profile, shortLength);
   krProfile result = {krContour::FromPoints(profile)};
   result.deviation = GetDeviation(*result.contour, points);
   return result;

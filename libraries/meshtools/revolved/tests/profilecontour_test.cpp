@@ -45,6 +45,29 @@ TEST(ExtractProfileContour, FollowsTheFormula) {
   }
 }
 
+// A wheel that leans a little from its axis, and one whose rim waves. Nothing stands out of the profile,
+// which tools would cut off.
+TEST(ExtractProfileContour, KeepsRimsThatRunOut) {
+  for (const double runOut : {0.02, 0.04, 0.09}) {
+    const auto lean = [&](const Point& p) {
+      return Point(p.x + runOut / 100 * p.z, p.y, p.z - runOut / 100 * p.x);
+    };
+    const auto wave = [&](const Point& p) {
+      const double rim = std::max(0.0, std::hypot(p.x, p.y) - 90) / 10;
+      return p + Point(0, 0, runOut * rim * std::cos(3 * std::atan2(p.y, p.x)));
+    };
+    for (const auto& place : std::initializer_list<std::function<Point(const Point&)>>{lean, wave}) {
+      const auto hub = Wheel{.place = place}.MakeHub(25);
+      const auto profile = RotConfSpace::ExtractProfileContour({hub}, {}, {0, 0, 1});
+      const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
+      double highest = 0;
+      for (const Point& point : std::as_const(*hub).GetPoints())
+        highest = std::max(highest, profile.contour->GetSignedDistance(space, point));
+      EXPECT_LT(highest, 0.001) << runOut;
+    }
+  }
+}
+
 // All facets have the same profile but for the rounding, by which their edges cross between the rings.
 TEST(ExtractProfileContour, HasNoPointsBetweenTheRings) {
   const Wheel wheel;
