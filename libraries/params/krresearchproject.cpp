@@ -1,11 +1,11 @@
 #include "params/krresearchproject.h"
 
-#include <cstdlib>
 #include <optional>
 #include <string_view>
 
 #include "misc/trimblanks.h"
 #include "params/kr5axparams.h"
+#include "platform/os/environment.h"
 
 namespace {
 
@@ -59,12 +59,12 @@ misc::krstring krResearchProject::GetStringParamExp(const kr5axParams& params, c
   size_t begin = 0, end;
   while ((begin = text.find(L'%', begin)) != text.npos && (end = text.find(L'%', begin + 1)) != text.npos) {
     const misc::krstring variable(text.substr(begin + 1, end - begin - 1));
-    const char* value = std::getenv(misc::ToNarrowString(variable).c_str());
+    const auto value = os::GetEnvironmentVariable(misc::ToNarrowString(variable));
     if (!value) {
       begin = end;
       continue;
     }
-    const std::wstring expanded = misc::krstring(value).Wide();
+    const std::wstring expanded = misc::krstring(*value).Wide();
     text.replace(begin, end + 1 - begin, expanded);
     begin += expanded.size();
   }

@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "platform/os/codepage.h"
+#include "platform/os/environment.h"
 
 namespace os {
 
@@ -51,7 +52,7 @@ std::wstring Unescape(const std::string& escaped) {
 }
 
 fs::path GetHomeFolder() {
-  if (const char* home = std::getenv("HOME"); home && *home == '/') return home;
+  if (const auto home = GetEnvironmentVariable("HOME"); home && home->starts_with('/')) return *home;
   passwd entry, *found = nullptr;
   char buffer[4096];
   getpwuid_r(getuid(), &entry, buffer, sizeof buffer, &found);
@@ -60,7 +61,8 @@ fs::path GetHomeFolder() {
 
 fs::path GetConfigFolder() {
   // The folder must be given as an absolute path; any other is to be ignored.
-  if (const char* folder = std::getenv("XDG_CONFIG_HOME"); folder && *folder == '/') return folder;
+  if (const auto folder = GetEnvironmentVariable("XDG_CONFIG_HOME"); folder && folder->starts_with('/'))
+    return *folder;
   return GetHomeFolder() / ".config";
 }
 

@@ -15,6 +15,7 @@
 
 #include "misc/files/krfilename.h"
 #include "misc/krexception.h"
+#include "platform/os/environment.h"
 #include "platform/os/files.h"
 #include "platform/os/paths.h"
 
@@ -163,8 +164,8 @@ krstring krFileUtils::JoinPath(const krstring& folder, const krstring& name) {
 }
 
 krstring krFileUtils::GetTempFolder() {
-  const char* chosen = std::getenv("TMPDIR");
-  const std::string path = chosen && *chosen ? chosen : PrivateTempFolder();
+  const std::string chosen = os::GetEnvironmentVariable("TMPDIR").value_or("");
+  const std::string path = chosen.empty() ? PrivateTempFolder() : chosen;
   if (path.empty()) throw krException(0, L"Cannot get temp folder");
   return krFileName::NormalizeFolder(os::FromNativePath(path));
 }

@@ -2,22 +2,15 @@
 
 #include <boost/lexical_cast.hpp>
 #include <charconv>
-#include <cstdlib>
-#include <mutex>
+
+#include "platform/os/environment.h"
 
 namespace misc {
 
 namespace {
 
-// Guards the environment against this library's own threads; the standard library doesn't.
-std::mutex environmentLock;
-
-// A variable that doesn't change isn't written: other threads of the host may be reading the environment.
 void SetEnvironmentText(const std::string& variable, const std::string& text) {
-  const std::lock_guard guard(environmentLock);
-  const char* old = std::getenv(variable.c_str());
-  if (old && old == text) return;
-  if (::setenv(variable.c_str(), text.c_str(), 1) != 0)
+  if (!os::SetEnvironmentVariable(variable, text))
     throw krException(0, L"misc::krEnvParamStorage::WriteParam: Can't set the environment variable");
 }
 
@@ -85,9 +78,7 @@ void FromText(const std::string& text, krstring& value) {
 }  // namespace
 
 std::string GetEnvironmentText(const std::string& variable) {
-  const std::lock_guard guard(environmentLock);
-  const char* text = std::getenv(variable.c_str());
-  return text ? text : "";
+  return os::GetEnvironmentVariable(variable).value_or("");
 }
 
 krEnvParamStorage::krEnvParamStorage(const krstring& company, const krstring& product,

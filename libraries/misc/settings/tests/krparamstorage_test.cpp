@@ -11,6 +11,7 @@
 #include <map>
 #include <thread>
 
+#include "misc/files/krfileutils.h"
 #include "misc/settings/krcachingsettings.h"
 #include "misc/settings/krenvparamstorage.h"
 #include "misc/settings/krwinregorcustomparamstorage.h"
@@ -118,6 +119,17 @@ TEST(krEnvParamStorage, ReadsItsOwnTextAndWhatPeopleWrite) {
   EXPECT_THROW(storage.ReadDouble(L"n", 1), boost::bad_lexical_cast);
   EXPECT_THROW(storage.ReadString(L"missing"), boost::bad_lexical_cast);
   EXPECT_THROW(storage.EnumerateParams(), krException);
+}
+
+TEST(krEnvParamStorage, JobsReadTheirFoldersMeanwhile) {
+  const VariableScope temporary("TMPDIR", "/tmp/of the user");
+  std::atomic<bool> isDone = false;
+  const std::jthread host([&] {
+    krEnvParamStorage storage(L"KR", L"test", L"Meanwhile");
+    for (int i = 0; i < 4000; ++i) storage.WriteInt(ToString(i), i);
+    isDone = true;
+  });
+  while (!isDone) ASSERT_EQ(krFileUtils::GetTempFolder().Wide(), L"\\tmp\\of the user\\");
 }
 
 struct Factory : krParamsStorageCustomFactory {
