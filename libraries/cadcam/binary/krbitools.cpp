@@ -287,9 +287,10 @@ Tool ReadBarrelDProfMill(Parts& in) {
   return Make<krBarrelDProfMill>(ReadDimensions(in, units), shape);
 }
 
+// Whatever units the definition is marked with, its value is in those of the tool.
 template <class Definition>
-Definition ReadProfileDefinition(Parts& in) {
-  const Units units = in.ReadUnits();
+Definition ReadProfileDefinition(Parts& in, Units units) {
+  in.ReadUnits();
   const uint32_t type = in.Read<uint32_t>();
   return Definition(type, ReadDouble(in), units);
 }
@@ -302,9 +303,9 @@ Tool ReadBarrelAdvancedMill(Parts& in) {
   for (int i = 0; i < 2; ++i) ReadDouble(in);
   shape.cornerRadiusType = ReadCornerType(in);
   for (int i = 0; i < 2; ++i) ReadDouble(in);
-  shape.fluteHeight = ReadProfileDefinition<Mill::FluteHeightDefinition>(in);
-  shape.axialPosition = ReadProfileDefinition<Mill::AxialPositionDefinition>(in);
-  shape.radialPosition = ReadProfileDefinition<Mill::RadialPositionDefinition>(in);
+  shape.fluteHeight = ReadProfileDefinition<Mill::FluteHeightDefinition>(in, units);
+  shape.axialPosition = ReadProfileDefinition<Mill::AxialPositionDefinition>(in, units);
+  shape.radialPosition = ReadProfileDefinition<Mill::RadialPositionDefinition>(in, units);
   return Make<Mill>(ReadDimensions(in, units), shape);
 }
 

@@ -28,7 +28,9 @@ krToolPartsContainer::krToolPartsContainer(const krToolPartsContainer& other) {
 }
 
 void krToolPartsContainer::ChangeUnits(measures::krUnitsFactory::Units units, bool keepValues) {
-  for (const Part& part : parts_) part->ChangeUnits(units, keepValues);
+  krToolPartsContainer changed(*this);
+  for (const Part& part : changed.parts_) part->ChangeUnits(units, keepValues);
+  parts_.swap(changed.parts_);
 }
 
 std::vector<krToolPartsContainer::PlacedPart> krToolPartsContainer::GetPartDefinitions(int kinds) const {

@@ -30,6 +30,7 @@ class KR_EXPORT krToolPartsContainer {
   }
 
   const std::vector<Part>& GetParts() const { return parts_; }
+  // The parts become copies: others who hold them keep them as they are.
   void ChangeUnits(measures::krUnitsFactory::Units units, bool keepValues);
 
   // The parts of the chosen kinds, themselves, with their places.

@@ -94,6 +94,14 @@ Dimensions Complete(Dimensions dimensions, const Advanced::Profile& profile) {
   return dimensions.WithShoulder(profile.upperDiameter, profile.fluteLength);
 }
 
+// The definitions become lengths of the tool.
+Advanced::Shape InUnits(Advanced::Shape shape, Advanced::Units units) {
+  shape.fluteHeight.ChangeUnits(units);
+  shape.axialPosition.ChangeUnits(units);
+  shape.radialPosition.ChangeUnits(units);
+  return shape;
+}
+
 // The largest corner has its centre on the axis, or below the barrel's centre where that is on this side of
 // the axis.
 double GetFullCornerRadius(double profileRadius, const Advanced::Profile& profile) {
@@ -129,7 +137,8 @@ Advanced::RadialPositionDefinition::RadialPositionDefinition(uint32_t type, doub
 krBarrelAdvancedMill::krBarrelAdvancedMill()
     : krBarrelAdvancedMill(MakeDefaults(0, 0, 30, MakeArbor()), {.profileRadius = 12, .cornerRadius = 0.1}) {}
 krBarrelAdvancedMill::krBarrelAdvancedMill(const Dimensions& dimensions, const Shape& shape)
-    : krBarrelAdvancedMill(dimensions, shape, ResolveProfileDefinitions(shape)) {}
+    : krBarrelAdvancedMill(dimensions, InUnits(shape, dimensions.units),
+                           ResolveProfileDefinitions(InUnits(shape, dimensions.units))) {}
 krBarrelAdvancedMill::krBarrelAdvancedMill(const Dimensions& dimensions, const Shape& shape,
                                            const Profile& profile)
     : krToolOf(

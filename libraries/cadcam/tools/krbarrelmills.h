@@ -140,8 +140,8 @@ class KR_EXPORT krBarrelAdvancedMill : public krToolOf<krBarrelAdvancedMill, krB
   };
 
   krBarrelAdvancedMill();
-  // Diameter and flute length follow from the shape, whatever the dimensions say. Definitions that don't go
-  // together raise 2282, 2284, 2285, 2287 and 2288.
+  // Diameter and flute length follow from the shape, whatever the dimensions say. Definitions in other units
+  // are converted; those that don't go together raise 2282, 2284, 2285, 2287 and 2288.
   krBarrelAdvancedMill(const Dimensions& dimensions, const Shape& shape);
 
   double GetUpperDiameter() const override { return upperDiameter_; }

@@ -13,7 +13,8 @@ class KR_EXPORT krGenericRevolvedTool : public krToolOf<krGenericRevolvedTool, k
   using Parts = std::vector<krToolPartsContainer::Part>;
 
   krGenericRevolvedTool();
-  // The parts are shared with the caller until the tool is copied, unless they are in other units.
+  // The parts are shared with the caller until the tool is copied or changes its units, unless they are in
+  // other units.
   krGenericRevolvedTool(const Parts& parts, Units units);
   // Copies of arbor and holder are put on top of the parts.
   krGenericRevolvedTool(const krHolderDefinition& holder, const krArborDefinition& arbor, const Parts& parts,

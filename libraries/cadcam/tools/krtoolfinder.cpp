@@ -82,7 +82,9 @@ class FamilyVisitor final : public krToolBranchVisitor {
 }  // namespace
 
 krToolFinder::krToolFinder(const krTool& tool) {
-  const auto found = GetToolTypes().find(typeid(tool));
+  std::type_index type = typeid(krTool);
+  VisitTool(tool, [&]<class Tool>(const Tool&) { type = typeid(Tool); });
+  const auto found = GetToolTypes().find(type);
   if (found == GetToolTypes().end()) throw misc::krException(0, L"Unable to visit abstract class");
   FamilyVisitor visitor;
   tool.Accept(visitor);

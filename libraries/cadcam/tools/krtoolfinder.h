@@ -12,7 +12,7 @@ class KR_EXPORT krToolFinder {
   explicit krToolFinder(const krTool& tool);
 
   // A number of its own for each class; only the counterbore shares that of the centre drill, and a wire has
-  // another one when it isn't infinite.
+  // another one when it isn't infinite. Classes of hosts have that of the class that they are derived from.
   int32_t GetToolType() const { return type_; }
   int32_t GetToolFamily() const { return family_; }
   // Whether the tool is given by dimensions, not by its parts.

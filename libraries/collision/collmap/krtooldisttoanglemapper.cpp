@@ -12,8 +12,16 @@ namespace {
 
 using Point = cadcam::krTPoint2d<double>;
 
-constexpr int kArcSteps = 180, kContourSteps = 100;
+constexpr int kArcSteps = 180, kContourSteps = 100;  // at most
+constexpr double kPrecision = 0.1;                   // of the margin
 constexpr double kOnAxis = 1e-12;
+
+// Of a curve of this length that bends with the radius or less, so that it stays within the tolerance of its
+// chords.
+int GetSteps(double length, double radius, double tolerance, int most) {
+  const double chord = std::sqrt(8 * radius * tolerance);
+  return length < most * chord ? static_cast<int>(length / chord) + 1 : most;
+}
 
 void InsertPiece(mathdef::krSegmentMap1d& map, Point a, Point b) {
   if (a.x == b.x) return;
@@ -23,10 +31,12 @@ void InsertPiece(mathdef::krSegmentMap1d& map, Point a, Point b) {
 
 // Angles count from the arc's lowest point. Where it comes nearer to the axis than its centre, the centre's
 // radius counts.
-void InsertArc(mathdef::krSegmentMap1d& map, const Point& center, double radius, double from, double to) {
+void InsertArc(mathdef::krSegmentMap1d& map, const Point& center, double radius, double from, double to,
+               double tolerance) {
+  const int steps = GetSteps(radius * (to - from), radius, tolerance, kArcSteps);
   Point last;
-  for (int i = 0; i <= kArcSteps; ++i) {
-    const double angle = static_cast<double>(i) / kArcSteps * (to - from) + from;
+  for (int i = 0; i <= steps; ++i) {
+    const double angle = static_cast<double>(i) / steps * (to - from) + from;
     const Point p(center.x - radius * std::cos(angle),
                   std::max(center.y, center.y + radius * std::sin(angle)));
     if (i > 0) InsertPiece(map, last, p);
@@ -34,20 +44,20 @@ void InsertArc(mathdef::krSegmentMap1d& map, const Point& center, double radius,
   }
 }
 
-void InsertShape(mathdef::krSegmentMap1d& map, const cc::krCollPiece& piece) {
+void InsertShape(mathdef::krSegmentMap1d& map, const cc::krCollPiece& piece, double tolerance) {
   if (piece.bore) return;
   if (const auto* cylinder = piece.As<cc::krCollCylinder>()) {
     InsertPiece(map, {piece.z, cylinder->radius}, {piece.GetTop(), cylinder->radius});
   } else if (const auto* cone = piece.As<cc::krCollCone>()) {
     InsertPiece(map, {piece.z, cone->bottomRadius}, {piece.GetTop(), cone->topRadius});
   } else if (const auto* sphere = piece.As<cc::krCollSphere>()) {
-    if (!piece.cut) InsertArc(map, {piece.z + sphere->radius, 0}, sphere->radius, 0, mathdef::kPi);
+    if (!piece.cut) InsertArc(map, {piece.z + sphere->radius, 0}, sphere->radius, 0, mathdef::kPi, tolerance);
   } else if (const auto* torus = piece.As<cc::krCollTorus>()) {
     const double tube = torus->tubeRadius;
     const cc::krCollCut range = piece.GetRange();
     const auto angleAt = [&](double height) { return mathdef::SafeAcos(1 - height / tube); };
     InsertArc(map, {piece.GetFrameHeight() + tube, torus->ringRadius}, tube, angleAt(range.lower),
-              angleAt(range.upper));
+              angleAt(range.upper), tolerance);
   }
 }
 
@@ -65,12 +75,12 @@ std::vector<double> FindCrossings(const Point& start, const Point& end, double r
 // The distances and angles along an edge of the contour. Nearer than the least distance there is no angle,
 // and from there on all of it.
 void InsertEdge(mathdef::krSegmentMap1d& map, const Point& start, const Point& end, double pivotHeight,
-                double least) {
+                double least, double tolerance) {
   const Point from(start.x - pivotHeight, start.y), to(end.x - pivotHeight, end.y);
   const std::vector<double> crossings = FindCrossings(from, to, least);
   std::vector<double> parts = crossings;
-  for (int step = 0; step <= kContourSteps; ++step)
-    parts.push_back(static_cast<double>(step) / kContourSteps);
+  const int steps = GetSteps(Distance(from, to), least, tolerance, kContourSteps);
+  for (int step = 0; step <= steps; ++step) parts.push_back(static_cast<double>(step) / steps);
   std::ranges::sort(parts);
   const auto getSample = [&](double part) {
     const Point p(std::lerp(from.x, to.x, part), std::lerp(from.y, to.y, part));
@@ -86,9 +96,10 @@ void InsertEdge(mathdef::krSegmentMap1d& map, const Point& start, const Point& e
 
 }  // namespace
 
-krToolContour GetToolContour(const cc::krCollTool& tool) {
+krToolContour GetToolContour(const cc::krCollTool& tool, double tolerance) {
   mathdef::krSegmentMap1d map;
-  for (const cc::krCollPrimitive& primitive : tool.GetPrimitives()) InsertShape(map, primitive.GetPiece());
+  for (const cc::krCollPrimitive& primitive : tool.GetPrimitives())
+    InsertShape(map, primitive.GetPiece(), tolerance);
   krToolContour contour;
   for (const krToolContour& piece : SegmentMapToPolylines(map)) {
     if (piece.empty()) continue;
@@ -101,11 +112,11 @@ krToolContour GetToolContour(const cc::krCollTool& tool) {
 
 krToolDistToAngleMapper::krToolDistToAngleMapper(const cc::krCollTool& tool, double ballRadius,
                                                  double pivotHeight, double margin) {
-  const krToolContour contour = GetToolContour(tool);
-  const double least = ballRadius + margin;
+  const double least = ballRadius + margin, tolerance = kPrecision * margin;
+  const krToolContour contour = GetToolContour(tool, tolerance);
   mathdef::krSegmentMap1d map;
   for (size_t i = 0; i + 1 < contour.size(); ++i)
-    InsertEdge(map, contour[i], contour[i + 1], pivotHeight, least);
+    InsertEdge(map, contour[i], contour[i + 1], pivotHeight, least, tolerance);
   for (const krToolContour& piece : SegmentMapToPolylines(map)) {
     for (const Point& p : piece) {
       if (table_.empty() || p.x > table_.back().x)

@@ -1,12 +1,15 @@
 #include "collision/primitives/offsetsolid.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "cadcam/contours/contourconversion.h"
+#include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/offset/kr2dcontouroffsetter.h"
 #include "cadcam/offset/kr2dvariableoffsetter.h"
+#include "cadcam/planar/krcontourarcfitter.h"
 #include "cadcam/toolparts/krmeshsoliddefinition.h"
 #include "cadcam/toolparts/krrevolvedsoliddefinition.h"
 #include "collision/primitives/krcontour2primitiveconversion.h"
@@ -43,6 +46,23 @@ Contour CloseBeyondAxis(const Contour& profile, double beyond) {
   return closed;
 }
 
+// Offsets that change with the height leave round edges as hundreds of lines and small arcs, which take long
+// to check. Stays as it is where arcs don't make much less of it.
+Contour FitArcs(const Contour& outline, double tolerance) {
+  constexpr double kMaxRadius = 1000, kHalfCircle = 180;
+  const auto polygon = cadcam::kr2dGeometryPolygonizer<double>::Polygonize(outline, tolerance / 4);
+  const Contour fitted =
+      *cadcam::krContourArcFitter::ConvertToContour(polygon, kMaxRadius, 3 * tolerance / 4);
+  const auto canBePiece = [](const Contour::Element& element) {
+    const auto* arc = dynamic_cast<const cadcam::kr2dArc<double>*>(element.Get());
+    return !arc || std::abs(arc->GetSweepAngle()) <= kHalfCircle;
+  };
+  const auto& elements = fitted.GetElements();
+  return 2 * elements.size() <= outline.GetElements().size() && std::ranges::all_of(elements, canBePiece)
+             ? fitted
+             : outline;
+}
+
 }  // namespace
 
 krPrimitiveVector OffsetSolid(const krPlacedSolid& solid, const krCollPartOffsets& offsets,
@@ -71,9 +91,9 @@ krPrimitiveVector OffsetSolid(const krPlacedSolid& solid, const krCollPartOffset
     using intersect::kr2dVariableOffsetter;
     const bool grows = offsets.lower + offsets.upper >= 0;
     const auto side = grows ? kr2dVariableOffsetter::Side::Right : kr2dVariableOffsetter::Side::Left;
-    const auto polygon =
-        kr2dGeometryPolygonizer<double>::Polygonize(section, std::abs(tolerance.GetValue()) / 2);
-    grown = kr2dVariableOffsetter(side).Offset(polygon, offsets.lower, offsets.upper, grows);
+    const double half = std::abs(tolerance.GetValue()) / 2;
+    const auto polygon = kr2dGeometryPolygonizer<double>::Polygonize(section, half);
+    grown = FitArcs(kr2dVariableOffsetter(side).Offset(polygon, offsets.lower, offsets.upper, grows), half);
   }
   krContour2PrimitiveConversion::ConvertContour(grown, solid.z, result);
   return result;

@@ -60,7 +60,7 @@ krSTLLogger::~krSTLLogger() {
 krSTLLogger& krSTLLogger::operator<<(const cadcam::krTMesh<double>& mesh) {
   try {
     if (!mesh_) mesh_.emplace(mesh.GetUnits());
-    mesh_->Merge(mesh);
+    mesh_->Append(mesh);
     return *this;
   } catch (const misc::krException& exception) {
     throw misc::krException(0, L"STLLogger", &exception);

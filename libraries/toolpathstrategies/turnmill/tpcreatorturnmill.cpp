@@ -27,7 +27,12 @@ void RequireMill(const C5AxisTool& tool) try {
 // A copy of its own: the meshes are the host's.
 Mesh JoinForHost(const TurnMillMeshes& stock) {
   const Mesh joined = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*stock.front());
-  for (size_t i = 1; i < stock.size(); ++i) joined->Merge(*stock[i]);
+  std::vector<const cadcam::krContainerMesh<double>*> meshes;
+  for (const Mesh& mesh : stock) {
+    joined->CheckCanJoin(*mesh);
+    meshes.push_back(&*mesh);
+  }
+  if (meshes.size() > 1) joined->JoinSorted(meshes, true);
   return joined;
 }
 

@@ -144,6 +144,27 @@ TEST(BITools, ReadsBarrelsInOtherUnits) {
   for (const int count : counts) EXPECT_GT(count, 500);
 }
 
+// Files may mark the definitions of a profile with other units: their values are the tool's all the same.
+TEST(BITools, ReadsProfileDefinitionsInTheUnitsOfTheTool) {
+  const krBarrelAdvancedMill mill;
+  const std::string bytes = Write(mill, false);
+  std::string marked = bytes;
+  for (const krBarrelAdvancedMill::ProfileDefinition* definition :
+       std::initializer_list<const krBarrelAdvancedMill::ProfileDefinition*>{
+           &mill.GetFluteHeightDefinition(), &mill.GetAxialPositionDefinition(),
+           &mill.GetRadialPositionDefinition()}) {
+    // Units, type and value stand one after the other.
+    const uint32_t start[] = {measures::krUnitsFactory::Metric, definition->GetType()};
+    const double value = definition->GetValue();
+    std::string record(reinterpret_cast<const char*>(start), sizeof start);
+    record.append(reinterpret_cast<const char*>(&value), sizeof value);
+    const size_t place = bytes.find(record);
+    ASSERT_NE(place, bytes.npos);
+    marked[place] = measures::krUnitsFactory::Inch;
+  }
+  EXPECT_EQ(Write(*Read(marked, {}).tool, false), bytes);
+}
+
 const Layout& FindLayout(std::string_view name) {
   return *std::find_if(std::begin(kLayouts), std::end(kLayouts),
                        [&](const Layout& layout) { return layout.name == name; });

@@ -182,6 +182,17 @@ TEST(krGenericRevolvedTool, StacksItsParts) {
             2173u);
 }
 
+// Hosts build several tools from one list of parts.
+TEST(krGenericRevolvedTool, AUnitChangeLeavesThePartsOfOthersAlone) {
+  const krGenericRevolvedTool::Parts parts{krCuttingPartDefinition(Cylinder(3, 10)).ClonePart()};
+  krGenericRevolvedTool changed(parts, kMetric);
+  const krGenericRevolvedTool other(parts, kMetric);
+  changed.ChangeUnits(kInch);
+  EXPECT_NEAR(changed.GetToolDiameter() * 25.4, 6, 1e-9);
+  EXPECT_NEAR(other.GetToolDiameter(), 6, 1e-12);
+  EXPECT_EQ(parts[0]->GetUnits(), kMetric);
+}
+
 TEST(krGenericExtrudedTool, MeasuresPartsInTheirOwnFrames) {
   const auto extrude = [](double size, double way) {
     return krExtrudedSolidDefinition({{Chain({{0, 0}, {size, 0}, {0, size}, {0, 0}})}}, {0, 0, way}, kMetric);

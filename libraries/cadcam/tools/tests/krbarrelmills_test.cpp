@@ -210,6 +210,28 @@ TEST(krBarrelAdvancedMill, ResolvesItsDefinitions) {
   for (int i = 0; i < 7; ++i) EXPECT_EQ(codes[i], Codes{expectedCodes[i]}) << i;
 }
 
+// The radii are those of the dimensions, in mm; each definition has units of its own.
+TEST(krBarrelAdvancedMill, ConvertsItsDefinitions) {
+  const Advanced::Shape inMetric{.profileRadius = 12, .cornerRadius = 0.1}, mixed = [&] {
+    Advanced::Shape shape = inMetric;
+    shape.fluteHeight = {0, 10 / 25.4, kInch};
+    shape.radialPosition = {0, -2 / 25.4, kInch};
+    return shape;
+  }();
+  const auto getMeasures = [](const Advanced& mill) {
+    return Values{mill.GetToolDiameter(),
+                  mill.GetFluteLength(),
+                  mill.GetUpperDiameter(),
+                  mill.GetRadialDistance(),
+                  mill.GetFluteHeightDefinition().GetValue(),
+                  mill.GetRadialPositionDefinition().GetValue()};
+  };
+  Advanced mill(MakeDimensions(), mixed), expected(MakeDimensions(), inMetric);
+  ExpectNear(getMeasures(mill), getMeasures(expected), "mm");
+  for (Advanced* each : {&mill, &expected}) each->ChangeUnits(kInch);
+  ExpectNear(getMeasures(mill), getMeasures(expected), "inch");
+}
+
 TEST(krBarrelAdvancedMill, FullCornerReachesTheAxis) {
   const Advanced mill(MakeDimensions(), {12, 0, Corner::Full});
   const double c = mill.GetCornerRadius();

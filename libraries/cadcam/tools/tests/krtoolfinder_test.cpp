@@ -15,6 +15,11 @@ using misc::MakeAutoPointer;
 using Tool = misc::krAutoPointer<krTool>;
 constexpr auto kMetric = measures::krUnitsFactory::Metric;
 
+// As hosts have them that keep something of their own with a tool.
+struct HostMill : krEndMill {
+  int place = 7;
+};
+
 TEST(ToolFinder, TellsKindsApart) {
   const krWireTool wire(1, 2, kMetric, false), endlessWire(1, 2, kMetric, true);
   const krCntrBore bore;
@@ -22,13 +27,14 @@ TEST(ToolFinder, TellsKindsApart) {
   const krGenericTool generic;
   const krContourTurningTool insert(kMetric);
   const krGenericSawingTool saw;
+  const HostMill hostMill;
   const struct {
     const krTool& tool;
     int32_t type, family;
     bool isTyped;
   } cases[] = {{wire, 44, 2, true},      {endlessWire, 41, 2, true}, {bore, 8, 0, true},
                {revolved, 30, 0, false}, {generic, 45, 20, false},   {insert, 49, 1, true},
-               {saw, 42, 3, false}};
+               {saw, 42, 3, false},      {hostMill, 10, 0, true}};
   for (const auto& c : cases) {
     const krToolFinder finder(c.tool);
     EXPECT_EQ(finder.GetToolType(), c.type);

@@ -2,11 +2,14 @@
 #include "collision/collmap/krtiltrotarymapcreator.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <cmath>
 #include <random>
 #include <utility>
 
+#include "cadcam/profiles/smoothcorners.h"
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "collision/checking/krtoolmanager.h"
@@ -112,6 +115,62 @@ TEST(ToolDistToAngleMapper, KnowsTheWholeNeckRightBehindTheBall) {
     }
     EXPECT_NEAR(mapper.GetLargestAngle(1, 100), std::asin(neck / (kBall + kMargin)), 1e-6);
     EXPECT_EQ(mapper.GetPeaks().size(), 1u);
+  }
+}
+
+// Three steps with round edges, and a clearance that grows upwards: hundreds of small arcs.
+TEST(ToolDistToAngleMapper, StaysSmallForRoundedHolders) {
+  const cadcam::kr2dPolyLine<double> steps({{0, 0},
+                                            {10, 0},
+                                            {10, 10},
+                                            {17, 10},
+                                            {17, 20},
+                                            {24, 20},
+                                            {24, 30},
+                                            {30, 30},
+                                            {30, 50},
+                                            {0, 50},
+                                            {0, 0}});
+  cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
+  dimensions.holder = cadcam::krHolderDefinition(cadcam::krRevolvedSolidDefinition(
+      cadcam::SmoothCorners(steps, 3, {1, 3, 5, 7}), measures::krUnitsFactory::Metric));
+  cc::krCollOpPartsParams parts = MakeParams().parts;
+  parts.holderOffsets = {1, 2};
+  parts.clearance = 0.15;
+  cc::krToolManager manager(kTolerance);
+  manager.SetTool(krTiltRotaryMapCreator::Tool(new cadcam::krSpherMill(dimensions)), parts,
+                  measures::krUnitsFactory::Metric, false);
+  const cc::krCollToolPointer tool = manager.GetCollTool({});
+
+  const auto getMemory = [] {
+    const auto info = mallinfo2();
+    return info.uordblks + info.hblkhd;
+  };
+  const size_t before = getMemory();
+  const krToolDistToAngleMapper mapper(*tool, kBall, kBall, kTolerance / 4);
+  EXPECT_LT(getMemory() - before, size_t{5} << 20);
+
+  // The angle of the outermost point of the outline at a distance.
+  const krToolContour contour = GetToolContour(*tool);
+  const auto getAngle = [&](double distance) {
+    double largest = 0;
+    for (size_t i = 1; i < contour.size(); ++i) {
+      const cadcam::krTPoint2d<double> pivot(kBall, 0), a = contour[i - 1] - pivot, b = contour[i] - pivot;
+      if (std::min(a.Length(), b.Length()) > distance || std::max(a.Length(), b.Length()) < distance)
+        continue;
+      const double way = (b - a).SquaredLength(), along = a.Dot(b - a);
+      const double root = std::sqrt(along * along + way * (distance * distance - a.SquaredLength()));
+      const auto p = a + (b - a) * ((a.Length() < distance ? root : -root) - along) / way;
+      largest = std::max(largest, std::atan2(p.y, p.x));
+    }
+    return largest;
+  };
+  constexpr double kNear = 3e-4;
+  for (double distance = 45; distance < mapper.GetReach() - 0.1; distance += 0.0137) {
+    const double angle = getAngle(distance), found = mapper.GetAngle(distance), slack = kNear / distance;
+    const double around = std::max(getAngle(distance - kNear), getAngle(distance + kNear));
+    EXPECT_GT(mapper.GetLargestAngle(distance - kNear, distance + kNear), angle - slack) << distance;
+    EXPECT_LT(found, std::max(angle, around) + slack) << distance;
   }
 }
 

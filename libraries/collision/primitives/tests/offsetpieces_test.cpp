@@ -8,6 +8,8 @@
 
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
+#include "cadcam/measure/krgeometryevaluator.h"
+#include "cadcam/profiles/smoothcorners.h"
 #include "cadcam/toolparts/krmeshsoliddefinition.h"
 #include "cadcam/toolparts/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krbarrelmills.h"
@@ -300,6 +302,46 @@ TEST(OffsetPieces, HoldersGrowRound) {
   const Outline shrunkBelow = GetOutline({OffsetPart(parts.holder, {-1, 0, -1}, {})});
   EXPECT_NEAR(shrunkBelow.GetRadius(41.9), 15, 0.05);
   EXPECT_NEAR(shrunkBelow.GetRadius(36), 14.5, 0.05);
+}
+
+// Each point of the holder grows by what the offset is at its height.
+TEST(OffsetPieces, RoundedHoldersThatLeanStaySimple) {
+  const cadcam::kr2dPolyLine<double> steps({{0, 0},
+                                            {10, 0},
+                                            {10, 10},
+                                            {17, 10},
+                                            {17, 20},
+                                            {24, 20},
+                                            {24, 30},
+                                            {30, 30},
+                                            {30, 50},
+                                            {0, 50},
+                                            {0, 0}});
+  const cadcam::kr2dContour<double> profile = cadcam::SmoothCorners(steps, 3, {1, 3, 5, 7});
+  const auto solid = misc::MakeAutoPointer<cadcam::krRevolvedSolidDefinition>(profile, kMetric);
+  constexpr double kTolerance = 0.01;
+  const krPrimitiveVector grown = OffsetSolid({solid, 0}, {1, 2, 1}, {kMetric, kTolerance});
+  EXPECT_LT(grown.GetPieces().size(), 30u);
+
+  std::vector<cadcam::krTPoint2d<double>> outline;
+  for (const auto& element : profile.GetElements()) {
+    for (double share = 0; share < 1; share += 1e-3)
+      outline.push_back(cadcam::krGeometryEvaluator::GetPointFromParameter(*element, share));
+  }
+  const auto getExpected = [&](double z) {
+    double radius = 0;
+    for (const auto& p : outline) {
+      const double offset = 1 + p.y / 50, rise = z - p.y;
+      if (std::abs(rise) < offset) radius = std::max(radius, p.x + std::sqrt(offset * offset - rise * rise));
+    }
+    return radius;
+  };
+  const Outline found(grown);
+  for (double z = -0.9; z < 51.9; z += 0.0371) {
+    const double radii[] = {getExpected(z - kTolerance), getExpected(z), getExpected(z + kTolerance)};
+    EXPECT_GT(found.GetRadius(z), *std::ranges::min_element(radii) - kTolerance) << z;
+    EXPECT_LT(found.GetRadius(z), *std::ranges::max_element(radii) + kTolerance) << z;
+  }
 }
 
 TEST(OffsetPieces, CoarsePartsKeepTheirShape) {

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "cadcam/tools/krsawingtool.h"
 #include "cadcam/tools/tests/everytool.h"
 #include "cadcam/turningtools/krturningtools.h"
@@ -99,6 +101,33 @@ TEST(krGeoSaver, StlFilesHoldMeshes) {
   for (const char* name : {"SurfCheck1_aftercalc.stl", "SurfaceUpEdge1.stl", "FixtureSurface_aftercalc_2.stl",
                            "ResearchMeshes_aftercalc_1_Meshes.stl"})
     EXPECT_TRUE(std::filesystem::exists(folder.At(name))) << name;
+}
+
+// Parts from CAD files have a mesh for each face. Merged one after the other, they take minutes.
+TEST(krGeoSaver, StlFilesOfManyMeshesAreWrittenAtOnce) {
+  using Clock = std::chrono::steady_clock;
+  constexpr uint32_t kMeshes = 1000, kPoints = 60;
+  krMeshArray strips;
+  for (uint32_t i = 0; i < kMeshes; ++i) {
+    krMeshArray::Mesh::Points points;
+    krMeshArray::Mesh::Triangles triangles;
+    for (uint32_t j = 0; j < kPoints; ++j) {
+      points.emplace_back(i, j, j % 2);
+      if (j > 1) triangles.push_back({j - 2, j - 1, j});
+    }
+    strips.AddMesh(krMeshArray::Mesh(points, triangles, kMetric));
+  }
+  const ScratchFolder folder;
+  const krGeoSaver::Job job(new krShapeDepot(kMetric));
+  job->SetCheckSurfArray1(strips);
+  Names names;
+  const Clock::time_point start = Clock::now();
+  krGeoSaver::SaveSTLFiles(false, job, folder.Path(""), names, true, true);
+  const Clock::time_point middle = Clock::now();
+  krMeshArray::Mesh merged(kMetric);
+  for (const auto& strip : strips) merged.Merge(*strip);
+  EXPECT_LT(middle - start, (Clock::now() - middle) / 2);
+  EXPECT_EQ(84u + 50 * kMeshes * (kPoints - 2), std::filesystem::file_size(folder.At("SurfCheck1.stl")));
 }
 
 TEST(krGeoSaver, TextsHoldAllRolesInTheirOrder) {

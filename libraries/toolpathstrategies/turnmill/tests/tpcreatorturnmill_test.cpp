@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cmath>
 #include <numbers>
 #include <random>
@@ -131,6 +132,28 @@ TEST(TPCreatorTurnMill, WritesTheProfileOfThePart) {
     EXPECT_NEAR(axis.Dot(move->GetPosition()), places.back().y, 1e-9) << "tools stand on the part";
   }
   ExpectCorners(places, {{0, 21}, {40, 21}, {40, 12}, {70, 12}, {70, 21}, {100, 21}}, 0.01);
+}
+
+// From a CAD file each face of it is a mesh. Joined one after the other, they take longer than all the rest.
+TEST(TPCreatorTurnMill, JoinsManyMeshesOfTheStockAtOnce) {
+  using Mesh = cadcam::krTMesh<double>;
+  using Clock = std::chrono::steady_clock;
+  Job job;
+  job.SetStockType(krCollCtrlOpStockParams::StockType::StSurfaces);
+  std::vector<misc::krAutoPointer<Mesh>> discs;
+  constexpr double kWidth = 0.5;
+  for (double x = 0; x < 100; x += kWidth)
+    discs.push_back(job.MakeShaft({{x, 0}, {x, 30}, {x + kWidth, 30}, {x + kWidth, 0}}));
+  job.geoSet.StockDefinition = misc::MakeAutoPointer<std::vector<misc::krAutoPointer<Mesh>>>(discs);
+
+  const Clock::time_point start = Clock::now();
+  job.Calculate(L"turnMillTopPolylineOutput=true");
+  const Clock::time_point middle = Clock::now();
+  Mesh joined(measures::krUnitsFactory::Metric);
+  for (const auto& disc : discs) joined.Merge(*disc);
+  EXPECT_LT(middle - start, (Clock::now() - middle) / 2);
+  EXPECT_EQ(joined.GetPoints(), job.onTheFlyData.GetStockMesh()->GetPoints());
+  EXPECT_EQ(joined.GetTriangles(), job.onTheFlyData.GetStockMesh()->GetTriangles());
 }
 
 // The stock to leave lies between the part and the tool, whatever the tool's shape.
