@@ -128,7 +128,7 @@ void krTurnMill::CreateRoughingCuts(const TurnMillPolylines& part, const TurnMil
 RotConfSpace::krMissingLength krTurnMill::FindMissingLength(const TurnMillSplitTool& tool,
                                                             const TurnMillPolylines& part,
                                                             const TurnMillPolylines& stock) const {
-  const double radius = settings_.tool->GetDiameter() / 2, distance = radius / 8;
+  const double radius = settings_.tool->GetDiameter() / 2, distance = radius / 8, slack = distance / 4;
   const auto reaches = tool.FindReaches(settings_.minU - radius, settings_.maxU + radius, distance,
                                         settings_.minV + settings_.depthStep);
   if (reaches.empty()) return {};
@@ -145,8 +145,8 @@ RotConfSpace::krMissingLength krTurnMill::FindMissingLength(const TurnMillSplitT
   for (const krTurnMillingIntervalNode& node : longPlan.GetNodes()) {
     const auto isCleared = [&](double u) {
       return std::ranges::any_of(plan.GetNodes(), [&](const auto& other) {
-        return other.v == node.v && other.isCleared && other.cutStart - 2 * distance <= u &&
-               u <= other.cutEnd + 2 * distance;
+        return other.v == node.v && other.isCleared && other.cutStart - slack <= u &&
+               u <= other.cutEnd + slack;
       });
     };
     if (!node.isCut || (isCleared(node.cutStart) && isCleared(node.cutEnd))) continue;

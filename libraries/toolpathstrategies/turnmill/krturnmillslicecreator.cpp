@@ -43,21 +43,41 @@ krTurnMillSliceCreator::Mesh TrimToReachOfTool(const krTurnMillSliceCreator::Mes
 
 std::vector<TurnMillSplitTool::Reach> TurnMillSplitTool::FindReaches(double from, double to, double distance,
                                                                      double radius) const {
-  std::vector<cc::krStaticPos> places;
+  std::vector<Reach> places;
+  for (double u = from; u < to + distance; u += distance) places.push_back({u, 0, GetRest(u, radius)});
+  if (std::ranges::all_of(places, [&](const Reach& r) { return r.rest <= radius + tolerance_; })) return {};
   std::vector<Reach> reaches;
-  bool isBlocked = false;
-  for (double u = from; u < to + distance; u += distance) {
-    places.push_back(GetPosition(u, radius));
-    reaches.push_back({u, 0, tool_.GetWayOutOfRest(places.back()).distance});
-    isBlocked |= reaches.back().rest > tolerance_;
-  }
-  if (!isBlocked) return {};
-  for (size_t i = 0; i < places.size(); ++i) {
-    const double wayOut = tool_.GetWayOut(places[i]);
-    if (wayOut > 0) reaches[i].cuttingPart = radius + wayOut;
-    reaches[i].rest += radius;
+  for (Reach& place : places) {
+    place.cuttingPart = GetCuttingPart(place.u, radius);
+    if (!reaches.empty()) {
+      const Reach before = reaches.back();
+      AddWalls(before, place, distance, radius, reaches);
+    }
+    reaches.push_back(place);
   }
   return reaches;
+}
+
+// Walls stand anywhere between two places.
+void TurnMillSplitTool::AddWalls(const Reach& before, const Reach& after, double height, double radius,
+                                 std::vector<Reach>& reaches) const {
+  constexpr double kFinest = 1.0 / 16;  // of the height
+  if (std::abs(after.cuttingPart - before.cuttingPart) <= height || after.u - before.u <= kFinest * height)
+    return;
+  const double u = (before.u + after.u) / 2;
+  const Reach middle{u, GetCuttingPart(u, radius), GetRest(u, radius)};
+  AddWalls(before, middle, height, radius, reaches);
+  reaches.push_back(middle);
+  AddWalls(middle, after, height, radius, reaches);
+}
+
+double TurnMillSplitTool::GetRest(double u, double radius) const {
+  return radius + tool_.GetWayOutOfRest(GetPosition(u, radius)).distance;
+}
+
+double TurnMillSplitTool::GetCuttingPart(double u, double radius) const {
+  const double wayOut = tool_.GetWayOut(GetPosition(u, radius));
+  return wayOut > 0 ? radius + wayOut : 0;
 }
 
 cc::krStaticPos TurnMillSplitTool::GetPosition(double u, double v) const {

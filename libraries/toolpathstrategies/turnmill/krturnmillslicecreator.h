@@ -21,14 +21,18 @@ class TurnMillSplitTool {
   struct Reach {
     double u, cuttingPart, rest;
   };
-  // At places with even distances, the last one at the end or beyond it, for a tool that is nowhere nearer to
-  // the axis than the radius. None if the rest is free everywhere.
+  // At places so far apart or closer, the last one at the end or beyond it, for a tool that is nowhere nearer
+  // to the axis than the radius. Walls lie between close ones. None if the rest is free everywhere.
   std::vector<Reach> FindReaches(double from, double to, double distance, double radius) const;
   bool IsShankTouching(double u, double radius) const {
     return tool_.IsShankTouching(GetPosition(u, radius));
   }
 
  private:
+  void AddWalls(const Reach& before, const Reach& after, double height, double radius,
+                std::vector<Reach>& reaches) const;
+  double GetRest(double u, double radius) const;
+  double GetCuttingPart(double u, double radius) const;
   cc::krStaticPos GetPosition(double u, double v) const;
 
   misc::krAutoPointer<RotConfSpace::krLayerDefinition> layer_;

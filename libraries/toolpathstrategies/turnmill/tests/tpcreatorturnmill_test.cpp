@@ -501,21 +501,32 @@ TEST(TPCreatorTurnMill, AsksForLongerMillsOnlyWhereStockStays) {
   constexpr auto mm = measures::krUnitsFactory::Metric;
   constexpr double kStickout = 25, kFlange = 45, kJournal = 12;
   constexpr double kMissing = kFlange - kJournal - kStickout;
-  const struct {
-    const char* name;
-    std::vector<Place> profile;
-    double missing;
-  } cases[] = {
-      {"plain", {{0, 0}, {0, 35}, {100, 35}, {100, 0}}, 0},
-      {"flange at the start",
-       {{0, 0}, {0, kFlange}, {20, kFlange}, {20, kJournal}, {100, kJournal}, {100, 0}},
-       kMissing},
-      {"flange at the end",
-       {{0, 0}, {0, kJournal}, {80, kJournal}, {80, kFlange}, {100, kFlange}, {100, 0}},
-       kMissing},
-  };
-  for (const auto& c : cases) {
-    for (const double diameter : {6.0, 10.0, 17.0}) {
+  for (const double diameter : {6.0, 10.0, 17.0}) {
+    const double grooveEnd = 40 + diameter + 1.2;
+    const struct {
+      const char* name;
+      std::vector<Place> profile;
+      double missing;
+    } cases[] = {
+        {"plain", {{0, 0}, {0, 35}, {100, 35}, {100, 0}}, 0},
+        {"flange at the start",
+         {{0, 0}, {0, kFlange}, {20, kFlange}, {20, kJournal}, {100, kJournal}, {100, 0}},
+         kMissing},
+        {"flange at the end",
+         {{0, 0}, {0, kJournal}, {80, kJournal}, {80, kFlange}, {100, kFlange}, {100, 0}},
+         kMissing},
+        {"groove hardly wider than the mill",
+         {{0, 0},
+          {0, kFlange},
+          {40, kFlange},
+          {40, kJournal},
+          {grooveEnd, kJournal},
+          {grooveEnd, kFlange},
+          {100, kFlange},
+          {100, 0}},
+         kMissing},
+    };
+    for (const auto& c : cases) {
       SCOPED_TRACE(testing::Message() << c.name << ", mill " << diameter);
       Job job;
       *job.geoSet.RotaryMachiningGeos.WallSurfaces = {job.MakeShaft(c.profile)};
