@@ -25,6 +25,8 @@ class Ball {
   }
 
   double FindLowestV(double u) const;
+  // Whether it also passes below that, as in fillets that are wider than itself.
+  bool IsClearBelow(double u, double v) const;
   // Ascending values from 0 to 1 at which the limit is to be calculated, closer where it changes quickly.
   std::vector<double> ChooseUs() const;
 
@@ -52,7 +54,14 @@ double Ball::FindLowestV(double u) const {
     throw misc::krException(0, L"meshtools::FindLowestV: Tool sphere radius too big: " + misc::ToString(top) +
                                    L" vs. " + misc::ToString(radius_));
   }
-  double low = 0, high = 1, middle = 0.5, previous = std::numeric_limits<double>::max();
+  // Beside an edge that leans the ball may be clear of the hub, touch it farther up, and be clear again.
+  constexpr int kSteps = 64;
+  double low = 0, high = 1;
+  for (int i = kSteps - 1; i > 0 && low == 0; --i) {
+    const double v = static_cast<double>(i) / kSteps;
+    (GetRoom(u, v) >= 0 ? high : low) = v;
+  }
+  double middle = (low + high) / 2, previous = std::numeric_limits<double>::max();
   constexpr int kMostSteps = 60;
   for (int i = 0; i < kMostSteps; ++i) {
     middle = (low + high) / 2;
@@ -62,6 +71,15 @@ double Ball::FindLowestV(double u) const {
     previous = room;
   }
   return middle;
+}
+
+bool Ball::IsClearBelow(double u, double v) const {
+  constexpr int kSteps = 10;
+  constexpr double kSlack = 10;  // in tolerances: the surface is no more exact
+  for (int i = 0; i < kSteps; ++i) {
+    if (GetRoom(u, v * i / kSteps) < -kSlack * input_.tolerance) return false;
+  }
+  return true;
 }
 
 void Ball::AddBetween(const Limit& from, const Limit& to, int halvings, std::vector<double>& us) const {
@@ -162,7 +180,11 @@ Limits CalcLowSphereLimits(const krAbstractSpline& spline, const krLowSphereInpu
   for (int percent = 1; percent <= 6 && AreLowestVRangesSuspicious(spline, input, *hub, limits); ++percent) {
     limits = FindLowestVRanges(spline, input, *hub, input.sphereRadius * (1 + 0.01 * percent));
   }
-  if (AreHubNormalsAligned(spline, input, *hub)) {
+  const Ball ball(spline, input, input.sphereRadius);
+  const auto isClearBelow = [&](const auto& limit) {
+    return ball.IsClearBelow(limit.first, limit.second.second);
+  };
+  if (AreHubNormalsAligned(spline, input, *hub) && std::ranges::all_of(limits, isClearBelow)) {
     for (auto& [u, limit] : limits) limit = {0, 0};
   }
   return limits;

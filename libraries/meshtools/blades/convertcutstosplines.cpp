@@ -124,20 +124,17 @@ std::vector<double> ChooseUs(const Blade& blade, const krSplineConversionOptions
   return us;
 }
 
-// Turns the normals to the side that the grid's own derivatives tell, or all to the other one.
-void AlignNormals(const Spline& positions, Spline::Grid& grid, bool isClosed) {
-  std::vector<Point> ways;
-  for (const double v : grid.vParams) {
-    for (const double u : grid.uParams)
-      ways.push_back(positions.Evaluate(u, v, 1, 0).Cross(positions.Evaluate(u, v, 0, 1)));
+// All together: where the cuts of two layers lie askew, the grid's own derivatives tell a wrong side.
+void TurnOutwards(const Spline& positions, Spline::Grid& normals) {
+  size_t turned = 0, i = 0;
+  for (const double v : normals.vParams) {
+    for (const double u : normals.uParams) {
+      const Point out = positions.Evaluate(u, v, 1, 0).Cross(positions.Evaluate(u, v, 0, 1));
+      turned += out.Dot(normals.values[i++]) < 0;
+    }
   }
-  const auto isTurned = [&](size_t i) { return ways[i].Dot(grid.values[i]) < 0; };
-  size_t turned = 0;
-  for (size_t i = 0; i < ways.size(); ++i) turned += isTurned(i);
-  const bool looksBack = !isClosed && 2 * turned > ways.size();
-  for (size_t i = 0; i < ways.size(); ++i) {
-    if (isTurned(i) != looksBack) grid.values[i] = grid.values[i] * -1;
-  }
+  if (2 * turned <= i) return;
+  for (Point& normal : normals.values) normal = normal * -1;
 }
 
 misc::krAutoPointer<const krPlainSpline> BuildSpline(const Blade& blade,
@@ -150,7 +147,7 @@ misc::krAutoPointer<const krPlainSpline> BuildSpline(const Blade& blade,
     }
   }
   auto surface = misc::MakeAutoPointer<const Spline>(std::move(positions));
-  AlignNormals(*surface, normals, blade.isClosed);
+  if (blade.isClosed) TurnOutwards(*surface, normals);
   return misc::MakeAutoPointer<krPlainSpline>(surface, misc::MakeAutoPointer<Spline>(std::move(normals)));
 }
 

@@ -6,6 +6,7 @@
 #include "meshtools/blades/convertcutstosplines.h"
 #include "meshtools/cleanblademesh.h"
 #include "meshtools/orientmesh.h"
+#include "meshtools/revolved/krcontourutilities.h"
 #include "meshtools/revolved/removemeshesoncontoursurface.h"
 #include "meshtools/splitintosmoothregions.h"
 
@@ -26,7 +27,8 @@ krMeshPointer krBladeSpline::PrepareBladeMesh(
 }
 
 void krBladeSpline::Build(const krMeshPointer& blade, const Contour& hub, const Contour& shroud,
-                          const cadcam::krTCylCoordSpace<double>& space, double offset, double cutTolerance) {
+                          const cadcam::krTCylCoordSpace<double>& space, double offset, double cutTolerance,
+                          double extraAboveHub) {
   const double tolerance = 0.1 * cutTolerance;
   const auto prepared = CreateOpenMesh(OrientPatches(*blade, cutTolerance), false);
   // A fine mesh is cleaned with care.
@@ -37,9 +39,16 @@ void krBladeSpline::Build(const krMeshPointer& blade, const Contour& hub, const 
 
   const krRotarySliceNoToolResult cuts = SliceBlade({blade, prepared, space, hub, shroud, tolerance});
   if (cuts.Layers.empty()) return;
+  cadcam::kr2dPolyLine<double> ground = *hub;
+  if (extraAboveHub != 0) {
+    using RotConfSpace::krContour;
+    ground = RotConfSpace::krContourUtilities::OffsetContour(krContour::FromPolyLine(ground), extraAboveHub,
+                                                             tolerance)
+                 ->ToPolyLine();
+  }
   std::vector<krWrappedSplines> splines;
   for (const auto& spline : ConvertCutsToSplines(cuts, {.tolerance = cutTolerance}))
-    splines.push_back(WrapSurfaceSpline(spline, {space, offset, *hub, tolerance}));
+    splines.push_back(WrapSurfaceSpline(spline, {space, offset, ground, tolerance}));
   splines_ = std::move(splines);
   offset_ = offset;
   tolerance_ = tolerance;

@@ -25,9 +25,10 @@ class KR_EXPORT krBladeSpline {
 
   // One surface for each blade, or for each side that isn't joined to the other. The mesh is open along hub
   // and shroud. Their profiles, given as (radius, height), run the same way, with the blade to the hub's
-  // right. The offset is the ball's radius.
+  // right. The offset is the ball's radius; from the hub its centre stays farther by the extra distance.
   void Build(const krMeshPointer& blade, const Contour& hub, const Contour& shroud,
-             const cadcam::krTCylCoordSpace<double>& space, double offset, double cutTolerance);
+             const cadcam::krTCylCoordSpace<double>& space, double offset, double cutTolerance,
+             double extraAboveHub = 0);
 
   // The surfaces are the same to the last bit when they are read again. Whatever fails changes nothing.
   void Serialize(misc::krBinOutputStream& stream) const;

@@ -154,7 +154,6 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
     if (!blade->empty() && blade->front()->IsClockwise() != task_.isClockwise)
       blade->front() = blade->front()->Reverse();
   }
-  layer.SetData(blades);
   krTValuesFinder(tool_.positionCreator).Do(layer);
   // Cuts from exact contacts touch the surfaces already.
   const bool isRolled = research::kNewBlendFinish.Get(*task_.GetParams());
@@ -180,6 +179,8 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
     shaper_.OpenClosedCuts(layer);
     shaper_.DoTrimSlices(layer);
   }
+  // The layer still meets the blades where tools have no room, and nothing is left of its cuts.
+  layer.SetData(blades.Clone());
 }
 
 void krImpellerLayerCreator::PrepareTilting(krImpellerLayer& layer) const {

@@ -45,6 +45,8 @@ class Refiner {
     if (halvings == 0 || GetWay(from, to) <= accuracy_.tolerance ||
         retractor_.IsWayFree({from.tool, to.tool}, isLeap))
       return;
+    // Barrels that have no room stay where they are, and the cut is left out there.
+    if (isLeap && IsStuck(from) && IsStuck(to)) return;
     krToolStop middle = FindStop(from, to, 0.5);
     const auto straight = (from.tool.point + to.tool.point) / 2;
     isLeap |= Distance(middle.tool.point, straight) > Distance(from.tool.point, to.tool.point) / 4;
@@ -62,6 +64,8 @@ class Refiner {
 
  private:
   static constexpr int kMostHalvingsOfLeap = 8;
+
+  bool IsStuck(const krToolStop& stop) const { return !retractor_.IsWayFree({stop.tool, stop.tool}, true); }
 
   // Where the tool turns, the rim of its tip moves, too.
   double GetWay(const krToolStop& from, const krToolStop& to) const {

@@ -17,6 +17,7 @@
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerpatternparams.h"
 #include "params/krimpellertiltparams.h"
+#include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
@@ -179,6 +180,21 @@ TEST_F(LayerCreator, MeasuredLayersEndWithTheirRays) {
 TEST_F(LayerCreator, LayersBeyondTheAxisAreEmpty) {
   info.SetHubOffset(-1000);
   EXPECT_TRUE(Create()->GetBlades().empty());
+}
+
+// A helix goes on below a way from layer to layer on which the tool has no room.
+TEST_F(LayerCreator, GivenCutsMeetBladesAlsoWhereNoneIsLeft) {
+  info.givenBlades = Create()->GetBlades();
+  ASSERT_EQ(info.givenBlades.size(), 5);
+  job.SetResearchProjectSettings(L"");
+  params.SetVr(misc::MakeAutoPointer<collMap::krVirtualRotator>(Wheel::Point(0, 0, 1)));
+  krToolAxisControlParams& control = job.GetToolAxisControlParams();
+  control.SetWOrtAngleLimitFlg(true);
+  control.SetWOrtAngleLimitStart(175);  // from below the hub
+  control.SetWOrtAngleLimitEnd(180);
+  const auto layer = Create();
+  EXPECT_EQ(layer->GetBlades().MeasureLength(), 0);
+  EXPECT_TRUE(layer->HasIntersections());
 }
 
 TEST_F(LayerCreator, ClearancesBelongToTheirParts) {

@@ -394,23 +394,44 @@ TEST_F(ImpellerJob, NewBlendFinishingRollsOverTheCorner) {
   EXPECT_GT(rising.front()->place, rising.back()->place);
 }
 
-// The ball touches the blade everywhere, from the corner at the hub on.
+// The ball touches the blade everywhere, from the corner at the hub on. Blades reach into the hub, and the
+// border of those that lean isn't as high on both sides.
 TEST_F(ImpellerJob, ContactBasedLayersTouchTheBlade) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspBlendBetwHubAndShroud);
-  impeller.GetMachLayerDefParams().SetDistBetwLayers(10);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(5);
   job.SetResearchProjectSettings(L"ContactBasedSlicing=true\nSkipTilt=true");
-  const auto layers = Create()->GetRcs();
-  ASSERT_GT(layers.size(), 2);
-  const distTool::krDistToolMeshPoint distance(NumberMeshes(blades));
-  for (const auto& layer : layers) {
-    ASSERT_EQ(layer->GetBlades().size(), 1);
-    const krCut& cut = *layer->GetBlades().front()->front()->front();
-    EXPECT_GT(cut.size(), 20);
-    for (const auto& position : cut) {
-      const Wheel::Point center = position->GetSphereCenter();
-      EXPECT_NEAR(distance.GetDistance(center), kBallRadius, 2 * kTolerance);
-      EXPECT_GT(GetHeightAboveHub(std::hypot(center.x, center.y), center.z), kBallRadius - 2 * kTolerance);
+  const struct {
+    Wheel wheel;
+    double bladeOffset = 0, hubOffset = 0;
+  } cases[] = {
+      {{.bladeCount = 1}},
+      {{.bladeCount = 1, .thickness = 3.4, .twist = -0.42, .from = 6.1, .to = 80.4, .lean = 0.07}, 0, 0.57},
+      {{.bladeCount = 1, .thickness = 1.9, .twist = 0.88, .from = 6.3, .to = 76.7, .lean = 0.2}},
+      {{.bladeCount = 1, .thickness = 2.69, .twist = -0.01, .from = 5.3, .to = 82, .lean = -0.03}, 0.84}};
+  for (const auto& [one, bladeOffset, hubOffset] : cases) {
+    SCOPED_TRACE(one.thickness);
+    SetBlade(one);
+    impeller.GetOffsetAndClearanceParams().SetBladeOffset(bladeOffset);
+    impeller.GetOffsetAndClearanceParams().SetHubOffset(hubOffset);
+    const auto layers = Create()->GetRcs();
+    ASSERT_GT(layers.size(), 5);
+    const distTool::krDistToolMeshPoint distance(NumberMeshes(*geoSet.ImpellerGeos.BladeSurfaces));
+    double deepest = 0, farthest = 0, lowest = 1e308;
+    for (const auto& layer : layers) {
+      ASSERT_EQ(layer->GetBlades().size(), 1);
+      const krCut& cut = *layer->GetBlades().front()->front()->front();
+      EXPECT_GT(cut.size(), 20);
+      for (const auto& position : cut) {
+        const Wheel::Point center = position->GetSphereCenter();
+        const double gap = distance.GetDistance(center) - kBallRadius - bladeOffset;
+        deepest = std::max(deepest, -gap);
+        farthest = std::max(farthest, gap);
+        lowest = std::min(lowest, GetHeightAboveHub(std::hypot(center.x, center.y), center.z));
+      }
     }
+    EXPECT_LT(deepest, 3 * kTolerance);
+    EXPECT_LT(farthest, 3 * kTolerance);
+    EXPECT_NEAR(lowest, kBallRadius + hubOffset, 3 * kTolerance);
   }
 }
 

@@ -204,8 +204,9 @@ TEST(FollowTool, LeapsOverWhatIsInTheWay) {
   }
 }
 
-// However short its ways are, something touches the tool there.
-TEST(FollowTool, LeapsHaveNoTinySteps) {
+// However short its ways are, something touches the tool there. Nor does it help to look closer at a long
+// one.
+TEST(FollowTool, HasFewStopsWhereNothingIsFree) {
   krCut cut;
   for (const double y : {0., 1.}) {
     cut.push_back(std::make_shared<krToolPosition>());
@@ -214,10 +215,12 @@ TEST(FollowTool, LeapsHaveNoTinySteps) {
   struct Blocked : Retractor {
     bool IsWayFree(const cc::krDynamicPos&, bool) const override { return false; }
   } blocked;
-  const auto stops = FollowTool(cut, &blocked, [](const krToolPosition& position) {
-    return cc::krStaticPos({position.GetSphereCenter().y < 0.5 ? 0 : 0.05, 0, 0}, {0, 0, 1}, {1, 0, 0});
-  });
-  EXPECT_LT(stops.size(), 30);
+  for (const double leap : {0.05, 5.0}) {
+    const auto stops = FollowTool(cut, &blocked, [leap](const krToolPosition& position) {
+      return cc::krStaticPos({position.GetSphereCenter().y < 0.5 ? 0 : leap, 0, 0}, {0, 0, 1}, {1, 0, 0});
+    });
+    EXPECT_LT(stops.size(), 30) << leap;
+  }
 }
 
 // Positions tell the way between them, but for a thin thing that stands there.
