@@ -341,4 +341,24 @@ TEST(StepFace, SlicesOfALemon) {
   }
 }
 
+// A wide gap parts it, and costs nothing of what lies behind it.
+TEST(StepFace, CompositeCurvesWithGaps) {
+  StepFace file;
+  std::vector<std::string> curves;
+  const Point corners[][2] = {{{0, 0, 0}, {10, 0, 0}},
+                              {{13, 0, 0}, {13, 20, 0}},
+                              {{13, 20, 0}, {8, 20, 0}},
+                              {{8, 24, 0}, {0, 24, 0}}};
+  for (const auto& [start, end] : corners) curves.push_back(file.AddSpline(MakeLine(start, end)));
+  std::istringstream stream(file.FinishCompositeCurve(curves));
+  const exchange::CadModel model = exchange::ReadStep(stream).value;
+  std::vector<double> lengths;
+  for (const exchange::CurveChain& chain : model.curves) {
+    lengths.push_back(0);
+    for (const exchange::ModelCurve& curve : chain) lengths.back() += GetLength(curve.curve);
+  }
+  ASSERT_EQ(lengths.size(), 3);
+  for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(lengths[i], std::vector<double>({10, 25, 8})[i], 1e-9);
+}
+
 }  // namespace
