@@ -83,13 +83,18 @@ class Tracer {
       const Foot next = projector_.Approach(point, other.x, other.y);
       if ((next.point - point).Length() < (foot.point - point).Length()) foot = next;
     }
-    if ((foot.point - point).Length() > limit_) {
+    double distance = (foot.point - point).Length();
+    if (distance > tolerance_) {
+      // Round a thin edge the way down ends on the side that the curve has left.
       const std::vector<Foot> feet = projector_.FindFeet(point, limit_);
-      isLost_ |= feet.empty();
-      if (feet.empty()) return guess;
-      foot = feet[0];
+      const double nearest = feet.empty() ? INFINITY : (feet[0].point - point).Length();
+      if (distance > std::min(limit_, nearest + tolerance_)) {
+        isLost_ |= feet.empty();
+        if (feet.empty()) return guess;
+        foot = feet[0];
+        distance = nearest;
+      }
     }
-    const double distance = (foot.point - point).Length();
     largest_ = std::max(largest_, distance);
     sum_ += distance;
     ++count_;

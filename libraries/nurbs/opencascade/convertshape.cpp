@@ -17,12 +17,14 @@
 #include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_TrimmedCurve.hxx>
 #include <Standard_Failure.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Wire.hxx>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 #include "misc/threads/krparallelfor.h"
 #include "nurbs/kit/kitdroploops.h"
@@ -255,6 +257,25 @@ ModelFace ConvertFace(const TopoDS_Face& given, const FaceRange& range) {
   return result;
 }
 
+// A wire without a face. One with gaps, which the modeller only follows to the first of them, becomes a curve
+// for each of its parts.
+void AddCurves(const TopoDS_Wire& wire, CadModel& model) {
+  std::vector<TopoDS_Edge> ordered, all;
+  for (BRepTools_WireExplorer edges(wire); edges.More(); edges.Next()) ordered.push_back(edges.Current());
+  for (TopoDS_Iterator edges(wire); edges.More(); edges.Next()) all.push_back(TopoDS::Edge(edges.Value()));
+  CurveChain chain;
+  const auto finish = [&] {
+    if (!chain.empty()) model.curves.push_back(std::exchange(chain, {}));
+  };
+  TopoDS_Vertex end;
+  for (const TopoDS_Edge& edge : ordered.size() < all.size() ? all : ordered) {
+    if (!end.IsNull() && !end.IsSame(TopExp::FirstVertex(edge, true))) finish();
+    AddEdge(edge, chain);
+    end = TopExp::LastVertex(edge, true);
+  }
+  finish();
+}
+
 bool HasArea(const TopoDS_Face& face) {
   try {
     GProp_GProps properties;
@@ -293,11 +314,7 @@ void ConvertShape(const TopoDS_Shape& shape, CadModel& model) {
     model.failedFaces += result.hasFailed;
   }
   for (TopExp_Explorer wires(shape, TopAbs_WIRE, TopAbs_FACE); wires.More(); wires.Next()) {
-    CurveChain chain;
-    for (BRepTools_WireExplorer edges(TopoDS::Wire(wires.Current())); edges.More(); edges.Next()) {
-      AddEdge(edges.Current(), chain);
-    }
-    if (!chain.empty()) model.curves.push_back(std::move(chain));
+    AddCurves(TopoDS::Wire(wires.Current()), model);
   }
   for (TopExp_Explorer edges(shape, TopAbs_EDGE, TopAbs_WIRE); edges.More(); edges.Next()) {
     CurveChain chain;

@@ -133,9 +133,12 @@ Surface ConvertSpline(const Handle(Geom_BSplineSurface) & spline) {
 }
 
 // The piece of the curve that a sweep needs; all of it where that goes on past the seam of a closed spline.
+// Borders may end a hair beyond an open one.
 ConvertedCurve ConvertProfile(const Handle(Geom_Curve) & source, const Interval& range) {
   const Interval whole{source->FirstParameter(), source->LastParameter()};
-  const bool crossesSeam = source->IsPeriodic() && (range.low < whole.low || range.high > whole.high);
+  if (!source->IsPeriodic())
+    return ConvertCurve(source, {std::max(range.low, whole.low), std::min(range.high, whole.high)});
+  const bool crossesSeam = range.low < whole.low || range.high > whole.high;
   const bool isSpline = GeomAdaptor_Curve(source).GetType() == GeomAbs_BSplineCurve;
   return ConvertCurve(source, crossesSeam && isSpline ? whole : range);
 }

@@ -113,7 +113,7 @@ bool ReachesTip(const TopoDS_Face& face, const Tips& tips, double precision) {
   return false;
 }
 
-// From tip to tip, lemon or apple as the corners of the face say.
+// From tip to tip, lemon or apple as the borders of the face say.
 Handle(Geom_Surface)
     CutAtTips(const Handle(Geom_Surface) & surface, const Tips& tips, const TopoDS_Face& face) {
   const gp_Circ& profile = tips.profile;
@@ -121,12 +121,20 @@ Handle(Geom_Surface)
   const gp_Vec axis(tips.middle, tips.points[0]);
   const double distance = side.Magnitude();
   double gapOfLemon = 0, gapOfApple = 0;
-  for (TopExp_Explorer found(face, TopAbs_VERTEX); found.More(); found.Next()) {
-    const gp_Vec offset(tips.middle, BRep_Tool::Pnt(TopoDS::Vertex(found.Current())));
+  const auto look = [&](const gp_Pnt& place) {
+    const gp_Vec offset(tips.middle, place);
     const double height = offset.Dot(axis.Normalized()),
                  radius = offset.Crossed(axis.Normalized()).Magnitude();
     gapOfLemon += std::abs(std::hypot(radius + distance, height) - profile.Radius());
     gapOfApple += std::abs(std::hypot(radius - distance, height) - profile.Radius());
+  };
+  for (TopExp_Explorer found(face, TopAbs_VERTEX); found.More(); found.Next())
+    look(BRep_Tool::Pnt(TopoDS::Vertex(found.Current())));
+  // All corners may lie at the tips.
+  for (TopExp_Explorer found(face, TopAbs_EDGE); found.More(); found.Next()) {
+    double first, last;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(found.Current()), first, last);
+    if (!curve.IsNull()) look(curve->Value(0.5 * (first + last)));
   }
   if (gapOfLemon < gapOfApple) side.Reverse();
   const auto [low, high] =

@@ -72,6 +72,9 @@ TEST(ConvertShape, FacesOnClosedSurfacesKeepTheirArea) {
   const Handle(Geom_Surface) spline =
       GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(sweep, 0, kHeight, false));
   const Handle(Geom_Surface) cylinder = new Geom_CylindricalSurface(gp_Ax3(), 20);
+  const auto half = Handle(Geom_BSplineCurve)::DownCast(ring->Copy());
+  half->Segment(0, 6);
+  const Handle(Geom_Surface) openSweep = new Geom_SurfaceOfLinearExtrusion(half, gp_Dir(0, 0, 1));
   const auto patch = [](double from, double to) {
     return std::vector<gp_Pnt2d>{{from, 0}, {to, 0}, {to, kHeight}, {from, kHeight}};
   };
@@ -83,6 +86,7 @@ TEST(ConvertShape, FacesOnClosedSurfacesKeepTheirArea) {
       {"whole spline", BRepBuilderAPI_MakeFace(spline, 1e-7), GetLength(ring, 0, 12)},
       {"spline across its seam", MakeFace(spline, patch(10, 15)), GetLength(ring, 10, 15)},
       {"sweep across its seam", MakeFace(sweep, patch(10, 15)), GetLength(ring, 10, 15)},
+      {"sweep that ends a hair too early", MakeFace(openSweep, patch(0, 6 + 1e-5)), GetLength(ring, 0, 6)},
       {"cylinder across its seam", MakeFace(cylinder, patch(5, 7)), 40},
       {"cylinder whose seam is a helix",
        MakeFace(cylinder, {{0, 0}, {2 * kPi, 0}, {2 * kPi + 4, kHeight}, {4, kHeight}}), 40 * kPi},

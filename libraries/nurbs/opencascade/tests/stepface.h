@@ -4,9 +4,10 @@
 #include <iomanip>
 #include <sstream>
 #include <string>
+#include <utility>
 #include <vector>
 
-#include "nurbs/kit/kitcurve.h"
+#include "nurbs/kit/kitsurface.h"
 
 class StepFace {
  public:
@@ -38,15 +39,26 @@ class StepFace {
   }
   // All its weights are 1.
   std::string AddSpline(const kit::Curve& curve) {
-    std::vector<std::string> points, counts, knots;
+    std::vector<std::string> points;
     for (const cadcam::krControlPoint& p : curve.points) points.push_back(AddPoint(kit::ToPoint(p)));
-    for (size_t i = 0, count; i < curve.knots.size(); i += count) {
-      for (count = 1; i + count < curve.knots.size() && curve.knots[i + count] == curve.knots[i];) ++count;
-      counts.push_back(std::to_string(count));
-      knots.push_back(Write(curve.knots[i]));
-    }
+    const auto [counts, knots] = WriteKnots(curve.knots);
     return Add("B_SPLINE_CURVE_WITH_KNOTS(''," + std::to_string(curve.degree) + ",(" + Join(points) +
-               "),.UNSPECIFIED.,.F.,.F.,(" + Join(counts) + "),(" + Join(knots) + "),.UNSPECIFIED.)");
+               "),.UNSPECIFIED.,.F.,.F.," + Join({counts, knots}) + ",.UNSPECIFIED.)");
+  }
+  // Its weights are 1, too.
+  std::string AddSplineSurface(const kit::Surface& surface) {
+    std::vector<std::string> rows;
+    for (size_t i = 0; i < surface.rows; ++i) {
+      std::vector<std::string> points;
+      for (size_t j = 0; j < surface.columns; ++j)
+        points.push_back(AddPoint(kit::ToPoint(surface.GetPoint(i, j))));
+      rows.push_back("(" + Join(points) + ")");
+    }
+    const auto [countsU, knotsU] = WriteKnots(surface.knotsU);
+    const auto [countsV, knotsV] = WriteKnots(surface.knotsV);
+    return Add("B_SPLINE_SURFACE_WITH_KNOTS(''," + std::to_string(surface.degreeU) + "," +
+               std::to_string(surface.degreeV) + ",(" + Join(rows) + "),.UNSPECIFIED.,.F.,.F.,.F.," +
+               Join({countsU, countsV, knotsU, knotsV}) + ",.UNSPECIFIED.)");
   }
   std::string AddVertex(const Point& p) { return Add("VERTEX_POINT(''," + AddPoint(p) + ")"); }
   std::string AddEdge(const std::string& start, const std::string& end, const std::string& curve) {
@@ -75,12 +87,21 @@ class StepFace {
 
   // The whole file, in mm or inches.
   std::string Finish(const std::string& surface, bool inch = false) {
-    AddPart(surface, inch);
+    AddPart("MANIFOLD_SURFACE", AddModel(surface), inch);
+    return GetFile();
+  }
+  // Instead of the face: curves that follow each other, as one.
+  std::string FinishCompositeCurve(const std::vector<std::string>& curves) {
+    std::vector<std::string> segments;
+    for (const std::string& curve : curves)
+      segments.push_back(Add("COMPOSITE_CURVE_SEGMENT(.CONTINUOUS.,.T.," + curve + ")"));
+    const std::string whole = Add("COMPOSITE_CURVE('',(" + Join(segments) + "),.F.)");
+    AddPart("GEOMETRICALLY_BOUNDED_WIREFRAME", Add("GEOMETRIC_CURVE_SET('',(" + whole + "))"), false);
     return GetFile();
   }
   // The face comes at each of these places, all turned alike. Its texts are missing.
   std::string FinishAssembly(const std::string& surface, const std::vector<Point>& places) {
-    const auto [part, shape, context] = AddPart(surface, false);
+    const auto [part, shape, context] = AddPart("MANIFOLD_SURFACE", AddModel(surface), false);
     const std::string assembly = AddProduct(), own = AddPlace({}, {0, 0, 1}, {1, 0, 0});
     std::vector<std::string> items;
     for (const Point& p : places) items.push_back(AddPlace(p, {0, 0, 1}, {1, 0, 0}));
@@ -108,11 +129,13 @@ class StepFace {
   struct Part {
     std::string product, shape, context;
   };
-  Part AddPart(const std::string& surface, bool inch) {
+  std::string AddModel(const std::string& surface) {
     const std::string face = Add("ADVANCED_FACE('',(" + Join(borders_) + ")," + surface + ",.T.)"),
-                      shell = Add("OPEN_SHELL('',(" + face + "))"),
-                      model = Add("SHELL_BASED_SURFACE_MODEL('',(" + shell + "))"),
-                      metre = Add("(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT(.MILLI.,.METRE.))"),
+                      shell = Add("OPEN_SHELL('',(" + face + "))");
+    return Add("SHELL_BASED_SURFACE_MODEL('',(" + shell + "))");
+  }
+  Part AddPart(const std::string& kind, const std::string& model, bool inch) {
+    const std::string metre = Add("(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT(.MILLI.,.METRE.))"),
                       radian = Add("(NAMED_UNIT(*)PLANE_ANGLE_UNIT()SI_UNIT($,.RADIAN.))");
     std::string length = metre;
     if (inch) {
@@ -129,8 +152,7 @@ class StepFace {
     const std::string context =
         Add("(GEOMETRIC_REPRESENTATION_CONTEXT(3)" + accuracy + "GLOBAL_UNIT_ASSIGNED_CONTEXT((" +
             Join({length, radian}) + "))REPRESENTATION_CONTEXT('',''))");
-    const std::string shape =
-        Add("MANIFOLD_SURFACE_SHAPE_REPRESENTATION('',(" + model + ")," + context + ")");
+    const std::string shape = Add(kind + "_SHAPE_REPRESENTATION('',(" + model + ")," + context + ")");
     const std::string product = AddProduct();
     AddShape(product, shape);
     return {product, shape, context};
@@ -152,6 +174,16 @@ class StepFace {
            "FILE_NAME('','2026-01-01T00:00:00',(''),(''),'','','');\n"
            "FILE_SCHEMA(('AUTOMOTIVE_DESIGN { 1 0 10303 214 1 1 1 1 }'));\nENDSEC;\nDATA;\n" +
            text_ + "ENDSEC;\nEND-ISO-10303-21;\n";
+  }
+  // How often each of them comes, and each once.
+  static std::pair<std::string, std::string> WriteKnots(const std::vector<double>& all) {
+    std::vector<std::string> counts, knots;
+    for (size_t i = 0, count; i < all.size(); i += count) {
+      for (count = 1; i + count < all.size() && all[i + count] == all[i];) ++count;
+      counts.push_back(std::to_string(count));
+      knots.push_back(Write(all[i]));
+    }
+    return {"(" + Join(counts) + ")", "(" + Join(knots) + ")"};
   }
   static std::string Write(const Point& p) { return "(" + Join({Write(p.x), Write(p.y), Write(p.z)}) + ")"; }
   static std::string Join(const std::vector<std::string>& parts) {

@@ -320,4 +320,45 @@ TEST(StepFace, PointedDomes) {
   }
 }
 
+// All corners lie at the tips, where the inside of such a sweep meets its outside. Its front looks inwards.
+TEST(StepFace, SlicesOfALemon) {
+  constexpr double kRing = 3, kTube = 5, kTip = 4;
+  const double area = 4 * kPi * kTube * (kTip - kRing * std::acos(kRing / kTube));
+  for (const double turn : {0.2, 0.5, 0.9}) {
+    for (const bool isForward : {true, false}) {
+      StepFace face;
+      const std::string low = face.AddVertex({0, 0, -kTip}), high = face.AddVertex({0, 0, kTip});
+      std::string meridians[2];
+      for (int i = 0; i < 2; ++i) {
+        const double angle = 1 + i * turn * 2 * kPi;
+        const Point out(std::cos(angle), std::sin(angle), 0);
+        meridians[i] = face.AddEdge(low, high, face.AddCircle(-kRing * out, out.Cross(kZ), out, kTube));
+      }
+      face.AddBorder({{meridians[isForward ? 0 : 1]}, {meridians[isForward ? 1 : 0], false}});
+      const std::string sweep = face.AddRevolution(face.AddCircle(kRing * kX, -kY, kX, kTube), {}, kZ);
+      EXPECT_NEAR(ReadArea(face.Finish(sweep)), (isForward ? turn : 1 - turn) * area, 0.2) << turn;
+    }
+  }
+}
+
+// A wide gap parts it, and costs nothing of what lies behind it.
+TEST(StepFace, CompositeCurvesWithGaps) {
+  StepFace file;
+  std::vector<std::string> curves;
+  const Point corners[][2] = {{{0, 0, 0}, {10, 0, 0}},
+                              {{13, 0, 0}, {13, 20, 0}},
+                              {{13, 20, 0}, {8, 20, 0}},
+                              {{8, 24, 0}, {0, 24, 0}}};
+  for (const auto& [start, end] : corners) curves.push_back(file.AddSpline(MakeLine(start, end)));
+  std::istringstream stream(file.FinishCompositeCurve(curves));
+  const exchange::CadModel model = exchange::ReadStep(stream).value;
+  std::vector<double> lengths;
+  for (const exchange::CurveChain& chain : model.curves) {
+    lengths.push_back(0);
+    for (const exchange::ModelCurve& curve : chain) lengths.back() += GetLength(curve.curve);
+  }
+  ASSERT_EQ(lengths.size(), 3);
+  for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(lengths[i], std::vector<double>({10, 25, 8})[i], 1e-9);
+}
+
 }  // namespace
