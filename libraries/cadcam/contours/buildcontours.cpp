@@ -186,6 +186,7 @@ Contour CloseJoints(const Contour& contour, double tolerance) {
 }  // namespace
 
 std::vector<Contour> kr2dGeometryUtils::BuildContours(const Contour& loose, double tolerance) {
+  tolerance = std::max(0.0, tolerance);
   std::vector<Contour> result, chains;
   Contour rest = SplitClosedRuns(loose, result);
   // A circle is no link of a chain, even where others end on it.

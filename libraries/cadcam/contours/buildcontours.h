@@ -10,10 +10,10 @@ namespace cadcam {
 namespace kr2dGeometryUtils {
 
 // Contours of the elements, which may come in any order and direction. Ends are joined that lie within the
-// tolerance of each other, the nearest first, and meet exactly in the result. Runs of elements that already
-// close exactly come first and stay as they are; of the others, those no longer than the tolerance are
-// dropped. Only lines and arcs can be joined; others raise "Not implemented", and so do ends that aren't
-// finite.
+// tolerance of each other, 0 if it's negative, the nearest first, and meet exactly in the result. Runs of
+// elements that already close exactly come first and stay as they are; of the others, those no longer than
+// the tolerance are dropped. Only lines and arcs can be joined; others raise "Not implemented", and so do
+// ends that aren't finite.
 KR_EXPORT std::vector<kr2dContour<double>> BuildContours(const kr2dContour<double>& loose, double tolerance);
 
 }  // namespace kr2dGeometryUtils

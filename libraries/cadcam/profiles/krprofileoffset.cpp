@@ -112,6 +112,7 @@ double GetMaxShrink(const Profile& profile, double tolerance, bool keepsTop) {
   if (isAcceptable(high)) return high;
   while (high - low > tolerance) {
     const double middle = (low + high) / 2;
+    if (middle <= low || middle >= high) break;  // there is no number between them
     (isAcceptable(middle) ? low : high) = middle;
   }
   return low;

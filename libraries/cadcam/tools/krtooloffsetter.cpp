@@ -28,7 +28,7 @@ constexpr double kRounding = 1e-9;  // by which offsets of equal lengths differ
 
 // The part of the tool below the arbor. Heights count from the tip.
 struct Shape {
-  double radius, fluteLength;
+  double radius, fluteLength;  // where the flutes end
   double shoulderRadius, shoulderBase, shoulderLength;
 };
 
@@ -88,13 +88,15 @@ Profile GetPartProfile(const krToolPartDefinition& part) {
   return profile;
 }
 
-// Concave arcs become corners: the body is made of few simple pieces then.
-Profile SharpenConcaveArcs(const Profile& profile) {
+// Shrinking leaves arcs in concave corners. They become corners again: the body is made of few simple pieces
+// then. Larger arcs are fillets of the tool itself.
+Profile SharpenConcaveArcs(const Profile& profile, double shrink) {
   const kr2dArcsEliminator eliminator(kr2dArcsEliminator::kNoLimit);
   Profile result;
   for (const Element& element : profile.GetElements()) {
     const auto* arc = dynamic_cast<const kr2dArc<double>*>(element.Get());
-    if (arc && arc->GetSweepAngle() < 0 && arc->GetEndPoint().y > arc->GetStartPoint().y) {
+    if (arc && arc->GetSweepAngle() < 0 && arc->GetEndPoint().y > arc->GetStartPoint().y &&
+        arc->GetRadius() <= shrink + kRounding) {
       Profile corner;
       corner.AddGeometry(element);
       result.AppendContour(eliminator.EliminateArcs(corner, true));
@@ -106,9 +108,9 @@ Profile SharpenConcaveArcs(const Profile& profile) {
 }
 
 template <class Part>
-Part MakePart(Profile profile, krTool::Units units) {
+Part MakePart(Profile profile, double offset, krTool::Units units) {
   if (!profile.GetElements().empty()) {
-    profile = SharpenConcaveArcs(Shift(profile, -profile.GetStartPoint().y));
+    profile = SharpenConcaveArcs(Shift(profile, -profile.GetStartPoint().y), -offset);
     krParallelSegmentsEliminator::Eliminate(profile, 1e-5, false);
   }
   return Part(krRevolvedSolidDefinition(profile, units));
@@ -177,8 +179,7 @@ Parts GetParts(const krTool& tool, const Shape& shape) {
 
 // Cuts off what of a grown part lies within the cutting part and the shoulder; these end where it begins.
 Profile TrimAgainstShape(const Profile& grown, const Shape& old, double offset, Shape& shape) {
-  const bool hasShoulder = old.shoulderLength != old.shoulderBase;
-  shape = OffsetShape(old, offset, hasShoulder ? old.shoulderLength + offset : old.shoulderLength);
+  shape = OffsetShape(old, offset, old.shoulderLength + offset);
   Profile side(kr2dPolyLine<double>{{0, shape.shoulderLength}, {shape.shoulderRadius, shape.shoulderLength}});
   Append(side, {shape.shoulderRadius, shape.shoulderBase});
   Append(side, {shape.radius, shape.fluteLength});
@@ -264,8 +265,8 @@ Shape Shrink(const Shape& old, double shrink, double tolerance, Parts& parts) {
   return filled;
 }
 
-double GetLargestShrink(const Shape& shape, double tolerance) {
-  kr2dPolyLine<double> outline{{shape.radius, 0}, {shape.radius, shape.fluteLength}};
+double GetLargestShrink(const Shape& shape, double tipRadius, double tolerance) {
+  kr2dPolyLine<double> outline{{tipRadius, 0}, {shape.radius, shape.fluteLength}};
   for (const Point p : {Point(shape.shoulderRadius, shape.shoulderBase),
                         Point(shape.shoulderRadius, shape.shoulderLength), Point(0, shape.shoulderLength)}) {
     if (p != outline.GetEndPoint()) outline.AddPoint(p);
@@ -319,10 +320,11 @@ class OffsetVisitor final : public krToolVisitor {
   template <class GetTipLength>
   Dimensions Offset(const krTypedRevolvedTool& tool, const GetTipLength& getTipLength) {
     const auto& shank = tool.GetShoulderDefinitionExtender();
-    const Shape old{tool.GetToolDiameter() / 2, tool.GetFluteLength(), shank.GetShoulderDiameter() / 2,
+    const Shape old{tool.GetUpperDiameter() / 2, tool.GetFluteLength(), shank.GetShoulderDiameter() / 2,
                     shank.GetShoulderBaseLength(), tool.GetShoulderLength()};
     Parts parts = GetParts(tool, old);
-    if (offset_ < 0) offset_ = std::max(offset_, -GetLargestShrink(old, tolerance_));
+    if (offset_ < 0)
+      offset_ = std::max(offset_, -GetLargestShrink(old, tool.GetToolDiameter() / 2, tolerance_));
     Shape shape = offset_ > 0 ? Grow(old, offset_, parts) : Shrink(old, -offset_, tolerance_, parts);
     if (offset_ < 0 && std::abs(shape.shoulderRadius - shape.radius) <= 0.05 * tolerance_) {
       shape.shoulderRadius = shape.radius;
@@ -336,11 +338,11 @@ class OffsetVisitor final : public krToolVisitor {
     }
     const auto units = tool.GetUnits();
     return {units,
-            2 * shape.radius,
+            tool.GetToolDiameter() + 2 * offset_,
             shape.fluteLength,
             shape.shoulderLength,
-            MakePart<krHolderDefinition>(parts.holder, units),
-            MakePart<krArborDefinition>(parts.arbor, units),
+            MakePart<krHolderDefinition>(parts.holder, offset_, units),
+            MakePart<krArborDefinition>(parts.arbor, offset_, units),
             krShoulderDefinitionExtender(2 * shape.shoulderRadius, shape.shoulderBase, units)};
   }
 

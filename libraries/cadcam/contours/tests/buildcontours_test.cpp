@@ -77,6 +77,13 @@ TEST(BuildContours, KeepsOpenChainsAndDropsShortOnes) {
   EXPECT_TRUE(BuildContours(Contour(), kTolerance).empty());
 }
 
+TEST(BuildContours, TakesNegativeTolerancesForNone) {
+  const Contour loose(kr2dPolyLine<double>{{0, 0}, {4, 0}, {4, 3}});
+  const std::vector<Contour> contours = BuildContours(loose, -kTolerance);
+  ASSERT_EQ(contours.size(), 1u);
+  EXPECT_EQ(contours[0].GetLength(), 7);
+}
+
 TEST(BuildContours, RefusesEndsThatAreNotFinite) {
   const Contour loose(kr2dPolyLine<double>{{0, 0}, {4, 0}, {NAN, 10}, {1, 1}});
   EXPECT_THROW(BuildContours(loose, kTolerance), misc::krException);

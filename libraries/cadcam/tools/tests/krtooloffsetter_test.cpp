@@ -2,10 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/measure/krminsquareddistance.h"
+#include "cadcam/profiles/smoothcorners.h"
 #include "cadcam/toolparts/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
+#include "cadcam/toolshape/krtoolprofilecontourextractor.h"
+#include "mathdef/krangles.h"
 
 namespace cadcam {
 namespace {
@@ -112,6 +116,70 @@ TEST(ToolOffsetter, GrownPartsKeepTheDistance) {
       }
     }
   }
+}
+
+// The radius of the tool at a height above its tip.
+class Outline {
+ public:
+  explicit Outline(const Tool& tool)
+      : points_(kr2dGeometryPolygonizer<double>::Polygonize(*krToolProfileContourExtractor::GetContour(*tool),
+                                                            1e-4)
+                    .GetPoints()) {}
+
+  double GetRadius(double height) const {
+    double radius = 0;
+    for (size_t i = 1; i < points_.size(); ++i) {
+      const auto [low, high] =
+          std::minmax(points_[i - 1], points_[i], [](auto& a, auto& b) { return a.y < b.y; });
+      if (low.y > height || high.y < height || low.y == high.y) continue;
+      radius = std::max(radius, std::lerp(low.x, high.x, (height - low.y) / (high.y - low.y)));
+    }
+    return radius;
+  }
+
+ private:
+  Points points_;
+};
+
+// A ball of the offset that rolls around the old tool stays within the new one, and one that rolls around a
+// shrunk tool within the old one.
+TEST(ToolOffsetter, MovesFilletsAndCones) {
+  const kr2dPolyLine<double> steps{{0, 0}, {10, 0}, {10, 15}, {22, 15}, {22, 40}, {0, 40}, {0, 0}};
+  Dimensions dimensions = MakeDimensions({{4, 0}, {4, 30}}, {});
+  dimensions.holder =
+      krHolderDefinition(krRevolvedSolidDefinition(SmoothCorners(steps, 4, {1, 2, 3}), kMetric));
+  const krTaperedTool::Taper taper{8, 1, krCornerRadiusType::Corner};
+  const struct {
+    const char* name;
+    Tool tool;
+  } cases[] = {
+      {"end mill", MakeAutoPointer<krEndMill>(dimensions)},
+      {"cone that goes on up to the arbor", MakeAutoPointer<krTaperMill>(dimensions, taper)},
+      {"cone above a thin neck", MakeAutoPointer<krTaperMill>(dimensions.WithShoulder(8, 23), taper)},
+      {"cone below a wide shank", MakeAutoPointer<krTaperMill>(dimensions.WithShoulder(20, 23), taper)},
+  };
+  for (const auto& [name, tool] : cases) {
+    for (const double offset : {0.7, -0.7}) {
+      SCOPED_TRACE(testing::Message() << name << ", " << offset);
+      const Outline old(tool), moved(krToolOffsetter::OffsetTool(tool, offset, 0.01));
+      const Outline &inner = offset > 0 ? old : moved, &outer = offset > 0 ? moved : old;
+      const double size = std::abs(offset);
+      int missed = 0;
+      for (double z = 0.013; z < 108; z += 0.1) {
+        // The inner tool's tip stands higher by the offset.
+        for (double angle = -80; angle <= 80; angle += 10) {
+          const double turn = angle * mathdef::kDegToRad, height = z + size + size * std::sin(turn);
+          missed += inner.GetRadius(z) + size * std::cos(turn) > outer.GetRadius(height) + 0.05;
+        }
+      }
+      EXPECT_EQ(missed, 0);
+    }
+  }
+}
+
+TEST(ToolOffsetter, NeedsNoTolerance) {
+  const Tool mill = MakeAutoPointer<krEndMill>(MakeDimensions({{4, 0}, {4, 30}}, {{20, 0}, {20, 25}}));
+  EXPECT_NEAR(Typed(krToolOffsetter::OffsetTool(mill, -0.5, 0)).GetToolDiameter(), 9, 1e-9);
 }
 
 TEST(ToolOffsetter, ChoosesTheClassByTheCorner) {
