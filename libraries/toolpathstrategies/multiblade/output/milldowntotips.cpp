@@ -162,10 +162,12 @@ class Rounds {
   void AddLayer(double height, std::vector<Contour>& rounds) {
     std::optional<Place> last;
     std::optional<Round> round;  // on which the tool is down
-    const double end = tips_.GetLength() + options_.beyondLeadingEdge;
-    for (double t = -options_.beyondTrailingEdge; t <= end; t += section_.GetCellSize() / 2) {
-      const Place place = Stand(t, height);
-      if (last && GetDistance(*last, place) < options_.stepover) continue;
+    const double begin = -options_.beyondTrailingEdge, end = tips_.GetLength() + options_.beyondLeadingEdge;
+    const int steps = static_cast<int>(std::ceil((end - begin) / (section_.GetCellSize() / 2)));
+    for (int i = 0; i <= steps; ++i) {
+      const Place place = Stand(std::lerp(begin, end, static_cast<double>(i) / std::max(steps, 1)), height);
+      // Later tools count on all being gone round the last place.
+      if (last && i < steps && GetDistance(*last, place) < options_.stepover) continue;
       if (place.tip.x <= 0 || !section_.IsMet(place) || !IsFree(place)) {
         round.reset();
         continue;
