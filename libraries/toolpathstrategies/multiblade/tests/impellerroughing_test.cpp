@@ -333,7 +333,8 @@ TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
   }
 }
 
-// Cuts in channels leave what stands on the blades, and no later job takes it.
+// Cuts in channels leave what stands on the blades, no later job takes it, and its holder passes closely
+// above.
 TEST(ImpellerRoughing, MillsBarsDownThatAreLittleWiderThanTheWheel) {
   constexpr double kOut = 5, kLayer = 2.5;
   Wheel::isAxial = true;
@@ -349,7 +350,7 @@ TEST(ImpellerRoughing, MillsBarsDownThatAreLittleWiderThanTheWheel) {
   impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
   impeller.GetMachLayerDefParams().SetDistBetwLayers(kLayer);
   std::vector<Point> stock;
-  for (double r = tips + 1.2 * kLayer; r < widest; ++r) {
+  for (double r = tips + 0.7 * kLayer; r < widest; ++r) {  // rounds leave ridges
     for (double z = 3; z < top - 3; z += 2) {
       for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / r)
         stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
