@@ -25,6 +25,10 @@ namespace {
 
 using Space = cadcam::krTCylCoordSpace<double>;
 
+const krImpellerOffsetAndClearanceParams& GetOffsets(const kr5axParams& params) {
+  return krImpellerParamsHelper::GetImpellerParams(params).GetOffsetAndClearanceParams();
+}
+
 // Other jobs leave stock on purpose, or don't know what stands beside their channels.
 bool ClearsAllChannels(const kr5axParams& params) {
   const krImpellerParams& impeller = krImpellerParamsHelper::GetImpellerParams(params);
@@ -81,6 +85,9 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
   hasStock_ = HasNonEmptyGeometry(surfaces.StockDefinition);
   if (hasStock_ && tips_ && wheel.GetFloorContour()) {
     face_ = FindFace(*tips_, wheel.bladeSilhouette, *wheel.GetFloorContour(), blank_, tool.GetDiameter() / 2);
+    // Cuts in the channels may lie a little aside.
+    const double offEdges = 0.6 * tool.GetDiameter() + GetOffsets(params).GetBladeOffset();
+    if (face_) nose_ = FindNose(*wheel.GetFloorContour(), wheel.bladeSilhouette, *face_, offEdges);
   }
   beginsOnBlank_ = hasStock_ && !AreBladesAboveFirstLayer(wheel);
   const auto getHeightAboveRest = [&](const cadcam::krTPoint2d<double>& place) {
@@ -132,20 +139,24 @@ krStepOptions krRoughingStock::GetStepOptions() const {
 krRoundsOptions krRoughingStock::GetRoundsOptions() const {
   const krImpellerParams& impeller = krImpellerParamsHelper::GetImpellerParams(params_);
   const krImpellerTrimAndExtendParams& lengths = impeller.GetTrimAndExtendParams();
+  const krImpellerOffsetAndClearanceParams& offsets = GetOffsets(params_);
   const krToolAxisControlParams& axis = params_.GetToolAxisControlParams();
   const double highest = std::min(0.85 * GetStepOptions().depth, 0.9 * outline_.GetFluteLength());
   krRoundsOptions options{
       .depth = std::min(layerHeight_, highest),  // also in hard metal, where layers are thin for the mill
-      .leftToChannels = 0.5 * layerHeight_,      // nothing else cuts what stands on the blades
+      .leftToChannels = 0.9 * layerHeight_,      // nothing else cuts what stands on the blades
       .stepover = std::min(impeller.GetCutParams().GetStepover(), 0.8 * tool_.GetDiameter()),
-      .lowest = 0.5 * layerHeight_ + impeller.GetOffsetAndClearanceParams().GetBladeOffset(),
+      // Shanks and holders of later tools pass closely above the blades.
+      .lowest = 0.1 * layerHeight_ + offsets.GetBladeOffset(),
       .beyondTrailingEdge = lengths.GetTrailTangentialExtensionLen(),
       .beyondLeadingEdge = lengths.GetLeadTangentialExtensionLen(),
       .tolerance = params_.GetCutTolerance(),
       .maxTurn = (params_.GetMaxAngleChange() > 0 ? params_.GetMaxAngleChange() : 10) * mathdef::kDegToRad,
       .isClimb = impeller.GetCutParams().GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb,
       .face = face_,
-      .lowestOnFace = impeller.GetOffsetAndClearanceParams().GetBladeOffset()};
+      .lowestOnFace = offsets.GetBladeOffset(),
+      .nose = nose_,
+      .lowestOnNose = offsets.GetHubOffset()};
   if (axis.GetWOrtAngleLimitFlg()) {
     options.leastTilt = axis.GetWOrtAngleLimitStart() * mathdef::kDegToRad;
     options.greatestTilt = axis.GetWOrtAngleLimitEnd() * mathdef::kDegToRad;

@@ -62,6 +62,7 @@ class krRoughingStock {
   const krToolOutline outline_;
   const misc::krAutoPointer<krContour> tips_;  // their profile
   misc::krAutoPointer<krContour> face_;        // of the wheel, where tools come to it; may be empty
+  misc::krAutoPointer<krContour> nose_;        // of the hub, within that and the blades; may be empty
   misc::krAutoPointer<krContour> firstLayer_, lastLayer_;  // their profiles; empty without layers
   double layerHeight_ = 0;                                 // what stands above the first one
   double shortWay_ = 0;                                    // over which tools turn a little only

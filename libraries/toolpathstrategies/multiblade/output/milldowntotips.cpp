@@ -162,10 +162,12 @@ class Rounds {
   void AddLayer(double height, std::vector<Contour>& rounds) {
     std::optional<Place> last;
     std::optional<Round> round;  // on which the tool is down
-    const double end = tips_.GetLength() + options_.beyondLeadingEdge;
-    for (double t = -options_.beyondTrailingEdge; t <= end; t += section_.GetCellSize() / 2) {
-      const Place place = Stand(t, height);
-      if (last && GetDistance(*last, place) < options_.stepover) continue;
+    const double begin = -options_.beyondTrailingEdge, end = tips_.GetLength() + options_.beyondLeadingEdge;
+    const int steps = static_cast<int>(std::ceil((end - begin) / (section_.GetCellSize() / 2)));
+    for (int i = 0; i <= steps; ++i) {
+      const Place place = Stand(std::lerp(begin, end, static_cast<double>(i) / std::max(steps, 1)), height);
+      // Later tools count on all being gone round the last place.
+      if (last && i < steps && GetDistance(*last, place) < options_.stepover) continue;
       if (place.tip.x <= 0 || !section_.IsMet(place) || !IsFree(place)) {
         round.reset();
         continue;
@@ -287,6 +289,11 @@ std::vector<Contour> MillDownToTips(const krTurnedBlank& blank, const krContour&
     across.beyondLeadingEdge = across.beyondTrailingEdge = across.leftToChannels = 0;
     across.lowest = options.lowestOnFace;
     rounds = Rounds(section, blank.space, *options.face, tool, across, isFree).Make();
+    if (options.nose) {
+      across.lowest = options.lowestOnNose;
+      std::ranges::copy(Rounds(section, blank.space, *options.nose, tool, across, isFree).Make(),
+                        std::back_inserter(rounds));
+    }
   }
   std::ranges::copy(Rounds(section, blank.space, tips, tool, alongTips, isFree).Make(),
                     std::back_inserter(rounds));
@@ -305,11 +312,35 @@ misc::krAutoPointer<krContour> FindFace(const krContour& tips,
   double top = -1e308, outside = 0;
   for (const Point& p : bladeSilhouette.GetPoints()) top = std::max(top, p.y * up);
   for (const Point& p : blank.outline.GetPoints()) outside = std::max(outside, p.x);
-  const Point first = hub.GetElements().front().GetPoint(), last = hub.GetElements().back().GetPoint();
-  const double end = (up * first.y > up * last.y ? first : last).x + toolRadius;
-  if (end >= outside) return {};
-  const Point a(outside, top * up), b(end, top * up);
+  const double end = (up > 0 ? hub.GetElements().back() : hub.GetElements().front()).x;
+  // Profiles of hubs without a bore end a little beside the axis.
+  constexpr double kNoBore = 0.03;  // of the profile's length
+  const double innermost = end < kNoBore * hub.GetLength() ? toolRadius / 4 : end + toolRadius;
+  if (innermost >= outside) return {};
+  const Point a(outside, top * up), b(innermost, top * up);
   return krContour::FromPoints(up > 0 ? std::vector{a, b} : std::vector{b, a});
+}
+
+misc::krAutoPointer<krContour> FindNose(const krContour& hub,
+                                        const cadcam::kr2dPolyLine<double>& bladeSilhouette,
+                                        const krContour& face, double offEdges) {
+  const Point first = face.GetElements().front().GetPoint(), last = face.GetElements().back().GetPoint();
+  const bool isUp = last.x < first.x;
+  const double innermost = std::min(first.x, last.x);
+  double outermost = 1e308;
+  for (const Point& p : bladeSilhouette.GetPoints()) outermost = std::min(outermost, p.x - offEdges);
+  if (outermost <= innermost) return {};
+  constexpr int kSteps = 1000;
+  std::vector<Point> points;
+  for (int i = 0; i <= kSteps; ++i) {
+    const double share = static_cast<double>(i) / kSteps;
+    const Point p = hub.FindT((isUp ? 1 - share : share) * hub.GetLength()).GetPoint();
+    if (p.x > outermost) break;
+    if (p.x >= innermost) points.push_back(p);
+  }
+  if (points.size() < 2) return {};
+  if (isUp) std::ranges::reverse(points);
+  return krContour::FromPoints(points);
 }
 
 }  // namespace RotConfSpace

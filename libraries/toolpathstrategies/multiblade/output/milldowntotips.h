@@ -21,11 +21,18 @@ misc::krAutoPointer<krContour> StraightenEnds(const krContour& tips, double tool
 double GetHeightAboveTips(const krContour& tips, const krContour::Point& place);
 
 // Across the end of the part to which the tools come, level with the top of the blades: what stands out there
-// is in the way of all later jobs. As far as the hub's surfaces go, since an arbor may stand within them.
-// Empty where the tips face outwards all along: a chuck may hold either end.
+// is in the way of all later jobs. As far as the hub's surfaces go, since an arbor may stand within them, and
+// to the axis where they have no bore. Empty where the tips face outwards all along: a chuck may hold either
+// end.
 misc::krAutoPointer<krContour> FindFace(const krContour& tips,
                                         const cadcam::kr2dPolyLine<double>& bladeSilhouette,
                                         const krContour& hub, const krTurnedBlank& blank, double toolRadius);
+
+// The hub between the end of that face and the blades, whose edges the tool's axis stays off. No cut in their
+// channels comes there. Empty where the tool has no room.
+misc::krAutoPointer<krContour> FindNose(const krContour& hub,
+                                        const cadcam::kr2dPolyLine<double>& bladeSilhouette,
+                                        const krContour& face, double offEdges);
 
 struct krRoundsOptions {
   double depth = 0;                                      // of a layer
@@ -39,6 +46,8 @@ struct krRoundsOptions {
   bool isClimb = true;
   misc::krAutoPointer<krContour> face{};  // the bar goes down to it first
   double lowestOnFace = 0;                // above it, where the tool stays
+  misc::krAutoPointer<krContour> nose{};  // and from there down to the hub within the blades
+  double lowestOnNose = 0;
 };
 
 // Rounds about the part, in the job's coordinates: across each layer from the trailing to the leading edge,

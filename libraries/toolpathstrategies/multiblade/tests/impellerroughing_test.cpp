@@ -333,7 +333,8 @@ TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
   }
 }
 
-// Cuts in channels leave what stands on the blades, and no later job takes it.
+// Cuts in channels leave what stands on the blades, no later job takes it, and its holder passes closely
+// above.
 TEST(ImpellerRoughing, MillsBarsDownThatAreLittleWiderThanTheWheel) {
   constexpr double kOut = 5, kLayer = 2.5;
   Wheel::isAxial = true;
@@ -349,7 +350,7 @@ TEST(ImpellerRoughing, MillsBarsDownThatAreLittleWiderThanTheWheel) {
   impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
   impeller.GetMachLayerDefParams().SetDistBetwLayers(kLayer);
   std::vector<Point> stock;
-  for (double r = tips + 1.2 * kLayer; r < widest; ++r) {
+  for (double r = tips + 0.7 * kLayer; r < widest; ++r) {  // rounds leave ridges
     for (double z = 3; z < top - 3; z += 2) {
       for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / r)
         stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
@@ -391,6 +392,65 @@ TEST(ImpellerRoughing, LaterToolsMeetNothingOfTheBar) {
   const auto getRadius = [](const Point& p) { return std::hypot(p.x, p.y); };
   ASSERT_FALSE(stock.empty());
   EXPECT_LE(std::ranges::max(stock, {}, getRadius).x, Wheel::GetHub(90).x);
+}
+
+// Between the blades of a fan and its axis no channel leads. A pillar of the bar would stay there, and a
+// needle above it where the hub has no bore.
+TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
+  constexpr double kRim = 29, kHeight = 5, kInner = 10, kTop = kHeight + 27;
+  constexpr cutcheck::Mill kBall{.diameter = 5,
+                                 .fluteLength = 12.5,
+                                 .cornerRadius = 2.5,
+                                 .shankLength = 15,
+                                 .holderLength = 55,
+                                 .holderDiameter = 20};
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (int blade = 0; blade < 8; ++blade) {
+    const auto get = [blade](int corner) {
+      const double angle = blade * mathdef::kPi / 4, along = corner & 1 ? kRim - 1 : kInner,
+                   aside = corner & 2 ? 0.5 : -0.5;
+      return Point(along * std::cos(angle) - aside * std::sin(angle),
+                   along * std::sin(angle) + aside * std::cos(angle), corner & 4 ? kHeight : -0.5);
+    };
+    for (const auto& [a, b, c, d] :
+         {std::array{0, 1, 5, 4}, {1, 3, 7, 5}, {3, 2, 6, 7}, {2, 0, 4, 6}, {4, 5, 7, 6}}) {
+      triangles.AddTriangle(get(a), get(b), get(c));
+      triangles.AddTriangle(get(a), get(c), get(d));
+    }
+  }
+  Mesh fan(kMetric);
+  fan.Assign(triangles);
+  krMeshArray blades, hub, bar;
+  blades.AddMesh(fan);
+  hub.AddMesh(*meshtools::RevolveProfileAroundAxis({{-3, kRim}, {0, kRim}}, {0, 0, 1}, {}, 0.01, kMetric));
+  bar.AddMesh(
+      *meshtools::RevolveProfileAroundAxis({{-3, kRim + 2}, {kTop, kRim + 2}}, {0, 0, 1}, {}, 0.01, kMetric));
+
+  RoughingJob job(Wheel{.bladeCount = 1});
+  krImpellerGeos geometry;
+  geometry.SetBladeSurfaces(blades);
+  geometry.SetHubSurfaces(hub);
+  job.SetImpellerGeos(geometry);
+  job.SetStockDefinition(bar);
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(kBall)));
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(2.5);
+  impeller.GetCutParams().SetStepover(2.5);
+  std::vector<Point> pillar;  // as wide as the ball has room between the blades
+  for (double r = 0.2; r < kInner - 1.5; ++r) {
+    for (double z = 1; z < kTop; ++z) {
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1 / r)
+        pillar.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+    }
+  }
+  const os::test::Warnings warnings;
+  krShapeDepot::krCollisionsReport report;
+  const auto [rapid, body] = CutStock(job.CalcToolPath(report), kBall, pillar);
+  EXPECT_LT(rapid, 0.1);
+  EXPECT_LT(body, 0.1);
+  EXPECT_EQ(pillar.size(), 0);
+  EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
 }
 
 // Air passes along the axis, and a chuck may hold the bar in front of the inlet.

@@ -133,6 +133,29 @@ TEST(MillDownToTips, LeavesNoRimRoundTheWheelAndNoneInFrontOfItsInlet) {
   EXPECT_EQ(standing.size(), 0);
 }
 
+// Finishing mills go at rapid there, and bars that stand out farther are fed through from there on.
+TEST(MillDownToTips, TakesAllWithinTheToolsRadiusOfTheLastEdge) {
+  constexpr double kTips = 50, kBar = 75;
+  const krToolOutline outline{
+      C5AxisTool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()))};
+  for (const double length : {40.0, 41.0, 42.0, 43.0}) {
+    SCOPED_TRACE(length);
+    const auto tips = krContour::FromPoints({{kTips, 0}, {kTips, length}});
+    const krRoundsOptions options{
+        .depth = 8, .leftToChannels = 8, .stepover = 4, .lowest = kLowest, .tolerance = 0.05, .maxTurn = 0.1};
+    std::vector<krContour::Point> standing;
+    for (double r = kTips + kLowest + 1; r < kBar; ++r) {
+      for (double z = -0.95 * kToolRadius; z < length + 0.95 * kToolRadius; z += 0.5)
+        standing.emplace_back(r, z);
+    }
+    const auto isFree = [](const CContour&) { return true; };
+    for (const auto& round : MillDownToTips(MakeBar(-20, length + 20), *tips, outline, options, isFree)) {
+      for (const CIntersectionPoint& point : round->points) TakeOut(point, outline, standing);
+    }
+    EXPECT_EQ(standing.size(), 0);
+  }
+}
+
 // The chuck holds what is left of the bar beyond the wheel.
 TEST(MillDownToTips, StaysAtTheWheelAndOffClamps) {
   const krToolOutline outline{
