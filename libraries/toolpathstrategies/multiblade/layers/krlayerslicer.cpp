@@ -80,7 +80,7 @@ bool krLayerSlicer::DoCreateOffsetConfigurationSpace(const krRotaryConfiguration
                                                      krRotaryConfigurationSpace& offsetSpace) const {
   const double offset =
       research::kOfs.Get(*task_.GetParams(), task_.impellerParams.GetAdaptiveParams().GetOffset());
-  if (!task_.info.isAdaptive || offset == 0) return false;
+  if (!task_.info.isAdaptive || offset <= 0) return false;
   Slice(misc::MakeAutoPointer<krCollCheck2ManifoldFromCut>(task_.contours->GetLayerDefinition(), space,
                                                            offset, 0.2 * task_.GetCalcTol(),
                                                            krOpenMPParams::GetWorkerCount()),
