@@ -4,8 +4,9 @@
 // - It tells the outline from the holes, and turns both so that the surface is on the left.
 // - ShapeFix_Shell and ShapeFix_Solid turn faces round that look to the wrong side.
 // On balls, rings and round tips all of this can go wrong: both sides of a border can be the face there, and
-// parameter curves near the pole lie up to some tenths of a millimetre beside their edge. ShapeRepairer
-// (repairshape.h) keeps the repairs from such faces, and their borders are dropped from space.
+// parameter curves near the pole lie up to some tenths of a millimetre beside their edge. Round thin edges of
+// blades they may end on the wrong side. ShapeRepairer (repairshape.h) keeps the repairs from such faces, and
+// their borders are dropped from space.
 #include "nurbs/opencascade/convertshape.h"
 
 #include <BRepGProp.hxx>

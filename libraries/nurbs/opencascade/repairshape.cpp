@@ -3,11 +3,15 @@
 #include <BRepBndLib.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <BndLib_Add3dCurve.hxx>
 #include <Bnd_Box.hxx>
 #include <ElCLib.hxx>
+#include <GeomAdaptor_Curve.hxx>
+#include <GeomAdaptor_Surface.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
 #include <Geom_ToroidalSurface.hxx>
 #include <Interface_Static.hxx>
@@ -18,6 +22,7 @@
 #include <ShapeFix_Shell.hxx>
 #include <ShapeFix_Wire.hxx>
 #include <ShapeProcess_ShapeContext.hxx>
+#include <TColStd_Array1OfReal.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_DataMapOfShapeInteger.hxx>
@@ -44,6 +49,53 @@ bool IsEndless(const Handle(Geom_Surface) & surface) {
   double lowU, highU, lowV, highV;
   surface->Bounds(lowU, highU, lowV, highV);
   return Precision::IsInfinite(highU - lowU) || Precision::IsInfinite(highV - lowV);
+}
+
+// Whether the surface turns back by more than a right angle within a short way, as round the edge of a blade,
+// and goes on at both sides of it.
+bool HasThinEdge(const Handle(Geom_Surface) & surface) {
+  constexpr double kWay = 1, kSides = 3;  // mm
+  const GeomAdaptor_Surface adaptor(surface);
+  struct Stop {
+    gp_Vec direction;
+    double way;
+  };
+  const auto isThin = [&](const std::vector<Stop>& stops) {
+    size_t ahead = 0;
+    for (const Stop& stop : stops) {
+      if (stop.way < kSides) continue;
+      while (ahead + 1 < stops.size() && stops[ahead + 1].way <= stop.way + kWay) ++ahead;
+      if (stops[ahead].way > stops.back().way - kSides) return false;
+      if (stops[ahead].direction.Dot(stop.direction) < 0) return true;
+    }
+    return false;
+  };
+  for (const bool alongU : {true, false}) {
+    TColStd_Array1OfReal breaks(
+        1, 1 + (alongU ? adaptor.NbUIntervals(GeomAbs_CN) : adaptor.NbVIntervals(GeomAbs_CN)));
+    alongU ? adaptor.UIntervals(breaks, GeomAbs_CN) : adaptor.VIntervals(breaks, GeomAbs_CN);
+    if (Precision::IsInfinite(breaks.Last() - breaks.First())) continue;
+    const double low = alongU ? adaptor.FirstVParameter() : adaptor.FirstUParameter(),
+                 high = alongU ? adaptor.LastVParameter() : adaptor.LastUParameter();
+    for (const double share : {0.0, 0.5, 1.0}) {
+      // Extruded surfaces have no end, and are the same everywhere.
+      const double other = Precision::IsInfinite(high - low) ? 0 : std::lerp(low, high, share);
+      std::vector<Stop> stops;
+      gp_Pnt last;
+      for (int i = breaks.Lower(); i < breaks.Upper(); ++i) {
+        for (const double step : {1e-6, 0.25, 0.5, 0.75, 1 - 1e-6}) {
+          const double t = std::lerp(breaks(i), breaks(i + 1), step);
+          gp_Pnt point;
+          gp_Vec u, v;
+          alongU ? adaptor.D1(t, other, point, u, v) : adaptor.D1(other, t, point, u, v);
+          stops.push_back({alongU ? u : v, stops.empty() ? 0 : stops.back().way + point.Distance(last)});
+          last = point;
+        }
+      }
+      if (isThin(stops)) return true;
+    }
+  }
+  return false;
 }
 
 // Whether what lies on either side of a border can be the face: the surface is closed, and goes on to a pole
@@ -75,6 +127,20 @@ Handle(Geom_Surface) CutCone(const Handle(Geom_ConicalSurface) & cone, const Top
   const bool isAhead = middle.Dot(gp_Vec(cone->Axis().Direction())) > 0;
   return new Geom_RectangularTrimmedSurface(cone, isAhead ? start : start - reach,
                                             isAhead ? start + reach : start, false);
+}
+
+// As high as the edges of the face.
+Handle(Geom_Surface)
+    CutExtrusion(const Handle(Geom_SurfaceOfLinearExtrusion) & surface, const TopoDS_Face& face) {
+  Bnd_Box box, foot;
+  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+    BRepBndLib::Add(edge.Current(), box, false);
+  BndLib_Add3dCurve::Add(GeomAdaptor_Curve(surface->BasisCurve()), 0, foot);
+  const gp_Vec up(surface->Direction()), way(foot.CornerMin(), box.CornerMin()),
+      size(box.CornerMin(), box.CornerMax()), footSize(foot.CornerMin(), foot.CornerMax());
+  const double middle = up.Dot(way + 0.5 * size - 0.5 * footSize),
+               reach = 0.5 * (size.Magnitude() + footSize.Magnitude());
+  return new Geom_RectangularTrimmedSurface(surface, middle - reach, middle + reach, false);
 }
 
 // A full circle that crosses the axis about which it turns makes a surface that meets itself at two tips.
@@ -162,12 +228,37 @@ std::vector<TopoDS_Edge> GetBorderEdges(const TopoDS_Face& face) {
   return edges;
 }
 
+bool HasParameterCurves(const TopoDS_Face& face) {
+  for (TopExp_Explorer found(face, TopAbs_EDGE); found.More(); found.Next()) {
+    double first, last;
+    if (BRep_Tool::CurveOnSurface(TopoDS::Edge(found.Current()), face, first, last).IsNull()) return false;
+  }
+  return true;
+}
+
+// Borders that end beside the surface can't be dropped onto it: the modeller does what it can.
+bool HasBordersOnSurface(const TopoDS_Face& face, const Handle(Geom_Surface) & surface) {
+  constexpr double kFarthest = 0.05;  // mm
+  constexpr int kSteps = 8;
+  ShapeAnalysis_Surface analysis(surface);
+  for (TopExp_Explorer found(face, TopAbs_EDGE); found.More(); found.Next()) {
+    double first, last;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(found.Current()), first, last);
+    for (int i = 1; i < kSteps && !curve.IsNull(); ++i) {
+      analysis.ValueOfUV(curve->Value(std::lerp(first, last, static_cast<double>(i) / kSteps)), 1e-3);
+      if (analysis.Gap() > kFarthest) return false;
+    }
+  }
+  return true;
+}
+
 // Whether the modeller may take the wrong side. Of cones and tori it finds the tip where an edge leads there.
 bool IsAmbiguous(const TopoDS_Face& face, double precision) {
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);
   if (surface.IsNull()) return false;
   if (const std::optional<Tips> tips = FindTips(surface))
     return Handle(Geom_ToroidalSurface)::DownCast(surface).IsNull() || !ReachesTip(face, *tips, precision);
+  if (!HasParameterCurves(face) && HasThinEdge(surface) && HasBordersOnSurface(face, surface)) return true;
   if (!IsEndless(surface)) return HasTwoSides(surface, precision);
   if (Handle(Geom_ConicalSurface)::DownCast(surface).IsNull()) return false;
   size_t count = 0;
@@ -182,11 +273,13 @@ TopoDS_Face MakeFaceWithoutSeams(const TopoDS_Face& face) {
   TopLoc_Location location;
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(face, location);
   const auto cone = Handle(Geom_ConicalSurface)::DownCast(surface);
+  const auto extrusion = Handle(Geom_SurfaceOfLinearExtrusion)::DownCast(surface);
   const std::optional<Tips> tips = FindTips(surface);
   // Edges have parameter curves for the old one.
-  const Handle(Geom_Surface) copy = !cone.IsNull() ? CutCone(cone, face)
-                                    : tips         ? CutAtTips(surface, *tips, face)
-                                                   : Handle(Geom_Surface)::DownCast(surface->Copy());
+  const Handle(Geom_Surface) copy = !cone.IsNull()        ? CutCone(cone, face)
+                                    : !extrusion.IsNull() ? CutExtrusion(extrusion, face)
+                                    : tips                ? CutAtTips(surface, *tips, face)
+                                                          : Handle(Geom_Surface)::DownCast(surface->Copy());
   builder.MakeFace(result, copy, location, BRep_Tool::Tolerance(face));
   std::vector<TopoDS_Edge> edges = GetBorderEdges(TopoDS::Face(face.Oriented(TopAbs_FORWARD)));
   while (!edges.empty()) {

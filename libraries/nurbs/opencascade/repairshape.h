@@ -8,7 +8,9 @@ namespace kit::exchange {
 // Leaves the modeller's repairs away where they guess: on balls, rings and round tips, a border has a piece
 // of the surface on either side. The modeller often takes the wrong one, turns the border round to fit, and
 // then all faces around. Such faces keep their borders as they are in the file, without seams and without
-// parameter curves. Faces of their shape that look to the wrong side are still turned, but not whole solids.
+// parameter curves. So do faces that run round the thin edge of a blade, where the modeller leads parameter
+// curves back on the side that they came from. Faces of their shape that look to the wrong side are still
+// turned, but not whole solids.
 // Surfaces that meet themselves at two tips are cut there.
 class ShapeRepairer : public XSAlgo_AlgoContainer {
  public:

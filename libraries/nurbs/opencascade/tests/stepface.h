@@ -33,6 +33,10 @@ class StepFace {
     const std::string line = Add("AXIS1_PLACEMENT(''," + Join({AddPoint(origin), AddDirection(axis)}) + ")");
     return Add("SURFACE_OF_REVOLUTION(''," + Join({profile, line}) + ")");
   }
+  std::string AddExtrusion(const std::string& profile, const Point& direction) {
+    const std::string way = Add("VECTOR(''," + AddDirection(direction) + ",1.)");
+    return Add("SURFACE_OF_LINEAR_EXTRUSION(''," + Join({profile, way}) + ")");
+  }
   // Its poles lie on the z axis.
   std::string AddBall(double radius) {
     return Add("SPHERICAL_SURFACE(''," + Join({AddPlace({}, {0, 0, 1}, {1, 0, 0}), Write(radius)}) + ")");

@@ -43,10 +43,7 @@ TEST(StepFace, ClosedWallsWithoutSeams) {
   for (cadcam::krControlPoint& p : top.points) p.z += 7;
   side.AddBorder(side.AddSpline(cam), places[0], true);
   side.AddBorder(side.AddSpline(top), places[0] + Point(0, 0, 7), false);
-  const std::string up = side.Add("VECTOR(''," + side.AddDirection(kZ) + ",1.)");
-  EXPECT_NEAR(ReadArea(side.Finish(
-                  side.Add("SURFACE_OF_LINEAR_EXTRUSION(''," + side.AddSpline(cam) + "," + up + ")"))),
-              7 * GetLength(cam), 0.5);
+  EXPECT_NEAR(ReadArea(side.Finish(side.AddExtrusion(side.AddSpline(cam), kZ))), 7 * GetLength(cam), 0.5);
 
   StepFace turned;
   addRing(turned, 10, 0, true);
