@@ -47,20 +47,28 @@ Contour CloseBeyondAxis(const Contour& profile, double beyond) {
 }
 
 // Offsets that change with the height leave round edges as hundreds of lines and small arcs, which take long
-// to check. Stays as it is where arcs don't make much less of it.
+// to check. Stays as it is where larger arcs don't make much less of it.
 Contour FitArcs(const Contour& outline, double tolerance) {
-  constexpr double kMaxRadius = 1000, kHalfCircle = 180;
-  const auto polygon = cadcam::kr2dGeometryPolygonizer<double>::Polygonize(outline, tolerance / 4);
-  const Contour fitted =
-      *cadcam::krContourArcFitter::ConvertToContour(polygon, kMaxRadius, 3 * tolerance / 4);
-  const auto canBePiece = [](const Contour::Element& element) {
+  using Polygonizer = cadcam::kr2dGeometryPolygonizer<double>;
+  constexpr double kHalfCircle = 180, kNearAxis = 1e-3;
+  if (outline.GetElements().empty()) return outline;
+  const auto polygon = Polygonizer::Polygonize(outline, tolerance / 8);
+  const auto arcs = cadcam::krContourArcFitter::ConvertToContour(polygon, outline.GetBoundingBox().max.x,
+                                                                 3 * tolerance / 4);
+  Contour fitted;
+  for (const Contour::Element& element : arcs->GetElements()) {
+    // About a centre on the axis or beyond it, arcs would become balls and barrels, which tilt maps leave
+    // out.
     const auto* arc = dynamic_cast<const cadcam::kr2dArc<double>*>(element.Get());
-    return !arc || std::abs(arc->GetSweepAngle()) <= kHalfCircle;
-  };
-  const auto& elements = fitted.GetElements();
-  return 2 * elements.size() <= outline.GetElements().size() && std::ranges::all_of(elements, canBePiece)
-             ? fitted
-             : outline;
+    const bool isPiece =
+        !arc || (arc->GetCenter().x > kNearAxis && std::abs(arc->GetSweepAngle()) <= kHalfCircle);
+    if (isPiece || std::max(element->GetStartPoint().x, element->GetEndPoint().x) <= 0) {
+      fitted.AddGeometry(element);
+    } else {
+      fitted.AppendContour(Contour(Polygonizer::Polygonize(*arc, tolerance / 8)));
+    }
+  }
+  return 2 * fitted.GetElements().size() <= outline.GetElements().size() ? fitted : outline;
 }
 
 }  // namespace
@@ -91,9 +99,10 @@ krPrimitiveVector OffsetSolid(const krPlacedSolid& solid, const krCollPartOffset
     using intersect::kr2dVariableOffsetter;
     const bool grows = offsets.lower + offsets.upper >= 0;
     const auto side = grows ? kr2dVariableOffsetter::Side::Right : kr2dVariableOffsetter::Side::Left;
-    const double half = std::abs(tolerance.GetValue()) / 2;
-    const auto polygon = kr2dGeometryPolygonizer<double>::Polygonize(section, half);
-    grown = FitArcs(kr2dVariableOffsetter(side).Offset(polygon, offsets.lower, offsets.upper, grows), half);
+    const double allowed = std::abs(tolerance.GetValue());
+    const auto polygon = kr2dGeometryPolygonizer<double>::Polygonize(section, allowed / 4);
+    grown = FitArcs(kr2dVariableOffsetter(side).Offset(polygon, offsets.lower, offsets.upper, grows),
+                    3 * allowed / 4);
   }
   krContour2PrimitiveConversion::ConvertContour(grown, solid.z, result);
   return result;
