@@ -84,10 +84,12 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
   if ((*first)->tilter) shortWay_ = (*first)->tilter->GetShortWay();
   hasStock_ = HasNonEmptyGeometry(surfaces.StockDefinition);
   if (hasStock_ && tips_ && wheel.GetFloorContour()) {
-    face_ = FindFace(*tips_, wheel.bladeSilhouette, *wheel.GetFloorContour(), blank_, tool.GetDiameter() / 2);
+    const krTurnedBlank body = MakeTurnedBlank(axis, wheel.GetFloorSurface(), 0.01 * tool.GetDiameter());
+    const auto hub = GoOnOverEnd(*wheel.GetFloorContour(), *tips_, body);
+    face_ = FindFace(*tips_, wheel.bladeSilhouette, *hub, blank_, tool.GetDiameter() / 2);
     // Cuts in the channels may lie a little aside.
     const double offEdges = 0.6 * tool.GetDiameter() + GetOffsets(params).GetBladeOffset();
-    if (face_) nose_ = FindNose(*wheel.GetFloorContour(), wheel.bladeSilhouette, *face_, offEdges);
+    if (face_) nose_ = FindNose(*hub, wheel.bladeSilhouette, *face_, offEdges);
   }
   beginsOnBlank_ = hasStock_ && !AreBladesAboveFirstLayer(wheel);
   const auto getHeightAboveRest = [&](const cadcam::krTPoint2d<double>& place) {

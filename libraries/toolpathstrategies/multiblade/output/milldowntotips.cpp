@@ -110,6 +110,11 @@ class Section {
 
 constexpr double kSteepest = 0.7;  // half a right angle
 
+// Tools come to the wheel from there, if they come along its axis: 1 from above, -1 from below.
+double GetFacing(const krContour& tips) {
+  return tips.GetElements().back().x < tips.GetElements().front().x ? 1 : -1;
+}
+
 // From an end of the tips straight out to the height of the face, or to the bar's outside below it.
 double GetWayOut(const krContour& face, const Point& end, const Point& out) {
   const krContourElement &first = face.GetElements().front(), &last = face.GetElements().back();
@@ -300,11 +305,32 @@ std::vector<Contour> MillDownToTips(const krTurnedBlank& blank, const krContour&
   return rounds;
 }
 
+misc::krAutoPointer<krContour> GoOnOverEnd(const krContour& hub, const krContour& tips,
+                                           const krTurnedBlank& body) {
+  const double up = GetFacing(tips), step = 0.01 * hub.GetLength();
+  std::vector<Point> points;
+  for (const krContourElement& element : hub.GetElements()) points.push_back(element.GetPoint());
+  if (up < 0) std::ranges::reverse(points);
+  const auto& outline = body.outline.GetPoints();
+  for (double radius = points.back().x - step; radius > 0; radius -= step) {
+    double top = -1e308;
+    for (size_t i = 1; i < outline.size(); ++i) {
+      const Point &a = outline[i - 1], &b = outline[i];
+      if ((a.x > radius) == (b.x > radius)) continue;
+      top = std::max(top, up * (a.y + (b.y - a.y) * (radius - a.x) / (b.x - a.x)));
+    }
+    constexpr double kSteepestEnd = 1.5;  // chamfers are no bore
+    if (std::abs(top - up * points.back().y) > kSteepestEnd * step) break;
+    points.emplace_back(radius, up * top);
+  }
+  if (up < 0) std::ranges::reverse(points);
+  return krContour::FromPoints(points);
+}
+
 misc::krAutoPointer<krContour> FindFace(const krContour& tips,
                                         const cadcam::kr2dPolyLine<double>& bladeSilhouette,
                                         const krContour& hub, const krTurnedBlank& blank, double toolRadius) {
-  const Point way = tips.GetElements().back().GetPoint() - tips.GetElements().front().GetPoint();
-  const double up = way.x < 0 ? 1 : -1;
+  const double up = GetFacing(tips);
   if (std::ranges::none_of(tips.GetElements(), [&](const krContourElement& element) {
         return element.GetUnitNormal().y * up > kSteepest;
       }))

@@ -20,6 +20,11 @@ misc::krAutoPointer<krContour> StraightenEnds(const krContour& tips, double tool
 // How high a place stands above the tips, or above their tangent beyond an edge.
 double GetHeightAboveTips(const krContour& tips, const krContour::Point& place);
 
+// The hub's profile with that of the face at its end, where an edge parts them: up to what stands out of that
+// face, and to the bore.
+misc::krAutoPointer<krContour> GoOnOverEnd(const krContour& hub, const krContour& tips,
+                                           const krTurnedBlank& body);
+
 // Across the end of the part to which the tools come, level with the top of the blades: what stands out there
 // is in the way of all later jobs. As far as the hub's surfaces go, since an arbor may stand within them, and
 // to the axis where they have no bore. Empty where the tips face outwards all along: a chuck may hold either

@@ -133,6 +133,44 @@ TEST(MillDownToTips, LeavesNoRimRoundTheWheelAndNoneInFrontOfItsInlet) {
   EXPECT_EQ(standing.size(), 0);
 }
 
+// An arbor may hold the part in its bore, and a boss may stand out: the face begins beside them. Hubs have an
+// edge before their end face, or are discs, and wheels look either way.
+TEST(MillDownToTips, BeginsAtTheAxisOrBesideWhatMayHoldThePart) {
+  constexpr double kInner = 20, kBore = 8;
+  for (const double up : {1, -1}) {
+    for (const double rise : {0, 20}) {
+      const auto mirror = [up](std::vector<krContour::Point> points) {
+        for (krContour::Point& p : points) p.y *= up;
+        if (up < 0) std::ranges::reverse(points);
+        return points;
+      };
+      const auto tips = krContour::FromPoints(mirror({{60, 10}, {30, rise + 10}}));
+      const auto hub = krContour::FromPoints(mirror({{60, 0}, {kInner, rise}}));
+      const cadcam::kr2dPolyLine<double> blades(mirror({{60, 0}, {60, 10}, {30, rise + 10}, {kInner, rise}}));
+      const krTurnedBlank bar = MakeBar(-75, 75);
+      const struct {
+        const char* name;
+        std::vector<krContour::Point> end;  // of the hub, from its edge on
+        double first;                       // where the tool goes round
+      } cases[] = {{"solid", {{0, rise}, {0, -9}}, kToolRadius / 4},
+                   {"bore", {{kBore, rise}, {kBore, -9}}, kBore + kToolRadius},
+                   {"boss", {{kBore, rise}, {kBore, rise + 9}, {0, rise + 9}, {0, -9}}, kBore + kToolRadius}};
+      for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::vector<krContour::Point> outline{{60, -9}, {60, 0}, {kInner, rise}};
+        outline.insert(outline.end(), c.end.begin(), c.end.end());
+        outline.emplace_back(60, -9);
+        const krTurnedBlank body{bar.space, cadcam::kr2dPolyLine<double>(mirror(outline))};
+        const auto face = FindFace(*tips, blades, *GoOnOverEnd(*hub, *tips, body), bar, kToolRadius);
+        ASSERT_TRUE(face);
+        const auto& elements = face->GetElements();
+        EXPECT_NEAR(std::min(elements.front().x, elements.back().x), c.first, 0.7);
+        EXPECT_GT(elements.front().GetUnitNormal().y * up, 0.99);
+      }
+    }
+  }
+}
+
 // Finishing mills go at rapid there, and bars that stand out farther are fed through from there on.
 TEST(MillDownToTips, TakesAllWithinTheToolsRadiusOfTheLastEdge) {
   constexpr double kTips = 50, kBar = 75;
