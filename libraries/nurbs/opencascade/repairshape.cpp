@@ -22,6 +22,7 @@
 #include <ShapeFix_Shell.hxx>
 #include <ShapeFix_Wire.hxx>
 #include <ShapeProcess_ShapeContext.hxx>
+#include <Standard_Failure.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -40,6 +41,10 @@
 #include <numbers>
 #include <optional>
 #include <vector>
+
+#include "misc/krexception.h"
+#include "nurbs/kit/kitsurfaceprojector.h"
+#include "nurbs/opencascade/convertsurface.h"
 
 namespace kit::exchange {
 namespace {
@@ -228,44 +233,6 @@ std::vector<TopoDS_Edge> GetBorderEdges(const TopoDS_Face& face) {
   return edges;
 }
 
-bool HasParameterCurves(const TopoDS_Face& face) {
-  for (TopExp_Explorer found(face, TopAbs_EDGE); found.More(); found.Next()) {
-    double first, last;
-    if (BRep_Tool::CurveOnSurface(TopoDS::Edge(found.Current()), face, first, last).IsNull()) return false;
-  }
-  return true;
-}
-
-// Borders that end beside the surface can't be dropped onto it: the modeller does what it can.
-bool HasBordersOnSurface(const TopoDS_Face& face, const Handle(Geom_Surface) & surface) {
-  constexpr double kFarthest = 0.05;  // mm
-  constexpr int kSteps = 8;
-  ShapeAnalysis_Surface analysis(surface);
-  for (TopExp_Explorer found(face, TopAbs_EDGE); found.More(); found.Next()) {
-    double first, last;
-    const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(found.Current()), first, last);
-    for (int i = 1; i < kSteps && !curve.IsNull(); ++i) {
-      analysis.ValueOfUV(curve->Value(std::lerp(first, last, static_cast<double>(i) / kSteps)), 1e-3);
-      if (analysis.Gap() > kFarthest) return false;
-    }
-  }
-  return true;
-}
-
-// Whether the modeller may take the wrong side. Of cones and tori it finds the tip where an edge leads there.
-bool IsAmbiguous(const TopoDS_Face& face, double precision) {
-  const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);
-  if (surface.IsNull()) return false;
-  if (const std::optional<Tips> tips = FindTips(surface))
-    return Handle(Geom_ToroidalSurface)::DownCast(surface).IsNull() || !ReachesTip(face, *tips, precision);
-  if (!HasParameterCurves(face) && HasThinEdge(surface) && HasBordersOnSurface(face, surface)) return true;
-  if (!IsEndless(surface)) return HasTwoSides(surface, precision);
-  if (Handle(Geom_ConicalSurface)::DownCast(surface).IsNull()) return false;
-  size_t count = 0;
-  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) ++count;
-  return count > 0 && GetBorderEdges(face).size() == count;
-}
-
 // Without seams the others form loops of their own.
 TopoDS_Face MakeFaceWithoutSeams(const TopoDS_Face& face) {
   BRep_Builder builder;
@@ -298,6 +265,58 @@ TopoDS_Face MakeFaceWithoutSeams(const TopoDS_Face& face) {
     builder.Add(result, wire);
   }
   return TopoDS::Face(result.Oriented(face.Orientation()));
+}
+
+// Borders that run beside the surface can't be dropped onto it: the modeller does what it can.
+bool HasBordersOnSurface(const TopoDS_Face& face) {
+  constexpr double kTolerance = 1e-3, kMostShare = 0.01;  // mm, and of an edge's length: see CurveDropper
+  constexpr int kSteps = 8;
+  const TopoDS_Face bare = MakeFaceWithoutSeams(TopoDS::Face(face.Located({})));
+  try {
+    const Surface surface = ConvertSurface(bare, FaceRange(bare)).surface;
+    const SurfaceProjector projector(surface);
+    for (TopExp_Explorer found(bare, TopAbs_EDGE); found.More(); found.Next()) {
+      double first, last;
+      const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(found.Current()), first, last);
+      if (curve.IsNull()) continue;
+      std::vector<Point> points;
+      double length = 0;
+      for (int i = 0; i <= kSteps; ++i) {
+        const gp_Pnt p = curve->Value(std::lerp(first, last, static_cast<double>(i) / kSteps));
+        points.push_back({p.X(), p.Y(), p.Z()});
+        if (i > 0) length += (points[points.size() - 1] - points[points.size() - 2]).Length();
+      }
+      for (const Point& point : points)
+        if (projector.FindFeet(point, kTolerance + kMostShare * length).empty()) return false;
+    }
+    return true;
+  } catch (const Standard_Failure&) {
+    return false;
+  } catch (const misc::krException&) {
+    return false;
+  }
+}
+
+bool HasParameterCurves(const TopoDS_Face& face) {
+  for (TopExp_Explorer found(face, TopAbs_EDGE); found.More(); found.Next()) {
+    double first, last;
+    if (BRep_Tool::CurveOnSurface(TopoDS::Edge(found.Current()), face, first, last).IsNull()) return false;
+  }
+  return true;
+}
+
+// Whether the modeller may take the wrong side. Of cones and tori it finds the tip where an edge leads there.
+bool IsAmbiguous(const TopoDS_Face& face, double precision) {
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);
+  if (surface.IsNull()) return false;
+  if (const std::optional<Tips> tips = FindTips(surface))
+    return Handle(Geom_ToroidalSurface)::DownCast(surface).IsNull() || !ReachesTip(face, *tips, precision);
+  if (!HasParameterCurves(face) && HasThinEdge(surface) && HasBordersOnSurface(face)) return true;
+  if (!IsEndless(surface)) return HasTwoSides(surface, precision);
+  if (Handle(Geom_ConicalSurface)::DownCast(surface).IsNull()) return false;
+  size_t count = 0;
+  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) ++count;
+  return count > 0 && GetBorderEdges(face).size() == count;
 }
 
 // Faces that share an edge look to the same side then. Only asks for the directions of edges.
