@@ -41,7 +41,7 @@ krCutConverter::Way krCutConverter::FindWay(const krCut& cut, const krStaticPosC
     creator.retractor->LiftOff(tool);
     if (approach && approach->KeepOff(position, blade, tool)) meetsClamp = true;
   };
-  Way way{FollowTool(cut, creator.retractor.Get(), placeTool, keepOff)};
+  Way way{FollowTool(cut, creator.retractor.Get(), placeTool, keepOff, barrel && options.isHelix)};
   way.meetsClamp = meetsClamp;
   return way;
 }

@@ -248,6 +248,7 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
                                 interact::krUpdateHandlerExecutant& progress, pass& layerPass, TPCuts& cuts) {
   layer.GetBlades().Filter();
   options_.contacts = layer.contactAndNormalFinder.Get();
+  options_.isHelix = isHelical_;
   krAlikeWays ways(layer, params_.GetCutTolerance());
   int bladeIndex = 0;
   for (const auto& blade : layer.GetBlades()) {

@@ -14,11 +14,12 @@ namespace {
 class Refiner {
  public:
   Refiner(const krStaticPosRetractor& retractor, const krPlaceTool& placeTool, const krKeepToolOff& keepOff,
-          std::vector<krToolStop>& stops)
+          bool skipsBlockedPlaces, std::vector<krToolStop>& stops)
       : retractor_(retractor),
         accuracy_(retractor.GetAccuracy()),
         placeTool_(placeTool),
         keepOff_(keepOff),
+        skipsBlockedPlaces_(skipsBlockedPlaces),
         stops_(stops) {}
 
   // Most positions of a cut lie so near to each other that those around them tell the way between them, or
@@ -45,8 +46,7 @@ class Refiner {
     if (halvings == 0 || GetWay(from, to) <= accuracy_.tolerance ||
         retractor_.IsWayFree({from.tool, to.tool}, isLeap))
       return;
-    // Barrels that have no room stay where they are, and the cut is left out there.
-    if (isLeap && IsStuck(from) && IsStuck(to)) return;
+    if (isLeap && skipsBlockedPlaces_ && IsStuck(from) && IsStuck(to)) return;
     krToolStop middle = FindStop(from, to, 0.5);
     const auto straight = (from.tool.point + to.tool.point) / 2;
     isLeap |= Distance(middle.tool.point, straight) > Distance(from.tool.point, to.tool.point) / 4;
@@ -132,13 +132,15 @@ class Refiner {
   const krStaticPosRetractor::Accuracy accuracy_;
   const krPlaceTool& placeTool_;
   const krKeepToolOff& keepOff_;
+  const bool skipsBlockedPlaces_;
   std::vector<krToolStop>& stops_;
 };
 
 }  // namespace
 
 std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retractor,
-                                   const krPlaceTool& placeTool, const krKeepToolOff& keepOff) {
+                                   const krPlaceTool& placeTool, const krKeepToolOff& keepOff,
+                                   bool skipsBlockedPlaces) {
   std::vector<krToolStop> given;
   for (const auto& position : cut) given.push_back({position, {}});
   const auto count = static_cast<int32_t>(given.size());
@@ -158,11 +160,11 @@ std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retra
     if (i == 0 || given[at].position->IsFollowedFrom(*given[at - 1].position))
       return stretch.push_back(given[at]);
     std::vector<krToolStop> followed;
-    Refiner(*retractor, placeTool, keepOffLeaps, followed)
+    Refiner(*retractor, placeTool, keepOffLeaps, skipsBlockedPlaces, followed)
         .AddBetween(i > 1 ? &given[at - 2] : nullptr, given[at - 1], given[at],
                     i + 1 < count ? &given[at + 1] : nullptr);
     followed.push_back(given[at]);
-    Refiner refiner(*retractor, placeTool, keepOffLeaps, stretch);
+    Refiner refiner(*retractor, placeTool, keepOffLeaps, skipsBlockedPlaces, stretch);
     const krToolStop* from = &given[at - 1];
     for (const krToolStop& stop : followed) {
       refiner.AddOverObstacles(*from, stop);

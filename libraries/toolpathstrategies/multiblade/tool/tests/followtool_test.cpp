@@ -216,9 +216,10 @@ TEST(FollowTool, HasFewStopsWhereNothingIsFree) {
     bool IsWayFree(const cc::krDynamicPos&, bool) const override { return false; }
   } blocked;
   for (const double leap : {0.05, 5.0}) {
-    const auto stops = FollowTool(cut, &blocked, [leap](const krToolPosition& position) {
+    const auto placeTool = [leap](const krToolPosition& position) {
       return cc::krStaticPos({position.GetSphereCenter().y < 0.5 ? 0 : leap, 0, 0}, {0, 0, 1}, {1, 0, 0});
-    });
+    };
+    const auto stops = FollowTool(cut, &blocked, placeTool, {}, true);
     EXPECT_LT(stops.size(), 30) << leap;
   }
 }
