@@ -219,13 +219,17 @@ class Rounds {
     return std::max(way.Length(), (way + (b.axis - a.axis) * options_.depth).Length());
   }
 
-  // Where the tool would drill into the bar, it sinks in on a turn of its own.
+  // Where the tool would drill into the bar, it sinks in on turns of their own: small circles take several.
   Round ComeDown(const Place& place) const {
     const Place above{place.tip + place.axis * options_.depth, place.axis};
     const bool isInStock = section_.IsStanding((place.tip + above.tip) / 2);
     Round round;
     AddPoint(isInStock ? above : place, round);
-    if (isInStock) Turn(above, place, kTurn, round);
+    if (isInStock) {
+      constexpr double kSteepestWay = 0.1;  // what mills stand that don't cut in the middle
+      const double way = kTurn * std::max(place.tip.x, tool_.GetToolRadius() / 4);
+      Turn(above, place, kTurn * std::ceil(options_.depth / (kSteepestWay * way)), round);
+    }
     return round;
   }
 

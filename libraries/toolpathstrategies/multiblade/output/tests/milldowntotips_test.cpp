@@ -171,6 +171,36 @@ TEST(MillDownToTips, BeginsAtTheAxisOrBesideWhatMayHoldThePart) {
   }
 }
 
+// Within the blades the hub has room for small circles only: a single turn would lead down at 18 degrees.
+TEST(MillDownToTips, SinksInAsFlatlyOnSmallCircles) {
+  const krToolOutline outline{
+      C5AxisTool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()))};
+  const krRoundsOptions options{.depth = 8,
+                                .leftToChannels = 8,
+                                .stepover = 4,
+                                .tolerance = 0.01,
+                                .maxTurn = 0.1,
+                                .face = krContour::FromPoints({{60, 16}, {kToolRadius / 4, 16}}),
+                                .nose = krContour::FromPoints({{4, 0}, {kToolRadius / 4, 0}})};
+  const auto tips = krContour::FromPoints({{60, 16}, {30, 16}});
+  double lowest = 1e308, steepest = 0;
+  const auto isFree = [](const CContour&) { return true; };
+  for (const auto& round : MillDownToTips(MakeBar(0, 20, 60), *tips, outline, options, isFree)) {
+    const CIntersectionPoint* last = nullptr;
+    for (const CIntersectionPoint& point : round->points) {
+      lowest = std::min(lowest, point.position.z);
+      if (last) {
+        const Point way = point.position - last->position;
+        steepest = std::max(steepest, -way.z / std::hypot(way.x, way.y));
+      }
+      last = &point;
+    }
+  }
+  EXPECT_NEAR(lowest, 0, 1e-9);
+  EXPECT_GT(steepest, 0.01);
+  EXPECT_LT(steepest, 0.101);
+}
+
 // Finishing mills go at rapid there, and bars that stand out farther are fed through from there on.
 TEST(MillDownToTips, TakesAllWithinTheToolsRadiusOfTheLastEdge) {
   constexpr double kTips = 50, kBar = 75;
