@@ -9,7 +9,8 @@
 namespace misc {
 
 // Makes a storage for each group. Implemented by the host. Like the storages, it is called by one thread at a
-// time. A group that several jobs use at once has one storage, which is released after the last of them.
+// time: others that need settings wait meanwhile, so a call must not wait for them. A group that several jobs
+// use at once has one storage, which is released after the last of them.
 class KR_EXPORT krParamsStorageCustomFactory {
  public:
   virtual ~krParamsStorageCustomFactory();

@@ -93,13 +93,13 @@ void FollowPart(const Curve& curve, const Interval& part, double tolerance, std:
   EvaluateDerivatives(curve, part.low, 1, Side::Right, start);
   EvaluateDerivatives(curve, part.high, 1, Side::Left, end);
   const double length = part.GetLength();
-  const auto isNear = [&](double at) {
+  const auto isFar = [&](double at) {
     const double rest = 1 - at;
     const Point place = rest * rest * ((1 + 2 * at) * start[0] + at * length * start[1]) +
                         at * at * ((1 + 2 * rest) * end[0] - rest * length * end[1]);
-    return (place - Evaluate(curve, part.low + at * length)).Length() <= tolerance;
+    return (place - Evaluate(curve, part.low + at * length)).Length() > tolerance;
   };
-  if (!(isNear(0.25) && isNear(0.5) && isNear(0.75)) && length > kLeastPart * curve.GetDomain().GetLength()) {
+  if ((isFar(0.25) || isFar(0.5) || isFar(0.75)) && length > kLeastPart * curve.GetDomain().GetLength()) {
     const double middle = 0.5 * (part.low + part.high);
     FollowPart(curve, {part.low, middle}, tolerance, parameters);
     FollowPart(curve, {middle, part.high}, tolerance, parameters);
@@ -120,10 +120,12 @@ Curve MakePolynomial(const Curve& curve) {
   for (const Interval& span : spans) {
     for (const double at : {0.0, 0.5, 1.0}) box.Extend(Evaluate(curve, span.low + at * span.GetLength()));
   }
+  // A border may be a single point, which is only as exact as its coordinates are.
+  const double tolerance = std::max(1e-6 * box.GetDiagonalLength(), 1e-12 * GetStart(curve).Length());
   std::vector<Curve> pieces;
   for (const Interval& span : spans) {
     std::vector<double> parameters{span.low};
-    FollowPart(curve, span, 1e-6 * box.GetDiagonalLength(), parameters);
+    FollowPart(curve, span, tolerance, parameters);
     std::vector<Point> points, derivatives;
     for (const double t : parameters) {
       Point place[kMaxOrder + 1];

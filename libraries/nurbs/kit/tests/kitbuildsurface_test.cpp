@@ -90,6 +90,22 @@ TEST(KitBuildSurface, CurvesWithEdgesAreFollowed) {
   EXPECT_LT(patch.net.size(), 20000u);
 }
 
+// An arc of radius 0, as the tip of a cone has.
+TEST(KitBuildSurface, BordersMayBeSinglePoints) {
+  const Point place(3.3, 1.7, 0.9);
+  const Curve wide = MakeEllipticArc({place}, 10, 10, 0, 90).value;
+  Curve tip = wide;
+  for (auto& p : tip.points) p = ToControlPoint(place, p.weight);
+  const FourCurves borders = {tip, wide, MakeLine(place, GetStart(wide)), MakeLine(place, GetEnd(wide))};
+  const Surface patch = MakeBicubicCoonsPatch(borders, {}).value;
+  EXPECT_LT(patch.net.size(), 1000u);
+  const Interval domain = wide.GetDomain();
+  for (const double u : {0.0, 0.3, 1.0}) {
+    EXPECT_LT((Evaluate(patch, u, 0) - place).Length(), 1e-9);
+    EXPECT_LT((Evaluate(patch, u, 1) - Evaluate(wide, domain.low + u * domain.GetLength())).Length(), 1e-4);
+  }
+}
+
 TEST(KitBuildSurface, CoonsPatchOfArcsStaysOnTheirCylinder) {
   const Curve low = MakeEllipticArc({}, 5, 5, 0, 90).value,
               high = MakeEllipticArc({{0, 0, 8}}, 5, 5, 0, 90).value;

@@ -106,7 +106,7 @@ TEST(krGeoSaver, StlFilesHoldMeshes) {
 // Parts from CAD files have a mesh for each face. Merged one after the other, they take minutes.
 TEST(krGeoSaver, StlFilesOfManyMeshesAreWrittenAtOnce) {
   using Clock = std::chrono::steady_clock;
-  constexpr uint32_t kMeshes = 1000, kPoints = 60;
+  constexpr uint32_t kMeshes = 2000, kPoints = 15;
   krMeshArray strips;
   for (uint32_t i = 0; i < kMeshes; ++i) {
     krMeshArray::Mesh::Points points;
