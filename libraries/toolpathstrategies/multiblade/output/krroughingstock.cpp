@@ -85,7 +85,7 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
   hasStock_ = HasNonEmptyGeometry(surfaces.StockDefinition);
   if (hasStock_ && tips_ && wheel.GetFloorContour()) {
     const krTurnedBlank body = MakeTurnedBlank(axis, wheel.GetFloorSurface(), 0.01 * tool.GetDiameter());
-    const auto hub = GoOnOverEnd(*wheel.GetFloorContour(), *tips_, body);
+    const auto hub = GoOnOverEnd(*wheel.GetFloorContour(), *tips_, wheel.bladeSilhouette, body);
     face_ = FindFace(*tips_, wheel.bladeSilhouette, *hub, blank_, tool.GetDiameter() / 2);
     // Cuts in the channels may lie a little aside.
     const double offEdges = 0.6 * tool.GetDiameter() + GetOffsets(params).GetBladeOffset();

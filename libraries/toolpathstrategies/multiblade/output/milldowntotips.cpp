@@ -115,6 +115,13 @@ double GetFacing(const krContour& tips) {
   return tips.GetElements().back().x < tips.GetElements().front().x ? 1 : -1;
 }
 
+// As the tools see it that come from there.
+double FindTopOfBlades(const cadcam::kr2dPolyLine<double>& bladeSilhouette, double up) {
+  double top = -1e308;
+  for (const Point& p : bladeSilhouette.GetPoints()) top = std::max(top, p.y * up);
+  return top;
+}
+
 // From an end of the tips straight out to the height of the face, or to the bar's outside below it.
 double GetWayOut(const krContour& face, const Point& end, const Point& out) {
   const krContourElement &first = face.GetElements().front(), &last = face.GetElements().back();
@@ -310,12 +317,24 @@ std::vector<Contour> MillDownToTips(const krTurnedBlank& blank, const krContour&
 }
 
 misc::krAutoPointer<krContour> GoOnOverEnd(const krContour& hub, const krContour& tips,
+                                           const cadcam::kr2dPolyLine<double>& bladeSilhouette,
                                            const krTurnedBlank& body) {
   const double up = GetFacing(tips), step = 0.01 * hub.GetLength();
   std::vector<Point> points;
   for (const krContourElement& element : hub.GetElements()) points.push_back(element.GetPoint());
   if (up < 0) std::ranges::reverse(points);
+  // The wall of a low boss may end the hub's profile: along it tools would lie across all others.
+  const auto getSlope = [&](size_t i) {
+    const Point way = points[i] - points[i - 1];
+    return std::atan2(up * way.y, -way.x);
+  };
+  const size_t last = points.size() - 1;
+  constexpr double kWall = 80 * mathdef::kDegToRad, kGround = 45 * mathdef::kDegToRad;
+  if (last > 1 && getSlope(last) > kWall && getSlope(last - 1) < kGround &&
+      up * points[last].y < FindTopOfBlades(bladeSilhouette, up))
+    points.pop_back();
   const auto& outline = body.outline.GetPoints();
+  double before = up * points.back().y;
   for (double radius = points.back().x - step; radius > 0; radius -= step) {
     double top = -1e308;
     for (size_t i = 1; i < outline.size(); ++i) {
@@ -323,9 +342,11 @@ misc::krAutoPointer<krContour> GoOnOverEnd(const krContour& hub, const krContour
       if ((a.x > radius) == (b.x > radius)) continue;
       top = std::max(top, up * (a.y + (b.y - a.y) * (radius - a.x) / (b.x - a.x)));
     }
-    constexpr double kSteepestEnd = 1.5;  // chamfers are no bore
-    if (std::abs(top - up * points.back().y) > kSteepestEnd * step) break;
-    points.emplace_back(radius, up * top);
+    const double steepest = 1.5 * step;  // chamfers are no bore
+    if (before - top > steepest) break;
+    before = top;
+    const double ground = up * points.back().y;
+    points.emplace_back(radius, up * (top - ground > steepest ? ground : top));
   }
   if (up < 0) std::ranges::reverse(points);
   return krContour::FromPoints(points);
@@ -339,8 +360,8 @@ misc::krAutoPointer<krContour> FindFace(const krContour& tips,
         return element.GetUnitNormal().y * up > kSteepest;
       }))
     return {};
-  double top = -1e308, outside = 0;
-  for (const Point& p : bladeSilhouette.GetPoints()) top = std::max(top, p.y * up);
+  const double top = FindTopOfBlades(bladeSilhouette, up);
+  double outside = 0;
   for (const Point& p : blank.outline.GetPoints()) outside = std::max(outside, p.x);
   const double end = (up > 0 ? hub.GetElements().back() : hub.GetElements().front()).x;
   // Profiles of hubs without a bore end a little beside the axis.

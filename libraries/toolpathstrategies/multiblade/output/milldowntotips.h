@@ -20,9 +20,10 @@ misc::krAutoPointer<krContour> StraightenEnds(const krContour& tips, double tool
 // How high a place stands above the tips, or above their tangent beyond an edge.
 double GetHeightAboveTips(const krContour& tips, const krContour::Point& place);
 
-// The hub's profile with that of the face at its end, where an edge parts them: up to what stands out of that
-// face, and to the bore.
+// The hub's profile with that of the face at its end, where an edge parts them: up to the bore. It runs
+// straight on through a boss, and rounds take only what stands above that.
 misc::krAutoPointer<krContour> GoOnOverEnd(const krContour& hub, const krContour& tips,
+                                           const cadcam::kr2dPolyLine<double>& bladeSilhouette,
                                            const krTurnedBlank& body);
 
 // Across the end of the part to which the tools come, level with the top of the blades: what stands out there

@@ -395,7 +395,8 @@ TEST(ImpellerRoughing, LaterToolsMeetNothingOfTheBar) {
 }
 
 // Between the blades of a fan and its axis no channel leads. A pillar of the bar would stay there, and a
-// needle above it where the hub has no bore.
+// needle above it where the hub has no bore. A boss may stand there, whose wall belongs to the hub's profile
+// where it's wide.
 TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
   constexpr double kRim = 29, kHeight = 5, kInner = 10, kTop = kHeight + 27;
   constexpr cutcheck::Mill kBall{.diameter = 5,
@@ -420,37 +421,54 @@ TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
   }
   Mesh fan(kMetric);
   fan.Assign(triangles);
-  krMeshArray blades, hub, bar;
+  krMeshArray blades, bar;
   blades.AddMesh(fan);
-  hub.AddMesh(*meshtools::RevolveProfileAroundAxis({{-3, kRim}, {0, kRim}}, {0, 0, 1}, {}, 0.01, kMetric));
   bar.AddMesh(
       *meshtools::RevolveProfileAroundAxis({{-3, kRim + 2}, {kTop, kRim + 2}}, {0, 0, 1}, {}, 0.01, kMetric));
 
-  RoughingJob job(Wheel{.bladeCount = 1});
-  krImpellerGeos geometry;
-  geometry.SetBladeSurfaces(blades);
-  geometry.SetHubSurfaces(hub);
-  job.SetImpellerGeos(geometry);
-  job.SetStockDefinition(bar);
-  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(kBall)));
-  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
-  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
-  impeller.GetMachLayerDefParams().SetDistBetwLayers(2.5);
-  impeller.GetCutParams().SetStepover(2.5);
-  std::vector<Point> pillar;  // as wide as the ball has room between the blades
-  for (double r = 0.2; r < kInner - 1.5; ++r) {
-    for (double z = 1; z < kTop; ++z) {
-      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1 / r)
-        pillar.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+  const struct { double radius, height; } bosses[] = {{0, 0}, {4, 2}, {7, 4}, {4, 8}};
+  for (const auto& [bossRadius, bossHeight] : bosses) {
+    SCOPED_TRACE(testing::Message() << "boss " << bossRadius << ", " << bossHeight);
+    cadcam::kr2dPolyLine<double> profile{{-3, kRim}, {0, kRim}};
+    if (bossRadius > 0) {
+      profile.AddPoint({0, bossRadius});
+      profile.AddPoint({bossHeight, bossRadius});
+    }
+    krMeshArray hub;
+    hub.AddMesh(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.01, kMetric));
+    RoughingJob job(Wheel{.bladeCount = 1});
+    krImpellerGeos geometry;
+    geometry.SetBladeSurfaces(blades);
+    geometry.SetHubSurfaces(hub);
+    job.SetImpellerGeos(geometry);
+    job.SetStockDefinition(bar);
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(kBall)));
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(2.5);
+    impeller.GetCutParams().SetStepover(2.5);
+    std::vector<Point> pillar;  // as wide as the ball has room between the blades
+    for (double r = 0.2; r < kInner - 1.5; ++r) {
+      // Beside a boss a ring may stay, and less than a layer on top of it.
+      for (double z = bossRadius > 0 ? std::max(kHeight, bossHeight + 3) : 1; z < kTop; ++z) {
+        for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1 / r)
+          pillar.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+      }
+    }
+    const os::test::Warnings warnings;
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath path = job.CalcToolPath(report);
+    const auto [rapid, body] = CutStock(path, kBall, pillar);
+    EXPECT_LT(rapid, 0.1);
+    EXPECT_LT(body, 0.1);
+    EXPECT_EQ(pillar.size(), 0);
+    EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
+    for (const auto& round : path.GetChildren().front()->GetChildren()) {
+      for (const auto& section : round->GetChildren()) {
+        for (const auto& move : *section) ASSERT_GT(move->GetToolOrientation().z, 0.99);
+      }
     }
   }
-  const os::test::Warnings warnings;
-  krShapeDepot::krCollisionsReport report;
-  const auto [rapid, body] = CutStock(job.CalcToolPath(report), kBall, pillar);
-  EXPECT_LT(rapid, 0.1);
-  EXPECT_LT(body, 0.1);
-  EXPECT_EQ(pillar.size(), 0);
-  EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
 }
 
 // Air passes along the axis, and a chuck may hold the bar in front of the inlet.

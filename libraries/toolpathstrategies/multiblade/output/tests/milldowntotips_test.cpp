@@ -133,8 +133,8 @@ TEST(MillDownToTips, LeavesNoRimRoundTheWheelAndNoneInFrontOfItsInlet) {
   EXPECT_EQ(standing.size(), 0);
 }
 
-// An arbor may hold the part in its bore, and a boss may stand out: the face begins beside them. Hubs have an
-// edge before their end face, or are discs, and wheels look either way.
+// An arbor may hold the part in its bore: the face begins beside it. Hubs have an edge before their end face,
+// or are discs, bosses stand out of them, and wheels look either way.
 TEST(MillDownToTips, BeginsAtTheAxisOrBesideWhatMayHoldThePart) {
   constexpr double kInner = 20, kBore = 8;
   for (const double up : {1, -1}) {
@@ -154,14 +154,17 @@ TEST(MillDownToTips, BeginsAtTheAxisOrBesideWhatMayHoldThePart) {
         double first;                       // where the tool goes round
       } cases[] = {{"solid", {{0, rise}, {0, -9}}, kToolRadius / 4},
                    {"bore", {{kBore, rise}, {kBore, -9}}, kBore + kToolRadius},
-                   {"boss", {{kBore, rise}, {kBore, rise + 9}, {0, rise + 9}, {0, -9}}, kBore + kToolRadius}};
+                   {"boss", {{kBore, rise}, {kBore, rise + 9}, {0, rise + 9}, {0, -9}}, kToolRadius / 4},
+                   {"boss with a bore",
+                    {{15, rise}, {15, rise + 12}, {kBore, rise + 12}, {kBore, -9}},
+                    kBore + kToolRadius}};
       for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         std::vector<krContour::Point> outline{{60, -9}, {60, 0}, {kInner, rise}};
         outline.insert(outline.end(), c.end.begin(), c.end.end());
         outline.emplace_back(60, -9);
         const krTurnedBlank body{bar.space, cadcam::kr2dPolyLine<double>(mirror(outline))};
-        const auto face = FindFace(*tips, blades, *GoOnOverEnd(*hub, *tips, body), bar, kToolRadius);
+        const auto face = FindFace(*tips, blades, *GoOnOverEnd(*hub, *tips, blades, body), bar, kToolRadius);
         ASSERT_TRUE(face);
         const auto& elements = face->GetElements();
         EXPECT_NEAR(std::min(elements.front().x, elements.back().x), c.first, 0.7);
