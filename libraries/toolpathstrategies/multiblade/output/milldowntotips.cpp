@@ -115,13 +115,6 @@ double GetFacing(const krContour& tips) {
   return tips.GetElements().back().x < tips.GetElements().front().x ? 1 : -1;
 }
 
-// As the tools see it that come from there.
-double FindTopOfBlades(const cadcam::kr2dPolyLine<double>& bladeSilhouette, double up) {
-  double top = -1e308;
-  for (const Point& p : bladeSilhouette.GetPoints()) top = std::max(top, p.y * up);
-  return top;
-}
-
 // From an end of the tips straight out to the height of the face, or to the bar's outside below it.
 double GetWayOut(const krContour& face, const Point& end, const Point& out) {
   const krContourElement &first = face.GetElements().front(), &last = face.GetElements().back();
@@ -323,16 +316,17 @@ misc::krAutoPointer<krContour> GoOnOverEnd(const krContour& hub, const krContour
   std::vector<Point> points;
   for (const krContourElement& element : hub.GetElements()) points.push_back(element.GetPoint());
   if (up < 0) std::ranges::reverse(points);
-  // The wall of a low boss may end the hub's profile: along it tools would lie across all others.
-  const auto getSlope = [&](size_t i) {
-    const Point way = points[i] - points[i - 1];
-    return std::atan2(up * way.y, -way.x);
+  // The wall of a boss within the blades may end the hub's profile: rounds along it would lie across the
+  // others.
+  const auto isSteeper = [up](const Point& from, const Point& to, double degrees) {
+    return std::atan2(up * (to.y - from.y), from.x - to.x) > degrees * mathdef::kDegToRad;
   };
-  const size_t last = points.size() - 1;
-  constexpr double kWall = 80 * mathdef::kDegToRad, kGround = 45 * mathdef::kDegToRad;
-  if (last > 1 && getSlope(last) > kWall && getSlope(last - 1) < kGround &&
-      up * points[last].y < FindTopOfBlades(bladeSilhouette, up))
-    points.pop_back();
+  size_t foot = points.size() - 1;
+  while (foot > 1 && isSteeper(points[foot - 1], points[foot], 45)) --foot;  // over its fillet
+  const auto isBlade = [&](const Point& p) { return p.x <= points[foot].x; };
+  if (isSteeper(points[foot], points.back(), 80) &&
+      std::ranges::none_of(bladeSilhouette.GetPoints(), isBlade))
+    points.resize(foot + 1);
   const auto& outline = body.outline.GetPoints();
   double before = up * points.back().y;
   for (double radius = points.back().x - step; radius > 0; radius -= step) {
@@ -360,8 +354,8 @@ misc::krAutoPointer<krContour> FindFace(const krContour& tips,
         return element.GetUnitNormal().y * up > kSteepest;
       }))
     return {};
-  const double top = FindTopOfBlades(bladeSilhouette, up);
-  double outside = 0;
+  double top = -1e308, outside = 0;
+  for (const Point& p : bladeSilhouette.GetPoints()) top = std::max(top, p.y * up);
   for (const Point& p : blank.outline.GetPoints()) outside = std::max(outside, p.x);
   const double end = (up > 0 ? hub.GetElements().back() : hub.GetElements().front()).x;
   // Profiles of hubs without a bore end a little beside the axis.

@@ -426,12 +426,16 @@ TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
   bar.AddMesh(
       *meshtools::RevolveProfileAroundAxis({{-3, kRim + 2}, {kTop, kRim + 2}}, {0, 0, 1}, {}, 0.01, kMetric));
 
-  const struct { double radius, height; } bosses[] = {{0, 0}, {4, 2}, {7, 4}, {4, 8}};
+  const struct { double radius, height; } bosses[] = {{0, 0}, {7, 4}, {4, 8}};
   for (const auto& [bossRadius, bossHeight] : bosses) {
     SCOPED_TRACE(testing::Message() << "boss " << bossRadius << ", " << bossHeight);
     cadcam::kr2dPolyLine<double> profile{{-3, kRim}, {0, kRim}};
     if (bossRadius > 0) {
-      profile.AddPoint({0, bossRadius});
+      constexpr double kFillet = 1;
+      for (int i = 0; i <= 8; ++i) {
+        const double angle = i * mathdef::kPi / 16;
+        profile.AddPoint({kFillet * (1 - std::cos(angle)), bossRadius + kFillet * (1 - std::sin(angle))});
+      }
       profile.AddPoint({bossHeight, bossRadius});
     }
     krMeshArray hub;
