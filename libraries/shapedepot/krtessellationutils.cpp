@@ -21,7 +21,8 @@ void krTessellationUtils::GetOptimumTessellationSettings(const misc::krAutoPoint
     const double square = diameter * tolerance - tolerance * tolerance;
     if (!(square >= 0)) throw misc::krException(0, L"Invalid tool diameter to calculate tolerance!");
     tolerance = std::sqrt(square) * 1.6;
-  } else if (const int number = static_cast<int>(method); number < 0 || number == 6 || number > 14) {
+  } else if (method < Method::TcmSurfaceBased || method == Method(6) || method > Method::TcmOptic) {
+    // No method has the number 6.
     throw misc::krException(0, L"Invalid Calculation method!");
   }
   settings = {};

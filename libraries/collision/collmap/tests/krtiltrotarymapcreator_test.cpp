@@ -8,11 +8,11 @@
 #include <random>
 #include <utility>
 
-#include "cadcam/profiles/smoothcorners.h"
 #include "cadcam/toolparts/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "collision/checking/krtoolmanager.h"
+#include "collision/primitives/tests/roundedholder.h"
 #include "mathdef/krangles.h"
 
 namespace collMap {
@@ -120,20 +120,9 @@ TEST(ToolDistToAngleMapper, KnowsTheWholeNeckRightBehindTheBall) {
 
 // Three steps with round edges, and a clearance that grows upwards: hundreds of small arcs.
 TEST(ToolDistToAngleMapper, StaysSmallForRoundedHolders) {
-  const cadcam::kr2dPolyLine<double> steps({{0, 0},
-                                            {10, 0},
-                                            {10, 10},
-                                            {17, 10},
-                                            {17, 20},
-                                            {24, 20},
-                                            {24, 30},
-                                            {30, 30},
-                                            {30, 50},
-                                            {0, 50},
-                                            {0, 0}});
   cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
   dimensions.holder = cadcam::krHolderDefinition(cadcam::krRevolvedSolidDefinition(
-      cadcam::SmoothCorners(steps, 3, {1, 3, 5, 7}), measures::krUnitsFactory::Metric));
+      cc::test::MakeRoundedHolderProfile(), measures::krUnitsFactory::Metric));
   cc::krCollOpPartsParams parts = MakeParams().parts;
   parts.holderOffsets = {1, 2};
   parts.clearance = 0.15;

@@ -9,7 +9,6 @@
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/measure/krgeometryevaluator.h"
-#include "cadcam/profiles/smoothcorners.h"
 #include "cadcam/toolparts/krmeshsoliddefinition.h"
 #include "cadcam/toolparts/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krbarrelmills.h"
@@ -18,6 +17,7 @@
 #include "collision/primitives/converttool.h"
 #include "collision/primitives/offsetsolid.h"
 #include "collision/primitives/tests/outline.h"
+#include "collision/primitives/tests/roundedholder.h"
 #include "collision/primitives/tiltpieces.h"
 
 namespace cc {
@@ -306,18 +306,7 @@ TEST(OffsetPieces, HoldersGrowRound) {
 
 // Each point of the holder grows by what the offset is at its height.
 TEST(OffsetPieces, RoundedHoldersThatLeanStaySimple) {
-  const cadcam::kr2dPolyLine<double> steps({{0, 0},
-                                            {10, 0},
-                                            {10, 10},
-                                            {17, 10},
-                                            {17, 20},
-                                            {24, 20},
-                                            {24, 30},
-                                            {30, 30},
-                                            {30, 50},
-                                            {0, 50},
-                                            {0, 0}});
-  const cadcam::kr2dContour<double> profile = cadcam::SmoothCorners(steps, 3, {1, 3, 5, 7});
+  const cadcam::kr2dContour<double> profile = test::MakeRoundedHolderProfile();
   const auto solid = misc::MakeAutoPointer<cadcam::krRevolvedSolidDefinition>(profile, kMetric);
   constexpr double kTolerance = 0.01;
   const krPrimitiveVector grown = OffsetSolid({solid, 0}, {1, 2, 1}, {kMetric, kTolerance});
