@@ -55,7 +55,7 @@ struct Job {
   std::pair<double, double> axialLimits{-1e9, 1e9};
   double uncutFrom = kRadius + 3, passReach = 1;
   bool leavesOverhang = false;
-  const rotary::CylinderSpace space{{1, 2, 3}, Point(1, 1, 0).Normalized()};
+  rotary::CylinderSpace space{{1, 2, 3}, Point(1, 1, 0).Normalized()};
   kr5axParams params{measures::krUnitsFactory::Metric};
   krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
                                   0.01};
@@ -234,10 +234,11 @@ TEST(krRotaryAdvancedLinker, FeedsPastOverhangs) {
   EXPECT_NEAR(getRadius(up[1]), kRadius + 5, 1e-6);
 }
 
-// Also where it doesn't leave the cut at all.
+// Also where the tool stands still: along x the ends of an exit without length have the same bits.
 TEST(krRotaryAdvancedLinker, ReportsAnExitInAClamp) {
   for (const double distance : {0, 3}) {
     Job job;
+    job.space = {{}, {1, 0, 0}};
     job.params.GetLinkParams().GetLastExit().SetType(krLastExit::Type::UseRapidDistance);
     job.params.GetLinkParams().SetRetractPlaneIncremental(distance);
     job.collisions.AddMeshes(
