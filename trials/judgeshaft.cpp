@@ -72,7 +72,8 @@ Uncut FindUncutPlaces(const RandomShaft& job, const cutcheck::Report& report) {
     const double base = std::hypot(needle.base.y, needle.base.z) + step;
     const double allowed = std::hypot(base, std::min(radius, job.stepover)) - base + step + ridge + kSlack;
     if (needle.GetLeft() <= allowed || needle.base.x < job.axialLimits.first ||
-        needle.base.x > job.axialLimits.second || !hasRoom(needle.base + out * step, out))
+        needle.base.x > job.axialLimits.second ||
+        !hasRoom(needle.base + out * (job.stockToLeave + kSlack), out))
       continue;
     ++left;
     uncut.worst.Update({needle.GetLeft(), needle.base});

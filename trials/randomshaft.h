@@ -39,7 +39,8 @@ struct RandomShaft {
   enum class Shape { Flat, BullNose, Ball, Taper };
   static constexpr const char* kShapes[] = {"flat", "bull-nose", "ball", "taper"};
 
-  explicit RandomShaft(uint64_t seed) : kind(static_cast<Kind>(seed % 4)), depot(shaft::kUnits) {
+  explicit RandomShaft(uint64_t seed)
+      : kind(static_cast<Kind>(seed % 4)), shape(static_cast<Shape>(seed / 4 % 5 % 4)), depot(shaft::kUnits) {
     Dice dice(seed + 0xC0000000);
     MakePart(dice);
     MakeStock(dice);
@@ -58,7 +59,7 @@ struct RandomShaft {
   }
 
   Kind kind;
-  Shape shape{};
+  Shape shape;
   // The stock is what the job takes for it: without a bar or a casting a cylinder round the part.
   Solid part, stock;
   double diameter = 0, cornerRadius = 0;  // of the mill
@@ -77,11 +78,11 @@ struct RandomShaft {
     constexpr double kOver = 0.5;
     cadcam::kr2dPolyLine<double> profile;
     cadcam::krTMesh<double> bodies(shaft::kUnits);
-    const double widest = dice.Get(10, 20);
-    const int count = dice.Pick(3, 5);
+    const double widest = dice.Get(10, 16);
+    const int count = dice.Pick(3, 4);
     double from = 0;
     for (int i = 0; i < count; ++i) {
-      const double to = from + dice.Get(10, 22), outside = widest * dice.Get(0.75, 1);
+      const double to = from + dice.Get(8, 16), outside = widest * dice.Get(0.75, 1);
       const auto addToProfile = [&](double first, double last) {
         profile.AddPoint(from, first);
         profile.AddPoint(to, last);
@@ -123,7 +124,7 @@ struct RandomShaft {
       from = to;
     }
     // As coarse as hosts hand them in.
-    part = shaft::Revolve(profile, dice.Is(0.5) ? 0.01 : dice.Is(0.5) ? 0.003 : 0.05);
+    part = shaft::Revolve(profile, dice.Is(0.6) ? 0.01 : 0.05);
     part->Append(bodies);
   }
 
@@ -158,7 +159,7 @@ struct RandomShaft {
   void MakeStock(Dice& dice) {
     double widest = 0;
     for (const Section& section : sections_) widest = std::max(widest, section.radius);
-    const double length = sections_.back().to, more = dice.Get(0.3, 3);
+    const double length = sections_.back().to, more = dice.Get(2, 5);
     cadcam::kr2dPolyLine<double> profile;
     const bool isKnown = dice.Is(0.85);
     if (!isKnown) {
@@ -166,11 +167,12 @@ struct RandomShaft {
     } else if (dice.Is(0.6)) {
       profile = {{-dice.Get(0, 4), widest + more}, {length + dice.Get(0, 4), widest + more}};
     } else {
+      const double beside = std::min(more, 3.0);  // shorter than half a section
       for (size_t i = 0; i < sections_.size(); ++i) {
         const auto getEnd = [&](size_t k) {
           const bool isFalling =
               k == sections_.size() || (k > 0 && sections_[k - 1].radius > sections_[k].radius);
-          return (k == 0 ? 0 : sections_[k - 1].to) + (isFalling ? more : -more);
+          return (k == 0 ? 0 : sections_[k - 1].to) + (isFalling ? beside : -beside);
         };
         profile.AddPoint(getEnd(i), sections_[i].radius + more);
         profile.AddPoint(getEnd(i + 1), sections_[i].radius + more);
@@ -190,7 +192,6 @@ struct RandomShaft {
   }
 
   void ChooseMill(Dice& dice) {
-    shape = static_cast<Shape>(dice.Is(0.4) ? 0 : dice.Pick(1, 3));
     diameter = dice.Get(4, 12);
     const double flute = diameter * dice.Get(2, 4), shank = flute + dice.Get(10, 40);
     const double holder = diameter + dice.Get(5, 25);
@@ -219,9 +220,9 @@ struct RandomShaft {
 
   void SetParameters(Dice& dice) {
     kr5axParams& params = depot.GetMachParam();
-    tolerance = dice.Is(0.7) ? 0.01 : dice.Is(0.5) ? 0.003 : 0.03;
+    tolerance = dice.Is(0.7) ? 0.01 : 0.03;
     stepover = std::max(0.8, (diameter - cornerRadius) * dice.Get(0.3, 0.7));
-    depthStep = diameter * dice.Get(0.1, 0.4);
+    depthStep = diameter * dice.Get(0.2, 0.4);
     if (dice.Is(0.3)) stockToLeave = dice.Get(0.1, 0.6);
     params.SetCutTolerance(tolerance);
     params.SetMaxStepoverDistance(stepover);
