@@ -6,6 +6,7 @@
 #include <fstream>
 #include <numbers>
 
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "engine/job/visualizer.h"
 #include "examples/cutcheck.h"
 #include "params/krcollctrlopparams.h"
@@ -339,6 +340,39 @@ TEST(TPCreatorRotary, TellsWhenNoLayerHasCuts) {
 
 BossedShaft::Mesh MakeBar(double radius) {
   return shaft::Revolve({{0, radius}, {80, radius}});
+}
+
+// What a mill leaves above its wide end hangs over. Such a mill goes through the bar at feed only, others
+// come down rapidly to the layer above.
+TEST(TPCreatorRotary, MovesNoWideEndRapidlyThroughTheBar) {
+  using cadcam::krEndMill, cadcam::krLolMill;
+  const auto dimensions = cadcam::test::MakeDimensions();
+  const struct {
+    const char* name;
+    misc::krAutoPointer<cadcam::krTool> mill;
+    double depthStep;
+    bool leavesOverhang;
+  } cases[] = {
+      {"end mill", misc::MakeAutoPointer<krEndMill>(dimensions), 2.4, false},
+      {"dove mill",
+       misc::MakeAutoPointer<cadcam::krDoveMill>(dimensions, cadcam::krTaperedTool::Taper{.angle = 10}), 2.4,
+       true},
+      {"lollipop", misc::MakeAutoPointer<krLolMill>(dimensions, 5), 4.9, false},
+      {"lollipop, deep", misc::MakeAutoPointer<krLolMill>(dimensions, 5), 6, true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    RotaryJob job;
+    job.tool = c.mill;
+    const double barRadius = 20 + 2.1 * c.depthStep;
+    job.geoSet.StockDefinition->front() = MakeBar(barRadius);
+    job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(c.depthStep);
+    double lowest = 1e9;  // in rapid motion
+    for (const auto& move : job.Calculate(GetTPCreatorFactoryRotary()))
+      if (move->GetMoveBoolean())
+        lowest = std::min(lowest, std::hypot(move->GetPosition().y, move->GetPosition().z));
+    EXPECT_EQ(lowest > barRadius, c.leavesOverhang) << lowest;
+  }
 }
 
 // Each of them costs a tool or the spindle, or leaves what nobody expects.
