@@ -364,6 +364,7 @@ TEST(TPCreatorRotary, MovesNoWideEndRapidlyThroughTheBar) {
     SCOPED_TRACE(c.name);
     RotaryJob job;
     job.tool = c.mill;
+    job.params.GetLinkParams().SetApproachFeedPlaneIncremental(0.2);
     const double barRadius = 20 + 2.1 * c.depthStep;
     job.geoSet.StockDefinition->front() = MakeBar(barRadius);
     job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(c.depthStep);
