@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <utility>
 
 #include "cadcam/measure/kr2dpolylinereduction.h"
+#include "cadcam/mesh/pointbits.h"
 #include "cadcam/spatial/requiremeasurable.h"
 
 namespace meshtools {
@@ -105,7 +105,7 @@ Segments GetEdges(const Block& block, const ToPlane& toPlane, double deviation) 
       FollowEdge(corners[a], corners[b], toPlane, deviation, places);
       for (size_t k = 1; k < places.size(); ++k) {
         const auto& [from, to] = std::minmax(places[k - 1], places[k]);
-        const uint64_t hash = std::bit_cast<uint64_t>(from.x) ^ Mix(std::bit_cast<uint64_t>(to.x));
+        const uint64_t hash = cadcam::GetBits(from.x) ^ Mix(cadcam::GetBits(to.x));
         if (recentPlaces.Insert(hash, {from, to})) AddSegment(segments, from, to);
       }
     }
