@@ -91,8 +91,7 @@ Segments GetEdges(const Block& block, const ToPlane& toPlane, double deviation) 
     PlacedPoint corners[3];
     const uint32_t(&vertices)[3] = triangles[i].vertices;
     for (int k = 0; k < 3; ++k) {
-      if (vertices[k] >= points.size())
-        throw misc::krIdxRangeException<size_t>(points.size() - 1, vertices[k]);
+      cadcam::RequirePoint(vertices[k], points.size());
       const Point& point = points[vertices[k]];
       cadcam::RequireMeasurable(point);
       corners[k] = {point, toPlane(point)};
