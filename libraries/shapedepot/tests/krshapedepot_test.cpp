@@ -16,6 +16,7 @@
 #include "params/krcollctrlopstockparams.h"
 #include "params/krlastexit.h"
 #include "params/krlinkparams.h"
+#include "params/krrotarymachiningbasedtpcalcparams.h"
 #include "params/krtpengineex.h"
 #include "params/krturnmillingbasedtpcalcparams.h"
 #include "shapedepot/krhostinfo.h"
@@ -176,6 +177,11 @@ TEST(krShapeDepot, ValidationFindsMissingGeometryAndUnfitSettings) {
       change(links);
     };
   };
+  const auto spoilAxis = [&](krShapeDepot& job) {
+    setStock(StockType::StBoundingBox)(job);
+    krTpCalcMethodsParams& methods = job.GetMachParam().GetTpCalculationMethodsParams();
+    methods.GetRotaryMachiningBasedTpCalcParams().SetRotationAxisDirection({0, 0, HUGE_VAL});
+  };
   const struct {
     const char* problem;
     Method method;
@@ -191,7 +197,9 @@ TEST(krShapeDepot, ValidationFindsMissingGeometryAndUnfitSettings) {
          setStock(StockType::StBoundingBox)(job);
          job.SetRotaryMachiningGeos({});
        }},
-      {"there are no wall surfaces", Method::TcmRotaryMachiningBased},
+      {"There are no wall surfaces", Method::TcmRotaryMachiningBased},
+      {"rotation axis must be finite", Method::TcmRotaryMachiningBased, spoilAxis},
+      {"rotation axis must be finite", Method::TcmTurnMillingBased, spoilAxis},
       {"needs blade surfaces", Method::TcmMultiBladePartsBased},
       {"needs hub surfaces", Method::TcmMultiBladePartsBased,
        [](krShapeDepot& job) {
