@@ -19,6 +19,7 @@
 #include "params/krrotarymachiningbasedtpcalcparams.h"
 #include "params/krtpengineex.h"
 #include "params/krturnmillingbasedtpcalcparams.h"
+#include "platform/os/tests/warnings.h"
 #include "shapedepot/krhostinfo.h"
 #include "shapedepot/krshapedepotint.h"
 #include "shapedepot/krtessellationutils.h"
@@ -365,6 +366,14 @@ TEST(krStlTranslator, ReadsWhatItWrites) {
   EXPECT_EQ(32u, mesh->GetTriangles().size());
   EXPECT_EQ(kInch, mesh->GetUnits());
   EXPECT_EQ(Codes{2255}, GetCodes([&] { krStlTranslator::StlRead(folder.Path("none.stl"), kInch); }));
+}
+
+TEST(krStlTranslator, WarnsOfFilesWithoutTriangles) {
+  const ScratchFolder folder;
+  folder.Store("clamps.stl", "solid clamps\nendsolid clamps\n");
+  os::test::Warnings warnings;
+  EXPECT_EQ(0u, krStlTranslator::StlRead(folder.Path("clamps.stl"), kMetric)->GetNumberOfTriangles());
+  EXPECT_EQ(std::vector<std::wstring>{L"clamps.stl has no triangles"}, warnings.texts);
 }
 
 TEST(krTXTTranslator, ReadsPointsAndNothingElse) {
