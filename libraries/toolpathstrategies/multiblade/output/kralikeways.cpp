@@ -5,6 +5,7 @@
 
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
+#include "toolpathstrategies/multiblade/cuts/krsectors.h"
 #include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 
@@ -14,13 +15,12 @@ krRepetitions FindRepetitions(const krBlades& blades, const krToolPositionCreato
                               double tolerance) {
   constexpr double kSame = 0.05;  // as a part of the tolerance
   krRepetitions repetitions;
-  const double sector = 2 * mathdef::kPi / sectorCount;
   const krBladeLikeness likeness{
       .tolerance = kSame * tolerance, .startTolerance = kSame * tolerance, .comparesDirections = true};
   for (const krBladeKind& kind : FindAlikeBlades(blades, creator, likeness)) {
     if (kind.size() < 2) continue;
     for (const krAlikeBlade& alike : kind) {
-      const double turn = std::round(alike.turn / sector) * sector;
+      const double turn = RoundToSectors(alike.turn, sectorCount);
       const double radius = alike.blade->front()->front()->front()->GetR();
       if (std::abs(alike.turn - turn) * radius <= kSame * tolerance)
         repetitions[alike.blade.get()] = {kind.front().blade.get(), turn};
@@ -46,10 +46,9 @@ std::vector<krToolStop> TurnStops(const std::vector<krToolStop>& stops, const kr
 }
 
 krAlikeWays::krAlikeWays(const krImpellerLayer& layer, double tolerance) : layer_(layer) {
-  const krBladeApproach* approach = layer.GetPointCreator()->bladeApproach.Get();
-  if (approach && approach->GetSectorCount() > 1 && layer.positionCreator)
-    repetitions_ =
-        FindRepetitions(layer.GetBlades(), *layer.positionCreator, approach->GetSectorCount(), tolerance);
+  const krStaticPosCreator& creator = *layer.GetPointCreator();
+  if (creator.bladeApproach && creator.sectorCount > 1 && layer.positionCreator)
+    repetitions_ = FindRepetitions(layer.GetBlades(), *layer.positionCreator, creator.sectorCount, tolerance);
 }
 
 krAlikeWays::Way krAlikeWays::Get(const krBlade& blade, const std::function<Way()>& find) {

@@ -69,7 +69,7 @@ Plan GetPlan(const krChannelCut& cut) {
 
 // Tools with a flat tip are followed along one of several alike cuts only.
 void FindAlikeCuts(const krImpellerLayer& layer, double tolerance, std::vector<BuiltCut>& cuts) {
-  const int sectorCount = layer.toolRetractor ? layer.toolRetractor->GetSectorCount() : 1;
+  const int sectorCount = layer.GetPointCreator()->sectorCount;
   if (sectorCount < 2) return;
   std::map<Plan, krBlades> plans;
   std::map<const krBlade*, BuiltCut*> owners;

@@ -84,11 +84,11 @@ TEST(krAlikeWays, TurnTheFirstOneUnlessSomethingIsInTheWay) {
     krImpellerLayer layer;
     layer.positionCreator = misc::MakeAutoPointer<krToolPositionCreator>(place);
     const auto approach = misc::MakeAutoPointer<krBladeApproach>(3, 3, 0.01);
-    approach->SetSectorCount(c.sectorCount);
     approach->AddClamp(MakeObstacle(c.clampHeight, 1));
     approach->AddObstacle(MakeObstacle(c.grazedHeight, 1, c.grazesBoth));
     const auto creator = misc::MakeAutoPointer<krStaticPosCreator>();
     creator->bladeApproach = approach;
+    creator->sectorCount = c.sectorCount;
     layer.SetPointCreator(creator);
     for (const double degrees : {0.0, c.secondAngle})
       layer.GetBlades().push_back(MakeBlade(degrees * mathdef::kDegToRad));
