@@ -17,6 +17,7 @@
 #include "params/krimpellerparams.h"
 #include "toolpathstrategies/multiblade/blend/givenblades.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/finishing/orderblades.h"
 #include "toolpathstrategies/multiblade/layers/helicaltransitions.h"
 #include "toolpathstrategies/multiblade/layers/krbladefinder.h"
@@ -390,10 +391,7 @@ std::vector<krBlendLayers::Rounds> krBlendLayers::CreateAllNewBlendFinishRounds(
     for (size_t sector = 1; sector < sectorCount && !rounds[blade].empty(); ++sector) {
       const double turn = 2 * mathdef::kPi * static_cast<double>(sector) / wheel_.geo->sectors.equal;
       Rounds turned;
-      for (const auto& round : rounds[blade]) {
-        turned.push_back(round->Clone());
-        for (const auto& slice : *turned.back()) creator.TurnAboutPart(*slice, turn);
-      }
+      for (const auto& round : rounds[blade]) turned.push_back(TurnBlade(*round, turn, creator));
       auto place = wheel_.cylCoordSpace->ToCylindrical(
           wheel_.geo->separateBlades[blade].front()->GetTrianglePoint(0, 0));
       place.angle += turn;
