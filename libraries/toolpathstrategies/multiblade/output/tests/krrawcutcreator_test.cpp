@@ -60,6 +60,7 @@ struct RawCuts : testing::Test {
     const auto tip = misc::MakeAutoPointer<krStaticPosCreator>();
     tip->toolCenterToTipDist = kBallRadius;
     layer->SetPointCreator(tip);
+    layer->positionCreator = misc::MakeAutoPointer<krToolPositionCreator>(krToolPositionCreator::Layer());
     for (const auto& cuts : blades) {
       const auto slice = std::make_shared<krSlice>();
       slice->assign(cuts.begin(), cuts.end());
