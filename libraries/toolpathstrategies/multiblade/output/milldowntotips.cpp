@@ -300,7 +300,9 @@ class AboveTips {
   AboveTips(Section& section, const krContour& tips, const krToolOutline& tool,
             const krRoundsOptions& options)
       : tips_(tips), tool_(tool), options_(options), section_(section) {
-    section.MarkWhatGoes([&](const Point& p) { return GetHeightAboveTips(tips, p) > options.lowest; });
+    section.MarkWhatGoes([&](const Point& p) {
+      return !(options.front && options.front->IsInHub(p)) && GetHeightAboveTips(tips, p) > options.lowest;
+    });
   }
 
   std::vector<Track> GetTracks() const {

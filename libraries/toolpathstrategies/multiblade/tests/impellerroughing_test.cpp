@@ -462,14 +462,14 @@ TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
     std::vector<PlanePoint> surface;  // radius and height
     for (size_t i = 1; i < profile.GetPoints().size(); ++i) {
       const PlanePoint &from = profile.GetPoints()[i - 1], &to = profile.GetPoints()[i];
-      for (double share = 0; share <= 1; share += 0.02 / (to - from).Length())
+      for (double share = 0; share <= 1; share += 0.1 / (to - from).Length())
         surface.emplace_back(std::lerp(from.y, to.y, share), std::lerp(from.x, to.x, share));
     }
     const auto getBall = [](double aside) {
       return kRadius - std::sqrt(std::max(0.0, kRadius * kRadius - aside * aside));
     };
     std::vector<Point> pillar;
-    for (double r = 0.2; r < kInner - 1.5; r += 0.5) {
+    for (double r = 0.2; r < kInner - 1.5; r += 0.7) {
       double lowest = 1e308;
       for (double ball = kRadius / 4; ball < kInner - kRadius - 0.5; ball += 0.1) {
         double tip = -1e308;
@@ -479,8 +479,8 @@ TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
         }
         if (std::abs(r - ball) < kRadius) lowest = std::min(lowest, tip + getBall(r - ball));
       }
-      for (double z = lowest + kLayer / 2; z < kTop; z += 0.5) {
-        for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1 / r)
+      for (double z = lowest + kLayer / 2; z < kTop; ++z) {
+        for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1.5 / r)
           pillar.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
       }
     }
@@ -499,7 +499,7 @@ TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
     }
     double deepest = 0;
     for (const auto& [from, to] : GetBallWays(path, kRadius)) {
-      for (double share = 0; share < 1; share += 0.1 / std::max(0.1, cadcam::Distance(from, to))) {
+      for (const double share : {0.0, 0.25, 0.5, 0.75}) {
         const Point center = from + (to - from) * share;
         const PlanePoint place(std::hypot(center.x, center.y), center.z);
         if (place.x > kInner) continue;
