@@ -435,7 +435,7 @@ TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
                {"wide boss", {{0, 8}, {0.1, 7.5}, {0.3, 7.3}, {0.5, 7.1}, {1, 7}, {4, 7}}},
                {"boss", {{0, 5}, {0.1, 4.5}, {0.3, 4.3}, {0.5, 4.1}, {1, 4}, {8, 4}}},
                {"neck", {{0, 3}, {13, 3}}},
-               {"cone with a flat face", {{0, 10}, {5, 4}}},
+               {"cone with a flat face", {{0, 10}, {4, 5}}},
                {"ring", {{0, 7.2}, {1, 7.2}, {1, 6}, {0, 6}}},
                {"recess", {{0, 7}, {-2, 7}}},
                {"centre hole", {{0, 2}, {-2.5, 0.5}}}};
@@ -492,11 +492,13 @@ TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
     EXPECT_LT(body, 0.1);
     EXPECT_EQ(pillar.size(), 0);
     EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
+    double leaning = 1;
     for (const auto& round : path.GetChildren().front()->GetChildren()) {
       for (const auto& section : round->GetChildren()) {
-        for (const auto& move : *section) ASSERT_GT(move->GetToolOrientation().z, 0.99);
+        for (const auto& move : *section) leaning = std::min(leaning, double{move->GetToolOrientation().z});
       }
     }
+    EXPECT_GT(leaning, 0.99);
     double deepest = 0;
     for (const auto& [from, to] : GetBallWays(path, kRadius)) {
       for (const double share : {0.0, 0.25, 0.5, 0.75}) {
