@@ -52,7 +52,11 @@ double FindBore(Heights& tops, double step) {
   }
   double bore = radius;
   for (size_t i = edge + 1; i < tops.size() && static_cast<double>(i) * step < kCounterbore * radius; ++i) {
-    if (tops[i] - tops[i - 1] > kWall * step) bore = static_cast<double>(i + 1) * step;
+    if (tops[i] - tops[i - 1] <= kWall * step) continue;
+    // A ring falls off again behind its wall.
+    const auto wall = tops.begin() + static_cast<std::ptrdiff_t>(i);
+    const auto width = std::min(static_cast<std::ptrdiff_t>(edge), tops.end() - wall);
+    if (*std::min_element(wall, wall + width) > tops[i - 1] + step) bore = static_cast<double>(i + 1) * step;
   }
   return bore;
 }

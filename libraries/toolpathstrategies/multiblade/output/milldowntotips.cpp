@@ -4,6 +4,7 @@
 #include <cmath>
 #include <iterator>
 #include <optional>
+#include <utility>
 
 #include "cadcam/measure/krarcchords.h"
 #include "mathdef/krangles.h"
@@ -137,9 +138,12 @@ class Rounds {
     std::optional<size_t> last;
     std::optional<Round> round;  // on which the tool is down
     size_t tried = 0;
+    bool isBlocked = false;  // there
     for (size_t i = 0; i < track.size(); ++i) {
       // Later tools count on all being gone round the last place.
       if (last && i + 1 < track.size() && GetDistance(track[*last], track[i]) < options_.stepover) continue;
+      // Checks take long.
+      if (isBlocked && GetDistance(track[tried], track[i]) < 0.4 * section_.GetCellSize()) continue;
       if (last) i = FindHollow(track, *last, tried, i);
       tried = i;
       const Place& place = track[i];
@@ -154,7 +158,11 @@ class Rounds {
         if (reached == i) continue;
         round.reset();
       }
-      if (!IsFree(place)) continue;
+      isBlocked = !IsFree(place);
+      if (isBlocked) {
+        blockedRadius_ = std::max(blockedRadius_, place.tip.x);
+        continue;
+      }
       round = ComeDown(place);
       rounds.push_back(round->contour);
       Turn(place, place, kTurn, *round);
@@ -162,6 +170,9 @@ class Rounds {
       last = i;
     }
   }
+
+  // The largest one at which the tool wasn't free since the last call, or 0.
+  double TakeBlockedRadius() { return std::exchange(blockedRadius_, 0); }
 
  private:
   // Turns go on where the last one has ended.
@@ -292,6 +303,7 @@ class Rounds {
   const double side_;
   const std::function<bool(const CContour&)>& isFree_;
   Section& section_;
+  double blockedRadius_ = 0;
 };
 
 // The tool stands upright on the tips' profile.
@@ -361,45 +373,75 @@ class AboveTips {
   const Section& section_;
 };
 
-// Layers across the wheel's front: down to the top of the blades, and within these to the hub. Each belongs
-// to the first layer that reaches it. From the outside inwards.
-std::vector<Track> GetTracksInFront(const krTurnedBlank& blank, const krToolOutline& tool,
-                                    const krRoundsOptions& options) {
-  const krWheelFront& front = *options.front;
-  // Limits are measured from the wheel's axis upwards.
-  const double tilt = std::clamp(front.up > 0 ? 0 : mathdef::kPi, options.leastTilt, options.greatestTilt);
-  const double lean = front.up > 0 ? tilt : mathdef::kPi - tilt;
-  std::vector<Track> tracks;
-  if (std::cos(lean) < 0.1) return tracks;  // no tool comes there
-  const Point axis(std::sin(lean), front.up * std::cos(lean));
-  const std::vector<double> tips = FindLowestTips(front, tool, lean);
-  const auto first = static_cast<size_t>(std::ceil(front.innermost / front.step)),
-             last = static_cast<size_t>(front.outermost / front.step);
-  double top = -1e308, bottom = 1e308;
-  for (const Point& p : blank.outline.GetPoints()) top = std::max(top, p.y * front.up);
-  for (size_t i = first; i <= last; ++i) bottom = std::min(bottom, tips[i]);
+// Layers across the wheel's front: down to the top of the blades, and within these to the hub.
+class InFront {
+ public:
+  InFront(const krTurnedBlank& blank, const krToolOutline& tool, const krRoundsOptions& options)
+      : front_(*options.front), tool_(tool), options_(options), upright_(MakeStance(0)) {
+    if (upright_.tips.empty()) return;
+    double top = -1e308, bottom = 1e308;
+    for (const Point& p : blank.outline.GetPoints()) top = std::max(top, p.y * front_.up);
+    for (size_t i = GetFirst(); i <= GetLast(); ++i) bottom = std::min(bottom, upright_.tips[i]);
+    AddLevels(top, front_.bladeTop);
+    AddLevels(std::min(top, front_.bladeTop), bottom);
+  }
 
-  std::vector<double> levels;
-  const auto addLevels = [&](double from, double to) {
-    for (double i = std::ceil((from - to) / options.depth) - 1; i >= 0; --i)
-      levels.push_back(to + i * options.depth);
+  size_t GetLevelCount() const { return levels_.size(); }
+
+  // From the outside inwards. Each place belongs to the first layer that reaches it.
+  std::vector<Track> GetTracks(size_t level) const { return GetTracks(level, upright_, GetLast()); }
+  // Within a radius, with a tool that leans away from the axis.
+  std::vector<Track> GetLeaningTracks(size_t level, double radius) {
+    constexpr double kLean = mathdef::kPi / 6;
+    if (!leaning_) leaning_ = MakeStance(kLean);
+    return GetTracks(level, *leaning_, static_cast<size_t>(radius / front_.step));
+  }
+
+ private:
+  struct Stance {
+    Point axis;
+    std::vector<double> tips{};  // how low they may be at each radius; empty where the limits forbid it
   };
-  addLevels(top, front.bladeTop);
-  addLevels(std::min(top, front.bladeTop), bottom);
-  double above = 1e308;
-  for (const double level : levels) {
-    tracks.emplace_back();
-    for (size_t i = last + 1; i-- > first;) {
-      if (tips[i] < above)
-        tracks.back().push_back(
-            {{static_cast<double>(i) * front.step, front.up * std::max(level, tips[i])}, axis});
+
+  // Limits are measured from the wheel's axis upwards.
+  Stance MakeStance(double lean) const {
+    const double tilt =
+        std::clamp(front_.up > 0 ? lean : mathdef::kPi - lean, options_.leastTilt, options_.greatestTilt);
+    Stance stance{{std::sin(tilt), std::cos(tilt)}};
+    if (front_.up * stance.axis.y > 0.1)
+      stance.tips = FindLowestTips(front_, tool_, front_.up > 0 ? tilt : mathdef::kPi - tilt);
+    return stance;
+  }
+
+  size_t GetFirst() const { return static_cast<size_t>(std::ceil(front_.innermost / front_.step)); }
+  size_t GetLast() const { return static_cast<size_t>(front_.outermost / front_.step); }
+
+  void AddLevels(double from, double to) {
+    for (double i = std::ceil((from - to) / options_.depth) - 1; i >= 0; --i)
+      levels_.push_back(to + i * options_.depth);
+  }
+
+  std::vector<Track> GetTracks(size_t level, const Stance& stance, size_t last) const {
+    std::vector<Track> tracks(1);
+    if (stance.tips.empty()) return tracks;
+    const double above = level > 0 ? levels_[level - 1] : 1e308;
+    for (size_t i = last + 1; i-- > GetFirst();) {
+      const double tip = stance.tips[i], radius = static_cast<double>(i) * front_.step;
+      if (tip < above)
+        tracks.back().push_back({{radius, front_.up * std::max(levels_[level], tip)}, stance.axis});
       else if (!tracks.back().empty())
         tracks.emplace_back();
     }
-    above = level;
+    return tracks;
   }
-  return tracks;
-}
+
+  const krWheelFront& front_;
+  const krToolOutline& tool_;
+  const krRoundsOptions& options_;
+  const Stance upright_;
+  std::optional<Stance> leaning_;
+  std::vector<double> levels_;
+};
 
 }  // namespace
 
@@ -438,7 +480,15 @@ std::vector<Contour> MillDownToTips(const krTurnedBlank& blank, const krContour&
     alongTips.beyondLeadingEdge = std::max(options.beyondLeadingEdge, beyondLast);
     section.MarkWhatGoes([&](const Point& p) { return front.IsAboveFloor(p); });
     Rounds across(section, blank.space, tool, options, front.up < 0, isFree);
-    for (const Track& track : GetTracksInFront(blank, tool, options)) across.Follow(track, rounds);
+    InFront inFront(blank, tool, options);
+    for (size_t level = 0; level < inFront.GetLevelCount(); ++level) {
+      for (const Track& track : inFront.GetTracks(level)) across.Follow(track, rounds);
+      // Beside a tailstock there may be room for a holder that leans away from it.
+      const double blocked = across.TakeBlockedRadius();
+      if (blocked <= 0) continue;
+      for (const Track& track : inFront.GetLeaningTracks(level, blocked)) across.Follow(track, rounds);
+      across.TakeBlockedRadius();
+    }
   }
   Rounds along(section, blank.space, tool, options, false, isFree);
   for (const Track& track : AboveTips(section, tips, tool, alongTips).GetTracks())

@@ -52,7 +52,7 @@ TEST(WheelFront, BeginsAtTheAxisOrBesideWhatMayHoldThePart) {
                {"boss with a bore", {{15, 0}, {15, 12}, {kBore, 12}, {kBore, -9}}, kBore},
                {"counterbore", {{8, 0}, {8, -3}, {kBore, -3}, {kBore, -9}}, 8},
                {"ring", {{15, 0}, {15, 1}, {13, 1}, {13, 0}, {0, 0}, {0, -9}}, 0},
-               {"ring round a bore", {{15, 0}, {15, 1}, {13, 1}, {13, 0}, {kBore, 0}, {kBore, -9}}, kBore},
+               {"ring round a bore", {{9, 0}, {9, 1}, {7, 1}, {7, 0}, {kBore, 0}, {kBore, -9}}, kBore},
                {"groove", {{15, 0}, {15, -2}, {13, -2}, {13, 0}, {0, 0}, {0, -9}}, 0},
                {"recess", {{12, 0}, {12, -4}, {0, -4}, {0, -9}}, 0},
                {"centre hole", {{3, 0}, {0, -4}, {0, -9}}, 0}};
