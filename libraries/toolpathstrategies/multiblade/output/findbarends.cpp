@@ -20,7 +20,7 @@ krTurnedBlank MakeTurnedBlank(const cadcam::krTCylCoordSpace<double>& axis, cons
 std::optional<krTurnedBlank> FindBarEnds(const kr5axMeshes& stock,
                                          const cadcam::krTCylCoordSpace<double>& axis,
                                          const krRotaryConfigurationSpaceGeo& wheel, double toolRadius) {
-  if (!HasNonEmptyGeometry(stock) || !wheel.topContour || !wheel.GetFloorContour()) return {};
+  if (!HasNonEmptyGeometry(stock) || !wheel.topContour) return {};
   const krTurnedBlank bar = MakeTurnedBlank(axis, *stock, 0.02 * toolRadius);
   const auto tips = StraightenEnds(*wheel.topContour, toolRadius);
   if (HasFront(*tips)) return {};

@@ -84,7 +84,7 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
   layerHeight_ = (*first)->layerHeight;
   if ((*first)->tilter) shortWay_ = (*first)->tilter->GetShortWay();
   hasStock_ = HasNonEmptyGeometry(surfaces.StockDefinition);
-  if (hasStock_ && tips_ && wheel.GetFloorContour()) {
+  if (hasStock_ && tips_) {
     const auto hub = ComputeMeridianTop(axis.GetOrigin(), axis.GetRotationAxis() * GetFacing(*tips_),
                                         wheel.GetFloorSurface());
     front_ = FindFront(*tips_, wheel.bladeSilhouette, hub, blank_,
