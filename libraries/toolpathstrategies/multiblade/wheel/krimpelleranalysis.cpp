@@ -22,6 +22,7 @@
 #include "toolpathstrategies/multiblade/wheel/findbladeedgecurves.h"
 #include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/grouppatchesintoblades.h"
+#include "toolpathstrategies/multiblade/wheel/leadbladestohub.h"
 #include "toolpathstrategies/multiblade/wheel/turnedcopies.h"
 
 namespace RotConfSpace {
@@ -112,6 +113,11 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, krImpelle
   }
   if (hub_.isFromSecondAttempt) fillets = Fillets::Detected;
   EvenOutSectors({&input.blades, &input.fillets}, *hub_.space, input.tolerance);
+  if (input.fillets.empty() && fillets != Fillets::Detected) {
+    constexpr double kLeast = 0.1;  // of the tool's radius: on lower feet it touches the blade above them
+    input.blades = LeadBladesToHub(input.blades, hub_.surfaces, *hub_.space, *hub_.contour,
+                                   kLeast * input.toolRadius + hub_.deviation);
+  }
   blades_ = input.blades;
   givenFillets_ = input.fillets;
   advance();
