@@ -66,6 +66,34 @@ TEST(ImpellerJob, FinishesWithoutGouges) {
   }
 }
 
+// Some hosts hand in the flanks alone. The ball would go under them.
+TEST(ImpellerJob, KeepsOffTheFeetOfBladesThatComeWithoutTheirFillets) {
+  for (const Pattern pattern : {Pattern::IpHubFinishing, Pattern::IpBladeFinishing}) {
+    SCOPED_TRACE(static_cast<int>(pattern));
+    const Wheel wheel{.bladeCount = 3, .twist = 0.3, .lean = 0.1};
+    Job job(wheel);
+    Wheel filleted = wheel;
+    filleted.fillet = 4;
+    krMeshArray flanks;
+    for (int blade = 0; blade < wheel.bladeCount; ++blade)
+      flanks.AddMesh(*filleted.MakeBlade(blade, Wheel::Part::Flank));
+    krImpellerGeos geometry = job.GetImpellerGeos();
+    geometry.SetBladeSurfaces(flanks);
+    job.SetImpellerGeos(geometry);
+    kr5axParams& params = job.GetMachParam();
+    krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetPattern(pattern);
+    impeller.GetCutParams().SetNoCutsPerSection(5);
+    params.SetResearchProjectSettings(L"");
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    EXPECT_GT(MeasureCuts(cutcheck::GetPositions(path)), 1000);
+    const auto [onCuts, onLinks] = MeasureGouges(job, path);
+    EXPECT_LT(onCuts, 0.2);  // the blades bow a little
+    EXPECT_LT(onLinks, 0.2);
+  }
+}
+
 // Mills are mostly chosen as round as the fillets. The facets at the foot of these don't keep a ball off the
 // flank.
 TEST(ImpellerJob, BallsFillFilletsThatAreAsRound) {

@@ -45,7 +45,7 @@ Point krFootStrip::GetDown(const Point& point) const {
 }
 
 Point krFootStrip::GetWay(const Point& point, size_t joint) const {
-  const Point normal = GetNormalAtJoint(joint);
+  const Point normal = GetNormal(joint);
   return GetAcross(SumNormalsNear(joint).FindAcross(GetAcross(GetDown(point), normal)), normal);
 }
 
@@ -55,7 +55,7 @@ Point krFootStrip::GetTip(const Point& point, const Point& way, bool endsOnHub) 
   return endsOnHub ? FindHub(point, tip) : tip;
 }
 
-Point krFootStrip::GetNormalAtJoint(size_t joint) const {
+Point krFootStrip::GetNormal(size_t joint) const {
   const size_t count = segments_.size();
   const size_t before = joint > 0 ? joint - 1 : isClosed_ ? count - 1 : 0;
   const size_t behind = joint < count ? joint : isClosed_ ? 0 : count - 1;

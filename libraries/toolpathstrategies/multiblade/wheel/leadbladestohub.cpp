@@ -21,14 +21,17 @@ using meshtools::IndexedMesh;
 
 // Borders at the ends of blades rise more steeply from the hub, as a sine.
 constexpr double kSteepest = 0.6;
+// Faces that close tips don't lead to the hub, as a cosine.
+constexpr double kFlattest = 0.3;
 
 // One side of a triangle on a border.
 struct BorderSide {
   Point start, end;
-  Point normal;  // of the triangle
-  Point out;     // of unit length, away from it in its plane
-  double height = 0;
-  bool isFoot = false;  // runs along the hub, which lies beyond it
+  Point normal;                 // of the triangle
+  Point out;                    // of unit length, away from it in its plane
+  double height = 0;            // above the hub
+  double rise = 0, facing = 0;  // away from the hub, of the way to the end and of the way out
+  bool isFoot = false;          // runs along the hub, which lies beyond it
 
   Point GetMiddle() const { return (start + end) / 2; }
   double GetLength() const { return Distance(start, end); }
@@ -54,18 +57,17 @@ class Blade {
 
   bool EndsAboveHub() const { return !feet_.empty(); }
 
-  // Where one of these surfaces goes on below a foot, that is none.
+  // Where one of these surfaces goes on below a foot, that is none. Coarse facets of a fillet may turn aside.
   void LeaveOutSeams(const distTool::krDistToolMeshPoint& surfaces) {
     std::erase_if(feet_, [&](const Foot& foot) {
       return !IsMost(foot, [&](const BorderSide& side) {
-        const double step = 0.1 * side.height;
-        return side.height > gap_ && surfaces.GetDistance(side.GetMiddle() + side.out * step) > 0.5 * step;
+        return side.height > gap_ && surfaces.GetDistance(side.GetMiddle() + side.out * gap_) > 0.9 * gap_;
       });
     });
   }
 
-  void LeadToHub(cadcam::krTMesh<double>& mesh) {
-    for (const Foot& foot : feet_) AddStrip(foot);
+  void LeadToHub(const distTool::krDistToolMeshPoint& surfaces, cadcam::krTMesh<double>& mesh) {
+    for (const Foot& foot : feet_) AddStrip(foot, surfaces);
     mesh_.WriteTo(mesh);
   }
 
@@ -81,46 +83,105 @@ class Blade {
     const krContourElement foot = hub_.FindT(hub_.GetTAtPoint(place.radius, place.height));
     const Point up = TurnAboutAxis(space_, foot.GetUnitNormal(), place.angle);
     result.height = hub_.GetSignedDistance(space_, middle);
-    result.isFoot = std::abs(way.Dot(up)) < kSteepest && result.out.Dot(up) < 0;
+    result.rise = way.Dot(up);
+    result.facing = result.out.Dot(up);
+    result.isFoot = std::abs(result.rise) < kSteepest && result.facing < -kFlattest;
     return result;
+  }
+
+  static double GetLength(const std::vector<BorderSide>& sides) {
+    double length = 0;
+    for (const BorderSide& side : sides) length += side.GetLength();
+    return length;
   }
 
   template <class Function>
   static bool IsMost(const Foot& foot, const Function& counts) {
-    double length = 0, counted = 0;
+    double counted = 0;
     for (const BorderSide& side : foot.geometry) {
-      length += side.GetLength();
       if (counts(side)) counted += side.GetLength();
     }
-    return 2 * counted > length;
+    return 2 * counted > GetLength(foot.geometry);
+  }
+
+  // Round thin edges of blades that lean, a foot may be steep, but doesn't leave the heights that it joins.
+  static void JoinFeet(std::vector<BorderSide>& sides) {
+    const size_t count = sides.size();
+    const auto get = [&](size_t i) -> BorderSide& { return sides[i % count]; };
+    const auto first =
+        static_cast<size_t>(std::ranges::find(sides, true, &BorderSide::isFoot) - sides.begin());
+    for (size_t i = first, end = first; i < first + count; i = end) {
+      const double start = get(i).height;
+      double highest = 0;
+      bool hasTip = false;
+      for (end = i + 1; !get(end).isFoot; ++end) {
+        highest = std::max(highest, get(end).height);
+        hasTip = hasTip || get(end).facing > 0.5;
+      }
+      if (hasTip || highest > std::max(start, get(end).height)) continue;
+      for (size_t k = i + 1; k < end; ++k) get(k).isFoot = true;
+    }
   }
 
   void AddFeet(const std::vector<uint32_t>& border, const std::vector<Point>& normals) {
     std::vector<BorderSide> sides;
     for (const uint32_t side : border) sides.push_back(Measure(side, normals));
+    if (std::ranges::none_of(sides, &BorderSide::isFoot)) return;
+    JoinFeet(sides);
     const auto isFoot = [&](size_t i) { return sides[i % sides.size()].isFoot; };
     const size_t count = sides.size();
     size_t first = 0;  // after a side that belongs to no foot
     while (first < count && (isFoot(first + count - 1) || !isFoot(first))) ++first;
     const bool isClosed = first == count;
-    if (isClosed && !isFoot(0)) return;
     if (isClosed) first = 0;
     for (size_t i = first, end = first; i < first + count; i = end + 1) {
       for (end = i; end < first + count && isFoot(end); ++end) continue;
       if (end == i) continue;
+      const BorderSide &before = sides[(i + count - 1) % count], &behind = sides[end % count];
       Foot foot;
       foot.isClosed = isClosed;
       for (size_t k = i; k < end; ++k) {
         foot.sides.push_back(border[k % count]);
         foot.geometry.push_back(sides[k % count]);
       }
-      foot.before = sides[(i + count - 1) % count].start;
-      foot.behind = sides[end % count].end;
-      if (IsMost(foot, [&](const BorderSide& side) { return side.height > gap_; })) feet_.push_back(foot);
+      foot.before = before.start;
+      foot.behind = behind.end;
+      // Folds on the border of a tip may look like feet. Those end where the blade's edges go up, or are
+      // long.
+      const bool endsAtEdges = before.rise < -kSteepest && behind.rise > kSteepest;
+      if (!isClosed && !endsAtEdges && GetLength(foot.geometry) < 0.25 * GetLength(sides)) continue;
+      // Borders at a shroud may slope towards the hub.
+      const bool isAbove = IsMost(foot, [&](const BorderSide&side) { return side.height > gap_; }),
+                 facesHub = IsMost(foot, [&](const BorderSide&side) { return side.facing < -0.5; });
+      if (isAbove && facesHub && !IsOfBit(foot)) feet_.push_back(foot);
     }
   }
 
-  void AddStrip(const Foot& foot) {
+  // Bits of surfaces above the hub, of which most would be made up, are no blades.
+  bool IsOfBit(const Foot& foot) {
+    constexpr double kLeast = 0.25;  // of the way from the hub to their top
+    if (top_ == 0) {
+      for (const Point& point : mesh_.points) top_ = std::max(top_, hub_.GetSignedDistance(space_, point));
+    }
+    return std::ranges::all_of(foot.geometry,
+                               [&](const BorderSide& side) { return side.height > (1 - kLeast) * top_; });
+  }
+
+  // Below its foot the blade bows as much as it does above it. Where less is left of it than is missing,
+  // nobody can tell: there it goes on straight.
+  Point Bend(const Point& point, const Point& way, const Point& normal, const Point& down,
+             const distTool::krDistToolMeshPoint& surfaces) const {
+    const double height = std::max(0.0, hub_.GetSignedDistance(space_, point));
+    const double length = height / std::max(way.Dot(down), kFlattest);
+    const Point above = point - way * length;
+    const auto nearest = surfaces.FindClosest(above);
+    const Point off = nearest.closest - above, bow = normal * off.Dot(normal);
+    const bool isOnFlank = nearest.normal.Dot(normal) > 0.5 * nearest.normal.Length();
+    if (!isOnFlank || Distance(off, bow) > 0.1 * length || bow.Length() > 0.5 * length) return way;
+    return (way * length + bow).Normalized();
+  }
+
+  void AddStrip(const Foot& foot, const distTool::krDistToolMeshPoint& surfaces) {
     std::vector<krFootSegment> segments;
     for (const BorderSide& side : foot.geometry) segments.push_back({side.start, side.end, side.normal});
     const krFootStrip strip(segments, foot.isClosed, space_, hub_);
@@ -134,6 +195,7 @@ class Blade {
                                                                    : std::nullopt;
       if (from && (point - *from).Dot(strip.GetDown(point)) > kSteepest * Distance(point, *from))
         way = (point - *from).Normalized();
+      way = Bend(point, way, strip.GetNormal(joint), strip.GetDown(point), surfaces);
       tips.push_back(mesh_.AddPoint(strip.GetTip(point, way, false)));
     };
     for (size_t i = 0; i < segments.size(); ++i) add(segments[i].start, i);
@@ -153,6 +215,7 @@ class Blade {
   const Space& space_;
   const krContour& hub_;
   double gap_;
+  double top_ = 0;  // its height above the hub, once it is known
   std::vector<Foot> feet_;
 };
 
@@ -179,7 +242,7 @@ meshtools::krMeshes LeadBladesToHub(const meshtools::krMeshes& blades, const mes
     blade.LeaveOutSeams(surfaces);
     if (!blade.EndsAboveHub()) return;
     mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*mesh);
-    blade.LeadToHub(*mesh);
+    blade.LeadToHub(surfaces, *mesh);
   });
   return result;
 }
