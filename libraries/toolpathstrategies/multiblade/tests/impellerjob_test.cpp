@@ -68,12 +68,17 @@ TEST(ImpellerJob, FinishesWithoutGouges) {
 
 // Some hosts hand in the flanks alone. The ball would go under them.
 TEST(ImpellerJob, KeepsOffTheFeetOfBladesThatComeWithoutTheirFillets) {
-  for (const Pattern pattern : {Pattern::IpHubFinishing, Pattern::IpBladeFinishing}) {
-    SCOPED_TRACE(static_cast<int>(pattern));
+  const struct {
+    Pattern pattern;
+    double fillet;
+    bool isCut;  // by the smaller ball
+  } cases[] = {{Pattern::IpHubFinishing, 4, true}, {Pattern::IpBladeFinishing, 2.9, false}};
+  for (const auto& [pattern, fillet, isCut] : cases) {
+    SCOPED_TRACE(fillet);
     const Wheel wheel{.bladeCount = 3, .twist = 0.3, .lean = 0.1};
     Job job(wheel);
     Wheel filleted = wheel;
-    filleted.fillet = 4;
+    filleted.fillet = fillet;
     krMeshArray flanks;
     for (int blade = 0; blade < wheel.bladeCount; ++blade)
       flanks.AddMesh(*filleted.MakeBlade(blade, Wheel::Part::Flank));
@@ -85,12 +90,17 @@ TEST(ImpellerJob, KeepsOffTheFeetOfBladesThatComeWithoutTheirFillets) {
     impeller.GetPatternParams().SetPattern(pattern);
     impeller.GetCutParams().SetNoCutsPerSection(5);
     params.SetResearchProjectSettings(L"");
+    const os::test::Warnings warnings;
     krShapeDepot::krCollisionsReport report;
     const cadcam::krToolPath& path = job.CalcToolPath(report);
     EXPECT_GT(MeasureCuts(cutcheck::GetPositions(path)), 1000);
     const auto [onCuts, onLinks] = MeasureGouges(job, path);
-    EXPECT_LT(onCuts, 0.2);  // the blades bow a little
-    EXPECT_LT(onLinks, 0.2);
+    EXPECT_LT(onCuts, 0.1);
+    EXPECT_LT(onLinks, 0.1);
+    ASSERT_EQ(warnings.texts.size(), isCut);
+    if (isCut) {
+      EXPECT_NE(warnings.texts[0].find(L"The blades end 3."), std::wstring::npos);
+    }
   }
 }
 

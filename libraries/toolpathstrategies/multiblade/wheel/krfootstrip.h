@@ -30,7 +30,6 @@ class krFootStrip {
   double GetHubT(const Point& point) const;
   // Of unit length, into the hub.
   Point GetDown(const Point& point) const;
-  Point GetNormal(size_t joint) const;  // of unit length, or zero
   // Which way the blade goes on at a joint. It follows the lines along which the normal turns least, as round
   // the blade's edges, and where that makes no difference the shortest way to the hub.
   Point GetWay(const Point& point, size_t joint) const;
@@ -39,6 +38,7 @@ class krFootStrip {
 
  private:
   void Measure();
+  Point GetNormal(size_t joint) const;  // of unit length, or zero
   // Of a twentieth of the border to both sides.
   mathdef::krSquareSum SumNormalsNear(size_t joint) const;
   // From the start of the border to a place that may lie beyond its ends.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <optional>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
@@ -66,8 +67,15 @@ class Blade {
     });
   }
 
-  void LeadToHub(const distTool::krDistToolMeshPoint& surfaces, cadcam::krTMesh<double>& mesh) {
-    for (const Foot& foot : feet_) AddStrip(foot, surfaces);
+  // Adds to the length of its feet, and to the area between them and the hub.
+  void LeadToHub(cadcam::krTMesh<double>& mesh, double& length, double& area) {
+    for (const Foot& foot : feet_) {
+      AddStrip(foot);
+      for (const BorderSide& side : foot.geometry) {
+        length += side.GetLength();
+        area += side.GetLength() * std::max(0.0, side.height);
+      }
+    }
     mesh_.WriteTo(mesh);
   }
 
@@ -167,21 +175,7 @@ class Blade {
                                [&](const BorderSide& side) { return side.height > (1 - kLeast) * top_; });
   }
 
-  // Below its foot the blade bows as much as it does above it. Where less is left of it than is missing,
-  // nobody can tell: there it goes on straight.
-  Point Bend(const Point& point, const Point& way, const Point& normal, const Point& down,
-             const distTool::krDistToolMeshPoint& surfaces) const {
-    const double height = std::max(0.0, hub_.GetSignedDistance(space_, point));
-    const double length = height / std::max(way.Dot(down), kFlattest);
-    const Point above = point - way * length;
-    const auto nearest = surfaces.FindClosest(above);
-    const Point off = nearest.closest - above, bow = normal * off.Dot(normal);
-    const bool isOnFlank = nearest.normal.Dot(normal) > 0.5 * nearest.normal.Length();
-    if (!isOnFlank || Distance(off, bow) > 0.1 * length || bow.Length() > 0.5 * length) return way;
-    return (way * length + bow).Normalized();
-  }
-
-  void AddStrip(const Foot& foot, const distTool::krDistToolMeshPoint& surfaces) {
+  void AddStrip(const Foot& foot) {
     std::vector<krFootSegment> segments;
     for (const BorderSide& side : foot.geometry) segments.push_back({side.start, side.end, side.normal});
     const krFootStrip strip(segments, foot.isClosed, space_, hub_);
@@ -195,7 +189,6 @@ class Blade {
                                                                    : std::nullopt;
       if (from && (point - *from).Dot(strip.GetDown(point)) > kSteepest * Distance(point, *from))
         way = (point - *from).Normalized();
-      way = Bend(point, way, strip.GetNormal(joint), strip.GetDown(point), surfaces);
       tips.push_back(mesh_.AddPoint(strip.GetTip(point, way, false)));
     };
     for (size_t i = 0; i < segments.size(); ++i) add(segments[i].start, i);
@@ -221,29 +214,32 @@ class Blade {
 
 }  // namespace
 
-meshtools::krMeshes LeadBladesToHub(const meshtools::krMeshes& blades, const meshtools::krMeshes& hub,
-                                    const Space& space, const krContour& profile, double gap) {
+krLedBlades LeadBladesToHub(const meshtools::krMeshes& blades, const meshtools::krMeshes& hub,
+                            const Space& space, const krContour& profile, double gap) {
   const std::vector<krTurnedCopy> copies = FindTurnedCopies(blades, space);
   std::vector<char> endsAbove(blades.size(), false);
   misc::krParallelForEach({.chunkSize = 1}, blades, [&](const auto& mesh, size_t i) {
     if (copies[i].original == i) endsAbove[i] = Blade(*mesh, space, profile, gap).EndsAboveHub();
   });
-  if (std::ranges::count(endsAbove, true) == 0) return blades;
+  if (std::ranges::count(endsAbove, true) == 0) return {blades};
 
   constexpr double kLeast = 0.01;  // of the blades' height: as much lie hubs and blades apart that are meshed
   gap = std::max(gap, kLeast * GetHeights(space, profile, LeaveOutTurnedCopies(blades, space)).max);
   meshtools::krMeshes all = blades;
   all.insert(all.end(), hub.begin(), hub.end());
   const distTool::krDistToolMeshPoint surfaces(meshtools::NumberMeshes(all));
-  meshtools::krMeshes result = blades;
-  misc::krParallelForEach({.chunkSize = 1}, result, [&](auto& mesh, size_t i) {
+  krLedBlades result{blades};
+  std::vector<double> lengths(blades.size()), areas(blades.size());
+  misc::krParallelForEach({.chunkSize = 1}, result.blades, [&](auto& mesh, size_t i) {
     if (!endsAbove[copies[i].original]) return;
     Blade blade(*mesh, space, profile, gap);
     blade.LeaveOutSeams(surfaces);
     if (!blade.EndsAboveHub()) return;
     mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*mesh);
-    blade.LeadToHub(surfaces, *mesh);
+    blade.LeadToHub(*mesh, lengths[i], areas[i]);
   });
+  const double length = std::accumulate(lengths.begin(), lengths.end(), 0.0);
+  if (length > 0) result.missing = std::accumulate(areas.begin(), areas.end(), 0.0) / length;
   return result;
 }
 

@@ -824,8 +824,8 @@ struct FootCase {
 TEST(krImpellerAnalysis, LeadsBladesOnToTheHubThatComeWithoutTheirFillets) {
   const FootCase cases[] = {
       {"upright", {.twist = 0}, 3, false, 0.02},
-      {"low ends, of which less is there than is missing", {.lean = 0.1}, 4, false, 0.2},
-      {"leaning the other way, in faces", {.twist = 0.5, .lean = -0.1}, 3, true, 0.2},
+      {"low ends, of which less is there than is missing", {.twist = 0.5, .lean = 0.05}, 4, false, 0.5},
+      {"leaning the other way, in faces", {.twist = 0.5, .lean = -0.05}, 2, true, 0.2},
       {"whole", {.lean = 0.1}, 0},
       {"with fillets of their own", {.lean = 0.1}, 3, false, 0, true},
       {"with fillets of their own, in faces", {.lean = 0.1}, 3, true, 0, true},
