@@ -58,12 +58,11 @@ class Blade {
 
   bool EndsAboveHub() const { return !feet_.empty(); }
 
-  // Where one of these surfaces goes on below a foot, that is none. Coarse facets of a fillet may turn aside.
+  // Where one of these surfaces goes on below a foot, that is none.
   void LeaveOutSeams(const distTool::krDistToolMeshPoint& surfaces) {
     std::erase_if(feet_, [&](const Foot& foot) {
-      return !IsMost(foot, [&](const BorderSide& side) {
-        return side.height > gap_ && surfaces.GetDistance(side.GetMiddle() + side.out * gap_) > 0.9 * gap_;
-      });
+      return !IsMost(foot,
+                     [&](const BorderSide& side) { return side.height > gap_ && !GoesOn(side, surfaces); });
     });
   }
 
@@ -80,6 +79,15 @@ class Blade {
   }
 
  private:
+  // Coarse facets of a fillet may turn aside by up to a right angle.
+  bool GoesOn(const BorderSide& side, const distTool::krDistToolMeshPoint& surfaces) const {
+    const Point aside = side.normal * (gap_ * std::sqrt(0.75)), out = side.out * (gap_ / 2);
+    const auto isNear = [&](const Point& way, double distance) {
+      return surfaces.GetDistance(side.GetMiddle() + way) < distance * gap_;
+    };
+    return isNear(out * 2, 0.9) || isNear(out + aside, 0.45) || isNear(out - aside, 0.45);
+  }
+
   BorderSide Measure(uint32_t side, const std::vector<Point>& normals) const {
     BorderSide result;
     result.start = mesh_.points[mesh_.GetStart(side)];
