@@ -94,7 +94,8 @@ class krImpellerAnalysis {
     return bladeEdgesDist_;
   }
 
-  // As they were given, but with equal sectors where those were meshed a little differently.
+  // As they were given, but with equal sectors where those were meshed a little differently, and led on to
+  // the hub where they came without their fillets.
   const Meshes& GetBlades() const { return blades_; }
   // The same, with those of the hub.
   const Meshes& GetGivenFillets() const { return givenFillets_; }

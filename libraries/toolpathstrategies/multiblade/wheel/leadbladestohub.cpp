@@ -61,8 +61,10 @@ class Blade {
   // Where one of these surfaces goes on below a foot, that is none.
   void LeaveOutSeams(const distTool::krDistToolMeshPoint& surfaces) {
     std::erase_if(feet_, [&](const Foot& foot) {
-      return !IsMost(foot,
-                     [&](const BorderSide& side) { return side.height > gap_ && !GoesOn(side, surfaces); });
+      const auto isOpen = [&](const BorderSide& side) {
+        return side.height > gap_ && !GoesOn(side, surfaces);
+      };
+      return !IsMost(foot, isOpen);
     });
   }
 
@@ -162,14 +164,13 @@ class Blade {
       }
       foot.before = before.start;
       foot.behind = behind.end;
-      // Folds on the border of a tip may look like feet. Those end where the blade's edges go up, or are
-      // long.
+      // Folds on the border of a tip may look like feet, but are short and don't end at the blade's edges.
       const bool endsAtEdges = before.rise < -kSteepest && behind.rise > kSteepest;
       if (!isClosed && !endsAtEdges && GetLength(foot.geometry) < 0.25 * GetLength(sides)) continue;
-      // Borders at a shroud may slope towards the hub.
-      const bool isAbove = IsMost(foot, [&](const BorderSide&side) { return side.height > gap_; }),
-                 facesHub = IsMost(foot, [&](const BorderSide&side) { return side.facing < -0.5; });
-      if (isAbove && facesHub && !IsOfBit(foot)) feet_.push_back(foot);
+      // Borders at a shroud may slope towards the hub a little.
+      const auto isAbove = [&](const BorderSide& side) { return side.height > gap_; };
+      const auto facesHub = [](const BorderSide& side) { return side.facing < -0.5; };
+      if (IsMost(foot, isAbove) && IsMost(foot, facesHub) && !IsOfBit(foot)) feet_.push_back(foot);
     }
   }
 
