@@ -8,6 +8,7 @@
 #include "engine/link/collectplaces.h"
 #include "mathdef/krangles.h"
 #include "params/krimpellercutparams.h"
+#include "params/krimpellermachlayerdefparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
@@ -15,6 +16,7 @@
 #include "params/krimpellertiltparams.h"
 #include "params/krimpellertrimandextendparams.h"
 #include "params/krtoolaxiscontrolparams.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/output/findbarends.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
@@ -55,6 +57,16 @@ krTurnedBlank FindBlank(const kr5axGeoSet& surfaces, const Space& axis, double t
   return MakeTurnedBlank(axis, meshes, tolerance);
 }
 
+// As jobs do that follow others.
+bool LeavesOutUpperLayers(const kr5axParams& params) {
+  using Helper = krImpellerParamsHelper;
+  const krImpellerMachLayerDefParams& layers = Helper::GetImpellerParams(params).GetMachLayerDefParams();
+  if (research::kStripe.Get(params)) return true;
+  if (Helper::IsOffsetFromHub(params)) return layers.GetLimitNumberOfLayersFlg();
+  return GetOffsets(params).GetShroudOffset() < 0 ||
+         (Helper::IsBlendBetweenHubAndShroud(params) && layers.GetBlendStartPercent() > 0);
+}
+
 cadcam::kr2dPolyLine<double> Close(cadcam::kr2dPolyLine<double> outline, double tolerance) {
   if (outline.GetPoints().empty()) return outline;
   outline.AddPoint(cadcam::krTPoint2d<double>(outline.GetPoints().front()));
@@ -91,7 +103,8 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
     const double offEdges = 0.6 * tool.GetDiameter() + GetOffsets(params).GetBladeOffset();
     if (face_) nose_ = FindNose(*hub, wheel.bladeSilhouette, *face_, offEdges);
   }
-  beginsOnBlank_ = hasStock_ && !AreBladesAboveFirstLayer(wheel);
+  // Tips that are nearer to a boss than to the hub below them may stand above all layers, too.
+  beginsOnBlank_ = AreBladesAboveFirstLayer(wheel) ? !LeavesOutUpperLayers(params) : hasStock_;
   const auto getHeightAboveRest = [&](const cadcam::krTPoint2d<double>& place) {
     return firstLayer_->GetSignedDistance(axis, axis.ToCartesian({place.x, place.y, 0})) - layerHeight_;
   };
