@@ -10,6 +10,7 @@
 
 #include "platform/os/messagebox.h"
 #include "trials/randomjob.h"
+#include "trials/randomshaft.h"
 
 using namespace trials;
 
@@ -32,10 +33,13 @@ class Hash {
   uint64_t value_ = 0xcbf29ce484222325;
 };
 
-void Print(const cadcam::krToolPath& path) {
+void Print(krShapeDepot&& job) {
+  interact::krUpdateHandlerGeneric handler;
+  job.SetUpdateHandler(handler);
+  krShapeDepot::krCollisionsReport report;
   Hash hash;
   size_t count = 0;
-  for (const auto& pass : path.GetChildren())
+  for (const auto& pass : job.CalcToolPath(report).GetChildren())
     for (const auto& slice : pass->GetChildren())
       for (const auto& section : slice->GetChildren()) {
         hash.Add(static_cast<uint64_t>(section->GetKind()));
@@ -65,11 +69,8 @@ int main(int count, char** arguments) {
     warnings = 0;
     std::cout << seed;
     try {
-      RandomJob job(std::strtoull(seed.data(), nullptr, 10), options);
-      interact::krUpdateHandlerGeneric handler;
-      job.depot.SetUpdateHandler(handler);
-      krShapeDepot::krCollisionsReport report;
-      Print(job.depot.CalcToolPath(report));
+      const uint64_t number = std::strtoull(seed.data(), nullptr, 10);
+      Print(options.isShaft ? RandomShaft(number).depot : RandomJob(number, options).depot);
     } catch (const misc::krException& e) {
       std::cout << " error: " << misc::ToNarrowString(e.GetMessageWithHistory());
     }

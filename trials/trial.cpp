@@ -1,4 +1,4 @@
-// trial SEED [OPTION...] [--save FILE]: calculates a random impeller job and says what a machinist would send
+// trial SEED [OPTION...] [--save FILE]: calculates a random job and says what a machinist would send
 // back. The first line holds the figures, the others where to look. Options are those of joboptions.h.
 #include <chrono>
 #include <cstdlib>
@@ -8,6 +8,7 @@
 
 #include "platform/os/messagebox.h"
 #include "trials/judge.h"
+#include "trials/judgeshaft.h"
 #include "trials/stock.h"
 
 using namespace trials;
@@ -71,6 +72,11 @@ void Show(const char* name, const Worst& worst, const std::vector<Move>& moves) 
   std::cout << (move.isRapid ? " rapid\n" : move.isLink ? " link\n" : "\n");
 }
 
+void Tell(const std::vector<std::wstring>& warnings) {
+  for (const std::wstring& warning : warnings)
+    std::cout << misc::ToNarrowString(misc::krstring(warning)) << '\n';
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -89,6 +95,12 @@ int main(int count, char** arguments) {
     return 1;
   });
   try {
+    if (options.isShaft) {
+      const std::vector<Move> moves = JudgeShaft(seed, warnings);
+      Tell(warnings);
+      if (path) Save(moves, path);
+      return 0;
+    }
     RandomJob job(seed, options);
     std::cout << seed << (options.isHard ? "h " : " ") << kKinds[static_cast<int>(job.kind)]
               << (job.mill.IsBall()     ? " ball"
@@ -138,8 +150,7 @@ int main(int count, char** arguments) {
     if (verdict.uncut > 0)
       std::cout << "uncut at " << verdict.uncutAt.x << ' ' << verdict.uncutAt.y << ' ' << verdict.uncutAt.z
                 << '\n';
-    for (const std::wstring& warning : warnings)
-      std::cout << misc::ToNarrowString(misc::krstring(warning)) << '\n';
+    Tell(warnings);
   } catch (const misc::krException& e) {
     std::cout << " error: " << misc::ToNarrowString(e.GetMessageWithHistory()) << '\n';
     return 1;
