@@ -89,7 +89,7 @@ krBlendLayers::Layer krBlendLayers::MeasureLayer(const krImpellerLayerInfo& info
 
 krBlendLayers::Layer krBlendLayers::CreateCornerLayer() {
   krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
-  info.SetFindUntiltedCutsOnly(true);
+  info.lastStage = krImpellerLayerInfo::Stage::UntiltedCuts;
   info.keepsCutsWhole = true;
   return MeasureLayer(info);
 }
@@ -210,7 +210,7 @@ krImpellerLayerInfo krBlendLayers::DescribeCut(double offset) const {
 
 krBlendLayers::Layer krBlendLayers::ProbeCut(double offset, bool isCoarse) {
   krImpellerLayerInfo info = DescribeCut(offset);
-  info.SetFindUntiltedCutsOnly(true);
+  info.lastStage = krImpellerLayerInfo::Stage::UntiltedCuts;
   info.keepsCutsWhole = true;
   return isCoarse ? MeasureLayer(info) : maker_.CreateLayer(info);
 }
@@ -306,7 +306,7 @@ std::vector<krImpellerLayerInfo> krBlendLayers::DescribeTransitions(
     cutsOnBlade = !cuts[i].filletShare && cuts[i].offset >= 0 ? cutsOnBlade + 1 : 0;
     const bool isOnBlade = cutsOnBlade >= 2;
     transitions.push_back(DescribeCut(isOnBlade ? (cuts[i - 1].offset + cuts[i].offset) / 2 : 0));
-    if (isOnBlade) transitions.back().turnsOntoBlades = true;
+    transitions.back().transition.emplace().turnsOntoBlades = isOnBlade;
   }
   return transitions;
 }
@@ -449,7 +449,8 @@ krBlendLayers::Layers krBlendLayers::CreateNewBlendFinishLayers(const std::vecto
   create(0, isHelical ? 2 : 1);
   // Between two rounds the tool leans as it does at their ends.
   if (isHelical) {
-    for (size_t i = 1; i < layers.size(); i += 2) SetReferences(*layers[i - 1], *layers[i + 1], infos[i]);
+    for (size_t i = 1; i < layers.size(); i += 2)
+      SetEnds(*layers[i - 1], *layers[i + 1], infos[i].transition);
     create(1, 2);
   }
   const bool isCounterClockwise = krImpellerParamsHelper::IsCounterClockwise(task_.params, false);

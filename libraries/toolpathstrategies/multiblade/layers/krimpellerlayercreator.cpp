@@ -30,6 +30,7 @@
 namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
+using Stage = krImpellerLayerInfo::Stage;
 
 namespace {
 
@@ -95,7 +96,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   krRotaryConfigurationSpace& chosen = isOffset ? offsetSpace : space;
   tool_.positionCreator->SetUseWitness(!isOffset);
   layer->SetData(chosen);
-  if (task_.NeedsRaysOnly()) return layer;
+  if (task_.info.lastStage == Stage::Rays) return layer;
 
   task_.AdvanceProgress(0.25);
   if (Helper::NeedRoughAreas(job)) {
@@ -136,7 +137,7 @@ void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
         .Do(layer.GetRoughAreas());
   }
   rails_.DoCreateRails(layer);
-  if (task_.helicalMode == krHelicalMode::BetweenLayers && !task_.info.GetFindUntiltedCutsOnly())
+  if (task_.helicalMode == krHelicalMode::BetweenLayers && task_.info.lastStage == Stage::Path)
     DoOpenHelicalCuts(task_.info, layer);
   if (smooth.GetSideTiltSmoothPercentage() > 0) {
     krSmoothHubNormals(tool_.positionCreator, 0.001 * smooth.GetSideTiltSmoothPercentage())
@@ -158,14 +159,14 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
   // Cuts from exact contacts touch the surfaces already.
   const bool isRolled = research::kNewBlendFinish.Get(*task_.GetParams());
   const bool isExact = isRolled || krImpellerParamsHelper::IsContactBasedSlicing(*task_.GetParams());
-  if (!isRolled && task_.info.hasReferences) {
+  if (!isRolled && task_.info.transition) {
     for (const auto& blade : blades) placer_.DoPlaceTransition(*blade);
   } else if (!isExact) {
     placer_.DoProjectCuts(blades);
     krTValuesFinder(tool_.positionCreator).Do(layer);
   }
   for (const auto& blade : blades) {
-    if (task_.helicalMode != krHelicalMode::None && !task_.info.hasReferences && !blade->empty())
+    if (task_.helicalMode != krHelicalMode::None && !task_.info.transition && !blade->empty())
       KeepCompleteSlice(layer, *blade->front());
     SetChord(*blade);
   }
@@ -206,7 +207,7 @@ void krImpellerLayerCreator::PlanContacts(krImpellerLayer& layer) const {
 
 void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   shaper_.DoFindFilletRadius(layer);
-  if (task_.info.GetFindUntiltedCutsOnly()) return;
+  if (task_.info.lastStage == Stage::UntiltedCuts) return;
   const kr5axParams& job = *task_.GetParams();
   shaper_.DoDistributePoints(layer, true);
   task_.AdvanceProgress(0.75);

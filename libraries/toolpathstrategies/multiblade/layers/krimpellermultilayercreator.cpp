@@ -79,7 +79,7 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
 misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Create() {
   wheel_.Prepare(progress_.GetSetupProgress());
   krImpellerLayerInfo info;
-  info.SetFindRayExtremaOnly(true);
+  info.lastStage = krImpellerLayerInfo::Stage::Rays;
   const Layer first = maker_.CreateLayer(info, {.isCoarse = true});
   wheel_.SetSize(first->GetImpellerSize());
 

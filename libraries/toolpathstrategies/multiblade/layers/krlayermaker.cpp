@@ -131,8 +131,8 @@ void krLayerMaker::Series::MakeMore() {
 
 krLayerMaker::Layer krLayerMaker::CreateTransitionLayer(krImpellerLayerInfo info, krImpellerLayer& from,
                                                         krImpellerLayer& to) {
-  if (!SetReferences(from, to, info)) return {};
-  const auto blade = CreateHelicalTransition(from, to, info);
+  if (!SetEnds(from, to, info.transition)) return {};
+  const auto blade = CreateHelicalTransition(from, to, *info.transition);
   if (!blade) return {};
   info.givenBlades.push_back(blade);
   const Layer between = CreateLayer(info);
@@ -167,7 +167,7 @@ void krLayerMaker::ConnectHelix(const Describe& describe, const Describe& descri
       krImpellerLayerInfo way = describeTransition(static_cast<int>(i));
       // Blends go over to the hub half way, and their rounds are alike. The topmost turn may only run round
       // the blade's tip, where tools lean otherwise: a short way down would turn them too fast.
-      if (!Helper::IsBlendFinish(task_.params) && i > 1) way.ramp = ramps[i];
+      if (!Helper::IsBlendFinish(task_.params) && i > 1) way.transition->ramp = ramps[i];
       if (const Layer between = CreateTransitionLayer(way, *connected.back(), *layer)) {
         between->place = (connected.back()->place + layer->place) / 2;
         connected.push_back(between);

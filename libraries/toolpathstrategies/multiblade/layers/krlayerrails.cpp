@@ -126,7 +126,7 @@ void krLayerRails::DoCreateTiltLines(krImpellerLayer& layer) const {
   layer.GetBlades().Filter();
   const bool needsHelix =
       task_.helicalMode == krHelicalMode::BetweenLayers && Helper::IsContactBasedSlicing(*task_.GetParams());
-  if (!task_.info.hasReferences && (needsHelix || task_.TiltsByLines())) {
+  if (!task_.info.transition && (needsHelix || task_.TiltsByLines())) {
     for (const auto& blade : layer.GetBlades()) SetFlanks(*blade);
     DoCreateRails(layer);
     for (const auto& blade : layer.GetBlades()) SetBladePositions(*blade);

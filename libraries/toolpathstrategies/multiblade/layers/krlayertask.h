@@ -67,10 +67,6 @@ class krLayerTask : public krImpellerLayerCreatorParams {
     return !info.keepsCutsWhole &&
            (FinishesOneSide() || krImpellerParamsHelper::IsOpenAtTrailingEdge(*GetParams()));
   }
-  // Layers that are only measured end with the rays.
-  bool NeedsRaysOnly() const {
-    return info.GetFindFirstIntersectionOnly() || info.GetFindRayExtremaOnly() || info.findRayListOnly;
-  }
   // The job gives the tool's directions along the blades.
   bool TiltsByLines() const;
   // Where the layer lies between hub and shroud, as the host counts.

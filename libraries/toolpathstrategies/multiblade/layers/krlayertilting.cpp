@@ -53,19 +53,19 @@ void TurnEnd(krCut& cut, bool isStart, const krToolPosition::Point& direction, d
 }
 
 // The tool comes from one layer and goes over to the next as it leans there.
-void SetEndDirections(const krImpellerLayerInfo& info, double ramp, const krToolPositionCreator& creator,
-                      krImpellerLayer& layer) {
+void SetEndDirections(const krImpellerLayerInfo::Transition& transition, double ramp,
+                      const krToolPositionCreator& creator, krImpellerLayer& layer) {
   for (const auto& blade : layer.GetBlades()) {
     for (const auto& slice : *blade) {
       for (const auto& cut : *slice) {
         if (cut->empty()) continue;
         cut->SetHeights();
         const krToolPosition::Point& start = cut->front()->GetSphereCenter();
-        const bool isForward = cadcam::Distance(start, info.startReference.point) <
-                               cadcam::Distance(start, info.endReference.point);
+        const bool isForward =
+            cadcam::Distance(start, transition.start.point) < cadcam::Distance(start, transition.end.point);
         const double length = std::min(ramp, cut->GetLength() / 2);
-        const auto &first = isForward ? info.startReference : info.endReference,
-                   &last = isForward ? info.endReference : info.startReference;
+        const auto &first = isForward ? transition.start : transition.end,
+                   &last = isForward ? transition.end : transition.start;
         TurnEnd(*cut, true, first.direction, length, creator);
         TurnEnd(*cut, false, last.direction, length, creator);
       }
@@ -250,7 +250,7 @@ krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const 
       task_.GetSize() * task_.impellerParams.GetSmoothParams().GetSideTiltSmoothPercentage() * 0.01;
   params.swellDistance = 4 * task_.GetToolRadius();
   params.comesFromBothEnds = Helper::IsHubFinish(*task_.GetParams());
-  params.keepCutEnds = task_.helicalMode != krHelicalMode::None && task_.info.hasReferences;
+  params.keepCutEnds = task_.helicalMode != krHelicalMode::None && task_.info.transition;
   const int smoothing = research::kSmoothMethod.Get(*task_.GetParams());
   if (smoothing >= 1 && smoothing <= 3) params.smoothing = static_cast<krTiltSmoothing>(smoothing);
   params.closedCutsAllowed = !research::kSeparateTilting.Get(*task_.GetParams());
@@ -291,7 +291,8 @@ void krLayerTilting::DoTilt(krImpellerLayer& layer) const {
   if (task_.helicalMode == krHelicalMode::None) params.contactFinder = layer.contactAndNormalFinder;
   // Directions that are only changed where something is in the way have to meet those at the ends.
   if (params.keepCutEnds)
-    SetEndDirections(task_.info, params.swarfTilt ? params.swellDistance : 0, *tool_.positionCreator, layer);
+    SetEndDirections(*task_.info.transition, params.swarfTilt ? params.swellDistance : 0,
+                     *tool_.positionCreator, layer);
   const bool leavesGivenDirections = !Helper::IsNewTilt(*task_.GetParams()) && task_.TiltsByLines() &&
                                      research::kSkipTiltAway.Get(*task_.GetParams());
   if (leavesGivenDirections && !task_.info.tiltsForRails) return;

@@ -66,7 +66,7 @@ void krLayerTool::SetUpPositionCreator() {
   layer.toolRadius = task_.GetToolRadius();
   layer.tiltsAroundToolpath =
       task_.impellerParams.GetTiltParams().GetTiltAroundToolpathFlg() && isInChannels_;
-  layer.hasReferences = task_.info.hasReferences;
+  layer.hasReferences = task_.info.transition.has_value();
   positionCreator = misc::MakeAutoPointer<krToolPositionCreator>(layer);
   const auto limit = task_.GetAxisLimit();
   if (limit && !Helper::IsNewTilt(*task_.GetParams())) {

@@ -171,7 +171,7 @@ TEST_F(LayerCreator, HollowEndsOfBladesAreNoChannels) {
 }
 
 TEST_F(LayerCreator, MeasuredLayersEndWithTheirRays) {
-  info.SetFindRayExtremaOnly(true);
+  info.lastStage = krImpellerLayerInfo::Stage::Rays;
   const auto layer = Create();
   EXPECT_TRUE(layer->HasIntersections());
   EXPECT_TRUE(layer->GetBlades().empty());
