@@ -7,17 +7,15 @@
 
 #include "cadcam/geometry/kr3dpolyline.h"
 #include "toolpathstrategies/multiblade/cuts/krblade.h"
+#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
 
 namespace RotConfSpace {
 
-class krBladePointDistributionData;
 class krLayerTurns;
 
 class krImpellerLayerInfo {
  public:
   using Point = cadcam::krTPoint3d<double>;
-  using PointDistributionData =
-      misc::krAutoPointer<std::vector<misc::krAutoPointer<krBladePointDistributionData>>>;
 
   // Distances from the surfaces.
   double GetHubOffset() const { return hubOffset_; }
@@ -37,13 +35,14 @@ class krImpellerLayerInfo {
   // How far the layer is made. Those that are only measured end early.
   enum class Stage { Rays, UntiltedCuts, Path };
   Stage lastStage = Stage::Path;
+  bool isCoarse = false;           // nobody cuts it: a greater tolerance will do
+  bool isOfReferenceTool = false;  // a ball makes it, as large as the tool that cut before
+  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo;  // in place of the whole wheel
   // Cuts go all round the blades, whatever part of these the job finishes.
   bool keepsCutsWhole = false;
 
-  // Which places of the blades have positions: shared by all layers, so that these lie one above the other.
-  const PointDistributionData& GetPointDistributionData() const { return pointDistributionData_; }
-  void SetPointDistributionData(const PointDistributionData& data) { pointDistributionData_ = data; }
-  // When it may put its positions there. Missing where no other layer is made at the same time.
+  // When it may put its positions above those of the layers before. Missing where no other layer is made at
+  // the same time.
   std::shared_ptr<krLayerTurns> turns;
   size_t turn = 0;
 
@@ -94,7 +93,6 @@ class krImpellerLayerInfo {
   double shroudOffset_ = 0;
   double blendValue_ = 0;
   bool secondCut_ = false;
-  PointDistributionData pointDistributionData_;
 };
 
 }  // namespace RotConfSpace

@@ -80,11 +80,10 @@ misc::krAutoPointer<krContour> GetUnraised(const krContour& layer, const krConto
 
 }  // namespace
 
-krBlendLayers::Layer krBlendLayers::MeasureLayer(const krImpellerLayerInfo& info,
-                                                 krReferenceTool referenceTool) {
-  return maker_.CreateLayer(info, {.isCoarse = referenceTool == krReferenceTool::None,
-                                   .referenceTool = referenceTool,
-                                   .geo = measuredBlade_});
+krBlendLayers::Layer krBlendLayers::MeasureLayer(krImpellerLayerInfo info) {
+  info.isCoarse = !info.isOfReferenceTool;
+  info.geo = measuredBlade_;
+  return maker_.CreateLayer(info);
 }
 
 krBlendLayers::Layer krBlendLayers::CreateCornerLayer() {
@@ -102,7 +101,7 @@ double krBlendLayers::GetFilletRadius(const krImpellerLayer& inCorner) const {
 krBlendLayers::Layer krBlendLayers::CreateReferenceLayer(double rise) {
   krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnBlade);
   info.SetHubOffset(info.GetHubOffset() + rise);
-  return MeasureLayer(info, krReferenceTool::OnBlade);
+  return MeasureLayer(info);
 }
 
 // Fillets can be narrower at some places, as at a blade's ends, than where their radius was measured. There
@@ -229,9 +228,7 @@ krBlendFinishInput::Curves krBlendLayers::GetCurves(const Layer& layer, double b
 krBlendFinishInput::Curves krBlendLayers::GetReferenceCurves() {
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnBlade);
-  const auto getCurves = [&] {
-    return GetCurves(MeasureLayer(info, krReferenceTool::OnBlade), task_.GetReferenceRadius());
-  };
+  const auto getCurves = [&] { return GetCurves(MeasureLayer(info), task_.GetReferenceRadius()); };
   krBlendFinishInput::Curves curves = getCurves();
   if (offsets.GetBladeOffset() > offsets.GetHubOffset()) {
     // Kept away by a fillet's foot, the tool left material further up, as far as it touches without that
@@ -345,7 +342,7 @@ meshtools::krMeshPointer krBlendLayers::MakeHub(const krImpellerLayer& onHub, do
 krNewBlendFinishCreator::Input krBlendLayers::MeasureNewBlendFinish() {
   krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnHub);
   info.SetBladeOffset(info.GetBladeOffset() + task_.impellerParams.GetBlendFinishParams().GetHubOverlap());
-  const Layer onHub = MeasureLayer(info, krReferenceTool::OnHub);
+  const Layer onHub = MeasureLayer(info);
   krNewBlendFinishCreator::Input input;
   input.referenceOnHub = FindLongestCut(*onHub);
   const Layer onBlade = CreateReferenceLayer(FindReferenceRise(input.referenceOnHub));

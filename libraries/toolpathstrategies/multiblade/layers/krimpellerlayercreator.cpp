@@ -52,12 +52,8 @@ void SetChord(krBlade& blade) {
 
 }  // namespace
 
-krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParams& params,
-                                               const krImpellerLayerInfo& info,
-                                               const Surroundings& surroundings)
-    : task_(params, info, surroundings) {}
-
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
+  task_.shared.progress.Advance();
   const kr5axParams& job = *task_.GetParams();
   const bool isSlicedOnly = research::kGenericSlicing.Get(job);
 
@@ -67,12 +63,12 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   layer->positionCreator = tool_.positionCreator;
   layer->retractToLayer = misc::MakeAutoPointer<krRetractToLayer>(
       task_.info, task_.contours, *task_.GetCylCoordSpace(), task_.GetCalcTol(), tool_.bladeChecker);
-  layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
-      tool_.bladeChecker, task_.GetGeo()->GetFloorContour(), task_.GetCylCoordSpace(),
-      task_.GetToolCenterToTipDist());
+  layer->contactAndNormalFinder =
+      misc::MakeAutoPointer<krContactAndNormalFinder>(tool_.bladeChecker, task_.GetGeo()->GetFloorContour(),
+                                                      task_.GetCylCoordSpace(), task_.ball.GetCenterHeight());
   layer->contactAndNormalFinder->barrel = tool_.staticPosCreator->barrel;
   layer->contactAndNormalFinder->tips = task_.GetGeo()->topContour;
-  if (tool_.staticPosCreator->bladeApproach || (task_.GetBullMajor() > 0 && Helper::IsHubFinish(job)))
+  if (tool_.staticPosCreator->bladeApproach || (task_.ball.cornerOffset > 0 && Helper::IsHubFinish(job)))
     layer->untouchedPlaces = tool_.MakeUntouchedPlaces();
   layer->contour = task_.contours->GetContour();
   if (!layer->contour->GetContour()) return layer;
@@ -221,13 +217,14 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   shaper_.DoDistributePoints(layer, false);
   shaper_.DoRotatePatterns(layer);
   Show(layer, "04_BeforeTilting");
-  if (task_.IsBarrel()) {
+  if (task_.ball.IsBarrel()) {
     PlanContacts(layer);
   } else {
     layer.plannedWays = layer.GetBlades().GetWays();
   }
   // Flat tips touch the blades elsewhere than the ball that stands for them.
-  if (task_.info.referenceRadius > 0 && task_.GetBullMajor() == 0) neededPlaces_.DoLeaveOutCutPlaces(layer);
+  if (task_.info.referenceRadius > 0 && task_.ball.cornerOffset == 0)
+    neededPlaces_.DoLeaveOutCutPlaces(layer);
   layer.plannedLength = layer.MeasureLength();
   layer.plannedAreas = layer.GetRoughAreas().Clone();
   // By what is planned: right below a shroud the tool has no room, but on the layers that follow.
@@ -249,8 +246,8 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
 void krImpellerLayerCreator::ShowContour() const {
   constexpr auto kStage = krMultibladeDebugVisualizer::Slicing;
   constexpr double kTolerance = 0.1;
-  const auto& visualizer = task_.surroundings.visualizer;
-  if (!visualizer || !visualizer->IsShown(kStage)) return;
+  const auto& visualizer = task_.shared.job.visualizer;
+  if (!visualizer->IsShown(kStage)) return;
   const auto contour = task_.contours->GetContour()->GetContour();
   const auto& space = *task_.GetCylCoordSpace();
   visualizer->ShowContour(contour, visualizer->NumberName("Layers/2D"), kStage);
@@ -261,8 +258,7 @@ void krImpellerLayerCreator::ShowContour() const {
 }
 
 void krImpellerLayerCreator::Show(const krImpellerLayer& layer, const std::string& step) const {
-  if (!task_.surroundings.visualizer) return;
-  const krMultibladeDebugVisualizer& visualizer = *task_.surroundings.visualizer;
+  const krMultibladeDebugVisualizer& visualizer = *task_.shared.job.visualizer;
   if (!visualizer.IsShown()) return;
   const std::string name = visualizer.NumberName(step);
   ShowRoughingAreas({visualizer, krMultibladeDebugVisualizer::Roughing, name}, layer.GetRoughAreas());

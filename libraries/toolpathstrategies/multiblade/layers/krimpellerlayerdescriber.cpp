@@ -112,6 +112,7 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeBlendLayer(double offset) 
 krImpellerLayerInfo krImpellerLayerDescriber::DescribeReferenceToolLayer(krReferenceTool tool) const {
   krImpellerLayerInfo info;
   info.lastStage = krImpellerLayerInfo::Stage::UntiltedCuts;
+  info.isOfReferenceTool = true;
   info.keepsCutsWhole = true;
   info.SetHubOffset(hubOffset_);
   if (tool == krReferenceTool::OnBlade) {

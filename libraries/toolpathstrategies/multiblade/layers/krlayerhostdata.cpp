@@ -98,7 +98,8 @@ krLayerHostData::Layer krLayerHostData::CreateTiltRailLayer(bool isAtShroud, boo
   info.lastStage = krImpellerLayerInfo::Stage::UntiltedCuts;
   info.isForRails = true;
   info.tiltsForRails = !Helper::IsSwarfTilt(task_.params) && research::kNewInterpolateMode.Get(task_.params);
-  return maker_.CreateLayer(info, {.isCoarse = isCoarse});
+  info.isCoarse = isCoarse;
+  return maker_.CreateLayer(info);
 }
 
 bool krLayerHostData::ExchangeTiltDataWithHost() {
@@ -186,7 +187,9 @@ void krLayerHostData::CreateVariableOffsetRail(double place, std::vector<krImpel
   // The highest layer may have no cuts round the blade.
   info.SetBlendValue(std::clamp(stripe.isFromHub ? v : 1 - v, 0.0, 0.99));
   info.lastStage = krImpellerLayerInfo::Stage::UntiltedCuts;
-  Layer layer = maker_.CreateLayer(info, {.isCoarse = true});
+  info.isCoarse = true;
+  Layer layer = maker_.CreateLayer(info);
+  info.isCoarse = false;
   if (layer->GetBlades().empty()) layer = maker_.CreateLayer(info);
   if (layer->GetBlades().size() != 1) {
     throw misc::krException(0,

@@ -62,11 +62,10 @@ void SetFlank(krSlice& slice, krFlank flank) {
 }
 
 // Slicing is the first step of a layer.
-krSlicer::Progress MakeSlicingProgress(const krLayerTask::Surroundings& surroundings) {
-  if (!surroundings.progress) return {};
-  const auto& step = surroundings.progressStep;
-  return surroundings.progress->CreateChild(L"krSlicer", 0, step ? step->GetValue() : 0,
-                                            step ? step->NextValue() : 0.25);
+krSlicer::Progress MakeSlicingProgress(const krLayerTask& task) {
+  const auto& step = task.shared.progress.GetProgressStep();
+  return task.progress->CreateChild(L"krSlicer", 0, step ? step->GetValue() : 0,
+                                    step ? step->NextValue() : 0.25);
 }
 
 }  // namespace
@@ -101,7 +100,7 @@ void krLayerSlicer::Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manif
   params.wantsOutlines = params.wantsWitnesses = task_.info.isAdaptive || task_.info.lastStage != Stage::Rays;
   const krSectors& sectors = task_.GetGeo()->sectors;
   params.likeSectors = sectors.like;
-  SliceSector(params, sectors.equal, space, MakeSlicingProgress(task_.surroundings));
+  SliceSector(params, sectors.equal, space, MakeSlicingProgress(task_));
   if (task_.info.lastStage == Stage::Rays) return;
 
   if (Helper::NeedRoughAreas(*task_.GetParams())) {
@@ -245,7 +244,7 @@ void krLayerSlicer::DoConvertBladeFlows(const krRotaryConfigurationSpace& space,
                                         krImpellerLayer& layer) const {
   krFinishingCutCreator::Options options;
   options.edgeDistance = task_.GetCenterOffset();
-  if (!task_.GetApplyNormalChecking())
+  if (!research::kRemoveCutsBasedOnNormals.Get(*task_.GetParams()))
     options.isInBlade = [&](const krToolPosition& position) { return IsWithinBlade(position); };
   options.isClockwise = task_.isClockwise;
   options.keepsCompleteSlices = task_.helicalMode != krHelicalMode::None;
