@@ -38,6 +38,15 @@ size_t FindSource(const BsplineBasis& basis, double firstKnot) {
   return basis.FindSpan(basis.GetDomain().Clamp(firstKnot));
 }
 
+// Between a cut and a knot a hair beside it would be a span whose derivatives are nothing but rounding
+// errors.
+double SnapToKnot(const Curve& curve, double t) {
+  constexpr double kMostShare = 1e-8;  // of the span: at poles dropped borders are no more exact
+  const size_t span = curve.GetBasis().FindSpan(t);
+  const double low = curve.knots[span], high = curve.knots[span + 1], margin = kMostShare * (high - low);
+  return t - low <= margin ? low : high - t <= margin ? high : t;
+}
+
 Curve ElevateOnce(const Curve& curve) {
   const Interval domain = curve.GetDomain();
   const BsplineBasis basis = curve.GetBasis();
@@ -204,11 +213,16 @@ Curve ChangeKnots(const Curve& curve, std::vector<double> knots) {
 
 Curve CutPiece(const Curve& curve, const Interval& interval) {
   const size_t ends = static_cast<size_t>(curve.degree) + 1;
-  std::vector<double> knots(ends, interval.low);
-  const auto first = std::upper_bound(curve.knots.begin(), curve.knots.end(), interval.low);
-  knots.insert(knots.end(), first, std::lower_bound(first, curve.knots.end(), interval.high));
-  knots.insert(knots.end(), ends, interval.high);
-  return ChangeKnots(curve, std::move(knots));
+  Interval cut{SnapToKnot(curve, interval.low), SnapToKnot(curve, interval.high)};
+  if (!(cut.low < cut.high)) cut = interval;  // all of it lies beside the knot
+  std::vector<double> knots(ends, cut.low);
+  const auto first = std::upper_bound(curve.knots.begin(), curve.knots.end(), cut.low);
+  knots.insert(knots.end(), first, std::lower_bound(first, curve.knots.end(), cut.high));
+  knots.insert(knots.end(), ends, cut.high);
+  Curve piece = ChangeKnots(curve, std::move(knots));
+  std::fill_n(piece.knots.begin(), ends, interval.low);
+  std::fill_n(piece.knots.rbegin(), ends, interval.high);
+  return piece;
 }
 
 Curve Reverse(const Curve& curve) {

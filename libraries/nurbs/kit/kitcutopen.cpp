@@ -105,7 +105,7 @@ class Opener {
       rims_ = {MakeRim(k, *border, true), MakeRim(k, *border + domains_[1 - k].GetLength(), false)};
       return true;
     }
-    return false;
+    return surface_.GetPeriod(0) > 0 && surface_.GetPeriod(1) > 0 && AddRimsRoundHoles();
   }
 
   // The outline becomes the last loop.
@@ -202,12 +202,17 @@ class Opener {
   // Where a line crosses no hole, and each rim only once: at the seam, or else in the middle of the widest
   // gap.
   std::optional<double> FindFreePlace(int k) const {
-    const Interval domain = domains_[k];
-    const double period = surface_.GetPeriod(k), margin = 1e-9 * period;
-    if (period == 0) return domain.low;
+    const double period = surface_.GetPeriod(k);
+    if (period == 0) return domains_[k].low;
     std::vector<Interval> ranges;
     for (const Curve& loop : loops_) ranges.push_back(GetRange(loop, k));
     for (const Rim& rim : rims_) AddTurnsBack(rim, period, ranges);
+    return FindGap(k, std::move(ranges));
+  }
+  // The same beside these ranges.
+  std::optional<double> FindGap(int k, std::vector<Interval> ranges) const {
+    const Interval domain = domains_[k];
+    const double period = surface_.GetPeriod(k), margin = 1e-9 * period;
     bool isSeamFree = true;
     for (Interval& range : ranges) {
       const double move = -period * std::floor((range.low + margin - domain.low) / period);
@@ -279,6 +284,44 @@ class Opener {
       if (hole.high.height - hole.low.height > 1e-9 * domains_[1 - k].GetLength()) passages.push_back(hole);
     }
     return passages;
+  }
+
+  // On a ring no circle of which is free of holes. Both rims follow the same one, and each takes another side
+  // of the holes in its way.
+  bool AddRimsRoundHoles() {
+    const double period = surface_.GetPeriod(0),
+                 height = std::lerp(domains_[1].low, domains_[1].high, 0.3819);
+    std::vector<Interval> ranges;
+    for (const Curve& loop : loops_) {
+      for (int k = 0; k < 2; ++k)
+        if (GetRange(loop, k).GetLength() >= surface_.GetPeriod(k)) return false;  // it winds round the ring
+      const std::vector<Crossing> crossings = FindCrossings(loop, 1, height);
+      if (!crossings.empty()) ranges.push_back({crossings.front().height, crossings.back().height});
+    }
+    const std::optional<double> place = FindGap(0, ranges);
+    if (!place) return false;
+    const Point start(*place, height, 0), end(*place + period, height, 0);
+    std::vector<Passage> passages = FindPassages(1, height, {start.x, end.x});
+    const auto makeRim = [&](bool isForward) {
+      std::vector<Curve> parts;
+      Point last = isForward ? start : end;
+      for (const Passage& hole : passages) {
+        const Crossing &from = isForward ? hole.low : hole.high, &to = isForward ? hole.high : hole.low;
+        Curve side = CutRound(loops_[hole.loop], from.t, to.t);
+        MoveCurve(side, surface_.GetMove({from.height, height, 0}, GetStart(side)));
+        parts.push_back(MakeLine(last, GetStart(side)));
+        last = GetEnd(side);
+        parts.push_back(std::move(side));
+      }
+      parts.push_back(MakeLine(last, isForward ? end : start));
+      return Rim{Join(parts).value, 0, isForward};
+    };
+    rims_ = {makeRim(true)};
+    std::reverse(passages.begin(), passages.end());
+    rims_.push_back(makeRim(false));
+    for (const Passage& hole : passages) loops_[hole.loop] = {};
+    std::erase(loops_, Curve());
+    return true;
   }
 
   // Once round each rim, and up and down the line between the crossings.

@@ -31,9 +31,10 @@ class Tracer {
       steps.push_back(span.high);
     }
     const size_t middle = steps.size() / 2;
-    const std::vector<Foot> feet = projector_.FindFeet(Evaluate(curve_, steps[middle]), limit_);
+    const Point start = Evaluate(curve_, steps[middle]);
+    const std::vector<Foot> feet = projector_.FindFeet(start, limit_);
     if (feet.empty()) return false;
-    places_ = {{steps[middle], {feet[0].u, feet[0].v, 0}}};
+    places_ = {{steps[middle], {{feet[0].u, feet[0].v, 0}, GetDistance(feet[0], start)}}};
     for (size_t i = middle; i-- > 0;) Walk(steps[i + 1], steps[i], i == 0 && startsAtPole);
     for (size_t i = middle + 1; i < steps.size(); ++i) {
       Walk(steps[i - 1], steps[i], i + 1 == steps.size() && endsAtPole);
@@ -48,6 +49,13 @@ class Tracer {
   DropDistances GetDistances() const { return {largest_, sum_ / static_cast<double>(std::max(count_, 1))}; }
 
  private:
+  struct Place {
+    Point parameters;
+    double gap = 0;  // as far as this the curve is known to lie beside the surface
+  };
+
+  static double GetDistance(const Foot& foot, const Point& point) { return (foot.point - point).Length(); }
+
   std::vector<Interval> GetSpansInside(const Interval& stretch) const {
     std::vector<Interval> spans;
     for (const Interval& span : GetSpans(curve_)) {
@@ -59,18 +67,19 @@ class Tracer {
 
   // At a pole one parameter is free: it goes on as it came.
   void Walk(double from, double to, bool isPole) {
-    const Point last = places_.at(from);
+    const Place last = places_.at(from);
     if (!isPole) {
       places_[to] = Find(to, last);
       return;
     }
     const double beside = to + 1e-3 * (from - to);
-    places_[to] = surface_.MoveToPole(places_[beside] = Find(beside, last));
+    const Place found = places_[beside] = Find(beside, last);
+    places_[to] = {surface_.MoveToPole(found.parameters), found.gap};
   }
 
   // The place below the curve that is next to a guess.
-  Point Find(double t, const Point& guess) {
-    const Point point = Evaluate(curve_, t), start = surface_.ToDomain(guess);
+  Place Find(double t, const Place& guess) {
+    const Point point = Evaluate(curve_, t), start = surface_.ToDomain(guess.parameters);
     Foot foot = projector_.Approach(point, start.x, start.y);
     for (int k = 0; k < 2; ++k) {
       // The way down may lead across a seam.
@@ -81,39 +90,42 @@ class Tracer {
         continue;
       other[k] = other[k] > domain.low + margin ? domain.low : domain.high;
       const Foot next = projector_.Approach(point, other.x, other.y);
-      if ((next.point - point).Length() < (foot.point - point).Length()) foot = next;
+      if (GetDistance(next, point) < GetDistance(foot, point)) foot = next;
     }
-    double distance = (foot.point - point).Length();
-    if (distance > tolerance_) {
-      // Round a thin edge the way down ends on the side that the curve has left.
+    double distance = GetDistance(foot, point), gap = std::min(distance, guess.gap);
+    if (distance > std::min(limit_, gap + tolerance_)) {
+      // Round a thin edge the way down ends on the side that the curve has left. To look for it takes long.
       const std::vector<Foot> feet = projector_.FindFeet(point, limit_);
-      const double nearest = feet.empty() ? INFINITY : (feet[0].point - point).Length();
-      if (distance > std::min(limit_, nearest + tolerance_)) {
-        isLost_ |= feet.empty();
-        if (feet.empty()) return guess;
+      isLost_ |= feet.empty();
+      if (feet.empty()) return guess;
+      gap = GetDistance(feet[0], point);
+      if (distance > std::min(limit_, gap + tolerance_)) {
         foot = feet[0];
-        distance = nearest;
+        distance = gap;
       }
     }
     largest_ = std::max(largest_, distance);
     sum_ += distance;
     ++count_;
     const Point place(foot.u, foot.v, 0);
-    return place + surface_.GetMove(guess, place);
+    return {place + surface_.GetMove(guess.parameters, place), gap};
   }
 
-  Point GetPlace(double t) {
+  Point GetParameters(double t) {
     const auto next = places_.lower_bound(t);
-    if (next != places_.end() && next->first == t) return next->second;
-    const auto last = std::prev(next);
-    const double share = (t - last->first) / (next->first - last->first);
-    return places_[t] = Find(t, last->second + share * (next->second - last->second));
+    if (next != places_.end() && next->first == t) return next->second.parameters;
+    const Place &after = next->second, &before = std::prev(next)->second;
+    const double start = std::prev(next)->first, share = (t - start) / (next->first - start);
+    const Place guess{before.parameters + share * (after.parameters - before.parameters),
+                      std::lerp(before.gap, after.gap, share)};
+    return (places_[t] = Find(t, guess)).parameters;
   }
 
   // A line or a cubic through what was found, in as many parts as it takes.
   void Fit(const Interval& piece, int halvings, std::vector<Curve>& parts) {
     Point p[7];
-    for (int i = 0; i < 7; ++i) p[i] = GetPlace(i == 6 ? piece.high : piece.low + i * piece.GetLength() / 6);
+    for (int i = 0; i < 7; ++i)
+      p[i] = GetParameters(i == 6 ? piece.high : piece.low + i * piece.GetLength() / 6);
     if (isLost_) return;
     const auto isNear = [&](const Point& a, const Point& b, double tolerance) {
       return (surface_.GetPoint(a) - surface_.GetPoint(b)).Length() <= tolerance;
@@ -147,7 +159,7 @@ class Tracer {
   const SurfaceProjector& projector_;
   const Curve& curve_;
   const double tolerance_, limit_;
-  std::map<double, Point> places_;  // by the curve's parameter
+  std::map<double, Place> places_;  // by the curve's parameter
   bool isLost_ = false;
   double largest_ = 0, sum_ = 0;
   int count_ = 0;

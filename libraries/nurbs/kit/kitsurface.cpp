@@ -144,16 +144,24 @@ void EvaluateDerivatives(const Surface& surface, double u, double v, int order, 
 
 Result<Point> GetNormal(const Surface& surface, double u, double v) {
   const Interval domainU = surface.GetDomainU(), domainV = surface.GetDomainV();
+  const auto getSpanShare = [](const std::vector<double>& knots, const BsplineBasis& basis, double t) {
+    const size_t span = basis.FindSpan(basis.GetDomain().Clamp(t));
+    return (knots[span + 1] - knots[span]) / basis.GetDomain().GetLength();
+  };
   constexpr int kMostSteps = 8;
   for (int step = 0; step < kMostSteps; ++step) {
     SurfaceDerivatives derivatives;
     EvaluateDerivatives(surface, u, v, 1, Side::Right, Side::Right, derivatives);
-    // As long as the surface would be if it went on like this: at a pole one of them is nothing but rounding.
+    // As long as the surface would be if it went on like this: at a pole one of them is nothing but rounding,
+    // of which the shortest spans make the most. Files give coordinates with some 10 digits.
     const double lengthU = derivatives[1][0].Length() * domainU.GetLength();
     const double lengthV = derivatives[0][1].Length() * domainV.GetLength();
     const Point normal =
         derivatives[1][0].Cross(derivatives[0][1]) * domainU.GetLength() * domainV.GetLength();
-    if (std::min(lengthU, lengthV) > 1e-9 * std::max(lengthU, lengthV) &&
+    const double noise = 1e-9 * (derivatives[0][0].Length() + std::max(lengthU, lengthV));
+    if (lengthU * getSpanShare(surface.knotsU, surface.GetBasisU(), u) > noise &&
+        lengthV * getSpanShare(surface.knotsV, surface.GetBasisV(), v) > noise &&
+        std::min(lengthU, lengthV) > 1e-9 * std::max(lengthU, lengthV) &&
         normal.Length() > 1e-9 * lengthU * lengthV) {
       return {normal.Normalized()};
     }

@@ -6,7 +6,7 @@
 // On balls, rings and round tips all of this can go wrong: both sides of a border can be the face there, and
 // parameter curves near the pole lie up to some tenths of a millimetre beside their edge. Round thin edges of
 // blades they may end on the wrong side. ShapeRepairer (repairshape.h) keeps the repairs from such faces, and
-// their borders are dropped from space.
+// their borders are dropped from space, unless an IGES file has parameter curves that close.
 #include "nurbs/opencascade/convertshape.h"
 
 #include <BRepGProp.hxx>

@@ -6,6 +6,7 @@
 #include <BndLib_Add3dCurve.hxx>
 #include <Bnd_Box.hxx>
 #include <ElCLib.hxx>
+#include <Geom2d_Curve.hxx>
 #include <GeomAdaptor_Curve.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <Geom_Circle.hxx>
@@ -14,6 +15,7 @@
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
 #include <Geom_ToroidalSurface.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <Interface_Static.hxx>
 #include <Precision.hxx>
 #include <ShapeAnalysis_Surface.hxx>
@@ -26,7 +28,6 @@
 #include <TColStd_Array1OfReal.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
-#include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
@@ -48,6 +49,21 @@
 
 namespace kit::exchange {
 namespace {
+
+constexpr double kHair = 1e-3;  // mm: what is no farther apart is the same
+
+// Where the ends of an arc are the same it is a whole circle, in IGES files. Rings whose borders reach a hair
+// beyond their seam are written with ends that aren't quite.
+void CloseProfile(const TopoDS_Face& face) {
+  TopLoc_Location location;
+  const auto sweep = Handle(Geom_SurfaceOfRevolution)::DownCast(BRep_Tool::Surface(face, location));
+  if (sweep.IsNull()) return;
+  const auto profile = Handle(Geom_TrimmedCurve)::DownCast(sweep->BasisCurve());
+  if (profile.IsNull()) return;
+  const auto circle = Handle(Geom_Circle)::DownCast(profile->BasisCurve());
+  if (!circle.IsNull() && circle->Radius() * (profile->LastParameter() - profile->FirstParameter()) < kHair)
+    sweep->SetBasisCurve(circle);
+}
 
 // Surfaces without an end have no poles here, but for cones.
 bool IsEndless(const Handle(Geom_Surface) & surface) {
@@ -215,22 +231,43 @@ Handle(Geom_Surface)
                                             isBetween ? high : low + 2 * std::numbers::pi, false);
 }
 
-// Those of all wires that aren't seams, in their order.
+// Those of all wires that aren't seams, in their order. IGES files hold a seam as two edges, there and back.
 std::vector<TopoDS_Edge> GetBorderEdges(const TopoDS_Face& face) {
-  TopTools_DataMapOfShapeInteger uses;
-  std::vector<TopoDS_Edge> edges;
-  for (TopExp_Explorer found(face, TopAbs_EDGE); found.More(); found.Next()) {
-    const TopoDS_Edge edge = TopoDS::Edge(found.Current());
-    if (BRep_Tool::Degenerated(edge)) continue;
-    if (int* count = uses.ChangeSeek(edge)) {
-      ++*count;
-    } else {
-      uses.Bind(edge, 1);
+  struct Way {
+    TopoDS_Edge edge;
+    std::vector<gp_Pnt> points;
+    bool LeadsBack(const Way& other) const {
+      return std::equal(points.begin(), points.end(), other.points.rbegin(), other.points.rend(),
+                        [](const gp_Pnt& a, const gp_Pnt& b) { return a.Distance(b) <= kHair; });
     }
-    edges.push_back(edge);
+  };
+  std::vector<Way> ways;
+  for (TopExp_Explorer found(face, TopAbs_EDGE); found.More(); found.Next()) {
+    Way way{TopoDS::Edge(found.Current()), {}};
+    if (BRep_Tool::Degenerated(way.edge)) continue;
+    double first, last;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(way.edge, first, last);
+    if (way.edge.Orientation() == TopAbs_REVERSED) std::swap(first, last);
+    for (const double share : {0.0, 0.25, 0.5, 0.75, 1.0})
+      if (!curve.IsNull()) way.points.push_back(curve->Value(std::lerp(first, last, share)));
+    const auto there = std::find_if(ways.begin(), ways.end(), [&](const Way& other) {
+      return other.edge.IsSame(way.edge) || (!curve.IsNull() && way.LeadsBack(other));
+    });
+    if (there == ways.end()) {
+      ways.push_back(std::move(way));
+    } else {
+      ways.erase(there);
+    }
   }
-  std::erase_if(edges, [&](const TopoDS_Edge& edge) { return uses.Find(edge) > 1; });
+  std::vector<TopoDS_Edge> edges;
+  for (const Way& way : ways) edges.push_back(way.edge);
   return edges;
+}
+
+bool HasSeam(const TopoDS_Face& face) {
+  size_t count = 0;
+  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) ++count;
+  return GetBorderEdges(face).size() < count;
 }
 
 // Without seams the others form loops of their own.
@@ -261,6 +298,14 @@ TopoDS_Face MakeFaceWithoutSeams(const TopoDS_Face& face) {
       next = std::find_if(edges.begin(), edges.end(), [&](const TopoDS_Edge& edge) {
         return TopExp::FirstVertex(edge, true).IsSame(end);
       });
+      if (next != edges.end()) continue;
+      // Where a seam was, vertices may be two.
+      const auto isNear = [&](const TopoDS_Vertex& vertex) {
+        return BRep_Tool::Pnt(vertex).Distance(BRep_Tool::Pnt(end)) <= kHair;
+      };
+      if (isNear(start)) break;
+      next = std::find_if(edges.begin(), edges.end(),
+                          [&](const TopoDS_Edge& edge) { return isNear(TopExp::FirstVertex(edge, true)); });
     }
     builder.Add(result, wire);
   }
@@ -305,6 +350,63 @@ bool HasParameterCurves(const TopoDS_Face& face) {
   return true;
 }
 
+// Files may lead parameter curves round the circle of a ball's profile a whole turn beside it.
+bool IsInside(const FaceRange& range, const Handle(Geom_Surface) & surface) {
+  Interval u, v;
+  surface->Bounds(u.low, u.high, v.low, v.high);
+  const auto isInside = [](const Interval& part, const Interval& whole) {
+    const double margin = 1e-3 * whole.GetLength();
+    return part.low >= whole.low - margin && part.high <= whole.high + margin;
+  };
+  return (surface->IsUPeriodic() || isInside(range.u, u)) && (surface->IsVPeriodic() || isInside(range.v, v));
+}
+
+// The reader puts edges in order by their ends in space, which are the same on both sides of a seam. Here
+// they follow each other in the parameter plane, too; null when they don't close there.
+TopoDS_Face OrderByParameterCurves(const TopoDS_Face& face) {
+  const FaceRange range(face);
+  if (!IsInside(range, BRep_Tool::Surface(face))) return {};
+  const auto meet = [&](const gp_Pnt2d& a, const gp_Pnt2d& b) {
+    constexpr double kMostShare = 0.01;  // of the face
+    return std::abs(a.X() - b.X()) <= kMostShare * range.u.GetLength() &&
+           std::abs(a.Y() - b.Y()) <= kMostShare * range.v.GetLength();
+  };
+  struct Way {
+    TopoDS_Edge edge;
+    gp_Pnt2d start, end;
+  };
+  BRep_Builder builder;
+  TopoDS_Face result;
+  TopLoc_Location location;
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(face, location);
+  builder.MakeFace(result, surface, location, BRep_Tool::Tolerance(face));
+  for (TopExp_Explorer found(face.Oriented(TopAbs_FORWARD), TopAbs_WIRE); found.More(); found.Next()) {
+    std::vector<Way> ways;
+    for (TopoDS_Iterator edge(found.Current()); edge.More(); edge.Next()) {
+      double first, last;
+      const Handle(Geom2d_Curve) curve =
+          BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Value()), face, first, last);
+      if (edge.Value().Orientation() == TopAbs_REVERSED) std::swap(first, last);
+      ways.push_back({TopoDS::Edge(edge.Value()), curve->Value(first), curve->Value(last)});
+    }
+    TopoDS_Wire wire;
+    builder.MakeWire(wire);
+    for (size_t i = 0; i < ways.size(); ++i) {
+      builder.Add(wire, ways[i].edge);
+      const auto rest = ways.begin() + static_cast<std::ptrdiff_t>(i) + 1;
+      const auto next =
+          std::find_if(rest, ways.end(), [&](const Way& way) { return meet(ways[i].end, way.start); });
+      if (next != ways.end()) {
+        std::iter_swap(rest, next);
+      } else if (rest != ways.end() || !meet(ways[i].end, ways[0].start)) {
+        return {};
+      }
+    }
+    builder.Add(result, wire);
+  }
+  return TopoDS::Face(result.Oriented(face.Orientation()));
+}
+
 // Whether the modeller may take the wrong side. Of cones and tori it finds the tip where an edge leads there.
 bool IsAmbiguous(const TopoDS_Face& face, double precision) {
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);
@@ -314,9 +416,7 @@ bool IsAmbiguous(const TopoDS_Face& face, double precision) {
   if (!HasParameterCurves(face) && HasThinEdge(surface) && HasBordersOnSurface(face)) return true;
   if (!IsEndless(surface)) return HasTwoSides(surface, precision);
   if (Handle(Geom_ConicalSurface)::DownCast(surface).IsNull()) return false;
-  size_t count = 0;
-  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) ++count;
-  return count > 0 && GetBorderEdges(face).size() == count;
+  return TopExp_Explorer(face, TopAbs_EDGE).More() && !HasSeam(face);
 }
 
 // Faces that share an edge look to the same side then. Only asks for the directions of edges.
@@ -377,15 +477,31 @@ TopoDS_Shape ShapeRepairer::ProcessShape(const TopoDS_Shape& shape, Standard_Rea
     return XSAlgo_AlgoContainer::ProcessShape(part, precision, maxTolerance, resources, sequence, changes,
                                               progress, isNonManifold);
   };
-  std::vector<TopoDS_Face> ambiguous, others;
+  // Borders of faces without a shell run in any direction in IGES files. Parameter curves that close tell the
+  // side there, and so does a seam, with which the modeller writes such faces.
+  const bool hasShell = TopExp_Explorer(shape, TopAbs_SHELL).More();
+  const auto keepBorders = [&](const TopoDS_Face& face) {
+    if (!IsAmbiguous(face, precision)) return TopoDS_Face();
+    if (hasShell) return MakeFaceWithoutSeams(face);
+    if (HasParameterCurves(face)) return OrderByParameterCurves(face);
+    return HasSeam(face) ? MakeFaceWithoutSeams(face) : TopoDS_Face();
+  };
+  const Handle(ShapeBuild_ReShape) changes = new ShapeBuild_ReShape;
+  changes->ModeConsiderLocation() = true;
+  std::vector<TopoDS_Face> others;
+  bool keepsAny = false;
   for (TopExp_Explorer found(shape, TopAbs_FACE); found.More(); found.Next()) {
     const TopoDS_Face face = TopoDS::Face(found.Current());
-    (IsAmbiguous(face, precision) ? ambiguous : others).push_back(face);
+    CloseProfile(face);
+    const TopoDS_Face kept = keepBorders(face);
+    if (kept.IsNull()) {
+      others.push_back(face);
+    } else {
+      changes->Replace(face, kept);
+      keepsAny = true;
+    }
   }
-  // Borders of faces without a shell run in any direction in IGES files.
-  if (ambiguous.empty() || !TopExp_Explorer(shape, TopAbs_SHELL).More()) return repair(shape, info);
-  const Handle(ShapeBuild_ReShape) changes = new ShapeBuild_ReShape;
-  for (const TopoDS_Face& face : ambiguous) changes->Replace(face, MakeFaceWithoutSeams(face));
+  if (!keepsAny) return repair(shape, info);
   // One by one: in their shell the modeller would turn them to fit the faces that it got wrong.
   for (const TopoDS_Face& face : others) {
     Handle(Standard_Transient) ofFace;

@@ -11,6 +11,8 @@ namespace kit::exchange {
 // parameter curves. So do faces that run round the thin edge of a blade, where the modeller leads parameter
 // curves back on the side that they came from. Faces of their shape that look to the wrong side are still
 // turned, but not whole solids.
+// Surfaces that IGES files hold one by one keep parameter curves that close; only those without them and
+// without a seam are repaired, whatever their kind.
 // Surfaces that meet themselves at two tips are cut there.
 class ShapeRepairer : public XSAlgo_AlgoContainer {
  public:

@@ -103,6 +103,24 @@ TEST_P(KitCurves, PiecesLieOnTheCurve) {
   ExpectSame(ElevateDegree(curve, curve.degree + 2), domain);
 }
 
+// Rounding puts cuts there that were meant to go through the knot.
+TEST_P(KitCurves, PiecesKeepTheirDerivativesBesideKnots) {
+  const double knot = curve.knots[static_cast<size_t>(curve.degree) + 2];
+  for (const double gap : {-1e-12, -1e-15, 0.0, 1e-15, 1e-12}) {
+    SCOPED_TRACE(gap);
+    const double cut = knot + gap;
+    const Curve pieces[] = {CutPiece(curve, {domain.low, cut}), CutPiece(curve, {cut, domain.high})};
+    EXPECT_EQ(pieces[0].GetDomain(), (Interval{domain.low, cut}));
+    EXPECT_EQ(pieces[1].GetDomain(), (Interval{cut, domain.high}));
+    for (const Side side : {Side::Left, Side::Right}) {
+      Point expected[4], found[4];
+      EvaluateDerivatives(curve, knot, 3, side, expected);
+      EvaluateDerivatives(pieces[side == Side::Left ? 0 : 1], cut, 3, side, found);
+      for (int k = 0; k < 4; ++k) ExpectNear(found[k], expected[k], 1e-9 * (1 + expected[k].Length()));
+    }
+  }
+}
+
 TEST_P(KitCurves, ReversingTwiceGivesTheCurveBack) {
   const Curve reversed = Reverse(curve);
   ExpectNear(Evaluate(reversed, At(0.3)), Evaluate(curve, At(0.7)), 1e-11);

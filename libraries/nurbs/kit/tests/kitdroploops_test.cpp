@@ -203,6 +203,15 @@ TEST(KitDropLoops, EncloseTheAreaThatWasDrawn) {
        true,
        true,
        {1.8 * 0.2, 0.005}},
+      {"a ring with openings across all its circles",
+       kRing,
+       {{MakeRectangle(0, 0.6, 0.1, 0.2)},
+        {MakeRectangle(0.5, 1.05, -0.03, 0.05)},
+        {MakeRectangle(0.7, 0.8, 0.07, 0.95)},
+        {MakeRectangle(0.2, 0.3, 0.9, 1.08)}},
+       false,
+       true,
+       {1 - 0.088 - 0.06, 0.018, 0.044}},
       {"a piece of a pipe bend", kRing, {{{{0.2, 0}, {0.2, 1}}}, {{{0.1, 1}, {0.1, 0}}}}, true, false, {0.1}},
   };
   for (const LoopCase& row : cases) {

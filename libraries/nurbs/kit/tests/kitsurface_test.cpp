@@ -5,6 +5,9 @@
 #include <cmath>
 #include <random>
 
+#include "nurbs/kit/kitbuildsurface.h"
+#include "nurbs/kit/kitconics.h"
+
 namespace {
 
 using namespace kit;
@@ -89,6 +92,29 @@ TEST(KitSurface, PieceLiesOnTheSurface) {
   }
   // Beyond its border it counts as the border.
   EXPECT_EQ(Evaluate(piece, 9, -9), Evaluate(piece, 5.5, 0.1));
+}
+
+// The round corner of a part far from the origin, cut a hair beside its knots.
+TEST(KitSurface, NormalsOnBordersBesideKnots) {
+  const Point centre(200, 100, 300);
+  const Curve profile = MakeEllipticArc({centre, {1, 0, 0}, {0, 0, 1}}, 2, 2, -90, 90).value;
+  const Surface ball = MakeRevolvedSurface(centre, {0, 0, 1}, profile, 0, 360).value;
+  const Interval domainU = ball.GetDomainU(), domainV = ball.GetDomainV();
+  for (const double gap : {1e-16, 1e-14, 1e-12, 1e-10, 1e-9, 1e-8, 1e-6}) {
+    const Interval u{domainU.low + (0.25 - gap) * domainU.GetLength(),
+                     domainU.low + (0.5 + gap) * domainU.GetLength()},
+        v{domainV.low + (0.5 - gap) * domainV.GetLength(), domainV.high};
+    const Surface corner = CutPiece(ball, u, v);
+    for (int i = 0; i <= 8; ++i) {
+      for (int j = 0; j <= 8; ++j) {
+        const double atU = std::lerp(u.low, u.high, i / 8.0), atV = std::lerp(v.low, v.high, j / 8.0);
+        const Result<Point> normal = GetNormal(corner, atU, atV);
+        ASSERT_EQ(normal.status, Status::Success);
+        const Point out = (Evaluate(corner, atU, atV) - centre).Normalized();
+        EXPECT_GT(std::abs(normal.value.Dot(out)), 0.9999) << gap << " " << i << " " << j;
+      }
+    }
+  }
 }
 
 }  // namespace

@@ -3,8 +3,12 @@
 #include <gtest/gtest.h>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepLib.hxx>
 #include <BRep_Builder.hxx>
+#include <Geom2d_Line.hxx>
 #include <Geom_SphericalSurface.hxx>
+#include <Geom_ToroidalSurface.hxx>
+#include <IGESControl_Controller.hxx>
 #include <IGESControl_Writer.hxx>
 #include <Interface_Static.hxx>
 #include <Message.hxx>
@@ -271,6 +275,88 @@ TEST(CadModel, IgesShellsKeepTheSideOfTheirBorders) {
   const CadModel model = exchange::ReadIges(folder.At("ball.igs").string()).value;
   EXPECT_EQ(model.faces.size(), 1);
   EXPECT_NEAR(Measure(model, 5e-3).area, 2 * std::numbers::pi * kRadius * (kRadius + kHeight), 2);
+}
+
+// Along these places of the parameter plane; in a hole they run clockwise.
+TopoDS_Wire MakeBorder(const Handle(Geom_Surface) & surface, const std::vector<gp_Pnt2d>& corners) {
+  BRep_Builder builder;
+  TopoDS_Wire wire;
+  builder.MakeWire(wire);
+  for (size_t i = 0; i < corners.size(); ++i) {
+    const gp_Pnt2d &from = corners[i], &to = corners[(i + 1) % corners.size()];
+    const TopoDS_Edge edge =
+        BRepBuilderAPI_MakeEdge(new Geom2d_Line(from, gp_Vec2d(from, to)), surface, 0, from.Distance(to));
+    BRepLib::BuildCurve3d(edge);
+    builder.Add(wire, edge);
+  }
+  return wire;
+}
+
+// As the modeller writes them: there are edges along the seams.
+TEST(CadModel, IgesFilesWithWindowsInRingsAndBalls) {
+  constexpr double kPi = std::numbers::pi, kRadius = 20, kTube = 5;
+  const Handle(Geom_Surface) ring = new Geom_ToroidalSurface(gp_Ax3(), kRadius, kTube),
+                             ball = new Geom_SphericalSurface(gp_Ax3(), kRadius);
+  const auto ringArea = [](double u, double low, double high) {
+    return kTube * u * (kRadius * (high - low) + kTube * (std::sin(high) - std::sin(low)));
+  };
+  const auto ballArea = [](double u, double low, double high) {
+    return kRadius * kRadius * u * (std::sin(high) - std::sin(low));
+  };
+  const struct {
+    const char* name;
+    Handle(Geom_Surface) surface;
+    std::vector<std::vector<gp_Pnt2d>> borders;
+    double area;
+  } cases[] = {
+      {"ring with a window across its seam",
+       ring,
+       {{{0, 0},
+         {1, 0},
+         {1, 0.5},
+         {3, 0.5},
+         {3, 0},
+         {2 * kPi, 0},
+         {2 * kPi, 2 * kPi},
+         {3, 2 * kPi},
+         {3, 5},
+         {1, 5},
+         {1, 2 * kPi},
+         {0, 2 * kPi}}},
+       ringArea(2 * kPi, 0, 2 * kPi) - ringArea(2, 5 - 2 * kPi, 0.5)},
+      {"ring that reaches a hair beyond its seam",
+       ring,
+       {{{0, 0}, {2 * kPi, 0}, {2 * kPi, 2 * kPi + 3e-5}, {0, 2 * kPi + 3e-5}}},
+       ringArea(2 * kPi, 0, 2 * kPi)},
+      {"ball with a window beside its seam",
+       ball,
+       {{{0, -kPi / 2}, {2 * kPi, -kPi / 2}, {2 * kPi, kPi / 2}, {0, kPi / 2}},
+        {{1, -0.3}, {1, 0.6}, {3, 0.6}, {3, -0.3}}},
+       ballArea(2 * kPi, -kPi / 2, kPi / 2) - ballArea(2, -0.3, 0.6)},
+  };
+  for (const auto& [name, surface, borders, area] : cases) {
+    BRep_Builder builder;
+    TopoDS_Face face;
+    builder.MakeFace(face, surface, 1e-7);
+    for (const std::vector<gp_Pnt2d>& border : borders) builder.Add(face, MakeBorder(surface, border));
+    for (const int parameterCurves : {1, 0}) {
+      SCOPED_TRACE(std::string(name) + (parameterCurves ? "" : ", without parameter curves"));
+      const ScratchFolder folder;
+      IGESControl_Controller::Init();
+      constexpr char kSetting[] = "write.surfacecurve.mode";
+      const int before = Interface_Static::IVal(kSetting);
+      Interface_Static::SetIVal(kSetting, parameterCurves);
+      IGESControl_Writer writer("MM", 0);
+      writer.AddShape(face);
+      writer.ComputeModel();
+      writer.Write(folder.At("part.igs").c_str());
+      Interface_Static::SetIVal(kSetting, before);
+      const CadModel model = exchange::ReadIges(folder.At("part.igs").string()).value;
+      EXPECT_EQ(model.faces.size(), 1);
+      EXPECT_EQ(model.failedFaces, 0);
+      EXPECT_NEAR(Measure(model, 5e-3).area, area, 2e-3 * area);
+    }
+  }
 }
 
 // Of a part of 1 m, with large numbers that are no lengths, and beside a deleted entity.

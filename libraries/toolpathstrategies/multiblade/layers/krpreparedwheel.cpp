@@ -98,11 +98,6 @@ void krPreparedWheel::Prepare(const Executant& progress) {
   progress->SetFraction(1);
 }
 
-void krPreparedWheel::SetSize(double size) {
-  geo->SetImpellerSize(size);
-  CountWholeSectors();
-}
-
 // Checks only what the job's pattern uses.
 void krPreparedWheel::CheckParams() const {
   using Cuts = krImpellerCutParams;
@@ -292,13 +287,14 @@ void krPreparedWheel::CountEqualSectors() {
       HaveSectors({&geo->GetMesh(Geo::Hub)->GetTree()}, *cylCoordSpace, sectors.equal, kSameHub * tolerance);
 }
 
-// Shrouds are round, but their triangles lie otherwise in each sector.
-void krPreparedWheel::CountWholeSectors() {
+void krPreparedWheel::SetSize(double size) {
+  geo->SetImpellerSize(size);
   const auto clamps = GetTrees(*geo, Geo::kClamps);
   if (clamps.empty()) return;
   auto surfaces = GetTrees(*geo, std::array{Geo::Blades, Geo::BladeExtensions, Geo::Fillets, Geo::Hub});
   surfaces.insert(surfaces.end(), clamps.begin(), clamps.end());
-  geo->sectors.whole = CountSectors(surfaces, *cylCoordSpace, kLikeSector * geo->GetImpellerSize());
+  // Shrouds are round, but their triangles lie otherwise in each sector.
+  geo->sectors.whole = CountSectors(surfaces, *cylCoordSpace, kLikeSector * size);
 }
 
 }  // namespace RotConfSpace

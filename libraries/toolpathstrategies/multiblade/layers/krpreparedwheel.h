@@ -42,7 +42,6 @@ class krPreparedWheel {
   void PrepareSurfaces(bool joinsFillets, const krRotaryConfigurationSpaceGeo::Meshes& collars,
                        const Executant& progress);
   void CountEqualSectors();
-  void CountWholeSectors();
   void SetAnalysis(const krImpellerAnalysis& analysis);
   // How far the blades reach below a layer so far from their tips: negative, or 0.
   double MeasureDepthBelow(double shroudOffset) const;

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <cmath>
 #include <optional>
-#include <ranges>
 #include <tuple>
 
 #include "mathdef/krangles.h"
@@ -53,6 +52,7 @@ struct BuiltCut {
   ::slice built{};
   std::vector<std::vector<krToolStop>> ways{};  // of the tool, along each part of the slice
   double turn = 0;                              // about the part, from the first one of its kind
+  bool servesOthers = false;                    // as the first one
 };
 
 // The same for cuts that may be alike: the kind of their channel, and where they lie in it.
@@ -86,6 +86,7 @@ std::vector<krKind<BuiltCut*>> FindAlikeCuts(const krImpellerLayer& layer, doubl
         kinds.back().push_back(owners[blade.get()]);
         kinds.back().back()->turn = turn;
       }
+      kinds.back()[0]->servesOthers = kind.size() > 1;
     }
   }
   return kinds;
@@ -126,6 +127,7 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
   std::atomic<size_t> done = 0;
   const auto build = [&](BuiltCut* cut) {
     cut->built = BuildSlice(layer, cut->cut, MakeAttributes(cut->cut, layerIndex), cut->ways, cut->contacts);
+    if (!cut->servesOthers) cut->ways.clear();
     progress.SetFraction(static_cast<double>(++done) / static_cast<double>(cuts.size()));
   };
   const auto buildAll = [&](const std::vector<BuiltCut*>& some) {
@@ -137,9 +139,7 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
     build(other);
     return true;
   };
-  std::vector<BuiltCut*> others;
-  std::ranges::copy(RepeatFirstOnes(kinds, buildAll, repeat) | std::views::join, std::back_inserter(others));
-  buildAll(others);
+  for (const auto& others : RepeatFirstOnes(kinds, buildAll, repeat)) buildAll(others);
   const krChannelCuts::Gaps gaps = channels.FindGaps();
   Left left{
       .hasGaps = gaps.areThere, .hasWideGaps = gaps.areWide, .isOtherEndOpen = channels.IsOtherEndOpen()};
