@@ -48,7 +48,7 @@ krTCylPoint<T> krTCylCoordSpace<T>::ToCylindrical(const Point& p) const {
   const Point d = p - origin_;
   const T u = d.Dot(zeroDegree_), v = d.Dot(ninetyDegree_);
   const T radius = std::sqrt(u * u + v * v);
-  return {radius, d.Dot(axis_), radius > 1e-12 ? std::atan2(v, u) : 0};
+  return {radius, d.Dot(axis_), radius > 1e-12 ? std::atan2(v + 0, u) : 0};  // -0.0 would give -pi
 }
 
 template <class T>

@@ -32,9 +32,7 @@ std::vector<DirectedSide> FindOutlineEdges(const Mesh& mesh, const std::vector<P
   std::vector<Side> sides;
   for (const auto& triangle : mesh.GetTriangles()) {
     const auto& v = triangle.vertices;
-    for (const uint32_t vertex : v) {
-      if (vertex >= seen.size()) throw misc::krIdxRangeException<size_t>(seen.size() - 1, vertex);
-    }
+    cadcam::RequireCorners(v, seen.size());
     const int turn = (seen[v[1]] - seen[v[0]]).Cross(seen[v[2]] - seen[v[0]]) < 0 ? -1 : 1;
     for (int i = 0; i < 3; ++i) {
       const auto [low, high] = std::minmax(v[i], v[(i + 1) % 3]);

@@ -124,6 +124,16 @@ double GetTurn(const IndexedMesh& mesh, const std::vector<uint32_t>& twins, uint
 
 }  // namespace
 
+SurfaceAngle MeasureSurfaceAngle(const IndexedMesh& mesh, const std::vector<uint32_t>& twins, uint32_t side) {
+  double angle = 0;
+  while (true) {
+    const uint32_t next = GetNextSide(side);
+    angle += std::acos(std::clamp(-GetDirection(mesh, side).Dot(GetDirection(mesh, next)), -1.0, 1.0));
+    if (twins[next] == kNoSide) return {angle, next};
+    side = twins[next];
+  }
+}
+
 bool IsSlitEnd(const IndexedMesh& mesh, const std::vector<uint32_t>& twins, uint32_t side, uint32_t next) {
   // Chords of both patches along a round seam differ by so much.
   constexpr double kStraight = 15 * mathdef::kDegToRad;
@@ -131,13 +141,8 @@ bool IsSlitEnd(const IndexedMesh& mesh, const std::vector<uint32_t>& twins, uint
   if (GetDirection(mesh, side).Dot(GetDirection(mesh, next)) > -kCosine) return false;
   // The tip of a triangle has nothing but that angle between both sides. A slit has all the rest of the
   // surface round its end there, which may be a sharp corner of a body.
-  double angle = 0;
-  while (true) {
-    const uint32_t after = GetNextSide(side);
-    angle += std::acos(std::clamp(-GetDirection(mesh, side).Dot(GetDirection(mesh, after)), -1.0, 1.0));
-    if (twins[after] == kNoSide) return after != next || angle > 2 * kStraight;
-    side = twins[after];
-  }
+  const SurfaceAngle surface = MeasureSurfaceAngle(mesh, twins, side);
+  return surface.end != next || surface.angle > 2 * kStraight;
 }
 
 std::vector<std::vector<uint32_t>> FindBorders(const IndexedMesh& mesh) {

@@ -43,6 +43,13 @@ inline uint32_t GetSideBefore(uint32_t side) {
 std::vector<uint32_t> FindTwins(const IndexedMesh& mesh);
 // Of unit length. Triangles without an area take the normal of a neighbour.
 std::vector<IndexedMesh::Point> FindNormals(const IndexedMesh& mesh, const std::vector<uint32_t>& twins);
+// How much surface lies round the end of a side on a border, in radians, and the next side without a twin
+// there.
+struct SurfaceAngle {
+  double angle;
+  uint32_t end;
+};
+SurfaceAngle MeasureSurfaceAngle(const IndexedMesh& mesh, const std::vector<uint32_t>& twins, uint32_t side);
 // Whether a border runs back almost as it came: between two patches, and not round the tip of a triangle.
 bool IsSlitEnd(const IndexedMesh& mesh, const std::vector<uint32_t>& twins, uint32_t side, uint32_t next);
 // The sides along each border, in the direction of their triangles. No border passes a point twice. Where

@@ -9,9 +9,9 @@
 #include <utility>
 
 #include "cadcam/mesh/edgekey.h"
-#include "cadcam/shapes/clipears.h"
 #include "cadcam/spatial/krbinaryspatialtree.h"
 #include "cadcam/spatial/requiremeasurable.h"
+#include "meshtools/holefiller.h"
 #include "meshtools/indexedmesh.h"
 #include "meshtools/offsetmesh.h"
 #include "meshtools/removenearparts.h"
@@ -321,13 +321,16 @@ std::vector<double> GetWidths(const IndexedMesh& mesh, double gap) {
   return widths;
 }
 
+constexpr double kRounding = 1e-6;  // of vectors of unit length
+
 // How borders turn at their points, as seen along the surface.
 class BorderTurns {
  public:
   struct Turn {
     uint32_t point;
     Point before, after;  // the ways out, of unit length
-    double angle;
+    Point tip;            // where the corner points; zero where the border goes straight on
+    double angle;         // positive where it points outwards
     bool isSlitEnd;
   };
 
@@ -349,13 +352,19 @@ class BorderTurns {
  private:
   Turn GetTurn(uint32_t sideBefore, uint32_t side) const {
     const Point before = GetWayOut(sideBefore), after = GetWayOut(side);
+    const Point tip = GetWay(sideBefore) - GetWay(side);
     // Both sides of a slit lie on each other: only rounding errors would tell which way it turns there.
     if (meshtools::IsSlitEnd(mesh_, twins_, sideBefore, side))
-      return {mesh_.GetStart(side), before, after, -std::numbers::pi, true};
+      return {mesh_.GetStart(side), before, after, tip, -std::numbers::pi, true};
     const Point normal = normals_[sideBefore / 3] + normals_[side / 3];
     const Point cross = before.Cross(after);
-    return {mesh_.GetStart(side), before, after,
-            std::copysign(std::atan2(cross.Length(), before.Dot(after)), cross.Dot(normal)), false};
+    const double angle = std::atan2(cross.Length(), before.Dot(after)), towardsNormal = cross.Dot(normal);
+    // Of opposite ways, and across a fold, only the surface round the point tells which way the border turns.
+    const bool turnsOut =
+        std::abs(towardsNormal) > kRounding
+            ? towardsNormal > 0
+            : meshtools::MeasureSurfaceAngle(mesh_, twins_, sideBefore).angle < std::numbers::pi - kRounding;
+    return {mesh_.GetStart(side), before, after, tip, turnsOut ? angle : -angle, false};
   }
 
   // Of unit length.
@@ -384,8 +393,8 @@ class BorderExtender {
     for (size_t i = 0; i < size; ++i) {
       const uint32_t start = turns[i].point, end = turns[(i + 1) % size].point;
       const uint32_t beyondStart = lines[i].back(), beyondEnd = lines[(i + 1) % size].front();
-      mesh_.triangles.push_back({end, start, beyondStart});
-      mesh_.triangles.push_back({end, beyondStart, beyondEnd});
+      if (beyondStart != start) mesh_.triangles.push_back({end, start, beyondStart});
+      if (beyondEnd != end) mesh_.triangles.push_back({end, beyondStart, beyondEnd});
       for (size_t k = 1; k < lines[i].size(); ++k)
         mesh_.triangles.push_back({start, lines[i][k - 1], lines[i][k]});
     }
@@ -394,18 +403,20 @@ class BorderExtender {
  private:
   using Turn = BorderTurns::Turn;
 
-  // An arc around outer corners; one point where both ways meet at others and at flat ones.
+  // An arc around outer corners; one point where both ways meet at others and at flat ones. Where they are
+  // opposite nothing grows at an inner corner.
   std::vector<uint32_t> AddLine(const Turn& turn) {
     const Point corner = mesh_.points[turn.point];
     const double half = std::cos(turn.angle / 2);
     constexpr double kSharpest = 0.1;
     if (turn.angle < 0 || length_ * (1 / std::max(half, kSharpest) - 1) <= tolerance_) {
       const Point middle = turn.before + turn.after;
-      const Point way = middle == Point() ? turn.after : middle.Normalized();
-      return {mesh_.AddPoint(corner + way * (length_ / std::max(half, kSharpest)))};
+      if (middle.Length() <= kRounding) return {turn.point};
+      return {mesh_.AddPoint(corner + middle.Normalized() * (length_ / std::max(half, kSharpest)))};
     }
     const int steps = meshtools::CountArcSteps(length_, turn.angle, tolerance_);
-    const Point across = (turn.after - turn.before * turn.before.Dot(turn.after)).Normalized();
+    const Point sideways = turn.after - turn.before * turn.before.Dot(turn.after);
+    const Point across = (sideways.Length() > kRounding ? sideways : turn.tip).Normalized();
     std::vector<uint32_t> line;
     for (int i = 0; i <= steps; ++i) {
       const double angle = turn.angle * i / steps;
@@ -430,52 +441,6 @@ bool IsWiderThan(const std::vector<Point>& points, double width) {
     }
   }
   return false;
-}
-
-// From one end to the other, from side to side.
-void FillSlit(IndexedMesh& mesh, std::vector<uint32_t> hole, size_t start, size_t end) {
-  std::ranges::rotate(hole, hole.begin() + static_cast<std::ptrdiff_t>(start));
-  const auto turn = hole.begin() + static_cast<std::ptrdiff_t>((end + hole.size() - start) % hole.size());
-  const std::vector<uint32_t> there(hole.begin(), turn + 1);
-  std::vector<uint32_t> back(turn, hole.end());
-  back.push_back(hole[0]);
-  std::ranges::reverse(back);
-  for (size_t a = 0, b = 0; a + 1 < there.size() || b + 1 < back.size();) {
-    const auto getLength = [&](size_t i, size_t k) {
-      return cadcam::SquaredDistance(mesh.points[there[i]], mesh.points[back[k]]);
-    };
-    const bool goesThere =
-        b + 1 == back.size() || (a + 1 < there.size() && getLength(a + 1, b) <= getLength(a, b + 1));
-    const uint32_t next = goesThere ? there[a + 1] : back[b + 1];
-    if (there[a] != back[b] && next != there[a] && next != back[b])
-      mesh.triangles.push_back({there[a], next, back[b]});
-    ++(goesThere ? a : b);
-  }
-}
-
-void FillHole(IndexedMesh& mesh, const std::vector<uint32_t>& hole, const std::vector<Point>& points) {
-  const Point middle =
-      std::accumulate(points.begin(), points.end(), Point()) / static_cast<double>(points.size());
-  Point normal;
-  for (size_t i = 0; i < points.size(); ++i)
-    normal += (points[i] - middle).Cross(points[(i + 1) % points.size()] - middle);
-  std::vector<std::array<uint32_t, 3>> triangles;
-  if (normal != Point()) {
-    normal.Normalize();
-    const Point u = normal.Cross(std::abs(normal.x) < 0.6 ? Point(1, 0, 0) : Point(0, 1, 0)).Normalized();
-    const Point v = normal.Cross(u);
-    std::vector<cadcam::krTPoint2d<double>> flat;
-    for (const Point& p : points) flat.emplace_back((p - middle).Dot(u), (p - middle).Dot(v));
-    std::vector<uint32_t> loop(points.size());
-    std::iota(loop.begin(), loop.end(), 0);
-    if (!cadcam::ClipEars(flat, loop, triangles)) triangles.clear();
-  }
-  for (const auto& [a, b, c] : triangles) mesh.triangles.push_back({hole[a], hole[b], hole[c]});
-  if (!triangles.empty()) return;
-  // Seen from no side does this border enclose an area without crossing itself.
-  const uint32_t center = mesh.AddPoint(middle);
-  for (size_t i = 0; i < hole.size(); ++i)
-    mesh.triangles.push_back({hole[i], hole[(i + 1) % hole.size()], center});
 }
 
 }  // namespace
@@ -530,7 +495,9 @@ void krMeshFunctions::FillHoles(double width, Mesh& mesh) {
   CheckLength(width);
   IndexedMesh indexed(*mesh);
   const BorderTurns borderTurns(indexed);
-  for (const std::vector<uint32_t>& border : meshtools::FindBorders(indexed)) {
+  const std::vector<std::vector<uint32_t>> borders = meshtools::FindBorders(indexed);
+  meshtools::HoleFiller filler(indexed, borders);
+  for (const std::vector<uint32_t>& border : borders) {
     std::vector<BorderTurns::Turn> turns = borderTurns.Get(border);
     // A lid on the outline of a sheet would only be its back.
     if (BorderTurns::Sum(turns) > 1.5 * std::numbers::pi) continue;
@@ -543,11 +510,7 @@ void krMeshFunctions::FillHoles(double width, Mesh& mesh) {
       hole.push_back(turn.point);
       points.push_back(indexed.points[turn.point]);
     }
-    if (hole.size() < 3 || IsWiderThan(points, width)) continue;
-    if (slitEnds.size() == 2)
-      FillSlit(indexed, hole, slitEnds[0], slitEnds[1]);
-    else
-      FillHole(indexed, hole, points);
+    if (hole.size() >= 3 && !IsWiderThan(points, width)) filler.Fill(hole, slitEnds);
   }
   indexed.WriteTo(*mesh);
 }

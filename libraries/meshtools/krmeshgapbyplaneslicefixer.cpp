@@ -64,6 +64,7 @@ std::vector<std::vector<Segment>> CrossTriangles(const Mesh& mesh, const PlaneSe
   std::vector<std::vector<Segment>> segments(count);
   for (const auto& triangle : mesh.GetTriangles()) {
     const auto& v = triangle.vertices;
+    cadcam::RequireCorners(v, mesh.GetPoints().size());
     const uint32_t slabs[] = {planes.GetSlab(v[0]), planes.GetSlab(v[1]), planes.GetSlab(v[2])};
     const auto [first, last] = std::minmax({slabs[0], slabs[1], slabs[2]});
     for (uint32_t plane = first; plane < last; ++plane) {

@@ -86,7 +86,7 @@ Orienter::Orienter(const Mesh& mesh, const krOrientOptions& options)
       edgeTable_(mesh.GetNumberOfTriangles() * 3 / 2) {
   const std::vector<uint32_t> firstPoint = cadcam::FindEqualPoints(mesh.GetPoints(), 0.0);
   const auto getPoint = [&](uint32_t vertex) {
-    if (vertex >= firstPoint.size()) throw misc::krIdxRangeException<size_t>(firstPoint.size() - 1, vertex);
+    cadcam::RequirePoint(vertex, firstPoint.size());
     return firstPoint[vertex];
   };
   for (const Triangle& triangle : mesh.GetTriangles()) {

@@ -136,6 +136,7 @@ bool NeedsRefiningAboutAxis(const Mesh& mesh, const Point& axisDirection, const 
   for (const Point& point : mesh.GetPoints()) across.push_back(SeeAlongAxis(space, point));
   return std::ranges::any_of(mesh.GetTriangles(), [&](const Triangle& triangle) {
     const auto& [a, b, c] = triangle.vertices;
+    cadcam::RequireCorners(triangle.vertices, across.size());
     return !IsShort(across[a], across[b], tolerance) || !IsShort(across[b], across[c], tolerance) ||
            !IsShort(across[c], across[a], tolerance);
   });

@@ -29,6 +29,8 @@ class BodyFinder {
       : ends_(mesh.GetPoints().size()),
         sets_(mesh.GetNumberOfTriangles()),
         isOpen_(mesh.GetNumberOfTriangles()) {
+    for (const Triangle& triangle : mesh.GetTriangles())
+      cadcam::RequireCorners(triangle.vertices, ends_.size());
     ListSides(mesh.GetTriangles());
     ForEachEdge([&](std::span<Side> edge) {
       if (edge.size() == 2) sets_.Join(edge[0].triangle, edge[1].triangle);

@@ -63,6 +63,9 @@ krBOHelper& krBOHelper::operator<<(const misc::krAutoPointer<const krTMesh<doubl
     return *this;
   }
   const krTMesh<double>& source = *mesh;
+  // Nobody could read it again.
+  for (const auto& triangle : source.GetTriangles())
+    RequireCorners(triangle.vertices, source.GetPoints().size());
   const uint64_t digest = GetDigest(source), next = written_.size() + 1;
   const auto [begin, end] = written_.equal_range(digest);
   const auto same = std::find_if(begin, end, [&](const auto& entry) {

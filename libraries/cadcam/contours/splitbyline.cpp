@@ -18,11 +18,13 @@ bool IsRightOfLine(const Line& line, const Point& p) {
   return GetSideOfLine(line.GetStartPoint(), line.GetEndPoint(), p) < 0;
 }
 
-Point GetMiddle(const Arc& arc) {
-  return arc.GetPointAtAngle(arc.GetStartAngle() + arc.GetSweepAngle() * 0.5);
-}
 Point GetMiddle(const Line& line) {
   return (line.GetStartPoint() + line.GetEndPoint()) * 0.5;
+}
+// Halfway to its chord: where the line touches the arc, the arc's own middle may lie on it.
+Point GetMiddle(const Arc& arc) {
+  const Point top = arc.GetPointAtAngle(arc.GetStartAngle() + arc.GetSweepAngle() * 0.5);
+  return (top + GetMiddle(Line(arc.GetStartPoint(), arc.GetEndPoint()))) * 0.5;
 }
 
 // Appends a copy of the element to the list of the side where its middle lies.

@@ -6,6 +6,7 @@
 
 #include "cadcam/mesh/findequalpoints.h"
 #include "cadcam/mesh/krtrianglecollector.h"
+#include "cadcam/mesh/trianglechecks.h"
 #include "cadcam/mesh/weldpoints.h"
 #include "platform/os/largepages.h"
 
@@ -40,6 +41,7 @@ void ShiftCornerNormals(krTTriangle<T>& triangle, size_t offset) {
 template <class T>
 void UpdateFaceNormal(krTTriangle<T>& triangle, const std::vector<krTPoint3d<T>>& points) {
   const auto& [a, b, c] = triangle.vertices;
+  RequireCorners(triangle.vertices, points.size());
   triangle.normal = GetFaceNormal(points[a], points[b], points[c]);
 }
 
@@ -151,6 +153,7 @@ void krContainerMesh<T>::JoinSorted(const std::vector<const krContainerMesh*>& m
   os::ReserveLarge(normals, normalCount);
   for (const size_t i : order) {
     for (Triangle triangle : meshes[i]->GetTriangles()) {
+      RequireCorners(triangle.vertices, merged.indices[i].size());
       for (uint32_t& vertex : triangle.vertices) vertex = merged.indices[i][vertex];
       ShiftCornerNormals(triangle, normals.size());
       triangles.push_back(triangle);
@@ -167,6 +170,7 @@ void krContainerMesh<T>::Append(const krContainerMesh& other) {
   const size_t triangleCount = other.GetNumberOfTriangles();
   if (pointCount == 0) return;
   if (GetPoints().size() + pointCount > kMaxPoints) throw std::length_error("too many points");
+  for (const Triangle& triangle : other.GetTriangles()) RequireCorners(triangle.vertices, pointCount);
   if (GetPoints().empty()) {
     *this = other;
     ChangeTriangles([this](Triangles& triangles) {

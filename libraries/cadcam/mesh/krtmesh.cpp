@@ -14,6 +14,7 @@ kr3dBoundingBox<T> krTMesh<T>::ComputeBoundingBox() const {
   const auto& points = this->GetPoints();
   kr3dBoundingBox<T> box;
   for (const krTTriangle<T>& triangle : this->GetTriangles()) {
+    RequireCorners(triangle.vertices, points.size());
     for (const uint32_t vertex : triangle.vertices) box.Extend(points[vertex]);
   }
   return box;

@@ -3,6 +3,7 @@
 
 #include "cadcam/geometry/kr3dobject.h"
 #include "cadcam/mesh/krcontainermesh.h"
+#include "cadcam/mesh/trianglechecks.h"
 
 namespace cadcam {
 
@@ -12,15 +13,19 @@ class krTMesh : public krContainerMesh<T>, public kr3dObject<T> {
   using krContainerMesh<T>::krContainerMesh;
   explicit krTMesh(const krContainerMesh<T>& data) : krContainerMesh<T>(data) {}
 
-  // A corner of a triangle. A triangle or corner that isn't there raises krIdxRangeException.
+  // A corner of a triangle. A triangle, corner or point that isn't there raises krIdxRangeException.
   krTPoint3d<T> GetTrianglePoint(size_t triangle, uint32_t corner) const {
     const auto& triangles = this->GetTriangles();
     if (triangle >= triangles.size()) throw misc::krIdxRangeException<size_t>(triangles.size() - 1, triangle);
     if (corner > 2) throw misc::krIdxRangeException<size_t>(2, corner);
-    return this->GetPoints()[triangles[triangle].vertices[corner]];
+    const auto& points = this->GetPoints();
+    const uint32_t vertex = triangles[triangle].vertices[corner];
+    RequirePoint(vertex, points.size());
+    return points[vertex];
   }
 
-  // The box of all triangles; points that none of them uses don't count.
+  // The box of all triangles; points that none of them uses don't count. A corner that isn't there raises
+  // krIdxRangeException.
   kr3dBoundingBox<T> GetBoundingBox() const override;
   kr3dBoundingBox<T> ComputeBoundingBox() const;
   // For readers that know the box already. It holds until the next change.

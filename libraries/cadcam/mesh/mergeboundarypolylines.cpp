@@ -99,13 +99,17 @@ std::vector<std::vector<uint32_t>> FindNeighbours(const Segments& segments, doub
   return neighbours;
 }
 
-// Squared. Near lines don't tell that the segments lie side by side.
+// Squared, and only where they lie side by side: chords of both patches along a round seam part where one of
+// them goes on. Lines without such a part may be near, too.
 double GetLineDistance(const Segment& a, const Segment& b) {
   const auto measure = [](const Segment& line, const Segment& segment) {
-    return std::max(SquaredDistance(segment.start, line.GetPoint(line.GetPlace(segment.start))),
-                    SquaredDistance(segment.end, line.GetPoint(line.GetPlace(segment.end))));
+    const auto measureAt = [&](const Point& end) {
+      const Point p = segment.GetPoint(std::clamp(segment.GetPlace(end), 0.0, segment.length));
+      return SquaredDistance(p, line.GetPoint(line.GetPlace(p)));
+    };
+    return std::max(measureAt(line.start), measureAt(line.end));
   };
-  return std::min(measure(a, b), measure(b, a));
+  return std::max(measure(a, b), measure(b, a));
 }
 
 bool IsCoveredTwice(const Segment& segment, const Segments& segments, const std::vector<uint32_t>& neighbours,

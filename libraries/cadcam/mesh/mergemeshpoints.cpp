@@ -37,7 +37,7 @@ void MergeMeshPoints(krTMesh<T>& mesh, T step, misc::krAutoPointer<interact::krU
   for (size_t t = 0; t < triangles.size(); ++t) {
     if (t % 1000 == 0) ReportProgress(*handler, t, triangles.size());
     for (const uint32_t vertex : triangles[t].vertices) {
-      if (vertex >= points.size()) throw misc::krIdxRangeException<size_t>(points.size() - 1, vertex);
+      RequirePoint(vertex, points.size());
       uint32_t& place = places[first[vertex]];
       if (place != kUnused) continue;
       place = static_cast<uint32_t>(merged.size());
@@ -104,9 +104,7 @@ bool JoinLooseTriangles(krTMesh<double>& mesh) {
     }
   }
   for (const auto& triangle : std::as_const(mesh).GetTriangles()) {
-    for (const uint32_t vertex : triangle.vertices) {
-      if (vertex >= points.size()) throw misc::krIdxRangeException<size_t>(points.size() - 1, vertex);
-    }
+    RequireCorners(triangle.vertices, points.size());
   }
   const double rounding = MeasureRounding(mesh, first, kRounding * largest);
   if (rounding == 0) return false;

@@ -1,4 +1,4 @@
-// What makes a triangle from outside unfit for a mesh.
+// What makes a triangle from outside unfit for a mesh, or a mesh from outside unfit to be used.
 #pragma once
 
 #include "cadcam/spatial/requiremeasurable.h"
@@ -11,6 +11,14 @@ namespace cadcam {
 template <class T>
 void RequireInRange(const krTPoint3d<T>& p) {
   RequireWithin(p, kEmptyBoxLimit<T>);
+}
+
+// Raises krIdxRangeException for a corner that refers to none of the points.
+inline void RequirePoint(size_t vertex, size_t pointCount) {
+  if (vertex >= pointCount) throw misc::krIdxRangeException<size_t>(pointCount - 1, vertex);
+}
+inline void RequireCorners(const uint32_t (&vertices)[3], size_t pointCount) {
+  for (const uint32_t vertex : vertices) RequirePoint(vertex, pointCount);
 }
 
 // Whether the square of the normal has no digits left.

@@ -8,6 +8,7 @@ void UpdateFaceNormals(krTMesh<T>& mesh) {
   mesh.ChangeTriangles([&](auto& triangles) {
     for (krTTriangle<T>& triangle : triangles) {
       const auto& [a, b, c] = triangle.vertices;
+      RequireCorners(triangle.vertices, points.size());
       triangle.normal = GetFaceNormal(points[a], points[b], points[c]).Normalized();
     }
   });

@@ -5,7 +5,8 @@
 
 namespace cadcam {
 
-// Computes the normals of all triangles from their corners. A triangle without an area raises 2189.
+// Computes the normals of all triangles from their corners. A triangle without an area raises 2189,
+// one whose corner isn't there krIdxRangeException.
 template <class T>
 void UpdateFaceNormals(krTMesh<T>& mesh);
 

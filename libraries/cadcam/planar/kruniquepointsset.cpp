@@ -19,25 +19,36 @@ using Point = krTPoint2d<double>;
                           misc::krstring(L"cadcam::krUniquePointsSet<double>::") + function + L": " + text);
 }
 
-// An integer that grows with the number.
+// What is sorted by its first number, with the index of its point.
+using Key = std::pair<uint64_t, uint32_t>;
+
+void Sort(std::vector<Key>& keys) {
+  spreadsort::integer_sort(
+      keys.begin(), keys.end(), [](const Key& key, unsigned bits) { return key.first >> bits; },
+      [](const Key& a, const Key& b) { return a.first < b.first; });
+}
+
+constexpr uint64_t kSign = uint64_t{1} << 63;
+
+// An integer that grows with the number. Both zeros have the same.
 uint64_t GetOrder(double value) {
-  const auto bits = std::bit_cast<uint64_t>(value), sign = uint64_t{1} << 63;
-  return (bits & sign) != 0 ? ~bits : bits | sign;
+  const auto bits = std::bit_cast<uint64_t>(value + 0.0);
+  return (bits & kSign) != 0 ? ~bits : bits | kSign;
+}
+double GetValue(uint64_t order) {
+  return std::bit_cast<double>((order & kSign) != 0 ? order ^ kSign : ~order);
 }
 
 // The values that others merge into, ascending; ranks receives the position of each point's value in them.
 std::vector<double> MergeValues(const std::vector<Point>& points, double Point::*axis, double tolerance,
                                 std::vector<uint32_t>& ranks) {
-  using Entry = std::pair<double, uint32_t>;
-  std::vector<Entry> sorted(points.size());
-  for (uint32_t i = 0; i < points.size(); ++i) sorted[i] = {points[i].*axis, i};
-  spreadsort::integer_sort(
-      sorted.begin(), sorted.end(),
-      [](const Entry& entry, unsigned bits) { return GetOrder(entry.first) >> bits; },
-      [](const Entry& a, const Entry& b) { return a.first < b.first; });
+  std::vector<Key> sorted(points.size());
+  for (uint32_t i = 0; i < points.size(); ++i) sorted[i] = {GetOrder(points[i].*axis), i};
+  Sort(sorted);
   std::vector<double> values;
   ranks.resize(points.size());
-  for (const auto& [value, i] : sorted) {
+  for (const auto& [order, i] : sorted) {
+    const double value = GetValue(order);
     if (values.empty() || value - values.back() > tolerance) values.push_back(value);
     ranks[i] = static_cast<uint32_t>(values.size() - 1);
   }
@@ -66,11 +77,9 @@ std::vector<uint32_t> krUniquePointsSet::MergePoints() {
   std::vector<uint32_t> columns, rows, merged(points_.size());
   xs_ = MergeValues(points_, &Point::x, tolerance_, columns);
   ys_ = MergeValues(points_, &Point::y, tolerance_, rows);
-  std::vector<std::pair<uint64_t, uint32_t>> cells(points_.size());
+  std::vector<Key> cells(points_.size());
   for (uint32_t i = 0; i < cells.size(); ++i) cells[i] = {uint64_t{rows[i]} << 32 | columns[i], i};
-  spreadsort::integer_sort(
-      cells.begin(), cells.end(), [](const auto& cell, unsigned bits) { return cell.first >> bits; },
-      [](const auto& a, const auto& b) { return a.first < b.first; });
+  Sort(cells);
   for (size_t k = 0; k < cells.size(); ++k) {
     const auto [cell, i] = cells[k];
     if (k == 0 || cell != cells[k - 1].first) uniquePoints_.emplace_back(xs_[columns[i]], ys_[rows[i]]);

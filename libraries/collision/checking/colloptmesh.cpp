@@ -1,7 +1,6 @@
 #include "collision/checking/colloptmesh.h"
 
 #include <algorithm>
-#include <cmath>
 #include <new>
 #include <utility>
 
@@ -17,13 +16,13 @@ bool IsDegenerate(const collTri& triangle) {
   for (const auto& edge : {triangle.p1 - triangle.p0, triangle.p2 - triangle.p1, triangle.p0 - triangle.p2}) {
     if (edge.SquaredLength() < 1e-12) return true;
   }
-  const double area = cadcam::GetFaceNormal(triangle.p0, triangle.p1, triangle.p2).Length();
-  return !(area > 1e-9 && std::isfinite(area));
+  return cadcam::GetFaceNormal(triangle.p0, triangle.p1, triangle.p2).Length() <= 1e-9;
 }
 
 // Enters those of a mesh from a place on, and returns the place behind them.
 size_t AddTriangles(const cadcam::krTMesh<double>& mesh, std::vector<collTri>& triangles, size_t begin) {
   constexpr size_t kBlock = 4096;
+  constexpr double kFarthest = 1e75;  // beyond it not even the square of a triangle's area is finite
   const auto& points = mesh.GetPoints();
   const auto& source = mesh.GetTriangles();
   std::vector<size_t> counts((source.size() + kBlock - 1) / kBlock);
@@ -31,7 +30,10 @@ size_t AddTriangles(const cadcam::krTMesh<double>& mesh, std::vector<collTri>& t
     const size_t first = block * kBlock, last = std::min(first + kBlock, source.size());
     for (size_t i = first; i < last; ++i) {
       const auto& [a, b, c] = source[i].vertices;
+      cadcam::RequireCorners(source[i].vertices, points.size());
       const collTri triangle{points[a], points[b], points[c]};
+      for (const cadcam::krTPoint3d<double>& corner : {triangle.p0, triangle.p1, triangle.p2})
+        cadcam::RequireWithin(corner, kFarthest);
       if (!IsDegenerate(triangle)) triangles[begin + first + count++] = triangle;
     }
   });

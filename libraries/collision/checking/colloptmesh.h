@@ -20,7 +20,8 @@ class KR_EXPORT CollOptMesh {
 
   // Takes the triangles of all meshes in their order, but for those that are too thin to have a side. They
   // are copied. The progress may be missing. No mesh at all raises krcollControlException 4000, too little
-  // memory 4004.
+  // memory 4004, a triangle whose corner isn't there krIdxRangeException, and one with a corner that isn't
+  // finite 3514.
   CollOptMesh(interact::krUpdateHandlerExecutant* progress, const std::vector<Mesh>& meshes);
 
   // An index into this list is a triangle's number.

@@ -6,6 +6,7 @@
 #include <boost/archive/binary_oarchive.hpp>
 #include <sstream>
 
+#include "mathdef/krangles.h"
 #include "mathdef/krframe3d.h"
 #include "mathdef/krtcylcoordspace.h"
 #include "mathdef/krunits.h"
@@ -87,6 +88,8 @@ TEST(krTCylCoordSpace, ConvertsThereAndBack) {
   }
   const auto onAxis = space.ToCylindrical(space.GetOrigin() + 5 * space.GetRotationAxis());
   EXPECT_EQ(onAxis.angle, 0);
+  for (const double zero : {0.0, -0.0})
+    EXPECT_EQ(Space({}, {0, 0, 1}).GetAngle({-1, zero, -0.0}), mathdef::kPi);
   EXPECT_NEAR(onAxis.height, 5, 1e-14);
 }
 

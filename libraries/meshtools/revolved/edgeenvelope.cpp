@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <utility>
 
 #include "cadcam/measure/kr2dpolylinereduction.h"
+#include "cadcam/mesh/pointbits.h"
 #include "cadcam/spatial/requiremeasurable.h"
 
 namespace meshtools {
@@ -91,8 +91,7 @@ Segments GetEdges(const Block& block, const ToPlane& toPlane, double deviation) 
     PlacedPoint corners[3];
     const uint32_t(&vertices)[3] = triangles[i].vertices;
     for (int k = 0; k < 3; ++k) {
-      if (vertices[k] >= points.size())
-        throw misc::krIdxRangeException<size_t>(points.size() - 1, vertices[k]);
+      cadcam::RequirePoint(vertices[k], points.size());
       const Point& point = points[vertices[k]];
       cadcam::RequireMeasurable(point);
       corners[k] = {point, toPlane(point)};
@@ -105,7 +104,7 @@ Segments GetEdges(const Block& block, const ToPlane& toPlane, double deviation) 
       FollowEdge(corners[a], corners[b], toPlane, deviation, places);
       for (size_t k = 1; k < places.size(); ++k) {
         const auto& [from, to] = std::minmax(places[k - 1], places[k]);
-        const uint64_t hash = std::bit_cast<uint64_t>(from.x) ^ Mix(std::bit_cast<uint64_t>(to.x));
+        const uint64_t hash = cadcam::GetBits(from.x) ^ Mix(cadcam::GetBits(to.x));
         if (recentPlaces.Insert(hash, {from, to})) AddSegment(segments, from, to);
       }
     }

@@ -31,7 +31,7 @@ std::vector<Point> GetUsedPoints(const Meshes& meshes) {
     std::vector<char> isUsed(points.size());
     for (const auto& triangle : mesh->GetTriangles()) {
       for (const uint32_t vertex : triangle.vertices) {
-        if (vertex >= points.size()) throw misc::krIdxRangeException<size_t>(points.size() - 1, vertex);
+        cadcam::RequirePoint(vertex, points.size());
         isUsed[vertex] = true;
       }
     }

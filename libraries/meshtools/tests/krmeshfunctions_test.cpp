@@ -189,6 +189,25 @@ TEST(MeshFunctions, ExtendsOutlinesAndLeavesHoles) {
   EXPECT_NEAR(Measure(frame).area, 100 + 4 * 30 + std::numbers::pi * 9, 0.05);
 }
 
+// At the inner edge of the step, the top would grow one way and the wall that is left the opposite one.
+TEST(MeshFunctions, ExtendLeavesTheHoleOfAStepWithoutItsWall) {
+  const std::vector<Point> outline{{0, 0, 0}, {20, 0, 0}, {20, 10, 0}, {10, 10, 0}, {10, 20, 0}, {0, 20, 0}};
+  const Mesh step = MakePrism(outline, {{0, 1, 3}, {1, 2, 3}, {0, 3, 5}, {3, 4, 5}}, 10);
+  for (int turn = 0; turn < 8; ++turn) {
+    Mesh open = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*step);
+    open->ChangeTriangles(
+        [](auto& triangles) { triangles.erase(triangles.begin() + 14, triangles.begin() + 16); });
+    open->ChangePoints([&](auto& points) {
+      for (Point& p : points) {
+        for (int i = 0; i < turn % 4; ++i) p = {-p.y, p.x, p.z};
+        if (turn >= 4) p = {p.z, p.x, p.y};
+      }
+    });
+    krMeshFunctions::ExtendMesh(3, 0.01, open);
+    EXPECT_NEAR(Measure(open).area, 2 * 300 + 70 * 10, 1e-6) << turn;
+  }
+}
+
 TEST(MeshFunctions, FillsHolesUpToTheirWidth) {
   Mesh pot = MakePrism(kSquare, kSquareFaces, 10, false);
   krMeshFunctions::FillHoles(14.1, pot);  // the diagonal has 14.14
@@ -196,6 +215,42 @@ TEST(MeshFunctions, FillsHolesUpToTheirWidth) {
   krMeshFunctions::FillHoles(14.2, pot);
   EXPECT_EQ(Measure(pot).borders, 0);
   EXPECT_NEAR(Measure(pot).volume, 1000, 1e-9);
+}
+
+// Between the points of a small hole there are often edges on its other side.
+TEST(MeshFunctions, FillsHolesWhereNeighboursAreMissing) {
+  std::vector<Point> base;
+  Triangles faces;
+  for (uint32_t i = 0; i < 12; ++i) {
+    base.emplace_back(10 * std::cos(i * std::numbers::pi / 6), 10 * std::sin(i * std::numbers::pi / 6), 0);
+    if (i > 1) faces.push_back({0, i - 1, i});
+  }
+  const Mesh drum = MakePrism(base, faces, 10);
+  const auto& triangles = std::as_const(*drum).GetTriangles();
+  const auto areNeighbours = [&](size_t i, size_t k) {
+    return std::ranges::count_if(triangles[i].vertices, [&](uint32_t corner) {
+             return std::ranges::find(triangles[k].vertices, corner) != std::end(triangles[k].vertices);
+           }) == 2;
+  };
+  std::mt19937 random(1);
+  for (int round = 0; round < 300; ++round) {
+    std::vector<size_t> missing{random() % triangles.size()};
+    const size_t count = 2 + random() % 6;
+    while (missing.size() < count) {
+      const size_t next = random() % triangles.size();
+      if (std::ranges::find(missing, next) == missing.end() && areNeighbours(missing.back(), next))
+        missing.push_back(next);
+    }
+    Mesh damaged = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*drum);
+    std::ranges::sort(missing, std::greater());
+    damaged->ChangeTriangles([&](auto& left) {
+      for (const size_t i : missing) left.erase(left.begin() + static_cast<std::ptrdiff_t>(i));
+    });
+    if (Measure(damaged).borders != 1) continue;  // what hangs loose in a hole stays
+    krMeshFunctions::FillHoles(100, damaged);
+    ASSERT_EQ(Measure(damaged).borders, 0) << round;
+    EXPECT_NEAR(Measure(damaged).volume / Measure(drum).volume, 1, 0.06) << round;
+  }
 }
 
 TEST(MeshFunctions, ConnectsPatchesWithOtherPointsAlongTheSeam) {

@@ -197,6 +197,12 @@ struct OldFile {
   std::string bytes;
 };
 
+TEST(krBinaryMesh, RefusesToWriteWhatItCouldNotRead) {
+  const Mesh damaged = MakeAutoPointer<krTMesh<double>>(test::MakeTorus(8, 6));
+  damaged->ChangeTriangles([](auto& triangles) { triangles[7].vertices[1] = 48; });
+  EXPECT_THROW(BytesOf([&](krBOHelper& out) { out << damaged; }), misc::krIdxRangeException<size_t>);
+}
+
 TEST(krBinaryMesh, OldVersions) {
   const krTPoint3d<double> p[] = {{1, 0, 0}, {0, 0, 0}, {0, 1, 0}}, up(0, 0, 1);
   const auto read = [](const OldFile& file, uint32_t version) {

@@ -2,10 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <functional>
 #include <thread>
 
 #include "cadcam/geometry/kr3dobjectvisitor.h"
+#include "cadcam/mesh/aremeshesequal.h"
+#include "cadcam/mesh/krmeshutils.h"
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/mesh/updatefacenormals.h"
 
 namespace {
 
@@ -148,6 +153,34 @@ TEST(krTMesh, SetPointUpdatesAllFaceNormalsAtThePoint) {
             L"Index out of bounds. Max index accepted: 2, index given: 3.");
   EXPECT_EQ(message([&] { Mesh(kMetric).GetTrianglePoint(0, 0); }),
             L"Index out of bounds. Max index accepted: 18446744073709551615, index given: 0.");
+}
+
+TEST(krTMesh, TrianglesWithoutAPointRaise) {
+  const Mesh damaged({{0, 0, 0}, {1, 0, 0}, {0, 2, 0}}, {{0, 1, 2}, {0, 1, 1'000'000'000}}, kMetric);
+  Mesh target = kSmall, empty(kMetric), other = damaged;
+  const struct {
+    const char* name;
+    std::function<void()> call;
+  } cases[] = {
+      {"corner", [&] { damaged.GetTrianglePoint(1, 2); }},
+      {"box", [&] { damaged.GetBoundingBox(); }},
+      {"normals", [&] { cadcam::UpdateFaceNormals(other); }},
+      {"normals at a point", [&] { other.SetPoint(0, {}, true); }},
+      {"append", [&] { target.Append(damaged); }},
+      {"append to nothing", [&] { empty.Append(damaged); }},
+      {"merge", [&] { target.Merge(damaged); }},
+      {"merge all",
+       [&] { cadcam::krMeshUtils::MergeMeshes(target, std::array{MakeAutoPointer<Mesh>(damaged)}); }},
+      {"compare",
+       [&] {
+         cadcam::AreMeshesEqual(damaged, Mesh(damaged.GetPoints(), damaged.GetTriangles(), kMetric), 0.1,
+                                false);
+       }},
+  };
+  for (const auto& [name, call] : cases) EXPECT_THROW(call(), misc::krIdxRangeException<size_t>) << name;
+  EXPECT_EQ(std::as_const(target).GetPoints(), kSmall.GetPoints());
+  EXPECT_EQ(std::as_const(target).GetTriangles(), kSmall.GetTriangles());
+  EXPECT_TRUE(std::as_const(empty).GetPoints().empty());
 }
 
 TEST(krTMesh, UnitsScaleThePointsOrKeepThem) {

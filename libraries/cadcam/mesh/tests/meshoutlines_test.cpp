@@ -171,6 +171,40 @@ TEST(GetMeshBoundaryOutlines, JoinsPatches) {
   }
 }
 
+// Bands of a cylinder or a cone, each with chords of its own.
+TEST(GetMeshBoundaryOutlines, JoinsPatchesAlongRoundSeams) {
+  const struct {
+    const char* name;
+    std::vector<uint32_t> chords;
+    double slope;  // of the radius
+  } cases[] = {{"cylinder", {51, 54}, 0}, {"fine and coarse", {20, 97, 33}, 0}, {"cone", {40, 41, 60}, 0.4}};
+  for (const auto& [name, chords, slope] : cases) {
+    SCOPED_TRACE(name);
+    constexpr double kRadius = 20, kHeight = 5, kSweep = 2.5;
+    std::vector<Point> points;
+    std::vector<krTTriangle<double>> triangles;
+    for (size_t band = 0; band < chords.size(); ++band) {
+      for (uint32_t i = 0; i <= chords[band]; ++i) {
+        const double angle = kSweep * i / chords[band];
+        const auto first = static_cast<uint32_t>(points.size());
+        for (const double z : {band * kHeight, (band + 1) * kHeight}) {
+          const double radius = kRadius + slope * z;
+          points.push_back({radius * std::cos(angle), radius * std::sin(angle), z});
+        }
+        if (i == chords[band]) continue;
+        triangles.push_back({first, first + 2, first + 3});
+        triangles.push_back({first, first + 3, first + 1});
+      }
+    }
+    const auto outlines = GetMeshBoundaryOutlines(Mesh(points, triangles, kMetric), {.tolerance = 0.06});
+    ASSERT_EQ(outlines.size(), 1u);
+    double length = 0;
+    for (size_t i = 1; i < outlines[0].size(); ++i) length += Distance(outlines[0][i - 1], outlines[0][i]);
+    const double height = kHeight * static_cast<double>(chords.size());
+    EXPECT_NEAR(length, kSweep * (2 * kRadius + slope * height) + 2 * height * std::hypot(1, slope), 0.2);
+  }
+}
+
 TEST(GetMeshBoundaryOutlines, TurnsOutlines) {
   // A square with a square hole, counter-clockwise triangles.
   const Mesh ring({{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}, {1, 1, 0}, {3, 1, 0}, {3, 3, 0}, {1, 3, 0}},

@@ -324,6 +324,24 @@ TEST(Offset, LeavesTeethBehind) {
   }
 }
 
+// Files have both zeros where an outline lies on an axis.
+TEST(Offset, TakesCombsThatStandOnAnAxis) {
+  constexpr int kTeeth = 500;
+  std::vector<Vertex> comb;
+  for (int i = 0; i < kTeeth; ++i) {
+    const double left = i % 3 == 1 ? -0.0 : 0.0, right = i % 2 == 1 ? -0.0 : 0.0;
+    if (i > 0) comb.push_back({i * 1.0, 3});
+    comb.insert(comb.end(), {{i * 1.0, left}, {i + 0.6, right}});
+    if (i + 1 < kTeeth) comb.push_back({i + 0.6, 3});
+  }
+  comb.insert(comb.end(), {{kTeeth - 0.4, 5}, {0, 5}});
+  constexpr double kDistance = 0.1, kArea = 0.6 * 3 * kTeeth + 2 * (kTeeth - 0.4);
+  constexpr double kLength = 2 * (kTeeth - 0.4) + 2 * 3 * (kTeeth - 1) + 2 * 5;
+  constexpr double kCorners = (2 * kTeeth + 2) * kPi / 4 - 2 * (kTeeth - 1);
+  EXPECT_NEAR(GetArea(Offset({MakeContour(comb)}, kDistance)),
+              kArea + kLength * kDistance + kCorners * kDistance * kDistance, 1e-6);
+}
+
 TEST(OffsetVariant, GoesToTheLeft) {
   const Contour clockwise = MakeContour({{0, 0}, {0, 10}, {10, 10}, {10, 0}});
   Contour line;

@@ -42,6 +42,23 @@ TEST(ContourSplit, DividesAlongTheAxis) {
   }
 }
 
+// The dividing line touches a round end in its middle, but for rounding errors.
+TEST(ContourSplit, KeepsTheRoundEndOfASlot) {
+  for (int degrees = 0; degrees < 360; ++degrees) {
+    const double angle = degrees * M_PI / 180, radius = 1 + degrees * 0.07;
+    const krTPoint2d<double> along(std::cos(angle), std::sin(angle)), left(-along.y, along.x);
+    const krTPoint2d<double> start(12.3456, -7.8912), end = start + along * 20, tip = end + along * radius;
+    const auto slot = Chain(Line(start - left * radius, end - left * radius),
+                            Arc(end, end - left * radius, end + left * radius, false),
+                            Line(end + left * radius, start + left * radius),
+                            Arc(start, start + left * radius, start - left * radius, false));
+    kr2dContour<double> whole, nothing;
+    kr2dContourSplit(slot, Line(tip - left * 100, tip + left * 100), ImpossibleSplit::Throw, whole, nothing);
+    EXPECT_EQ(whole.GetElements().size(), 4) << degrees;
+    EXPECT_TRUE(nothing.GetElements().empty()) << degrees;
+  }
+}
+
 TEST(ContourSplit, RefusesWhatItCannotCut) {
   const Line up({0, -5}, {0, 5});
   kr2dContour<double> left, right;

@@ -51,6 +51,19 @@ TEST(krUniquePointsSet, SortsManyPoints) {
   EXPECT_EQ(set.GetUniquePoints(), points);
 }
 
+// Files have both zeros where a contour lies on an axis.
+TEST(krUniquePointsSet, TakesBothZerosForOne) {
+  krUniquePointsSet set(1e-8);
+  for (int i = 0; i < 5000; ++i) {
+    const double zero = i % 3 == 1 ? -0.0 : 0.0;
+    set.Insert({i % 100 * 1.0, i % 7 == 6 ? 5 : zero}, 0);
+  }
+  set.Finalize();
+  ASSERT_EQ(set.GetUniquePoints().size(), 200);
+  for (int i = 0; i < 200; ++i) EXPECT_EQ(set.GetUniquePoints()[i], Point(i % 100, i / 100 * 5));
+  EXPECT_EQ(set.Find({7, -0.0}), 7);
+}
+
 std::vector<size_t> GetSources(const krSplitResult& split) {
   std::vector<size_t> sources;
   for (const kr2dGeometryWithIndex& piece : split.pieces) sources.push_back(piece.sourceIndex);

@@ -15,6 +15,7 @@
 #include "collision/checking/krcolltoolbuilder.h"
 #include "collision/checking/krretracttool.h"
 #include "collision/contact/dreieck.h"
+#include "misc/tests/getexception.h"
 #include "misc/threads/krparallelfor.h"
 
 namespace cc {
@@ -446,6 +447,19 @@ TEST(CollOptMesh, LeavesOutTrianglesWithoutASide) {
     EXPECT_EQ(e.GetErrorCode(), 4000u);
     EXPECT_EQ(e.GetMessage(), L"No surfaces for collision checking are found.");
   }
+}
+
+// Left out, the tool would pass there.
+TEST(CollOptMesh, RefusesTrianglesThatAreNowhere) {
+  for (const double bad : {std::nan(""), double{INFINITY}, 1e100}) {
+    EXPECT_EQ(misc::GetExceptionCode([&] {
+                MakeMesh(MakeTriangles({{0, 0, 0}, {1, 0, 0}, {0, bad, 0}}));
+              }),
+              3514u);
+  }
+  Mesh damaged = MakeTriangles({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}});
+  damaged.ChangeTriangles([](auto& triangles) { triangles[0].vertices[2] = 1'000'000'000; });
+  EXPECT_THROW(MakeMesh(damaged), misc::krIdxRangeException<size_t>);
 }
 
 }  // namespace
