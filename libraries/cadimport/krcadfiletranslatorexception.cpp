@@ -22,7 +22,8 @@ constexpr misc::krExceptionText kTexts[] = {
 
 }  // namespace
 
-krCADFileTranslatorException::krCADFileTranslatorException(unsigned int code)
-    : krExceptionOf(code, misc::GetExceptionText(kTexts, code)) {}
+krCADFileTranslatorException::krCADFileTranslatorException(unsigned int code,
+                                                           const misc::krException* earlier)
+    : krExceptionOf(code, misc::GetExceptionText(kTexts, code), earlier) {}
 
 }  // namespace kr_cad_file_translator

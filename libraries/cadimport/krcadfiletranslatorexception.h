@@ -7,7 +7,7 @@ namespace kr_cad_file_translator {
 
 class KR_EXPORT krCADFileTranslatorException : public misc::krExceptionOf<krCADFileTranslatorException> {
  public:
-  explicit krCADFileTranslatorException(unsigned int code);
+  explicit krCADFileTranslatorException(unsigned int code, const misc::krException* earlier = nullptr);
 };
 
 }  // namespace kr_cad_file_translator

@@ -9,16 +9,29 @@
 
 using kit::exchange::CadModel;
 
+namespace {
+
+using Units = krIGESTranslatorIntIf::Units;
+
+// The failure tells more than that the file can't be read.
+void Read(const misc::krstring& path, const krCadGeometry& target, Units* units, double* resolution,
+          const misc::krException* failure = nullptr) {
+  const kit::Result<CadModel> model = kit::exchange::ReadIges(os::ToNativePath(path.Wide()));
+  if (model.status != kit::Status::Success) throw misc::krException(0, L"IGES file can't be read", failure);
+  const Units fileUnits = GetFileUnits(model.value);
+  const double factor = GetUnitFactor(model.value, fileUnits);
+  AddCadModel(model.value, factor, target);
+  if (units) *units = fileUnits;
+  if (resolution) *resolution = model.value.resolution * factor;
+}
+
+}  // namespace
+
 void krIGESTranslatorIntIf::IGESRead(const misc::krstring& path, krSurfArrayInt& surfaces,
                                      krCurvArrayInt& curves, Points& points, Units* units,
                                      double* resolution) {
-  const kit::Result<CadModel> model = kit::exchange::ReadIges(os::ToNativePath(path.Wide()));
-  if (model.status != kit::Status::Success) throw misc::krException(0, L"IGES file can't be read");
-  const Units fileUnits = GetFileUnits(model.value);
-  const double factor = GetUnitFactor(model.value, fileUnits);
-  AddCadModel(model.value, factor, {surfaces, curves, points});
-  if (units) *units = fileUnits;
-  if (resolution) *resolution = model.value.resolution * factor;
+  const misc::krException failure(0, path + L" can't be read");
+  Read(path, {surfaces, curves, points}, units, resolution, &failure);
 }
 
 void krIGESTranslatorIntIf::IGESRead(const std::wistream& stream, krSurfArrayInt& surfaces,
@@ -34,7 +47,7 @@ void krIGESTranslatorIntIf::IGESRead(const std::wistream& stream, krSurfArrayInt
     copy << misc::ToNarrowString(std::wstring(std::istreambuf_iterator<wchar_t>(stream.rdbuf()), {}));
     if (!copy.flush()) throw misc::krException(0, L"IGES file can't be read");
   }
-  IGESRead(file.path, surfaces, curves, points, units, resolution);
+  Read(file.path, {surfaces, curves, points}, units, resolution);
 }
 
 void krIGESTranslatorIntIf::IGESWrite(const misc::krstring& path, const krSurfArrayInt& surfaces,
@@ -61,7 +74,8 @@ void krIGESTranslatorIntIf::IGESWrite(const misc::krstring& path, const krSurfAr
   }
   misc::krFileReplacement file(path);
   if (kit::exchange::WriteIges(os::ToNativePath(file.GetPath().Wide()), model) != kit::Status::Success) {
-    throw misc::krException(0, L"IGES file can't be written");
+    const misc::krException failure(0, path + L" can't be written");
+    throw misc::krException(0, L"IGES file can't be written", &failure);
   }
   file.Commit();
 }

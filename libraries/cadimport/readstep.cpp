@@ -12,8 +12,8 @@ namespace {
 using measures::krUnitsFactory;
 
 ReadResult AddModel(const kit::Result<kit::exchange::CadModel>& model, const krCadGeometry& target,
-                    const krUnitsFactory::Units* units) {
-  if (model.status != kit::Status::Success) throw krCADFileTranslatorException(2004);
+                    const krUnitsFactory::Units* units, const misc::krException* failure = nullptr) {
+  if (model.status != kit::Status::Success) throw krCADFileTranslatorException(2004, failure);
   ReadResult result;
   result.units = units ? *units : GetFileUnits(model.value);
   result.foundSurfaces = model.value.faces.size() + model.value.failedFaces;
@@ -25,7 +25,8 @@ ReadResult AddModel(const kit::Result<kit::exchange::CadModel>& model, const krC
 
 ReadResult ReadCADFile(const misc::krstring& path, const krCadGeometry& target,
                        const krUnitsFactory::Units* units) {
-  return AddModel(kit::exchange::ReadStep(os::ToNativePath(path.Wide())), target, units);
+  const misc::krException failure(0, path + L" can't be read");
+  return AddModel(kit::exchange::ReadStep(os::ToNativePath(path.Wide())), target, units, &failure);
 }
 
 ReadResult ReadCADStream(const std::wistream& stream, const krCadGeometry& target,

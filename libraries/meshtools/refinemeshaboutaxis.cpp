@@ -74,8 +74,7 @@ uint32_t Refiner::GetMiddle(uint32_t a, uint32_t b) {
 
 void Refiner::Add(uint32_t a, uint32_t b, uint32_t c) {
   constexpr size_t kMostTriangles = 50'000'000;
-  if (triangles_.size() >= kMostTriangles)
-    throw misc::krException(0, L"meshtools::RefineMeshAboutAxis: The tolerance is too small");
+  if (triangles_.size() >= kMostTriangles) throw misc::krException(0, L"The tolerance is too small");
   triangles_.emplace_back(a, b, c, cadcam::GetFaceNormal(points_[a], points_[b], points_[c]));
 }
 

@@ -143,8 +143,7 @@ class krSectionGrid::GapCloser {
 krSectionGrid::krSectionGrid(cadcam::krTMesh<double> mesh, const krRebuildOptions& options)
     : options_(options) {
   const double distance = options.distance;
-  if (!(distance > 0))
-    throw misc::krException(0, L"meshtools::RebuildMesh: The distance of the planes must be positive");
+  if (!(distance > 0)) throw misc::krException(0, L"The distance of the planes must be positive");
   mesh = MendMesh(std::move(mesh));
   if (std::as_const(mesh).GetTriangles().empty()) return;
   const cadcam::kr3dBoundingBox<double> box = mesh.GetBoundingBox();
@@ -154,8 +153,7 @@ krSectionGrid::krSectionGrid(cadcam::krTMesh<double> mesh, const krRebuildOption
     start[axis] = axes_[axis].start = box.min[axis] - 1.5 * distance;
     normal[axis] = 1;
     const double count = std::ceil((box.max[axis] - box.min[axis]) / distance) + 4;
-    if (!(count <= 100'000))
-      throw misc::krException(0, L"meshtools::RebuildMesh: The distance of the planes is too small");
+    if (!(count <= 100'000)) throw misc::krException(0, L"The distance of the planes is too small");
     CutMeshByPlanes(mesh, normal, start, distance, static_cast<uint32_t>(count),
                     [&](uint32_t, Section& section) {
                       std::vector<uint32_t>& ends = axes_[axis].ends.emplace_back();

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <limits>
 
+#include "misc/hasdecimalcomma.h"
 #include "misc/krexception.h"
 #include "misc/streams/krtixmlreadwritehelper.h"
 #include "rigkitmachdef/krappearance.h"
@@ -60,12 +61,12 @@ inline bool Is(const krstring& text, const wchar_t* word) {
 
 // Raises 2579; its history tells the author of the file which attribute is missing or is no number.
 [[noreturn]] void ThrowNoNumber(const krstring& attribute, const krstring& text);
-// The number in the text of an attribute. A limit may be infinite.
+// The number in the text of an attribute, which has no decimal comma. A limit may be infinite.
 template <class T = float>
 T ToLimit(const krstring& attribute, const krstring& text) {
   T value = std::numeric_limits<T>::quiet_NaN();
   try {
-    misc::FromString(text, value);
+    if (!misc::HasDecimalComma(text)) misc::FromString(text, value);
   } catch (const krmiscException&) {
   }
   if (std::isnan(value)) ThrowNoNumber(attribute, text);

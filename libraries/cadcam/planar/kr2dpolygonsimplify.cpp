@@ -165,8 +165,7 @@ int ArcSegmentCount(double distance, double tolerance) {
   const double angle = mathdef::SafeAcos(1 - tolerance / std::abs(distance));
   const double count = std::ceil(mathdef::kPi / 2 / angle);
   if (!(count < std::numeric_limits<int>::max())) {
-    throw misc::krException(
-        0, L"cadcam::kr2dPolygonSimplify::SimplifyAndSmooth: Tolerance is too small for the distance");
+    throw misc::krException(0, L"The tolerance is too small for the distance");
   }
   return std::max(1, static_cast<int>(count));
 }

@@ -58,9 +58,10 @@ TEST(ReadCad, StepFileIsScaledOnDemand) {
   result = kr_cad_file_translator::ReadCADStream(stream, scaled.GetTarget(), &metric);
   EXPECT_EQ(result.units, krUnitsFactory::Metric);
   EXPECT_NEAR(GetVolume(scaled.surfaces, 1e-3), 33556, 10);
-  EXPECT_EQ(
-      misc::GetExceptionCode([&] { kr_cad_file_translator::ReadCADFile(L"missing", scaled.GetTarget()); }),
-      2004);
+  const misc::krException failure =
+      misc::GetException([&] { kr_cad_file_translator::ReadCADFile(L"missing.step", scaled.GetTarget()); });
+  EXPECT_EQ(failure.GetErrorCode(), 2004);
+  EXPECT_EQ(failure.GetHistory().at(0).second, L"missing.step can't be read");
 }
 
 TEST(ReadCad, TheUserIsToldOfWhatIsMissing) {
@@ -209,9 +210,12 @@ TEST(IgesTranslator, ReadsWhatItWrites) {
   EXPECT_GT(resolution, 0);
   EXPECT_EQ(read.points.size(), 1);
   EXPECT_EQ(read.surfaces.Size(), part.surfaces.Size());
-  EXPECT_THROW(krIGESTranslatorIntIf::IGESRead(L"missing.igs", read.surfaces, read.curves, read.points,
-                                               nullptr, nullptr),
-               misc::krException);
+  const misc::krException failure = misc::GetException([&] {
+    krIGESTranslatorIntIf::IGESRead(L"missing.igs", read.surfaces, read.curves, read.points, nullptr,
+                                    nullptr);
+  });
+  EXPECT_EQ(failure.GetMessage(), L"IGES file can't be read");
+  EXPECT_EQ(failure.GetHistory().at(0).second, L"missing.igs can't be read");
 }
 
 }  // namespace

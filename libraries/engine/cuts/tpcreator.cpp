@@ -1,5 +1,7 @@
 #include "engine/cuts/tpcreator.h"
 
+#include <algorithm>
+
 #include "engine/cuts/collisioncontrol.h"
 #include "engine/job/kr5axdetailedcollinfo.h"
 #include "mathdef/lengthtext.h"
@@ -40,6 +42,16 @@ misc::krAutoPointer<cadcam::krTPSection> MakeSection(const CContour& contour, do
   }
   section->GetChildren().push_back(fit);
   return section;
+}
+
+std::wstring GetText(double length, const kr5axParams& params) {
+  return measures::GetLengthText(length, params.GetUnits()).Wide();
+}
+
+// By more than the tolerance, and so much that texts show it.
+bool IsClearlyLonger(double length, double other, const kr5axParams& params) {
+  const double digit = params.GetUnits() == measures::krUnitsFactory::Inch ? 1e-4 : 0.01;
+  return length > other + std::max(params.GetCutTolerance(), digit);
 }
 
 }  // namespace
@@ -113,6 +125,28 @@ void TPCreator::WarnOfMissingLength(const RotConfSpace::krMissingLength& missing
                   (missing.isOfFlutes ? L"The tool's flutes would have to be " + length +
                                             L" longer, and stick out as much more."
                                       : L"The tool would have to stick out by " + length + L" more."));
+}
+
+void TPCreator::WarnOfUnusedStock(double reach, double assumedReach) const {
+  if (!IsClearlyLonger(reach, assumedReach, params_)) return;
+  os::ShowWarning(L"The stock doesn't count, since its type isn't \"surfaces\": it reaches " +
+                  GetText(reach, params_) +
+                  L" from the axis, but the tool moves as if nothing stood beyond " +
+                  GetText(assumedReach, params_) + L".");
+}
+
+void TPCreator::WarnOfRidges(double stepover) const {
+  const double width = tool_.GetDiameter();
+  if (!IsClearlyLonger(stepover, width, params_)) return;
+  os::ShowWarning(L"Ridges stay between the cuts: the stepover is " + GetText(stepover, params_) +
+                  L", but the tool is only " + GetText(width, params_) + L" wide.");
+}
+
+void TPCreator::WarnOfShortFlutes(double depthStep, double thickestLayer) const {
+  const double flutes = tool_.GetTool()->GetFluteLength();
+  if (!IsClearlyLonger(thickestLayer, flutes, params_)) return;
+  os::ShowWarning(L"The depth step is " + GetText(depthStep, params_) + L", but the tool only cuts on " +
+                  GetText(flutes, params_) + L" of its length.");
 }
 
 void TPCreator::SetDetailedCollisionInfo() {

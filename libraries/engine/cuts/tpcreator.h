@@ -32,6 +32,13 @@ class TPCreator : public TPCreatorBase {
   static void WarnOfEmptyToolPath(const misc::krstring& more = {});
   // Of what stays since the tool is too short. A tolerance doesn't count.
   void WarnOfMissingLength(const RotConfSpace::krMissingLength& missing) const;
+  // Of a stock that the job's stock type leaves out, if it reaches farther from the axis than the toolpath
+  // takes for granted.
+  void WarnOfUnusedStock(double reach, double assumedReach) const;
+  // Of a stepover that is wider than the tool.
+  void WarnOfRidges(double stepover) const;
+  // Of layers that are thicker than the tool's flutes are long.
+  void WarnOfShortFlutes(double depthStep, double thickestLayer) const;
   // Tells the host which moves of the result collide.
   void SetDetailedCollisionInfo();
 

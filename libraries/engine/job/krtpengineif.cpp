@@ -37,6 +37,17 @@ void RequireTolerance(const kr5axParams& params) {
     throw kr5axParamsEx(0, L"The cut tolerance must be a positive number");
 }
 
+void RequireFeeds(const kr5axParams& params) {
+  const std::pair<double, const wchar_t*> feeds[] = {{params.GetFeedRate(), L"FeedRate"},
+                                                     {params.GetPlungeFeedRate(), L"PlungeFeedRate"},
+                                                     {params.GetRetractFeedRate(), L"RetractFeedRate"},
+                                                     {params.GetRapidFeedrate(), L"RapidFeedrate"}};
+  for (const auto& [feed, name] : feeds) {
+    if (!std::isfinite(feed))
+      throw kr5axParamsEx(0, L"The feed " + misc::krstring(name) + L" must be finite");
+  }
+}
+
 }  // namespace
 
 cadcam::krToolPath krtpengineIf::Calculate(krTPCreatorArguments arguments, const Factories& factories,
@@ -60,6 +71,7 @@ cadcam::krToolPath krtpengineIf::Calculate(krTPCreatorArguments arguments, const
 void krtpengineIf::Validate(const kr5axParams& params, const kr5axGeoSet& geometry,
                             const Factories& factories) {
   RequireTolerance(params);
+  RequireFeeds(params);
   FindFactory(factories, params).RequireGeometry(params, geometry);
 }
 
@@ -75,6 +87,7 @@ std::vector<misc::krException> krtpengineIf::BatchValidation(const kr5axParams& 
     }
   };
   collect([&] { RequireTolerance(params); });
+  collect([&] { RequireFeeds(params); });
   collect([&] { FindFactory(factories, params).RequireGeometry(params, geometry); });
   return problems;
 }

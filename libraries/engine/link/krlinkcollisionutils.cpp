@@ -19,12 +19,14 @@ constexpr int kDeepestEnd = 6;
 bool IsWayTouching(cc::CollOperation& operation, const CContour& contour, double distance) {
   const auto offsets = cc::krCollOpToolParams::FromOffset(distance);
   const std::vector<CIntersectionPoint>& points = contour.points;
+  bool stands = true;
   for (size_t i = 1; i < points.size(); ++i) {
     if (points[i].position == points[i - 1].position && points[i].toolAxis == points[i - 1].toolAxis)
       continue;
+    stands = false;
     if (operation.CheckMove({GetPosition(points[i - 1]), GetPosition(points[i])}, offsets)) return true;
   }
-  return false;
+  return stands && operation.CheckPosition(GetPosition(points.front()), offsets);
 }
 
 // No cut ends where the tool moves rapidly.

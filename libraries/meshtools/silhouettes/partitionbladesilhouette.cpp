@@ -182,7 +182,7 @@ krBladeSilhouette PartitionBladeSilhouette(const cadcam::krTPoint3d<double>& ori
   result.outline = ComputeMeridianSilhouette(origin, axis, meshes, tolerance);
   const Points& points = result.outline.GetPoints();
   if (points.empty()) {
-    throw misc::krException(0, L"RotConfSpace::PartitionBladeSilhouette: The meshes have no outline");
+    throw misc::krException(0, L"The meshes have no outline");
   }
   cadcam::kr2dPolyLineCleaner::Clean(result.outline, tolerance);
 

@@ -18,7 +18,7 @@ double GetAngle(const cadcam::krTCylCoordSpace<double>& space, const krMeshes& g
       farthest = &point;
     }
   }
-  if (!farthest) throw misc::krException(0, L"meshtools::SortMeshGroupsAroundAxis: A group has no points");
+  if (!farthest) throw misc::krException(0, L"A group of meshes has no points");
   return space.GetAngle(*farthest);
 }
 

@@ -13,11 +13,17 @@ using Point = cadcam::krTPoint3d<double>;
 
 struct Ends {
   Point start, end;
+  double length;  // at least that of the curve
 };
 
 struct Link {
   size_t curve = 0;
   bool isReversed = false;
+};
+
+struct Chain {
+  std::deque<Link> links;
+  bool hasGap = false;  // a ring but for one
 };
 
 // Finds curves that touch a chain, among those that no chain has taken yet. Their ends lie in cubes, which
@@ -37,15 +43,18 @@ class ChainBuilder {
 
   bool IsTaken(size_t curve) const { return isTaken_[curve]; }
 
-  std::deque<Link> Build(size_t first) {
+  Chain Build(size_t first) {
     isTaken_[first] = true;
     std::deque<Link> chain{{first, false}};
     Ends ends = ends_[first];
     while ((ends.end - ends.start).Length() > kit::kModelTolerance) {
+      // The ends of what is no longer than the gap touch, too.
+      if (Touch(ends.start, ends.end) && ends.length > 2 * tolerance_) return {std::move(chain), true};
       const size_t atEnd = FindNeighbour(ends.end), atStart = FindNeighbour(ends.start);
       const size_t next = std::min(atEnd, atStart);
       if (next == kNone) break;
       isTaken_[next] = true;
+      ends.length += ends_[next].length;
       if (next == atEnd) {
         const bool isReversed = !Touch(ends.end, ends_[next].start);
         chain.push_back({next, isReversed});
@@ -56,7 +65,7 @@ class ChainBuilder {
         ends.start = isReversed ? ends_[next].end : ends_[next].start;
       }
     }
-    return chain;
+    return {std::move(chain)};
   }
 
  private:
@@ -149,18 +158,20 @@ void krCurvArrayInt::ConcatenateCurves(double tolerance) {
   std::vector<Ends> ends;
   for (const krCurveInt& curve : curves_) {
     curve.GetDegree();  // raises for an empty curve
-    ends.push_back({kit::GetStart(*curve.GetCurve()), kit::GetEnd(*curve.GetCurve())});
+    const kit::Curve& shape = *curve.GetCurve();
+    ends.push_back({kit::GetStart(shape), kit::GetEnd(shape), kit::GetPolygonLength(shape)});
   }
   ChainBuilder builder(std::move(ends), tolerance);
   std::vector<krCurveInt> chains;
   for (size_t first = 0; first < curves_.size(); ++first) {
     if (builder.IsTaken(first)) continue;
     std::vector<krCurveInt> pieces;
-    for (const Link& link : builder.Build(first)) {
+    const Chain chain = builder.Build(first);
+    for (const Link& link : chain.links) {
       pieces.push_back(curves_[link.curve]);
       if (link.isReversed) pieces.back().Reverse();
     }
-    chains.push_back(krCurveInt::Join(pieces));
+    chains.push_back(krCurveInt::Join(pieces, chain.hasGap));
   }
   curves_ = std::move(chains);
 }

@@ -179,17 +179,17 @@ void krCurveInt::Extend(double distance) {
   SetCurve(kit::ChangeParameter(kit::Join(pieces).value, 1, firstParameter));
 }
 
-krCurveInt krCurveInt::Join(const std::vector<krCurveInt>& curves) {
+krCurveInt krCurveInt::Join(const std::vector<krCurveInt>& curves, bool isRing) {
   if (curves.empty()) throw krKRShapeDepotException(2084);
   krCurveInt result = curves.front();
-  if (curves.size() == 1) return result;
+  if (curves.size() == 1 && !isRing) return result;
   std::vector<kit::Curve> pieces;
   for (const krCurveInt& curve : curves) {
     if (curve.space_ != result.space_) throw krKRShapeDepotException(2094);
     pieces.push_back(curve.GetChecked());
     result.hasNoZ_ = result.hasNoZ_ && curve.hasNoZ_;
   }
-  kit::Result<kit::Curve> joined = kit::Join(pieces);
+  kit::Result<kit::Curve> joined = kit::Join(pieces, isRing);
   if (joined.status != kit::Status::Success) throw krKRShapeDepotException(2093);
   result.SetCurve(std::move(joined.value));
   return result;

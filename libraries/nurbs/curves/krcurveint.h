@@ -85,8 +85,8 @@ class KR_EXPORT krCurveInt {
   // Appends another curve of the same space, or raises 2094. Gaps get a straight piece.
   krCurveInt& operator+=(const krCurveInt& other) { return *this = *this + other; }
   krCurveInt operator+(const krCurveInt& other) const { return Join(std::vector{*this, other}); }
-  // All curves in their order; a single one stays as it is.
-  static krCurveInt Join(const std::vector<krCurveInt>& curves);
+  // All curves in their order; a single one stays as it is, unless it is to end where it begins, as rings do.
+  static krCurveInt Join(const std::vector<krCurveInt>& curves, bool isRing = false);
 
  private:
   const kit::Curve& GetChecked() const;

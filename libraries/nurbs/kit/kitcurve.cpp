@@ -97,14 +97,6 @@ double IntegrateSpeed(const Curve& curve, double low, double high) {
   return sum * half;
 }
 
-double GetPolygonLength(const Curve& curve) {
-  double length = 0;
-  for (size_t i = 1; i < curve.points.size(); ++i) {
-    length += (ToPoint(curve.points[i]) - ToPoint(curve.points[i - 1])).Length();
-  }
-  return length;
-}
-
 // Appends a clamped curve of the same degree, whose start is taken to be the end of the first one.
 void Append(Curve& curve, Curve next) {
   const double factor = curve.points.back().weight / next.points.front().weight;
@@ -251,21 +243,32 @@ Curve ElevateDegree(const Curve& curve, int degree) {
   return result;
 }
 
-Result<Curve> Join(std::span<const Curve> curves) {
+Result<Curve> Join(std::span<const Curve> curves, bool isRing) {
   if (curves.empty()) return {{}, Status::InvalidInput};
   int degree = 1;
   for (const Curve& curve : curves) degree = std::max(degree, curve.degree);
   Curve result = ElevateDegree(curves.front(), degree);
-  double length = GetPolygonLength(result);
+  const double firstLength = GetPolygonLength(result);
+  double length = firstLength;
+  // Goes straight to the start of the next curve where that is farther away.
+  const auto bridge = [&](const Point& start, double nextLength) {
+    const Point end = ToPoint(result.points.back());
+    if ((start - end).Length() > 1e-3 * std::min(length, nextLength))
+      Append(result, ElevateDegree(MakeLine(end, start), degree));
+  };
   for (const Curve& curve : curves.subspan(1)) {
     Curve next = ElevateDegree(curve, degree);
     const double nextLength = GetPolygonLength(next);
-    const Point end = ToPoint(result.points.back()), start = ToPoint(next.points.front());
-    if ((start - end).Length() > 1e-3 * std::min(length, nextLength)) {
-      Append(result, ElevateDegree(MakeLine(end, start), degree));
-    }
+    bridge(ToPoint(next.points.front()), nextLength);
     Append(result, std::move(next));
     length = nextLength;
+  }
+  if (isRing) {
+    const krControlPoint first = result.points.front();
+    bridge(ToPoint(first), firstLength);
+    krControlPoint& last = result.points.back();
+    const double factor = last.weight / first.weight;
+    last = {first.x * factor, first.y * factor, first.z * factor, last.weight};
   }
   const Status status = CheckCurve(result);  // numbers may have outgrown their range
   return {std::move(result), status};
@@ -278,6 +281,14 @@ std::vector<Interval> GetSpans(const Curve& curve) {
     spans.push_back({low, curve.GetBasis().GetSpanEnd(low)});
   }
   return spans;
+}
+
+double GetPolygonLength(const Curve& curve) {
+  double length = 0;
+  for (size_t i = 1; i < curve.points.size(); ++i) {
+    length += (ToPoint(curve.points[i]) - ToPoint(curve.points[i - 1])).Length();
+  }
+  return length;
 }
 
 double GetLength(const Curve& curve) {

@@ -67,6 +67,8 @@ KR_EXPORT Point GetEnd(const Curve& curve);
 // The stretches between different knots of the domain.
 KR_EXPORT std::vector<Interval> GetSpans(const Curve& curve);
 KR_EXPORT double GetLength(const Curve& curve);
+// That of the lines from control point to control point: no shorter than the curve.
+KR_EXPORT double GetPolygonLength(const Curve& curve);
 // What a curve in the xy plane surrounds when a straight piece closes it; positive when it runs
 // counter-clockwise. Off by a few thousandths where spans bend strongly.
 KR_EXPORT double GetLoopArea(const Curve& curve);
@@ -88,8 +90,8 @@ KR_EXPORT Curve ElevateDegree(const Curve& curve, int degree);
 
 // One clamped curve through all curves in their order; the parameter starts with the first one's and runs on.
 // Ends closer than a thousandth of the shorter curve meet in the first one's end, wider gaps get a straight
-// piece. InvalidInput without curves.
-KR_EXPORT Result<Curve> Join(std::span<const Curve> curves);
+// piece. InvalidInput without curves. A ring also joins the last end to the first start.
+KR_EXPORT Result<Curve> Join(std::span<const Curve> curves, bool isRing = false);
 
 // Moves, turns or scales control points, and with them the curve or surface.
 KR_EXPORT void TransformPoints(std::span<cadcam::krControlPoint> points,

@@ -29,17 +29,28 @@ cadcam::krEndMill MakeDefaultTool() {
                             cadcam::CreateCylindricalArbor(2.5, 2.0, kMetric)});
 }
 
+// What stands behind a comma is ignored: no machine is refused for its colours.
+float ToFraction(const krstring& name, const krstring& text) {
+  return ToNumber(name, text.Wide().substr(0, text.Wide().find(L',')));
+}
+
+mmedia::krColor GetColor(const TiXmlElement& element, const Triple& triple) {
+  Point color;
+  for (int i = 0; i < 3; ++i) color[i] = ToFraction(triple.names[i], Get(element, triple.names[i]));
+  return ToColor(color);
+}
+
 // All three numbers, or the fallback.
 mmedia::krColor GetColor(const TiXmlElement& element, const Triple& triple, const mmedia::krColor& fallback) {
   for (const wchar_t* name : triple.names) {
     if (Get(element, name).IsEmpty()) return fallback;
   }
-  return ToColor(GetPoint(element, triple));
+  return GetColor(element, triple);
 }
 
 float GetFraction(const TiXmlElement& element, const wchar_t* name) {
   const krstring text = Get(element, name);
-  return text.IsEmpty() ? 0 : ToNumber(name, text);
+  return text.IsEmpty() ? 0 : ToFraction(name, text);
 }
 
 // Empty for a file that doesn't exist under either of its names.
@@ -108,7 +119,7 @@ krRigkitMachDef::Object krBodyReader::ReadBody(const TiXmlElement& element) {
     body = polygonal;
   }
   mmedia::krAppearance appearance = ReadAppearance(element);
-  appearance.SetColor(ToColor(GetPoint(element, kColor)));
+  appearance.SetColor(GetColor(element, kColor));
   body->SetAppearance(appearance);
   return body;
 }

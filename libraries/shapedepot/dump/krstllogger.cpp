@@ -60,7 +60,10 @@ krSTLLogger::~krSTLLogger() {
 krSTLLogger& krSTLLogger::operator<<(const cadcam::krTMesh<double>& mesh) {
   try {
     if (!mesh_) mesh_.emplace(mesh.GetUnits());
-    mesh_->Append(mesh);
+    // A job takes lengths as they are, whatever units its meshes are marked with.
+    cadcam::krTMesh<double> marked = mesh;
+    marked.ChangeUnits(mesh_->GetUnits(), true);
+    mesh_->Append(marked);
     return *this;
   } catch (const misc::krException& exception) {
     throw misc::krException(0, L"STLLogger", &exception);

@@ -4,6 +4,7 @@
 
 #include "misc/files/krfileutils.h"
 #include "misc/files/krfstream.h"
+#include "misc/hasdecimalcomma.h"
 #include "misc/krstringtokenizer.h"
 #include "params/kr2dcontainmentparams.h"
 #include "params/kr5axparams.h"
@@ -96,6 +97,9 @@ void ApplyValue(const misc::krstring& key, const misc::krstring& value, Params& 
   if (setting == std::end(kSettings))
     throw misc::krException(
         0, L"kr5axParamsImporter::ApplyValue: Unknown parameter name found in the text file:" + key);
+  if (misc::HasDecimalComma(value))
+    throw misc::krException(
+        0, L"kr5axParamsImporter::ApplyValue: Decimal comma in the text file:" + key + L" " + value);
   setting->apply(params, Value(value));
 }
 

@@ -7,6 +7,7 @@
 #include "cadcam/tools/krmills.h"
 #include "misc/files/krfileutils.h"
 #include "misc/files/krfstream.h"
+#include "misc/hasdecimalcomma.h"
 #include "misc/krstringtokenizer.h"
 #include "platform/os/files.h"
 #include "shapedepot/jobfile/jobfile.h"
@@ -26,6 +27,8 @@ struct Values {
   int cornerRadiusType = -1, units = -1;
 
   void Apply(const krstring& key, const krstring& value) {
+    if (misc::HasDecimalComma(value))
+      Fail(L"ApplyValue: Decimal comma in the text file:" + key + L" " + value);
     const std::map<krstring, double*> numbers = {
         {L"HolderDiameter", &holderDiameter}, {L"HolderHeight", &holderHeight},
         {L"ArborDiameter", &arborDiameter},   {L"ArborHeight", &arborHeight},

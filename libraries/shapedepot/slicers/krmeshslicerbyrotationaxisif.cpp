@@ -137,9 +137,7 @@ bool krMeshSlicerByRotationAxisIf::SliceMesh(Slices& slices) const {
 bool krMeshSlicerByRotationAxisIf::SliceMesh(Slices& slices,
                                              interact::krUpdateHandlerInterface& handler) const {
   const RotConfSpace::krProfile floor = GetProfile(floor_, basePoint_, direction_, isReversed_);
-  if (!floor.Fits(kRotationalTolerance))
-    throw misc::krException(0,
-                            L"krMeshSlicerByRotationAxis::SliceMesh: The floor is no surface of revolution");
+  if (!floor.Fits(kRotationalTolerance)) throw misc::krException(0, L"The floor is no surface of revolution");
   const Space space(basePoint_, direction_.Normalized());
   const Contour contour =
       RotConfSpace::krContourUtilities::OffsetContour(floor.contour, floorOffset_, tolerance_);

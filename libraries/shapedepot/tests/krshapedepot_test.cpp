@@ -16,8 +16,10 @@
 #include "params/krcollctrlopstockparams.h"
 #include "params/krlastexit.h"
 #include "params/krlinkparams.h"
+#include "params/krrotarymachiningbasedtpcalcparams.h"
 #include "params/krtpengineex.h"
 #include "params/krturnmillingbasedtpcalcparams.h"
+#include "platform/os/tests/warnings.h"
 #include "shapedepot/krhostinfo.h"
 #include "shapedepot/krshapedepotint.h"
 #include "shapedepot/krtessellationutils.h"
@@ -176,6 +178,11 @@ TEST(krShapeDepot, ValidationFindsMissingGeometryAndUnfitSettings) {
       change(links);
     };
   };
+  const auto spoilAxis = [&](krShapeDepot& job) {
+    setStock(StockType::StBoundingBox)(job);
+    krTpCalcMethodsParams& methods = job.GetMachParam().GetTpCalculationMethodsParams();
+    methods.GetRotaryMachiningBasedTpCalcParams().SetRotationAxisDirection({0, 0, HUGE_VAL});
+  };
   const struct {
     const char* problem;
     Method method;
@@ -191,7 +198,9 @@ TEST(krShapeDepot, ValidationFindsMissingGeometryAndUnfitSettings) {
          setStock(StockType::StBoundingBox)(job);
          job.SetRotaryMachiningGeos({});
        }},
-      {"there are no wall surfaces", Method::TcmRotaryMachiningBased},
+      {"There are no wall surfaces", Method::TcmRotaryMachiningBased},
+      {"rotation axis must be finite", Method::TcmRotaryMachiningBased, spoilAxis},
+      {"rotation axis must be finite", Method::TcmTurnMillingBased, spoilAxis},
       {"needs blade surfaces", Method::TcmMultiBladePartsBased},
       {"needs hub surfaces", Method::TcmMultiBladePartsBased,
        [](krShapeDepot& job) {
@@ -357,6 +366,14 @@ TEST(krStlTranslator, ReadsWhatItWrites) {
   EXPECT_EQ(32u, mesh->GetTriangles().size());
   EXPECT_EQ(kInch, mesh->GetUnits());
   EXPECT_EQ(Codes{2255}, GetCodes([&] { krStlTranslator::StlRead(folder.Path("none.stl"), kInch); }));
+}
+
+TEST(krStlTranslator, WarnsOfFilesWithoutTriangles) {
+  const ScratchFolder folder;
+  folder.Store("clamps.stl", "solid clamps\nendsolid clamps\n");
+  os::test::Warnings warnings;
+  EXPECT_EQ(0u, krStlTranslator::StlRead(folder.Path("clamps.stl"), kMetric)->GetNumberOfTriangles());
+  EXPECT_EQ(std::vector<std::wstring>{L"clamps.stl has no triangles"}, warnings.texts);
 }
 
 TEST(krTXTTranslator, ReadsPointsAndNothingElse) {

@@ -120,9 +120,12 @@ double krRotaryAdvancedLinker::GetMaterialHeight(const CIntersectionPoint& place
                   StandsInUncutStock(place) ? settings_.stockRadius : place.position.z + settings_.depthStep);
 }
 
-// On sloped walls the stock above reaches over the end of the cut.
+// On sloped walls the stock above reaches over the end of the cut, and so does what a mill leaves that is
+// thinner above its tip.
 double krRotaryAdvancedLinker::GetUncutHeight(const CIntersectionPoint& end, size_t, double lowest) const {
-  return StandsInUncutStock(end) ? std::max(lowest, GetMaterialHeight(end)) : lowest;
+  return settings_.leavesOverhang || StandsInUncutStock(end)
+             ? std::max(lowest, GetWayUp(end, settings_.stockRadius))
+             : lowest;
 }
 
 // Beside a pass along the axis the layer above was left with a ridge: the end of a mill cuts straight across,
@@ -131,7 +134,9 @@ double krRotaryAdvancedLinker::GetStandingHeight(const std::function<CIntersecti
                                                  size_t, double lowest, double highest) const {
   const CIntersectionPoint place = getPlace(0);
   const double ridge = std::hypot(place.position.z + settings_.depthStep, settings_.passReach);
-  const double height = GetWayUp(place, std::min(ridge, settings_.stockRadius));
+  const double standing =
+      settings_.leavesOverhang ? settings_.stockRadius : std::min(ridge, settings_.stockRadius);
+  const double height = GetWayUp(place, standing);
   return std::max(lowest, std::min(height, highest));
 }
 

@@ -16,7 +16,8 @@ class krRotaryAdvancedLinker : public krLayerLinker {
     double coneAngle;        // of the layers
     double uncutFrom;        // above cuts from this layer on all the stock may stand, else one depth step
     double depthStep;
-    double passReach;  // how far beside a pass the mill cuts what no other one does
+    bool leavesOverhang;  // stock of any height may stand above cuts that lie deeper, too
+    double passReach;     // how far beside a pass the mill cuts what no other one does
     bool allowsRamps;
     // Beyond them the stock stands as high as at first.
     std::pair<double, double> axialLimits{-std::numeric_limits<double>::max(),

@@ -63,7 +63,7 @@ std::vector<double> CalculateIntermediateLevels(const std::vector<double>& level
 RadialLevels CalculateRadialLevels(const Bands& lands, double startRadius, double endRadius, double step,
                                    double factor) {
   if (!(startRadius <= endRadius)) {
-    throw misc::krException(0, L"rotary::CalculateRadialLevels: the end radius lies below the start radius");
+    throw misc::krException(0, L"The end radius lies below the start radius");
   }
   RequireFewLayers((endRadius - startRadius) / step);
   LandSelector selector(endRadius, step, factor);

@@ -4,11 +4,14 @@
 #include <cmath>
 #include <tuple>
 
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/mesh/mergemeshpoints.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/krtoolfinder.h"
+#include "cadcam/toolshape/krtoolprofilecontourextractor.h"
 #include "engine/job/c5axistool.h"
 #include "engine/job/kr5axgeoset.h"
+#include "engine/job/rotationaxis.h"
 #include "params/kr5axparams.h"
 #include "params/kraxisdefinition.h"
 #include "params/krcollctrlopstockparams.h"
@@ -28,11 +31,11 @@ using RotaryParams = krRotaryMachiningBasedTpCalcParams;
 using StockParams = krCollCtrlOpStockParams;
 
 [[noreturn]] void Fail(const misc::krstring& reason) {
-  throw misc::krException(0, L"rotary::CreateConfiguration: " + reason);
+  throw misc::krException(0, reason);
 }
 
 void RequirePositive(double value, const wchar_t* name) {
-  if (!(value > 0) || !std::isfinite(value)) Fail(misc::krstring(name) + L" must be positive");
+  if (!(value > 0) || !std::isfinite(value)) Fail(L"The " + misc::krstring(name) + L" must be positive");
 }
 
 krRotaryLeadConfig ReadLead(const krLeadParams& lead) {
@@ -72,7 +75,7 @@ krRotaryConfig::MeshPointer JoinMeshes(const kr5axMeshes& meshes) {
 
 void ReadTool(const kr5axParams& params, const RotaryParams& rotaryParams, krRotaryConfig& config) {
   if (!cadcam::krToolFinder::IsRevolvedTool(*config.tool->GetTool()))
-    Fail(L"the tool must be a mill or another one that turns");
+    Fail(L"The tool must be a mill or another one that turns");
   config.toolRadius = config.tool->GetDiameter() / 2;
   config.cornerRadius = GetCornerRadius(*config.tool);
   config.stepOver = params.GetMaxStepoverDistance();
@@ -198,12 +201,12 @@ void RequireFewPasses(const krRotaryConfig& config) {
   constexpr double kMostPasses = 1e6, kMostPlaces = 1e5;
   const double length = config.GetAxialMax() - config.GetAxialMin();
   if (!(length / config.stepOver <= kMostPasses))
-    Fail(L"the step-over is too small for this part, or a point of it lies far off");
+    Fail(L"The step-over is too small for this part, or a point of it lies far off");
   double radius = CalculateConeDistance(*config.partMesh, config.axis, 0).largest;
   if (config.useStock)
     radius = std::max(radius, CalculateConeDistance(*config.stockMesh, config.axis, 0).largest);
   if (!(std::max(length, 2 * mathdef::kPi * radius) / config.toolRadius <= kMostPlaces))
-    Fail(L"the tool is too small for this part or its stock, or a point of them lies far off");
+    Fail(L"The tool is too small for this part or its stock, or a point of them lies far off");
 }
 
 void ReadMachiningArea(const RotaryParams& params, krRotaryConfig& config) {
@@ -212,11 +215,11 @@ void ReadMachiningArea(const RotaryParams& params, krRotaryConfig& config) {
   const Mode mode = params.GetMachiningAreaMode();
   if (config.finishing && mode != Mode::RmbMamWallOnly && mode != Mode::RmbMamHubOnly &&
       mode != Mode::RmbMamWallAndHub) {
-    Fail(L"unknown setting for Machining Area Mode");
+    Fail(L"rotary::CreateConfiguration: unknown setting for Machining Area Mode");
   }
   config.allOffsets = !config.finishing || mode != Mode::RmbMamWallOnly;
   if (params.GetSlicesPattern() != RotaryParams::SlicesPattern::RmbSlpRadiusConstant) {
-    Fail(L"Invalid pattern. Only constant radius mode is supported.");
+    Fail(L"rotary::CreateConfiguration: Invalid pattern. Only constant radius mode is supported.");
   }
 }
 
@@ -235,12 +238,30 @@ double GetCornerRadius(const C5AxisTool& tool) {
   return isBall || flat > 0 ? tool.GetDiameter() / 2 - flat : 0;
 }
 
+bool LeavesOverhang(const C5AxisTool& tool, double height, double tolerance) {
+  const auto profile =
+      cadcam::krToolProfileContourExtractor::GetContour(*tool.GetTool(), cadcam::ShoulderParts);
+  const auto outline = cadcam::kr2dGeometryPolygonizer<double>::Polygonize(*profile, tolerance / 2);
+  const auto& points = outline.GetPoints();  // radius and height, from the tip up
+  const double top = std::min(height, tool.GetTool()->GetShoulderLength()) - tolerance;
+  double widest = 0;
+  for (size_t i = 1; i < points.size() && points[i - 1].y < top; ++i) {
+    const auto &low = points[i - 1], &high = points[i];
+    const double share = high.y > top ? (top - low.y) / (high.y - low.y) : 1;
+    const double radius = std::lerp(low.x, high.x, share);
+    widest = std::max({widest, low.x, radius});
+    if (radius < widest - tolerance) return true;
+  }
+  return false;
+}
+
 void RequireWallSurfaces(const kr5axGeoSet& geometry) {
-  if (!HasNonEmptyGeometry(geometry.RotaryMachiningGeos.WallSurfaces)) Fail(L"there are no wall surfaces");
+  if (!HasNonEmptyGeometry(geometry.RotaryMachiningGeos.WallSurfaces)) Fail(L"There are no wall surfaces");
 }
 
 krRotaryConfig CreateConfiguration(const kr5axParams& params, const C5AxisTool& tool,
                                    const kr5axGeoSet& geometry) {
+  RequireFiniteRotationAxis(params);
   const RotaryParams& rotaryParams =
       params.GetTpCalculationMethodsParams().GetRotaryMachiningBasedTpCalcParams();
   krRotaryConfig config;

@@ -94,11 +94,15 @@ double GetFlatRadius(const C5AxisTool& tool);
 // Of the corners of balls and mills with a flat end; others count as if they had none.
 double GetCornerRadius(const C5AxisTool& tool);
 
+// Whether the tool is thinner somewhere up to this height above its tip than below, as dove mills are: stock
+// stays above what it cuts.
+bool LeavesOverhang(const C5AxisTool& tool, double height, double tolerance);
+
 // Raises for jobs without a part.
 void RequireWallSurfaces(const kr5axGeoSet& geometry);
 
-// Raises for jobs that can't be calculated: without wall surfaces, with steps or tolerances that aren't
-// positive, or with slices that aren't at a constant radius.
+// Raises for jobs that can't be calculated: without wall surfaces, with an axis that isn't finite, with steps
+// or tolerances that aren't positive, or with slices that aren't at a constant radius.
 krRotaryConfig CreateConfiguration(const kr5axParams& params, const C5AxisTool& tool,
                                    const kr5axGeoSet& geometry);
 

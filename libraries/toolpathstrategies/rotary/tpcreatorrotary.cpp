@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/job/kr5axgeoset.h"
+#include "engine/job/rotationaxis.h"
 #include "engine/link/linkdistances.h"
 #include "mathdef/lengthtext.h"
 #include "misc/threads/krparallelfor.h"
@@ -73,10 +74,11 @@ void ShowSlices(const std::vector<StockAndPartSlices>& slices, const std::string
   }
 }
 
-// One slice for each pocket with cuts.
-void ProcessPockets(const std::vector<StockAndPartSlices>& pockets, const krRotaryConfig& config,
-                    const Progress& progress, rotary::Logger& logger, rotary::DebugHelper& debug,
-                    std::list<slice>& slices) {
+// One slice for each pocket with cuts. Returns the distances of their layers.
+std::vector<double> ProcessPockets(const std::vector<StockAndPartSlices>& pockets,
+                                   const krRotaryConfig& config, const Progress& progress,
+                                   rotary::Logger& logger, rotary::DebugHelper& debug,
+                                   std::list<slice>& slices) {
   const kr::Rotary::NestingTree tree = kr::Rotary::CreatePocketFirstNestingTreeForSlices(pockets);
   const std::vector<int32_t> order = GetProcessingOrder(pockets, tree, config.topLevelOrdering == 1);
   std::vector<CreateCutsForRadiusResult> results(order.size());
@@ -92,6 +94,7 @@ void ProcessPockets(const std::vector<StockAndPartSlices>& pockets, const krRota
     const std::string name = std::to_string(pocket.layer.distance) + "/" + std::to_string(order[i]) + "/";
     results[i] = kr::Rotary::CreateCutsForRadius(pocket, trimContours, config, loggers[i], debug, name);
   });
+  std::vector<double> cutLayers;
   for (size_t i = 0; i < order.size(); ++i) {
     logger.Append(loggers[i]);
     logger.ResetStartTime();
@@ -99,9 +102,44 @@ void ProcessPockets(const std::vector<StockAndPartSlices>& pockets, const krRota
     slice cuts;
     rotary::AddContours(results[i], config, distance, cuts);
     logger.LogDuration("conversion", distance);
-    if (!cuts.GetContList().empty()) slices.push_back(std::move(cuts));
+    if (cuts.GetContList().empty()) continue;
+    slices.push_back(std::move(cuts));
+    cutLayers.push_back(distance);
   }
   progress->SetFraction(1);
+  return cutLayers;
+}
+
+// Up to the next level or the outside of the stock. What stands outside a radial limit doesn't count.
+double GetThickestLayer(const krRotaryConfig& config, const std::vector<ConeNormalDistance>& layers,
+                        const std::vector<double>& cutLayers) {
+  std::vector<double> levels;
+  for (const ConeNormalDistance& layer : layers) {
+    if (layer.kind == ConeNormalDistance::kLevel) levels.push_back(layer.distance);
+  }
+  if (!config.radialLimitApplied) levels.push_back(config.endRadius);
+  std::ranges::sort(levels);
+  double thickest = 0;
+  for (const double layer : cutLayers) {
+    const auto above = std::ranges::upper_bound(levels, layer + config.cutTolerance);
+    if (above != levels.end()) thickest = std::max(thickest, *above - layer);
+  }
+  return thickest;
+}
+
+// The farthest that any of them reaches from the axis.
+double GetReach(const Meshes& meshes, const krRotaryConfig& config) {
+  double reach = 0;
+  for (const auto& mesh : meshes) {
+    if (!std::as_const(*mesh).GetTriangles().empty())
+      reach = std::max(reach, rotary::CalculateConeDistance(*mesh, config.axis, 0).largest);
+  }
+  return reach;
+}
+
+// With what is left on it.
+double GetReachOfPart(const krRotaryConfig& config) {
+  return rotary::CalculateConeDistance(*config.partMesh, config.axis, 0).largest + config.wallStockToLeave;
 }
 
 // The bodies that a collision operation checks besides the part.
@@ -200,6 +238,10 @@ void TPCreatorRotaryAdvanced::CreateToolPath() {
 void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
   const krRotaryConfig config = rotary::CreateConfiguration(params_, tool_, arguments_.geoSet);
   WarnOfMissingStock(params_, config);
+  // Hosts leave the first bar in jobs that finish.
+  const kr5axMeshes& bar = arguments_.geoSet.StockDefinition;
+  if (bar && !config.useStock && !config.finishing)
+    WarnOfUnusedStock(GetReach(*bar, config) + config.stockTolerance, GetReachOfPart(config));
   rotary::DebugHelper debug(&config, true);
   rotary::Logger logger(config.logFile);
   debug.ShowPartMesh();
@@ -217,11 +259,13 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
   WarnOfMissingLength(kr::Rotary::FindMissingLength(config, part, slices, *progress));
 
   pass layerPass;
-  ProcessPockets(kr::Rotary::SplitIntoPockets(slices, config.cutTolerance, config.stepOver), config,
-                 progress->CreateChild(L"Creating Toolpaths", 0, 0.85, 0.95), logger, debug,
-                 layerPass.GetSliceList());
+  const std::vector<double> cutLayers = ProcessPockets(
+      kr::Rotary::SplitIntoPockets(slices, config.cutTolerance, config.stepOver), config,
+      progress->CreateChild(L"Creating Toolpaths", 0, 0.85, 0.95), logger, debug, layerPass.GetSliceList());
   debug.ShowVisualizerAtLevel(1);
   if (!layerPass.GetSliceList().empty()) {
+    if (config.allOffsets) WarnOfRidges(config.stepOver);
+    if (!config.finishing) WarnOfShortFlutes(config.depthStep, GetThickestLayer(config, layers, cutLayers));
     cuts.GetPassList().push_back(std::move(layerPass));
     logger.ResetStartTime();
     LinkCuts(cuts, config, part, std::ranges::max(layers, {}, &ConeNormalDistance::distance).distance,
@@ -236,19 +280,13 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
 void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& config,
                                        const misc::krAutoPointer<cc::CollOptMesh>& part,
                                        double outermostLayer, interact::krUpdateHandlerExecutant& progress) {
-  const auto getRadius = [&](const cadcam::krTMesh<double>& mesh) {
-    return rotary::CalculateConeDistance(mesh, config.axis, 0).largest;
-  };
-  const double partRadius = getRadius(*config.partMesh) + config.wallStockToLeave;
-  const double stockRadius = config.useStock
-                                 ? std::max(partRadius, getRadius(*config.stockMesh) + config.stockTolerance)
-                                 : partRadius;
-  double largestRadius = stockRadius;
-  const Meshes checkSurfaces = GetCheckSurfaces(params_, arguments_.geoSet);
-  for (const auto& mesh : checkSurfaces) {
-    if (!std::as_const(*mesh).GetTriangles().empty())
-      largestRadius = std::max(largestRadius, getRadius(*mesh));
+  double stockRadius = GetReachOfPart(config);
+  if (config.useStock) {
+    const double stock = rotary::CalculateConeDistance(*config.stockMesh, config.axis, 0).largest;
+    stockRadius = std::max(stockRadius, stock + config.stockTolerance);
   }
+  const Meshes checkSurfaces = GetCheckSurfaces(params_, arguments_.geoSet);
+  const double largestRadius = std::max(stockRadius, GetReach(checkSurfaces, config));
 
   krLinkCollisionUtils collisions(arguments_.tool, 0.25 * config.cutTolerance);
   // As near as cuts come to the walls.
@@ -262,6 +300,8 @@ void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& confi
       .coneAngle = config.coneAngle,
       .uncutFrom = config.finishing ? 0 : outermostLayer,
       .depthStep = config.depthStep,
+      .leavesOverhang = rotary::LeavesOverhang(
+          *config.tool, std::max(config.depthStep, stockRadius - outermostLayer), config.cutTolerance),
       .passReach = std::min(config.stepOver, config.toolRadius),
       .allowsRamps = !config.finishing};
   if (config.axialLimitEnabled) settings.axialLimits = {config.axialLimitStart, config.axialLimitEnd};
@@ -280,6 +320,7 @@ std::unique_ptr<TPCreatorBase> TPCreatorFactoryRotary::Create(const krTPCreatorA
 
 void TPCreatorFactoryRotary::RequireGeometry(const kr5axParams& params, const kr5axGeoSet& geometry) const {
   rotary::RequireWallSurfaces(geometry);
+  RequireFiniteRotationAxis(params);
   RequireLinkDistances(params.GetLinkParams(), krLinkParams::ClearanceType::ClearanceCylinder);
 }
 

@@ -22,9 +22,8 @@ void AddContour(misc::krAutoPointer<CContour> contour, ContourList& contours) {
 
 }  // namespace
 
-RotConfSpace::krMissingLength krTurnMill::CalculateCuts(const TurnMillMeshes& part,
-                                                        const TurnMillMeshes& stock, const Progress& progress,
-                                                        TPCuts& cuts) const {
+krTurnMill::Fit krTurnMill::CalculateCuts(const TurnMillMeshes& part, const TurnMillMeshes& stock,
+                                          const Progress& progress, TPCuts& cuts) const {
   const auto &axis = settings_.axisDirection, &base = settings_.axisBasePoint;
   if (settings_.topPolylineOutput) {
     TurnMillSettings settings = settings_;
@@ -54,9 +53,10 @@ RotConfSpace::krMissingLength krTurnMill::CalculateCuts(const TurnMillMeshes& pa
   } else {
     const TurnMillPolylines stockTop =
         createSlicer(stock, false).CreateToolCenterTopPolyline(settings_.stockOffset, getProgress(0.4, 0.8));
-    CreateRoughingCuts(partTop, stockTop, getProgress(0.8, 1), cuts);
+    Fit fit{CreateRoughingCuts(partTop, stockTop, getProgress(0.8, 1), cuts)};
     const std::optional<TurnMillSplitTool> tool = partSlicer.SplitTool(settings_.wallStockToLeave);
-    if (tool) return FindMissingLength(*tool, partTop, stockTop);
+    if (tool) fit.missing = FindMissingLength(*tool, partTop, stockTop);
+    return fit;
   }
   return {};
 }
@@ -111,17 +111,22 @@ void krTurnMill::CreateFinishingCuts(const TurnMillPolylines& part, TPCuts& cuts
   }
 }
 
-void krTurnMill::CreateRoughingCuts(const TurnMillPolylines& part, const TurnMillPolylines& stock,
-                                    const Progress& progress, TPCuts& cuts) const {
+double krTurnMill::CreateRoughingCuts(const TurnMillPolylines& part, const TurnMillPolylines& stock,
+                                      const Progress& progress, TPCuts& cuts) const {
   TurnMillMoves moves;
   krTurnMillLinkCreatorFactory::CreateLinkCreator(settings_)->CreateLinks(
       TurnMillIntervalTree(settings_, part, stock).CreateMoves(), moves);
   krTurnMill2DTo3DConverter converter(settings_);
   ContourList& contours = AddSlice(cuts);
+  const double outermost = std::min(settings_.maxV, settings_.radialLimitEnd);
+  double thickest = 0;
   for (size_t i = 0; i < moves.size(); ++i) {
     AddContour(converter.ConvertMove(moves[i]), contours);
     progress->SetFraction(static_cast<double>(i) / moves.size());
+    if (moves[i].type == TurnMillMove::RoughingCut)
+      thickest = std::max(thickest, std::min(settings_.depthStep, outermost - moves[i].start.v));
   }
+  return thickest;
 }
 
 // The same cuts are planned for the cutting part alone.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/job/kronthefly5axdata.h"
+#include "engine/job/rotationaxis.h"
 #include "params/kr5axparamshelper.h"
 #include "params/krcollctrlopstockparams.h"
 #include "params/krtoolaxiscontrolparams.h"
@@ -47,6 +48,12 @@ void SetStockExtent(const TurnMillMeshes& stock, TurnMillSettings& settings) {
   if (settings.minU > settings.axialLimitEnd || settings.axialLimitStart > settings.maxU ||
       settings.radialLimitStart > settings.maxV)
     throw misc::krException(30600, L"Error: Machining area does not overlap with geometry!");
+}
+
+// The body round the part, whatever stock the job has.
+bool IsStockOfPart(const TurnMillSettings& settings) {
+  const auto type = static_cast<StockType>(settings.stockType);
+  return type == StockType::StBoundingBox || type == StockType::StBoundingCylinder;
 }
 
 void RequireSteps(const TurnMillSettings& settings) {
@@ -98,19 +105,28 @@ void TPCreatorTurnMill::CreateCuts(TPCuts& cuts) {
   arguments_.onTheFlyData.SetStockMesh(JoinForHost(stock));
   SetStockExtent(stock, settings);
   RequireSteps(settings);
+  // Finishing leaves the bar out of account anyway, and hosts leave the first one in the job.
+  const kr5axMeshes& bar = geometry.StockDefinition;
+  if (bar && !settings.doFinishing && IsStockOfPart(settings))
+    WarnOfUnusedStock(GetAxialRadialBoundingBox(*bar, settings).max.y + settings.stockOffset, settings.maxV);
   // Finishing follows the part itself. Its hull, its profile and the chords around it each deviate by up to
   // the tolerance that they are given, or half of it, and more where they meet.
   if (settings.doFinishing) settings.cutTolerance /= 2;
 
-  WarnOfMissingLength(krTurnMill(settings).CalculateCuts(
+  const krTurnMill::Fit fit = krTurnMill(settings).CalculateCuts(
       part, stock,
       progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::CreateCuts,
                                              L"TpCreatorDemo::CreateRoughingCuts"),
-      cuts));
+      cuts);
+  WarnOfMissingLength(fit.missing);
+  WarnOfShortFlutes(settings.depthStep, fit.thickestLayer);
   const auto hasCuts = [](const pass& p) {
     return std::ranges::any_of(p.GetSliceList(), [](const slice& s) { return !s.GetContList().empty(); });
   };
-  if (std::ranges::none_of(cuts.GetPassList(), hasCuts)) WarnOfEmptyToolPath();
+  if (std::ranges::any_of(cuts.GetPassList(), hasCuts))
+    WarnOfRidges(settings.stepover);
+  else
+    WarnOfEmptyToolPath();
 }
 
 bool TPCreatorFactoryTurnMill::IsApplicable(const kr5axParams& params) const {
@@ -125,6 +141,7 @@ std::unique_ptr<TPCreatorBase> TPCreatorFactoryTurnMill::Create(const krTPCreato
 void TPCreatorFactoryTurnMill::RequireGeometry(const kr5axParams& params, const kr5axGeoSet& geometry) const {
   RequireTurnMillGeometry(params, geometry);
   RequireFeedDistance(params);
+  RequireFiniteRotationAxis(params);
 }
 
 misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryTurnMill() {

@@ -63,7 +63,7 @@ void RequireTurnMillGeometry(const kr5axParams& params, const kr5axGeoSet& geome
   if (IsProfilePart(params)) {
     if (!HasCurves(GetPartProfile(geometry))) ThrowNoPartVolume();
   } else if (!HasNonEmptyGeometry(geometry.RotaryMachiningGeos.WallSurfaces)) {
-    fail(L"Error: Part has no surfaces!");
+    throw misc::krException(0, L"Error: Part has no surfaces!");
   }
   const StockType stock = params.GetCollCtrlOpStockParams().GetStockType();
   if (stock == StockType::St2dContainment && !HasCurves(GetStockProfile(geometry)))

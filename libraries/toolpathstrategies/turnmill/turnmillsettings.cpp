@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "engine/job/c5axistool.h"
+#include "engine/job/rotationaxis.h"
 #include "params/kr5axparams.h"
 #include "params/krcollctrlopstockparams.h"
 #include "params/krlinkparams.h"
@@ -69,6 +70,7 @@ TurnMillSettings ReadTurnMillParams(const kr5axParams& params, const C5AxisTool&
   const double diameter = tool.GetDiameter();
 
   RequireFeedDistance(params);
+  RequireFiniteRotationAxis(params);
   const auto direction = rotary.GetRotationAxisDirection();
   if (direction == cadcam::krTPoint3d<double>())
     throw misc::krException(0, L"ReadTurnMillParams: Axis direction vector must not be zero!");

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cfenv>
+#include <cmath>
 #include <limits>
 
 #include "engine/job/c5axistool.h"
@@ -117,6 +118,18 @@ TEST_F(krtpengineIfTest, CutToleranceMustBePositiveAndFinite) {
   }
   params.SetCutTolerance(1e-9);
   EXPECT_NO_THROW(krtpengineIf::Validate(params, {}, factories));
+}
+
+// They would stand in the toolpath. Some hosts leave feeds at 0, and set them when NC code is written.
+TEST_F(krtpengineIfTest, FeedsMustBeFinite) {
+  Add(params.GetTpCalculationMethodsParams().GetMethod(), [](const auto&) {});
+  for (const auto setFeed : {&kr5axParams::SetFeedRate, &kr5axParams::SetPlungeFeedRate,
+                             &kr5axParams::SetRetractFeedRate, &kr5axParams::SetRapidFeedrate}) {
+    for (const double feed : {std::nan(""), HUGE_VAL, 0.0}) {
+      (params.*setFeed)(feed);
+      EXPECT_EQ(krtpengineIf::BatchValidation(params, {}, factories).size(), feed != 0) << feed;
+    }
+  }
 }
 
 }  // namespace

@@ -195,6 +195,7 @@ struct ChainCase {
 
 TEST(CurveArray, Concatenation) {
   const Point a(0, 0, 0), b(1, 0, 0), c(2, 0, 0), d(2, 1, 0), e(0, 1, 0);
+  const Point nearA(0, 0.004, 0), nearB(1, 0.0004, 0);
   const ChainCase cases[] = {
       {"one turned round", {{a, b}, {c, b}, {c, d}}, 1e-6, {{a, b, c, d}}},
       {"put in front", {{b, c}, {a, b}}, 1e-6, {{a, b, c}}},
@@ -203,6 +204,12 @@ TEST(CurveArray, Concatenation) {
       {"a closed chain takes no more", {{a, b}, {b, e}, {e, a}, {a, d}}, 1e-6, {{a, b, e, a}, {a, d}}},
       {"exactly as far apart as allowed", {{a, b}, {c, d}}, 1, {{a, b, c, d}}},
       {"too far apart", {{a, b}, {c, d}}, 0.999, {{a, b}, {c, d}}},
+      {"a ring whose ends don't quite meet takes no more",
+       {{a, b}, {b, d}, {d, nearA}, {a, e}},
+       0.01,
+       {{a, b, d, nearA, a}, {a, e}}},
+      {"ends that are nearly at one place meet", {{b, d}, {d, e}, {e, nearB}}, 0.01, {{b, d, e, b}}},
+      {"a short piece is no ring", {{a, nearA}, {nearA, e}}, 0.01, {{a, nearA, e}}},
       {"none", {}, 1, {}},
   };
   for (const ChainCase& row : cases) {

@@ -128,6 +128,12 @@ TEST(krV2XMLReader, RefusesWhatIsNoMachine) {
   EXPECT_EQ(GetCodes([] { krV2XMLReader::Read(L"missing.xml"); }), "175");
 }
 
+TEST(krV2XMLReader, ColoursMayHaveCommas) {
+  const auto body = "<geometry name='a' objtype='geometry' clrr='1,5' clrg='0' clrb='0,7' alpha='0,5'/>";
+  const auto geometry = Get<mkdPolygonalGeometry>(ReadText(Document(body)), L"a");
+  EXPECT_EQ(geometry->GetAppearance().GetColor(), (mmedia::krColor{1, 0, 0}));
+}
+
 // The code and its text say what went wrong, the history tells the author of the file where.
 TEST(krV2XMLReader, SaysWhereTheFileIsWrong) {
   const std::string axis = "<axis id='X' x='1' y='0' ";
@@ -141,6 +147,9 @@ TEST(krV2XMLReader, SaysWhereTheFileIsWrong) {
        L"Conversion from string to value failed:\n\"maxvalue\" is missing:\n <axis> in line 1, \"X\""},
       {axis + "z='0'>\n\n<axis id='C' x='1' y='O' z='1'/></axis>",
        L"Conversion from string to value failed:\n\"y\" is no number but \"O\":\n <axis> in line 3, \"C\""},
+      {"<axis id='C' type='rotation' x='0' y='0' z='1' rzx='12,5' rzy='0' rzz='0'/>",
+       L"Conversion from string to value failed:\n\"rzx\" is no number but \"12,5\":\n <axis> in line 1, "
+       L"\"C\""},
       {"\n<geometry name='a' objtype='housing'/>",
        L"Unknown objtype: :\nhousing:\n <geometry> in line 2, \"a\""},
   };

@@ -103,6 +103,22 @@ TEST(krGeoSaver, StlFilesHoldMeshes) {
     EXPECT_TRUE(std::filesystem::exists(folder.At(name))) << name;
 }
 
+TEST(krGeoSaver, MeshesKeepTheirLengthsWhateverUnitsTheyAreMarkedWith) {
+  krMeshArray meshes;
+  for (const auto units : {kMetric, measures::krUnitsFactory::Inch}) {
+    const double z = 5.0 * static_cast<double>(meshes.Size());
+    meshes.AddMesh(krMeshArray::Mesh({{0, 0, z}, {10, 0, z}, {0, 10, z}}, {{0, 1, 2}}, units));
+  }
+  const ScratchFolder folder;
+  const krGeoSaver::Job job(new krShapeDepot(kMetric));
+  job->SetCheckSurfArray1(meshes);
+  Names names;
+  krGeoSaver::SaveSTLFiles(false, job, folder.Path(""), names, false, true);
+  const auto mesh = krStlTranslator::StlRead(folder.Path("Full_STL_log.stl"), kMetric);
+  EXPECT_EQ(2u, mesh->GetNumberOfTriangles());
+  EXPECT_EQ((cadcam::krTPoint3d<double>(10, 10, 5)), mesh->GetBoundingBox().max);
+}
+
 // Parts from CAD files have a mesh for each face. Merged one after the other, they take minutes.
 TEST(krGeoSaver, StlFilesOfManyMeshesAreWrittenAtOnce) {
   using Clock = std::chrono::steady_clock;

@@ -37,6 +37,7 @@ TEST(krToolImporter, FilesOfAnotherFormRaise) {
       {"ToolDiameter 1", "ImportFromTXT: First parameter in the file must be ToolType"},
       {"ToolType Saw", "CreateTool: Unknown tool type found in the text file:Saw"},
       {"ToolType EndMill\nDiameter 1", "ApplyValue: Unknown parameter name found in the text file:Diameter"},
+      {"ToolType EndMill\nToolDiameter 9,5", "ApplyValue: Decimal comma in the text file:ToolDiameter 9,5"},
       {"ToolType EndMill\nToolDiameter\t1",
        "GetNextPairOfStrings: Unknown text file format on line:ToolDiameter\t1"},
   };

@@ -81,13 +81,14 @@ struct RoughingJob : Job {
 };
 
 // The ways of the ball's centre on cuts.
-std::vector<std::pair<Point, Point>> GetBallWays(const cadcam::krToolPath& path) {
+std::vector<std::pair<Point, Point>> GetBallWays(const cadcam::krToolPath& path,
+                                                 double radius = kBallRadius) {
   std::vector<std::pair<Point, Point>> ways;
   const auto positions = cutcheck::GetPositions(path);
   for (size_t i = 1; i < positions.size(); ++i) {
     if (positions[i].isLink) continue;
-    ways.emplace_back(positions[i - 1].tip + positions[i - 1].axis * kBallRadius,
-                      positions[i].tip + positions[i].axis * kBallRadius);
+    ways.emplace_back(positions[i - 1].tip + positions[i - 1].axis * radius,
+                      positions[i].tip + positions[i].axis * radius);
   }
   return ways;
 }
@@ -394,24 +395,19 @@ TEST(ImpellerRoughing, LaterToolsMeetNothingOfTheBar) {
   EXPECT_LE(std::ranges::max(stock, {}, getRadius).x, Wheel::GetHub(90).x);
 }
 
-// Between the blades of a fan and its axis no channel leads. A pillar of the bar would stay there, and a
-// needle above it where the hub has no bore. A boss may stand there, whose wall belongs to the hub's profile
-// where it's wide.
-TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
-  constexpr double kRim = 29, kHeight = 5, kInner = 10, kTop = kHeight + 27;
-  constexpr cutcheck::Mill kBall{.diameter = 5,
-                                 .fluteLength = 12.5,
-                                 .cornerRadius = 2.5,
-                                 .shankLength = 15,
-                                 .holderLength = 55,
-                                 .holderDiameter = 20};
+// Eight straight ones, whose tips lead from one radius and height to another. The hub is flat, or rises to
+// this height at their inner ends.
+Mesh MakeFanBlades(const Wheel::PlanePoint& inner, const Wheel::PlanePoint& outer, double rise = 0) {
   cadcam::krTriangleCollector<double> triangles(1e-9);
   for (int blade = 0; blade < 8; ++blade) {
-    const auto get = [blade](int corner) {
-      const double angle = blade * mathdef::kPi / 4, along = corner & 1 ? kRim - 1 : kInner,
-                   aside = corner & 2 ? 0.5 : -0.5;
-      return Point(along * std::cos(angle) - aside * std::sin(angle),
-                   along * std::sin(angle) + aside * std::cos(angle), corner & 4 ? kHeight : -0.5);
+    const auto get = [&](int corner) {
+      const Wheel::PlanePoint& tip = corner & 1 ? outer : inner;
+      const double angle = blade * mathdef::kPi / 4, aside = corner & 2 ? 0.5 : -0.5;
+      return Point(tip.x * std::cos(angle) - aside * std::sin(angle),
+                   tip.x * std::sin(angle) + aside * std::cos(angle),
+                   corner & 4   ? tip.y
+                   : corner & 1 ? -0.5
+                                : rise - 0.5);
     };
     for (const auto& [a, b, c, d] :
          {std::array{0, 1, 5, 4}, {1, 3, 7, 5}, {3, 2, 6, 7}, {2, 0, 4, 6}, {4, 5, 7, 6}}) {
@@ -419,27 +415,46 @@ TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
       triangles.AddTriangle(get(a), get(c), get(d));
     }
   }
-  Mesh fan(kMetric);
-  fan.Assign(triangles);
+  Mesh blades(kMetric);
+  blades.Assign(triangles);
+  return blades;
+}
+
+// Between the blades of a fan and its axis no channel leads. A pillar of the bar would stay there, and a
+// needle above it where the hub has no bore.
+TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
+  constexpr double kRim = 29, kHeight = 5, kInner = 10, kTop = kHeight + 27, kLayer = 2.5;
+  constexpr cutcheck::Mill kBall{.diameter = 5,
+                                 .fluteLength = 12.5,
+                                 .cornerRadius = 2.5,
+                                 .shankLength = 15,
+                                 .holderLength = 55,
+                                 .holderDiameter = 20};
+  constexpr double kRadius = kBall.diameter / 2;
   krMeshArray blades, bar;
-  blades.AddMesh(fan);
+  blades.AddMesh(MakeFanBlades({kInner, kHeight}, {kRim - 1, kHeight}));
   bar.AddMesh(
       *meshtools::RevolveProfileAroundAxis({{-3, kRim + 2}, {kTop, kRim + 2}}, {0, 0, 1}, {}, 0.01, kMetric));
 
-  const struct { double radius, height; } bosses[] = {{0, 0}, {7, 4}, {4, 8}};
-  for (const auto& [bossRadius, bossHeight] : bosses) {
-    SCOPED_TRACE(testing::Message() << "boss " << bossRadius << ", " << bossHeight);
+  using PlanePoint = Wheel::PlanePoint;
+  const struct {
+    const char* name;
+    std::vector<PlanePoint> end;  // of the hub, in height and radius
+  } cases[] = {{"flat", {}},
+               {"wide boss", {{0, 8}, {0.1, 7.5}, {0.3, 7.3}, {0.5, 7.1}, {1, 7}, {4, 7}}},
+               {"boss", {{0, 5}, {0.1, 4.5}, {0.3, 4.3}, {0.5, 4.1}, {1, 4}, {8, 4}}},
+               {"neck", {{0, 3}, {13, 3}}},
+               {"cone with a flat face", {{0, 10}, {4, 5}}},
+               {"ring", {{0, 7.2}, {1, 7.2}, {1, 6}, {0, 6}}},
+               {"recess", {{0, 7}, {-2, 7}}},
+               {"centre hole", {{0, 2}, {-2.5, 0.5}}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
     cadcam::kr2dPolyLine<double> profile{{-3, kRim}, {0, kRim}};
-    if (bossRadius > 0) {
-      constexpr double kFillet = 1;
-      for (int i = 0; i <= 8; ++i) {
-        const double angle = i * mathdef::kPi / 16;
-        profile.AddPoint({kFillet * (1 - std::cos(angle)), bossRadius + kFillet * (1 - std::sin(angle))});
-      }
-      profile.AddPoint({bossHeight, bossRadius});
-    }
+    for (const PlanePoint& p : c.end) profile.AddPoint(p);
+    profile.AddPoint({profile.GetPoints().back().x, 0});
     krMeshArray hub;
-    hub.AddMesh(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.01, kMetric));
+    hub.AddMesh(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.001, kMetric));
     RoughingJob job(Wheel{.bladeCount = 1});
     krImpellerGeos geometry;
     geometry.SetBladeSurfaces(blades);
@@ -449,13 +464,32 @@ TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
     job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(kBall)));
     krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
     impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
-    impeller.GetMachLayerDefParams().SetDistBetwLayers(2.5);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(kLayer);
     impeller.GetCutParams().SetStepover(2.5);
-    std::vector<Point> pillar;  // as wide as the ball has room between the blades
-    for (double r = 0.2; r < kInner - 1.5; ++r) {
-      // Beside a boss a ring may stay, and less than a layer on top of it.
-      for (double z = bossRadius > 0 ? std::max(kHeight, bossHeight + 3) : 1; z < kTop; ++z) {
-        for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1 / r)
+
+    // Between the blades, what an upright ball can take.
+    std::vector<PlanePoint> surface;  // radius and height
+    for (size_t i = 1; i < profile.GetPoints().size(); ++i) {
+      const PlanePoint &from = profile.GetPoints()[i - 1], &to = profile.GetPoints()[i];
+      for (double share = 0; share <= 1; share += 0.1 / (to - from).Length())
+        surface.emplace_back(std::lerp(from.y, to.y, share), std::lerp(from.x, to.x, share));
+    }
+    const auto getBall = [](double aside) {
+      return kRadius - std::sqrt(std::max(0.0, kRadius * kRadius - aside * aside));
+    };
+    std::vector<Point> pillar;
+    for (double r = 0.2; r < kInner - 1.5; r += 0.7) {
+      double lowest = 1e308;
+      for (double ball = kRadius / 4; ball < kInner - kRadius - 0.5; ball += 0.1) {
+        double tip = -1e308;
+        for (const PlanePoint& p : surface) {
+          for (const double aside : {p.x - ball, p.x + ball})
+            if (std::abs(aside) < kRadius) tip = std::max(tip, p.y - getBall(aside));
+        }
+        if (std::abs(r - ball) < kRadius) lowest = std::min(lowest, tip + getBall(r - ball));
+      }
+      for (double z = lowest + kLayer / 2; z < kTop; ++z) {
+        for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1.5 / r)
           pillar.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
       }
     }
@@ -467,11 +501,23 @@ TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
     EXPECT_LT(body, 0.1);
     EXPECT_EQ(pillar.size(), 0);
     EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
+    double leaning = 1;
     for (const auto& round : path.GetChildren().front()->GetChildren()) {
       for (const auto& section : round->GetChildren()) {
-        for (const auto& move : *section) ASSERT_GT(move->GetToolOrientation().z, 0.99);
+        for (const auto& move : *section) leaning = std::min(leaning, double{move->GetToolOrientation().z});
       }
     }
+    EXPECT_GT(leaning, 0.99);
+    double deepest = 0;
+    for (const auto& [from, to] : GetBallWays(path, kRadius)) {
+      for (const double share : {0.0, 0.25, 0.5, 0.75}) {
+        const Point center = from + (to - from) * share;
+        const PlanePoint place(std::hypot(center.x, center.y), center.z);
+        if (place.x > kInner) continue;
+        for (const PlanePoint& p : surface) deepest = std::max(deepest, kRadius - (place - p).Length());
+      }
+    }
+    EXPECT_LT(deepest, 0.05);
   }
 }
 
@@ -783,6 +829,48 @@ TEST(ImpellerRoughing, WarnsOfHoldersThatRunIntoWhatLayersAboveHaveLeft) {
     }
     EXPECT_EQ(std::ranges::count(warnings.texts, kBodyRunsIntoStock), hasAllLayers);
   }
+}
+
+// The layers are counted by the distance from the hub, and tips beside a boss are near to that. Where they
+// stand above all layers, no other job has cut the bar round them.
+TEST(ImpellerRoughing, WarnsOfHoldersThatRunIntoABarRoundTipsBesideABoss) {
+  constexpr double kRim = 40, kRise = 19, kInner = 19, kTop = 42;
+  krMeshArray blades, hub, bar;
+  blades.AddMesh(MakeFanBlades({kInner, 36}, {kRim - 1, 4}, kRise));
+  hub.AddMesh(*meshtools::RevolveProfileAroundAxis(
+      {{-4, kRim}, {0, kRim}, {kRise, kInner}, {24, 9}, {25, 8}, {28, 8}, {28, 5}, {-4, 5}}, {0, 0, 1}, {},
+      0.01, kMetric));
+  bar.AddMesh(
+      *meshtools::RevolveProfileAroundAxis({{-4, kRim + 2}, {kTop, kRim + 2}}, {0, 0, 1}, {}, 0.01, kMetric));
+  RoughingJob job(Wheel{.bladeCount = 1});
+  krImpellerGeos geometry;
+  geometry.SetBladeSurfaces(blades);
+  geometry.SetHubSurfaces(hub);
+  job.SetImpellerGeos(geometry);
+  job.SetStockDefinition(bar);
+  constexpr cutcheck::Mill kBall{.diameter = 4,
+                                 .fluteLength = 10,
+                                 .cornerRadius = 2,
+                                 .shankLength = 20,
+                                 .holderLength = 60,
+                                 .holderDiameter = 20};
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(kBall)));
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(2);
+  impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
+  std::vector<Point> stock;
+  for (double r = kInner; r < kRim + 2; r += 1.5) {
+    for (double z = kRim - r + 1; z < kTop; z += 1.5) {
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1.5 / r)
+        stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+    }
+  }
+  os::test::Warnings warnings;
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_GT(CutStock(job.CalcToolPath(report), kBall, stock).second, 1);
+  TakePlaces(warnings.texts);
+  EXPECT_EQ(std::ranges::count(warnings.texts, kBodyRunsIntoStock), 1);
 }
 
 // A job that is to clear its channels ends above the ribs that too wide a stepover leaves.

@@ -7,6 +7,7 @@
 #include "misc/krupdatehandlermanager.h"
 #include "params/krfirstentry.h"
 #include "params/krgapsalongcut.h"
+#include "params/krlastexit.h"
 #include "params/krleadcontroller.h"
 #include "params/krleadparams.h"
 #include "params/krlinkparams.h"
@@ -39,6 +40,7 @@ struct Job {
                             .coneAngle = 0,
                             .uncutFrom = uncutFrom,
                             .depthStep = kDepthStep,
+                            .leavesOverhang = leavesOverhang,
                             .passReach = passReach,
                             .allowsRamps = true,
                             .axialLimits = axialLimits})
@@ -52,7 +54,8 @@ struct Job {
 
   std::pair<double, double> axialLimits{-1e9, 1e9};
   double uncutFrom = kRadius + 3, passReach = 1;
-  const rotary::CylinderSpace space{{1, 2, 3}, Point(1, 1, 0).Normalized()};
+  bool leavesOverhang = false;
+  rotary::CylinderSpace space{{1, 2, 3}, Point(1, 1, 0).Normalized()};
   kr5axParams params{measures::krUnitsFactory::Metric};
   krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
                                   0.01};
@@ -200,6 +203,55 @@ TEST(krRotaryAdvancedLinker, ComesDownSlowlyToRidges) {
     for (const CIntersectionPoint& point : job.Link().front()->points)
       if (point.markFlag) lowest = std::min(lowest, job.space.ToCylindrical(point.position).radius);
     EXPECT_NEAR(lowest, std::hypot(kRadius + kDepthStep, passReach) + 0.5, 1e-6);
+  }
+}
+
+// What stands above the layer hangs over. Ramps still begin where the layer above was.
+TEST(krRotaryAdvancedLinker, FeedsPastOverhangs) {
+  Job job;
+  job.leavesOverhang = true;
+  krLinkParams& links = job.params.GetLinkParams();
+  links.SetApproachFeedPlaneIncremental(0.5);
+  krLeadController& lead = links.GetFirstEntry().GetLeadController();
+  lead.SetIsUsed(true);
+  lead.GetLeadParams().SetAngle(5);
+  job.AddCut(0, 0, 30);
+  const Contours way = job.Link();
+  ASSERT_EQ(way.size(), 2);
+  const auto getRadius = [&](const CIntersectionPoint& point) {
+    return job.space.ToCylindrical(point.position).radius;
+  };
+  const std::vector<CIntersectionPoint>& down = way[0]->points;
+  ASSERT_EQ(down.size(), 3);
+  EXPECT_TRUE(down[1].markFlag);
+  EXPECT_NEAR(getRadius(down[1]), kRadius + 5.5, 1e-6);
+  EXPECT_NEAR(getRadius(way[1]->points.front()), kRadius + kDepthStep, 0.1);
+
+  const ContourList& path = job.cuts.GetPassList().front().GetSliceList().front().GetContList();
+  const std::vector<CIntersectionPoint>& up = path.back()->points;
+  ASSERT_EQ(up.size(), 3);
+  EXPECT_FALSE(up[1].markFlag);
+  EXPECT_NEAR(getRadius(up[1]), kRadius + 5, 1e-6);
+}
+
+// Also where the tool stands still: along x the ends of an exit without length have the same bits.
+TEST(krRotaryAdvancedLinker, ReportsAnExitInAClamp) {
+  for (const double distance : {0, 3}) {
+    Job job;
+    job.space = {{}, {1, 0, 0}};
+    job.params.GetLinkParams().GetLastExit().SetType(krLastExit::Type::UseRapidDistance);
+    job.params.GetLinkParams().SetRetractPlaneIncremental(distance);
+    job.collisions.AddMeshes(
+        {misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+            std::vector{job.space.ToCartesian({kRadius + 5, 28, 0.1}),
+                        job.space.ToCartesian({kRadius + 5, 28, -0.1}),
+                        job.space.ToCartesian({kRadius + 5, 32, 0})},
+            std::vector{cadcam::krTTriangle<double>(0, 1, 2)}, measures::krUnitsFactory::Metric)},
+        0);
+    job.AddCut(0, 0, 30);
+    job.Link();
+    const ContourList& path = job.cuts.GetPassList().front().GetSliceList().front().GetContList();
+    EXPECT_TRUE(path.back()->linkType && path.back()->points.front().isColliding) << distance;
   }
 }
 

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <numbers>
 
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "engine/job/visualizer.h"
 #include "examples/cutcheck.h"
 #include "params/krcollctrlopparams.h"
@@ -21,6 +22,7 @@
 #include "params/krlinkparams.h"
 #include "params/krmovehandling.h"
 #include "platform/os/messagebox.h"
+#include "platform/os/tests/warnings.h"
 #include "toolpathstrategies/rotary/tests/bossedshaft.h"
 
 namespace {
@@ -30,6 +32,11 @@ using RotaryParams = krRotaryMachiningBasedTpCalcParams;
 struct RotaryJob : BossedShaft {
   explicit RotaryJob(double turned = 0) : BossedShaft(turned) {}
 
+  void SetFluteLength(double length) {
+    tool = misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+        kMetric, 6, length, 40, cadcam::CreateCylindricalHolder(30, 40, kMetric),
+        cadcam::CreateCylindricalArbor(6, 10, kMetric)});
+  }
   RotaryParams& GetRotaryParams() {
     return params.GetTpCalculationMethodsParams().GetRotaryMachiningBasedTpCalcParams();
   }
@@ -329,6 +336,118 @@ TEST(TPCreatorRotary, TellsWhenNoLayerHasCuts) {
       EXPECT_NE(warning.find(text), std::wstring::npos) << misc::ToNarrowString(warning);
   }
   os::SetMessageBoxHandler({});
+}
+
+BossedShaft::Mesh MakeBar(double radius) {
+  return shaft::Revolve({{0, radius}, {80, radius}});
+}
+
+// What a mill leaves above its wide end hangs over. Such a mill goes through the bar at feed only, others
+// come down rapidly to the layer above.
+TEST(TPCreatorRotary, MovesNoWideEndRapidlyThroughTheBar) {
+  using cadcam::krEndMill, cadcam::krLolMill;
+  const auto dimensions = cadcam::test::MakeDimensions();
+  const struct {
+    const char* name;
+    misc::krAutoPointer<cadcam::krTool> mill;
+    double depthStep;
+    bool leavesOverhang;
+  } cases[] = {
+      {"end mill", misc::MakeAutoPointer<krEndMill>(dimensions), 2.4, false},
+      {"dove mill",
+       misc::MakeAutoPointer<cadcam::krDoveMill>(dimensions, cadcam::krTaperedTool::Taper{.angle = 10}), 2.4,
+       true},
+      {"lollipop", misc::MakeAutoPointer<krLolMill>(dimensions, 5), 4.9, false},
+      {"lollipop, deep", misc::MakeAutoPointer<krLolMill>(dimensions, 5), 6, true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    RotaryJob job;
+    job.tool = c.mill;
+    job.params.GetLinkParams().SetApproachFeedPlaneIncremental(0.2);
+    const double barRadius = 20 + 2.1 * c.depthStep;
+    job.geoSet.StockDefinition->front() = MakeBar(barRadius);
+    job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(c.depthStep);
+    double lowest = 1e9;  // in rapid motion
+    for (const auto& move : job.Calculate(GetTPCreatorFactoryRotary()))
+      if (move->GetMoveBoolean())
+        lowest = std::min(lowest, std::hypot(move->GetPosition().y, move->GetPosition().z));
+    EXPECT_EQ(lowest > barRadius, c.leavesOverhang) << lowest;
+  }
+}
+
+// Each of them costs a tool or the spindle, or leaves what nobody expects.
+TEST(TPCreatorRotary, TellsWhatAUserForgets) {
+  using Mode = RotaryParams::MachiningAreaMode;
+  const auto finish = [](RotaryJob& job, Mode mode) {
+    job.GetRotaryParams().SetMachiningType(RotaryParams::MachiningType::RmbMtFinishing);
+    job.GetRotaryParams().SetMachiningAreaMode(mode);
+  };
+  const auto forgetStockType = [](RotaryJob& job, double radius) {
+    job.params.GetCollCtrlOpStockParams().SetStockType(krCollCtrlOpStockParams::StockType::StBoundingBox);
+    job.geoSet.StockDefinition->front() = MakeBar(radius);
+  };
+  const auto setDepthStep = [](RotaryJob& job, double step) {
+    job.SetFluteLength(3);
+    job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(step);
+  };
+  const auto stopAtFaces = [](RotaryJob& job) {
+    job.GetRotaryParams().SetDepthStepMode(RotaryParams::DepthStepMode::DsmFlatlandDetectionMode);
+    job.GetRotaryParams().SetDepthStepPercentage(0);
+  };
+  const struct {
+    const char* name;
+    std::function<void(RotaryJob&)> prepare;
+    std::wstring warning = {};
+  } cases[] = {
+      {"no stock type", [&](RotaryJob& job) { forgetStockType(job, 35); },
+       L"The stock doesn't count, since its type isn't \"surfaces\": it reaches 35.00 mm from the axis, but "
+       L"the "
+       L"tool moves as if nothing stood beyond 25.00 mm."},
+      {"a bar as wide as the part", [&](RotaryJob& job) { forgetStockType(job, 25); }},
+      {"the first bar",
+       [&](RotaryJob& job) {
+         forgetStockType(job, 35);
+         finish(job, Mode::RmbMamWallAndHub);
+       }},
+      {"a wide stepover", [](RotaryJob& job) { job.params.SetMaxStepoverDistance(9); },
+       L"Ridges stay between the cuts: the stepover is 9.00 mm, but the tool is only 6.00 mm wide."},
+      {"as wide as the mill", [](RotaryJob& job) { job.params.SetMaxStepoverDistance(6); }},
+      {"a single cut round each wall",
+       [&](RotaryJob& job) {
+         job.params.SetMaxStepoverDistance(9);
+         finish(job, Mode::RmbMamWallOnly);
+       }},
+      {"short flutes", [&](RotaryJob& job) { setDepthStep(job, 4.5); },
+       L"The depth step is 4.50 mm, but the tool only cuts on 3.00 mm of its length."},
+      {"layers nearer than the depth step",
+       [&](RotaryJob& job) {
+         setDepthStep(job, 4.5);
+         stopAtFaces(job);
+         job.geoSet.StockDefinition->front() = MakeBar(22.5);
+       }},
+      {"stock outside the radial limit",
+       [&](RotaryJob& job) {
+         setDepthStep(job, 4.5);
+         job.GetRotaryParams().SetRadialLimitFlg(true);
+         job.GetRotaryParams().SetRadialLimitEnd(21);
+       }},
+      {"faces are finished",
+       [&](RotaryJob& job) {
+         setDepthStep(job, 100);
+         stopAtFaces(job);
+         finish(job, Mode::RmbMamWallAndHub);
+       }},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    RotaryJob job;
+    c.prepare(job);
+    const os::test::Warnings warnings;
+    EXPECT_GT(job.Calculate(GetTPCreatorFactoryRotary()).GetMovesCount(), 0);
+    EXPECT_EQ(warnings.texts,
+              c.warning.empty() ? std::vector<std::wstring>() : std::vector<std::wstring>{c.warning});
+  }
 }
 
 // The switches "log" and "debug" show developers what a job did, up to its cuts.

@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <cmath>
+#include <functional>
 #include <numbers>
 #include <random>
 
@@ -66,6 +67,14 @@ struct Job : krTestCalculation {
   }
   void SetStockType(krCollCtrlOpStockParams::StockType type) {
     params.GetCollCtrlOpStockParams().SetStockType(type);
+  }
+  void ChangeToInches() {
+    constexpr auto kInch = measures::krUnitsFactory::Inch;
+    params.ChangeUnits(kInch);
+    tool->ChangeUnits(kInch);
+    for (const kr5axMeshes& meshes : {geoSet.RotaryMachiningGeos.WallSurfaces, geoSet.StockDefinition})
+      if (meshes) meshes->front()->ChangeUnits(kInch);
+    onTheFlyData = krOnTheFly5axData(kInch);
   }
   cadcam::krToolPath Calculate(const wchar_t* switches) {
     params.SetResearchProjectSettings(switches);
@@ -549,16 +558,79 @@ TEST(TPCreatorTurnMill, AsksForLongerMillsOnlyWhereStockStays) {
   }
 }
 
+// Each of them costs a tool or the spindle, or leaves what nobody expects.
+TEST(TPCreatorTurnMill, TellsWhatAUserForgets) {
+  using StockType = krCollCtrlOpStockParams::StockType;
+  const auto setDepthStep = [](Job& job, double step, double fluteLength) {
+    auto dimensions = cadcam::test::MakeDimensions();
+    dimensions.fluteLength = fluteLength;
+    job.tool = misc::MakeAutoPointer<cadcam::krEndMill>(dimensions);
+    job.GetRotary().GetMachiningAreaRoughingParams().SetDepthStep(step);
+  };
+  const struct {
+    const char* name;
+    std::function<void(Job&)> prepare;
+    std::wstring warning = {}, inInches = {};
+  } cases[] = {
+      {"no stock type", [](Job&) {},
+       L"The stock doesn't count, since its type isn't \"surfaces\": it reaches 30.00 mm from the axis, but "
+       L"the "
+       L"tool moves as if nothing stood beyond 21.00 mm.",
+       L"The stock doesn't count, since its type isn't \"surfaces\": it reaches 1.1811 inch from the axis, "
+       L"but "
+       L"the tool moves as if nothing stood beyond 0.8268 inch."},
+      {"the stock is a curve",
+       [](Job& job) {
+         job.SetStockType(StockType::St2dContainment);
+         job.geoSet.Stock2dContainment =
+             misc::MakeAutoPointer<std::vector<kr5axCurve>>(1, MakeCurve({{0, 21}, {100, 21}}));
+       }},
+      {"a wide stepover",
+       [](Job& job) {
+         job.SetStockType(StockType::StSurfaces);
+         job.params.SetMaxStepoverDistance(12);
+       },
+       L"Ridges stay between the cuts: the stepover is 12.00 mm, but the tool is only 10.00 mm wide.",
+       L"Ridges stay between the cuts: the stepover is 0.4724 inch, but the tool is only 0.3937 inch wide."},
+      {"short flutes",
+       [&](Job& job) {
+         job.SetStockType(StockType::StSurfaces);
+         setDepthStep(job, 4.2, 3);
+       },
+       L"The depth step is 4.20 mm, but the tool only cuts on 3.00 mm of its length.",
+       L"The depth step is 0.1654 inch, but the tool only cuts on 0.1181 inch of its length."},
+      // Levels are counted from the axis.
+      {"a single layer that is thinner",
+       [&](Job& job) {
+         job.geoSet.StockDefinition = {};
+         setDepthStep(job, 17, 5);
+       }},
+  };
+  for (const auto& c : cases) {
+    for (const bool isInch : {false, true}) {
+      SCOPED_TRACE(testing::Message() << c.name << ", inch " << isInch);
+      Job job;
+      job.geoSet.StockDefinition =
+          misc::MakeAutoPointer<std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>>(
+              1, job.MakeShaft({{0, 0}, {0, 30}, {100, 30}, {100, 0}}));
+      c.prepare(job);
+      if (isInch && job.geoSet.Stock2dContainment) continue;  // the curve has no units
+      if (isInch) job.ChangeToInches();
+      const os::test::Warnings warnings;
+      EXPECT_GT(job.Calculate(L"").GetMovesCount(), 0);
+      const std::wstring& warning = isInch ? c.inInches : c.warning;
+      EXPECT_EQ(warnings.texts,
+                warning.empty() ? std::vector<std::wstring>() : std::vector<std::wstring>{warning});
+    }
+  }
+}
+
 TEST(TPCreatorTurnMill, GivesTheSamePathInInches) {
-  constexpr auto kInch = measures::krUnitsFactory::Inch;
   Job metric, inch;
-  inch.params.ChangeUnits(kInch);
-  inch.tool->ChangeUnits(kInch);
-  inch.geoSet.RotaryMachiningGeos.WallSurfaces->front()->ChangeUnits(kInch);
-  inch.onTheFlyData = krOnTheFly5axData(kInch);
+  inch.ChangeToInches();
   const cadcam::krToolPath expected = metric.Calculate(L"");
   cadcam::krToolPath path = inch.Calculate(L"");
-  EXPECT_EQ(path.GetUnits(), kInch);
+  EXPECT_EQ(path.GetUnits(), measures::krUnitsFactory::Inch);
   path.ChangeUnits(measures::krUnitsFactory::Metric);
   ASSERT_EQ(path.GetMovesCount(), expected.GetMovesCount());
   for (auto move = path.begin(), other = expected.begin(); move != path.end(); ++move, ++other)

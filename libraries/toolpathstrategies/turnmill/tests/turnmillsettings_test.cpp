@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "engine/job/c5axistool.h"
@@ -82,6 +84,8 @@ TEST(TurnMillSettings, NeedsADirectionOfTheAxis) {
   Job job(measures::krUnitsFactory::Metric);
   job.rotary.SetRotationAxisDirection({0, 0, 1e-30});
   EXPECT_EQ(job.Read().axisDirection, (cadcam::krTPoint3d<double>(0, 0, 1)));
-  job.rotary.SetRotationAxisDirection({0, 0, 0});
-  EXPECT_THROW(job.Read(), misc::krException);
+  for (const double wrong : {0.0, std::nan(""), HUGE_VAL}) {
+    job.rotary.SetRotationAxisDirection({0, 0, wrong});
+    EXPECT_THROW(job.Read(), misc::krException) << wrong;
+  }
 }
