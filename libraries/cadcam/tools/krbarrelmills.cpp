@@ -189,7 +189,7 @@ void krBarrelAdvancedMill::Scale(Units units, const double& factor) {
        std::initializer_list<ProfileDefinition*>{&fluteHeight_, &axialPosition_, &radialPosition_}) {
     definition->ChangeUnits(units, factor == 1.0);
   }
-  if (factor == 1.0) return;
+  if (factor == 1.0 || units == GetUnits()) return;  // the definitions only follow the units
   ResolveAgain(*this, units,
                {GetProfileRadius(), GetCornerRadius(), GetCornerRadiusType(), fluteHeight_, axialPosition_,
                 radialPosition_});

@@ -20,7 +20,7 @@ krStaticPos krDynamicPos::GetPositionAt(double t) const {
   // A round tool may have its reference along the axis: that stays as it is.
   const auto hasSide = [](const krStaticPos& position) {
     return position.reference == Point(1, 0, 0) ||
-           position.axis.Cross(position.reference).SquaredLength() > 0;
+           position.axis.Cross(position.reference).SquaredLength() > 1e-20;
   };
   const prof::Tippunkt tip = prof::Bewegung(start_.point, start_.axis, end_.point, end_.axis).TippunktBei(t);
   return {tip.ursprung, tip.z,
