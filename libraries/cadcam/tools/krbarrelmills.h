@@ -175,6 +175,7 @@ class KR_EXPORT krBarrelTangentMill : public krToolOf<krBarrelTangentMill, krBar
   // Flutes that end below the barrel's centre are made longer.
   krBarrelTangentMill(const Dimensions& dimensions, const Shape& shape);
   double GetLowerRadius() const { return GetCornerRadius(); }
+  void Scale(Units units, const double& factor) override;
 
   // The height of the barrel's centre; radii that don't fit raise 2297 and 2298.
   static double ComputeAxialDistance(double diameter, const Shape& shape);
@@ -199,6 +200,7 @@ class KR_EXPORT krBarrelTangentMillConicalShaft
   double GetConeLength() const { return coneLength_; }
   // Where the barrel ends and the cone begins.
   double GetTangentMillFluteLength() const { return tangentMillFluteLength_; }
+  void Scale(Units units, const double& factor) override;
 
  private:
   krBarrelTangentMillConicalShaft(const Shape& shape, const Dimensions& completed);
