@@ -10,7 +10,7 @@
 #             JOBS="1-200 --wrapped", JOBS="1-200 --roughed",
 #             JOBS="1-200 --stock --rest", JOBS="1-200 --barrel", JOBS="1-200 --fine",
 #             and JOBS="1-200 --shaft" for rotary machining and turn-milling)
-# make fingerprint prints a hash of the toolpath of each of 131 random jobs: 91 impellers, among them 20 that
+# make fingerprint prints a hash of the toolpath of each of 132 random jobs: 92 impellers, among them 20 that
 #             rough bars, castings and what is left of them, and 40 shafts, ten each for rotary roughing in rings
 #             and in spirals, rotary finishing and turn-milling. Equal lines from two states of the library mean
 #             equal paths
@@ -58,7 +58,7 @@ trials: packages
 fingerprint: packages
 	@cmake --preset release -DKR_TRIALS=ON >&2
 	@cmake --build --preset release --target fingerprint >&2
-	@(seq 27; seq -f '%g --shaft' 40; seq -f '%g --flat' 18; seq -f '%g --closed' 18; seq -f '%g --barrel' 8; \
+	@(seq 27; echo 85; seq -f '%g --shaft' 40; seq -f '%g --flat' 18; seq -f '%g --closed' 18; seq -f '%g --barrel' 8; \
 	  printf '%s --stock\n' 8 10 11 17 20 26 28 29 37 38 47 53; \
 	  printf '%s --stock --rest\n' 2 8 10 11 17 20 26 28) | xargs -P$$(nproc) -L1 sh -c \
 	  'echo $$2$$3 "$$(build/release/trials/fingerprint $$@)"' sh | sort -V

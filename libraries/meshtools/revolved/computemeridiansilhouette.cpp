@@ -167,17 +167,34 @@ double GetWidestGap(const Chains& chains) {
   return gap;
 }
 
-}  // namespace
-
-cadcam::kr2dPolyLine<double> ComputeMeridianSilhouette(const Point& origin, const Point& axis,
-                                                       const meshtools::krMeshes& meshes, double tolerance) {
+std::vector<Segment> GetOutlineSegments(const Point& origin, const Point& axis,
+                                        const meshtools::krMeshes& meshes) {
   std::vector<std::vector<Segment>> edges(meshes.size());
   misc::krParallelForEach(
       {.chunkSize = 1, .sharesInnerLoops = true}, meshes,
       [&](const auto& mesh, size_t i) { edges[i] = GetOutlineEdges(origin, axis, *mesh); });
   edges.push_back(FindPartOfAxis(origin, axis, meshes));
-  const std::vector<Segment> segments = Join(edges);
+  return Join(edges);
+}
 
+cadcam::kr2dPolyLine<double> ToPolyLine(const Chains& chains) {
+  cadcam::kr2dPolyLine<double> outline;
+  for (const auto& chain : chains) {
+    for (const PlanePoint& p : chain) outline.AddPoint(p);
+  }
+  return outline;
+}
+
+}  // namespace
+
+cadcam::kr2dPolyLine<double> ComputeMeridianTop(const Point& origin, const Point& axis,
+                                                const meshtools::krMeshes& meshes) {
+  return ToPolyLine(GetUpperChains(GetOutlineSegments(origin, axis, meshes), 0));
+}
+
+cadcam::kr2dPolyLine<double> ComputeMeridianSilhouette(const Point& origin, const Point& axis,
+                                                       const meshtools::krMeshes& meshes, double tolerance) {
+  const std::vector<Segment> segments = GetOutlineSegments(origin, axis, meshes);
   const krSequenceCoarseToFineMiddleToBorders angles(0, mathdef::kPi, mathdef::kDegToRad);
   Chains best;
   double smallestGap = 1e308;
@@ -189,10 +206,7 @@ cadcam::kr2dPolyLine<double> ComputeMeridianSilhouette(const Point& origin, cons
     best = std::move(chains);
   }
 
-  cadcam::kr2dPolyLine<double> outline;
-  for (const auto& chain : best) {
-    for (const PlanePoint& p : chain) outline.AddPoint(p);
-  }
+  cadcam::kr2dPolyLine<double> outline = ToPolyLine(best);
   if (outline.GetPoints().size() > 1 && !outline.IsClosed()) outline.Close();
   return outline;
 }

@@ -13,4 +13,9 @@ KR_EXPORT cadcam::kr2dPolyLine<double> ComputeMeridianSilhouette(const cadcam::k
                                                                  const meshtools::krMeshes& meshes,
                                                                  double tolerance);
 
+// What is seen of it from the axis' end: open, in rising radius, and straight down where a wall stands.
+KR_EXPORT cadcam::kr2dPolyLine<double> ComputeMeridianTop(const cadcam::krTPoint3d<double>& origin,
+                                                          const cadcam::krTPoint3d<double>& axis,
+                                                          const meshtools::krMeshes& meshes);
+
 }  // namespace RotConfSpace

@@ -5,6 +5,7 @@
 
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "meshtools/revolved/computemeridiansilhouette.h"
+#include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "meshtools/revolved/krsequence.h"
 #include "meshtools/revolved/profilecontour.h"
 #include "meshtools/silhouettes/findoutlinecorners.h"
@@ -114,6 +115,24 @@ TEST(ComputeMeridianSilhouette, KnowsThatBarsAreSolid) {
       EXPECT_NEAR(std::abs(outline.Area()), kRadius * length, 0.01 * kRadius * length)
           << corners << " corners, length " << length;
     }
+  }
+}
+
+// On a cone, and in a groove.
+TEST(ComputeMeridianTop, ShowsTheFootOfWalls) {
+  using PlanePoint = cadcam::krTPoint2d<double>;
+  const std::vector<PlanePoint> corners{{0, 12}, {10, 12}, {10, 6}, {15, 3},
+                                        {15, 1}, {16, 1},  {16, 2}, {20, 0}};
+  cadcam::kr2dPolyLine<double> profile;  // along the axis, and away from it
+  for (const PlanePoint& p : corners) profile.AddPoint({p.y, p.x});
+  const auto body =
+      meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.001, measures::krUnitsFactory::Metric);
+  const auto top = RotConfSpace::ComputeMeridianTop({0, 0, 3}, {0, 0, 1}, {body});
+  for (const PlanePoint& corner : corners) {
+    EXPECT_TRUE(std::ranges::any_of(
+        top.GetPoints(),
+        [&](const PlanePoint& p) { return (p - corner + PlanePoint(0, 3)).Length() < 0.01; }))
+        << corner.x << ' ' << corner.y;
   }
 }
 

@@ -15,6 +15,7 @@
 #include "collision/checking/colloptmesh.h"
 #include "collision/collmap/krobstacles.h"
 #include "toolpathstrategies/multiblade/cuts/krbladerulings.h"
+#include "toolpathstrategies/multiblade/cuts/krsectors.h"
 
 class krImpellerOffsetAndClearanceParams;
 struct kr5axImpellerGeos;
@@ -58,7 +59,7 @@ class krRotaryConfigurationSpaceGeo {
   const CurveDistance& GetSmartTrimCurves() const { return smartTrimCurves_; }
   void SetSmartTrimCurves(const CurveDistance& value) { smartTrimCurves_ = value; }
 
-  // What tools keep off. The first ones repeat themselves round the wheel, as often as sectorCount says.
+  // What tools keep off. The first three tell which sectors are equal.
   enum SurfaceKind : uint32_t {
     Blades,
     BladeExtensions,
@@ -117,10 +118,7 @@ class krRotaryConfigurationSpaceGeo {
 
   // Of jobs whose tools are to lie along the blades.
   std::vector<std::shared_ptr<const krBladeRulings>> bladeRulings;
-  // How often blades and fillets repeat themselves round the axis.
-  int sectorCount = 1;
-  int likeSectorCount = 1;  // the same for sectors that are meshed a little differently
-  bool isHubAlike = false;  // in all equal sectors, as far as tools that cut it can tell
+  krSectors sectors;
 
   // The hub is no body of revolution, so that the whole tool has to be checked against it.
   bool checksFullToolAgainstHub = false;

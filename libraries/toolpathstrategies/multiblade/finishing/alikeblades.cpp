@@ -109,6 +109,12 @@ std::optional<double> FindAngle(const krBlade& blade) {
 
 }  // namespace
 
+std::shared_ptr<krBlade> TurnBlade(const krBlade& blade, double turn, const krToolPositionCreator& creator) {
+  const auto turned = blade.Clone();
+  for (const auto& slice : *turned) creator.TurnAboutPart(*slice, turn);
+  return turned;
+}
+
 bool LiesOn(const krCut& piece, const krCut& cut, double tolerance) {
   return Way(GetPlaces(cut)).Passes(GetPlaces(piece), tolerance);
 }
@@ -118,14 +124,13 @@ std::vector<krBladeKind> FindAlikeBlades(const krBlades& blades, const krToolPos
   std::vector<krBladeKind> kinds;
   std::vector<std::optional<double>> angles;  // of the first blade of each kind
   for (const auto& blade : blades) {
-    const std::optional<double> angle = FindAngle(*blade);
+    const std::optional<double> angle = likeness.sectorCount == 1 ? std::nullopt : FindAngle(*blade);
     bool isKnown = false;
     for (size_t i = 0; i < kinds.size() && angle && !isKnown; ++i) {
       if (!angles[i]) continue;
-      const double turn = *angle - *angles[i];
-      const auto turned = kinds[i].front().blade->Clone();
-      for (const auto& slice : *turned) creator.TurnAboutPart(*slice, turn);
-      isKnown = AreAlike(*blade, *turned, likeness);
+      double turn = *angle - *angles[i];
+      if (likeness.sectorCount > 0) turn = RoundToSectors(turn, likeness.sectorCount);
+      isKnown = AreAlike(*blade, *TurnBlade(*kinds[i].front().blade, turn, creator), likeness);
       if (isKnown) kinds[i].push_back({blade, turn});
     }
     if (isKnown) continue;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "toolpathstrategies/multiblade/cuts/krblade.h"
+#include "toolpathstrategies/multiblade/cuts/krsectors.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 
 namespace RotConfSpace {
@@ -12,13 +13,17 @@ struct krAlikeBlade {
   std::shared_ptr<krBlade> blade;
   double turn = 0;  // takes the first blade of the kind to where this one is, in radians about the part
 };
-using krBladeKind = std::vector<krAlikeBlade>;
+using krBladeKind = krKind<krAlikeBlade>;
 
 struct krBladeLikeness {
   double tolerance = 0;             // between the ways of the ball round both blades
   double startTolerance = 0;        // between the places where they begin
   bool comparesDirections = false;  // tools have to lean alike, too
+  int sectorCount = 0;              // with these, only blades that whole sectors lie apart are alike
 };
+
+// A copy that was turned about the part.
+std::shared_ptr<krBlade> TurnBlade(const krBlade& blade, double turn, const krToolPositionCreator& creator);
 
 // Whether all of a piece lies on a cut.
 bool LiesOn(const krCut& piece, const krCut& cut, double tolerance);

@@ -17,6 +17,7 @@
 #include "params/krimpellerparams.h"
 #include "toolpathstrategies/multiblade/blend/givenblades.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/finishing/alikeblades.h"
 #include "toolpathstrategies/multiblade/finishing/orderblades.h"
 #include "toolpathstrategies/multiblade/layers/helicaltransitions.h"
 #include "toolpathstrategies/multiblade/layers/krbladefinder.h"
@@ -154,7 +155,7 @@ double krBlendLayers::FindReferenceRise(const krLongestCut& nearTo) {
 void krBlendLayers::MeasureBlade(const krBladeFinder& finder, size_t blade) {
   const meshtools::krMeshes& surfaces = wheel_.geo->separateBlades[blade];
   const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*wheel_.geo);
-  one->sectorCount = one->likeSectorCount = 1;
+  one->sectors = {};
   one->SetBladeSurfaces(surfaces);
   const auto getPart = [&](const meshtools::krMeshes& meshes) {
     cadcam::krTriangleCollector<double> triangles(0);
@@ -374,7 +375,7 @@ krBlendLayers::Rounds krBlendLayers::CreateNewBlendFinishRounds() {
 // Of blades that are alike, only one is measured.
 std::vector<krBlendLayers::Rounds> krBlendLayers::CreateAllNewBlendFinishRounds() {
   const size_t count = wheel_.geo->separateBlades.size(),
-               sectorCount = static_cast<size_t>(wheel_.geo->sectorCount);
+               sectorCount = static_cast<size_t>(wheel_.geo->sectors.equal);
   if (count < 2) return {CreateNewBlendFinishRounds()};
   const krBladeFinder finder(wheel_.geo->separateBlades);
   krToolPositionCreator::Layer anyLayer;
@@ -388,12 +389,9 @@ std::vector<krBlendLayers::Rounds> krBlendLayers::CreateAllNewBlendFinishRounds(
     MeasureBlade(finder, blade);
     rounds[blade] = CreateNewBlendFinishRounds();
     for (size_t sector = 1; sector < sectorCount && !rounds[blade].empty(); ++sector) {
-      const double turn = 2 * mathdef::kPi * static_cast<double>(sector) / wheel_.geo->sectorCount;
+      const double turn = 2 * mathdef::kPi * static_cast<double>(sector) / wheel_.geo->sectors.equal;
       Rounds turned;
-      for (const auto& round : rounds[blade]) {
-        turned.push_back(round->Clone());
-        for (const auto& slice : *turned.back()) creator.TurnAboutPart(*slice, turn);
-      }
+      for (const auto& round : rounds[blade]) turned.push_back(TurnBlade(*round, turn, creator));
       auto place = wheel_.cylCoordSpace->ToCylindrical(
           wheel_.geo->separateBlades[blade].front()->GetTrianglePoint(0, 0));
       place.angle += turn;

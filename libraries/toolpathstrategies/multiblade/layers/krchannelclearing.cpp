@@ -144,11 +144,14 @@ struct ClearedChannel {
   double lostLength;
 };
 
-void CopyFollowedStops(const krSlice& original, krSlice& copy) {
-  auto copiedCut = copy.begin();
-  for (const auto& cut : original) {
-    auto copied = (*copiedCut++)->begin();
-    for (const auto& position : *cut) (*copied++)->SetFollowedStop(position->GetFollowedStop());
+void CopyFollowedStops(const krBlade& original, krBlade& copy) {
+  auto copiedSlice = copy.begin();
+  for (const auto& slice : original) {
+    auto copiedCut = (*copiedSlice++)->begin();
+    for (const auto& cut : *slice) {
+      auto copied = (*copiedCut++)->begin();
+      for (const auto& position : *cut) (*copied++)->SetFollowedStop(position->GetFollowedStop());
+    }
   }
 }
 
@@ -173,19 +176,6 @@ std::vector<UnclearedChannel> SortByRoom(const krRoughingAreas& areas, bool hasC
   return channels;
 }
 
-std::shared_ptr<krBlade> TurnAboutPart(const krToolPositionCreator& creator, double turn, bool staysFollowed,
-                                       const krBlade& blade) {
-  krNewTilterInterface::Slices slices(blade.begin(), blade.end());
-  misc::krParallelForEach({.chunkSize = 1}, slices, [&](std::shared_ptr<krSlice>& slice) {
-    const std::shared_ptr<const krSlice> original = std::exchange(slice, slice->Clone());
-    creator.TurnAboutPart(*slice, turn);
-    if (staysFollowed) CopyFollowedStops(*original, *slice);
-  });
-  const auto turned = std::make_shared<krBlade>();
-  turned->assign(slices.begin(), slices.end());
-  return turned;
-}
-
 // Most wheels have many channels that are alike: tools pass them all in the same way, but for cuts that
 // something stands beside. Only next to the same blades, and without clamps, a tool that was followed there
 // needn't be followed again.
@@ -201,15 +191,16 @@ struct ChannelRepeater {
     for (const ClearedChannel& other : cleared) {
       const std::optional<double> turn = channel.FindTurn(other.walls, sameWalls);
       if (!turn || !tilter.GetSectorCheck().HasGaps(other.gaps, *turn)) continue;
-      const bool staysFollowed = !hasClamps && tilter.GetSectorCheck().MeetsSameBlades(*turn);
-      const auto paths = TurnAboutPart(creator, *turn, staysFollowed, *other.paths);
+      const auto paths = TurnBlade(*other.paths, *turn, creator);
+      if (!hasClamps && tilter.GetSectorCheck().MeetsSameBlades(*turn))
+        CopyFollowedStops(*other.paths, *paths);
       if (tilter.GetSectorCheck().AreFree({paths->begin(), paths->end()}, *turn))
         return {paths, other.lostLength, true};
       alike.emplace_back(&other, *turn);
     }
     for (const auto& [other, turn] : alike) {
-      const auto untilted = TurnAboutPart(creator, turn, false, *other->untilted), paths = untilted->Clone();
-      const auto tilted = TurnAboutPart(creator, turn, false, *other->tilted);
+      const auto untilted = TurnBlade(*other->untilted, turn, creator), paths = untilted->Clone();
+      const auto tilted = TurnBlade(*other->tilted, turn, creator);
       const auto isFree = [&](const auto& slice) { return tilter.GetSectorCheck().AreFree({slice}, turn); };
       if (adaptiveTilter.RepeatBlade(*tilted, isFree, *paths))
         return {paths, MeasureLostLength(untilted->GetWays(), paths->GetWays(), toolRadius)};

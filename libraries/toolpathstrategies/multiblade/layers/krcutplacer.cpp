@@ -89,19 +89,18 @@ void krCutPlacer::DoProjectCuts(krBlades& blades) const {
     }
     return true;
   };
-  for (const krBladeKind& kind : FindAlikeBlades(blades, *tool_.positionCreator,
-                                                 {.tolerance = tolerance, .startTolerance = tolerance})) {
-    const krBlade& first = *kind.front().blade;
-    DoProjectCuts(*kind.front().blade);
-    misc::krParallelFor({.chunkSize = 1}, 1, static_cast<int32_t>(kind.size()), [&](int32_t i) {
-      const auto& [blade, turn] = kind[static_cast<size_t>(i)];
-      const auto turned = first.Clone();
-      for (const auto& slice : *turned) tool_.positionCreator->TurnAboutPart(*slice, turn);
-      if (!fits(*turned)) return DoProjectCuts(*blade);
-      auto slice = turned->begin();
-      for (auto& own : *blade) own = *slice++;
-    });
-  }
+  const auto place = [&](const krBladeKind& some) {
+    for (const krAlikeBlade& alike : some) DoProjectCuts(*alike.blade);
+  };
+  const std::vector<krBladeKind> kinds =
+      FindAlikeBlades(blades, *tool_.positionCreator, {.tolerance = tolerance, .startTolerance = tolerance});
+  const auto repeat = [&](const krAlikeBlade& other, size_t kind) {
+    const auto turned = TurnBlade(*kinds[kind][0].blade, other.turn, *tool_.positionCreator);
+    if (!fits(*turned)) return false;
+    std::ranges::copy(*turned, other.blade->begin());
+    return true;
+  };
+  for (const krBladeKind& others : RepeatFirstOnes(kinds, place, repeat)) place(others);
 }
 
 // The ends stay where the cuts before and behind a transition end. Up a blade the balls between them turn

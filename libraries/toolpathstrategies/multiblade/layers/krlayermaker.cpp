@@ -91,7 +91,6 @@ krLayerMaker::Layer krLayerMaker::RunLayerCreator(const krImpellerLayerInfo& inf
   surroundings.visualizer = task_.visualizer;
   surroundings.tiltCache = tiltCache_;
   surroundings.recentMaps = recentMaps_;
-  surroundings.likeSectorCount = wheel_.likeSectorCount;
   krImpellerLayerCreator creator(params, info, surroundings);
   progress_.Advance();
   return creator.Create();

@@ -104,8 +104,9 @@ void krLayerSlicer::Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manif
     params.vMin = *lowest;
     params.vMax = *highest;
   }
-  params.likeSectors = task_.GetGeo()->likeSectorCount;
-  SliceSector(params, task_.GetGeo()->sectorCount, space, MakeSlicingProgress(task_.surroundings));
+  const krSectors& sectors = task_.GetGeo()->sectors;
+  params.likeSectors = sectors.like;
+  SliceSector(params, sectors.equal, space, MakeSlicingProgress(task_.surroundings));
   if (task_.NeedsRaysOnly()) return;
 
   if (Helper::NeedRoughAreas(*task_.GetParams())) {

@@ -34,7 +34,6 @@ class krLayerTask : public krImpellerLayerCreatorParams {
     misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;
     misc::krAutoPointer<krTiltCache> tiltCache;
     std::shared_ptr<krRecentMaps> recentMaps;
-    int likeSectorCount = 1;  // see krNewTilterParams
   };
 
   krLayerTask(const krImpellerLayerCreatorParams& params, const krImpellerLayerInfo& info,

@@ -237,8 +237,7 @@ krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const 
   params.progress = task_.surroundings.progress;
   params.recentMaps = task_.surroundings.recentMaps;
   params.staticPosCreator = tool_.staticPosCreator;
-  params.sectorCount = task_.GetGeo()->sectorCount;
-  params.likeSectorCount = task_.surroundings.likeSectorCount;
+  params.sectors = task_.GetGeo()->sectors;
   params.calcTolerance = task_.GetCalcTol();
   params.impellerSize = task_.GetSize();
   // The finest mills cut wheels that are as small.

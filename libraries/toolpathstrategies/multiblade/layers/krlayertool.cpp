@@ -96,7 +96,7 @@ void krLayerTool::SetUpRetractor() {
   const bool isFlatInChannels = task_.GetBullMajor() > 0 && isInChannels_;
   if (isFlatInChannels) {
     AddToolBodyToRetractor();
-    if (clamps.empty() && !geo.checksFullToolAgainstHub) toolRetractor->SetSectorCount(geo.sectorCount);
+    if (clamps.empty() && !geo.checksFullToolAgainstHub) staticPosCreator->sectorCount = geo.sectors.equal;
   }
   AddWaysToRetractor();
   if ((isFlatInChannels && !Helper::IsHubFinish(*task_.GetParams())) || task_.info.isAdaptive)
@@ -172,7 +172,7 @@ void krLayerTool::SetUpBladeApproach() {
   const bool cutsHub = Helper::IsBlendFinish(*task_.GetParams());
   if (cutsHub) approach->CutHub(task_.GetToolRadius() + offsets.GetHubOffset());
   // Hubs needn't be alike beside all blades: where they are cut, each way may have to be found by itself.
-  if (!cutsHub || geo.isHubAlike) approach->SetSectorCount(geo.sectorCount);
+  if (!cutsHub || geo.sectors.areHubsEqual) staticPosCreator->sectorCount = geo.sectors.equal;
   cc::krCollOpPartsParams flutes;
   flutes.checkCuttingPart = true;
   const cc::krCollOpPartsParams tool = MakeLoweredToolBlock();

@@ -94,13 +94,8 @@ void krPreparedWheel::Prepare(const Executant& progress) {
   SetAnalysis(analysis);
   PrepareSurfaces(analysis.HasJoinedFillets(), analysis.GetCollars(),
                   progress->CreateChild(L"krPreparedWheel::PrepareSurfaces", 0, 0.45, 0.95));
-  SetSectorCount();
+  CountEqualSectors();
   progress->SetFraction(1);
-}
-
-void krPreparedWheel::SetSize(double size) {
-  geo->SetImpellerSize(size);
-  SetLikeSectorCount();
 }
 
 // Checks only what the job's pattern uses.
@@ -277,28 +272,29 @@ void krPreparedWheel::PrepareSurfaces(bool joinsFillets, const Meshes& collars, 
 
 // Sectors that differ by less than the slicer can tell are equal. Others that are meshed a little differently
 // tell it where to look: what only one of them has may be overlooked, so that they must not differ by more.
-void krPreparedWheel::SetSectorCount() {
+void krPreparedWheel::CountEqualSectors() {
   constexpr double kSame = 0.05, kLike = 2;
   const double tolerance = task_.params.GetCutTolerance();
   const std::vector<const cadcam::krTriangleTree*> blades =
       GetTrees(*geo, std::array{Geo::Blades, Geo::BladeExtensions, Geo::Fillets});
-  geo->sectorCount = CountSectors(blades, *cylCoordSpace, kSame * tolerance);
-  geo->likeSectorCount =
-      geo->sectorCount > 1 ? geo->sectorCount : CountSectors(blades, *cylCoordSpace, kLike * tolerance);
+  krSectors& sectors = geo->sectors;
+  sectors.equal = CountSectors(blades, *cylCoordSpace, kSame * tolerance);
+  sectors.like = sectors.equal > 1 ? sectors.equal : CountSectors(blades, *cylCoordSpace, kLike * tolerance);
   // Round hubs are parted into triangles anyhow. Only flat tips that cut them in blends ask for this.
   constexpr double kSameHub = 0.25;
-  geo->isHubAlike = krImpellerParamsHelper::IsBlendFinish(task_.params) && geo->GetMesh(Geo::Hub) &&
-                    HaveSectors({&geo->GetMesh(Geo::Hub)->GetTree()}, *cylCoordSpace, geo->sectorCount,
-                                kSameHub * tolerance);
+  sectors.areHubsEqual =
+      krImpellerParamsHelper::IsBlendFinish(task_.params) && geo->GetMesh(Geo::Hub) &&
+      HaveSectors({&geo->GetMesh(Geo::Hub)->GetTree()}, *cylCoordSpace, sectors.equal, kSameHub * tolerance);
 }
 
-// Shrouds are round, but their triangles lie otherwise in each sector.
-void krPreparedWheel::SetLikeSectorCount() {
+void krPreparedWheel::SetSize(double size) {
+  geo->SetImpellerSize(size);
   const auto clamps = GetTrees(*geo, Geo::kClamps);
   if (clamps.empty()) return;
   auto surfaces = GetTrees(*geo, std::array{Geo::Blades, Geo::BladeExtensions, Geo::Fillets, Geo::Hub});
   surfaces.insert(surfaces.end(), clamps.begin(), clamps.end());
-  likeSectorCount = CountSectors(surfaces, *cylCoordSpace, kLikeSector * geo->GetImpellerSize());
+  // Shrouds are round, but their triangles lie otherwise in each sector.
+  geo->sectors.whole = CountSectors(surfaces, *cylCoordSpace, kLikeSector * size);
 }
 
 }  // namespace RotConfSpace

@@ -23,7 +23,8 @@ class krPreparedWheel {
   explicit krPreparedWheel(const krImpellerTask& task) : task_(task) {}
   // Raises where parameters that the job's pattern uses make no sense.
   void Prepare(const Executant& progress);
-  // The range of t where layers meet blades, which only a first layer can tell.
+  // The range of t where layers meet blades, which only a first layer can tell. Counts the whole
+  // sectors, too.
   void SetSize(double size);
 
   // The surfaces, ready for collision checks.
@@ -31,7 +32,6 @@ class krPreparedWheel {
       misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>();
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> cylCoordSpace;
   misc::krAutoPointer<collMap::krVirtualRotator> rotator;
-  int likeSectorCount = 1;   // see krNewTilterParams
   double hubSideHeight = 0;  // up to which the blades reach above the hub
   krImpellerLayerProgression progression;
 
@@ -41,8 +41,7 @@ class krPreparedWheel {
   // Fillets may be joined with the blades.
   void PrepareSurfaces(bool joinsFillets, const krRotaryConfigurationSpaceGeo::Meshes& collars,
                        const Executant& progress);
-  void SetSectorCount();
-  void SetLikeSectorCount();
+  void CountEqualSectors();
   void SetAnalysis(const krImpellerAnalysis& analysis);
   // How far the blades reach below a layer so far from their tips: negative, or 0.
   double MeasureDepthBelow(double shroudOffset) const;

@@ -20,10 +20,10 @@ krTurnedBlank MakeTurnedBlank(const cadcam::krTCylCoordSpace<double>& axis, cons
 std::optional<krTurnedBlank> FindBarEnds(const kr5axMeshes& stock,
                                          const cadcam::krTCylCoordSpace<double>& axis,
                                          const krRotaryConfigurationSpaceGeo& wheel, double toolRadius) {
-  if (!HasNonEmptyGeometry(stock) || !wheel.topContour || !wheel.GetFloorContour()) return {};
+  if (!HasNonEmptyGeometry(stock) || !wheel.topContour) return {};
   const krTurnedBlank bar = MakeTurnedBlank(axis, *stock, 0.02 * toolRadius);
   const auto tips = StraightenEnds(*wheel.topContour, toolRadius);
-  if (FindFace(*tips, wheel.bladeSilhouette, *wheel.GetFloorContour(), bar, toolRadius)) return {};
+  if (HasFront(*tips)) return {};
   const krContourElement first = tips->FindT(0), last = tips->FindT(tips->GetLength());
   krTurnedBlank ends{axis, {}};
   for (const krContour::Point& out : {-first.GetTangent().Normalized(), last.GetTangent().Normalized()}) {

@@ -8,7 +8,7 @@
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
 #include "params/researchswitches.h"
-#include "toolpathstrategies/multiblade/output/kralikeways.h"
+#include "toolpathstrategies/multiblade/output/alikeways.h"
 #include "toolpathstrategies/multiblade/roughing/samplechannels.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/turnsoftips.h"
@@ -249,20 +249,20 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
   layer.GetBlades().Filter();
   options_.contacts = layer.contactAndNormalFinder.Get();
   options_.isHelix = isHelical_;
-  krAlikeWays ways(layer, params_.GetCutTolerance());
+  const auto ways = FindWays(layer, params_.GetCutTolerance(), [&](krCut& cut) {
+    progress.CheckAbort();
+    cut.SetHeights();
+    return FindEvenWay(layer, cut, options_, isHelical_);
+  });
   int bladeIndex = 0;
   for (const auto& blade : layer.GetBlades()) {
     int sliceIndex = 0;
     for (const auto& bladeSlice : *blade) {
       const Attributes attributes = MakeAttributes(*bladeSlice, sliceIndex++, bladeIndex, layerIndex);
       for (const auto& cut : *bladeSlice) {
-        progress.CheckAbort();
         const krStaticPosCreator& creator = *layer.GetPointCreator();
         misc::krAutoPointer<CContour> contour = FindHelix(*cut, creator, cuts);
-        cut->SetHeights();
-        const krCutConverter::Way way =
-            ways.Get(*blade, [&] { return FindEvenWay(layer, *cut, options_, isHelical_); });
-        const krFreeStretches free = LeaveOutNarrowPlaces(way.stops, layer);
+        const krFreeStretches free = LeaveOutNarrowPlaces(ways.at(cut.get()).stops, layer);
         if (!free.hasStart) contour = {};
         for (const auto& stops : free.stretches) {
           if (!contour) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <functional>
 #include <optional>
 #include <tuple>
 
@@ -12,7 +11,7 @@
 #include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
-#include "toolpathstrategies/multiblade/output/kralikeways.h"
+#include "toolpathstrategies/multiblade/output/alikeways.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/turnsoftips.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
@@ -52,14 +51,9 @@ struct BuiltCut {
   krTPContactInfoStash contacts;
   ::slice built{};
   std::vector<std::vector<krToolStop>> ways{};  // of the tool, along each part of the slice
-  const BuiltCut* first = nullptr;              // of several that are alike
-  double turn = 0;                              // from there, about the part
-  bool isRepeated = false;                      // others have it as their first one
+  double turn = 0;                              // about the part, from the first one of its kind
+  bool servesOthers = false;                    // as the first one
 };
-
-void ForEach(std::vector<BuiltCut>& cuts, const std::function<void(BuiltCut&)>& work) {
-  misc::krParallelForEach({.chunkSize = 1}, cuts, work);
-}
 
 // The same for cuts that may be alike: the kind of their channel, and where they lie in it.
 using Plan = std::tuple<std::optional<int>, bool, int64_t, double>;
@@ -67,42 +61,47 @@ Plan GetPlan(const krChannelCut& cut) {
   return {cut.area->kind, cut.plan.isSecondArea, std::llround(cut.plan.place * 1e6), cut.plan.level};
 }
 
-// Tools with a flat tip are followed along one of several alike cuts only.
-void FindAlikeCuts(const krImpellerLayer& layer, double tolerance, std::vector<BuiltCut>& cuts) {
-  const int sectorCount = layer.toolRetractor ? layer.toolRetractor->GetSectorCount() : 1;
-  if (sectorCount < 2) return;
+// Tools with a flat tip are followed along one cut of each kind only.
+std::vector<krKind<BuiltCut*>> FindAlikeCuts(const krImpellerLayer& layer, double tolerance,
+                                             std::vector<BuiltCut>& cuts) {
+  std::vector<krKind<BuiltCut*>> kinds;
   std::map<Plan, krBlades> plans;
   std::map<const krBlade*, BuiltCut*> owners;
   for (BuiltCut& built : cuts) {
     const krChannelCut& cut = built.cut;
     cut.slice->Filter();
-    if (!cut.area->kind || cut.slice->empty() || cut.GetPart().sliceFunction) continue;
+    if (!cut.area->kind || cut.slice->empty() || cut.GetPart().sliceFunction) {
+      kinds.push_back({&built});
+      continue;
+    }
     const auto blade = std::make_shared<krBlade>();
     blade->push_back(cut.slice);
     owners[blade.get()] = &built;
     plans[GetPlan(cut)].push_back(blade);
   }
   for (const auto& [plan, blades] : plans) {
-    for (const auto& [blade, repetition] :
-         FindRepetitions(blades, *layer.positionCreator, sectorCount, tolerance)) {
-      if (blade == repetition.first) continue;
-      BuiltCut* const first = owners[repetition.first];
-      first->isRepeated = true;
-      owners[blade]->first = first;
-      owners[blade]->turn = repetition.turn;
+    for (const krBladeKind& kind : FindAlikeForTips(blades, layer, tolerance)) {
+      kinds.emplace_back();
+      for (const auto& [blade, turn] : kind) {
+        kinds.back().push_back(owners[blade.get()]);
+        kinds.back().back()->turn = turn;
+      }
+      kinds.back()[0]->servesOthers = kind.size() > 1;
     }
   }
+  return kinds;
 }
 
 // The way of the first one. None where the tool leaps or its shank touches something: hubs needn't be alike
 // in all channels.
-std::vector<std::vector<krToolStop>> RepeatWays(const krImpellerLayer& layer, const BuiltCut& cut) {
+std::vector<std::vector<krToolStop>> RepeatWays(const krImpellerLayer& layer, const BuiltCut& first,
+                                                double turn) {
   const auto isFree = [&](const krToolStop& stop) {
     return !stop.isOnLeap && layer.toolRetractor->IsBodyFree(stop.tool);
   };
   std::vector<std::vector<krToolStop>> ways;
-  for (const auto& way : cut.first->ways) {
-    ways.push_back(TurnStops(way, *layer.positionCreator, cut.turn));
+  for (const auto& way : first.ways) {
+    ways.push_back(TurnStops(way, *layer.positionCreator, turn));
     if (!std::ranges::all_of(ways.back(), isFree)) return {};
   }
   return ways;
@@ -124,21 +123,23 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
   hasEmptiedAreas_ = hasEmptiedAreas_ || channels.HasEmptiedAreas();
   std::vector<BuiltCut> cuts;
   for (krChannelCut& cut : channels.Get()) cuts.push_back({cut, contacts_.MakePart()});
-  FindAlikeCuts(layer, params_.GetCutTolerance(), cuts);
+  const std::vector<krKind<BuiltCut*>> kinds = FindAlikeCuts(layer, params_.GetCutTolerance(), cuts);
   std::atomic<size_t> done = 0;
-  const auto build = [&](BuiltCut& cut) {
-    cut.built = BuildSlice(layer, cut.cut, MakeAttributes(cut.cut, layerIndex), cut.ways, cut.contacts);
-    if (!cut.isRepeated) cut.ways.clear();
+  const auto build = [&](BuiltCut* cut) {
+    cut->built = BuildSlice(layer, cut->cut, MakeAttributes(cut->cut, layerIndex), cut->ways, cut->contacts);
+    if (!cut->servesOthers) cut->ways.clear();
     progress.SetFraction(static_cast<double>(++done) / static_cast<double>(cuts.size()));
   };
-  ForEach(cuts, [&](BuiltCut& cut) {
-    if (!cut.first) build(cut);
-  });
-  ForEach(cuts, [&](BuiltCut& cut) {
-    if (!cut.first) return;
-    cut.ways = RepeatWays(layer, cut);
-    build(cut);
-  });
+  const auto buildAll = [&](const std::vector<BuiltCut*>& some) {
+    misc::krParallelForEach({.chunkSize = 1}, some, build);
+  };
+  const auto repeat = [&](BuiltCut* other, size_t kind) {
+    other->ways = RepeatWays(layer, *kinds[kind][0], other->turn);
+    if (other->ways.empty()) return false;
+    build(other);
+    return true;
+  };
+  for (const auto& others : RepeatFirstOnes(kinds, buildAll, repeat)) buildAll(others);
   const krChannelCuts::Gaps gaps = channels.FindGaps();
   Left left{
       .hasGaps = gaps.areThere, .hasWideGaps = gaps.areWide, .isOtherEndOpen = channels.IsOtherEndOpen()};

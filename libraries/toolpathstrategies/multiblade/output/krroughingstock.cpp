@@ -7,6 +7,7 @@
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "engine/link/collectplaces.h"
 #include "mathdef/krangles.h"
+#include "meshtools/revolved/computemeridiansilhouette.h"
 #include "params/krimpellercutparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
@@ -83,13 +84,13 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
   layerHeight_ = (*first)->layerHeight;
   if ((*first)->tilter) shortWay_ = (*first)->tilter->GetShortWay();
   hasStock_ = HasNonEmptyGeometry(surfaces.StockDefinition);
-  if (hasStock_ && tips_ && wheel.GetFloorContour()) {
-    const krTurnedBlank body = MakeTurnedBlank(axis, wheel.GetFloorSurface(), 0.01 * tool.GetDiameter());
-    const auto hub = GoOnOverEnd(*wheel.GetFloorContour(), *tips_, wheel.bladeSilhouette, body);
-    face_ = FindFace(*tips_, wheel.bladeSilhouette, *hub, blank_, tool.GetDiameter() / 2);
-    // Cuts in the channels may lie a little aside.
-    const double offEdges = 0.6 * tool.GetDiameter() + GetOffsets(params).GetBladeOffset();
-    if (face_) nose_ = FindNose(*hub, wheel.bladeSilhouette, *face_, offEdges);
+  if (hasStock_ && tips_) {
+    const auto hub = ComputeMeridianTop(axis.GetOrigin(), axis.GetRotationAxis() * GetFacing(*tips_),
+                                        wheel.GetFloorSurface());
+    front_ = FindFront(*tips_, wheel.bladeSilhouette, hub, blank_,
+                       {.toolRadius = tool.GetDiameter() / 2,
+                        .hubOffset = GetOffsets(params).GetHubOffset(),
+                        .bladeOffset = GetOffsets(params).GetBladeOffset()});
   }
   beginsOnBlank_ = hasStock_ && !AreBladesAboveFirstLayer(wheel);
   const auto getHeightAboveRest = [&](const cadcam::krTPoint2d<double>& place) {
@@ -155,10 +156,7 @@ krRoundsOptions krRoughingStock::GetRoundsOptions() const {
       .tolerance = params_.GetCutTolerance(),
       .maxTurn = (params_.GetMaxAngleChange() > 0 ? params_.GetMaxAngleChange() : 10) * mathdef::kDegToRad,
       .isClimb = impeller.GetCutParams().GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb,
-      .face = face_,
-      .lowestOnFace = offsets.GetBladeOffset(),
-      .nose = nose_,
-      .lowestOnNose = offsets.GetHubOffset()};
+      .front = front_};
   if (axis.GetWOrtAngleLimitFlg()) {
     options.leastTilt = axis.GetWOrtAngleLimitStart() * mathdef::kDegToRad;
     options.greatestTilt = axis.GetWOrtAngleLimitEnd() * mathdef::kDegToRad;
@@ -227,7 +225,7 @@ krRoughingStock::Rests krRoughingStock::SampleAboveTips() const {
     const double volume = step * step * 2 * mathdef::kPi * radius / count;
     for (double height = box.min.y + step / 2; height < box.max.y; height += step) {
       const krContour::Point place(radius, height);
-      if (!blank_.IsInside(place)) continue;
+      if (!blank_.IsInside(place) || (front_ && front_->IsInHub(place))) continue;
       const double t = tips_->GetTAtPoint(radius, height), beyond = std::max(-t, t - tips_->GetLength());
       const double aboveTips = GetHeightAboveTips(*tips_, place);
       if (beyond <= 0) {

@@ -60,9 +60,8 @@ class krRoughingStock {
   const kr5axParams& params_;
   const C5AxisTool& tool_;
   const krToolOutline outline_;
-  const misc::krAutoPointer<krContour> tips_;  // their profile
-  misc::krAutoPointer<krContour> face_;        // of the wheel, where tools come to it; may be empty
-  misc::krAutoPointer<krContour> nose_;        // of the hub, within that and the blades; may be empty
+  const misc::krAutoPointer<krContour> tips_;              // their profile
+  std::optional<krWheelFront> front_;                      // where tools come to it along its axis
   misc::krAutoPointer<krContour> firstLayer_, lastLayer_;  // their profiles; empty without layers
   double layerHeight_ = 0;                                 // what stands above the first one
   double shortWay_ = 0;                                    // over which tools turn a little only

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <iterator>
 #include <optional>
+#include <utility>
 
 #include "cadcam/measure/krarcchords.h"
 #include "mathdef/krangles.h"
@@ -38,12 +39,12 @@ class Section {
     });
   }
 
-  // Of what is left, all that lies so high above the profile is to go.
-  void MarkAbove(const krContour& profile, double lowest) {
+  // Of what is left.
+  void MarkWhatGoes(const std::function<bool(const Point&)>& goes) {
     misc::krParallelFor({}, 0, columns_, [&](int i) {
       for (int j = 0; j < rows_; ++j) {
         char& cell = GetCell(i, j);
-        if (cell != Gone) cell = GetHeightAboveTips(profile, GetMiddle(i, j)) > lowest ? Goes : Stays;
+        if (cell != Gone) cell = goes(GetMiddle(i, j)) ? Goes : Stays;
       }
     });
   }
@@ -108,40 +109,70 @@ class Section {
   std::vector<char> cells_;
 };
 
-constexpr double kSteepest = 0.7;  // half a right angle
-
-// Tools come to the wheel from there, if they come along its axis: 1 from above, -1 from below.
-double GetFacing(const krContour& tips) {
-  return tips.GetElements().back().x < tips.GetElements().front().x ? 1 : -1;
+// From an end of the tips straight out to the height of the blades' top, or to the bar's outside below it.
+double GetWayOut(const krWheelFront& front, const Point& end, const Point& out) {
+  constexpr double kSteepest = 0.7;  // half a right angle
+  if (out.x > kSteepest) return (front.outermost - end.x) / out.x;
+  const double rise = out.y * front.up;
+  return rise > 0 ? (front.bladeTop - end.y * front.up) / std::max(rise, kSteepest) : 0;
 }
 
-// From an end of the tips straight out to the height of the face, or to the bar's outside below it.
-double GetWayOut(const krContour& face, const Point& end, const Point& out) {
-  const krContourElement &first = face.GetElements().front(), &last = face.GetElements().back();
-  if (out.x > kSteepest) return (std::max(first.x, last.x) - end.x) / out.x;
-  const double up = first.GetUnitNormal().y, rise = out.y * up;
-  return rise > 0 ? (first.y - end.y) * up / std::max(rise, kSteepest) : 0;
-}
+using Track = std::vector<Place>;
 
-// Goes round the part on one layer after the other.
+// Goes round the part from place to place of a track.
 class Rounds {
  public:
-  Rounds(Section& section, const Space& space, const krContour& tips, const krToolOutline& tool,
-         const krRoundsOptions& options, const std::function<bool(const CContour&)>& isFree)
-      : space_(space), tips_(tips), tool_(tool), options_(options), isFree_(isFree), section_(section) {
-    section_.MarkAbove(tips, options.lowest);
+  // Climbing, the tool has what still stands at its right: that is farther along the track.
+  Rounds(Section& section, const Space& space, const krToolOutline& tool, const krRoundsOptions& options,
+         bool turnsLeft, const std::function<bool(const CContour&)>& isFree)
+      : space_(space),
+        tool_(tool),
+        options_(options),
+        side_(options.isClimb == turnsLeft ? 1 : -1),
+        isFree_(isFree),
+        section_(section) {}
+
+  // On the way from round to round the tool is never lower than the track. What isn't free it leaves out, and
+  // comes down anew behind that.
+  void Follow(const Track& track, std::vector<Contour>& rounds) {
+    std::optional<size_t> last;
+    std::optional<Round> round;  // on which the tool is down
+    size_t tried = 0;
+    bool isBlocked = false;  // there
+    for (size_t i = 0; i < track.size(); ++i) {
+      // Later tools count on all being gone round the last place.
+      if (last && i + 1 < track.size() && GetDistance(track[*last], track[i]) < options_.stepover) continue;
+      // Checks take long.
+      if (isBlocked && GetDistance(track[tried], track[i]) < 0.4 * section_.GetCellSize()) continue;
+      if (last) i = FindHollow(track, *last, tried, i);
+      tried = i;
+      const Place& place = track[i];
+      if (place.tip.x <= 0 || !section_.IsMet(place)) {
+        round.reset();
+        continue;
+      }
+      if (round) {
+        const size_t reached = GoOn(track, *last, i, *round);
+        if (reached != *last) section_.Cut(track[reached]);
+        last = reached;
+        if (reached == i) continue;
+        round.reset();
+      }
+      isBlocked = !IsFree(place);
+      if (isBlocked) {
+        blockedRadius_ = std::max(blockedRadius_, place.tip.x);
+        continue;
+      }
+      round = ComeDown(place);
+      rounds.push_back(round->contour);
+      Turn(place, place, kTurn, *round);
+      section_.Cut(place);
+      last = i;
+    }
   }
 
-  std::vector<Contour> Make() {
-    std::vector<Contour> rounds;
-    // So thin a tool would take days for a bar.
-    if (section_.GetCellSize() > 0.5 * tool_.GetToolRadius()) return rounds;
-    const double height = FindTop() - options_.lowest;
-    if (height <= options_.leftToChannels) return rounds;
-    const double layers = std::ceil(height / options_.depth);
-    for (double i = layers - 1; i >= 0; --i) AddLayer(options_.lowest + i * options_.depth, rounds);
-    return rounds;
-  }
+  // The largest one at which the tool wasn't free since the last call, or 0.
+  double TakeBlockedRadius() { return std::exchange(blockedRadius_, 0); }
 
  private:
   // Turns go on where the last one has ended.
@@ -150,6 +181,152 @@ class Rounds {
     double angle = 0;
   };
 
+  // At the lower end of what is cut there or at its upper one.
+  double GetDistance(const Place& a, const Place& b) const {
+    const Point way = b.tip - a.tip;
+    return std::max(way.Length(), (way + (b.axis - a.axis) * options_.depth).Length());
+  }
+
+  // Across the straight way between two places, towards the tool's holder.
+  static Point GetUp(const Place& from, const Place& to) {
+    const Point way = to.tip - from.tip, up = Point(-way.y, way.x) / std::max(way.Length(), 1e-12);
+    return up.Dot(from.axis + to.axis) < 0 ? -up : up;
+  }
+
+  // At the foot of a wall the bar would stay between two rounds. Returns the second one where there is none.
+  size_t FindHollow(const Track& track, size_t first, size_t after, size_t second) const {
+    constexpr double kLeft = 0.25;  // of a layer
+    const Point up = GetUp(track[first], track[second]);
+    size_t hollow = second;
+    double lowest = -kLeft * options_.depth;
+    for (size_t i = after + 1; i < second; ++i) {
+      const double height = (track[i].tip - track[first].tip).Dot(up);
+      if (height >= lowest) continue;
+      lowest = height;
+      hollow = i;
+    }
+    return section_.IsMet(track[hollow]) ? hollow : second;
+  }
+
+  bool IsFree(const Place& place) const {
+    Round round;
+    AddPoint(place, round);
+    Turn(place, place, kTurn, round);
+    return isFree_(*round.contour);
+  }
+
+  // To the next round, or to the last one before it that is free.
+  size_t GoOn(const Track& track, size_t from, size_t to, Round& round) const {
+    std::optional<Round> farthest;
+    size_t reached = from, blocked = to + 1;
+    for (size_t next = to; reached + 1 < blocked; next = (reached + blocked) / 2) {
+      Round way{.angle = round.angle};
+      AddPoint(track[from], way);
+      LeadOver(track, from, next, kWayOn, way);
+      Turn(track[next], track[next], kTurn, way);
+      if (isFree_(*way.contour)) {
+        farthest = way;
+        reached = next;
+      } else {
+        blocked = next;
+      }
+    }
+    if (reached != to && !section_.IsMet(track[reached])) return from;
+    if (farthest) {
+      const auto& points = farthest->contour->points;
+      for (size_t i = 1; i < points.size(); ++i) round.contour->AddTail(CIntersectionPoint(points[i]));
+      round.angle = farthest->angle;
+    }
+    return reached;
+  }
+
+  void LeadOver(const Track& track, size_t from, size_t to, double sweep, Round& round) const {
+    const Point start = track[from].tip, up = GetUp(track[from], track[to]);
+    size_t corner = from;
+    double highest = options_.tolerance;
+    for (size_t i = from + 1; i < to; ++i) {
+      const double height = (track[i].tip - start).Dot(up);
+      if (height <= highest) continue;
+      highest = height;
+      corner = i;
+    }
+    if (corner == from) {
+      // Down from a wall the tool sinks in.
+      const double fall = (start - track[to].tip).Dot(track[to].axis);
+      Turn(track[from], track[to], std::max(sweep, GetSweepDown(track[to], fall)), round);
+      return;
+    }
+    const double before = (track[corner].tip - start).Length(),
+                 after = (track[to].tip - track[corner].tip).Length();
+    LeadOver(track, from, corner, sweep * before / (before + after), round);
+    LeadOver(track, corner, to, sweep * after / (before + after), round);
+  }
+
+  double GetSweepDown(const Place& place, double depth) const {
+    constexpr double kSteepestWay = 0.1;  // what mills stand that don't cut in the middle
+    return depth / (kSteepestWay * std::max(place.tip.x, tool_.GetToolRadius() / 4));
+  }
+
+  // Where the tool would drill into the bar, it sinks in on turns of their own: small circles take several.
+  Round ComeDown(const Place& place) const {
+    const Place above{place.tip + place.axis * options_.depth, place.axis};
+    const bool isInStock = section_.IsStanding((place.tip + above.tip) / 2);
+    Round round;
+    AddPoint(isInStock ? above : place, round);
+    if (isInStock) Turn(above, place, kTurn * std::ceil(GetSweepDown(place, options_.depth) / kTurn), round);
+    return round;
+  }
+
+  void Turn(const Place& from, const Place& to, double sweep, Round& round) const {
+    const double radius = std::max(from.tip.x, to.tip.x), start = round.angle;
+    const uint64_t count = cadcam::GetArcChordCount(options_.tolerance, options_.maxTurn * mathdef::kRadToDeg,
+                                                    radius, sweep * mathdef::kRadToDeg);
+    for (uint64_t i = 1; i <= count; ++i) {
+      const double share = static_cast<double>(i) / static_cast<double>(count);
+      round.angle = start + sweep * share;
+      AddPoint(
+          {from.tip + (to.tip - from.tip) * share, (from.axis + (to.axis - from.axis) * share).Normalized()},
+          round);
+    }
+  }
+
+  void AddPoint(const Place& place, Round& round) const {
+    const double angle = side_ * round.angle;
+    round.contour->AddTail({space_.GetOrigin() + TurnAboutAxis(space_, place.tip, angle),
+                            CIntersectionPoint::Vector(TurnAboutAxis(space_, place.axis, angle))});
+  }
+
+  static constexpr double kTurn = 2 * mathdef::kPi, kWayOn = mathdef::kPi / 4;
+  const Space& space_;
+  const krToolOutline& tool_;
+  const krRoundsOptions& options_;
+  const double side_;
+  const std::function<bool(const CContour&)>& isFree_;
+  Section& section_;
+  double blockedRadius_ = 0;
+};
+
+// The tool stands upright on the tips' profile.
+class AboveTips {
+ public:
+  AboveTips(Section& section, const krContour& tips, const krToolOutline& tool,
+            const krRoundsOptions& options)
+      : tips_(tips), tool_(tool), options_(options), section_(section) {
+    section.MarkWhatGoes([&](const Point& p) {
+      return !(options.front && options.front->IsInHub(p)) && GetHeightAboveTips(tips, p) > options.lowest;
+    });
+  }
+
+  std::vector<Track> GetTracks() const {
+    std::vector<Track> tracks;
+    const double height = FindTop() - options_.lowest;
+    if (height <= options_.leftToChannels) return tracks;
+    for (double i = std::ceil(height / options_.depth) - 1; i >= 0; --i)
+      tracks.push_back(GetTrack(options_.lowest + i * options_.depth));
+    return tracks;
+  }
+
+ private:
   // How high the bar stands above the tips, along the tool's axis.
   double FindTop() const {
     const double radius = tool_.GetToolRadius(), step = section_.GetCellSize();
@@ -164,36 +341,13 @@ class Rounds {
     return top;
   }
 
-  void AddLayer(double height, std::vector<Contour>& rounds) {
-    std::optional<Place> last;
-    std::optional<Round> round;  // on which the tool is down
+  Track GetTrack(double height) const {
+    Track track;
     const double begin = -options_.beyondTrailingEdge, end = tips_.GetLength() + options_.beyondLeadingEdge;
     const int steps = static_cast<int>(std::ceil((end - begin) / (section_.GetCellSize() / 2)));
-    for (int i = 0; i <= steps; ++i) {
-      const Place place = Stand(std::lerp(begin, end, static_cast<double>(i) / std::max(steps, 1)), height);
-      // Later tools count on all being gone round the last place.
-      if (last && i < steps && GetDistance(*last, place) < options_.stepover) continue;
-      if (place.tip.x <= 0 || !section_.IsMet(place) || !IsFree(place)) {
-        round.reset();
-        continue;
-      }
-      if (round) {
-        Turn(*last, place, kWayOn, *round);
-      } else {
-        round = ComeDown(place);
-        rounds.push_back(round->contour);
-      }
-      Turn(place, place, kTurn, *round);
-      section_.Cut(place);
-      last = place;
-    }
-  }
-
-  bool IsFree(const Place& place) const {
-    Round round;
-    AddPoint(place, round);
-    Turn(place, place, kTurn, round);
-    return isFree_(*round.contour);
+    for (int i = 0; i <= steps; ++i)
+      track.push_back(Stand(std::lerp(begin, end, static_cast<double>(i) / std::max(steps, 1)), height));
+    return track;
   }
 
   // Upright, as far as the limits let it, and nowhere lower above the tips.
@@ -213,53 +367,80 @@ class Rounds {
     return place;
   }
 
-  // At the lower end of what is cut there or at its upper one.
-  double GetDistance(const Place& a, const Place& b) const {
-    const Point way = b.tip - a.tip;
-    return std::max(way.Length(), (way + (b.axis - a.axis) * options_.depth).Length());
-  }
-
-  // Where the tool would drill into the bar, it sinks in on turns of their own: small circles take several.
-  Round ComeDown(const Place& place) const {
-    const Place above{place.tip + place.axis * options_.depth, place.axis};
-    const bool isInStock = section_.IsStanding((place.tip + above.tip) / 2);
-    Round round;
-    AddPoint(isInStock ? above : place, round);
-    if (isInStock) {
-      constexpr double kSteepestWay = 0.1;  // what mills stand that don't cut in the middle
-      const double way = kTurn * std::max(place.tip.x, tool_.GetToolRadius() / 4);
-      Turn(above, place, kTurn * std::ceil(options_.depth / (kSteepestWay * way)), round);
-    }
-    return round;
-  }
-
-  void Turn(const Place& from, const Place& to, double sweep, Round& round) const {
-    const double radius = std::max(from.tip.x, to.tip.x), start = round.angle;
-    const uint64_t count = cadcam::GetArcChordCount(options_.tolerance, options_.maxTurn * mathdef::kRadToDeg,
-                                                    radius, sweep * mathdef::kRadToDeg);
-    for (uint64_t i = 1; i <= count; ++i) {
-      const double share = static_cast<double>(i) / static_cast<double>(count);
-      round.angle = start + sweep * share;
-      AddPoint(
-          {from.tip + (to.tip - from.tip) * share, (from.axis + (to.axis - from.axis) * share).Normalized()},
-          round);
-    }
-  }
-
-  // Climbing, the tool has what still stands at its right.
-  void AddPoint(const Place& place, Round& round) const {
-    const double angle = options_.isClimb ? -round.angle : round.angle;
-    round.contour->AddTail({space_.GetOrigin() + TurnAboutAxis(space_, place.tip, angle),
-                            CIntersectionPoint::Vector(TurnAboutAxis(space_, place.axis, angle))});
-  }
-
-  static constexpr double kTurn = 2 * mathdef::kPi, kWayOn = mathdef::kPi / 4;
-  const Space& space_;
   const krContour& tips_;
   const krToolOutline& tool_;
   const krRoundsOptions& options_;
-  const std::function<bool(const CContour&)>& isFree_;
-  Section& section_;
+  const Section& section_;
+};
+
+// Layers across the wheel's front: down to the top of the blades, and within these to the hub.
+class InFront {
+ public:
+  InFront(const krTurnedBlank& blank, const krToolOutline& tool, const krRoundsOptions& options)
+      : front_(*options.front), tool_(tool), options_(options), upright_(MakeStance(0)) {
+    if (upright_.tips.empty()) return;
+    double top = -1e308, bottom = 1e308;
+    for (const Point& p : blank.outline.GetPoints()) top = std::max(top, p.y * front_.up);
+    for (size_t i = GetFirst(); i <= GetLast(); ++i) bottom = std::min(bottom, upright_.tips[i]);
+    AddLevels(top, front_.bladeTop);
+    AddLevels(std::min(top, front_.bladeTop), bottom);
+  }
+
+  size_t GetLevelCount() const { return levels_.size(); }
+
+  // From the outside inwards. Each place belongs to the first layer that reaches it.
+  std::vector<Track> GetTracks(size_t level) const { return GetTracks(level, upright_, GetLast()); }
+  // Within a radius, with a tool that leans away from the axis.
+  std::vector<Track> GetLeaningTracks(size_t level, double radius) {
+    constexpr double kLean = mathdef::kPi / 6;
+    if (!leaning_) leaning_ = MakeStance(kLean);
+    return GetTracks(level, *leaning_, static_cast<size_t>(radius / front_.step));
+  }
+
+ private:
+  struct Stance {
+    Point axis;
+    std::vector<double> tips{};  // how low they may be at each radius; empty where the limits forbid it
+  };
+
+  // Limits are measured from the wheel's axis upwards.
+  Stance MakeStance(double lean) const {
+    const double tilt =
+        std::clamp(front_.up > 0 ? lean : mathdef::kPi - lean, options_.leastTilt, options_.greatestTilt);
+    Stance stance{{std::sin(tilt), std::cos(tilt)}};
+    if (front_.up * stance.axis.y > 0.1)
+      stance.tips = FindLowestTips(front_, tool_, front_.up > 0 ? tilt : mathdef::kPi - tilt);
+    return stance;
+  }
+
+  size_t GetFirst() const { return static_cast<size_t>(std::ceil(front_.innermost / front_.step)); }
+  size_t GetLast() const { return static_cast<size_t>(front_.outermost / front_.step); }
+
+  void AddLevels(double from, double to) {
+    for (double i = std::ceil((from - to) / options_.depth) - 1; i >= 0; --i)
+      levels_.push_back(to + i * options_.depth);
+  }
+
+  std::vector<Track> GetTracks(size_t level, const Stance& stance, size_t last) const {
+    std::vector<Track> tracks(1);
+    if (stance.tips.empty()) return tracks;
+    const double above = level > 0 ? levels_[level - 1] : 1e308;
+    for (size_t i = last + 1; i-- > GetFirst();) {
+      const double tip = stance.tips[i], radius = static_cast<double>(i) * front_.step;
+      if (tip < above)
+        tracks.back().push_back({{radius, front_.up * std::max(levels_[level], tip)}, stance.axis});
+      else if (!tracks.back().empty())
+        tracks.emplace_back();
+    }
+    return tracks;
+  }
+
+  const krWheelFront& front_;
+  const krToolOutline& tool_;
+  const krRoundsOptions& options_;
+  const Stance upright_;
+  std::optional<Stance> leaning_;
+  std::vector<double> levels_;
 };
 
 }  // namespace
@@ -286,106 +467,33 @@ std::vector<Contour> MillDownToTips(const krTurnedBlank& blank, const krContour&
                                     const std::function<bool(const CContour& round)>& isFree) {
   Section section(blank, tool);
   std::vector<Contour> rounds;
+  // So thin a tool would take days for a bar.
+  if (section.GetCellSize() > 0.5 * tool.GetToolRadius()) return rounds;
   krRoundsOptions alongTips = options;
-  if (options.face) {
+  if (options.front) {
+    const krWheelFront& front = *options.front;
     // Nothing holds the bar there. Rounds begin where they leave no more than between them.
     const krContourElement first = tips.FindT(0), last = tips.FindT(tips.GetLength());
-    const double beyondFirst = GetWayOut(*options.face, first.GetPoint(), -first.GetTangent().Normalized());
-    const double beyondLast = GetWayOut(*options.face, last.GetPoint(), last.GetTangent().Normalized());
+    const double beyondFirst = GetWayOut(front, first.GetPoint(), -first.GetTangent().Normalized());
+    const double beyondLast = GetWayOut(front, last.GetPoint(), last.GetTangent().Normalized());
     alongTips.beyondTrailingEdge = std::max(options.beyondTrailingEdge, beyondFirst - options.stepover / 2);
     alongTips.beyondLeadingEdge = std::max(options.beyondLeadingEdge, beyondLast);
-    krRoundsOptions across = options;
-    across.beyondLeadingEdge = across.beyondTrailingEdge = across.leftToChannels = 0;
-    across.lowest = options.lowestOnFace;
-    rounds = Rounds(section, blank.space, *options.face, tool, across, isFree).Make();
-    if (options.nose) {
-      across.lowest = options.lowestOnNose;
-      std::ranges::copy(Rounds(section, blank.space, *options.nose, tool, across, isFree).Make(),
-                        std::back_inserter(rounds));
+    section.MarkWhatGoes([&](const Point& p) { return front.IsAboveFloor(p); });
+    Rounds across(section, blank.space, tool, options, front.up < 0, isFree);
+    InFront inFront(blank, tool, options);
+    for (size_t level = 0; level < inFront.GetLevelCount(); ++level) {
+      for (const Track& track : inFront.GetTracks(level)) across.Follow(track, rounds);
+      // Beside a tailstock there may be room for a holder that leans away from it.
+      const double blocked = across.TakeBlockedRadius();
+      if (blocked <= 0) continue;
+      for (const Track& track : inFront.GetLeaningTracks(level, blocked)) across.Follow(track, rounds);
+      across.TakeBlockedRadius();
     }
   }
-  std::ranges::copy(Rounds(section, blank.space, tips, tool, alongTips, isFree).Make(),
-                    std::back_inserter(rounds));
+  Rounds along(section, blank.space, tool, options, false, isFree);
+  for (const Track& track : AboveTips(section, tips, tool, alongTips).GetTracks())
+    along.Follow(track, rounds);
   return rounds;
-}
-
-misc::krAutoPointer<krContour> GoOnOverEnd(const krContour& hub, const krContour& tips,
-                                           const cadcam::kr2dPolyLine<double>& bladeSilhouette,
-                                           const krTurnedBlank& body) {
-  const double up = GetFacing(tips), step = 0.01 * hub.GetLength();
-  std::vector<Point> points;
-  for (const krContourElement& element : hub.GetElements()) points.push_back(element.GetPoint());
-  if (up < 0) std::ranges::reverse(points);
-  // The wall of a boss within the blades may end the hub's profile: rounds along it would lie across the
-  // others.
-  const auto isSteeper = [up](const Point& from, const Point& to, double degrees) {
-    return std::atan2(up * (to.y - from.y), from.x - to.x) > degrees * mathdef::kDegToRad;
-  };
-  size_t foot = points.size() - 1;
-  while (foot > 1 && isSteeper(points[foot - 1], points[foot], 45)) --foot;  // over its fillet
-  const auto isBlade = [&](const Point& p) { return p.x <= points[foot].x; };
-  if (isSteeper(points[foot], points.back(), 80) &&
-      std::ranges::none_of(bladeSilhouette.GetPoints(), isBlade))
-    points.resize(foot + 1);
-  const auto& outline = body.outline.GetPoints();
-  double before = up * points.back().y;
-  for (double radius = points.back().x - step; radius > 0; radius -= step) {
-    double top = -1e308;
-    for (size_t i = 1; i < outline.size(); ++i) {
-      const Point &a = outline[i - 1], &b = outline[i];
-      if ((a.x > radius) == (b.x > radius)) continue;
-      top = std::max(top, up * (a.y + (b.y - a.y) * (radius - a.x) / (b.x - a.x)));
-    }
-    const double steepest = 1.5 * step;  // chamfers are no bore
-    if (before - top > steepest) break;
-    before = top;
-    const double ground = up * points.back().y;
-    points.emplace_back(radius, up * (top - ground > steepest ? ground : top));
-  }
-  if (up < 0) std::ranges::reverse(points);
-  return krContour::FromPoints(points);
-}
-
-misc::krAutoPointer<krContour> FindFace(const krContour& tips,
-                                        const cadcam::kr2dPolyLine<double>& bladeSilhouette,
-                                        const krContour& hub, const krTurnedBlank& blank, double toolRadius) {
-  const double up = GetFacing(tips);
-  if (std::ranges::none_of(tips.GetElements(), [&](const krContourElement& element) {
-        return element.GetUnitNormal().y * up > kSteepest;
-      }))
-    return {};
-  double top = -1e308, outside = 0;
-  for (const Point& p : bladeSilhouette.GetPoints()) top = std::max(top, p.y * up);
-  for (const Point& p : blank.outline.GetPoints()) outside = std::max(outside, p.x);
-  const double end = (up > 0 ? hub.GetElements().back() : hub.GetElements().front()).x;
-  // Profiles of hubs without a bore end a little beside the axis.
-  constexpr double kNoBore = 0.03;  // of the profile's length
-  const double innermost = end < kNoBore * hub.GetLength() ? toolRadius / 4 : end + toolRadius;
-  if (innermost >= outside) return {};
-  const Point a(outside, top * up), b(innermost, top * up);
-  return krContour::FromPoints(up > 0 ? std::vector{a, b} : std::vector{b, a});
-}
-
-misc::krAutoPointer<krContour> FindNose(const krContour& hub,
-                                        const cadcam::kr2dPolyLine<double>& bladeSilhouette,
-                                        const krContour& face, double offEdges) {
-  const Point first = face.GetElements().front().GetPoint(), last = face.GetElements().back().GetPoint();
-  const bool isUp = last.x < first.x;
-  const double innermost = std::min(first.x, last.x);
-  double outermost = 1e308;
-  for (const Point& p : bladeSilhouette.GetPoints()) outermost = std::min(outermost, p.x - offEdges);
-  if (outermost <= innermost) return {};
-  constexpr int kSteps = 1000;
-  std::vector<Point> points;
-  for (int i = 0; i <= kSteps; ++i) {
-    const double share = static_cast<double>(i) / kSteps;
-    const Point p = hub.FindT((isUp ? 1 - share : share) * hub.GetLength()).GetPoint();
-    if (p.x > outermost) break;
-    if (p.x >= innermost) points.push_back(p);
-  }
-  if (points.size() < 2) return {};
-  if (isUp) std::ranges::reverse(points);
-  return krContour::FromPoints(points);
 }
 
 }  // namespace RotConfSpace

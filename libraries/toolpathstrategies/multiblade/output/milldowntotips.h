@@ -5,11 +5,13 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "engine/link/krtooloutline.h"
 #include "engine/link/krturnedblank.h"
 #include "meshtools/revolved/krcontour.h"
+#include "toolpathstrategies/multiblade/output/krwheelfront.h"
 
 namespace RotConfSpace {
 
@@ -19,26 +21,6 @@ misc::krAutoPointer<krContour> StraightenEnds(const krContour& tips, double tool
 
 // How high a place stands above the tips, or above their tangent beyond an edge.
 double GetHeightAboveTips(const krContour& tips, const krContour::Point& place);
-
-// The hub's profile with that of the face at its end, where an edge parts them: up to the bore. It runs
-// straight on through a boss, and rounds take only what stands above that.
-misc::krAutoPointer<krContour> GoOnOverEnd(const krContour& hub, const krContour& tips,
-                                           const cadcam::kr2dPolyLine<double>& bladeSilhouette,
-                                           const krTurnedBlank& body);
-
-// Across the end of the part to which the tools come, level with the top of the blades: what stands out there
-// is in the way of all later jobs. As far as the hub's surfaces go, since an arbor may stand within them, and
-// to the axis where they have no bore. Empty where the tips face outwards all along: a chuck may hold either
-// end.
-misc::krAutoPointer<krContour> FindFace(const krContour& tips,
-                                        const cadcam::kr2dPolyLine<double>& bladeSilhouette,
-                                        const krContour& hub, const krTurnedBlank& blank, double toolRadius);
-
-// The hub between the end of that face and the blades, whose edges the tool's axis stays off. No cut in their
-// channels comes there. Empty where the tool has no room.
-misc::krAutoPointer<krContour> FindNose(const krContour& hub,
-                                        const cadcam::kr2dPolyLine<double>& bladeSilhouette,
-                                        const krContour& face, double offEdges);
 
 struct krRoundsOptions {
   double depth = 0;                                      // of a layer
@@ -50,15 +32,13 @@ struct krRoundsOptions {
   double maxTurn = 0;                          // of the tool from point to point, in radians
   double leastTilt = 0, greatestTilt = 1e308;  // of its axis against the part's, in radians
   bool isClimb = true;
-  misc::krAutoPointer<krContour> face{};  // the bar goes down to it first
-  double lowestOnFace = 0;                // above it, where the tool stays
-  misc::krAutoPointer<krContour> nose{};  // and from there down to the hub within the blades
-  double lowestOnNose = 0;
+  std::optional<krWheelFront> front{};  // the bar goes down to it first
 };
 
 // Rounds about the part, in the job's coordinates: across each layer from the trailing to the leading edge,
-// and on to the next one below. The tool stands upright on the tips' profile. Rounds that aren't free are
-// left out. Empty where the cuts in the channels may take all at once.
+// and on to the next one below. The tool stands upright on the tips' profile, and along the part's axis in
+// front of the wheel. Rounds and ways between them that aren't free are left out. Empty where the cuts in the
+// channels may take all at once.
 std::vector<misc::krAutoPointer<CContour>> MillDownToTips(
     const krTurnedBlank& blank, const krContour& tips, const krToolOutline& tool,
     const krRoundsOptions& options, const std::function<bool(const CContour& round)>& isFree);

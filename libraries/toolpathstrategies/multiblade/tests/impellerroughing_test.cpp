@@ -81,13 +81,14 @@ struct RoughingJob : Job {
 };
 
 // The ways of the ball's centre on cuts.
-std::vector<std::pair<Point, Point>> GetBallWays(const cadcam::krToolPath& path) {
+std::vector<std::pair<Point, Point>> GetBallWays(const cadcam::krToolPath& path,
+                                                 double radius = kBallRadius) {
   std::vector<std::pair<Point, Point>> ways;
   const auto positions = cutcheck::GetPositions(path);
   for (size_t i = 1; i < positions.size(); ++i) {
     if (positions[i].isLink) continue;
-    ways.emplace_back(positions[i - 1].tip + positions[i - 1].axis * kBallRadius,
-                      positions[i].tip + positions[i].axis * kBallRadius);
+    ways.emplace_back(positions[i - 1].tip + positions[i - 1].axis * radius,
+                      positions[i].tip + positions[i].axis * radius);
   }
   return ways;
 }
@@ -395,16 +396,16 @@ TEST(ImpellerRoughing, LaterToolsMeetNothingOfTheBar) {
 }
 
 // Between the blades of a fan and its axis no channel leads. A pillar of the bar would stay there, and a
-// needle above it where the hub has no bore. A boss may stand there, whose wall belongs to the hub's profile
-// where it's wide.
+// needle above it where the hub has no bore.
 TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
-  constexpr double kRim = 29, kHeight = 5, kInner = 10, kTop = kHeight + 27;
+  constexpr double kRim = 29, kHeight = 5, kInner = 10, kTop = kHeight + 27, kLayer = 2.5;
   constexpr cutcheck::Mill kBall{.diameter = 5,
                                  .fluteLength = 12.5,
                                  .cornerRadius = 2.5,
                                  .shankLength = 15,
                                  .holderLength = 55,
                                  .holderDiameter = 20};
+  constexpr double kRadius = kBall.diameter / 2;
   cadcam::krTriangleCollector<double> triangles(1e-9);
   for (int blade = 0; blade < 8; ++blade) {
     const auto get = [blade](int corner) {
@@ -426,20 +427,25 @@ TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
   bar.AddMesh(
       *meshtools::RevolveProfileAroundAxis({{-3, kRim + 2}, {kTop, kRim + 2}}, {0, 0, 1}, {}, 0.01, kMetric));
 
-  const struct { double radius, height; } bosses[] = {{0, 0}, {7, 4}, {4, 8}};
-  for (const auto& [bossRadius, bossHeight] : bosses) {
-    SCOPED_TRACE(testing::Message() << "boss " << bossRadius << ", " << bossHeight);
+  using PlanePoint = Wheel::PlanePoint;
+  const struct {
+    const char* name;
+    std::vector<PlanePoint> end;  // of the hub, in height and radius
+  } cases[] = {{"flat", {}},
+               {"wide boss", {{0, 8}, {0.1, 7.5}, {0.3, 7.3}, {0.5, 7.1}, {1, 7}, {4, 7}}},
+               {"boss", {{0, 5}, {0.1, 4.5}, {0.3, 4.3}, {0.5, 4.1}, {1, 4}, {8, 4}}},
+               {"neck", {{0, 3}, {13, 3}}},
+               {"cone with a flat face", {{0, 10}, {4, 5}}},
+               {"ring", {{0, 7.2}, {1, 7.2}, {1, 6}, {0, 6}}},
+               {"recess", {{0, 7}, {-2, 7}}},
+               {"centre hole", {{0, 2}, {-2.5, 0.5}}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
     cadcam::kr2dPolyLine<double> profile{{-3, kRim}, {0, kRim}};
-    if (bossRadius > 0) {
-      constexpr double kFillet = 1;
-      for (int i = 0; i <= 8; ++i) {
-        const double angle = i * mathdef::kPi / 16;
-        profile.AddPoint({kFillet * (1 - std::cos(angle)), bossRadius + kFillet * (1 - std::sin(angle))});
-      }
-      profile.AddPoint({bossHeight, bossRadius});
-    }
+    for (const PlanePoint& p : c.end) profile.AddPoint(p);
+    profile.AddPoint({profile.GetPoints().back().x, 0});
     krMeshArray hub;
-    hub.AddMesh(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.01, kMetric));
+    hub.AddMesh(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.001, kMetric));
     RoughingJob job(Wheel{.bladeCount = 1});
     krImpellerGeos geometry;
     geometry.SetBladeSurfaces(blades);
@@ -449,13 +455,32 @@ TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
     job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(kBall)));
     krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
     impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
-    impeller.GetMachLayerDefParams().SetDistBetwLayers(2.5);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(kLayer);
     impeller.GetCutParams().SetStepover(2.5);
-    std::vector<Point> pillar;  // as wide as the ball has room between the blades
-    for (double r = 0.2; r < kInner - 1.5; ++r) {
-      // Beside a boss a ring may stay, and less than a layer on top of it.
-      for (double z = bossRadius > 0 ? std::max(kHeight, bossHeight + 3) : 1; z < kTop; ++z) {
-        for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1 / r)
+
+    // Between the blades, what an upright ball can take.
+    std::vector<PlanePoint> surface;  // radius and height
+    for (size_t i = 1; i < profile.GetPoints().size(); ++i) {
+      const PlanePoint &from = profile.GetPoints()[i - 1], &to = profile.GetPoints()[i];
+      for (double share = 0; share <= 1; share += 0.1 / (to - from).Length())
+        surface.emplace_back(std::lerp(from.y, to.y, share), std::lerp(from.x, to.x, share));
+    }
+    const auto getBall = [](double aside) {
+      return kRadius - std::sqrt(std::max(0.0, kRadius * kRadius - aside * aside));
+    };
+    std::vector<Point> pillar;
+    for (double r = 0.2; r < kInner - 1.5; r += 0.7) {
+      double lowest = 1e308;
+      for (double ball = kRadius / 4; ball < kInner - kRadius - 0.5; ball += 0.1) {
+        double tip = -1e308;
+        for (const PlanePoint& p : surface) {
+          for (const double aside : {p.x - ball, p.x + ball})
+            if (std::abs(aside) < kRadius) tip = std::max(tip, p.y - getBall(aside));
+        }
+        if (std::abs(r - ball) < kRadius) lowest = std::min(lowest, tip + getBall(r - ball));
+      }
+      for (double z = lowest + kLayer / 2; z < kTop; ++z) {
+        for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1.5 / r)
           pillar.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
       }
     }
@@ -467,11 +492,23 @@ TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
     EXPECT_LT(body, 0.1);
     EXPECT_EQ(pillar.size(), 0);
     EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
+    double leaning = 1;
     for (const auto& round : path.GetChildren().front()->GetChildren()) {
       for (const auto& section : round->GetChildren()) {
-        for (const auto& move : *section) ASSERT_GT(move->GetToolOrientation().z, 0.99);
+        for (const auto& move : *section) leaning = std::min(leaning, double{move->GetToolOrientation().z});
       }
     }
+    EXPECT_GT(leaning, 0.99);
+    double deepest = 0;
+    for (const auto& [from, to] : GetBallWays(path, kRadius)) {
+      for (const double share : {0.0, 0.25, 0.5, 0.75}) {
+        const Point center = from + (to - from) * share;
+        const PlanePoint place(std::hypot(center.x, center.y), center.z);
+        if (place.x > kInner) continue;
+        for (const PlanePoint& p : surface) deepest = std::max(deepest, kRadius - (place - p).Length());
+      }
+    }
+    EXPECT_LT(deepest, 0.05);
   }
 }
 

@@ -9,6 +9,7 @@
 #include "misc/krupdatehandlerexecutant.h"
 #include "misc/settings/krsha1.h"
 #include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
+#include "toolpathstrategies/multiblade/cuts/krsectors.h"
 #include "toolpathstrategies/multiblade/cuts/krslice.h"
 #include "toolpathstrategies/multiblade/tilting/krpositiontiltinfo.h"
 #include "toolpathstrategies/multiblade/tilting/krtipway.h"
@@ -78,12 +79,9 @@ struct krNewTilterParams : krTiltSettings {
   // Points of what stands beside the wheel, in the frame of the rotator; may be empty. Of cuts that are alike
   // those farthest from there are tilted first, and the others repeat them.
   std::shared_ptr<const std::vector<krToolPosition::Point>> obstacles;
-  int sectorCount = 1;  // how often the blades repeat themselves round the wheel
   // The meshes of the checker that may not; may be empty.
   misc::krAutoPointer<const cc::krCollOpMeshSet> besideBlades;
-  // How often all meshes repeat themselves, but for how they are parted into triangles; 1 where that isn't
-  // known.
-  int likeSectorCount = 1;
+  krSectors sectors;  // of the wheel
 
   misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;  // may be empty
   bool IsDrawn() const { return visualizer && visualizer->IsShown(krMultibladeDebugVisualizer::Tilting); }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <ranges>
 #include <set>
 #include <utility>
 #include <vector>
@@ -241,9 +242,9 @@ void krNewTilterInterface::TiltBladeKinds(std::vector<krBladeKind> kinds, double
 }
 
 template <class Alike>
-void krNewTilterInterface::TiltKinds(std::vector<Kind<Alike>> kinds, const Tilt<Alike>& tilt) const {
+void krNewTilterInterface::TiltKinds(std::vector<krKind<Alike>> kinds, const Tilt<Alike>& tilt) const {
   const krSectorCheck check = GetSectorCheck();
-  for (Kind<Alike>& kind : kinds) {
+  for (krKind<Alike>& kind : kinds) {
     std::ranges::iter_swap(kind.begin(), std::ranges::max_element(kind, {}, [&](const Alike& alike) {
                              return check.GetRoom(GetSlices(GetParts(alike)));
                            }));
@@ -251,64 +252,47 @@ void krNewTilterInterface::TiltKinds(std::vector<Kind<Alike>> kinds, const Tilt<
   // Where something stands beside the first one of a kind, the second one may serve the others.
   for (int pass = 0; pass < 2; ++pass) kinds = TiltFirstOnes(kinds, tilt);
   std::vector<Alike> others;
-  for (const Kind<Alike>& kind : kinds) others.insert(others.end(), kind.begin(), kind.end());
+  std::ranges::copy(kinds | std::views::join, std::back_inserter(others));
   tilt(others);
 }
 
-// Returns those that can't repeat the first one.
 template <class Alike>
-std::vector<krNewTilterInterface::Kind<Alike>> krNewTilterInterface::TiltFirstOnes(
-    const std::vector<Kind<Alike>>& kinds, const Tilt<Alike>& tilt) const {
-  std::vector<Alike> firstOnes;
-  std::vector<Slices> untilted;
-  for (const Kind<Alike>& kind : kinds) {
-    firstOnes.push_back(kind[0]);
-    untilted.push_back(kind.size() > 1 ? GetSlices(*GetParts(kind[0]).Clone()) : Slices());
-  }
-  tilt(firstOnes);
-
+std::vector<krKind<Alike>> krNewTilterInterface::TiltFirstOnes(const std::vector<krKind<Alike>>& kinds,
+                                                               const Tilt<Alike>& tilt) const {
   const krSectorCheck check = GetSectorCheck();
-  struct Repetition {
-    size_t kind, number;
-    bool isDone = false;
-  };
+  std::vector<Slices> untilted(kinds.size());
   std::vector<std::vector<krGap>> gaps(kinds.size());
-  std::vector<Repetition> repetitions;
-  for (size_t i = 0; i < kinds.size(); ++i) {
-    if (kinds[i].size() > 1) gaps[i] = check.FindGaps(untilted[i], GetSlices(GetParts(kinds[i][0])));
-    for (size_t number = 1; number < kinds[i].size(); ++number) repetitions.push_back({i, number});
-  }
-  misc::krParallelForEach({.chunkSize = 1}, repetitions, [&](auto& repetition) {
-    auto& [kind, number, isDone] = repetition;
-    const Alike &first = kinds[kind][0], &other = kinds[kind][number];
+  const auto tiltFindingGaps = [&](const std::vector<Alike>& firstOnes) {
+    for (size_t i = 0; i < kinds.size(); ++i) {
+      if (kinds[i].size() > 1) untilted[i] = GetSlices(*GetParts(firstOnes[i]).Clone());
+    }
+    tilt(firstOnes);
+    for (size_t i = 0; i < kinds.size(); ++i) {
+      if (kinds[i].size() > 1) gaps[i] = check.FindGaps(untilted[i], GetSlices(GetParts(firstOnes[i])));
+    }
+  };
+  return RepeatFirstOnes(kinds, tiltFindingGaps, [&](const Alike& other, size_t kind) {
+    const Alike& first = kinds[kind][0];
     const double turn = other.turn - first.turn;
-    if (!check.HasGaps(gaps[kind], turn)) return;
+    if (!check.HasGaps(gaps[kind], turn)) return false;
     const auto turned = GetParts(first).Clone();
     const Slices slices = GetSlices(*turned);
     const double fullTurn = AddFullTurns(turn, untilted[kind], GetSlices(GetParts(other)));
     for (const auto& slice : slices) creator_->TurnAboutPart(*slice, fullTurn);
     const auto isUsable = [&](const auto& slice) { return check.AreFree({slice}, turn) || Adapt(*slice); };
     if (!(check.MeetsLikeSector(turn) ? std::ranges::all_of(slices, isUsable) : check.AreFree(slices, turn)))
-      return;
+      return false;
     Repeat(*turned, GetParts(other));
-    isDone = true;
+    return true;
   });
-
-  std::vector<Kind<Alike>> others(kinds.size());
-  for (const auto& [kind, number, isDone] : repetitions) {
-    if (!isDone) others[kind].push_back(kinds[kind][number]);
-  }
-  std::erase_if(others, [](const Kind<Alike>& kind) { return kind.empty(); });
-  return others;
 }
 
-std::vector<krNewTilterInterface::Kind<krTiltedChannel>> krNewTilterInterface::FindAlike(
-    const krRoughingAreas& areas) const {
+std::vector<krKind<krTiltedChannel>> krNewTilterInterface::FindAlike(const krRoughingAreas& areas) const {
   const krNewTilterParams& params = GetTilter().GetParams();
   // The kind of a channel, which may be like no other, and whether it is cut the other way.
   using Traits = std::pair<std::optional<int>, bool>;
   std::vector<Traits> traits;
-  std::vector<Kind<krTiltedChannel>> kinds;
+  std::vector<krKind<krTiltedChannel>> kinds;
   for (const auto& area : areas) {
     for (const auto& part : {area->first, area->second}) {
       if (!part) continue;

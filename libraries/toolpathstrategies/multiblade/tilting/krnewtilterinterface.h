@@ -69,17 +69,14 @@ class krNewTilterInterface : public krSliceTilter {
   };
   void TiltGroups(const std::vector<std::vector<krChannelSlice>>& groups) const;
 
-  // Blades or channels that are alike but for a turn about the part.
-  template <class Alike>
-  using Kind = std::vector<Alike>;
   template <class Alike>
   using Tilt = std::function<void(const std::vector<Alike>&)>;
   // Tilts one of each kind, which the others repeat; those that can't are tilted, too.
   template <class Alike>
-  void TiltKinds(std::vector<Kind<Alike>> kinds, const Tilt<Alike>& tilt) const;
+  void TiltKinds(std::vector<krKind<Alike>> kinds, const Tilt<Alike>& tilt) const;
   template <class Alike>
-  std::vector<Kind<Alike>> TiltFirstOnes(const std::vector<Kind<Alike>>& kinds,
-                                         const Tilt<Alike>& tilt) const;
+  std::vector<krKind<Alike>> TiltFirstOnes(const std::vector<krKind<Alike>>& kinds,
+                                           const Tilt<Alike>& tilt) const;
 
   std::vector<krBladeKind> FindAlike(const krBlades& blades, double tolerance) const;
   void TiltBlades(krBlades& blades) const;
@@ -93,7 +90,7 @@ class krNewTilterInterface : public krSliceTilter {
   // nothing, where that can't be.
   bool TiltRing(krSlice& slice) const;
 
-  std::vector<Kind<krTiltedChannel>> FindAlike(const krRoughingAreas& areas) const;
+  std::vector<krKind<krTiltedChannel>> FindAlike(const krRoughingAreas& areas) const;
   void TiltChannels(const std::vector<krTiltedChannel>& channels) const;
 
   // How far the ways of the ball round two blades may lie apart, as a part of the tolerance.

@@ -70,14 +70,15 @@ bool krSectorCheck::HasGaps(const std::vector<krGap>& gaps, double turn) const {
 }
 
 bool krSectorCheck::MeetsSameBlades(double turn) const {
-  const double sector = 2 * mathdef::kPi / params_.sectorCount;
-  return params_.besideBlades && params_.sectorCount > 1 &&
-         std::abs(std::remainder(turn, sector)) * params_.impellerSize < kSameSector * params_.calcTolerance;
+  const int count = params_.sectors.equal;
+  return params_.besideBlades && count > 1 &&
+         std::abs(turn - RoundToSectors(turn, count)) * params_.impellerSize <
+             kSameSector * params_.calcTolerance;
 }
 
 bool krSectorCheck::MeetsLikeSector(double turn) const {
-  const int count = params_.likeSectorCount;
-  return count > 1 && std::abs(std::remainder(turn, 2 * mathdef::kPi / count)) < kLikeSector;
+  const int count = params_.sectors.whole;
+  return count > 1 && std::abs(turn - RoundToSectors(turn, count)) < kLikeSector;
 }
 
 bool krSectorCheck::AreFree(const Slices& slices, double turn) const {

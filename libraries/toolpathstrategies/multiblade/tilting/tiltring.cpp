@@ -36,7 +36,7 @@ double FindHeight(const krCut& cut, const krToolPosition::Point& point, double h
 }  // namespace
 
 bool krNewTilterInterface::TiltRing(krSlice& slice) const {
-  const int sectorCount = GetTilter().GetParams().sectorCount;
+  const int sectorCount = GetTilter().GetParams().sectors.equal;
   if (sectorCount < 4 || slice.size() != 1) return false;  // as much as three sectors are tilted
   // What stands beside one sector must not turn the tool in all of them.
   const auto& obstacles = GetTilter().GetParams().obstacles;

@@ -36,9 +36,6 @@ class krBladeApproach {
     clamps_.push_back(clamp);
   }
 
-  // How often blades and fillets repeat themselves round the part, and with them where the tool stands.
-  void SetSectorCount(int count) { sectorCount_ = count; }
-  int GetSectorCount() const { return sectorCount_; }
   // Whether nothing is in the way where the tool was taken from another sector, but for what it grazes there,
   // too.
   bool IsFree(const cc::krStaticPos& tool, const cc::krStaticPos& there) const;
@@ -105,7 +102,6 @@ class krBladeApproach {
   double discRadius_, ballDistance_, tolerance_;
   std::optional<double> hubDistance_;
   bool staysOnLayer_ = false;
-  int sectorCount_ = 1;
   Obstacles surfaces_, grownSurfaces_, floor_, obstacles_, clamps_;
 };
 

@@ -48,10 +48,6 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
     toolCenterToTipDist_ = toolCenterToTipDist;
   }
 
-  // How often all of that but the hub repeats itself round the part, and with it where the tool stands.
-  void SetSectorCount(int count) { sectorCount_ = count; }
-  int GetSectorCount() const { return sectorCount_; }
-
   void Retract(double level, cc::krStaticPos& position) override;
   // The same for a tool that is to stand on its layer: from a wall in its way it goes aside, to larger or to
   // smaller angles about the part, rather than to stay above.
@@ -66,7 +62,6 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   cadcam::krTCylCoordSpace<double> space_;
   double bullMajor_ = 0, bullMinor_ = 0;
   double tolerance_ = 0;
-  int sectorCount_ = 1;
 
   struct Surface {
     krToolObstacle obstacle;

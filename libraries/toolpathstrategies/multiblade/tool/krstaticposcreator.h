@@ -50,6 +50,7 @@ struct krStaticPosCreator {
   std::vector<krToolObstacle> belowBarrel;   // the hub
   std::optional<krToolPositionCreator::AxisLimit> axisLimit;
   misc::krAutoPointer<krBladeApproach> bladeApproach;  // of tools with a flat tip
+  int sectorCount = 1;  // see krSectors: in so many, such a tip stands alike on cuts that are alike
 
   cc::krStaticPos CreateStaticPos(double level, const krToolPosition& position) const;
 };

@@ -60,6 +60,7 @@ struct RawCuts : testing::Test {
     const auto tip = misc::MakeAutoPointer<krStaticPosCreator>();
     tip->toolCenterToTipDist = kBallRadius;
     layer->SetPointCreator(tip);
+    layer->positionCreator = misc::MakeAutoPointer<krToolPositionCreator>(krToolPositionCreator::Layer());
     for (const auto& cuts : blades) {
       const auto slice = std::make_shared<krSlice>();
       slice->assign(cuts.begin(), cuts.end());
@@ -575,7 +576,6 @@ TEST_F(RawCuts, FlatTipsGoToAlikeBladesThatHaveNoClamp) {
   for (const double railSide : {1, -1}) {
     const auto approach = misc::MakeAutoPointer<krBladeApproach>(kDiscRadius, kBallRadius, 0.01);
     approach->StayOnLayer();
-    approach->SetSectorCount(2);
     approach->AddSurface(MakeObstacle(wall), MakeObstacle(wall));
     const double y = rail.y * railSide;
     approach->AddClamp(
@@ -599,6 +599,7 @@ TEST_F(RawCuts, FlatTipsGoToAlikeBladesThatHaveNoClamp) {
     layer->positionCreator = misc::MakeAutoPointer<krToolPositionCreator>(place);
     layer->GetPointCreator()->toolCenterToTipDist = kCornerRadius;
     layer->GetPointCreator()->bladeApproach = approach;
+    layer->GetPointCreator()->sectorCount = 2;
     layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
         blades, misc::krAutoPointer<krContour>(), space, kCornerRadius);
     EXPECT_EQ(Convert({layer}), Sizes({{2, 2}}));
@@ -758,10 +759,10 @@ TEST_F(RawCuts, FlatTipsAreFollowedInOneOfAlikeChannels) {
     const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
     const auto tip = misc::MakeAutoPointer<krStaticPosCreator>();
     tip->toolCenterToTipDist = test::Channel::kBallRadius;
+    tip->sectorCount = sectorCount;
     layer->SetPointCreator(tip);
     layer->positionCreator = channel.creator;
     const auto retractor = misc::MakeAutoPointer<Retractor>();
-    retractor->SetSectorCount(sectorCount);
     layer->toolRetractor = retractor;
     for (const double turn : {0.0, mathdef::kPi}) {
       const auto area = std::make_shared<krRoughingArea>();

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "cadcam/tools/krmills.h"
@@ -106,7 +107,7 @@ TEST(MillDownToTips, LeavesNoRimRoundTheWheelAndNoneInFrontOfItsInlet) {
   const auto tips = MakeTips();
   const krToolOutline outline{
       C5AxisTool(misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::test::MakeDimensions()))};
-  const auto hub = krContour::FromPoints({{70, 20}, {20, 75}});
+  const cadcam::kr2dPolyLine<double> hub({{20, 75}, {70, 20}});
   const krRoundsOptions options{
       .depth = 8,
       .leftToChannels = 8,
@@ -114,9 +115,10 @@ TEST(MillDownToTips, LeavesNoRimRoundTheWheelAndNoneInFrontOfItsInlet) {
       .lowest = kLowest,
       .tolerance = 0.05,
       .maxTurn = 0.1,
-      .face = FindFace(*tips, cadcam::kr2dPolyLine<double>({{70, 20}, {70, 30}, {30, 70}, {20, kBladeTop}}),
-                       *hub, bar, kToolRadius)};
-  ASSERT_TRUE(options.face);
+      .front = FindFront(
+          *tips, cadcam::kr2dPolyLine<double>({{70, 20}, {70, 30}, {30, 70}, {20, kBladeTop}, {70, 20}}), hub,
+          bar, {.toolRadius = kToolRadius})};
+  ASSERT_TRUE(options.front);
   std::vector<krContour::Point> standing;
   for (double r = 30 + kLowest + 2; r < kWidest; r += 2) {
     for (double z = 30 + kLowest + 2; z < kTop; z += 2) {
@@ -133,62 +135,24 @@ TEST(MillDownToTips, LeavesNoRimRoundTheWheelAndNoneInFrontOfItsInlet) {
   EXPECT_EQ(standing.size(), 0);
 }
 
-// An arbor may hold the part in its bore: the face begins beside it. Hubs have an edge before their end face,
-// or are discs, bosses stand out of them, and wheels look either way.
-TEST(MillDownToTips, BeginsAtTheAxisOrBesideWhatMayHoldThePart) {
-  constexpr double kInner = 20, kBore = 8;
-  for (const double up : {1, -1}) {
-    for (const double rise : {0, 20}) {
-      const auto mirror = [up](std::vector<krContour::Point> points) {
-        for (krContour::Point& p : points) p.y *= up;
-        if (up < 0) std::ranges::reverse(points);
-        return points;
-      };
-      const auto tips = krContour::FromPoints(mirror({{60, 10}, {30, rise + 10}}));
-      const auto hub = krContour::FromPoints(mirror({{60, 0}, {kInner, rise}}));
-      const cadcam::kr2dPolyLine<double> blades(mirror({{60, 0}, {60, 10}, {30, rise + 10}, {kInner, rise}}));
-      const krTurnedBlank bar = MakeBar(-75, 75);
-      const struct {
-        const char* name;
-        std::vector<krContour::Point> end;  // of the hub, from its edge on
-        double first;                       // where the tool goes round
-      } cases[] = {{"solid", {{0, rise}, {0, -9}}, kToolRadius / 4},
-                   {"bore", {{kBore, rise}, {kBore, -9}}, kBore + kToolRadius},
-                   {"boss", {{kBore, rise}, {kBore, rise + 9}, {0, rise + 9}, {0, -9}}, kToolRadius / 4},
-                   {"boss with a bore",
-                    {{15, rise}, {15, rise + 12}, {kBore, rise + 12}, {kBore, -9}},
-                    kBore + kToolRadius}};
-      for (const auto& c : cases) {
-        SCOPED_TRACE(c.name);
-        std::vector<krContour::Point> outline{{60, -9}, {60, 0}, {kInner, rise}};
-        outline.insert(outline.end(), c.end.begin(), c.end.end());
-        outline.emplace_back(60, -9);
-        const krTurnedBlank body{bar.space, cadcam::kr2dPolyLine<double>(mirror(outline))};
-        const auto face = FindFace(*tips, blades, *GoOnOverEnd(*hub, *tips, blades, body), bar, kToolRadius);
-        ASSERT_TRUE(face);
-        const auto& elements = face->GetElements();
-        EXPECT_NEAR(std::min(elements.front().x, elements.back().x), c.first, 0.7);
-        EXPECT_GT(elements.front().GetUnitNormal().y * up, 0.99);
-      }
-    }
-  }
-}
-
 // Within the blades the hub has room for small circles only: a single turn would lead down at 18 degrees.
 TEST(MillDownToTips, SinksInAsFlatlyOnSmallCircles) {
   const krToolOutline outline{
       C5AxisTool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()))};
-  const krRoundsOptions options{.depth = 8,
-                                .leftToChannels = 8,
-                                .stepover = 4,
-                                .tolerance = 0.01,
-                                .maxTurn = 0.1,
-                                .face = krContour::FromPoints({{60, 16}, {kToolRadius / 4, 16}}),
-                                .nose = krContour::FromPoints({{4, 0}, {kToolRadius / 4, 0}})};
-  const auto tips = krContour::FromPoints({{60, 16}, {30, 16}});
+  const krTurnedBlank bar = MakeBar(0, 20, 60);
+  const auto tips = krContour::FromPoints({{60, 16}, {10, 16}});
+  const cadcam::kr2dPolyLine<double> blades({{10, 0}, {60, 0}, {60, 16}, {10, 16}, {10, 0}});
+  const krRoundsOptions options{
+      .depth = 8,
+      .leftToChannels = 8,
+      .stepover = 4,
+      .tolerance = 0.01,
+      .maxTurn = 0.1,
+      .front = FindFront(*tips, blades, cadcam::kr2dPolyLine<double>({{0, 0}, {60, 0}}), bar,
+                         {.toolRadius = kToolRadius})};
   double lowest = 1e308, steepest = 0;
   const auto isFree = [](const CContour&) { return true; };
-  for (const auto& round : MillDownToTips(MakeBar(0, 20, 60), *tips, outline, options, isFree)) {
+  for (const auto& round : MillDownToTips(bar, *tips, outline, options, isFree)) {
     const CIntersectionPoint* last = nullptr;
     for (const CIntersectionPoint& point : round->points) {
       lowest = std::min(lowest, point.position.z);
@@ -241,7 +205,8 @@ TEST(MillDownToTips, StaysAtTheWheelAndOffClamps) {
                                 .tolerance = 0.05,
                                 .maxTurn = 0.1};
   const auto isFree = [](const CContour& round) {
-    return std::abs(round.points.front().position.z - 20) > 5;
+    return std::ranges::none_of(
+        round.points, [](const CIntersectionPoint& point) { return std::abs(point.position.z - 20) <= 5; });
   };
   double low = 1e308, high = -1e308;
   size_t count = 0;

@@ -743,7 +743,7 @@ TEST(NewTilter, ChannelsBelowAShroudAreTiltedOnce) {
     const test::Channel channel;
     MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
     setup.params.maxSideTiltAngle = 0;
-    setup.params.likeSectorCount = kChannels;
+    setup.params.sectors.whole = kChannels;
     setup.params.minLeadAngle = -0.7;
     setup.sampleLength = 2 * test::Channel::kBallRadius;  // as in jobs
     AddShroud(setup);
@@ -891,7 +891,7 @@ TEST(NewTilter, CutsOfAlikeChannelsStayBetweenTheirNeighbours) {
   const test::Channel channel;
   MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
   setup.params.maxSideTiltAngle = 0;
-  setup.params.likeSectorCount = 3;
+  setup.params.sectors.whole = 3;
   AddShroud(setup);
   const auto getAngle = [&](int number, double cut) { return turns[number] + 0.05 * cut; };
   setup.params.obstacles = std::make_shared<std::vector<Point>>(
@@ -1029,7 +1029,7 @@ TEST(NewTilter, BladesThatAreMeshedDifferentlyKeepTheirPlacesAndAreTiltedOnce) {
       creator->TurnAboutPart(*blade->front(), sector * number++);
     }
     const auto given = layer.GetBlades().Clone();
-    setup.params.likeSectorCount = static_cast<int>(layer.GetBlades().size());
+    setup.params.sectors.whole = static_cast<int>(layer.GetBlades().size());
     const auto counter = misc::MakeAutoPointer<Counter>();
     setup.params.progress = counter;
     krNewTilterInterface(setup.params, creator).Do(layer);
@@ -2229,7 +2229,7 @@ TEST(NewTilter, RingsTurnEvenlyFromSectorToSector) {
   constexpr int kSectors = 6;
   const test::Channel channel;
   MillSetup setup({0, 0, 1}, test::Channel::kBallRadius, 60);
-  setup.params.sectorCount = kSectors;
+  setup.params.sectors.equal = kSectors;
   setup.params.swarfTilt = true;
   setup.params.leastShortWay = 1;
   AddObstacle(setup, Point(0, 0, 200));

@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/output/kralikeways.h"
+#include "toolpathstrategies/multiblade/output/alikeways.h"
 
 #include <gtest/gtest.h>
 
@@ -57,7 +57,7 @@ krToolObstacle MakeObstacle(double height, double halfWidth, bool isAlike = fals
 }
 
 // The tool lies 1 beside its ball, wherever it was brought up to the first blade.
-TEST(krAlikeWays, TurnTheFirstOneUnlessSomethingIsInTheWay) {
+TEST(FindWays, TurnsTheFirstOneUnlessSomethingIsInTheWay) {
   const struct {
     const char* name;
     int sectorCount;
@@ -84,29 +84,26 @@ TEST(krAlikeWays, TurnTheFirstOneUnlessSomethingIsInTheWay) {
     krImpellerLayer layer;
     layer.positionCreator = misc::MakeAutoPointer<krToolPositionCreator>(place);
     const auto approach = misc::MakeAutoPointer<krBladeApproach>(3, 3, 0.01);
-    approach->SetSectorCount(c.sectorCount);
     approach->AddClamp(MakeObstacle(c.clampHeight, 1));
     approach->AddObstacle(MakeObstacle(c.grazedHeight, 1, c.grazesBoth));
     const auto creator = misc::MakeAutoPointer<krStaticPosCreator>();
     creator->bladeApproach = approach;
+    creator->sectorCount = c.sectorCount;
     layer.SetPointCreator(creator);
     for (const double degrees : {0.0, c.secondAngle})
       layer.GetBlades().push_back(MakeBlade(degrees * mathdef::kDegToRad));
 
-    krAlikeWays ways(layer, 0.01);
     int searches = 0;
-    krAlikeWays::Way last;
-    for (const auto& blade : layer.GetBlades()) {
-      last = ways.Get(*blade, [&] {
-        ++searches;
-        krAlikeWays::Way way;
-        way.meetsClamp = c.meetsClamp;
-        for (const auto& position : *blade->front()->front())
-          way.stops.push_back(
-              {position, {position->GetSphereCenter() + Point(0, 1, 0), position->GetToolDir(), {0, 0, 1}}});
-        return way;
-      });
-    }
+    const auto ways = FindWays(layer, 0.01, [&](const krCut& cut) {
+      ++searches;
+      krCutConverter::Way way;
+      way.meetsClamp = c.meetsClamp;
+      for (const auto& position : cut)
+        way.stops.push_back(
+            {position, {position->GetSphereCenter() + Point(0, 1, 0), position->GetToolDir(), {0, 0, 1}}});
+      return way;
+    });
+    const krCutConverter::Way& last = ways.at(layer.GetBlades().back()->front()->front().get());
     EXPECT_EQ(searches, c.searches);
     if (c.searches > 1) continue;
     ASSERT_EQ(last.stops.size(), 2);
