@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/measure/krminsquareddistance.h"
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "mathdef/krangles.h"
 #include "mathdef/krexactspline.h"
@@ -44,6 +45,26 @@ std::vector<krPointDistributor::Spacing> GetSpacing(const Spline& spline, double
     spacing.push_back({t, std::min(step, largestStep)});
   }
   return spacing;
+}
+
+// Steps know the curve in few places, and may pass by a corner. Adds those between two places of the contour
+// that the chord from the last point to the next one would cut off.
+void AddCorners(const krContour& contour, double tolerance, double from, double to, const PlanePoint& next,
+                std::vector<PlanePoint>& points) {
+  const PlanePoint first = points.back();
+  const krContourElement* farthest = nullptr;
+  double most = tolerance * tolerance;
+  for (auto corner = contour.FindSegmentIndex(from); corner != contour.GetElements().end() && corner->t < to;
+       ++corner) {
+    const double distance = cadcam::krMinSquaredDistance::PointToSegment2d(corner->GetPoint(), first, next);
+    if (corner->t <= from || distance <= most) continue;
+    farthest = &*corner;
+    most = distance;
+  }
+  if (!farthest) return;
+  AddCorners(contour, tolerance, from, farthest->t, farthest->GetPoint(), points);
+  points.push_back(farthest->GetPoint());
+  AddCorners(contour, tolerance, farthest->t, to, next, points);
 }
 
 // The end of the stretch between a place inside and one outside.
@@ -102,9 +123,13 @@ misc::krAutoPointer<krContour> ResampleContour(const krContour& contour, double 
   if (largestStep <= 1e-12) largestStep = length;
   const Spline spline = FitSpline(contour, 0.75 * tolerance);
   std::vector<PlanePoint> points;
+  double last = 0;
   for (const double t : krPointDistributor::DistributePointsScaled(
            0, length, GetSpacing(spline, length, tolerance, largestStep))) {
-    points.push_back(spline.Eval(t));
+    const PlanePoint p = spline.Eval(t);
+    if (!points.empty()) AddCorners(contour, tolerance, last, t, p, points);
+    points.push_back(p);
+    last = t;
   }
   const misc::krAutoPointer<krContour> result = krContour::FromPoints(points);
   if (contour.HasBoundaryPoints()) {

@@ -5,6 +5,7 @@
 
 #include <numbers>
 
+#include "cadcam/measure/krminsquareddistance.h"
 #include "cadcam/mesh/tests/testmeshes.h"
 
 namespace {
@@ -35,6 +36,28 @@ TEST(CreateSmoothContour, KeepsTheToleranceWithFewPoints) {
   const auto line = krContour::FromPoints({{0, 0}, {100, 0}});
   EXPECT_LE(RotConfSpace::ResampleContour(*line, 0.1, 0)->GetElements().size(), 3u);
   EXPECT_THROW(RotConfSpace::ResampleContour({}, 0.1, 0), misc::krException);
+}
+
+// A hub with a flat end, a rim and a slope, as it is drawn.
+TEST(CreateSmoothContour, KeepsCorners) {
+  const std::vector<cadcam::krTPoint2d<double>> corners = {{0, 80},  {12, 80}, {12, 74}, {30, 70}, {31, 70},
+                                                           {31, 69}, {60, 20}, {90, 12}, {90, 0}};
+  const auto hub = krContour::FromPoints(corners);
+  for (const double tolerance : {0.1, 0.01}) {
+    const auto smooth = RotConfSpace::CreateSmoothContour(*krVirtualContour::CreateReal(hub), tolerance);
+    const auto getDistance = [](const krContour& contour, const cadcam::krTPoint2d<double>& p) {
+      double nearest = 1e308;
+      const auto& elements = contour.GetElements();
+      for (size_t i = 1; i < elements.size(); ++i)
+        nearest = std::min(nearest, cadcam::krMinSquaredDistance::PointToSegment2d(
+                                        p, elements[i - 1].GetPoint(), elements[i].GetPoint()));
+      return std::sqrt(nearest);
+    };
+    for (const auto& corner : corners) EXPECT_LT(getDistance(*smooth, corner), tolerance);
+    for (double t = 0; t <= smooth->GetLength(); t += 0.01)
+      ASSERT_LT(getDistance(*hub, smooth->FindT(t).GetPoint()), tolerance) << t;
+    EXPECT_LT(smooth->GetElements().size(), 200);
+  }
 }
 
 TEST(FindParameterRangeInBox, EndsAtTheSidesOfTheBox) {

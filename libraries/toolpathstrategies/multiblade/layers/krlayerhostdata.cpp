@@ -81,6 +81,43 @@ void DeriveRoughingTiltData(const krImpellerFinishingTiltPositions& finishingPos
            &Lines::SetBladesBothSideLines, &Lines::SetRightBladeTiltLines);
 }
 
+// Tools are to lean along them. Blades and lines count from 1.
+void RequireDirections(size_t blade, const BothSides<krTiltLine>& lines) {
+  const auto require = [&](const wchar_t* side, size_t i, const krTiltLine& line) {
+    const auto getReason = [&](const wchar_t* fault) {
+      return misc::krException(0, L"Tilt line " + misc::ToString(i + 1) + L" at the " + side + L" of blade " +
+                                      misc::ToString(blade) + fault);
+    };
+    if (!line || !line->first || !line->second) {
+      const misc::krException reason = getReason(L" lacks an end.");
+      throw misc::krException(0, L"Accessing KR_NULL pointer", &reason);
+    }
+    const auto way = *line->second - *line->first;
+    if (!std::isfinite(way.x + way.y + way.z)) throw getReason(L" has an end that isn't finite.");
+    if (*line->first != *line->second) return;
+    const misc::krException reason = getReason(L" has equal ends.");
+    throw krcadcamException(2189, &reason);
+  };
+  const auto requireAll = [&](const wchar_t* side, const auto& all) {
+    for (size_t i = 0; i < all.size(); ++i) require(side, i, all[i].second);
+  };
+  requireAll(L"left", lines.GetTiltInfoLeft());
+  requireAll(L"right", lines.GetTiltInfoRight());
+  requireAll(L"top", lines.GetTiltInfoTop());
+}
+
+void RequireDirections(const krImpellerFinishingTiltLines& lines) {
+  const auto& blades = lines.GetBladesBothSideLines();
+  for (size_t i = 0; i < blades.size(); ++i) RequireDirections(i + 1, blades[i]);
+}
+
+void RequireDirections(const krImpellerRoughingTiltLines& lines) {
+  const auto& between = lines.GetBladesBothSideLines();
+  RequireDirections(1, {{}, lines.GetLeftBladeTiltLines().GetTiltInfo(), {}});
+  for (size_t i = 0; i < between.size(); ++i) RequireDirections(i + 2, between[i]);
+  RequireDirections(between.size() + 2, {lines.GetRightBladeTiltLines().GetTiltInfo(), {}, {}});
+}
+
 }  // namespace
 
 // Layers at the hub and at the shroud give the places, and a first proposal.
@@ -95,10 +132,11 @@ krLayerHostData::Layer krLayerHostData::CreateTiltRailLayer(bool isAtShroud, boo
   info.SetBlendValue(isAtShroud ? 1 : 0);
   if (Helper::IsBlendBetweenHubAndShroud(task_.params))
     info.SetBlendValue(1 - 0.01 * (isAtShroud ? range.GetBlendStartPercent() : range.GetBlendEndPercent()));
-  info.SetFindUntiltedCutsOnly(true);
+  info.lastStage = krImpellerLayerInfo::Stage::UntiltedCuts;
   info.isForRails = true;
   info.tiltsForRails = !Helper::IsSwarfTilt(task_.params) && research::kNewInterpolateMode.Get(task_.params);
-  return maker_.CreateLayer(info, {.isCoarse = isCoarse});
+  info.isCoarse = isCoarse;
+  return maker_.CreateLayer(info);
 }
 
 bool krLayerHostData::ExchangeTiltDataWithHost() {
@@ -116,6 +154,7 @@ bool krLayerHostData::ExchangeTiltDataWithHost() {
   CollectFinishingTiltData(*atHub, atShroud.Get(), positions, lines);
   if (!Helper::NeedRoughAreas(task_.params)) {
     if (asksHost && !onTheFlyDataHandler_.ExchangeImpellerFinishingTiltData(positions, lines)) return false;
+    if (asksHost) RequireDirections(lines);
     if (lines.GetBladesBothSideLines().empty()) return true;
     onTheFlyData_.SetFinishingTiltPositions(positions);
     onTheFlyData_.SetFinishingTiltLines(lines);
@@ -126,6 +165,7 @@ bool krLayerHostData::ExchangeTiltDataWithHost() {
   DeriveRoughingTiltData(positions, lines, roughingPositions, roughingLines);
   if (asksHost && !onTheFlyDataHandler_.ExchangeImpellerRoughingTiltData(roughingPositions, roughingLines))
     return false;
+  if (asksHost) RequireDirections(roughingLines);
   if (roughingLines.GetLeftBladeTiltLines().GetTiltInfo().empty() &&
       roughingLines.GetBladesBothSideLines().empty() &&
       roughingLines.GetRightBladeTiltLines().GetTiltInfo().empty())
@@ -185,8 +225,10 @@ void krLayerHostData::CreateVariableOffsetRail(double place, std::vector<krImpel
   krImpellerLayerInfo info;
   // The highest layer may have no cuts round the blade.
   info.SetBlendValue(std::clamp(stripe.isFromHub ? v : 1 - v, 0.0, 0.99));
-  info.SetFindUntiltedCutsOnly(true);
-  Layer layer = maker_.CreateLayer(info, {.isCoarse = true});
+  info.lastStage = krImpellerLayerInfo::Stage::UntiltedCuts;
+  info.isCoarse = true;
+  Layer layer = maker_.CreateLayer(info);
+  info.isCoarse = false;
   if (layer->GetBlades().empty()) layer = maker_.CreateLayer(info);
   if (layer->GetBlades().size() != 1) {
     throw misc::krException(0,

@@ -157,6 +157,7 @@ krImpellerAnalysis krPreparedWheel::Analyse(const Executant& progress) const {
   input.stock = GetMeshes(task_.surfaces.StockDefinition);
   input.contactBasedSlicing = Helper::IsContactBasedSlicing(task_.params);
   input.toolRadius = task_.tool.GetDiameter() / 2;
+  input.cornerRadius = task_.ball.cornerRadius;
   input.tolerance = task_.params.GetCutTolerance();
   input.autoReverse =
       research::kReverseImpellerMode.Get(task_.params) == research::kReverseImpellerMode.defaultValue;

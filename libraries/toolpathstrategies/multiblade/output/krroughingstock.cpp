@@ -9,6 +9,7 @@
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/computemeridiansilhouette.h"
 #include "params/krimpellercutparams.h"
+#include "params/krimpellermachlayerdefparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
@@ -16,6 +17,7 @@
 #include "params/krimpellertiltparams.h"
 #include "params/krimpellertrimandextendparams.h"
 #include "params/krtoolaxiscontrolparams.h"
+#include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/output/findbarends.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
@@ -56,6 +58,16 @@ krTurnedBlank FindBlank(const kr5axGeoSet& surfaces, const Space& axis, double t
   return MakeTurnedBlank(axis, meshes, tolerance);
 }
 
+// As jobs do that follow others.
+bool LeavesOutUpperLayers(const kr5axParams& params) {
+  using Helper = krImpellerParamsHelper;
+  const krImpellerMachLayerDefParams& layers = Helper::GetImpellerParams(params).GetMachLayerDefParams();
+  if (research::kStripe.Get(params)) return true;
+  if (Helper::IsOffsetFromHub(params)) return layers.GetLimitNumberOfLayersFlg();
+  return GetOffsets(params).GetShroudOffset() < 0 ||
+         (Helper::IsBlendBetweenHubAndShroud(params) && layers.GetBlendStartPercent() > 0);
+}
+
 cadcam::kr2dPolyLine<double> Close(cadcam::kr2dPolyLine<double> outline, double tolerance) {
   if (outline.GetPoints().empty()) return outline;
   outline.AddPoint(cadcam::krTPoint2d<double>(outline.GetPoints().front()));
@@ -92,7 +104,8 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
                         .hubOffset = GetOffsets(params).GetHubOffset(),
                         .bladeOffset = GetOffsets(params).GetBladeOffset()});
   }
-  beginsOnBlank_ = hasStock_ && !AreBladesAboveFirstLayer(wheel);
+  // Tips that are nearer to a boss than to the hub below them may stand above all layers, too.
+  beginsOnBlank_ = AreBladesAboveFirstLayer(wheel) ? !LeavesOutUpperLayers(params) : hasStock_;
   const auto getHeightAboveRest = [&](const cadcam::krTPoint2d<double>& place) {
     return firstLayer_->GetSignedDistance(axis, axis.ToCartesian({place.x, place.y, 0})) - layerHeight_;
   };

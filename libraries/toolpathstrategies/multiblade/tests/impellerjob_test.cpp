@@ -66,6 +66,44 @@ TEST(ImpellerJob, FinishesWithoutGouges) {
   }
 }
 
+// Some hosts hand in the flanks alone. The ball would go under them.
+TEST(ImpellerJob, KeepsOffTheFeetOfBladesThatComeWithoutTheirFillets) {
+  const struct {
+    Pattern pattern;
+    double fillet;
+    bool isCut;  // by the smaller ball
+  } cases[] = {{Pattern::IpHubFinishing, 4, true}, {Pattern::IpBladeFinishing, 2.9, false}};
+  for (const auto& [pattern, fillet, isCut] : cases) {
+    SCOPED_TRACE(fillet);
+    const Wheel wheel{.bladeCount = 3, .twist = 0.3, .lean = 0.1};
+    Job job(wheel);
+    Wheel filleted = wheel;
+    filleted.fillet = fillet;
+    krMeshArray flanks;
+    for (int blade = 0; blade < wheel.bladeCount; ++blade)
+      flanks.AddMesh(*filleted.MakeBlade(blade, Wheel::Part::Flank));
+    krImpellerGeos geometry = job.GetImpellerGeos();
+    geometry.SetBladeSurfaces(flanks);
+    job.SetImpellerGeos(geometry);
+    kr5axParams& params = job.GetMachParam();
+    krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetPattern(pattern);
+    impeller.GetCutParams().SetNoCutsPerSection(5);
+    params.SetResearchProjectSettings(L"");
+    const os::test::Warnings warnings;
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath& path = job.CalcToolPath(report);
+    EXPECT_GT(MeasureCuts(cutcheck::GetPositions(path)), 1000);
+    const auto [onCuts, onLinks] = MeasureGouges(job, path);
+    EXPECT_LT(onCuts, 0.1);
+    EXPECT_LT(onLinks, 0.1);
+    ASSERT_EQ(warnings.texts.size(), isCut);
+    if (isCut) {
+      EXPECT_NE(warnings.texts[0].find(L"The blades end 3."), std::wstring::npos);
+    }
+  }
+}
+
 // Mills are mostly chosen as round as the fillets. The facets at the foot of these don't keep a ball off the
 // flank.
 TEST(ImpellerJob, BallsFillFilletsThatAreAsRound) {

@@ -395,6 +395,31 @@ TEST(ImpellerRoughing, LaterToolsMeetNothingOfTheBar) {
   EXPECT_LE(std::ranges::max(stock, {}, getRadius).x, Wheel::GetHub(90).x);
 }
 
+// Eight straight ones, whose tips lead from one radius and height to another. The hub is flat, or rises to
+// this height at their inner ends.
+Mesh MakeFanBlades(const Wheel::PlanePoint& inner, const Wheel::PlanePoint& outer, double rise = 0) {
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (int blade = 0; blade < 8; ++blade) {
+    const auto get = [&](int corner) {
+      const Wheel::PlanePoint& tip = corner & 1 ? outer : inner;
+      const double angle = blade * mathdef::kPi / 4, aside = corner & 2 ? 0.5 : -0.5;
+      return Point(tip.x * std::cos(angle) - aside * std::sin(angle),
+                   tip.x * std::sin(angle) + aside * std::cos(angle),
+                   corner & 4   ? tip.y
+                   : corner & 1 ? -0.5
+                                : rise - 0.5);
+    };
+    for (const auto& [a, b, c, d] :
+         {std::array{0, 1, 5, 4}, {1, 3, 7, 5}, {3, 2, 6, 7}, {2, 0, 4, 6}, {4, 5, 7, 6}}) {
+      triangles.AddTriangle(get(a), get(b), get(c));
+      triangles.AddTriangle(get(a), get(c), get(d));
+    }
+  }
+  Mesh blades(kMetric);
+  blades.Assign(triangles);
+  return blades;
+}
+
 // Between the blades of a fan and its axis no channel leads. A pillar of the bar would stay there, and a
 // needle above it where the hub has no bore.
 TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
@@ -406,24 +431,8 @@ TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
                                  .holderLength = 55,
                                  .holderDiameter = 20};
   constexpr double kRadius = kBall.diameter / 2;
-  cadcam::krTriangleCollector<double> triangles(1e-9);
-  for (int blade = 0; blade < 8; ++blade) {
-    const auto get = [blade](int corner) {
-      const double angle = blade * mathdef::kPi / 4, along = corner & 1 ? kRim - 1 : kInner,
-                   aside = corner & 2 ? 0.5 : -0.5;
-      return Point(along * std::cos(angle) - aside * std::sin(angle),
-                   along * std::sin(angle) + aside * std::cos(angle), corner & 4 ? kHeight : -0.5);
-    };
-    for (const auto& [a, b, c, d] :
-         {std::array{0, 1, 5, 4}, {1, 3, 7, 5}, {3, 2, 6, 7}, {2, 0, 4, 6}, {4, 5, 7, 6}}) {
-      triangles.AddTriangle(get(a), get(b), get(c));
-      triangles.AddTriangle(get(a), get(c), get(d));
-    }
-  }
-  Mesh fan(kMetric);
-  fan.Assign(triangles);
   krMeshArray blades, bar;
-  blades.AddMesh(fan);
+  blades.AddMesh(MakeFanBlades({kInner, kHeight}, {kRim - 1, kHeight}));
   bar.AddMesh(
       *meshtools::RevolveProfileAroundAxis({{-3, kRim + 2}, {kTop, kRim + 2}}, {0, 0, 1}, {}, 0.01, kMetric));
 
@@ -820,6 +829,48 @@ TEST(ImpellerRoughing, WarnsOfHoldersThatRunIntoWhatLayersAboveHaveLeft) {
     }
     EXPECT_EQ(std::ranges::count(warnings.texts, kBodyRunsIntoStock), hasAllLayers);
   }
+}
+
+// The layers are counted by the distance from the hub, and tips beside a boss are near to that. Where they
+// stand above all layers, no other job has cut the bar round them.
+TEST(ImpellerRoughing, WarnsOfHoldersThatRunIntoABarRoundTipsBesideABoss) {
+  constexpr double kRim = 40, kRise = 19, kInner = 19, kTop = 42;
+  krMeshArray blades, hub, bar;
+  blades.AddMesh(MakeFanBlades({kInner, 36}, {kRim - 1, 4}, kRise));
+  hub.AddMesh(*meshtools::RevolveProfileAroundAxis(
+      {{-4, kRim}, {0, kRim}, {kRise, kInner}, {24, 9}, {25, 8}, {28, 8}, {28, 5}, {-4, 5}}, {0, 0, 1}, {},
+      0.01, kMetric));
+  bar.AddMesh(
+      *meshtools::RevolveProfileAroundAxis({{-4, kRim + 2}, {kTop, kRim + 2}}, {0, 0, 1}, {}, 0.01, kMetric));
+  RoughingJob job(Wheel{.bladeCount = 1});
+  krImpellerGeos geometry;
+  geometry.SetBladeSurfaces(blades);
+  geometry.SetHubSurfaces(hub);
+  job.SetImpellerGeos(geometry);
+  job.SetStockDefinition(bar);
+  constexpr cutcheck::Mill kBall{.diameter = 4,
+                                 .fluteLength = 10,
+                                 .cornerRadius = 2,
+                                 .shankLength = 20,
+                                 .holderLength = 60,
+                                 .holderDiameter = 20};
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(GetDimensions(kBall)));
+  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(false);
+  impeller.GetMachLayerDefParams().SetDistBetwLayers(2);
+  impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
+  std::vector<Point> stock;
+  for (double r = kInner; r < kRim + 2; r += 1.5) {
+    for (double z = kRim - r + 1; z < kTop; z += 1.5) {
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1.5 / r)
+        stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+    }
+  }
+  os::test::Warnings warnings;
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_GT(CutStock(job.CalcToolPath(report), kBall, stock).second, 1);
+  TakePlaces(warnings.texts);
+  EXPECT_EQ(std::ranges::count(warnings.texts, kBodyRunsIntoStock), 1);
 }
 
 // A job that is to clear its channels ends above the ribs that too wide a stepover leaves.

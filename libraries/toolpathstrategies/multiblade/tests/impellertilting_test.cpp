@@ -843,6 +843,64 @@ TEST(ImpellerTilting, ToolsLeanAsTheHostSays) {
   }
 }
 
+// Changes one of the lines that it's offered.
+struct FaultyHost : krOnTheFly5axDataHandler {
+  explicit FaultyHost(const std::function<void(krTiltLine&)>& change) : change(change) {}
+  template <class T>
+  T Change(const T& lines) {
+    T changed = lines;
+    change(changed.at(1).second);
+    return changed;
+  }
+  bool ExchangeImpellerFinishingTiltData(const krImpellerFinishingTiltPositions&,
+                                         krImpellerFinishingTiltLines& lines) override {
+    auto blades = lines.GetBladesBothSideLines();
+    blades.at(1).SetTiltInfoLeft(Change(blades.at(1).GetTiltInfoLeft()));
+    lines.SetBladesBothSideLines(blades);
+    return true;
+  }
+  bool ExchangeImpellerRoughingTiltData(const krImpellerRoughingTiltPositions&,
+                                        krImpellerRoughingTiltLines& lines) override {
+    lines.SetRightBladeTiltLines(Change(lines.GetRightBladeTiltLines().GetTiltInfo()));
+    return true;
+  }
+  const std::function<void(krTiltLine&)> change;
+};
+
+TEST(ImpellerTilting, TheHostHearsWhichOfItsLinesHasNoDirection) {
+  const struct {
+    std::function<void(krTiltLine&)> change;
+    unsigned code;
+    std::wstring text, reason;
+  } cases[] = {
+      {[](krTiltLine& line) { line->second->y = std::nan(""); }, 0, L"", L" has an end that isn't finite."},
+      {[](krTiltLine& line) { line->first->x = -HUGE_VAL; }, 0, L"", L" has an end that isn't finite."},
+      {[](krTiltLine& line) { line = {}; }, 0, L"Accessing KR_NULL pointer:\n ", L" lacks an end."},
+      {[](krTiltLine& line) { line->second = {}; }, 0, L"Accessing KR_NULL pointer:\n ", L" lacks an end."},
+      {[](krTiltLine& line) { *line->second = *line->first; }, 2189, L"Can't normalize null vector.:\n ",
+       L" has equal ends."},
+  };
+  for (const Pattern pattern : {Pattern::IpBladeFinishing, Pattern::IpRoughing}) {
+    for (const auto& c : cases) {
+      SmallJob job(L"", 1);
+      FaultyHost host(c.change);
+      job.SetOnTheFly5axDataHandler(host);
+      job.impeller.GetPatternParams().SetPattern(pattern);
+      job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsTiltLines);
+      krShapeDepot::krCollisionsReport report;
+      try {
+        job.CalcToolPath(report);
+        ADD_FAILURE() << misc::ToNarrowString(c.reason);
+      } catch (const misc::krException& e) {
+        EXPECT_EQ(e.GetHistory().at(0).first, c.code);
+        EXPECT_EQ(misc::ToNarrowString(e.GetMessageWithHistory()),
+                  misc::ToNarrowString(L"Exception raised in calculation routine:\n" + c.text +
+                                       L"Tilt line 2 at the left of blade 2" + c.reason));
+      }
+    }
+  }
+}
+
 using OffsetMode = krImpellerOffsetAndClearanceParams::VariableOffsetMode;
 
 struct OffsetJob : SmallJob {

@@ -7,6 +7,7 @@
 #include "cadcam/mesh/trianglechecks.h"
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "cadcam/stl/krstlwriter.h"
+#include "mathdef/lengthtext.h"
 #include "meshtools/revolved/computemeridiansilhouette.h"
 #include "meshtools/revolved/krcontourutilities.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
@@ -16,12 +17,14 @@
 #include "misc/files/krfilename.h"
 #include "misc/threads/krparallelfor.h"
 #include "platform/os/debugoutput.h"
+#include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/wheel/createbladeextension.h"
 #include "toolpathstrategies/multiblade/wheel/createbladelid.h"
 #include "toolpathstrategies/multiblade/wheel/evensectors.h"
 #include "toolpathstrategies/multiblade/wheel/findbladeedgecurves.h"
 #include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/grouppatchesintoblades.h"
+#include "toolpathstrategies/multiblade/wheel/leadbladestohub.h"
 #include "toolpathstrategies/multiblade/wheel/turnedcopies.h"
 
 namespace RotConfSpace {
@@ -112,6 +115,7 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, krImpelle
   }
   if (hub_.isFromSecondAttempt) fillets = Fillets::Detected;
   EvenOutSectors({&input.blades, &input.fillets}, *hub_.space, input.tolerance);
+  if (input.fillets.empty() && fillets != Fillets::Detected) LeadBladesOn(params, input);
   blades_ = input.blades;
   givenFillets_ = input.fillets;
   advance();
@@ -160,6 +164,20 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, krImpelle
     bladeEdgesDist_->Init();
   }
   Show(input, visualizer);
+}
+
+void krImpellerAnalysis::LeadBladesOn(const krImpellerParams& params, krImpellerAnalysisInput& input) const {
+  constexpr double kLeast = 0.1;  // of the tool's radius: beside lower feet it touches the blade above them
+  krLedBlades led = LeadBladesToHub(input.blades, hub_.surfaces, *hub_.space, *hub_.contour,
+                                    kLeast * input.toolRadius + hub_.deviation);
+  input.blades = std::move(led.blades);
+  // Fillets end about as far above the hub as they are round.
+  constexpr double kRounder = 1.1;
+  if (led.missing <= kRounder * input.cornerRadius.value_or(input.toolRadius)) return;
+  os::ShowWarning(
+      L"The blades end " + measures::GetLengthText(led.missing, params.GetUnits()).Wide() +
+      L" above the hub: their fillets are missing. The tool works as if the blades went on to the "
+      L"hub without any, and cuts into fillets with a larger radius than its tip has.");
 }
 
 void krImpellerAnalysis::ExtractShroudContour(const Meshes& shroud, const Meshes& blades) {

@@ -2,6 +2,8 @@
 // shroud, the sides and edges of its blades.
 #pragma once
 
+#include <optional>
+
 #include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "collision/collmap/krvirtualrotator.h"
 #include "meshtools/silhouettes/partitionbladesilhouette.h"
@@ -39,6 +41,7 @@ struct krImpellerAnalysisInput {
   // Surfaces this near to each other are one blade, and the edges of blades lie this near to those of their
   // silhouette.
   double toolRadius = 0;
+  std::optional<double> cornerRadius;  // of its tip, if that is no ball
   // Of the faces that close open blades; 0 leaves them open. Equal blades may be meshed so differently.
   double tolerance = 0;
   bool autoReverse = true;           // the hub's profile has the blades to its right; reversed doesn't matter
@@ -91,7 +94,8 @@ class krImpellerAnalysis {
     return bladeEdgesDist_;
   }
 
-  // As they were given, but with equal sectors where those were meshed a little differently.
+  // As they were given, but with equal sectors where those were meshed a little differently, and led on to
+  // the hub where they came without their fillets.
   const Meshes& GetBlades() const { return blades_; }
   // The same, with those of the hub.
   const Meshes& GetGivenFillets() const { return givenFillets_; }
@@ -114,6 +118,8 @@ class krImpellerAnalysis {
  private:
   using Patches = std::vector<meshtools::krSurfacePatch>;
 
+  // Blades may come without their fillets. Warns of those that the tool would cut.
+  void LeadBladesOn(const krImpellerParams& params, krImpellerAnalysisInput& input) const;
   void ExtractShroudContour(const Meshes& shroud, const Meshes& blades);
   void ExtractBladeContours(const Meshes& bladesAndFillets);
   bool ReachTips(const Meshes& fillets) const;

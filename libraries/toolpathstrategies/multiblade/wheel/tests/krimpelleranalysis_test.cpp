@@ -782,6 +782,80 @@ TEST(krImpellerAnalysis, ContinuesBladesWithoutTheirFillets) {
   }
 }
 
+// How the blades of a wheel are handed in.
+struct FootCase {
+  using Whole = RotConfSpace::test::Wheel;
+
+  const char* name;
+  Whole wheel;
+  double missing;           // radius of the fillets that aren't handed in
+  bool isInFaces = false;   // flanks and edges apart
+  double tolerance = 0;     // of what is led on; 0 where the blades stay as they are
+  bool hasFillets = false;  // among the blades, as surfaces of their own
+
+  meshtools::krMeshes MakeBlades() const {
+    std::vector<int> ends = {0, Whole::kPlaces};
+    if (isInFaces)
+      ends = {0, Whole::kAlong, Whole::kAlong + Whole::kRound, 2 * Whole::kAlong + Whole::kRound,
+              Whole::kPlaces};
+    Whole filleted = wheel;
+    filleted.fillet = missing;
+    const uint32_t foot = missing > 0 ? Whole::kArc + 1 : 0;
+    meshtools::krMeshes blades;
+    for (int blade = 0; blade < wheel.bladeCount; ++blade) {
+      std::vector<std::vector<Point>> columns;
+      for (int place = 0; place < Whole::kPlaces; ++place)
+        columns.push_back(filleted.MakeColumn(blade, place));
+      const auto add = [&](uint32_t from, uint32_t to, int first, int last) {
+        blades.push_back(meshtools::test::MakeGrid(
+            to - from + 1, last - first + isInFaces, !isInFaces, [&](uint32_t row, uint32_t column) {
+              return columns[(first + column) % Whole::kPlaces][from + row];
+            }));
+      };
+      for (size_t i = 1; i < ends.size(); ++i) {
+        add(foot, static_cast<uint32_t>(columns[0].size()) - 1, ends[i - 1], ends[i]);
+        if (hasFillets) add(0, foot, ends[i - 1], ends[i]);
+      }
+    }
+    return blades;
+  }
+};
+
+TEST(krImpellerAnalysis, LeadsBladesOnToTheHubThatComeWithoutTheirFillets) {
+  const FootCase cases[] = {
+      {"upright", {.twist = 0}, 3, false, 0.02},
+      {"low ends, of which less is there than is missing", {.twist = 0.5, .lean = 0.05}, 4, false, 0.5},
+      {"leaning the other way, in faces", {.twist = 0.5, .lean = -0.05}, 2, true, 0.2},
+      {"whole", {.lean = 0.1}, 0},
+      {"with fillets of their own", {.lean = 0.1}, 3, false, 0, true},
+      {"with fillets of their own, in faces", {.lean = 0.1}, 3, true, 0, true},
+      {"as far above the hub as it may be meshed", {}, 0.2},
+  };
+  for (const FootCase& c : cases) {
+    SCOPED_TRACE(c.name);
+    krImpellerAnalysisInput input;
+    input.blades = c.MakeBlades();
+    input.hub = {FootCase::Whole::MakeHub()};
+    input.toolRadius = 3;
+    const krImpellerAnalysis analysis(kParams, input, {});
+    if (c.tolerance == 0) {
+      for (size_t i = 0; i < input.blades.size(); ++i)
+        EXPECT_EQ(analysis.GetBlades()[i].Get(), input.blades[i].Get());
+      continue;
+    }
+    const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(analysis.GetBlades()));
+    double farthest = 0;
+    for (int place = 0; place < FootCase::Whole::kPlaces; ++place) {
+      for (const double height : {0.02, 0.1, 0.2, 0.3, 0.5}) {
+        const Point point = c.wheel.GetPlace(0, place, height);
+        if (FootCase::Whole::GetWayFromHub(point).first > 0)
+          farthest = std::max(farthest, toBlades.GetDistance(point));
+      }
+    }
+    EXPECT_LT(farthest, c.tolerance);
+  }
+}
+
 TEST(krImpellerAnalysis, UsesTheAxisOfTheJob) {
   const Wheel wheel = {.place = [](const Point& p) { return Point(p.x + 5, p.y - 3, p.z); }};
   krImpellerParams params(measures::krUnitsFactory::Metric);
