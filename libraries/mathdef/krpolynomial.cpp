@@ -22,14 +22,10 @@ Complex Divide(const Complex& a, const Complex& b) {
   return {(a.real() * ratio + a.imag()) / divisor, (a.imag() * ratio - a.real()) / divisor};
 }
 
-// Moves x to a root of the polynomial of that degree. Every tenth step takes only a fraction of the way,
-// which breaks the rare cycles.
-bool LaguerreRoot(const Coefficients& a, size_t degree, Complex& x) {
-  constexpr double kFractions[] = {0, 0.5, 0.25, 0.75, 0.13, 0.38, 0.62, 0.88, 1.0};
-  const double m = static_cast<double>(degree);
-  for (int iteration = 1; iteration <= 80; ++iteration) {
-    Complex value = a[degree], slope = 0, halfCurvature = 0;
-    double error = std::abs(value);
+// A polynomial of that degree at x.
+struct Evaluation {
+  Evaluation(const Coefficients& a, size_t degree, const Complex& x)
+      : value(a[degree]), error(std::abs(value)) {
     const double size = std::abs(x);
     for (size_t j = degree; j-- > 0;) {
       halfCurvature = x * halfCurvature + slope;
@@ -37,15 +33,30 @@ bool LaguerreRoot(const Coefficients& a, size_t degree, Complex& x) {
       value = x * value + a[j];
       error = std::abs(value) + size * error;
     }
-    if (std::abs(value) <= 1e-12 * error) return true;
-    const Complex g = Divide(slope, value), g2 = g * g;
-    const Complex h = g2 - 2.0 * Divide(halfCurvature, value);
+  }
+  // As near to 0 as can be told.
+  bool IsZero() const { return std::abs(value) <= 1e-12 * error; }
+
+  Complex value, slope = 0, halfCurvature = 0;
+  double error;
+};
+
+// Moves x to a root of the polynomial of that degree. Every tenth step takes only a fraction of the way,
+// which breaks the rare cycles.
+bool LaguerreRoot(const Coefficients& a, size_t degree, Complex& x) {
+  constexpr double kFractions[] = {0, 0.5, 0.25, 0.75, 0.13, 0.38, 0.62, 0.88, 1.0};
+  const double m = static_cast<double>(degree);
+  for (int iteration = 1; iteration <= 80; ++iteration) {
+    const Evaluation at(a, degree, x);
+    if (at.IsZero()) return true;
+    const Complex g = Divide(at.slope, at.value), g2 = g * g;
+    const Complex h = g2 - 2.0 * Divide(at.halfCurvature, at.value);
     const Complex root = std::sqrt((m - 1) * (m * h - g2));
     const Complex plus = g + root, minus = g - root;
     const Complex divisor = std::abs(plus) < std::abs(minus) ? minus : plus;
     const Complex step = std::abs(divisor) > 0
                              ? Divide(m, divisor)
-                             : (1 + size) * Complex(std::cos(iteration), std::sin(iteration));
+                             : (1 + std::abs(x)) * Complex(std::cos(iteration), std::sin(iteration));
     const Complex next = x - step;
     if (next == x) return true;
     x = iteration % 10 == 0 ? x - kFractions[iteration / 10] * step : next;
@@ -72,6 +83,8 @@ bool FindAllPolynomialRoots(const Coefficients& a, Coefficients& roots) {
   }
   for (Complex& root : roots) {
     if (!LaguerreRoot(a, degree, root)) return false;  // deflation has cost some digits
+    // An imaginary part that makes no difference is nothing but rounding.
+    if (Evaluation(a, degree, root.real()).IsZero()) root = root.real();
   }
   std::stable_sort(roots.begin(), roots.end(),
                    [](const Complex& p, const Complex& q) { return p.real() < q.real(); });

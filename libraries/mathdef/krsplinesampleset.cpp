@@ -137,9 +137,11 @@ void krSplineSampleSet::BuildBlendSegments() {
   krSplineSegment seamAtStart = seamAtEnd;
   seamAtStart.t0 = u4 - length;
 
-  // Of two segments with the same start the earlier one stays.
-  for (const krSplineSegment& segment : {seamAtStart, firstHalf, middle.Fit(), secondHalf, seamAtEnd}) {
-    segments_.emplace(segment.t0, segment);
+  // With few samples some pieces begin and end at the same one: they have no place.
+  const std::pair<krSplineSegment, double> pieces[] = {
+      {seamAtStart, u1}, {firstHalf, u2}, {middle.Fit(), u3}, {secondHalf, u4}, {seamAtEnd, u1 + length}};
+  for (const auto& [segment, end] : pieces) {
+    if (segment.t0 < end) segments_.emplace(segment.t0, segment);
   }
 }
 

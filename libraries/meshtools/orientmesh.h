@@ -22,8 +22,8 @@ struct krOrientOptions {
 
 struct krOrientedMesh {
   cadcam::krTMesh<double> mesh;  // without corner normals
-  std::vector<size_t>
-      parts;               // the first triangle of each part that hangs together; their triangles follow it
+  // The first triangle of each part that hangs together; their triangles follow it.
+  std::vector<size_t> parts;
   bool isChanged = false;  // some triangle had to be turned
 };
 

@@ -127,8 +127,8 @@ constexpr Text kRotaryLog{L"log", L""};         // a file that gets the duration
 constexpr Count kRotaryDebug{L"debug", 0};      // drawings of its stages: 1 or 2
 constexpr Count kRotaryPattern{L"pattern", 0};  // 0 rings along walls, 1 lines round the axis, 2 along it
 constexpr Count kTopLevelOrdering{L"topLevelOrdering", 0};  // 1 goes down in one pocket after another
-constexpr Number kUseHelixCuts{L"UseHelixCuts",
-                               1};  // the least length of helices in tool diameters, plus one
+// The least length of helices in tool diameters, plus one
+constexpr Number kUseHelixCuts{L"UseHelixCuts", 1};
 constexpr Number kSubdivideFactor{L"subdivide_factor", 1};    // of the tolerance of refined meshes
 constexpr Number kOffAxisOffset{L"offAxisOffset", 0};         // of the tool, to either side of the axis
 constexpr Count kOffAxisOffsetMode{L"offAxisOffsetMode", 0};  // 1 or -1 keeps cuts that turn that way

@@ -13,8 +13,8 @@ struct krSimulationOptions {
   bool incrementalChunkDetectionEnabled = false;
   bool cuttingEnabled = false;
   bool collisionCheckingEnabled = true;
-  int safetyDistanceToolParts =
-      15;  // those that keep their distance from the stock: bits of cadcam::krToolPart
+  // Those that keep their distance from the stock: bits of cadcam::krToolPart.
+  int safetyDistanceToolParts = 15;
   bool enforceAxisLimits = false;
   bool stopOnCollision = true;
   bool synchronizeVisualAxis = false;

@@ -3,6 +3,8 @@
 
 #include <tinyxml.h>
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 
@@ -30,10 +32,8 @@ inline constexpr TypeWord kBodyTypes[] = {
 };
 
 // The attributes of three numbers that belong together.
-struct Triple {
-  const wchar_t* names[3];
-};
-inline constexpr Triple kDirection{L"x", L"y", L"z"}, kRotationPoint{L"rzx", L"rzy", L"rzz"},
+using Triple = std::array<krstring, 3>;
+inline const Triple kDirection{L"x", L"y", L"z"}, kRotationPoint{L"rzx", L"rzy", L"rzz"},
     kColor{L"clrr", L"clrg", L"clrb"}, kCuttingColor{L"cuttr", L"cuttg", L"cuttb"},
     kNonCuttingColor{L"noncuttr", L"noncuttg", L"noncuttb"}, kArborColor{L"arborr", L"arborg", L"arborb"},
     kHolderColor{L"holderr", L"holderg", L"holderb"};
@@ -94,13 +94,20 @@ void At(const TiXmlElement& element, const Action& action) try {
   throw;
 }
 
-inline Point GetPoint(const TiXmlElement& element, const Triple& triple) {
-  Point point;
-  for (int i = 0; i < 3; ++i) point[i] = GetNumber(element, triple.names[i]);
-  return point;
+inline bool HasPoint(const TiXmlElement& element, const Triple& triple) {
+  return std::ranges::none_of(triple, [&](const krstring& name) { return Get(element, name).IsEmpty(); });
 }
-inline void SetPoint(TiXmlElement& element, const Triple& triple, const Point& point) {
-  for (int i = 0; i < 3; ++i) Set(element, triple.names[i], misc::ToString(point[i], 8));
+// Raises 2579 where one of the numbers is missing.
+template <class T = float>
+cadcam::krTPoint3d<T> GetPoint(const TiXmlElement& element, const Triple& triple) {
+  return {GetNumber<T>(element, triple[0]), GetNumber<T>(element, triple[1]),
+          GetNumber<T>(element, triple[2])};
+}
+template <class T>
+void SetPoint(TiXmlElement& element, const Triple& triple, const cadcam::krTPoint3d<T>& point,
+              unsigned short decimals = 8) {
+  for (int i = 0; i < 3; ++i)
+    Set(element, triple[static_cast<size_t>(i)], misc::ToString(point[i], decimals));
 }
 inline Point ToPoint(const mmedia::krColor& color) {
   return {color.red, color.green, color.blue};

@@ -42,6 +42,10 @@ Box GetBox(const krClosedPath& path) {
     sum += p.x + p.y;
   }
   if (!std::isfinite(sum)) throw misc::krException(0, L"A polygon has a point that is not finite.");
+  // What is as small as a workpiece would be rounded away beside such a point.
+  constexpr double kTooFar = 1e9;
+  if (std::max({-box.min.x, -box.min.y, box.max.x, box.max.y}) >= kTooFar)
+    throw misc::krException(0, L"A polygon has a point that is too far away: 1e9 or more.");
   return box;
 }
 

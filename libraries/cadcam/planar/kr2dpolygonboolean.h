@@ -26,7 +26,7 @@ enum class Operation : uint32_t {
 // Arcs are cut into chords within the tolerance on the way, and restored where the result follows them.
 // Neighbours with a common side become one, also where rounding parts them: where contours touch, points may
 // move by up to 1 / 2^22 of the size of what hangs together. Where there are arcs, what would
-// be thinner than a tenth of the tolerance is left out.
+// be thinner than a tenth of the tolerance is left out. Points at 1e9 or beyond raise.
 KR_EXPORT std::vector<kr2dContour<double>> Run(const std::vector<kr2dContour<double>>& a,
                                                const std::vector<kr2dContour<double>>& b, Operation operation,
                                                double tolerance);

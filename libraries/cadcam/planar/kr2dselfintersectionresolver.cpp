@@ -33,6 +33,9 @@ PolyLines PrepareInput(const PolyLines& polylines) {
   for (const PolyLine& polyline : polylines) {
     if (!polyline.IsClosed()) Throw(L"PrepareInput: Can't process open polyLine.");
     const std::vector<Point>& points = polyline.GetPoints();
+    // Beyond 1e150 or so lengths are infinite.
+    if (!std::ranges::all_of(points, [](const Point& p) { return std::isfinite(p.SquaredLength()); }))
+      Throw(L"PrepareInput: A point is not finite or too far away.");
     PolyLine kept;
     for (const size_t i : RemoveFoldBacks(std::span(points).first(points.size() - 1), kMergeDistance)) {
       kept.AddPoint(points[i]);

@@ -21,8 +21,12 @@ void Require(bool condition, const wchar_t* message) {
   if (!condition) throw misc::krException(0, message);
 }
 
+bool HasUnitLength(const Vector& v) {
+  return std::abs(1 - v.Dot(v)) <= kTolerance;
+}
+
 void RequireUnitLength(const Vector& v, const wchar_t* message) {
-  Require(std::abs(1 - v.Dot(v)) <= kTolerance, message);
+  Require(HasUnitLength(v), message);
 }
 
 // The smallest turn that carries +z onto a unit vector; none where that is +z or -z.
@@ -91,7 +95,8 @@ misc::krAutoPointer<krCNCMove> kr6axMove::Clone() const {
 }
 
 void kr6axMove::SetToolOrientation(const Vector& orientation) {
-  const Vector unit = Normalized(orientation);
+  // Normalizing a unit vector again can change its last bits: a stored move would come back as another one.
+  const Vector unit = HasUnitLength(orientation) ? orientation : Normalized(orientation);
   if (HasSideAngle()) {
     const Vector side = ComputeSideVector(GetToolOrientation(), sideAngle_);
     sideAngle_ = ComputeSideAngle(unit, unit.Cross(Normalized(side.Cross(unit))));

@@ -82,6 +82,23 @@ void krBarrelArcMill::ScaleShape(double factor) {
   }
 }
 
+namespace {
+
+// What follows from other lengths of a mill is worked out again after a change of units. Multiplied, it would
+// have other last bits than in the mill that comes back from a file, which only gets those others.
+template <class Mill>
+void ResolveAgain(Mill& mill, krTool::Units units, const typename Mill::Shape& shape) {
+  try {
+    mill = Mill({units, mill.GetToolDiameter(), mill.GetStoredFluteLength(), mill.GetStoredShoulderLength(),
+                 mill.GetHolder(), mill.GetArbor(), mill.GetShoulderDefinitionExtender()},
+                shape);
+  } catch (const misc::krException&) {
+    // Rounding has parted arcs that just fitted: the mill stays as it was multiplied.
+  }
+}
+
+}  // namespace
+
 // Advanced barrel
 
 namespace {
@@ -172,6 +189,10 @@ void krBarrelAdvancedMill::Scale(Units units, const double& factor) {
        std::initializer_list<ProfileDefinition*>{&fluteHeight_, &axialPosition_, &radialPosition_}) {
     definition->ChangeUnits(units, factor == 1.0);
   }
+  if (factor == 1.0 || units == GetUnits()) return;  // the definitions only follow the units
+  ResolveAgain(*this, units,
+               {GetProfileRadius(), GetCornerRadius(), GetCornerRadiusType(), fluteHeight_, axialPosition_,
+                radialPosition_});
 }
 
 void krBarrelAdvancedMill::ScaleShape(double factor) {
@@ -189,6 +210,11 @@ krBarrelTangentMill::krBarrelTangentMill(const Dimensions& dimensions, const Sha
                        dimensions.diameter / 2 - shape.profileRadius),
                shape.lowerRadius) {
   ValidateTangentProfile();
+}
+
+void krBarrelTangentMill::Scale(Units units, const double& factor) {
+  krToolOf::Scale(units, factor);
+  if (factor != 1.0) ResolveAgain(*this, units, {GetProfileRadius(), GetLowerRadius()});
 }
 
 krBarrelTangentMillConicalShaft::krBarrelTangentMillConicalShaft()
@@ -231,6 +257,12 @@ krBarrelArcMill::Arc krBarrelTangentMillConicalShaft::MakeConicalArc(const Dimen
   const krTPoint2d<double> cone{dimensions.shoulder->GetShoulderDiameter() / 2 - radius, shape.coneLength};
   const double radial = radius - R * cone.Normalized().y;
   return MakeArc(R, std::sqrt(std::max((R - c) * (R - c) - radial * radial, 0.0)) + c, radial);
+}
+
+void krBarrelTangentMillConicalShaft::Scale(Units units, const double& factor) {
+  krToolOf::Scale(units, factor);
+  if (factor != 1.0)
+    ResolveAgain(*this, units, {taperAngle_, GetProfileRadius(), GetLowerRadius(), coneLength_});
 }
 
 void krBarrelTangentMillConicalShaft::ScaleShape(double factor) {

@@ -141,7 +141,9 @@ class KR_EXPORT krBarrelAdvancedMill : public krToolOf<krBarrelAdvancedMill, krB
 
   krBarrelAdvancedMill();
   // Diameter and flute length follow from the shape, whatever the dimensions say. Definitions in other units
-  // are converted; those that don't go together raise 2282, 2284, 2285, 2287 and 2288.
+  // are converted. The code tells what a profile arc doesn't reach that is too small for them: 2282 this side
+  // of the axis, 2284 the bottom plane, 2285 the reference diameter, 2287 the upper diameter, 2288 the end of
+  // the flutes.
   krBarrelAdvancedMill(const Dimensions& dimensions, const Shape& shape);
 
   double GetUpperDiameter() const override { return upperDiameter_; }
@@ -175,8 +177,10 @@ class KR_EXPORT krBarrelTangentMill : public krToolOf<krBarrelTangentMill, krBar
   // Flutes that end below the barrel's centre are made longer.
   krBarrelTangentMill(const Dimensions& dimensions, const Shape& shape);
   double GetLowerRadius() const { return GetCornerRadius(); }
+  void Scale(Units units, const double& factor) override;
 
-  // The height of the barrel's centre; radii that don't fit raise 2297 and 2298.
+  // The height of the barrel's centre. A lower radius larger than the tool's raises 2297, a profile radius
+  // that isn't larger 2298.
   static double ComputeAxialDistance(double diameter, const Shape& shape);
 };
 
@@ -199,6 +203,7 @@ class KR_EXPORT krBarrelTangentMillConicalShaft
   double GetConeLength() const { return coneLength_; }
   // Where the barrel ends and the cone begins.
   double GetTangentMillFluteLength() const { return tangentMillFluteLength_; }
+  void Scale(Units units, const double& factor) override;
 
  private:
   krBarrelTangentMillConicalShaft(const Shape& shape, const Dimensions& completed);
@@ -228,7 +233,8 @@ class KR_EXPORT krBarrelTaperMill : public krToolOf<krBarrelTaperMill, krTypedRe
   double GetBottomDiameter() const { return shape_.bottomDiameter; }
 
   static double GetMinimumFluteLength(double diameter, const Shape& shape);
-  // Values that give no profile raise 3435 and 2284.
+  // Where no barrel arc leads from the lower arc to the tapered side, 3435 is raised, and 2284 where it
+  // wouldn't reach the bottom plane.
   static krBarrelProfileGeometry ComputeFilletParameters(double diameter, const Shape& shape);
 
  private:

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "cadcam/contours/kr2darcseliminator.h"
 #include "cadcam/contours/krparallelsegmentseliminator.h"
@@ -14,6 +15,7 @@
 #include "cadcam/profiles/krprofileoffset.h"
 #include "cadcam/toolparts/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krmills.h"
+#include "mathdef/krangles.h"
 
 namespace cadcam::krToolOffsetter {
 namespace {
@@ -30,6 +32,7 @@ constexpr double kRounding = 1e-9;  // by which offsets of equal lengths differ
 struct Shape {
   double radius, fluteLength;  // where the flutes end
   double shoulderRadius, shoulderBase, shoulderLength;
+  double slope = 0;  // by which the flutes become wider with the height
 };
 
 void Append(Profile& profile, const Point& end) {
@@ -145,9 +148,9 @@ std::pair<Profile, Profile> SplitAt(const Profile& profile, const Point& p) {
 }
 
 // The highest crossing along the first profile.
-Point FindCrossing(const Profile& profile, const Profile& other, const wchar_t* failure) {
+std::optional<Point> FindCrossing(const Profile& profile, const Profile& other) {
   const auto crossings = krIntersection::Intersect(profile, other);
-  if (crossings.empty()) throw misc::krException(0, failure);
+  if (crossings.empty()) return {};
   return std::max_element(crossings.begin(), crossings.end(),
                           [](const auto& a, const auto& b) { return a.first < b.first; })
       ->point;
@@ -177,22 +180,38 @@ Parts GetParts(const krTool& tool, const Shape& shape) {
   return parts;
 }
 
-// Cuts off what of a grown part lies within the cutting part and the shoulder; these end where it begins.
-Profile TrimAgainstShape(const Profile& grown, const Shape& old, double offset, Shape& shape) {
-  shape = OffsetShape(old, offset, old.shoulderLength + offset);
+// The outline of the grown cutting part and shoulder, from the middle of its top down.
+Profile DrawGrownSide(const Shape& old, double offset, const Shape& shape) {
   Profile side(kr2dPolyLine<double>{{0, shape.shoulderLength}, {shape.shoulderRadius, shape.shoulderLength}});
   Append(side, {shape.shoulderRadius, shape.shoulderBase});
   Append(side, {shape.radius, shape.fluteLength});
-  Append(side, {shape.radius, 0});
-  const Profile inTipFrame = Shift(grown, old.shoulderLength + offset);
-  const Point start = FindCrossing(inTipFrame, side, L"A tool part misses the cutting part.");
-  if (start.y < shape.shoulderLength - kRounding) {
-    shape.shoulderLength = start.y;
-    shape.shoulderRadius = start.x;
-    shape.fluteLength = std::min(shape.fluteLength, start.y);
-    shape.shoulderBase = std::min(shape.shoulderBase, start.y);
+  if (old.slope == 0) {
+    Append(side, {shape.radius, 0});
+    return side;
   }
-  return SplitAt(inTipFrame, start).second;
+  // A cone that has moved along its normal is as wide as its moved upper edge somewhat lower than that.
+  const double further = offset * (std::hypot(1, old.slope) - 1);
+  const double height = old.fluteLength + offset - further / old.slope;
+  Append(side, {shape.radius, std::min(shape.fluteLength, height)});
+  Append(side, {old.radius + offset - height * old.slope, 0});
+  return side;
+}
+
+// Cuts off what of a grown part lies within the cutting part and the shoulder; these end where it begins.
+// False where they don't meet.
+bool TrimAgainstShape(Profile& grown, const Shape& old, double offset, Shape& shape) {
+  shape = OffsetShape(old, offset, old.shoulderLength + offset);
+  const Profile inTipFrame = Shift(grown, old.shoulderLength + offset);
+  const std::optional<Point> start = FindCrossing(inTipFrame, DrawGrownSide(old, offset, shape));
+  if (!start) return false;
+  if (start->y < shape.shoulderLength - kRounding) {
+    shape.shoulderLength = start->y;
+    shape.shoulderRadius = start->x;
+    shape.fluteLength = std::min(shape.fluteLength, start->y);
+    shape.shoulderBase = std::min(shape.shoulderBase, start->y);
+  }
+  grown = SplitAt(inTipFrame, *start).second;
+  return true;
 }
 
 Shape Grow(const Shape& old, double offset, Parts& parts) {
@@ -201,17 +220,21 @@ Shape Grow(const Shape& old, double offset, Parts& parts) {
   Shape shape;
   if (hasArbor && hasHolder) {
     const Profile arbor = OffsetBody(parts.arbor, offset), holder = OffsetBody(parts.holder, offset);
-    const Point joint = FindCrossing(arbor, holder, L"The holder misses the arbor.");
-    parts.arbor = SplitAt(arbor, joint).first;
-    parts.holder = SplitAt(holder, joint).second;
+    const std::optional<Point> joint = FindCrossing(arbor, holder);
+    if (!joint) throw misc::krException(0, L"The holder misses the arbor.");
+    parts.arbor = SplitAt(arbor, *joint).first;
+    parts.holder = SplitAt(holder, *joint).second;
     RemoveTop(parts.holder);
-    parts.arbor = TrimAgainstShape(parts.arbor, old, offset, shape);
+    if (TrimAgainstShape(parts.arbor, old, offset, shape)) return shape;
+    // The holder has grown down over a low arbor.
+    parts.arbor = {};
   } else {
     Profile& part = hasArbor ? parts.arbor : parts.holder;
     part = OffsetBody(part, offset);
     RemoveTop(part);
-    part = TrimAgainstShape(part, old, offset, shape);
   }
+  if (!TrimAgainstShape(hasHolder ? parts.holder : parts.arbor, old, offset, shape))
+    throw misc::krException(0, L"A tool part misses the cutting part.");
   return shape;
 }
 
@@ -235,6 +258,9 @@ void FillGap(Profile& lower, Profile& upper) {
 Shape Shrink(const Shape& old, double shrink, double tolerance, Parts& parts) {
   const bool hasArbor = !parts.arbor.GetElements().empty(), hasHolder = !parts.holder.GetElements().empty();
   Shape shape = OffsetShape(old, -shrink, old.shoulderLength - shrink);
+  // Flutes that widen up to the top end where their cone has moved, not just narrower by the shrink.
+  if (old.slope > 0 && old.fluteLength == old.shoulderLength)
+    shape.shoulderRadius = old.radius - shrink * (old.slope + std::hypot(1, old.slope));
   // The top comes down also where the flutes or the shoulder's base reach up to it.
   shape.fluteLength = std::min(shape.fluteLength, shape.shoulderLength);
   shape.shoulderBase = std::min(shape.shoulderBase, shape.shoulderLength);
@@ -296,7 +322,9 @@ class OffsetVisitor final : public krToolVisitor {
   }
   void Visit(const krTaperMill& mill) override {
     if (KeepsAsItIs(mill)) return;
-    const Dimensions dimensions = Offset(mill, [&] { return mill.GetCornerRadius() + offset_; });
+    const double slope = std::tan(mill.GetTaperAngle() * mathdef::kDegToRad);
+    const Dimensions dimensions = Offset(
+        mill, [&] { return mill.GetCornerRadius() + offset_; }, slope);
     const double radius = std::max(0.0, mill.GetCornerRadius() + offset_);
     const auto type = radius <= kTolerance                                     ? krCornerRadiusType::None
                       : mill.GetCornerRadiusType() == krCornerRadiusType::Full ? krCornerRadiusType::Full
@@ -318,10 +346,10 @@ class OffsetVisitor final : public krToolVisitor {
 
   // The flutes must be as long as the shape of the tip needs.
   template <class GetTipLength>
-  Dimensions Offset(const krTypedRevolvedTool& tool, const GetTipLength& getTipLength) {
+  Dimensions Offset(const krTypedRevolvedTool& tool, const GetTipLength& getTipLength, double slope = 0) {
     const auto& shank = tool.GetShoulderDefinitionExtender();
-    const Shape old{tool.GetUpperDiameter() / 2, tool.GetFluteLength(), shank.GetShoulderDiameter() / 2,
-                    shank.GetShoulderBaseLength(), tool.GetShoulderLength()};
+    const Shape old{tool.GetUpperDiameter() / 2,   tool.GetFluteLength(),    shank.GetShoulderDiameter() / 2,
+                    shank.GetShoulderBaseLength(), tool.GetShoulderLength(), slope};
     Parts parts = GetParts(tool, old);
     if (offset_ < 0)
       offset_ = std::max(offset_, -GetLargestShrink(old, tool.GetToolDiameter() / 2, tolerance_));
@@ -334,7 +362,7 @@ class OffsetVisitor final : public krToolVisitor {
     if (tipLength > shape.fluteLength) {
       shape.fluteLength = tipLength;
       shape.shoulderLength = std::max(shape.shoulderLength, tipLength);
-      if (shape.shoulderRadius == shape.radius) shape.shoulderBase = std::max(shape.shoulderBase, tipLength);
+      shape.shoulderBase = std::max(shape.shoulderBase, tipLength);
     }
     const auto units = tool.GetUnits();
     return {units,

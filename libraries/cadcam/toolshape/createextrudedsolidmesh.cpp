@@ -17,16 +17,18 @@ using PolyLines = std::vector<kr2dPolyLine<double>>;
 using Mesh = misc::krAutoPointer<krTMesh<double>>;
 
 // The outlines of the offset region, with the material on their left.
-PolyLines MakeOutlines(const kr2dContour<double>& contour, double offset, double tolerance) {
+PolyLines MakeOutlines(const kr2dContour<double>& contour, double offset, double tolerance,
+                       measures::krUnitsFactory::Units units) {
+  const double millimetre = measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, units);
   kr2dContour<double> prepared = kr2dContourUtils::Flatten(contour);
   if (prepared.GetElements().empty()) return {};
   kr2dContourUtils::CloseContour(prepared);
-  krParallelSegmentsEliminator::Eliminate(prepared, 1e-6, false);
+  krParallelSegmentsEliminator::Eliminate(prepared, 1e-6 * millimetre, false);
   PolyLines outlines = kr2dGeometryPolygonizer<double>::PolygonizeContours(
       kr2dContourOffsetter::Offset({prepared}, offset), tolerance);
   // Without an offset the outline comes back in its own direction.
   if (outlines.size() == 1 && outlines[0].SignedArea() < 0) outlines[0].Reverse();
-  kr2dPolyLineUtils::RemovePoints(outlines, 0.001, false);
+  kr2dPolyLineUtils::RemovePoints(outlines, 0.001 * millimetre, false);
   return outlines;
 }
 
@@ -62,7 +64,7 @@ Mesh CreateExtrudedSolidMesh(const krExtrudedSolidDefinition& solid, double offs
   std::vector<Mesh> parts;
 
   for (const auto& contour : solid.GetContourAndDirection().contours) {
-    const PolyLines bottom = MakeOutlines(contour, offset, tolerance);
+    const PolyLines bottom = MakeOutlines(contour, offset, tolerance, solid.GetUnits());
     if (bottom.empty()) continue;
     const PolyLines top = Translate(bottom, {way.x, way.y});
     krTriangleCollector<double> walls(1e-12);

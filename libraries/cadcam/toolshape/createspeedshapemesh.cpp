@@ -13,6 +13,7 @@ namespace {
 using Shape = krSpeedShapeTool::Shape;
 using Point = krTPoint3d<double>;
 using mathdef::kDegToRad, mathdef::kPi;
+constexpr auto kMetric = measures::krUnitsFactory::Metric;
 
 void Shrink(Shape& shape, double offset) {
   const auto shrink = [](double& length, double by, double smallest) {
@@ -67,9 +68,8 @@ std::vector<Point> MakeSlice(const Shape& shape, double behind) {
   return slice;
 }
 
-}  // namespace
-
-krTMesh<double> CreateSpeedShapeMesh(Shape shape, double offset, measures::krUnitsFactory::Units units) {
+// In millimetres, as all lengths above are meant.
+krTMesh<double> CreateMetricMesh(Shape shape, double offset) {
   if (offset != 0) Shrink(shape, offset);
   const double depth = GetDepth(shape);
   const int count = static_cast<int>(std::max(depth, 10.0));
@@ -91,8 +91,20 @@ krTMesh<double> CreateSpeedShapeMesh(Shape shape, double offset, measures::krUni
     slice = next;
   }
   for (size_t j = 1; j + 1 < slice.size(); ++j) add(slice[0], slice[j + 1], slice[j]);
-  krTMesh<double> mesh(units);
+  krTMesh<double> mesh(kMetric);
   mesh.Assign(triangles);
+  return mesh;
+}
+
+}  // namespace
+
+krTMesh<double> CreateSpeedShapeMesh(const Shape& shape, double offset,
+                                     measures::krUnitsFactory::Units units) {
+  krSpeedShapeTool tool(krHolderDefinition{units}, krArborDefinition{units}, shape, units);
+  tool.ChangeUnits(kMetric);
+  krTMesh<double> mesh =
+      CreateMetricMesh(tool.GetShape(), offset * measures::krUnitsFactory::GetScaleFactor(units, kMetric));
+  mesh.ChangeUnits(units);
   return mesh;
 }
 

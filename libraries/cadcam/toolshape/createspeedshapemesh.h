@@ -7,7 +7,7 @@
 namespace cadcam {
 
 // The front is at x = 0 and the body behind it; it narrows along the arc radius. The offset makes it smaller.
-krTMesh<double> CreateSpeedShapeMesh(krSpeedShapeTool::Shape shape, double offset,
+krTMesh<double> CreateSpeedShapeMesh(const krSpeedShapeTool::Shape& shape, double offset,
                                      measures::krUnitsFactory::Units units);
 
 }  // namespace cadcam

@@ -8,8 +8,7 @@
 #include "cadcam/spatial/crossline.h"
 #include "collision/checking/krshape.h"
 #include "collision/checking/krstandingpiece.h"
-#include "mathdef/krangles.h"
-#include "mathdef/krframe3d.h"
+#include "collision/primitives/krtoolframe.h"
 
 namespace cc {
 
@@ -19,44 +18,7 @@ using Point = krMeshChecker::Point;
 using Matrix = cadcam::krMatrix<double, 4, 4>;
 using cadcam::krTriangleCorners;
 
-using detail_::kLeft;
-
-// The frame of the tool on its way: the tip goes straight, the axis turns evenly and the tool about its axis.
-class ToolFrame {
- public:
-  explicit ToolFrame(const krDynamicPos& move)
-      : start_(GetFrame(move.GetStart())), way_(move.GetEnd().point - move.GetStart().point) {
-    const Point from = move.GetStart().axis, to = move.GetEnd().axis;
-    const Point across = from.Cross(to);
-    angle_ = std::atan2(across.Length(), from.Dot(to));
-    if (across.Length() > 0) turnAxis_ = across.Normalized();
-    const Matrix end = GetFrame(move.GetEnd()), turned = At(1);
-    spin_ = std::atan2(turned.GetColumn(1).Dot(end.GetColumn(0)), turned.GetColumn(0).Dot(end.GetColumn(0)));
-  }
-
-  Matrix At(double t) const {
-    Matrix spin, turn;
-    spin.SetRotationAroundAxis({0, 0, 1}, t * spin_ * mathdef::kRadToDeg);
-    turn.SetRotationAroundAxis(turnAxis_, t * angle_ * mathdef::kRadToDeg);
-    Matrix frame = turn * start_ * spin;
-    frame.SetColumn(3, start_.GetColumn(3) + way_ * t);
-    return frame;
-  }
-
-  // How far a point comes at most, so far away from the axis and from the tip.
-  double GetLongestWay(double fromAxis, double fromTip) const {
-    return way_.Length() + std::abs(spin_) * fromAxis + angle_ * fromTip;
-  }
-
-  static Matrix GetFrame(const krStaticPos& position) {
-    return cadcam::krFrame3d(position.point, position.axis, position.reference).GetMatrix();
-  }
-
- private:
-  Matrix start_;
-  Point way_, turnAxis_{0, 0, 1};
-  double angle_ = 0, spin_ = 0;  // radians
-};
+using detail_::kLeft, detail_::ToolFrame;
 
 // The end on the free side.
 template <class IsColliding>
@@ -107,7 +69,7 @@ std::optional<Entry> FindEntry(double from, double to, double way, double shorte
 Matrix GetPlacementOf(const krCollPrimitive& piece, const krCollMesh& mesh, const krStaticPos& position) {
   Matrix up;
   up(2, 3) = piece.GetBottom() + mesh.clearance;
-  return ToolFrame::GetFrame(position) * up;
+  return detail_::GetFrame(position) * up;
 }
 
 bool IsNearerTo(const cadcam::krTriangleTree& surfaces, const krCollMesh& mesh, const Matrix& placement,

@@ -50,11 +50,11 @@ void krMoveSeries::AddLevel() {
         Distance(path_[first].axis, path_[middle].axis) + Distance(path_[middle].axis, path_[last].axis);
     if (turn < kMostTurn && whole.length > 0 && whole.length < 1e300) {
       // The moves of both parts are farthest from the whole one where they meet.
-      const krStaticPos there =
-          krDynamicPos(path_[first], path_[last]).GetPositionAt(a.length / whole.length);
+      const prof::Tippunkt there =
+          detail_::Motion({path_[first], path_[last]}).TippunktBei(a.length / whole.length);
       whole.deviation = {
-          std::max(a.deviation.tip, b.deviation.tip) + Distance(there.point, path_[middle].point),
-          std::max(a.deviation.axis, b.deviation.axis) + Distance(there.axis, path_[middle].axis)};
+          std::max(a.deviation.tip, b.deviation.tip) + Distance(there.ursprung, path_[middle].point),
+          std::max(a.deviation.axis, b.deviation.axis) + Distance(there.z, path_[middle].axis)};
     }
     level.push_back(whole);
   }

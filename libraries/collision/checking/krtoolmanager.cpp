@@ -43,18 +43,20 @@ krCollToolPointer krToolManager::GetCollTool(const krCollOpToolParams& offsets) 
 krCollToolPointer krToolManager::GetCollToolForOffset(const krCollOpToolParams& offsets, double clearance) {
   if (!(clearance >= -kSlack)) throw misc::krException(0, L"A tool can't tilt by a negative angle");
   const auto steps = clearance <= kSlack ? 0 : static_cast<int64_t>(std::ceil(clearance / kClearanceStep));
-  if (ladder_.steps.empty()) return FindOrBuild(tools_, {offsets, steps, parts_});
+  if (ladder_.ratio == 0) return FindOrBuild(tools_, {offsets, steps, parts_});
 
+  const auto getPlace = [&](double beyond) {
+    return std::log(beyond / ladder_.range) / std::log(ladder_.ratio);
+  };
   const double beyond = offsets.GetOffsetValue() - ladder_.base;
-  const double place = beyond > kSlack ? std::log(beyond / ladder_.range) / std::log(ladder_.ratio) : 0;
-  const double step = std::max(0.0, std::ceil(place - kSlack));
-  if (!(step < static_cast<double>(ladder_.steps.size()))) {
-    return FindOrBuild(tools_, {offsets, steps, parts_});
-  }
+  const double step = beyond > kSlack ? std::max(0.0, std::ceil(getPlace(beyond) - kSlack)) : 0;
+  const double lastStep = std::round(getPlace(ladder_.last - ladder_.base));
+  if (!(step <= lastStep)) return FindOrBuild(tools_, {offsets, steps, parts_});
+  const double offset =
+      step == lastStep ? ladder_.last : ladder_.base + ladder_.range * std::pow(ladder_.ratio, step);
+  // Many ladders are never climbed: they grow no higher than they are asked for.
   const auto i = static_cast<size_t>(step);
-  const double offset = i + 1 == ladder_.steps.size()
-                            ? ladder_.last
-                            : ladder_.base + ladder_.range * std::pow(ladder_.ratio, static_cast<double>(i));
+  if (i >= ladder_.steps.size()) ladder_.steps.resize(i + 1);
   return FindOrBuild(steps == 0 ? ladder_.steps[i] : tools_, {{0, offset, offset}, steps, parts_});
 }
 
@@ -62,9 +64,8 @@ void krToolManager::InitOffsetLadder(double base, double first, double last, siz
   if (!(base < first && first < last && steps > 1)) {
     throw misc::krException(0, L"An offset ladder must rise from its base in two steps at least");
   }
-  ladder_ = {base, first - base,
-             std::pow((last - base) / (first - base), 1 / (static_cast<double>(steps) - 1)), last,
-             std::vector<std::list<Entry>>(steps)};
+  const double ratio = std::pow((last - base) / (first - base), 1 / (static_cast<double>(steps) - 1));
+  ladder_ = {base, first - base, ratio, last, {}};
 }
 
 krCollToolPointer krToolManager::FindOrBuild(std::list<Entry>& tools, const Request& request) {

@@ -1,5 +1,8 @@
 #include "collision/primitives/krdynamicpos.h"
+
+#include "collision/contact/bewegung.h"
 #include "collision/primitives/krcollcoreexception.h"
+#include "collision/primitives/krtoolframe.h"
 
 namespace cc {
 
@@ -14,9 +17,14 @@ krDynamicPos::krDynamicPos(const krStaticPos& start, const krStaticPos& end) : s
 }
 
 krStaticPos krDynamicPos::GetPositionAt(double t) const {
-  const auto interpolate = [t](const Point& a, const Point& b) { return a + (b - a) * t; };
-  return {interpolate(start_.point, end_.point), interpolate(start_.axis, end_.axis),
-          interpolate(start_.reference, end_.reference)};
+  // A round tool may have its reference along the axis: that stays as it is.
+  const auto hasSide = [](const krStaticPos& position) {
+    return position.reference == Point(1, 0, 0) ||
+           position.axis.Cross(position.reference).SquaredLength() > 1e-20;
+  };
+  const prof::Tippunkt tip = prof::Bewegung(start_.point, start_.axis, end_.point, end_.axis).TippunktBei(t);
+  return {tip.ursprung, tip.z,
+          hasSide(start_) && hasSide(end_) ? detail_::ToolFrame(*this).At(t).GetColumn(0) : start_.reference};
 }
 
 }  // namespace cc

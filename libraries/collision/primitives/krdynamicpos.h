@@ -19,7 +19,7 @@ struct KR_EXPORT krStaticPos {
   Point reference{1, 0, 0};
 };
 
-// The parameter runs from 0 at the start to 1 at the end.
+// Straight for the tip, while the tool turns evenly. The parameter runs from 0 at the start to 1 at the end.
 class KR_EXPORT krDynamicPos {
  public:
   using Point = cadcam::krTPoint3d<double>;
@@ -32,7 +32,7 @@ class KR_EXPORT krDynamicPos {
 
   const krStaticPos& GetStart() const { return start_; }
   const krStaticPos& GetEnd() const { return end_; }
-  // Also beyond the ends.
+  // Where checks have the tool then. The reference becomes perpendicular to the axis. Also beyond the ends.
   krStaticPos GetPositionAt(double t) const;
   krDynamicPos GetSubMove(double from, double to) const { return {GetPositionAt(from), GetPositionAt(to)}; }
   // On the tool axis, so far above the tip.

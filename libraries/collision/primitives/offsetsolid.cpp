@@ -46,8 +46,9 @@ Contour CloseBeyondAxis(const Contour& profile, double beyond) {
   return closed;
 }
 
-// Offsets that change with the height leave round edges as hundreds of lines and small arcs, which take long
-// to check. Stays as it is where larger arcs don't make much less of it.
+// Hundreds of lines and small arcs take long to check. Offsets that change with the height leave round edges
+// like that, and all offsets do where the profile itself is drawn with short lines. Stays as it is where
+// larger arcs don't make much less of it.
 Contour FitArcs(const Contour& outline, double tolerance) {
   using Polygonizer = cadcam::kr2dGeometryPolygonizer<double>;
   constexpr double kHalfCircle = 180, kNearAxis = 1e-3;
@@ -88,18 +89,18 @@ krPrimitiveVector OffsetSolid(const krPlacedSolid& solid, const krCollPartOffset
   if (profile.GetElements().empty()) return result;
   const Contour section =
       CloseBeyondAxis(profile, 1 + 2 * std::max(std::abs(offsets.lower), std::abs(offsets.upper)));
+  const double allowed = std::abs(tolerance.GetValue());
   Contour grown;
   if (std::abs(offsets.upper - offsets.lower) <= kSlack) {
     // Together, since one may be a hollow within another.
     for (const Contour& contour : cadcam::kr2dContourOffsetter::Offset({section}, offsets.upper)) {
-      grown.AppendContour(contour);
+      grown.AppendContour(FitArcs(contour, 3 * allowed / 4));
     }
   } else {
     using cadcam::kr2dGeometryPolygonizer;
     using intersect::kr2dVariableOffsetter;
     const bool grows = offsets.lower + offsets.upper >= 0;
     const auto side = grows ? kr2dVariableOffsetter::Side::Right : kr2dVariableOffsetter::Side::Left;
-    const double allowed = std::abs(tolerance.GetValue());
     const auto polygon = kr2dGeometryPolygonizer<double>::Polygonize(section, allowed / 4);
     grown = FitArcs(kr2dVariableOffsetter(side).Offset(polygon, offsets.lower, offsets.upper, grows),
                     3 * allowed / 4);

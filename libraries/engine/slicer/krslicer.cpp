@@ -68,9 +68,16 @@ class RayCreator {
   // Rays that are close enough need none between them.
   void AddGap(std::vector<Gap>& gaps, const Gap& gap) const {
     if (!params_.wantsOutlines && !gap.lower->IsCompleteRay() && !gap.upper->IsCompleteRay()) return;
+    if (!HasWantedOutlines(gap)) return;
     const double deviation =
         TurnsBetween(*gap.lower, *gap.upper) ? params_.endDeviation : params_.linearDeviation;
     if (gap.GetHeight() > std::max(params_.minRayDist, deviation)) gaps.push_back(gap);
+  }
+
+  bool HasWantedOutlines(const Gap& gap) const {
+    return !params_.outlineHeights || std::ranges::any_of(*params_.outlineHeights, [&](const auto& range) {
+      return range.first <= gap.upper->GetV() && gap.lower->GetV() <= range.second;
+    });
   }
 
   // Whether an outline turns back between two linked rays.

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdint>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "engine/slicer/krcollcheck2manifold.h"
@@ -51,6 +52,10 @@ struct krSlicerParams {
   // a slot is found as a whole or not at all. With 0 gaps count from the tolerance on, but those that are
   // hardly wider aren't followed.
   double leastGap = 0;
+
+  // Rising ranges of heights where the outlines count: elsewhere no rays are put between the first ones. All
+  // heights without them.
+  std::optional<std::vector<std::pair<double, double>>> outlineHeights;
 
   bool HasEndDeviation() const { return endDeviation > linearDeviation; }
   // Outlines bend round the tool. On a longer way than this one they may stray by the end deviation and come

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 namespace {
 
@@ -61,6 +62,20 @@ TEST(krPolynomial, FindsTheRootsBetweenZeroAndOne) {
     }
     ASSERT_EQ(roots.size(), expected.size()) << testing::PrintToString(coefficients);
     for (size_t i = 0; i < roots.size(); ++i) EXPECT_NEAR(roots[i], expected[i], 1e-7);
+  }
+}
+
+TEST(krPolynomial, FindsTheRealRootBesideComplexOnes) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> unit(0, 1), wide(-3, 3);
+  for (int i = 0; i < 5000; ++i) {
+    const double root = unit(random), p = wide(random), q = std::pow(10, -4 * unit(random)),
+                 s = p * p + q * q;
+    const double cubic[] = {-root * s, s + 2 * p * root, -root - 2 * p,
+                            1};  // the others are p + iq and p - iq
+    const auto roots = FindComplexPolynomialRoots(cubic);
+    ASSERT_EQ(roots.size(), 1) << root << " " << p << " " << q;
+    EXPECT_NEAR(roots[0], root, 1e-6);
   }
 }
 

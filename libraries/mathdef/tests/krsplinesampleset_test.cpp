@@ -60,6 +60,25 @@ TEST(krSplineSampleSet, BlendsBetweenStraightPieces) {
   }
 }
 
+TEST(krSplineSampleSet, BlendsFewSamples) {
+  const std::vector<double> cases[] = {{0.1, 1, 1.9}, {1}, {0.5}, {1, 1.5}, {0.1, 1.5}, {0.1, 0.9, 1.9}};
+  for (const std::vector<double>& parameters : cases) {
+    SCOPED_TRACE(testing::PrintToString(parameters));
+    krSplineSampleSet set;
+    for (const double t : {0.0, 1.0, 2.0}) set.AddGeometry(t, {t <= 1 ? t * 10 : 20 - t * 10, 0, 0});
+    for (const double t : parameters) set.AddValue(t, {1, t, 0});
+    set.Smooth(true);
+    for (const double t : parameters) EXPECT_LE(Distance(set.Evaluate(t), Point(1, t, 0)), 1e-9) << t;
+    Point last = set.Evaluate(0);
+    for (int i = 1; i <= 2000; ++i) {
+      const Point p = set.Evaluate(i * 1e-3);
+      ASSERT_NEAR(p.x, 1, 1e-9) << i;
+      ASSERT_LE(Distance(p, last), 0.02) << i;
+      last = p;
+    }
+  }
+}
+
 TEST(krSplineSampleSet, InterpolatesClampedMaps) {
   const krSplineSampleSet::PointMap points = {{1, {1, 0, 0}}, {3, {5, 0, 0}}};
   EXPECT_EQ(krSplineSampleSet::InterpolateClamped(points, 0), Point(1, 0, 0));

@@ -85,8 +85,8 @@ struct krRotarySliceNoToolResult {
   };
 
   struct Layer {
-    double OffsetBlendValue =
-        0;  // the layer's distance from the floor, or where it lies from floor to shroud
+    // The layer's distance from the floor, or where it lies from floor to shroud.
+    double OffsetBlendValue = 0;
     std::vector<Cut> Cuts;
     std::vector<ContourPoint> Contour;
   };

@@ -14,6 +14,7 @@
 #include "misc/krexception.h"
 #include "misc/threads/krfloatingpointstate.h"
 #include "misc/threads/krhelperthreads.h"
+#include "misc/threads/krnoinnerloops.h"
 #include "misc/threads/kropenmpparams.h"
 
 namespace misc {
@@ -99,17 +100,6 @@ class Loop {
   std::exception_ptr exception_;
 };
 
-// Keeps everything that runs inside a parallel loop, OpenMP regions too, on its own thread.
-class NoInnerLoops {
- public:
-  NoInnerLoops() : levels_(omp_get_max_active_levels()) { omp_set_max_active_levels(0); }
-  NoInnerLoops(const NoInnerLoops&) = delete;
-  ~NoInnerLoops() { omp_set_max_active_levels(levels_); }
-
- private:
-  int levels_;
-};
-
 // Whether the calling thread works on a loop that shares its inner ones. Where all such data is aligned to
 // less than 8 bytes, programs that mold 1.10 has linked may not start.
 alignas(8) thread_local bool sharesLoops = false;
@@ -132,7 +122,7 @@ void krParallelFor(const krParallelForSettings& settings, int32_t begin, int32_t
   if (threads == 1 || iterations < 2) {
     loop.Work();
   } else {
-    const NoInnerLoops scope;
+    const krNoInnerLoops scope;
     const krFloatingPointState callerState;
     const bool shares = sharesLoops || settings.sharesInnerLoops;
     RunWithHelpers(static_cast<int>(std::min<int64_t>(threads, iterations)) - 1, [&] {

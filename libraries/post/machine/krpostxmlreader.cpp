@@ -69,8 +69,9 @@ bool HasWholeAxes(const krGenericPostDef& definition) {
 
 void ReadSpindle(const TiXmlElement& element, krGenericPostDef& definition) {
   if (IsNewer(definition)) throw krPostException(5133);
-  post::krSpindle spindle{GetPoint(element, kDirection), {}};
-  if (HasPoint(element, kCuttingDirection)) spindle.cuttingDirection = GetPoint(element, kCuttingDirection);
+  post::krSpindle spindle{GetPoint<double>(element, kDirection), {}};
+  if (HasPoint(element, kCuttingDirection))
+    spindle.cuttingDirection = GetPoint<double>(element, kCuttingDirection);
   definition.spindles.insert_or_assign(Get(element, L"id"), spindle);
 }
 
@@ -88,7 +89,7 @@ int ReadOrder(const TiXmlElement& element, const GenericAxis& axis, const krGene
 }
 
 void ReadWholeAxis(const TiXmlElement& element, GenericAxis& axis) {
-  axis.direction = GetPoint(element, kDirection);
+  axis.direction = GetPoint<double>(element, kDirection);
   const krstring minimum = Get(element, L"minvalue"), maximum = Get(element, L"maxvalue");
   axis.hasLimits = !minimum.IsEmpty() || !maximum.IsEmpty();
   if (axis.hasLimits) {
@@ -101,7 +102,7 @@ void ReadWholeAxis(const TiXmlElement& element, GenericAxis& axis) {
     throw krPostException(5064);
   }
   if (isRotation) {
-    axis.rotationPoint = GetPoint(element, kRotationPoint);
+    axis.rotationPoint = GetPoint<double>(element, kRotationPoint);
   } else if (axis.position == Positions::Table) {
     axis.direction = -axis.direction;
   }
@@ -134,13 +135,13 @@ void ReadUse(const TiXmlElement& element, krGenericPostDef& definition) {
 }
 
 void ReadDynamicDirection(const TiXmlElement& element, krGenericPostDef& definition) {
-  const Point direction = GetPoint(element, kDirection);
+  const Point direction = GetPoint<double>(element, kDirection);
   if (direction != Point()) definition.dynamicDirection = direction;
 }
 
 void ReadSawDirection(const TiXmlElement& element, krGenericPostDef& definition) {
   if (IsNewer(definition)) throw krPostException(5133);
-  const Point direction = GetPoint(element, kDirection);
+  const Point direction = GetPoint<double>(element, kDirection);
   const auto spindle = definition.spindles.find(definition.toolName);
   if (direction != Point() && spindle != definition.spindles.end()) {
     spindle->second.cuttingDirection = direction;

@@ -12,17 +12,20 @@ using misc::krstring;
 using rigkit::xml::At;
 using rigkit::xml::Get;
 using rigkit::xml::GetNumber;
+using rigkit::xml::GetPoint;
+using rigkit::xml::HasPoint;
 using rigkit::xml::Is;
+using rigkit::xml::kDirection;
+using rigkit::xml::kRotationPoint;
 using rigkit::xml::Set;
+using rigkit::xml::SetPoint;
 using rigkit::xml::ToLimit;
 using rigkit::xml::ToNumber;
+using rigkit::xml::Triple;
 using Point = krGenericPostDef::Point;
 using Matrix = krGenericPostDef::Matrix;
 
-// The attributes of three numbers that belong together.
-using Names3 = std::array<krstring, 3>;
-inline const Names3 kDirection{L"x", L"y", L"z"}, kCuttingDirection{L"dx", L"dy", L"dz"},
-    kRotationPoint{L"rzx", L"rzy", L"rzz"};
+inline const Triple kCuttingDirection{L"dx", L"dy", L"dz"};
 
 // By the numbers of the enumerations. Words behind the last one are read and never written.
 inline constexpr const wchar_t* kDetectionModes[] = {L"autodetect_full", L"autodetect_semiautomatic",
@@ -52,20 +55,6 @@ inline TiXmlElement& Append(TiXmlNode& parent, const char* name) {
   auto* element = new TiXmlElement(name);
   parent.LinkEndChild(element);
   return *element;
-}
-
-inline bool HasPoint(const TiXmlElement& element, const Names3& names) {
-  return std::none_of(names.begin(), names.end(),
-                      [&](const krstring& name) { return Get(element, name).IsEmpty(); });
-}
-// Raises 2579 where one of the numbers is missing.
-inline Point GetPoint(const TiXmlElement& element, const Names3& names) {
-  return {GetNumber<double>(element, names[0]), GetNumber<double>(element, names[1]),
-          GetNumber<double>(element, names[2])};
-}
-inline void SetPoint(TiXmlElement& element, const Names3& names, const Point& point,
-                     unsigned short decimals = 8) {
-  for (int i = 0; i < 3; ++i) Set(element, names[static_cast<size_t>(i)], misc::ToString(point[i], decimals));
 }
 
 }  // namespace post::xml

@@ -79,7 +79,7 @@ void CodeSettings(Settings& s, Coder& coder) {
 }
 
 // The names of the coordinates of the n-th direction in one element.
-Names3 GetNumberedNames(size_t number) {
+Triple GetNumberedNames(size_t number) {
   const krstring text = misc::ToString(number);
   return {L"x" + text, L"y" + text, L"z" + text};
 }
@@ -171,9 +171,9 @@ class Reader {
     text_ = Get(param_, key);
     return isDone_ = !text_.IsEmpty();
   }
-  bool ReadPoint(const Names3& names, Point& point) const {
+  bool ReadPoint(const Triple& names, Point& point) const {
     if (!HasPoint(param_, names)) return false;
-    point = GetPoint(param_, names);
+    point = GetPoint<double>(param_, names);
     return true;
   }
 

@@ -36,16 +36,13 @@ float ToFraction(const krstring& name, const krstring& text) {
 
 mmedia::krColor GetColor(const TiXmlElement& element, const Triple& triple) {
   Point color;
-  for (int i = 0; i < 3; ++i) color[i] = ToFraction(triple.names[i], Get(element, triple.names[i]));
+  for (int i = 0; i < 3; ++i) color[i] = ToFraction(triple[i], Get(element, triple[i]));
   return ToColor(color);
 }
 
 // All three numbers, or the fallback.
 mmedia::krColor GetColor(const TiXmlElement& element, const Triple& triple, const mmedia::krColor& fallback) {
-  for (const wchar_t* name : triple.names) {
-    if (Get(element, name).IsEmpty()) return fallback;
-  }
-  return GetColor(element, triple);
+  return HasPoint(element, triple) ? GetColor(element, triple) : fallback;
 }
 
 float GetFraction(const TiXmlElement& element, const wchar_t* name) {

@@ -1,31 +1,19 @@
 #include "shapedepot/slicers/krmeshslicerbyplaneif.h"
 
-#include <omp.h>
+#include <optional>
 
 #include "engine/slicer/krplanelayerdefinition.h"
 #include "engine/slicer/krstraightrayprobe.h"
 #include "engine/slicer/raystopolylines.h"
 #include "meshtools/cutmeshaboveplane.h"
 #include "meshtools/krmeshgapbyplaneslicefixer.h"
+#include "misc/threads/krnoinnerloops.h"
 #include "shapedepot/slicers/slicerstreams.h"
 #include "shapedepot/slicers/toolslicing.h"
 
 namespace {
 
 constexpr uint32_t kPlaneSlicerTag = 'M' | 'S' << 8 | 'P' << 16 | 'L' << 24;
-
-// Keeps parallel loops on the calling thread for a while.
-class ThreadScope {
- public:
-  explicit ThreadScope(bool isParallel) : levels_(omp_get_max_active_levels()) {
-    if (!isParallel) omp_set_max_active_levels(0);
-  }
-  ThreadScope(const ThreadScope&) = delete;
-  ~ThreadScope() { omp_set_max_active_levels(levels_); }
-
- private:
-  int levels_;
-};
 
 }  // namespace
 
@@ -64,7 +52,8 @@ bool krMeshSlicerByPlaneIf::SliceMesh(Slices& slices) const {
 }
 
 bool krMeshSlicerByPlaneIf::SliceMesh(Slices& slices, interact::krUpdateHandlerInterface& handler) const {
-  const ThreadScope threads(isParallel_);
+  std::optional<misc::krNoInnerLoops> oneThread;
+  if (!isParallel_) oneThread.emplace();
   const Point normal = slicingNormal_.Normalized();
   slices.clear();
   Mesh walls = JoinWalls();

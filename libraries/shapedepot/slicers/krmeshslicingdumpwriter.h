@@ -14,11 +14,8 @@ class KR_EXPORT krMeshSlicingDumpWriter {
   using Point = cadcam::krTPoint3d<double>;
   using Meshes = std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>;
   using Slices = std::vector<std::vector<std::pair<Point, Point>>>;
-  enum Flags : unsigned int {
-    kZlib = 1,
-    kGzip = 2,
-    kOmitMeshes = 8
-  };  // both kinds of compression: gzip outside
+  // With both kinds of compression gzip is outside.
+  enum Flags : unsigned int { kZlib = 1, kGzip = 2, kOmitMeshes = 8 };
 
   krMeshSlicingDumpWriter(const misc::krstring& path, unsigned int flags);
   krMeshSlicingDumpWriter(const krMeshSlicingDumpWriter&) = delete;

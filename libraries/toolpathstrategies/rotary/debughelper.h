@@ -35,8 +35,8 @@ class KR_EXPORT DebugHelper {
   using Shapes = std::map<std::string, kr::Rotary::SegmentVec>;
 
   const krRotaryConfig* config_;
-  std::shared_ptr<Shapes> shapes_ =
-      std::make_shared<Shapes>();  // the first of each name; the menu keeps them
+  // The first of each name; the menu keeps them.
+  std::shared_ptr<Shapes> shapes_ = std::make_shared<Shapes>();
   std::map<std::string, int> uses_;
 };
 

@@ -87,17 +87,17 @@ class LeadPlacer {
     if (!std::ranges::all_of(points, [&](const Point& p) { return IsWithinLimits(p); })) return false;
     for (Point& p : points) p += orientation.normal * shift_;
     const SegmentVec segments = Geometry::PolylineToSegments(points);
-    const bool isOutside = std::ranges::all_of(points, [&](const Point& p) { return slice_.IsInside(p); });
+    const bool isInside = std::ranges::all_of(points, [&](const Point& p) { return slice_.IsInside(p); });
     const bool intersects = std::ranges::any_of(segments, [&](const Segment& s) {
       return Geometry::ForEachInBox(
           boundary_, s.GetBox(), [&](const Segment& other) { return Geometry::SegmentsIntersect(s, other); });
     });
     if (debug_.IsDebugOutputEnabled()) {
       debug_.ShowSegments(segments, debug_.MakeUniqueName("Lead Collision Tests/", "lead") +
-                                        (isOutside && !intersects ? " Collision = N" : " Collision = Y") +
+                                        (isInside && !intersects ? " Collision = N" : " Collision = Y") +
                                         "/test");
     }
-    return isOutside && !intersects;
+    return isInside && !intersects;
   }
 
   // The closed cut, begun at the first corner or place between corners where both leads are free.

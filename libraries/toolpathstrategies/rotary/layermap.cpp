@@ -349,6 +349,11 @@ void LayerMap::FindCrests(const BodyMap& body, double radius, double tipRadius, 
   });
 }
 
+bool LayerMap::IsSameAllRound(double height) const {
+  const std::optional<Stretch> first = Find(0, height);
+  return first && first->end >= kTurn * (1 - kRounding);
+}
+
 std::vector<double> LayerMap::GetCrests(double height) const {
   const int row = grid_.GetRow(height);
   return 0 <= row && row < std::ssize(crests_) ? crests_[row] : std::vector<double>();

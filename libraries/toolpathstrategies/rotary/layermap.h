@@ -63,6 +63,8 @@ class KR_EXPORT LayerMap {
 
   // At an angle and a height, and up to which angle the same holds. Nothing where an exact check is needed.
   std::optional<Stretch> Find(double angle, double height) const;
+  // Whether the tool surely collides all round at a height, or is free there.
+  bool IsSameAllRound(double height) const;
   // The angles of what stands out of the layer at a height, and may do so by so little that the tool meets it
   // on a short way only.
   std::vector<double> GetCrests(double height) const;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 #include "engine/cuts/collisioncontrol.h"
@@ -49,6 +50,9 @@ bool IsSolid(const SlicerResult& slice, bool isPart, const krRotaryConfig::Range
            return std::abs(loop.back().end.x - loop.front().start.x) > mathdef::kPi;
          });
 }
+
+// Where outlines count; everywhere without a value.
+using OutlineHeights = decltype(RotConfSpace::krSlicerParams::outlineHeights);
 
 using MapPointer = misc::krAutoPointer<const LayerMap>;
 
@@ -143,9 +147,18 @@ class BodySlicer {
     }
   }
 
+  // Whether a layer may have outlines at each of these heights.
+  std::vector<char> FindOutlines(double distance, const std::vector<double>& heights) const {
+    std::vector<char> found(heights.size(), body_ && !map_);
+    if (!body_ || !map_) return found;
+    const MapPointer map = CreateMap(distance, *body_);
+    std::ranges::transform(heights, found.begin(), [&](double v) { return !map->IsSameAllRound(v); });
+    return found;
+  }
+
   // Nothing where the tool doesn't meet the body. A slice from farther out saves time.
   std::optional<SlicerResult> Slice(double distance, const SlicerResult* outer,
-                                    const Progress& progress) const {
+                                    const OutlineHeights& outlineHeights, const Progress& progress) const {
     const double radius = GetCone(distance).GetRadiusAt(config_.coneReferencePosition);
     Loops loops;
     if (const auto body = GetBodyOutside(distance, progress)) {
@@ -158,6 +171,7 @@ class BodySlicer {
       if (map_ && !(isKnownAbove && IsSolid(*outer, isPart_, range))) map = CreateMap(distance, *body);
       const CheckPointer roomyCheck = CreateRoomyCheck(distance, *body);
       RotConfSpace::krSlicerParams params = GetParams(distance, *body, map, roomyCheck);
+      params.outlineHeights = outlineHeights;
       if (isUpright && (outer || isPart_))
         params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(
             params, outer, body->WidensUpwards(), roomyCheck, FindTightSlots(distance, *body, map));
@@ -363,16 +377,59 @@ class Steps {
   std::atomic<double> done_ = 0;
 };
 
+// Where each layer of the stock has to be known. Finishing of walls only cuts along the outlines of the part,
+// which are short beside all those of a rough stock. Deeper layers begin with what is known from farther out,
+// and need that where they have outlines themselves.
+std::vector<OutlineHeights> FindStockHeights(const krRotaryConfig& config, const BodySlicer& part,
+                                             const BodySlicer& stock,
+                                             const std::vector<ConeNormalDistance>& layers) {
+  std::vector<OutlineHeights> result(layers.size());
+  const bool cutsOnlyWalls = config.finishing && !config.allOffsets && config.smoothCornersFactor == 0 &&
+                             config.pattern == krRotaryConfig::kRings;
+  if (!cutsOnlyWalls || config.coneAngle != 0 || config.offAxisOffset != 0) return result;
+
+  // Finer than the fields of maps. Rays depend a little on those beside them.
+  const double step = 0.2 * config.toolRadius, margin = 2 * config.toolRadius + config.wallStockToLeave;
+  std::vector<double> heights;
+  for (double v = config.GetAxialMin() - margin; v <= config.GetAxialMax() + margin; v += step)
+    heights.push_back(v);
+  const size_t count = heights.size(), beside = static_cast<size_t>(std::ceil(margin / step));
+  std::vector<size_t> fromInside(layers.size());
+  std::iota(fromInside.begin(), fromInside.end(), 0);
+  std::ranges::stable_sort(fromInside, {}, [&](size_t i) { return layers[i].distance; });
+  std::vector<char> neededBelow(count, false);
+  for (const size_t layer : fromInside) {
+    const double distance = layers[layer].distance;
+    const std::vector<char> walls = part.FindOutlines(distance, heights),
+                            outlines = stock.FindOutlines(distance, heights);
+    std::vector<char> needed = neededBelow;
+    for (size_t i = 0; i < count; ++i) {
+      if (!walls[i]) continue;
+      std::fill(needed.begin() + (i - std::min(i, beside)), needed.begin() + std::min(count, i + beside + 1),
+                true);
+    }
+    auto& ranges = result[layer].emplace();
+    for (size_t i = 0; i < count; ++i) {
+      if (!needed[i]) continue;
+      if (i == 0 || !needed[i - 1]) ranges.emplace_back(heights[i] - step, 0);
+      ranges.back().second = heights[i] + step;
+      if (outlines[i]) neededBelow[i] = true;
+    }
+  }
+  return result;
+}
+
 // One for each layer; nothing where the body doesn't reach.
-std::vector<std::optional<SlicerResult>> SliceBody(const krRotaryConfig& config, bool isPart,
-                                                   const std::vector<ConeNormalDistance>& layers,
+std::vector<std::optional<SlicerResult>> SliceBody(const krRotaryConfig& config, const BodySlicer& body,
+                                                   bool isPart, const std::vector<ConeNormalDistance>& layers,
+                                                   const std::vector<OutlineHeights>& outlineHeights,
                                                    Steps& steps) {
-  const auto [innermost, outermost] = std::ranges::minmax(layers, {}, &ConeNormalDistance::distance);
-  const BodySlicer body(config, isPart, innermost.distance, outermost.distance, steps.StartBody());
   // Below a radial limit the first layer needs one above it as well, which isn't cut.
   std::optional<SlicerResult> limit;
-  if (isPart && config.radialLimitApplied)
-    limit = body.Slice(outermost.distance + config.depthStep, nullptr, {});
+  if (isPart && config.radialLimitApplied) {
+    const double outermost = std::ranges::max(layers, {}, &ConeNormalDistance::distance).distance;
+    limit = body.Slice(outermost + config.depthStep, nullptr, {}, {});
+  }
   std::vector<std::optional<SlicerResult>> slices;
   slices.reserve(layers.size());
   for (const ConeNormalDistance& layer : layers) {
@@ -382,7 +439,7 @@ std::vector<std::optional<SlicerResult>> SliceBody(const krRotaryConfig& config,
         outer = i;
     }
     const std::optional<SlicerResult>& above = outer ? slices[*outer] : limit;
-    slices.push_back(body.Slice(layer.distance, above ? &*above : nullptr,
+    slices.push_back(body.Slice(layer.distance, above ? &*above : nullptr, outlineHeights[slices.size()],
                                 steps.StartSlice(isPart ? L"Part Slicing" : L"Stock Slicking")));
   }
   return slices;
@@ -398,8 +455,19 @@ std::vector<StockAndPartSlices> CreateStockAndPartSlices(const krRotaryConfig& c
   std::vector<std::optional<SlicerResult>> bodies[2];  // the part and its stock
   const int count = config.useStock ? 2 : 1;
   Steps steps(progress, count * layers.size());
-  misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, count,
-                      [&](int32_t body) { bodies[body] = SliceBody(config, body == 0, layers, steps); });
+  const auto forEachBody = [&](const auto& run) {
+    misc::krParallelFor({.chunkSize = 1, .sharesInnerLoops = true}, 0, count, run);
+  };
+  const auto [innermost, outermost] = std::ranges::minmax(layers, {}, &ConeNormalDistance::distance);
+  std::optional<BodySlicer> slicers[2];
+  forEachBody([&](int32_t body) {
+    slicers[body].emplace(config, body == 0, innermost.distance, outermost.distance, steps.StartBody());
+  });
+  std::vector<OutlineHeights> outlineHeights[2]{std::vector<OutlineHeights>(layers.size()), {}};
+  if (config.useStock) outlineHeights[1] = FindStockHeights(config, *slicers[0], *slicers[1], layers);
+  forEachBody([&](int32_t body) {
+    bodies[body] = SliceBody(config, *slicers[body], body == 0, layers, outlineHeights[body], steps);
+  });
   for (size_t i = 0; i < layers.size(); ++i) {
     slices.push_back(
         {std::move(*bodies[0][i]), config.useStock ? std::move(bodies[1][i]) : std::nullopt, layers[i]});

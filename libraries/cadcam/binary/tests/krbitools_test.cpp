@@ -7,6 +7,7 @@
 
 #include "cadcam/binary/krbotools.h"
 #include "cadcam/binary/tests/toolrecords.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/toolparts/krgenericextrudedtool.h"
 #include "cadcam/toolparts/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krbarrelmills.h"
@@ -17,6 +18,8 @@
 #include "cadcam/tools/krspeedshapetool.h"
 #include "cadcam/tools/krwiretool.h"
 #include "cadcam/tools/tests/everytool.h"
+#include "cadcam/toolshape/krtoolprofilecontourextractor.h"
+#include "cadcam/toolshape/tests/randomtools.h"
 #include "cadcam/turningtools/krturningtools.h"
 
 namespace cadcam {
@@ -142,6 +145,24 @@ TEST(BITools, ReadsBarrelsInOtherUnits) {
     }
   }
   for (const int count : counts) EXPECT_GT(count, 500);
+}
+
+// The paths of a job depend on every bit of its tool.
+TEST(BITools, ConvertedToolsKeepTheirShapeToTheLastBit) {
+  const auto getProfile = [](const krTool& tool) {
+    return kr2dGeometryPolygonizer<double>::Polygonize(
+               *krToolProfileContourExtractor::GetContour(tool, ShoulderParts), 0.01)
+        .GetPoints();
+  };
+  RandomTools random(5);
+  for (int i = 0; i < 10 * RandomTools::kKinds; ++i) {
+    const Tool tool = random.Make(i);
+    SCOPED_TRACE(typeid(*tool).name());
+    for (const auto units : {measures::krUnitsFactory::Inch, measures::krUnitsFactory::Metric}) {
+      tool->ChangeUnits(units);
+      ASSERT_EQ(getProfile(*Read(Write(*tool, false), {}).tool), getProfile(*tool)) << i;
+    }
+  }
 }
 
 // Files may mark the definitions of a profile with other units: their values are the tool's all the same.

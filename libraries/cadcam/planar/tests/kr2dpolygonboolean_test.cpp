@@ -483,10 +483,14 @@ TEST(PolygonBoolean, AreasOfRandomStarsAddUp) {
   }
 }
 
-TEST(PolygonBoolean, RefusesOpenContoursAndUnknownOperations) {
+TEST(PolygonBoolean, RefusesOpenContoursFarPointsAndUnknownOperations) {
   const Contours square{MakeSquare(0, 0, 2)}, open{Contour({{0, 0}, {1, 0}, {1, 1}})};
   EXPECT_THROW(kr2dPolygonBoolean::Run(square, open, Operation::Union, 0.01), misc::krException);
   EXPECT_THROW(kr2dPolygonBoolean::Run(square, square, static_cast<Operation>(4), 0.01), misc::krException);
+  for (const double far : {1e9, -1e12, HUGE_VAL}) {
+    const Contours spike{Contour({{0, 0}, {10, 0}, {10, far}, {0, 0}})};
+    EXPECT_THROW(kr2dPolygonBoolean::Run(square, spike, Operation::Union, 0.01), misc::krException) << far;
+  }
 }
 
 }  // namespace

@@ -51,9 +51,12 @@ TEST(SelfintersectionResolver, PullsCornersApart) {
       Resolve({MakeRectangle(0, 0, 2, 2), MakeRectangle(0, 0, 2, 2)}, 0.1)));
 }
 
-TEST(SelfintersectionResolver, RefusesOpenPolylines) {
+TEST(SelfintersectionResolver, RefusesOpenPolylinesAndWrongPoints) {
   EXPECT_THROW(Resolve({{{0, 0}, {1, 0}, {1, 1}}}, 0), misc::krException);
   EXPECT_THROW(Resolve({PolyLine()}, 0), krcadcamException);
+  for (const double wrong : {HUGE_VAL, std::nan(""), 1e200}) {
+    EXPECT_THROW(Resolve({{{0, 0}, {1, 0}, {1, wrong}, {0, 0}}}, 0), misc::krException) << wrong;
+  }
 }
 
 // How many loops are round a point stays odd or even, and shifted loops have no point in common.

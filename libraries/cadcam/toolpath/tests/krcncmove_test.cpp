@@ -106,6 +106,16 @@ TEST(kr6axMove, NewOrientationKeepsTheSideNearItsDirection) {
   }
 }
 
+TEST(kr6axMove, UnitVectorsKeepTheirBits) {
+  std::mt19937 random(9);
+  for (int i = 0; i < 100; ++i) {
+    const Vector up = RandomUnit(random);
+    kr6axMove move;
+    move.SetToolOrientation(up);
+    EXPECT_EQ(move.GetToolOrientation(), up);
+  }
+}
+
 TEST(kr6axMove, OrientationAlongTheSideChangesNothing) {
   kr6axMove move = MakeSixAxisMove({0, 0, 1}, 0);
   for (const Vector& wrong : {Vector(1, 0, 0), Vector(0, 0, 0)}) {

@@ -78,6 +78,7 @@ std::vector<kr2dPolyLine<double>> GetSections(const Tool& tool, double tip) {
   for (const krToolPartDefinition* part :
        std::initializer_list<const krToolPartDefinition*>{&tool->GetArbor(), &tool->GetHolder()}) {
     const auto& solid = ExtractSolid<krRevolvedSolidDefinition>(part->GetSolidDefinition());
+    if (solid.GetProfile().GetElements().empty()) continue;
     kr2dPolyLine<double> section{{0, bottom}};
     const kr2dPolyLine<double> profile = solid.GetPolyLine(1e-4);
     for (const auto& p : profile.GetPoints()) section.AddPoint(p.x, p.y + bottom);
@@ -90,11 +91,12 @@ std::vector<kr2dPolyLine<double>> GetSections(const Tool& tool, double tip) {
 }
 
 TEST(ToolOffsetter, GrownPartsKeepTheDistance) {
-  for (const double arbor : {3.0, 5.0, 7.0}) {
+  // The low one vanishes in the holder.
+  for (const auto& [arbor, height] : {std::pair(3.0, 30.0), {5.0, 30.0}, {7.0, 30.0}, {3.0, 0.4}}) {
     for (const Points& holder : {Points{{3, 0}, {3, 20}}, Points{{5, 0}, {20, 5}, {20, 20}},
                                  Points{{7, 0}, {4, 10}, {4, 20}}, Points{{20, 0}, {20, 20}}}) {
       SCOPED_TRACE(std::to_string(arbor) + " below " + std::to_string(holder[0].x));
-      const Tool tool = MakeAutoPointer<krEndMill>(MakeDimensions({{arbor, 0}, {arbor, 30}}, holder));
+      const Tool tool = MakeAutoPointer<krEndMill>(MakeDimensions({{arbor, 0}, {arbor, height}}, holder));
       const auto old = GetSections(tool, 0);
       const auto grown = GetSections(krToolOffsetter::OffsetTool(tool, 0.5, 0.01), -0.5);
       for (size_t part = 1; part < grown.size(); ++part) {
@@ -149,6 +151,9 @@ TEST(ToolOffsetter, MovesFilletsAndCones) {
   dimensions.holder =
       krHolderDefinition(krRevolvedSolidDefinition(SmoothCorners(steps, 4, {1, 2, 3}), kMetric));
   const krTaperedTool::Taper taper{8, 1, krCornerRadiusType::Corner};
+  // The flutes of this one end in the holder, which is hardly wider.
+  Dimensions inHolder = MakeDimensions({}, {{10.7, 0}, {10.7, 70}});
+  inHolder.fluteLength = 40;
   const struct {
     const char* name;
     Tool tool;
@@ -156,6 +161,7 @@ TEST(ToolOffsetter, MovesFilletsAndCones) {
       {"end mill", MakeAutoPointer<krEndMill>(dimensions)},
       {"cone that goes on up to the arbor", MakeAutoPointer<krTaperMill>(dimensions, taper)},
       {"cone above a thin neck", MakeAutoPointer<krTaperMill>(dimensions.WithShoulder(8, 23), taper)},
+      {"cone without a neck", MakeAutoPointer<krTaperMill>(inHolder, taper)},
       {"cone below a wide shank", MakeAutoPointer<krTaperMill>(dimensions.WithShoulder(20, 23), taper)},
   };
   for (const auto& [name, tool] : cases) {

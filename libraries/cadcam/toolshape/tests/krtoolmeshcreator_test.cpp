@@ -292,6 +292,28 @@ TEST(ToolMeshCreator, SmallSpeedShapeKeepsItsFormInInchesAndWithRounding) {
   EXPECT_NEAR(getVolume(wider, kMetric), volume, 1e-6 * volume);
 }
 
+TEST(ToolMeshCreator, InchToolsAreDrawnAsFineAsMetricOnes) {
+  const krHolderDefinition holder(
+      MakeTurningSolid(krInsertType::Round, krHolderType::BoreA, {100, 70, 26, 30, 21, 20, 4, 3, 25}));
+  const Tool tools[] = {
+      krRoundTurningTool(holder, 3, 11).Clone(),
+      krChainSawTool(krHolderDefinition{kMetric}, {21, 2, 3, 101, 6, 501, 301, 81}, kMetric).Clone(),
+      krSpeedShapeTool(
+          krHolderDefinition{kMetric}, krArborDefinition{kMetric},
+          {.width = 8, .cornerRadius = 2, .conicLength = 10, .conicAngle = 5, .arcRadius = 30, .depth = 20},
+          kMetric)
+          .Clone()};
+  for (const Tool& tool : tools) {
+    SCOPED_TRACE(typeid(*tool).name());
+    const Mesh metric = GetMesh(*tool, {.tolerance = 0.001});
+    tool->ChangeUnits(kInch);
+    Mesh inch = GetMesh(*tool, {.tolerance = 0.001 / 25.4});
+    inch.ChangeUnits(kMetric);
+    EXPECT_EQ(inch.GetNumberOfTriangles(), metric.GetNumberOfTriangles());
+    EXPECT_NEAR(GetVolume(inch), GetVolume(metric), 1e-9 * GetVolume(metric));
+  }
+}
+
 // The volume of a diamond as the share of a raster that lies inside of its planes.
 double CountVolume(const krOpticDiamondTool& tool, const kr3dBoundingBox<double>& box) {
   const auto planes = tool.ComputeBoundingPlanes(0, 0);

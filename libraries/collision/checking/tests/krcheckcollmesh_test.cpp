@@ -109,6 +109,40 @@ TEST_P(CheckCollMeshAgainst, TheSolidOfRevolution) {
   EXPECT_GT(moving, 10);
 }
 
+// A host that puts the tool at the end of the free part of a move has it free. The flat holder also turns
+// about the tool axis.
+TEST(CheckCollMesh, MovesPassThePlacesThatTheyTell) {
+  const auto holder = cadcam::CreateHolderFromPoints({{3, 0}, {8, 5}, {8, 15}}, kMetric);
+  auto flat = MakeShell(holder);
+  flat.ChangePoints([](auto& points) {
+    for (krPoint& p : points) p.y /= 4;
+  });
+  const CollOptMesh part(
+      nullptr, {misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::test::MakeTorus(60, 30, 30, 9))});
+  for (const auto& mill : {MakeMill(holder), MakeMillWithMesh(flat)}) {
+    const krCollTool tool = BuildCollTool(mill, MakeSettings(), {});
+    const krCollPrimitives pieces = tool.GetPrimitives(krCollTool::Holder);
+    Random random;
+    int stopped = 0;
+    for (int i = 0; i < 200; ++i) {
+      SCOPED_TRACE(i);
+      const auto draw = [&] {
+        return krStaticPos(random.DrawPoint(40), random.DrawPoint(1), random.DrawPoint(1));
+      };
+      const krStaticPos start = draw(), end = draw();
+      if (start.axis.Dot(end.axis) < 0.3) continue;
+      const krDynamicPos move(start, end);
+      const double free = GetCollisionFreeFraction(part, pieces, move);
+      if (free == 0 || free == 1) continue;
+      constexpr double kStep = 5e-4;  // some hundredths of a millimetre
+      EXPECT_FALSE(CheckPosition(part, pieces, move.GetPositionAt(free - kStep)));
+      EXPECT_TRUE(CheckPosition(part, pieces, move.GetPositionAt(free + kStep)));
+      ++stopped;
+    }
+    EXPECT_GT(stopped, 10);
+  }
+}
+
 // Three clamps: one lies inside the holder, one outside, and one sticks out of it.
 TEST(CheckCollMesh, TouchesWhatLiesInside) {
   std::vector<CollOptMesh::Mesh> clamps;

@@ -8,6 +8,7 @@
 
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
+#include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/measure/krgeometryevaluator.h"
 #include "cadcam/toolparts/krmeshsoliddefinition.h"
 #include "cadcam/toolparts/krrevolvedsoliddefinition.h"
@@ -305,31 +306,38 @@ TEST(OffsetPieces, HoldersGrowRound) {
 }
 
 // Each point of the holder grows by what the offset is at its height.
-TEST(OffsetPieces, RoundedHoldersThatLeanStaySimple) {
+TEST(OffsetPieces, RoundedHoldersStaySimple) {
   const cadcam::kr2dContour<double> profile = test::MakeRoundedHolderProfile();
-  const auto solid = misc::MakeAutoPointer<cadcam::krRevolvedSolidDefinition>(profile, kMetric);
+  const cadcam::kr2dContour<double> chords(
+      cadcam::kr2dGeometryPolygonizer<double>::Polygonize(profile, 1e-4));
   constexpr double kTolerance = 0.01;
-  const krPrimitiveVector grown = OffsetSolid({solid, 0}, {1, 2, 1}, {kMetric, kTolerance});
-  EXPECT_LT(grown.GetPieces().size(), 30u);
 
   std::vector<cadcam::krTPoint2d<double>> outline;
   for (const auto& element : profile.GetElements()) {
     for (double share = 0; share < 1; share += 1e-3)
       outline.push_back(cadcam::krGeometryEvaluator::GetPointFromParameter(*element, share));
   }
-  const auto getExpected = [&](double z) {
+  const auto getExpected = [&](double z, double upper) {
     double radius = 0;
     for (const auto& p : outline) {
-      const double offset = 1 + p.y / 50, rise = z - p.y;
+      const double offset = std::lerp(1, upper, p.y / 50), rise = z - p.y;
       if (std::abs(rise) < offset) radius = std::max(radius, p.x + std::sqrt(offset * offset - rise * rise));
     }
     return radius;
   };
-  const Outline found(grown);
-  for (double z = -0.9; z < 51.9; z += 0.0371) {
-    const double radii[] = {getExpected(z - kTolerance), getExpected(z), getExpected(z + kTolerance)};
-    EXPECT_GT(found.GetRadius(z), *std::ranges::min_element(radii) - kTolerance) << z;
-    EXPECT_LT(found.GetRadius(z), *std::ranges::max_element(radii) + kTolerance) << z;
+  for (const auto& [drawn, upper] :
+       {std::pair(profile, 2.0), std::pair(chords, 2.0), std::pair(chords, 1.0)}) {
+    SCOPED_TRACE(testing::Message() << drawn.GetElements().size() << " " << upper);
+    const auto solid = misc::MakeAutoPointer<cadcam::krRevolvedSolidDefinition>(drawn, kMetric);
+    const krPrimitiveVector grown = OffsetSolid({solid, 0}, {1, upper, 1}, {kMetric, kTolerance});
+    EXPECT_LT(grown.GetPieces().size(), 30u);
+    const Outline found(grown);
+    for (double z = -0.9; z < 50 + upper - 0.1; z += 0.0371) {
+      const double radii[] = {getExpected(z - kTolerance, upper), getExpected(z, upper),
+                              getExpected(z + kTolerance, upper)};
+      EXPECT_GT(found.GetRadius(z), *std::ranges::min_element(radii) - kTolerance) << z;
+      EXPECT_LT(found.GetRadius(z), *std::ranges::max_element(radii) + kTolerance) << z;
+    }
   }
 }
 

@@ -29,8 +29,6 @@ class krContourCreator {
   // contour when nothing is left at the layer's offsets; the rest is missing then.
   const misc::krAutoPointer<krCachedContour>& GetContour() const { return contour_; }
   const misc::krAutoPointer<krLayerDefinition>& GetLayerDefinition() const { return layerDefinition_; }
-  // The heights where rays are wanted; mostly none.
-  const std::vector<double>& GetSpecialVList() const { return specialVs_; }
   // The ball's centre on the job's lowest and on its highest layer.
   const Contour& GetLowestCenterContour() const { return lowestCenterContour_; }
   const Contour& GetHighestCenterContour() const { return highestCenterContour_; }
@@ -68,7 +66,6 @@ class krContourCreator {
   double toolRadius_, calcTol_;
   misc::krAutoPointer<krCachedContour> contour_;
   misc::krAutoPointer<krLayerDefinition> layerDefinition_;
-  std::vector<double> specialVs_;
   Contour lowestCenterContour_, highestCenterContour_, shroudContour_;
 };
 

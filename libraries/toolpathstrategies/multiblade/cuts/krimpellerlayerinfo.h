@@ -7,17 +7,15 @@
 
 #include "cadcam/geometry/kr3dpolyline.h"
 #include "toolpathstrategies/multiblade/cuts/krblade.h"
+#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
 
 namespace RotConfSpace {
 
-class krBladePointDistributionData;
 class krLayerTurns;
 
 class krImpellerLayerInfo {
  public:
   using Point = cadcam::krTPoint3d<double>;
-  using PointDistributionData =
-      misc::krAutoPointer<std::vector<misc::krAutoPointer<krBladePointDistributionData>>>;
 
   // Distances from the surfaces.
   double GetHubOffset() const { return hubOffset_; }
@@ -34,22 +32,17 @@ class krImpellerLayerInfo {
   bool IsSecondCut() const { return secondCut_; }
   void SetSecondCut(bool value) { secondCut_ = value; }
 
-  // Layers that are only measured end early: with cuts that aren't tilted, with the ends of the range where
-  // rays meet blades, with the first place where one does, or with the rays.
-  bool GetFindUntiltedCutsOnly() const { return findUntiltedCutsOnly_; }
-  void SetFindUntiltedCutsOnly(bool value) { findUntiltedCutsOnly_ = value; }
-  bool GetFindRayExtremaOnly() const { return findRayExtremaOnly_; }
-  void SetFindRayExtremaOnly(bool value) { findRayExtremaOnly_ = value; }
-  bool GetFindFirstIntersectionOnly() const { return findFirstIntersectionOnly_; }
-  void SetFindFirstIntersectionOnly(bool value) { findFirstIntersectionOnly_ = value; }
-  bool findRayListOnly = false;
+  // How far the layer is made. Those that are only measured end early.
+  enum class Stage { Rays, UntiltedCuts, Path };
+  Stage lastStage = Stage::Path;
+  bool isCoarse = false;           // nobody cuts it: a greater tolerance will do
+  bool isOfReferenceTool = false;  // a ball makes it, as large as the tool that cut before
+  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo;  // in place of the whole wheel
   // Cuts go all round the blades, whatever part of these the job finishes.
   bool keepsCutsWhole = false;
 
-  // Which places of the blades have positions: shared by all layers, so that these lie one above the other.
-  const PointDistributionData& GetPointDistributionData() const { return pointDistributionData_; }
-  void SetPointDistributionData(const PointDistributionData& data) { pointDistributionData_ = data; }
-  // When it may put its positions there. Missing where no other layer is made at the same time.
+  // When it may put its positions above those of the layers before. Missing where no other layer is made at
+  // the same time.
   std::shared_ptr<krLayerTurns> turns;
   size_t turn = 0;
 
@@ -76,22 +69,23 @@ class krImpellerLayerInfo {
   // Blades that were made elsewhere; without any the layer is sliced.
   krBlades givenBlades;
   bool projectsOnHubOnly = false;  // the given blades keep their distance from the real ones
-  bool turnsOntoBlades = false;    // a transition keeps to the blade on its way up or down
 
-  // A layer that leads from one layer to the next begins and ends where these do.
-  struct Reference {
-    misc::krAutoPointer<cadcam::kr3dPolyLine<double>> rail;
-    Point point;
-    Point direction;  // of the tool
-    double bladePosition = 0;
+  // What layers have that lead from one layer to the next.
+  struct Transition {
+    struct End {
+      Point point;
+      Point direction;  // of the tool
+      double bladePosition = 0;
+    };
+    End start, end;                // where the layer before ends, and the next one starts
+    bool turnsOntoBlades = false;  // on its way up or down it keeps to the blade
+    // It keeps to the layer before up to the start, and to the next one from the end on.
+    struct Ramp {
+      Point start, end;
+    };
+    std::optional<Ramp> ramp{};  // without it it leads over all along
   };
-  bool hasReferences = false;
-  Reference startReference, endReference;
-  // It keeps to the first one up to the start, and to the second one from the end on.
-  struct Ramp {
-    Point start, end;
-  };
-  std::optional<Ramp> ramp;  // without it it leads over all along
+  std::optional<Transition> transition;
 
  private:
   double hubOffset_ = 0;
@@ -99,10 +93,6 @@ class krImpellerLayerInfo {
   double shroudOffset_ = 0;
   double blendValue_ = 0;
   bool secondCut_ = false;
-  bool findUntiltedCutsOnly_ = false;
-  bool findRayExtremaOnly_ = false;
-  bool findFirstIntersectionOnly_ = false;
-  PointDistributionData pointDistributionData_;
 };
 
 }  // namespace RotConfSpace

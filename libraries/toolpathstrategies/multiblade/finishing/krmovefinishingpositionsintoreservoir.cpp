@@ -116,8 +116,8 @@ krCut::iterator FindCorner(krCut::iterator first, krCut::iterator last, double t
 }  // namespace
 
 krMoveFinishingPositionsIntoReservoir::krMoveFinishingPositionsIntoReservoir(
-    const Options& options, const krImpellerLayerInfo::PointDistributionData& data)
-    : options_(options), data_(data), isFirstLayer_(data->empty()) {}
+    const Options& options, std::vector<krBladePointDistributionData>& data)
+    : options_(options), data_(data), isFirstLayer_(data.empty()) {}
 
 void krMoveFinishingPositionsIntoReservoir::operator()(krSlice& slice, krCut& cut) {
   if (cut.size() < 3) return;
@@ -132,17 +132,16 @@ std::set<double>& krMoveFinishingPositionsIntoReservoir::GetBladePointSet() {
   if (isFirstLayer_ &&
       std::find(seenBlades_.begin(), seenBlades_.end(), currentBlade_) == seenBlades_.end()) {
     seenBlades_.push_back(currentBlade_);
-    data_->push_back(misc::MakeAutoPointer<krBladePointDistributionData>());
-    data_->back()->chord = currentBlade_->chord;
+    data_.push_back({currentBlade_->chord, {}});
   }
   const auto getDistance = [this](const auto& data) {
-    return cadcam::krMinSquaredDistance::Calculate3dLineTo3dLine(currentBlade_->chord, data->chord);
+    return cadcam::krMinSquaredDistance::Calculate3dLineTo3dLine(currentBlade_->chord, data.chord);
   };
-  const auto nearest = std::min_element(data_->begin(), data_->end(), [&](const auto& a, const auto& b) {
+  const auto nearest = std::min_element(data_.begin(), data_.end(), [&](const auto& a, const auto& b) {
     return getDistance(a) < getDistance(b);
   });
-  (*nearest)->chord = currentBlade_->chord;
-  return (*nearest)->bladePositions;
+  nearest->chord = currentBlade_->chord;
+  return nearest->bladePositions;
 }
 
 void krMoveFinishingPositionsIntoReservoir::Distribute(krCut& cut) {

@@ -5,7 +5,7 @@
 #include <set>
 
 #include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
-#include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
+#include "toolpathstrategies/multiblade/finishing/krbladepointdistributiondata.h"
 
 namespace RotConfSpace {
 
@@ -19,9 +19,9 @@ class krMoveFinishingPositionsIntoReservoir : public krForEachSliceAndCut {
     double ballRadius = 0;
     bool createsPositions = true;  // else the nearest ones stay
   };
-  // The data are those of all layers; this one adds to them.
+  // The data are those of all layers, with one entry for each blade; this one adds to them.
   krMoveFinishingPositionsIntoReservoir(const Options& options,
-                                        const krImpellerLayerInfo::PointDistributionData& data);
+                                        std::vector<krBladePointDistributionData>& data);
 
   using krForEachSliceAndCut::operator();
   void operator()(krSlice& slice, krCut& cut) override;
@@ -34,7 +34,7 @@ class krMoveFinishingPositionsIntoReservoir : public krForEachSliceAndCut {
   void KeepPositionsAtHeights(krCut& cut, const std::vector<double>& heights) const;
 
   Options options_;
-  krImpellerLayerInfo::PointDistributionData data_;
+  std::vector<krBladePointDistributionData>& data_;
   bool isFirstLayer_;
   std::vector<std::shared_ptr<krBlade>> seenBlades_;  // of the first layer
 };

@@ -16,7 +16,8 @@ namespace {
 namespace Utils = cadcam::kr3dPolyLineUtils;
 using Point = krToolPosition::Point;
 using PolyLine = cadcam::kr3dPolyLine<double>;
-using Ramp = krImpellerLayerInfo::Ramp;
+using Transition = krImpellerLayerInfo::Transition;
+using Ramp = Transition::Ramp;
 
 // 3 x² - 2 x³: level at both ends.
 mathdef::krPolynomial<double> MakeSmoothStep() {
@@ -70,16 +71,15 @@ PolyLine LeadOver(const PolyLine& from, const PolyLine& to, const std::optional<
 
 }  // namespace
 
-bool SetReferences(krImpellerLayer& from, krImpellerLayer& to, krImpellerLayerInfo& info) {
+bool SetEnds(krImpellerLayer& from, krImpellerLayer& to, std::optional<Transition>& transition) {
   const auto before = FindLongestBlade(from), after = FindLongestBlade(to);
   if (!before || !after) return false;
-  const auto getReference = [](const krImpellerLayer& layer, const krToolPosition& position) {
-    return krImpellerLayerInfo::Reference{layer.helixRail, position.GetSphereCenter(), position.GetToolDir(),
-                                          position.GetBladePosition()};
+  const auto getEnd = [](const krToolPosition& position) {
+    return Transition::End{position.GetSphereCenter(), position.GetToolDir(), position.GetBladePosition()};
   };
-  info.startReference = getReference(from, *before->back()->back()->back());
-  info.endReference = getReference(to, *after->front()->front()->front());
-  info.hasReferences = true;
+  if (!transition) transition.emplace();
+  transition->start = getEnd(*before->back()->back()->back());
+  transition->end = getEnd(*after->front()->front()->front());
   return true;
 }
 
@@ -101,9 +101,9 @@ std::vector<Ramp> PlaceRamps(const krMultiLayerRotConfSpace::Layers& layers) {
 }
 
 std::shared_ptr<krBlade> CreateHelicalTransition(krImpellerLayer& from, krImpellerLayer& to,
-                                                 const krImpellerLayerInfo& info) {
+                                                 const Transition& transition) {
   if (!from.helixRail || !to.helixRail) return nullptr;
-  const auto &first = info.startReference, &last = info.endReference;
+  const auto &first = transition.start, &last = transition.end;
   PolyLine start = *from.helixRail, end = *to.helixRail;
   // At a seam only one half of the ways is left, from there or up to there.
   if (from.hasHelixSeam) {
@@ -115,7 +115,7 @@ std::shared_ptr<krBlade> CreateHelicalTransition(krImpellerLayer& from, krImpell
   }
   if (end.GetPoints().empty() || end.GetPoints().back() != last.point) end.AddPoint(last.point);
   const krSliceType type = FindLongestCut(from).slice->GetType();
-  const auto blade = MakeBladeAlongCurve(LeadOver(start, end, info.ramp), type);
+  const auto blade = MakeBladeAlongCurve(LeadOver(start, end, transition.ramp), type);
   krCut& cut = *blade->front()->front();
   cut.front()->SetSphereCenter(first.point);
   cut.SetHeights();

@@ -80,16 +80,15 @@ misc::krAutoPointer<krContour> GetUnraised(const krContour& layer, const krConto
 
 }  // namespace
 
-krBlendLayers::Layer krBlendLayers::MeasureLayer(const krImpellerLayerInfo& info,
-                                                 krReferenceTool referenceTool) {
-  return maker_.CreateLayer(info, {.isCoarse = referenceTool == krReferenceTool::None,
-                                   .referenceTool = referenceTool,
-                                   .geo = measuredBlade_});
+krBlendLayers::Layer krBlendLayers::MeasureLayer(krImpellerLayerInfo info) {
+  info.isCoarse = !info.isOfReferenceTool;
+  info.geo = measuredBlade_;
+  return maker_.CreateLayer(info);
 }
 
 krBlendLayers::Layer krBlendLayers::CreateCornerLayer() {
   krImpellerLayerInfo info = describer_.DescribeBlendLayer(0);
-  info.SetFindUntiltedCutsOnly(true);
+  info.lastStage = krImpellerLayerInfo::Stage::UntiltedCuts;
   info.keepsCutsWhole = true;
   return MeasureLayer(info);
 }
@@ -102,7 +101,7 @@ double krBlendLayers::GetFilletRadius(const krImpellerLayer& inCorner) const {
 krBlendLayers::Layer krBlendLayers::CreateReferenceLayer(double rise) {
   krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnBlade);
   info.SetHubOffset(info.GetHubOffset() + rise);
-  return MeasureLayer(info, krReferenceTool::OnBlade);
+  return MeasureLayer(info);
 }
 
 // Fillets can be narrower at some places, as at a blade's ends, than where their radius was measured. There
@@ -210,7 +209,7 @@ krImpellerLayerInfo krBlendLayers::DescribeCut(double offset) const {
 
 krBlendLayers::Layer krBlendLayers::ProbeCut(double offset, bool isCoarse) {
   krImpellerLayerInfo info = DescribeCut(offset);
-  info.SetFindUntiltedCutsOnly(true);
+  info.lastStage = krImpellerLayerInfo::Stage::UntiltedCuts;
   info.keepsCutsWhole = true;
   return isCoarse ? MeasureLayer(info) : maker_.CreateLayer(info);
 }
@@ -229,9 +228,7 @@ krBlendFinishInput::Curves krBlendLayers::GetCurves(const Layer& layer, double b
 krBlendFinishInput::Curves krBlendLayers::GetReferenceCurves() {
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnBlade);
-  const auto getCurves = [&] {
-    return GetCurves(MeasureLayer(info, krReferenceTool::OnBlade), task_.GetReferenceRadius());
-  };
+  const auto getCurves = [&] { return GetCurves(MeasureLayer(info), task_.GetReferenceRadius()); };
   krBlendFinishInput::Curves curves = getCurves();
   if (offsets.GetBladeOffset() > offsets.GetHubOffset()) {
     // Kept away by a fillet's foot, the tool left material further up, as far as it touches without that
@@ -306,7 +303,7 @@ std::vector<krImpellerLayerInfo> krBlendLayers::DescribeTransitions(
     cutsOnBlade = !cuts[i].filletShare && cuts[i].offset >= 0 ? cutsOnBlade + 1 : 0;
     const bool isOnBlade = cutsOnBlade >= 2;
     transitions.push_back(DescribeCut(isOnBlade ? (cuts[i - 1].offset + cuts[i].offset) / 2 : 0));
-    if (isOnBlade) transitions.back().turnsOntoBlades = true;
+    transitions.back().transition.emplace().turnsOntoBlades = isOnBlade;
   }
   return transitions;
 }
@@ -345,7 +342,7 @@ meshtools::krMeshPointer krBlendLayers::MakeHub(const krImpellerLayer& onHub, do
 krNewBlendFinishCreator::Input krBlendLayers::MeasureNewBlendFinish() {
   krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnHub);
   info.SetBladeOffset(info.GetBladeOffset() + task_.impellerParams.GetBlendFinishParams().GetHubOverlap());
-  const Layer onHub = MeasureLayer(info, krReferenceTool::OnHub);
+  const Layer onHub = MeasureLayer(info);
   krNewBlendFinishCreator::Input input;
   input.referenceOnHub = FindLongestCut(*onHub);
   const Layer onBlade = CreateReferenceLayer(FindReferenceRise(input.referenceOnHub));
@@ -449,7 +446,8 @@ krBlendLayers::Layers krBlendLayers::CreateNewBlendFinishLayers(const std::vecto
   create(0, isHelical ? 2 : 1);
   // Between two rounds the tool leans as it does at their ends.
   if (isHelical) {
-    for (size_t i = 1; i < layers.size(); i += 2) SetReferences(*layers[i - 1], *layers[i + 1], infos[i]);
+    for (size_t i = 1; i < layers.size(); i += 2)
+      SetEnds(*layers[i - 1], *layers[i + 1], infos[i].transition);
     create(1, 2);
   }
   const bool isCounterClockwise = krImpellerParamsHelper::IsCounterClockwise(task_.params, false);

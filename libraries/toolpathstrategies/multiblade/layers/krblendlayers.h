@@ -48,8 +48,8 @@ class krBlendLayers {
   Layers CreateNewBlendFinishLayers(const std::vector<Rounds>& blades);
   krNewBlendFinishCreator::Input MeasureNewBlendFinish();
 
-  // Of the blade that is measured. Without a reference tool it is coarse.
-  Layer MeasureLayer(const krImpellerLayerInfo& info, krReferenceTool referenceTool = krReferenceTool::None);
+  // Of the blade that is measured. It is coarse unless it is that of the reference tool.
+  Layer MeasureLayer(krImpellerLayerInfo info);
   double GetFilletRadius(const krImpellerLayer& inCorner) const;
   // Where the tool that cut before runs round the blade, so much higher than on the hub.
   Layer CreateReferenceLayer(double rise = 0);

@@ -284,7 +284,7 @@ void krChannelClearing::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const 
     channel.BuildWalls(paths);
     auto [blade, lostLength, areLifted] = repeater.Repeat(cleared, channel);
     if (!blade) {
-      blade = MakeBlade(*tool_.positionCreator, channel.CreatePaths(), sampling, task_.surroundings.progress);
+      blade = MakeBlade(*tool_.positionCreator, channel.CreatePaths(), sampling, task_.progress);
       blade->Filter();
       const auto untilted = blade->Clone();
       tilter.TiltBlade(*blade);

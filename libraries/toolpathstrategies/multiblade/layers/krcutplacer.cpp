@@ -109,13 +109,13 @@ void krCutPlacer::DoPlaceTransition(krBlade& blade) const {
   for (const auto& cut : *blade.front()) {
     for (auto at = std::next(cut->begin()); std::next(at) != cut->end(); ++at) {
       krToolPosition& position = **at;
-      if (!task_.info.turnsOntoBlades) {
+      if (!task_.info.transition->turnsOntoBlades) {
         position.SetLayerDistance(std::max(0.0, position.GetLayerDistance()));
         tool_.positionCreator->UpdateSphereCenter(position, false, true, true);
       }
       const krBallOnContourCollisionChecker::Ball ball{position.GetR(), position.GetH()};
       const double angle = position.GetAngleAroundPart();
-      if (!task_.info.turnsOntoBlades && !tool_.bladeChecker->Check(ball, angle)) continue;
+      if (!task_.info.transition->turnsOntoBlades && !tool_.bladeChecker->Check(ball, angle)) continue;
       const auto up = tool_.bladeChecker->FindCollisionStatusChange(ball, angle, true);
       const auto down = tool_.bladeChecker->FindCollisionStatusChange(ball, angle, false);
       const auto& nearest = up.angle - angle < angle - down.angle ? up : down;

@@ -284,7 +284,7 @@ void krCutShaper::DoDistributePoints(krImpellerLayer& layer, bool createsPositio
   } else {
     if (task_.info.turns) task_.info.turns->Await(task_.info.turn);
     krMoveFinishingPositionsIntoReservoir({maxSpacing, tolerance, task_.GetToolRadius(), createsPositions},
-                                          task_.info.GetPointDistributionData())
+                                          task_.shared.positions)
         .Do(layer.GetBlades());
     if (task_.info.turns && !createsPositions) task_.info.turns->End(task_.info.turn);
   }

@@ -30,6 +30,7 @@
 namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
+using Stage = krImpellerLayerInfo::Stage;
 
 namespace {
 
@@ -51,12 +52,8 @@ void SetChord(krBlade& blade) {
 
 }  // namespace
 
-krImpellerLayerCreator::krImpellerLayerCreator(const krImpellerLayerCreatorParams& params,
-                                               const krImpellerLayerInfo& info,
-                                               const Surroundings& surroundings)
-    : task_(params, info, surroundings) {}
-
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
+  task_.shared.progress.Advance();
   const kr5axParams& job = *task_.GetParams();
   const bool isSlicedOnly = research::kGenericSlicing.Get(job);
 
@@ -66,12 +63,12 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   layer->positionCreator = tool_.positionCreator;
   layer->retractToLayer = misc::MakeAutoPointer<krRetractToLayer>(
       task_.info, task_.contours, *task_.GetCylCoordSpace(), task_.GetCalcTol(), tool_.bladeChecker);
-  layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
-      tool_.bladeChecker, task_.GetGeo()->GetFloorContour(), task_.GetCylCoordSpace(),
-      task_.GetToolCenterToTipDist());
+  layer->contactAndNormalFinder =
+      misc::MakeAutoPointer<krContactAndNormalFinder>(tool_.bladeChecker, task_.GetGeo()->GetFloorContour(),
+                                                      task_.GetCylCoordSpace(), task_.ball.GetCenterHeight());
   layer->contactAndNormalFinder->barrel = tool_.staticPosCreator->barrel;
   layer->contactAndNormalFinder->tips = task_.GetGeo()->topContour;
-  if (tool_.staticPosCreator->bladeApproach || (task_.GetBullMajor() > 0 && Helper::IsHubFinish(job)))
+  if (tool_.staticPosCreator->bladeApproach || (task_.ball.cornerOffset > 0 && Helper::IsHubFinish(job)))
     layer->untouchedPlaces = tool_.MakeUntouchedPlaces();
   layer->contour = task_.contours->GetContour();
   if (!layer->contour->GetContour()) return layer;
@@ -95,7 +92,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   krRotaryConfigurationSpace& chosen = isOffset ? offsetSpace : space;
   tool_.positionCreator->SetUseWitness(!isOffset);
   layer->SetData(chosen);
-  if (task_.NeedsRaysOnly()) return layer;
+  if (task_.info.lastStage == Stage::Rays) return layer;
 
   task_.AdvanceProgress(0.25);
   if (Helper::NeedRoughAreas(job)) {
@@ -136,7 +133,7 @@ void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
         .Do(layer.GetRoughAreas());
   }
   rails_.DoCreateRails(layer);
-  if (task_.helicalMode == krHelicalMode::BetweenLayers && !task_.info.GetFindUntiltedCutsOnly())
+  if (task_.helicalMode == krHelicalMode::BetweenLayers && task_.info.lastStage == Stage::Path)
     DoOpenHelicalCuts(task_.info, layer);
   if (smooth.GetSideTiltSmoothPercentage() > 0) {
     krSmoothHubNormals(tool_.positionCreator, 0.001 * smooth.GetSideTiltSmoothPercentage())
@@ -158,14 +155,14 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
   // Cuts from exact contacts touch the surfaces already.
   const bool isRolled = research::kNewBlendFinish.Get(*task_.GetParams());
   const bool isExact = isRolled || krImpellerParamsHelper::IsContactBasedSlicing(*task_.GetParams());
-  if (!isRolled && task_.info.hasReferences) {
+  if (!isRolled && task_.info.transition) {
     for (const auto& blade : blades) placer_.DoPlaceTransition(*blade);
   } else if (!isExact) {
     placer_.DoProjectCuts(blades);
     krTValuesFinder(tool_.positionCreator).Do(layer);
   }
   for (const auto& blade : blades) {
-    if (task_.helicalMode != krHelicalMode::None && !task_.info.hasReferences && !blade->empty())
+    if (task_.helicalMode != krHelicalMode::None && !task_.info.transition && !blade->empty())
       KeepCompleteSlice(layer, *blade->front());
     SetChord(*blade);
   }
@@ -206,7 +203,7 @@ void krImpellerLayerCreator::PlanContacts(krImpellerLayer& layer) const {
 
 void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   shaper_.DoFindFilletRadius(layer);
-  if (task_.info.GetFindUntiltedCutsOnly()) return;
+  if (task_.info.lastStage == Stage::UntiltedCuts) return;
   const kr5axParams& job = *task_.GetParams();
   shaper_.DoDistributePoints(layer, true);
   task_.AdvanceProgress(0.75);
@@ -220,13 +217,14 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   shaper_.DoDistributePoints(layer, false);
   shaper_.DoRotatePatterns(layer);
   Show(layer, "04_BeforeTilting");
-  if (task_.IsBarrel()) {
+  if (task_.ball.IsBarrel()) {
     PlanContacts(layer);
   } else {
     layer.plannedWays = layer.GetBlades().GetWays();
   }
   // Flat tips touch the blades elsewhere than the ball that stands for them.
-  if (task_.info.referenceRadius > 0 && task_.GetBullMajor() == 0) neededPlaces_.DoLeaveOutCutPlaces(layer);
+  if (task_.info.referenceRadius > 0 && task_.ball.cornerOffset == 0)
+    neededPlaces_.DoLeaveOutCutPlaces(layer);
   layer.plannedLength = layer.MeasureLength();
   layer.plannedAreas = layer.GetRoughAreas().Clone();
   // By what is planned: right below a shroud the tool has no room, but on the layers that follow.
@@ -248,8 +246,8 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
 void krImpellerLayerCreator::ShowContour() const {
   constexpr auto kStage = krMultibladeDebugVisualizer::Slicing;
   constexpr double kTolerance = 0.1;
-  const auto& visualizer = task_.surroundings.visualizer;
-  if (!visualizer || !visualizer->IsShown(kStage)) return;
+  const auto& visualizer = task_.shared.job.visualizer;
+  if (!visualizer->IsShown(kStage)) return;
   const auto contour = task_.contours->GetContour()->GetContour();
   const auto& space = *task_.GetCylCoordSpace();
   visualizer->ShowContour(contour, visualizer->NumberName("Layers/2D"), kStage);
@@ -260,8 +258,7 @@ void krImpellerLayerCreator::ShowContour() const {
 }
 
 void krImpellerLayerCreator::Show(const krImpellerLayer& layer, const std::string& step) const {
-  if (!task_.surroundings.visualizer) return;
-  const krMultibladeDebugVisualizer& visualizer = *task_.surroundings.visualizer;
+  const krMultibladeDebugVisualizer& visualizer = *task_.shared.job.visualizer;
   if (!visualizer.IsShown()) return;
   const std::string name = visualizer.NumberName(step);
   ShowRoughingAreas({visualizer, krMultibladeDebugVisualizer::Roughing, name}, layer.GetRoughAreas());

@@ -18,10 +18,8 @@ namespace RotConfSpace {
 
 class krImpellerLayerCreator {
  public:
-  using Surroundings = krLayerTask::Surroundings;
-
-  krImpellerLayerCreator(const krImpellerLayerCreatorParams& params, const krImpellerLayerInfo& info,
-                         const Surroundings& surroundings);
+  krImpellerLayerCreator(krLayerTask::Shared& shared, const krImpellerLayerInfo& info)
+      : task_(shared, info) {}
 
   // Once for each creator. The layer is never empty, but has no cuts where nothing is left at its offsets.
   misc::krAutoPointer<krImpellerLayer> Create();

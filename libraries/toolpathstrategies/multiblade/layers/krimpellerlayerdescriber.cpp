@@ -81,7 +81,7 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeShroudOffsetLayer(int laye
 krImpellerLayerInfo krImpellerLayerDescriber::DescribeHubOffsetTransition(int layer, int count) const {
   krImpellerLayerInfo info =
       Describe((layer - 0.5) * layers_.GetDistBetwLayers() + hubOffset_, shroudOffset_, 0);
-  info.turnsOntoBlades = true;
+  info.transition.emplace().turnsOntoBlades = true;
   info.SetSecondCut((count - layer - 1) % 2 == 1);
   return info;
 }
@@ -89,7 +89,7 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeHubOffsetTransition(int la
 krImpellerLayerInfo krImpellerLayerDescriber::DescribeBlendBetweenTransition(int layer, int count) const {
   krImpellerLayerInfo info =
       Describe(hubOffset_, shroudOffset_, (layer - 0.5) / count * blendRange_ + blendStart_);
-  info.turnsOntoBlades = true;
+  info.transition.emplace().turnsOntoBlades = true;
   info.SetSecondCut((count - layer - 1) % 2 == 1);
   return info;
 }
@@ -97,7 +97,7 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeBlendBetweenTransition(int
 krImpellerLayerInfo krImpellerLayerDescriber::DescribeShroudOffsetTransition(int layer) const {
   krImpellerLayerInfo info =
       Describe(hubOffset_, shroudOffset_ - (layer + 0.5) * layers_.GetDistBetwLayers(), 1);
-  info.turnsOntoBlades = true;
+  info.transition.emplace().turnsOntoBlades = true;
   info.SetSecondCut(layer % 2 == 1);
   return info;
 }
@@ -111,7 +111,8 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeBlendLayer(double offset) 
 
 krImpellerLayerInfo krImpellerLayerDescriber::DescribeReferenceToolLayer(krReferenceTool tool) const {
   krImpellerLayerInfo info;
-  info.SetFindUntiltedCutsOnly(true);
+  info.lastStage = krImpellerLayerInfo::Stage::UntiltedCuts;
+  info.isOfReferenceTool = true;
   info.keepsCutsWhole = true;
   info.SetHubOffset(hubOffset_);
   if (tool == krReferenceTool::OnBlade) {

@@ -74,13 +74,14 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
       onTheFlyData_(onTheFlyData),
       progress_(progress),
       describer_(params),
-      maker_(task_, wheel_, progress_, onTheFlyData, tiltCache) {}
+      maker_({task_, wheel_, progress_, onTheFlyData, tiltCache}) {}
 
 misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Create() {
   wheel_.Prepare(progress_.GetSetupProgress());
   krImpellerLayerInfo info;
-  info.SetFindRayExtremaOnly(true);
-  const Layer first = maker_.CreateLayer(info, {.isCoarse = true});
+  info.lastStage = krImpellerLayerInfo::Stage::Rays;
+  info.isCoarse = true;
+  const Layer first = maker_.CreateLayer(info);
   wheel_.SetSize(first->GetImpellerSize());
 
   auto space = misc::MakeAutoPointer<krMultiLayerRotConfSpace>();
@@ -124,7 +125,7 @@ void krImpellerMultiLayerCreator::CreateLayers(Layers& layers) {
 // it would leave twenty times as much on the flank as they stand out: by a tolerance, or by what facets of 8
 // degrees do. So it finishes blades that much higher.
 void krImpellerMultiLayerCreator::ClearFeetOfFillets(krBlendLayers& blends) {
-  const bool isBall = task_.ball.cornerOffset == 0 && !task_.ball.centerHeight;
+  const bool isBall = task_.ball.cornerOffset == 0 && !task_.ball.IsBarrel();
   if (!isBall || Helper::NeedRoughAreas(task_.params) || Helper::IsContactBasedSlicing(task_.params)) return;
   const double radius = task_.ball.GetRadius();
   if (std::abs(blends.MeasureFilletRadius() - radius) < 0.1 * radius)

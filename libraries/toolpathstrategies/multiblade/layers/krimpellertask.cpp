@@ -30,8 +30,7 @@ krImpellerTask::krImpellerTask(const kr5axParams& job, const kr5axGeoSet& jobSur
       ball(*jobTool.GetTool()),
       visualizer(misc::MakeAutoPointer<krMultibladeDebugVisualizer>(
           research::kMultibladeDebugVisualization.Get(job))) {
-  const bool isBarrel = ball.centerHeight.has_value();
-  if (ball.GetRadius() == 0 || (isBarrel && !LaysToolsAlongBlades(job)))
+  if (ball.GetRadius() == 0 || (ball.IsBarrel() && !LaysToolsAlongBlades(job)))
     throw misc::krException(0, L"Unsupported tool type for multi blade parts.");
 }
 

@@ -132,10 +132,11 @@ krLayerHostData::Layer krLayerHostData::CreateTiltRailLayer(bool isAtShroud, boo
   info.SetBlendValue(isAtShroud ? 1 : 0);
   if (Helper::IsBlendBetweenHubAndShroud(task_.params))
     info.SetBlendValue(1 - 0.01 * (isAtShroud ? range.GetBlendStartPercent() : range.GetBlendEndPercent()));
-  info.SetFindUntiltedCutsOnly(true);
+  info.lastStage = krImpellerLayerInfo::Stage::UntiltedCuts;
   info.isForRails = true;
   info.tiltsForRails = !Helper::IsSwarfTilt(task_.params) && research::kNewInterpolateMode.Get(task_.params);
-  return maker_.CreateLayer(info, {.isCoarse = isCoarse});
+  info.isCoarse = isCoarse;
+  return maker_.CreateLayer(info);
 }
 
 bool krLayerHostData::ExchangeTiltDataWithHost() {
@@ -224,8 +225,10 @@ void krLayerHostData::CreateVariableOffsetRail(double place, std::vector<krImpel
   krImpellerLayerInfo info;
   // The highest layer may have no cuts round the blade.
   info.SetBlendValue(std::clamp(stripe.isFromHub ? v : 1 - v, 0.0, 0.99));
-  info.SetFindUntiltedCutsOnly(true);
-  Layer layer = maker_.CreateLayer(info, {.isCoarse = true});
+  info.lastStage = krImpellerLayerInfo::Stage::UntiltedCuts;
+  info.isCoarse = true;
+  Layer layer = maker_.CreateLayer(info);
+  info.isCoarse = false;
   if (layer->GetBlades().empty()) layer = maker_.CreateLayer(info);
   if (layer->GetBlades().size() != 1) {
     throw misc::krException(0,

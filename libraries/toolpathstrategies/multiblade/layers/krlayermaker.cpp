@@ -11,89 +11,30 @@
 #include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/layers/helicaltransitions.h"
 #include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
-#include "toolpathstrategies/multiblade/tilting/krrecentmaps.h"
 
 namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
 
-namespace {
-
-// Layers that are only measured may be off by this many times the cut tolerance.
-constexpr double kCoarse = 10;
-
-}  // namespace
-
-krLayerMaker::krLayerMaker(const krImpellerTask& task, const krPreparedWheel& wheel,
-                           krMultiLayerRotConfSpaceCreator& progress, krOnTheFly5axData& onTheFlyData,
-                           const misc::krAutoPointer<krTiltCache>& tiltCache)
-    : task_(task),
-      wheel_(wheel),
-      progress_(progress),
-      onTheFlyData_(onTheFlyData),
-      tiltCache_(tiltCache),
-      recentMaps_(std::make_shared<krRecentMaps>()),
-      pointDistributionData_(
-          misc::MakeAutoPointer<std::vector<misc::krAutoPointer<krBladePointDistributionData>>>()) {}
-
-krLayerMaker::Layer krLayerMaker::CreateLayer(const krImpellerLayerInfo& info,
-                                              const krLayerMeasuring& measuring) {
-  krImpellerLayerInfo layerInfo = info;
+krLayerMaker::Layer krLayerMaker::CreateLayer(krImpellerLayerInfo info) {
+  const kr5axParams& job = shared_.job.params;
   // What is cut keeps clear of the blades between its points, too. A reference tool would touch fillets that
   // it nearly fits into at their foot.
-  layerInfo.extraBladeOffset =
-      measuring.referenceTool == krReferenceTool::None ? 0.5 * task_.params.GetCutTolerance() : 0;
-  layerInfo.SetPointDistributionData(pointDistributionData_);
-  layerInfo.isAdaptive = Helper::IsAdaptive(task_.params);
-  layerInfo.depth = wheel_.progression.layerDistance;
-  Layer layer = RunLayerCreator(layerInfo, measuring);
-  if (Helper::IsAdaptivePreFinish(task_.params) && !measuring.isCoarse) {
-    layerInfo.isAdaptive = false;
-    layerInfo.isAdaptivePreFinish = true;
-    const Layer walls = RunLayerCreator(layerInfo, measuring);
+  if (!info.isOfReferenceTool) info.extraBladeOffset = 0.5 * job.GetCutTolerance();
+  info.isAdaptive = Helper::IsAdaptive(job);
+  info.depth = shared_.wheel.progression.layerDistance;
+  Layer layer = krImpellerLayerCreator(shared_, info).Create();
+  if (Helper::IsAdaptivePreFinish(job) && !info.isCoarse) {
+    info.isAdaptive = false;
+    info.isAdaptivePreFinish = true;
+    const Layer walls = krImpellerLayerCreator(shared_, info).Create();
     std::swap(walls->adaptivePaths, layer->adaptivePaths);
     walls->adaptivePointCreator = layer->adaptivePointCreator;
     walls->plannedLength += layer->plannedLength;
     layer = walls;
   }
-  layer->layerHeight = layerInfo.depth;
+  layer->layerHeight = info.depth;
   return layer;
-}
-
-krLayerMaker::Layer krLayerMaker::RunLayerCreator(const krImpellerLayerInfo& info,
-                                                  const krLayerMeasuring& measuring) {
-  krImpellerLayerCreatorParams params(task_.params.GetUnits());
-  params.SetCalcTol(task_.params.GetCutTolerance() * (measuring.isCoarse ? kCoarse : 1));
-  params.SetParams(&task_.params);
-  params.SetGeo(measuring.geo ? measuring.geo : wheel_.geo);
-  params.SetTool(task_.tool.GetTool());
-  params.SetCylCoordSpace(wheel_.cylCoordSpace);
-  params.SetVr(wheel_.rotator);
-  if (measuring.referenceTool == krReferenceTool::None) {
-    params.SetToolRadius(task_.ball.GetRadius());
-    params.SetToolCenterToTipDist(task_.ball.GetCenterHeight());
-    params.SetBullMinor(task_.ball.cornerRadius);
-    params.SetBullMajor(task_.ball.cornerOffset);
-  } else {
-    const double radius = task_.GetReferenceRadius();
-    params.SetToolRadius(radius);
-    params.SetToolCenterToTipDist(radius);
-    params.SetBullMinor(radius);
-  }
-  params.SetBarrel(task_.ball.centerHeight.has_value());
-  params.SetMinConeAngle(task_.ball.profileAngle);
-  params.SetApplyNormalChecking(research::kRemoveCutsBasedOnNormals.Get(task_.params));
-
-  krImpellerLayerCreator::Surroundings surroundings;
-  surroundings.progress = progress_.GetCreateProgress();
-  surroundings.progressStep = progress_.GetProgressStep();
-  surroundings.onTheFlyData = &onTheFlyData_;
-  surroundings.visualizer = task_.visualizer;
-  surroundings.tiltCache = tiltCache_;
-  surroundings.recentMaps = recentMaps_;
-  krImpellerLayerCreator creator(params, info, surroundings);
-  progress_.Advance();
-  return creator.Create();
 }
 
 // Drawings come one after another, too.
@@ -101,7 +42,8 @@ krLayerMaker::Series::Series(krLayerMaker& maker, int count, Describe describe)
     : maker_(maker),
       describe_(std::move(describe)),
       count_(count),
-      atOnce_(maker.task_.visualizer->IsShown() ? 1 : static_cast<int>(krOpenMPParams::GetWorkerCount())) {}
+      atOnce_(maker.shared_.job.visualizer->IsShown() ? 1
+                                                      : static_cast<int>(krOpenMPParams::GetWorkerCount())) {}
 
 krLayerMaker::Layer krLayerMaker::Series::Next() {
   if (next_ == made_.size()) MakeMore();
@@ -131,21 +73,21 @@ void krLayerMaker::Series::MakeMore() {
 
 krLayerMaker::Layer krLayerMaker::CreateTransitionLayer(krImpellerLayerInfo info, krImpellerLayer& from,
                                                         krImpellerLayer& to) {
-  if (!SetReferences(from, to, info)) return {};
-  const auto blade = CreateHelicalTransition(from, to, info);
+  if (!SetEnds(from, to, info.transition)) return {};
+  const auto blade = CreateHelicalTransition(from, to, *info.transition);
   if (!blade) return {};
   info.givenBlades.push_back(blade);
   const Layer between = CreateLayer(info);
-  if (!Helper::IsTiltLater(task_.params) && SpreadTurnsOfTransition(from, *between, to)) {
+  if (!Helper::IsTiltLater(shared_.job.params) && SpreadTurnsOfTransition(from, *between, to)) {
     for (krImpellerLayer* layer : {&from, between.Get(), &to})
-      krAngleChangeEnsurer(task_.params.GetMaxAngleChange() * mathdef::kDegToRad).Do(*layer);
+      krAngleChangeEnsurer(shared_.job.params.GetMaxAngleChange() * mathdef::kDegToRad).Do(*layer);
   }
   return between;
 }
 
 void krLayerMaker::ConnectHelix(const Describe& describe, const Describe& describeTransition,
                                 Layers& layers) {
-  if (!Helper::IsHelical(task_.params)) return;
+  if (!Helper::IsHelical(shared_.job.params)) return;
   std::vector<bool> hasCuts{false};  // with one more at both ends
   for (const Layer& layer : layers) hasCuts.push_back(layer->GetBlades().MeasureLength() > 0);
   hasCuts.push_back(false);
@@ -163,11 +105,11 @@ void krLayerMaker::ConnectHelix(const Describe& describe, const Describe& descri
       layer->place = layers[i]->place;
     }
     if (i > 0 && continues) {
-      progress_.SetExpectedLayers(layers.size() - i);
+      shared_.progress.SetExpectedLayers(layers.size() - i);
       krImpellerLayerInfo way = describeTransition(static_cast<int>(i));
       // Blends go over to the hub half way, and their rounds are alike. The topmost turn may only run round
       // the blade's tip, where tools lean otherwise: a short way down would turn them too fast.
-      if (!Helper::IsBlendFinish(task_.params) && i > 1) way.ramp = ramps[i];
+      if (!Helper::IsBlendFinish(shared_.job.params) && i > 1) way.transition->ramp = ramps[i];
       if (const Layer between = CreateTransitionLayer(way, *connected.back(), *layer)) {
         between->place = (connected.back()->place + layer->place) / 2;
         connected.push_back(between);
@@ -180,12 +122,13 @@ void krLayerMaker::ConnectHelix(const Describe& describe, const Describe& descri
 
 void krLayerMaker::SetLayerCount(int count, int stepsPerLayer) {
   uint64_t steps = std::max(0, count);
-  if (Helper::IsHelical(task_.params) && steps > 0) steps = 2 * steps - 1;
+  if (Helper::IsHelical(shared_.job.params) && steps > 0) steps = 2 * steps - 1;
   // Adaptive paths take longest: each channel is a step more.
-  const uint64_t channels = Helper::IsAdaptive(task_.params) ? steps * wheel_.geo->separateBlades.size() : 0;
-  if (Helper::IsAdaptivePreFinish(task_.params)) steps *= 2;
-  progress_.SetSteps(steps);
-  progress_.SetProgressStep(misc::MakeAutoPointer<krProgressStep>(steps * stepsPerLayer + channels));
+  const uint64_t channels =
+      Helper::IsAdaptive(shared_.job.params) ? steps * shared_.wheel.geo->separateBlades.size() : 0;
+  if (Helper::IsAdaptivePreFinish(shared_.job.params)) steps *= 2;
+  shared_.progress.SetSteps(steps);
+  shared_.progress.SetProgressStep(misc::MakeAutoPointer<krProgressStep>(steps * stepsPerLayer + channels));
 }
 
 }  // namespace RotConfSpace

@@ -6,23 +6,9 @@
 #include <vector>
 
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
-#include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
-#include "toolpathstrategies/multiblade/layers/krmultilayerrotconfspacecreator.h"
-#include "toolpathstrategies/multiblade/layers/krpreparedwheel.h"
-#include "toolpathstrategies/multiblade/tilting/krtiltcache.h"
-
-class krOnTheFly5axData;
+#include "toolpathstrategies/multiblade/layers/krlayertask.h"
 
 namespace RotConfSpace {
-
-class krRecentMaps;
-
-// What layers that nobody cuts are made with.
-struct krLayerMeasuring {
-  bool isCoarse = false;
-  krReferenceTool referenceTool = krReferenceTool::None;
-  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo{};  // in place of the whole wheel
-};
 
 class krLayerMaker {
  public:
@@ -30,12 +16,10 @@ class krLayerMaker {
   using Layers = krMultiLayerRotConfSpace::Layers;
   using Describe = std::function<krImpellerLayerInfo(int number)>;
 
-  // What is referred to must outlive the maker. The cache may be missing.
-  krLayerMaker(const krImpellerTask& task, const krPreparedWheel& wheel,
-               krMultiLayerRotConfSpaceCreator& progress, krOnTheFly5axData& onTheFlyData,
-               const misc::krAutoPointer<krTiltCache>& tiltCache);
+  // What is referred to must outlive the maker.
+  explicit krLayerMaker(const krLayerTask::Shared& shared) : shared_(shared) {}
 
-  Layer CreateLayer(const krImpellerLayerInfo& info, const krLayerMeasuring& measuring = {});
+  Layer CreateLayer(krImpellerLayerInfo info);
 
   // Layers one after another, as many made at once as there are threads.
   class Series {
@@ -64,21 +48,14 @@ class krLayerMaker {
 
   // Expects that many layers, each with so many steps of its own.
   void SetLayerCount(int count, int stepsPerLayer);
-  krMultiLayerRotConfSpaceCreator& GetProgress() { return progress_; }
+  krMultiLayerRotConfSpaceCreator& GetProgress() { return shared_.progress; }
 
  private:
-  Layer RunLayerCreator(const krImpellerLayerInfo& info, const krLayerMeasuring& measuring);
   // Leads a helical path from one layer to the one that is machined after it. Empty if one of them has no
   // blades.
   Layer CreateTransitionLayer(krImpellerLayerInfo info, krImpellerLayer& from, krImpellerLayer& to);
 
-  const krImpellerTask& task_;
-  const krPreparedWheel& wheel_;
-  krMultiLayerRotConfSpaceCreator& progress_;
-  krOnTheFly5axData& onTheFlyData_;
-  misc::krAutoPointer<krTiltCache> tiltCache_;
-  std::shared_ptr<krRecentMaps> recentMaps_;
-  krImpellerLayerInfo::PointDistributionData pointDistributionData_;  // the first layer fills it for all
+  krLayerTask::Shared shared_;
 };
 
 }  // namespace RotConfSpace

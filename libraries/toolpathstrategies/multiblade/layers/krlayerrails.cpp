@@ -126,7 +126,7 @@ void krLayerRails::DoCreateTiltLines(krImpellerLayer& layer) const {
   layer.GetBlades().Filter();
   const bool needsHelix =
       task_.helicalMode == krHelicalMode::BetweenLayers && Helper::IsContactBasedSlicing(*task_.GetParams());
-  if (!task_.info.hasReferences && (needsHelix || task_.TiltsByLines())) {
+  if (!task_.info.transition && (needsHelix || task_.TiltsByLines())) {
     for (const auto& blade : layer.GetBlades()) SetFlanks(*blade);
     DoCreateRails(layer);
     for (const auto& blade : layer.GetBlades()) SetBladePositions(*blade);
@@ -152,7 +152,7 @@ void krLayerRails::DoCreateTiltLines(krImpellerLayer& layer) const {
 }
 
 void krLayerRails::DoEraseCutsBehindMaterial(krImpellerLayer& layer) const {
-  if (!task_.GetApplyNormalChecking()) return;
+  if (!research::kRemoveCutsBasedOnNormals.Get(*task_.GetParams())) return;
   // Where the tool follows the hub closely, it's the hub's side of the blades that counts.
   const bool isCloseToHub = task_.info.GetHubOffset() - task_.GetBladeOffset() < 10 * task_.GetCalcTol() &&
                             task_.info.GetBlendValue() < 0.1;
@@ -213,8 +213,7 @@ void krLayerRails::DoApplyTiltLines(krImpellerLayer& layer) const {
   const int smoothing = research::kSmoothMethod.Get(job);
   if (smoothing == 3) options.smoothing = Smoothing::Spline;
   if (smoothing == 5) options.smoothing = Smoothing::Blend;
-  if (task_.surroundings.onTheFlyData)
-    DoCreateSwarfTiltRails(*task_.surroundings.onTheFlyData, options, layer.GetBlades());
+  DoCreateSwarfTiltRails(task_.shared.onTheFlyData, options, layer.GetBlades());
   if (options.needsChannels) {
     krRoughingTiltLineOrientationFinder(tool_.positionCreator, layer.GetBlades(), 0.1 * task_.GetSize())
         .Do(layer.GetRoughAreas());

@@ -28,6 +28,7 @@
 namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
+using Stage = krImpellerLayerInfo::Stage;
 
 namespace {
 
@@ -61,11 +62,10 @@ void SetFlank(krSlice& slice, krFlank flank) {
 }
 
 // Slicing is the first step of a layer.
-krSlicer::Progress MakeSlicingProgress(const krLayerTask::Surroundings& surroundings) {
-  if (!surroundings.progress) return {};
-  const auto& step = surroundings.progressStep;
-  return surroundings.progress->CreateChild(L"krSlicer", 0, step ? step->GetValue() : 0,
-                                            step ? step->NextValue() : 0.25);
+krSlicer::Progress MakeSlicingProgress(const krLayerTask& task) {
+  const auto& step = task.shared.progress.GetProgressStep();
+  return task.progress->CreateChild(L"krSlicer", 0, step ? step->GetValue() : 0,
+                                    step ? step->NextValue() : 0.25);
 }
 
 }  // namespace
@@ -97,17 +97,11 @@ void krLayerSlicer::Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manif
   params.calcTol = task_.GetCalcTol();
   params.partSize = task_.GetSize();
   // Adaptive layers are sliced a second time, along these outlines.
-  params.wantsOutlines = params.wantsWitnesses = task_.info.isAdaptive || !task_.info.GetFindRayExtremaOnly();
-  const auto& heights = task_.contours->GetSpecialVList();
-  if (task_.info.hasReferences && !heights.empty()) {
-    const auto [lowest, highest] = std::minmax_element(heights.begin(), heights.end());
-    params.vMin = *lowest;
-    params.vMax = *highest;
-  }
+  params.wantsOutlines = params.wantsWitnesses = task_.info.isAdaptive || task_.info.lastStage != Stage::Rays;
   const krSectors& sectors = task_.GetGeo()->sectors;
   params.likeSectors = sectors.like;
-  SliceSector(params, sectors.equal, space, MakeSlicingProgress(task_.surroundings));
-  if (task_.NeedsRaysOnly()) return;
+  SliceSector(params, sectors.equal, space, MakeSlicingProgress(task_));
+  if (task_.info.lastStage == Stage::Rays) return;
 
   if (Helper::NeedRoughAreas(*task_.GetParams())) {
     CreateInterpolationFlows(space,
@@ -250,10 +244,10 @@ void krLayerSlicer::DoConvertBladeFlows(const krRotaryConfigurationSpace& space,
                                         krImpellerLayer& layer) const {
   krFinishingCutCreator::Options options;
   options.edgeDistance = task_.GetCenterOffset();
-  if (!task_.GetApplyNormalChecking())
+  if (!research::kRemoveCutsBasedOnNormals.Get(*task_.GetParams()))
     options.isInBlade = [&](const krToolPosition& position) { return IsWithinBlade(position); };
   options.isClockwise = task_.isClockwise;
-  options.keepsCompleteSlices = task_.helicalMode != krHelicalMode::None && !task_.info.hasReferences;
+  options.keepsCompleteSlices = task_.helicalMode != krHelicalMode::None;
   options.detectsEdges = research::kNewUParametrization.Get(*task_.GetParams());
   options.tolerance = 0.25 * task_.GetCalcTol();
   krFinishingCutCreator(tool_.positionCreator, options).CreateCuts(space, layer);

@@ -13,22 +13,22 @@
 #include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "params/researchswitches.h"
-#include "toolpathstrategies/multiblade/layers/krprogressstep.h"
 
 namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
 using Geo = krRotaryConfigurationSpaceGeo;
 
-krLayerTask::krLayerTask(const krImpellerLayerCreatorParams& params, const krImpellerLayerInfo& layerInfo,
-                         const Surroundings& lent)
-    : krImpellerLayerCreatorParams(params),
-      impellerParams(Helper::GetImpellerParams(*GetParams())),
+krLayerTask::krLayerTask(Shared& lent, const krImpellerLayerInfo& layerInfo)
+    : shared(lent),
       info(layerInfo),
-      surroundings(lent),
-      helicalMode(Helper::GetHelicalMode(*GetParams())),
-      isClockwise(!Helper::IsCounterClockwise(*GetParams(), info.IsSecondCut())),
-      checksFullTool(GetBullMajor() > 0 || GetGeo()->checksFullToolAgainstHub) {
+      ball(info.isOfReferenceTool ? krToolEnclosingBallExtractor(shared.job.GetReferenceRadius())
+                                  : shared.job.ball),
+      progress(shared.progress.GetCreateProgress()),
+      impellerParams(shared.job.impellerParams),
+      helicalMode(Helper::GetHelicalMode(shared.job.params)),
+      isClockwise(!Helper::IsCounterClockwise(shared.job.params, info.IsSecondCut())),
+      checksFullTool(ball.cornerOffset > 0 || GetGeo()->checksFullToolAgainstHub) {
   if (info.isAdaptivePreFinish) SetUpPreFinish();
   contours = misc::MakeAutoPointer<krContourCreator>(impellerParams, *GetGeo(), info, GetCylCoordSpace(),
                                                      GetToolRadius(), GetCalcTol());
@@ -45,8 +45,7 @@ bool krLayerTask::FinishesOneSide() const {
 // The walls are finished all round each channel, a little above what was roughed.
 void krLayerTask::SetUpPreFinish() {
   using Direction = krImpellerCutParams::CutDirection;
-  preFinishJob_ = misc::MakeAutoPointer<kr5axParams>(*GetParams());
-  SetParams(preFinishJob_.Get());
+  preFinishJob_ = misc::MakeAutoPointer<kr5axParams>(shared.job.params);
   krImpellerParams& impeller = preFinishJob_->GetTpCalculationMethodsParams().GetImpellerParams();
   krImpellerCutParams& cut = impeller.GetCutParams();
   impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
@@ -62,6 +61,16 @@ void krLayerTask::SetUpPreFinish() {
   info.upperHubOffset = info.GetHubOffset();
   info.upperShroudOffset = info.GetShroudOffset();
   info.upperBlendValue = info.GetBlendValue();
+}
+
+// Layers that are only measured may be off by some times the tolerance.
+double krLayerTask::GetCalcTol() const {
+  constexpr double kCoarse = 10;
+  return GetParams()->GetCutTolerance() * (info.isCoarse ? kCoarse : 1);
+}
+
+measures::krUnitsFactory::Units krLayerTask::GetUnits() const {
+  return GetParams()->GetUnits();
 }
 
 double krLayerTask::GetSize() const {
@@ -125,9 +134,8 @@ double krLayerTask::GetRailPlace() const {
 }
 
 void krLayerTask::AdvanceProgress(double fraction) const {
-  if (!surroundings.progress) return;
-  surroundings.progress->SetFraction(surroundings.progressStep ? surroundings.progressStep->Advance()
-                                                               : fraction);
+  const auto& step = shared.progress.GetProgressStep();
+  progress->SetFraction(step ? step->Advance() : fraction);
 }
 
 }  // namespace RotConfSpace

@@ -1,4 +1,7 @@
 // What is asked of one layer of an impeller job. Never changes once it is made.
+//
+// All steps read it here: what the layers of a job share, what this one is to be, and the ball that stands
+// for the tool. A value that is added to one of these is at hand in every step.
 #pragma once
 
 #include <initializer_list>
@@ -13,33 +16,47 @@
 #include "params/krimpellertrimandextendparams.h"
 #include "toolpathstrategies/multiblade/cuts/krcontourcreator.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
-#include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
-#include "toolpathstrategies/multiblade/layers/krimpellerlayercreatorparams.h"
+#include "toolpathstrategies/multiblade/finishing/krbladepointdistributiondata.h"
+#include "toolpathstrategies/multiblade/layers/krmultilayerrotconfspacecreator.h"
+#include "toolpathstrategies/multiblade/layers/krpreparedwheel.h"
+#include "toolpathstrategies/multiblade/tilting/krrecentmaps.h"
+#include "toolpathstrategies/multiblade/tilting/krtiltcache.h"
 
 class krOnTheFly5axData;
-class krProgressStep;
 
 namespace RotConfSpace {
 
-class krRecentMaps;
-class krTiltCache;
-
-class krLayerTask : public krImpellerLayerCreatorParams {
+class krLayerTask {
  public:
-  // What the builder of all layers lends; any of it may be missing.
-  struct Surroundings {
-    misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;
-    misc::krAutoPointer<krProgressStep> progressStep;  // gives the next fractions of the progress
-    krOnTheFly5axData* onTheFlyData = nullptr;
-    misc::krAutoPointer<krMultibladeDebugVisualizer> visualizer;
-    misc::krAutoPointer<krTiltCache> tiltCache;
-    std::shared_ptr<krRecentMaps> recentMaps;
+  // What all layers of a job share.
+  struct Shared {
+    const krImpellerTask& job;
+    const krPreparedWheel& wheel;
+    krMultiLayerRotConfSpaceCreator& progress;
+    krOnTheFly5axData& onTheFlyData;
+    misc::krAutoPointer<krTiltCache> tiltCache{};  // may be missing
+    std::shared_ptr<krRecentMaps> recentMaps = std::make_shared<krRecentMaps>();
+    // Which places of the blades have positions: the first layer tells, and those of the others lie above.
+    std::vector<krBladePointDistributionData> positions{};
   };
 
-  krLayerTask(const krImpellerLayerCreatorParams& params, const krImpellerLayerInfo& info,
-              const Surroundings& surroundings);
+  krLayerTask(Shared& shared, const krImpellerLayerInfo& info);
   krLayerTask(const krLayerTask&) = delete;  // what works on it refers to it
 
+  // Parameters, surfaces and tolerance as they are for this layer.
+  const kr5axParams* GetParams() const { return preFinishJob_ ? preFinishJob_.Get() : &shared.job.params; }
+  const misc::krAutoPointer<krRotaryConfigurationSpaceGeo>& GetGeo() const {
+    return info.geo ? info.geo : shared.wheel.geo;
+  }
+  double GetCalcTol() const;
+  const misc::krAutoPointer<cadcam::krTool>& GetTool() const { return shared.job.tool.GetTool(); }
+  measures::krUnitsFactory::Units GetUnits() const;
+  // The part's axis.
+  const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& GetCylCoordSpace() const {
+    return shared.wheel.cylCoordSpace;
+  }
+
+  double GetToolRadius() const { return ball.GetRadius(); }  // the ball's
   // The range of t where the wheel's layers meet blades; for the first layer the length of its profile.
   double GetSize() const;
   // The distance of a ball from the blades.
@@ -67,10 +84,6 @@ class krLayerTask : public krImpellerLayerCreatorParams {
     return !info.keepsCutsWhole &&
            (FinishesOneSide() || krImpellerParamsHelper::IsOpenAtTrailingEdge(*GetParams()));
   }
-  // Layers that are only measured end with the rays.
-  bool NeedsRaysOnly() const {
-    return info.GetFindFirstIntersectionOnly() || info.GetFindRayExtremaOnly() || info.findRayListOnly;
-  }
   // The job gives the tool's directions along the blades.
   bool TiltsByLines() const;
   // Where the layer lies between hub and shroud, as the host counts.
@@ -78,9 +91,11 @@ class krLayerTask : public krImpellerLayerCreatorParams {
 
   void AdvanceProgress(double fraction) const;  // to this one, unless the step tells another
 
-  krImpellerParams impellerParams;
+  Shared& shared;
   krImpellerLayerInfo info;
-  Surroundings surroundings;
+  const krToolEnclosingBallExtractor ball;  // of the job's tool, or as large as the one that cut before
+  const misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;  // of this layer
+  krImpellerParams impellerParams;
   krHelicalMode helicalMode;
   bool isClockwise;
   // The whole tool is checked against the hub and its fillets, not only its ball.

@@ -53,19 +53,19 @@ void TurnEnd(krCut& cut, bool isStart, const krToolPosition::Point& direction, d
 }
 
 // The tool comes from one layer and goes over to the next as it leans there.
-void SetEndDirections(const krImpellerLayerInfo& info, double ramp, const krToolPositionCreator& creator,
-                      krImpellerLayer& layer) {
+void SetEndDirections(const krImpellerLayerInfo::Transition& transition, double ramp,
+                      const krToolPositionCreator& creator, krImpellerLayer& layer) {
   for (const auto& blade : layer.GetBlades()) {
     for (const auto& slice : *blade) {
       for (const auto& cut : *slice) {
         if (cut->empty()) continue;
         cut->SetHeights();
         const krToolPosition::Point& start = cut->front()->GetSphereCenter();
-        const bool isForward = cadcam::Distance(start, info.startReference.point) <
-                               cadcam::Distance(start, info.endReference.point);
+        const bool isForward =
+            cadcam::Distance(start, transition.start.point) < cadcam::Distance(start, transition.end.point);
         const double length = std::min(ramp, cut->GetLength() / 2);
-        const auto &first = isForward ? info.startReference : info.endReference,
-                   &last = isForward ? info.endReference : info.startReference;
+        const auto &first = isForward ? transition.start : transition.end,
+                   &last = isForward ? transition.end : transition.start;
         TurnEnd(*cut, true, first.direction, length, creator);
         TurnEnd(*cut, false, last.direction, length, creator);
       }
@@ -92,7 +92,7 @@ void krLayerTilting::FindStock() {
   }
   if (meshes.empty()) return;
   stock_ = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes);
-  stockPoints_ = SamplePoints(2 * detail, *task_.GetVr(), meshes);
+  stockPoints_ = SamplePoints(2 * detail, *task_.shared.wheel.rotator, meshes);
 }
 
 std::optional<krSetTiltInfo> krLayerTilting::MakeSetTiltInfo(const krImpellerLayer& layer) const {
@@ -107,7 +107,7 @@ std::optional<krSetTiltInfo> krLayerTilting::MakeSetTiltInfo(const krImpellerLay
     leadingToTrailing = {{0, tilt.GetSeparateZigZagLeadAngleFlg() ? down : lead}};
     const bool asksForNoLead =
         trailingToLeading.begin()->second == 0 && leadingToTrailing.begin()->second == 0;
-    if (asksForNoLead && task_.GetBullMajor() > 0 && Helper::IsHubFinish(*task_.GetParams()))
+    if (asksForNoLead && task_.ball.cornerOffset > 0 && Helper::IsHubFinish(*task_.GetParams()))
       trailingToLeading = leadingToTrailing = {{0, kLeadOfFlatTips}};
   } else if (tilt.GetTiltStrategy() == Strategy::TsLeadLagAngleSplitterAndTrailingEdge) {
     double lowest, highest;
@@ -152,7 +152,7 @@ void krLayerTilting::AddSurfaces(double extraClearance, krNewTilterParams& param
   cc::krCollOpPartsParams mapParts =
       tool_.MakeToolPartsBlock(clearance, 0.25 * task_.GetParams()->GetCutTolerance());
 
-  const auto maps = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*task_.GetVr(), 180);
+  const auto maps = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*task_.shared.wheel.rotator, 180);
   const auto checker = misc::MakeAutoPointer<cc::krCollOpMeshSet>(task_.GetTool(), parts);
   // Their kinds are the numbers by which collisions are traced back to them.
   const auto add = [&](const Geo::Surface& surface, const std::optional<cc::krCollOpPartsParams>& checked) {
@@ -160,11 +160,11 @@ void krLayerTilting::AddSurfaces(double extraClearance, krNewTilterParams& param
     params.mapMeshes.AddMesh(surface.kind, maps->GetToolCount());
     maps->AddTool(surface.points, task_.GetTool(),
                   {task_.GetToolRadius(),
-                   task_.GetToolCenterToTipDist(),
+                   task_.ball.GetCenterHeight(),
                    mapParts,
                    {0, mapOffset, mapOffset},
                    0.25 * task_.GetCalcTol(),
-                   task_.GetMinConeAngle()});
+                   task_.ball.profileAngle});
     params.checkedMeshes.AddMesh(surface.kind, checker->GetTriangleCount());
     checker->AddMesh(surface.mesh, {task_.GetCalcTol(), offset, offset}, task_.GetCalcTol(), checked);
   };
@@ -217,7 +217,7 @@ void krLayerTilting::SetAngles(krNewTilterParams& params) const {
   if (task_.info.isAdaptive) params.maxSideTiltAngle = 0;
   params.standsUpright = task_.info.isAdaptive;
   // On the other side a flat tip that leans away from a blade is high above the hub.
-  if (task_.GetBullMajor() > 0 && Helper::IsHubFinish(*task_.GetParams()))
+  if (task_.ball.cornerOffset > 0 && Helper::IsHubFinish(*task_.GetParams()))
     params.maxSideTiltAngle = std::min(params.maxSideTiltAngle, kLargestSideTiltOfFlatTips);
   if (const auto limit = task_.GetAxisLimit()) {
     std::tie(params.minAxisAngle, params.maxAxisAngle) = *limit;
@@ -234,8 +234,8 @@ krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const 
   krNewTilterParams params;
   AddSurfaces(extraClearance, params);
   SetAngles(params);
-  params.progress = task_.surroundings.progress;
-  params.recentMaps = task_.surroundings.recentMaps;
+  params.progress = task_.progress;
+  params.recentMaps = task_.shared.recentMaps;
   params.staticPosCreator = tool_.staticPosCreator;
   params.sectors = task_.GetGeo()->sectors;
   params.calcTolerance = task_.GetCalcTol();
@@ -244,13 +244,13 @@ krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const 
   const double millimetre =
       measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, task_.GetUnits());
   params.leastShortWay = std::min(task_.GetToolRadius(), millimetre);
-  params.tipDescent = std::max(0.0, task_.GetToolRadius() - task_.GetToolCenterToTipDist());
+  params.tipDescent = std::max(0.0, task_.GetToolRadius() - task_.ball.GetCenterHeight());
   params.levelsFinalCuts = !task_.info.isAdaptive && Helper::NeedRoughAreas(*task_.GetParams());
   params.sideTiltSmoothDistance =
       task_.GetSize() * task_.impellerParams.GetSmoothParams().GetSideTiltSmoothPercentage() * 0.01;
   params.swellDistance = 4 * task_.GetToolRadius();
   params.comesFromBothEnds = Helper::IsHubFinish(*task_.GetParams());
-  params.keepCutEnds = task_.helicalMode != krHelicalMode::None && task_.info.hasReferences;
+  params.keepCutEnds = task_.helicalMode != krHelicalMode::None && task_.info.transition;
   const int smoothing = research::kSmoothMethod.Get(*task_.GetParams());
   if (smoothing >= 1 && smoothing <= 3) params.smoothing = static_cast<krTiltSmoothing>(smoothing);
   params.closedCutsAllowed = !research::kSeparateTilting.Get(*task_.GetParams());
@@ -260,7 +260,7 @@ krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const 
                                                 (task_.TiltsByLines() && !task_.info.tiltsForRails) ||
                                                 !Helper::IsNewTilt(*task_.GetParams()));
   params.checkPositionsOnly = !research::kPointDistByTol.Get(*task_.GetParams());
-  params.visualizer = task_.surroundings.visualizer;
+  params.visualizer = task_.shared.job.visualizer;
   return params;
 }
 
@@ -280,7 +280,7 @@ void krLayerTilting::DoTiltCuts(krImpellerLayer& layer) const {
   krTiltCuts(tool_.positionCreator, MakeSideTiltReportCreator(),
              {.maxSideTilt = task_.impellerParams.GetTiltParams().GetMaxSideTiltAngle() * mathdef::kDegToRad,
               .smoothingLength = 0.002 * task_.GetSize() * smoothing,
-              .progress = task_.surroundings.progress})
+              .progress = task_.progress})
       .krForEachSlice::Do(layer);
 }
 
@@ -291,12 +291,13 @@ void krLayerTilting::DoTilt(krImpellerLayer& layer) const {
   if (task_.helicalMode == krHelicalMode::None) params.contactFinder = layer.contactAndNormalFinder;
   // Directions that are only changed where something is in the way have to meet those at the ends.
   if (params.keepCutEnds)
-    SetEndDirections(task_.info, params.swarfTilt ? params.swellDistance : 0, *tool_.positionCreator, layer);
+    SetEndDirections(*task_.info.transition, params.swarfTilt ? params.swellDistance : 0,
+                     *tool_.positionCreator, layer);
   const bool leavesGivenDirections = !Helper::IsNewTilt(*task_.GetParams()) && task_.TiltsByLines() &&
                                      research::kSkipTiltAway.Get(*task_.GetParams());
   if (leavesGivenDirections && !task_.info.tiltsForRails) return;
-  layer.tilter = misc::MakeAutoPointer<krNewTilterInterface>(params, tool_.positionCreator,
-                                                             task_.surroundings.tiltCache);
+  layer.tilter =
+      misc::MakeAutoPointer<krNewTilterInterface>(params, tool_.positionCreator, task_.shared.tiltCache);
   if ((!Helper::IsTiltLater(*task_.GetParams()) && !task_.info.isAdaptive) || task_.info.tiltsForRails)
     layer.tilter->Do(layer);
 }

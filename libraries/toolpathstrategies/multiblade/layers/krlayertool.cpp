@@ -50,10 +50,10 @@ krLayerTool::krLayerTool(const krLayerTask& task)
                                                                                  task_.GetToolRadius());
     for (const Geo::Surface& clamp : clamps) checkSurfaceChecker->AddMesh(clamp.mesh, clamp.clearance);
   }
-  staticPosCreator->toolCenterToTipDist = task_.GetToolCenterToTipDist();
-  if (task_.IsBarrel()) SetUpBarrelPositionCreator();
-  if (task_.IsBarrel() || task_.checksFullTool) SetUpRetractor();
-  if (task_.GetBullMajor() > 0 && !isInChannels_) SetUpBladeApproach();
+  staticPosCreator->toolCenterToTipDist = task_.ball.GetCenterHeight();
+  if (task_.ball.IsBarrel()) SetUpBarrelPositionCreator();
+  if (task_.ball.IsBarrel() || task_.checksFullTool) SetUpRetractor();
+  if (task_.ball.cornerOffset > 0 && !isInChannels_) SetUpBladeApproach();
   SetUpPositionCreator();
 }
 
@@ -66,7 +66,7 @@ void krLayerTool::SetUpPositionCreator() {
   layer.toolRadius = task_.GetToolRadius();
   layer.tiltsAroundToolpath =
       task_.impellerParams.GetTiltParams().GetTiltAroundToolpathFlg() && isInChannels_;
-  layer.hasReferences = task_.info.hasReferences;
+  layer.hasReferences = task_.info.transition.has_value();
   positionCreator = misc::MakeAutoPointer<krToolPositionCreator>(layer);
   const auto limit = task_.GetAxisLimit();
   if (limit && !Helper::IsNewTilt(*task_.GetParams())) {
@@ -77,7 +77,7 @@ void krLayerTool::SetUpPositionCreator() {
 
 void krLayerTool::SetUpRetractor() {
   toolRetractor = misc::MakeAutoPointer<krImpellerToolRetractor>(
-      task_.info, task_.contours, *task_.GetCylCoordSpace(), task_.GetBullMajor(), task_.GetBullMinor(),
+      task_.info, task_.contours, *task_.GetCylCoordSpace(), task_.ball.cornerOffset, task_.ball.cornerRadius,
       task_.GetCalcTol());
   staticPosCreator->retractor = toolRetractor;
   const Geo& geo = *task_.GetGeo();
@@ -85,22 +85,22 @@ void krLayerTool::SetUpRetractor() {
                               clamps = task_.GetClamps();
   AddToRetractor(task_.GetSurfaces({Geo::Fillets}), false);
   // Below the ball that stands for it, a flat tip comes closer to walls that lean.
-  if (task_.GetBullMajor() > 0) {
+  if (task_.ball.cornerOffset > 0) {
     AddToRetractor(blades, true);
     AddToRetractor(clamps, true, true);
     if (!hub.empty() && HasSteps(*geo.GetFloorContour(), 2 * task_.GetToolRadius()))
       AddToRetractor(hub, false, false, task_.GetCalcTol());
   }
-  if (task_.IsBarrel()) AddToRetractor(blades, false);
-  if (task_.IsBarrel() || geo.checksFullToolAgainstHub) AddToRetractor(hub, false);
-  const bool isFlatInChannels = task_.GetBullMajor() > 0 && isInChannels_;
+  if (task_.ball.IsBarrel()) AddToRetractor(blades, false);
+  if (task_.ball.IsBarrel() || geo.checksFullToolAgainstHub) AddToRetractor(hub, false);
+  const bool isFlatInChannels = task_.ball.cornerOffset > 0 && isInChannels_;
   if (isFlatInChannels) {
     AddToolBodyToRetractor();
     if (clamps.empty() && !geo.checksFullToolAgainstHub) staticPosCreator->sectorCount = geo.sectors.equal;
   }
   AddWaysToRetractor();
   if ((isFlatInChannels && !Helper::IsHubFinish(*task_.GetParams())) || task_.info.isAdaptive)
-    toolRetractor->GoOffWalls(bladeChecker, task_.GetToolCenterToTipDist());
+    toolRetractor->GoOffWalls(bladeChecker, task_.ball.GetCenterHeight());
 }
 
 misc::krAutoPointer<krBallOnContourCollisionChecker> krLayerTool::MakeBladeChecker(double clearance) const {
@@ -135,7 +135,7 @@ void krLayerTool::AddWaysToRetractor() {
   parts.checkCuttingPart = parts.checkShoulder = true;
   // When barrels go up a flank, their holder comes along.
   parts.checkArbor = parts.checkHolder =
-      task_.IsBarrel() && task_.impellerParams.GetTiltParams().GetCheckArborAndHolderFlg();
+      task_.ball.IsBarrel() && task_.impellerParams.GetTiltParams().GetCheckArborAndHolderFlg();
   const double tolerance = toolRetractor->GetAccuracy().tolerance;
   const auto make = [&](const Geo::CollMesh& mesh, double clearance) {
     return MakeObstacle(mesh, parts, 0.1 * task_.GetCalcTol(), clearance - tolerance);
@@ -165,9 +165,9 @@ void krLayerTool::SetUpBladeApproach() {
   const double bladeOffset = task_.GetBladeOffset() - task_.info.GetBladeOffset();
   // Less is no more than what cuts leave between them. Where the tool is to cut deeper than its corner is
   // round, the corner passes over edges that the ball touches.
-  const double left = 10 * task_.GetCalcTol() + std::max(0.0, -task_.GetBullMinor() - bladeOffset);
+  const double left = 10 * task_.GetCalcTol() + std::max(0.0, -task_.ball.cornerRadius - bladeOffset);
   auto approach = misc::MakeAutoPointer<krBladeApproach>(
-      task_.GetBullMajor(), task_.GetToolRadius() + bladeOffset, task_.GetCalcTol());
+      task_.ball.cornerOffset, task_.GetToolRadius() + bladeOffset, task_.GetCalcTol());
   if (task_.info.isAdaptivePreFinish) approach->StayOnLayer();
   const bool cutsHub = Helper::IsBlendFinish(*task_.GetParams());
   if (cutsHub) approach->CutHub(task_.GetToolRadius() + offsets.GetHubOffset());
@@ -223,13 +223,13 @@ cc::krCollOpPartsParams krLayerTool::MakeToolPartsBlock(double angle, double ext
     offsets->upper += extraClearance;
   }
   // A flat tip is lowered onto its layer after it was tilted: all that hangs above comes down with it.
-  const double descent = std::max(0.0, task_.GetToolRadius() - task_.GetToolCenterToTipDist());
+  const double descent = std::max(0.0, task_.GetToolRadius() - task_.ball.GetCenterHeight());
   parts.holderOffsets.axial = parts.arborOffsets.axial = descent;
   const auto getReach = [&](int toolParts) { return task_.GetTool()->GetBoundingBox(toolParts).max.x; };
   if (getReach(cadcam::ShoulderParts) > getReach(cadcam::CuttingPart)) parts.shoulderOffsets.axial = descent;
   parts.clearance += angle;
   parts.checkArbor = parts.checkHolder = task_.impellerParams.GetTiltParams().GetCheckArborAndHolderFlg();
-  parts.checkCuttingPart = parts.checkTip = !task_.IsBarrel();
+  parts.checkCuttingPart = parts.checkTip = !task_.ball.IsBarrel();
   parts.checkShoulder = true;
   return parts;
 }
@@ -245,8 +245,8 @@ misc::krAutoPointer<krUntouchedPlaces> krLayerTool::MakeUntouchedPlaces() const 
   const Cuts cuts = Helper::IsHubFinish(*task_.GetParams())     ? Cuts::OnHub
                     : Helper::IsBlendFinish(*task_.GetParams()) ? Cuts::InBlends
                                                                 : Cuts::OnBlades;
-  const auto places = misc::MakeAutoPointer<krUntouchedPlaces>(cuts, task_.GetBullMajor(),
-                                                               task_.GetBullMinor(), task_.GetCalcTol());
+  const auto places = misc::MakeAutoPointer<krUntouchedPlaces>(cuts, task_.ball.cornerOffset,
+                                                               task_.ball.cornerRadius, task_.GetCalcTol());
   const Geo& geo = *task_.GetGeo();
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   // Blends stand off the blade where they cut the hub.

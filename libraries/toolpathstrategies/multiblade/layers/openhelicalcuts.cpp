@@ -37,13 +37,13 @@ void KeepRail(const krCut& cut, const Point& start, const Point& end, krImpeller
 void DoOpenHelicalCuts(const krImpellerLayerInfo& info, krImpellerLayer& layer) {
   layer.hasHelixSeam = info.isHelixCorner;
   for (const auto& blade : layer.GetBlades()) {
-    const Point& start = info.hasReferences ? info.startReference.point : blade->startReference;
-    const Point& end = info.hasReferences ? info.endReference.point : blade->endReference;
+    const Point& start = info.transition ? info.transition->start.point : blade->startReference;
+    const Point& end = info.transition ? info.transition->end.point : blade->endReference;
     for (const auto& slice : *blade) {
       for (const auto& cut : *slice) {
         if (cut->empty()) continue;
-        if (!info.hasReferences) KeepRail(*cut, start, end, layer);
-        if (!info.hasReferences && info.isHelixCorner) {
+        if (!info.transition) KeepRail(*cut, start, end, layer);
+        if (!info.transition && info.isHelixCorner) {
           OpenAt(*cut, blade->middleReference);
         } else if (info.isHelixStart) {
           OpenAt(*cut, end);

@@ -11,6 +11,7 @@ namespace RotConfSpace {
 // All is 0 for tools that impellers can't be cut with.
 struct krToolEnclosingBallExtractor final : cadcam::krToolVisitor {
   explicit krToolEnclosingBallExtractor(const cadcam::krTool& tool);
+  explicit krToolEnclosingBallExtractor(double radius) : cornerRadius(radius) {}  // of a ball itself
 
   double cornerRadius = 0;
   double cornerOffset = 0;             // from the axis to the corner's centre
@@ -18,6 +19,7 @@ struct krToolEnclosingBallExtractor final : cadcam::krToolVisitor {
   std::optional<double> centerHeight;  // of barrels, where they are widest: their corner isn't what cuts
   double profileAngle = 0;             // of barrels, in radians
 
+  bool IsBarrel() const { return centerHeight.has_value(); }
   // Of the ball that touches the flank where the corner does, and the height of its centre above the tip.
   double GetRadius() const;
   double GetCenterHeight() const;

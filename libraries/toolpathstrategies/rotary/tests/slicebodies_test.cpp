@@ -60,6 +60,44 @@ TEST(SliceBodies, FindsBossesAtEachLayer) {
   }
 }
 
+// A casting whose surface rises and falls by half a millimetre everywhere.
+misc::krAutoPointer<cadcam::krTMesh<double>> MakeRoughStock(double radius) {
+  cadcam::kr2dPolyLine<double> profile;
+  for (int x = 0; x <= 80; x += 2) profile.AddPoint(x, radius);
+  const auto smooth = shaft::Revolve(profile, 0.04);
+  std::vector<Point3d> points = smooth->GetPoints();
+  for (size_t i = 0; i < points.size(); ++i) {
+    const double share = 1 + 0.5 / radius * std::sin(static_cast<double>(i * i));
+    points[i] = {points[i].x, share * points[i].y, share * points[i].z};
+  }
+  return misc::MakeAutoPointer<cadcam::krTMesh<double>>(std::move(points), smooth->GetTriangles(),
+                                                        smooth->GetUnits());
+}
+
+// Far from them a rough stock has far more outlines than the part, and nothing is cut there.
+TEST(SliceBodies, FinishesWallsAsIfAllOfTheStockWereKnown) {
+  const BossedShaft job;
+  rotary::krRotaryConfig config = job.Read();
+  config.stockMesh = MakeRoughStock(22);
+  config.cutTolerance = 0.05;
+  config.finishing = true;
+  const auto slice = [&](bool allOffsets) {
+    config.allOffsets = allOffsets;
+    return CreateStockAndPartSlices(config, {{0, 22.2}, {0, 21.8}}, {});
+  };
+  const auto whole = slice(true), nearWalls = slice(false);
+  const auto countSegments = [](const SlicerResult& stock) {
+    size_t count = 0;
+    for (const SegmentVec& loop : stock.GetLoops()) count += loop.size();
+    return count;
+  };
+  for (size_t i = 0; i < whole.size(); ++i) {
+    EXPECT_GT(GetCutLength(whole[i], config), 10);
+    EXPECT_EQ(GetCutLength(nearWalls[i], config), GetCutLength(whole[i], config));
+    EXPECT_LT(3 * countSegments(*nearWalls[i].stock), 2 * countSegments(*whole[i].stock));
+  }
+}
+
 // Facets make waves where a slope meets the layer. They are no pockets.
 TEST(SliceBodies, FindsOneOutlineOnSlopesOfFacets) {
   const BossedShaft job;

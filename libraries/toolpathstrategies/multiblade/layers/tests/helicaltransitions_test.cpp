@@ -30,13 +30,13 @@ TEST(HelicalTransitions, LeadFromTheEndOfOneLayerToTheStartOfTheNext) {
   krImpellerLayer from, to, empty;
   MakeLayer(from, 5, 10, 0);
   MakeLayer(to, 3, 10, 0);
-  krImpellerLayerInfo info;
-  EXPECT_FALSE(SetReferences(from, empty, info));
-  ASSERT_TRUE(SetReferences(from, to, info));
-  EXPECT_EQ(info.startReference.point, Point(0, 0, 5));
-  EXPECT_EQ(info.startReference.direction, Point(1, 0, 0));
-  EXPECT_EQ(info.endReference.point, Point(10, 0, 3));
-  EXPECT_EQ(info.endReference.direction, Point(0, 1, 0));
+  std::optional<krImpellerLayerInfo::Transition> transition;
+  EXPECT_FALSE(SetEnds(from, empty, transition));
+  ASSERT_TRUE(SetEnds(from, to, transition));
+  EXPECT_EQ(transition->start.point, Point(0, 0, 5));
+  EXPECT_EQ(transition->start.direction, Point(1, 0, 0));
+  EXPECT_EQ(transition->end.point, Point(10, 0, 3));
+  EXPECT_EQ(transition->end.direction, Point(0, 1, 0));
 }
 
 // Smoothly from one height to the other; at a seam on one half of the way.
@@ -46,9 +46,9 @@ TEST(HelicalTransitions, LeadDownToTheNextLayer) {
     MakeLayer(from, 5, first > 0 ? 4 : 10, first);
     MakeLayer(to, 3, 10, 0);
     from.hasHelixSeam = first > 0;
-    krImpellerLayerInfo info;
-    ASSERT_TRUE(SetReferences(from, to, info));
-    const auto blade = CreateHelicalTransition(from, to, info);
+    std::optional<krImpellerLayerInfo::Transition> transition;
+    ASSERT_TRUE(SetEnds(from, to, transition));
+    const auto blade = CreateHelicalTransition(from, to, *transition);
     const krCut& cut = *blade->front()->front();
     EXPECT_EQ(cut.front()->GetSphereCenter(), Point(first, 0, 5));
     EXPECT_EQ(cut.back()->GetSphereCenter(), Point(10, 0, 3));
@@ -62,7 +62,7 @@ TEST(HelicalTransitions, LeadDownToTheNextLayer) {
       height = p.z;
     }
     to.helixRail = {};
-    EXPECT_FALSE(CreateHelicalTransition(from, to, info));
+    EXPECT_FALSE(CreateHelicalTransition(from, to, *transition));
   }
 }
 

@@ -8,8 +8,10 @@
 #include "cadcam/measure/krdistcalcpolyline.h"
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/tools/krmills.h"
+#include "engine/job/kronthefly5axdata.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
+#include "misc/krupdatehandlermanager.h"
 #include "misc/threads/krparallelfor.h"
 #include "params/kr5axparams.h"
 #include "params/krcollctrlparams.h"
@@ -22,7 +24,6 @@
 #include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
-#include "toolpathstrategies/multiblade/finishing/krbladepointdistributiondata.h"
 
 namespace {
 
@@ -33,8 +34,19 @@ using Pattern = krImpellerPatternParams::Pattern;
 constexpr double kMillRadius = 3, kCutTolerance = 0.01;
 constexpr auto kMetric = measures::krUnitsFactory::Metric;
 
+misc::krAutoPointer<cadcam::krTool> MakeShankedMill(double shankDiameter) {
+  const cadcam::krTypedRevolvedTool::Dimensions mill{.units = kMetric,
+                                                     .diameter = 2 * kMillRadius,
+                                                     .fluteLength = 10,
+                                                     .shoulderLength = 60,
+                                                     .holder = cadcam::krHolderDefinition(kMetric),
+                                                     .arbor = cadcam::krArborDefinition(kMetric)};
+  return cadcam::krSpherMill(mill.WithShoulder(shankDiameter, 10)).Clone();
+}
+
 struct LayerCreator : testing::Test {
-  LayerCreator() : job(kMetric), params(kMetric) {
+  LayerCreator() : job(kMetric) {
+    job.SetCutTolerance(kCutTolerance);
     job.SetResearchProjectSettings(L"GenericSlicing=true");
     impeller().GetPatternParams().SetPattern(Pattern::IpBladeFinishing);
 
@@ -42,26 +54,36 @@ struct LayerCreator : testing::Test {
     std::map<int, const cadcam::krTMesh<double>*> meshes;
     for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
     distance.emplace(meshes);
-    auto geo = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>();
     geo->SetFloorContour(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
     geo->topContour = krContour::FromPoints(wheel.MakeProfile(Wheel::GetTip, wheel.from, wheel.to));
     for (const Wheel::Point& point : blades[0]->GetPoints())
       geo->bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
     geo->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades));
-
-    params.SetParams(&job);
-    params.SetGeo(geo);
-    params.SetTool(cadcam::krSpherMill().Clone());
-    params.SetCylCoordSpace(
-        misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Wheel::Point(), Wheel::Point(0, 0, 1)));
-    params.SetCalcTol(kCutTolerance);
-    params.SetToolRadius(kMillRadius);
-    params.SetToolCenterToTipDist(kMillRadius);
-    info.SetPointDistributionData(
-        misc::MakeAutoPointer<std::vector<misc::krAutoPointer<krBladePointDistributionData>>>());
   }
   krImpellerParams& impeller() { return job.GetTpCalculationMethodsParams().GetImpellerParams(); }
-  misc::krAutoPointer<krImpellerLayer> Create() { return krImpellerLayerCreator(params, info, {}).Create(); }
+  // Without others, with what the job says now.
+  auto Run(const auto& work) {
+    const kr5axGeoSet surfaces;
+    const krImpellerTask task(job, surfaces, C5AxisTool(tool));
+    krPreparedWheel prepared(task);
+    prepared.geo = geo;
+    prepared.cylCoordSpace = space;
+    prepared.rotator = misc::MakeAutoPointer<collMap::krVirtualRotator>(Wheel::Point(0, 0, 1));
+    krMultiLayerRotConfSpaceCreator progress(misc::MakeAutoPointer<interact::krUpdateHandlerExecutant>(
+        interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"")));
+    krOnTheFly5axData data({}, {}, {}, {}, kMetric);
+    krLayerTask::Shared shared{task, prepared, progress, data};
+    krImpellerLayerCreator creator(shared, info);
+    return work(creator);
+  }
+  misc::krAutoPointer<krImpellerLayer> Create() {
+    return Run([](krImpellerLayerCreator& creator) { return creator.Create(); });
+  }
+  cc::krCollOpPartsParams MakeToolPartsBlock(double angle, double extraClearance) {
+    return Run([&](const krImpellerLayerCreator& creator) {
+      return creator.MakeToolPartsBlock(angle, extraClearance);
+    });
+  }
 
   double GetDistance(const Wheel::Point& point) const { return distance->GetDistance(point); }
   // How far balls stay away from the blades: the least and the greatest distance.
@@ -80,7 +102,11 @@ struct LayerCreator : testing::Test {
   meshtools::krMeshes blades;
   std::optional<distTool::krDistToolMeshPoint> distance;
   kr5axParams job;
-  krImpellerLayerCreatorParams params;
+  misc::krAutoPointer<cadcam::krTool> tool = MakeShankedMill(2 * kMillRadius);
+  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo =
+      misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>();
+  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space =
+      misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Wheel::Point(), Wheel::Point(0, 0, 1));
   krImpellerLayerInfo info;
 };
 
@@ -98,8 +124,7 @@ TEST_F(LayerCreator, CutsRoundEachBladeKeepTheirOffsets) {
       EXPECT_NEAR(greatest, 0.75, kCutTolerance);
       EXPECT_EQ(slice.IsClockwise(), !krImpellerParamsHelper::IsCounterClockwise(job, false));
       for (const auto& position : *slice.front()) {
-        EXPECT_NEAR(params.GetGeo()->GetFloorContour()->GetSignedDistance(*params.GetCylCoordSpace(),
-                                                                          position->GetSphereCenter()),
+        EXPECT_NEAR(geo->GetFloorContour()->GetSignedDistance(*space, position->GetSphereCenter()),
                     hubOffset + kMillRadius, 0.05);
         // The lowest layer is the last one.
         EXPECT_EQ(*position->v > 0.99, hubOffset == 0);
@@ -165,13 +190,13 @@ TEST_F(LayerCreator, HollowEndsOfBladesAreNoChannels) {
   blades.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric));
   blades.back()->Assign(triangles);
   for (const Wheel::Point& point : blades.back()->GetPoints())
-    params.GetGeo()->bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
-  params.GetGeo()->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades));
+    geo->bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
+  geo->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades));
   EXPECT_EQ(Create()->GetRoughAreas().size(), 5);
 }
 
 TEST_F(LayerCreator, MeasuredLayersEndWithTheirRays) {
-  info.SetFindRayExtremaOnly(true);
+  info.lastStage = krImpellerLayerInfo::Stage::Rays;
   const auto layer = Create();
   EXPECT_TRUE(layer->HasIntersections());
   EXPECT_TRUE(layer->GetBlades().empty());
@@ -187,7 +212,7 @@ TEST_F(LayerCreator, GivenCutsMeetBladesAlsoWhereNoneIsLeft) {
   info.givenBlades = Create()->GetBlades();
   ASSERT_EQ(info.givenBlades.size(), 5);
   job.SetResearchProjectSettings(L"");
-  params.SetVr(misc::MakeAutoPointer<collMap::krVirtualRotator>(Wheel::Point(0, 0, 1)));
+  tool = MakeShankedMill(40);
   krToolAxisControlParams& control = job.GetToolAxisControlParams();
   control.SetWOrtAngleLimitFlg(true);
   control.SetWOrtAngleLimitStart(175);  // from below the hub
@@ -206,12 +231,12 @@ TEST_F(LayerCreator, ClearancesBelongToTheirParts) {
   control.SetAngularClearance(3);
   impeller().GetTiltParams().SetCheckArborAndHolderFlg(true);
   using Offsets = cc::krCollOpPartsParams::Offsets;
-  const auto cylindrical = krImpellerLayerCreator(params, info, {}).MakeToolPartsBlock(0.5, -0.25);
+  const auto cylindrical = MakeToolPartsBlock(0.5, -0.25);
   EXPECT_EQ(cylindrical.holderOffsets, (Offsets{1.75, 1.75}));
   EXPECT_EQ(cylindrical.clearance, 3.5);
   EXPECT_TRUE(cylindrical.checkHolder && cylindrical.checkArbor && cylindrical.checkShoulder);
   control.SetClearanceType(krCollCtrlParams::CollCtrlClearanceType::CcCtConical);
-  const auto conical = krImpellerLayerCreator(params, info, {}).MakeToolPartsBlock(0, 0);
+  const auto conical = MakeToolPartsBlock(0, 0);
   EXPECT_EQ(conical.holderOffsets, (Offsets{1, 2}));
   EXPECT_EQ(conical.arborOffsets, (Offsets{0, 4}));
   EXPECT_EQ(conical.shoulderOffsets, (Offsets{5, 0}));
@@ -219,18 +244,15 @@ TEST_F(LayerCreator, ClearancesBelongToTheirParts) {
 
 // The channels are cleared down to the layer before, so that a wide holder has room above them.
 TEST_F(LayerCreator, WallsThatFollowArcsMeetNoStock) {
-  params.SetTool(
+  tool =
       cadcam::krSpherMill({kMetric, 2 * kMillRadius, 10, 25, cadcam::CreateCylindricalHolder(50, 40, kMetric),
                            cadcam::CreateCylindricalArbor(50, 10, kMetric)})
-          .Clone());
-  const auto geo = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*params.GetGeo());
+          .Clone();
   geo->bladeSilhouette = {};
   for (const auto& p : wheel.MakeProfile(Wheel::GetHub, wheel.from, wheel.to))
     geo->bladeSilhouette.AddPoint(p);
   for (const auto& p : wheel.MakeProfile(Wheel::GetTip, wheel.to, wheel.from))
     geo->bladeSilhouette.AddPoint(p);
-  params.SetGeo(geo);
-  params.SetVr(misc::MakeAutoPointer<collMap::krVirtualRotator>(Wheel::Point(0, 0, 1)));
   job.SetResearchProjectSettings(L"");
   info.isAdaptivePreFinish = true;
   info.SetHubOffset(12);
@@ -250,10 +272,8 @@ TEST_F(LayerCreator, WhatIsWiderThanAFlatTipKeepsOffBelowItsPlace) {
         .shoulderLength = 50,
         .holder = cadcam::CreateCylindricalHolder(30, 20, kMetric),
         .arbor = cadcam::CreateCylindricalArbor(10, 20, kMetric)};
-    params.SetTool(misc::MakeAutoPointer<cadcam::krEndMill>(mill.WithShoulder(shankDiameter, 12)));
-    params.SetToolCenterToTipDist(0);
-    const cc::krCollOpPartsParams parts = krImpellerLayerCreator(params, info, {}).MakeToolPartsBlock(0, 0);
-    const cc::krCollOpMeshSet::ToolPointer tool(params.GetTool());
+    tool = misc::MakeAutoPointer<cadcam::krEndMill>(mill.WithShoulder(shankDiameter, 12));
+    const cc::krCollOpPartsParams parts = MakeToolPartsBlock(0, 0);
     cadcam::krTriangleCollector<double> triangles(1e-9);
     triangles.AddTriangle({3.5, 0, 10}, {3.5, 1, 10}, {3.6, 0, 10});  // beside the flutes
     const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
@@ -322,8 +342,7 @@ TEST_F(LayerCreator, CutsKeepOffTheHubBesideBluntEdges) {
   }
   const auto blade = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
   blade->Assign(triangles);
-  krRotaryConfigurationSpaceGeo& geo = *params.GetGeo();
-  geo.SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{blade}));
+  geo->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{blade}));
   job.SetResearchProjectSettings(L"SkipTilt=true");
   impeller().GetCutParams().SetNoCutsPerSection(2);
   for (const Pattern pattern : {Pattern::IpBladeFinishing, Pattern::IpRoughing}) {
@@ -334,8 +353,7 @@ TEST_F(LayerCreator, CutsKeepOffTheHubBesideBluntEdges) {
     for (const auto& cut : cuts) {
       for (size_t i = 1; i < cut.size(); ++i) {
         for (const Wheel::Point& place : {cut[i], (cut[i - 1] + cut[i]) / 2})
-          lowest =
-              std::min(lowest, geo.GetFloorContour()->GetSignedDistance(*params.GetCylCoordSpace(), place));
+          lowest = std::min(lowest, geo->GetFloorContour()->GetSignedDistance(*space, place));
       }
     }
     EXPECT_GT(lowest, kMillRadius - kCutTolerance);
@@ -359,12 +377,7 @@ double GetFarthest(const Cuts& from, const Cuts& to) {
 
 TEST_F(LayerCreator, CutsAreThoseOfTheWheel) {
   job.SetResearchProjectSettings(L"SkipTilt=true");
-  const auto create = [this] {
-    krImpellerLayerInfo own = info;
-    own.SetPointDistributionData(
-        misc::MakeAutoPointer<std::vector<misc::krAutoPointer<krBladePointDistributionData>>>());
-    return GetCuts(*krImpellerLayerCreator(params, own, {}).Create());
-  };
+  const auto create = [this] { return GetCuts(*Create()); };
   for (const Pattern pattern : {Pattern::IpBladeFinishing, Pattern::IpRoughing}) {
     impeller().GetPatternParams().SetPattern(pattern);
     const Cuts cuts = create();
@@ -375,21 +388,21 @@ TEST_F(LayerCreator, CutsAreThoseOfTheWheel) {
     misc::krParallelFor({.chunkSize = 1}, 0, 2, [&](int32_t i) { alone[i] = create(); });
     for (const Cuts& same : alone) EXPECT_EQ(same, cuts);
 
-    const auto mesh = params.GetGeo()->GetBladeSurfacesCollOpt();
-    params.GetGeo()->SetBladeSurfacesCollOpt(
+    const auto mesh = geo->GetBladeSurfacesCollOpt();
+    geo->SetBladeSurfacesCollOpt(
         misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes(blades.rbegin(), blades.rend())));
     EXPECT_EQ(create(), cuts);
-    params.GetGeo()->SetBladeSurfacesCollOpt(mesh);
+    geo->SetBladeSurfacesCollOpt(mesh);
 
     // Angles may begin anywhere, also in the middle of a blade.
-    const auto space = params.GetCylCoordSpace();
-    params.SetCylCoordSpace(misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(
-        Wheel::Point(), Wheel::Point(0, 0, 1), Wheel::Point(0.6, 0.8, 0)));
+    const auto unturned = space;
+    space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Wheel::Point(), Wheel::Point(0, 0, 1),
+                                                                    Wheel::Point(0.6, 0.8, 0));
     const Cuts shifted = create();
     EXPECT_EQ(shifted.size(), cuts.size());
     EXPECT_LT(GetFarthest(cuts, shifted), kCutTolerance);
     EXPECT_LT(GetFarthest(shifted, cuts), kCutTolerance);
-    params.SetCylCoordSpace(space);
+    space = unturned;
   }
 }
 

@@ -67,9 +67,7 @@ TEST_F(HelicalCuts, TheCornerLayerTurnsInTheMiddle) {
 
 TEST_F(HelicalCuts, TransitionsUseTheirOwnReferences) {
   const auto& cut = *layer.GetBlades().front()->front()->front();
-  info.hasReferences = true;
-  info.startReference.point = GetCenter(cut, 2);
-  info.endReference.point = GetCenter(cut, 3);
+  info.transition = {{GetCenter(cut, 2), {}}, {GetCenter(cut, 3), {}}};
   DoOpenHelicalCuts(info, layer);
   EXPECT_EQ(GetTsOfCut(), (std::vector<double>{2, 3}));
   EXPECT_FALSE(layer.helixRail);

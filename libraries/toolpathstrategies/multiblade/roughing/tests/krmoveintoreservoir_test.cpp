@@ -89,8 +89,7 @@ std::shared_ptr<krBlade> MakeBlade(const Channel& channel, double angle, double 
 
 TEST(krMoveFinishingPositionsIntoReservoir, LayersKeepPositionsAboveEachOther) {
   const Channel channel;
-  const krImpellerLayerInfo::PointDistributionData data(
-      new std::vector<misc::krAutoPointer<krBladePointDistributionData>>);
+  std::vector<krBladePointDistributionData> data;
   std::vector<std::set<double>> first;
   for (const bool isSecond : {false, true}) {
     krBlades blades;
@@ -105,7 +104,7 @@ TEST(krMoveFinishingPositionsIntoReservoir, LayersKeepPositionsAboveEachOther) {
     }
     const krBlades original = blades.Clone();
     krMoveFinishingPositionsIntoReservoir({kSpacing, kTolerance, Channel::kBallRadius}, data).Do(blades);
-    ASSERT_EQ(data->size(), 2u);
+    ASSERT_EQ(data.size(), 2u);
     auto before = original.begin();
     for (const auto& blade : blades) {
       krCut& cut = *blade->front()->front();
@@ -130,8 +129,7 @@ TEST(krMoveFinishingPositionsIntoReservoir, LayersKeepPositionsAboveEachOther) {
 TEST(krMoveFinishingPositionsIntoReservoir, ManyLayersDontCrowdTheLastOne) {
   const Channel channel;
   const auto countPositions = [&](int layers) {
-    const krImpellerLayerInfo::PointDistributionData data(
-        new std::vector<misc::krAutoPointer<krBladePointDistributionData>>);
+    std::vector<krBladePointDistributionData> data;
     size_t count = 0;
     for (int layer = layers - 1; layer >= 0; --layer) {
       krBlades blades;
@@ -152,8 +150,7 @@ TEST(krMoveFinishingPositionsIntoReservoir, ManyLayersDontCrowdTheLastOne) {
 // It passes many blades, and none of them needs the points of the others.
 TEST(krMoveFinishingPositionsIntoReservoir, ACutRoundThePartHandsNoPlacesOn) {
   const Channel channel;
-  const krImpellerLayerInfo::PointDistributionData data(
-      new std::vector<misc::krAutoPointer<krBladePointDistributionData>>);
+  std::vector<krBladePointDistributionData> data;
   const auto ring = std::make_shared<krCut>();
   for (int i = 0; i <= 360; ++i) {
     ring->push_back(channel.MakePosition(i % 360 * std::acos(-1) / 180, 50 + 20 * std::sin(i * 0.1)));
@@ -166,7 +163,7 @@ TEST(krMoveFinishingPositionsIntoReservoir, ACutRoundThePartHandsNoPlacesOn) {
   krBlades blades;
   blades.push_back(blade);
   krMoveFinishingPositionsIntoReservoir({kSpacing, kTolerance, Channel::kBallRadius}, data).Do(blades);
-  EXPECT_TRUE(data->empty());
+  EXPECT_TRUE(data.empty());
 }
 
 // The ball's way has a corner where it leaves a fillet for the hub's rim, and where facets meet round a
@@ -190,8 +187,7 @@ TEST(krMoveFinishingPositionsIntoReservoir, WaysDontCutCornersOff) {
     krBlades blades;
     blades.push_back(blade);
     const krBlades original = blades.Clone();
-    const krImpellerLayerInfo::PointDistributionData data(
-        new std::vector<misc::krAutoPointer<krBladePointDistributionData>>);
+    std::vector<krBladePointDistributionData> data;
     krMoveFinishingPositionsIntoReservoir({kSpacing, kTolerance, 3, false}, data).Do(blades);
     EXPECT_LT(cut->size(), 30);
     ExpectClose(*cut, *original.front()->front()->front(), 2.1 * kTolerance);
@@ -200,8 +196,7 @@ TEST(krMoveFinishingPositionsIntoReservoir, WaysDontCutCornersOff) {
 
 TEST(krMoveFinishingPositionsIntoReservoir, KeepsTheNearestWhenNoneMayBeMade) {
   const Channel channel;
-  const krImpellerLayerInfo::PointDistributionData data(
-      new std::vector<misc::krAutoPointer<krBladePointDistributionData>>);
+  std::vector<krBladePointDistributionData> data;
   krBlades blades;
   blades.push_back(MakeBlade(channel, 1, 2, false));
   const krBlades original = blades.Clone();

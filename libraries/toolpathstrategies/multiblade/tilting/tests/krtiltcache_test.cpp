@@ -14,6 +14,7 @@
 #include "platform/os/paths.h"
 #include "toolpathstrategies/multiblade/cuts/krslicestream.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
+#include "toolpathstrategies/multiblade/tilting/tests/millsetup.h"
 
 namespace {
 
@@ -192,6 +193,29 @@ TEST_F(TiltCache, GivenFilesMustBeUsed) {
   EXPECT_EQ(GetFile(), file);
   std::filesystem::remove(file);
   EXPECT_THROW(Tilt(), misc::krException);
+}
+
+// The layers above may have left stock beside the same cuts, or have cleared it.
+TEST_F(TiltCache, ServesNoLayerThatHasOtherMeshes) {
+  const auto tilt = [&](bool hasStock, bool isStored) {
+    test::WheelSetup setup;
+    if (hasStock) {
+      const auto stock = test::Wheel::MakeRevolved(test::Wheel::GetTip);
+      const std::vector<test::Point>& points = stock->GetPoints();
+      setup.params.layerMeshes.Calc(points.data(), points.size() * sizeof points[0]);
+      setup.AddMeshes(6, {stock}, false);
+    }
+    const krImpellerLayer layer = setup.MakeLayer(3);
+    krSlice& slice = *layer.GetBlades().front()->front();
+    const auto cache = krTiltCache::Create(params, C5AxisTool(setup.tool), {}, data);
+    krNewTilterInterface(setup.params, {}, isStored ? cache : nullptr).TiltLink(slice);
+    return GetBytes(slice);
+  };
+  const std::string withStock = tilt(true, false);
+  EXPECT_NE(tilt(false, true), withStock);
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(tilt(true, true) == withStock);
+  ASSERT_FALSE(data.outputInfo.empty());
+  EXPECT_EQ(static_cast<int>(GetLastAction()), 2);  // it was used
 }
 
 }  // namespace
