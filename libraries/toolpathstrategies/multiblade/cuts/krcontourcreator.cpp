@@ -317,6 +317,8 @@ std::vector<cadcam::kr2dPolyLine<double>> krContourCreator::GetStandingOutlines(
   cadcam::kr2dPolyLine<double> standing;
   for (const Place& place : outline)
     standing.AddPoint(place.height > 0 ? top->FindT(std::clamp(place.t, from, to)).GetPoint() : place.point);
+  // Silhouettes may come back to their start but for rounding, and contours keep only one of such points.
+  if (!standing.IsClosed()) standing.Close();
   // Where the layer runs beside the blades' tips, or bends sharply, the outline may cross itself.
   using namespace cadcam::kr2dPolygonSimplify;
   PolyLines outlines =

@@ -298,6 +298,26 @@ TEST(krContourCreator, LayersReachBeyondEdgesThatLeanOut) {
   EXPECT_GT((ball - edge[0]).Cross(way) / way.Length(), kBallRadius);
 }
 
+// Outlines are put together from what is seen of the blades from several sides, each with its own rounding.
+TEST(krContourCreator, StandingOutlinesCloseWhereTheBladesOutlineAlmostDoes) {
+  krImpellerLayerInfo info;
+  info.upperHubOffset = 10;
+  Wheel wheel;
+  const std::vector<Point> hub = MakeProfile(80, 60);
+  for (auto point = hub.rbegin(); point != hub.rend(); ++point) wheel.geo.bladeSilhouette.AddPoint(*point);
+  const auto getArea = [&] {
+    double area = 0;
+    for (const auto& outline : wheel.Create(info).GetStandingOutlines(info, 0.01)) area += outline.Area();
+    return area;
+  };
+  const double expected = getArea();
+  EXPECT_GT(expected, 100);
+  const Point start = wheel.geo.bladeSilhouette.GetStartPoint();
+  wheel.geo.bladeSilhouette.AddPoint(start + Point(0, 1e-14));
+  wheel.geo.bladeSilhouette.AddPoint(start);
+  EXPECT_NEAR(getArea(), expected, 1e-6);
+}
+
 TEST(krContourCreator, LayersEndAtTheAxis) {
   const Wheel wheel;
   krImpellerLayerInfo info;
