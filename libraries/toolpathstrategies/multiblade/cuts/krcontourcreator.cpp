@@ -188,6 +188,17 @@ Contour KeepBallOff(const Contour& contour, double radius, double tolerance) {
   return raised;
 }
 
+// Beside a nose that the blades' edges come near to, places between hub and tips may lie in the hub.
+Contour KeepAboveHub(const Contour& layer, const Contour& hub, double tolerance) {
+  const bool isBelow = std::ranges::any_of(layer->GetElements(), [&](const krContourElement& element) {
+    const double t = hub->GetTAtPoint(element.x, element.y);
+    if (t < 0 || t > hub->GetLength()) return false;
+    const krContourElement foot = hub->FindT(t);
+    return (element.GetPoint() - foot.GetPoint()).Dot(foot.GetUnitNormal()) < -tolerance;
+  });
+  return isBelow ? krContourUtilities::TopContour(hub, layer) : layer;
+}
+
 // Marks the longest stretch where the ball touches the hub. Where it rolls round a corner it may hop a
 // little.
 void MarkStretchOnHub(krContour& layer, const krContour& hub, double radius, double tolerance) {
@@ -276,8 +287,10 @@ krContourCreator::Contours krContourCreator::CreateContour(double hubOffset, dou
 krContourCreator::Contour krContourCreator::CreateLayer(double hubOffset, double shroudOffset,
                                                         double blendValue) const {
   const Contours contours = CreateContour(hubOffset, shroudOffset, blendValue);
-  if (!GetContour(contours.hub) || !GetContour(contours.shroud)) return {};
+  const Contour hub = GetContour(contours.hub);
+  if (!hub || !GetContour(contours.shroud)) return {};
   Contour layer = GetContour(contours.layer);
+  if (layer && blendValue > 0 && blendValue < 1) layer = KeepAboveHub(layer, hub, calcTol_);
   if (layer) layer = FitToBlades(*layer, blades_, reach_);
   return layer ? KeepBallOff(layer, toolRadius_, 0.25 * calcTol_) : layer;
 }
@@ -317,6 +330,8 @@ std::vector<cadcam::kr2dPolyLine<double>> krContourCreator::GetStandingOutlines(
   cadcam::kr2dPolyLine<double> standing;
   for (const Place& place : outline)
     standing.AddPoint(place.height > 0 ? top->FindT(std::clamp(place.t, from, to)).GetPoint() : place.point);
+  // Silhouettes may come back to their start but for rounding, and contours keep only one of such points.
+  if (!standing.IsClosed()) standing.Close();
   // Where the layer runs beside the blades' tips, or bends sharply, the outline may cross itself.
   using namespace cadcam::kr2dPolygonSimplify;
   PolyLines outlines =

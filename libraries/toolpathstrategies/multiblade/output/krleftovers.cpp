@@ -60,7 +60,7 @@ void WarnOfFlatTip(const kr5axParams& params, double rest, const krLeftovers::Pl
 
 void krLeftovers::WarnUser(const kr5axParams& params) const {
   if (isAll) WarnOfEmptyToolPath(params, *this);
-  if (isInChannels) {
+  if (isInChannels && !isAll) {
     const std::wstring text =
         lastLayer == LastLayer::BeforeIncomplete
             ? L"The lower layers stay uncut: the first of them is incomplete, and the job avoids such layers."
@@ -100,7 +100,8 @@ void krLeftovers::WarnUser(const kr5axParams& params) const {
         L"to be longer, or that stock has to be cut first." +
         GetPlace(params, inWay));
   }
-  if (isAboveTips) WarnOfStockAboveTips(params, *this);
+  // Longer cuts clear nothing as long as there are none.
+  if (isAboveTips && !isAll) WarnOfStockAboveTips(params, *this);
 }
 
 }  // namespace RotConfSpace

@@ -298,6 +298,56 @@ TEST(krContourCreator, LayersReachBeyondEdgesThatLeanOut) {
   EXPECT_GT((ball - edge[0]).Cross(way) / way.Length(), kBallRadius);
 }
 
+// The top of blades that end above the hub, at a gap from a steep nose in front of them, goes down their
+// leading edges.
+TEST(krContourCreator, LayersBetweenHubAndTipsPassAboveANose) {
+  Wheel wheel;
+  std::vector<Point> hub = {{47.5, -4}, {47.5, 0}, {18, 16.6}};
+  for (int i = 1; i <= 30; ++i) {
+    const double a = i * std::numbers::pi / 60;
+    hub.push_back({18 * std::cos(a), 16.6 + 12 * std::sin(a)});
+  }
+  const std::vector<Point> top = {{47.4, 8}, {18, 24.2}, {18, 19.1}};
+  wheel.geo.SetFloorContour(krContour::FromPoints(hub));
+  wheel.geo.topContour = krContour::FromPoints(top);
+  wheel.geo.bladeSilhouette =
+      cadcam::kr2dPolyLine<double>({{47.4, 0}, top[0], top[1], {18, 16.6}, {47.4, 0}});
+  const cadcam::kr2dPolyLine<double> profile(hub);
+  const cadcam::kr2dDistCalcPolyLine distance(profile);
+  for (const double blendValue : {0.2, 0.4, 0.6, 0.8}) {
+    krImpellerLayerInfo info;
+    info.SetBlendValue(blendValue);
+    const krContourCreator creator = wheel.Create(info);
+    double lowest = 1e308;
+    for (const krContourElement& element : creator.GetContour()->GetContour()->GetElements()) {
+      const double gap =
+          distance.GetPointDistance(element.GetPoint() + element.GetUnitNormal() * kBallRadius);
+      lowest = std::min(lowest, gap - kBallRadius);
+    }
+    EXPECT_GT(lowest, -0.02) << blendValue;
+  }
+}
+
+// Outlines are put together from what is seen of the blades from several sides, each with its own rounding.
+TEST(krContourCreator, StandingOutlinesCloseWhereTheBladesOutlineAlmostDoes) {
+  krImpellerLayerInfo info;
+  info.upperHubOffset = 10;
+  Wheel wheel;
+  const std::vector<Point> hub = MakeProfile(80, 60);
+  for (auto point = hub.rbegin(); point != hub.rend(); ++point) wheel.geo.bladeSilhouette.AddPoint(*point);
+  const auto getArea = [&] {
+    double area = 0;
+    for (const auto& outline : wheel.Create(info).GetStandingOutlines(info, 0.01)) area += outline.Area();
+    return area;
+  };
+  const double expected = getArea();
+  EXPECT_GT(expected, 100);
+  const Point start = wheel.geo.bladeSilhouette.GetStartPoint();
+  wheel.geo.bladeSilhouette.AddPoint(start + Point(0, 1e-14));
+  wheel.geo.bladeSilhouette.AddPoint(start);
+  EXPECT_NEAR(getArea(), expected, 1e-6);
+}
+
 TEST(krContourCreator, LayersEndAtTheAxis) {
   const Wheel wheel;
   krImpellerLayerInfo info;

@@ -1161,4 +1161,21 @@ TEST(ContactInfoStash, MovesGetTheContactsOfTheirPlace) {
   }
 }
 
+// All of the blank stands then, and the reason is the same for all of it.
+TEST(krLeftovers, AnEmptyToolPathIsToldOnce) {
+  krLeftovers leftovers;
+  leftovers.lastLayer = krLeftovers::LastLayer::BeforeIncomplete;
+  leftovers.isInChannels = leftovers.isAboveTips = true;
+  leftovers.beyondLeadingEdge = 12;
+  os::test::Warnings warnings;
+  const kr5axParams params(measures::krUnitsFactory::Metric);
+  leftovers.WarnUser(params);
+  EXPECT_EQ(warnings.texts.size(), 2);
+  warnings.texts.clear();
+  leftovers.isAll = true;
+  leftovers.WarnUser(params);
+  ASSERT_EQ(warnings.texts.size(), 1);
+  EXPECT_TRUE(warnings.texts[0].starts_with(L"The toolpath is empty: the first layer is incomplete"));
+}
+
 }  // namespace
