@@ -302,12 +302,12 @@ TEST(krContourCreator, LayersReachBeyondEdgesThatLeanOut) {
 // leading edges.
 TEST(krContourCreator, LayersBetweenHubAndTipsPassAboveANose) {
   Wheel wheel;
-  std::vector<Point> hub = {{47.5, -4}, {47.5, 0}, {18, 16.6}};
+  std::vector<Point2d> hub = {{47.5, -4}, {47.5, 0}, {18, 16.6}};
   for (int i = 1; i <= 30; ++i) {
     const double a = i * std::numbers::pi / 60;
     hub.push_back({18 * std::cos(a), 16.6 + 12 * std::sin(a)});
   }
-  const std::vector<Point> top = {{47.4, 8}, {18, 24.2}, {18, 19.1}};
+  const std::vector<Point2d> top = {{47.4, 8}, {18, 24.2}, {18, 19.1}};
   wheel.geo.SetFloorContour(krContour::FromPoints(hub));
   wheel.geo.topContour = krContour::FromPoints(top);
   wheel.geo.bladeSilhouette =
@@ -333,7 +333,7 @@ TEST(krContourCreator, StandingOutlinesCloseWhereTheBladesOutlineAlmostDoes) {
   krImpellerLayerInfo info;
   info.upperHubOffset = 10;
   Wheel wheel;
-  const std::vector<Point> hub = MakeProfile(80, 60);
+  const std::vector<Point2d> hub = MakeProfile(80, 60);
   for (auto point = hub.rbegin(); point != hub.rend(); ++point) wheel.geo.bladeSilhouette.AddPoint(*point);
   const auto getArea = [&] {
     double area = 0;
@@ -342,8 +342,8 @@ TEST(krContourCreator, StandingOutlinesCloseWhereTheBladesOutlineAlmostDoes) {
   };
   const double expected = getArea();
   EXPECT_GT(expected, 100);
-  const Point start = wheel.geo.bladeSilhouette.GetStartPoint();
-  wheel.geo.bladeSilhouette.AddPoint(start + Point(0, 1e-14));
+  const Point2d start = wheel.geo.bladeSilhouette.GetStartPoint();
+  wheel.geo.bladeSilhouette.AddPoint(start + Point2d(0, 1e-14));
   wheel.geo.bladeSilhouette.AddPoint(start);
   EXPECT_NEAR(getArea(), expected, 1e-6);
 }
