@@ -14,7 +14,7 @@ template <class T, int Rows, int Columns>
 struct krMatrix {
   T values[Rows * Columns] = {};
 
-  constexpr krMatrix() {
+  krMatrix() {
     for (int i = 0; i < std::min(Rows, Columns); ++i) (*this)(i, i) = 1;
   }
   constexpr T& operator()(int row, int column) { return values[row * Columns + column]; }

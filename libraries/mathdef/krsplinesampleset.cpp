@@ -44,16 +44,16 @@ krSplineSegment FitLine(double fromLength, const Point& from, double toLength, c
   return conditions.Fit();
 }
 
-using Sample = krSplineSampleSet::PointMap::const_iterator;
+using SampleIterator = krSplineSampleSet::PointMap::const_iterator;
 
 // The last sample before the parameter, or the first one.
-Sample FindBefore(const krSplineSampleSet::PointMap& samples, double parameter) {
-  const Sample next = samples.lower_bound(parameter);
+SampleIterator FindBefore(const krSplineSampleSet::PointMap& samples, double parameter) {
+  const SampleIterator next = samples.lower_bound(parameter);
   return next == samples.begin() ? next : std::prev(next);
 }
 // The first sample from the parameter on, or the last one.
-Sample FindFrom(const krSplineSampleSet::PointMap& samples, double parameter) {
-  const Sample next = samples.lower_bound(parameter);
+SampleIterator FindFrom(const krSplineSampleSet::PointMap& samples, double parameter) {
+  const SampleIterator next = samples.lower_bound(parameter);
   return next == samples.end() ? std::prev(next) : next;
 }
 
@@ -120,8 +120,8 @@ void krSplineSampleSet::BuildExactSpline() {
 }
 
 void krSplineSampleSet::BuildBlendSegments() {
-  const Sample a1 = FindBefore(values_, 0.2), a2 = FindFrom(values_, 0.8);
-  const Sample a3 = FindBefore(values_, 1.2), a4 = FindFrom(values_, 1.8);
+  const SampleIterator a1 = FindBefore(values_, 0.2), a2 = FindFrom(values_, 0.8);
+  const SampleIterator a3 = FindBefore(values_, 1.2), a4 = FindFrom(values_, 1.8);
   const double u1 = GetLengthBelowEnd(a1->first), u2 = GetLengthBelowEnd(a2->first);
   const double u3 = GetLengthBelowEnd(a3->first), u4 = GetLengthBelowEnd(a4->first);
   const double length = GetLength();

@@ -8,8 +8,6 @@ namespace meshtools {
 
 namespace {
 
-constexpr uint32_t kNone = 0xFFFFFFFF;
-
 // The sides that no loop has yet.
 class FreeSides {
  public:

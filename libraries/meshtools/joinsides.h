@@ -8,6 +8,8 @@
 
 namespace meshtools {
 
+inline constexpr uint32_t kNone = 0xFFFFFFFF;  // in place of a number
+
 struct DirectedSide {
   uint32_t from, to;  // points
   friend auto operator<=>(const DirectedSide&, const DirectedSide&) = default;

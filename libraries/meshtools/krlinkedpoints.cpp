@@ -10,8 +10,6 @@
 namespace meshtools {
 namespace {
 
-constexpr uint32_t kNone = krLinkedPoint::kNone;
-
 class EndJoiner {
  public:
   EndJoiner(std::vector<krLinkedPoint>& points, double tolerance, bool keepDirection);

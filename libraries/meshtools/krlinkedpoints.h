@@ -10,8 +10,6 @@
 namespace meshtools {
 
 struct krLinkedPoint {
-  static constexpr uint32_t kNone = 0xFFFFFFFF;
-
   bool IsEnd() const { return previous == kNone || next == kNone; }
   // Where a walk goes on that came from another point, whichever way the links run.
   uint32_t GetNextFrom(uint32_t cameFrom) const { return next != cameFrom ? next : previous; }
@@ -23,8 +21,8 @@ struct krLinkedPoint {
 // Whether a line leads from one end to the other over points that are all accepted.
 template <class Accept>
 bool LeadsTo(const std::vector<krLinkedPoint>& points, uint32_t start, uint32_t end, const Accept& accept) {
-  uint32_t cameFrom = krLinkedPoint::kNone, at = start;
-  while (at != krLinkedPoint::kNone && accept(at)) {
+  uint32_t cameFrom = kNone, at = start;
+  while (at != kNone && accept(at)) {
     if (at == end) return true;
     const uint32_t next = points[at].GetNextFrom(cameFrom);
     cameFrom = at;

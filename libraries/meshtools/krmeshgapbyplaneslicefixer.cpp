@@ -13,8 +13,6 @@ using Point = krMeshGapByPlaneSliceFixer::Point;
 using Section = krMeshGapByPlaneSliceFixer::Section;
 using Mesh = cadcam::krTMesh<double>;
 
-constexpr uint32_t kNone = krLinkedPoint::kNone;
-
 // The planes normal * p = offset + i * distance for 0 <= i < count. With a negative distance they follow each
 // other downwards, and each cuts as it would in the other order.
 class PlaneSet {
@@ -51,13 +49,13 @@ class PlaneSet {
 };
 
 // An edge that goes through a plane: the vertex that isn't beyond it, and the one that is.
-struct Crossing {
+struct CrossedEdge {
   uint32_t low, high;
-  friend bool operator==(const Crossing&, const Crossing&) = default;
+  friend bool operator==(const CrossedEdge&, const CrossedEdge&) = default;
 };
 // Of a triangle with its corners counter-clockwise, one edge rises through the plane and one falls.
 struct Segment {
-  Crossing rising, falling;
+  CrossedEdge rising, falling;
 };
 
 std::vector<std::vector<Segment>> CrossTriangles(const Mesh& mesh, const PlaneSet& planes, uint32_t count) {
@@ -99,7 +97,7 @@ class SegmentJoiner {
   }
 
  private:
-  uint32_t FindPoint(uint32_t plane, const Crossing& crossing, uint32_t krLinkedPoint::*freeSide) {
+  uint32_t FindPoint(uint32_t plane, const CrossedEdge& crossing, uint32_t krLinkedPoint::*freeSide) {
     const auto added = static_cast<uint32_t>(points_.size());
     const uint32_t hash = cadcam::krIndexTable::Hash({crossing.low, crossing.high});
     const uint32_t found = table_.FindOrInsert(
@@ -111,7 +109,7 @@ class SegmentJoiner {
     return found;
   }
 
-  Point GetCutPoint(uint32_t plane, const Crossing& crossing) const {
+  Point GetCutPoint(uint32_t plane, const CrossedEdge& crossing) const {
     const Point &low = mesh_.GetPoints()[crossing.low], &high = mesh_.GetPoints()[crossing.high];
     const double start = planes_.GetHeight(crossing.low);
     const double part = (planes_.GetOffset(plane) - start) / (planes_.GetHeight(crossing.high) - start);
@@ -121,7 +119,7 @@ class SegmentJoiner {
   const Mesh& mesh_;
   const PlaneSet& planes_;
   cadcam::krIndexTable table_;
-  std::vector<Crossing> crossings_;  // of the points
+  std::vector<CrossedEdge> crossings_;  // of the points
   std::vector<krLinkedPoint> points_;
 };
 

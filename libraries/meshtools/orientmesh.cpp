@@ -20,8 +20,6 @@ using Mesh = cadcam::krTMesh<double>;
 using Point = cadcam::krTPoint3d<double>;
 using Triangle = cadcam::krTTriangle<double>;
 
-constexpr uint32_t kNone = 0xFFFFFFFF;
-
 class Orienter {
  public:
   Orienter(const Mesh& mesh, const krOrientOptions& options);

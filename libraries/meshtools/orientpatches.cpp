@@ -11,7 +11,7 @@ namespace {
 using Mesh = cadcam::krTMesh<double>;
 using Triangle = cadcam::krTTriangle<double>;
 using Point = cadcam::krTPoint3d<double>;
-using Line = cadcam::kr3dLine<double>;
+using Line3d = cadcam::kr3dLine<double>;
 
 class PatchOrienter {
  public:
@@ -28,7 +28,7 @@ class PatchOrienter {
 
   Mesh mesh_;
   const std::vector<size_t> parts_;
-  std::vector<Line> borders_;         // with their triangles to the left
+  std::vector<Line3d> borders_;       // with their triangles to the left
   std::vector<size_t> firstBorders_;  // of each patch, and the number of all
   std::vector<std::map<size_t, double>>
       agreement_;  // how much border runs opposite to that of each neighbour
@@ -44,7 +44,7 @@ PatchOrienter::PatchOrienter(krOrientedMesh oriented, double gap)
   for (size_t patch = 0; patch < parts_.size(); ++patch) CollectBorder(patch);
   firstBorders_.push_back(borders_.size());
   cadcam::kr3dDistCalcPolyLineOpt calculator;
-  for (const Line& line : borders_) calculator.AddLine(line);
+  for (const Line3d& line : borders_) calculator.AddLine(line);
   calculator.Init();
   for (size_t patch = 0; patch < parts_.size(); ++patch) {
     cadcam::krSegmentSearch search;
@@ -54,7 +54,7 @@ PatchOrienter::PatchOrienter(krOrientedMesh oriented, double gap)
       const Point way = borders_[i].GetEndPoint() - borders_[i].GetStartPoint();
       const auto nearest = calculator.Calculate(borders_[i].GetStartPoint() + way * 0.5, search);
       if (nearest.segment == cadcam::kr3dDistCalcPolyLineOpt::kNoSegment) continue;
-      const Line& other = borders_[nearest.segment];
+      const Line3d& other = borders_[nearest.segment];
       const Point otherWay = other.GetEndPoint() - other.GetStartPoint();
       if (otherWay == Point()) continue;
       const size_t neighbour =
@@ -88,7 +88,7 @@ void PatchOrienter::CollectBorder(size_t patch) {
     for (next = i + 1; next < edges.size() && isSame(edges[i], edges[next]);) ++next;
     if (next > i + 1) continue;
     const Point &low = mesh_.GetPoints()[edges[i].low], &high = mesh_.GetPoints()[edges[i].high];
-    borders_.push_back(edges[i].isBackward ? Line(high, low) : Line(low, high));
+    borders_.push_back(edges[i].isBackward ? Line3d(high, low) : Line3d(low, high));
   }
 }
 

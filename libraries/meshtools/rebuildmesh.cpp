@@ -16,8 +16,6 @@ using Point = cadcam::krTPoint3d<double>;
 using Place = krCellLoop::Place;
 using Numbers = std::array<uint32_t, 3>;  // one for each axis
 
-constexpr uint32_t kNone = krCellLoop::kNone;
-
 Numbers MakeNumbers(int axis, uint32_t number) {
   Numbers numbers{kNone, kNone, kNone};
   numbers[static_cast<size_t>(axis)] = number;

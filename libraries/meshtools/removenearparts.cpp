@@ -15,10 +15,10 @@ namespace {
 
 using Point = IndexedMesh::Point;
 using Box = cadcam::kr3dBoundingBox<double>;
-using Triangle = cadcam::krTriangleCorners;
+using cadcam::krTriangleCorners;
 
-std::vector<Triangle> GetTriangles(const IndexedMesh& mesh) {
-  std::vector<Triangle> triangles;
+std::vector<krTriangleCorners> GetTriangles(const IndexedMesh& mesh) {
+  std::vector<krTriangleCorners> triangles;
   triangles.reserve(mesh.triangles.size());
   for (const auto& [a, b, c] : mesh.triangles)
     triangles.push_back({mesh.points[a], mesh.points[b], mesh.points[c]});
@@ -35,11 +35,11 @@ class NearestFinder {
   };
 
   // Below the lower limit any triangle will do.
-  NearestFinder(const std::vector<Triangle>& triangles, double lower, double upper)
+  NearestFinder(const std::vector<krTriangleCorners>& triangles, double lower, double upper)
       : lower_(lower), upper_(upper) {
     std::vector<Box> boxes;
     boxes.reserve(triangles.size());
-    for (const Triangle& triangle : triangles) boxes.push_back(dt::GetTriangleBox(triangle));
+    for (const krTriangleCorners& triangle : triangles) boxes.push_back(dt::GetTriangleBox(triangle));
     tree_ = cadcam::krNearestTree(boxes);
     triangles_.reserve(triangles.size());
     for (const uint32_t i : tree_.GetOrder()) triangles_.push_back(triangles[i]);
@@ -65,7 +65,7 @@ class NearestFinder {
  private:
   double lower_, upper_;
   cadcam::krNearestTree tree_;
-  std::vector<Triangle> triangles_;  // in the order of the tree
+  std::vector<krTriangleCorners> triangles_;  // in the order of the tree
 };
 
 // Triangles are kept, dropped, or cut where they cross the limit. Those for which the distances of their
@@ -177,7 +177,7 @@ class NearPartRemover {
 
   enum class Surroundings { Clear, Near, Crowded };
   // Whether the source comes nearer to a triangle than the lowest distance; looks at so many pieces only.
-  Surroundings LookAround(const Triangle& triangle, double mostPieces) const {
+  Surroundings LookAround(const krTriangleCorners& triangle, double mostPieces) const {
     Box near = dt::GetTriangleBox(triangle);
     near.Inflate(lowest_, lowest_, lowest_);
     // The source below smooth places touches the lower one of these planes at most. Flat triangles have none.
@@ -190,7 +190,7 @@ class NearPartRemover {
           std::abs(normal.x) * half.x + std::abs(normal.y) * half.y + std::abs(normal.z) * half.z;
       return std::abs(normal.Dot(box.min + half - triangle.p0)) - reach < lowest_;
     };
-    const auto isBeyond = [&](const Triangle& other) {
+    const auto isBeyond = [&](const krTriangleCorners& other) {
       const double a = normal.Dot(other.p0 - triangle.p0), b = normal.Dot(other.p1 - triangle.p0),
                    c = normal.Dot(other.p2 - triangle.p0);
       return std::min({a, b, c}) >= lowest_ || std::max({a, b, c}) <= -lowest_;
@@ -199,7 +199,7 @@ class NearPartRemover {
     bool isNear = false;
     const bool isStopped =
         tree_.Visit([&](const Box& box) { return DoBoxesOverlap(box, near) && isBetweenPlanes(box); },
-                    [&](uint32_t, const Triangle& other) {
+                    [&](uint32_t, const krTriangleCorners& other) {
                       if (isBeyond(other)) return false;
                       isNear = dt::GetNearestPoints(triangle, other, lowest_).distance < lowest_;
                       return isNear || ++count > mostPieces;

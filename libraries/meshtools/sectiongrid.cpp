@@ -11,7 +11,6 @@
 namespace meshtools {
 namespace {
 
-constexpr uint32_t kNone = krLinkedPoint::kNone;
 
 }  // namespace
 

@@ -17,10 +17,7 @@ using cadcam::krOpenMesh;
 using Mesh = cadcam::krTMesh<double>;
 using Point = cadcam::krTPoint3d<double>;
 using Vertex = OpenMesh::VertexHandle;
-
-Point GetPoint(const krOpenMesh& mesh, Vertex vertex) {
-  return OpenMeshUtils::krOpenMeshUtilities::ToCadcamPoint(mesh, vertex);
-}
+using OpenMeshUtils::krOpenMeshUtilities;
 
 // Where a border turns by more than 45 degrees.
 struct BoundaryCorner {
@@ -35,10 +32,11 @@ std::vector<BoundaryCorner> FindBoundaryCorners(const krOpenMesh& mesh) {
   for (const std::vector<uint32_t>& loop : cadcam::GetBoundaryLoops(mesh)) {
     const size_t n = loop.size();
     const auto getVertex = [&](size_t i) { return Vertex(static_cast<int>(loop[i % n])); };
+    const auto getPoint = [&](size_t i) { return krOpenMeshUtilities::ToCadcamPoint(mesh, getVertex(i)); };
     for (size_t i = 0; i < n; ++i) {
-      const Point point = GetPoint(mesh, getVertex(i));
-      const Point in = (point - GetPoint(mesh, getVertex(i + n - 1))).Normalized();
-      const Point out = (GetPoint(mesh, getVertex(i + 1)) - point).Normalized();
+      const Point point = getPoint(i);
+      const Point in = (point - getPoint(i + n - 1)).Normalized();
+      const Point out = (getPoint(i + 1) - point).Normalized();
       const double turn = in.Dot(out);
       if (turn < cosine) corners.push_back({getVertex(i), point, in, out, turn <= back});
     }
@@ -68,7 +66,8 @@ bool MarkConnection(const krOpenMesh& mesh, const BoundaryCorner& a, const Bound
     const Vertex middle = mesh.to_vertex_handle(side);
     const int edge = mesh.edge_handle(side).idx();
     if (middle == b.vertex) return isBarrier[edge] = true;
-    const Point first = GetPoint(mesh, middle) - a.point, second = b.point - GetPoint(mesh, middle);
+    const Point place = krOpenMeshUtilities::ToCadcamPoint(mesh, middle);
+    const Point first = place - a.point, second = b.point - place;
     if (first.Dot(second) < 0 || !IsAligned(first, second)) continue;
     const OpenMesh::HalfedgeHandle rest = mesh.find_halfedge(b.vertex, middle);
     if (rest.is_valid()) return isBarrier[edge] = isBarrier[mesh.edge_handle(rest).idx()] = true;

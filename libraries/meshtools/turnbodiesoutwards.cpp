@@ -20,7 +20,7 @@ using Mesh = cadcam::krTMesh<double>;
 using Point = cadcam::krTPoint3d<double>;
 using Triangle = cadcam::krTTriangle<double>;
 
-constexpr uint32_t kNone = 0xFFFFFFFF;
+constexpr uint32_t kNoBody = 0xFFFFFFFF;
 
 // Finds what hangs together. Bodies that touch along an edge stay apart there if each is closed by itself.
 class BodyFinder {
@@ -48,7 +48,7 @@ class BodyFinder {
   // The first triangle of the closed body that this one belongs to.
   uint32_t GetBody(uint32_t triangle) {
     const auto body = static_cast<uint32_t>(sets_.Find(triangle));
-    return isOpen_[body] ? kNone : body;
+    return isOpen_[body] ? kNoBody : body;
   }
 
  private:
@@ -126,7 +126,7 @@ std::vector<Body> GetBodies(const Mesh& mesh) {
   std::vector<uint32_t> numbers(mesh.GetNumberOfTriangles());  // of the bodies, by their first triangles
   for (uint32_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
     const uint32_t first = finder.GetBody(i);
-    if (first == kNone) continue;
+    if (first == kNoBody) continue;
     if (first == i) {
       numbers[i] = static_cast<uint32_t>(bodies.size());
       bodies.emplace_back();

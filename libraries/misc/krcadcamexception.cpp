@@ -2,7 +2,7 @@
 
 namespace {
 
-constexpr misc::krExceptionText kTexts[] = {
+constexpr misc::krExceptionText kCadcamTexts[] = {
     {2019, L"KRSD binary marker not found. Cannot process this file."},
     {2020, L"Visitor's method 'Visit' is not implemented."},
     {2021, L"Error creating arc: start arc radius does not equal end arc radius."},
@@ -336,7 +336,7 @@ constexpr misc::krExceptionText kTexts[] = {
 };
 
 misc::krstring Text(int code) {
-  if (const wchar_t* text = misc::FindExceptionText(kTexts, code)) return text;
+  if (const wchar_t* text = misc::FindExceptionText(kCadcamTexts, code)) return text;
   return L"cadcam error " + misc::ToString(code) + L".";
 }
 

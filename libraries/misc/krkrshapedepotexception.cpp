@@ -2,7 +2,7 @@
 
 namespace {
 
-constexpr misc::krExceptionText kTexts[] = {
+constexpr misc::krExceptionText kShapeDepotTexts[] = {
     {1, L"Interface version mismatch!"},
     {1998, L"Maximum edge length for tesselation triangles must be greater or equal 0."},
     {1999, L"Patch exception: File patch.toolpath is missing..."},
@@ -61,4 +61,4 @@ constexpr misc::krExceptionText kTexts[] = {
 }  // namespace
 
 krKRShapeDepotException::krKRShapeDepotException(unsigned int code, const misc::krException* earlier)
-    : krExceptionOf(code, misc::GetExceptionText(kTexts, code), earlier) {}
+    : krExceptionOf(code, misc::GetExceptionText(kShapeDepotTexts, code), earlier) {}

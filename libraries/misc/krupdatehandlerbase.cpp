@@ -1,12 +1,11 @@
 #include "misc/krupdatehandlerbase.h"
 
 #include "misc/krexception.h"
+#include "misc/kruserbreak.h"
 
 namespace interact {
 
 namespace {
-
-constexpr unsigned int kUserBreak = 6000;
 
 // Whether the action ends with a user break; its other exceptions pass.
 template <class Action>

@@ -3,12 +3,12 @@
 #include <atomic>
 
 #include "misc/krexception.h"
+#include "misc/kruserbreak.h"
 
 namespace interact {
 
 namespace {
 
-constexpr unsigned int kUserBreak = 6000;
 constexpr double kSmallestReport = 0.01;
 
 // A host may ask once to stop, as long as a key is held down. All threads have to hear it.

@@ -222,7 +222,7 @@ class Tables:
     """The tables of one source, and in front of them the texts, lists and records that they refer to."""
 
     def __init__(self):
-        self.helpers, self.tables = {}, ''
+        self.enums, self.helpers, self.tables = {}, {}, ''
 
     def helper(self, name, text):
         self.helpers[name] = text
@@ -231,8 +231,9 @@ class Tables:
     def enum_texts(self, enum):
         name = 'texts_' + enum.replace('::', '_')
         rows = ''.join(f'    {{{number}, "{text}"}},\n' for number, text in enums[enum])
-        return self.helper(name, f'const krEnumText {name}_rows[] = {{\n{rows}}};\n'
-                                 f'const krEnumTexts {name}({name}_rows);\n')
+        self.enums[name] = f'const krEnumText {name}_rows[] = {{\n{rows}}};\n' \
+                           f'const krEnumTexts {name}({name}_rows);\n'
+        return f'&krtpengine::{name}'
 
     def describe(self, v, name):
         """The kind of a value and what the kind refers to, as fields of a row."""
@@ -367,15 +368,20 @@ namespace krtpengine {{
 '''
 
 
-def make_source(group):
+def make_source(group, told):
+    """The texts of an enum stand in the first source that needs them; they are added to those told."""
     tables, functions, includes = Tables(), '', set()
     for cls in group:
         held = [part.type for v in all_values(cls) for part in parts(v) if part.kind == 'class']
         includes |= {classes[name].view or header_of(name) for name in [cls.name] + held}
         functions += '' if cls.view else definition(cls, functions_of(cls))
         tables.add(cls)
-    views = ''.join(f'extern const krParamsTable {view_table(c.name)};\n' for c in classes.values() if c.view)
-    return NOTE + include_lines(includes) + SOURCE_TOP % views + functions + \
+    declared = ''.join(f'extern const krParamsTable {view_table(c.name)};\n' for c in classes.values() if c.view)
+    declared += ''.join(f'extern const krEnumTexts {name};\n' for name in tables.enums)
+    texts = ''.join(text for name, text in tables.enums.items() if name not in told)
+    told.update(tables.enums)
+    return NOTE + include_lines(includes) + SOURCE_TOP % declared + functions + \
+        f'namespace krtpengine {{\n{texts}}}  // namespace krtpengine\n\n' + \
         'namespace {\n' + ''.join(tables.helpers.values()) + '}  // namespace\n\n' + tables.tables
 
 
@@ -392,7 +398,8 @@ def make_files():
     for cls in with_values:
         groups[done * SOURCES // total].append(cls)
         done += len(all_values(cls))
-    return files | {f'{FOLDER}/parameters{i}.cpp': make_source(group) for i, group in enumerate(groups, 1)}
+    told = set()
+    return files | {f'{FOLDER}/parameters{i}.cpp': make_source(group, told) for i, group in enumerate(groups, 1)}
 
 
 def main(schema, root):

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr misc::krExceptionText kTexts[] = {
+constexpr misc::krExceptionText kOrbitranTexts[] = {
     {2637, L"Unknown move type"},
     {5300, L"Wrong xml file passed to function krMachDefReader::Read()."},
     {5301, L"KRSD binary log file version doesn't match logger version. Cannot process this file."},
@@ -31,7 +31,7 @@ misc::krBinaryWidths ReadWidths(misc::krBIBasicTypes& basic, uint32_t version) {
 }  // namespace
 
 krOrbitranException::krOrbitranException(unsigned int code, const misc::krException* earlier)
-    : krExceptionOf(code, misc::GetExceptionText(kTexts, code), earlier) {}
+    : krExceptionOf(code, misc::GetExceptionText(kOrbitranTexts, code), earlier) {}
 
 krOPSInput::krOPSInput(const misc::krstring& path) {
   if (!misc::krFileUtils::FileExists(path)) return;

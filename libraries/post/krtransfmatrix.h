@@ -4,6 +4,7 @@
 #include <map>
 
 #include "mathdef/krmatrix.h"
+#include "misc/krautopointer.h"
 #include "misc/krstring.h"
 
 struct krTransfMatrix {
@@ -14,4 +15,10 @@ struct krTransfMatrix {
   Transforms workpieces, tools;
   // Of all transforms between the last axis and the object together. Machines have them from version 1.8 on.
   Transforms workpieceChains, toolChains;
+
+  // A copy; null for an object that has none.
+  static misc::krAutoPointer<Matrix> Find(const Transforms& transforms, const misc::krstring& object) {
+    const auto found = transforms.find(object);
+    return found == transforms.end() ? nullptr : misc::MakeAutoPointer<Matrix>(found->second);
+  }
 };

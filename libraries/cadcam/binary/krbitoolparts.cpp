@@ -6,6 +6,7 @@
 #include "cadcam/toolparts/krextrudedsoliddefinition.h"
 #include "cadcam/toolparts/krmeshsoliddefinition.h"
 #include "cadcam/toolparts/krrevolvedsoliddefinition.h"
+#include "cadcam/toolparts/krtoolchecks.h"
 #include "cadcam/toolparts/krtoolpartprofilevalidation.h"
 #include "cadcam/toolparts/krwiresoliddefinition.h"
 #include "cadcam/turningtools/krcontourturningsoliddefinition.h"
@@ -17,16 +18,15 @@ using Contour = kr2dContour<double>;
 using Solid = misc::krAutoPointer<krSolidDefinition>;
 using Units = krBIToolParts::Units;
 
-constexpr double kTolerance = 1e-12;
 constexpr uint32_t kFirstWithSoundProfiles = 365;
 
 bool IsEqual(double a, double b) {
-  return std::abs(a - b) <= kTolerance;
+  return std::abs(a - b) <= kSlack;
 }
 
 // Whether the curve is a level line from the outside inwards; a last one is looked at from its end.
 bool IsLevelInwards(const krTPoint2d<double>& outer, const krTPoint2d<double>& inner) {
-  return IsEqual(outer.y, inner.y) && outer.x > inner.x + kTolerance;
+  return IsEqual(outer.y, inner.y) && outer.x > inner.x + kSlack;
 }
 
 // Old profiles may begin or end with a level line that only closes them towards the axis.

@@ -6,6 +6,7 @@
 #include "cadcam/binary/krbitoolparts.h"
 #include "cadcam/binary/krtoolcodes.h"
 #include "cadcam/toolparts/krgenericextrudedtool.h"
+#include "cadcam/toolparts/krtoolchecks.h"
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krgenericrevolvedtool.h"
@@ -26,8 +27,6 @@ using Tool = misc::krAutoPointer<krTool>;
 using Units = krBITools::Units;
 using Dimensions = krTypedRevolvedTool::Dimensions;
 using CornerType = krCornerRadiusType;
-
-constexpr double kTolerance = 1e-12, kLengthSlack = 1e-6;
 
 template <class Concrete, class... Arguments>
 Tool Make(const Arguments&... arguments) {
@@ -178,19 +177,19 @@ Tool ReadCtrDrill(Parts& in) {
 // Old files may lack the diameter of the neck or have one that the shank doesn't go with.
 void RepairLolMill(Parts& in, Dimensions& dimensions, double& neck) {
   auto& shoulder = *dimensions.shoulder;
-  if (std::abs(neck - shoulder.GetShoulderDiameter()) > kTolerance) {
+  if (std::abs(neck - shoulder.GetShoulderDiameter()) > kSlack) {
     if (neck > shoulder.GetShoulderDiameter()) {
       shoulder.SetShoulderDiameter(neck);
       in.AddLostData(19);
     }
     const double ballRadius = dimensions.diameter / 2;
-    if (ballRadius > dimensions.fluteLength + kTolerance) {
+    if (ballRadius > dimensions.fluteLength + kSlack) {
       dimensions.fluteLength = ballRadius;
       shoulder.SetShoulderBaseLength(std::max(shoulder.GetShoulderBaseLength(), ballRadius));
       in.AddLostData(20);
     }
   }
-  if (std::abs(neck) <= kTolerance) {
+  if (std::abs(neck) <= kSlack) {
     neck = shoulder.GetShoulderDiameter();
     in.AddLostData(21);
   }

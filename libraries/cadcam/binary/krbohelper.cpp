@@ -11,7 +11,7 @@ namespace cadcam {
 namespace {
 
 // A triangle as it stands in the file.
-constexpr size_t kTriangleSize = 3 * 8 + 3 * 8 + 3 * 4;
+constexpr size_t kWrittenTriangleSize = 3 * 8 + 3 * 8 + 3 * 4;
 
 char* Pack(const krTTriangle<double>& triangle, char* position) {
   const auto put = [&](const auto& value) {
@@ -90,7 +90,7 @@ void krBOHelper::WriteTriangles(const std::vector<krTTriangle<double>>& triangle
     }
     return;
   }
-  std::vector<char> block(std::min(triangles.size(), kBlock) * kTriangleSize);
+  std::vector<char> block(std::min(triangles.size(), kBlock) * kWrittenTriangleSize);
   for (size_t start = 0; start < triangles.size(); start += kBlock) {
     const size_t end = std::min(start + kBlock, triangles.size());
     char* position = block.data();

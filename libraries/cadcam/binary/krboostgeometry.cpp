@@ -34,7 +34,7 @@ struct ElementList {
 struct ContourDepth {
   int depth = 0;
 };
-constexpr int kDeepestContour = 200;
+constexpr int kDeepestArchivedContour = 200;
 
 }  // namespace
 
@@ -72,7 +72,7 @@ void serialize(krBOBoostArchive& archive, kr2dContour<float>& contour, unsigned 
 
 void serialize(krBIBoostArchive& archive, kr2dContour<float>& contour, unsigned int version) {
   int& depth = archive.get_helper<ContourDepth>().depth;
-  if (++depth > kDeepestContour) throw misc::krException(0, L"Contours are nested too deeply");
+  if (++depth > kDeepestArchivedContour) throw misc::krException(0, L"Contours are nested too deeply");
   archive.register_type<kr2dContour<float>>();
   ElementList list;
   archive >> boost::serialization::base_object<kr2dGeometry<float>>(contour) >> list;

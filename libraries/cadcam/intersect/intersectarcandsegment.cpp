@@ -6,7 +6,7 @@
 namespace cadcam {
 namespace {
 
-constexpr double kTolerance = 1e-12;
+constexpr double kArcTolerance = 1e-12;
 
 // Whether a point of the circle lies between the ends of the arc.
 bool IsWithinArc(const kr2dArc<double>& arc, const krTPoint2d<double>& p) {
@@ -45,7 +45,7 @@ struct Parabola {
 // Where the line through the segment meets the circle; a touching line gives the same parameter twice.
 std::vector<double> FindRoots(const Parabola& f) {
   // Coefficients of 1e-12 more or less decide whether the line touches.
-  mathdef::krQuadraticEquation equation{f.a, f.b, f.c, -1, kTolerance, 0};
+  mathdef::krQuadraticEquation equation{f.a, f.b, f.c, -1, kArcTolerance, 0};
   double t1 = 0, t2 = 0;
   switch (mathdef::krSolveQuadraticEquation(equation, t1, t2)) {
     case mathdef::krQuadraticSolution::OneRoot:
@@ -69,18 +69,18 @@ std::vector<krTPoint2d<double>> IntersectArcAndSegment(const kr2dArc<double>& ar
   const double radius = arc.GetRadius();
   const Parabola f{direction.SquaredLength(), 2 * fromCenter.Dot(direction),
                    fromCenter.SquaredLength() - radius * radius};
-  if (f.a <= kTolerance) {
-    const bool isOnCircle = std::abs(fromCenter.Length() - radius) <= kTolerance;
+  if (f.a <= kArcTolerance) {
+    const bool isOnCircle = std::abs(fromCenter.Length() - radius) <= kArcTolerance;
     return isOnCircle && IsWithinArc(arc, start) ? std::vector{start} : std::vector<krTPoint2d<double>>();
   }
   const krTPoint2d<double> closest = fromCenter + f.b / f.a * -0.5 * direction;
-  if (radius * radius + kTolerance < closest.SquaredLength()) return {};
+  if (radius * radius + kArcTolerance < closest.SquaredLength()) return {};
 
   std::vector<krTPoint2d<double>> points;
   const std::vector<double> roots = FindRoots(f);
   for (size_t i = 0; i < roots.size(); ++i) {
-    if (i == 1 && std::abs(roots[1] - roots[0]) <= kTolerance) break;
-    if (roots[i] < -kTolerance || roots[i] > 1 + kTolerance) continue;
+    if (i == 1 && std::abs(roots[1] - roots[0]) <= kArcTolerance) break;
+    if (roots[i] < -kArcTolerance || roots[i] > 1 + kArcTolerance) continue;
     const krTPoint2d<double> p = start + roots[i] * direction;
     if (IsWithinArc(arc, p)) points.push_back(p);
   }

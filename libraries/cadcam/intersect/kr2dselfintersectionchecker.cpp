@@ -19,7 +19,7 @@ using PolyLine = kr2dPolyLine<double>;
 using Contour = kr2dContour<double>;
 using Box = kr2dBoundingBox<double>;
 
-constexpr double kTolerance = 1e-12;
+constexpr double kTouchTolerance = 1e-12;
 
 struct Piece {
   const Geometry* geometry;
@@ -38,7 +38,7 @@ class Checker {
     const double scale = krScaleCalculator<double>::GetScale(geometry);
     pieces_.push_back({&geometry, line, geometry.GetLength(), scale, members_.size()});
     boxes_.push_back(geometry.GetBoundingBox());
-    boxes_.back().Inflate(kTolerance * std::max(1.0, scale));
+    boxes_.back().Inflate(kTouchTolerance * std::max(1.0, scale));
   }
   // Ends the member that the last pieces belong to.
   void EndMember(Ends ends) { members_.push_back({pieces_.size(), ends}); }
@@ -106,7 +106,7 @@ class Checker {
     const auto getEnd = [](const Piece& piece, double t) {
       return t < 0.5 ? piece.geometry->GetStartPoint() : piece.geometry->GetEndPoint();
     };
-    const double scale = kTolerance * std::max(a.scale, b.scale);
+    const double scale = kTouchTolerance * std::max(a.scale, b.scale);
     const double toleranceA = scale / a.length, toleranceB = scale / b.length;
     const double larger = std::max(toleranceA, toleranceB);
     return std::any_of(records.begin(), records.end(), [&](const krIntersection::IntersectionRecord& record) {
@@ -143,7 +143,7 @@ Ends GetEnds(const Contour& contour) {
   if (contour.GetElements().empty()) return Ends::Apart;
   if (contour.IsClosed()) return Ends::Joined;
   const bool areNear =
-      SquaredDistance(contour.GetStartPoint(), contour.GetEndPoint()) <= kTolerance * kTolerance;
+      SquaredDistance(contour.GetStartPoint(), contour.GetEndPoint()) <= kTouchTolerance * kTouchTolerance;
   return areNear ? Ends::Near : Ends::Apart;
 }
 

@@ -22,8 +22,6 @@ using Point = krTPoint2d<double>;
 using Box = kr2dBoundingBox<double>;
 using Records = std::vector<IntersectionRecord>;
 
-constexpr double kTolerance = 1e-12;
-
 // One of the three is set.
 struct Curve {
   const Line* line = nullptr;
@@ -70,7 +68,7 @@ struct Operand {
     }
     box = geometry.GetBoundingBox();
     length = geometry.GetLength();
-    box.Inflate(kTolerance * std::max(1.0, krScaleCalculator<double>::GetScale(geometry)));
+    box.Inflate(kPointTolerance * std::max(1.0, krScaleCalculator<double>::GetScale(geometry)));
   }
 
   Point GetStartPoint() const {
@@ -131,7 +129,7 @@ std::optional<double> FindParameter(const Operand& operand, const Point& p) {
   const double distance = operand.curve.line
                               ? krMinSquaredDistance::CalculateToLine(p, *operand.curve.line, t, nearest)
                               : krMinSquaredDistance::CalculateToArc(p, *operand.curve.arc, t, nearest);
-  if (distance <= kTolerance * kTolerance) found = t;
+  if (distance <= kPointTolerance * kPointTolerance) found = t;
   return found;
 }
 
@@ -141,12 +139,12 @@ Records IntersectOperands(const Operand& first, const Operand& second);
 Records IntersectWithContour(const Operand& operand, const Operand& contour) {
   Records records;
   const auto isRepeated = [&](double t) {
-    return !records.empty() && std::abs(records.back().second - t) <= kTolerance;
+    return !records.empty() && std::abs(records.back().second - t) <= kPointTolerance;
   };
   contour.ForEachNear(operand.box, [&](const Operand& element) {
     bool isStartCovered = &element == &contour.chain->elements[0] && !contour.chain->isClosed;
     for (IntersectionRecord record : IntersectOperands(operand, element)) {
-      const bool isAtStart = std::abs(record.second) <= kTolerance;
+      const bool isAtStart = std::abs(record.second) <= kPointTolerance;
       isStartCovered |= isAtStart;
       record.second = contour.GetParameter(element, record.second);
       if (!isAtStart || !isRepeated(record.second)) records.push_back(record);

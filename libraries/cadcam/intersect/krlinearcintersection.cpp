@@ -19,7 +19,7 @@ using Arc = kr2dArc<double>;
 using Line = kr2dLine<double>;
 using Records = std::vector<IntersectionRecord>;
 
-constexpr double kTolerance = 1e-12, kSquaredTolerance = 1e-24;
+constexpr double kSquaredTolerance = 1e-24;
 constexpr double kEpsilon = std::numeric_limits<double>::epsilon();
 
 bool IsWithin(double t) {
@@ -66,7 +66,8 @@ Records IntersectParallelLines(const Line& first, const Line& second) {
 // The answer where one of the curves is a point, none otherwise.
 std::optional<Records> IntersectAsPoint(const kr2dGeometry<double>& first,
                                         const kr2dGeometry<double>& second) {
-  const bool isPoint1 = first.GetLength() <= kTolerance, isPoint2 = second.GetLength() <= kTolerance;
+  const bool isPoint1 = first.GetLength() <= kPointTolerance,
+             isPoint2 = second.GetLength() <= kPointTolerance;
   if (!isPoint1 && !isPoint2) return std::nullopt;
   const Point p = (isPoint1 ? first : second).GetStartPoint();
   double t = 0;
@@ -104,8 +105,8 @@ Records IntersectLines(const Line& first, const Line& second) {
   const Point p1 = first.GetStartPoint() + d1 * t1, p2 = second.GetStartPoint() + d2 * t2;
   const double squaredGap = SquaredDistance(p1, p2);
   if (squaredGap <= kSquaredTolerance) return {{t1, t2, p1}};
-  const bool isOnSecond = krMinSquaredDistance::IsPointOnGeometry(second, p1, kTolerance);
-  const bool isOnFirst = krMinSquaredDistance::IsPointOnGeometry(first, p2, kTolerance);
+  const bool isOnSecond = krMinSquaredDistance::IsPointOnGeometry(second, p1, kPointTolerance);
+  const bool isOnFirst = krMinSquaredDistance::IsPointOnGeometry(first, p2, kPointTolerance);
   if (isOnSecond != isOnFirst) return {{t1, t2, isOnSecond ? p1 : p2}};
   return {Refine(first, second, t1, t2, squaredGap)};
 }
@@ -151,8 +152,8 @@ Records IntersectArcs(const Arc& first, const Arc& second) {
   }
   const Point center = first.GetCenter(), between = second.GetCenter() - center;
   const double r1 = first.GetRadius(), r2 = second.GetRadius(), distance = between.Length();
-  const double tolerance = kTolerance * std::max(krScaleCalculator<double>::GetScale(first),
-                                                 krScaleCalculator<double>::GetScale(second));
+  const double tolerance = kPointTolerance * std::max(krScaleCalculator<double>::GetScale(first),
+                                                      krScaleCalculator<double>::GetScale(second));
   if (distance > r1 + r2 + tolerance || distance < std::abs(r1 - r2) - tolerance || distance <= tolerance) {
     return {};
   }

@@ -1,7 +1,7 @@
 // The points that lines and arcs have in common, pair by pair. See krintersection.h for the records and for
 // curves of any class.
 //
-// A line or arc no longer than 1e-12 counts as a point, which meets what lies as near.
+// A line or arc no longer than kPointTolerance counts as a point, which meets what lies as near.
 #pragma once
 
 #include "cadcam/geometry/kr2darc.h"
@@ -9,6 +9,8 @@
 #include "cadcam/intersect/krintersection.h"
 
 namespace cadcam::krIntersection {
+
+constexpr double kPointTolerance = 1e-12;
 
 // Overlapping lines meet in those of their end points that lie on the other one.
 std::vector<IntersectionRecord> IntersectLines(const kr2dLine<double>& first, const kr2dLine<double>& second);

@@ -15,12 +15,12 @@ using Arc = kr2dArc<double>;
 using PolyLine = kr2dPolyLine<double>;
 using Contour = kr2dContour<double>;
 
-[[noreturn]] void Throw(const wchar_t* function, const wchar_t* text) {
+[[noreturn]] void ThrowNoLocation(const wchar_t* function, const wchar_t* text) {
   throw misc::krException(0, misc::krstring(L"`anonymous-namespace'::") + function + L": " + text);
 }
 
 void RequireClosed(const PolyLine& polyline) {
-  if (!polyline.IsClosed()) Throw(L"GetPointLocationCalculate", L"Open polylines not supported");
+  if (!polyline.IsClosed()) ThrowNoLocation(L"GetPointLocationCalculate", L"Open polylines not supported");
 }
 
 // The ray that leaves a point towards +x.
@@ -114,8 +114,8 @@ krPointLocator::krPointLocator(const Contour& contour)
 krPointLocator::krPointLocator(const std::vector<Contour::Element>& curves)
     : krPointLocator(GetPieces(curves, false)) {
   if (krGeometryUtils::AreExtremumPointsInEndpoints(curves)) return;
-  Throw(L"CountRightRayIntersectionCalculate",
-        L"Bad input geomteries. Extremum points of every geometry must be in the endpoints.");
+  ThrowNoLocation(L"CountRightRayIntersectionCalculate",
+                  L"Bad input geomteries. Extremum points of every geometry must be in the endpoints.");
 }
 
 krPointLocator::krPointLocator(const PolyLine& polyline) : krPointLocator(GetSegments(polyline)) {}
@@ -144,11 +144,12 @@ bool IsPolygonInsidePolygon(const PolyLine& outer, const PolyLine& inner,
   const std::vector<Point>&o = outer.GetPoints(), &in = inner.GetPoints();
   if (o.empty()) return false;
   if (in.empty()) {
-    Throw(L"IsPolygonInsidePolygonCalculate",
-          L"IsPolygonInsidePolygon: empty inner polygon isn't supported.");
+    ThrowNoLocation(L"IsPolygonInsidePolygonCalculate",
+                    L"IsPolygonInsidePolygon: empty inner polygon isn't supported.");
   }
   if (!outer.IsClosed()) {
-    Throw(L"IsPolygonInsidePolygonCalculate", L"IsPolygonInsidePolygon: provided outer polygon is open.");
+    ThrowNoLocation(L"IsPolygonInsidePolygonCalculate",
+                    L"IsPolygonInsidePolygon: provided outer polygon is open.");
   }
   if (o.size() == 1) return in.size() == 1 && in[0] == o[0];
   constexpr double kTolerance = krIntersection::kPieceTolerance;

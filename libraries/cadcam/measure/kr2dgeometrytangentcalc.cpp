@@ -14,7 +14,7 @@ using Point = krTPoint2d<double>;
 using Geometry = kr2dGeometry<double>;
 using Line = kr2dLine<double>;
 
-constexpr double kTolerance = 1e-12;
+constexpr double kParameterTolerance = 1e-12;
 
 struct Tangent {
   Point direction;
@@ -29,7 +29,7 @@ Tangent GetLineTangent(const Line& line) {
 
 Tangent GetArcTangent(const kr2dArc<double>& arc, double t) {
   const Point p = krGeometryEvaluator::GetPointFromParameter(arc, t), radius = p - arc.GetCenter();
-  const bool isAtEnd = t <= kTolerance || 1 - t <= kTolerance;
+  const bool isAtEnd = t <= kParameterTolerance || 1 - t <= kParameterTolerance;
   if (radius == Point() && !isAtEnd) throw krcadcamException(2189);
   const Point direction = arc.IsClockwise() ? Point(radius.y, -radius.x) : Point(-radius.y, radius.x);
   return {direction, t < 0.5 ? Line(p, p + direction) : Line(p - direction, p)};
@@ -43,8 +43,8 @@ Tangent GetPolyLineTangent(const kr2dPolyLine<double>& polyline, double t) {
   };
   const std::vector<Point>& points = polyline.GetPoints();
   if (points.size() < 2) fail(L"Can't determine tangent for empty polyline");
-  if (t <= kTolerance) return GetLineTangent({points[0], points[1]});
-  if (1 - t > kTolerance) fail(L"Custom parameter direction is not implemented!");
+  if (t <= kParameterTolerance) return GetLineTangent({points[0], points[1]});
+  if (1 - t > kParameterTolerance) fail(L"Custom parameter direction is not implemented!");
   return GetLineTangent({points[points.size() - 2], points.back()});
 }
 
@@ -56,8 +56,9 @@ Tangent GetContourTangent(const kr2dContour<double>& contour, double t) {
   for (const auto& element : contour.GetElements()) {
     const double own = element->GetLength();
     if (own == 0) continue;
-    if (1 - t > kTolerance && target - kTolerance <= length + own) {
-      return GetTangent(*element, t <= kTolerance ? 0 : std::clamp((target - length) / own, 0.0, 1.0));
+    if (1 - t > kParameterTolerance && target - kParameterTolerance <= length + own) {
+      return GetTangent(*element,
+                        t <= kParameterTolerance ? 0 : std::clamp((target - length) / own, 0.0, 1.0));
     }
     length += own;
     last = &*element;

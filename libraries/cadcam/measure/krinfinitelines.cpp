@@ -8,7 +8,7 @@ namespace {
 using Point = krTPoint2d<double>;
 using Line = kr2dLine<double>;
 
-constexpr double kTolerance = 1e-12;
+constexpr double kParallelTolerance = 1e-12;
 
 bool MeetAlmostParallel(const Point& d1, const Point& d2, const Point& between, double& t1, double& t2) {
   // Seen along the first line: the second is cut where it has no distance from it.
@@ -52,13 +52,13 @@ bool LineIntersectsTriangle(const krTPoint3d<double>& origin, const krTPoint3d<d
                             const krTPoint3d<double>& p2) {
   const krTPoint3d<double> u = p1 - p0, v = p2 - p0, normal = u.Cross(v);
   const double steepness = direction.Dot(normal);
-  if (std::abs(steepness) <= kTolerance) return false;
+  if (std::abs(steepness) <= kParallelTolerance) return false;
   const krTPoint3d<double> w = origin + direction * ((p0 - origin).Dot(normal) / steepness) - p0;
   const double uu = u.Dot(u), vv = v.Dot(v), uv = u.Dot(v), wu = w.Dot(u), wv = w.Dot(v);
   const double determinant = uv * uv - uu * vv;
-  if (std::abs(determinant) <= kTolerance) return false;
+  if (std::abs(determinant) <= kParallelTolerance) return false;
   const double s = (wv * uv - wu * vv) / determinant, r = (wu * uv - wv * uu) / determinant;
-  return s >= -kTolerance && r >= -kTolerance && s + r <= 1 + kTolerance;
+  return s >= -kParallelTolerance && r >= -kParallelTolerance && s + r <= 1 + kParallelTolerance;
 }
 
 }  // namespace cadcam::krIntersection

@@ -20,7 +20,7 @@ double GetHigh(const krMonotoneCurve& curve) {
 }
 
 // Orders curves that share heights from left to right, and finds the place of a point among them.
-struct IsFurtherLeft {
+struct LeftToRight {
   using is_transparent = void;
 
   bool operator()(size_t a, size_t b) const {
@@ -50,8 +50,8 @@ std::vector<size_t> GetSorted(size_t count, const GetKey& getKey) {
 }  // namespace
 
 std::vector<size_t> FindCurvesOnLeft(const Curves& curves, const std::vector<Point>& points) {
-  using Row = std::set<size_t, IsFurtherLeft>;
-  Row row(IsFurtherLeft{curves});  // the curves that reach from below the present height to it
+  using Row = std::set<size_t, LeftToRight>;
+  Row row(LeftToRight{curves});  // the curves that reach from below the present height to it
   std::vector<Row::iterator> places(curves.size(), row.end());
   const std::vector<size_t> byLow = GetSorted(curves.size(), [&](size_t i) { return GetLow(curves[i]); });
   const std::vector<size_t> byHigh = GetSorted(curves.size(), [&](size_t i) { return GetHigh(curves[i]); });

@@ -8,6 +8,7 @@
 #include <tuple>
 #include <utility>
 
+#include "cadcam/planar/quadrants.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "misc/krexception.h"
 #include "misc/threads/krparallelfor.h"
@@ -19,14 +20,6 @@ namespace {
 using Point = krPathNetwork::Point;
 using Node = krPathNetwork::Node;
 using Box = kr2dBoundingBox<double>;
-
-// The quadrants in which an edge may point, one bit each counter-clockwise.
-uint8_t GetQuadrants(const Point& way) {
-  constexpr uint8_t kRight = 0b1001, kUp = 0b0011, kAll = 0b1111;
-  const uint8_t x = way.x > 0 ? kRight : way.x < 0 ? kAll ^ kRight : kAll;
-  const uint8_t y = way.y > 0 ? kUp : way.y < 0 ? kAll ^ kUp : kAll;
-  return x & y;
-}
 
 // Edges that follow each other and all point in the same quadrant: they never meet.
 struct Section {

@@ -283,9 +283,9 @@ class Division {
 };
 
 // Follows the chains that part what is filled from what isn't, with the filled side on the right.
-class Tracer {
+class ChainTracer {
  public:
-  Tracer(const krPathNetwork& network, const Division& division, const IsFilled& isFilled)
+  ChainTracer(const krPathNetwork& network, const Division& division, const IsFilled& isFilled)
       : network_(network),
         chains_(division.GetChains()),
         spokes_(division.GetSpokes()),
@@ -471,7 +471,7 @@ std::vector<krOutlinedRegion> OutlineRegion(const std::vector<krClosedPath>& fir
   paths.insert(paths.end(), second.begin(), second.end());
   const krPathNetwork network(paths, width);
   const Division division(network, paths, first.size());
-  return GiveHolesToOutlines(Tracer(network, division, isFilled).Run(), std::max(2 * width, thinnest));
+  return GiveHolesToOutlines(ChainTracer(network, division, isFilled).Run(), std::max(2 * width, thinnest));
 }
 
 }  // namespace cadcam

@@ -299,9 +299,9 @@ class Arrangement {
 };
 
 // Follows the pieces that part filled from empty regions, with the filled side on the left.
-class Tracer {
+class RingTracer {
  public:
-  Tracer(const Arrangement& arrangement, FillRule rule)
+  RingTracer(const Arrangement& arrangement, FillRule rule)
       : arrangement_(arrangement), rule_(rule), isTraced_(arrangement.GetStops().size()) {}
 
   std::vector<Ring> Run() {
@@ -382,7 +382,7 @@ class Tracer {
 std::vector<Ring> TraceBoundaries(const std::vector<Ring>& rings, FillRule rule) {
   IsInside(rule, 0);  // raises for an unknown rule
   const Arrangement arrangement(rings);
-  return Tracer(arrangement, rule).Run();
+  return RingTracer(arrangement, rule).Run();
 }
 
 }  // namespace cadcam::kr2dPolygonSimplify::detail

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <utility>
 
+#include "cadcam/planar/quadrants.h"
 #include "cadcam/spatial/krboundingboxestree.h"
 #include "misc/krdisjointsets.h"
 
@@ -13,42 +14,30 @@ namespace {
 
 using Point = krTPoint2d<double>;
 using Box = kr2dBoundingBox<double>;
-using Loop = krBoundaryLoop;
-using Loops = std::vector<Loop>;
-
-// The quadrants in which an edge may point, one bit each counter-clockwise; all but for the width.
-constexpr uint8_t kRight = 0b1001, kUp = 0b0011, kAll = 0b1111;
-uint8_t GetQuadrants(const Point& way, double width) {
-  const uint8_t x = way.x > width ? kRight : way.x < -width ? kAll ^ kRight : kAll;
-  const uint8_t y = way.y > width ? kUp : way.y < -width ? kAll ^ kUp : kAll;
-  return x & y;
-}
-uint8_t GetOppositeQuadrants(uint8_t quadrants) {
-  return (quadrants << 2 | quadrants >> 2) & 0b1111;
-}
+using Loops = std::vector<krBoundaryLoop>;
 
 // Edges of a loop that follow each other and point in the same quadrants, so that none runs back along
 // another.
-struct Section {
+struct LoopSection {
   static constexpr uint32_t kMostEdges = 16;
   uint32_t loop, first, last;  // points
   uint8_t quadrants;
   Box box;  // of the ends
 };
 
-std::vector<Section> CutIntoSections(const Loops& loops, double width) {
-  std::vector<Section> sections;
+std::vector<LoopSection> CutIntoSections(const Loops& loops, double width) {
+  std::vector<LoopSection> sections;
   size_t count = 0;
-  for (const Loop& loop : loops) count += 4 + loop.size() / Section::kMostEdges;
+  for (const krBoundaryLoop& loop : loops) count += 4 + loop.size() / LoopSection::kMostEdges;
   sections.reserve(count);
   for (uint32_t loop = 0; loop < loops.size(); ++loop) {
-    const Loop& points = loops[loop];
+    const krBoundaryLoop& points = loops[loop];
     const auto getQuadrants = [&](uint32_t i) { return GetQuadrants(points[i + 1] - points[i], width); };
     for (uint32_t first = 0, last = 0; first + 1 < points.size(); first = last) {
       const uint8_t quadrants = getQuadrants(first);
-      const size_t most = std::min<size_t>(first + Section::kMostEdges, points.size() - 1);
+      const size_t most = std::min<size_t>(first + LoopSection::kMostEdges, points.size() - 1);
       for (last = first + 1; last < most && getQuadrants(last) == quadrants;) ++last;
-      Box& box = sections.emplace_back(Section{loop, first, last, quadrants, {}}).box;
+      Box& box = sections.emplace_back(LoopSection{loop, first, last, quadrants, {}}).box;
       box.SetFromCorners(points[first], points[last]);
     }
   }
@@ -56,13 +45,13 @@ std::vector<Section> CutIntoSections(const Loops& loops, double width) {
 }
 
 // A search tree of single sections would cost more than to compare a few.
-struct Group {
+struct LoopSectionGroup {
   size_t first, last;
 };
 
-std::vector<Group> GroupSections(const std::vector<Section>& sections) {
+std::vector<LoopSectionGroup> GroupSections(const std::vector<LoopSection>& sections) {
   constexpr size_t kMostSections = 8;
-  std::vector<Group> groups;
+  std::vector<LoopSectionGroup> groups;
   for (size_t i = 0; i < sections.size(); ++i) {
     if (groups.empty() || sections[groups.back().first].loop != sections[i].loop ||
         i - groups.back().first == kMostSections) {
@@ -104,7 +93,7 @@ class CommonEdgeFinder {
   // Calls visit(edge, other) for each two of them, until it returns true.
   template <class Visit>
   void Run(const Visit& visit) const {
-    const std::vector<Group> groups = GroupSections(sections_);
+    const std::vector<LoopSectionGroup> groups = GroupSections(sections_);
     std::vector<Box> boxes(groups.size());
     for (size_t i = 0; i < groups.size(); ++i) {
       for (size_t k = groups[i].first; k < groups[i].last; ++k) boxes[i].Extend(sections_[k].box);
@@ -132,11 +121,11 @@ class CommonEdgeFinder {
   // Along a diagonal that both sections follow the first one only goes on, and the second one only comes
   // back.
   template <class Visit>
-  bool CompareSections(const Section& a, const Section& b, const Visit& visit) const {
+  bool CompareSections(const LoopSection& a, const LoopSection& b, const Visit& visit) const {
     const uint8_t shared = a.quadrants & GetOppositeQuadrants(b.quadrants);
     if (shared == 0 || !kr2dBoundingBoxesOverlap(a.box, b.box, slack_)) return false;
-    const Point diagonal(shared & kRight ? 1 : -1, shared & kUp ? 1 : -1);
-    const Loop &first = loops_[a.loop], &second = loops_[b.loop];
+    const Point diagonal(shared & kRightQuadrants ? 1 : -1, shared & kUpperQuadrants ? 1 : -1);
+    const krBoundaryLoop &first = loops_[a.loop], &second = loops_[b.loop];
     uint32_t end = b.last;
     for (uint32_t m = a.first; m < a.last; ++m) {
       const double from = diagonal.Dot(first[m]) - slack_, to = diagonal.Dot(first[m + 1]) + slack_;
@@ -159,8 +148,8 @@ class CommonEdgeFinder {
   const Loops& loops_;
   const double width_;
   // An edge may point in a quadrant but for the width, and a section but for that of all its edges.
-  const double slack_ = (Section::kMostEdges + 1) * width_;
-  const std::vector<Section> sections_;
+  const double slack_ = (LoopSection::kMostEdges + 1) * width_;
+  const std::vector<LoopSection> sections_;
 };
 
 using Node = uint32_t;
@@ -170,7 +159,7 @@ class Network {
  public:
   Network(const Loops& loops, double width) : loops_(loops), width_(width) {
     firstNodes_.push_back(0);
-    for (const Loop& loop : loops) {
+    for (const krBoundaryLoop& loop : loops) {
       firstNodes_.push_back(firstNodes_.back() + static_cast<Node>(std::max<size_t>(loop.size(), 1) - 1));
       if (!loop.empty()) points_.insert(points_.end(), loop.begin(), loop.end() - 1);
     }
@@ -263,9 +252,9 @@ class Network {
 };
 
 // Follows links with the region on the left.
-class Tracer {
+class LinkTracer {
  public:
-  explicit Tracer(Network& network)
+  explicit LinkTracer(Network& network)
       : network_(network), links_(network.GetLinks()), places_(network.GetNodeCount(), kNone) {
     std::sort(links_.begin(), links_.end());
     isDone_.resize(links_.size());
@@ -339,7 +328,7 @@ bool HaveCommonEdges(const Loops& loops, double width) {
 std::vector<std::vector<Point>> RemoveCommonEdges(const Loops& loops, double width) {
   Network network(loops, width);
   CommonEdgeFinder(loops, width).Run([&](const Edge& a, const Edge& b) { return network.Join(a, b), false; });
-  std::vector<std::vector<Point>> result = Tracer(network).Run();
+  std::vector<std::vector<Point>> result = LinkTracer(network).Run();
   std::erase_if(result, [width](const std::vector<Point>& loop) {
     double area = 0, length = 0;
     for (size_t i = 1; i < loop.size(); ++i) {

@@ -28,7 +28,7 @@ using PolyLine = kr2dPolyLine<double>;
 using Contour = kr2dContour<double>;
 using Element = Contour::Element;
 
-void Warn(const wchar_t* function, const std::wstring& warning) {
+void Report(const wchar_t* function, const std::wstring& warning) {
   os::WriteDebugOutput(std::wstring(L"cadcam::krRevolvedProfileComposition::") + function + L":\tWarning: " +
                        warning + L" !!\n");
 }
@@ -139,9 +139,9 @@ std::vector<Contour> UniteProfiles(const Contour& a, const Contour& b, double to
 }
 
 void WarnOfParts(size_t count) {
-  Warn(L"CombineOverlappingProfiles",
-       L"Unsuccessful or incomplete composition: The returned profile may be unconnected (for " +
-           std::to_wstring(count) + L" disjoint parts)");
+  Report(L"CombineOverlappingProfiles",
+         L"Unsuccessful or incomplete composition: The returned profile may be unconnected (for " +
+             std::to_wstring(count) + L" disjoint parts)");
 }
 
 bool CombineParts(std::vector<Contour>& parts, double tolerance, uint32_t depth, Contour& result) {
@@ -160,7 +160,7 @@ bool CombineOverlappingProfiles(const Contour& a, const Contour& b, Contour& res
   CloseOpenProfile(closedB, tolerance);
   const PolyLine outlineA = ToClosedPolyLine(closedA), outlineB = ToClosedPolyLine(closedB);
   if (!krIntersection::ClosedPolyLinesOverlap(outlineA, outlineB)) {
-    Warn(L"CombineOverlappingProfiles", L"unconnected profile with disjoint parts");
+    Report(L"CombineOverlappingProfiles", L"unconnected profile with disjoint parts");
     result = Chain(a, b);
     return false;
   }
@@ -168,7 +168,7 @@ bool CombineOverlappingProfiles(const Contour& a, const Contour& b, Contour& res
   const auto absorb = [&](const PolyLine& flat, const PolyLine& outline, const Contour& own,
                           const Contour& other) {
     const bool isInside = krIntersection::IsSomeOfPolyLineInside(flat, outline);
-    if (!isInside) Warn(L"CombineOverlappingProfiles", L"unconnected profile with degenerated part");
+    if (!isInside) Report(L"CombineOverlappingProfiles", L"unconnected profile with degenerated part");
     result = isInside ? Chain(other, {}) : Chain(other, own);
     return isInside;
   };
@@ -182,8 +182,8 @@ bool CombineOverlappingProfiles(const Contour& a, const Contour& b, Contour& res
   }
   if (parts.size() > 1 && depth == 0) return CombineParts(parts, tolerance, depth, result);
   const std::wstring trials = L" for " + std::to_wstring(depth) + L" subsequent trials";
-  Warn(L"CombineOverlappingProfiles",
-       L"Composition failed" + (depth >= 2 ? trials : L"") + L" - parts may be disjoint");
+  Report(L"CombineOverlappingProfiles",
+         L"Composition failed" + (depth >= 2 ? trials : L"") + L" - parts may be disjoint");
   result = Chain(a, b);
   if (depth <= 1 && Normalize(result, tolerance, depth)) return true;
   WarnOfParts(parts.size());
@@ -197,7 +197,7 @@ bool AddBeside(Contour& composite, const Contour& other, double tolerance, uint3
       box.min.x > otherBox.max.x + 1e-12 && krGeometryUtils::IsClosed(composite, tolerance);
   const bool isInside = otherBox.min.x > box.max.x + 1e-12 && krGeometryUtils::IsClosed(other, tolerance);
   if (isOutside || isInside) {
-    Warn(L"AddToCompositeProfile", L"horizontal non-overlapping profiles could not be connected");
+    Report(L"AddToCompositeProfile", L"horizontal non-overlapping profiles could not be connected");
     composite = isOutside ? Chain(other, composite) : Chain(composite, other);
     return false;
   }

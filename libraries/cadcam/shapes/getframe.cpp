@@ -3,12 +3,12 @@
 namespace cadcam {
 namespace {
 
-using Point = krTPoint3d<double>;
+using Point3d = krTPoint3d<double>;
 
-krMatrix<double, 4, 4> GetFrameAlong(const Point& center1, const Point& center2) {
-  const Point y = (center2 - center1).Normalized(), sideways = Point(1, 0, 0).Cross(y);
-  const bool isAlongX = sideways == Point();
-  const Point x = isAlongX ? Point(0, 0, -1) : sideways.Normalized();
+krMatrix<double, 4, 4> GetFrameAlong(const Point3d& center1, const Point3d& center2) {
+  const Point3d y = (center2 - center1).Normalized(), sideways = Point3d(1, 0, 0).Cross(y);
+  const bool isAlongX = sideways == Point3d();
+  const Point3d x = isAlongX ? Point3d(0, 0, -1) : sideways.Normalized();
   krMatrix<double, 4, 4> frame;
   frame.SetColumn(0, x);
   frame.SetColumn(1, y);

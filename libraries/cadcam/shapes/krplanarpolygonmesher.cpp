@@ -13,8 +13,8 @@
 namespace cadcam::krPlanarPolygonMesher {
 namespace {
 
-using Point = krTPoint3d<double>;
-using Points = std::vector<Point>;
+using Point3d = krTPoint3d<double>;
+using Points3d = std::vector<Point3d>;
 using PlanePoint = krTPoint2d<double>;
 using PolyLine = kr2dPolyLine<double>;
 using Loop = std::vector<uint32_t>;
@@ -23,20 +23,20 @@ class Plane {
  public:
   // The plane through the first point by x, y and z, the farthest one from there, and the farthest one from
   // the line between them.
-  Plane(const std::vector<Points>& contours, double tolerance) : tolerance_(tolerance) {
-    Points points;
-    for (const Points& contour : contours) points.insert(points.end(), contour.begin(), contour.end());
+  Plane(const std::vector<Points3d>& contours, double tolerance) : tolerance_(tolerance) {
+    Points3d points;
+    for (const Points3d& contour : contours) points.insert(points.end(), contour.begin(), contour.end());
     if (points.empty()) throw krcadcamException(2190);
     const auto findFarthest = [&](const auto& getDistance) {
-      return *std::max_element(points.begin(), points.end(), [&](const Point& a, const Point& b) {
+      return *std::max_element(points.begin(), points.end(), [&](const Point3d& a, const Point3d& b) {
         return getDistance(a) < getDistance(b);
       });
     };
     origin_ = *std::min_element(points.begin(), points.end());
-    const Point second = findFarthest([&](const Point& p) { return SquaredDistance(p, origin_); });
+    const Point3d second = findFarthest([&](const Point3d& p) { return SquaredDistance(p, origin_); });
     const kr3dLine<double> axis(origin_, second);
-    const Point third =
-        findFarthest([&](const Point& p) { return krMinSquaredDistance::CalculateTo3dLine(p, axis); });
+    const Point3d third =
+        findFarthest([&](const Point3d& p) { return krMinSquaredDistance::CalculateTo3dLine(p, axis); });
     x_ = (second - origin_).Normalized();
     normal_ = (second - origin_).Cross(third - origin_).Normalized();
     y_ = normal_.Cross(x_);
@@ -46,8 +46,8 @@ class Plane {
     }
   }
 
-  PlanePoint Project(const Point& p) const {
-    const Point offset = p - origin_;
+  PlanePoint Project(const Point3d& p) const {
+    const Point3d offset = p - origin_;
     if (std::abs(offset.Dot(normal_)) > tolerance_) {
       throw misc::krException(0, L"Given points are not in one plane.");
     }
@@ -56,7 +56,7 @@ class Plane {
 
  private:
   const double tolerance_;
-  Point origin_, x_, y_, normal_;
+  Point3d origin_, x_, y_, normal_;
 };
 
 bool CrossesItself(const PolyLine& polyline) {
@@ -71,16 +71,16 @@ PolyLine Simplify(const PolyLine& polyline) {
 
 // The contours without points that repeat or are left out.
 struct Face {
-  Points points;
+  Points3d points;
   std::vector<PlanePoint> projected;
   std::vector<Loop> loops;  // indices of points
   std::vector<PolyLine> polylines;
 
-  void AddContour(const Points& contour, const Plane& plane, bool simplify) {
+  void AddContour(const Points3d& contour, const Plane& plane, bool simplify) {
     if (contour.empty()) throw krcadcamException(2190);
-    Points kept;
+    Points3d kept;
     PolyLine polyline;
-    for (const Point& p : contour) {
+    for (const Point3d& p : contour) {
       polyline.AddPoint(plane.Project(p));
       if (polyline.GetPoints().size() > kept.size()) kept.push_back(p);
     }
@@ -119,12 +119,12 @@ struct Face {
 
 }  // namespace
 
-misc::krAutoPointer<krTMesh<double>> CreateMesh(const std::vector<Points>& contours, const Point& normal,
+misc::krAutoPointer<krTMesh<double>> CreateMesh(const std::vector<Points3d>& contours, const Point3d& normal,
                                                 double offset, double tolerance,
                                                 const measures::krUnitsFactory::Units& units, bool simplify) {
   const Plane plane(contours, tolerance);
   Face face;
-  for (const Points& contour : contours) face.AddContour(contour, plane, simplify);
+  for (const Points3d& contour : contours) face.AddContour(contour, plane, simplify);
 
   std::vector<krTTriangle<double>> triangles;
   size_t pointCount = 0;
@@ -136,7 +136,7 @@ misc::krAutoPointer<krTMesh<double>> CreateMesh(const std::vector<Points>& conto
     }
   }
   face.points.resize(pointCount);
-  for (Point& p : face.points) p += normal * offset;
+  for (Point3d& p : face.points) p += normal * offset;
   auto mesh = misc::MakeAutoPointer<krTMesh<double>>(units);
   mesh->SetArrays(std::move(face.points), std::move(triangles), {normal});
   UpdateFaceNormals(*mesh);

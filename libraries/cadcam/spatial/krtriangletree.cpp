@@ -15,15 +15,15 @@ namespace cadcam {
 namespace {
 
 using Triangle = krTriangleCorners;
-using Box = kr3dBoundingBox<double>;
+using Box3d = kr3dBoundingBox<double>;
 
-Box GetBox(const Triangle& triangle) {
-  Box box;
+Box3d GetBox(const Triangle& triangle) {
+  Box3d box;
   for (const auto& corner : {triangle.p0, triangle.p1, triangle.p2}) box.Extend(corner);
   return box;
 }
 
-double GetLongestSide(const Box& box) {
+double GetLongestSide(const Box3d& box) {
   const krTPoint3d<double> size = box.max - box.min;
   return std::max({size.x, size.y, size.z});
 }
@@ -48,7 +48,7 @@ struct Pieces {
 };
 
 // One for each block of triangles. Nothing if there are too many.
-std::vector<Pieces> CutLongOnes(const std::vector<Triangle>& triangles, const std::vector<Box>& boxes,
+std::vector<Pieces> CutLongOnes(const std::vector<Triangle>& triangles, const std::vector<Box3d>& boxes,
                                 double longest, size_t mostPieces) {
   std::vector<Pieces> blocks((triangles.size() + kBlock - 1) / kBlock);
   std::atomic<size_t> count = 0;
@@ -72,12 +72,12 @@ krTriangleTree::krTriangleTree(std::vector<Triangle> triangles) : triangles_(std
   if (triangles_.empty()) return;
   // Many long triangles, as of a finely divided cylinder, are cut less.
   const size_t mostPieces = 100'000 + 2 * triangles_.size();
-  std::vector<Box> boxes;
+  std::vector<Box3d> boxes;
   os::ReserveLarge(boxes, triangles_.size() + mostPieces);  // what isn't used costs nothing
-  misc::FetchPages(boxes.data(), triangles_.size() * sizeof(Box));
+  misc::FetchPages(boxes.data(), triangles_.size() * sizeof(Box3d));
   boxes.resize(triangles_.size());
-  std::vector<Box> blocks((triangles_.size() + kBlock - 1) / kBlock);
-  misc::krParallelForEach({}, blocks, [&](Box& box, size_t block) {
+  std::vector<Box3d> blocks((triangles_.size() + kBlock - 1) / kBlock);
+  misc::krParallelForEach({}, blocks, [&](Box3d& box, size_t block) {
     const size_t end = std::min((block + 1) * kBlock, triangles_.size());
     for (size_t i = block * kBlock; i < end; ++i) {
       const Triangle& triangle = triangles_[i];
@@ -86,8 +86,8 @@ krTriangleTree::krTriangleTree(std::vector<Triangle> triangles) : triangles_(std
       box.Extend(boxes[i]);
     }
   });
-  Box all;
-  for (const Box& block : blocks) all.Extend(block);
+  Box3d all;
+  for (const Box3d& block : blocks) all.Extend(block);
   std::vector<Pieces> cut;
   for (double longest = GetLongestSide(all) / 10; cut.empty(); longest *= 2)
     cut = CutLongOnes(triangles_, boxes, longest, mostPieces);
@@ -104,8 +104,8 @@ krTriangleTree::krTriangleTree(std::vector<Triangle> triangles) : triangles_(std
     while (owner != owners_.end() && *owner < item) ++owner;
     return owner != owners_.end() && *owner == item;
   });
-  tree_ = krBinarySpatialTree<uint32_t, Box>(std::move(items),
-                                             [&](uint32_t i) -> const Box& { return boxes[i]; });
+  tree_ = krBinarySpatialTree<uint32_t, Box3d>(std::move(items),
+                                               [&](uint32_t i) -> const Box3d& { return boxes[i]; });
 }
 
 std::vector<krSlab> krTriangleTree::MakeSlabs() const {

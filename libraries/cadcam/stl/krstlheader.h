@@ -2,11 +2,14 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 
 #include "misc/krparserexception.h"
 
 namespace cadcam {
+
+constexpr size_t kSTLFacetSize = 50;  // bytes in a binary file
 
 // Colour and material in the 80 header bytes of a binary file. Their bytes are kept as they are.
 struct KR_EXPORT krSTLHeaderData {

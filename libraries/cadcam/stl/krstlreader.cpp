@@ -18,7 +18,7 @@ namespace cadcam {
 
 namespace {
 
-constexpr size_t kFacetSize = 50, kFrameSize = 84, kBufferSize = 1 << 23, kPageSize = 1 << 17;
+constexpr size_t kFrameSize = 84;
 
 using Handler = misc::krAutoPointer<interact::krUpdateHandlerBase>;
 
@@ -90,7 +90,7 @@ struct Piece {
     gatherer.Clear();
     gatherer.Reserve(count);
     attributes.clear();
-    for (const char* record = records; record != records + count * kFacetSize; record += kFacetSize) {
+    for (const char* record = records; record != records + count * kSTLFacetSize; record += kSTLFacetSize) {
       if (gatherer.Add(DecodeFacet<T>(record)) && keepsAttributes)
         std::memcpy(&attributes.emplace_back(), record + 48, 2);
     }
@@ -112,13 +112,13 @@ struct Batch {
   template <class Stream>
   void Read(Stream& stream, size_t mostFacets) {
     count = std::min(pieces.size() * kPieceSize, mostFacets);
-    os::ReserveLarge(records, count * kFacetSize);
-    records.resize(count * kFacetSize);
+    os::ReserveLarge(records, count * kSTLFacetSize);
+    records.resize(count * kSTLFacetSize);
     ReadAll(stream, records.data(), records.size());
   }
   size_t GetPieceCount() const { return (count + kPieceSize - 1) / kPieceSize; }
   void Decode(size_t i) {
-    pieces[i].Decode(&records[i * kPieceSize * kFacetSize], std::min(kPieceSize, count - i * kPieceSize));
+    pieces[i].Decode(&records[i * kPieceSize * kSTLFacetSize], std::min(kPieceSize, count - i * kPieceSize));
   }
   // Two jobs that can be done side by side. The triangles need to know where the points will begin.
   void AppendPointsTo(krFacetGatherer<T>& facets) const {
@@ -168,7 +168,7 @@ krSTLHeaderData ReadBinary(Stream& stream, krTMesh<T>& mesh, const krSTLReadOpti
   const krFacetGatherer<T> empty(mesh.GetPrecision(), {options.useFileNormals, options.mergePoints});
   krFacetGatherer<T> all = empty;
   // The count comes from outside: no more room is taken than there can be facets.
-  all.Reserve(std::min<size_t>(count, GetSize(stream) / kFacetSize));
+  all.Reserve(std::min<size_t>(count, GetSize(stream) / kSTLFacetSize));
   std::vector<uint16_t> attributes;
   const Handler reading = progress.CreateStep(L"read triangle data", 0.1, 0.75);
   // While one batch is read, the one before is decoded, and the one before that is joined by two threads.
@@ -239,16 +239,16 @@ bool ContainsWord(misc::krBufferedBinaryIFStream& stream, std::initializer_list<
 
 bool krSTLReader::IsBinaryFile(const misc::krstring& path, bool checkSize) {
   const int64_t size = misc::krFileUtils::GetFileSize64(path);
-  misc::krBufferedBinaryIFStream stream(path, kPageSize, kPageSize);
+  misc::krBufferedBinaryIFStream stream(path, kSTLPageSize, kSTLPageSize);
   if (size >= static_cast<int64_t>(kFrameSize)) {
     char frame[kFrameSize];
     uint32_t count;
     stream.Read(frame, 80);
     stream.Read(&count, sizeof count);
-    if (size == static_cast<int64_t>(kFrameSize + kFacetSize * count)) return true;
+    if (size == static_cast<int64_t>(kFrameSize + kSTLFacetSize * count)) return true;
   }
   const bool isShort = size < 160;
-  misc::krBufferedBinaryIFStream text(path, kPageSize, kPageSize);
+  misc::krBufferedBinaryIFStream text(path, kSTLPageSize, kSTLPageSize);
   char header[80];
   if (!isShort) text.Read(header, sizeof header);
   if (isShort ? ContainsWord(text, {"solid"})
@@ -267,7 +267,7 @@ krSTLHeaderData krSTLReader::ReadFile(const misc::krstring& path, krTMesh<T>& me
     ReadAscii(path, mesh, options);
     return {};
   }
-  misc::krBufferedBinaryIFStream stream(path, kBufferSize, kPageSize);
+  misc::krBufferedBinaryIFStream stream(path, kSTLBufferSize, kSTLPageSize);
   return ReadBinary(stream, mesh, options, [] {});
 }
 

@@ -16,7 +16,6 @@ namespace cadcam {
 
 namespace {
 
-constexpr size_t kFacetSize = 50;
 constexpr size_t kBlock = 4000;  // facets formatted by one thread at a time
 
 // Values beyond the range of single precision stop at 3e38; what is too small for a normal number becomes 0.
@@ -173,7 +172,7 @@ void krSTLWriter::WriteBinary(misc::krBinOutputStream& stream, const krTMesh<T>&
   WriteBlocks(
       count,
       [&](std::string& block, size_t first, size_t last) {
-        block.resize((last - first) * kFacetSize);
+        block.resize((last - first) * kSTLFacetSize);
         char* position = block.data();
         for (size_t i = first; i < last; ++i) {
           ForEachPoint(mesh, i, [&](const krTPoint3d<T>& p) {

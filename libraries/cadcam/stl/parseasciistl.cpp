@@ -17,7 +17,6 @@ namespace cadcam {
 
 namespace {
 
-constexpr size_t kBufferSize = 1 << 23, kPageSize = 1 << 17;
 constexpr size_t kSegmentSize = size_t{8} << 20, kLeastPieceSize = 1 << 16;
 // Threads begin at different times: with small pieces none waits long for the last one.
 constexpr size_t kPiecesPerThread = 4;
@@ -171,7 +170,7 @@ std::vector<std::string_view> CutIntoPieces(std::string_view text, size_t count)
 
 // Says where the text of a file is wrong, with the lines around the place.
 [[noreturn]] void ThrowSyntaxError(const misc::krstring& path, uint64_t position) {
-  misc::krBufferedBinaryIFStream stream(path, kBufferSize, kPageSize);
+  misc::krBufferedBinaryIFStream stream(path, kSTLBufferSize, kSTLPageSize);
   std::string previous, current;
   uint64_t line = 0;
   for (std::string_view block = stream.ReadBlock(); !block.empty(); block = stream.ReadBlock()) {
@@ -196,7 +195,7 @@ std::vector<std::string_view> CutIntoPieces(std::string_view text, size_t count)
 // The text of a file, a segment at a time. What of one isn't used comes first in the next.
 class SegmentReader {
  public:
-  explicit SegmentReader(const misc::krstring& path) : stream_(path, kBufferSize, kPageSize) {}
+  explicit SegmentReader(const misc::krstring& path) : stream_(path, kSTLBufferSize, kSTLPageSize) {}
 
   // All but the last segment end before a facet.
   std::string_view Read() {

@@ -5,6 +5,9 @@
 
 namespace cadcam {
 
+// Of the buffers that STL files are read through.
+constexpr size_t kSTLBufferSize = 1 << 23, kSTLPageSize = 1 << 17;
+
 // Adds the facets in the order of the file. Returns whether the text ended where a whole text may end; wrong
 // text raises code 0 with its place.
 template <class T>

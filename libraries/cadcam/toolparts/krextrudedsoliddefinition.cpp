@@ -13,7 +13,6 @@ namespace {
 
 using Contour = kr2dContour<double>;
 using PolyLine = kr2dPolyLine<double>;
-using Point = krTPoint3d<double>;
 
 std::optional<Contour> Repair(const Contour& source, double tolerance) {
   Contour contour(source);

@@ -9,6 +9,10 @@
 
 namespace cadcam {
 
+// How far dimensions may pass a limit: the first allows for rounding only, the second also for lengths that
+// were stored with few decimals.
+constexpr double kSlack = 1e-12, kLengthSlack = 1e-6;
+
 inline void Require(bool condition, int code) {
   if (!condition) throw krcadcamException(code);
 }
@@ -20,7 +24,7 @@ inline void RequireAbove(double value, double limit, int code) {
   Require(value > limit && std::isfinite(value), code);
 }
 inline void RequirePositive(double value, int code) {
-  RequireAbove(value, 1e-12, code);
+  RequireAbove(value, kSlack, code);
 }
 
 // What the checks raise becomes the cause of the code.

@@ -8,8 +8,6 @@ namespace cadcam {
 namespace {
 
 using mathdef::FastTan, mathdef::kDegToRad;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
-constexpr double kSlack = 1e-12, kLengthSlack = 1e-6;
 
 using Dimensions = krTypedRevolvedTool::Dimensions;
 using Arbor = std::vector<krTPoint2d<double>>;
@@ -130,11 +128,12 @@ double GetFullCornerRadius(double profileRadius, const Advanced::Profile& profil
 }  // namespace
 
 // With radius 12 and the centre 2 beyond the axis, the flutes end at 18 with the upper diameter 10.
-Advanced::FluteHeightDefinition::FluteHeightDefinition() : ProfileDefinition(UpperDiameter, 10, kMetric) {}
+Advanced::FluteHeightDefinition::FluteHeightDefinition()
+    : ProfileDefinition(UpperDiameter, 10, Units::Metric) {}
 Advanced::AxialPositionDefinition::AxialPositionDefinition()
-    : ProfileDefinition(AxialDistance, 8.253205655191037, kMetric) {}
+    : ProfileDefinition(AxialDistance, 8.253205655191037, Units::Metric) {}
 Advanced::RadialPositionDefinition::RadialPositionDefinition()
-    : ProfileDefinition(RadialDistance, -2, kMetric) {}
+    : ProfileDefinition(RadialDistance, -2, Units::Metric) {}
 
 Advanced::FluteHeightDefinition::FluteHeightDefinition(uint32_t type, double value, Units units)
     : ProfileDefinition(type, value, units) {

@@ -9,7 +9,6 @@ namespace {
 
 using Point = krTPoint2d<double>;
 using mathdef::FastCos, mathdef::FastSin, mathdef::kDegToRad;
-constexpr double kSlack = 1e-12;
 
 // The other leg of a right triangle, 0 where there is none. So it is where both lengths are equal but for
 // rounding: the root would make a million times as much of that.

@@ -8,8 +8,6 @@ namespace cadcam {
 namespace {
 
 using mathdef::FastCos, mathdef::FastSin, mathdef::FastTan, mathdef::kDegToRad;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
-constexpr double kSlack = 1e-12, kLengthSlack = 1e-6;
 
 void RequireTipAngle(double angle) {
   Require(angle >= 1 && angle <= 180, 2113);
@@ -91,8 +89,8 @@ krCntrBore::krCntrBore(const Dimensions& dimensions) : krToolOf(dimensions) {
 }
 
 krReamer::krReamer()
-    : krReamer({kMetric, 0.2, 1, 1.6, CreateCylindricalHolder(0, 0, kMetric),
-                CreateCylindricalArbor(1, 0.4, kMetric)},
+    : krReamer({Units::Metric, 0.2, 1, 1.6, CreateCylindricalHolder(0, 0, Units::Metric),
+                CreateCylindricalArbor(1, 0.4, Units::Metric)},
                0) {}
 krReamer::krReamer(const Dimensions& dimensions, double chamferFactor)
     : krToolOf(dimensions), chamferFactor_(chamferFactor) {

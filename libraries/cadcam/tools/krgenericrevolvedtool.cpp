@@ -5,7 +5,6 @@ namespace cadcam {
 namespace {
 
 using Parts = krGenericRevolvedTool::Parts;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
 
 Parts WithArborAndHolder(Parts parts, const krArborDefinition& arbor, const krHolderDefinition& holder) {
   parts.push_back(arbor.ClonePart());
@@ -26,7 +25,8 @@ Parts InUnits(Parts parts, krTool::Units units) {
 }  // namespace
 
 krGenericRevolvedTool::krGenericRevolvedTool()
-    : krToolOf(CreateCylindricalHolder(0, 0, kMetric), CreateCylindricalArbor(1.0, 0.5, kMetric), kMetric) {}
+    : krToolOf(CreateCylindricalHolder(0, 0, Units::Metric), CreateCylindricalArbor(1.0, 0.5, Units::Metric),
+               Units::Metric) {}
 
 krGenericRevolvedTool::krGenericRevolvedTool(const Parts& parts, Units units)
     : krToolOf(krHolderDefinition(units), krArborDefinition(units), units), parts_(InUnits(parts, units)) {}

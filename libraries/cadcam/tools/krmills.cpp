@@ -12,8 +12,6 @@ using Dimensions = krTypedRevolvedTool::Dimensions;
 using Taper = krTaperedTool::Taper;
 using mathdef::FastCos, mathdef::FastSin, mathdef::FastTan, mathdef::kDegToRad;
 
-constexpr double kSlack = 1e-12, kLengthSlack = 1e-6;
-
 bool Differ(double a, double b) {
   return std::abs(a - b) > kSlack;
 }

@@ -8,13 +8,11 @@ namespace cadcam {
 namespace {
 
 using mathdef::kDegToRad;
-using Point = krTPoint3d<double>;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
 
 }  // namespace
 
 krOpticDiamondTool::krOpticDiamondTool()
-    : krToolOf(krHolderDefinition(kMetric), krArborDefinition(kMetric), kMetric) {}
+    : krToolOf(krHolderDefinition(Units::Metric), krArborDefinition(Units::Metric), Units::Metric) {}
 
 krOpticDiamondTool::krOpticDiamondTool(const krHolderDefinition& holder, const krArborDefinition& arbor,
                                        const Shape& shape, Units units)
@@ -36,7 +34,7 @@ void krOpticDiamondTool::Validate() const {
   Require(intersect::IntersectThreePlanes(planes[1], planes[8], planes[2]).z <= planes[4].offset, 3408);
 }
 
-Point krOpticDiamondTool::GetNosePoint() const {
+krOpticDiamondTool::Point krOpticDiamondTool::GetNosePoint() const {
   const double rake = shape_.rakeAngle * kDegToRad, clearance = shape_.clearanceAngle * kDegToRad;
   const double radius =
       shape_.radius / std::cos(shape_.clearanceType == CT_CONICAL ? rake : clearance + rake);

@@ -5,13 +5,6 @@
 
 namespace cadcam {
 
-namespace {
-
-constexpr double kSmallest = 1e-12;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
-
-}  // namespace
-
 krSawingTool::krSawingTool(const krHolderDefinition& holder, double bladeThickness, Units units)
     : krToolWithHolder(holder, krArborDefinition(units), units), bladeThickness_(bladeThickness) {
   Construct(2300, [&] {
@@ -25,15 +18,16 @@ void krSawingTool::Scale(Units units, const double& factor) {
   bladeThickness_ *= factor;
 }
 
-krGenericSawingTool::krGenericSawingTool() : krToolOf(CreateCylindricalHolder(0, 0, kMetric), 5.0, kMetric) {}
+krGenericSawingTool::krGenericSawingTool()
+    : krToolOf(CreateCylindricalHolder(0, 0, Units::Metric), 5.0, Units::Metric) {}
 
 krTool::Box krGenericSawingTool::GetBoundingBox(int) const {
   throw krcadcamException(2685);
 }
 
 krChainSawTool::krChainSawTool()
-    : krChainSawTool(CreateHolderFromPoints({{6, 0}, {23, 0}, {25, 2}, {25, 30}}, kMetric), Blade(),
-                     kMetric) {}
+    : krChainSawTool(CreateHolderFromPoints({{6, 0}, {23, 0}, {25, 2}, {25, 30}}, Units::Metric), Blade(),
+                     Units::Metric) {}
 
 krChainSawTool::krChainSawTool(const krHolderDefinition& holder, const Blade& blade, Units units)
     : krToolOf(holder, blade.thickness, units), blade_(blade) {
@@ -41,7 +35,7 @@ krChainSawTool::krChainSawTool(const krHolderDefinition& holder, const Blade& bl
   RequirePositive(blade.width, 2303);
   RequirePositive(blade.length, 2304);
   RequirePositive(blade.straightLength, 2305);
-  if (blade.secondMode == 0 && blade.straightLength - kSmallest > blade.length) throw krcadcamException(2306);
+  if (blade.secondMode == 0 && blade.straightLength - kSlack > blade.length) throw krcadcamException(2306);
   RequirePositive(blade.upperWidth, 2307);
 }
 

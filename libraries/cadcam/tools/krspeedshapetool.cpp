@@ -4,12 +4,8 @@
 
 namespace cadcam {
 
-namespace {
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
-}  // namespace
-
 krSpeedShapeTool::krSpeedShapeTool()
-    : krToolOf(krHolderDefinition(kMetric), krArborDefinition(kMetric), kMetric) {}
+    : krToolOf(krHolderDefinition(Units::Metric), krArborDefinition(Units::Metric), Units::Metric) {}
 
 krTool::Box krSpeedShapeTool::GetBoundingBox(int parts) const {
   const double reach =

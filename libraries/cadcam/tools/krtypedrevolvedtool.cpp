@@ -7,8 +7,6 @@ namespace cadcam {
 namespace {
 
 using Point = krTPoint2d<double>;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
-constexpr double kLengthSlack = 1e-6, kSmallest = 1e-12;
 
 krTool::Box MakeCylinderBox(double radius, double height) {
   return {{-radius, -radius, 0}, {radius, radius, height}};
@@ -67,7 +65,7 @@ krTypedRevolvedTool::krTypedRevolvedTool(const Dimensions& dimensions)
   if (!dimensions.shoulder || std::abs(base - fluteLength_) <= kLengthSlack) {
     shoulder_.SetShoulderBaseLength(fluteLength_);
   } else {
-    Require(fluteLength_ <= base && base <= shoulderLength_ + kSmallest, 2187);
+    Require(fluteLength_ <= base && base <= shoulderLength_ + kSlack, 2187);
   }
 }
 
@@ -87,21 +85,22 @@ krTypedRevolvedTool::Dimensions krTypedRevolvedTool::MakeDefaults(double diamete
                                                                   double shoulderLength,
                                                                   const std::vector<Point>& arbor,
                                                                   double holderRadius) {
-  return {kMetric,
+  constexpr auto mm = Units::Metric;
+  return {mm,
           diameter,
           fluteLength,
           shoulderLength,
-          CreateHolderFromPoints({{holderRadius, 0}, {23, 0}, {25, 2}, {25, 30}}, kMetric),
-          CreateArborFromPoints(arbor, kMetric)};
+          CreateHolderFromPoints({{holderRadius, 0}, {23, 0}, {25, 2}, {25, 30}}, mm),
+          CreateArborFromPoints(arbor, mm)};
 }
 
 krTypedRevolvedTool::Dimensions krTypedRevolvedTool::MakeUnitDefaults() {
-  return {
-      kMetric, 1, 1, 1.5, CreateCylindricalHolder(0, 0, kMetric), CreateCylindricalArbor(1, 0.5, kMetric)};
+  constexpr auto mm = Units::Metric;
+  return {mm, 1, 1, 1.5, CreateCylindricalHolder(0, 0, mm), CreateCylindricalArbor(1, 0.5, mm)};
 }
 
 bool krTypedRevolvedTool::HasShoulderExtension() const {
-  return std::abs(shoulder_.GetShoulderDiameter() - GetUpperDiameter()) > kSmallest;
+  return std::abs(shoulder_.GetShoulderDiameter() - GetUpperDiameter()) > kSlack;
 }
 
 krTool::Box krTypedRevolvedTool::GetCuttingPartBox() const {

@@ -13,7 +13,7 @@ namespace {
 using Point = krTPoint3d<double>;
 using Plane = krTPlane<double>;
 using Polygon = std::vector<Point>;
-constexpr double kSlack = 1e-9;
+constexpr double kFaceSlack = 1e-9;
 
 // A square in the plane, around the point next to the origin.
 Polygon MakeSquare(const Plane& plane, double reach) {
@@ -36,7 +36,7 @@ void Cut(Polygon& polygon, const Plane& plane) {
 }
 
 bool IsSamePlane(const Plane& a, const Plane& b) {
-  return (a.normal - b.normal).Length() <= kSlack && std::abs(a.offset - b.offset) <= kSlack;
+  return (a.normal - b.normal).Length() <= kFaceSlack && std::abs(a.offset - b.offset) <= kFaceSlack;
 }
 
 // Around its middle: a corner on a straight side gives no flat triangle so.
@@ -63,7 +63,7 @@ void AddFaces(const std::vector<krBodyPlane>& planes, double reach, std::vector<
 std::vector<Point> WeldCorners(std::vector<Polygon>& faces) {
   std::vector<Point> corners;
   for (const Polygon& face : faces) corners.insert(corners.end(), face.begin(), face.end());
-  auto welded = WeldPoints(corners, kSlack, kSlack);
+  auto welded = WeldPoints(corners, kFaceSlack, kFaceSlack);
   auto index = welded.indices.begin();
   for (Polygon& face : faces) {
     for (Point& corner : face) corner = welded.points[*index++];
@@ -82,7 +82,8 @@ void InsertCornersOnEdges(const std::vector<Point>& corners, Polygon& face) {
     std::vector<std::pair<double, Point>> between;
     for (const Point& p : corners) {
       const double share = (p - a).Dot(way) / square;
-      if (share <= 0 || share >= 1 || (p - a - way * share).SquaredLength() > kSlack * kSlack) continue;
+      if (share <= 0 || share >= 1 || (p - a - way * share).SquaredLength() > kFaceSlack * kFaceSlack)
+        continue;
       if (p != a && p != b) between.emplace_back(share, p);
     }
     std::sort(between.begin(), between.end(), [](const auto& x, const auto& y) { return x.first < y.first; });

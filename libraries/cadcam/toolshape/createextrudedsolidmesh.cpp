@@ -14,7 +14,7 @@ namespace cadcam {
 namespace {
 
 using PolyLines = std::vector<kr2dPolyLine<double>>;
-using Mesh = misc::krAutoPointer<krTMesh<double>>;
+using MeshPointer = misc::krAutoPointer<krTMesh<double>>;
 
 // The outlines of the offset region, with the material on their left.
 PolyLines MakeOutlines(const kr2dContour<double>& contour, double offset, double tolerance,
@@ -55,13 +55,13 @@ Heights GetHeights(const krExtrudedSolidDefinition& solid, double offset) {
 
 }  // namespace
 
-Mesh CreateExtrudedSolidMesh(const krExtrudedSolidDefinition& solid, double offset, double tolerance,
-                             int plane) {
+MeshPointer CreateExtrudedSolidMesh(const krExtrudedSolidDefinition& solid, double offset, double tolerance,
+                                    int plane) {
   const krTPoint3d<double> way = solid.GetExtrusionVector();
   const Heights heights = GetHeights(solid, offset);
   // Of all combinations half are mirror images.
   const bool isMirrored = (plane == 1) != (way.z < 0);
-  std::vector<Mesh> parts;
+  std::vector<MeshPointer> parts;
 
   for (const auto& contour : solid.GetContourAndDirection().contours) {
     const PolyLines bottom = MakeOutlines(contour, offset, tolerance, solid.GetUnits());
@@ -82,7 +82,7 @@ Mesh CreateExtrudedSolidMesh(const krExtrudedSolidDefinition& solid, double offs
         addTriangle(a, c, d);
       }
     }
-    Mesh side = misc::MakeAutoPointer<krTMesh<double>>(solid.GetUnits());
+    MeshPointer side = misc::MakeAutoPointer<krTMesh<double>>(solid.GetUnits());
     side->Assign(walls);
     parts.push_back(side);
     // Outlines may touch themselves: some rings are drawn with a bridge, and slivers have no area left.
@@ -90,7 +90,7 @@ Mesh CreateExtrudedSolidMesh(const krExtrudedSolidDefinition& solid, double offs
         CreateClosedPolyLinesMesh(bottom, heights.bottom, solid.GetUnits(), !isMirrored, plane, false));
     parts.push_back(CreateClosedPolyLinesMesh(top, heights.top, solid.GetUnits(), isMirrored, plane, false));
   }
-  Mesh mesh = misc::MakeAutoPointer<krTMesh<double>>(solid.GetUnits());
+  MeshPointer mesh = misc::MakeAutoPointer<krTMesh<double>>(solid.GetUnits());
   krMeshUtils::MergeMeshes(*mesh, parts);
   return mesh;
 }

@@ -11,7 +11,7 @@ namespace cadcam {
 namespace {
 
 using Blade = krChainSawTool::Blade;
-using Point = krProfilePen::Point;
+using Point2d = krProfilePen::Point;
 
 constexpr double kSlack = 1e-12;
 // The modes of a blade that are no plain number: the lower end is one half circle, and the sides go straight
@@ -23,21 +23,21 @@ void Require(bool condition, const wchar_t* failure) {
 }
 
 // Where a line from the upper corner touches the circle at the lower end.
-Point GetTangentPoint(const Point& centre, double radius, const Point& corner) {
-  const Point way = corner - centre;
+Point2d GetTangentPoint(const Point2d& centre, double radius, const Point2d& corner) {
+  const Point2d way = corner - centre;
   const double length = way.Length();
   Require(radius <= length,
           L" Tool can not be constructed. The upper tool width is to small for the choosen tool height. ");
   const double along = radius * radius / length, aside = std::sqrt((length - along) * along);
-  const Point ahead = way / length;
-  return centre + ahead * along + Point(ahead.y, -ahead.x) * aside;
+  const Point2d ahead = way / length;
+  return centre + ahead * along + Point2d(ahead.y, -ahead.x) * aside;
 }
 
 // The half at positive x, from the middle of the lower end to the middle of the top.
 kr2dContour<double> DrawHalf(const Blade& blade, double extension) {
   const double radius = blade.cornerRadius, length = blade.length, top = length + extension;
   const double width = blade.firstMode == kRoundNose ? radius : blade.width / 2;
-  const Point centre(width - radius, radius);
+  const Point2d centre(width - radius, radius);
   krProfilePen pen({0, 0});
   pen.LineTo({centre.x, 0});
   if (radius >= length) {

@@ -7,7 +7,7 @@ namespace cadcam {
 
 namespace {
 
-using Point = krProfilePen::Point;
+using Point2d = krProfilePen::Point;
 
 // Below 0 by more than rounding the corner is gone.
 double ShrinkCorner(double radius, double shrink) {
@@ -16,7 +16,7 @@ double ShrinkCorner(double radius, double shrink) {
 
 // From the axis to where the corner touches the barrel.
 krProfilePen DrawFillet(const krBarrelFilletParameters& fillet, double shrink) {
-  const Point up(0, shrink);
+  const Point2d up(0, shrink);
   krProfilePen pen(up);
   pen.LineTo(fillet.bottomPoint + up);
   return pen.ArcTo(fillet.cornerCentre + up, fillet.tangentPoint + up);
@@ -32,7 +32,7 @@ krProfilePen DrawArcMillFillet(const krBarrelArcMill& mill, double shrink) {
                     shrink);
 }
 
-Point GetArcCentre(const krBarrelArcMill& mill) {
+Point2d GetArcCentre(const krBarrelArcMill& mill) {
   return {mill.GetRadialDistance(), mill.GetAxialDistance()};
 }
 
@@ -41,13 +41,13 @@ krProfilePen DrawLensTip(const krRoundedTool& mill, double tipRadius, double fla
   const double radius = GetShrunkRadius(mill, shrink),
                corner = std::max(0.0, mill.GetCornerRadius() - shrink);
   const double tip = tipRadius - shrink, between = tip - corner, aside = radius - flat - corner;
-  const Point tipCentre(flat, tipRadius);
-  const Point cornerCentre(radius - corner,
-                           tipRadius - std::sqrt(std::max(0.0, (between - aside) * (between + aside))));
+  const Point2d tipCentre(flat, tipRadius);
+  const Point2d cornerCentre(radius - corner,
+                             tipRadius - std::sqrt(std::max(0.0, (between - aside) * (between + aside))));
   krProfilePen pen({0, shrink});
   pen.LineTo({flat, shrink});
   // Equal radii make one arc.
-  const Point side(radius, cornerCentre.y);
+  const Point2d side(radius, cornerCentre.y);
   if (!(corner > 1e-12 && between > 1e-12)) return pen.ArcTo(tipCentre, side), DrawShank(pen, mill, shrink);
   pen.ArcTo(tipCentre, tipCentre + (cornerCentre - tipCentre) * (tip / between)).ArcTo(cornerCentre, side);
   return DrawShank(pen, mill, shrink);
@@ -100,7 +100,7 @@ krProfilePen DrawProfile(const krBarrelTaperMill& mill, double shrink) {
                    .profileRadius = mill.GetProfileRadius() - shrink,
                    .upperRadius = mill.GetUpperRadius() - shrink,
                    .bottomDiameter = mill.GetBottomDiameter() - 2 * shrink});
-  const Point up(0, shrink), corner = profile.lowerCentre + up, blend = profile.upperCentre + up;
+  const Point2d up(0, shrink), corner = profile.lowerCentre + up, blend = profile.upperCentre + up;
   krProfilePen pen(up);
   if (corner.x > 1e-12) pen.LineTo({corner.x, shrink});
   pen.ArcTo(corner, profile.lowerTangentPoint + up);
@@ -112,12 +112,12 @@ krProfilePen DrawProfile(const krBarrelTaperMill& mill, double shrink) {
 krProfilePen DrawProfile(const krBarrelDProfMill& mill, double shrink) {
   const double radius = mill.GetToolDiameter() / 2 - shrink;
   const auto profile = mill.GetProfile(shrink);
-  const Point up(0, shrink);
+  const Point2d up(0, shrink);
   krProfilePen pen(up);
   pen.LineTo(profile.bottomPoint + up);
   pen.ArcTo(profile.lowerCentre + up, profile.lowerTangentPoint + up);
   pen.ArcTo(profile.upperCentre + up, profile.upperTangentPoint + up);
-  pen.ArcTo(profile.mainCentre + up, Point(radius, profile.topHeight) + up).EndCuttingPart();
+  pen.ArcTo(profile.mainCentre + up, Point2d(radius, profile.topHeight) + up).EndCuttingPart();
   return DrawShank(pen, mill, shrink);
 }
 
@@ -129,7 +129,7 @@ krProfilePen DrawProfile(const krBarrelBarrSecMill& mill, double shrink) {
        .profileRadius = mill.GetProfileRadius() - shrink,
        .lowerBlendRadius = mill.GetLowerBlendRadius() - shrink,
        .centerHeight = mill.GetCenterHeight() - shrink});
-  const Point up(0, shrink);
+  const Point2d up(0, shrink);
   const double top = mill.GetFluteLength();
   krProfilePen pen(up);
   pen.LineTo(profile.bottomPoint + up);

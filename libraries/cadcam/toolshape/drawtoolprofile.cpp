@@ -9,7 +9,7 @@ namespace cadcam {
 
 namespace {
 
-using Point = krProfilePen::Point;
+using Point2d = krProfilePen::Point;
 using mathdef::FastCos, mathdef::FastSin, mathdef::FastTan, mathdef::kDegToRad;
 
 double GetShrunkRadius(const krTypedRevolvedTool& tool, double shrink, const wchar_t* failure) {
@@ -28,7 +28,7 @@ krProfilePen DrawCone(const krRoundedTool& tool, double tipAngle, double bottomD
   } else if (bottomDiameter > 0) {
     pen.LineTo({bottomDiameter / 2 - shrink, shrink});
   }
-  const Point start = pen.GetPosition();
+  const Point2d start = pen.GetPosition();
   pen.LineTo({radius, FastTan(rise) * (radius - start.x) + start.y});
   return pen.UpTo(tool.GetShoulderLength());
 }
@@ -163,7 +163,7 @@ krProfilePen DrawProfile(const krFaceMill& mill, double shrink) {
   pen.LineTo({radius, shrink});
   pen.ArcTo({radius, shrink + corner},
             {radius + FastSin(side) * corner, (1 - FastCos(side)) * corner + shrink});
-  const Point start = pen.GetPosition();
+  const Point2d start = pen.GetPosition();
   pen.LineTo({top, FastTan(side) * (top - start.x) + start.y});
   return pen.UpTo(mill.GetShoulderLength());
 }
@@ -230,7 +230,7 @@ krProfilePen DrawProfile(const krBoreBar& bar, double shrink) {
   pen.LineTo({radius - corner, shrink});
   pen.ArcTo({radius - corner, shrink + corner},
             {radius - (1 - FastCos(lean)) * corner, (1 + FastSin(lean)) * corner + shrink});
-  const Point start = pen.GetPosition();
+  const Point2d start = pen.GetPosition();
   pen.ClimbTo({start.x - FastTan(lean) * (top - start.y), top});
   return pen.UpTo(bar.GetShoulderLength());
 }

@@ -13,7 +13,6 @@ namespace {
 using Parameters = krTurningSolidDefinitionParameters;
 using Insert = krInsertType;
 using Holder = krHolderType;
-constexpr double kSlack = 1e-12;
 
 // Inserts that share their rules.
 enum class Family { Triangle, Rhomboid, RoundLike, Groove };

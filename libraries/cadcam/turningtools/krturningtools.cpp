@@ -21,8 +21,6 @@ using Units = measures::krUnitsFactory::Units;
 using Holder = krHolderType;
 using mathdef::FastCos, mathdef::FastSin, mathdef::FastTan, mathdef::kDegToRad, mathdef::kPi;
 
-constexpr double kSlack = 1e-12;
-
 // Catalogues give inches with two decimals, small radii with three.
 double ToUnits(double millimetres, double inches, Units units) {
   return units == measures::krUnitsFactory::Inch ? inches : millimetres;

@@ -2,7 +2,7 @@
 
 namespace {
 
-constexpr misc::krExceptionText kTexts[] = {
+constexpr misc::krExceptionText kControlTexts[] = {
     {4000, L"No surfaces for collision checking are found."},
     {4004, L"Internal Error. Unknown exception by allocating memory for mesh"},
     {6501, L"krTool must be set before setting toolinfo"},
@@ -11,4 +11,4 @@ constexpr misc::krExceptionText kTexts[] = {
 }  // namespace
 
 krcollControlException::krcollControlException(unsigned int code, const misc::krException* earlier)
-    : krExceptionOf(code, misc::GetExceptionText(kTexts, code), earlier) {}
+    : krExceptionOf(code, misc::GetExceptionText(kControlTexts, code), earlier) {}

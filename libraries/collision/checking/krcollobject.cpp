@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr misc::krExceptionText kTexts[] = {
+constexpr misc::krExceptionText kObjectTexts[] = {
     {6300, L"At least one of the objects is invalid."},
     {6301, L"At least one of the objects is not convex."},
     {6302, L"At least one of the objects is rotated, and must not be."},
@@ -13,7 +13,7 @@ constexpr misc::krExceptionText kTexts[] = {
 }  // namespace
 
 krSolidAdaptersException::krSolidAdaptersException(unsigned int code, const misc::krException* earlier)
-    : krExceptionOf(code, misc::GetExceptionText(kTexts, code), earlier) {}
+    : krExceptionOf(code, misc::GetExceptionText(kObjectTexts, code), earlier) {}
 
 namespace collision {
 

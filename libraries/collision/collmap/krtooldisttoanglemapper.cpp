@@ -10,7 +10,7 @@
 namespace collMap {
 namespace {
 
-using Point = cadcam::krTPoint2d<double>;
+using ProfilePoint = cadcam::krTPoint2d<double>;
 
 constexpr int kArcSteps = 180, kContourSteps = 100;  // at most
 constexpr double kPrecision = 0.1;                   // of the margin
@@ -23,7 +23,7 @@ int GetSteps(double length, double radius, double tolerance, int most) {
   return length < most * chord ? static_cast<int>(length / chord) + 1 : most;
 }
 
-void InsertPiece(mathdef::krSegmentMap1d& map, Point a, Point b) {
+void InsertPiece(mathdef::krSegmentMap1d& map, ProfilePoint a, ProfilePoint b) {
   if (a.x == b.x) return;
   if (b.x < a.x) std::swap(a, b);
   map.InsertSegment({a.x, a.y, b.x, b.y, (b.y - a.y) / (b.x - a.x), mathdef::krSegmentMap1d::kGapTag});
@@ -31,14 +31,14 @@ void InsertPiece(mathdef::krSegmentMap1d& map, Point a, Point b) {
 
 // Angles count from the arc's lowest point. Where it comes nearer to the axis than its centre, the centre's
 // radius counts.
-void InsertArc(mathdef::krSegmentMap1d& map, const Point& center, double radius, double from, double to,
-               double tolerance) {
+void InsertArc(mathdef::krSegmentMap1d& map, const ProfilePoint& center, double radius, double from,
+               double to, double tolerance) {
   const int steps = GetSteps(radius * (to - from), radius, tolerance, kArcSteps);
-  Point last;
+  ProfilePoint last;
   for (int i = 0; i <= steps; ++i) {
     const double angle = static_cast<double>(i) / steps * (to - from) + from;
-    const Point p(center.x - radius * std::cos(angle),
-                  std::max(center.y, center.y + radius * std::sin(angle)));
+    const ProfilePoint p(center.x - radius * std::cos(angle),
+                         std::max(center.y, center.y + radius * std::sin(angle)));
     if (i > 0) InsertPiece(map, last, p);
     last = p;
   }
@@ -62,8 +62,8 @@ void InsertShape(mathdef::krSegmentMap1d& map, const cc::krCollPiece& piece, dou
 }
 
 // Where a line leaves or enters the circle about the origin, as parts of its length.
-std::vector<double> FindCrossings(const Point& start, const Point& end, double radius) {
-  const Point way = end - start;
+std::vector<double> FindCrossings(const ProfilePoint& start, const ProfilePoint& end, double radius) {
+  const ProfilePoint way = end - start;
   const double a = way.SquaredLength(), b = start.Dot(way), c = start.SquaredLength() - radius * radius;
   if (!(b * b > a * c)) return {};
   const double root = std::sqrt(b * b - a * c);
@@ -74,21 +74,21 @@ std::vector<double> FindCrossings(const Point& start, const Point& end, double r
 
 // The distances and angles along an edge of the contour. Nearer than the least distance there is no angle,
 // and from there on all of it.
-void InsertEdge(mathdef::krSegmentMap1d& map, const Point& start, const Point& end, double pivotHeight,
-                double least, double tolerance) {
-  const Point from(start.x - pivotHeight, start.y), to(end.x - pivotHeight, end.y);
+void InsertEdge(mathdef::krSegmentMap1d& map, const ProfilePoint& start, const ProfilePoint& end,
+                double pivotHeight, double least, double tolerance) {
+  const ProfilePoint from(start.x - pivotHeight, start.y), to(end.x - pivotHeight, end.y);
   const std::vector<double> crossings = FindCrossings(from, to, least);
   std::vector<double> parts = crossings;
   const int steps = GetSteps(Distance(from, to), least, tolerance, kContourSteps);
   for (int step = 0; step <= steps; ++step) parts.push_back(static_cast<double>(step) / steps);
   std::ranges::sort(parts);
   const auto getSample = [&](double part) {
-    const Point p(std::lerp(from.x, to.x, part), std::lerp(from.y, to.y, part));
+    const ProfilePoint p(std::lerp(from.x, to.x, part), std::lerp(from.y, to.y, part));
     const double distance = std::ranges::count(crossings, part) > 0 ? least : p.Length();
-    return Point(distance, std::max(0.0, std::atan2(p.y, p.x)));
+    return ProfilePoint(distance, std::max(0.0, std::atan2(p.y, p.x)));
   };
   for (size_t i = 1; i < parts.size(); ++i) {
-    Point a = getSample(parts[i - 1]), b = getSample(parts[i]);
+    ProfilePoint a = getSample(parts[i - 1]), b = getSample(parts[i]);
     if (std::min(a.x, b.x) < least) a.y = b.y = 0;
     InsertPiece(map, a, b);
   }
@@ -118,7 +118,7 @@ krToolDistToAngleMapper::krToolDistToAngleMapper(const cc::krCollTool& tool, dou
   for (size_t i = 0; i + 1 < contour.size(); ++i)
     InsertEdge(map, contour[i], contour[i + 1], pivotHeight, least, tolerance);
   for (const krToolContour& piece : SegmentMapToPolylines(map)) {
-    for (const Point& p : piece) {
+    for (const ProfilePoint& p : piece) {
       if (table_.empty() || p.x > table_.back().x)
         table_.push_back(p);
       else if (p.x == table_.back().x && p.y > table_.back().y)  // beside the ball, where the neck begins
@@ -138,7 +138,7 @@ krToolDistToAngleMapper::krToolDistToAngleMapper(const cc::krCollTool& tool, dou
     }
   }
   largest_.emplace_back();
-  for (const Point& p : table_) largest_[0].push_back(p.y);
+  for (const ProfilePoint& p : table_) largest_[0].push_back(p.y);
   for (size_t width = 1; 2 * width <= table_.size(); width *= 2) {
     const std::vector<double>& half = largest_.back();
     std::vector<double> level;
@@ -201,7 +201,7 @@ size_t krToolDistToAngleMapper::FindKey(double distance) const {
   const size_t cell = GetCell(distance), key = cells_[cell];
   const size_t next = cell + 1 < kCells ? cells_[cell + 1] : table_.size() - 1;
   // Around the ball thousands of entries lie in one cell.
-  const auto isBefore = [](const Point& entry, double x) { return entry.x < x; };
+  const auto isBefore = [](const ProfilePoint& entry, double x) { return entry.x < x; };
   return std::lower_bound(table_.begin() + key, table_.begin() + next, distance, isBefore) - table_.begin();
 }
 
@@ -212,7 +212,7 @@ double krToolDistToAngleMapper::GetAngle(double distance) const {
 double krToolDistToAngleMapper::GetAngle(double distance, size_t i) const {
   if (i == table_.size()) return 0;
   if (i == 0 || table_[i].x == distance) return table_[i].y;
-  const Point &before = table_[i - 1], &after = table_[i];
+  const ProfilePoint &before = table_[i - 1], &after = table_[i];
   return before.y + (after.y - before.y) * (distance - before.x) / (after.x - before.x);
 }
 

@@ -10,12 +10,6 @@ namespace {
 
 using Point = cadcam::krTPoint2d<double>;  // (radius, height above the tip)
 
-constexpr auto kSide = krCollOrigin::Side;
-
-double GetRadius(const cadcam::krTypedRevolvedTool& tool) {
-  return tool.GetToolDiameter() / 2;
-}
-
 // The flutes may end within the tip.
 void AddStandardShoulder(const cadcam::krTypedRevolvedTool& tool, double radius, krTypedToolPieces& pieces,
                          double tipTop = 0) {

@@ -11,11 +11,6 @@ namespace cc {
 namespace {
 
 constexpr double kPoint = 1e-5;  // the radius of a pointed tip
-constexpr auto kSide = krCollOrigin::Side;
-
-double GetRadius(const cadcam::krTypedRevolvedTool& tool) {
-  return tool.GetToolDiameter() / 2;
-}
 
 // Cylinders thinner than the tolerance are left out.
 void AddShank(double radius, double from, double to, krPrimitiveVector& list) {

@@ -12,6 +12,12 @@ struct krTypedToolPieces {
   krPrimitiveVector shoulder, tip, cutting;
 };
 
+inline constexpr auto kSide = krCollOrigin::Side;
+
+inline double GetRadius(const cadcam::krTypedRevolvedTool& tool) {
+  return tool.GetToolDiameter() / 2;
+}
+
 // The shank from the end of the flutes or the tip up, where that has the radius.
 void AddShoulder(const cadcam::krTypedRevolvedTool& tool, double start, double radius,
                  krPrimitiveVector& shoulder);

@@ -14,7 +14,6 @@ namespace {
 constexpr double kThinnest = 1e-9;      // tube of a torus
 constexpr double kSmallestCone = 1e-5;  // radius of a cone's end that would cross the axis
 constexpr double kSmallestBore = 1e-6;
-constexpr auto kSide = krCollOrigin::Side;
 
 // What the offsets across and along the axis share, and what is left of each.
 struct SplitOffsets {
@@ -79,14 +78,14 @@ class ConeOffsetter {
     const double bottom = bottom_ + lower / cosine_, top = top_ + upper / cosine_;
     const double slope = (top - bottom) / height_;
     AddLimited(bottom - lower * slope, top + upper * slope, height, piece_.z - lower, GetWidest(lower, upper),
-               isCylinder_ ? piece_.origin : kSide);
+               isCylinder_ ? piece_.origin : krCollOrigin::Side);
     // Where it changes fast, little of it would be left beyond the end with the smaller one.
     const double change = (upper - lower) / height_, smaller = std::min(lower, upper);
     if (piece_.bore || change * change * smaller <= result_.GetTolerance().GetValue()) return;
     if (lower < upper) {
-      AddCone(bottom_ + lower, bottom_ + lower, lower, piece_.z - lower, kSide);
+      AddCone(bottom_ + lower, bottom_ + lower, lower, piece_.z - lower, krCollOrigin::Side);
     } else {
-      AddCone(top_ + upper, top_ + upper, upper, piece_.z + height_, kSide);
+      AddCone(top_ + upper, top_ + upper, upper, piece_.z + height_, krCollOrigin::Side);
     }
   }
 
@@ -103,12 +102,12 @@ class ConeOffsetter {
     if (top < 0 && bottom > 0) to = std::min(to, height * bottom / (bottom - top));
     if (to - from <= kSlack) return;
     AddCone(std::lerp(bottom, top, from / height), std::lerp(bottom, top, to / height), to - from, z + from,
-            kSide);
+            krCollOrigin::Side);
     // The end of a side that widens upwards comes down as it moves outwards. Above it the edge grows round,
     // up to its old height.
     const double lost = sine_ * upper;
     if (upper <= kThinnest || lost <= kSlack || piece_.topRim || piece_.bore) return;
-    result_.AddTruncatedPrimitive(top_ + upper, upper, z + height, {upper - lost, upper}, kSide);
+    result_.AddTruncatedPrimitive(top_ + upper, upper, z + height, {upper - lost, upper}, krCollOrigin::Side);
   }
 
   // No point of the grown piece lies farther from the axis.
@@ -123,9 +122,9 @@ class ConeOffsetter {
     const double mantle = height * std::max(0.0, (widest - narrow) / (wide - narrow)), rest = height - mantle;
     if (bottom < top) {
       AddCone(bottom, widest, mantle, z, origin);
-      AddCone(widest, widest, rest, z + mantle, kSide);
+      AddCone(widest, widest, rest, z + mantle, krCollOrigin::Side);
     } else {
-      AddCone(widest, widest, rest, z, kSide);
+      AddCone(widest, widest, rest, z, krCollOrigin::Side);
       AddCone(widest, top, mantle, z + rest, origin);
     }
   }
@@ -224,7 +223,7 @@ void ShrinkLens(const krCollLens& lens, double z, double shrink, krPrimitiveVect
   if (left.diameter <= kSlack) return;
   if (left.diameter <= 2 * lens.flatRadius + kSlack || left.capRadius <= kSlack) {
     // Only the flat middle is left; how high it reaches no longer shows.
-    return result.AddCylinder(left.diameter / 2, lens.depth - shrink, z + shrink, kSide);
+    return result.AddCylinder(left.diameter / 2, lens.depth - shrink, z + shrink, krCollOrigin::Side);
   }
   result.AddLens(left, z + shrink);
 }
@@ -325,7 +324,7 @@ void Lower(const krCollPiece& piece, double way, krPrimitiveVector& result) {
                         : piece.As<krCollLens>()
                             ? height / 2
                             : std::clamp(piece.GetArc()->centreHeight - piece.GetRange().lower, 0.0, height);
-  result.AddCylinder(piece.GetMaxRadius(), way, piece.z + widest - way, kSide);
+  result.AddCylinder(piece.GetMaxRadius(), way, piece.z + widest - way, krCollOrigin::Side);
   if (!widensUp) result.Add(piece);
 }
 

@@ -9,7 +9,7 @@ namespace cc {
 
 namespace {
 
-constexpr double kSmallestRadius = 1e-8;
+constexpr double kLeastStretchedRadius = 1e-8;
 
 using Bridge = std::optional<krCollPiece>;
 
@@ -21,7 +21,8 @@ krCollBore ExtendSlope(krCollBore cone, double height, double way, bool isUp) {
 }
 
 krCollBore RaiseRadii(const krCollBore& cone) {
-  return {std::max(cone.bottomRadius, kSmallestRadius), std::max(cone.topRadius, kSmallestRadius)};
+  return {std::max(cone.bottomRadius, kLeastStretchedRadius),
+          std::max(cone.topRadius, kLeastStretchedRadius)};
 }
 
 bool StretchCone(krCollCone& cone, double way, bool isUp) {
@@ -30,7 +31,7 @@ bool StretchCone(krCollCone& cone, double way, bool isUp) {
     krCollBore longer = ExtendSlope({cone.bottomRadius, cone.topRadius}, cone.height, way, isUp);
     if (std::min(longer.bottomRadius, longer.topRadius) < -kSlack) return false;
     longer = RaiseRadii(longer);
-    if (std::max(longer.bottomRadius, longer.topRadius) <= kSmallestRadius) {
+    if (std::max(longer.bottomRadius, longer.topRadius) <= kLeastStretchedRadius) {
       throw misc::krException(0, L"invalid cone : the cone has both radius 0.");
     }
     cone.bottomRadius = longer.bottomRadius;
@@ -110,7 +111,7 @@ Bridge Stretch(krCollPiece& piece, double distance, double widest, bool isUp) {
   const double inside = isRound ? piece.GetHeight() / 2 : kPieceOverlap;
   const double radius = isUp ? piece.GetTopRadius() : piece.GetBottomRadius();
   const krCollOrigin origin = piece.As<krCollCone>() && !piece.bore ? piece.origin : krCollOrigin::Side;
-  return krCollPiece{krCollCylinder{std::max(radius, kSmallestRadius), inside + way},
+  return krCollPiece{krCollCylinder{std::max(radius, kLeastStretchedRadius), inside + way},
                      isUp ? piece.GetTop() - inside : piece.z - way, origin};
 }
 

@@ -10,7 +10,7 @@ namespace cc {
 
 namespace {
 
-constexpr double kSmallestRadius = 1e-6;
+constexpr double kLeastTiltedRadius = 1e-6;
 
 struct ProfilePoint {
   double height, radius;
@@ -53,7 +53,7 @@ class Tilter {
     }
     for (const auto& cone : cones) {
       if (cone.x1 <= cone.x0) continue;
-      result_.AddCone(std::max(cone.y0, kSmallestRadius), std::max(cone.y1, kSmallestRadius),
+      result_.AddCone(std::max(cone.y0, kLeastTiltedRadius), std::max(cone.y1, kLeastTiltedRadius),
                       cone.x1 - cone.x0, cone.x0, krCollOrigin::Side);
     }
     return result_;
@@ -81,15 +81,15 @@ class Tilter {
     const double height = top.height - bottom.height;
     if (height <= kSlack) return;
     AddSide(bottom, top);
-    result_.AddCone(std::max(bottom.radius, kSmallestRadius), std::max(top.radius, kSmallestRadius), height,
-                    bottom.height, piece.origin);
+    result_.AddCone(std::max(bottom.radius, kLeastTiltedRadius), std::max(top.radius, kLeastTiltedRadius),
+                    height, bottom.height, piece.origin);
     if (!piece.bore) return;
     // The opposite wall comes nearer.
     const ProfilePoint boreBottom = Turn({piece.z, piece.bore->bottomRadius}, true);
     const ProfilePoint boreTop = Turn({piece.GetTop(), piece.bore->topRadius}, true);
-    if (boreTop.radius <= kSmallestRadius) return;
+    if (boreTop.radius <= kLeastTiltedRadius) return;
     result_.GetPieces().back().bore =
-        krCollBore{std::max(boreBottom.radius, kSmallestRadius), boreTop.radius};
+        krCollBore{std::max(boreBottom.radius, kLeastTiltedRadius), boreTop.radius};
   }
 
   // A centre that turns beyond the axis comes out on the other side of the tool.

@@ -14,7 +14,6 @@ namespace {
 
 using Point = CIntersectionPoint::Point;
 
-constexpr double kSpacing = krShrinkingStock::kSpacing, kDepth = krShrinkingStock::kDepth;
 // Points may pass by the edge of what stands: much less is cut away than would be told of.
 constexpr double kAvoidedDepth = 0.08, kToldDepth = 0.09;
 
@@ -45,10 +44,11 @@ class krBodyInStock::Search : public krBodyAtStops {
     constexpr size_t kBatch = 1024;  // stops that are looked at together
     std::atomic<bool> isAnythingMet = false;
     std::vector<char> needsDetour(stops_.size());
-    krShankDetours detours(
-        owner_.tool_,
-        {.taper = taper_, .spacing = kSpacing * toolRadius_, .fastestTurn = owner_.options_.fastestTurn},
-        collisions, stock_);
+    krShankDetours detours(owner_.tool_,
+                           {.taper = taper_,
+                            .spacing = krShrinkingStock::kSpacing * toolRadius_,
+                            .fastestTurn = owner_.options_.fastestTurn},
+                           collisions, stock_);
     for (size_t first = 0, end = 0; first < contours.size(); first = end) {
       while (end < contours.size() && GetTime(end) < GetTime(first) + kBatch) ++end;
       progress.SetFraction(static_cast<double>(first) / static_cast<double>(contours.size()));
@@ -166,7 +166,7 @@ class krBodyInStock::Search : public krBodyAtStops {
   }
 
  private:
-  static constexpr double kAvoided = kAvoidedDepth - kDepth;  // deeper than the rings
+  static constexpr double kAvoided = kAvoidedDepth - krShrinkingStock::kDepth;  // deeper than the rings
 
   // The first of these stops at which something is met that is to be avoided, or their end.
   size_t FindHit(size_t begin, size_t end) const {
@@ -236,8 +236,8 @@ krBodyInStock::ClearCuts krBodyInStock::LeaveOutHits(TPCuts& cuts,
 bool krBodyInStock::Occurs(const TPCuts& cuts, krShrinkingStock& stock,
                            interact::krUpdateHandlerExecutant& progress, Ways ways,
                            std::optional<Point>* place) const {
-  const auto met =
-      Search(*this, GetContours(cuts), stock, ways).FindFirstPoint(kToldDepth - kDepth, progress);
+  const auto met = Search(*this, GetContours(cuts), stock, ways)
+                       .FindFirstPoint(kToldDepth - krShrinkingStock::kDepth, progress);
   if (met && place) *place = met;
   return met.has_value();
 }

@@ -10,8 +10,7 @@ namespace RotConfSpace {
 
 namespace {
 
-constexpr double kTurn = 2 * mathdef::kPi;
-constexpr size_t kNone = ~size_t{0};
+constexpr size_t kNoArea = ~size_t{0};
 
 // The areas that the free intervals of one ray belong to, by the end at their left; free rays have none
 // there.
@@ -20,7 +19,7 @@ class RayAreas {
   void Add(const krPosition* left, size_t area) { areas_[left] = area; }
   size_t Find(const krPosition* left) const {
     const auto found = areas_.find(left);
-    return found == areas_.end() ? kNone : found->second;
+    return found == areas_.end() ? kNoArea : found->second;
   }
 
  private:
@@ -95,7 +94,7 @@ void FindAreas(const std::list<krRay>& rays, std::list<krArea>& areas, std::vect
 
     if (ray.GetPositions().empty()) {
       const size_t area = below.Find(nullptr);
-      if (ray.IsCompleteRay()) area == kNone ? start(nullptr) : goOn(nullptr, area);
+      if (ray.IsCompleteRay()) area == kNoArea ? start(nullptr) : goOn(nullptr, area);
     }
     for (const krPosition& left : ray.GetPositions()) {
       if (left.opens) continue;

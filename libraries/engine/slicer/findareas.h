@@ -4,8 +4,11 @@
 #include <vector>
 
 #include "engine/slicer/krrotaryconfigurationspace.h"
+#include "mathdef/krangles.h"
 
 namespace RotConfSpace {
+
+inline constexpr double kTurn = 2 * mathdef::kPi;  // of u
 
 // A place where a free area ends and another one goes on.
 struct krAreaPassage {

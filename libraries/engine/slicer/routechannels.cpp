@@ -10,7 +10,6 @@ namespace RotConfSpace {
 
 namespace {
 
-constexpr double kTurn = 2 * mathdef::kPi;
 constexpr size_t kNone = ~size_t{0};
 
 // The areas as a network. How many ways pass an area or a passage is its load.

@@ -10,11 +10,11 @@
 namespace {
 
 using Point = cadcam::krTPoint3d<double>;
-using Spline = mathdef::krExactSpline<double, Point>;
+using PointSpline = mathdef::krExactSpline<double, Point>;
 using ScalarSpline = mathdef::krExactSpline<double, double>;
 
 TEST(krExactSpline, ReproducesLinesAndParabolas) {
-  Spline line;
+  PointSpline line;
   line.Insert(0, {1, 2, 3});
   line.Insert(1, {2, 4, 6});
   EXPECT_EQ(line.Eval(3), Point(4, 8, 12));
@@ -78,7 +78,7 @@ TEST(krExactSpline, JoinsSmoothlyAcrossThePeriod) {
 }
 
 TEST(krExactSpline, RefusesToEvaluateWhileChangesWait) {
-  Spline spline;
+  PointSpline spline;
   EXPECT_EQ(spline.Eval(3), Point());
   spline.Insert(1, {1, 1, 1}, true);
   try {
@@ -112,7 +112,7 @@ TEST(krExactSpline, FitsWithinATolerance) {
                {1e-5, 0, 300},
                {0, 0, 1001}};
   for (const auto& c : cases) {
-    Spline spline;
+    PointSpline spline;
     spline.Build(parameters, points, c.tolerance, c.mode);
     EXPECT_LE(spline.GetSamples().size(), c.maxSamples);
     for (size_t i = 0; i < points.size(); ++i) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <numbers>
 #include <numeric>
 
 #include "cadcam/measure/kr3ddistcalcpolylineopt.h"
@@ -16,12 +15,11 @@ using Cut = krRotarySliceNoToolResult::Cut;
 using Layer = krRotarySliceNoToolResult::Layer;
 using PolyLine = cadcam::kr3dPolyLine<double>;
 
-constexpr double kTurn = 2 * std::numbers::pi;
-constexpr size_t kNone = ~size_t(0);
+constexpr size_t kUncovered = ~size_t(0);
 
 // Which other cut covers each one.
 std::vector<size_t> FindCovers(const std::vector<PolyLine>& lines, double tolerance) {
-  std::vector<size_t> covers(lines.size(), kNone);
+  std::vector<size_t> covers(lines.size(), kUncovered);
   for (size_t i = 0; i < lines.size(); ++i) {
     const cadcam::kr3dDistCalcPolyLineOpt distances(lines[i]);
     for (size_t j = 0; j < lines.size(); ++j) {
@@ -41,8 +39,9 @@ void RemoveCoveredCutsOfLayer(std::vector<Cut>& cuts, double tolerance) {
   std::vector<Cut> kept;
   for (size_t i = 0; i < cuts.size(); ++i) {
     const size_t cover = covers[i];
-    if (cover != kNone && (covers[cover] != i || lines[i].GetLength() < lines[cover].GetLength())) continue;
-    covers[i] = kNone;
+    if (cover != kUncovered && (covers[cover] != i || lines[i].GetLength() < lines[cover].GetLength()))
+      continue;
+    covers[i] = kUncovered;
     kept.push_back(std::move(cuts[i]));
   }
   cuts = std::move(kept);

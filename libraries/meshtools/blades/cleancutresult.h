@@ -1,11 +1,15 @@
 // Brings the layers of a rotary slicing into an order in which cuts of neighbouring layers fit together.
 #pragma once
 
+#include <numbers>
+
 #include "meshtools/slicing/krrotaryslicenotoolparams.h"
 
 namespace meshtools {
 
 using krCutLayers = std::vector<krRotarySliceNoToolResult::Layer>;
+
+inline constexpr double kTurn = 2 * std::numbers::pi;  // of u
 
 // Drops cuts that lie within the tolerance of another one of their layer; of two that cover each other the
 // shorter.

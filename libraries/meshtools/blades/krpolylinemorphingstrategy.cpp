@@ -6,7 +6,7 @@
 namespace meshtools {
 namespace {
 
-using PolyLine = cadcam::kr2dPolyLine<double>;
+using PolyLine2d = cadcam::kr2dPolyLine<double>;
 using RotConfSpace::krContour;
 using RotConfSpace::krContourUtilities;
 
@@ -21,7 +21,7 @@ void krPolylineMorphingStrategy::SetInput(const Input& input) {
 }
 
 krPolylineMorphingStrategy::Contour krPolylineMorphingStrategy::Offset(double value) const {
-  return misc::MakeAutoPointer<PolyLine>(
+  return misc::MakeAutoPointer<PolyLine2d>(
       krContourUtilities::MorphContours(hub_, shroud_, value)->ToPolyLine());
 }
 
@@ -32,7 +32,7 @@ void krVerticalPolylineMorphingStrategy::SetInput(const Input& input) {
   krContourUtilities::ExtendToCommonEnds(*hub_.profile, *shroud_.profile);
   const RotConfSpace::krBladeSilhouette silhouette = RotConfSpace::PartitionBladeSilhouette(
       space_.GetOrigin(), space_.GetRotationAxis(), {blade_}, *hub_.profile, kGap);
-  const PolyLine &trailing = silhouette.trailingEdge, &leading = silhouette.leadingEdge;
+  const PolyLine2d &trailing = silhouette.trailingEdge, &leading = silhouette.leadingEdge;
   if (trailing.GetPoints().empty() || leading.GetPoints().empty()) throw krcadcamException(2230);
   const auto setRange = [](Range& range, const krContour::Point& trailingEnd,
                            const krContour::Point& leadingEnd) {
@@ -45,7 +45,7 @@ void krVerticalPolylineMorphingStrategy::SetInput(const Input& input) {
 }
 
 krVerticalPolylineMorphingStrategy::Contour krVerticalPolylineMorphingStrategy::Offset(double value) const {
-  auto line = misc::MakeAutoPointer<PolyLine>();
+  auto line = misc::MakeAutoPointer<PolyLine2d>();
   for (const Range* range : {&hub_, &shroud_}) {
     const double t = range->trailing + (range->leading - range->trailing) * value;
     line->AddPoint(range->profile->FindT(t).GetPoint());

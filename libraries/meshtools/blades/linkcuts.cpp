@@ -12,8 +12,6 @@ using Cut = krRotarySliceNoToolResult::Cut;
 using CutType = krRotarySliceNoToolResult::CutType;
 using Point = cadcam::krTPoint3d<double>;
 
-constexpr double kTurn = 2 * std::numbers::pi;
-
 const CutPoint& FindNearestPoint(const Point& place, const Cut& cut) {
   return *std::ranges::min_element(
       cut.Points, {}, [&](const CutPoint& point) { return SquaredDistance(point.position, place); });

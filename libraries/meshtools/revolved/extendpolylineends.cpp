@@ -3,10 +3,10 @@
 namespace meshtools {
 namespace {
 
-using Point = cadcam::krTPoint2d<double>;
+using PlanePoint = cadcam::krTPoint2d<double>;
 
-void MoveOutwards(Point& end, const Point& neighbour, double length) {
-  Point move = (end - neighbour).Normalized() * length;
+void MoveOutwards(PlanePoint& end, const PlanePoint& neighbour, double length) {
+  PlanePoint move = (end - neighbour).Normalized() * length;
   if (end.x + move.x < 0) move *= -end.x / move.x;
   end += move;
 }
@@ -14,9 +14,9 @@ void MoveOutwards(Point& end, const Point& neighbour, double length) {
 }  // namespace
 
 void ExtendPolylineEnds(double length, cadcam::kr2dPolyLine<double>& profile) {
-  std::vector<Point>& points = profile.GetPoints();
+  std::vector<PlanePoint>& points = profile.GetPoints();
   KR_ASSERT(points.size() > 1);
-  const Point second = points[1];
+  const PlanePoint second = points[1];
   MoveOutwards(points.back(), points[points.size() - 2], length);
   MoveOutwards(points.front(), second, length);
 }

@@ -11,7 +11,7 @@ namespace RotConfSpace {
 namespace {
 
 using Contour = krContourUtilities::Contour;
-using Point = krContour::Point;
+using PlanePoint = krContour::Point;
 using PolyLine = krContourUtilities::PolyLine;
 
 // Empty where nothing longer than the tolerance is left.
@@ -103,8 +103,8 @@ void ExtendToCommonEnd(krContour& first, krContour& second, bool atStart) {
   };
   const auto [a, beforeA] = getEnd(first);
   const auto [b, beforeB] = getEnd(second);
-  const Point outwards = (a - beforeA).Normalized(), otherOutwards = (b - beforeB).Normalized();
-  const Point mean = outwards + otherOutwards;
+  const PlanePoint outwards = (a - beforeA).Normalized(), otherOutwards = (b - beforeB).Normalized();
+  const PlanePoint mean = outwards + otherOutwards;
   if (mean.SquaredLength() < 1e-12) return;  // the contours run against each other
   const double lead = mean.Dot(a - b) / mean.Dot(otherOutwards);
   ExtendEnd(lead < 0 ? first : second, std::abs(lead), atStart);
@@ -117,8 +117,8 @@ Contour krContourUtilities::OffsetContour(const Contour& contour, double distanc
   PolyLine offset = OffsetToTheRight(contour->ToPolyLine(), distance, tolerance);
   if (offset.GetPoints().empty()) offset = OffsetToTheRight(AddLongEnds(*contour), distance, tolerance);
   if (offset.GetPoints().empty()) return {};
-  std::vector<Point> points;
-  for (const Point& point : offset.GetPoints()) {
+  std::vector<PlanePoint> points;
+  for (const PlanePoint& point : offset.GetPoints()) {
     if (points.empty() || cadcam::Distance(points.back(), point) > 0.1 * tolerance) points.push_back(point);
   }
   return krContour::FromPoints(points);
@@ -188,10 +188,10 @@ Contour krContourUtilities::ReverseContour(const Contour& contour) {
 }
 
 Contour krContourUtilities::AddPoints(const Contour& contour, double longestStep) {
-  std::vector<Point> points;
+  std::vector<PlanePoint> points;
   for (const krContourElement& element : contour.GetChecked()->GetElements()) {
     if (!points.empty()) {
-      const Point from = points.back(), way = element.GetPoint() - from;
+      const PlanePoint from = points.back(), way = element.GetPoint() - from;
       const int count = static_cast<int>(std::ceil(way.Length() / longestStep));
       for (int i = 1; i < count; ++i) points.push_back(from + way * (static_cast<double>(i) / count));
     }
@@ -203,18 +203,18 @@ Contour krContourUtilities::AddPoints(const Contour& contour, double longestStep
 // By the chords and not by the smoothed tangents: those of a corner, such as the hub's rim, fan out, and take
 // points beside one of its sides for points beside the other.
 bool krContourUtilities::IsOnRightSide(const krContour& a, double t, const krContour& b, double& tOnB) {
-  const Point p = a.FindT(t).GetPoint();
+  const PlanePoint p = a.FindT(t).GetPoint();
   const auto& elements = b.GetElements();
   const size_t count = elements.size();
   double nearest = HUGE_VAL;
-  Point along, way;
+  PlanePoint along, way;
   tOnB = 0;
   for (size_t i = 1; i < count; ++i) {
-    const Point start = elements[i - 1].GetPoint(), chord = elements[i].GetPoint() - start;
+    const PlanePoint start = elements[i - 1].GetPoint(), chord = elements[i].GetPoint() - start;
     // The first and the last one go on beyond the ends.
     const double share = std::clamp((p - start).Dot(chord) / chord.SquaredLength(), i == 1 ? -HUGE_VAL : 0.0,
                                     i + 1 == count ? HUGE_VAL : 1.0);
-    const Point off = p - (start + chord * share);
+    const PlanePoint off = p - (start + chord * share);
     if (off.SquaredLength() >= nearest) continue;
     nearest = off.SquaredLength();
     tOnB = std::lerp(elements[i - 1].t, elements[i].t, share);

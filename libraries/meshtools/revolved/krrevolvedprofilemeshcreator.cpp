@@ -51,7 +51,7 @@ struct Normal {
   double GetRadial() const { return (facing < 0 ? -1 : 1) * std::sqrt(std::max(0.0, 1 - axial * axial)); }
 };
 
-struct Segment {
+struct SegmentNormals {
   Normal start, end;
 };
 
@@ -63,13 +63,13 @@ void Smooth(Normal& a, Normal& b) {
   if (b.facing == 0) b.facing = a.facing;
 }
 
-std::vector<Segment> GetSegments(const std::vector<PlanePoint>& profile) {
-  std::vector<Segment> segments;
+std::vector<SegmentNormals> GetSegments(const std::vector<PlanePoint>& profile) {
+  std::vector<SegmentNormals> segments;
   for (size_t i = 1; i < profile.size(); ++i) {
     const PlanePoint direction = (profile[i] - profile[i - 1]).Normalized();
     const bool isAcross = std::abs(direction.x) <= kPrecision;
     const Normal normal{-direction.y, isAcross ? 0 : direction.x > 0 ? 1 : -1};
-    Segment segment{normal, normal};
+    SegmentNormals segment{normal, normal};
     if (!segments.empty()) Smooth(segments.back().end, segment.start);
     // A tip has a single normal, along the axis.
     const auto straighten = [](Normal& n) { n.axial = n.axial > 0 ? 1 : n.axial < 0 ? -1 : 0; };
@@ -99,7 +99,7 @@ class Revolver {
   }
 
   void AddProfile(const std::vector<PlanePoint>& profile) {
-    const std::vector<Segment> segments = GetSegments(profile);
+    const std::vector<SegmentNormals> segments = GetSegments(profile);
     std::vector<Ring> rings;
     for (const PlanePoint& p : profile)
       rings.push_back(AddRing(points_, p.x, p.y, std::abs(p.y) <= kPrecision));

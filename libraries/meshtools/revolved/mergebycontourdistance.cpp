@@ -4,14 +4,14 @@ namespace meshtools {
 namespace {
 
 using Point = cadcam::krTPoint3d<double>;
-using PolyLine = cadcam::kr3dPolyLine<double>;
+using PolyLine3d = cadcam::kr3dPolyLine<double>;
 
 constexpr double kSamePlace = 1e-24;  // squared
 
 // A place on a path that moves on point by point, or part of the way.
 class Walker {
  public:
-  explicit Walker(const PolyLine& path)
+  explicit Walker(const PolyLine3d& path)
       : place_(path.GetPoints().front()), next_(path.GetPoints().begin()), end_(path.GetPoints().end()) {
     SkipEqual();
   }
@@ -31,7 +31,7 @@ class Walker {
   }
 
   Point place_;
-  PolyLine::Iterator next_, end_;
+  PolyLine3d::Iterator next_, end_;
 };
 
 // The walker whose next point comes first moves there, the other one as far beside it.
@@ -55,10 +55,10 @@ void AdvanceInStep(Walker& a, Walker& b) {
 
 }  // namespace
 
-PolyLine MergeByContourDistance(const RotConfSpace::krContour& profile,
-                                const cadcam::krTCylCoordSpace<double>& space, const PolyLine& first,
-                                const PolyLine& second) {
-  PolyLine result;
+PolyLine3d MergeByContourDistance(const RotConfSpace::krContour& profile,
+                                  const cadcam::krTCylCoordSpace<double>& space, const PolyLine3d& first,
+                                  const PolyLine3d& second) {
+  PolyLine3d result;
   if (first.GetPoints().empty() || second.GetPoints().empty()) return result;
   Walker a(first), b(second);
   const auto addFarther = [&] {

@@ -9,11 +9,11 @@ namespace RotConfSpace {
 
 namespace {
 
-using Point = krContour::Point;
+using PlanePoint = krContour::Point;
 using PolyLine = krContourUtilities::PolyLine;
 
 struct Sample {
-  Point point;
+  PlanePoint point;
   double place;  // the part of the length up to here
 };
 
@@ -21,7 +21,7 @@ struct Sample {
 class Samples {
  public:
   explicit Samples(const PolyLine& polyline) {
-    const std::vector<Point>& points = polyline.GetPoints();
+    const std::vector<PlanePoint>& points = polyline.GetPoints();
     for (size_t i = 0; i < points.size(); ++i) {
       if (i > 0) length_ += cadcam::Distance(points[i - 1], points[i]);
       samples_.push_back({points[i], length_});
@@ -33,7 +33,7 @@ class Samples {
   const std::vector<Sample>& Get() const { return samples_; }
 
   // Beyond the ends it stays at them.
-  Point At(double place) const {
+  PlanePoint At(double place) const {
     const auto above =
         std::upper_bound(samples_.begin(), samples_.end(), place,
                          [](double value, const Sample& sample) { return value < sample.place; });
@@ -43,16 +43,16 @@ class Samples {
     return a.point + (b.point - a.point) * ((place - a.place) / (b.place - a.place));
   }
   // Over a stretch, so that it doesn't hang on where the points lie.
-  Point GetDirection(double place) const {
+  PlanePoint GetDirection(double place) const {
     constexpr double kReach = 0.01;
-    const Point chord = At(place + kReach) - At(place - kReach);
-    return chord == Point() ? chord : chord.Normalized();
+    const PlanePoint chord = At(place + kReach) - At(place - kReach);
+    return chord == PlanePoint() ? chord : chord.Normalized();
   }
 
   // In two at a place, which ends the one and begins the other.
   std::pair<PolyLine, PolyLine> SplitAt(double place) const {
     std::pair<PolyLine, PolyLine> parts;
-    const Point middle = At(place);
+    const PlanePoint middle = At(place);
     for (const Sample& sample : samples_) {
       if (sample.place < place) parts.first.AddPoint(sample.point);
     }
@@ -75,10 +75,10 @@ struct Bridge {
   double distance = 0, slant = 0;
 };
 Bridge MeasureBridge(const Samples& a, const Samples& b, double onA, double onB) {
-  const Point way = b.At(onB) - a.At(onA), along = a.GetDirection(onA) + b.GetDirection(onB);
+  const PlanePoint way = b.At(onB) - a.At(onA), along = a.GetDirection(onA) + b.GetDirection(onB);
   const double distance = way.Length();
   // Where the polylines meet, the way between them has no direction but that of rounding.
-  if (distance <= 1e-9 * (a.GetLength() + b.GetLength()) || along == Point()) return {distance, 0};
+  if (distance <= 1e-9 * (a.GetLength() + b.GetLength()) || along == PlanePoint()) return {distance, 0};
   return {distance, along.Normalized().Dot(way) / distance};
 }
 
@@ -105,7 +105,7 @@ void MorphInParts(const PolyLine& a, const PolyLine& b, double weight, int split
   const auto morphWhole = [&] {
     const PolyLine morphed =
         krContourUtilities::MorphPolyLinesWeighted(a, b, [weight](double) { return weight; });
-    for (const Point& point : morphed.GetPoints()) result.AddPoint(point);
+    for (const PlanePoint& point : morphed.GetPoints()) result.AddPoint(point);
   };
   if (splits == 0 || std::min(a.GetPoints().size(), b.GetPoints().size()) <= 2) return morphWhole();
   const Samples onA(a), onB(b);
@@ -152,7 +152,7 @@ krContourUtilities::PolyLine krContourUtilities::MorphPolyLinesWeighted(
   for (const double place : places) {
     if (place - previous <= 1e-12) continue;
     previous = place;
-    const Point from = onA.At(place);
+    const PlanePoint from = onA.At(place);
     result.AddPoint(from + (onB.At(place) - from) * weight(place));
   }
   return result;

@@ -19,7 +19,7 @@ using PlanePoint = cadcam::krTPoint2d<double>;
 using Space = cadcam::krTCylCoordSpace<double>;
 using Curves = std::vector<krSilhouetteCurve>;
 
-constexpr size_t kNone = ~size_t(0);
+constexpr size_t kNoCurve = ~size_t(0);
 
 // Either way round.
 bool IsAligned(const Point& a, const Point& b, double degrees) {
@@ -36,9 +36,9 @@ class SeamFinder {
     for (const krSilhouetteCurve& curve : curves) curves_.push_back(Measure(curve));
   }
 
-  // The number of the curve that fits best, or kNone.
+  // The number of the curve that fits best, or kNoCurve.
   size_t FindPartner(size_t i) const {
-    size_t partner = kNone;
+    size_t partner = kNoCurve;
     double best = 1e308;
     ends_.VisitNear(curves_[i].first, tolerance_, [&](size_t end, double) {
       const size_t k = end / 2;
@@ -130,7 +130,7 @@ void RemoveSeamPairs(const krOpenMesh& mesh, Curves& curves, double tolerance, b
   for (size_t i = 0; i < curves.size(); ++i) partners[i] = finder.FindPartner(i);
   Curves kept;
   for (size_t i = 0; i < curves.size(); ++i) {
-    if (partners[i] == kNone || partners[partners[i]] != i) kept.push_back(std::move(curves[i]));
+    if (partners[i] == kNoCurve || partners[partners[i]] != i) kept.push_back(std::move(curves[i]));
   }
   curves = std::move(kept);
 }

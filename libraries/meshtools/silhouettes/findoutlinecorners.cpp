@@ -9,13 +9,13 @@
 namespace RotConfSpace {
 namespace {
 
-constexpr size_t kNone = ~size_t(0);
+constexpr size_t kNoPoint = ~size_t(0);
 
 // The line with more points, and the numbers of those that it had before.
 template <class Point>
 struct Samples {
   std::vector<Point> points;
-  std::vector<size_t> numbers;  // kNone for added points
+  std::vector<size_t> numbers;  // kNoPoint for added points
   std::vector<double> lengths;  // of the line up to each point
 };
 
@@ -35,7 +35,7 @@ Samples<Point> Resample(const std::vector<Point>& points, double step) {
     if (distance == 0) continue;
     const double count = std::max(1.0, std::ceil(distance / step));
     for (double k = 0; k < count; ++k) {
-      add(points[i] + way * (k / count), k == 0 ? number : kNone, length + distance * (k / count));
+      add(points[i] + way * (k / count), k == 0 ? number : kNoPoint, length + distance * (k / count));
     }
     length += distance;
     number = i + 1;
@@ -60,7 +60,7 @@ class CornerSearch {
     const size_t first = isClosed_ ? std::ranges::max_element(cosines) - cosines.begin() : 0;
     std::set<size_t> corners;
     const auto leaveCorner = [&] {
-      if (isInCorner_ && best_ != kNone) corners.insert(best_);
+      if (isInCorner_ && best_ != kNoPoint) corners.insert(best_);
       isInCorner_ = false;
     };
     for (size_t k = 0; k < size_; ++k) {
@@ -83,12 +83,12 @@ class CornerSearch {
 
   // Two corners near to each other look like one that turns much less in its middle.
   bool BeginsAnother(double cosine) const {
-    return isInCorner_ && best_ != kNone &&
+    return isInCorner_ && best_ != kNoPoint &&
            mathdef::SafeAcos(flattestCosine_) < 0.5 * mathdef::SafeAcos(std::max(cosine, bestCosine_));
   }
 
   void Continue(size_t number, double cosine) {
-    if (!isInCorner_ || (number != kNone && (best_ == kNone || cosine < bestCosine_))) {
+    if (!isInCorner_ || (number != kNoPoint && (best_ == kNoPoint || cosine < bestCosine_))) {
       best_ = number;
       bestCosine_ = flattestCosine_ = cosine;
     }
@@ -140,7 +140,7 @@ class CornerSearch {
   size_t size_;  // a closed line's last point doesn't count
   double squaredRadius_;
   bool isInCorner_ = false;
-  size_t best_ = kNone;
+  size_t best_ = kNoPoint;
   double bestCosine_ = 0;
   double flattestCosine_ = 0;  // since the sharpest point
 };

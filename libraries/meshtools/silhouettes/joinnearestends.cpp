@@ -11,7 +11,7 @@ namespace {
 using Point = cadcam::krTPoint3d<double>;
 using Curves = std::vector<krSilhouetteCurve>;
 
-constexpr size_t kNone = ~size_t(0);
+constexpr size_t kNoEnd = ~size_t(0);
 
 void Append(krSilhouetteCurve& target, const krSilhouetteCurve& tail) {
   target.halfedges.insert(target.halfedges.end(), tail.halfedges.begin(), tail.halfedges.end());
@@ -37,7 +37,7 @@ class ChainFinder {
   // The ends of curves on the way, in its order; empty if there is none.
   std::vector<size_t> FindShortestPath() {
     const size_t start = nodes_.GetCount() - 2, goal = start + 1;
-    Reach(start, kNone, 0);
+    Reach(start, kNoEnd, 0);
     while (!open_.empty()) {
       const size_t node = open_.begin()->second;
       open_.erase(open_.begin());
@@ -57,7 +57,7 @@ class ChainFinder {
  private:
   struct Reached {
     double cost = 0, estimate = 0;
-    size_t previous = kNone;
+    size_t previous = kNoEnd;
     bool isDone = false;
   };
 
@@ -75,7 +75,7 @@ class ChainFinder {
 
   std::vector<size_t> GetPath(size_t goal) {
     std::vector<size_t> path;
-    for (size_t node = reached_[goal].previous; reached_[node].previous != kNone;
+    for (size_t node = reached_[goal].previous; reached_[node].previous != kNoEnd;
          node = reached_[node].previous)
       path.push_back(node);
     std::ranges::reverse(path);
@@ -107,7 +107,7 @@ krSilhouetteCurve FindBridgingChain(const Point& start, const Point& goal, Curve
 
 // Two ends of open curves, the first of equally near ones.
 struct EndPair {
-  size_t a = kNone, b = kNone;
+  size_t a = kNoEnd, b = kNoEnd;
   double squaredDistance = 1e308;
 };
 
@@ -133,7 +133,7 @@ bool krImpellerSilhouetteAnalyzer::JoinNearestEnds(Curves& curves, Curves& other
                                                    double gapFactor) {
   const CurveEnds ends(curves);
   const EndPair pair = FindNearestEnds(curves, ends);
-  if (pair.a == kNone) return false;
+  if (pair.a == kNoEnd) return false;
   krSilhouetteCurve chain =
       FindBridgingChain(ends.GetPoint(pair.a), ends.GetPoint(pair.b), others, tolerance, gapFactor);
   if (chain.points.empty() && pair.squaredDistance > tolerance * tolerance) return false;

@@ -8,7 +8,7 @@ namespace {
 
 using Point = cadcam::krTPoint3d<double>;
 
-constexpr int64_t kNone = -1;
+constexpr int64_t kNoPartner = -1;
 
 // Whether the point lies within a hundredth of the chord's length of the line through the chord.
 bool IsNearChord(const Point& point, const Point& start, const Point& chord) {
@@ -33,7 +33,7 @@ class LineConnector {
  private:
   struct End {
     Point position, direction;
-    int64_t partner = kNone;
+    int64_t partner = kNoPartner;
   };
 
   static int64_t GetOtherEnd(int64_t end) { return end ^ 1; }
@@ -69,7 +69,7 @@ void LineConnector::FindPartner(int64_t end) {
   const End& from = ends_[end];
   const auto tryEnd = [&](int64_t other) {
     const double distance = SquaredDistance(from.position, ends_[other].position);
-    if (distance > nearest || (distance == nearest && ends_[end].partner != kNone)) return;
+    if (distance > nearest || (distance == nearest && ends_[end].partner != kNoPartner)) return;
     if (!(cosine > from.direction.Dot(ends_[other].direction))) return;
     nearest = distance;
     ends_[end].partner = other;
@@ -87,8 +87,8 @@ void LineConnector::KeepMutualPartners() {
   std::vector<int64_t> partners;
   for (const End& end : ends_) partners.push_back(end.partner);
   for (size_t end = 0; end < ends_.size(); ++end) {
-    if (partners[end] != kNone && partners[partners[end]] != static_cast<int64_t>(end))
-      ends_[end].partner = kNone;
+    if (partners[end] != kNoPartner && partners[partners[end]] != static_cast<int64_t>(end))
+      ends_[end].partner = kNoPartner;
   }
 }
 
@@ -100,7 +100,7 @@ std::vector<int64_t> LineConnector::GetCycle(int64_t end) const {
     cycle.push_back(at);
     cycle.push_back(GetOtherEnd(at));
     at = ends_[GetOtherEnd(at)].partner;
-    if (at == kNone) return {};
+    if (at == kNoPartner) return {};
   } while (at != end);
   return cycle;
 }
@@ -128,7 +128,7 @@ void LineConnector::OpenStraightCycles() {
         return IsNearChord(point.position, start, chord);
       });
     });
-    if (isStraight) ends_[farthest.first].partner = ends_[farthest.second].partner = kNone;
+    if (isStraight) ends_[farthest.first].partner = ends_[farthest.second].partner = kNoPartner;
   }
 }
 
@@ -137,7 +137,7 @@ int64_t LineConnector::FindChainStart(int64_t end) const {
   int64_t at = end;
   for (;;) {
     const int64_t before = ends_[at].partner;
-    if (before == kNone || ends_[before].partner != at) return at;
+    if (before == kNoPartner || ends_[before].partner != at) return at;
     at = GetOtherEnd(before);
     if (at == end) return end;
   }
@@ -157,7 +157,7 @@ CutLine LineConnector::BuildChain(int64_t first) {
     const int64_t end = GetOtherEnd(at);
     at = ends_[end].partner;
     // An end that was set free lets nobody in.
-    if (at == kNone || at == first || ends_[at].partner != end) return chain;
+    if (at == kNoPartner || at == first || ends_[at].partner != end) return chain;
   }
 }
 
@@ -168,7 +168,7 @@ std::vector<CutLine> LineConnector::Connect() {
   OpenStraightCycles();
   std::vector<CutLine> chains;
   for (int64_t end = 0; end < count; end += options_.allowReverse ? 1 : 2) {
-    if (!isUsed_[end / 2] && ends_[end].partner == kNone) chains.push_back(BuildChain(end));
+    if (!isUsed_[end / 2] && ends_[end].partner == kNoPartner) chains.push_back(BuildChain(end));
   }
   for (int64_t end = 0; end < count; ++end) {
     if (isUsed_[end / 2]) continue;

@@ -16,7 +16,7 @@
 namespace meshtools {
 namespace {
 
-using Params = krRotarySliceNoToolPrivateParams;
+using PrivateParams = krRotarySliceNoToolPrivateParams;
 using Contour = krPolylineCreationStrategy::Contour;
 using Layer = krRotarySliceNoToolResult::Layer;
 using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
@@ -28,7 +28,7 @@ using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
 
 // A surface is only found where the corners of a triangle lie on both its sides. So flat faces are cut into
 // triangles that no surface can pass through by more than the tolerance between their corners.
-misc::krAutoPointer<cadcam::krOpenMesh> GetMesh(const Params& params,
+misc::krAutoPointer<cadcam::krOpenMesh> GetMesh(const PrivateParams& params,
                                                 const cadcam::krTCylCoordSpace<double>& space) {
   if (params.PreparedMesh) return params.PreparedMesh;
   const cadcam::krTMesh<double>& mesh = *params.GetMeshToBeSliced();
@@ -45,7 +45,7 @@ misc::krAutoPointer<cadcam::krOpenMesh> GetMesh(const Params& params,
 
 // Empty when neither is there. The ends are lengthened, so that the layers go through borders of the mesh
 // that lie beside them.
-Contour GetProfile(const Contour& contour, const krMeshPointer& mesh, const Params& params,
+Contour GetProfile(const Contour& contour, const krMeshPointer& mesh, const PrivateParams& params,
                    const wchar_t* failure) {
   if (!contour && !mesh) return {};
   auto profile = misc::MakeAutoPointer<cadcam::kr2dPolyLine<double>>();
@@ -63,7 +63,7 @@ Contour GetProfile(const Contour& contour, const krMeshPointer& mesh, const Para
 }
 
 // How many layers the steps give until they are out of the mesh, or those that lead inwards at the axis.
-size_t CountOffsetLayers(const Params& params, const cadcam::krTCylCoordSpace<double>& space,
+size_t CountOffsetLayers(const PrivateParams& params, const cadcam::krTCylCoordSpace<double>& space,
                          const cadcam::kr2dPolyLine<double>& floor) {
   if (params.GetFloorOffsetStep() == 0) return 1;
   const auto& box =
@@ -78,7 +78,7 @@ size_t CountOffsetLayers(const Params& params, const cadcam::krTCylCoordSpace<do
 }
 
 // Layers without cuts, each with its value.
-std::vector<Layer> PlanLayers(const Params& params, const cadcam::krTCylCoordSpace<double>& space,
+std::vector<Layer> PlanLayers(const PrivateParams& params, const cadcam::krTCylCoordSpace<double>& space,
                               krPolylineCreationStrategy::Input& input) {
   std::vector<Layer> layers;
   if (!params.OffsetBlendValues.empty()) {
@@ -117,7 +117,7 @@ void CalculateLayer(const krSilhouetteIntersectFinder& finder, const cadcam::krT
 
 }  // namespace
 
-misc::krAutoPointer<krRotarySliceNoToolResult> CalculateRotarySlices(const Params& params,
+misc::krAutoPointer<krRotarySliceNoToolResult> CalculateRotarySlices(const PrivateParams& params,
                                                                      krPolylineCreationStrategy& strategy,
                                                                      const Progress& progress) {
   if (!params.PreparedMesh && !params.GetMeshToBeSliced())

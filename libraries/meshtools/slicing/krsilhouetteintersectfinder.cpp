@@ -15,7 +15,6 @@ namespace {
 using cadcam::krOpenMesh;
 using Point = cadcam::krTPoint3d<double>;
 
-constexpr uint32_t kNone = krLinkedPoint::kNone;
 constexpr double kOnCircle = 1e-9;  // what rounding may move a point
 
 Point ToPoint(const krOpenMesh& mesh, OpenMesh::VertexHandle vertex) {

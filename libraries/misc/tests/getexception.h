@@ -1,6 +1,8 @@
 // What a call raises, for tests that look at code or message.
 #pragma once
 
+#include <string>
+
 #include "misc/krexception.h"
 
 namespace misc {
@@ -19,6 +21,11 @@ krException GetException(Function&& call) {
 template <class Function>
 unsigned GetExceptionCode(Function&& call) {
   return GetException(call).GetErrorCode();
+}
+
+template <class Function>
+std::wstring GetExceptionMessage(Function&& call) {
+  return GetException(call).GetMessage().Wide();
 }
 
 }  // namespace misc

@@ -11,6 +11,7 @@ namespace kit {
 // Higher degrees are refused: their curves can't be computed in double precision.
 inline constexpr int kMaxDegree = 31;
 inline constexpr int kMaxOrder = 3;
+inline constexpr double kBinomials[kMaxOrder + 1][kMaxOrder + 1] = {{1}, {1, 1}, {1, 2, 1}, {1, 3, 3, 1}};
 
 // Which span a knot belongs to: the one that starts there, or the one that ends there. At the ends of the
 // domain both give the span inside.

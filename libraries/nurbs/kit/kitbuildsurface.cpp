@@ -16,9 +16,8 @@ krControlPoint Add(const krControlPoint& a, const krControlPoint& b, double fact
 }
 
 // The same curve with the weight 1 at its start.
-Curve ScaleWeights(Curve curve) {
-  const double factor = 1 / curve.points.front().weight;
-  for (krControlPoint& p : curve.points) p = {factor * p.x, factor * p.y, factor * p.z, factor * p.weight};
+Curve StartAtWeightOne(Curve curve) {
+  ScaleWeights(curve, 1 / curve.points.front().weight);
   return curve;
 }
 
@@ -195,7 +194,7 @@ Result<Surface> MakeSkinSurface(std::span<const Curve> given, int degree) {
   degree = std::min(degree, static_cast<int>(given.size()) - 1);
   std::vector<Curve> sections(given.begin(), given.end());
   MakeCompatible(sections, 1);
-  std::ranges::transform(sections, sections.begin(), ScaleWeights);
+  std::ranges::transform(sections, sections.begin(), StartAtWeightOne);
   // The mean of what the lines of control points would choose.
   std::vector<double> parameters(sections.size(), 0);
   const size_t count = sections[0].points.size();
@@ -233,7 +232,7 @@ Result<Surface> MakeCoonsPatch(const FourCurves& given) {
   for (Curve& curve : curves) {
     const Curve clamped = CutPiece(curve, curve.GetDomain());
     const double start = clamped.points.front().weight, end = clamped.points.back().weight;
-    curve = ScaleWeights(std::abs(start - end) <= 1e-9 * start ? clamped : MakePolynomial(clamped));
+    curve = StartAtWeightOne(std::abs(start - end) <= 1e-9 * start ? clamped : MakePolynomial(clamped));
   }
   MakeCompatible(std::span(curves).first(2), 1);
   MakeCompatible(std::span(curves).last(2), 1);

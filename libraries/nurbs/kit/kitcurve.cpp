@@ -9,8 +9,6 @@ namespace {
 
 using cadcam::krControlPoint;
 
-constexpr double kBinomials[kMaxOrder + 1][kMaxOrder + 1] = {{1}, {1, 1}, {1, 2, 1}, {1, 3, 3, 1}};
-
 krControlPoint Mix(const krControlPoint& a, const krControlPoint& b, double share) {
   const double rest = 1 - share;
   return {rest * a.x + share * b.x, rest * a.y + share * b.y, rest * a.z + share * b.z,
@@ -315,6 +313,10 @@ void TransformPoints(std::span<krControlPoint> points, const cadcam::krMatrix<do
     const Point moved = Point(p.x, p.y, p.z).Transform(matrix, true) + p.weight * matrix.GetColumn(3);
     p = {moved.x, moved.y, moved.z, p.weight};
   }
+}
+
+void ScaleWeights(Curve& curve, double factor) {
+  for (krControlPoint& p : curve.points) p = {factor * p.x, factor * p.y, factor * p.z, factor * p.weight};
 }
 
 Curve MakeLine(const Point& start, const Point& end) {

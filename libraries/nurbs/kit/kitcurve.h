@@ -96,6 +96,8 @@ KR_EXPORT Result<Curve> Join(std::span<const Curve> curves, bool isRing = false)
 // Moves, turns or scales control points, and with them the curve or surface.
 KR_EXPORT void TransformPoints(std::span<cadcam::krControlPoint> points,
                                const cadcam::krMatrix<double, 4, 4>& matrix);
+// All by the same factor, which leaves the curve as it is.
+void ScaleWeights(Curve& curve, double factor);
 
 // A straight piece with the parameter from 0 to 1.
 KR_EXPORT Curve MakeLine(const Point& start, const Point& end);

@@ -65,11 +65,6 @@ Surface Turn(const Surface& surface, size_t border, bool toHighEnd) {
   return (border % 2 == 1) == toHighEnd ? turned : ReverseV(std::move(turned));
 }
 
-// Leaves the curve as it is.
-void ScaleWeights(Curve& curve, double factor) {
-  for (krControlPoint& p : curve.points) p = {factor * p.x, factor * p.y, factor * p.z, factor * p.weight};
-}
-
 // Between the curves of these control points, at most. A weight moves the curve by its share of the size.
 double GetDeviation(const std::vector<krControlPoint>& a, const std::vector<krControlPoint>& b) {
   double size = 0, deviation = 0, weight = 0;

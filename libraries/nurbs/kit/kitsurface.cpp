@@ -8,8 +8,6 @@ namespace {
 
 using cadcam::krControlPoint;
 
-constexpr double kBinomials[kMaxOrder + 1][kMaxOrder + 1] = {{1}, {1, 1}, {1, 2, 1}, {1, 3, 3, 1}};
-
 void AddWeighed(krControlPoint& sum, const krControlPoint& p, double factor) {
   sum.x += factor * p.x;
   sum.y += factor * p.y;

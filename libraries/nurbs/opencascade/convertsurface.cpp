@@ -34,11 +34,6 @@ namespace {
 
 constexpr double kPi = std::numbers::pi;
 
-template <class Triple>
-Point Get(const Triple& p) {
-  return {p.X(), p.Y(), p.Z()};
-}
-
 [[noreturn]] void Fail(const char* reason) {
   throw Standard_Failure(reason);
 }

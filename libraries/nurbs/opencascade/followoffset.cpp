@@ -75,10 +75,6 @@ class Steps {
   std::vector<size_t> counts_;
 };
 
-Point Get(const gp_Pnt& p) {
-  return {p.X(), p.Y(), p.Z()};
-}
-
 // At all pairs, those with the first u first.
 std::vector<Point> GetGrid(const Geom_Surface& source, std::span<const double> u, std::span<const double> v) {
   std::vector<Point> points;

@@ -11,6 +11,12 @@
 
 namespace kit::exchange {
 
+// Of a point, a vector or a direction of the modeller.
+template <class Triple>
+Point Get(const Triple& p) {
+  return {p.X(), p.Y(), p.Z()};
+}
+
 // Keep the parameters, and are nowhere farther from the source than a ten thousandth of its unit. Raise
 // Standard_Failure where the source has no points.
 Curve FollowOffset(const Handle(Geom_Curve) & source, const Interval& range);

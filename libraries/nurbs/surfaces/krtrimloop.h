@@ -18,3 +18,8 @@ class KR_EXPORT krTrimLoop {
  private:
   krTrimLoopInt loop_;
 };
+
+// Of a curve in the parameter plane of its surface.
+inline krTrimLoop MakeTrimLoop(kit::Curve curve) {
+  return krTrimLoop(krCurve(krCurveInt(std::move(curve), krCurveSpace::parameterUV)));
+}

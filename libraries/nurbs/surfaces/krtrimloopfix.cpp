@@ -21,10 +21,6 @@ void CheckSurface(const krSurface& surface) {
   if (surface.IsTrimmed()) throw misc::krException(0, L"Please pass an untrimmed surface");
 }
 
-krTrimLoop MakeLoop(kit::Curve curve) {
-  return krTrimLoop(krCurve(krCurveInt(std::move(curve), krCurveSpace::parameterUV)));
-}
-
 bool IsOutside(const kit::Interval& range, double low, double high) {
   return low < range.low - 1e-12 || high > range.high + 1e-12;
 }
@@ -42,7 +38,7 @@ std::vector<krTrimLoop> krTrimLoopFix::All(krSurface& surface, const krCurvArray
   for (const krCurvArray& curves : innerCurves) {
     kit::Curve inner = JoinTrimLoop(native, GetCurves(curves), tolerance);
     MoveToOuterLoop(native, inner, *loops[0].GetInt().GetCurve().GetCurve());
-    loops.push_back(MakeLoop(std::move(inner)));
+    loops.push_back(MakeTrimLoop(std::move(inner)));
   }
   LoopOverlappingNaturalBoundingLoop(surface, loops[0], tolerance);
   return loops;
@@ -51,7 +47,7 @@ std::vector<krTrimLoop> krTrimLoopFix::All(krSurface& surface, const krCurvArray
 krTrimLoop krTrimLoopFix::Gaps(const krSurface& surface, const krCurvArray& curves, double tolerance) {
   const std::vector<kit::Curve> parts = GetCurves(curves);
   CheckSurface(surface);
-  return MakeLoop(JoinTrimLoop(surface.GetInt().GetNativeSurface(), parts, tolerance));
+  return MakeTrimLoop(JoinTrimLoop(surface.GetInt().GetNativeSurface(), parts, tolerance));
 }
 
 void krTrimLoopFix::LoopOverlappingNaturalBoundingLoop(krSurface& surface, krTrimLoop& loop,

@@ -8,18 +8,14 @@
 
 namespace {
 
-const kit::Curve& GetCurve(const krCurve& curve) {
+const kit::Curve& GetFilledCurve(const krCurve& curve) {
   curve.GetDegree();  // raises for an empty curve
   return *curve.GetInt().GetCurve();
 }
 
-krTrimLoop MakeLoop(kit::Curve curve) {
-  return krTrimLoop(krCurve(krCurveInt(std::move(curve), krCurveSpace::parameterUV)));
-}
-
 std::vector<kit::Curve> DropInPieces(const kit::CurveDropper& dropper, const krCurve& curve, double tolerance,
                                      double& largestDistance, double& meanDistance) {
-  const kit::Result<kit::DroppedCurve> dropped = dropper.Drop(GetCurve(curve), tolerance);
+  const kit::Result<kit::DroppedCurve> dropped = dropper.Drop(GetFilledCurve(curve), tolerance);
   if (dropped.status != kit::Status::Success) throw krTSNLibException(dropped.status);
   largestDistance = dropped.value.distances.largest;
   meanDistance = dropped.value.distances.mean;
@@ -42,7 +38,7 @@ void krTrimLoopService::kr3dTo2dConvert(const krSurface& surface, const krCurve&
   const kit::CurveDropper dropper(surface.GetInt().GetNativeSurface());
   std::vector<kit::Curve> pieces = DropInPieces(dropper, curve, tolerance, largestDistance, meanDistance);
   if (pieces.size() != 1) throw krTSNLibException(pieces.size() == 2 ? 2722 : 2755);
-  loop = MakeLoop(std::move(pieces[0]));
+  loop = MakeTrimLoop(std::move(pieces[0]));
 }
 
 void krTrimLoopService::kr3dTo2dConvert(const krSurface& surface, const krCurve& curve, double tolerance,
@@ -54,7 +50,7 @@ void krTrimLoopService::kr3dTo2dConvert(const krSurface& surface, const krCurve&
                   return IsOnSeam(dropper.GetSurface(), kit::GetStart(piece)) &&
                          IsOnSeam(dropper.GetSurface(), kit::GetEnd(piece));
                 });
-  for (kit::Curve& piece : pieces) loops.push_back(MakeLoop(std::move(piece)));
+  for (kit::Curve& piece : pieces) loops.push_back(MakeTrimLoop(std::move(piece)));
 }
 
 void krTrimLoopService::kr3dTo2dConvert(const krSurface& surface,
@@ -64,7 +60,7 @@ void krTrimLoopService::kr3dTo2dConvert(const krSurface& surface,
   std::vector<std::vector<kit::Curve>> borders;
   for (const std::vector<krCurve>& border : curves) {
     borders.emplace_back();
-    for (const krCurve& curve : border) borders.back().push_back(GetCurve(curve));
+    for (const krCurve& curve : border) borders.back().push_back(GetFilledCurve(curve));
   }
   kit::Result<kit::DroppedLoops> dropped =
       kit::DropLoops(surface.GetInt().GetNativeSurface(), borders, hasOutline, tolerance);
@@ -73,7 +69,7 @@ void krTrimLoopService::kr3dTo2dConvert(const krSurface& surface,
   meanDistance = dropped.value.distances.mean;
   leavesDomain = dropped.value.leavesDomain;
   hasOutline = dropped.value.hasOutline;
-  for (kit::Curve& loop : dropped.value.loops) loops.push_back(MakeLoop(std::move(loop)));
+  for (kit::Curve& loop : dropped.value.loops) loops.push_back(MakeTrimLoop(std::move(loop)));
 }
 
 krSurface krTrimLoopService::TrimSurface(const krSurface& surface, const krCurve& curve, double tolerance,

@@ -5,11 +5,11 @@
 namespace lattix {
 namespace {
 
-using Point = cadcam::krTPoint2d<double>;
+using PlanePoint = cadcam::krTPoint2d<double>;
 
 // Positive when d lies inside the circle through a, b and c, by a margin that rounding doesn't reach.
-bool IsInCircle(const Point& a, const Point& b, const Point& c, const Point& d) {
-  const Point p = a - d, q = b - d, r = c - d;
+bool IsInCircle(const PlanePoint& a, const PlanePoint& b, const PlanePoint& c, const PlanePoint& d) {
+  const PlanePoint p = a - d, q = b - d, r = c - d;
   const double pp = p.SquaredLength(), qq = q.SquaredLength(), rr = r.SquaredLength();
   const double value = pp * q.Cross(r) + qq * r.Cross(p) + rr * p.Cross(q);
   return value > 1e-10 * (pp + qq + rr) * (pp + qq + rr);
@@ -17,7 +17,7 @@ bool IsInCircle(const Point& a, const Point& b, const Point& c, const Point& d) 
 
 class Improver {
  public:
-  Improver(std::span<const Point> points, std::span<std::array<uint32_t, 3>> triangles)
+  Improver(std::span<const PlanePoint> points, std::span<std::array<uint32_t, 3>> triangles)
       : points_(points), triangles_(triangles) {
     edges_.reserve(3 * triangles.size());
     for (uint32_t i = 0; i < triangles.size(); ++i) Register(i);
@@ -55,7 +55,7 @@ class Improver {
     const auto own = edges_.find(GetKey(a, b)), other = edges_.find(GetKey(b, a));
     if (own == edges_.end() || other == edges_.end()) return;
     const uint32_t first = own->second, second = other->second, c = GetTip(first, a), d = GetTip(second, b);
-    const Point &pa = points_[a], &pb = points_[b], &pc = points_[c], &pd = points_[d];
+    const PlanePoint &pa = points_[a], &pb = points_[b], &pc = points_[c], &pd = points_[d];
     if (c == d || !IsInCircle(pa, pb, pc, pd)) return;
     // Both new triangles must have an area.
     if ((pd - pa).Cross(pc - pa) <= 0 || (pc - pb).Cross(pd - pb) <= 0) return;
@@ -69,14 +69,14 @@ class Improver {
       waiting.push_back(GetKey(from, to));
   }
 
-  std::span<const Point> points_;
+  std::span<const PlanePoint> points_;
   std::span<std::array<uint32_t, 3>> triangles_;
   std::unordered_map<uint64_t, uint32_t> edges_;
 };
 
 }  // namespace
 
-void ImproveTriangles(std::span<const Point> points, std::span<std::array<uint32_t, 3>> triangles) {
+void ImproveTriangles(std::span<const PlanePoint> points, std::span<std::array<uint32_t, 3>> triangles) {
   if (triangles.size() > 1) Improver(points, triangles).Run();
 }
 

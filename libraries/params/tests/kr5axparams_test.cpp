@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "mathdef/tests/units.h"
 #include "params/kraxisdefinition.h"
 #include "params/krcollctrlopparams.h"
 #include "params/krcollctrlparams.h"
@@ -23,8 +24,8 @@ using everyvalue::As;
 using krtpengine::krParamsValue;
 using krtpengine::krValueKind;
 using Point3 = cadcam::krTPoint3d<double>;
-constexpr auto Metric = measures::krUnitsFactory::Metric;
-constexpr auto Inch = measures::krUnitsFactory::Inch;
+using measures::kInch;
+using measures::kMetric;
 
 // The doubles of a value, by the power of the factor with which a change of units converts them.
 std::multimap<int, double> GetDoubles(const krParamsValue& value, void* address) {
@@ -79,23 +80,23 @@ void ExpectScaled(kr5axParams& before, kr5axParams& after, double factor) {
 }
 
 TEST(kr5axParams, ConvertsEveryValueThereAndBack) {
-  kr5axParams params = everyvalue::MakeChanged(Metric), inch = params;
+  kr5axParams params = everyvalue::MakeChanged(kMetric), inch = params;
   EXPECT_GT(GetAllDoubles(params).size(), 2000u);
-  inch.ChangeUnits(Inch);
+  inch.ChangeUnits(kInch);
   ExpectScaled(params, inch, 1 / 25.4);
-  inch.ChangeUnits(Metric);
+  inch.ChangeUnits(kMetric);
   ExpectScaled(params, inch, 1);
-  inch.ChangeUnits(Inch, true);
+  inch.ChangeUnits(kInch, true);
   ExpectScaled(params, inch, 1);
 }
 
 TEST(kr5axParams, HasTheSameDefaultsInBothUnits) {
-  kr5axParams metric(Metric), inch(Inch);
+  kr5axParams metric(kMetric), inch(kInch);
   ExpectScaled(metric, inch, 1 / 25.4);
 }
 
 TEST(kr5axParams, ComparesEveryValue) {
-  const kr5axParams original = everyvalue::MakeChanged(Metric);
+  const kr5axParams original = everyvalue::MakeChanged(kMetric);
   kr5axParams params = original;
   ASSERT_TRUE(params == original);
   std::set<const krParamsValue*> seen;
@@ -103,7 +104,7 @@ TEST(kr5axParams, ComparesEveryValue) {
     if (!seen.insert(&value).second) return;
     if (value.kind == krValueKind::List) return;  // a change would move the elements that come next
     kr5axParams copy = params;
-    everyvalue::Change(value, address, 7, Metric);
+    everyvalue::Change(value, address, 7, kMetric);
     EXPECT_FALSE(params == original) << path;
     EXPECT_FALSE(params == copy) << path;
   });
@@ -111,12 +112,12 @@ TEST(kr5axParams, ComparesEveryValue) {
   longer.GetCollControl().GetCollCtrlOperations().pop_back();
   EXPECT_FALSE(longer == original);
   kr5axParams inch = original;
-  inch.ChangeUnits(Inch, true);
+  inch.ChangeUnits(kInch, true);
   EXPECT_FALSE(inch == original);
 }
 
 TEST(kr5axParams, CopiesAreIndependent) {
-  kr5axParams a(Metric), b(a);
+  kr5axParams a(kMetric), b(a);
   b.GetLinkParams().SetClearancePlaneHeight(7);
   EXPECT_EQ(a.GetLinkParams().GetClearancePlaneHeight(), 100);
   a = b;
@@ -126,7 +127,7 @@ TEST(kr5axParams, CopiesAreIndependent) {
 
 // Hosts keep references into a job's parameters.
 TEST(kr5axParams, NestedObjectsStayWhereTheyAreWhenOthersAreAssigned) {
-  kr5axParams params(Metric), preset(Metric);
+  kr5axParams params(kMetric), preset(kMetric);
   krAxisDefinition& axis =
       params.GetTpCalculationMethodsParams().GetRotaryMachiningBasedTpCalcParams().GetRotationAxis();
   krAxisDefinition& presetAxis =
@@ -147,40 +148,40 @@ TEST(kr5axParams, NestedObjectsStayWhereTheyAreWhenOthersAreAssigned) {
 }
 
 TEST(kr5axParams, StoresSharedValuesOnce) {
-  kr5axParams params(Metric);
+  kr5axParams params(kMetric);
   params.SetTiltAngle(12);
   EXPECT_EQ(params.GetToolAxisControlParams().GetTiltAngle(), 12);
   params.GetToolAxisControlParams().SetCur4Axis({0, 1, 0});
   EXPECT_EQ(params.GetCur4Axis(), Point3(0, 1, 0));
-  krSwarfMillingBasedTpCalcParams swarf(Metric);
+  krSwarfMillingBasedTpCalcParams swarf(kMetric);
   swarf.SetExtensionAtEnd(3);
   EXPECT_EQ(swarf.GetExtensionParams().GetExtensionAtEnd(), 3);
 }
 
 TEST(kr5axParams, NestedObjectsTakeOverItsUnits) {
-  krLinkParams link(Metric);
+  krLinkParams link(kMetric);
   link.SetClearanceRadius(50.8);
-  kr5axParams params(Inch);
+  kr5axParams params(kInch);
   params.SetLinkParams(link);
-  EXPECT_EQ(params.GetLinkParams().GetUnits(), Inch);
+  EXPECT_EQ(params.GetLinkParams().GetUnits(), kInch);
   EXPECT_NEAR(params.GetLinkParams().GetClearanceRadius(), 2, 1e-12);
-  krCollCtrlOpParams operation(Metric);
+  krCollCtrlOpParams operation(kMetric);
   operation.SetStockToLeaveXY(25.4);
   params.GetCollControl().SetCollCtrlOperations({operation});
   EXPECT_NEAR(params.GetCollControl().GetCollCtrlOperations()[0].GetStockToLeaveXY(), 1, 1e-12);
 }
 
 TEST(kr5axParams, RaisesForAMissingMachine) {
-  EXPECT_THROW(kr5axParams(Metric).GetMachDef(), misc::krException);
+  EXPECT_THROW(kr5axParams(kMetric).GetMachDef(), misc::krException);
 }
 
 TEST(krAxisDefinition, KeepsItsPartsInStep) {
-  krRotaryMachiningBasedTpCalcParams rotary(Metric);
+  krRotaryMachiningBasedTpCalcParams rotary(kMetric);
   rotary.SetRotationAxisDirection({0, 2, 0});
   rotary.SetRotationAxisBasePoint({1, 2, 3});
   EXPECT_EQ(rotary.GetRotationAxis().GetSyncronizedDirection(), Point3(0, 2, 0));
   EXPECT_EQ(rotary.GetRotationAxis().GetEndPoint(), Point3(1, 4, 3));
-  krToolAxisControlParams control(Metric);
+  krToolAxisControlParams control(kMetric);
   control.SetTiltAxisStart({1, 1, 1});
   control.SetTiltAxisEnd({1, 1, 5});
   EXPECT_EQ(control.GetTiltAxisStart(), Point3(1, 1, 1));
@@ -190,14 +191,14 @@ TEST(krAxisDefinition, KeepsItsPartsInStep) {
   EXPECT_EQ(control.GetTiltAxisDef().GetSelectionType(), Selection::StartAndEndPoints);
   control.GetTiltAxisDef().SetBasePointAndDirection({}, {1, 0, 0});
   EXPECT_EQ(control.GetTiltAxisDef().GetSelectionType(), Selection::BasePointAndDirection);
-  krAxisDefinition axis(Metric);
+  krAxisDefinition axis(kMetric);
   axis.ValidateLine();
   axis.SetBasePointAndDirection({1, 2, 3}, {});
   EXPECT_THROW(axis.ValidateLine(), misc::krException);
 }
 
 TEST(krCollCtrlParams, AnswersForItsOperations) {
-  krCollCtrlParams control(Metric);
+  krCollCtrlParams control(kMetric);
   EXPECT_FALSE(control.GetStatus());
   auto& operations = control.GetCollCtrlOperations();
   operations.back().SetStrategy(collStrategy::CsReportCollisions);
@@ -213,7 +214,7 @@ TEST(krCollCtrlParams, AnswersForItsOperations) {
 }
 
 TEST(krStockToLeaveParams, HasACommonValueOnlyWhenBothAreEqual) {
-  krCollCtrlOpParams operation(Metric);
+  krCollCtrlOpParams operation(kMetric);
   operation.SetStockToLeaveXY(0.5);
   operation.SetStockToLeaveZ(0.5);
   EXPECT_EQ(operation.GetCommonStockToLeave(), 0.5);
@@ -222,7 +223,7 @@ TEST(krStockToLeaveParams, HasACommonValueOnlyWhenBothAreEqual) {
 }
 
 TEST(krPercentOrValueParameter, TakesPercentOfTheReference) {
-  krPercentOrValueParameter parameter(Metric);
+  krPercentOrValueParameter parameter(kMetric);
   parameter.SetPercent(50);
   parameter.SetValue(3);
   EXPECT_EQ(parameter.GetSyncronizedValue(10), 3);

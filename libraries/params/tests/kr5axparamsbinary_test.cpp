@@ -7,6 +7,7 @@
 #include <set>
 #include <sstream>
 
+#include "mathdef/tests/units.h"
 #include "misc/krexception.h"
 #include "params/kr5axparamsxmlserializer.h"
 #include "params/krcollctrlopparams.h"
@@ -16,8 +17,8 @@
 
 namespace {
 
-constexpr auto Metric = measures::krUnitsFactory::Metric;
-constexpr auto Inch = measures::krUnitsFactory::Inch;
+using measures::kInch;
+using measures::kMetric;
 
 std::string Write(const kr5axParams& params) {
   misc::krMemoryIOStream stream;
@@ -29,7 +30,7 @@ kr5axParams Read(std::string bytes, std::vector<misc::krBILostData>& lost) {
   misc::krMemoryIOStream stream;
   stream.Write(bytes.data(), bytes.size());
   stream.SetReadPosition(0);
-  kr5axParams params(Metric);
+  kr5axParams params(kMetric);
   krBI5axParams4(stream, lost) >> params;
   EXPECT_EQ(stream.GetReadPosition(), bytes.size());
   return params;
@@ -42,7 +43,7 @@ void Replace(std::string& bytes, const std::string& from, const std::string& to)
 }
 
 TEST(kr5axParamsBinary, ReadsBackEveryValue) {
-  for (const auto units : {Metric, Inch}) {
+  for (const auto units : {kMetric, kInch}) {
     std::vector<misc::krBILostData> lost;
     const kr5axParams params = everyvalue::MakeChanged(units);
     EXPECT_TRUE(Read(Write(params), lost) == params);
@@ -51,7 +52,7 @@ TEST(kr5axParamsBinary, ReadsBackEveryValue) {
 }
 
 TEST(kr5axParamsBinary, StoresNestedObjectsInTheUnitsOfTheSet) {
-  kr5axParams metric(Metric), inch(Inch);
+  kr5axParams metric(kMetric), inch(kInch);
   inch.GetLinkParams().SetClearanceRadius(2);
   inch.GetCollControl().GetCollCtrlOperations().at(0).SetCheckSurfTolerance(3);
   metric.GetLinkParams() = inch.GetLinkParams();
@@ -60,13 +61,13 @@ TEST(kr5axParamsBinary, StoresNestedObjectsInTheUnitsOfTheSet) {
   std::vector<misc::krBILostData> lost;
   const kr5axParams read = Read(Write(metric), lost);
   EXPECT_NEAR(read.GetLinkParams().GetClearanceRadius(), 50.8, 1e-12);
-  EXPECT_EQ(read.GetLinkParams().GetUnits(), Metric);
+  EXPECT_EQ(read.GetLinkParams().GetUnits(), kMetric);
   EXPECT_NEAR(read.GetCollControl().GetCollCtrlOperations().back().GetCheckSurfTolerance(), 76.2, 1e-12);
 }
 
 TEST(kr5axParamsBinary, ReadsLongLists) {
-  kr5axParams params(Metric);
-  params.GetAdditionalStockRemainParams().resize(70000, kr5axParams::StockRemainParams(Metric));
+  kr5axParams params(kMetric);
+  params.GetAdditionalStockRemainParams().resize(70000, kr5axParams::StockRemainParams(kMetric));
   std::vector<misc::krBILostData> lost;
   EXPECT_TRUE(Read(Write(params), lost) == params);
   EXPECT_TRUE(lost.empty());
@@ -82,13 +83,13 @@ TEST(kr5axParamsBinary, RefusesEndlessEmptyObjects) {
   const uint64_t count = 65000;
   const std::string list = bytesOf(count) + std::string(count * sizeof(uint32_t), '\0');
   const std::string object = objectWith("CollControl", 'o', objectWith("CollCtrlOperations", 'l', list));
-  const std::string header = Write(kr5axParams(Metric)).substr(0, 12);
+  const std::string header = Write(kr5axParams(kMetric)).substr(0, 12);
   std::vector<misc::krBILostData> lost;
   EXPECT_THROW(Read(header + bytesOf(uint64_t{object.size()}) + object, lost), misc::krException);
 }
 
 TEST(kr5axParamsBinary, SkipsUnknownValuesAndTellsMissingOnes) {
-  kr5axParams params(Metric);
+  kr5axParams params(kMetric);
   params.SetCutTolerance(7);
   params.SetFeedRate(8);
   params.GetLinkParams().SetClearanceRadius(9);
@@ -109,7 +110,7 @@ TEST(kr5axParamsBinary, SkipsUnknownValuesAndTellsMissingOnes) {
 }
 
 TEST(kr5axParamsBinary, RefusesWhatItCantRead) {
-  const std::string bytes = Write(kr5axParams(Metric));
+  const std::string bytes = Write(kr5axParams(kMetric));
   std::vector<misc::krBILostData> lost;
   std::string other = bytes;
   other[4] = 2;
@@ -122,7 +123,7 @@ TEST(kr5axParamsBinary, RefusesWhatItCantRead) {
 
 // Whatever stands in a file, it is read or refused, and no count makes the reader ask for endless memory.
 TEST(kr5axParamsBinary, SurvivesDamagedFiles) {
-  const std::string bytes = Write(everyvalue::MakeChanged(Metric));
+  const std::string bytes = Write(everyvalue::MakeChanged(kMetric));
   uint32_t random = 1;
   for (int i = 0; i < 300; ++i) {
     std::string damaged = bytes;
@@ -134,7 +135,7 @@ TEST(kr5axParamsBinary, SurvivesDamagedFiles) {
     misc::krMemoryIOStream stream;
     stream.Write(damaged.data(), damaged.size());
     stream.SetReadPosition(0);
-    kr5axParams params(Metric);
+    kr5axParams params(kMetric);
     try {
       krBI5axParams4(stream, lost) >> params;
     } catch (const misc::krException&) {
@@ -151,7 +152,7 @@ const TiXmlElement* FindChild(const TiXmlElement* parent, const std::string& nam
 }
 
 TEST(kr5axParamsXmlSerializer, WritesWhatAParserReads) {
-  kr5axParams params(Inch);
+  kr5axParams params(kInch);
   params.SetCutTolerance(0.1);
   params.SetStartPosition({1, -2.5, 1e-7});
   params.SetCurCutType(kr5axParams::cutType::CutAlongCurve);

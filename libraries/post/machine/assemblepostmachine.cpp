@@ -12,12 +12,6 @@ using Kinds = krMachDef::NumbersOfAxes;
 using Matrix = krMachDef::Matrix;
 using MatrixPointer = krMachDef::MatrixPointer;
 using Point = krMachDef::Point;
-using Transforms = std::map<krstring, Matrix>;
-
-MatrixPointer Find(const Transforms& transforms, const krstring& name) {
-  const auto found = transforms.find(name);
-  return found == transforms.end() ? nullptr : misc::MakeAutoPointer<Matrix>(found->second);
-}
 
 MatrixPointer Copy(const MatrixPointer& matrix) {
   return matrix ? misc::MakeAutoPointer<Matrix>(*matrix) : nullptr;
@@ -141,10 +135,12 @@ void ApplyTransforms(krMachDef& machine, const krPostDefinition& target, const k
   const float version = definition.machineDataVersion;
   const bool isGiven = version > 1.7f && definition.postDataVersion > 0;
   for (const auto& [name, single, chains, set, get] : objects) {
-    MatrixPointer transform = isGiven ? Find(target.transforms, name) : nullptr;
+    MatrixPointer transform = isGiven ? krTransfMatrix::Find(target.transforms, name) : nullptr;
     const bool isManual = target.detectionKind == krPostDefinition::DetectionKind::Manual;
-    if (!transform && version > 1.7f && !(isGiven && isManual)) transform = Find(chains, name);
-    if (!transform && version < 1.8f && !isGiven) transform = Find(single, name);
+    if (!transform && version > 1.7f && !(isGiven && isManual)) {
+      transform = krTransfMatrix::Find(chains, name);
+    }
+    if (!transform && version < 1.8f && !isGiven) transform = krTransfMatrix::Find(single, name);
     ApplyTransform(machine, set, get, transform);
   }
 }
@@ -159,8 +155,8 @@ MachinePointer FoldFixedThirdRotation(krMachDef& machine, krPostDefinition& targ
   data.spindleDir = six.GetSpindleDir();
   data.fiveAxisType = GetFiveAxisType(data.rotationAxes[0], data.rotationAxes[1]);
   if (target.additionalAxes.empty()) {
-    data.holderTransform = Find(transforms.toolChains, target.toolName);
-    data.workpieceTransform = Find(transforms.workpieceChains, target.workpieceName);
+    data.holderTransform = krTransfMatrix::Find(transforms.toolChains, target.toolName);
+    data.workpieceTransform = krTransfMatrix::Find(transforms.workpieceChains, target.workpieceName);
   } else {  // they may have moved the objects
     data.holderTransform = Copy(six.GetHolderTransform(false));
     data.workpieceTransform = Copy(six.GetWorkpieceTransform(false));

@@ -16,8 +16,8 @@ namespace {
 
 using Options = krPostDefinitionInputOptions;
 using Modes = krGenericPostDef::DetectionMode;
-using Kinds = krPostDefinition::DetectionKind;
-using Types = krGenericPostDef::MachineType;
+using Detections = krPostDefinition::DetectionKind;
+using Machines = krGenericPostDef::MachineType;
 using Point = krMachDef::Point;
 
 const krstring& FirstOf(const krstring& a, const krstring& b) {
@@ -34,10 +34,10 @@ krGenericPostDef FindDefinition(const krRigkitMachDef& machine, const krstring& 
 }
 
 // Reads one definition.
-class Reader {
+class DefinitionReader {
  public:
-  Reader(const krRigkitMachDef& machine, const Options& options, const krstring& id, const krstring& tool,
-         const krstring& workpiece);
+  DefinitionReader(const krRigkitMachDef& machine, const Options& options, const krstring& id,
+                   const krstring& tool, const krstring& workpiece);
   krPostDefinition Read();
 
  private:
@@ -56,8 +56,8 @@ class Reader {
   krPostDefinition result_;
 };
 
-Reader::Reader(const krRigkitMachDef& machine, const Options& options, const krstring& id,
-               const krstring& tool, const krstring& workpiece)
+DefinitionReader::DefinitionReader(const krRigkitMachDef& machine, const Options& options, const krstring& id,
+                                   const krstring& tool, const krstring& workpiece)
     : machine_(machine),
       options_(options),
       tool_(tool),
@@ -79,7 +79,7 @@ Reader::Reader(const krRigkitMachDef& machine, const Options& options, const krs
   if (spindle != source_.spindles.end()) source_.spindleDirection = spindle->second.direction;
 }
 
-krXMLInputOptions Reader::MakeOptions(const krstring& workpieceName) const {
+krXMLInputOptions DefinitionReader::MakeOptions(const krstring& workpieceName) const {
   krXMLInputOptions options;
   if (post::HasToolTransforms(source_)) {
     options.toolName = source_.toolName;
@@ -96,14 +96,14 @@ krXMLInputOptions Reader::MakeOptions(const krstring& workpieceName) const {
   return options;
 }
 
-void Reader::Take(const krXMLInput& kinematics) {
+void DefinitionReader::Take(const krXMLInput& kinematics) {
   std::copy(std::begin(kinematics.isReversed), std::end(kinematics.isReversed), result_.isOnTable);
   result_.initialValues = kinematics.initialValues;
 }
 
-void Reader::ReadAutomatic(const krXMLInputOptions& options) try {
+void DefinitionReader::ReadAutomatic(const krXMLInputOptions& options) try {
   const krXMLInput kinematics = krXMLInput::Interpret(machine_, options);
-  result_.detectionKind = Kinds::Automatic;
+  result_.detectionKind = Detections::Automatic;
   result_.axisNames = kinematics.axisNames;
   result_.toolName = FirstOf(tool_, kinematics.toolName);
   result_.workpieceName = FirstOf(workpiece_, kinematics.workpieceName);
@@ -115,16 +115,16 @@ void Reader::ReadAutomatic(const krXMLInputOptions& options) try {
   throw krPostException(5120, &exception);
 }
 
-void Reader::SetMachineType(krMachDef& machine) const {
+void DefinitionReader::SetMachineType(krMachDef& machine) const {
   machine.SetMachineDefinitionType(post::GetMachineDefinitionType(source_));
 }
 
-void Reader::ReadSemiAutomatic() {
+void DefinitionReader::ReadSemiAutomatic() {
   krXMLInputOptions options = MakeOptions(source_.workpiece);
   options.axisNames = source_.axisNames;
   const krXMLInput kinematics = krXMLInput::Interpret(machine_, options);
   post::MachinePointer machine = kinematics.machine;
-  if (source_.machineType == Types::Contour) {
+  if (source_.machineType == Machines::Contour) {
     machine = post::MakeChainSawMachine(machine, source_);
   } else if (machine->GetNumberOfAxes() == krMachDef::NumbersOfAxes::Six) {
     const auto isThird = [](const GenericAxis& axis) {
@@ -136,7 +136,7 @@ void Reader::ReadSemiAutomatic() {
   }
   if (source_.postDataVersion < 1) machine->SetSpindleDirection(source_.spindleDirection);
   SetMachineType(*machine);
-  result_.detectionKind = Kinds::SemiAutomatic;
+  result_.detectionKind = Detections::SemiAutomatic;
   result_.axisNames = kinematics.axisNames;
   result_.spindles = source_.spindles;
   result_.toolName = FirstOf(tool_, source_.toolName);
@@ -151,9 +151,9 @@ void Reader::ReadSemiAutomatic() {
   Complete(*machine);
 }
 
-void Reader::ReadManual() {
+void DefinitionReader::ReadManual() {
   const post::MachinePointer machine = post::BuildManualPostMachine(source_, options_.validations);
-  result_.detectionKind = Kinds::Manual;
+  result_.detectionKind = Detections::Manual;
   result_.axisNames = source_.axisNames;
   result_.spindles = source_.spindles;
   result_.toolName = FirstOf(tool_, source_.toolName);
@@ -180,7 +180,7 @@ void Reader::ReadManual() {
   Complete(*machine);
 }
 
-void Reader::Complete(krMachDef& machine) {
+void DefinitionReader::Complete(krMachDef& machine) {
   if (machine.IsSpindleDefinedAsVector() && result_.spindles.empty()) {
     result_.spindles[result_.toolName] = {machine.GetSpindleDir(), {}};
   }
@@ -188,7 +188,7 @@ void Reader::Complete(krMachDef& machine) {
   result_.machine = machine.Clone();
 }
 
-krPostDefinition Reader::Read() {
+krPostDefinition DefinitionReader::Read() {
   if (options_.interpretOnly) {
     krXMLInputOptions options = MakeOptions({});
     options.toolName = {};
@@ -196,7 +196,7 @@ krPostDefinition Reader::Read() {
     ReadAutomatic(options);
     return result_;
   }
-  if (options_.checkSixAxes && source_.axes.size() == 6 && source_.machineType == Types::Mill &&
+  if (options_.checkSixAxes && source_.axes.size() == 6 && source_.machineType == Machines::Mill &&
       source_.axes[5].minimum != source_.axes[5].maximum) {
     throw krPostException(5125);
   }
@@ -220,7 +220,7 @@ krPostDefinitionInput::krPostDefinitionInput(const krRigkitMachDef& machine, con
   const auto read = [&](const krstring& id, const krstring& tool, const krstring& workpiece) {
     const auto isSame = [&](const krPostDefinition& other) { return other.id == id; };
     if (std::any_of(definitions_.begin(), definitions_.end(), isSame)) throw krPostException(5112);
-    definitions_.push_back(Reader(machine, options, id, tool, workpiece).Read());
+    definitions_.push_back(DefinitionReader(machine, options, id, tool, workpiece).Read());
   };
   const std::vector<krGenericPostDef>& all = machine.GetPostDefinitions();
   if (!options.readAll) {

@@ -248,9 +248,9 @@ bool IsTooOld(const krGenericPostDef& definition) {
   return definition.machineDataVersion > 0 && definition.machineDataVersion < 1.5f;
 }
 
-class Reader {
+class PostSectionReader {
  public:
-  explicit Reader(const std::optional<post::krORXParam>& defaultSettings)
+  explicit PostSectionReader(const std::optional<post::krORXParam>& defaultSettings)
       : defaultSettings_(defaultSettings) {}
   std::vector<krGenericPostDef> ReadMachine(const TiXmlElement& root) const;
 
@@ -261,7 +261,7 @@ class Reader {
   const std::optional<post::krORXParam>& defaultSettings_;
 };
 
-void Reader::ReadPostElement(const TiXmlElement& element, krGenericPostDef& definition) const {
+void PostSectionReader::ReadPostElement(const TiXmlElement& element, krGenericPostDef& definition) const {
   if (IsTooOld(definition)) return;
   ReadElement(kCommonElements, element, definition);
   ReadElement(kPostElements, element, definition);
@@ -272,7 +272,8 @@ void Reader::ReadPostElement(const TiXmlElement& element, krGenericPostDef& defi
   definition.settings = settings;
 }
 
-krGenericPostDef Reader::ReadDefinition(const TiXmlElement& element, const krGenericPostDef& common) const {
+krGenericPostDef PostSectionReader::ReadDefinition(const TiXmlElement& element,
+                                                   const krGenericPostDef& common) const {
   krGenericPostDef definition = common;
   definition.id = Get(element, L"id");
   if (IsTooOld(common)) {
@@ -288,7 +289,7 @@ krGenericPostDef Reader::ReadDefinition(const TiXmlElement& element, const krGen
 }
 
 // What stands before a definition counts for it, too.
-std::vector<krGenericPostDef> Reader::ReadMachine(const TiXmlElement& root) const {
+std::vector<krGenericPostDef> PostSectionReader::ReadMachine(const TiXmlElement& root) const {
   const TiXmlElement* section = root.FirstChildElement("post_definition");
   if (!section || !section->FirstChildElement("post_settings")) return {};
   krGenericPostDef common;
@@ -318,5 +319,5 @@ std::vector<krGenericPostDef> krPostXMLReader::ReadFromMachineFile(const misc::k
     throw misc::krException(0, L"Corrupted Xml file.", &exception);
   }
   const TiXmlElement* root = document.FirstChildElement("machine_definition");
-  return root ? Reader(defaultSettings_).ReadMachine(*root) : std::vector<krGenericPostDef>();
+  return root ? PostSectionReader(defaultSettings_).ReadMachine(*root) : std::vector<krGenericPostDef>();
 }

@@ -41,11 +41,6 @@ bool IsAdapter(const krstring& name) {
   return name.Wide().find(L"adapter") != std::wstring::npos;
 }
 
-krMachDef::MatrixPointer Find(const krTransfMatrix::Transforms& transforms, const krstring& name) {
-  const auto found = transforms.find(name);
-  return found == transforms.end() ? nullptr : misc::MakeAutoPointer<Matrix>(found->second);
-}
-
 struct RotaryAxis {
   krstring name;
   krMachDef::RotationAxis axis;
@@ -166,7 +161,7 @@ krMachDef::MatrixPointer Interpreter::FoldAdditionalAxes(const krstring& target)
     movement = movement * ToDoubles(copy->CalculateValueMatrix());
     isMoved = true;
   }
-  const krMachDef::MatrixPointer given = Find(options_.transforms, target);
+  const krMachDef::MatrixPointer given = krTransfMatrix::Find(options_.transforms, target);
   if (given) return misc::MakeAutoPointer<Matrix>(movement * *given);
   if (!isMoved) return {};
   const auto parent = Helper::GetParentTransform(machine_, target);
@@ -391,8 +386,8 @@ krMachDefData Interpreter::MakeData() const {
   data.transAxisMinLimit = {linearAxes_[0].min, linearAxes_[1].min, linearAxes_[2].min};
   data.transAxisMaxLimit = {linearAxes_[0].max, linearAxes_[1].max, linearAxes_[2].max};
   for (size_t i = 0; i < rotaryAxes_.size(); ++i) data.rotationAxes[i] = rotaryAxes_[i].axis;
-  data.workpieceTransform = Find(result_.transforms.workpieces, result_.workpieceName);
-  data.holderTransform = Find(result_.transforms.tools, result_.toolName);
+  data.workpieceTransform = krTransfMatrix::Find(result_.transforms.workpieces, result_.workpieceName);
+  data.holderTransform = krTransfMatrix::Find(result_.transforms.tools, result_.toolName);
   data.validations = options_.validations;
   data.fourAxisPosition = fourAxisPosition_;
   data.fiveAxisType = fiveAxisType_;

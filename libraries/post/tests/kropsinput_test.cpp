@@ -12,7 +12,7 @@ using post::krBIPostTypes;
 using post::krORXParam;
 using post::krPostedMove;
 using Point = post::krMachDef::Point;
-using Kinds = krPostedMove::Kind;
+using MoveKinds = krPostedMove::Kind;
 
 // Writes values as a version has them: sizes and characters take 4 bytes and 1.
 class Record {
@@ -197,16 +197,16 @@ TEST(krBIPostTypes, MovesHoldArcsThatHoldMoves) {
 }
 
 TEST(krBIPostTypes, BadMovesEndTheReading) {
-  const auto list = [](Kinds kind) {
+  const auto list = [](MoveKinds kind) {
     return [=](krBIPostTypes& reader) { return reader.ReadPostedMoveList(kind); };
   };
   const auto getCode = [](Record record, uint32_t version, auto read) {
     return misc::GetExceptionCode([&] { record.ReadAs(version, read); });
   };
-  EXPECT_EQ(getCode(Record()(0u, 5), 200, list(Kinds::SixAxis)), 2637);
-  EXPECT_EQ(getCode(Record()(0u), 100, list(Kinds::SixAxis)), 2335);
-  EXPECT_EQ(getCode(Record()(0u), 100, list(Kinds::FiveAxis)), 0);
-  EXPECT_EQ(getCode(Record()(0xffffffffu, 0), 200, list(Kinds::ThreeAxis)), 2018);
+  EXPECT_EQ(getCode(Record()(0u, 5), 200, list(MoveKinds::SixAxis)), 2637);
+  EXPECT_EQ(getCode(Record()(0u), 100, list(MoveKinds::SixAxis)), 2335);
+  EXPECT_EQ(getCode(Record()(0u), 100, list(MoveKinds::FiveAxis)), 0);
+  EXPECT_EQ(getCode(Record()(0xffffffffu, 0), 200, list(MoveKinds::ThreeAxis)), 2018);
   Record deep;
   deep(1u, 0);
   for (int i = 0; i < 200; ++i) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "mathdef/tests/units.h"
 #include "misc/tests/scratchfolder.h"
 #include "platform/os/messagebox.h"
 #include "rigkitmachdef/krrigkitmachdefexception.h"
@@ -16,7 +17,7 @@ using misc::krstring;
 using Helper = krRigkitMachDefHelper;
 using Names = krRigkitMachDef::Names;
 using Object = krRigkitMachDef::Object;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using measures::kMetric;
 
 // Adds an object under the parent of that name, or at the top.
 template <class T, class... Args>

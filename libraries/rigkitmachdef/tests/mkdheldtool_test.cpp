@@ -4,12 +4,13 @@
 
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/tools/krmills.h"
+#include "mathdef/tests/units.h"
 
 namespace {
 
 using namespace rigkit;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
-constexpr auto kInch = measures::krUnitsFactory::Inch;
+using measures::kInch;
+using measures::kMetric;
 
 TEST(mkdHeldTool, HasTheToolsMeshUntilItGetsAnother) {
   const cadcam::krEndMill mill({kInch, 1, 2, 3, cadcam::CreateCylindricalHolder(2, 1, kInch),

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "mathdef/tests/units.h"
 #include "rigkitmachdef/mkdaxis.h"
 #include "rigkitmachdef/mkdgeometry.h"
 #include "rigkitmachdef/mkdkinematictree.h"
@@ -11,7 +12,7 @@ namespace {
 using namespace rigkit;
 using Matrix = mkdKinematicObject::Matrix;
 using Point = mkdKinematicObject::Point;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using measures::kMetric;
 
 template <class T, class... Args>
 misc::krAutoPointer<T> Make(Args... args) {

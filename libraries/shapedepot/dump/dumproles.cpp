@@ -64,7 +64,7 @@ misc::krstring GetTargetName(const krShapeDepot& job) {
                                                            : L"ExistingToolpathDroppingSurfaces";
 }
 
-struct Row {
+struct RoleRow {
   int iges, stl, text;  // its place in the dump, from 1; 0 where the dump leaves it out
   bool hasHints;        // these have the order of the texts
   void (*add)(const krShapeDepot& job, JobDump dump, Dumped& result);
@@ -88,7 +88,7 @@ struct Row {
   }
 
 // clang-format off
-const Row kRows[] = {
+const RoleRow kRows[] = {
     KR_ROLE(1, 1, 1, true, SurfDrive, GetDriveSurfArray()),
     KR_ROLE(0, 11, 2, true, SurfCheck1, GetCheckSurfArray1()),
     KR_ROLE(0, 12, 3, true, SurfCheck2, GetCheckSurfArray2()),
@@ -193,12 +193,12 @@ const Row kRows[] = {
 };
 // clang-format on
 
-std::vector<const Row*> GetRows(JobDump dump) {
-  std::vector<const Row*> rows;
-  for (const Row& row : kRows)
+std::vector<const RoleRow*> GetRows(JobDump dump) {
+  std::vector<const RoleRow*> rows;
+  for (const RoleRow& row : kRows)
     if (row.GetPlace(dump) > 0) rows.push_back(&row);
   std::sort(rows.begin(), rows.end(),
-            [&](const Row* a, const Row* b) { return a->GetPlace(dump) < b->GetPlace(dump); });
+            [&](const RoleRow* a, const RoleRow* b) { return a->GetPlace(dump) < b->GetPlace(dump); });
   return rows;
 }
 
@@ -227,7 +227,7 @@ bool DumpedGeometry::IsEmpty() const {
 
 void DumpGeometry(const krShapeDepot& job, JobDump dump, DumpParts& parts,
                   const std::function<void(const DumpedGeometry&)>& write) {
-  for (const Row* row : GetRows(dump)) {
+  for (const RoleRow* row : GetRows(dump)) {
     Dumped found;
     parts.Run([&] { row->add(job, dump, found); });
     for (const DumpedGeometry& geometry : found) parts.Run([&] { write(geometry); });

@@ -17,7 +17,7 @@ using misc::krstring;
 
 namespace {
 
-[[noreturn]] void Fail(const krstring& text) {
+[[noreturn]] void FailImport(const krstring& text) {
   throw misc::krException(0, L"krToolImporter::" + text);
 }
 
@@ -28,7 +28,7 @@ struct Values {
 
   void Apply(const krstring& key, const krstring& value) {
     if (misc::HasDecimalComma(value))
-      Fail(L"ApplyValue: Decimal comma in the text file:" + key + L" " + value);
+      FailImport(L"ApplyValue: Decimal comma in the text file:" + key + L" " + value);
     const std::map<krstring, double*> numbers = {
         {L"HolderDiameter", &holderDiameter}, {L"HolderHeight", &holderHeight},
         {L"ArborDiameter", &arborDiameter},   {L"ArborHeight", &arborHeight},
@@ -41,7 +41,7 @@ struct Values {
     else if (key == L"Units")
       misc::FromString(value, units);
     else
-      Fail(L"ApplyValue: Unknown parameter name found in the text file:" + key);
+      FailImport(L"ApplyValue: Unknown parameter name found in the text file:" + key);
   }
 
   cadcam::krTypedRevolvedTool::Dimensions GetDimensions() const {
@@ -58,7 +58,7 @@ struct Values {
 krToolImporter::Tool MakeTool(const Values& values, const krstring& type) {
   if (type == L"EndMill") return misc::MakeAutoPointer<cadcam::krEndMill>(values.GetDimensions());
   if (type == L"SpherMill") return misc::MakeAutoPointer<cadcam::krSpherMill>(values.GetDimensions());
-  if (type != L"SlotMill") Fail(L"CreateTool: Unknown tool type found in the text file:" + type);
+  if (type != L"SlotMill") FailImport(L"CreateTool: Unknown tool type found in the text file:" + type);
   const auto cornerType = static_cast<cadcam::krCornerRadiusType>(values.cornerRadiusType);
   return misc::MakeAutoPointer<cadcam::krSlotMill>(
       values.GetDimensions().WithoutShank(),
@@ -74,7 +74,7 @@ bool ReadPair(std::wistream& stream, krstring& key, krstring& value) {
     if (line.empty()) continue;
     words.Tokenize(line);
     if (words.GetTokenCount() != 2)
-      Fail(L"GetNextPairOfStrings: Unknown text file format on line:" + krstring(line));
+      FailImport(L"GetNextPairOfStrings: Unknown text file format on line:" + krstring(line));
     key = words.GetToken(0);
     value = words.GetToken(1);
     return true;
@@ -86,11 +86,11 @@ bool ReadPair(std::wistream& stream, krstring& key, krstring& value) {
 
 krToolImporter::Tool krToolImporter::ImportFromTXT(const misc::krFileName& file) {
   const krstring path = file.GetFullName();
-  if (!misc::krFileUtils::FileExists(path)) Fail(L"ImportFromTXT: File not found: " + path);
+  if (!misc::krFileUtils::FileExists(path)) FailImport(L"ImportFromTXT: File not found: " + path);
   misc::krIFStream stream(path);
   krstring key, value, type;
-  if (!ReadPair(stream, key, type)) Fail(L"ImportFromTXT: Empty file found: " + path);
-  if (key != L"ToolType") Fail(L"ImportFromTXT: First parameter in the file must be ToolType");
+  if (!ReadPair(stream, key, type)) FailImport(L"ImportFromTXT: Empty file found: " + path);
+  if (key != L"ToolType") FailImport(L"ImportFromTXT: First parameter in the file must be ToolType");
   Values values;
   while (ReadPair(stream, key, value)) values.Apply(key, value);
   return MakeTool(values, type);
@@ -105,6 +105,6 @@ krToolImporter::Tool krToolImporter::ImportFromBinFile(Units units, std::istream
 krToolImporter::Tool krToolImporter::ImportFromBinFile(Units units, const misc::krFileName& file) {
   std::ifstream stream;
   if (!os::OpenInput(*stream.rdbuf(), file.GetFullName().Wide()))
-    Fail(L"ImportFromBinFile: Bin file not found.");
+    FailImport(L"ImportFromBinFile: Bin file not found.");
   return ImportFromBinFile(units, stream);
 }

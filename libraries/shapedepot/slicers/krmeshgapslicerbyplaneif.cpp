@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr uint32_t kTag = 'M' | 'S' << 8 | 'G' << 16 | 'P' << 24;
+constexpr uint32_t kGapSlicerTag = 'M' | 'S' << 8 | 'G' << 16 | 'P' << 24;
 
 }  // namespace
 
@@ -43,14 +43,14 @@ void krMeshGapSlicerByPlaneIf::SliceMesh(std::vector<Polylines>& sections) const
 }
 
 void krMeshGapSlicerByPlaneIf::Write(misc::krBinOutputStream& stream, bool withMesh) const {
-  krSlicerOutput output(stream, kTag, withMesh);
+  krSlicerOutput output(stream, kGapSlicerTag, withMesh);
   output.Write(mesh_);
   output.WriteValues(planeNormal_, firstPlanePoint_, discardPlaneNormal_, planeDistance_, gapTolerance_,
                      planeCount_, fixesGaps_);
 }
 
 void krMeshGapSlicerByPlaneIf::Read(misc::krBinInputStream& stream) {
-  krSlicerInput input(stream, kTag);
+  krSlicerInput input(stream, kGapSlicerTag);
   krMeshGapSlicerByPlaneIf read;
   input.Read(read.mesh_);
   input.ReadValues(read.planeNormal_, read.firstPlanePoint_, read.discardPlaneNormal_, read.planeDistance_,

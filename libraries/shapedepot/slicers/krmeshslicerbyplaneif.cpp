@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr uint32_t kTag = 'M' | 'S' << 8 | 'P' << 16 | 'L' << 24;
+constexpr uint32_t kPlaneSlicerTag = 'M' | 'S' << 8 | 'P' << 16 | 'L' << 24;
 
 }  // namespace
 
@@ -74,14 +74,14 @@ bool krMeshSlicerByPlaneIf::SliceMesh(Slices& slices, interact::krUpdateHandlerI
 }
 
 void krMeshSlicerByPlaneIf::Write(misc::krBinOutputStream& stream, bool withMeshes) const {
-  krSlicerOutput output(stream, kTag, withMeshes);
+  krSlicerOutput output(stream, kPlaneSlicerTag, withMeshes);
   WriteCommon(output);
   output.WriteValues(slicingNormal_, rayDirection_, maxRayDist_, minRayDist_, linearDeviation_, vMin_, vMax_,
                      distRatio_, cornerAngle_, alwaysClips_, isParallel_, isExtended_);
 }
 
 void krMeshSlicerByPlaneIf::Read(misc::krBinInputStream& stream) {
-  krSlicerInput input(stream, kTag);
+  krSlicerInput input(stream, kPlaneSlicerTag);
   krMeshSlicerByPlaneIf read;
   read.ReadCommon(input);
   input.ReadValues(read.slicingNormal_, read.rayDirection_, read.maxRayDist_, read.minRayDist_,

@@ -18,13 +18,12 @@
 
 namespace {
 
-using Mesh = krMeshSlicerBase::Mesh;
 using Point = krMeshSlicerBase::Point;
 using Slices = krMeshSlicerBase::Slices;
 using Space = cadcam::krTCylCoordSpace<double>;
 using Contour = misc::krAutoPointer<RotConfSpace::krContour>;
 
-constexpr uint32_t kTag = 'M' | 'S' << 8 | 'R' << 16 | 'A' << 24;
+constexpr uint32_t kAxisSlicerTag = 'M' | 'S' << 8 | 'R' << 16 | 'A' << 24;
 constexpr double kRotationalTolerance = 0.01;  // a part of the profile's length
 
 RotConfSpace::krProfile GetProfile(const krMeshSlicerBase::Meshes& floor, const Point& basePoint,
@@ -96,7 +95,7 @@ std::vector<double> SplitWay(const RotConfSpace::krLayerDefinition& layer,
   return parts;
 }
 
-Slices SliceWithoutTool(const Mesh& walls, const Space& space, const Contour& layer) {
+Slices SliceWithoutTool(const krMeshSlicerBase::Mesh& walls, const Space& space, const Contour& layer) {
   meshtools::krRotarySliceNoToolPrivateParams params;
   params.SetMeshToBeSliced(walls);
   params.SetFloorContour(misc::MakeAutoPointer<cadcam::kr2dPolyLine<double>>(layer->ToPolyLine()));
@@ -194,14 +193,14 @@ bool krMeshSlicerByRotationAxisIf::SliceMesh(Slices& slices,
 }
 
 void krMeshSlicerByRotationAxisIf::Write(misc::krBinOutputStream& stream, bool withMeshes) const {
-  krSlicerOutput output(stream, kTag, withMeshes);
+  krSlicerOutput output(stream, kAxisSlicerTag, withMeshes);
   WriteCommon(output);
   output.Write(floor_);
   output.WriteValues(direction_, floorOffset_, isReversed_);
 }
 
 void krMeshSlicerByRotationAxisIf::Read(misc::krBinInputStream& stream) {
-  krSlicerInput input(stream, kTag);
+  krSlicerInput input(stream, kAxisSlicerTag);
   krMeshSlicerByRotationAxisIf read;
   read.ReadCommon(input);
   input.Read(read.floor_);

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "mathdef/krmatrix.h"
+#include "mathdef/tests/units.h"
 #include "params/krcollctrlopparams.h"
 #include "params/krcollctrlparams.h"
 #include "params/krexistingtoolpathbasedtpcalcparams.h"
@@ -27,7 +28,7 @@ namespace {
 using Point = cadcam::krTPoint3d<double>;
 using Matrix = cadcam::krMatrix<double, 4, 4>;
 using Method = krTpCalcMethodsParams::Method;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using measures::kMetric;
 
 kr5axParams Adjust(const kr5axParams& params) {
   krShapeDepotInt job(kMetric);

@@ -6,6 +6,7 @@
 
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/stl/krstlwriter.h"
+#include "mathdef/tests/units.h"
 #include "misc/files/krfileutils.h"
 #include "misc/tests/scratchfolder.h"
 #include "nurbs/kit/kitconics.h"
@@ -18,8 +19,8 @@
 namespace {
 
 using Method = krTpCalcMethodsParams::Method;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
-constexpr auto kInch = measures::krUnitsFactory::Inch;
+using measures::kInch;
+using measures::kMetric;
 
 krMeshArray MakeMeshes(int count) {
   krMeshArray meshes;

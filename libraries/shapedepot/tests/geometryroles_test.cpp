@@ -2,12 +2,13 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "mathdef/tests/units.h"
 #include "misc/tests/getfailure.h"
 #include "shapedepot/krshapedepot.h"
 
 namespace {
 
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using measures::kMetric;
 
 // Geometry of any kind from which a number can be read back.
 void Make(int number, krMeshArray& meshes) {

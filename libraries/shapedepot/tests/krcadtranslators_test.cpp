@@ -4,13 +4,14 @@
 
 #include <sstream>
 
+#include "mathdef/tests/units.h"
 #include "misc/tests/fulldisk.h"
 #include "misc/tests/scratchfolder.h"
 #include "nurbs/opencascade/cadmodel.h"
 
 namespace {
 
-constexpr auto kInch = measures::krUnitsFactory::Inch;
+using measures::kInch;
 
 TEST(krIGESTranslator, FilesRoundTrip) {
   const ScratchFolder folder;

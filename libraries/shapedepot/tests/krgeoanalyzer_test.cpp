@@ -3,11 +3,12 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "mathdef/tests/units.h"
 
 namespace {
 
 using Types = std::vector<int>;
-constexpr auto kInch = measures::krUnitsFactory::Inch;
+using measures::kInch;
 
 template <class Geometry>
 Types GetTypes(const Geometry& geometry) {

@@ -10,6 +10,7 @@
 #include "cadcam/tools/krmills.h"
 #include "engine/job/kr5axgeoset.h"
 #include "engine/job/tests/teststrategy.h"
+#include "mathdef/tests/units.h"
 #include "misc/krupdatehandlermanager.h"
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
@@ -28,8 +29,8 @@
 namespace {
 
 using Method = krTpCalcMethodsParams::Method;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
-constexpr auto kInch = measures::krUnitsFactory::Inch;
+using measures::kInch;
+using measures::kMetric;
 
 // A job with a strategy of the test for turn-milling.
 class TestJob : public krShapeDepot {

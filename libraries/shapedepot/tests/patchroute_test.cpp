@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/binary/krbocadcamtypes.h"
+#include "mathdef/tests/units.h"
 #include "misc/files/krfileutils.h"
 #include "misc/streams/krbinstream.h"
 #include "misc/tests/scratchfolder.h"
@@ -13,7 +14,7 @@
 
 namespace {
 
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using measures::kMetric;
 
 class PatchRoute : public misc::Settings {
  protected:

@@ -6,6 +6,7 @@
 #include "cadcam/tools/krmills.h"
 #include "examples/cutcheck.h"
 #include "examples/shaft.h"
+#include "mathdef/tests/units.h"
 #include "misc/tests/scratchfolder.h"
 #include "params/krcollctrlopstockparams.h"
 #include "params/krmachiningarearoughingparams.h"
@@ -17,7 +18,7 @@ namespace {
 
 using Units = measures::krUnitsFactory::Units;
 using RotaryParams = krRotaryMachiningBasedTpCalcParams;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using measures::kMetric;
 
 krMeshArray MakeMeshes(const cadcam::krTMesh<double>& mesh, Units units) {
   cadcam::krTMesh<double> copy = mesh;

@@ -6,6 +6,7 @@
 #include <cwchar>
 
 #include "cadcam/tools/krmills.h"
+#include "mathdef/tests/units.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "params/krcollctrlopstockparams.h"
 #include "params/krmachiningarearoughingparams.h"
@@ -19,8 +20,8 @@ namespace {
 
 using Units = measures::krUnitsFactory::Units;
 using Method = krTpCalcMethodsParams::Method;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
-constexpr auto kInch = measures::krUnitsFactory::Inch;
+using measures::kInch;
+using measures::kMetric;
 
 krMeshArray Revolve(const cadcam::kr2dPolyLine<double>& profile, Units units) {
   const auto mesh = meshtools::RevolveProfileAroundAxis(profile, {1, 0, 0}, {}, 0.005, kMetric);

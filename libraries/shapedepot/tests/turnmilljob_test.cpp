@@ -6,6 +6,7 @@
 #include "cadcam/geometry/kr2dpolyline.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "mathdef/tests/units.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "misc/tests/scratchfolder.h"
 #include "params/krmachiningarearoughingparams.h"
@@ -18,8 +19,8 @@ namespace {
 
 using Place = cadcam::krTPoint2d<double>;  // along the axis, and away from it
 using Units = measures::krUnitsFactory::Units;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
-constexpr auto kInch = measures::krUnitsFactory::Inch;
+using measures::kInch;
+using measures::kMetric;
 
 krMeshArray ReadShaft(Units units) {
   const ScratchFolder folder;

@@ -10,15 +10,15 @@ namespace rotary {
 namespace {
 
 using glimpse::Visualizer;
-using kr::Rotary::Point;
 using kr::Rotary::Segment;
 using kr::Rotary::SegmentVec;
+using Point2d = kr::Rotary::Point;
 
 std::string ToText(double value) {
   char buffer[40];
   return {buffer, std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::general, 18).ptr};
 }
-std::string ToText(const Point& p) {
+std::string ToText(const Point2d& p) {
   return ToText(p.x) + "," + ToText(p.y);
 }
 
@@ -30,7 +30,7 @@ std::string JoinLines(const SegmentVec& segments, const Format& format) {
   return text;
 }
 
-void DrawMarker(const Point& p, float red, float green) {
+void DrawMarker(const Point2d& p, float red, float green) {
   const cadcam::krTPoint3d<double> point(p.x, p.y, 0);
   Visualizer::SetColour(red, green, 0);
   Visualizer::AddPoints({&point, 1});

@@ -7,14 +7,14 @@
 #include "mathdef/krangles.h"
 #include "misc/threads/kropenmpparams.h"
 #include "misc/threads/krparallelfor.h"
+#include "toolpathstrategies/rotary/unrolled/wrappedplane.h"
 
 namespace kr::Rotary {
 namespace {
 
-using Point = cadcam::krTPoint3d<double>;
+using Point3d = cadcam::krTPoint3d<double>;
 using CylPoint = cadcam::krTCylPoint<double>;
 
-constexpr double kTurn = 2 * mathdef::kPi;
 constexpr double kRounding = 1e-6;  // of a length; fields hold floats
 constexpr double kMostFields = 4e5, kMostOnSide = 2e4;
 
@@ -95,8 +95,8 @@ class Painter {
 
  private:
   struct Corner {
-    Corner(const Point& p, const BodyMap::Space& space) : place(p), unrolled(space.ToCylindrical(p)) {}
-    Point place;
+    Corner(const Point3d& p, const BodyMap::Space& space) : place(p), unrolled(space.ToCylindrical(p)) {}
+    Point3d place;
     CylPoint unrolled;
   };
   void Halve(const Corner& a, const Corner& b, const Corner& c) {

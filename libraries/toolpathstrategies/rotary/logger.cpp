@@ -11,7 +11,7 @@
 namespace rotary {
 namespace {
 
-std::string ToText(double value) {
+std::string ToShortText(double value) {
   char buffer[32];
   return {buffer, std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::general, 6).ptr};
 }
@@ -61,7 +61,7 @@ std::string Logger::GetTable() const {
   }
   table += "\n";
   for (const double radius : radii) {
-    table += radius == kAllRadii ? "n/a" : ToText(radius);
+    table += radius == kAllRadii ? "n/a" : ToShortText(radius);
     for (const std::string& stage : stages_) {
       const auto& entries = entries_.at(stage);
       const auto entry = entries.find(radius);

@@ -86,9 +86,10 @@ namespace rotary {
 namespace {
 
 using namespace kr::Rotary;
+using Point2d = kr::Rotary::Point;
 
 // The nearest place of a segment for a point that repeats after each turn. All in length space.
-Geometry::ParameterAndDistance FindNearest(const Segment& segment, const Point& point, double period) {
+Geometry::ParameterAndDistance FindNearest(const Segment& segment, const Point2d& point, double period) {
   const Box box = segment.GetBox();
   Geometry::ParameterAndDistance best{0, std::numeric_limits<double>::max()};
   const double last = std::ceil((box.max.x - point.x) / period);
@@ -104,14 +105,14 @@ struct Pick {
   size_t segment;
   double parameter;
   bool reversed;
-  Point next;  // where the cut ends
+  Point2d next;  // where the cut ends
 };
 
 class NearestPicker {
  public:
   explicit NearestPicker(double radius) : radius_(radius), period_(kTurn * radius) {}
 
-  std::optional<Pick> PickNearest(const std::vector<const SegmentVec*>& ready, const Point& from,
+  std::optional<Pick> PickNearest(const std::vector<const SegmentVec*>& ready, const Point2d& from,
                                   bool mayReverse) {
     from_ = Scale(from);
     best_ = std::numeric_limits<double>::max();
@@ -119,7 +120,7 @@ class NearestPicker {
     for (size_t i = 0; i < ready.size(); ++i) {
       const SegmentVec& path = *ready[i];
       if (path.empty()) continue;
-      const Point &start = path.front().start, &end = path.back().end;
+      const Point2d &start = path.front().start, &end = path.back().end;
       if (GetDistance(Scale(start), Scale(end)) <= Geometry::kSamePlace) {
         TryClosed(i, path);
       } else {
@@ -131,8 +132,8 @@ class NearestPicker {
   }
 
  private:
-  Point Scale(const Point& p) const { return {p.x * radius_, p.y}; }
-  double GetDistance(const Point& a, const Point& b) const {
+  Point2d Scale(const Point2d& p) const { return {p.x * radius_, p.y}; }
+  double GetDistance(const Point2d& a, const Point2d& b) const {
     return Geometry::WrappedDistanceSquared(a, b, 0, period_);
   }
   void Try(double distance, const Pick& pick) {
@@ -150,7 +151,7 @@ class NearestPicker {
   }
 
   const double radius_, period_;
-  Point from_;
+  Point2d from_;
   double best_ = 0;
   std::optional<Pick> pick_;
 };
@@ -195,7 +196,7 @@ std::vector<Pocket> SortOffsets(const Offsets& offsets, const SortSettings& sett
 
   std::vector<Pocket> pockets;
   NearestPicker picker(settings.radius);
-  Point position;
+  Point2d position;
   std::optional<uint32_t> previous;
   while (const auto pick = picker.PickNearest(readyPaths, position, settings.mayReverse && previous)) {
     const uint32_t chosen = ready[pick->position];

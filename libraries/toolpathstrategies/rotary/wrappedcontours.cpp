@@ -7,9 +7,9 @@ namespace rotary {
 namespace {
 
 using kr::Rotary::CutWithLeads;
-using kr::Rotary::Point;
+using Point2d = kr::Rotary::Point;
 using Point3d = cadcam::krTPoint3d<double>;
-using Points = std::vector<Point>;
+using Points = std::vector<Point2d>;
 
 constexpr double kMostPoints = 1e7;  // of a contour; no control takes more
 
@@ -91,7 +91,7 @@ class ContourWriter {
     CContour& contour = StartContour();
     contour.sectionKind = kind;
     contour.leadValue = lead.value;
-    for (const Point& p : Subdivide(lead.points)) AddPoint(contour, p, 0);
+    for (const Point2d& p : Subdivide(lead.points)) AddPoint(contour, p, 0);
   }
 
  private:
@@ -110,7 +110,7 @@ class ContourWriter {
   Points Subdivide(const Points& points) const {
     Points result{points.front()};
     for (size_t i = 1; i < points.size(); ++i) {
-      const Point &a = points[i - 1], way = points[i] - a;
+      const Point2d &a = points[i - 1], way = points[i] - a;
       const double lengths =
           config_.distanceEnabled ? std::hypot(way.x * widestRadius_, way.y) / config_.distance : 1;
       const double pieces = std::ceil(std::max({1.0, lengths, std::abs(way.x) / step_}));
@@ -133,7 +133,7 @@ class ContourWriter {
 
   // The tool stands on the cone, beside the radial direction by the offset. Its tip turns back by as much as
   // the place was shifted, which counts at the widest radius.
-  void AddPoint(CContour& contour, const Point& p, double offset) const {
+  void AddPoint(CContour& contour, const Point2d& p, double offset) const {
     const auto [tip, outer] = cone_.StandTool(p.y, offset, config_.cutTolerance);
     const Point3d axis(outer.angle - tip.angle, outer.height - tip.height, outer.radius - tip.radius);
     contour.AddTail({{p.x + std::atan2(offset, widestRadius_), p.y, tip.radius},

@@ -8,26 +8,26 @@
 
 namespace {
 
-using Point = TurnMillMove::Point;
+using Place = TurnMillMove::Point;
 
 // Appends moves that go on from each other.
 class Chain {
  public:
-  Chain(const Point& start, double topRadius, TurnMillMoves& out)
+  Chain(const Place& start, double topRadius, TurnMillMoves& out)
       : place_(start), topRadius_(topRadius), out_(out) {}
-  void GoTo(TurnMillMove::Type type, uint32_t side, const Point& end) {
+  void GoTo(TurnMillMove::Type type, uint32_t side, const Place& end) {
     out_.push_back({type, side, place_, end, topRadius_});
     place_ = end;
   }
 
  private:
-  Point place_;
+  Place place_;
   const double topRadius_;
   TurnMillMoves& out_;
 };
 
 // The U of a point inside a cut, at most half of it away from the given end.
-double GetPlaceInside(const Point& end, const Point& otherEnd, double distance) {
+double GetPlaceInside(const Place& end, const Place& otherEnd, double distance) {
   return end.u + std::copysign(std::min(distance, std::abs(otherEnd.u - end.u) / 2), otherEnd.u - end.u);
 }
 

@@ -47,7 +47,7 @@ struct Attributes {
   krShortestPathRotationAttribute rotation;
 };
 
-Attributes TypeAttributes(OldFile& file) {
+Attributes TypeEveryAttribute(OldFile& file) {
   Attributes expected;
   const auto typeKind = [&](int32_t kind) { file.Field(kind); };
   file.Size(9);
@@ -167,7 +167,7 @@ TEST(krBIAxisPosition, ReadsEveryVersion) {
     TypeFloats(file, 5, 3);
     const auto type = file.Field<int32_t>(7, 204, OldFile::kStill, 8);
     std::optional<Attributes> attributes;
-    if (file.Has(366)) attributes = TypeAttributes(file);
+    if (file.Has(366)) attributes = TypeEveryAttribute(file);
     const bool secondFlag = file.Field(true, 417), thirdFlag = file.Field(true, 856);
 
     Positions positions;

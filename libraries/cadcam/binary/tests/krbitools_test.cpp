@@ -33,7 +33,7 @@ struct Result {
   size_t rest;  // unread bytes
 };
 
-Result Read(const std::string& bytes, const krBinaryFormat& format) {
+Result ReadTool(const std::string& bytes, const krBinaryFormat& format) {
   misc::krMemoryIOStream stream;
   stream.Write(bytes.data(), bytes.size());
   stream.SetReadPosition(0);
@@ -60,7 +60,7 @@ TEST(BITools, ReadsEveryRecordOfEveryVersion) {
       SCOPED_TRACE(std::string(layout.name) + " of version " + std::to_string(version));
       const std::string bytes = Describe(layout, format);
       try {
-        const Result result = Read(bytes + "12345678", format);
+        const Result result = ReadTool(bytes + "12345678", format);
         EXPECT_TRUE(result.tool);
         EXPECT_EQ(result.rest, 8);
       } catch (const misc::krException& exception) {
@@ -70,7 +70,7 @@ TEST(BITools, ReadsEveryRecordOfEveryVersion) {
   }
 }
 
-std::string Write(const krTool& tool, bool compact) {
+std::string WriteTool(const krTool& tool, bool compact) {
   misc::krMemoryIOStream stream;
   krBOTools(stream, compact) << tool;
   return {static_cast<const char*>(stream.GetHandle()), stream.GetSize()};
@@ -80,11 +80,11 @@ TEST(BITools, GivesBackWhatWasWritten) {
   for (const Tool& tool : test::MakeEveryTool()) {
     SCOPED_TRACE(typeid(*tool).name());
     for (const bool compact : {false, true}) {
-      const std::string bytes = Write(*tool, compact);
-      const Result result = Read(bytes + "12345678", {.widths = {.compact = compact}});
+      const std::string bytes = WriteTool(*tool, compact);
+      const Result result = ReadTool(bytes + "12345678", {.widths = {.compact = compact}});
       EXPECT_EQ(result.rest, 8);
       EXPECT_EQ(typeid(*result.tool), typeid(*tool));
-      EXPECT_EQ(Write(*result.tool, compact), bytes);
+      EXPECT_EQ(WriteTool(*result.tool, compact), bytes);
     }
   }
 }
@@ -138,7 +138,7 @@ TEST(BITools, ReadsBarrelsInOtherUnits) {
     for (const auto units : {kInch, kMetric}) {
       tool->ChangeUnits(units);
       try {
-        Read(Write(*tool, false), {});
+        ReadTool(WriteTool(*tool, false), {});
       } catch (const misc::krException& exception) {
         FAIL() << round << misc::ToNarrowString(exception.GetMessageWithHistory());
       }
@@ -160,7 +160,7 @@ TEST(BITools, ConvertedToolsKeepTheirShapeToTheLastBit) {
     SCOPED_TRACE(typeid(*tool).name());
     for (const auto units : {measures::krUnitsFactory::Inch, measures::krUnitsFactory::Metric}) {
       tool->ChangeUnits(units);
-      ASSERT_EQ(getProfile(*Read(Write(*tool, false), {}).tool), getProfile(*tool)) << i;
+      ASSERT_EQ(getProfile(*ReadTool(WriteTool(*tool, false), {}).tool), getProfile(*tool)) << i;
     }
   }
 }
@@ -168,7 +168,7 @@ TEST(BITools, ConvertedToolsKeepTheirShapeToTheLastBit) {
 // Files may mark the definitions of a profile with other units: their values are the tool's all the same.
 TEST(BITools, ReadsProfileDefinitionsInTheUnitsOfTheTool) {
   const krBarrelAdvancedMill mill;
-  const std::string bytes = Write(mill, false);
+  const std::string bytes = WriteTool(mill, false);
   std::string marked = bytes;
   for (const krBarrelAdvancedMill::ProfileDefinition* definition :
        std::initializer_list<const krBarrelAdvancedMill::ProfileDefinition*>{
@@ -183,7 +183,7 @@ TEST(BITools, ReadsProfileDefinitionsInTheUnitsOfTheTool) {
     ASSERT_NE(place, bytes.npos);
     marked[place] = measures::krUnitsFactory::Inch;
   }
-  EXPECT_EQ(Write(*Read(marked, {}).tool, false), bytes);
+  EXPECT_EQ(WriteTool(*ReadTool(marked, {}).tool, false), bytes);
 }
 
 const Layout& FindLayout(std::string_view name) {
@@ -198,7 +198,8 @@ TEST(BITools, DamagedRecordsRaise) {
       if (layout.oldCode < 0 && !format.IsFrom(698)) continue;
       const std::string bytes = Describe(layout, format);
       for (size_t size = 0; size < bytes.size(); ++size) {
-        EXPECT_THROW(Read(bytes.substr(0, size), format), misc::krException) << layout.name << " " << size;
+        EXPECT_THROW(ReadTool(bytes.substr(0, size), format), misc::krException)
+            << layout.name << " " << size;
       }
     }
   }
@@ -208,7 +209,7 @@ TEST(BITools, RefusesUnknownCodes) {
   const auto read = [](int32_t code, uint32_t version) {
     OldFile file({.version = version});
     file.Field(code);
-    return Read(file.GetBytes(), file.GetFormat()).tool;
+    return ReadTool(file.GetBytes(), file.GetFormat()).tool;
   };
   const std::pair<int32_t, uint32_t> unknown[] = {{0, 698},  {32, 698}, {44, 2242}, {58, 2242},
                                                   {-1, 698}, {42, 697}, {44, 697},  {9999, 698}};
@@ -233,11 +234,11 @@ TEST(BITools, CompletesOldTools) {
     ToolFile file({.version = version});
     file.Field(code);
     type(file);
-    return Read(file.GetBytes(), file.GetFormat());
+    return ReadTool(file.GetBytes(), file.GetFormat());
   };
   const auto readUsual = [](uint32_t version, std::string_view name) {
     const krBinaryFormat format{.version = version};
-    return Read(Describe(FindLayout(name), format), format).tool;
+    return ReadTool(Describe(FindLayout(name), format), format).tool;
   };
   using Codes = std::vector<int32_t>;
   const auto codesOf = [](const Result& result) {
@@ -282,7 +283,7 @@ TEST(BITools, RepairsOldOutlines) {
     file.Fields(10.0, 20.0, 40.0);
     file.Units(), file.Field(0), file.Curve(Contour(outline));
     file.Holder(), file.Units(), file.Fields(10.0, 20.0);
-    return Read(file.GetBytes(), file.GetFormat());
+    return ReadTool(file.GetBytes(), file.GetFormat());
   };
   const auto getLength = [](const Result& result) {
     const auto& solid = result.tool->GetArbor().GetSolidDefinition();

@@ -5,23 +5,23 @@
 namespace {
 
 using namespace cadcam;
-using PolyLine = kr3dPolyLine<double>;
-using Point = krTPoint3d<double>;
+using PolyLine3d = kr3dPolyLine<double>;
+using Point3d = krTPoint3d<double>;
 
 TEST(kr3dPolylineInterpolator, BulgesOutOfCorners) {
-  const Point expected[] = {
+  const Point3d expected[] = {
       {0, 0, 0}, {0.5366117, -0.0883883, 0}, {1, 0, 0}, {1.0883883, 0.4633883, 0}, {1, 1, 0}};
-  const PolyLine result = kr3dPolylineInterpolator(PolyLine({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}}), 1);
+  const PolyLine3d result = kr3dPolylineInterpolator(PolyLine3d({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}}), 1);
   ASSERT_EQ(result.GetPoints().size(), std::size(expected));
   for (size_t i = 0; i < std::size(expected); ++i)
     EXPECT_LT(Distance(result.GetPoints()[i], expected[i]), 1e-7) << i;
 }
 
 TEST(kr3dPolylineInterpolator, EndsWithoutTangentRaise) {
-  PolyLine doubled;
+  PolyLine3d doubled;
   doubled.GetPoints() = {{0, 0, 0}, {0, 0, 0}, {1, 0, 0}};
   EXPECT_THROW(kr3dPolylineInterpolator(doubled, 3), krcadcamException);
-  EXPECT_TRUE(kr3dPolylineInterpolator(PolyLine(), 3).GetPoints().empty());
+  EXPECT_TRUE(kr3dPolylineInterpolator(PolyLine3d(), 3).GetPoints().empty());
 }
 
 }  // namespace

@@ -18,7 +18,7 @@ using Contour = kr2dContour<double>;
 using Arc = kr2dArc<double>;
 using Line = kr2dLine<double>;
 
-constexpr double kTolerance = 0.01;
+constexpr double kChordTolerance = 0.01;
 
 Contour MakeSlot() {
   Contour slot;
@@ -44,13 +44,13 @@ Contour MakeHalfDisc() {
 // Whatever the direction and the starting point of the polygon, the shape comes back exactly.
 TEST(RestoreArcs, BringsPolygonizedShapesBack) {
   for (const Contour& shape : {MakeSlot(), MakeCircle(360), MakeCircle(-360), MakeHalfDisc()}) {
-    const auto polyline = kr2dGeometryPolygonizer<double>::Polygonize(shape, kTolerance);
+    const auto polyline = kr2dGeometryPolygonizer<double>::Polygonize(shape, kChordTolerance);
     for (size_t begin = 0; begin + 1 < polyline.GetPoints().size(); ++begin) {
       for (const bool isReversed : {false, true}) {
         kr2dPolyLine<double> turned = polyline;
         turned.SetBegin(turned.GetPoints().begin() + static_cast<std::ptrdiff_t>(begin));
         if (isReversed) turned.Reverse();
-        const Contour restored = RestoreArcs({Contour(turned)}, {shape}, kTolerance)[0];
+        const Contour restored = RestoreArcs({Contour(turned)}, {shape}, kChordTolerance)[0];
         ASSERT_TRUE(restored.IsClosed());
         // A run of a single chord stays a line.
         EXPECT_NEAR(std::abs(GetContourSignedArea(restored.GetElements())),
@@ -63,11 +63,11 @@ TEST(RestoreArcs, BringsPolygonizedShapesBack) {
 
 TEST(RestoreArcs, KeepsChordsThatCutAcrossAnArc) {
   const Contour circle = MakeCircle(360);
-  kr2dPolyLine<double> polyline = kr2dGeometryPolygonizer<double>::Polygonize(circle, kTolerance);
+  kr2dPolyLine<double> polyline = kr2dGeometryPolygonizer<double>::Polygonize(circle, kChordTolerance);
   auto& points = polyline.GetPoints();
   points.erase(points.begin() + 5, points.begin() + 12);
   const double area = polyline.SignedArea();
-  const Contour restored = RestoreArcs({Contour(polyline)}, {circle}, kTolerance)[0];
+  const Contour restored = RestoreArcs({Contour(polyline)}, {circle}, kChordTolerance)[0];
   EXPECT_EQ(restored.GetElements().size(), 3u);
   EXPECT_NEAR(GetContourSignedArea(restored.GetElements()), area, 0.1);
 }
@@ -80,9 +80,9 @@ TEST(RestoreArcs, WorksAnywhereInThePlane) {
     Contour reference;
     reference.AddGeometry(MakeAutoPointer<Arc>(Point(coordinate(random), coordinate(random)), radius(random),
                                                angle(random), 2 * angle(random) - 360));
-    const auto chords = kr2dGeometryPolygonizer<double>::Polygonize(reference, kTolerance);
+    const auto chords = kr2dGeometryPolygonizer<double>::Polygonize(reference, kChordTolerance);
     if (chords.GetPoints().size() < 3) continue;
-    const Contour restored = RestoreArcs({Contour(chords)}, {reference}, kTolerance)[0];
+    const Contour restored = RestoreArcs({Contour(chords)}, {reference}, kChordTolerance)[0];
     ASSERT_EQ(restored.GetElements().size(), 1u) << round;
     EXPECT_NEAR(restored.GetLength(), reference.GetLength(), 1e-6);
   }
@@ -90,7 +90,7 @@ TEST(RestoreArcs, WorksAnywhereInThePlane) {
 
 TEST(RestoreArcs, WithoutReferencesKeepsTheElements) {
   const Contour slot = MakeSlot();
-  const Contour restored = RestoreArcs({slot}, {}, kTolerance)[0];
+  const Contour restored = RestoreArcs({slot}, {}, kChordTolerance)[0];
   EXPECT_EQ(restored.GetElements().size(), 4u);
   EXPECT_EQ(restored.GetLength(), slot.GetLength());
 }

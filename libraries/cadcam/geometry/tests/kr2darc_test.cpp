@@ -5,20 +5,13 @@
 #include <random>
 
 #include "misc/krrangeexception.h"
+#include "misc/tests/getexception.h"
 
 namespace {
 
+using misc::GetExceptionMessage;
 using Arc = cadcam::kr2dArc<double>;
 using Point = cadcam::krTPoint2d<double>;
-
-std::wstring MessageOf(const auto& action) {
-  try {
-    action();
-  } catch (const misc::krException& exception) {
-    return exception.GetMessage().Wide();
-  }
-  return L"nothing raised";
-}
 
 TEST(kr2dArc, QuarterAndItsReverse) {
   Arc arc({0, 0}, 1, 0, 90);
@@ -93,7 +86,7 @@ TEST(kr2dArc, ThroughTwoPointsAroundACenter) {
   const Arc arc({0, 0}, start, end, true);
   EXPECT_EQ(arc.GetStartPoint(), start);
   EXPECT_EQ(arc.GetEndPoint(), end);
-  EXPECT_EQ(MessageOf([] {
+  EXPECT_EQ(GetExceptionMessage([] {
               Arc({0, 0}, {1, 0}, {0, 1.001}, false);
             }),
             L"Provided start/end points to Arc constructor are in different distance from center.");
@@ -104,7 +97,7 @@ TEST(kr2dArc, TakesExpectedEndsExactly) {
   const Arc arc({1, 1}, 1, 0, 90, start, end);
   EXPECT_EQ(arc.GetStartPoint(), start);
   EXPECT_EQ(arc.GetEndPoint(), end);
-  EXPECT_EQ(MessageOf([] {
+  EXPECT_EQ(GetExceptionMessage([] {
               Arc({1, 1}, 1, 0, 90, {2, 1}, {1, 2.1});
             }),
             L"cadcam::kr2dArc<double>::kr2dArc: Arc end points are in conflict with other data.");
@@ -114,7 +107,7 @@ TEST(kr2dArc, RefusedValuesChangeNothing) {
   Arc arc({1, 2}, 3, 10, 20);
   arc.Reverse();
   const Point start = arc.GetStartPoint();
-  EXPECT_EQ(MessageOf([&] {
+  EXPECT_EQ(GetExceptionMessage([&] {
               arc.Set({0, 0}, -1, 0, 0);
             }),
             L"Given value (-1.000000) is less than allowed min value (0.000000)");

@@ -6,10 +6,12 @@
 #include "cadcam/geometry/kr2dgeometryvisitorparam.h"
 #include "cadcam/geometry/krgeometrycopy.h"
 #include "cadcam/geometry/krvisitwith.h"
+#include "misc/tests/getexception.h"
 
 namespace {
 
 using cadcam::krGeometryCopy::Copy2dGeometry;
+using misc::GetExceptionCode;
 using misc::MakeAutoPointer;
 using Arc = cadcam::kr2dArc<double>;
 using Contour = cadcam::kr2dContour<double>;
@@ -25,15 +27,6 @@ Contour MakeHook() {
   contour.AddGeometry(MakeAutoPointer<Line>(Point(0, 0), Point(5, 0)));
   contour.AddGeometry(MakeAutoPointer<Arc>(Point(5, 1), Point(5, 0), Point(6, 1), false));
   return contour;
-}
-
-int CodeOf(const auto& action) {
-  try {
-    action();
-  } catch (const krcadcamException& exception) {
-    return static_cast<int>(exception.GetErrorCode());
-  }
-  return 0;
 }
 
 TEST(kr2dContour, ReversesOrderAndElements) {
@@ -66,8 +59,8 @@ TEST(kr2dContour, GapsAreMeasuredAgainstTheTolerance) {
   EXPECT_FALSE(contour.IsClosed());
 
   EXPECT_TRUE(Contour(PolyLine{{0, 0}, {1, 0}, {1, 1}, {0, 0}}).IsClosed());
-  EXPECT_EQ(CodeOf([] { Contour().IsClosed(); }), 2190);
-  EXPECT_EQ(CodeOf([] { Contour().GetStartPoint(); }), 2229);
+  EXPECT_EQ(GetExceptionCode([] { Contour().IsClosed(); }), 2190);
+  EXPECT_EQ(GetExceptionCode([] { Contour().GetStartPoint(); }), 2229);
 }
 
 TEST(kr2dContour, CopiesAreDeepAndAssignmentsShare) {

@@ -3,33 +3,17 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/geometry/kr3dpolyline.h"
+#include "misc/tests/getexception.h"
 
 namespace {
 
-using Line2d = cadcam::kr2dPolyLine<double>;
-using Line3d = cadcam::kr3dPolyLine<double>;
+using misc::GetExceptionCode, misc::GetExceptionMessage;
+using PolyLine2d = cadcam::kr2dPolyLine<double>;
+using PolyLine3d = cadcam::kr3dPolyLine<double>;
 using Point = cadcam::krTPoint2d<double>;
 
-int CodeOf(const auto& action) {
-  try {
-    action();
-  } catch (const krcadcamException& exception) {
-    return static_cast<int>(exception.GetErrorCode());
-  }
-  return 0;
-}
-
-std::wstring MessageOf(const auto& action) {
-  try {
-    action();
-  } catch (const misc::krException& exception) {
-    return exception.GetMessage().Wide();
-  }
-  return L"nothing raised";
-}
-
 TEST(kr2dPolyLine, MergesPointsThatCoincide) {
-  Line2d line{{0, 0}, {1, 0}, {1, 1e-13}};
+  PolyLine2d line{{0, 0}, {1, 0}, {1, 1e-13}};
   EXPECT_EQ(line.GetPoints().size(), 2u);
   line.AddPoint(1, 1e-11);
   EXPECT_EQ(line.GetPoints().size(), 3u);
@@ -41,52 +25,54 @@ TEST(kr2dPolyLine, MergesPointsThatCoincide) {
 }
 
 TEST(kr2dPolyLine, CloseEndsExactlyAtTheStart) {
-  Line2d line{{0, 0}, {1, 0}, {1, 1}, {1e-13, 0}};
+  PolyLine2d line{{0, 0}, {1, 0}, {1, 1}, {1e-13, 0}};
   line.Close();
   EXPECT_EQ(line.GetPoints(), (std::vector<Point>{{0, 0}, {1, 0}, {1, 1}, {0, 0}}));
   line.Close();
   EXPECT_EQ(line.GetPoints().size(), 4u);
 
-  Line3d spatial{{0, 0, 0}, {1, 0, 0}, {1e-13, 0, 0}};
+  PolyLine3d spatial{{0, 0, 0}, {1, 0, 0}, {1e-13, 0, 0}};
   spatial.Close();
   EXPECT_TRUE(spatial.IsClosed());
   EXPECT_EQ(spatial.GetPoints().size(), 3u);
 }
 
 TEST(kr2dPolyLine, RaisesWhereNoAnswerExists) {
-  Line2d empty, tiny{{0, 0}}, open{{0, 0}, {1, 0}, {1, 1}};
+  PolyLine2d empty, tiny{{0, 0}}, open{{0, 0}, {1, 0}, {1, 1}};
   tiny.GetPoints().push_back({1e-13, 0});
-  EXPECT_EQ(CodeOf([&] { empty.IsClosed(); }), 2190);
-  EXPECT_EQ(CodeOf([&] { empty.Close(); }), 2216);
-  EXPECT_EQ(CodeOf([&] { tiny.Close(); }), 2216);
-  EXPECT_EQ(CodeOf([&] { empty.GetStartPoint(); }), 2230);
-  EXPECT_EQ(CodeOf([&] { Line3d().GetEndPoint(); }), 2230);
-  EXPECT_EQ(CodeOf([&] { open.SignedArea(); }), 2192);
-  EXPECT_EQ(MessageOf([&] { open.RemovePoint(open.GetPoints().end()); }),
+  EXPECT_EQ(GetExceptionCode([&] { empty.IsClosed(); }), 2190);
+  EXPECT_EQ(GetExceptionCode([&] { empty.Close(); }), 2216);
+  EXPECT_EQ(GetExceptionCode([&] { tiny.Close(); }), 2216);
+  EXPECT_EQ(GetExceptionCode([&] { empty.GetStartPoint(); }), 2230);
+  EXPECT_EQ(GetExceptionCode([&] { PolyLine3d().GetEndPoint(); }), 2230);
+  EXPECT_EQ(GetExceptionCode([&] { open.SignedArea(); }), 2192);
+  EXPECT_EQ(GetExceptionMessage([&] { open.RemovePoint(open.GetPoints().end()); }),
             L"cadcam::kr2dPolyLine<double>::RemovePoint: End point can't be removed");
-  EXPECT_EQ(MessageOf([&] { open.SetBegin(open.GetPoints().begin()); }),
+  EXPECT_EQ(GetExceptionMessage([&] { open.SetBegin(open.GetPoints().begin()); }),
             L"cadcam::kr2dPolyLine<double>::SetBegin: Can't cycle begin point on open polyline.");
   EXPECT_FALSE(empty.IsValid(0));
   EXPECT_FALSE(empty.GetBoundingBox().IsInitialized());
 }
 
 TEST(kr2dPolyLine, SegmentsAreTheConsecutivePairs) {
-  const Line2d line{{0, 0}, {3, 4}, {3, 5}};
+  const PolyLine2d line{{0, 0}, {3, 4}, {3, 5}};
   std::vector<double> lengths;
   for (auto it = line.GetLinesBegin(); it != line.GetLinesEnd(); ++it) lengths.push_back((*it).GetLength());
   EXPECT_EQ(lengths, (std::vector<double>{5, 1}));
   EXPECT_EQ(line.GetLength(), 6);
   EXPECT_EQ((*--line.GetLinesEnd()).GetStartPoint(), Point(3, 4));
-  EXPECT_EQ(MessageOf([&] { *line.GetLinesEnd(); }),
+  EXPECT_EQ(GetExceptionMessage([&] { *line.GetLinesEnd(); }),
             L"cadcam::krLineContainerConstIteratorConvertor<struct cadcam::krTPoint2d<double>,class "
             L"cadcam::kr2dLine<double> >::operator *: Dereference of bad pointer");
-  EXPECT_EQ(MessageOf([&] { *--line.GetLinesBegin(); }), MessageOf([&] { *line.GetLinesEnd(); }));
+  EXPECT_EQ(GetExceptionMessage([&] { *--line.GetLinesBegin(); }),
+            GetExceptionMessage([&] { *line.GetLinesEnd(); }));
 
-  for (const Line2d& none : {Line2d(), Line2d{{1, 1}}}) EXPECT_EQ(none.GetLinesBegin(), none.GetLinesEnd());
+  for (const PolyLine2d& none : {PolyLine2d(), PolyLine2d{{1, 1}}})
+    EXPECT_EQ(none.GetLinesBegin(), none.GetLinesEnd());
 }
 
 TEST(kr2dPolyLine, SetBeginKeepsTheLoop) {
-  Line2d square{{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}};
+  PolyLine2d square{{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}};
   square.SetBegin(square.GetPoints().begin() + 2);
   EXPECT_EQ(square.GetPoints(), (std::vector<Point>{{1, 1}, {0, 1}, {0, 0}, {1, 0}, {1, 1}}));
   EXPECT_EQ(square.SignedArea(), 1);
@@ -98,7 +84,7 @@ TEST(kr2dPolyLine, SetBeginKeepsTheLoop) {
 }
 
 TEST(kr2dPolyLine, AppendPointsClosesWithAClosedSource) {
-  Line2d line{{5, 5}, {0, 0}};
+  PolyLine2d line{{5, 5}, {0, 0}};
   line.AppendPoints({{0, 0}, {1, 0}});
   EXPECT_EQ(line.GetPoints().size(), 3u);
   line.AppendPoints({{1, 0}, {1, 1}, {1, 0}});

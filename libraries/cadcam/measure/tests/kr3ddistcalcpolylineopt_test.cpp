@@ -7,8 +7,8 @@
 namespace {
 
 using namespace cadcam;
-using Point = krTPoint3d<double>;
-using PolyLine = kr3dPolyLine<double>;
+using Point3d = krTPoint3d<double>;
+using PolyLine3d = kr3dPolyLine<double>;
 constexpr size_t kNone = kr3dDistCalcPolyLineOpt::kNoSegment;
 
 std::string GetMessage(const std::function<void()>& call) {
@@ -24,9 +24,9 @@ TEST(kr3dDistCalcPolyLineOpt, FindsTheNearestOfTheSegmentsThatCount) {
   std::mt19937 random(3);
   // A coarse grid: many ties, and segments without length.
   std::uniform_int_distribution<int> grid(0, 6), number(0, 299);
-  const auto point = [&] { return Point(grid(random), grid(random), grid(random)); };
-  std::vector<Point> points(301);
-  for (Point& p : points) p = point();
+  const auto point = [&] { return Point3d(grid(random), grid(random), grid(random)); };
+  std::vector<Point3d> points(301);
+  for (Point3d& p : points) p = point();
   kr3dDistCalcPolyLineOpt calculator;
   for (size_t i = 0; i < 300; ++i) calculator.AddLine({points[i], points[i + 1]});
   calculator.Init();
@@ -37,7 +37,7 @@ TEST(kr3dDistCalcPolyLineOpt, FindsTheNearestOfTheSegmentsThatCount) {
     if (i % 5 > 1) search.excluded = {size_t(number(random)), size_t(number(random))};
     for (int k = 0; k < i % 6; ++k) search.excludedRanges.push_back(number(random));
     std::sort(search.excludedRanges.begin(), search.excludedRanges.end());
-    const Point p = point() * (i % 7) * 0.4;
+    const Point3d p = point() * (i % 7) * 0.4;
 
     kr3dDistCalcPolyLineOpt::Result expected{search.maxDistance, p, 0, kNone};
     double squared = search.maxDistance < 1e100 ? search.maxDistance * search.maxDistance : 1e200;
@@ -47,7 +47,7 @@ TEST(kr3dDistCalcPolyLineOpt, FindsTheNearestOfTheSegmentsThatCount) {
         isLeftOut = !isLeftOut;
       if (isLeftOut || search.excluded.contains(s)) continue;
       double t;
-      Point closest;
+      Point3d closest;
       const double d = krMinSquaredDistance::PointToSegment3d(p, points[s], points[s + 1], t, closest);
       if (d >= squared) continue;
       squared = d;
@@ -65,18 +65,18 @@ TEST(kr3dDistCalcPolyLineOpt, IsFilledBeforeItIsAsked) {
   kr3dDistCalcPolyLineOpt calculator;
   EXPECT_EQ(GetMessage([&] { calculator.Calculate({}); }),
             "libraries/cadcam/src/kr3ddistcalcpolylineopt (193): KR_ASSERT failed (m_initDone)");
-  calculator.AddPolyLine(PolyLine(std::vector<Point>{{1, 1, 1}}));
+  calculator.AddPolyLine(PolyLine3d(std::vector<Point3d>{{1, 1, 1}}));
   EXPECT_EQ(calculator.GetNumberOfSegments(), 0u);
   kr3dDistCalcPolyLineOpt empty = calculator;
   empty.Init();
   EXPECT_EQ(empty.Calculate({1, 2, 3}).distance, 1e308);
-  EXPECT_EQ(empty.Calculate({1, 2, 3}).closest, Point(1, 2, 3));
+  EXPECT_EQ(empty.Calculate({1, 2, 3}).closest, Point3d(1, 2, 3));
 
   calculator.AddLine({{0, 0, 0}, {4, 0, 0}});
   calculator.Init();
   calculator.Init();
   EXPECT_EQ(calculator.Calculate({1, 3, 0}).t, 0.25);
-  EXPECT_EQ(GetMessage([&] { calculator.AddPolyLine(PolyLine()); }),
+  EXPECT_EQ(GetMessage([&] { calculator.AddPolyLine(PolyLine3d()); }),
             "libraries/cadcam/include/kr3ddistcalcpolylineopt (80): KR_ASSERT failed (!m_initDone)");
   EXPECT_EQ(GetMessage([&] {
               calculator.AddLine({{0, 0, 0}, {4, 0, 0}});
@@ -85,11 +85,11 @@ TEST(kr3dDistCalcPolyLineOpt, IsFilledBeforeItIsAsked) {
 }
 
 TEST(kr3dDistCalcPolyLineOpt, GivesTheExtremesOfSeveralPoints) {
-  const kr3dDistCalcPolyLineOpt calculator(PolyLine(std::vector<Point>{{0, 0, 0}, {4, 0, 0}}));
-  EXPECT_EQ(
-      GetMaxDistanceToPolyLine(calculator, PolyLine(std::vector<Point>{{1, 1, 0}, {2, 0, -3}, {7, 0, 0}})),
-      3);
-  EXPECT_EQ(GetMaxDistanceToPolyLine(calculator, PolyLine()), 0);
+  const kr3dDistCalcPolyLineOpt calculator(PolyLine3d(std::vector<Point3d>{{0, 0, 0}, {4, 0, 0}}));
+  EXPECT_EQ(GetMaxDistanceToPolyLine(calculator,
+                                     PolyLine3d(std::vector<Point3d>{{1, 1, 0}, {2, 0, -3}, {7, 0, 0}})),
+            3);
+  EXPECT_EQ(GetMaxDistanceToPolyLine(calculator, PolyLine3d()), 0);
   double nearest = 2;
   calculator.UpdateMinDistance({0, 5, 0}, nearest);
   EXPECT_EQ(nearest, 2);

@@ -28,7 +28,7 @@ using Triangle = cadcam::krTTriangle<double>;
 using cadcam::test::MakeSoup;
 using cadcam::test::MakeTorus;
 using cadcam::test::Measure;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using Units = measures::krUnitsFactory::Units;
 constexpr auto kInch = measures::krUnitsFactory::Inch;
 
 krTriangleCollector<double> Collect(const Mesh& mesh, double precision = 1e-12) {
@@ -55,7 +55,7 @@ std::vector<double> GetXs(const Mesh& mesh) {
 
 // One triangle on three points of the x axis.
 Mesh OnAxis(double a, double b, double c) {
-  return Mesh({{a, 0, 0}, {b, 0, 0}, {c, 0, 0}}, {{0, 1, 2}}, kMetric);
+  return Mesh({{a, 0, 0}, {b, 0, 0}, {c, 0, 0}}, {{0, 1, 2}}, Units::Metric);
 }
 
 void ExpectSameSolid(const Mesh& mesh, const Mesh& expected, size_t solids = 1) {
@@ -79,7 +79,7 @@ TEST(krTMeshAssign, WeldsAndSortsThePoints) {
   krTriangleCollector<double> collector(1e-12);
   collector.AddTriangle({0, 0, 0}, {1, 0, 0}, {0, 1, 0});
   collector.AddTriangle({1, 0, 0}, {1, 1, 0}, {0, 1, 0});
-  Mesh mesh(kMetric);
+  Mesh mesh(Units::Metric);
   mesh.Assign(collector);
   EXPECT_EQ(mesh.GetPoints(), (std::vector<Point>{{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {1, 1, 0}}));
   EXPECT_EQ(GetVertices(mesh), (std::vector<std::vector<uint32_t>>{{0, 2, 1}, {2, 3, 1}}));
@@ -91,12 +91,12 @@ TEST(krTMeshAssign, WeldsAndSortsThePoints) {
 
 TEST(krTMeshAssign, KeepsSolidsClosed) {
   const Mesh torus = MakeTorus(60, 40);
-  Mesh mesh(kMetric);
+  Mesh mesh(Units::Metric);
   mesh.Assign(Collect(torus));
   ExpectSameSolid(mesh, torus);
   EXPECT_TRUE(Measure(mesh).closed);
 
-  krTMesh<float> single(kMetric);
+  krTMesh<float> single(Units::Metric);
   krTriangleCollector<float> collector(1e-6f);
   const auto source = MakeTorus<float>(60, 40);
   for (uint32_t i = 0; i < source.GetNumberOfTriangles(); ++i) {
@@ -154,7 +154,7 @@ TEST(krTMeshMerge, MergesTheSortedPoints) {
 }
 
 TEST(krTMeshMerge, JoinsWithItselfAndWithCopies) {
-  Mesh torus(kMetric);
+  Mesh torus(Units::Metric);
   torus.Assign(Collect(MakeTorus(20, 10)));
   const size_t points = torus.GetPoints().size(), triangles = torus.GetNumberOfTriangles();
   for (const bool append : {false, true}) {
@@ -198,7 +198,7 @@ TEST(krTMeshMerge, CornerNormalsFollowTheirTriangles) {
 TEST(krTMeshMerge, UnitsAndPrecisionMustAgree) {
   const Mesh metric = OnAxis(0, 1, 2);
   const Mesh inch(metric.GetPoints(), metric.GetTriangles(), kInch);
-  const Mesh coarse(metric.GetPoints(), metric.GetTriangles(), kMetric, 1e-9);
+  const Mesh coarse(metric.GetPoints(), metric.GetTriangles(), Units::Metric, 1e-9);
   const std::pair<const Mesh*, unsigned int> cases[] = {{&inch, 3512}, {&coarse, 3515}, {&metric, 0}};
   for (const auto& [other, code] : cases) {
     Mesh mesh = metric;
@@ -214,13 +214,13 @@ TEST(krTMeshMerge, UnitsAndPrecisionMustAgree) {
 }
 
 TEST(krTMeshAppend, KeepsPointsApartAndComputesFaceNormals) {
-  const Mesh corner({{0, 0, 0}, {2, 0, 0}, {0, 2, 0}}, {{0, 1, 2}}, kMetric);
-  Mesh mesh(kMetric);
+  const Mesh corner({{0, 0, 0}, {2, 0, 0}, {0, 2, 0}}, {{0, 1, 2}}, Units::Metric);
+  Mesh mesh(Units::Metric);
   mesh.Append(corner);
   mesh.Append(corner);
   EXPECT_EQ(mesh.GetPoints().size(), 6u);
   EXPECT_EQ(mesh.GetTriangles(), (std::vector<Triangle>{{0, 1, 2, {0, 0, 4}}, {3, 4, 5, {0, 0, 4}}}));
-  mesh.Append(Mesh({}, {{0, 1, 2}}, kMetric));
+  mesh.Append(Mesh({}, {{0, 1, 2}}, Units::Metric));
   EXPECT_EQ(mesh.GetNumberOfTriangles(), 2u);
   EXPECT_EQ(corner.GetTriangles()[0].normal, Point());
 }
@@ -232,7 +232,7 @@ TEST(krMeshUtils, TrianglesStandInTheOrderInWhichMeshesRunOutOfPoints) {
     cadcam::krMeshUtils::MergeMeshes(target, pointers);
     return target;
   };
-  const Mesh later = merge(Mesh(kMetric), {OnAxis(5, 6, 7), OnAxis(0, 1, 2)});
+  const Mesh later = merge(Mesh(Units::Metric), {OnAxis(5, 6, 7), OnAxis(0, 1, 2)});
   EXPECT_EQ(GetXs(later), (std::vector<double>{0, 1, 2, 5, 6, 7}));
   EXPECT_EQ(GetVertices(later), (std::vector<std::vector<uint32_t>>{{0, 1, 2}, {3, 4, 5}}));
 
@@ -253,10 +253,10 @@ TEST(krMeshUtils, ManyPiecesBecomeOneSolid) {
     krTriangleCollector<double> collector(1e-12);
     collector.AddTriangle(torus.GetTrianglePoint(i, 0), torus.GetTrianglePoint(i, 1),
                           torus.GetTrianglePoint(i, 2));
-    pieces.push_back(misc::MakeAutoPointer<Mesh>(kMetric));
+    pieces.push_back(misc::MakeAutoPointer<Mesh>(Units::Metric));
     pieces.back()->Assign(collector);
   }
-  Mesh mesh(kMetric);
+  Mesh mesh(Units::Metric);
   cadcam::krMeshUtils::MergeMeshes(mesh, pieces);
   ExpectSameSolid(mesh, torus);
   EXPECT_TRUE(Measure(mesh).closed);
@@ -275,10 +275,10 @@ Mesh MakePlateWithHoles() {
       sides.AddTriangle({from.x, from.y, 0}, {to.x, to.y, 2}, {from.x, from.y, 2});
     }
   }
-  Mesh plate(kMetric);
+  Mesh plate(Units::Metric);
   plate.Assign(sides);
-  plate.Merge(*cadcam::CreatePolygonWithHolesMesh(region, 0, kMetric, true, 0));
-  plate.Merge(*cadcam::CreatePolygonWithHolesMesh(region, 2, kMetric, false, 0));
+  plate.Merge(*cadcam::CreatePolygonWithHolesMesh(region, 0, Units::Metric, true, 0));
+  plate.Merge(*cadcam::CreatePolygonWithHolesMesh(region, 2, Units::Metric, false, 0));
   return plate;
 }
 
@@ -286,7 +286,7 @@ TEST(krTMesh, SolidsKeepTheirShapeInAllOperations) {
   const ScratchFolder folder;
   const auto passThroughFile = [&](const Mesh& mesh, bool binary) {
     cadcam::krSTLWriter::WriteFile(folder.Path("solid.stl"), mesh, {.binary = binary});
-    Mesh read(kMetric);
+    Mesh read(Units::Metric);
     cadcam::krSTLReader::ReadFile(folder.Path("solid.stl"), read);
     return read;
   };
@@ -295,7 +295,7 @@ TEST(krTMesh, SolidsKeepTheirShapeInAllOperations) {
       {"ASCII file", [&](const Mesh& mesh) { return passThroughFile(mesh, false); }},
       {"weld",
        [](const Mesh& mesh) {
-         Mesh welded(kMetric);
+         Mesh welded(Units::Metric);
          welded.Assign(Collect(mesh));
          return welded;
        }},
@@ -308,9 +308,9 @@ TEST(krTMesh, SolidsKeepTheirShapeInAllOperations) {
       {"merge halves",
        [](const Mesh& mesh) {
          const auto middle = mesh.GetTriangles().begin() + mesh.GetNumberOfTriangles() / 2;
-         Mesh first(kMetric), second(kMetric);
-         first.Assign(Collect(Mesh(mesh.GetPoints(), {mesh.GetTriangles().begin(), middle}, kMetric)));
-         second.Assign(Collect(Mesh(mesh.GetPoints(), {middle, mesh.GetTriangles().end()}, kMetric)));
+         Mesh first(Units::Metric), second(Units::Metric);
+         first.Assign(Collect(Mesh(mesh.GetPoints(), {mesh.GetTriangles().begin(), middle}, Units::Metric)));
+         second.Assign(Collect(Mesh(mesh.GetPoints(), {middle, mesh.GetTriangles().end()}, Units::Metric)));
          first.Merge(second);
          return first;
        }},
@@ -327,7 +327,7 @@ TEST(krTMesh, SolidsKeepTheirShapeInAllOperations) {
   const std::pair<const char*, Mesh> solids[] = {
       {"torus", MakeTorus(60, 40)},
       {"sphere",
-       cadcam::krMeshFactory::CreateRevolvedMesh(kMetric, meridian, 0.01, cadcam::krRevolutionAxis::Z)},
+       cadcam::krMeshFactory::CreateRevolvedMesh(Units::Metric, meridian, 0.01, cadcam::krRevolutionAxis::Z)},
       {"plate with holes", MakePlateWithHoles()},
   };
   EXPECT_NEAR(Measure(solids[2].second).volume, 2 * (60 - 4 - 9), 1e-9);
@@ -361,7 +361,7 @@ TEST(krMeshConverter, ConvertsAllButThePrecision) {
   EXPECT_EQ(single.GetTriangles()[0].cornerNormals[2], 0u);
   EXPECT_EQ(single.GetNumberOfNormals(), 1u);
 
-  Mesh same(kMetric);
+  Mesh same(Units::Metric);
   cadcam::krMeshConverter::DoubleToDouble(source, same);
   EXPECT_EQ(same.GetPoints(), source.GetPoints());
   EXPECT_EQ(same.GetTriangles()[0].normal, Point(1e-40, 1e-37, 0));

@@ -20,10 +20,10 @@ using Point = cadcam::krTPoint3d<double>;
 using Triangle = cadcam::krTTriangle<double>;
 using Box = cadcam::kr3dBoundingBox<double>;
 using misc::MakeAutoPointer;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using Units = measures::krUnitsFactory::Units;
 
 // One triangle, and a point that it doesn't use.
-const Mesh kSmall({{0, 0, 0}, {1, 0, 0}, {0, 2, 0}, {5, 5, 5}}, {{0, 1, 2}}, kMetric);
+const Mesh kSmall({{0, 0, 0}, {1, 0, 0}, {0, 2, 0}, {5, 5, 5}}, {{0, 1, 2}}, Units::Metric);
 
 TEST(krTMesh, CopiesShareTheirArraysUntilOneSideChanges) {
   const struct {
@@ -37,7 +37,7 @@ TEST(krTMesh, CopiesShareTheirArraysUntilOneSideChanges) {
       {"GetPointsForChange", [](Mesh& m) { m.GetPointsForChange()[0].x = 9; }},
       {"GetPointsBegin", [](Mesh& m) { m.GetPointsBegin()->x = 9; }},
       {"GetTrianglesForChange", [](Mesh& m) { m.GetTrianglesForChange().clear(); }},
-      {"Scale", [](Mesh& m) { m.Scale(kMetric, 2); }},
+      {"Scale", [](Mesh& m) { m.Scale(Units::Metric, 2); }},
       {"Clear", [](Mesh& m) { m.Clear(); }},
   };
   for (const auto& [name, change] : changes) {
@@ -64,7 +64,7 @@ TEST(krTMesh, CopiesAreRealOnceAReferenceIsOut) {
   points[0].x = 7;
   EXPECT_EQ(mesh.GetPoints()[0].x, 7);
   EXPECT_EQ(copy.GetPoints()[0].x, 0);
-  Mesh assigned(kMetric);
+  Mesh assigned(Units::Metric);
   assigned = mesh;
   points[0].x = 8;
   EXPECT_EQ(assigned.GetPoints()[0].x, 7);
@@ -73,7 +73,7 @@ TEST(krTMesh, CopiesAreRealOnceAReferenceIsOut) {
 TEST(krTMesh, OwnersThatShareArraysSeeEachOthersChanges) {
   auto points = MakeAutoPointer<std::vector<Point>>(kSmall.GetPoints());
   auto triangles = MakeAutoPointer<std::vector<Triangle>>(kSmall.GetTriangles());
-  Mesh first(points, triangles, kMetric), second(kMetric);
+  Mesh first(points, triangles, Units::Metric), second(Units::Metric);
   second.SetData(points, triangles);
   const Mesh copy = first;
   first.SetPoint(1, {3, 0, 0}, false);
@@ -114,8 +114,8 @@ TEST(krTMesh, OneMeshIsCopiedAndReadByManyThreads) {
 
 TEST(krTMesh, TheBoxFollowsTheTrianglesUnlessItIsSet) {
   EXPECT_EQ(kSmall.GetBoundingBox(), Box({0, 0, 0}, {1, 2, 0}));
-  EXPECT_EQ(Mesh({{1, 2, 3}}, {}, kMetric).GetBoundingBox(), Box());
-  EXPECT_EQ(krTMesh<float>(kMetric).GetBoundingBox(), cadcam::kr3dBoundingBox<float>());
+  EXPECT_EQ(Mesh({{1, 2, 3}}, {}, Units::Metric).GetBoundingBox(), Box());
+  EXPECT_EQ(krTMesh<float>(Units::Metric).GetBoundingBox(), cadcam::kr3dBoundingBox<float>());
 
   Mesh mesh = kSmall;
   mesh.SetBoundingBox(Box({0, 0, 0}, {9, 9, 9}));
@@ -133,7 +133,7 @@ TEST(krTMesh, SetPointUpdatesAllFaceNormalsAtThePoint) {
     points.push_back({std::cos(1.2566 * i), std::sin(1.2566 * i), 0});
     triangles.push_back({0, i + 1, (i + 1) % 5 + 1});
   }
-  Mesh mesh(points, triangles, kMetric);
+  Mesh mesh(points, triangles, Units::Metric);
   mesh.SetPoint(0, {0, 0, 1}, false);
   EXPECT_EQ(mesh.GetTriangles()[0].normal, Point());
   mesh.SetPoint(0, {0, 0, 0}, true);
@@ -151,13 +151,13 @@ TEST(krTMesh, SetPointUpdatesAllFaceNormalsAtThePoint) {
             L"Index out of bounds. Max index accepted: 5, index given: 6.");
   EXPECT_EQ(message([&] { mesh.GetTrianglePoint(0, 3); }),
             L"Index out of bounds. Max index accepted: 2, index given: 3.");
-  EXPECT_EQ(message([&] { Mesh(kMetric).GetTrianglePoint(0, 0); }),
+  EXPECT_EQ(message([&] { Mesh(Units::Metric).GetTrianglePoint(0, 0); }),
             L"Index out of bounds. Max index accepted: 18446744073709551615, index given: 0.");
 }
 
 TEST(krTMesh, TrianglesWithoutAPointRaise) {
-  const Mesh damaged({{0, 0, 0}, {1, 0, 0}, {0, 2, 0}}, {{0, 1, 2}, {0, 1, 1'000'000'000}}, kMetric);
-  Mesh target = kSmall, empty(kMetric), other = damaged;
+  const Mesh damaged({{0, 0, 0}, {1, 0, 0}, {0, 2, 0}}, {{0, 1, 2}, {0, 1, 1'000'000'000}}, Units::Metric);
+  Mesh target = kSmall, empty(Units::Metric), other = damaged;
   const struct {
     const char* name;
     std::function<void()> call;
@@ -173,8 +173,8 @@ TEST(krTMesh, TrianglesWithoutAPointRaise) {
        [&] { cadcam::krMeshUtils::MergeMeshes(target, std::array{MakeAutoPointer<Mesh>(damaged)}); }},
       {"compare",
        [&] {
-         cadcam::AreMeshesEqual(damaged, Mesh(damaged.GetPoints(), damaged.GetTriangles(), kMetric), 0.1,
-                                false);
+         cadcam::AreMeshesEqual(damaged, Mesh(damaged.GetPoints(), damaged.GetTriangles(), Units::Metric),
+                                0.1, false);
        }},
   };
   for (const auto& [name, call] : cases) EXPECT_THROW(call(), misc::krIdxRangeException<size_t>) << name;
@@ -187,18 +187,18 @@ TEST(krTMesh, UnitsScaleThePointsOrKeepThem) {
   Mesh mesh = kSmall;
   mesh.ChangeUnits(measures::krUnitsFactory::Inch, true);
   EXPECT_EQ(mesh.GetPoints(), kSmall.GetPoints());
-  mesh.ChangeUnits(kMetric);
+  mesh.ChangeUnits(Units::Metric);
   EXPECT_EQ(mesh.GetBoundingBox(), Box({0, 0, 0}, {25.4, 50.8, 0}));
 }
 
 TEST(krTMesh, MissingArraysAndAttributesRaise) {
-  Mesh mesh(kMetric);
+  Mesh mesh(Units::Metric);
   mesh.SetData(nullptr, nullptr);
   EXPECT_THROW(std::as_const(mesh).GetPoints(), misc::krException);
   EXPECT_THROW(mesh.GetBoundingBox(), misc::krException);
   EXPECT_FALSE(mesh.HasTriangleAdditionalData());
   try {
-    krTMesh<float>(kMetric).SetTriangleAdditionalData(0, 1);
+    krTMesh<float>(Units::Metric).SetTriangleAdditionalData(0, 1);
     FAIL();
   } catch (const misc::krException& e) {
     EXPECT_EQ(e.GetMessage(),

@@ -21,7 +21,7 @@ using cadcam::test::MakeSoup;
 using cadcam::test::MakeTorus;
 using cadcam::test::Measure;
 using cadcam::test::RoundApart;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using Units = measures::krUnitsFactory::Units;
 
 template <class T>
 T RoundWithFmod(T value, T step) {
@@ -82,14 +82,14 @@ TEST(MergeMeshPoints, MakesSoupsSolid) {
 TEST(MergeMeshPoints, KeepsTheFirstUseOfEachPoint) {
   // Point 0 is unused, 4 repeats 2 on the grid and 5 repeats 1 exactly but for the sign of its zeros.
   Mesh mesh({{9, 9, 9}, {0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1.1, 0, 0}, {-0.0, -0.0, 0}, {1, 1, 0}},
-            {{3, 1, 2}, {4, 6, 5}, {2, 4, 2}}, kMetric);
+            {{3, 1, 2}, {4, 6, 5}, {2, 4, 2}}, Units::Metric);
   const Mesh exact = [](Mesh copy) { return MergeMeshPoints(copy, 0.0, nullptr), copy; }(mesh);
   EXPECT_EQ(exact.GetPoints(), (std::vector<Point>{{0, 1, 0}, {0, 0, 0}, {1, 0, 0}, {1.1, 0, 0}, {1, 1, 0}}));
   MergeMeshPoints(mesh, 0.5, nullptr);
   EXPECT_EQ(mesh.GetPoints(), (std::vector<Point>{{0, 1, 0}, {0, 0, 0}, {1, 0, 0}, {1, 1, 0}}));
   EXPECT_EQ(mesh.GetTriangles(), (std::vector<Triangle>{{0, 1, 2}, {2, 3, 1}, {2, 2, 2}}));
 
-  Mesh pointsOnly({{0, 0, 0}}, {}, kMetric);
+  Mesh pointsOnly({{0, 0, 0}}, {}, Units::Metric);
   MergeMeshPoints(pointsOnly, 0.0, nullptr);
   EXPECT_TRUE(pointsOnly.GetPoints().empty());
 }
@@ -125,7 +125,7 @@ TEST(MergeMeshPoints, ReportsProgressAndLeavesACancelledMeshAlone) {
 }
 
 TEST(MergeMeshPoints, VerticesThatAreNotThereRaise) {
-  Mesh mesh({{0, 0, 0}, {1, 0, 0}}, {{0, 1, 2}}, kMetric);
+  Mesh mesh({{0, 0, 0}, {1, 0, 0}}, {{0, 1, 2}}, Units::Metric);
   EXPECT_THROW(MergeMeshPoints(mesh, 0.0, nullptr), misc::krIdxRangeException<size_t>);
 }
 
@@ -165,7 +165,7 @@ TEST(JoinLooseTriangles, LeavesNarrowStripsFarOut) {
     points.insert(points.end(), {{x, 0, 0}, {x + kWidth, 0, 0}, {x + kWidth, 40, 0}, {x, 40, 0}});
     triangles.insert(triangles.end(), {{4 * i, 4 * i + 1, 4 * i + 2}, {4 * i, 4 * i + 2, 4 * i + 3}});
   }
-  Mesh strips(points, triangles, kMetric);
+  Mesh strips(points, triangles, Units::Metric);
   EXPECT_FALSE(JoinLooseTriangles(strips));
   EXPECT_NEAR(Measure(strips).area, 50 * 40 * kWidth, 1e-6);
 
@@ -180,7 +180,7 @@ TEST(JoinLooseTriangles, LeavesNarrowStripsFarOut) {
 
 TEST(RemoveDuplicateTriangles, ComparesVerticesInTheirOrder) {
   Mesh mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2, {1, 0, 0}}, {0, 1, 2}, {1, 2, 0}, {1, 2, 0}},
-            kMetric);
+            Units::Metric);
   RemoveDuplicateTriangles(mesh);
   EXPECT_EQ(mesh.GetTriangles(), (std::vector<Triangle>{{0, 1, 2, {1, 0, 0}}, {1, 2, 0}}));
 }

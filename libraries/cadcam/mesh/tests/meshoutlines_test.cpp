@@ -12,7 +12,7 @@ namespace {
 using namespace cadcam;
 using Point = krTPoint3d<double>;
 using Mesh = krTMesh<double>;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using Units = measures::krUnitsFactory::Units;
 
 // Of closed lines in a plane of constant z, positive for counter-clockwise ones.
 double GetArea(const std::vector<krPointList>& lines) {
@@ -35,7 +35,7 @@ TEST(CreateOpenMesh, AppendsMeshes) {
   // The second triangle has no area, the fourth would be the third one at an edge.
   std::vector<krTTriangle<double>> triangles{{0, 1, 2}, {1, 1, 2}, {1, 0, 3}, {0, 1, 4}};
   triangles[0].cornerNormals[1] = 0;
-  Mesh fan({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}}, triangles, kMetric);
+  Mesh fan({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}}, triangles, Units::Metric);
   EXPECT_THROW(meshtools::CreateOpenMesh(mesh, fan), misc::krIdxRangeException<size_t>);
   fan.ChangeNormals([](auto& normals) { normals = {{0, 0, 1}}; });
   krOpenMesh second;
@@ -62,7 +62,7 @@ TEST(CreateOpenMesh, SaysNothingAboutTrianglesThatFitNowhere) {
       triangles.emplace_back(corners[0], corners[1], corners[2]);
     }
     krOpenMesh mesh;
-    meshtools::CreateOpenMesh(mesh, Mesh(points, triangles, kMetric));
+    meshtools::CreateOpenMesh(mesh, Mesh(points, triangles, Units::Metric));
     ASSERT_EQ(mesh.n_faces(), triangles.size());
   }
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
@@ -154,7 +154,7 @@ Mesh MakePlate(double shift, uint32_t seed) {
       y = top;
     }
   }
-  return Mesh(std::move(points), std::move(triangles), kMetric);
+  return Mesh(std::move(points), std::move(triangles), Units::Metric);
 }
 
 TEST(GetMeshBoundaryOutlines, JoinsPatches) {
@@ -196,7 +196,8 @@ TEST(GetMeshBoundaryOutlines, JoinsPatchesAlongRoundSeams) {
         triangles.push_back({first, first + 3, first + 1});
       }
     }
-    const auto outlines = GetMeshBoundaryOutlines(Mesh(points, triangles, kMetric), {.tolerance = 0.06});
+    const auto outlines =
+        GetMeshBoundaryOutlines(Mesh(points, triangles, Units::Metric), {.tolerance = 0.06});
     ASSERT_EQ(outlines.size(), 1u);
     double length = 0;
     for (size_t i = 1; i < outlines[0].size(); ++i) length += Distance(outlines[0][i - 1], outlines[0][i]);
@@ -209,7 +210,7 @@ TEST(GetMeshBoundaryOutlines, TurnsOutlines) {
   // A square with a square hole, counter-clockwise triangles.
   const Mesh ring({{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}, {1, 1, 0}, {3, 1, 0}, {3, 3, 0}, {1, 3, 0}},
                   {{0, 1, 5}, {0, 5, 4}, {1, 2, 6}, {1, 6, 5}, {2, 3, 7}, {2, 7, 6}, {3, 0, 4}, {3, 4, 7}},
-                  kMetric);
+                  Units::Metric);
   krOpenMesh mesh;
   meshtools::CreateOpenMesh(mesh, ring);
   const auto borders = GetHalfEdgeMeshBoundaryOutlines(mesh, {.keepBorders = true});
@@ -226,7 +227,7 @@ TEST(GetMeshBoundaryOutlines, TurnsOutlines) {
     EXPECT_EQ(turned[i].front(), borders[i].back());
   }
 
-  EXPECT_THROW(GetMeshBoundaryOutlines(Mesh(kMetric), {}), misc::krException);
+  EXPECT_THROW(GetMeshBoundaryOutlines(Mesh(Units::Metric), {}), misc::krException);
   EXPECT_TRUE(GetMeshBoundaryOutlines(test::MakeTorus(12, 8), {}).empty());
 }
 
@@ -237,7 +238,8 @@ TEST(GetMeshBoundaryOutlines, RemovesShortSpikes) {
     std::vector<krTTriangle<double>> fan;
     for (uint32_t i = 0; i < 5; ++i) fan.push_back({i, (i + 1) % 5, 5});
     rim.push_back({1, 1, 0});
-    return GetMeshBoundaryOutlines(Mesh(rim, fan, kMetric), {.keepBorders = true, .tolerance = tolerance})[0]
+    return GetMeshBoundaryOutlines(Mesh(rim, fan, Units::Metric),
+                                   {.keepBorders = true, .tolerance = tolerance})[0]
         .size();
   };
   EXPECT_EQ(count({2.05, 2.1, 0}, 0.2), 4u);

@@ -27,7 +27,7 @@ size_t CountElements(const Contours& contours) {
   return count;
 }
 // Whatever the direction of outer boundaries.
-double GetArea(const Contours& contours) {
+double GetUnsignedArea(const Contours& contours) {
   double area = 0;
   for (const auto& contour : contours) area += GetContourSignedArea(contour.GetElements());
   return std::abs(area);
@@ -53,7 +53,7 @@ class Placement {
   Point origin_;
 };
 
-std::vector<Point> MakeBox(double x, double y, double width, double height) {
+std::vector<Point> GetBoxCorners(double x, double y, double width, double height) {
   return {{x, y}, {x + width, y}, {x + width, y + height}, {x, y + height}};
 }
 
@@ -70,7 +70,7 @@ TEST(RegionsAgain, RingsKeepTheirNumberOfElements) {
         ring = Offset(ring, step);
         EXPECT_LE(CountElements(ring), 2 * count + 4) << count << ' ' << step << ' ' << i;
       }
-      EXPECT_NEAR(GetArea(ring) / (kPi * std::pow(50 + 12 * step, 2)), 1, 10.0 / count / count);
+      EXPECT_NEAR(GetUnsignedArea(ring) / (kPi * std::pow(50 + 12 * step, 2)), 1, 10.0 / count / count);
     }
   }
 }
@@ -106,7 +106,7 @@ TEST(RegionsAgain, RestsAreCorners) {
     const Contours rests = kr2dPolygonBoolean::Run(pocket, reached, Operation::Difference, 0.001);
     const int count = 4 + 2 * teeth;
     EXPECT_EQ(rests.size(), count) << round;
-    EXPECT_NEAR(GetArea(rests), count * 25 * (1 - kPi / 4), count * 0.01) << round;
+    EXPECT_NEAR(GetUnsignedArea(rests), count * 25 * (1 - kPi / 4), count * 0.01) << round;
     // A smaller tool comes near enough to clear them, and nothing else.
     EXPECT_EQ(Offset(rests, 0.2).size(), count) << round;
   }
@@ -155,9 +155,10 @@ TEST(RegionsAgain, SmallerToolsTakeRestsOfRoughOutlines) {
     for (const double radius : {8.0, 4.0, 2.0}) {
       const Contours reached = Offset(Offset(pocket, -radius), radius);
       rest = kr2dPolygonBoolean::Run(rest, reached, Operation::Difference, 0.001);
-      EXPECT_NEAR(GetArea(rest), outline.Area() - GetArea(reached), 0.001 * outline.GetLength())
+      EXPECT_NEAR(GetUnsignedArea(rest), outline.Area() - GetUnsignedArea(reached),
+                  0.001 * outline.GetLength())
           << round << ' ' << radius;
-      EXPECT_GT(GetArea(Offset(rest, 0.1)), GetArea(rest)) << round << ' ' << radius;
+      EXPECT_GT(GetUnsignedArea(Offset(rest, 0.1)), GetUnsignedArea(rest)) << round << ' ' << radius;
     }
   }
 }
@@ -172,7 +173,7 @@ TEST(RegionsAgain, UnitedCellsAreOne) {
     std::vector<PolyLine> all;
     for (int i = 0; i < columns * rows; ++i) {
       const int x = i % columns, y = i / columns;
-      all.push_back(placement.Put(MakeBox(3.7 * x, 4.1 * y, 3.7, 4.1)));
+      all.push_back(placement.Put(GetBoxCorners(3.7 * x, 4.1 * y, 3.7, 4.1)));
       ((x + y) % 2 == 0 ? even : odd).emplace_back(all.back());
       one = kr2dPolygonBoolean::Run(one, {kr2dContour<double>(all.back())}, Operation::Union, 0.001);
     }
@@ -182,7 +183,7 @@ TEST(RegionsAgain, UnitedCellsAreOne) {
     for (const Contours& united : {kr2dPolygonBoolean::Run(even, odd, Operation::Union, 0.001), one,
                                    Contours(simplified.begin(), simplified.end())}) {
       EXPECT_EQ(united.size(), 1) << round;
-      EXPECT_NEAR(GetArea(Offset(united, -1)), inner, 1e-4) << round;
+      EXPECT_NEAR(GetUnsignedArea(Offset(united, -1)), inner, 1e-4) << round;
     }
   }
 }
@@ -202,7 +203,8 @@ TEST(RegionsAgain, BricksThatAreUnitedOneByOneStayInPlace) {
       for (int k = 0; k < width * height; ++k) filled += isFilled[x + k % width][y + k / width];
       if (filled > 0) continue;
       for (int k = 0; k < width * height; ++k) isFilled[x + k % width][y + k / width] = true;
-      wall = kr2dPolygonBoolean::Run(wall, {kr2dContour<double>(placement.Put(MakeBox(x, y, width, height)))},
+      wall = kr2dPolygonBoolean::Run(wall,
+                                     {kr2dContour<double>(placement.Put(GetBoxCorners(x, y, width, height)))},
                                      Operation::Union, 0.001);
     }
     // A quarter of a unit inside, from the corners of all fields.
@@ -216,7 +218,7 @@ TEST(RegionsAgain, BricksThatAreUnitedOneByOneStayInPlace) {
         if (aside && above && !isFilled[x + dx][y + dy]) area -= kPi / 64;
       }
     }
-    EXPECT_NEAR(GetArea(Offset(wall, -0.25)), area, 1e-6) << round;
+    EXPECT_NEAR(GetUnsignedArea(Offset(wall, -0.25)), area, 1e-6) << round;
   }
 }
 

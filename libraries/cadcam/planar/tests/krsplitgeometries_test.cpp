@@ -19,7 +19,7 @@ using Line = kr2dLine<double>;
 using Arc = kr2dArc<double>;
 using Curves = std::vector<krLineOrArc>;
 
-constexpr double kTolerance = 1e-6;
+constexpr double kMergeDistance = 1e-6;
 
 TEST(krUniquePointsSet, MergesEachAxisForItself) {
   krUniquePointsSet set(1);
@@ -92,7 +92,7 @@ TEST(SplitGeometries, CutsWhereCurvesMeet) {
   };
   for (const auto& row : cases) {
     SCOPED_TRACE(row.name);
-    EXPECT_EQ(GetSources(SplitGeometries(row.curves, kTolerance)), row.sources);
+    EXPECT_EQ(GetSources(SplitGeometries(row.curves, kMergeDistance)), row.sources);
   }
 }
 
@@ -116,7 +116,7 @@ TEST(SplitGeometries, PiecesMeetOnlyInTheirEnds) {
   for (int round = 0; round < 400; ++round) {
     SCOPED_TRACE(round);
     const Curves curves = MakeHeap(random);
-    const krSplitResult split = SplitGeometries(curves, kTolerance);
+    const krSplitResult split = SplitGeometries(curves, kMergeDistance);
     double before = 0, after = 0;
     for (const krLineOrArc& curve : curves) before += AsGeometry(curve).GetLength();
     Curves pieces;
@@ -142,9 +142,9 @@ TEST(SplitGeometries, PiecesRunWithTheirCurve) {
   std::mt19937 random(4);
   for (int round = 0; round < 100; ++round) {
     Curves curves = MakeHeap(random);
-    const krSplitResult split = SplitGeometries(curves, kTolerance);
+    const krSplitResult split = SplitGeometries(curves, kMergeDistance);
     AsGeometry(curves[0]).Reverse();
-    const krSplitResult turned = SplitGeometries(curves, kTolerance);
+    const krSplitResult turned = SplitGeometries(curves, kMergeDistance);
     ASSERT_EQ(GetSources(split), GetSources(turned)) << round;
     const auto count = static_cast<size_t>(std::ranges::count(GetSources(split), 0u));
     for (size_t i = 0; i < count; ++i) {

@@ -14,8 +14,6 @@ namespace {
 using krRevolvedProfileComposition::ComposeNormalized;
 using krRevolvedProfileValidation::IsSelfIntersecting;
 
-constexpr double kTolerance = 1e-5;
-
 std::vector<Point> MakeRing(double inner, double outer, double bottom, double top) {
   return {{inner, bottom}, {outer, bottom}, {outer, top}, {inner, top}, {inner, bottom}};
 }
@@ -48,7 +46,7 @@ TEST(ComposeNormalized, JoinsTwoProfiles) {
     const DebugOutputCatcher quiet;
     Contour composite = MakeProfile(test.composite);
     const Contour other = MakeProfile(test.other);
-    EXPECT_TRUE(ComposeNormalized(composite, other, kTolerance)) << test.name;
+    EXPECT_TRUE(ComposeNormalized(composite, other, kProfileTolerance)) << test.name;
     EXPECT_EQ(GetJoints(composite), test.expected) << test.name;
     EXPECT_EQ(GetJoints(other), test.other) << test.name;
   }
@@ -57,7 +55,7 @@ TEST(ComposeNormalized, JoinsTwoProfiles) {
 TEST(ComposeNormalized, GivesBothWhenTheyCannotBeJoined) {
   Contour composite = MakeProfile(MakeRing(3, 4, 0, 9));
   DebugOutputCatcher debug;
-  EXPECT_FALSE(ComposeNormalized(composite, MakeProfile(MakeRing(1, 2, 3, 5)), kTolerance));
+  EXPECT_FALSE(ComposeNormalized(composite, MakeProfile(MakeRing(1, 2, 3, 5)), kProfileTolerance));
   EXPECT_EQ(composite.GetElements().size(), 8u);
   EXPECT_EQ(composite.GetStartPoint(), Point(1, 3));
   EXPECT_EQ(
@@ -96,7 +94,7 @@ TEST(ComposeNormalized, CoversAllParts) {
     Contour composite;
     for (size_t count = 2 + random() % 3; count > 0; --count) {
       parts.push_back({static_cast<Part::Kind>(random() % 3), height(random), size(random)});
-      ASSERT_TRUE(ComposeNormalized(composite, parts.back().GetProfile(), kTolerance)) << round;
+      ASSERT_TRUE(ComposeNormalized(composite, parts.back().GetProfile(), kProfileTolerance)) << round;
     }
     constexpr double kStep = 1e-3;
     double area = 0;

@@ -19,8 +19,6 @@ using krRevolvedProfileNormalization::ToNormedProfile;
 using krRevolvedProfileValidation::IsNormalized;
 using krRevolvedProfileValidation::IsSelfIntersecting;
 
-constexpr double kTolerance = 1e-5;
-
 TEST(ToNormedProfile, TidiesLines) {
   const struct {
     const char* name;
@@ -55,7 +53,7 @@ TEST(ToNormedProfile, TidiesLines) {
   };
   for (const auto& test : cases) {
     const DebugOutputCatcher quiet;
-    const Contour normed = ToNormedProfile(MakeProfile(test.profile), kTolerance);
+    const Contour normed = ToNormedProfile(MakeProfile(test.profile), kProfileTolerance);
     EXPECT_EQ(GetJoints(normed), test.expected) << test.name;
   }
 }
@@ -79,8 +77,8 @@ TEST(ToNormedProfile, PutsItemsInOrder) {
         if (random() % 2) element->Reverse();
       }
       std::shuffle(shuffled.GetElements().begin(), shuffled.GetElements().end(), random);
-      const Contour normed = ToNormedProfile(shuffled, kTolerance);
-      ASSERT_TRUE(IsNormalized(normed, kTolerance)) << round;
+      const Contour normed = ToNormedProfile(shuffled, kProfileTolerance);
+      ASSERT_TRUE(IsNormalized(normed, kProfileTolerance)) << round;
       ASSERT_EQ(normed.GetElements().size(), profile.GetElements().size()) << round;
       ASSERT_NEAR(GetContourSignedArea(normed.GetElements()), area, 1e-3) << round;
     }
@@ -93,7 +91,7 @@ TEST(ToNormedProfile, DissolvesNestedItemsAndPoints) {
   profile.AddGeometry(MakeAutoPointer<kr2dPoint<double>>(Point(3, 0)));
   profile.AddGeometry(MakeAutoPointer<kr2dPolyLine<double>>(std::vector<Point>{{3, 1}, {3, 4}, {2, 4}}));
   profile.AddGeometry(MakeAutoPointer<Contour>(MakeProfile({{2, 4}, {2, 6}, {0, 6}})));
-  EXPECT_EQ(GetJoints(ToNormedProfile(profile, kTolerance)),
+  EXPECT_EQ(GetJoints(ToNormedProfile(profile, kProfileTolerance)),
             (std::vector<Point>{{0, 0}, {3, 0}, {3, 4}, {2, 4}, {2, 6}, {0, 6}}));
 }
 
@@ -110,7 +108,7 @@ TEST(Normalize, EndsForLooseRings) {
       rings.AppendContour(MakeProfile({{x, y}, {right, y}, {right, top}, {x, top}, {x, y}}));
     }
     const DebugOutputCatcher debug;
-    Normalize(rings, kTolerance);
+    Normalize(rings, kProfileTolerance);
     EXPECT_LT(debug.output.size(), 200000u) << count;
   }
 }
@@ -118,7 +116,7 @@ TEST(Normalize, EndsForLooseRings) {
 TEST(Normalize, ReportsWhatItCannotMend) {
   Contour knot = MakeProfile({{0, 0}, {5, 0}, {5, 5}, {1, 5}, {7, 1}, {7, 9}, {0, 9}});
   DebugOutputCatcher debug;
-  EXPECT_FALSE(Normalize(knot, kTolerance));
+  EXPECT_FALSE(Normalize(knot, kProfileTolerance));
   EXPECT_EQ(
       debug.output,
       L"cadcam::krRevolvedProfileNormalization::Normalize:\tWarning: input profile is self intersecting !!\n"
@@ -129,9 +127,9 @@ TEST(Normalize, ReportsWhatItCannotMend) {
 TEST(MergeSegments, KeepsTheExtentUnlessForced) {
   const std::vector<Point> spike{{0, 0}, {3, 0}, {3, 4}, {9, 8}, {3, 4}, {3, 6}};
   Contour profile = MakeProfile(spike);
-  MergeSegments(profile, kTolerance, false, 0);
+  MergeSegments(profile, kProfileTolerance, false, 0);
   EXPECT_EQ(GetJoints(profile), spike);
-  MergeSegments(profile, kTolerance, true, 0);
+  MergeSegments(profile, kProfileTolerance, true, 0);
   EXPECT_EQ(GetJoints(profile), (std::vector<Point>{{0, 0}, {3, 0}, {3, 6}}));
 }
 
@@ -172,12 +170,12 @@ TEST(ProfileValidation, KnowsTheNormalizedForm) {
       {"nothing", {}, true},
   };
   for (const auto& test : cases) {
-    EXPECT_EQ(IsNormalized(MakeProfile(test.profile), kTolerance), test.expected) << test.name;
+    EXPECT_EQ(IsNormalized(MakeProfile(test.profile), kProfileTolerance), test.expected) << test.name;
   }
-  EXPECT_TRUE(IsNormalized(MakeBallMill(), kTolerance));
+  EXPECT_TRUE(IsNormalized(MakeBallMill(), kProfileTolerance));
   Contour nested;
   nested.AddGeometry(MakeAutoPointer<Contour>(MakeBallMill()));
-  EXPECT_FALSE(IsNormalized(nested, kTolerance));
+  EXPECT_FALSE(IsNormalized(nested, kProfileTolerance));
 }
 
 TEST(ProfileValidation, FindsSelfIntersections) {

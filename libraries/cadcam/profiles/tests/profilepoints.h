@@ -14,6 +14,8 @@ using Line = kr2dLine<double>;
 using Arc = kr2dArc<double>;
 using misc::MakeAutoPointer;
 
+constexpr double kProfileTolerance = 1e-5;
+
 inline Contour MakeProfile(const std::vector<Point>& points) {
   return Contour(kr2dPolyLine<double>(points));
 }

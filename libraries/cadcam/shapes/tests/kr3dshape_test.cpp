@@ -3,7 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <memory>
-#include <numbers>
+
+#include "mathdef/krangles.h"
 
 namespace {
 
@@ -15,7 +16,7 @@ using cadcam::krSphere;
 using cadcam::krTruncatedCone;
 using Point = cadcam::krTPoint3d<double>;
 using Box = cadcam::kr3dBoundingBox<double>;
-constexpr double kPi = std::numbers::pi;
+using mathdef::kPi;
 
 void ExpectNear(const Box& actual, const Box& expected) {
   EXPECT_LE(Distance(actual.min, expected.min), 1e-6);

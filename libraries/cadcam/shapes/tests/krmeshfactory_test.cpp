@@ -4,6 +4,7 @@
 
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "mathdef/krangles.h"
 
 namespace {
 
@@ -11,7 +12,7 @@ using namespace cadcam;
 using namespace cadcam::krMeshFactory;
 using Profile = kr3dPolyLine<double>;
 constexpr Units kMetric = measures::krUnitsFactory::Metric;
-constexpr double kPi = std::numbers::pi;
+using mathdef::kPi;
 
 TEST(krMeshFactory, MakesClosedSolidsOfRevolution) {
   const kr2dPolyLine<double> cylinder = {{0, 0}, {5, 0}, {5, 10}, {0, 10}}, side = {{5, 10}, {5, 0}},

@@ -11,11 +11,11 @@
 namespace {
 
 using namespace cadcam;
-using Point = krTPoint2d<double>;
+using Point2d = krTPoint2d<double>;
 using PolyLine = kr2dPolyLine<double>;
 using Region = std::vector<PolyLine>;
 
-PolyLine MakeSquare(const Point& corner, double size) {
+PolyLine MakeSquare(const Point2d& corner, double size) {
   const auto [x, y] = corner;
   return {{x, y}, {x + size, y}, {x + size, y + size}, {x, y + size}, {x, y}};
 }
@@ -104,8 +104,8 @@ TEST(TriangulateRegion, CoversLongCombs) {
   constexpr int kTeeth = 10'000;
   PolyLine comb{{kTeeth, 0}, {kTeeth, -1}, {0, -1}};
   for (int i = 0; i < kTeeth; ++i) {
-    for (const Point& p : {Point(0, 0), Point(0, 5), Point(0.5, 5), Point(0.5, 0)}) {
-      comb.AddPoint(p + Point(i, 0));
+    for (const Point2d& p : {Point2d(0, 0), Point2d(0, 5), Point2d(0.5, 5), Point2d(0.5, 0)}) {
+      comb.AddPoint(p + Point2d(i, 0));
     }
   }
   comb.Close();
@@ -118,7 +118,7 @@ TEST(TriangulateRegion, CoversLongCombs) {
 TEST(TriangulateRegion, JoinsManyHoles) {
   constexpr int kSide = 200;
   Region region{MakeSquare({-1, -1}, 2 * kSide + 1)};
-  for (int i = 0; i < kSide * kSide; ++i) region.push_back(MakeSquare(Point(i % kSide, i / kSide) * 2, 1));
+  for (int i = 0; i < kSide * kSide; ++i) region.push_back(MakeSquare(Point2d(i % kSide, i / kSide) * 2, 1));
   double area = 0;
   for (const auto& [a, b, c] : TriangulatePolygonWithHoles(region)) area += (b - a).Cross(c - a) / 2;
   EXPECT_NEAR(area, region[0].Area() - kSide * kSide, 1e-6);
@@ -132,8 +132,9 @@ TEST(TriangulateRegion, JoinsCrowdedHoles) {
   for (int round = 0; round < 100; ++round) {
     Region region{MakeSquare({0, 0}, 10)};
     for (int i = 0; i < 100; ++i) {
-      const Point p(place(random), place(random));
-      PolyLine hole{p, p + Point(offset(random), offset(random)), p + Point(offset(random), offset(random))};
+      const Point2d p(place(random), place(random));
+      PolyLine hole{p, p + Point2d(offset(random), offset(random)),
+                    p + Point2d(offset(random), offset(random))};
       hole.Close();
       const bool isFree = std::none_of(region.begin(), region.end(), [&](const PolyLine& other) {
         return krIntersection::PolyLinesIntersect(hole, other) ||

@@ -7,7 +7,7 @@
 namespace {
 
 using cadcam::GetSideOfLine;
-using Point = cadcam::krTPoint2d<double>;
+using Point2d = cadcam::krTPoint2d<double>;
 
 // Whole numbers, so that 128 bits tell the side exactly: points at most one step away from a long line.
 TEST(SideOfLine, IsExact) {
@@ -23,7 +23,7 @@ TEST(SideOfLine, IsExact) {
     const int64_t px = ax + dx * toP + draw(1), py = ay + dy * toP + draw(1);
     const __int128 area = __int128(bx - ax) * (py - ay) - __int128(by - ay) * (px - ax);
     const int side = (area > 0) - (area < 0);
-    const auto at = [](int64_t x, int64_t y) { return Point(double(x), double(y)); };
+    const auto at = [](int64_t x, int64_t y) { return Point2d(double(x), double(y)); };
     ASSERT_EQ(GetSideOfLine(at(ax, ay), at(bx, by), at(px, py)), side) << i;
     ++sides[side + 1];
   }

@@ -1,8 +1,7 @@
 #include "cadcam/tools/krbarrelmills.h"
 
-#include <numbers>
-
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "mathdef/krangles.h"
 
 namespace {
 
@@ -11,11 +10,11 @@ using namespace cadcam::test;
 using Dimensions = krTypedRevolvedTool::Dimensions;
 using Corner = krCornerRadiusType;
 using Advanced = krBarrelAdvancedMill;
-constexpr double kDegree = std::numbers::pi / 180;
+using mathdef::kDegToRad;
 
 TEST(krBarrelMills, AreWhatTheirValuesSay) {
   const Dimensions plain = MakeDimensions(), shank = MakeDimensionsWithShank();
-  const Dimensions cone = plain.WithShoulder(10 + 30 * std::tan(8 * kDegree), 20);
+  const Dimensions cone = plain.WithShoulder(10 + 30 * std::tan(8 * kDegToRad), 20);
   const ToolCase cases[] = {
       {"barrel",
        {{8, Kind::Length, {2167, 2309}, {0}},

@@ -1,8 +1,7 @@
 #include "cadcam/tools/krmills.h"
 
-#include <numbers>
-
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "mathdef/krangles.h"
 
 namespace {
 
@@ -10,12 +9,12 @@ using namespace cadcam;
 using namespace cadcam::test;
 using Dimensions = krTypedRevolvedTool::Dimensions;
 using Corner = krCornerRadiusType;
-constexpr double kDegree = std::numbers::pi / 180;
+using mathdef::kDegToRad;
 
 TEST(krMills, AreWhatTheirValuesSay) {
   const Dimensions plain = MakeDimensions(), shank = MakeDimensionsWithShank();
   // A cone that touches the corner circle passes it at the circle's radius.
-  const double coneRadius = 4 + 1 / std::cos(30 * kDegree) + (20 - 1) * std::tan(30 * kDegree);
+  const double coneRadius = 4 + 1 / std::cos(30 * kDegToRad) + (20 - 1) * std::tan(30 * kDegToRad);
   const ToolCase cases[] = {
       {"end mill",
        {},
@@ -165,7 +164,7 @@ TEST(krMills, CornerRadiusFollowsItsType) {
   EXPECT_EQ(sharp.GetCornerRadiusType(), Corner::None);
   EXPECT_EQ(full.GetCornerRadius(), 5);
   const krChamferMill pointed(plain, {45, 0, Corner::Full}, 20);
-  EXPECT_NEAR(pointed.GetCornerRadius(), 5 / std::tan(22.5 * kDegree), 1e-12);
+  EXPECT_NEAR(pointed.GetCornerRadius(), 5 / std::tan(22.5 * kDegToRad), 1e-12);
   const krSlotMill round(disc, {0, 0, Corner::Full}), half(plain, {0, 1}), none(plain, {1, 1, Corner::None});
   EXPECT_EQ(round.GetUpperCornerRadius(), 2);
   EXPECT_EQ(half.GetCornerRadiusType(), Corner::Corner);
@@ -184,10 +183,10 @@ TEST(krMills, ShankIsMadeFromTheShape) {
   } cases[] = {
       {"end mill", krEndMill(plain), krEndMill(shank), 10, 20},
       {"lollipop", krLolMill(plain), krLolMill(shank, 8), 8, 20},
-      {"taper", krTaperMill(plain, {10}), krTaperMill(shank, {10}), 10 + 80 * std::tan(10 * kDegree), 40},
+      {"taper", krTaperMill(plain, {10}), krTaperMill(shank, {10}), 10 + 80 * std::tan(10 * kDegToRad), 40},
       {"chamfer", krChamferMill(plain, {10}, 16), krChamferMill(shank, {10}, 16), 16,
-       std::max(20.0, 3 / std::tan(10 * kDegree))},
-      {"dovetail", krDoveMill(plain, {10}), krDoveMill(shank, {10}), 10 - 40 * std::tan(10 * kDegree), 20},
+       std::max(20.0, 3 / std::tan(10 * kDegToRad))},
+      {"dovetail", krDoveMill(plain, {10}), krDoveMill(shank, {10}), 10 - 40 * std::tan(10 * kDegToRad), 20},
   };
   for (const auto& row : cases) {
     const krShoulderDefinitionExtender& made = row.without.GetShoulderDefinitionExtender();
@@ -204,7 +203,7 @@ TEST(krMills, ShortTapersAreNarrowerThanTheToolDiameter) {
   low.fluteLength = 1;
   const krTaperMill mill(low,
                          {.angle = 1, .cornerRadius = 4, .cornerRadiusType = krCornerRadiusType::Corner});
-  const double x = kDegree, radius = 5 - 4 + 4 * std::cos(x) + (1 - 4 + 4 * std::sin(x)) * std::tan(x);
+  const double x = kDegToRad, radius = 5 - 4 + 4 * std::cos(x) + (1 - 4 + 4 * std::sin(x)) * std::tan(x);
   EXPECT_NEAR(mill.GetBoundingBox(CuttingPart).max.x, radius, 1e-9);
   EXPECT_LT(radius, 5);
 }
@@ -216,7 +215,7 @@ TEST(krMills, UsualSizes) {
   } cases[] = {
       {krEndMill(), 10, 20, 40, 50, 10},    {krBullMill(), 10, 25, 40, 50, 10},
       {krSpherMill(), 10, 25, 40, 50, 10},  {krRadMill(), 1, 1, 1.5, 2, 1},
-      {krFaceMill(), 1, 1, 1.5, 2, 1},      {krTaperMill(), 6, 28, 30, 75, 6 + 60 * std::tan(8 * kDegree)},
+      {krFaceMill(), 1, 1, 1.5, 2, 1},      {krTaperMill(), 6, 28, 30, 75, 6 + 60 * std::tan(8 * kDegToRad)},
       {krChamferMill(), 2, 20, 25, 60, 20}, {krSlotMill(), 50, 4, 4, 54, 50},
       {krLolMill(), 10, 10, 40, 50, 6},     {krDoveMill(), 20, 6, 40, 50, 8},
   };

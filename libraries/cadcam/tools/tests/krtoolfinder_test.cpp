@@ -7,13 +7,14 @@
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/tools/krtoolradiuscalculator.h"
 #include "cadcam/tools/krvisittool.h"
+#include "cadcam/tools/tests/toolcases.h"
 
 namespace cadcam {
 namespace {
 
 using misc::MakeAutoPointer;
+using test::kMetric;
 using Tool = misc::krAutoPointer<krTool>;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
 
 // As hosts have them that keep something of their own with a tool.
 struct HostMill : krEndMill {

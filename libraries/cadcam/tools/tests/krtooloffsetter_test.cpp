@@ -8,6 +8,7 @@
 #include "cadcam/toolparts/krrevolvedsoliddefinition.h"
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
+#include "cadcam/tools/tests/toolcases.h"
 #include "cadcam/toolshape/krtoolprofilecontourextractor.h"
 #include "mathdef/krangles.h"
 
@@ -15,10 +16,10 @@ namespace cadcam {
 namespace {
 
 using misc::MakeAutoPointer;
+using test::kMetric;
 using Tool = misc::krAutoPointer<krTool>;
 using Points = std::vector<krTPoint2d<double>>;
 using Dimensions = krTypedRevolvedTool::Dimensions;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
 
 Dimensions MakeDimensions(const Points& arbor, const Points& holder) {
   return {

@@ -15,8 +15,7 @@
 namespace {
 
 using namespace cadcam;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
-constexpr auto kInch = measures::krUnitsFactory::Inch;
+using test::kInch, test::kMetric;
 constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
 
 unsigned int CodeOf(const std::function<void()>& action) {

@@ -14,20 +14,20 @@ namespace {
 
 using namespace test;
 using Mesh = krTMesh<double>;
-using Point = krTPoint3d<double>;
+using Point3d = krTPoint3d<double>;
 using krToolMeshCreator::GetMesh;
 
-bool IsLess(const Point& a, const Point& b) {
+bool IsLess(const Point3d& a, const Point3d& b) {
   return std::tie(a.x, a.y, a.z) < std::tie(b.x, b.y, b.z);
 }
 
 // Parts that touch may share edges: each must run as often one way as the other.
 bool IsClosed(const Mesh& mesh) {
-  std::vector<std::array<Point, 2>> there, back;
+  std::vector<std::array<Point3d, 2>> there, back;
   for (const auto& triangle : mesh.GetTriangles()) {
     for (int i = 0; i < 3; ++i) {
-      const Point &a = mesh.GetPoints()[triangle.vertices[i]],
-                  &b = mesh.GetPoints()[triangle.vertices[(i + 1) % 3]];
+      const Point3d &a = mesh.GetPoints()[triangle.vertices[i]],
+                    &b = mesh.GetPoints()[triangle.vertices[(i + 1) % 3]];
       IsLess(a, b) ? there.push_back({a, b}) : back.push_back({b, a});
     }
   }
@@ -332,7 +332,7 @@ double CountVolume(const krOpticDiamondTool& tool, const kr3dBoundingBox<double>
     const auto get = [&](int place, int axis) {
       return std::lerp(box.min[axis], box.max[axis], (place % kCount + 0.5) / kCount);
     };
-    Point p(get(i, 0), get(i / kCount, 1), get(i / kCount / kCount, 2));
+    Point3d p(get(i, 0), get(i / kCount, 1), get(i / kCount / kCount, 2));
     if (shape.radiusType == krOpticDiamondTool::RT_RIGHT) p.y = -p.y;
     const auto isInside = [&](const krTPlane<double>& plane) { return plane.normal.Dot(p) <= plane.offset; };
     inside +=

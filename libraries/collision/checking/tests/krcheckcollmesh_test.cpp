@@ -13,12 +13,13 @@
 #include "collision/checking/krcolltoolbuilder.h"
 #include "collision/checking/krmovecolltool.h"
 #include "collision/checking/krretracttool.h"
+#include "mathdef/tests/units.h"
 
 namespace cc {
 namespace {
 
 using cadcam::krTool;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using measures::kMetric;
 constexpr double kTolerance = 0.01;
 
 krCollToolPartsSettings MakeSettings() {
@@ -45,7 +46,7 @@ cadcam::krEndMill MakeMillWithMesh(const cadcam::krTMesh<double>& shell) {
   return MakeMill(cadcam::krHolderDefinition(cadcam::krMeshSolidDefinition(copy)));
 }
 
-class Random {
+class RandomPoints {
  public:
   double Draw(double from, double to) { return std::uniform_real_distribution(from, to)(random_); }
   krPoint DrawPoint(double size) { return {Draw(-size, size), Draw(-size, size), Draw(-size, size)}; }
@@ -73,7 +74,7 @@ TEST_P(CheckCollMeshAgainst, TheSolidOfRevolution) {
   const auto [radius, facets] = GetParam();
   const CollOptMesh part(nullptr, {misc::MakeAutoPointer<cadcam::krTMesh<double>>(
                                       cadcam::test::MakeTorus(facets, facets / 2, radius, 0.3 * radius))});
-  Random random;
+  RandomPoints random;
   int colliding = 0, moving = 0, pushed = 0;
   for (int i = 0; i < 200; ++i) {
     SCOPED_TRACE(i);
@@ -122,7 +123,7 @@ TEST(CheckCollMesh, MovesPassThePlacesThatTheyTell) {
   for (const auto& mill : {MakeMill(holder), MakeMillWithMesh(flat)}) {
     const krCollTool tool = BuildCollTool(mill, MakeSettings(), {});
     const krCollPrimitives pieces = tool.GetPrimitives(krCollTool::Holder);
-    Random random;
+    RandomPoints random;
     int stopped = 0;
     for (int i = 0; i < 200; ++i) {
       SCOPED_TRACE(i);

@@ -80,7 +80,7 @@ int GetCases(int cases, const std::vector<krCollPrimitive>& tool) {
   return tool.size() > 3 ? cases / 5 : cases;
 }
 
-struct Random {
+struct RandomPositions {
   std::mt19937 engine{7};
   double operator()(double low, double high) {
     return std::uniform_real_distribution<double>(low, high)(engine);
@@ -161,7 +161,7 @@ bool IsColliding(const std::vector<double>& intervals, double t) {
 TEST(CheckCollTool, PositionsAgreeWithAPlainLoop) {
   const CollOptMesh mesh = MakeScene();
   for (const auto* tool : {&kBullMill, &kFlatMill, &kRing, &kHalfBall, &GetGrownMill()}) {
-    Random random;
+    RandomPositions random;
     int colliding = 0;
     for (int i = 0; i < GetCases(1000, *tool); ++i) {
       const krStaticPos position = random.Position();
@@ -182,7 +182,7 @@ TEST(CheckCollTool, PositionsAgreeWithAPlainLoop) {
 TEST(CheckCollTool, MovesAgreeWithAPlainLoop) {
   const CollOptMesh mesh = MakeScene();
   for (const auto* tool : {&kBullMill, &kRing, &GetGrownMill()}) {
-    Random random;
+    RandomPositions random;
     int partlyFree = 0;
     for (int i = 0; i < GetCases(400, *tool); ++i) {
       const krStaticPos start = random.Position();
@@ -216,7 +216,7 @@ TEST(CheckCollTool, MovesAgreeWithAPlainLoop) {
 TEST(CheckCollTool, RetractsToTheFirstFreePlace) {
   const CollOptMesh mesh = MakeScene();
   for (const auto* tool : {&kBullMill, &kRing, &GetGrownMill()}) {
-    Random random;
+    RandomPositions random;
     int moved = 0;
     for (int i = 0; i < GetCases(200, *tool); ++i) {
       const krStaticPos position = random.Position();
@@ -343,7 +343,7 @@ TEST(CheckCollTool, TurnsIntoARidgeThatBothEndsOnlyTouch) {
 
 // Rounding turns the normals of slivers, and with them the planes that tell what is free.
 TEST(CheckCollTool, GrazesSliversWhateverTheirNormal) {
-  Random random;
+  RandomPositions random;
   const krStaticPos position({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
   const krDynamicPos move({0, 0, 0}, {0, 0, 1e-6}, {0, 0, 1});
   for (int i = 0; i < 200; ++i) {
@@ -401,7 +401,7 @@ TEST(CheckCollTool, NamesThePartsThatCollide) {
 
 TEST(CheckCollTool, ThreadsShareToolAndMesh) {
   const CollOptMesh mesh = MakeScene();
-  Random random;
+  RandomPositions random;
   std::vector<krDynamicPos> moves;
   for (int i = 0; i < 200; ++i) moves.emplace_back(random.Position(), random.Position());
   const auto ask = [&](bool parallel) {

@@ -17,16 +17,17 @@
 #include "collision/checking/krcheckcolltool.h"
 #include "collision/checking/krcollcontrolexception.h"
 #include "collision/checking/krcollopmeshset.h"
+#include "mathdef/tests/units.h"
 
 namespace cc {
 namespace {
 
 using Contour = cadcam::kr2dContour<double>;
-using Point = Contour::Point;  // (radius, height above the tip)
+using ProfilePoint = Contour::Point;  // (radius, height above the tip)
 using Mesh = cadcam::krTMesh<double>;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using measures::kMetric;
 
-krCollToolPartsSettings MakeSettings() {
+krCollToolPartsSettings MakeSettingsWithExtender() {
   const krCollToolPartsSettings::Group group{krTolerance(kMetric, 0.01), {}, true};
   return {group, group, group, group, group, 100, true};
 }
@@ -59,7 +60,7 @@ TEST(CollToolBuilder, FillsWhatLiesBetweenTheParts) {
                               MakePart({{krCollCylinder{8, 40}, 100}}),
                               MakePart({{krCollCylinder{5, 60}, 40}}), MakePart({{krCollSphere{5}, 0}}),
                               MakePart({{krCollCylinder{5, 35}, 5}})};
-  krCollToolPartsSettings settings = MakeSettings();
+  krCollToolPartsSettings settings = MakeSettingsWithExtender();
   const krCollTool tool = Finish(parts, settings);
   EXPECT_TRUE(tool.HasExtender());
   for (double z = 0.01; z < 280; z += 0.5) EXPECT_TRUE(IsInTool(tool.GetPrimitives(), 0, z)) << z;
@@ -83,24 +84,24 @@ TEST(CollToolBuilder, FillsWhatLiesBetweenTheParts) {
 }
 
 // Boundary points of a half-profile after it moved outwards by a distance.
-std::vector<Point> GetOffsetPoints(const Contour& profile, double distance) {
+std::vector<ProfilePoint> GetOffsetPoints(const Contour& profile, double distance) {
   // Beyond the axis the region goes on, so that nothing grows round there.
   constexpr double kBeyond = 1000;
-  const Point start = profile.GetStartPoint(), end = profile.GetEndPoint();
+  const ProfilePoint start = profile.GetStartPoint(), end = profile.GetEndPoint();
   Contour region = profile;
-  const Point corners[] = {end, {-kBeyond, end.y}, {-kBeyond, start.y}, start};
+  const ProfilePoint corners[] = {end, {-kBeyond, end.y}, {-kBeyond, start.y}, start};
   for (int i = 0; i < 3; ++i) {
     region.AddGeometry(misc::MakeAutoPointer<cadcam::kr2dLine<double>>(corners[i], corners[i + 1]));
   }
-  std::vector<Point> points;
+  std::vector<ProfilePoint> points;
   for (const Contour& contour : cadcam::kr2dContourOffsetter::Offset({region}, distance)) {
     const auto polygon = cadcam::kr2dGeometryPolygonizer<double>::Polygonize(contour, 1e-4);
     for (size_t i = 1; i < polygon.GetPoints().size(); ++i) {
-      const Point &a = polygon.GetPoints()[i - 1], &b = polygon.GetPoints()[i];
+      const ProfilePoint &a = polygon.GetPoints()[i - 1], &b = polygon.GetPoints()[i];
       for (const double share : {0.0, 0.01, 0.3, 0.7, 0.99}) points.push_back(a + (b - a) * share);
     }
   }
-  std::erase_if(points, [](const Point& p) { return p.x < 0; });
+  std::erase_if(points, [](const ProfilePoint& p) { return p.x < 0; });
   return points;
 }
 
@@ -113,7 +114,7 @@ bool HasOtherOutline(const cadcam::krTool& tool) {
   const auto profile = cadcam::krToolProfileContourExtractor::GetContour(tool, cadcam::ShoulderParts);
   const auto& elements = profile->GetElements();
   return std::any_of(elements.begin(), elements.end(), [&](const auto& element) {
-    const Point start = element->GetStartPoint(), end = element->GetEndPoint();
+    const ProfilePoint start = element->GetStartPoint(), end = element->GetEndPoint();
     return end.y < start.y - 1e-6 || (start.y > 1e-6 && start.x < 1e-6);
   });
 }
@@ -125,15 +126,15 @@ void ExpectGrownProfile(const cadcam::krTool& tool, double offset) {
   const auto getContour = [&](int parts) {
     return *cadcam::krToolProfileContourExtractor::GetContour(tool, parts);
   };
-  krCollToolPartsSettings settings = MakeSettings();
+  krCollToolPartsSettings settings = MakeSettingsWithExtender();
   for (auto* group : {&settings.cutting, &settings.shoulder}) group->offsets = {offset, offset, offset};
   settings.holder.isActive = settings.arbor.isActive = settings.extender.isActive = false;
   const krCollTool grown = BuildCollTool(tool, settings, {});
   int missing = 0, beyond = 0;
-  for (const Point& p : GetOffsetPoints(getContour(cadcam::ShoulderParts), offset - kNear)) {
+  for (const ProfilePoint& p : GetOffsetPoints(getContour(cadcam::ShoulderParts), offset - kNear)) {
     missing += p.y < tool.GetShoulderLength() - kNear && !IsInTool(grown.GetPrimitives(), p.x, p.y);
   }
-  for (const Point& p : GetOffsetPoints(getContour(cadcam::AllParts), offset + kNear)) {
+  for (const ProfilePoint& p : GetOffsetPoints(getContour(cadcam::AllParts), offset + kNear)) {
     beyond += IsInTool(grown.GetPrimitives(), p.x, p.y);
   }
   EXPECT_EQ(missing, 0);
@@ -163,7 +164,7 @@ TEST(CollToolBuilder, GrownToolsFollowTheirProfile) {
 
 bool IsConvertible(const cadcam::krTool& tool) {
   try {
-    BuildCollTool(tool, MakeSettings(), {});
+    BuildCollTool(tool, MakeSettingsWithExtender(), {});
     return true;
   } catch (const misc::krException& exception) {
     EXPECT_EQ(exception.GetMessage(), L"krTool2PrimitiveConversionFactory: Not Implemented");
@@ -182,7 +183,7 @@ bool TouchesSpeck(const krCollTool& tool, double radius, double z) {
 // Looks just inside the profile at each height where one of its elements ends.
 void ExpectNoGaps(const cadcam::krTool& tool) {
   const auto profile = cadcam::krToolProfileContourExtractor::GetContour(tool, cadcam::AllParts);
-  const krCollTool built = BuildCollTool(tool, MakeSettings(), {});
+  const krCollTool built = BuildCollTool(tool, MakeSettingsWithExtender(), {});
   const double top = profile->GetEndPoint().y;
   for (const auto& element : profile->GetElements()) {
     const double z = element->GetEndPoint().y;
@@ -237,7 +238,7 @@ TEST(CollToolBuilder, ConicalShanksGrowWithNothingOnTop) {
 
 // One of the parts is empty: the others keep their places.
 TEST(CollToolBuilder, GenericToolsFollowTheirProfile) {
-  const auto makePart = [](const std::vector<Point>& points) {
+  const auto makePart = [](const std::vector<ProfilePoint>& points) {
     const cadcam::krRevolvedSolidDefinition solid(cadcam::kr2dPolyLine<double>(points), kMetric);
     return cadcam::krCuttingPartDefinition(solid).ClonePart();
   };
@@ -251,16 +252,17 @@ TEST(CollToolBuilder, GenericToolsFollowTheirProfile) {
 // The shank of a slot mill may begin right on the disc.
 TEST(CollToolBuilder, ShankOnADisc) {
   const auto dimensions = cadcam::test::MakeDimensions().WithShoulder(6, 20);
-  const krCollTool slotMill = BuildCollTool(cadcam::krSlotMill(dimensions, {1, 1}), MakeSettings(), {});
+  const krCollTool slotMill =
+      BuildCollTool(cadcam::krSlotMill(dimensions, {1, 1}), MakeSettingsWithExtender(), {});
   EXPECT_TRUE(IsInTool(slotMill.GetPrimitives(krCollTool::Shoulder), 2.9, 30));
 }
 
 // The outer side begins at the lip where the hollow ends. At some heights one of them rounds past the other.
 TEST(CollToolBuilder, HollowHoldersMayHaveASharpLip) {
-  const Point axis(0, 2), lip(2, 0), top(3, 3), end(0, 3);
+  const ProfilePoint axis(0, 2), lip(2, 0), top(3, 3), end(0, 3);
   for (int i = 1; i < 60; ++i) {
     // The arc's centre lies on the bisector of its ends.
-    const Point centre = (lip + top) * 0.5 + Point(-3, 1) * (0.01 * i);
+    const ProfilePoint centre = (lip + top) * 0.5 + ProfilePoint(-3, 1) * (0.01 * i);
     Contour profile;
     profile.AddGeometry(misc::MakeAutoPointer<cadcam::kr2dLine<double>>(axis, lip));
     profile.AddGeometry(misc::MakeAutoPointer<cadcam::kr2dArc<double>>(centre, lip, top, false));
@@ -271,7 +273,7 @@ TEST(CollToolBuilder, HollowHoldersMayHaveASharpLip) {
       SCOPED_TRACE(testing::Message() << i << " at " << z);
       const krCollTool tool =
           BuildCollTool(cadcam::krEndMill({kMetric, 1, 1, z, holder, cadcam::krArborDefinition(kMetric)}),
-                        MakeSettings(), {});
+                        MakeSettingsWithExtender(), {});
       EXPECT_FALSE(TouchesSpeck(tool, 1, z + 0.4));
       EXPECT_TRUE(TouchesSpeck(tool, 2, z + 0.5));
     }
@@ -282,7 +284,7 @@ TEST(CollToolBuilder, LeavesOutInactiveParts) {
   krCollToolParts parts{MakePart({}), MakePart({{krCollCylinder{8, 40}, 50}}),
                         MakePart({{krCollCylinder{5, 10}, 40}}), MakePart({{krCollSphere{5}, 0}}),
                         MakePart({{krCollCylinder{5, 35}, 5}})};
-  krCollToolPartsSettings settings = MakeSettings();
+  krCollToolPartsSettings settings = MakeSettingsWithExtender();
   settings.arbor.isActive = settings.shoulder.isActive = false;
   const krCollTool tool = Finish(parts, settings);
   EXPECT_TRUE(tool.GetPrimitives(krCollTool::Arbor).empty());

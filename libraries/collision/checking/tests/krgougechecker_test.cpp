@@ -19,7 +19,7 @@ using Point = cadcam::krTPoint3d<double>;
 using Error = krGougeCheckerInputException;
 using ProjectResult = krGougeCheckerProjectResult;
 
-krGougeCheckerGeo GetTorus() {
+krGougeCheckerGeo MakeTorusGeo() {
   krGougeCheckerGeo geo;
   geo.SetMesh(misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::test::MakeTorus(120, 80, 40, 15)));
   return geo;
@@ -27,7 +27,7 @@ krGougeCheckerGeo GetTorus() {
 
 krGougeChecker MakeChecker() {
   krGougeChecker checker;
-  checker.SetGeo(GetTorus());
+  checker.SetGeo(MakeTorusGeo());
   checker.SetTool(misc::MakeAutoPointer<cadcam::krEndMill>());
   return checker;
 }
@@ -100,7 +100,7 @@ TEST(GougeChecker, RefusesQuestionsWithoutSense) {
 
   krGougeChecker checker;
   EXPECT_EQ(GetInputError([&] { checker.StaticCheck({p, none}, position); }), Error::MeshMissing);
-  checker.SetGeo(GetTorus());
+  checker.SetGeo(MakeTorusGeo());
   EXPECT_EQ(GetInputError([&] { checker.StaticCheck({p, none}, position); }), Error::ToolMissing);
   checker.SetTool(misc::MakeAutoPointer<cadcam::krEndMill>());
 

@@ -11,7 +11,7 @@ namespace {
 
 using Triangle = cadcam::krTriangleCorners;
 
-class Random {
+class RandomShapes {
  public:
   double Draw(double from, double to) { return std::uniform_real_distribution(from, to)(random_); }
   Point DrawPoint(double size) { return {Draw(-size, size), Draw(-size, size), Draw(-size, size)}; }
@@ -64,7 +64,7 @@ double GetExactDistance(const Triangle& a, const Triangle& b) {
 }
 
 TEST(DtShape, DistanceOfTriangles) {
-  Random random;
+  RandomShapes random;
   int meeting = 0;
   for (int i = 0; i < 20000; ++i) {
     Triangle a = random.DrawTriangle(3), b = random.DrawTriangle(i % 3 ? 3 : 0.01);
@@ -127,7 +127,7 @@ std::vector<Triangle> GetTriangles(const cadcam::krTMesh<double>& mesh) {
 
 // Two tori in all positions, against each pair of triangles; and a ball against one.
 TEST(DtShape, DistanceOfMeshes) {
-  Random random;
+  RandomShapes random;
   const auto triangles = GetTriangles(cadcam::test::MakeTorus(24, 12));
   const krShape torus(triangles), ball = CreateSphere(1.5);
   int meeting = 0;

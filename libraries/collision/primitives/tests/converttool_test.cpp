@@ -16,14 +16,15 @@
 #include "collision/primitives/krcollcoreexception.h"
 #include "collision/primitives/krcontour2primitiveconversion.h"
 #include "collision/primitives/tests/outline.h"
+#include "mathdef/tests/units.h"
 
 namespace cc {
 namespace {
 
 using Contour = cadcam::kr2dContour<double>;
 using PolyLine = cadcam::kr2dPolyLine<double>;
-using Point = PolyLine::Point;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using ProfilePoint = PolyLine::Point;
+using measures::kMetric;
 constexpr double kTolerance = 0.01;
 
 bool IsInside(const Outline& outline, double radius, double z) {
@@ -63,7 +64,7 @@ krPrimitiveVector MakeList() {
 TEST(Contour2PrimitiveConversion, FillsTheProfile) {
   const struct {
     const char* name;
-    std::vector<Point> points;
+    std::vector<ProfilePoint> points;
   } cases[] = {
       {"steps", {{0, 0}, {4, 0}, {4, 3}, {7, 5}, {7, 9}, {5, 9}, {5, 12}, {0, 12}, {0, 0}}},
       {"blind hole from above", {{0, 0}, {8, 0}, {8, 6}, {6, 12}, {3, 12}, {2, 5}, {0, 4}, {0, 0}}},
@@ -92,10 +93,11 @@ TEST(Contour2PrimitiveConversion, FillsTheProfile) {
   }
 }
 
-Contour::Element MakeLine(const Point& a, const Point& b) {
+Contour::Element MakeLine(const ProfilePoint& a, const ProfilePoint& b) {
   return misc::MakeAutoPointer<cadcam::kr2dLine<double>>(a, b);
 }
-Contour::Element MakeArc(const Point& centre, const Point& a, const Point& b, bool clockwise) {
+Contour::Element MakeArc(const ProfilePoint& centre, const ProfilePoint& a, const ProfilePoint& b,
+                         bool clockwise) {
   return misc::MakeAutoPointer<cadcam::kr2dArc<double>>(centre, a, b, clockwise);
 }
 

@@ -13,17 +13,17 @@
 namespace cc {
 namespace {
 
-const krTolerance kTolerance(measures::krUnitsFactory::Metric, 0.01);
+const krTolerance kListTolerance(measures::krUnitsFactory::Metric, 0.01);
 constexpr krCollOrigin kSide = krCollOrigin::Side;
 
 krPrimitiveVector MakeList(const std::vector<krCollPiece>& pieces) {
-  krPrimitiveVector list(kTolerance);
+  krPrimitiveVector list(kListTolerance);
   list.GetPieces() = pieces;
   return list;
 }
 
 TEST(PrimitiveVector, ChoosesTheSimplestShape) {
-  krPrimitiveVector list(kTolerance);
+  krPrimitiveVector list(kListTolerance);
   list.AddCone(2, 2.0000005, 3, 0, kSide);
   EXPECT_EQ(list.GetPieces().back().As<krCollCylinder>()->radius, 2.0000005);
   list.AddCone(2, 2.00001, 3, 0, kSide);
@@ -49,7 +49,7 @@ TEST(PrimitiveVector, TruncatedPrimitiveFollowsTheArc) {
   } cases[] = {{8, 3, 1, 4}, {5, 5, 0, 5}, {5, 5, 6, 8}, {4, 10, 5, 14}, {4, 10, 11, 14}, {4, 10, 5, 9}};
   for (const auto& row : cases) {
     SCOPED_TRACE(testing::Message() << row.outer << " " << row.arc << " " << row.lower);
-    krPrimitiveVector list(kTolerance);
+    krPrimitiveVector list(kListTolerance);
     list.AddTruncatedPrimitive(row.outer, row.arc, 2, {row.lower, row.upper}, kSide);
     EXPECT_NEAR(list.GetPieces().front().GetTop(), 2 + row.upper - row.lower, 1e-12);
     const Outline outline(list);
@@ -63,7 +63,7 @@ TEST(PrimitiveVector, TruncatedPrimitiveFollowsTheArc) {
 
 // A bore that narrows downwards, through a cylinder, a cone and half of a second cylinder.
 TEST(PrimitiveVector, BoresFromTheTop) {
-  krPrimitiveVector list(kTolerance);
+  krPrimitiveVector list(kListTolerance);
   list.AddCylinder(9, 10, 0, kSide);
   list.AddCone(9, 6, 4, 10, kSide);
   list.AddCylinder(6, 2, 14, kSide);
@@ -173,7 +173,7 @@ TEST(PieceJoints, CutPiecesThatHideTheRestAreCompleted) {
       {"within", {krCollTorus{3, 2}, 1, kSide, krCollCut{1, 2}}, {krCollCylinder{5, 9}, 0, kSide}, true},
   };
   for (const auto& [name, cut, shank, isCompleted] : cases) {
-    const krCollToolPart none{{}, kTolerance};
+    const krCollToolPart none{{}, kListTolerance};
     krCollToolParts parts{none, none, none, none, none};
     parts.tip.vectors.push_back(MakeList({cut}));
     parts.cutting.vectors.push_back(MakeList({shank}));
@@ -203,7 +203,7 @@ TEST(CollToolPart, ClipsToABand) {
     const Outline before({piece});
     for (const auto& band : bands) {
       SCOPED_TRACE(testing::Message() << piece.shape.index() << " from " << band.min);
-      krCollToolPart part{{MakeList({piece})}, kTolerance};
+      krCollToolPart part{{MakeList({piece})}, kListTolerance};
       ClipToolPartSlot(part, kShift, band.min, band.max);
       const Outline after(part.vectors.empty() ? std::vector<krCollPiece>() : part.vectors[0].GetPieces());
       for (double z = 0.05; z < 12; z += 0.1) {
@@ -213,7 +213,7 @@ TEST(CollToolPart, ClipsToABand) {
       }
     }
   }
-  krCollToolPart lens{{MakeList({{krCollLens{5, 6}, 1}})}, kTolerance};
+  krCollToolPart lens{{MakeList({{krCollLens{5, 6}, 1}})}, kListTolerance};
   ClipToolPartSlot(lens, 1, 50, 60);
   EXPECT_EQ(lens.vectors.at(0).GetPieces().at(0).z, 2);
 }

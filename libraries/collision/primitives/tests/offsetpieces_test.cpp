@@ -20,14 +20,15 @@
 #include "collision/primitives/tests/outline.h"
 #include "collision/primitives/tests/roundedholder.h"
 #include "collision/primitives/tiltpieces.h"
+#include "mathdef/tests/units.h"
 
 namespace cc {
 namespace {
 
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using measures::kMetric;
 
 // Flutes of 10 mm diameter up to 20, and a holder from 30.
-cadcam::krTypedRevolvedTool::Dimensions MakeDimensions() {
+cadcam::krTypedRevolvedTool::Dimensions MakeDimensionsWithoutArbor() {
   return {.units = kMetric,
           .diameter = 10,
           .fluteLength = 20,
@@ -67,7 +68,7 @@ Outline GetFlutes(const krCollToolParts& parts, const krCollPartOffsets& offsets
 
 // The flutes grown by a ball of the offset.
 TEST(OffsetPieces, MillsGrowEvenly) {
-  const auto dimensions = MakeDimensions();
+  const auto dimensions = MakeDimensionsWithoutArbor();
   const struct {
     const char* name;
     misc::krAutoPointer<cadcam::krTool> tool;
@@ -115,7 +116,7 @@ int CountMissed(const cadcam::krTool& tool, const krCollPartOffsets& offsets, st
 
 // Whatever the tool holds is moved by every allowed offset: none of it may lie outside of the grown tool.
 TEST(OffsetPieces, GrownFlutesCoverAllPlaces) {
-  const auto dimensions = MakeDimensions();
+  const auto dimensions = MakeDimensionsWithoutArbor();
   const misc::krAutoPointer<cadcam::krTool> tools[] = {
       misc::MakeAutoPointer<cadcam::krEndMill>(dimensions),
       misc::MakeAutoPointer<cadcam::krBullMill>(dimensions, 2),
@@ -167,7 +168,7 @@ TEST(OffsetPieces, GrownFlutesCoverAllPlaces) {
 // Holders cover all places on their way down, and nothing but those.
 TEST(OffsetPieces, HoldersGrowFurtherAlongTheAxis) {
   for (const double bore : {0.0, 4.0}) {
-    auto dimensions = MakeDimensions();
+    auto dimensions = MakeDimensionsWithoutArbor();
     dimensions.holder = cadcam::CreateHolderFromPoints(
         {{bore, 0}, {8, 0}, {15, 4}, {15, 12}, {9, 15}, {9, 20}, {bore, 20}, {bore, 0}}, kMetric);
     const krCollToolPart holder = Convert(cadcam::krEndMill(dimensions)).holder;
@@ -200,7 +201,7 @@ TEST(OffsetPieces, MeshesReachAllPlaces) {
 
 // What lies deeper in the tool than it shrinks is left, and the rest is gone: flat cones don't reach out.
 TEST(OffsetPieces, FlutesShrinkAndGrowByTheOffset) {
-  const auto dimensions = MakeDimensions();
+  const auto dimensions = MakeDimensionsWithoutArbor();
   const misc::krAutoPointer<cadcam::krTool> tools[] = {
       misc::MakeAutoPointer<cadcam::krBullMill>(dimensions, 0.5),
       misc::MakeAutoPointer<cadcam::krTaperMill>(dimensions, cadcam::krTaperMill::Taper{15, 0.5}),
@@ -241,8 +242,8 @@ TEST(OffsetPieces, FlutesShrinkAndGrowByTheOffset) {
 TEST(OffsetPieces, ShrunkTipsStaySharp) {
   constexpr double kShrink = 0.5, kSlope = 1.5, kReach = 1.802775637731995;  // of a cone: sqrt(1 + 1.5 * 1.5)
   const double tipAngle = 2 * std::atan(kSlope) * 180 / std::numbers::pi;
-  const Outline drill =
-      GetFlutes(Convert(cadcam::krDrill(MakeDimensions(), tipAngle)), {-kShrink, -kShrink, -kShrink});
+  const Outline drill = GetFlutes(Convert(cadcam::krDrill(MakeDimensionsWithoutArbor(), tipAngle)),
+                                  {-kShrink, -kShrink, -kShrink});
   for (double z = 0.05; z < 19; z += 0.1) {
     const double cone = kSlope * z - kShrink * kReach;
     EXPECT_NEAR(drill.GetRadius(z), std::clamp(cone, 0.0, 5 - kShrink), 2e-5) << z;
@@ -251,7 +252,7 @@ TEST(OffsetPieces, ShrunkTipsStaySharp) {
 
 // Above the flutes the lower face of a wide shank is free.
 TEST(OffsetPieces, ShanksAndRingsKeepTheirEnds) {
-  auto dimensions = MakeDimensions();
+  auto dimensions = MakeDimensionsWithoutArbor();
   dimensions.shoulder = cadcam::krShoulderDefinitionExtender(16, 20, kMetric);
   const krCollToolParts parts = Convert(cadcam::krEndMill(dimensions));
   const Outline even = GetOutline({OffsetPart(parts.shoulder, {1, 1, 1}, {})});
@@ -270,7 +271,7 @@ TEST(OffsetPieces, ShanksAndRingsKeepTheirEnds) {
 
 // Where a narrower shank or arbor follows the rim around it is free.
 TEST(OffsetPieces, StepsGrowRound) {
-  auto dimensions = MakeDimensions();
+  auto dimensions = MakeDimensionsWithoutArbor();
   dimensions.shoulder = cadcam::krShoulderDefinitionExtender(6, 25, kMetric);
   const krCollToolParts reamer = Convert(cadcam::krReamer(dimensions, 0.1));
   EXPECT_NEAR(GetOutline({OffsetPart(reamer.cutting, {1, 1, 1}, {})}).GetRadius(20.6), 5.8, 1e-9);
@@ -282,7 +283,7 @@ TEST(OffsetPieces, StepsGrowRound) {
 }
 
 TEST(OffsetPieces, HoldersGrowRound) {
-  const krCollToolParts parts = Convert(cadcam::krEndMill(MakeDimensions()));
+  const krCollToolParts parts = Convert(cadcam::krEndMill(MakeDimensionsWithoutArbor()));
   const krCollToolPart grown = OffsetPart(parts.holder, {1, 1, 1}, {});
   const Outline outline = GetOutline({grown});
   const double slant = std::sqrt(65) / 4;  // across the cone, measured along the radius
@@ -402,7 +403,7 @@ TEST(OffsetPieces, FlatEndsOfCylinders) {
 
 // Every point of the tool turns about the edge on which it stands, or about the centre of its lowest arc.
 TEST(TiltPieces, CoverTheTippedTool) {
-  const auto dimensions = MakeDimensions();
+  const auto dimensions = MakeDimensionsWithoutArbor();
   const struct {
     misc::krAutoPointer<cadcam::krTool> tool;
     double centreHeight, centreRadius;

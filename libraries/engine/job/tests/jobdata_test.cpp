@@ -8,22 +8,14 @@
 #include "engine/job/kr5axgeoset.h"
 #include "engine/job/krcachinginfo.h"
 #include "engine/job/kronthefly5axdata.h"
+#include "mathdef/tests/units.h"
+#include "misc/tests/getexception.h"
 #include "params/krtpengineex.h"
 
 namespace {
 
 using Mesh = cadcam::krTMesh<double>;
-constexpr auto kInch = measures::krUnitsFactory::Inch;
-
-template <class F>
-std::pair<unsigned int, std::string> GetFailure(F action) {
-  try {
-    action();
-  } catch (const misc::krException& failure) {
-    return {failure.GetErrorCode(), misc::ToNarrowString(failure.GetMessage())};
-  }
-  return {};
-}
+using measures::kInch;
 
 TEST(C5AxisTool, MeasuresToolsThatRevolve) {
   const auto mill = misc::MakeAutoPointer<cadcam::krBullMill>();
@@ -63,8 +55,8 @@ TEST(krOnTheFly5axData, CopiesShareMeshesAndKeepTheirOwnLists) {
   EXPECT_EQ(1u, points.size());
   EXPECT_EQ(data.GetStockMesh().Get(), copy.GetStockMesh().Get());
 
-  const auto failure = GetFailure([&] { data.SetStockMesh({}); });
-  EXPECT_EQ("mesh pointer mustn't be null!", failure.second);
+  const auto failure = misc::GetException([&] { data.SetStockMesh({}); });
+  EXPECT_EQ("mesh pointer mustn't be null!", misc::ToNarrowString(failure.GetMessage()));
   EXPECT_EQ(copy.GetStockMesh().Get(), data.GetStockMesh().Get());
 }
 
@@ -73,9 +65,9 @@ TEST(krCachedOperationInfo, RefusesValuesOutOfRange) {
   Info info;
   info.SetType(Info::Type(14));
   info.SetCacheFileAction(Info::CacheFileAction(5));
-  EXPECT_EQ(30200u, GetFailure([&] { info.SetType(Info::Type(15)); }).first);
-  EXPECT_EQ(30202u, GetFailure([&] { info.SetRunIndex(0); }).first);
-  EXPECT_EQ(30204u, GetFailure([&] { info.SetCacheFileAction(Info::CacheFileAction(6)); }).first);
+  EXPECT_EQ(30200u, misc::GetExceptionCode([&] { info.SetType(Info::Type(15)); }));
+  EXPECT_EQ(30202u, misc::GetExceptionCode([&] { info.SetRunIndex(0); }));
+  EXPECT_EQ(30204u, misc::GetExceptionCode([&] { info.SetCacheFileAction(Info::CacheFileAction(6)); }));
   EXPECT_EQ(Info::Type(14), info.GetType());
   EXPECT_EQ(1, info.GetRunIndex());
 

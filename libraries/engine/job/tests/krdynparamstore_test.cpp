@@ -7,6 +7,7 @@
 
 #include "engine/job/krparametricsurfacelib.h"
 #include "mathdef/krangles.h"
+#include "misc/tests/getfailure.h"
 
 namespace {
 
@@ -21,16 +22,6 @@ krDynParamDescriptor MakeDescriptor() {
   descriptor.AddStore(L"Stores");
   descriptor.AddCurve(L"Curves");
   return descriptor;
-}
-
-template <class F>
-std::string GetFailure(F action) {
-  try {
-    action();
-  } catch (const misc::krException& failure) {
-    return misc::ToNarrowString(failure.GetMessage());
-  }
-  return "none";
 }
 
 TEST(krDynParamStore, TablesKeepWhatStays) {
@@ -83,13 +74,13 @@ TEST(krDynParamStore, NoStoreContainsItself) {
 TEST(krDynParamStore, NamesWhatIsWrong) {
   krDynParamStore store(MakeDescriptor());
   const Selector length{0}, stores{4};
-  EXPECT_EQ("krDynParamStoreInt::GetCurve: GetCurve called on parameter that is not a curve type",
+  EXPECT_EQ("0 krDynParamStoreInt::GetCurve: GetCurve called on parameter that is not a curve type",
             GetFailure([&] { store.GetCurve(length); }));
-  EXPECT_EQ("krDynParamStoreInt::SetStore: SetStore called on parameter that is not a store type",
+  EXPECT_EQ("0 krDynParamStoreInt::SetStore: SetStore called on parameter that is not a store type",
             GetFailure([&] { store.SetStore(length, {}); }));
-  EXPECT_EQ("krDynParamStoreInt::GetDimensionSize: Curve parameter cannot have dimension other that 0",
+  EXPECT_EQ("0 krDynParamStoreInt::GetDimensionSize: Curve parameter cannot have dimension other that 0",
             GetFailure([&] { store.GetDimensionSize(stores, 0); }));
-  EXPECT_EQ("\"Everything\" has no parameter \"length\"",
+  EXPECT_EQ("0 \"Everything\" has no parameter \"length\"",
             GetFailure([&] { store.GetDescriptor()->Select(L"length", -1, -1); }));
   EXPECT_THROW(store.GetDouble({6}), misc::krException);
 }

@@ -13,13 +13,14 @@
 #include "engine/job/kronthefly5axdata.h"
 #include "engine/job/kronthefly5axdatahandler.h"
 #include "engine/job/tests/teststrategy.h"
+#include "mathdef/tests/units.h"
 #include "misc/krupdatehandlermanager.h"
 #include "params/krtpengineex.h"
 
 namespace {
 
 using Method = krTpCalcMethodsParams::Method;
-constexpr auto kInch = measures::krUnitsFactory::Inch;
+using measures::kInch;
 
 class Host : public interact::krUpdateHandlerGeneric {
  public:

@@ -10,8 +10,8 @@ using namespace barjob;
 
 constexpr double kDepth = 10;
 
-struct Job : BarJob {
-  explicit Job(const std::vector<Cut>& ways) : BarJob(ways, 40) {}
+struct StepsJob : BarJob {
+  explicit StepsJob(const std::vector<Cut>& ways) : BarJob(ways, 40) {}
 
   void CutInSteps(const krBlankMap::WasCutBefore& wasCutBefore = {},
                   const std::vector<krLinkCollisionUtils::Mesh>& clamps = {}) {
@@ -56,7 +56,7 @@ TEST(CutInSteps, FlutesTakeNoMoreThanTheyMay) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    Job job(c.cuts);
+    StepsJob job(c.cuts);
     ASSERT_EQ(job.MeasureDepth() > 1.1 * kDepth, c.inSteps > 0);
     const std::vector<CIntersectionPoint> before = job.GetPoints();
     job.CutInSteps();
@@ -76,7 +76,7 @@ TEST(CutInSteps, FlutesTakeNoMoreThanTheyMay) {
 // Up along its axis the tool is twice as deep in a layer as that is high.
 TEST(CutInSteps, ToolsThatLeanTakeWholeLayers) {
   for (const double depth : {7, 14}) {  // of the tip; the ball reaches lower
-    Job job({Cut{.depth = depth, .lean = 60}});
+    StepsJob job({Cut{.depth = depth, .lean = 60}});
     auto& points = job.contours.front()->points;
     for (CIntersectionPoint& point : points) point.normal = {0, 0, 1};
     const size_t count = points.size();
@@ -89,7 +89,7 @@ TEST(CutInSteps, ToolsThatLeanTakeWholeLayers) {
 TEST(CutInSteps, StepsGoHighOnlyWhereStockIsHigh) {
   for (const double side : {1, -1}) {
     SCOPED_TRACE(side);
-    Job job({Cut{38}});
+    StepsJob job({Cut{38}});
     job.CutInSteps([&](const Point& p) { return side * p.x < 12 && p.z > kTop - 22; });
     const auto count = [&](double x) {
       return std::ranges::count(job.GetPoints(), x, [](const auto& p) { return p.position.x; });
@@ -101,7 +101,7 @@ TEST(CutInSteps, StepsGoHighOnlyWhereStockIsHigh) {
 
 TEST(CutInSteps, NotForWhatTheToolHasSoonPassed) {
   for (const double thickness : {1, 12}) {
-    Job job({Cut{30}});
+    StepsJob job({Cut{30}});
     auto& points = job.contours.front()->points;
     points.clear();
     for (double x = -40; x <= 40; ++x) points.push_back({{x, 0, kTop - 30}, {0, 0, 1}});
@@ -112,7 +112,7 @@ TEST(CutInSteps, NotForWhatTheToolHasSoonPassed) {
 }
 
 TEST(CutInSteps, ToolsDontGoUpIntoClamps) {
-  Job job({Cut{20}});
+  StepsJob job({Cut{20}});
   const size_t count = job.GetPoints().size();
   job.CutInSteps({}, {job.MakeClamp(20)});
   EXPECT_EQ(job.GetPoints().size(), count);

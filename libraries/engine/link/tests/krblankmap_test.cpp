@@ -12,8 +12,8 @@
 namespace {
 
 using RotConfSpace::krContour;
-using Place = krContour::Point;  // radius and height
-using Profile = std::vector<Place>;
+using ProfilePoint = krContour::Point;  // radius and height
+using Profile = std::vector<ProfilePoint>;
 
 // From the foot of a wheel outwards to its top.
 Profile MakeLayer() {
@@ -42,7 +42,7 @@ TEST(krBlankMap, NothingIsNearerThanItsDistance) {
                           cadcam::kr2dPolyLine<double>({{0, 0}, {110, 0}, {110, 90}, {0, 90}, {0, 0}})};
   for (const Profile& profile : {MakeLayer(), MakeHookedLayer()}) {
     const auto layer = krContour::FromPoints(profile);
-    const auto getHeight = [&](const Place& place) {
+    const auto getHeight = [&](const ProfilePoint& place) {
       return layer->GetSignedDistance(space, {place.x, 0, place.y}) - kLayer;
     };
     const krBlankMap map(
@@ -52,7 +52,7 @@ TEST(krBlankMap, NothingIsNearerThanItsDistance) {
       return std::uniform_real_distribution<double>(from, to)(random);
     };
     for (int i = 0; i < 3000; ++i) {
-      const Place place(choose(0, 130), choose(-20, 110));
+      const ProfilePoint place(choose(0, 130), choose(-20, 110));
       const double distance = map.GetDistance({place.x, 0, place.y});
       for (int k = 0; k < 100 && distance > 0; ++k) {
         const double angle = choose(0, 2 * mathdef::kPi), way = distance * std::sqrt(choose(0, 1));
@@ -62,7 +62,7 @@ TEST(krBlankMap, NothingIsNearerThanItsDistance) {
       }
     }
     // A tool sees soon that it is far from all that stands.
-    const Place above(100, 70);
+    const ProfilePoint above(100, 70);
     EXPECT_GT(map.GetDistance({above.x, 0, above.y}), getHeight(above) - 4);
   }
 }

@@ -14,8 +14,8 @@ using namespace barjob;
 
 constexpr double kFlutes = 12;
 
-struct Job : BarJob {
-  explicit Job(const std::vector<Cut>& ways, double degrees = 0) : BarJob(ways, kFlutes, degrees) {}
+struct ShankJob : BarJob {
+  explicit ShankJob(const std::vector<Cut>& ways, double degrees = 0) : BarJob(ways, kFlutes, degrees) {}
 
   krBodyInStock MakeCheck(const krBlankMap::WasCutBefore& wasCutBefore = {},
                           const krBodyInStock::Options& options = {}) {
@@ -77,7 +77,7 @@ TEST(krBodyInStock, FlutesGoFirstWhereTheShankWouldMeetStock) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    Job job(c.cuts);
+    ShankJob job(c.cuts);
     const krBodyInStock check = job.MakeCheck();
     ASSERT_EQ(job.MeasureDepth() > 0.1, c.meetsStock);
     EXPECT_EQ(job.Occurs(check), c.meetsStock);
@@ -101,7 +101,7 @@ TEST(krBodyInStock, FlutesGoFirstWhereTheShankWouldMeetStock) {
 TEST(krBodyInStock, TaperedFlutesGoUpAlongTheSideOfTheirShank) {
   for (const double side : {1, -1}) {
     SCOPED_TRACE(side);
-    Job job({{10, -6 * side}, {10}, {20, -6 * side}, {20, 0, 4 * side}}, 5);
+    ShankJob job({{10, -6 * side}, {10}, {20, -6 * side}, {20, 0, 4 * side}}, 5);
     const krBodyInStock check = job.MakeCheck([&](const Point& p) { return side * p.y < 0; });
     ASSERT_TRUE(job.Occurs(check));
     krLinkCollisionUtils collisions(job.tool, 0.01);
@@ -124,7 +124,7 @@ TEST(krBodyInStock, CutsEndBeforeStockAndGoOnBehindIt) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    Job job(c.cuts);
+    ShankJob job(c.cuts);
     for (const auto& contour : job.contours) contour->points.back().feedRatePercent = 400;
     const krBodyInStock check = job.MakeCheck();
     EXPECT_EQ(check.LeaveOutHits(job.cuts, job.progress).isAnyLeftOut, c.wholeCuts < c.cuts.size());
@@ -153,7 +153,7 @@ TEST(krBodyInStock, CutsDontGoOnInWhatHasEndedThem) {
   int torn = 0;
   for (double z = 2; z < 9; z += 0.5) {
     SCOPED_TRACE(z);
-    Job job({Cut{55}});
+    ShankJob job({Cut{55}});
     auto& points = job.contours.front()->points;
     points.clear();
     for (double x = -40; x <= 40; ++x) points.push_back({{x, 0, kTop - 55}, {0, 0, 1}});
@@ -169,7 +169,7 @@ TEST(krBodyInStock, CutsDontGoOnInWhatHasEndedThem) {
 // Flutes cut a hole for a straight shank on their way down.
 TEST(krBodyInStock, CutsBeginWhereTheToolCanComeDown) {
   for (const double taper : {0, 5}) {
-    Job job({Cut{24}}, taper);
+    ShankJob job({Cut{24}}, taper);
     auto& points = job.contours.front()->points;
     points = {{{0, 0, kTop - 24}, {0, 0, 1}}, {{0, 0, kTop + 20}, {0, 0, 1}}};
     EXPECT_EQ(job.MakeCheck().LeaveOutHits(job.cuts, job.progress).isAnyLeftOut, taper > 0);
@@ -177,7 +177,7 @@ TEST(krBodyInStock, CutsBeginWhereTheToolCanComeDown) {
 }
 
 TEST(krBodyInStock, WhatOneDetourHasCutNeedsNoOther) {
-  Job job({Cut{24}, Cut{34}});
+  ShankJob job({Cut{24}, Cut{34}});
   krLinkCollisionUtils collisions(job.tool, 0.01);
   const size_t count = job.contours.back()->points.size();
   job.CutWayForShank(job.MakeCheck(), collisions);
@@ -189,7 +189,7 @@ TEST(krBodyInStock, WhatOneDetourHasCutNeedsNoOther) {
 TEST(krBodyInStock, TheTimeGrowsWithWhatStandsInTheWay) {
   const auto countPoints = [](size_t cuts) {
     std::atomic<size_t> standing = 0;
-    Job job(std::vector(cuts, Cut{40}));
+    ShankJob job(std::vector(cuts, Cut{40}));
     const krBodyInStock check = job.MakeCheck([&](const Point&) { return ++standing == 0; });
     krLinkCollisionUtils collisions(job.tool, 0.01);
     job.CutWayForShank(check, collisions);
@@ -204,7 +204,7 @@ TEST(krBodyInStock, DetoursDontTurnOnTheSpot) {
   constexpr double kFastest = 9 * mathdef::kDegToRad;
   for (const double pivot : {14, 18, 22}) {
     SCOPED_TRACE(pivot);
-    Job job({Cut{20}});
+    ShankJob job({Cut{20}});
     auto& points = job.contours.front()->points;
     points.clear();
     for (double x = -80; x <= 80; x += 0.25) {
@@ -231,7 +231,7 @@ TEST(krBodyInStock, DetoursDontTurnOnTheSpot) {
 TEST(krBodyInStock, DetoursGoHighOnlyWhereStockIsHigh) {
   for (const double side : {1, -1}) {
     SCOPED_TRACE(side);
-    Job job({Cut{42}});
+    ShankJob job({Cut{42}});
     const krBodyInStock check =
         job.MakeCheck([&](const Point& p) { return side * p.x < 22 && p.z > kTop - 25; });
     krLinkCollisionUtils collisions(job.tool, 0.01);
@@ -250,7 +250,7 @@ TEST(krBodyInStock, DetoursBeginWhereTheToolIs) {
   const auto getAxis = [](double degrees) {
     return Point(std::sin(degrees * mathdef::kDegToRad), 0, std::cos(degrees * mathdef::kDegToRad));
   };
-  Job job({});
+  ShankJob job({});
   const auto cut = job.contours.emplace_back(misc::MakeAutoPointer<CContour>());
   const auto add = [&](double degrees, double aside) {
     cut->AddTail({pivot + Point(0, aside, 0) - getAxis(degrees) * kPivot,
@@ -277,17 +277,17 @@ TEST(krBodyInStock, DetoursBeginWhereTheToolIs) {
 }
 
 TEST(krBodyInStock, LinksAreFollowedThoughCutsWereClear) {
-  Job job({Cut{10}});
+  ShankJob job({Cut{10}});
   krLinkCollisionUtils collisions(job.tool, 0.01);
   const auto ways = job.CutWayForShank(job.MakeCheck(), collisions);
-  job.contours.push_back(Job({Cut{20, 15}}).contours.front());
+  job.contours.push_back(ShankJob({Cut{20, 15}}).contours.front());
   MakeContourALink(*job.contours.back(), cadcam::krTPLink::Connection);
   EXPECT_TRUE(job.Occurs(job.MakeCheck(), ways));
 }
 
 // No detour helps against that, and it is told of once.
 TEST(krBodyInStock, HoldersAreNotFollowedOnceTheyMetStock) {
-  Job job({{55}, {55, 8}, {55, -8}});
+  ShankJob job({{55}, {55, 8}, {55, -8}});
   std::atomic<int> standing = 0, besideShank = 0;
   const krBodyInStock check = job.MakeCheck([&](const Point& p) {
     ++standing;
@@ -304,7 +304,7 @@ TEST(krBodyInStock, HoldersAreNotFollowedOnceTheyMetStock) {
 }
 
 TEST(krBodyInStock, ToolsDontGoUpIntoClamps) {
-  Job job({Cut{20}});
+  ShankJob job({Cut{20}});
   krLinkCollisionUtils collisions(job.tool, 0.01);
   collisions.AddMeshes({job.MakeClamp(20)}, 0);
   job.CutWayForShank(job.MakeCheck(), collisions);

@@ -14,7 +14,7 @@ using Point = CIntersectionPoint::Point;
 using Type = krLinkParams::ClearanceType;
 using Axis = krLinkParams::ClearanceAxis;
 
-constexpr double kToolRadius = 3, kIncrement = 10;
+constexpr double kBodyRadius = 3, kIncrement = 10;
 
 // A part 40 long, of radius 20, that stands on z = 5.
 std::vector<krClearanceBody::Mesh> MakePart() {
@@ -41,18 +41,18 @@ struct Case {
 };
 const Case kCases[] = {
     {"plane", Type::ClearancePlane, 60, 60},
-    {"low plane", Type::ClearancePlane, 46, 45 + kToolRadius + kIncrement},
+    {"low plane", Type::ClearancePlane, 46, 45 + kBodyRadius + kIncrement},
     {"cylinder", Type::ClearanceCylinder, 30, 30},
-    {"narrow cylinder", Type::ClearanceCylinder, 22, 20 + kToolRadius + kIncrement},
+    {"narrow cylinder", Type::ClearanceCylinder, 22, 20 + kBodyRadius + kIncrement},
     {"sphere", Type::ClearanceSphere, 50, 50},
-    {"small sphere", Type::ClearanceSphere, 25, std::hypot(20, 20) + kToolRadius + kIncrement},
+    {"small sphere", Type::ClearanceSphere, 25, std::hypot(20, 20) + kBodyRadius + kIncrement},
 };
 
 // How far outside the body a point is.
 double GetRoom(const Case& c, const Point& p) {
   if (c.type == Type::ClearancePlane) return p.z - c.level;
   if (c.type == Type::ClearanceSphere) return Distance(p, Point(0, 0, 25)) - c.level;
-  const double end = kToolRadius + kIncrement;
+  const double end = kBodyRadius + kIncrement;
   return std::max({std::hypot(p.x, p.y) - c.level, p.z - 45 - end, 5 - end - p.z});
 }
 
@@ -62,7 +62,7 @@ TEST(krClearanceBody, KeepsTheToolOutsideFromCutToCut) {
   std::uniform_real_distribution<double> unit(-1, 1);
   for (const Case& c : kCases) {
     SCOPED_TRACE(c.name);
-    const krClearanceBody body(MakeLinks(c.type, c.asked), MakePart(), kToolRadius);
+    const krClearanceBody body(MakeLinks(c.type, c.asked), MakePart(), kBodyRadius);
     const auto getFreePoint = [&] {
       const Point direction(unit(random), unit(random),
                             c.type == Type::ClearancePlane ? 1.5 + unit(random) : unit(random));
@@ -97,7 +97,7 @@ TEST(krClearanceBody, KnowsToolsThatHangBackOverThePart) {
   std::uniform_real_distribution<double> unit(-1, 1);
   for (const Case& c : kCases) {
     SCOPED_TRACE(c.name);
-    const krClearanceBody body(MakeLinks(c.type, c.asked), MakePart(), kToolRadius);
+    const krClearanceBody body(MakeLinks(c.type, c.asked), MakePart(), kBodyRadius);
     const auto getPoint = [&](double size) {
       const Point direction(unit(random), unit(random), unit(random));
       return CIntersectionPoint({size * unit(random), size * unit(random), 25 + size * unit(random)},
@@ -127,7 +127,7 @@ TEST(krClearanceBody, TurnsTheToolWithItsWay) {
   krLinkParams links = MakeLinks(Type::ClearanceCylinder, 30);
   links.SetAngleStepForRapidMoves(5);
   const std::vector<CIntersectionPoint> way =
-      krClearanceBody(links, MakePart(), kToolRadius)
+      krClearanceBody(links, MakePart(), kBodyRadius)
           .GetWay({{30, 0, 10}, {1, 0, 0}}, {{-15, 26, 40}, {-0.5, 0.8660254, 0}});
   ASSERT_EQ(23, way.size());  // 120 degrees
   for (const CIntersectionPoint& point : way) {
@@ -142,7 +142,7 @@ TEST(krClearanceBody, TurnsTheToolOutwardsOnItsWayOut) {
     const CIntersectionPoint place({6, 8, 20},
                                    CIntersectionPoint::Vector(Point(-0.8, -0.1, 0.6).Normalized()));
     const std::vector<CIntersectionPoint> way =
-        krClearanceBody(MakeLinks(c.type, c.asked), MakePart(), kToolRadius).GetWayOut(place);
+        krClearanceBody(MakeLinks(c.type, c.asked), MakePart(), kBodyRadius).GetWayOut(place);
     EXPECT_EQ(place.position, way.front().position);
     EXPECT_LT((way.front().toolAxis - place.toolAxis).Length(), 1e-12);
     EXPECT_NEAR(0, GetRoom(c, way.back().position), 1e-9);
@@ -162,7 +162,7 @@ TEST(krClearanceBody, RefusesWhatHasNoWayOut) {
   EXPECT_THROW(krClearanceBody(plane, {}, 0).GetDistance({{0, 0, 10}, {1, 0, 0}}), krTpengineEx);
   const krLinkParams cylinder = MakeLinks(Type::ClearanceCylinder, 60);
   EXPECT_THROW(krClearanceBody(cylinder, {}, 0).GetDistance({{0, 0, 10}, {0, 0, 1}}), krTpengineEx);
-  EXPECT_EQ(48, krClearanceBody(cylinder, MakePart(), kToolRadius).GetDistance({{0, 0, 10}, {0, 0, 1}}));
+  EXPECT_EQ(48, krClearanceBody(cylinder, MakePart(), kBodyRadius).GetDistance({{0, 0, 10}, {0, 0, 1}}));
   EXPECT_THROW(krClearanceBody(MakeLinks(Type::ClearanceAutomatic, 60), {}, 0), krTpengineEx);
   krLinkParams rotary = cylinder;
   rotary.SetClearanceAxis(Axis::RotaryAxis);

@@ -5,23 +5,28 @@
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "engine/link/collectplaces.h"
+#include "engine/link/tests/barjob.h"
 #include "mathdef/krangles.h"
 #include "misc/krupdatehandlermanager.h"
 
 namespace {
 
-constexpr double kRadius = 5, kBarRadius = 30, kTop = 60, kEnd = 50;
+using barjob::kBarRadius;
+using barjob::kRadius;
+using barjob::kTop;
+
+constexpr double kEnd = 50;
 
 // A straight cut along x through a round bar on the z axis.
-struct Cut {
+struct LevelCut {
   double aside = 0, from = -kEnd, to = kEnd, depth = 10;
   double lean = 0;  // against y, in degrees
 };
 
-TPCuts MakeCuts(const std::vector<Cut>& ways) {
+TPCuts MakeCuts(const std::vector<LevelCut>& ways) {
   TPCuts cuts;
   ContourList& contours = cuts.GetPassList().emplace_back().GetSliceList().emplace_back().GetContList();
-  for (const Cut& way : ways) {
+  for (const LevelCut& way : ways) {
     const auto contour = misc::MakeAutoPointer<CContour>();
     const double lean = way.lean * mathdef::kDegToRad;
     for (const double x : {way.from, way.to})
@@ -31,15 +36,10 @@ TPCuts MakeCuts(const std::vector<Cut>& ways) {
   return cuts;
 }
 
-krTurnedBlank MakeBar() {
-  return {{{0, 0, 0}, {0, 0, 1}},
-          cadcam::kr2dPolyLine<double>({{0, 0}, {kBarRadius, 0}, {kBarRadius, kTop}, {0, kTop}, {0, 0}})};
-}
-
 TEST(krPlannedStock, OnlyWhatNoOtherCutTakesIsLeft) {
   const struct {
     const char* name;
-    std::vector<Cut> planned, made;
+    std::vector<LevelCut> planned, made;
     bool isLeft, isLeftByBall;
   } cases[] = {
       {"all is made", {{0}, {8}}, {{0}, {8}}, false, false},
@@ -59,7 +59,7 @@ TEST(krPlannedStock, OnlyWhatNoOtherCutTakesIsLeft) {
        false,
        false},
   };
-  const krTurnedBlank bar = MakeBar();
+  const krTurnedBlank bar = barjob::BarJob::GetBar();
   const cadcam::krTypedRevolvedTool::Dimensions dimensions = cadcam::test::MakeDimensions();
   ASSERT_EQ(dimensions.diameter, 2 * kRadius);
   interact::krUpdateHandlerExecutant progress =
@@ -92,7 +92,7 @@ TEST(krPlannedStock, MeasuresWhatStandsWhereTheToolHasRoom) {
   }
   const krToolOutline outline{
       C5AxisTool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()))};
-  const krBlankMap blank(MakeBar());
+  const krBlankMap blank(barjob::BarJob::GetBar());
   interact::krUpdateHandlerExecutant progress =
       interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
   const auto hasRoom = [&](const krPlannedStock::Point& p) { return p.x < kEndOfRoom; };

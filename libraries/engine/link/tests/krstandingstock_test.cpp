@@ -13,21 +13,22 @@ namespace {
 using Point = CIntersectionPoint::Point;
 using Vector = CIntersectionPoint::Vector;
 
-constexpr double kRadius = 5, kLength = 20, kTop = 40, kFloor = 28;
+constexpr double kMillRadius = 5, kLength = 20, kBarHeight = 40, kFloor = 28;
 
 // A round bar on the z axis that widens downwards.
 double GetBarRadius(double z) {
-  return z < 0 || z > kTop ? 0 : 70 - 0.5 * z;
+  return z < 0 || z > kBarHeight ? 0 : 70 - 0.5 * z;
 }
 
-krTurnedBlank MakeBar() {
-  return {{Point(), Point(0, 0, 1)},
-          cadcam::kr2dPolyLine<double>(
-              {{0, 0}, {GetBarRadius(0), 0}, {GetBarRadius(kTop), kTop}, {0, kTop}, {0, 0}})};
+krTurnedBlank MakeWideningBar() {
+  return {
+      {Point(), Point(0, 0, 1)},
+      cadcam::kr2dPolyLine<double>(
+          {{0, 0}, {GetBarRadius(0), 0}, {GetBarRadius(kBarHeight), kBarHeight}, {0, kBarHeight}, {0, 0}})};
 }
 
 struct Mill {
-  double corner = kRadius;
+  double corner = kMillRadius;
   double taper = 0;  // in degrees; its corner is a ball then
 
   krToolOutline GetOutline() const {
@@ -44,7 +45,7 @@ struct Mill {
   double GetDepth(const Point& tip, const Point& axis, const Point& p) const {
     const double height = (p - tip).Dot(axis), across = (p - tip - axis * height).Length();
     if (height < 0 || height > kLength) return -1;
-    const double beside = across - (kRadius - corner), above = height - corner;
+    const double beside = across - (kMillRadius - corner), above = height - corner;
     const double angle = taper * mathdef::kDegToRad, sine = std::sin(angle), cosine = std::cos(angle);
     if (beside > 0 && beside * sine + above * cosine < 0) return corner - std::hypot(beside, above);
     return std::min(height, corner - beside * cosine + above * sine);
@@ -58,7 +59,7 @@ krStandingStock MakeSlottedBar(const Mill& mill,
   for (const Point& p : way) slot->AddTail({p, {0, 0, 1}});
   TPCuts cuts;
   cuts.GetPassList().emplace_back().GetSliceList().emplace_back().GetContList().push_back(slot);
-  return {MakeBar(), mill.GetOutline(), cuts};
+  return {MakeWideningBar(), mill.GetOutline(), cuts};
 }
 
 // Against a cloud of points from which the slot's cutter has taken all that it meets.
@@ -78,8 +79,8 @@ TEST(krStandingStock, ToolsStopAboveWhatEarlierCutsLeft) {
       {"from beside the bar", {60, 0, 15}, 0, 1, {}},
       {"a flat tip in the slot", {10, 0, kFloor - 8}, 0, 1, {1}},
       {"a flat tip over the slot's wall", {10, 0, kFloor - 8}, 30, 1, {1}},
-      {"a tapered mill in the slot", {10, 0, kFloor - 8}, 0, 1, {kRadius, 10}},
-      {"only a tapered mill's upper end meets the bar", {0, -76.7, 0}, 26.6, 1, {kRadius, 10}},
+      {"a tapered mill in the slot", {10, 0, kFloor - 8}, 0, 1, {kMillRadius, 10}},
+      {"only a tapered mill's upper end meets the bar", {0, -76.7, 0}, 26.6, 1, {kMillRadius, 10}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -87,8 +88,8 @@ TEST(krStandingStock, ToolsStopAboveWhatEarlierCutsLeft) {
     const double angle = c.lean * mathdef::kDegToRad;
     const Point axis(0, std::sin(angle), std::cos(angle));
     double expected = 0;  // where the tool has got as deep as what doesn't count
-    const double grain = 1, shallow = 0.04 * kRadius;
-    for (double z = 0; z <= kTop; z += grain) {
+    const double grain = 1, shallow = 0.04 * kMillRadius;
+    for (double z = 0; z <= kBarHeight; z += grain) {
       for (double y = -70; y <= 45; y += grain) {
         for (double x = c.start.x - 7; x <= c.start.x + 7; x += grain) {
           const Point p(x, y, z);
@@ -104,26 +105,26 @@ TEST(krStandingStock, ToolsStopAboveWhatEarlierCutsLeft) {
         [&](double above) { return CIntersectionPoint(c.start + axis * above, Vector(axis)); }, c.cutsDone, 0,
         60);
     EXPECT_GT(height, expected - 0.5);
-    EXPECT_LT(height, expected + 0.25 * kRadius + 2.5);
+    EXPECT_LT(height, expected + 0.25 * kMillRadius + 2.5);
   }
 }
 
 // The edge between a bar's top and its side touches a ball anywhere between the places that are looked at.
 TEST(krStandingStock, BallsStopAboveTheRimOfABar) {
   const krStandingStock stock = MakeSlottedBar({});
-  const krTurnedBlank bar = MakeBar();
+  const krTurnedBlank bar = MakeWideningBar();
   double deepest = 0;
   for (double lean = 5; lean <= 85; lean += 5) {
     const double angle = lean * mathdef::kDegToRad;
     const Point axis(std::sin(angle), 0, std::cos(angle)), aside(std::cos(angle), 0, -std::sin(angle));
     for (double beside = -4; beside <= 4.5; beside += 0.5) {
-      const Point start = Point(GetBarRadius(kTop), 0, kTop) + aside * beside - axis * 15;
+      const Point start = Point(GetBarRadius(kBarHeight), 0, kBarHeight) + aside * beside - axis * 15;
       const auto goUp = [&](double above) { return CIntersectionPoint(start + axis * above, Vector(axis)); };
-      const Point center = start + axis * (stock.GetHeight(goUp, 0, 0, 40) + kRadius);
-      deepest = std::max(deepest, kRadius - bar.GetDistance(bar.space.ToProfile(center)));
+      const Point center = start + axis * (stock.GetHeight(goUp, 0, 0, 40) + kMillRadius);
+      deepest = std::max(deepest, kMillRadius - bar.GetDistance(bar.space.ToProfile(center)));
     }
   }
-  EXPECT_LT(deepest, 0.05 * kRadius);
+  EXPECT_LT(deepest, 0.05 * kMillRadius);
 }
 
 TEST(krStandingStock, ToolsFitIntoTheirSlotsAndDontScrapeAlongTheWalls) {
@@ -135,14 +136,14 @@ TEST(krStandingStock, ToolsFitIntoTheirSlotsAndDontScrapeAlongTheWalls) {
     return stock.GetHeight(goUp, 1, 0, 60);
   };
   EXPECT_EQ(0, getHeight(0));
-  EXPECT_NEAR(getHeight(0.04 * kRadius), kTop - kFloor, 1);
+  EXPECT_NEAR(getHeight(0.04 * kMillRadius), kBarHeight - kFloor, 1);
 }
 
 // Cuts went round a pin of 3 mm.
 TEST(krStandingStock, FlatTipsStopAboveWhatStandsBelowThem) {
   std::vector<Point> round;
   for (int degrees = 0; degrees <= 360; degrees += 5) {
-    const double angle = degrees * mathdef::kDegToRad, way = kRadius + 1.5;
+    const double angle = degrees * mathdef::kDegToRad, way = kMillRadius + 1.5;
     round.emplace_back(way * std::cos(angle), way * std::sin(angle), kFloor);
   }
   for (const double corner : {0.0, 1.0}) {
@@ -151,7 +152,7 @@ TEST(krStandingStock, FlatTipsStopAboveWhatStandsBelowThem) {
       const auto goUp = [&](double above) {
         return CIntersectionPoint({beside, 0, kFloor + above}, {0, 0, 1});
       };
-      EXPECT_NEAR(stock.GetHeight(goUp, 1, 0, 60), kTop - kFloor, 1) << corner << ' ' << beside;
+      EXPECT_NEAR(stock.GetHeight(goUp, 1, 0, 60), kBarHeight - kFloor, 1) << corner << ' ' << beside;
     }
   }
 }
@@ -178,11 +179,11 @@ TEST(krStandingStock, ArborsStopAboveWhatStandsBesideTheMill) {
   const krTurnedBlank blank{
       {Point(), Point(0, 0, 1)},
       cadcam::kr2dPolyLine<double>(
-          {{0, 0}, {GetBarRadius(0), 0}, {GetBarRadius(kTop), kTop}, {0, kTop}, {0, 0}})};
+          {{0, 0}, {GetBarRadius(0), 0}, {GetBarRadius(kBarHeight), kBarHeight}, {0, kBarHeight}, {0, 0}})};
   const krStandingStock stock(blank, krToolOutline(tool), {});
   constexpr double kTip = 10;
   const auto goUp = [](double above) { return CIntersectionPoint({75, 0, kTip + above}, {0, 0, 1}); };
-  EXPECT_NEAR(stock.GetHeight(goUp, 0, 0, 40), kTop - kTip - kLength, 1);
+  EXPECT_NEAR(stock.GetHeight(goUp, 0, 0, 40), kBarHeight - kTip - kLength, 1);
 }
 
 // Moves to a side and turns, on which also the flutes may touch.
@@ -198,7 +199,7 @@ TEST(krStandingStock, ToolsThatLeaveTheirAxisMeetWhatStandsBesideThem) {
       {"before the slot is cut", {0, 0, kFloor + 1}, {20, 0, kFloor + 1}, 0, 0, true},
       {"through the slot's wall", {0, 0, kFloor + 1}, {0, 20, kFloor + 1}, 0, 1, true},
       {"leans against the wall", {0, 0, kFloor + 1}, {0, 0, kFloor + 1}, 60, 1, true},
-      {"above the bar", {0, 0, kTop + 1}, {0, 30, kTop + 1}, 30, 1, false},
+      {"above the bar", {0, 0, kBarHeight + 1}, {0, 30, kBarHeight + 1}, 30, 1, false},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

@@ -7,11 +7,11 @@ namespace {
 using RotConfSpace::krPlaneLayerDefinition;
 using Point = krPlaneLayerDefinition::Point;
 
-const cadcam::kr3dBoundingBox<double> kBox({-1, -2, -3}, {4, 5, 6});
+const cadcam::kr3dBoundingBox<double> kBounds({-1, -2, -3}, {4, 5, 6});
 
 krPlaneLayerDefinition MakeLayer(const Point& normal, const Point& reference, Point toolAxis = {},
                                  const Point& origin = {1, 1, 1}) {
-  return krPlaneLayerDefinition(kBox, origin, normal, reference, toolAxis);
+  return krPlaneLayerDefinition(kBounds, origin, normal, reference, toolAxis);
 }
 
 void ExpectNear(const Point& a, const Point& b) {
@@ -20,7 +20,7 @@ void ExpectNear(const Point& a, const Point& b) {
 
 TEST(krPlaneLayerDefinition, AxesAndRanges) {
   Point toolAxis(0, 0, -2);
-  const krPlaneLayerDefinition layer(kBox, {1, 1, 1}, {0, 3, 0}, {5, 1, 0}, toolAxis);
+  const krPlaneLayerDefinition layer(kBounds, {1, 1, 1}, {0, 3, 0}, {5, 1, 0}, toolAxis);
   EXPECT_EQ(toolAxis, Point(0, 0, -1));
   ExpectNear(layer.GetPoint(0, 0), {1, 1, 1});
   ExpectNear(layer.GetPoint(1, 0), {2, 1, 1});

@@ -16,7 +16,7 @@ using test::Wheel;
 using Profile = cadcam::kr2dPolyLine<double>;
 using RotConfSpace::krContour;
 
-constexpr double kRadius = 3, kCutTolerance = 0.05;
+constexpr double kMillRadius = 3, kCutTolerance = 0.05;
 
 misc::krAutoPointer<Profile> GetProfile(const std::function<test::PlanePoint(double)>& curve,
                                         double originHeight = 0) {
@@ -76,7 +76,7 @@ struct Case {
   std::function<krMeshPointer(const krMeshPointer&)> change = [](const krMeshPointer& mesh) { return mesh; };
   size_t splines = 1;
   double height = 0;  // of the axis' origin
-  double radius = kRadius, tolerance = kCutTolerance;
+  double radius = kMillRadius, tolerance = kCutTolerance;
 };
 
 std::vector<Case> GetCases() {
@@ -148,7 +148,7 @@ TEST(BladeSpline, ContactPathsKeepAboveThatOfTheHub) {
   const auto hubContour = krContour::FromPolyLine(*hub);
   spline.Build(krBladeSpline::PrepareBladeMesh({wheel.MakeBlade(0, 30, kSteps)},
                                                {krContour::FromPolyLine(*shroud)}, space, 0.1),
-               hub, shroud, space, kRadius, kCutTolerance);
+               hub, shroud, space, kMillRadius, kCutTolerance);
   // Around the blade, in the middle 5 above the hub, and at the edges below what the ball reaches.
   cadcam::kr3dPolyLine<double> hubPath;
   const auto& surface = *spline.GetSplines()[0].lowSphTransSpline->GetBaseSpline();
@@ -182,7 +182,7 @@ TEST(BladeSpline, IsTheSameWhenItIsReadAgain) {
   krBladeSpline spline, read;
   spline.Build(krBladeSpline::PrepareBladeMesh({wheel.MakeBlade(0.5, 30, kSteps)},
                                                {krContour::FromPolyLine(*shroud)}, space, 0.1),
-               hub, shroud, space, kRadius, kCutTolerance);
+               hub, shroud, space, kMillRadius, kCutTolerance);
   misc::krMemoryIOStream stream;
   spline.Serialize(stream);
   const std::string whole(static_cast<const char*>(stream.GetHandle()), stream.GetSize());

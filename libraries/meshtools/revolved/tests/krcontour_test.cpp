@@ -12,12 +12,12 @@ namespace {
 
 using RotConfSpace::krContour;
 using RotConfSpace::krContourElement;
-using Point = cadcam::krTPoint2d<double>;
+using PlanePoint = cadcam::krTPoint2d<double>;
 using ContourPointer = misc::krAutoPointer<krContour>;
 
 // A quarter of a circle about the origin, counter-clockwise from (radius, 0).
 ContourPointer CreateQuarter(double radius, int count) {
-  std::vector<Point> points;
+  std::vector<PlanePoint> points;
   for (int i = 0; i < count; i++) {
     const double angle = std::numbers::pi / 2 * i / (count - 1);
     points.emplace_back(radius * std::cos(angle), radius * std::sin(angle));
@@ -30,7 +30,7 @@ TEST(krContour, GoesOnStraightBeyondItsEnds) {
   ASSERT_EQ(contour->GetElements().size(), 3u);
   const struct {
     double t;
-    Point point;
+    PlanePoint point;
   } cases[] = {{-2, {-2, 0}},   {0, {0, 0}}, {1, {1, 0}}, {4, {4, 0}},
                {5.5, {4, 1.5}}, {7, {4, 3}}, {9, {4, 5}}};
   for (const auto& [t, point] : cases) {
@@ -79,7 +79,7 @@ TEST(krContour, MeasuresDistancesToItsRight) {
 // The end of a coarsely faceted shroud bends inwards, and goes on so past all that lies below the shroud.
 TEST(krContour, FindsTheNearestFootInsideABend) {
   for (const double hook : {0.6, 3.0}) {
-    std::vector<Point> points;
+    std::vector<PlanePoint> points;
     for (int i = 0; i <= 60; ++i) {
       const double angle = std::numbers::pi / 2 * i / 60;
       points.emplace_back(160 - 60 * std::sin(angle), 80 - 65 * std::cos(angle));
@@ -90,9 +90,9 @@ TEST(krContour, FindsTheNearestFootInsideABend) {
       for (double y = 10; y <= 120; y += 5) {
         double nearest = HUGE_VAL;
         for (double t = -50; t < 250; t += 0.5)
-          nearest = std::min(nearest, (shroud->FindT(t).GetPoint() - Point(x, y)).Length());
-        const Point foot = shroud->FindT(shroud->GetTAtPoint(x, y)).GetPoint();
-        EXPECT_LT((foot - Point(x, y)).Length(), 1.3 * (nearest + 1)) << x << " " << y;
+          nearest = std::min(nearest, (shroud->FindT(t).GetPoint() - PlanePoint(x, y)).Length());
+        const PlanePoint foot = shroud->FindT(shroud->GetTAtPoint(x, y)).GetPoint();
+        EXPECT_LT((foot - PlanePoint(x, y)).Length(), 1.3 * (nearest + 1)) << x << " " << y;
       }
     }
   }

@@ -11,13 +11,13 @@
 namespace {
 
 using namespace RotConfSpace;
-using Point = krContour::Point;
+using PlanePoint = krContour::Point;
 using Contour = krContourUtilities::Contour;
 using Utilities = krContourUtilities;
 
 // The hub of a wheel, from its trailing to its leading end, and the tips of its blades.
 Contour MakeProfile(double radiusLoss, double height, double from = 0, double to = 90) {
-  std::vector<Point> points;
+  std::vector<PlanePoint> points;
   for (int i = 0; i <= 60; ++i) {
     const double a = (from + (to - from) * i / 60) * std::numbers::pi / 180;
     points.push_back({100 - radiusLoss * std::sin(a), 60 - height * std::cos(a)});
@@ -31,11 +31,11 @@ Contour MakeTips() {
   return MakeProfile(45, 52);
 }
 
-double GetDistance(const Point& p, const krContour& contour) {
+double GetDistance(const PlanePoint& p, const krContour& contour) {
   double distance = 1e9;
   const auto& elements = contour.GetElements();
   for (size_t i = 1; i < elements.size(); ++i) {
-    const Point a = elements[i - 1].GetPoint(), way = elements[i].GetPoint() - a;
+    const PlanePoint a = elements[i - 1].GetPoint(), way = elements[i].GetPoint() - a;
     const double f = std::clamp((p - a).Dot(way) / way.SquaredLength(), 0.0, 1.0);
     distance = std::min(distance, cadcam::Distance(p, a + way * f));
   }
@@ -74,7 +74,7 @@ TEST(krContourUtilities, TheTopIsWhatLiesToTheRight) {
   const struct {
     const char* name;
     Contour second;
-    std::vector<Point> top;
+    std::vector<PlanePoint> top;
     bool hasBoundary;
   } cases[] = {
       {"left of it", line(3, 3), {{0, 0}, {5, 0}, {10, 0}}, true},
@@ -99,9 +99,9 @@ TEST(krContourUtilities, TheTopIsWhatLiesToTheRight) {
 
 // A hub with the side of its disc, and the tips of its blades moved down so far that they pass below the rim.
 TEST(krContourUtilities, TopsKeepTheRimOfTheHub) {
-  const std::vector<Point> hub{{90.778, -5.447}, {90.778, 0},     {89.055, 0.021}, {87.333, 0.084},
-                               {85.614, 0.188},  {83.899, 0.334}, {82.188, 0.522}, {80.483, 0.751},
-                               {78.786, 1.022},  {77.097, 1.333}, {75.418, 1.686}, {73.75, 2.079}};
+  const std::vector<PlanePoint> hub{{90.778, -5.447}, {90.778, 0},     {89.055, 0.021}, {87.333, 0.084},
+                                    {85.614, 0.188},  {83.899, 0.334}, {82.188, 0.522}, {80.483, 0.751},
+                                    {78.786, 1.022},  {77.097, 1.333}, {75.418, 1.686}, {73.75, 2.079}};
   for (const double depth : {0.0, 5.0, 9.0, 14.0, 20.0}) {
     const Contour tips = krContour::FromPoints({{82.356, -1.271 - depth},
                                                 {80.603, -0.906 - depth},
@@ -126,7 +126,7 @@ TEST(krContourUtilities, TopsDontDependOnUnits) {
 TEST(krContourUtilities, ContoursEndBesideEachOther) {
   const Contour a = krContour::FromPoints({{0, 0}, {10, 0}}), b = krContour::FromPoints({{2, 3}, {14, 3}});
   Utilities::ExtendToCommonEnds(*a, *b);
-  const auto expectEnds = [](const krContour& contour, const Point& start, const Point& end) {
+  const auto expectEnds = [](const krContour& contour, const PlanePoint& start, const PlanePoint& end) {
     EXPECT_LT(cadcam::Distance(contour.GetElements().front().GetPoint(), start), 1e-12);
     EXPECT_LT(cadcam::Distance(contour.GetElements().back().GetPoint(), end), 1e-12);
   };
@@ -165,9 +165,9 @@ TEST(krContourUtilities, MorphsDontHangOnRoundingWhereContoursMeet) {
 
 TEST(krContourUtilities, MorphsDontHangOnPointsWithinStraightWays) {
   const Contour hub = MakeHub(), tips = MakeTips();
-  std::vector<Point> points;
+  std::vector<PlanePoint> points;
   for (const krContourElement& element : hub->GetElements()) {
-    const Point point = element.GetPoint();
+    const PlanePoint point = element.GetPoint();
     if (points.size() % 7 == 3) points.push_back(points.back() + (point - points.back()) * 0.3);
     points.push_back(point);
   }

@@ -10,6 +10,7 @@
 #include "cadcam/geometry/kr2dline.h"
 #include "misc/tests/getexception.h"
 #include "nurbs/curves/krcurvarray.h"
+#include "nurbs/curves/tests/getpoint.h"
 
 namespace {
 
@@ -23,11 +24,6 @@ krCurve MakeLine(const Point& a, const Point& b) {
   return krCurve({a, b}, {1, 1}, 1, {0, 0, 1, 1});
 }
 
-Point GetPoint(const krCurve& curve, double t) {
-  Point point;
-  EXPECT_TRUE(curve.EvaluatePoint(t, point));
-  return point;
-}
 std::vector<Point> GetCorners(const krCurve& curve) {
   std::vector<Point> corners;
   for (const krControlPoint& p : curve.GetCurveNet()) corners.push_back({p.x, p.y, p.z});

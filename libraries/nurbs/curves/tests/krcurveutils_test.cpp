@@ -5,25 +5,21 @@
 #include <cmath>
 #include <numbers>
 
+#include "mathdef/krangles.h"
 #include "misc/tests/getexception.h"
 #include "nurbs/curves/krgeos2nurbs.h"
+#include "nurbs/curves/tests/getpoint.h"
 #include "nurbs/kit/kitfit.h"
 
 namespace {
 
 using Point = cadcam::krTPoint3d<double>;
-constexpr double kPi = std::numbers::pi;
+using mathdef::kPi;
 
 template <class T>
 using Convert2d = krGeos2Nurbs<T, geoDef::krTAbstractCoordSystem2d<T>>;
 template <class T>
 using Convert3d = krGeos2Nurbs<T, geoDef::krTAbstractCoordSystem3d<T>>;
-
-Point GetPoint(const krCurve& curve, double t) {
-  Point point;
-  curve.EvaluatePoint(t, point);
-  return point;
-}
 
 TEST(Geos2Nurbs, AnalyticCurvesKeepTheirShape) {
   using Vector = mathdef::krTVector3<double>;

@@ -11,6 +11,7 @@
 #include "nurbs/kit/kitconics.h"
 #include "nurbs/kit/kitfit.h"
 #include "nurbs/kit/kitpolyline.h"
+#include "nurbs/kit/tests/getarea.h"
 
 namespace {
 
@@ -46,20 +47,6 @@ Curve Draw(const Surface& surface, const Places& corners) {
 }
 Places MakeRectangle(double lowU, double highU, double lowV, double highV) {
   return {{lowU, lowV}, {highU, lowV}, {highU, highV}, {lowU, highV}, {lowU, lowV}};
-}
-
-// Of a closed curve; positive when it runs counter-clockwise.
-double GetArea(const Curve& loop) {
-  double area = 0;
-  Point last = GetStart(loop);
-  for (const Interval& span : GetSpans(loop)) {
-    for (int i = 1; i <= 20; ++i) {
-      const Point next = Evaluate(loop, span.low + span.GetLength() * i / 20);
-      area += 0.5 * (last.x * next.y - last.y * next.x);
-      last = next;
-    }
-  }
-  return area;
 }
 
 bool CrossesItself(const cadcam::kr2dPolyLine<double>& polygon) {

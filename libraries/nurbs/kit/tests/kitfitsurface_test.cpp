@@ -16,7 +16,7 @@ struct Cloud {
   std::vector<Point> points, normals;
 };
 const Point kX = Point(1, 2, 0).Normalized(), kY = Point(-2, 1, 1).Normalized(), kZ = kX.Cross(kY);
-Point GetWave(double x, double y) {
+Point GetWaveOfCloud(double x, double y) {
   return Point(3, 4, 5) + x * kX + y * kY + (2 * std::sin(0.2 * x) + 0.01 * y * y) * kZ;
 }
 Cloud MakeCloud(size_t count) {
@@ -26,7 +26,7 @@ Cloud MakeCloud(size_t count) {
   while (cloud.points.size() < count) {
     const double x = 40 * share(random), y = 15 * share(random);
     if (std::hypot(x - 20, y - 7) < 3) continue;
-    cloud.points.push_back(GetWave(x, y));
+    cloud.points.push_back(GetWaveOfCloud(x, y));
     const Point normal = kZ - 0.4 * std::cos(0.2 * x) * kX - 0.02 * y * kY;
     cloud.normals.push_back(cloud.points.size() % 3 == 0 ? -normal : normal);
   }
@@ -44,7 +44,7 @@ TEST(FitSurface, FollowsScatteredPoints) {
   };
   for (size_t i = 0; i < cloud.points.size(); i += 50) EXPECT_LE(getDistance(cloud.points[i]), 1e-3);
   // Also where there was none, and nothing beside them.
-  EXPECT_LE(getDistance(GetWave(20, 7)), 0.02);
+  EXPECT_LE(getDistance(GetWaveOfCloud(20, 7)), 0.02);
   EXPECT_NEAR(fitted.value.GetDomainU().GetLength() * fitted.value.GetDomainV().GetLength(), 620, 20);
 }
 

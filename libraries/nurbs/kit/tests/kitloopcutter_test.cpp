@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "nurbs/kit/kitconics.h"
+#include "nurbs/kit/tests/getarea.h"
 
 namespace {
 
@@ -21,18 +22,6 @@ Curve MakePolygon(const std::vector<Point>& points) {
   }
   curve.knots.push_back(curve.knots.back());
   return curve;
-}
-
-double GetArea(const Curve& loop) {
-  double area = 0;
-  for (const Interval& span : GetSpans(loop)) {
-    for (int i = 0; i < 200; ++i) {
-      const Point a = Evaluate(loop, span.low + span.GetLength() * i / 200),
-                  b = Evaluate(loop, span.low + span.GetLength() * (i + 1) / 200);
-      area += 0.5 * (a.x * b.y - a.y * b.x);
-    }
-  }
-  return area;
 }
 
 TEST(KitLoopCutter, KeepsWhatLoopAndBoxHaveInCommon) {

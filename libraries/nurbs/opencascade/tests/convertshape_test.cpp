@@ -22,12 +22,14 @@
 
 #include <numbers>
 
+#include "mathdef/krangles.h"
 #include "nurbs/opencascade/tests/measuremodel.h"
 
 namespace {
 
 using namespace kit;
-constexpr double kPi = std::numbers::pi, kHeight = 10;
+using mathdef::kPi;
+constexpr double kHeight = 10;
 
 // A closed spline without weights, round z; its parameter runs from 0 to 12.
 Handle(Geom_BSplineCurve) MakeWavyRing() {

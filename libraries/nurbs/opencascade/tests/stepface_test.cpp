@@ -6,6 +6,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "mathdef/krangles.h"
 #include "nurbs/kit/kitcurvesearch.h"
 #include "nurbs/kit/kitfit.h"
 #include "nurbs/opencascade/tests/measuremodel.h"
@@ -13,7 +14,7 @@
 namespace {
 
 using namespace kit;
-constexpr double kPi = std::numbers::pi;
+using mathdef::kPi;
 const Point kX(1, 0, 0), kY(0, 1, 0), kZ(0, 0, 1);
 
 double ReadArea(const std::string& file, double tolerance = 5e-3) {

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "mathdef/krangles.h"
 #include "nurbs/kit/kitbuildsurface.h"
 #include "nurbs/kit/kitfit.h"
 #include "nurbs/opencascade/tests/measuremodel.h"
@@ -13,7 +14,8 @@
 namespace {
 
 using namespace kit;
-constexpr double kPi = std::numbers::pi, kLength = 60, kThickness = 5, kHeight = 40;
+using mathdef::kPi;
+constexpr double kLength = 60, kThickness = 5, kBladeHeight = 40;
 
 enum class Kind { Open, SeamOnSide, SeamAtEdge };  // open ones lack its far edge
 
@@ -58,7 +60,7 @@ Surface Raise(const Curve& profile, bool isExtruded) {
                  size = isExtruded ? 1 : 1 - 0.2 * share;
     for (cadcam::krControlPoint& p : rows[i].points) {
       p = {size * (p.x * std::cos(angle) - p.y * std::sin(angle)),
-           size * (p.x * std::sin(angle) + p.y * std::cos(angle)), kHeight * share, 1};
+           size * (p.x * std::sin(angle) + p.y * std::cos(angle)), kBladeHeight * share, 1};
     }
   }
   return MakeSurfaceOfRows(rows, 3, {0, 0, 0, 0, 1, 1, 1, 1});

@@ -4,13 +4,14 @@
 
 #include <numbers>
 
+#include "mathdef/krangles.h"
 #include "nurbs/surfaces/krsurfacebuilder.h"
 
 namespace {
 
 using Point = cadcam::krTPoint3d<double>;
 
-constexpr double kPi = std::numbers::pi;
+using mathdef::kPi;
 
 krSurface Revolve(const Point& a, const Point& b, double start, double end) {
   return krSurfaceBuilder::CreateRevolvedSurface({0, 0, 0}, {0, 0, 1},

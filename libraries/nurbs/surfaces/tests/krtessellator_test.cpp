@@ -6,6 +6,7 @@
 #include <map>
 #include <numbers>
 
+#include "mathdef/krangles.h"
 #include "meshtools/orientmesh.h"
 #include "nurbs/kit/kitbuildsurface.h"
 #include "nurbs/kit/kitconics.h"
@@ -14,7 +15,7 @@ namespace {
 
 using Point = cadcam::krTPoint3d<double>;
 
-constexpr double kPi = std::numbers::pi;
+using mathdef::kPi;
 
 // A ball of radius 10 about the origin: poles at both ends of v, a seam at both ends of u.
 krSurfaceInt MakeBall() {

@@ -6,15 +6,18 @@
 #include <map>
 #include <numbers>
 
+#include "mathdef/krangles.h"
 #include "nurbs/kit/kitconics.h"
+#include "nurbs/tessellation/tests/makecircle.h"
 
 namespace {
 
+using kit::MakeCircle;
 using kit::ParameterPoint;
 using kit::Point;
 using lattix::TrimmedSurface;
 
-constexpr double kPi = std::numbers::pi;
+using mathdef::kPi;
 
 kit::Surface MakeFlat(const Point& origin, const Point& u, const Point& v) {
   return {1,
@@ -37,15 +40,6 @@ kit::Surface MakeTube(const Point& centre, double lowRadius, double highRadius, 
         kit::ToControlPoint(centre + highRadius * direction + Point(0, 0, height), p.weight));
   }
   return surface;
-}
-// In parameters of a flat surface that is `size` wide.
-std::vector<ParameterPoint> MakeCircle(double x, double y, double radius, int count) {
-  std::vector<ParameterPoint> points;
-  for (int i = 0; i < count; ++i) {
-    const double angle = 0.1 + 2 * kPi * i / count;
-    points.push_back({x + radius * std::cos(angle), y + radius * std::sin(angle)});
-  }
-  return points;
 }
 
 // Edges without a neighbour. Directions don't count: surfaces look to either side.
@@ -84,14 +78,14 @@ double GetVolume(const std::vector<lattix::SurfaceMesh>& meshes, const std::vect
 TEST(JoinedSurfaces, SolidsAreClosed) {
   const Point x(40, 0, 0), y(0, 40, 0), z(0, 0, 20);
   const std::vector<TrimmedSurface> can = {{MakeTube({20, 20, 0}, 15, 10, 20), {}},
-                                           {MakeFlat({}, x, y), {MakeCircle(0.5, 0.5, 0.375, 173)}},
-                                           {MakeFlat(z, x, y), {MakeCircle(0.5, 0.5, 0.25, 111)}}};
+                                           {MakeFlat({}, x, y), {MakeCircle(0.5, 0.5, 0.375, 173, 0.1)}},
+                                           {MakeFlat(z, x, y), {MakeCircle(0.5, 0.5, 0.25, 111, 0.1)}}};
   const std::vector<TrimmedSurface> cone = {{MakeTube({20, 20, 0}, 15, 1e-8, 20), {}},
-                                            {MakeFlat({}, x, y), {MakeCircle(0.5, 0.5, 0.375, 91)}}};
+                                            {MakeFlat({}, x, y), {MakeCircle(0.5, 0.5, 0.375, 91, 0.1)}}};
   // A block with a hole from top to bottom; one side is made of two pieces.
   const std::vector<TrimmedSurface> block = {
-      {MakeFlat({}, x, y), {{{0, 0}, {1, 0}, {1, 1}, {0, 1}}, MakeCircle(0.5, 0.5, 0.25, 200)}},
-      {MakeFlat(z, x, y), {{{0, 0}, {1, 0}, {1, 1}, {0, 1}}, MakeCircle(0.5, 0.5, 0.25, 150)}},
+      {MakeFlat({}, x, y), {{{0, 0}, {1, 0}, {1, 1}, {0, 1}}, MakeCircle(0.5, 0.5, 0.25, 200, 0.1)}},
+      {MakeFlat(z, x, y), {{{0, 0}, {1, 0}, {1, 1}, {0, 1}}, MakeCircle(0.5, 0.5, 0.25, 150, 0.1)}},
       {MakeFlat({}, x, z), {}},
       {MakeFlat(y, 0.3 * x, z), {}},
       {MakeFlat(y + 0.3 * x, 0.7 * x, z), {}},

@@ -7,19 +7,22 @@
 #include <numbers>
 #include <random>
 
+#include "mathdef/krangles.h"
 #include "nurbs/kit/kitbuildsurface.h"
 #include "nurbs/kit/kitconics.h"
 #include "nurbs/tessellation/krpyxmesheradaptersexception.h"
+#include "nurbs/tessellation/tests/makecircle.h"
 
 namespace {
 
+using kit::MakeCircle;
 using kit::ParameterPoint;
 using kit::Point;
 using kit::Surface;
 using lattix::ParameterLoops;
 using lattix::SurfaceMesh;
 
-constexpr double kPi = std::numbers::pi;
+using mathdef::kPi;
 
 Surface MakeTwistedPatch() {
   return {
@@ -159,15 +162,6 @@ void ExpectWithoutGaps(const SurfaceMesh& mesh) {
   int open = 0;
   for (const auto& [edge, count] : edges) open += count != 0;
   EXPECT_EQ(open, 0);
-}
-
-std::vector<ParameterPoint> MakeCircle(double x, double y, double radius, int count, double phase = 0) {
-  std::vector<ParameterPoint> points;
-  for (int i = 0; i < count; ++i) {
-    const double angle = phase + 2 * kPi * i / count;
-    points.push_back({x + radius * std::cos(angle), y + radius * std::sin(angle)});
-  }
-  return points;
 }
 
 TEST(TessellateSurface, StaysWithinTheToleranceWithFewTriangles) {

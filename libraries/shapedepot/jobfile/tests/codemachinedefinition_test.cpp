@@ -1,6 +1,7 @@
 // Jobs keep their machine though its files go.
 #include <gtest/gtest.h>
 
+#include "mathdef/tests/units.h"
 #include "misc/tests/settingsfixture.h"
 #include "rigkitmachdef/krrigkitmachdef.h"
 #include "shapedepot/jobfile/codemachinedefinition.h"
@@ -11,13 +12,8 @@
 
 namespace {
 
-constexpr auto kInch = measures::krUnitsFactory::Inch;
-
-std::string GetBytes(krShapeDepot& job) {
-  misc::krMemoryIOStream stream;
-  job.Serialize(stream);
-  return {static_cast<const char*>(stream.GetHandle()), stream.GetSize()};
-}
+using measures::kInch;
+using test::GetBytes;
 
 // The folder through which machines go, which a user can choose.
 class MachineInJob : public misc::Settings {

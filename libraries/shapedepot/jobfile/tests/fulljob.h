@@ -187,4 +187,11 @@ class FullJob : public krShapeDepot {
   }
 };
 
+// All of a job, for comparison.
+inline std::string GetBytes(krShapeDepot& job) {
+  misc::krMemoryIOStream stream;
+  job.Serialize(stream);
+  return {static_cast<const char*>(stream.GetHandle()), stream.GetSize()};
+}
+
 }  // namespace test

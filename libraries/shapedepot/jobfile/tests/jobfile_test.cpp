@@ -5,6 +5,7 @@
 
 #include <fstream>
 
+#include "mathdef/tests/units.h"
 #include "misc/files/krfileutils.h"
 #include "misc/settings/krcachingsettings.h"
 #include "misc/streams/krdataintegrityutils.h"
@@ -21,15 +22,9 @@
 
 namespace {
 
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
-constexpr auto kInch = measures::krUnitsFactory::Inch;
-
-// All of a job, for comparison.
-std::string GetBytes(krShapeDepot& job) {
-  misc::krMemoryIOStream stream;
-  job.Serialize(stream);
-  return {static_cast<const char*>(stream.GetHandle()), stream.GetSize()};
-}
+using measures::kInch;
+using measures::kMetric;
+using test::GetBytes;
 
 TEST(JobFile, SavedJobsOpenAsTheyWere) {
   const ScratchFolder folder;

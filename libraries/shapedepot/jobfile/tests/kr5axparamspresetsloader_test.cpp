@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include "mathdef/tests/units.h"
 #include "misc/tests/scratchfolder.h"
 #include "shapedepot/jobfile/kr5axparamsimporter.h"
 #include "shapedepot/jobfile/tests/fulljob.h"
@@ -10,8 +11,8 @@
 namespace {
 
 using kr5axParamsPresetsLoader::Load;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
-constexpr auto kInch = measures::krUnitsFactory::Inch;
+using measures::kInch;
+using measures::kMetric;
 
 void Save(const misc::krstring& path, measures::krUnitsFactory::Units units, double tolerance) {
   test::FullJob job(units);

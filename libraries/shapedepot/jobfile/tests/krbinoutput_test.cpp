@@ -9,6 +9,7 @@
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dcontour.h"
 #include "cadcam/geometry/kr2dline.h"
+#include "mathdef/tests/units.h"
 #include "misc/streams/krbinstream.h"
 #include "shapedepot/jobfile/krbininput.h"
 #include "shapedepot/jobfile/serializearrays.h"
@@ -16,7 +17,8 @@
 
 namespace {
 
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using measures::kInch;
+using measures::kMetric;
 
 std::string GetBytes(const krShapeDepotInt& job) {
   misc::krMemoryIOStream stream;
@@ -270,8 +272,6 @@ TEST(krBinOutput, PlanarGeometryHasTheLayoutOfTheFormat) {
   const auto read = serialization::DeserializeCurvArray(stream);
   EXPECT_TRUE(written == GetStream(*read, serialization::SerializeCurvArray));
 }
-
-constexpr auto kInch = measures::krUnitsFactory::Inch;
 
 void Read(const std::string& bytes, krShapeDepotInt& job) {
   misc::krMemoryIOStream stream;

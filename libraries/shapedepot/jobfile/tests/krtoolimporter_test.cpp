@@ -3,13 +3,14 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/tools/krmills.h"
+#include "mathdef/tests/units.h"
 #include "misc/tests/getfailure.h"
 #include "misc/tests/scratchfolder.h"
 #include "shapedepot/krshapedepot.h"
 
 namespace {
 
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using measures::kMetric;
 
 krToolImporter::Tool Read(const std::string& text) {
   const ScratchFolder folder;

@@ -6,6 +6,7 @@
 
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krdrills.h"
+#include "mathdef/tests/units.h"
 #include "misc/tests/getfailure.h"
 #include "params/kr2dcontainmentparams.h"
 #include "params/kr5axparamsbinary.h"
@@ -23,7 +24,7 @@
 
 namespace {
 
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using measures::kMetric;
 using Method = krTpCalcMethodsParams::Method;
 using Pattern = krTriangleMeshBasedTpCalcParams::Pattern;
 

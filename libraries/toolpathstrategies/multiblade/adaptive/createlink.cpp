@@ -11,7 +11,7 @@
 namespace RotConfSpace {
 namespace {
 
-constexpr double kPi = mathdef::kPi;
+using mathdef::kPi;
 
 // Where a whole circle runs into the direction (da, db).
 double FindArcTangentParameter(const krCachedContour& profile, const krImpPrim& circle, double da,

@@ -13,7 +13,9 @@
 namespace RotConfSpace {
 namespace {
 
-constexpr double kPi = mathdef::kPi, kSmallest = 1e-12;
+using mathdef::kPi;
+
+constexpr double kSmallest = 1e-12;
 
 // Where the function is smallest between two places, if it falls to one place and rises behind it.
 template <class Function>

@@ -20,7 +20,7 @@ using Place = krTouchingBall::Place;
 constexpr double kCellSize = 0.2, kLongestStep = 0.05, kShortestStep = 0.001;
 constexpr double kLongestTurn = 0.1;  // of the normal with one step
 
-enum class Side { Unknown, Left, Right };
+enum class CurveSide { Unknown, Left, Right };
 
 // The way over the surface through a hollow: balls roll from both sides straight towards each other, always
 // the one that gets on better, and so both go in. Empty if they don't meet.
@@ -66,7 +66,7 @@ class krRollingBand::Border {
   struct Nearest {
     Point point;
     double distance;
-    Side side = Side::Unknown;  // of the curve, on which the place lies
+    CurveSide side = CurveSide::Unknown;  // of the curve, on which the place lies
   };
 
   Border(const krTouchingBall& ball, const PolyLine& curve) {
@@ -125,7 +125,8 @@ class krRollingBand::Border {
     const auto isLeft = [&](const Point& up) {
       return (p - nearest.point).Dot(up.Cross(segment->along)) >= 0;
     };
-    if (isLeft(normal) == isLeft(segment->normal)) nearest.side = isLeft(normal) ? Side::Left : Side::Right;
+    if (isLeft(normal) == isLeft(segment->normal))
+      nearest.side = isLeft(normal) ? CurveSide::Left : CurveSide::Right;
     return nearest;
   }
 
@@ -368,8 +369,8 @@ krRollingBand::~krRollingBand() = default;
 
 void krRollingBand::MeasureSlopes(const Border& start, const Progress& progress) {
   const auto findRegion = [&](const Point& center, const Point& normal, double reach) {
-    if (end_->FindNearest(center, normal, reach).side == Side::Left) return Net::Region::BehindEnd;
-    const bool isBefore = start.FindNearest(center, normal, reach).side == Side::Right;
+    if (end_->FindNearest(center, normal, reach).side == CurveSide::Left) return Net::Region::BehindEnd;
+    const bool isBefore = start.FindNearest(center, normal, reach).side == CurveSide::Right;
     return isBefore ? Net::Region::BeforeStart : Net::Region::Between;
   };
   const Net net(ball_, start.GetPoints(), findRegion, progress);
@@ -439,7 +440,7 @@ krRollingBand::Path krRollingBand::Roll(const Point& start, double tolerance) co
     // The net ends before a slit does, and its last triangles tell nothing of the way. So the ball keeps to
     // one plane in there, also where there is more room behind, which leads it back onto the net.
     const bool isInSlit = IsInSlit(ball_, center, normal);
-    const bool isBehindEnd = end.side == Side::Left && end.distance <= radius;
+    const bool isBehindEnd = end.side == CurveSide::Left && end.distance <= radius;
     if (isInSlit) lastInSlit = center;
     const bool isNearSlit = lastInSlit && cadcam::Distance(*lastInSlit, center) < kCellSize * radius;
     if (isBehindEnd || (direction && !isNearSlit)) {

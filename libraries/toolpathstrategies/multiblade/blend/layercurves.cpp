@@ -3,17 +3,14 @@
 #include <algorithm>
 #include <ranges>
 
+#include "toolpathstrategies/multiblade/blend/morphpolylines.h"
+
 namespace RotConfSpace {
 
 namespace {
 
 using Point = krToolPosition::Point;
 using PolyLine = cadcam::kr3dPolyLine<double>;
-
-void AddPoint(PolyLine& curve, const Point& point) {
-  if (curve.GetPoints().empty() || cadcam::Distance(curve.GetPoints().back(), point) > 1e-12)
-    curve.AddPoint(point);
-}
 
 Point GetCenter(const krCut& cut) {
   Point sum;
@@ -67,7 +64,7 @@ std::shared_ptr<krBlade> FindLongestBlade(krImpellerLayer& layer) {
 PolyLine GetLongestCutCurve(const krLongestCut& longest) {
   PolyLine curve;
   if (!longest.cut) return curve;
-  for (const auto& position : *longest.cut) AddPoint(curve, position->GetSphereCenter());
+  for (const auto& position : *longest.cut) AddNewPoint(curve, position->GetSphereCenter());
   return curve;
 }
 
@@ -75,7 +72,7 @@ PolyLine GetBladeContactCurve(const krLongestCut& longest, const krContactAndNor
   PolyLine curve;
   if (!longest.cut) return curve;
   for (const auto& position : *longest.cut) {
-    if (position->HasSphereTriangle()) AddPoint(curve, finder.GetBladeContactPoint(*position));
+    if (position->HasSphereTriangle()) AddNewPoint(curve, finder.GetBladeContactPoint(*position));
   }
   return curve;
 }
@@ -84,7 +81,7 @@ PolyLine GetHubContactCurve(const krLongestCut& longest, double ballRadius) {
   PolyLine curve;
   if (!longest.cut) return curve;
   for (const auto& position : *longest.cut)
-    AddPoint(curve, position->GetSphereCenter() - position->GetHubDir() * ballRadius);
+    AddNewPoint(curve, position->GetSphereCenter() - position->GetHubDir() * ballRadius);
   return curve;
 }
 

@@ -12,11 +12,6 @@ using PolyLine = cadcam::kr3dPolyLine<double>;
 
 constexpr double kSamePoint = 1e-12;
 
-void AddPoint(PolyLine& curve, const Point& point) {
-  if (curve.GetPoints().empty() || cadcam::Distance(curve.GetPoints().back(), point) > kSamePoint)
-    curve.AddPoint(point);
-}
-
 Point Interpolate(const Point& a, const Point& b, double share) {
   return a * (1 - share) + b * share;
 }
@@ -102,11 +97,16 @@ class LengthWalker {
 
 }  // namespace
 
+void AddNewPoint(PolyLine& curve, const Point& point) {
+  if (curve.GetPoints().empty() || cadcam::Distance(curve.GetPoints().back(), point) > kSamePoint)
+    curve.AddPoint(point);
+}
+
 PolyLine MorphPolylines(const PolyLine& a, const PolyLine& b, double weight) {
   PolyLine result;
   if (a.GetPoints().empty() || b.GetPoints().empty()) return result;
   Walker atA(a.GetPoints()), atB(b.GetPoints());
-  const auto add = [&] { AddPoint(result, Interpolate(atA.Get(), atB.Get(), weight)); };
+  const auto add = [&] { AddNewPoint(result, Interpolate(atA.Get(), atB.Get(), weight)); };
   for (add(); !atA.IsAtEnd() || !atB.IsAtEnd(); add()) AdvanceTogether(atA, atB);
   return result;
 }
@@ -119,7 +119,7 @@ PolyLine MorphPolylinesByLength(const PolyLine& a, const PolyLine& b,
   std::vector<double> shares;
   std::ranges::merge(alongA.GetShares(), alongB.GetShares(), std::back_inserter(shares));
   for (const double share : shares) {
-    AddPoint(result, Interpolate(alongA.GoTo(share), alongB.GoTo(share), weight.Evaluate(share)));
+    AddNewPoint(result, Interpolate(alongA.GoTo(share), alongB.GoTo(share), weight.Evaluate(share)));
   }
   return result;
 }

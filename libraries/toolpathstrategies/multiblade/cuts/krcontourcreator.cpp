@@ -19,43 +19,43 @@ namespace RotConfSpace {
 
 namespace {
 
-using Point = krContour::Point;
+using Point2d = krContour::Point;
 
 using Contour = krContourCreator::Contour;
 
 // A place on a contour, which goes on straight beyond its ends: as a smooth curve does, and not as the last
 // chord, which lags behind. A last element that is much longer than the one before isn't a chord, but a
 // straight end.
-Point FindPoint(const krContour& contour, double t) {
+Point2d FindPoint(const krContour& contour, double t) {
   constexpr double kCorner = 15 * mathdef::kDegToRad;
   const auto& elements = contour.GetElements();
   const size_t count = elements.size();
   if (count < 3 || (t >= 0 && t <= contour.GetLength())) return contour.FindT(t).GetPoint();
   const auto getPoint = [&](size_t i) { return elements[t < 0 ? i : count - 1 - i].GetPoint(); };
-  const Point last = getPoint(0) - getPoint(1), before = getPoint(1) - getPoint(2);
-  const Point turn = last.Normalized() - before.Normalized();
+  const Point2d last = getPoint(0) - getPoint(1), before = getPoint(1) - getPoint(2);
+  const Point2d turn = last.Normalized() - before.Normalized();
   if (turn.Length() > kCorner || last.Length() > 2 * before.Length()) return contour.FindT(t).GetPoint();
-  const Point way = last.Normalized() + turn * (last.Length() / (last.Length() + before.Length()));
+  const Point2d way = last.Normalized() + turn * (last.Length() / (last.Length() + before.Length()));
   return getPoint(0) + way.Normalized() * (t < 0 ? -t : t - contour.GetLength());
 }
 
 // The part of a contour beside the blades. It ends at the axis; beyond it nothing is left.
-Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades,
+Contour FitToBlades(const krContour& contour, const std::vector<Point2d>& blades,
                     const krContourCreator::Reach& reach) {
   double lowest = blades.empty() ? 0 : 1e308, highest = blades.empty() ? contour.GetLength() : -1e308;
-  for (const Point& point : blades) {
+  for (const Point2d& point : blades) {
     const double t = contour.GetTAtPoint(point.x, point.y);
     lowest = std::min(lowest, t - reach.always);
     highest = std::max(highest, t + reach.always);
   }
   // Edges may lean out above a layer that bends on its way to them.
   const auto getLack = [&](double t, int outwards) {
-    const Point end = FindPoint(contour, t);
-    const Point along = (end - FindPoint(contour, t - outwards * 0.1 * reach.always)).Normalized();
-    const Point up = Point(along.y, -along.x) * outwards;
+    const Point2d end = FindPoint(contour, t);
+    const Point2d along = (end - FindPoint(contour, t - outwards * 0.1 * reach.always)).Normalized();
+    const Point2d up = Point2d(along.y, -along.x) * outwards;
     double lack = 0;
-    for (const Point& point : blades) {
-      const Point way = point - end;
+    for (const Point2d& point : blades) {
+      const Point2d way = point - end;
       if (way.Dot(up) > 0 && way.Dot(up) < 2 * reach.always)
         lack = std::max(lack, way.Dot(along) + reach.always);
     }
@@ -65,11 +65,11 @@ Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades,
   highest += getLack(highest, 1);
   // Round a rim the ball gets less far from the blades than it rolls.
   const auto getWayClear = [&](double t, int outwards) {
-    const Point end = FindPoint(contour, t);
-    const Point along = (end - FindPoint(contour, t - outwards * 0.1 * reach.always)).Normalized();
-    const Point center = end + Point(along.y, -along.x) * (outwards * reach.ballRadius);
+    const Point2d end = FindPoint(contour, t);
+    const Point2d along = (end - FindPoint(contour, t - outwards * 0.1 * reach.always)).Normalized();
+    const Point2d center = end + Point2d(along.y, -along.x) * (outwards * reach.ballRadius);
     double way = 0;
-    for (const Point& point : blades) {
+    for (const Point2d& point : blades) {
       const double ahead = (point - center).Dot(along);
       const double square =
           reach.clearance * reach.clearance - (point - center).SquaredLength() + ahead * ahead;
@@ -84,17 +84,17 @@ Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades,
   }
   lowest = std::min(lowest, std::max(0.0, lowest - reach.trailing));
   highest = std::max(highest, std::min(contour.GetLength(), highest + reach.leading));
-  std::vector<Point> points = {FindPoint(contour, lowest)};
+  std::vector<Point2d> points = {FindPoint(contour, lowest)};
   for (const krContourElement& element : contour.GetElements()) {
     if (element.t > lowest && element.t < highest) points.push_back(element.GetPoint());
   }
   points.push_back(FindPoint(contour, highest));
 
-  std::vector<Point> outside;
+  std::vector<Point2d> outside;
   for (size_t i = 0; i < points.size(); ++i) {
-    const Point& point = points[i];
+    const Point2d& point = points[i];
     if (i > 0 && (point.x > 0) != (points[i - 1].x > 0)) {
-      const Point& last = points[i - 1];
+      const Point2d& last = points[i - 1];
       outside.push_back(last + (point - last) * (last.x / (last.x - point.x)));
     }
     if (point.x > 0) outside.push_back(point);
@@ -102,13 +102,13 @@ Contour FitToBlades(const krContour& contour, const std::vector<Point>& blades,
   return outside.size() < 2 ? Contour() : krContour::FromPoints(outside);
 }
 
-double GetDistance(const krContour& profile, const Point& point, double reach) {
+double GetDistance(const krContour& profile, const Point2d& point, double reach) {
   const double t = profile.GetTAtPoint(point.x, point.y);
   double distance = 1e308;
   const auto& elements = profile.GetElements();
   for (auto b = std::max(profile.FindSegmentIndex(t - reach), elements.begin() + 1);
        b != elements.end() && b[-1].t < t + reach; ++b) {
-    const Point start = b[-1].GetPoint(), way = b->GetPoint() - start;
+    const Point2d start = b[-1].GetPoint(), way = b->GetPoint() - start;
     const double share = std::clamp((point - start).Dot(way) / way.SquaredLength(), 0.0, 1.0);
     distance = std::min(distance, cadcam::Distance(point, start + way * share));
   }
@@ -119,8 +119,8 @@ double GetDistance(const krContour& profile, const Point& point, double reach) {
 bool HasValleys(const krContour& profile, double radius, double tolerance) {
   const auto& elements = profile.GetElements();
   for (size_t i = 1; i < elements.size(); ++i) {
-    const Point start = elements[i - 1].GetPoint(), way = elements[i].GetPoint() - start;
-    const Point center = start + way / 2 + Point(way.y, -way.x).Normalized() * radius;
+    const Point2d start = elements[i - 1].GetPoint(), way = elements[i].GetPoint() - start;
+    const Point2d center = start + way / 2 + Point2d(way.y, -way.x).Normalized() * radius;
     if (GetDistance(profile, center, 2 * radius) < radius - tolerance) return true;
   }
   return false;
@@ -138,7 +138,7 @@ Contour FillValleys(const Contour& profile, double radius, double tolerance) {
 }
 
 Contour AddStraightEnds(const krContour& contour, double length) {
-  std::vector<Point> points = {contour.FindT(-length).GetPoint()};
+  std::vector<Point2d> points = {contour.FindT(-length).GetPoint()};
   for (const krContourElement& element : contour.GetElements()) points.push_back(element.GetPoint());
   points.push_back(contour.FindT(contour.GetLength() + length).GetPoint());
   return krContour::FromPoints(points);
@@ -175,9 +175,9 @@ Contour KeepBallOff(const Contour& contour, double radius, double tolerance) {
     return contour;
   for (int pass = 0; pass < kMostPasses; ++pass) {
     double deepest = 0;
-    std::vector<Point> points;
+    std::vector<Point2d> points;
     for (const krContourElement& element : raised->GetElements()) {
-      const Point up = element.GetUnitNormal();
+      const Point2d up = element.GetUnitNormal();
       const double depth = getDepth(element);
       deepest = std::max(deepest, depth);
       points.push_back(element.GetPoint() + up * std::max(depth, 0.0));
@@ -206,7 +206,7 @@ void MarkStretchOnHub(krContour& layer, const krContour& hub, double radius, dou
   double start = 0, end = 0, bestStart = 0, bestEnd = 0;
   bool isBegun = false;
   for (const krContourElement& element : layer.GetElements()) {
-    const Point center = element.GetPoint() + element.GetUnitNormal() * radius;
+    const Point2d center = element.GetPoint() + element.GetUnitNormal() * radius;
     const double gap = GetDistance(hub, center, 2 * radius) - radius;
     if (gap > tolerance) {
       if (gap > highestHop || element.t - end > longestHop) isBegun = false;
@@ -301,15 +301,15 @@ std::vector<cadcam::kr2dPolyLine<double>> krContourCreator::GetStandingOutlines(
       GetContour(CreateContour(info.upperHubOffset, info.upperShroudOffset, info.upperBlendValue).layer);
   if (!top || blades_.size() < 3) return {};
   struct Place {
-    Point point;
+    Point2d point;
     double t, height;  // of the layer's place below it, and above that
   };
-  const auto find = [&](const Point& point) {
+  const auto find = [&](const Point2d& point) {
     const double t = top->GetTAtPoint(point.x, point.y);
     const krContourElement below = top->FindT(t);
     return Place{point, t, (point - below.GetPoint()).Dot(below.GetUnitNormal())};
   };
-  std::vector<Point> closed = blades_;
+  std::vector<Point2d> closed = blades_;
   closed.push_back(blades_.front());
   const Contour blades = krContourUtilities::AddPoints(krContour::FromPoints(closed), toolRadius_ / 4);
   std::vector<Place> outline;

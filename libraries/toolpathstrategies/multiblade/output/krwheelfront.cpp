@@ -9,7 +9,7 @@ namespace RotConfSpace {
 
 namespace {
 
-using Point = krContour::Point;  // radius and height
+using Point2d = krContour::Point;  // radius and height
 using Heights = std::vector<double>;
 
 constexpr double kNowhere = -1e308;
@@ -21,7 +21,7 @@ Heights FindTops(const cadcam::kr2dPolyLine<double>& outline, double up, double 
   const auto& points = outline.GetPoints();
   for (size_t k = 1; k < points.size(); ++k) {
     const auto [a, b] =
-        std::minmax(points[k - 1], points[k], [](const Point& p, const Point& q) { return p.x < q.x; });
+        std::minmax(points[k - 1], points[k], [](const Point2d& p, const Point2d& q) { return p.x < q.x; });
     const auto getHeight = [&, a = a, b = b](double radius) {
       return up * (b.x > a.x ? std::lerp(a.y, b.y, std::clamp((radius - a.x) / (b.x - a.x), 0.0, 1.0)) : a.y);
     };
@@ -90,12 +90,12 @@ Heights Thicken(const Heights& tops, double step, double distance) {
 
 }  // namespace
 
-bool krWheelFront::IsAboveFloor(const Point& place) const {
+bool krWheelFront::IsAboveFloor(const Point2d& place) const {
   const auto i = static_cast<size_t>(std::lround(place.x / step));
   return place.x >= bore && i < floor.size() && place.y * up > floor[i];
 }
 
-bool krWheelFront::IsInHub(const Point& place) const {
+bool krWheelFront::IsInHub(const Point2d& place) const {
   const auto i = static_cast<size_t>(std::lround(place.x / step));
   return place.x < bore || (i < hub.size() && place.y * up <= hub[i]);
 }
@@ -117,9 +117,9 @@ std::optional<krWheelFront> FindFront(const krContour& tips,
                                       const krWheelFrontOptions& options) {
   if (!HasFront(tips)) return {};
   krWheelFront front{.up = GetFacing(tips), .bladeTop = kNowhere};
-  for (const Point& p : bladeSilhouette.GetPoints())
+  for (const Point2d& p : bladeSilhouette.GetPoints())
     front.bladeTop = std::max(front.bladeTop, p.y * front.up + options.bladeOffset);
-  for (const Point& p : blank.outline.GetPoints()) front.outermost = std::max(front.outermost, p.x);
+  for (const Point2d& p : blank.outline.GetPoints()) front.outermost = std::max(front.outermost, p.x);
 
   constexpr double kFineness = 1.0 / 64;  // of the tool's radius
   constexpr double kMostSteps = 20000;

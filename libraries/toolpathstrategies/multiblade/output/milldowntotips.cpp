@@ -14,13 +14,13 @@ namespace RotConfSpace {
 
 namespace {
 
-using Point = krContour::Point;  // radius and height
+using Point2d = krContour::Point;  // radius and height
 using Contour = misc::krAutoPointer<CContour>;
 using Space = cadcam::krTCylCoordSpace<double>;
 
 // Where the tool goes round: its tip, and the direction from there to its holder.
 struct Place {
-  Point tip, axis;
+  Point2d tip, axis;
 };
 
 // What is left of the bar, in a plane through the part's axis.
@@ -29,7 +29,7 @@ class Section {
   Section(const krTurnedBlank& blank, const krToolOutline& tool)
       : tool_(tool), widestRadius_(tool.GetWidestRadius(tool.GetFluteLength())) {
     constexpr double kMostCells = 2000;  // side by side
-    for (const Point& p : blank.outline.GetPoints()) box_.Extend(p);
+    for (const Point2d& p : blank.outline.GetPoints()) box_.Extend(p);
     cell_ = std::max(kCell * tool.GetToolRadius(), GetSize() / kMostCells);
     columns_ = 1 + static_cast<int>(box_.GetSizeX() / cell_);
     rows_ = 1 + static_cast<int>(box_.GetSizeY() / cell_);
@@ -40,7 +40,7 @@ class Section {
   }
 
   // Of what is left.
-  void MarkWhatGoes(const std::function<bool(const Point&)>& goes) {
+  void MarkWhatGoes(const std::function<bool(const Point2d&)>& goes) {
     misc::krParallelFor({}, 0, columns_, [&](int i) {
       for (int j = 0; j < rows_; ++j) {
         char& cell = GetCell(i, j);
@@ -52,8 +52,8 @@ class Section {
   double GetSize() const { return box_.GetDiagonalLength(); }
   double GetCellSize() const { return cell_; }
 
-  bool IsStanding(const Point& p) const {
-    const Point way = (p - box_.min) / cell_;
+  bool IsStanding(const Point2d& p) const {
+    const Point2d way = (p - box_.min) / cell_;
     const int i = static_cast<int>(std::floor(way.x)), j = static_cast<int>(std::floor(way.y));
     return i >= 0 && i < columns_ && j >= 0 && j < rows_ && cells_[GetIndex(i, j)] == Goes;
   }
@@ -74,14 +74,14 @@ class Section {
 
   size_t GetIndex(int column, int row) const { return static_cast<size_t>(column) * rows_ + row; }
   char& GetCell(int column, int row) { return cells_[GetIndex(column, row)]; }
-  Point GetMiddle(int column, int row) const {
-    return box_.min + Point((column + 0.5) * cell_, (row + 0.5) * cell_);
+  Point2d GetMiddle(int column, int row) const {
+    return box_.min + Point2d((column + 0.5) * cell_, (row + 0.5) * cell_);
   }
 
   // Of what stands in the flutes, until it is enough.
   template <class Look>
   bool Visit(const Place& place, const Look& isEnough) {
-    const Point side(place.axis.y, -place.axis.x), end = place.tip + place.axis * tool_.GetFluteLength();
+    const Point2d side(place.axis.y, -place.axis.x), end = place.tip + place.axis * tool_.GetFluteLength();
     const auto getRange = [&](double a, double b, double low, int count) {
       return std::pair(std::max(0, static_cast<int>((std::min(a, b) - widestRadius_ - low) / cell_)),
                        std::min(count, 1 + static_cast<int>((std::max(a, b) + widestRadius_ - low) / cell_)));
@@ -91,7 +91,7 @@ class Section {
     for (int i = left; i < right; ++i) {
       for (int j = low; j < high; ++j) {
         if (GetCell(i, j) != Goes) continue;
-        const Point way = GetMiddle(i, j) - place.tip;
+        const Point2d way = GetMiddle(i, j) - place.tip;
         const double height = way.Dot(place.axis);
         if (height <= tool_.GetFluteLength() && std::abs(way.Dot(side)) <= tool_.GetRadius(height) &&
             isEnough(GetCell(i, j)))
@@ -110,7 +110,7 @@ class Section {
 };
 
 // From an end of the tips straight out to the height of the blades' top, or to the bar's outside below it.
-double GetWayOut(const krWheelFront& front, const Point& end, const Point& out) {
+double GetWayOut(const krWheelFront& front, const Point2d& end, const Point2d& out) {
   constexpr double kSteepest = 0.7;  // half a right angle
   if (out.x > kSteepest) return (front.outermost - end.x) / out.x;
   const double rise = out.y * front.up;
@@ -183,20 +183,20 @@ class Rounds {
 
   // At the lower end of what is cut there or at its upper one.
   double GetDistance(const Place& a, const Place& b) const {
-    const Point way = b.tip - a.tip;
+    const Point2d way = b.tip - a.tip;
     return std::max(way.Length(), (way + (b.axis - a.axis) * options_.depth).Length());
   }
 
   // Across the straight way between two places, towards the tool's holder.
-  static Point GetUp(const Place& from, const Place& to) {
-    const Point way = to.tip - from.tip, up = Point(-way.y, way.x) / std::max(way.Length(), 1e-12);
+  static Point2d GetUp(const Place& from, const Place& to) {
+    const Point2d way = to.tip - from.tip, up = Point2d(-way.y, way.x) / std::max(way.Length(), 1e-12);
     return up.Dot(from.axis + to.axis) < 0 ? -up : up;
   }
 
   // At the foot of a wall the bar would stay between two rounds. Returns the second one where there is none.
   size_t FindHollow(const Track& track, size_t first, size_t after, size_t second) const {
     constexpr double kLeft = 0.25;  // of a layer
-    const Point up = GetUp(track[first], track[second]);
+    const Point2d up = GetUp(track[first], track[second]);
     size_t hollow = second;
     double lowest = -kLeft * options_.depth;
     for (size_t i = after + 1; i < second; ++i) {
@@ -241,7 +241,7 @@ class Rounds {
   }
 
   void LeadOver(const Track& track, size_t from, size_t to, double sweep, Round& round) const {
-    const Point start = track[from].tip, up = GetUp(track[from], track[to]);
+    const Point2d start = track[from].tip, up = GetUp(track[from], track[to]);
     size_t corner = from;
     double highest = options_.tolerance;
     for (size_t i = from + 1; i < to; ++i) {
@@ -312,7 +312,7 @@ class AboveTips {
   AboveTips(Section& section, const krContour& tips, const krToolOutline& tool,
             const krRoundsOptions& options)
       : tips_(tips), tool_(tool), options_(options), section_(section) {
-    section.MarkWhatGoes([&](const Point& p) {
+    section.MarkWhatGoes([&](const Point2d& p) {
       return !(options.front && options.front->IsInHub(p)) && GetHeightAboveTips(tips, p) > options.lowest;
     });
   }
@@ -353,13 +353,13 @@ class AboveTips {
   // Upright, as far as the limits let it, and nowhere lower above the tips.
   Place Stand(double t, double height) const {
     const krContourElement element = tips_.FindT(t);
-    const Point normal = element.GetUnitNormal();
+    const Point2d normal = element.GetUnitNormal();
     const double tilt = std::atan2(std::abs(normal.x), normal.y);
     const double limited = std::clamp(tilt, options_.leastTilt, options_.greatestTilt);
     Place place{element.GetPoint() + normal * height, normal};
     if (limited != tilt) place.axis = {std::copysign(std::sin(limited), normal.x), std::cos(limited)};
     const double corner = tool_.GetCornerRadius(), foot = tool_.GetToolRadius() - corner;
-    const Point side(place.axis.y, -place.axis.x), middle = place.tip + place.axis * corner;
+    const Point2d side(place.axis.y, -place.axis.x), middle = place.tip + place.axis * corner;
     double lowest = height;
     for (const double way : {-foot, foot})
       lowest = std::min(lowest, GetHeightAboveTips(tips_, middle + side * way) - corner);
@@ -380,7 +380,7 @@ class InFront {
       : front_(*options.front), tool_(tool), options_(options), upright_(MakeStance(0)) {
     if (upright_.tips.empty()) return;
     double top = -1e308, bottom = 1e308;
-    for (const Point& p : blank.outline.GetPoints()) top = std::max(top, p.y * front_.up);
+    for (const Point2d& p : blank.outline.GetPoints()) top = std::max(top, p.y * front_.up);
     for (size_t i = GetFirst(); i <= GetLast(); ++i) bottom = std::min(bottom, upright_.tips[i]);
     AddLevels(top, front_.bladeTop);
     AddLevels(std::min(top, front_.bladeTop), bottom);
@@ -399,7 +399,7 @@ class InFront {
 
  private:
   struct Stance {
-    Point axis;
+    Point2d axis;
     std::vector<double> tips{};  // how low they may be at each radius; empty where the limits forbid it
   };
 
@@ -448,7 +448,7 @@ class InFront {
 misc::krAutoPointer<krContour> StraightenEnds(const krContour& tips, double toolRadius) {
   const double margin = std::min(toolRadius, 0.1 * tips.GetLength());
   const krContourElement first = tips.FindT(margin), last = tips.FindT(tips.GetLength() - margin);
-  std::vector<Point> points{first.GetPoint() - first.GetTangent().Normalized() * margin, first.GetPoint()};
+  std::vector<Point2d> points{first.GetPoint() - first.GetTangent().Normalized() * margin, first.GetPoint()};
   for (const krContourElement& element : tips.GetElements()) {
     if (element.t > first.t && element.t < last.t) points.push_back(element.GetPoint());
   }
@@ -457,7 +457,7 @@ misc::krAutoPointer<krContour> StraightenEnds(const krContour& tips, double tool
   return krContour::FromPoints(points);
 }
 
-double GetHeightAboveTips(const krContour& tips, const Point& place) {
+double GetHeightAboveTips(const krContour& tips, const Point2d& place) {
   const krContourElement nearest = tips.FindNearest(place);
   return nearest.GetUnitNormal().Dot(place - nearest.GetPoint());
 }
@@ -478,7 +478,7 @@ std::vector<Contour> MillDownToTips(const krTurnedBlank& blank, const krContour&
     const double beyondLast = GetWayOut(front, last.GetPoint(), last.GetTangent().Normalized());
     alongTips.beyondTrailingEdge = std::max(options.beyondTrailingEdge, beyondFirst - options.stepover / 2);
     alongTips.beyondLeadingEdge = std::max(options.beyondLeadingEdge, beyondLast);
-    section.MarkWhatGoes([&](const Point& p) { return front.IsAboveFloor(p); });
+    section.MarkWhatGoes([&](const Point2d& p) { return front.IsAboveFloor(p); });
     Rounds across(section, blank.space, tool, options, front.up < 0, isFree);
     InFront inFront(blank, tool, options);
     for (size_t level = 0; level < inFront.GetLevelCount(); ++level) {

@@ -17,7 +17,7 @@ namespace RotConfSpace {
 namespace {
 
 namespace intervals = cadcam::krContourArcFitterInternal;
-constexpr double kTurn = 2 * mathdef::kPi, kEverywhere = intervals::kIntervalLimit;
+constexpr double kEverywhere = intervals::kIntervalLimit;
 
 // Finds the widest angle between an area's first and last slice.
 struct SpanFinder : krForEachDirRoughingAreaGroup {
@@ -39,7 +39,7 @@ void AddAngles(const krSlice& slice, double reference, double sign, uint64_t tag
     bool isFirst = true;
     const auto add = [&](const krToolPosition& position) {
       const double t = position.GetT();
-      const double angle = mathdef::WrapToNearest(previous, position.GetAngleAroundPart(), kTurn);
+      const double angle = mathdef::WrapToNearest(previous, position.GetAngleAroundPart(), 2 * mathdef::kPi);
       if (!isFirst && t != previousT) {
         const double slope = sign * (angle - previous) / (t - previousT);
         if (previousT < t) {

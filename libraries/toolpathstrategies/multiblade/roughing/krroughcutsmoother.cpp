@@ -6,11 +6,6 @@
 #include "mathdef/smoothmap.h"
 
 namespace RotConfSpace {
-namespace {
-
-constexpr double kTurn = 2 * mathdef::kPi;
-
-}  // namespace
 
 void krRoughCutSmoother::Do(krDirRoughingArea& area) {
   if (area.empty() || !(size_ > 0)) return;
@@ -29,7 +24,7 @@ void krRoughCutSmoother::ProcessPositionPair(krToolPosition& lower, krToolPositi
     Apply(lower, upper);
     return;
   }
-  const double angle = mathdef::WrapToNearest(lowerWall_.angle, lower.GetAngleAroundPart(), kTurn);
+  const double angle = mathdef::WrapToNearest(lowerWall_.angle, lower.GetAngleAroundPart(), 2 * mathdef::kPi);
   Collect(lower, angle, lowerWall_);
   Collect(upper, angle + krToolPositionCreator::GetWidth(lower, upper), upperWall_);
 }
@@ -73,7 +68,8 @@ void krRoughCutSmoother::Apply(krToolPosition& lower, krToolPosition& upper) con
     newLower = std::min(newLower, rawUpper - gap);
   }
   const auto move = [&](krToolPosition& position, double angle) {
-    position.SetAngleAroundPart(mathdef::WrapToNearest(position.GetAngleAroundPart(), angle, kTurn));
+    position.SetAngleAroundPart(
+        mathdef::WrapToNearest(position.GetAngleAroundPart(), angle, 2 * mathdef::kPi));
     position.SetReservoir({});
     creator_->UpdateSphereCenter(position, isLeadingToTrailing_);
   };

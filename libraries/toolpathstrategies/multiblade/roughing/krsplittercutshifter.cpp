@@ -11,8 +11,6 @@ namespace RotConfSpace {
 
 namespace {
 
-constexpr double kTurn = 2 * mathdef::kPi;
-
 struct Range {
   double low = 1e308, high = -1e308;
 };
@@ -65,7 +63,7 @@ void krSplitterCutShifter::ShiftOneCut(krRoughingArea& area) const {
 
 void krSplitterCutShifter::SetAngle(krToolPosition& position, double angle) const {
   if (std::abs(angle - position.GetAngleAroundPart()) <= 1e-12) return;
-  position.SetAngleAroundPart(mathdef::WrapToNearest(position.GetAngleAroundPart(), angle, kTurn));
+  position.SetAngleAroundPart(mathdef::WrapToNearest(position.GetAngleAroundPart(), angle, 2 * mathdef::kPi));
   position.SetReservoir({});
   creator_->UpdateSphereCenter(position, false, true, true);
 }

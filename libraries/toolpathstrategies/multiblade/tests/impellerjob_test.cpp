@@ -387,15 +387,6 @@ TEST(ImpellerJob, CutsEachSideOfABladeThatIsOpenAtItsEdges) {
   EXPECT_EQ(6, count);
 }
 
-cadcam::krTypedRevolvedTool::Dimensions GetDimensions() {
-  return {.units = kMetric,
-          .diameter = kMill.diameter,
-          .fluteLength = kMill.fluteLength,
-          .shoulderLength = kMill.shankLength,
-          .holder = cadcam::CreateCylindricalHolder(kMill.holderDiameter, 20, kMetric),
-          .arbor = cadcam::CreateCylindricalArbor(kMill.holderDiameter, 20, kMetric)};
-}
-
 // How far the flutes of a mill with a round corner stay off the wheel at each place of its cuts, negative
 // where they cut in. From the start of the flutes on they may be a cone.
 std::vector<double> MeasureGaps(const std::vector<cutcheck::Position>& positions, double corner, double taper,
@@ -446,9 +437,9 @@ TEST(ImpellerJob, FlatTipsTouchTheBladesThatTheyFinish) {
     Job job(Wheel{.bladeCount = c.bladeCount, .fillet = c.fillet});
     if (c.taper > 0) {
       job.SetToolInfo(misc::MakeAutoPointer<cadcam::krTaperMill>(
-          GetDimensions(), cadcam::krTaperedTool::Taper{c.taper, c.corner}));
+          GetDimensions(kMill), cadcam::krTaperedTool::Taper{c.taper, c.corner}));
     } else {
-      job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(GetDimensions(), c.corner));
+      job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(GetDimensions(kMill), c.corner));
     }
     LimitLayers(job, c.bladeCount == 1 ? 2 : 1);
     kr5axParams& params = job.GetMachParam();
@@ -499,7 +490,7 @@ TEST(ImpellerJob, PathsHaveNoNeedlessShortMoves) {
     krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
     impeller.GetPatternParams().SetPattern(c.pattern);
     if (c.corner < kBallRadius)
-      job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(GetDimensions(), c.corner));
+      job.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(GetDimensions(kMill), c.corner));
     impeller.GetBlendFinishParams().SetReferenceToolRadius(6);
     impeller.GetMachLayerDefParams().SetDistBetwLayers(2.3);
     impeller.GetCutParams().SetCutsPerSectionMode(
@@ -551,7 +542,7 @@ TEST(ImpellerJob, WarnsOfFilletsThatFlatTipsBridge) {
              .to = 78.5,
              .fillet = fillet,
              .lean = 0.23});
-    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions()));
+    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(kMill)));
     kr5axParams& params = job.GetMachParam();
     params.SetResearchProjectSettings(L"");
     krImpellerParams& impeller = params.GetTpCalculationMethodsParams().GetImpellerParams();
@@ -569,7 +560,7 @@ TEST(ImpellerJob, WarnsOfFilletsThatFlatTipsBridge) {
 TEST(ImpellerJob, FlatTipsCutDeeperThanTheBladesWithoutAWarning) {
   constexpr double kDepth = 0.3;
   Job job(Wheel{.bladeCount = 2});
-  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions()));
+  job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(GetDimensions(kMill)));
   LimitLayers(job, 3);
   kr5axParams& params = job.GetMachParam();
   params.SetResearchProjectSettings(L"");
@@ -589,7 +580,7 @@ TEST(ImpellerJob, BallsDontEnterOpenBlades) {
   const Wheel wheel{.bladeCount = 2, .thickness = 6};
   Job job(wheel);
   LimitLayers(job, 3);
-  cadcam::krTypedRevolvedTool::Dimensions mill = GetDimensions();
+  cadcam::krTypedRevolvedTool::Dimensions mill = GetDimensions(kMill);
   mill.diameter = 2 * kRadius;
   job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(mill));
   krShapeDepot::krCollisionsReport report;
@@ -756,7 +747,7 @@ TEST(ImpellerJob, SaysWhatCannotBeMachined) {
       // A slip of the decimal point. It would take all memory.
       {"a mill of 0.01 mm",
        [](Job& job) {
-         cadcam::krTypedRevolvedTool::Dimensions mill = GetDimensions();
+         cadcam::krTypedRevolvedTool::Dimensions mill = GetDimensions(kMill);
          mill.diameter = 0.01;
          job.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(mill));
        },

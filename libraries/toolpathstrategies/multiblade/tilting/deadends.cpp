@@ -13,15 +13,15 @@ using collMap::krSweepPolySet;
 using mathdef::kPi;
 
 // Passages that are narrower than a row are missing in maps. All is grown by this angle, which closes them.
-constexpr double kMargin = 1.5 * mathdef::kDegToRad;
+constexpr double kGrowth = 1.5 * mathdef::kDegToRad;
 
 // With the polar angle as x.
 krSweepPolySet Grow(const krSweepPolySet& map) {
   const krSweepPolySet sphere = collMap::MakeRectangle(2 * kPi, kPi / 2, {0, kPi / 2});
-  return ErodeAzimuthOnSphere(Transpose(Intersect(ErodeY(map, -kMargin), sphere)), -kMargin);
+  return ErodeAzimuthOnSphere(Transpose(Intersect(ErodeY(map, -kGrowth), sphere)), -kGrowth);
 }
 
-struct Place {
+struct GrownMap {
   double height;
   krSweepPolySet grown;
   bool followsLast = false;
@@ -32,13 +32,13 @@ struct Place {
 
 std::optional<double> FindSplitOfDeadEnd(const std::vector<krMapAtHeight>& samples, double fastestTurn,
                                          const std::function<krSweepPolySet(double height)>& makeMap) {
-  std::list<Place> places;
+  std::list<GrownMap> places;
   for (const auto& [height, map, followsLast] : samples) places.push_back({height, Grow(*map), followsLast});
   if (places.empty()) return {};
   // What is free may have moved on between two places, unless they lie close.
-  const auto addBefore = [&](std::list<Place>::iterator place) {
+  const auto addBefore = [&](std::list<GrownMap>::iterator place) {
     const double before = std::prev(place)->height, middle = (before + place->height) / 2;
-    if ((place->height - before) * fastestTurn <= 2 * kMargin) return false;
+    if ((place->height - before) * fastestTurn <= 2 * kGrowth) return false;
     places.insert(place, {middle, Grow(makeMap(middle))});
     return true;
   };
@@ -57,7 +57,7 @@ std::optional<double> FindSplitOfDeadEnd(const std::vector<krMapAtHeight>& sampl
     auto first = next;
     krSweepPolySet other = first->grown;
     while (first != places.begin() && !first->followsLast) {
-      const Place& before = *std::prev(first);
+      const GrownMap& before = *std::prev(first);
       krSweepPolySet parts = GetPartsMeeting(before.grown, other);
       if (GetPartsMeeting(other, parts) != other && addBefore(first)) continue;
       if (parts.IsEmpty()) break;

@@ -11,7 +11,7 @@ namespace RotConfSpace {
 namespace {
 
 // How close samples need a wider clearance, as a part of the wheel's size.
-constexpr double kCloseSamples = 0.01;
+constexpr double kCrowdedSamples = 0.01;
 constexpr double kExtraClearance = 0.2 * mathdef::kDegToRad;
 
 // What was tried with it may succeed with a wider one.
@@ -64,7 +64,7 @@ bool krCutMaps::MakeMaps(krCut& piece) {
       tasks.push_back({position.get(), &info});
     }
   }
-  const double close = kCloseSamples * tilter_.GetParams().impellerSize;
+  const double close = kCrowdedSamples * tilter_.GetParams().impellerSize;
   misc::krParallelForEach({.chunkSize = 1}, tasks, [&](const auto& task) {
     const auto& [position, info] = task;
     const auto at = heights.find(position->GetHeight());

@@ -14,8 +14,6 @@ namespace RotConfSpace {
 
 namespace {
 
-constexpr double kTurn = 2 * mathdef::kPi;
-
 // A slice of a layer, and the nearest ones in the layers above and below.
 struct Link {
   std::shared_ptr<krSlice> slice;
@@ -173,7 +171,7 @@ void krSliceSampler::Record(krSlice& slice, Entry& entry) const {
     for (auto at = std::next(cut->begin(), isClosed); at != cut->end(); ++at) {
       const krToolPosition& position = **at;
       krAnglePair angles = AnglesFromDirection(entry.tilter->GetFrame(), position.GetToolDir());
-      angles.x = azimuth = mathdef::WrapToNearest(azimuth, angles.x, kTurn);
+      angles.x = azimuth = mathdef::WrapToNearest(azimuth, angles.x, 2 * mathdef::kPi);
       entry.byCoordinate.Set(entry.layout.GetSliceCoordinate(*cut, position), angles);
       entry.byPlace.Set(position.GetBladePosition(), angles);
     }
@@ -232,7 +230,7 @@ void krSliceSampler::Interpolate(krSlice& slice, const krSliceLayout& layout, co
       };
       const krAnglePair lower = evaluate(*blend.lower, isLowerByPlace);
       krAnglePair upper = evaluate(*blend.upper, isUpperByPlace);
-      upper.x = mathdef::WrapToNearest(lower.x, upper.x, kTurn);
+      upper.x = mathdef::WrapToNearest(lower.x, upper.x, 2 * mathdef::kPi);
       const double along = length > 0 ? (position->GetHeight() + cut->GetHeight()) / length : 0;
       const double share = std::lerp(blend.share, blend.shareAtEnd, along);
       position->SetToolDir(

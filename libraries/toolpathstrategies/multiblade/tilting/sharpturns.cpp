@@ -11,17 +11,17 @@
 namespace RotConfSpace {
 namespace {
 
-struct Place {
+struct CutPlace {
   double height;
   std::shared_ptr<krToolPosition> position;
 };
-double GetHeight(const Place& place) {
+double GetHeight(const CutPlace& place) {
   return place.height;
 }
 double GetHeight(const std::shared_ptr<krToolPosition>& position) {
   return position->GetHeight();
 }
-const krToolPosition::Point& GetDirection(const Place& place) {
+const krToolPosition::Point& GetDirection(const CutPlace& place) {
   return place.position->GetToolDir();
 }
 const krToolPosition::Point& GetDirection(const std::shared_ptr<krToolPosition>& position) {
@@ -29,8 +29,8 @@ const krToolPosition::Point& GetDirection(const std::shared_ptr<krToolPosition>&
 }
 
 // All of a closed cut, whose end is its start, and a short way more.
-std::vector<Place> GetPlaces(double shortWay, const krCut& cut, bool isClosed) {
-  std::vector<Place> places;
+std::vector<CutPlace> GetPlaces(double shortWay, const krCut& cut, bool isClosed) {
+  std::vector<CutPlace> places;
   for (const auto& position : cut) places.push_back({position->GetHeight(), position});
   if (!isClosed || places.empty()) return places;
   places.pop_back();
@@ -113,8 +113,8 @@ std::vector<krTurn> FindTurnsOnTheSpot(double shortWay, krCut& cut) {
 double GetSharpestTurn(double shortWay, krCut& cut, bool isClosed) {
   cut.SetHeights();
   double sharpest = 0;
-  const std::vector<Place> places = GetPlaces(shortWay, cut, isClosed);
-  VisitTurns(shortWay, places.begin(), places.end(), [&](const Place&, const Place&, double turn) {
+  const std::vector<CutPlace> places = GetPlaces(shortWay, cut, isClosed);
+  VisitTurns(shortWay, places.begin(), places.end(), [&](const CutPlace&, const CutPlace&, double turn) {
     sharpest = std::max(sharpest, turn);
     return false;
   });
@@ -124,19 +124,20 @@ double GetSharpestTurn(double shortWay, krCut& cut, bool isClosed) {
 std::shared_ptr<krToolPosition> FindMiddleOfSharpestTurn(double shortWay, krCut& cut, bool isClosed,
                                                          double limit) {
   cut.SetHeights();
-  const std::vector<Place> places = GetPlaces(shortWay, cut, isClosed);
-  const Place *from = nullptr, *to = nullptr;
-  VisitTurns(shortWay, places.begin(), places.end(), [&](const Place& first, const Place& last, double turn) {
-    if (turn > limit) {
-      from = &first;
-      to = &last;
-      limit = turn;
-    }
-    return false;
-  });
+  const std::vector<CutPlace> places = GetPlaces(shortWay, cut, isClosed);
+  const CutPlace *from = nullptr, *to = nullptr;
+  VisitTurns(shortWay, places.begin(), places.end(),
+             [&](const CutPlace& first, const CutPlace& last, double turn) {
+               if (turn > limit) {
+                 from = &first;
+                 to = &last;
+                 limit = turn;
+               }
+               return false;
+             });
   if (from == to) return {};
   const krToolPosition::Point &start = GetDirection(*from), &end = GetDirection(*to);
-  const Place* middle = from + 1;
+  const CutPlace* middle = from + 1;
   while (middle < to && GetDirection(*middle).Dot(start) > GetDirection(*middle).Dot(end)) ++middle;
   return middle->position == cut.front() ? (middle + 1)->position : middle->position;
 }

@@ -13,15 +13,15 @@ namespace {
 using cadcam::krContourArcFitterInternal::AddInterval;
 using mathdef::kPi;
 using Interval = mathdef::krValueInterval;
-using Points = std::vector<cadcam::krTPoint2d<double>>;
+using Points2d = std::vector<cadcam::krTPoint2d<double>>;
 
-constexpr double kWidening = 0.03, kSlack = 1e-12, kRounding = 1e-9, kTurn = 2 * kPi;
+constexpr double kWidening = 0.03, kPastEnd = 1e-12, kRounding = 1e-9, kTurn = 2 * kPi;
 // The path keeps this far off the edges of free intervals, where they are wide enough.
 constexpr double kMargin = 0.01;
 
 // The lower side of the hull of ascending points, at one of their places.
-double GetLowerHull(Points::const_iterator first, Points::const_iterator last, double x) {
-  Points hull;
+double GetLowerHull(Points2d::const_iterator first, Points2d::const_iterator last, double x) {
+  Points2d hull;
   for (auto point = first; point != last; ++point) {
     while (hull.size() > 1 &&
            (hull.back() - hull[hull.size() - 2]).Cross(*point - hull[hull.size() - 2]) <= 0)
@@ -38,8 +38,8 @@ double GetLowerHull(Points::const_iterator first, Points::const_iterator last, d
 // What the values span near each of them.
 std::vector<Interval> ComputeHullBand(const std::vector<krTiltStop>& stops, const std::vector<double>& values,
                                       double window, bool isClosed) {
-  const double length = stops.back().height - stops.front().height + kSlack;
-  Points points[2];  // the second one upside down
+  const double length = stops.back().height - stops.front().height + kPastEnd;
+  Points2d points[2];  // the second one upside down
   for (int round = isClosed ? -1 : 0; round <= (isClosed ? 1 : 0); ++round) {
     for (size_t i = 0; i < stops.size(); ++i) {
       points[0].emplace_back(stops[i].height + round * length, values[i]);
@@ -51,7 +51,7 @@ std::vector<Interval> ComputeHullBand(const std::vector<krTiltStop>& stops, cons
   std::vector<Interval> band;
   for (size_t i = 0; i < stops.size(); ++i) {
     const double at = stops[i].height;
-    const auto get = [&](const Points& all) {
+    const auto get = [&](const Points2d& all) {
       const auto isBefore = [](const auto& p, double x) { return p.x < x; };
       const auto first = std::lower_bound(all.begin(), all.end(), at - before, isBefore);
       const auto last =

@@ -16,8 +16,6 @@ namespace {
 using collMap::krSweepPolySet;
 using mathdef::kPi;
 
-using Stop = krTiltStop;
-
 struct Anchor {
   double height;
   krAnglePair angles;
@@ -33,7 +31,7 @@ krAnglePair GetTurn(const krAnglePair& from, const krAnglePair& to) {
 // can be reached in a straight line, and left again early, so that the next one is seen from farther off.
 class AnchorWalk {
  public:
-  AnchorWalk(const std::vector<Stop>& samples, double slopeBound, bool isClosed)
+  AnchorWalk(const std::vector<krTiltStop>& samples, double slopeBound, bool isClosed)
       : samples_(samples), slopeBound_(slopeBound), end_(*samples.back().map) {
     const krAnglePair start = GetCenterPoint(*samples.front().map);
     at_ = {{samples.front().height, start}, 1};
@@ -116,7 +114,7 @@ class AnchorWalk {
     return {height, at_.anchor.angles + slope * (height - at_.anchor.height)};
   }
 
-  const std::vector<Stop>& samples_;
+  const std::vector<krTiltStop>& samples_;
   double slopeBound_;
   krSweepPolySet end_;  // where the path may end
   Place at_;
@@ -126,7 +124,7 @@ class AnchorWalk {
 // Takes out bends that the path can do without.
 class AnchorThinning {
  public:
-  AnchorThinning(const std::vector<Stop>& stops, bool isClosed, Anchors& anchors)
+  AnchorThinning(const std::vector<krTiltStop>& stops, bool isClosed, Anchors& anchors)
       : stops_(stops), length_(stops.back().height), isClosed_(isClosed), anchors_(anchors) {}
 
   void Run() {
@@ -177,7 +175,7 @@ class AnchorThinning {
   bool IsSegmentFree(const Anchor& from, const Anchor& to) const {
     const double span = GetSpan(from, to);
     const krAnglePair slope = span > 0 ? GetTurn(from.angles, to.angles) * (1 / span) : krAnglePair();
-    return std::all_of(stops_.begin(), stops_.end(), [&](const Stop& stop) {
+    return std::all_of(stops_.begin(), stops_.end(), [&](const krTiltStop& stop) {
       double offset = stop.height - from.height;
       if (offset <= 0 && to.height < from.height) offset += length_;
       if (offset <= 0 || offset >= span) return true;
@@ -187,7 +185,7 @@ class AnchorThinning {
     });
   }
 
-  const std::vector<Stop>& stops_;
+  const std::vector<krTiltStop>& stops_;
   double length_;
   bool isClosed_;
   Anchors& anchors_;
@@ -196,7 +194,7 @@ class AnchorThinning {
 
 // The angles at all positions, straight from anchor to anchor and round the end of the cut. Azimuths go on
 // beyond pi.
-std::vector<krAnglePair> FollowAnchors(const std::vector<Stop>& stops, Anchors anchors) {
+std::vector<krAnglePair> FollowAnchors(const std::vector<krTiltStop>& stops, Anchors anchors) {
   const double length = stops.back().height;
   const Anchor first = anchors.front(), last = anchors.back();
   if (first.height != 0) anchors.push_front({last.height - length, last.angles});
@@ -206,7 +204,7 @@ std::vector<krAnglePair> FollowAnchors(const std::vector<Stop>& stops, Anchors a
   }
   std::vector<krAnglePair> path;
   auto from = anchors.begin(), to = std::next(from);
-  for (const Stop& stop : stops) {
+  for (const krTiltStop& stop : stops) {
     while (stop.height >= to->height && std::next(to) != anchors.end()) from = to++;
     const double span = to->height - from->height;
     const double share = span > 0 ? (stop.height - from->height) / span : 0;
@@ -216,7 +214,7 @@ std::vector<krAnglePair> FollowAnchors(const std::vector<Stop>& stops, Anchors a
 }
 
 // A spline through the samples.
-void SmoothBySpline(const std::vector<Stop>& stops, std::vector<krAnglePair>& path) {
+void SmoothBySpline(const std::vector<krTiltStop>& stops, std::vector<krAnglePair>& path) {
   mathdef::krExactSpline<double, krAnglePair> spline;
   for (size_t i = 0; i < stops.size(); ++i) {
     if (stops[i].map) spline.Insert(stops[i].height, path[i], true);
@@ -229,7 +227,7 @@ void SmoothBySpline(const std::vector<Stop>& stops, std::vector<krAnglePair>& pa
 
 void SmoothTiltPath(const krNewTilter& tilter, krCut& cut, krPositionTiltInfos& infos, bool isClosed,
                     double slopeBound, krTiltSmoothing smoothing) {
-  std::vector<Stop> stops, samples;
+  std::vector<krTiltStop> stops, samples;
   for (const auto& position : cut) {
     const krPositionTiltInfo& info = infos[position];
     stops.push_back({position->GetHeight(), info.hasMap ? &info.reducedMap : nullptr});

@@ -15,7 +15,7 @@ namespace {
 constexpr double kReaches[] = {0.1, 0.2, 0.45};
 constexpr double kLongest = 0.45;  // of turns that are spread together
 constexpr double kLess = 0.9;      // of a turn, that is worth another path
-constexpr double kRounding = 1e-9;
+constexpr double kBeside = 1e-9;
 
 // Cuts that go on as the one before ends, as one.
 class Chain {
@@ -46,7 +46,7 @@ class Chain {
         done = std::max(done, turns->to + reach * size - shortWay);
         break;
       }
-      GoTo(done + kRounding);
+      GoTo(done + kBeside);
     }
   }
 
@@ -65,7 +65,7 @@ class Chain {
   std::optional<krTurn> FindTurns(double size, double shortWay, double limit) {
     std::optional<krTurn> turns = FindSharpTurn(shortWay, path_, near_, limit);
     while (turns) {
-      GoTo(turns->to + kRounding);
+      GoTo(turns->to + kBeside);
       const auto next = FindSharpTurn(shortWay, path_, near_, limit);
       const bool isClose = next && next->from <= turns->to + kReaches[0] * size;
       if (!isClose || next->to > turns->from + kLongest * size) break;
@@ -84,7 +84,7 @@ class Chain {
   // to keep its start. Unless the tool turns clearly less than before, all stays as it is. Returns whether
   // there is a path without a sharp turn.
   bool TiltAnew(const krSliceTilter& tilter, const krTurn& stretch) {
-    GoTo(stretch.from - kRounding);
+    GoTo(stretch.from - kBeside);
     auto first = (*near_)->GetHeight() < stretch.from ? std::next(near_) : near_;
     auto last = first;
     while (last != path_.end() && (*last)->GetHeight() <= stretch.to) ++last;

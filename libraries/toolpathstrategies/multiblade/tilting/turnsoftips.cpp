@@ -7,7 +7,7 @@
 namespace RotConfSpace {
 namespace {
 
-constexpr double kReaches[] = {0.1, 0.3};  // to both sides of a turn, as parts of the wheel's size
+constexpr double kTipReaches[] = {0.1, 0.3};  // to both sides of a turn, as parts of the wheel's size
 
 // Gives the stretch other positions, if the tool turns less on them. Returns how far it turns then.
 double TurnLess(const krSliceTilter& tilter, const krFollowCut& follow, krCut& stretch) {
@@ -37,7 +37,7 @@ double TurnLess(const krSliceTilter& tilter, const krFollowCut& follow, krCut& s
 // Tilts a stretch beside the turn anew, and a longer one if the tool still turns on the spot.
 void SpreadTurn(const krSliceTilter& tilter, const krFollowCut& follow, const krTurn& turn, bool keepsEnds,
                 krCut& cut) {
-  for (const double reach : kReaches) {
+  for (const double reach : kTipReaches) {
     const double beside = reach * tilter.GetImpellerSize();
     const auto first = cut.AdvanceToHeight(cut.begin(), turn.from - beside);
     auto end = std::next(cut.AdvanceToHeight(first, turn.to + beside));
@@ -61,7 +61,7 @@ bool SpreadTurns(const krSliceTilter& tilter, const krFollowCut& follow, bool ke
   std::vector<krTurn> turns;
   for (const krTurn& turn : tilter.MeasureTip(stops).FindTurnsOnTheSpot()) {
     // What is taken from one turn alone comes up beside it.
-    if (turns.empty() || turn.from > turns.back().to + kReaches[0] * tilter.GetImpellerSize())
+    if (turns.empty() || turn.from > turns.back().to + kTipReaches[0] * tilter.GetImpellerSize())
       turns.push_back(turn);
     turns.back().to = turn.to;
   }

@@ -12,14 +12,14 @@ namespace {
 
 using Point = krToolPosition::Point;
 
-struct Place {
+struct CutPlace {
   krToolPosition* position;
   double way;  // from the start of the cut
 };
 
 // With those that were taken out of the cut: places between its positions are made of them.
-std::vector<Place> GetPlaces(const krCut& cut) {
-  std::vector<Place> places;
+std::vector<CutPlace> GetPlaces(const krCut& cut) {
+  std::vector<CutPlace> places;
   const auto add = [&](krToolPosition& position) {
     const double way = places.empty()
                            ? 0
@@ -43,9 +43,9 @@ void GoOn(const krToolPosition* from, krToolPosition& to) {
 }
 
 // From facet to facet normals leap, and with them the place where a long flank touches.
-void SmoothNormals(double reach, const std::vector<Place>& places) {
+void SmoothNormals(double reach, const std::vector<CutPlace>& places) {
   std::vector<Point> normals;
-  for (const Place& place : places) normals.push_back(place.position->referenceNormal.value_or(Point()));
+  for (const CutPlace& place : places) normals.push_back(place.position->referenceNormal.value_or(Point()));
   const auto getLength = [&](size_t i) {
     const size_t from = i == 0 ? 0 : i - 1, to = std::min(i + 1, places.size() - 1);
     return places[to].way - places[from].way + 1e-6 * reach;
@@ -127,9 +127,9 @@ double krBarrelContacts::FindLeastLean(const krToolPosition& position) const {
 }
 
 void krBarrelContacts::Find(krCut& cut) const {
-  const std::vector<Place> places = GetPlaces(cut);
+  const std::vector<CutPlace> places = GetPlaces(cut);
   const krToolPosition* touching = nullptr;
-  for (const Place& place : places) {
+  for (const CutPlace& place : places) {
     if (FindContact(*place.position))
       touching = place.position;
     else
@@ -142,8 +142,8 @@ void krBarrelContacts::Find(krCut& cut) const {
       GoOn(touching, *i->position);
   }
   SmoothNormals(ballRadius_, places);
-  const Place* last = nullptr;
-  for (const Place& place : places) {
+  const CutPlace* last = nullptr;
+  for (const CutPlace& place : places) {
     krToolPosition& position = *place.position;
     if (!IsOnFlank(position)) {
       last = nullptr;

@@ -19,10 +19,6 @@ using Point = cadcam::krTPoint3d<double>;
 using Line = cadcam::kr3dLine<double>;
 using Space = cadcam::krTCylCoordSpace<double>;
 
-Point GetUnitOrZero(const Point& p) {
-  return p == Point() ? p : p.Normalized();
-}
-
 // The sides of triangles along the rail. Joined curves may run against their half-edges.
 class RailReader {
  public:

@@ -18,10 +18,10 @@ using Place = cadcam::krTCylPoint<double>;
 using Patches = std::vector<meshtools::krSurfacePatch>;
 using Space = cadcam::krTCylCoordSpace<double>;
 
-constexpr double kSteepest = 0.7;   // the sine of the angle between a lid and the side of the silhouette
-constexpr double kFarthest = 0.25;  // from that side, against its length
-constexpr double kShortest = 0.2;   // lid, against the same: less are the ends of other sides
-constexpr double kWidest = 1.5;     // lid, against its length
+constexpr double kSteepestLid = 0.7;  // the sine of the angle between a lid and the side of the silhouette
+constexpr double kFarthest = 0.25;    // from that side, against its length
+constexpr double kShortest = 0.2;     // lid, against the same: less are the ends of other sides
+constexpr double kWidest = 1.5;       // lid, against its length
 constexpr size_t kMostRows = 1000;
 constexpr int kMostColumns = 16;
 
@@ -62,7 +62,7 @@ std::vector<Segment> FindBordersAlong(const krSilhouetteSide& side,
       const bool isNear = next.t > -beyond && next.t < length + beyond && next.depth < kFarthest * length &&
                           next.depth < GetDistance(side.opposite, space, point);
       if (isNear && wasNear &&
-          std::abs(next.depth - previous.depth) < kSteepest * Distance(next.point, previous.point))
+          std::abs(next.depth - previous.depth) < kSteepestLid * Distance(next.point, previous.point))
         segments.push_back(previous.t < next.t ? Segment{previous, next} : Segment{next, previous});
       previous = next;
       wasNear = isNear;
@@ -98,7 +98,7 @@ std::optional<Row> FindRow(const std::vector<Segment>& segments, const Space& sp
   const Place middle = space.ToCylindrical(outermost.point);
   Row row{middle, middle, outermost.depth};
   for (const Corner& crossing : crossings) {
-    if (crossing.depth - outermost.depth > kSteepest * Distance(crossing.point, outermost.point)) continue;
+    if (crossing.depth - outermost.depth > kSteepestLid * Distance(crossing.point, outermost.point)) continue;
     Place place = space.ToCylindrical(crossing.point);
     place.angle = middle.angle + std::remainder(place.angle - middle.angle, 2 * mathdef::kPi);
     if (place.angle < row.left.angle) row.left = place;

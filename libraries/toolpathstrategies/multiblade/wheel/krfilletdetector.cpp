@@ -21,7 +21,7 @@ using Mesh = cadcam::krTMesh<double>;
 constexpr double kLeanOfFillets = 10 * mathdef::kDegToRad;
 
 // How a triangle lies on the wheel.
-struct Facet {
+struct FacetPlace {
   double lowest = 0, highest = 0;  // from 0 at the hub to 1 at the top
   double t = 0;                    // along the hub's profile
   double lean = 0;                 // of its normal towards the hub's normal, in radians
@@ -36,14 +36,14 @@ class FlankLeans {
  public:
   explicit FlankLeans(double hubLength) : hubLength_(hubLength) {}
 
-  void Add(const Facet& facet) {
+  void Add(const FacetPlace& facet) {
     if (facet.highest < 0.4 || facet.lowest > 0.6) return;
     Cell& cell = cells_[GetRow(facet.t)][GetColumn(facet.facing)];
     cell.lean += facet.lean * facet.area;
     cell.area += facet.area;
   }
   // Of the flank next to it that faces about the same way; 0 without any.
-  double GetLean(const Facet& facet) const {
+  double GetLean(const FacetPlace& facet) const {
     const int row = GetRow(facet.t), column = GetColumn(facet.facing);
     for (int reach = 0; reach < kRows; ++reach) {
       Cell sum;
@@ -80,9 +80,9 @@ class FacetReader {
   FacetReader(const cadcam::krTCylCoordSpace<double>& space, const krContour& hub, const krContour& top)
       : space_(space), hub_(hub), top_(top) {}
 
-  std::vector<Facet> Read(const Mesh& mesh) const {
+  std::vector<FacetPlace> Read(const Mesh& mesh) const {
     std::vector<double> heights(mesh.GetPoints().size());
-    std::vector<Facet> facets(mesh.GetNumberOfTriangles());
+    std::vector<FacetPlace> facets(mesh.GetNumberOfTriangles());
     misc::krParallelForEach({}, heights,
                             [&](double& height, size_t i) { height = GetHeight(mesh.GetPoints()[i]); });
     misc::krParallelForEach({}, facets, [&](auto& facet, size_t i) { facet = Read(mesh, i, heights); });
@@ -96,11 +96,11 @@ class FacetReader {
     return aboveHub / std::max(aboveHub + belowTop, 1e-12);
   }
 
-  Facet Read(const Mesh& mesh, size_t triangle, const std::vector<double>& heights) const {
+  FacetPlace Read(const Mesh& mesh, size_t triangle, const std::vector<double>& heights) const {
     const auto& corners = mesh.GetTriangles()[triangle].vertices;
     const Point a = mesh.GetPoints()[corners[0]], b = mesh.GetPoints()[corners[1]],
                 c = mesh.GetPoints()[corners[2]], normal = (b - a).Cross(c - a);
-    Facet facet;
+    FacetPlace facet;
     std::tie(facet.lowest, facet.highest) =
         std::minmax({heights[corners[0]], heights[corners[1]], heights[corners[2]]});
     facet.area = normal.Length() / 2;
@@ -176,7 +176,7 @@ void Grow(const Neighbours& neighbours, std::vector<char>& isMarked, const Funct
 
 // The leaning triangles that hang together with the foot of the blade, an open border in its lower half or
 // what reaches into the hub, and all that they part from its upper half.
-std::vector<char> FindFillets(const Mesh& mesh, const std::vector<Facet>& facets,
+std::vector<char> FindFillets(const Mesh& mesh, const std::vector<FacetPlace>& facets,
                               const std::vector<char>& leans) {
   const Neighbours neighbours = FindNeighbours(mesh);
   std::vector<char> isFillet(facets.size()), isBlade(facets.size());
@@ -223,15 +223,15 @@ krFilletDetector::Result krFilletDetector::DetectFillets(const meshtools::krMesh
                                                          const krContour& hub, const krContour& top) {
   const FacetReader reader(space, hub, top);
   FlankLeans flanks(hub.GetLength());
-  std::vector<std::vector<Facet>> facets;
+  std::vector<std::vector<FacetPlace>> facets;
   for (const auto& blade : blades) {
     facets.push_back(reader.Read(*blade));
-    for (const Facet& facet : facets.back()) flanks.Add(facet);
+    for (const FacetPlace& facet : facets.back()) flanks.Add(facet);
   }
   Result result;
   for (size_t m = 0; m < blades.size(); ++m) {
     std::vector<char> leans;
-    for (const Facet& facet : facets[m])
+    for (const FacetPlace& facet : facets[m])
       leans.push_back(facet.highest < 0.5 && std::abs(facet.lean - flanks.GetLean(facet)) > kLeanOfFillets);
     const std::vector<char> isFillet = FindFillets(*blades[m], facets[m], leans);
     AddPart(*blades[m], isFillet, true, result.fillets);

@@ -8,14 +8,15 @@ namespace {
 
 using Point = krFootStrip::Point;
 
-Point GetUnitOrZero(const Point& p) {
-  return p == Point() ? p : p.Normalized();
-}
 Point GetAcross(const Point& p, const Point& unitNormal) {
   return GetUnitOrZero(p - unitNormal * p.Dot(unitNormal));
 }
 
 }  // namespace
+
+Point GetUnitOrZero(const Point& p) {
+  return p == Point() ? p : p.Normalized();
+}
 
 krFootStrip::krFootStrip(std::vector<krFootSegment> segments, bool isClosed, const Space& space,
                          const krContour& hub)

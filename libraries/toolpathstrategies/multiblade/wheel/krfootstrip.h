@@ -15,6 +15,9 @@ struct krFootSegment {
   cadcam::krTPoint3d<double> normal;  // of the blade, of unit length or zero
 };
 
+// A vector without length has no direction, and stays as it is.
+cadcam::krTPoint3d<double> GetUnitOrZero(const cadcam::krTPoint3d<double>& p);
+
 // A strip below the border in the direction that the surface has there. Joint i lies before segment i. On a
 // closed border the last joint is the first one.
 class krFootStrip {

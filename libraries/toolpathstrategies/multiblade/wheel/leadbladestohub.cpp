@@ -21,7 +21,7 @@ using Space = cadcam::krTCylCoordSpace<double>;
 using meshtools::IndexedMesh;
 
 // Borders at the ends of blades rise more steeply from the hub, as a sine.
-constexpr double kSteepest = 0.6;
+constexpr double kSteepestFoot = 0.6;
 // Faces that close tips don't lead to the hub, as a cosine.
 constexpr double kFlattest = 0.3;
 
@@ -103,7 +103,7 @@ class Blade {
     result.height = hub_.GetSignedDistance(space_, middle);
     result.rise = way.Dot(up);
     result.facing = result.out.Dot(up);
-    result.isFoot = std::abs(result.rise) < kSteepest && result.facing < -kFlattest;
+    result.isFoot = std::abs(result.rise) < kSteepestFoot && result.facing < -kFlattest;
     return result;
   }
 
@@ -165,7 +165,7 @@ class Blade {
       foot.before = before.start;
       foot.behind = behind.end;
       // Folds on the border of a tip may look like feet, but are short and don't end at the blade's edges.
-      const bool endsAtEdges = before.rise < -kSteepest && behind.rise > kSteepest;
+      const bool endsAtEdges = before.rise < -kSteepestFoot && behind.rise > kSteepestFoot;
       if (!isClosed && !endsAtEdges && GetLength(foot.geometry) < 0.25 * GetLength(sides)) continue;
       // Borders at a shroud may slope towards the hub a little.
       const auto isAbove = [&](const BorderSide& side) { return side.height > gap_; };
@@ -196,7 +196,7 @@ class Blade {
                                         : joint == 0               ? std::optional(foot.before)
                                         : joint == segments.size() ? std::optional(foot.behind)
                                                                    : std::nullopt;
-      if (from && (point - *from).Dot(strip.GetDown(point)) > kSteepest * Distance(point, *from))
+      if (from && (point - *from).Dot(strip.GetDown(point)) > kSteepestFoot * Distance(point, *from))
         way = (point - *from).Normalized();
       tips.push_back(mesh_.AddPoint(strip.GetTip(point, way, false)));
     };

@@ -16,6 +16,7 @@
 #include "misc/krdisjointsets.h"
 #include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
+#include "toolpathstrategies/multiblade/wheel/krhubfinder.h"
 
 namespace RotConfSpace {
 namespace {
@@ -25,7 +26,6 @@ using Mesh = cadcam::krTMesh<double>;
 using Space = cadcam::krTCylCoordSpace<double>;
 using meshtools::krMeshes;
 
-constexpr double kSharpCorner = 40;  // degrees
 // As parts of the floor's length: how high a fillet begins, and how near to the blades it ends.
 constexpr double kFoot = 0.001, kGap = 0.01;
 
@@ -130,7 +130,7 @@ class Parts {
 misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMeshes& blades,
                                                 const Space& space) {
   krMeshes turned;
-  for (const auto& surface : meshtools::SplitMeshesIntoSmoothRegions(hub, kSharpCorner)) {
+  for (const auto& surface : meshtools::SplitMeshesIntoSmoothRegions(hub, krHubFinder::kSharpCorner)) {
     const Facets facets = GetFacets(*surface);
     const auto isTurned = [&](size_t i) { return facets[i].IsTurned(space); };
     // Of a fillet that is a surface of its own, little is left: its foot, and what lies round the blade's

@@ -71,7 +71,7 @@ StockAndPartSlices MakeSlices(double turned) {
           {0, kRadius}};
 }
 
-double GetLength(std::vector<Point> points) {
+double GetUnrolledLength(std::vector<Point> points) {
   for (Point& p : points) p.x *= kRadius;
   return Geometry::GetLength(Geometry::PolylineToSegments(points));
 }
@@ -86,7 +86,7 @@ Summary Summarize(const CreateCutsForRadiusResult& result) {
   for (const auto& pocket : result.cuts) {
     for (const auto& region : pocket) {
       for (const CutWithLeads& cut : region) {
-        const double length = GetLength(cut.cut.points);
+        const double length = GetUnrolledLength(cut.cut.points);
         ++summary.cuts;
         summary.leads += !cut.leadIn.points.empty() && !cut.leadOut.points.empty();
         summary.length += length;

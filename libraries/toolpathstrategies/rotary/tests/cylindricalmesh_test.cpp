@@ -2,17 +2,18 @@
 
 #include <gtest/gtest.h>
 
+#include "mathdef/tests/units.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 
 namespace {
 
-using Point = cadcam::krTPoint3d<double>;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using Point3d = cadcam::krTPoint3d<double>;
+using measures::kMetric;
 
-const Point kBase(1, 2, 3), kAxis(0, 0, 1);
+const Point3d kBase(1, 2, 3), kUp(0, 0, 1);
 
 cadcam::krTMesh<double> MakeCylinder() {
-  return *meshtools::RevolveProfileAroundAxis({{0, 20}, {50, 20}}, kAxis, kBase, 0.05, kMetric);
+  return *meshtools::RevolveProfileAroundAxis({{0, 20}, {50, 20}}, kUp, kBase, 0.05, kMetric);
 }
 
 // How far the middles of the side's edges lie inside the cylinder.
@@ -21,7 +22,7 @@ double GetDepth(const cadcam::krTMesh<double>& mesh) {
   for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
     if (std::abs(mesh.GetTriangles()[i].normal.Normalized().z) > 0.5) continue;
     for (uint32_t k = 0; k < 3; ++k) {
-      const Point middle =
+      const Point3d middle =
           (mesh.GetTrianglePoint(i, k) + mesh.GetTrianglePoint(i, (k + 1) % 3)) * 0.5 - kBase;
       depth = std::max(depth, 20 - std::hypot(middle.x, middle.y));
     }
@@ -33,7 +34,7 @@ TEST(CylindricalMesh, CoarseCylindersBecomeRound) {
   const cadcam::krTMesh<double> coarse = MakeCylinder();
   const auto getDepth = [&](double radius, double maximumDeviation) {
     return GetDepth(rotary::SubdivideCylindricalSurface(coarse, {.axisStart = kBase,
-                                                                 .axisVector = kAxis * 50,
+                                                                 .axisVector = kUp * 50,
                                                                  .radius = radius,
                                                                  .minimumTolerance = 0.001,
                                                                  .maximumDeviation = maximumDeviation}));
@@ -49,11 +50,11 @@ TEST(CylindricalMesh, CoarseCylindersBecomeRound) {
 // thinner.
 TEST(CylindricalMesh, EndsBesideStraightSides) {
   const double angle = 0.04245;
-  const Point inner(10.3043 * std::cos(angle), 10.3043 * std::sin(angle), 0);
+  const Point3d inner(10.3043 * std::cos(angle), 10.3043 * std::sin(angle), 0);
   const cadcam::krTMesh<double> mesh({{11.2584, 0, 0}, inner, inner * (11.2584 / 10.3043)}, {{0, 1, 2}},
                                      kMetric);
   const auto refined = rotary::SubdivideCylindricalSurface(mesh, {.axisStart = {},
-                                                                  .axisVector = kAxis,
+                                                                  .axisVector = kUp,
                                                                   .radius = 20,
                                                                   .minimumTolerance = 0.0025,
                                                                   .maximumDeviation = 0.01});
@@ -77,9 +78,9 @@ TEST(CylindricalMesh, StraightSidesDontBulge) {
                                                                   .minimumTolerance = 0.0002,
                                                                   .maximumDeviation = 0.01});
   EXPECT_GT(refined.GetPoints().size(), 5);
-  const Point outwards(std::cos(3.5 * mathdef::kDegToRad), std::sin(3.5 * mathdef::kDegToRad), 0);
+  const Point3d outwards(std::cos(3.5 * mathdef::kDegToRad), std::sin(3.5 * mathdef::kDegToRad), 0);
   const double side = getPoint(0, 0).Dot(outwards);
-  for (const Point& p : refined.GetPoints()) {
+  for (const Point3d& p : refined.GetPoints()) {
     const bool isOnSide = p.z < 0.01;
     EXPECT_LT(p.Dot(outwards), isOnSide ? side + 0.01 : 10.001) << p.z;
   }
@@ -87,7 +88,7 @@ TEST(CylindricalMesh, StraightSidesDontBulge) {
 
 TEST(CylindricalMesh, SelectsWhatReachesOutside) {
   const cadcam::krTMesh<double> cylinder = MakeCylinder();
-  const cadcam::krTCylCoordSpace<double> space(kBase, kAxis);
+  const cadcam::krTCylCoordSpace<double> space(kBase, kUp);
   const auto count = [&](double angle, double radius) {
     return rotary::SelectReaching(cylinder, rotary::GetReaches(cylinder, space, angle), radius)
         .GetNumberOfTriangles();
@@ -101,17 +102,17 @@ TEST(CylindricalMesh, SelectsWhatReachesOutside) {
 TEST(ConeLayerDefinition, StandsTheToolOnTheCone) {
   using kr::Rotary::ConeLayerDefinition;
   const double angle = 0.2;
-  const ConeLayerDefinition layer({{0, 0, 3}, {9, 9, 1003}}, {kBase, kAxis}, {angle, 15}, 0, 0.01);
+  const ConeLayerDefinition layer({{0, 0, 3}, {9, 9, 1003}}, {kBase, kUp}, {angle, 15}, 0, 0.01);
   EXPECT_NEAR(layer.GetVMin(), -mathdef::kPi, 1e-9);
   EXPECT_NEAR(layer.GetVMax(), 1000 + 2 * mathdef::kPi, 1e-9);
-  const Point p = layer.GetPoint(1, 10);
+  const Point3d p = layer.GetPoint(1, 10);
   const cadcam::krFrame3d frame = layer.GetFrame(1, 10);
   EXPECT_LT(Distance(frame.GetOrigin(), p), 1e-12);
   // The tool is perpendicular to the sides and to the way round.
   EXPECT_NEAR(frame.GetMainAxis().Dot((layer.GetPoint(1, 11) - p).Normalized()), 0, 1e-12);
   EXPECT_NEAR(frame.GetMainAxis().Dot((layer.GetPoint(1.0001, 10) - p).Normalized()), 0, 1e-3);
-  EXPECT_NEAR(layer.GetUDistance(2, 1, 10), Distance(p, kBase + kAxis * 10), 1e-12);
-  const ConeLayerDefinition beside({{0, 0, 3}, {9, 9, 1003}}, {kBase, kAxis}, {0, 15}, 2, 0.01);
+  EXPECT_NEAR(layer.GetUDistance(2, 1, 10), Distance(p, kBase + kUp * 10), 1e-12);
+  const ConeLayerDefinition beside({{0, 0, 3}, {9, 9, 1003}}, {kBase, kUp}, {0, 15}, 2, 0.01);
   const cadcam::krFrame3d other = beside.GetFrame(0, 10);
   EXPECT_NEAR(std::abs((other.GetOrigin() - kBase).Cross(other.GetMainAxis()).z), 2, 0.001);
   EXPECT_NE(layer.GetKey(), beside.GetKey());

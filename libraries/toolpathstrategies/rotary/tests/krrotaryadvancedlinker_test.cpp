@@ -16,14 +16,14 @@
 
 namespace {
 
-using Point = cadcam::krTPoint3d<double>;
+using Point3d = cadcam::krTPoint3d<double>;
 using Contours = std::vector<misc::krAutoPointer<CContour>>;
 
-constexpr double kRadius = 20, kClearance = 50, kDepthStep = 2;
+constexpr double kCutRadius = 20, kClearance = 50, kDepthStep = 2;
 
-struct Job {
+struct LinkJob {
   // Along the axis, at an angle in degrees.
-  void AddCut(double degrees, double start, double end, double radius = kRadius) {
+  void AddCut(double degrees, double start, double end, double radius = kCutRadius) {
     const auto contour = misc::MakeAutoPointer<CContour>();
     for (const double x : {start, end})
       contour->AddTail({{degrees * mathdef::kDegToRad, x, radius}, {0, 0, 1}});
@@ -36,7 +36,7 @@ struct Job {
     krRotaryAdvancedLinker(params, 10, collisions,
                            {.space = space,
                             .clearanceRadius = kClearance,
-                            .stockRadius = kRadius + 5,
+                            .stockRadius = kCutRadius + 5,
                             .coneAngle = 0,
                             .uncutFrom = uncutFrom,
                             .depthStep = kDepthStep,
@@ -53,9 +53,9 @@ struct Job {
   }
 
   std::pair<double, double> axialLimits{-1e9, 1e9};
-  double uncutFrom = kRadius + 3, passReach = 1;
+  double uncutFrom = kCutRadius + 3, passReach = 1;
   bool leavesOverhang = false;
-  rotary::CylinderSpace space{{1, 2, 3}, Point(1, 1, 0).Normalized()};
+  rotary::CylinderSpace space{{1, 2, 3}, Point3d(1, 1, 0).Normalized()};
   kr5axParams params{measures::krUnitsFactory::Metric};
   krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
                                   0.01};
@@ -84,7 +84,7 @@ TEST(krRotaryAdvancedLinker, TakesTheShortWayOnTheLayer) {
     for (const auto action :
          {krMoveHandling::Action::ActionGapDirect, krMoveHandling::Action::ActionGapBlendSpline}) {
       SCOPED_TRACE(c.name);
-      Job job;
+      LinkJob job;
       krGapsAlongCut& gaps = job.params.GetLinkParams().GetGapsAlongCut();
       gaps.GetGapSize().SetPercent(1000);
       gaps.GetSmallMoveHandling().SetAction(action);
@@ -96,16 +96,16 @@ TEST(krRotaryAdvancedLinker, TakesTheShortWayOnTheLayer) {
       const std::vector<CIntersectionPoint>& points = links.front()->points;
       for (size_t i = 0; i < points.size(); ++i) {
         const auto place = job.space.ToCylindrical(points[i].position);
-        EXPECT_NEAR(kRadius, place.radius, 1e-9);
-        const Point outwards =
-            job.space.ToCartesian({kRadius + 1, place.height, place.angle}) - points[i].position;
-        EXPECT_LT(Distance(outwards, Point(points[i].toolAxis)), 1e-9);
+        EXPECT_NEAR(kCutRadius, place.radius, 1e-9);
+        const Point3d outwards =
+            job.space.ToCartesian({kCutRadius + 1, place.height, place.angle}) - points[i].position;
+        EXPECT_LT(Distance(outwards, Point3d(points[i].toolAxis)), 1e-9);
         if (i == 0) continue;
-        const Point middle = (points[i - 1].position + points[i].position) * 0.5;
-        EXPECT_GT(job.space.ToCylindrical(middle).radius, kRadius - 0.91 * job.params.GetCutTolerance());
+        const Point3d middle = (points[i - 1].position + points[i].position) * 0.5;
+        EXPECT_GT(job.space.ToCylindrical(middle).radius, kCutRadius - 0.91 * job.params.GetCutTolerance());
         length += Distance(points[i - 1].position, points[i].position);
       }
-      const double shortest = std::hypot(kRadius * c.turn * mathdef::kDegToRad, c.start - c.end);
+      const double shortest = std::hypot(kCutRadius * c.turn * mathdef::kDegToRad, c.start - c.end);
       const bool isBlended = action == krMoveHandling::Action::ActionGapBlendSpline;
       EXPECT_NEAR(shortest, length, isBlended ? 0.5 * shortest : 0.01);
     }
@@ -114,7 +114,7 @@ TEST(krRotaryAdvancedLinker, TakesTheShortWayOnTheLayer) {
 
 TEST(krRotaryAdvancedLinker, BlendsWithinTheAxialLimits) {
   for (const double limit : {1000.0, 20.0}) {
-    Job job;
+    LinkJob job;
     job.axialLimits.second = limit;
     job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(
         krMoveHandling::Action::ActionGapBlendSpline);
@@ -130,7 +130,7 @@ TEST(krRotaryAdvancedLinker, BlendsWithinTheAxialLimits) {
 }
 
 TEST(krRotaryAdvancedLinker, BlendsFromLeadsThatEndBeyondTheAxialLimits) {
-  Job job;
+  LinkJob job;
   job.axialLimits.second = 20;
   job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(
       krMoveHandling::Action::ActionGapBlendSpline);
@@ -146,10 +146,10 @@ TEST(krRotaryAdvancedLinker, BlendsFromLeadsThatEndBeyondTheAxialLimits) {
 }
 
 TEST(krRotaryAdvancedLinker, GoesToAnotherLayerThroughTheAir) {
-  Job job;
+  LinkJob job;
   job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(
       krMoveHandling::Action::ActionGapDirect);
-  job.AddCut(0, 0, 20, kRadius + kDepthStep);
+  job.AddCut(0, 0, 20, kCutRadius + kDepthStep);
   job.AddCut(5, 20, 0);
   const Contours links = job.Link();
   ASSERT_EQ(3, links.size());
@@ -163,8 +163,9 @@ TEST(krRotaryAdvancedLinker, GoesToAnotherLayerThroughTheAir) {
 // ridges between its passes.
 TEST(krRotaryAdvancedLinker, FeedsThroughUncutStockWithALeaningTool) {
   for (const auto& [radius, surface] :
-       {std::pair(kRadius + 3, kRadius + 5), {kRadius, std::hypot(kRadius + kDepthStep, Job().passReach)}}) {
-    Job job;
+       {std::pair(kCutRadius + 3, kCutRadius + 5),
+        {kCutRadius, std::hypot(kCutRadius + kDepthStep, LinkJob().passReach)}}) {
+    LinkJob job;
     job.params.GetLinkParams().SetApproachFeedPlaneIncremental(0.5);
     job.AddCut(0, 0, 20, radius);
     for (CIntersectionPoint& point :
@@ -179,8 +180,8 @@ TEST(krRotaryAdvancedLinker, FeedsThroughUncutStockWithALeaningTool) {
 
 // Finishing follows the walls of a whole bar: where they slope, the bar reaches over deeper cuts.
 TEST(krRotaryAdvancedLinker, FeedsOutOfUncutStock) {
-  for (const auto& [uncutFrom, height] : {std::pair(0.0, 5.0), {kRadius + 3, 0.5}}) {
-    Job job;
+  for (const auto& [uncutFrom, height] : {std::pair(0.0, 5.0), {kCutRadius + 3, 0.5}}) {
+    LinkJob job;
     job.uncutFrom = uncutFrom;
     job.params.GetLinkParams().SetRetractFeedPlaneIncremental(0.5);
     job.AddCut(0, 0, 20);
@@ -188,27 +189,27 @@ TEST(krRotaryAdvancedLinker, FeedsOutOfUncutStock) {
     const std::vector<CIntersectionPoint>& way = job.Link().front()->points;
     ASSERT_EQ(3, way.size());
     EXPECT_FALSE(way[1].markFlag);
-    EXPECT_NEAR(kRadius + height, job.space.ToCylindrical(way[1].position).radius, 1e-6);
+    EXPECT_NEAR(kCutRadius + height, job.space.ToCylindrical(way[1].position).radius, 1e-6);
   }
 }
 
 // Wide passes on a thin shaft leave ridges that stand out of the layer above.
 TEST(krRotaryAdvancedLinker, ComesDownSlowlyToRidges) {
   for (const double passReach : {1.0, 10.0}) {
-    Job job;
+    LinkJob job;
     job.passReach = passReach;
     job.params.GetLinkParams().SetApproachFeedPlaneIncremental(0.5);
     job.AddCut(0, 0, 20);
     double lowest = kClearance;  // in rapid motion
     for (const CIntersectionPoint& point : job.Link().front()->points)
       if (point.markFlag) lowest = std::min(lowest, job.space.ToCylindrical(point.position).radius);
-    EXPECT_NEAR(lowest, std::hypot(kRadius + kDepthStep, passReach) + 0.5, 1e-6);
+    EXPECT_NEAR(lowest, std::hypot(kCutRadius + kDepthStep, passReach) + 0.5, 1e-6);
   }
 }
 
 // What stands above the layer hangs over. Ramps still begin where the layer above was.
 TEST(krRotaryAdvancedLinker, FeedsPastOverhangs) {
-  Job job;
+  LinkJob job;
   job.leavesOverhang = true;
   krLinkParams& links = job.params.GetLinkParams();
   links.SetApproachFeedPlaneIncremental(0.5);
@@ -224,28 +225,28 @@ TEST(krRotaryAdvancedLinker, FeedsPastOverhangs) {
   const std::vector<CIntersectionPoint>& down = way[0]->points;
   ASSERT_EQ(down.size(), 3);
   EXPECT_TRUE(down[1].markFlag);
-  EXPECT_NEAR(getRadius(down[1]), kRadius + 5.5, 1e-6);
-  EXPECT_NEAR(getRadius(way[1]->points.front()), kRadius + kDepthStep, 0.1);
+  EXPECT_NEAR(getRadius(down[1]), kCutRadius + 5.5, 1e-6);
+  EXPECT_NEAR(getRadius(way[1]->points.front()), kCutRadius + kDepthStep, 0.1);
 
   const ContourList& path = job.cuts.GetPassList().front().GetSliceList().front().GetContList();
   const std::vector<CIntersectionPoint>& up = path.back()->points;
   ASSERT_EQ(up.size(), 3);
   EXPECT_FALSE(up[1].markFlag);
-  EXPECT_NEAR(getRadius(up[1]), kRadius + 5, 1e-6);
+  EXPECT_NEAR(getRadius(up[1]), kCutRadius + 5, 1e-6);
 }
 
 // Also where the tool stands still: along x the ends of an exit without length have the same bits.
 TEST(krRotaryAdvancedLinker, ReportsAnExitInAClamp) {
   for (const double distance : {0, 3}) {
-    Job job;
+    LinkJob job;
     job.space = {{}, {1, 0, 0}};
     job.params.GetLinkParams().GetLastExit().SetType(krLastExit::Type::UseRapidDistance);
     job.params.GetLinkParams().SetRetractPlaneIncremental(distance);
     job.collisions.AddMeshes(
         {misc::MakeAutoPointer<cadcam::krTMesh<double>>(
-            std::vector{job.space.ToCartesian({kRadius + 5, 28, 0.1}),
-                        job.space.ToCartesian({kRadius + 5, 28, -0.1}),
-                        job.space.ToCartesian({kRadius + 5, 32, 0})},
+            std::vector{job.space.ToCartesian({kCutRadius + 5, 28, 0.1}),
+                        job.space.ToCartesian({kCutRadius + 5, 28, -0.1}),
+                        job.space.ToCartesian({kCutRadius + 5, 32, 0})},
             std::vector{cadcam::krTTriangle<double>(0, 1, 2)}, measures::krUnitsFactory::Metric)},
         0);
     job.AddCut(0, 0, 30);
@@ -258,7 +259,7 @@ TEST(krRotaryAdvancedLinker, ReportsAnExitInAClamp) {
 // It falls at the asked angle at most, from above the material to the start of the cut, and along the cut
 // alone.
 TEST(krRotaryAdvancedLinker, RampsIntoTheMaterial) {
-  Job job;
+  LinkJob job;
   krLeadController& lead = job.params.GetLinkParams().GetFirstEntry().GetLeadController();
   lead.SetIsUsed(true);
   lead.GetLeadParams().SetAngle(5);
@@ -267,8 +268,8 @@ TEST(krRotaryAdvancedLinker, RampsIntoTheMaterial) {
   ASSERT_EQ(2, links.size());
   const std::vector<CIntersectionPoint>& ramp = links[1]->points;
   EXPECT_LT(Distance(links[0]->points.back().position, ramp.front().position), 1e-9);
-  EXPECT_GT(job.space.ToCylindrical(ramp.front().position).radius, kRadius + kDepthStep);
-  EXPECT_LT(Distance(ramp.back().position, job.space.ToCartesian({kRadius, 0, 40 * mathdef::kDegToRad})),
+  EXPECT_GT(job.space.ToCylindrical(ramp.front().position).radius, kCutRadius + kDepthStep);
+  EXPECT_LT(Distance(ramp.back().position, job.space.ToCartesian({kCutRadius, 0, 40 * mathdef::kDegToRad})),
             1e-9);
   for (size_t i = 1; i < ramp.size(); ++i) {
     const auto a = job.space.ToCylindrical(ramp[i - 1].position),
@@ -285,14 +286,14 @@ TEST(krRotaryAdvancedLinker, RampsIntoTheMaterial) {
 TEST(krRotaryAdvancedLinker, RampsKeepTheDistanceThatCutsKeep) {
   for (const double distance : {0.2, 0.5}) {
     for (const bool isRamp : {false, true}) {
-      Job job;
+      LinkJob job;
       krLeadController& lead = job.params.GetLinkParams().GetFirstEntry().GetLeadController();
       lead.SetIsUsed(isRamp);
       lead.GetLeadParams().SetAngle(5);
-      std::vector<Point> corners;
+      std::vector<Point3d> corners;
       for (const auto& [height, degrees] :
            {std::pair(-5.3, 37), {-5.3, 43}, {-9.0, 40}, {35.3, 37}, {35.3, 43}, {39.0, 40}})
-        corners.push_back(job.space.ToCartesian({kRadius + 41.2, height, degrees * mathdef::kDegToRad}));
+        corners.push_back(job.space.ToCartesian({kCutRadius + 41.2, height, degrees * mathdef::kDegToRad}));
       job.collisions.AddMeshes({misc::MakeAutoPointer<cadcam::krTMesh<double>>(
                                    corners, std::vector{cadcam::krTTriangle<double>(0, 1, 2), {3, 4, 5}},
                                    measures::krUnitsFactory::Metric)},

@@ -10,6 +10,7 @@
 #include "engine/job/c5axistool.h"
 #include "engine/job/kr5axgeoset.h"
 #include "engine/job/visualizer.h"
+#include "mathdef/tests/units.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "params/kr5axparams.h"
 #include "params/krcollctrlopstockparams.h"
@@ -23,10 +24,10 @@
 namespace {
 
 using namespace rotary;
-using Point = cadcam::krTPoint3d<double>;
+using Point3d = cadcam::krTPoint3d<double>;
 using MeshPointer = misc::krAutoPointer<cadcam::krTMesh<double>>;
 using RotaryParams = krRotaryMachiningBasedTpCalcParams;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using measures::kMetric;
 
 const Axis kAxis{{5, 1, 2}, {1, 0, 0}};
 
@@ -41,7 +42,7 @@ kr5axMeshes MakeList(const std::vector<MeshPointer>& meshes) {
 struct Job {
   Job() {
     rotary.SetRotationAxisBasePoint(kAxis.base);
-    rotary.SetRotationAxisDirection(Point(3, 0, 0));
+    rotary.SetRotationAxisDirection(Point3d(3, 0, 0));
     geometry.RotaryMachiningGeos.WallSurfaces =
         MakeList({Revolve({{-10, 20}, {30, 20}, {30, 12}, {50, 12}})});
   }
@@ -128,7 +129,10 @@ TEST(RotaryConfig, RefusesWhatCantBeCalculated) {
        [](Job& job) {
          job.geometry.RotaryMachiningGeos.WallSurfaces = MakeList({Revolve({{0, 20}, {30, 1e8}}, 1e4)});
        }},
-      {"axis must be finite", [](Job& job) { job.rotary.SetRotationAxisBasePoint({0, std::nan(""), 0}); }},
+      {"axis must be finite",
+       [](Job& job) {
+         job.rotary.SetRotationAxisBasePoint({0, std::nan(""), 0});
+       }},
       {"cut tolerance", [](Job& job) { job.params.SetCutTolerance(-1); }},
       {"subdivide_factor", [](Job& job) { job.params.SetResearchProjectSettings(L"subdivide_factor=0"); }},
       {"constant radius",
@@ -178,12 +182,12 @@ TEST(FlatLands, FlatsRaiseTheLayersBelowThem) {
   constexpr double kSide = 9.004;
   const auto part = Revolve({{0, 4}, {60, 4}});
   const double corner = kSide * std::numbers::sqrt2;
-  std::vector<Point> corners;
+  std::vector<Point3d> corners;
   std::vector<cadcam::krTTriangle<double>> triangles;
   for (uint32_t i = 0; i < 4; ++i) {
     const double angle = 0.3 + i * mathdef::kPi / 2;
     for (const double x : {0.0, 60.0})
-      corners.push_back(kAxis.base + Point(x, corner * std::cos(angle), corner * std::sin(angle)));
+      corners.push_back(kAxis.base + Point3d(x, corner * std::cos(angle), corner * std::sin(angle)));
     const uint32_t a = 2 * i, b = (a + 2) % 8;
     triangles.insert(triangles.end(), {{a, b, a + 1}, {b, b + 1, a + 1}});
   }
@@ -279,7 +283,7 @@ TEST(RadialLayers, EndInTheBoreOfATube) {
   std::vector<cadcam::krTTriangle<double>> sides = std::as_const(*bar).GetTriangles();
   std::erase_if(sides, [&](const auto& triangle) {
     return std::ranges::any_of(triangle.vertices, [&](uint32_t corner) {
-      const Point p = bar->GetPoints()[corner] - kAxis.base;
+      const Point3d p = bar->GetPoints()[corner] - kAxis.base;
       return std::hypot(p.y, p.z) < 19;
     });
   });

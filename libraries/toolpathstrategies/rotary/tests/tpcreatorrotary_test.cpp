@@ -79,7 +79,7 @@ std::vector<cutcheck::Position> GetPositions(const cadcam::krToolPath& path, boo
 }
 
 // The length of the cuts whose distance from the axis is the radius, within a hundredth.
-double GetLength(const std::vector<cutcheck::Position>& positions, double radius) {
+double GetLengthAtRadius(const std::vector<cutcheck::Position>& positions, double radius) {
   double length = 0;
   for (size_t i = 1; i < positions.size(); ++i) {
     const auto &a = positions[i - 1].tip, &b = positions[i].tip;
@@ -127,8 +127,8 @@ TEST(TPCreatorRotary, ClearsTheBarAroundTheBosses) {
     c.prepare(job);
     const cadcam::krToolPath path = job.Calculate(GetTPCreatorFactoryRotary());
     const auto cuts = cutcheck::GetPositions(path);
-    EXPECT_NEAR(GetLength(cuts, 22.5), c.upperLength, 0.01 * c.upperLength);
-    EXPECT_NEAR(GetLength(cuts, 20.005), c.lowerLength, 0.01 * c.lowerLength);
+    EXPECT_NEAR(GetLengthAtRadius(cuts, 22.5), c.upperLength, 0.01 * c.upperLength);
+    EXPECT_NEAR(GetLengthAtRadius(cuts, 20.005), c.lowerLength, 0.01 * c.lowerLength);
     const bool isRoughing =
         job.GetRotaryParams().GetMachiningType() == RotaryParams::MachiningType::RmbMtRoughing;
     const cutcheck::Report report = job.Check(GetPositions(path, isRoughing));
@@ -214,7 +214,7 @@ TEST(TPCreatorRotary, LinksKeepTheTolerance) {
   job.GetRotaryParams().SetRadialLimitEnd(21.985);
   job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(2);
   const auto positions = cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
-  EXPECT_GT(GetLength(positions, 19.985), 20 * 30);
+  EXPECT_GT(GetLengthAtRadius(positions, 19.985), 20 * 30);
   std::vector<double> edges;
   for (int i = 0; i < 20; ++i) edges.push_back(i * mathdef::kPi / 10);
   EXPECT_LT(GetDepthAtEdges(edges, 20, positions), job.params.GetCutTolerance());
@@ -268,7 +268,7 @@ TEST(TPCreatorRotary, CutsFlatsThatLieALittleAboveALayer) {
           cadcam::krTMesh<double>(std::move(corners), std::move(triangles), BossedShaft::kMetric))});
   job.geoSet.StockDefinition = misc::MakeAutoPointer<List>(List{shaft::Revolve({{0, 14}, {kLength, 14}})});
   const auto positions = cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
-  EXPECT_GT(GetLength(positions, kSide), 4 * kLength);
+  EXPECT_GT(GetLengthAtRadius(positions, kSide), 4 * kLength);
 }
 
 TEST(TPCreatorRotary, ReportsCutsThatRunIntoAChuck) {

@@ -15,7 +15,7 @@ namespace {
 
 using Point = cadcam::krTPoint3d<double>;
 
-constexpr double kTolerance = 0.01, kStepover = 4;
+constexpr double kCutTolerance = 0.01, kStepover = 4;
 const Point kBase{3, -4, 5}, kAxis = Point(1, 2, -3).Normalized();
 
 TurnMillSettings GetSettings() {
@@ -24,7 +24,7 @@ TurnMillSettings GetSettings() {
   settings.tool = &tool;
   settings.axisBasePoint = kBase;
   settings.axisDirection = kAxis;
-  settings.cutTolerance = kTolerance;
+  settings.cutTolerance = kCutTolerance;
   settings.depthStep = 2;
   settings.stepover = kStepover;
   settings.fastStepover = 400;
@@ -91,7 +91,7 @@ TEST(krTurnMill2DTo3DConverter, WindsCutsAroundThePart) {
     for (size_t i = 1; i < points.size(); ++i) {
       const Point &from = points[i - 1].position, &to = points[i].position;
       EXPECT_NEAR(GetRadius(to), 20, 1e-9);
-      EXPECT_GE(GetRadius((from + to) / 2), 20 - kTolerance);
+      EXPECT_GE(GetRadius((from + to) / 2), 20 - kCutTolerance);
       const Point a(points[i - 1].toolAxis), b(points[i].toolAxis);
       turned += std::atan2(a.Cross(b).Dot(kAxis), a.Dot(b)) * (side == 1 ? 1 : -1);
       if (turned >= places.size() * 2 * std::acos(-1) - 1e-9) places.push_back(GetU(to));
@@ -155,5 +155,5 @@ TEST(krTurnMill, FinishingFollowsTheProfile) {
                                                  {40, 20}, {60, 10}, {100, 10}};
   ASSERT_EQ(corners.size(), std::size(expected));
   for (size_t i = 0; i < corners.size(); ++i)
-    EXPECT_NEAR((corners[i] - expected[i]).Length(), 0, kTolerance) << i;
+    EXPECT_NEAR((corners[i] - expected[i]).Length(), 0, kCutTolerance) << i;
 }

@@ -20,12 +20,12 @@ C5AxisTool MakeMill() {
   return C5AxisTool(misc::MakeAutoPointer<Mill>(cadcam::test::MakeDimensions()));
 }
 
-struct Job {
+struct SlicedPart {
   PolyLine profile;
   TurnMillSettings settings{};
   C5AxisTool tool = MakeMill<cadcam::krEndMill>();
 
-  explicit Job(const PolyLine& profile) : profile(profile) {
+  explicit SlicedPart(const PolyLine& profile) : profile(profile) {
     settings.axisDirection = {1, 0, 0};
     settings.cutTolerance = 0.01;
   }
@@ -63,7 +63,7 @@ TEST(krTurnMillSliceCreator, AxisMayLieAnywhere) {
   const PolyLine expected{{-5, 0},  {-5, 21},  {45, 21}, {45, 12}, {65, 12},
                           {65, 21}, {105, 21}, {105, 0}, {-5, 0}};
   for (const Point& axis : {Point(1, 0, 0), Point(0, 0, -1), Point(1, 1, 1).Normalized()}) {
-    Job job(kGroove);
+    SlicedPart job(kGroove);
     job.settings.axisBasePoint = {3, 7, -20};
     job.settings.axisDirection = axis;
     ExpectSameOutline(job.Run(), {expected}, 0.02);
@@ -71,7 +71,7 @@ TEST(krTurnMillSliceCreator, AxisMayLieAnywhere) {
 }
 
 TEST(krTurnMillSliceCreator, BallMillRollsOverThePart) {
-  Job job({{0, 10}, {30, 10}, {50, 20}, {50, 8}, {90, 8}});
+  SlicedPart job({{0, 10}, {30, 10}, {50, 20}, {50, 8}, {90, 8}});
   job.tool = MakeMill<cadcam::krSpherMill>();
   const std::vector<PolyLine> outlines = job.Run();
   ASSERT_EQ(outlines.size(), 1);
@@ -87,15 +87,15 @@ TEST(krTurnMillSliceCreator, BallMillRollsOverThePart) {
 
 // The middle between two rays lies on their chord here, the corner of the flat piece far beside it.
 TEST(krTurnMillSliceCreator, FlatConesKeepTheirCorners) {
-  Job job({{0, 9.969},
-           {2.936, 9.969},
-           {2.936, 7.808},
-           {11.672, 7.808},
-           {11.672, 8.341},
-           {16.093, 8.341},
-           {16.093, 5.145},
-           {29.325, 5.035},
-           {39.598, 5.035}});
+  SlicedPart job({{0, 9.969},
+                  {2.936, 9.969},
+                  {2.936, 7.808},
+                  {11.672, 7.808},
+                  {11.672, 8.341},
+                  {16.093, 8.341},
+                  {16.093, 5.145},
+                  {29.325, 5.035},
+                  {39.598, 5.035}});
   const std::vector<PolyLine> outlines = job.Run();
   ASSERT_EQ(outlines.size(), 1);
   EXPECT_LT(GetDistance({42, 5.035}, outlines[0]), 0.02);
@@ -105,7 +105,7 @@ TEST(krTurnMillSliceCreator, WhatIsTrimmedAwayMakesNoDifference) {
   for (const double axisOffset : {0.0, 3.0, -3.0, 8.0, -8.0})
     for (const double tilt : {0.0, 10.0}) {
       SCOPED_TRACE(testing::Message() << "axis offset " << axisOffset << ", tilt " << tilt);
-      Job job(kGroove);
+      SlicedPart job(kGroove);
       job.settings.axisBasePoint = {0, 5, -20};
       job.settings.axisOffset = axisOffset;
       job.settings.tiltingAngle = tilt;

@@ -16,8 +16,8 @@
 
 namespace {
 
-struct Job {
-  explicit Job(measures::krUnitsFactory::Units units) : params(units) {}
+struct SettingsJob {
+  explicit SettingsJob(measures::krUnitsFactory::Units units) : params(units) {}
 
   TurnMillSettings Read() {
     methods.SetTurnMillingBasedTpCalcParams(turnMill);
@@ -37,7 +37,7 @@ struct Job {
 
 TEST(TurnMillSettings, MeasuresInToolDiametersOrLengths) {
   using Params = krTurnMillingBasedTpCalcParams;
-  Job job(measures::krUnitsFactory::Metric);
+  SettingsJob job(measures::krUnitsFactory::Metric);
   job.turnMill.SetStepoverToolDiameter(25);
   job.turnMill.SetAxisOffsetToolDiameter(-10);
   job.turnMill.SetAxisOffsetDistance(0.7);
@@ -51,7 +51,7 @@ TEST(TurnMillSettings, MeasuresInToolDiametersOrLengths) {
 }
 
 TEST(TurnMillSettings, LimitsCountInEitherOrderWhereTheyAreSwitchedOn) {
-  Job job(measures::krUnitsFactory::Metric);
+  SettingsJob job(measures::krUnitsFactory::Metric);
   job.rotary.SetRadialLimitStart(30);
   job.rotary.SetRadialLimitEnd(3);
   job.rotary.SetAxialLimitStart(50);
@@ -71,7 +71,7 @@ TEST(TurnMillSettings, LimitsCountInEitherOrderWhereTheyAreSwitchedOn) {
 }
 
 TEST(TurnMillSettings, ResearchSwitchesHaveDefaultsInTheUnitsOfTheJob) {
-  Job metric(measures::krUnitsFactory::Metric), inch(measures::krUnitsFactory::Inch);
+  SettingsJob metric(measures::krUnitsFactory::Metric), inch(measures::krUnitsFactory::Inch);
   EXPECT_EQ(metric.Read().fastStepover, 400);
   EXPECT_NEAR(inch.Read().fastStepover, 400 / 25.4, 1e-9);
   EXPECT_EQ(metric.Read().transitionRadius, 5);
@@ -81,7 +81,7 @@ TEST(TurnMillSettings, ResearchSwitchesHaveDefaultsInTheUnitsOfTheJob) {
 }
 
 TEST(TurnMillSettings, NeedsADirectionOfTheAxis) {
-  Job job(measures::krUnitsFactory::Metric);
+  SettingsJob job(measures::krUnitsFactory::Metric);
   job.rotary.SetRotationAxisDirection({0, 0, 1e-30});
   EXPECT_EQ(job.Read().axisDirection, (cadcam::krTPoint3d<double>(0, 0, 1)));
   for (const double wrong : {0.0, std::nan(""), HUGE_VAL}) {

@@ -5,6 +5,7 @@
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "cadcam/tools/krmills.h"
 #include "mathdef/krangles.h"
+#include "mathdef/tests/units.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
@@ -17,7 +18,7 @@ using test::Channel;
 using Point = krToolPosition::Point;
 
 constexpr double kTolerance = 0.01;
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using measures::kMetric;
 
 krNewTilterInterface MakeTilter(const meshtools::krMeshPointer& obstacle) {
   const collMap::krVirtualRotator rotator(Point(0, 0, 1));

@@ -7,6 +7,7 @@
 
 #include "cadcam/tools/krmills.h"
 #include "mathdef/krangles.h"
+#include "mathdef/tests/units.h"
 #include "meshtools/silhouettes/tests/testwheel.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
@@ -17,7 +18,7 @@ using namespace RotConfSpace;
 using test::Channel;
 using Point = krToolPosition::Point;
 
-constexpr auto kMetric = measures::krUnitsFactory::Metric;
+using measures::kMetric;
 constexpr double kLean = 10 * mathdef::kDegToRad, kWay = 20;
 constexpr double kLength = 60, kHolderRadius = 10;  // of the whole tool
 

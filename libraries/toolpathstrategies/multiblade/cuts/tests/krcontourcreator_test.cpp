@@ -15,12 +15,12 @@
 namespace {
 
 using namespace RotConfSpace;
-using Point = krContour::Point;
+using Point2d = krContour::Point;
 
 constexpr double kBallRadius = 3;
 
-std::vector<Point> MakeProfile(double radiusLoss, double height, double from = 0, double to = 90) {
-  std::vector<Point> points;
+std::vector<Point2d> MakeProfile(double radiusLoss, double height, double from = 0, double to = 90) {
+  std::vector<Point2d> points;
   for (int i = 0; i <= 300; ++i) {
     const double a = (from + (to - from) * i / 300) * std::numbers::pi / 180;
     points.push_back({100 - radiusLoss * std::sin(a), 60 - height * std::cos(a)});
@@ -33,7 +33,7 @@ struct Wheel {
   Wheel() {
     geo.SetFloorContour(krContour::FromPoints(MakeProfile(80, 60)));
     geo.topContour = krContour::FromPoints(MakeProfile(45, 52, 2, 86));
-    for (const Point& point : MakeProfile(45, 52, 2, 86)) geo.bladeSilhouette.AddPoint(point);
+    for (const Point2d& point : MakeProfile(45, 52, 2, 86)) geo.bladeSilhouette.AddPoint(point);
     geo.bladeSilhouette.AddPoint({25, 64});
   }
   krContourCreator Create(const krImpellerLayerInfo& info) const {
@@ -59,7 +59,7 @@ TEST(krContourCreator, LayersStandOnTheHubAndReachBeyondTheBlades) {
       EXPECT_NEAR(distance, offset, 0.05);
       EXPECT_GT(element.x, 0);
     }
-    for (const Point& point : wheel.geo.bladeSilhouette.GetPoints()) {
+    for (const Point2d& point : wheel.geo.bladeSilhouette.GetPoints()) {
       const double t = layer.GetTAtPoint(point.x, point.y);
       EXPECT_TRUE(t >= kBallRadius && t <= layer.GetLength() - kBallRadius) << t;
     }
@@ -92,7 +92,7 @@ TEST(krContourCreator, LayersBelowTheShroudStayAboveTheHub) {
   EXPECT_GT(highest, 5);
   // The blades are lower than 20 at the trailing end: there the layer runs on the hub.
   ASSERT_TRUE(layer.HasBoundaryPoints());
-  const Point end = layer.GetSecondBoundaryPoint();
+  const Point2d end = layer.GetSecondBoundaryPoint();
   EXPECT_NEAR(wheel.geo.topContour->GetSignedDistance(*wheel.space, {end.x, 0, end.y}), -20, 1);
 }
 
@@ -112,7 +112,7 @@ TEST(krContourCreator, TheLowestLayerBelowTheShroudLiesOnTheHub) {
 // Below the hub's edge the shroud's offset meets the side of the disc. The ball rolls round that edge.
 TEST(krContourCreator, LayersBelowTheShroudPassTheSideOfTheDisc) {
   Wheel wheel;
-  std::vector<Point> hub = MakeProfile(80, 60);
+  std::vector<Point2d> hub = MakeProfile(80, 60);
   hub.insert(hub.begin(), {100, -6});
   wheel.geo.SetFloorContour(krContour::FromPoints(hub));
   for (const double shroudOffset : {-9, -10, -12, -14, -40, -60}) {
@@ -123,7 +123,7 @@ TEST(krContourCreator, LayersBelowTheShroudPassTheSideOfTheDisc) {
     const krContourCreator creator = wheel.Create(info);
     const krContour& layer = *creator.GetContour()->GetContour();
     double lowest = 1e308, highest = 0;
-    for (const Point& point : wheel.geo.bladeSilhouette.GetPoints()) {
+    for (const Point2d& point : wheel.geo.bladeSilhouette.GetPoints()) {
       const double t = layer.GetTAtPoint(point.x, point.y);
       lowest = std::min(lowest, t), highest = std::max(highest, t);
     }
@@ -131,7 +131,7 @@ TEST(krContourCreator, LayersBelowTheShroudPassTheSideOfTheDisc) {
     EXPECT_LE(highest, layer.GetLength() - kBallRadius);
     // Layers that lie on the hub all along the blades are the last ones.
     ASSERT_TRUE(layer.HasBoundaryPoints());
-    const Point first = layer.GetFirstBoundaryPoint(), second = layer.GetSecondBoundaryPoint();
+    const Point2d first = layer.GetFirstBoundaryPoint(), second = layer.GetSecondBoundaryPoint();
     const bool isOnHub =
         layer.GetTAtPoint(first.x, first.y) < lowest && layer.GetTAtPoint(second.x, second.y) > highest;
     EXPECT_EQ(isOnHub, shroudOffset <= -40);
@@ -142,7 +142,7 @@ TEST(krContourCreator, LayersBelowTheShroudPassTheSideOfTheDisc) {
 TEST(krContourCreator, LayersGoOnBelowTheRimUntilTheBallIsClearOfTheBlades) {
   for (const double beyondBlades : {0.5, 1.5, 4.0, 8.0}) {
     Wheel wheel;
-    std::vector<Point> hub = MakeProfile(80, 60);
+    std::vector<Point2d> hub = MakeProfile(80, 60);
     hub.insert(hub.begin(), {{100 + beyondBlades, -5}, {100 + beyondBlades, 0}});
     wheel.geo.SetFloorContour(krContour::FromPoints(hub));
     wheel.geo.bladeSilhouette.AddPoint({100, 0});
@@ -150,8 +150,8 @@ TEST(krContourCreator, LayersGoOnBelowTheRimUntilTheBallIsClearOfTheBlades) {
       krImpellerLayerInfo info;
       info.SetBladeOffset(bladeOffset);
       const krContourElement end = wheel.Create(info).GetContour()->GetContour()->FindT(0);
-      const Point center = end.GetPoint() + end.GetUnitNormal() * kBallRadius;
-      for (const Point& point : wheel.geo.bladeSilhouette.GetPoints())
+      const Point2d center = end.GetPoint() + end.GetUnitNormal() * kBallRadius;
+      for (const Point2d& point : wheel.geo.bladeSilhouette.GetPoints())
         EXPECT_GT(Distance(center, point), kBallRadius + bladeOffset) << beyondBlades << ' ' << bladeOffset;
     }
   }
@@ -161,17 +161,17 @@ TEST(krContourCreator, LayersGoOnBelowTheRimUntilTheBallIsClearOfTheBlades) {
 // long straight end.
 TEST(krContourCreator, LayersGoOnAsSmoothHubsDo) {
   struct Case {
-    std::vector<Point> beforeCurve;
+    std::vector<Point2d> beforeCurve;
     double slope;
   };
   for (const Case& c : {Case{{}, 0}, {{{101, -1}}, -1}, {{{120, 0}}, 0}}) {
-    std::vector<Point> hub = c.beforeCurve;
-    const std::vector<Point> fine = MakeProfile(80, 60);
+    std::vector<Point2d> hub = c.beforeCurve;
+    const std::vector<Point2d> fine = MakeProfile(80, 60);
     for (size_t i = 0; i < fine.size(); i += 10) hub.push_back(fine[i]);
     Wheel wheel;
     wheel.geo.SetFloorContour(krContour::FromPoints(hub));
     wheel.geo.bladeSilhouette.AddPoint({hub.front().x + 10, 8});
-    const Point end = wheel.Create({}).GetContour()->GetContour()->FindT(0).GetPoint();
+    const Point2d end = wheel.Create({}).GetContour()->GetContour()->FindT(0).GetPoint();
     EXPECT_GT(end.x, hub.front().x + 4);
     EXPECT_NEAR(end.y, hub.front().y + c.slope * (end.x - hub.front().x), 0.02);
   }
@@ -188,7 +188,7 @@ TEST(krContourCreator, BallsPassAboveTheValleyWhereALayerMeetsTheHub) {
     double lowest = 1e308;
     for (double t = 5; t < layer.GetLength() - 5; t += 0.05) {
       const krContourElement element = layer.FindT(t);
-      const Point center = element.GetPoint() + element.GetUnitNormal() * kBallRadius;
+      const Point2d center = element.GetPoint() + element.GetUnitNormal() * kBallRadius;
       const double distance =
           wheel.geo.GetFloorContour()->GetSignedDistance(*wheel.space, {center.x, 0, center.y});
       lowest = std::min(lowest, distance);
@@ -213,7 +213,7 @@ TEST(krContourCreator, BallsPassAboveTheValleysOfLevelsToo) {
     krCut cut;
     for (double t = 5; t < layer.GetLength() - 5; t += 0.2) {
       const krContourElement element = layer.FindT(t);
-      const Point center = element.GetPoint() + element.GetUnitNormal() * kBallRadius;
+      const Point2d center = element.GetPoint() + element.GetUnitNormal() * kBallRadius;
       cut.push_back(std::make_shared<krToolPosition>());
       cut.back()->SetSphereCenter({center.x, 0, center.y});
     }
@@ -228,21 +228,21 @@ TEST(krContourCreator, BallsPassAboveTheValleysOfLevelsToo) {
 
 // Hubs are turned from cylinders, cones and faces.
 TEST(krContourCreator, BallsTouchHubsWithCorners) {
-  const std::vector<Point> hubs[] = {
+  const std::vector<Point2d> hubs[] = {
       {{60, 0}, {60, 40}, {30, 70}},            // towards the axis
       {{110, 0}, {60, 20}, {45, 60}},           // a valley
       {{100, 0}, {80, 2}, {60, 40}, {30, 60}},  // both
   };
-  for (const std::vector<Point>& corners : hubs) {
+  for (const std::vector<Point2d>& corners : hubs) {
     for (const double radius : {1.0, 3.0, 8.0}) {
       SCOPED_TRACE(std::to_string(corners[0].x) + ", ball of " + std::to_string(radius));
       const Wheel wheel;
       krRotaryConfigurationSpaceGeo geo;
       geo.SetFloorContour(krContour::FromPoints(corners));
-      std::vector<Point> top;
-      for (const Point& corner : corners) top.push_back(corner + Point(20, 20));
+      std::vector<Point2d> top;
+      for (const Point2d& corner : corners) top.push_back(corner + Point2d(20, 20));
       geo.topContour = krContour::FromPoints(top);
-      for (const Point& corner : corners) geo.bladeSilhouette.AddPoint(corner);
+      for (const Point2d& corner : corners) geo.bladeSilhouette.AddPoint(corner);
       const krContourCreator creator(krImpellerParams(measures::krUnitsFactory::Units::Metric), geo, {},
                                      wheel.space, radius, 0.01);
       const cadcam::kr2dPolyLine<double> hub = geo.GetFloorContour()->ToPolyLine();
@@ -267,13 +267,13 @@ TEST(krContourCreator, LayersFollowTheHubAsFarAsCutsAreLengthened) {
   const Wheel wheel;
   krRotaryConfigurationSpaceGeo geo = wheel.geo;
   geo.bladeSilhouette = {};
-  for (const Point& point : MakeProfile(80, 60, 30, 60)) geo.bladeSilhouette.AddPoint(point);
+  for (const Point2d& point : MakeProfile(80, 60, 30, 60)) geo.bladeSilhouette.AddPoint(point);
   krImpellerParams params(measures::krUnitsFactory::Units::Metric);
   params.GetTrimAndExtendParams().SetTrailTangentialExtensionLen(10);
   params.GetTrimAndExtendParams().SetLeadRadialExtensionLen(15);
   const krContourCreator creator(params, geo, {}, wheel.space, kBallRadius, 0.01);
   const krContour& layer = *creator.GetContour()->GetContour();
-  const auto getT = [&layer](const Point& point) { return layer.GetTAtPoint(point.x, point.y); };
+  const auto getT = [&layer](const Point2d& point) { return layer.GetTAtPoint(point.x, point.y); };
   const double from = getT(geo.bladeSilhouette.GetStartPoint()) - 10;
   const double to = getT(geo.bladeSilhouette.GetEndPoint()) + 15;
   for (double t = from; t <= to; t += 0.5) {
@@ -287,14 +287,14 @@ TEST(krContourCreator, LayersFollowTheHubAsFarAsCutsAreLengthened) {
 // The layer bends just before the end, above which the blades' edge leans out.
 TEST(krContourCreator, LayersReachBeyondEdgesThatLeanOut) {
   Wheel wheel;
-  const std::vector<Point> hub = {{70, 0}, {69, 0}, {40, 17}}, edge = {{69, 0}, {70.2, 6}};
+  const std::vector<Point2d> hub = {{70, 0}, {69, 0}, {40, 17}}, edge = {{69, 0}, {70.2, 6}};
   wheel.geo.SetFloorContour(krContour::FromPoints(hub));
   wheel.geo.topContour = krContour::FromPoints({{70.2, 6}, {45, 30}});
   wheel.geo.bladeSilhouette = cadcam::kr2dPolyLine<double>({{69, 0}, {70.2, 6}, {45, 30}, {41, 16}, {69, 0}});
   const krContourCreator creator = wheel.Create({});
   const krContourElement end = creator.GetContour()->FindT(0);
-  const Point ball = end.GetPoint() + end.GetUnitNormal() * kBallRadius;
-  const Point way = edge[1] - edge[0];
+  const Point2d ball = end.GetPoint() + end.GetUnitNormal() * kBallRadius;
+  const Point2d way = edge[1] - edge[0];
   EXPECT_GT((ball - edge[0]).Cross(way) / way.Length(), kBallRadius);
 }
 
@@ -302,12 +302,12 @@ TEST(krContourCreator, LayersReachBeyondEdgesThatLeanOut) {
 // leading edges.
 TEST(krContourCreator, LayersBetweenHubAndTipsPassAboveANose) {
   Wheel wheel;
-  std::vector<Point> hub = {{47.5, -4}, {47.5, 0}, {18, 16.6}};
+  std::vector<Point2d> hub = {{47.5, -4}, {47.5, 0}, {18, 16.6}};
   for (int i = 1; i <= 30; ++i) {
     const double a = i * std::numbers::pi / 60;
     hub.push_back({18 * std::cos(a), 16.6 + 12 * std::sin(a)});
   }
-  const std::vector<Point> top = {{47.4, 8}, {18, 24.2}, {18, 19.1}};
+  const std::vector<Point2d> top = {{47.4, 8}, {18, 24.2}, {18, 19.1}};
   wheel.geo.SetFloorContour(krContour::FromPoints(hub));
   wheel.geo.topContour = krContour::FromPoints(top);
   wheel.geo.bladeSilhouette =
@@ -333,7 +333,7 @@ TEST(krContourCreator, StandingOutlinesCloseWhereTheBladesOutlineAlmostDoes) {
   krImpellerLayerInfo info;
   info.upperHubOffset = 10;
   Wheel wheel;
-  const std::vector<Point> hub = MakeProfile(80, 60);
+  const std::vector<Point2d> hub = MakeProfile(80, 60);
   for (auto point = hub.rbegin(); point != hub.rend(); ++point) wheel.geo.bladeSilhouette.AddPoint(*point);
   const auto getArea = [&] {
     double area = 0;
@@ -342,8 +342,8 @@ TEST(krContourCreator, StandingOutlinesCloseWhereTheBladesOutlineAlmostDoes) {
   };
   const double expected = getArea();
   EXPECT_GT(expected, 100);
-  const Point start = wheel.geo.bladeSilhouette.GetStartPoint();
-  wheel.geo.bladeSilhouette.AddPoint(start + Point(0, 1e-14));
+  const Point2d start = wheel.geo.bladeSilhouette.GetStartPoint();
+  wheel.geo.bladeSilhouette.AddPoint(start + Point2d(0, 1e-14));
   wheel.geo.bladeSilhouette.AddPoint(start);
   EXPECT_NEAR(getArea(), expected, 1e-6);
 }

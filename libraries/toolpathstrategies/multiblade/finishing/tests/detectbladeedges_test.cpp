@@ -14,7 +14,7 @@ namespace {
 using namespace RotConfSpace;
 using Point = cadcam::krTPoint3d<double>;
 
-constexpr double kRadius = 1.5, kHalfLength = 20;  // of the straight flanks
+constexpr double kEdgeRadius = 1.5, kHalfLength = 20;  // of the straight flanks
 
 // A thin blade with round edges, bent into an arc. It's passed counter-clockwise seen from above, from some
 // place on.
@@ -26,10 +26,10 @@ cadcam::kr3dPolyLine<double> MakeSection(double bendRadius, int start) {
                       bendRadius - (bendRadius + sideways) * std::cos(angle), 5});
   };
   for (const int side : {1, -1}) {
-    for (int i = 0; i < 200; ++i) add(side * kHalfLength * (i / 100.0 - 1), side * kRadius);
+    for (int i = 0; i < 200; ++i) add(side * kHalfLength * (i / 100.0 - 1), side * kEdgeRadius);
     for (int i = 0; i < 60; ++i) {
       const double a = std::numbers::pi * i / 60;
-      add(side * (kHalfLength + kRadius * std::sin(a)), side * kRadius * std::cos(a));
+      add(side * (kHalfLength + kEdgeRadius * std::sin(a)), side * kEdgeRadius * std::cos(a));
     }
   }
   std::rotate(points.begin(), points.begin() + start, points.end());

@@ -31,12 +31,12 @@ using namespace RotConfSpace;
 using Wheel = test::Wheel;
 using Pattern = krImpellerPatternParams::Pattern;
 
-constexpr double kBallRadius = 3, kTolerance = 0.01;
+constexpr double kMillRadius = 3, kCutTolerance = 0.01;
 constexpr auto kMetric = measures::krUnitsFactory::Metric;
 
-misc::krAutoPointer<cadcam::krTool> MakeBallMill(double shankDiameter) {
+misc::krAutoPointer<cadcam::krTool> MakeShankedMill(double shankDiameter) {
   const cadcam::krTypedRevolvedTool::Dimensions mill{.units = kMetric,
-                                                     .diameter = 2 * kBallRadius,
+                                                     .diameter = 2 * kMillRadius,
                                                      .fluteLength = 10,
                                                      .shoulderLength = 60,
                                                      .holder = cadcam::krHolderDefinition(kMetric),
@@ -46,7 +46,7 @@ misc::krAutoPointer<cadcam::krTool> MakeBallMill(double shankDiameter) {
 
 struct LayerCreator : testing::Test {
   LayerCreator() : job(kMetric) {
-    job.SetCutTolerance(kTolerance);
+    job.SetCutTolerance(kCutTolerance);
     job.SetResearchProjectSettings(L"GenericSlicing=true");
     impeller().GetPatternParams().SetPattern(Pattern::IpBladeFinishing);
 
@@ -91,7 +91,7 @@ struct LayerCreator : testing::Test {
     std::pair<double, double> gaps{1e9, -1e9};
     for (const auto& cut : slice) {
       for (const auto& position : *cut) {
-        const double gap = GetDistance(position->GetSphereCenter()) - kBallRadius;
+        const double gap = GetDistance(position->GetSphereCenter()) - kMillRadius;
         gaps = {std::min(gaps.first, gap), std::max(gaps.second, gap)};
       }
     }
@@ -102,7 +102,7 @@ struct LayerCreator : testing::Test {
   meshtools::krMeshes blades;
   std::optional<distTool::krDistToolMeshPoint> distance;
   kr5axParams job;
-  misc::krAutoPointer<cadcam::krTool> tool = MakeBallMill(2 * kBallRadius);
+  misc::krAutoPointer<cadcam::krTool> tool = MakeShankedMill(2 * kMillRadius);
   misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo =
       misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>();
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space =
@@ -120,12 +120,12 @@ TEST_F(LayerCreator, CutsRoundEachBladeKeepTheirOffsets) {
     for (const auto& blade : layer->GetBlades()) {
       const krSlice& slice = *blade->front();
       const auto [least, greatest] = GetGaps(slice);
-      EXPECT_NEAR(least, 0.75, kTolerance);
-      EXPECT_NEAR(greatest, 0.75, kTolerance);
+      EXPECT_NEAR(least, 0.75, kCutTolerance);
+      EXPECT_NEAR(greatest, 0.75, kCutTolerance);
       EXPECT_EQ(slice.IsClockwise(), !krImpellerParamsHelper::IsCounterClockwise(job, false));
       for (const auto& position : *slice.front()) {
         EXPECT_NEAR(geo->GetFloorContour()->GetSignedDistance(*space, position->GetSphereCenter()),
-                    hubOffset + kBallRadius, 0.05);
+                    hubOffset + kMillRadius, 0.05);
         // The lowest layer is the last one.
         EXPECT_EQ(*position->v > 0.99, hubOffset == 0);
       }
@@ -153,8 +153,8 @@ TEST_F(LayerCreator, ChannelsRunAlongBothTheirWalls) {
     const krSlice &left = *area->first->at(0), &right = *area->first->at(1);
     for (const krSlice* slice : {&left, &right}) {
       const auto [least, greatest] = GetGaps(*slice);
-      EXPECT_NEAR(least, 0, kTolerance);
-      EXPECT_NEAR(greatest, 0, kTolerance);
+      EXPECT_NEAR(least, 0, kCutTolerance);
+      EXPECT_NEAR(greatest, 0, kCutTolerance);
       EXPECT_TRUE(slice->IsTrailingToLeading());
       EXPECT_LT(slice->front()->front()->GetT(), slice->back()->back()->GetT());
     }
@@ -212,7 +212,7 @@ TEST_F(LayerCreator, GivenCutsMeetBladesAlsoWhereNoneIsLeft) {
   info.givenBlades = Create()->GetBlades();
   ASSERT_EQ(info.givenBlades.size(), 5);
   job.SetResearchProjectSettings(L"");
-  tool = MakeBallMill(40);
+  tool = MakeShankedMill(40);
   krToolAxisControlParams& control = job.GetToolAxisControlParams();
   control.SetWOrtAngleLimitFlg(true);
   control.SetWOrtAngleLimitStart(175);  // from below the hub
@@ -245,7 +245,7 @@ TEST_F(LayerCreator, ClearancesBelongToTheirParts) {
 // The channels are cleared down to the layer before, so that a wide holder has room above them.
 TEST_F(LayerCreator, WallsThatFollowArcsMeetNoStock) {
   tool =
-      cadcam::krSpherMill({kMetric, 2 * kBallRadius, 10, 25, cadcam::CreateCylindricalHolder(50, 40, kMetric),
+      cadcam::krSpherMill({kMetric, 2 * kMillRadius, 10, 25, cadcam::CreateCylindricalHolder(50, 40, kMetric),
                            cadcam::CreateCylindricalArbor(50, 10, kMetric)})
           .Clone();
   geo->bladeSilhouette = {};
@@ -267,7 +267,7 @@ TEST_F(LayerCreator, WhatIsWiderThanAFlatTipKeepsOffBelowItsPlace) {
   for (const double shankDiameter : {6.0, 8.0}) {
     const cadcam::krTypedRevolvedTool::Dimensions mill{
         .units = kMetric,
-        .diameter = 2 * kBallRadius,
+        .diameter = 2 * kMillRadius,
         .fluteLength = 12,
         .shoulderLength = 50,
         .holder = cadcam::CreateCylindricalHolder(30, 20, kMetric),
@@ -298,9 +298,9 @@ TEST_F(LayerCreator, FinishedCutsAreOpenAndFine) {
       double deepest = 0;
       for (auto p = cut.begin(), next = std::next(p); next != cut.end(); p = next++) {
         const auto middle = krToolPositionCreator::CreateToolPositionInterpolatedAlongCut(**p, **next, 0.5);
-        deepest = std::max(deepest, kBallRadius - GetDistance(middle->GetSphereCenter()));
+        deepest = std::max(deepest, kMillRadius - GetDistance(middle->GetSphereCenter()));
       }
-      EXPECT_LT(deepest, 1.5 * kTolerance);
+      EXPECT_LT(deepest, 1.5 * kCutTolerance);
     }
   }
 }
@@ -349,14 +349,14 @@ TEST_F(LayerCreator, CutsKeepOffTheHubBesideBluntEdges) {
     impeller().GetPatternParams().SetPattern(pattern);
     const Cuts cuts = GetCuts(*Create());
     ASSERT_EQ(cuts.size(), pattern == Pattern::IpRoughing ? 2 : 1);
-    double lowest = kBallRadius;
+    double lowest = kMillRadius;
     for (const auto& cut : cuts) {
       for (size_t i = 1; i < cut.size(); ++i) {
         for (const Wheel::Point& place : {cut[i], (cut[i - 1] + cut[i]) / 2})
           lowest = std::min(lowest, geo->GetFloorContour()->GetSignedDistance(*space, place));
       }
     }
-    EXPECT_GT(lowest, kBallRadius - kTolerance);
+    EXPECT_GT(lowest, kMillRadius - kCutTolerance);
   }
 }
 
@@ -400,8 +400,8 @@ TEST_F(LayerCreator, CutsAreThoseOfTheWheel) {
                                                                     Wheel::Point(0.6, 0.8, 0));
     const Cuts shifted = create();
     EXPECT_EQ(shifted.size(), cuts.size());
-    EXPECT_LT(GetFarthest(cuts, shifted), kTolerance);
-    EXPECT_LT(GetFarthest(shifted, cuts), kTolerance);
+    EXPECT_LT(GetFarthest(cuts, shifted), kCutTolerance);
+    EXPECT_LT(GetFarthest(shifted, cuts), kCutTolerance);
     space = unturned;
   }
 }

@@ -13,7 +13,7 @@ namespace {
 using namespace RotConfSpace;
 using Points = std::vector<krContour::Point>;
 
-constexpr double kToolRadius = 5, kInner = 20;
+constexpr double kMillRadius = 5, kInner = 20;
 
 // Looks up or down.
 struct Fan {
@@ -33,7 +33,7 @@ struct Fan {
         *krContour::FromPoints(Mirror({{60, 10}, {kInner, 10}})),
         cadcam::kr2dPolyLine<double>(Mirror({{60, 0}, {60, 10}, {kInner, 10}, {kInner, 0}, {60, 0}})),
         cadcam::kr2dPolyLine<double>(hub), Turn({{0, -75}, {75, -75}, {75, 75}, {0, 75}, {0, -75}}),
-        {.toolRadius = kToolRadius});
+        {.toolRadius = kMillRadius});
   }
   double up;
 };
@@ -62,7 +62,7 @@ TEST(WheelFront, BeginsAtTheAxisOrBesideWhatMayHoldThePart) {
       const auto front = Fan(up).FindFront(c.end);
       ASSERT_TRUE(front);
       EXPECT_NEAR(front->bore, c.bore, 0.2);
-      EXPECT_NEAR(front->innermost, c.bore > 0 ? c.bore + kToolRadius : kToolRadius / 4, 0.2);
+      EXPECT_NEAR(front->innermost, c.bore > 0 ? c.bore + kMillRadius : kMillRadius / 4, 0.2);
       EXPECT_EQ(front->up, up);
     }
   }
@@ -77,8 +77,8 @@ TEST(WheelFront, ToolsStandOnTheHubAndStayOutOfHolesForDrills) {
     double radius, lowest;  // where the tool's axis is, and its tip
   } cases[] = {{"flat", {{0, 0}, {0, -9}}, 8, 0},
                {"over the blades", {{0, 0}, {0, -9}}, 30, 10},
-               {"beside a boss", {{3, 0}, {3, 8}, {0, 8}, {0, -9}}, 3 + kToolRadius + 0.2, 0},
-               {"on its edge", {{6, 0}, {6, 8}, {0, 8}, {0, -9}}, 9, 8 - kToolRadius + 4},
+               {"beside a boss", {{3, 0}, {3, 8}, {0, 8}, {0, -9}}, 3 + kMillRadius + 0.2, 0},
+               {"on its edge", {{6, 0}, {6, 8}, {0, 8}, {0, -9}}, 9, 8 - kMillRadius + 4},
                {"in a recess", {{12, 0}, {12, -4}, {0, -4}, {0, -9}}, 2, -4},
                {"over a threaded hole", {{7, 0}, {7, -8}, {0, -8}, {0, -9}}, 1.25, 0}};
   for (const double up : {1, -1}) {

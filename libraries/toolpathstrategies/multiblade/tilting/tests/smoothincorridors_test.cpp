@@ -3,13 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <numbers>
+
+#include "mathdef/krangles.h"
 
 namespace {
 
 using namespace RotConfSpace;
-
-constexpr double kPi = std::numbers::pi;
+using mathdef::kPi;
 
 // Free at these polar angles, all round the axis.
 collMap::krSweepPolySet MakeBand(double low, double high) {

@@ -9,25 +9,26 @@
 namespace {
 
 using Point = cadcam::krTPoint3d<double>;
-constexpr double kRadius = 50, kMajor = 4, kMinor = 1, kTolerance = 0.001;
+constexpr double kBarRadius = 50, kMajor = 4, kMinor = 1, kDropTolerance = 0.001;
 
 // On a round bar along z; the tool leans by an angle from x towards z.
 TEST(krBullNoseDropper, TipsTouchTheSurfaceFromEitherSide) {
-  const krBullNoseDropper dropper(cadcam::krTCylCoordSpace<double>({0, 0, 0}, {0, 0, 1}),
-                                  RotConfSpace::krVirtualContour::CreateReal(
-                                      RotConfSpace::krContour::FromPoints({{kRadius, 0}, {kRadius, 100}})),
-                                  2 * (kMajor + kMinor), kMinor, kTolerance);
+  const krBullNoseDropper dropper(
+      cadcam::krTCylCoordSpace<double>({0, 0, 0}, {0, 0, 1}),
+      RotConfSpace::krVirtualContour::CreateReal(
+          RotConfSpace::krContour::FromPoints({{kBarRadius, 0}, {kBarRadius, 100}})),
+      2 * (kMajor + kMinor), kMinor, kDropTolerance);
   for (const double degrees : {0.0, 20.0, -45.0}) {
     const double angle = degrees * mathdef::kDegToRad;
     const Point axis(std::cos(angle), 0, std::sin(angle));
     for (const double height : {30.0, 0.01, -5.0}) {
-      cc::krStaticPos tool(Point(kRadius, 0, 50) + axis * height, axis, {0, 1, 0});
+      cc::krStaticPos tool(Point(kBarRadius, 0, 50) + axis * height, axis, {0, 1, 0});
       ASSERT_TRUE(dropper.Drop(tool));
       // The lowest point of the disc's rim, and the round corner below it.
-      EXPECT_NEAR(tool.point.x + kMinor * axis.x - kMajor * std::abs(axis.z) - kMinor, kRadius,
-                  2 * kTolerance)
+      EXPECT_NEAR(tool.point.x + kMinor * axis.x - kMajor * std::abs(axis.z) - kMinor, kBarRadius,
+                  2 * kDropTolerance)
           << degrees << " " << height;
-      EXPECT_NEAR((tool.point - Point(kRadius, 0, 50)).Cross(axis).Length(), 0, 1e-9);
+      EXPECT_NEAR((tool.point - Point(kBarRadius, 0, 50)).Cross(axis).Length(), 0, 1e-9);
     }
   }
   cc::krStaticPos away({70, 0, 50}, {0, 0, 1}, {1, 0, 0});
@@ -46,7 +47,7 @@ TEST(krBullNoseDropper, RimsOfFlatMillsStayOutOfHollowHubs) {
   const auto hub = RotConfSpace::krContour::FromPoints(points);
   const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
   const krBullNoseDropper dropper(space, RotConfSpace::krVirtualContour::CreateReal(hub), 2 * kDisc, 0,
-                                  kTolerance);
+                                  kDropTolerance);
   for (double t = 5; t < hub->GetLength() - 5; t += 7.3) {
     for (const double lean : {0.0, 0.13, 0.4}) {
       const auto element = hub->FindT(t);
@@ -61,7 +62,7 @@ TEST(krBullNoseDropper, RimsOfFlatMillsStayOutOfHollowHubs) {
         const Point rim = tool.point + (side * std::cos(a) + other * std::sin(a)) * kDisc;
         lowest = std::min(lowest, hub->GetSignedDistance(space, rim));
       }
-      EXPECT_NEAR(lowest, 0, kTolerance) << t << " " << lean;
+      EXPECT_NEAR(lowest, 0, kDropTolerance) << t << " " << lean;
     }
   }
 }

@@ -39,7 +39,7 @@ TEST(krImpellerToolRetractor, FlatTipsStayWhereTheirBallStands) {
   }
 }
 
-constexpr double kHub = 40, kRadius = 6, kTolerance = 0.01;
+constexpr double kHub = 40, kBallRadius = 6, kHubTolerance = 0.01;
 constexpr auto kMetric = measures::krUnitsFactory::Metric;
 
 // On a round hub, beside whose walls an end mill stands.
@@ -49,8 +49,8 @@ struct RoundHub {
     geo.SetFloorContour(krContour::FromPoints({{100, 0}, {kHub, 5}, {kHub, 100}}));
     geo.topContour = krContour::FromPoints({{100, 120}, {90, 120}});
     const auto contours = misc::MakeAutoPointer<krContourCreator>(krImpellerParams(kMetric), geo, info, space,
-                                                                  kRadius, kTolerance);
-    return {info, contours, *space, kRadius, 0, kTolerance};
+                                                                  kBallRadius, kHubTolerance);
+    return {info, contours, *space, kBallRadius, 0, kHubTolerance};
   }
 
   krImpellerLayerInfo info;
@@ -64,7 +64,7 @@ TEST(krImpellerToolRetractor, LyingToolsDontSlideAcrossTheWheel) {
   const RoundHub hub;
   krImpellerToolRetractor retractor = hub.MakeRetractor();
   for (const double rise : {-0.15, -0.01, -0.001, 0.0, 0.001}) {
-    const Point place(kHub + kRadius * std::sqrt(1 - rise * rise) - kTolerance, 0, 30);
+    const Point place(kHub + kBallRadius * std::sqrt(1 - rise * rise) - kHubTolerance, 0, 30);
     cc::krStaticPos tool(place, Point(rise, 0.5, 0.86).Normalized(), {1, 0, 0});
     retractor.Retract(0, tool);
     EXPECT_LT(Distance(tool.point, place), 0.1) << rise;
@@ -77,9 +77,9 @@ TEST(krImpellerToolRetractor, LyingToolsLiftTheirRimOutOfTheHub) {
   krImpellerToolRetractor retractor = hub.MakeRetractor();
   for (const double rise : {0.001, 0.005, 0.02, 0.05, 0.08, 0.15}) {
     const Point axis(rise, 0, std::sqrt(1 - rise * rise));
-    cc::krStaticPos tool(Point(kHub + kRadius, 0, 30) - axis * kRadius, axis, {0, 1, 0});
+    cc::krStaticPos tool(Point(kHub + kBallRadius, 0, 30) - axis * kBallRadius, axis, {0, 1, 0});
     retractor.Retract(0, tool);
-    EXPECT_NEAR(tool.point.x - kRadius * axis.z, kHub, 1.1 * kTolerance) << rise;
+    EXPECT_NEAR(tool.point.x - kBallRadius * axis.z, kHub, 1.1 * kHubTolerance) << rise;
   }
 }
 
@@ -90,9 +90,9 @@ TEST(krImpellerToolRetractor, FlatTipsStandBesideWalls) {
   const RoundHub hub;
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
-  cc::krToolManager manager(kTolerance);
+  cc::krToolManager manager(kHubTolerance);
   manager.SetTool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
-                      kMetric, 2 * kRadius, 30, 40, cadcam::CreateCylindricalHolder(30, 40, kMetric),
+                      kMetric, 2 * kBallRadius, 30, 40, cadcam::CreateCylindricalHolder(30, 40, kMetric),
                       cadcam::krArborDefinition(kMetric)}),
                   parts, kMetric, false);
   for (const double degrees : {-4, -1, 1, 4}) {
@@ -110,7 +110,7 @@ TEST(krImpellerToolRetractor, FlatTipsStandBesideWalls) {
     retractor.AddSurface({wall, manager.GetCollTool({})}, true);
     for (double height = 30; height < 70; height += 1.7) {
       const Point beside(-std::sin(lean), std::cos(lean), 0);
-      const Point place = up * (kHub + 0.5) + beside * (kRadius - kInside) + Point(0, 0, height);
+      const Point place = up * (kHub + 0.5) + beside * (kBallRadius - kInside) + Point(0, 0, height);
       cc::krStaticPos tool(place, (up + Point(0, 0, 0.001 * (height - 50))).Normalized(), {0, 0, 1});
       retractor.RetractAside(0, true, tool);
       EXPECT_LT(Distance(tool.point, place), 1.5) << degrees << " degrees, " << height;
@@ -126,11 +126,11 @@ TEST(krImpellerToolRetractor, HoldersKeepToolsFromGoingOffWalls) {
     cc::krCollOpPartsParams parts;
     parts.checkCuttingPart = parts.checkTip = parts.checkShoulder = !isBody;
     parts.checkHolder = isBody;
-    cc::krToolManager manager(kTolerance);
+    cc::krToolManager manager(kHubTolerance);
     manager.SetTool(
         misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
-            kMetric, 2 * kRadius, 30, 40, cadcam::CreateCylindricalHolder(2 * kHolderRadius, 40, kMetric),
-            cadcam::CreateCylindricalArbor(2 * kRadius, 5, kMetric)}),
+            kMetric, 2 * kBallRadius, 30, 40, cadcam::CreateCylindricalHolder(2 * kHolderRadius, 40, kMetric),
+            cadcam::CreateCylindricalArbor(2 * kBallRadius, 5, kMetric)}),
         parts, kMetric, false);
     return manager.GetCollTool({});
   };
@@ -145,19 +145,19 @@ TEST(krImpellerToolRetractor, HoldersKeepToolsFromGoingOffWalls) {
     return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector{mesh});
   };
   const auto wall = makeWall(0, kHub - 5, kHub + 25);
-  const auto walls = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(hub.space, kRadius);
+  const auto walls = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(hub.space, kBallRadius);
   walls->AddMesh(wall, 0);
-  const double y = kRadius - kInside;
+  const double y = kBallRadius - kInside;
   for (const double room : {0.1, 1.0}) {
     SCOPED_TRACE(room);
     krImpellerToolRetractor retractor = hub.MakeRetractor();
     retractor.AddSurface({wall, makeTool(false)}, true);
     retractor.AddToBody({makeWall(y + kHolderRadius + room, kHub + 45, kHub + 120), makeTool(true)});
-    retractor.GoOffWalls(walls, kRadius);
+    retractor.GoOffWalls(walls, kBallRadius);
     cc::krStaticPos tool({kHub + 0.5, y, 50}, {1, 0, 0}, {0, 0, 1});
     retractor.Retract(0, tool);
     const bool goesAside = room > kInside;
-    EXPECT_NEAR(tool.point.y, goesAside ? kRadius : y, 2 * kTolerance);
+    EXPECT_NEAR(tool.point.y, goesAside ? kBallRadius : y, 2 * kHubTolerance);
     EXPECT_EQ(tool.point.x > kHub + 20, !goesAside);
   }
 }

@@ -12,11 +12,18 @@
 
 namespace {
 
-using namespace cadcam;
+using cadcam::krBarrelAdvancedMill;
+using cadcam::krBullMill;
+using cadcam::krDrill;
+using cadcam::krEndMill;
+using cadcam::krSpherMill;
+using cadcam::krTaperMill;
+using cadcam::krTool;
+using cadcam::krTypedRevolvedTool;
 using RotConfSpace::krToolEnclosingBallExtractor;
 
 TEST(krToolEnclosingBallExtractor, MillsAreBallsAtAHeight) {
-  const krTypedRevolvedTool::Dimensions d = test::MakeDimensions();
+  const krTypedRevolvedTool::Dimensions d = cadcam::test::MakeDimensions();
   const double tenDegrees = std::acos(-1) / 18;
   const struct {
     const char* name;

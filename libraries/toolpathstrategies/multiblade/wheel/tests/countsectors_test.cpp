@@ -11,7 +11,7 @@ using namespace RotConfSpace;
 using test::Wheel;
 using Point = Wheel::Point;
 
-constexpr double kTolerance = 0.0005;
+constexpr double kSectorTolerance = 0.0005;
 
 meshtools::krMeshPointer Dent(const cadcam::krTMesh<double>& blade, double depth) {
   std::vector<Point> points(blade.GetPoints().begin(), blade.GetPoints().end());
@@ -48,7 +48,7 @@ cadcam::krTriangleTree MakeTree(const meshtools::krMeshes& surfaces) {
 
 int Count(const meshtools::krMeshes& surfaces, const cadcam::krTCylCoordSpace<double>& space) {
   const cadcam::krTriangleTree tree = MakeTree(surfaces);
-  return CountSectors({&tree}, space, kTolerance);
+  return CountSectors({&tree}, space, kSectorTolerance);
 }
 
 TEST(CountSectors, FindsWhatRepeatsItself) {
@@ -85,16 +85,17 @@ TEST(CountSectors, FindsWhatRepeatsItself) {
 TEST(CountSectors, WheelsOutOfTrueDontRepeatThemselves) {
   const meshtools::krMeshes blades = Wheel{.bladeCount = 24}.MakeBlades();
   const auto count = [&](double offset) { return Count(blades, {{offset, 0, 0}, {0, 0, 1}}); };
-  EXPECT_EQ(count(0.2 * kTolerance), 24);
-  EXPECT_EQ(count(3 * kTolerance), 1);
+  EXPECT_EQ(count(0.2 * kSectorTolerance), 24);
+  EXPECT_EQ(count(3 * kSectorTolerance), 1);
 }
 
 // A hub repeats itself as often as it has facets, and in all parts of that number.
 TEST(CountSectors, SurfacesMayHaveMoreSectorsThanIsAskedFor) {
   const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1});
   const cadcam::krTriangleTree blades = MakeTree(Wheel{.bladeCount = 12}.MakeBlades());
-  for (const int count : {1, 3, 4, 6, 12}) EXPECT_TRUE(HaveSectors({&blades}, space, count, kTolerance));
-  for (const int count : {5, 8, 24}) EXPECT_FALSE(HaveSectors({&blades}, space, count, kTolerance));
+  for (const int count : {1, 3, 4, 6, 12})
+    EXPECT_TRUE(HaveSectors({&blades}, space, count, kSectorTolerance));
+  for (const int count : {5, 8, 24}) EXPECT_FALSE(HaveSectors({&blades}, space, count, kSectorTolerance));
 }
 
 }  // namespace

@@ -12,7 +12,7 @@ using RotConfSpace::krContour;
 using RotConfSpace::test::Wheel;
 using Point = Wheel::Point;
 
-constexpr double kTolerance = 0.01;
+constexpr double kLidTolerance = 0.01;
 
 // The blade without its round trailing end, which a blunt one lacks that was turned with the wheel.
 meshtools::krMeshPointer CutEnd(const Wheel& wheel) {
@@ -39,7 +39,7 @@ TEST(CreateBladeLid, ClosesWhatIsOpen) {
       const auto close = [&](const meshtools::krMeshes& meshes, const krContour& side,
                              const krContour& other) {
         const auto lids = RotConfSpace::CreateBladeLids(meshtools::SplitMeshesIntoPatches(meshes), space,
-                                                        {{side, other}}, kTolerance);
+                                                        {{side, other}}, kLidTolerance);
         return lids.empty() ? misc::MakeAutoPointer<cadcam::krTMesh<double>>(blade->GetUnits())
                             : lids.front();
       };
@@ -84,7 +84,7 @@ TEST(CreateBladeLid, FeetOverTheRimAreNoEnds) {
   const auto foot = krContour::FromPoints({{105, -0.5}, {93, -0.5}});
   const auto lead = krContour::FromPoints({Wheel::GetHub(85), Wheel::GetTip(85)});
   EXPECT_TRUE(RotConfSpace::CreateBladeLids(meshtools::SplitMeshesIntoPatches({wheel.MakeBlade(0)}), space,
-                                            {{*foot, *lead}}, kTolerance)
+                                            {{*foot, *lead}}, kLidTolerance)
                   .empty());
 }
 

@@ -17,7 +17,7 @@ namespace {
 
 using meshtools::test::PlanePoint;
 using meshtools::test::Point;
-using meshtools::test::Wheel;
+using TestWheel = meshtools::test::Wheel;
 using RotConfSpace::krContour;
 using RotConfSpace::krImpellerAnalysis;
 using RotConfSpace::krImpellerAnalysisInput;
@@ -40,7 +40,7 @@ double GetError(const krContour& contour, const std::function<PlanePoint(double)
   return error;
 }
 
-krImpellerAnalysisInput GetInput(const Wheel& wheel) {
+krImpellerAnalysisInput GetInput(const TestWheel& wheel) {
   krImpellerAnalysisInput input;
   input.blades = wheel.MakeBlades();
   input.hub = {wheel.MakeHub()};
@@ -50,7 +50,7 @@ krImpellerAnalysisInput GetInput(const Wheel& wheel) {
 
 TEST(krImpellerAnalysis, FindsTheProfilesOfWheels) {
   const auto line = [](PlanePoint a, PlanePoint b) { return [=](double s) { return a + (b - a) * s; }; };
-  const std::pair<const char*, Wheel> cases[] = {
+  const std::pair<const char*, TestWheel> cases[] = {
       {"centrifugal", {}},
       {"conical", {.hub = line({80, 0}, {40, 50}), .tips = line({95, 10}, {60, 60})}},
       {"axial", {.hub = line({50, 0}, {50, 60}), .tips = line({80, 0}, {80, 60})}},
@@ -60,7 +60,7 @@ TEST(krImpellerAnalysis, FindsTheProfilesOfWheels) {
   for (const auto& [name, wheel] : cases) {
     SCOPED_TRACE(name);
     krImpellerAnalysisInput input = GetInput(wheel);
-    Wheel splitter = wheel;
+    TestWheel splitter = wheel;
     splitter.bladeEnd = 0.6;
     for (int i = 0; i < 5; ++i)
       input.blades.push_back(splitter.MakeBlade(2 * std::numbers::pi * (i + 0.5) / 5));
@@ -97,7 +97,7 @@ TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
       {"a nut before the blades", {{20, 65}, {40, 65}, {40, 70}, {8, 70}, {8, -8}, {100, -8}}, 3},
       {"a flange behind them", {{8, 60}, {8, -8}, {120, -8}, {120, 5}, {110, 5}, {110, 0}}, 3},
   };
-  const Wheel wheel = {.place = [](const Point& p) { return Point(p.z, p.x, p.y); }};
+  const TestWheel wheel = {.place = [](const Point& p) { return Point(p.z, p.x, p.y); }};
   for (const auto& [name, rest, collars] : cases) {
     SCOPED_TRACE(name);
     std::vector<PlanePoint> profile;
@@ -118,7 +118,7 @@ TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
 TEST(krImpellerAnalysis, HubsMayHaveTheBladesToo) {
   krImpellerParams params = kParams;
   params.GetMachLayerDefParams().SetUserDefinedRotaryAxisFlg(true);
-  const Wheel wheel;
+  const TestWheel wheel;
   krImpellerAnalysisInput input = GetInput(wheel);
   input.hub.insert(input.hub.end(), input.blades.begin(), input.blades.end());
   for (const krImpellerParams& each : {params, kParams}) {
@@ -132,14 +132,14 @@ TEST(krImpellerAnalysis, HubsMayHaveTheBladesToo) {
 }
 
 TEST(krImpellerAnalysis, BladesMayReachAsFarBelowTheFloorAsAboveIt) {
-  const Wheel wheel;
+  const TestWheel wheel;
   const PlanePoint rest[] = {{20, 60}, {0, 60}, {0, 0}, {100, 0}};
   const auto body = meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
     return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
   });
   for (const double depth : {0.6, 0.8, 0.95}) {
     SCOPED_TRACE(depth);
-    const Wheel deeper = {
+    const TestWheel deeper = {
         .hub = [&](double s) { return wheel.hub(s) * (1 + depth) - wheel.tips(s) * depth; }};
     krImpellerAnalysisInput input = GetInput(deeper);
     input.hub = {wheel.MakeHub(), body};
@@ -152,7 +152,7 @@ TEST(krImpellerAnalysis, BladesMayReachAsFarBelowTheFloorAsAboveIt) {
 
 // Turned together with the blades, the side of the rim is one face with their ends.
 TEST(krImpellerAnalysis, RimsMayHaveTheEndsOfBlades) {
-  const Wheel wheel = {.bladeStart = 0, .twist = 0};
+  const TestWheel wheel = {.bladeStart = 0, .twist = 0};
   constexpr double kHalf = 0.012;  // of a blade, in radians
   krImpellerAnalysisInput input = GetInput(wheel);
   input.blades.clear();
@@ -211,7 +211,7 @@ TEST(krImpellerAnalysis, RimsMayHaveTheEndsOfBlades) {
 // one between the flanks.
 TEST(krImpellerAnalysis, BladesMayBeRoundFromHubToHub) {
   constexpr double kHalf = 0.07;  // of a blade, in radians
-  const Wheel wheel = {.hub = [](double s) { return PlanePoint(30, 80 * s); }};
+  const TestWheel wheel = {.hub = [](double s) { return PlanePoint(30, 80 * s); }};
   krImpellerAnalysisInput input = GetInput(wheel);
   input.tolerance = 0.01;
   for (const bool isOpen : {false, true}) {
@@ -234,9 +234,9 @@ TEST(krImpellerAnalysis, BladesMayBeRoundFromHubToHub) {
 
 // The back is nearer than the floor to what runs into the hub.
 TEST(krImpellerAnalysis, BladesMayReachThroughThinDiscs) {
-  const Wheel wheel = {.hub = [](double s) { return PlanePoint(100 - 70 * s, 3 * s); },
-                       .tips = [](double s) { return PlanePoint(100 - 70 * s, 12 + 3 * s); }};
-  Wheel deeper = wheel;
+  const TestWheel wheel = {.hub = [](double s) { return PlanePoint(100 - 70 * s, 3 * s); },
+                           .tips = [](double s) { return PlanePoint(100 - 70 * s, 12 + 3 * s); }};
+  TestWheel deeper = wheel;
   deeper.hub = [&](double s) { return wheel.hub(s) - PlanePoint(0, 5); };
   krImpellerAnalysisInput input = GetInput(wheel);
   input.blades = deeper.MakeBlades();
@@ -250,9 +250,9 @@ TEST(krImpellerAnalysis, BladesMayReachThroughThinDiscs) {
 
 // Past wide holes round the blades, the faces of a short hub are nearer to these than its floor.
 TEST(krImpellerAnalysis, FacesOfShortHubsAreNoFloor) {
-  const Wheel wheel = {.hub = [](double s) { return PlanePoint(50, 30 * s); },
-                       .tips = [](double s) { return PlanePoint(80, 30 * s); },
-                       .twist = 0};
+  const TestWheel wheel = {.hub = [](double s) { return PlanePoint(50, 30 * s); },
+                           .tips = [](double s) { return PlanePoint(80, 30 * s); },
+                           .twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);
   input.hub.clear();
   for (int blade = 0; blade < 5; ++blade) {
@@ -276,7 +276,7 @@ TEST(krImpellerAnalysis, FacesOfHollowHubsAreNoFloor) {
   for (const auto& [depth, slope, bladeStart] : cases) {
     for (const bool hasLowerFace : {false, true}) {
       SCOPED_TRACE(depth + slope);
-      const Wheel wheel = {
+      const TestWheel wheel = {
           .hub = [&](double s) { return PlanePoint(50 + slope * s - 4 * depth * s * (1 - s), 40 * s); },
           .tips = [](double s) { return PlanePoint(80, 40 * s); },
           .bladeStart = bladeStart,
@@ -302,8 +302,8 @@ TEST(krImpellerAnalysis, FacesOfHollowHubsAreNoFloor) {
 
 // Beyond the cone between the blades the disc goes on as a cylinder, which stands out of the cone.
 TEST(krImpellerAnalysis, FloorsGoOnBesideTheBlades) {
-  const Wheel wheel = {.hub = [](double s) { return PlanePoint(50 + 3 * s, 60 * s); },
-                       .tips = [](double s) { return PlanePoint(80, 60 * s); }};
+  const TestWheel wheel = {.hub = [](double s) { return PlanePoint(50 + 3 * s, 60 * s); },
+                           .tips = [](double s) { return PlanePoint(80, 60 * s); }};
   krImpellerAnalysisInput input = GetInput(wheel);
   const PlanePoint rest[] = {{50, 0}, {50, -20}, {30, -20}, {30, 60}, {53, 60}};
   input.hub.push_back(meshtools::test::MakeGrid(5, 180, true, [&](uint32_t i, uint32_t j) {
@@ -335,7 +335,7 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
   for (const double step : steps) heights.push_back(kTo + step);
   heights.insert(heights.begin(), 0);
   heights.push_back(60);
-  const Wheel wheel;
+  const TestWheel wheel;
   const auto getPoint = [&](double place, double height, double up) {
     return wheel.GetPoint({kRadius + up, height}, place / kRadius);
   };
@@ -429,7 +429,7 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
 }
 
 TEST(krImpellerAnalysis, ShroudsRunLikeTheHub) {
-  const Wheel wheel, upsideDown = {.hub = [&](double s) { return wheel.tips(1 - s); }};
+  const TestWheel wheel, upsideDown = {.hub = [&](double s) { return wheel.tips(1 - s); }};
   for (const bool reversed : {false, true}) {
     krImpellerAnalysisInput input = GetInput(wheel);
     input.shroud = {upsideDown.MakeHub()};
@@ -444,7 +444,7 @@ TEST(krImpellerAnalysis, ShroudsRunLikeTheHub) {
 }
 
 TEST(krImpellerAnalysis, ShroudsMayBeThick) {
-  const Wheel wheel;
+  const TestWheel wheel;
   // Along the tips, back on the outer side, and to the start.
   const auto getProfile = [&](uint32_t i) {
     const PlanePoint inner = wheel.tips((i < 60 ? i : i < 120 ? 119 - i : 0) / 59.0);
@@ -460,7 +460,7 @@ TEST(krImpellerAnalysis, ShroudsMayBeThick) {
 
 TEST(krImpellerAnalysis, FindsEdgesBetweenSurfaces) {
   // The blade ends square, with a face along each edge.
-  const Wheel wheel;
+  const TestWheel wheel;
   krImpellerAnalysisInput input = GetInput(wheel);
   const auto getCorner = [&](double s, double height, double side) {
     const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height;
@@ -480,13 +480,13 @@ TEST(krImpellerAnalysis, FindsEdgesBetweenSurfaces) {
 
 TEST(krImpellerAnalysis, SortsSurfacesByBlades) {
   // Each blade comes in two pieces; every second one is a splitter, which starts later.
-  const Wheel wheel, splitter = {.bladeStart = 0.02, .bladeEnd = 0.6};
+  const TestWheel wheel, splitter = {.bladeStart = 0.02, .bladeEnd = 0.6};
   krImpellerAnalysisInput input = GetInput(wheel);
   input.blades.clear();
   const auto shuffled = {3, 0, 5, 1, 4, 2};
   for (const double half : {0.0, 0.5}) {
     for (const int i : shuffled) {
-      const Wheel& shape = i % 2 ? splitter : wheel;
+      const TestWheel& shape = i % 2 ? splitter : wheel;
       const double angle = i * std::numbers::pi / 3;
       input.blades.push_back(meshtools::test::MakeGrid(8, 40, false, [&](uint32_t row, uint32_t column) {
         const double s = shape.bladeStart + (shape.bladeEnd - shape.bladeStart) * column / 39;
@@ -576,7 +576,7 @@ TEST(krImpellerAnalysis, FacesInsideTheHubAreNoBlades) {
 // Where the feet are surfaces of their own, the next one may be nearer to their upper border than the tool's
 // radius.
 TEST(krImpellerAnalysis, PartsBladesWhoseFeetMeet) {
-  const Wheel wheel = {.twist = 0};
+  const TestWheel wheel = {.twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);
   for (const auto& [count, hasOwnFeet] : {std::pair(4, false), std::pair(30, true)}) {
     input.blades.clear();
@@ -600,7 +600,7 @@ TEST(krImpellerAnalysis, PartsBladesWhoseFeetMeet) {
 
 // Above the hub every second foot reaches through the next one and through its upper border.
 TEST(krImpellerAnalysis, PartsBladesWhoseFeetRunThroughEachOther) {
-  const Wheel wheel = {.twist = 0};
+  const TestWheel wheel = {.twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);
   input.blades.clear();
   constexpr int kCount = 10;
@@ -627,7 +627,7 @@ TEST(krImpellerAnalysis, PartsBladesWhoseFeetRunThroughEachOther) {
 
 // Between fillets that reach the tip a bit of the flank may be left.
 TEST(krImpellerAnalysis, CountsNoBitsOfFlanksAsBlades) {
-  const Wheel wheel = {.twist = 0};
+  const TestWheel wheel = {.twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);
   input.blades.push_back(meshtools::test::MakeGrid(2, 2, false, [&](uint32_t row, uint32_t column) {
     return wheel.GetPoint(wheel.hub(0.5 + 0.01 * column) + PlanePoint(8.0 + row, 0), 0.6);
@@ -638,7 +638,7 @@ TEST(krImpellerAnalysis, CountsNoBitsOfFlanksAsBlades) {
 
 // Where fillets are given apart, blades are open at their feet, too.
 TEST(krImpellerAnalysis, PartsBladesWithOpenTips) {
-  const Wheel wheel = {.twist = 0};
+  const TestWheel wheel = {.twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);
   input.toolRadius = 11;  // wider than the way from one tip to the next
   for (const bool hasFillets : {false, true}) {
@@ -663,7 +663,7 @@ TEST(krImpellerAnalysis, PartsBladesWithOpenTips) {
 
 // Only the sides are given, of blades lower than the tool's radius.
 TEST(krImpellerAnalysis, JoinsTheSidesOfLowBlades) {
-  Wheel wheel = {.twist = 0};
+  TestWheel wheel = {.twist = 0};
   wheel.tips = [hub = wheel.hub](double s) {
     const double a = s * std::numbers::pi / 2;
     return hub(s) + PlanePoint(std::sin(a), std::cos(a)) * 5;
@@ -683,7 +683,7 @@ TEST(krImpellerAnalysis, JoinsTheSidesOfLowBlades) {
 }
 
 TEST(krImpellerAnalysis, FacesMayReachOutOfTheHubWithOneCorner) {
-  const Wheel wheel = {.twist = 0};
+  const TestWheel wheel = {.twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);
   input.blades.clear();
   for (int i = 0; i < 5; ++i) {
@@ -703,7 +703,7 @@ TEST(krImpellerAnalysis, FacesMayReachOutOfTheHubWithOneCorner) {
 }
 
 TEST(krImpellerAnalysis, PartsBladesThatMeetInsideTheHub) {
-  const Wheel wheel = {.twist = 0};
+  const TestWheel wheel = {.twist = 0};
   krImpellerAnalysisInput input = GetInput(wheel);
   input.blades.clear();
   for (int i = 0; i < 5; ++i) {
@@ -725,7 +725,7 @@ TEST(krImpellerAnalysis, PartsBladesThatMeetInsideTheHub) {
 }
 
 // The flanks round off towards the hub.
-meshtools::krMeshPointer MakeBladeWithFillets(const Wheel& wheel, double angle, double radius) {
+meshtools::krMeshPointer MakeBladeWithFillets(const TestWheel& wheel, double angle, double radius) {
   const uint32_t rows = 40, steps = 80;
   return meshtools::test::MakeGrid(rows + 2, 2 * steps, true, [&](uint32_t i, uint32_t j) {
     const double round = std::numbers::pi * j / steps, along = (1 - std::cos(round)) / 2;
@@ -746,7 +746,7 @@ meshtools::krMeshPointer MakeBladeWithFillets(const Wheel& wheel, double angle, 
 
 TEST(krImpellerAnalysis, ContinuesBladesWithoutTheirFillets) {
   constexpr double kFillet = 3;
-  const Wheel wheel;
+  const TestWheel wheel;
   krImpellerAnalysisInput input = GetInput(wheel);
   input.blades.clear();
   meshtools::krMeshes sharp;
@@ -857,7 +857,7 @@ TEST(krImpellerAnalysis, LeadsBladesOnToTheHubThatComeWithoutTheirFillets) {
 }
 
 TEST(krImpellerAnalysis, UsesTheAxisOfTheJob) {
-  const Wheel wheel = {.place = [](const Point& p) { return Point(p.x + 5, p.y - 3, p.z); }};
+  const TestWheel wheel = {.place = [](const Point& p) { return Point(p.x + 5, p.y - 3, p.z); }};
   krImpellerParams params(measures::krUnitsFactory::Metric);
   params.GetMachLayerDefParams().SetUserDefinedRotaryAxisFlg(true);
   params.GetMachLayerDefParams().SetRotaryAxisBasePoint({5, -3, 0});
@@ -870,10 +870,10 @@ TEST(krImpellerAnalysis, UsesTheAxisOfTheJob) {
 TEST(krImpellerAnalysis, FlatHubsShowTheirAxisByTheirBorders) {
   constexpr double kAll = 2 * std::numbers::pi;
   const auto isFound = [](double shift, double angle, double notches, bool isSolid) {
-    const Wheel wheel = {.hub = [](double s) { return PlanePoint(100 - 80 * s, 0); },
-                         .tips = [](double s) { return PlanePoint(100 - 80 * s, 20); },
-                         .twist = 0,
-                         .place = [&](const Point& p) { return Point(p.x + shift, p.y, p.z); }};
+    const TestWheel wheel = {.hub = [](double s) { return PlanePoint(100 - 80 * s, 0); },
+                             .tips = [](double s) { return PlanePoint(100 - 80 * s, 20); },
+                             .twist = 0,
+                             .place = [&](const Point& p) { return Point(p.x + shift, p.y, p.z); }};
     krImpellerAnalysisInput input;
     input.toolRadius = 3;
     input.blades = {wheel.MakeBlade(0.3), wheel.MakeBlade(0.9)};
