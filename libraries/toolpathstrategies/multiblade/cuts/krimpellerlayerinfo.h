@@ -13,6 +13,23 @@ namespace RotConfSpace {
 
 class krLayerTurns;
 
+// What layers have that lead from one layer to the next.
+struct krLayerTransition {
+  using Point = cadcam::krTPoint3d<double>;
+  struct End {
+    Point point;
+    Point direction;  // of the tool
+    double bladePosition = 0;
+  };
+  End start, end;                // where the layer before ends, and the next one starts
+  bool turnsOntoBlades = false;  // on its way up or down it keeps to the blade
+  // It keeps to the layer before up to the start, and to the next one from the end on.
+  struct Ramp {
+    Point start, end;
+  };
+  std::optional<Ramp> ramp{};  // without it it leads over all along
+};
+
 class krImpellerLayerInfo {
  public:
   using Point = cadcam::krTPoint3d<double>;
@@ -70,22 +87,8 @@ class krImpellerLayerInfo {
   krBlades givenBlades;
   bool projectsOnHubOnly = false;  // the given blades keep their distance from the real ones
 
-  // What layers have that lead from one layer to the next.
-  struct Transition {
-    struct End {
-      Point point;
-      Point direction;  // of the tool
-      double bladePosition = 0;
-    };
-    End start, end;                // where the layer before ends, and the next one starts
-    bool turnsOntoBlades = false;  // on its way up or down it keeps to the blade
-    // It keeps to the layer before up to the start, and to the next one from the end on.
-    struct Ramp {
-      Point start, end;
-    };
-    std::optional<Ramp> ramp{};  // without it it leads over all along
-  };
-  std::optional<Transition> transition;
+  using Transition = krLayerTransition;
+  std::optional<Transition> transition;  // only layers that lead from one to the next have it
 
  private:
   double hubOffset_ = 0;

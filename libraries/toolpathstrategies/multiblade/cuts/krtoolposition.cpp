@@ -19,10 +19,11 @@ bool LeansAsBetween(const krToolPosition& position, const krToolPosition& before
                     double share) {
   constexpr double kSameDirection = 3 * mathdef::kDegToRad;
   const krToolPosition::Point &from = before.GetToolDir(), &to = after.GetToolDir();
-  return std::ranges::any_of(std::initializer_list{from, to, from + (to - from) * share},
-                             [&](const krToolPosition::Point& direction) {
-                               return cadcam::Distance(position.GetToolDir(), direction) <= kSameDirection;
-                             });
+  return std::ranges::any_of(
+      std::initializer_list<krToolPosition::Point>{from, to, from + (to - from) * share},
+      [&](const krToolPosition::Point& direction) {
+        return cadcam::Distance(position.GetToolDir(), direction) <= kSameDirection;
+      });
 }
 
 }  // namespace RotConfSpace
