@@ -19,7 +19,7 @@ constexpr int kDeepestEnd = 6;
 bool IsWayTouching(cc::CollOperation& operation, const CContour& contour, double distance) {
   const auto offsets = cc::krCollOpToolParams::FromOffset(distance);
   const std::vector<CIntersectionPoint>& points = contour.points;
-  bool stands = true;
+  bool stands = !points.empty();
   for (size_t i = 1; i < points.size(); ++i) {
     if (points[i].position == points[i - 1].position && points[i].toolAxis == points[i - 1].toolAxis)
       continue;

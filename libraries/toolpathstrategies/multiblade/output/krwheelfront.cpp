@@ -13,7 +13,6 @@ using Point2d = krContour::Point;  // radius and height
 using Heights = std::vector<double>;
 
 constexpr double kNowhere = -1e308;
-constexpr double kSteepest = 0.7;  // half a right angle
 
 // How high an outline reaches up to a step beside each radius: no wall stands between two of them.
 Heights FindTops(const cadcam::kr2dPolyLine<double>& outline, double up, double step, size_t count) {
@@ -107,7 +106,7 @@ double GetFacing(const krContour& tips) {
 bool HasFront(const krContour& tips) {
   const double up = GetFacing(tips);
   return std::ranges::any_of(tips.GetElements(), [up](const krContourElement& element) {
-    return element.GetUnitNormal().y * up > kSteepest;
+    return element.GetUnitNormal().y * up > kSteepestFront;
   });
 }
 

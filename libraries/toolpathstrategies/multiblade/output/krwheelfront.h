@@ -27,6 +27,8 @@ struct krWheelFront {
   bool IsInHub(const Point& place) const;
 };
 
+inline constexpr double kSteepestFront = 0.7;  // half a right angle
+
 struct krWheelFrontOptions {
   double toolRadius = 0;
   double hubOffset = 0, bladeOffset = 0;

@@ -111,10 +111,9 @@ class Section {
 
 // From an end of the tips straight out to the height of the blades' top, or to the bar's outside below it.
 double GetWayOut(const krWheelFront& front, const Point2d& end, const Point2d& out) {
-  constexpr double kSteepest = 0.7;  // half a right angle
-  if (out.x > kSteepest) return (front.outermost - end.x) / out.x;
+  if (out.x > kSteepestFront) return (front.outermost - end.x) / out.x;
   const double rise = out.y * front.up;
-  return rise > 0 ? (front.bladeTop - end.y * front.up) / std::max(rise, kSteepest) : 0;
+  return rise > 0 ? (front.bladeTop - end.y * front.up) / std::max(rise, kSteepestFront) : 0;
 }
 
 using Track = std::vector<Place>;

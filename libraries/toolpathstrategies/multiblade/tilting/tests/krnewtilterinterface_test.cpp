@@ -299,9 +299,7 @@ TEST(NewTilterInterface, ToolsLeanOnTheirWayBackAsTheyDidThere) {
 TEST(NewTilterInterface, AlikeBladesAreTiltedAlikeWhereNothingIsInTheWay) {
   constexpr double kMapStep = 0.1;  // radians by which directions differ where maps lie otherwise
   const auto tilt = [](const WheelSetup& setup) {
-    krToolPositionCreator::Layer space;
-    space.cylCoordSpace = setup.loops.space;
-    const auto creator = misc::MakeAutoPointer<krToolPositionCreator>(space);
+    const auto creator = setup.MakeCreator();
     krImpellerLayer layer = setup.MakeLayer(3);
     // As where one sector is sliced for all.
     const auto first = layer.GetBlades().front()->Clone();
@@ -353,9 +351,7 @@ TEST(NewTilterInterface, BladesThatAreMeshedDifferentlyKeepTheirPlacesAndAreTilt
   size_t counts[2];
   for (const bool isDifferent : {false, true}) {
     WheelSetup setup;
-    krToolPositionCreator::Layer space;
-    space.cylCoordSpace = setup.loops.space;
-    const auto creator = misc::MakeAutoPointer<krToolPositionCreator>(space);
+    const auto creator = setup.MakeCreator();
     krImpellerLayer layer = setup.MakeLayer(3);
     const auto first = layer.GetBlades().front()->Clone();
     double number = 0;

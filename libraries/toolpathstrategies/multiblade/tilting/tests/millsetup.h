@@ -90,6 +90,13 @@ struct WheelSetup : MillSetup {
     AddMeshes(5, {hub}, true);
   }
 
+  // Turns blades about the wheel's axis.
+  misc::krAutoPointer<krToolPositionCreator> MakeCreator() const {
+    krToolPositionCreator::Layer space;
+    space.cylCoordSpace = loops.space;
+    return misc::MakeAutoPointer<krToolPositionCreator>(space);
+  }
+
   krImpellerLayer MakeLayer(double offset) const {
     krImpellerLayer layer = loops.MakeLayer(offset);
     for (const auto& blade : layer.GetBlades()) {
