@@ -23,9 +23,11 @@ bool HasFrame(const DxfObject& entity) {
   return HasAll(entity, {210, 220, 230}) && GetDxfPoint(entity, 210) != Point();
 }
 
-// Two equal angles are a full turn, also when they were rounded.
+// Two equal angles are a full turn, also when they were rounded: many programs write 2 pi as 6.2832 or
+// 6.28318. No arc goes on beyond a full turn, but one may end shortly before it.
 double GetSweep(double start, double end) {
   double sweep = end - start;
+  if (sweep > 359.999 && sweep < 360.1) return 360;
   mathdef::NormalizeAngle360(sweep);
   return sweep < 1e-5 ? 360 : sweep;
 }

@@ -110,6 +110,32 @@ TEST(DxfRead, WholeCirclesRunCounterClockwise) {
   }
 }
 
+TEST(DxfRead, FullTurnsWithFewDigitsAreWhole) {
+  const std::string ellipse = "0 ELLIPSE|10 0|20 0|11 2|21 0|31 0|40 1|", arc = "0 ARC|10 0|20 0|40 2|";
+  const struct {
+    std::string pairs;
+    double radians;
+  } cases[] = {
+      {ellipse + "41 0|42 6.28319", 2 * std::numbers::pi},
+      {ellipse + "41 0|42 6.2832", 2 * std::numbers::pi},
+      {ellipse + "41 0|42 6.28318", 2 * std::numbers::pi},
+      {ellipse + "41 0.785|42 7.069", 2 * std::numbers::pi},
+      {ellipse + "41 -3.14159|42 3.14159", 2 * std::numbers::pi},
+      {arc + "50 0|51 360.00001", 2 * std::numbers::pi},
+      // Cut open, and short pieces.
+      {ellipse + "41 0|42 6.282", 6.282},
+      {ellipse + "41 6.28|42 0.001", 0.001 + 2 * std::numbers::pi - 6.28},
+      {ellipse + "41 1|42 1.0001", 0.0001},
+      {arc + "50 359.9995|51 0", 0.0005 / 180 * std::numbers::pi},
+  };
+  for (const auto& [pairs, radians] : cases) {
+    const std::vector<kit::Curve> curves = Read(ToLines(pairs));
+    ASSERT_EQ(curves.size(), 1) << pairs;
+    EXPECT_NEAR(kit::GetLength(curves[0]), 2 * radians, 1e-9) << pairs;
+    EXPECT_EQ(kit::IsClosed(curves[0]), radians == 2 * std::numbers::pi) << pairs;
+  }
+}
+
 TEST(DxfRead, BulgesGiveArcsOfTheirSweep) {
   for (const double bulge : {1e-9, 0.2, 0.415, 1.0, 7.0, 3000.0, -0.3, -50.0}) {
     std::ostringstream text;
