@@ -4,6 +4,8 @@
 #include <charconv>
 #include <cmath>
 #include <limits>
+#include <optional>
+#include <string>
 
 #include "cadimport/vexception.h"
 
@@ -16,14 +18,21 @@ std::string_view Trim(std::string_view text) {
   return text.substr(first, text.find_last_not_of(kBlanks) - first + 1);
 }
 
+// What stands behind the number, or nothing if there is none.
 template <class T>
-bool Parse(std::string_view text, T& value) {
+std::optional<std::string_view> Parse(std::string_view text, T& value) {
   if (text.starts_with('+')) text.remove_prefix(1);
-  return std::from_chars(text.data(), text.data() + text.size(), value).ec == std::errc();
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+  if (error != std::errc()) return {};
+  return text.substr(static_cast<size_t>(end - text.data()));
 }
 
 char ToUpper(char c) {
   return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
+}
+
+VException MakeException(const std::string& message, std::string_view text) {
+  return VException((message + ": " + std::string(text.substr(0, 40))).c_str());
 }
 
 }  // namespace
@@ -34,8 +43,15 @@ bool AreSameNames(std::string_view a, std::string_view b) {
 }
 
 double ToNumber(std::string_view text) {
+  // Cut off at the comma, 10,5 would be 10.
+  if (text.find(',') != std::string_view::npos) throw MakeException("The drawing has a decimal comma", text);
+  constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
   double value;
-  return Parse(text, value) && std::isfinite(value) ? value : std::numeric_limits<double>::quiet_NaN();
+  const auto rest = Parse(text, value);
+  // Some programs write 1.#QNAN and 1.#INF.
+  if (!rest || rest->starts_with('#') || !std::isfinite(value)) return kNone;
+  if (!rest->empty()) throw MakeException("The drawing has a number that can not be read", text);
+  return value;
 }
 
 bool DxfObject::Is(std::string_view otherName) const {
@@ -59,9 +75,8 @@ double DxfObject::GetNumber(int code, double otherwise) const {
 }
 
 int DxfObject::GetInteger(int code, int otherwise) const {
-  const DxfPair* pair = Find(code);
-  int value;
-  return pair && Parse(pair->value, value) ? value : otherwise;
+  const double value = GetNumber(code, otherwise);
+  return std::abs(value) <= std::numeric_limits<int>::max() ? static_cast<int>(value) : otherwise;
 }
 
 DxfReader::DxfReader(std::string_view text) : text_(text) {
@@ -87,7 +102,7 @@ bool DxfReader::ReadPair() {
   const std::string_view code = ReadLine();
   // Empty lines may follow the last pair.
   if (position_ == text_.size() || (code.empty() && Trim(text_.substr(position_)).empty())) return false;
-  if (!Parse(code, pair_.code)) throw VException("The file is no DXF file: a group code is missing");
+  if (Parse(code, pair_.code) != "") throw VException("The file is no DXF file: a group code is missing");
   pair_.value = ReadLine();
   return true;
 }

@@ -15,7 +15,8 @@ struct DxfPair {
 // Ignores case.
 bool AreSameNames(std::string_view a, std::string_view b);
 
-// What is no finite number gives NaN here and in all that is calculated from it.
+// What is no finite number gives NaN here and in all that is calculated from it. Decimal commas and numbers
+// with other text behind them raise VException: what stands in front of it is another number.
 double ToNumber(std::string_view text);
 
 struct DxfObject {
@@ -28,7 +29,7 @@ struct DxfObject {
   const DxfPair* Find(int code) const;
   std::string_view GetText(int code, std::string_view otherwise = {}) const;
   double GetNumber(int code, double otherwise = 0) const;
-  // Whole numbers: bit flags and counts.
+  // Whole numbers: bit flags and counts. Decimals are cut off.
   int GetInteger(int code, int otherwise = 0) const;
 };
 

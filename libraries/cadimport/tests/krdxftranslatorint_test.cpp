@@ -362,6 +362,31 @@ TEST(DxfRead, WarnsOfDrawingsThatWereCutOff) {
   }
 }
 
+// Cut off where they can't be read any more, these are other numbers.
+TEST(DxfRead, RefusesNumbersThatItWouldMisread) {
+  const std::string line = "0 LINE|10 0|20 0|11 1|21 ", polyline = "0 LWPOLYLINE|10 0|20 0|10 1|20 0|90 ",
+                    spline = "0 SPLINE|71 1|72 4|73 2|10 0|20 0|10 1|20 1|40 0|40 0|40 1|40 ";
+  const std::string cases[] = {line + "10,5",
+                               line + "-,5",
+                               line + "1,5e1",
+                               line + "1.5D+01",
+                               line + "1.234.5",
+                               line + "2mm",
+                               polyline + "2,0",
+                               spline + "1,5",
+                               "0 LWPOLYLINE|90 2|10 0|20 0|42 0,5|10 1|20 0",
+                               "0 INSERT|2 a|10 1,5|20 0",
+                               "10.5 LINE"};
+  for (const std::string& pairs : cases)
+    EXPECT_THROW(Read(ToLines("0 CIRCLE|10 0|20 0|40 1|" + pairs)), VException) << pairs;
+  const misc::krstring message = misc::GetException([&] { Read(ToLines(line + "10,5")); }).GetMessage();
+  EXPECT_EQ(message, L"The drawing has a decimal comma: 10,5");
+  // Missing numbers are known, and text may have commas.
+  EXPECT_TRUE(Read(ToLines(line + "1.#QNAN")).empty());
+  EXPECT_EQ(Read(ToLines("0 LINE|8 1,5|10 +1.5e0|20 .5|11 1|21 2.")).size(), 1);
+  EXPECT_EQ(Read(ToLines(polyline + "2.0")).size(), 1);
+}
+
 TEST(DxfRead, RefusesWhatIsNoDrawing) {
   EXPECT_TRUE(Read("").empty());
   EXPECT_TRUE(Read("0\r\nEOF\r\n\r\n").empty());
