@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <deque>
+#include <limits>
 #include <unordered_map>
 
 #include "misc/krkrshapedepotexception.h"
@@ -36,8 +37,10 @@ class ChainBuilder {
         tolerance_(tolerance),
         cubeSize_(std::max(4 * tolerance, 1e-12)) {
     for (size_t curve = ends_.size(); curve-- > 0;) {
-      for (const Point& end : {ends_[curve].start, ends_[curve].end})
-        cubes_[GetCube(end)].push_back({curve, end});
+      for (const bool isStart : {false, true}) {
+        const End end{curve, isStart};
+        cubes_[GetCube(GetPlace(end))].push_back(end);
+      }
     }
   }
 
@@ -49,20 +52,19 @@ class ChainBuilder {
     Ends ends = ends_[first];
     while ((ends.end - ends.start).Length() > kit::kModelTolerance) {
       // The ends of what is no longer than the gap touch, too.
-      if (Touch(ends.start, ends.end) && ends.length > 2 * tolerance_) return {std::move(chain), true};
-      const size_t atEnd = FindNeighbour(ends.end), atStart = FindNeighbour(ends.start);
-      const size_t next = std::min(atEnd, atStart);
-      if (next == kNone) break;
+      const bool isRing = Touch(ends.start, ends.end) && ends.length > 2 * tolerance_;
+      const End atEnd = FindNeighbour(ends.end, ends.start, isRing),
+                atStart = FindNeighbour(ends.start, ends.end, isRing);
+      const size_t next = std::min(atEnd.curve, atStart.curve);
+      if (next == kNone) return {std::move(chain), isRing};
       isTaken_[next] = true;
       ends.length += ends_[next].length;
-      if (next == atEnd) {
-        const bool isReversed = !Touch(ends.end, ends_[next].start);
-        chain.push_back({next, isReversed});
-        ends.end = isReversed ? ends_[next].start : ends_[next].end;
+      if (next == atEnd.curve) {
+        chain.push_back({next, !atEnd.isStart});
+        ends.end = GetPlace(atEnd.GetOther());
       } else {
-        const bool isReversed = Touch(ends.start, ends_[next].start);
-        chain.push_front({next, isReversed});
-        ends.start = isReversed ? ends_[next].end : ends_[next].start;
+        chain.push_front({next, atStart.isStart});
+        ends.start = GetPlace(atStart.GetOther());
       }
     }
     return {std::move(chain)};
@@ -72,8 +74,10 @@ class ChainBuilder {
   static constexpr size_t kNone = SIZE_MAX;
 
   struct End {
-    size_t curve;
-    Point place;
+    size_t curve = kNone;
+    bool isStart = true;
+
+    End GetOther() const { return {curve, !isStart}; }
   };
   using Cube = std::array<double, 3>;
   struct Hash {
@@ -87,14 +91,25 @@ class ChainBuilder {
     return {std::floor(p.x / cubeSize_), std::floor(p.y / cubeSize_), std::floor(p.z / cubeSize_)};
   }
 
+  const Point& GetPlace(const End& end) const {
+    return end.isStart ? ends_[end.curve].start : ends_[end.curve].end;
+  }
   bool Touch(const Point& a, const Point& b) const {
     return (a - b).SquaredLength() <= tolerance_ * tolerance_;
   }
-  // The first free curve with an end at the point.
-  size_t FindNeighbour(const Point& point) {
+  // Whether the curve lies in the gap of a ring, and leaves less of it.
+  bool Narrows(const End& end, const Point& from, const Point& to) const {
+    return ends_[end.curve].length <= 2 * tolerance_ &&
+           (GetPlace(end.GetOther()) - to).SquaredLength() < (from - to).SquaredLength();
+  }
+
+  // The nearest end of a free curve: where curves are shorter than the tolerance, several touch. Of those at
+  // one place the first curve wins. Rings only take what lies in their gap, which goes on to the other point.
+  End FindNeighbour(const Point& point, const Point& other, bool isRing) {
     const Point reach(tolerance_, tolerance_, tolerance_);
     const Cube low = GetCube(point - reach), high = GetCube(point + reach);
-    size_t first = kNone;
+    std::pair<double, size_t> nearest(std::numeric_limits<double>::infinity(), kNone);
+    End result;
     for (int corner = 0; corner < 8; ++corner) {
       Cube cube = low;
       bool isKnown = false;
@@ -103,25 +118,34 @@ class ChainBuilder {
         cube[axis] = high[axis];
         isKnown = isKnown || low[axis] == high[axis];
       }
-      if (const auto found = cubes_.find(cube); !isKnown && found != cubes_.end())
-        first = std::min(first, FindFirst(found->second, point));
+      const auto found = cubes_.find(cube);
+      if (isKnown || found == cubes_.end()) continue;
+      VisitFree(found->second, [&](const End& end) {
+        if (!Touch(GetPlace(end), point) || (isRing && !Narrows(end, point, other))) return true;
+        double distance = (GetPlace(end) - point).Length();
+        if (distance <= kit::kModelTolerance) distance = 0;
+        if (const std::pair candidate(distance, end.curve); candidate < nearest) {
+          nearest = candidate;
+          result = end;
+        }
+        return distance > 0;
+      });
     }
-    return first;
+    return result;
   }
-  // The last one in the list has the lowest number.
-  size_t FindFirst(std::vector<End>& ends, const Point& point) const {
+  // From the lowest number, which is the last one in the list, until the visitor has seen enough.
+  template <class Visit>
+  void VisitFree(std::vector<End>& ends, const Visit& visit) const {
     std::vector<End> passed;
-    size_t first = kNone;
-    while (!ends.empty() && first == kNone) {
-      const End& end = ends.back();
-      if (!isTaken_[end.curve]) {
-        if (Touch(point, end.place)) first = end.curve;
-        passed.push_back(end);
-      }
+    bool goesOn = true;
+    while (!ends.empty() && goesOn) {
+      const End end = ends.back();
       ends.pop_back();
+      if (isTaken_[end.curve]) continue;
+      passed.push_back(end);
+      goesOn = visit(end);
     }
     ends.insert(ends.end(), passed.rbegin(), passed.rend());
-    return first;
   }
 
   std::vector<Ends> ends_;

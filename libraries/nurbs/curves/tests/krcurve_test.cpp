@@ -6,6 +6,8 @@
 #include <ctime>
 #include <functional>
 #include <limits>
+#include <numbers>
+#include <random>
 
 #include "cadcam/geometry/kr2dline.h"
 #include "misc/tests/getexception.h"
@@ -216,6 +218,60 @@ TEST(CurveArray, Concatenation) {
     std::vector<std::vector<Point>> chains;
     for (size_t i = 0; i < array.Size(); ++i) chains.push_back(GetCorners(array[i]));
     EXPECT_EQ(chains, row.chains);
+  }
+}
+
+// Of a polygon with short lines, or a rounded square: in any order and direction, and with the gaps of 4
+// decimals.
+TEST(CurveArray, LinesShorterThanTheToleranceLeaveNothingBesideTheirOutline) {
+  constexpr double kTolerance = 0.01;
+  std::mt19937 random(3);
+  for (const double step : {0.0012, 0.0035, 0.008, 0.013}) {
+    for (int row = 0; row < 32; ++row) {
+      const bool isRounded = row & 1, isShuffled = row & 2, isTurned = row & 4, hasGaps = row & 8;
+      const int count = 4 * (10 + row);
+      const double radius = step * count / (2 * std::numbers::pi);
+      std::vector<Point> corners;
+      for (int i = 0; i < count; ++i) {
+        const double angle = (i + 0.5) * 2 * std::numbers::pi / count, c = std::cos(angle),
+                     s = std::sin(angle);
+        const double side = isRounded ? 1 : 0;
+        corners.push_back({radius * c + std::copysign(side, c), radius * s + std::copysign(side, s), 0});
+      }
+      std::rotate(corners.begin(), corners.begin() + static_cast<int>(random() % corners.size()),
+                  corners.end());
+      const auto round = [&](double x) { return hasGaps ? x + 1e-4 * (random() % 2) : x; };
+      std::vector<krCurve> lines;
+      double length = 0;
+      for (size_t i = 0; i < corners.size(); ++i) {
+        const Point& a = corners[i];
+        const Point& b = corners[(i + 1) % corners.size()];
+        lines.push_back(MakeLine({round(a.x), a.y, 0}, {round(b.x), b.y, 0}));
+        length += (b - a).Length();
+        if (isTurned && random() % 2) lines.back().Reverse();
+      }
+      if (isShuffled) std::shuffle(lines.begin(), lines.end(), random);
+      krCurvArray array;
+      for (const krCurve& line : lines) array.AddCurve(line);
+      krCurveArrayUtils::ConcatenateCurves(array, kTolerance);
+      ASSERT_EQ(array.Size(), 1) << step << " " << row;
+      EXPECT_TRUE(array[0].IsClosed()) << step << " " << row;
+      EXPECT_NEAR(array[0].Length(), length, hasGaps ? 2e-4 * count : 1e-6) << step << " " << row;
+    }
+  }
+}
+
+TEST(CurveArray, OutlinesWithGapsAtTheSameCornerStayApart) {
+  krCurvArray array;
+  for (const double side : {1.0, -1.0}) {
+    const double gap = 0.0002 + 0.0001 * side;
+    const Point corners[] = {{0, gap, 0}, {side, 0, 0}, {side, 1, 0}, {0, -gap, 0}};
+    for (int i = 0; i < 3; ++i) array.AddCurve(MakeLine(corners[i], corners[i + 1]));
+  }
+  for (const double tolerance : {1e-10, 0.01}) {
+    krCurveArrayUtils::ConcatenateCurves(array, tolerance);
+    ASSERT_EQ(array.Size(), 2);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(array[i].IsClosed(), tolerance == 0.01);
   }
 }
 
