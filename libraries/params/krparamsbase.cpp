@@ -62,8 +62,11 @@ const void* krParamsValue::Find(const void* object, krValueBuffer& buffer) const
 }
 
 void* krParamsValue::FindStored(void* object) const {
-  krValueBuffer unused;
-  return const_cast<void*>(Find(object, unused));
+  krValueBuffer computed;
+  const void* value = Find(object, computed);
+  if (computed.Holds(value))
+    throw misc::krException(0, L"This parameter follows from others and can't be set");
+  return const_cast<void*>(value);
 }
 
 }  // namespace krtpengine

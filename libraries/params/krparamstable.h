@@ -75,6 +75,8 @@ class krValueBuffer {
   const void* Keep(const misc::krAutoPointer<T>& pointer) {
     return pointer.Get();
   }
+  // Whether the address is that of a copy here.
+  bool Holds(const void* value) const { return value == bytes_; }
 
  private:
   alignas(8) unsigned char bytes_[8];
@@ -107,7 +109,7 @@ struct krParamsValue {
   // The address of the value, or of the object that a class or pointer value stands for; null for a missing
   // one. Raises what the value's getter raises.
   KR_EXPORT const void* Find(const void* object, krValueBuffer& buffer) const;
-  // The same for a value that is stored.
+  // The same to change the value. Raises for one that is computed from others.
   KR_EXPORT void* FindStored(void* object) const;
 };
 

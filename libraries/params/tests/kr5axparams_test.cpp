@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <map>
 #include <set>
+#include <string_view>
 
 #include "mathdef/tests/units.h"
 #include "params/kraxisdefinition.h"
@@ -211,6 +213,23 @@ TEST(krCollCtrlParams, AnswersForItsOperations) {
   operations.clear();
   EXPECT_FALSE(control.GetStatus());
   EXPECT_THROW(control.GetExtendToolToInfinityFlg(), misc::krException);
+}
+
+// Hosts keep the places of values to write there later.
+TEST(krParamsValue, GivesNoPlaceForWhatFollowsFromOthers) {
+  kr5axParams params(kMetric);
+  krCollCtrlParams& control = params.GetCollControl();
+  const auto find = [](krParamsBase& object, std::string_view key) {
+    return std::ranges::find(object.GetTable().values, key, &krParamsValue::key)->FindStored(&object);
+  };
+  for (const char* key : {"ExtendToolToInfinityFlg", "HasReportCollisionOps", "Status"})
+    EXPECT_THROW(find(control, key), misc::krException) << key;
+  for (const char* key : {"AdditionalStockToLeaveXyVsZ", "StockToLeave"})
+    EXPECT_THROW(find(control.GetCollCtrlOperations()[0], key), misc::krException) << key;
+  EXPECT_THROW(find(params, "FixtureStockRemainParamsCount"), misc::krException);
+  // Others are stored in a nested object.
+  As<double>(find(params, "TiltAngleFixed")) = 12;
+  EXPECT_EQ(params.GetTiltAngleFixed(), 12);
 }
 
 TEST(krStockToLeaveParams, HasACommonValueOnlyWhenBothAreEqual) {
