@@ -86,10 +86,18 @@ namespace {
 // have other last bits than in the mill that comes back from a file, which only gets those others.
 template <class Mill>
 void ResolveAgain(Mill& mill, krTool::Units units, const typename Mill::Shape& shape) {
+  const krShoulderDefinitionExtender& shank = mill.GetShoulderDefinitionExtender();
   try {
-    mill = Mill({units, mill.GetToolDiameter(), mill.GetStoredFluteLength(), mill.GetStoredShoulderLength(),
-                 mill.GetHolder(), mill.GetArbor(), mill.GetShoulderDefinitionExtender()},
-                shape);
+    const Mill resolved({units, mill.GetToolDiameter(), mill.GetStoredFluteLength(),
+                         mill.GetStoredShoulderLength(), mill.GetHolder(), mill.GetArbor(), shank},
+                        shape);
+    // The diameter of a mill without arguments doesn't follow from its shank, nor does a shoulder that was
+    // set afterwards follow from its cone.
+    const auto isSame = [](double a, double b) { return std::abs(a - b) <= kLengthSlack; };
+    if (isSame(resolved.GetToolDiameter(), mill.GetToolDiameter()) &&
+        isSame(resolved.GetShoulderDefinitionExtender().GetShoulderBaseLength(),
+               shank.GetShoulderBaseLength()))
+      mill = resolved;
   } catch (const misc::krException&) {
     // Rounding has parted arcs that just fitted: the mill stays as it was multiplied.
   }

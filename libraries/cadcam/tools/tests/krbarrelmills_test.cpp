@@ -237,6 +237,27 @@ TEST(krBarrelAdvancedMill, FullCornerReachesTheAxis) {
   EXPECT_NEAR(std::hypot(mill.GetRadialDistance(), mill.GetAxialDistance() - c), 12 - c, 1e-12);
 }
 
+// The cone of a mill without arguments doesn't widen, and a shoulder may be set to begin elsewhere.
+TEST(krBarrelTangentMillConicalShaft, KeepsItsShapeInOtherUnits) {
+  const krBarrelTangentMillConicalShaft standard;
+  krBarrelTangentMillConicalShaft changed(MakeDimensions().WithShoulder(14.2, 20), {8, 30, 1, 15});
+  changed.SetShoulderBaseLength(38);
+  const auto getMeasures = [](const krBarrelTangentMillConicalShaft& mill, double unit) {
+    const krShoulderDefinitionExtender& shank = mill.GetShoulderDefinitionExtender();
+    return Values{unit * mill.GetToolDiameter(),        unit * mill.GetFluteLength(),
+                  unit * mill.GetReferenceDiameter(),   unit * mill.GetAxialDistance(),
+                  unit * mill.GetRadialDistance(),      unit * mill.GetTangentMillFluteLength(),
+                  unit * shank.GetShoulderBaseLength(), unit * shank.GetShoulderDiameter()};
+  };
+  for (const krBarrelTangentMillConicalShaft& mill : {standard, changed}) {
+    krBarrelTangentMillConicalShaft converted = mill;
+    converted.ChangeUnits(kInch);
+    ExpectNear(getMeasures(converted, 25.4), getMeasures(mill, 1), "inch");
+    converted.ChangeUnits(kMetric);
+    ExpectNear(getMeasures(converted, 1), getMeasures(mill, 1), "and back");
+  }
+}
+
 TEST(krBarrelMills, RefuseShapesThatDoNotFitTogether) {
   const Dimensions plain = MakeDimensions(), shank = MakeDimensionsWithShank();
   Dimensions low = plain;
