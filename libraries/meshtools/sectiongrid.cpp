@@ -9,10 +9,6 @@
 #include "meshtools/orientmesh.h"
 
 namespace meshtools {
-namespace {
-
-
-}  // namespace
 
 // Joins the ends of lines over all planes, the nearest first. Each joint is a straight way in its plane that
 // goes through planes of the other axes. There it adds a point, which is to be joined to both sides in turn:
