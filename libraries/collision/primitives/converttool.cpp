@@ -127,14 +127,30 @@ void Convert(const cadcam::krWireTool& wire, krCollToolParts& parts) {
   AddList(list, parts.cutting);
 }
 
+template <class Tool>
+constexpr bool kIsConverted = requires(const Tool& tool, krCollToolParts& parts) {
+  Convert(tool, parts);
+};
+template <class Tool>
+constexpr bool kHasPieces = requires(const Tool& tool, krTypedToolPieces& pieces) {
+  AddPieces(tool, pieces);
+};
+
 }  // namespace
+
+bool CanConvertTool(const cadcam::krTool& tool) {
+  bool canConvert = false;
+  cadcam::VisitTool(tool,
+                    [&]<class Tool>(const Tool&) { canConvert = kIsConverted<Tool> || kHasPieces<Tool>; });
+  return canConvert;
+}
 
 void ConvertTool(const cadcam::krTool& tool, krCollToolParts& parts) {
   if (parts.tip.isActive && !parts.cutting.isActive) throw krcollCoreException(7005);
-  cadcam::VisitTool(tool, [&](const auto& concrete) {
-    if constexpr (requires { Convert(concrete, parts); }) {
+  cadcam::VisitTool(tool, [&]<class Tool>(const Tool& concrete) {
+    if constexpr (kIsConverted<Tool>) {
       Convert(concrete, parts);
-    } else if constexpr (requires(krTypedToolPieces & pieces) { AddPieces(concrete, pieces); }) {
+    } else if constexpr (kHasPieces<Tool>) {
       ConvertTypedTool(concrete, parts);
     } else {
       throw misc::krException(0, L"krTool2PrimitiveConversionFactory: Not Implemented");

@@ -11,6 +11,9 @@ struct krCollToolParts {
   krCollToolPart holder, arbor, shoulder, tip, cutting;
 };
 
+// Whether tools of this kind can be turned into pieces.
+KR_EXPORT bool CanConvertTool(const cadcam::krTool& tool);
+
 // Adds the pieces of every part, also of those that aren't active, each with the tolerance of its part. Tools
 // that are no solids of revolution raise, but for optic diamonds; so does an active tip without its cutting
 // part (krcollCoreException 7005).

@@ -76,6 +76,16 @@ krCachingInfo RestoreCaches(const krstring& path, const krShapeDepotInt& job) {
   return restored;
 }
 
+// The same failure, with the name of the file as its last cause where it doesn't tell it.
+[[noreturn]] void RaiseForFile(const misc::krException& failure, const krstring& path) {
+  if (failure.GetMessage().Wide().find(path.Wide()) != std::wstring::npos) failure.Throw();
+  misc::krException causes(0, L"Job file: " + path);
+  const auto& history = failure.GetHistory();
+  for (auto cause = history.rbegin(); cause != history.rend(); ++cause)
+    causes = misc::krException(cause->first, cause->second, &causes);
+  throw misc::krException(failure.GetErrorCode(), failure.GetMessage(), &causes);
+}
+
 // Reads a job beside the present one and puts it in its place when nothing can fail any more.
 class JobLoader {
  public:
@@ -96,9 +106,13 @@ class JobLoader {
   }
 
   void ReadFile(const krstring& path, bool withToolPath) {
-    const bool isVerified = krDataIntegrityUtils::VerifyChecksumFromFile(path);
-    pack::krCompressedInputFileStream file(path);
-    Read(file, isVerified, withToolPath);
+    try {
+      const bool isVerified = krDataIntegrityUtils::VerifyChecksumFromFile(path);
+      pack::krCompressedInputFileStream file(path);
+      Read(file, isVerified, withToolPath);
+    } catch (const misc::krException& failure) {
+      RaiseForFile(failure, path);
+    }
     read_.cachingInfoIn = RestoreCaches(path, read_);
   }
 

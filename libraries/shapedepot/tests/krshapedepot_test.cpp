@@ -179,10 +179,12 @@ TEST(krShapeDepot, ValidationFindsMissingGeometryAndUnfitSettings) {
       change(links);
     };
   };
-  const auto spoilAxis = [&](krShapeDepot& job) {
-    setStock(StockType::StBoundingBox)(job);
-    krTpCalcMethodsParams& methods = job.GetMachParam().GetTpCalculationMethodsParams();
-    methods.GetRotaryMachiningBasedTpCalcParams().SetRotationAxisDirection({0, 0, HUGE_VAL});
+  const auto setAxis = [&](double z) {
+    return [&, z](krShapeDepot& job) {
+      setStock(StockType::StBoundingBox)(job);
+      krTpCalcMethodsParams& methods = job.GetMachParam().GetTpCalculationMethodsParams();
+      methods.GetRotaryMachiningBasedTpCalcParams().SetRotationAxisDirection({0, 0, z});
+    };
   };
   const struct {
     const char* problem;
@@ -200,8 +202,10 @@ TEST(krShapeDepot, ValidationFindsMissingGeometryAndUnfitSettings) {
          job.SetRotaryMachiningGeos({});
        }},
       {"There are no wall surfaces", Method::TcmRotaryMachiningBased},
-      {"rotation axis must be finite", Method::TcmRotaryMachiningBased, spoilAxis},
-      {"rotation axis must be finite", Method::TcmTurnMillingBased, spoilAxis},
+      {"rotation axis must be finite", Method::TcmRotaryMachiningBased, setAxis(HUGE_VAL)},
+      {"rotation axis must be finite", Method::TcmTurnMillingBased, setAxis(HUGE_VAL)},
+      {"rotation axis has no direction", Method::TcmRotaryMachiningBased, setAxis(0)},
+      {"Axis direction vector must not be zero", Method::TcmTurnMillingBased, setAxis(0)},
       {"needs blade surfaces", Method::TcmMultiBladePartsBased},
       {"needs hub surfaces", Method::TcmMultiBladePartsBased,
        [](krShapeDepot& job) {

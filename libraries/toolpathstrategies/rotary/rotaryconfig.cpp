@@ -9,6 +9,7 @@
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/krtoolfinder.h"
 #include "cadcam/toolshape/krtoolprofilecontourextractor.h"
+#include "collision/primitives/converttool.h"
 #include "engine/job/c5axistool.h"
 #include "engine/job/kr5axgeoset.h"
 #include "engine/job/rotationaxis.h"
@@ -76,6 +77,8 @@ krRotaryConfig::MeshPointer JoinMeshes(const kr5axMeshes& meshes) {
 void ReadTool(const kr5axParams& params, const RotaryParams& rotaryParams, krRotaryConfig& config) {
   if (!cadcam::krToolFinder::IsRevolvedTool(*config.tool->GetTool()))
     Fail(L"The tool must be a mill or another one that turns");
+  if (!cc::CanConvertTool(*config.tool->GetTool()))
+    Fail(L"Rotary machining doesn't take tools of this kind, but most mills, drills and reamers");
   config.toolRadius = config.tool->GetDiameter() / 2;
   config.cornerRadius = GetCornerRadius(*config.tool);
   config.stepOver = params.GetMaxStepoverDistance();
@@ -259,9 +262,16 @@ void RequireWallSurfaces(const kr5axGeoSet& geometry) {
   if (!HasNonEmptyGeometry(geometry.RotaryMachiningGeos.WallSurfaces)) Fail(L"There are no wall surfaces");
 }
 
+void RequireRotationAxis(const kr5axParams& params) {
+  RequireFiniteRotationAxis(params);
+  const RotaryParams& rotary = params.GetTpCalculationMethodsParams().GetRotaryMachiningBasedTpCalcParams();
+  if (rotary.GetRotationAxisDirection() == cadcam::krTPoint3d<double>())
+    Fail(L"The rotation axis has no direction: it must not be (0, 0, 0)");
+}
+
 krRotaryConfig CreateConfiguration(const kr5axParams& params, const C5AxisTool& tool,
                                    const kr5axGeoSet& geometry) {
-  RequireFiniteRotationAxis(params);
+  RequireRotationAxis(params);
   const RotaryParams& rotaryParams =
       params.GetTpCalculationMethodsParams().GetRotaryMachiningBasedTpCalcParams();
   krRotaryConfig config;

@@ -101,8 +101,11 @@ bool LeavesOverhang(const C5AxisTool& tool, double height, double tolerance);
 // Raises for jobs without a part.
 void RequireWallSurfaces(const kr5axGeoSet& geometry);
 
-// Raises for jobs that can't be calculated: without wall surfaces, with an axis that isn't finite, with steps
-// or tolerances that aren't positive, or with slices that aren't at a constant radius.
+// Raises when the job's rotation axis isn't finite or has no direction.
+void RequireRotationAxis(const kr5axParams& params);
+
+// Raises for both and other jobs that can't be calculated: with tools that can't be checked for collisions,
+// with steps or tolerances that aren't positive, or with slices that aren't at a constant radius.
 krRotaryConfig CreateConfiguration(const kr5axParams& params, const C5AxisTool& tool,
                                    const kr5axGeoSet& geometry);
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "engine/job/kr5axgeoset.h"
-#include "engine/job/rotationaxis.h"
 #include "engine/link/linkdistances.h"
 #include "mathdef/lengthtext.h"
 #include "misc/threads/krparallelfor.h"
@@ -320,7 +319,7 @@ std::unique_ptr<TPCreatorBase> TPCreatorFactoryRotary::Create(const krTPCreatorA
 
 void TPCreatorFactoryRotary::RequireGeometry(const kr5axParams& params, const kr5axGeoSet& geometry) const {
   rotary::RequireWallSurfaces(geometry);
-  RequireFiniteRotationAxis(params);
+  rotary::RequireRotationAxis(params);
   RequireLinkDistances(params.GetLinkParams(), krLinkParams::ClearanceType::ClearanceCylinder);
 }
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "collision/primitives/converttool.h"
 #include "engine/job/kronthefly5axdata.h"
-#include "engine/job/rotationaxis.h"
 #include "params/kr5axparamshelper.h"
 #include "params/krcollctrlopstockparams.h"
 #include "params/krtoolaxiscontrolparams.h"
@@ -14,15 +14,21 @@ namespace {
 using Mesh = misc::krAutoPointer<cadcam::krTMesh<double>>;
 using StockType = krCollCtrlOpStockParams::StockType;
 
-// Before the user has waited for anything.
-void RequireMill(const C5AxisTool& tool) try {
+// What the calculation asks of it.
+bool IsMill(const C5AxisTool& tool) try {
   tool.GetDiameter();
   tool.GetCornerRadius();
-} catch (const misc::krException& exception) {
+  return cc::CanConvertTool(*tool.GetTool());
+} catch (const misc::krException&) {
+  return false;
+}
+
+// Before the user has waited for anything.
+void RequireMill(const C5AxisTool& tool) {
+  if (IsMill(tool)) return;
   throw misc::krException(0,
                           L"Turn-milling takes end mills, ball mills and other mills with one corner radius, "
-                          L"and tools of revolution that are given by their profile",
-                          &exception);
+                          L"and tools of revolution that are given by their profile");
 }
 
 // A copy of its own: the meshes are the host's.
@@ -141,7 +147,7 @@ std::unique_ptr<TPCreatorBase> TPCreatorFactoryTurnMill::Create(const krTPCreato
 void TPCreatorFactoryTurnMill::RequireGeometry(const kr5axParams& params, const kr5axGeoSet& geometry) const {
   RequireTurnMillGeometry(params, geometry);
   RequireFeedDistance(params);
-  RequireFiniteRotationAxis(params);
+  RequireAxis(params);
 }
 
 misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryTurnMill() {

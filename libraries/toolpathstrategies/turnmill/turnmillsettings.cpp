@@ -61,6 +61,14 @@ void RequireFeedDistance(const kr5axParams& params) {
                             L"move into the part");
 }
 
+void RequireAxis(const kr5axParams& params) {
+  RequireFiniteRotationAxis(params);
+  const krTpCalcMethodsParams& methods = params.GetTpCalculationMethodsParams();
+  if (methods.GetRotaryMachiningBasedTpCalcParams().GetRotationAxisDirection() ==
+      cadcam::krTPoint3d<double>())
+    throw misc::krException(0, L"ReadTurnMillParams: Axis direction vector must not be zero!");
+}
+
 TurnMillSettings ReadTurnMillParams(const kr5axParams& params, const C5AxisTool& tool) {
   const krTpCalcMethodsParams& methods = params.GetTpCalculationMethodsParams();
   const krTurnMillingBasedTpCalcParams& turnMill = methods.GetTurnMillingBasedTpCalcParams();
@@ -70,16 +78,13 @@ TurnMillSettings ReadTurnMillParams(const kr5axParams& params, const C5AxisTool&
   const double diameter = tool.GetDiameter();
 
   RequireFeedDistance(params);
-  RequireFiniteRotationAxis(params);
-  const auto direction = rotary.GetRotationAxisDirection();
-  if (direction == cadcam::krTPoint3d<double>())
-    throw misc::krException(0, L"ReadTurnMillParams: Axis direction vector must not be zero!");
+  RequireAxis(params);
 
   TurnMillSettings settings;
   settings.tool = &tool;
   settings.units = params.GetUnits();
   settings.axisBasePoint = rotary.GetRotationAxisBasePoint();
-  settings.axisDirection = direction.Normalized();
+  settings.axisDirection = rotary.GetRotationAxisDirection().Normalized();
   ReadLimits(rotary, settings);
   settings.wallStockToLeave = rotary.GetWallSurfacesStockToLeave();
   settings.stockOffset = stock.GetStockOffsetMode() == krCollCtrlOpStockParams::StockOffsetMode::SomExpand

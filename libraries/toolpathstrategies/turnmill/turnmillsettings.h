@@ -62,5 +62,7 @@ struct TurnMillSettings {
 bool IsProfilePart(const kr5axParams& params);
 // Raises for a feed distance of links that would lead the tool into the part.
 void RequireFeedDistance(const kr5axParams& params);
-// Raises for that, and when the job's rotation axis isn't finite or has no direction.
+// Raises when the job's rotation axis isn't finite or has no direction.
+void RequireAxis(const kr5axParams& params);
+// Raises for both.
 TurnMillSettings ReadTurnMillParams(const kr5axParams& params, const C5AxisTool& tool);

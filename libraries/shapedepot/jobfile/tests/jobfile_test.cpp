@@ -11,6 +11,7 @@
 #include "misc/streams/krdataintegrityutils.h"
 #include "misc/streams/krstdstream.h"
 #include "misc/tests/fulldisk.h"
+#include "misc/tests/getexception.h"
 #include "misc/tests/getfailure.h"
 #include "misc/tests/scratchfolder.h"
 #include "misc/tests/settingsfixture.h"
@@ -93,8 +94,12 @@ TEST(JobFile, AFileThatCannotBeReadLeavesTheJob) {
   job.SetCalcTimeMs(5);
   const std::string before = GetBytes(job);
   EXPECT_EQ("none", GetFailure([&] { krShapeDepot(kMetric).Deserialize(folder.Path("job.bin")); }));
-  for (const char* name : {"damaged.bin", "short.bin", "missing.bin"})
-    EXPECT_NE("none", GetFailure([&] { job.Deserialize(folder.Path(name)); })) << name;
+  folder.Store("empty.bin", "");
+  for (const char* name : {"damaged.bin", "short.bin", "missing.bin", "empty.bin"}) {
+    const misc::krException failure = misc::GetException([&] { job.Deserialize(folder.Path(name)); });
+    EXPECT_NE(failure.GetMessageWithHistory().Wide().find(folder.Path(name).Wide()), std::wstring::npos)
+        << name;
+  }
   EXPECT_TRUE(before == GetBytes(job));
 }
 

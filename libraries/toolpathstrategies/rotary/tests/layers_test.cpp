@@ -5,6 +5,7 @@
 #include <numbers>
 #include <sstream>
 
+#include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "engine/job/c5axistool.h"
@@ -52,7 +53,7 @@ struct Job {
     return CreateConfiguration(params, tool, geometry);
   }
 
-  const C5AxisTool tool{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions())};  // 10 wide
+  C5AxisTool tool{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions())};  // 10 wide
   kr5axGeoSet geometry;
   kr5axParams params{kMetric};
   krTpCalcMethodsParams methods = params.GetTpCalculationMethodsParams();
@@ -133,6 +134,7 @@ TEST(RotaryConfig, RefusesWhatCantBeCalculated) {
        [](Job& job) {
          job.rotary.SetRotationAxisBasePoint({0, std::nan(""), 0});
        }},
+      {"most mills, drills", [](Job& job) { job.tool = C5AxisTool(cadcam::krSpotDrill().Clone()); }},
       {"cut tolerance", [](Job& job) { job.params.SetCutTolerance(-1); }},
       {"subdivide_factor", [](Job& job) { job.params.SetResearchProjectSettings(L"subdivide_factor=0"); }},
       {"constant radius",

@@ -477,10 +477,12 @@ TEST(TPCreatorTurnMill, RefusesLinksThatEndInThePart) {
 TEST(TPCreatorTurnMill, NamesTheToolsThatItTakes) {
   Job job;
   job.SetStockType(krCollCtrlOpStockParams::StockType::StBoundingBox);
-  job.tool = cadcam::krDrill().Clone();
-  const misc::krException exception = misc::GetException([&] { job.Calculate(L""); });
-  EXPECT_TRUE(exception.GetMessage().Wide().starts_with(L"Turn-milling takes end mills"));
-  EXPECT_EQ(exception.GetHistory().at(0).first, 2020);
+  for (const auto& tool : {cadcam::krDrill().Clone(), cadcam::krRadMill().Clone()}) {
+    job.tool = tool;
+    const misc::krException exception = misc::GetException([&] { job.Calculate(L""); });
+    EXPECT_TRUE(exception.GetMessage().Wide().starts_with(L"Turn-milling takes end mills"));
+    EXPECT_TRUE(exception.GetHistory().empty());
+  }
 }
 
 TEST(TPCreatorTurnMill, TellsWhenNoLayerHasCuts) {
