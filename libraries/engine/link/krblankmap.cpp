@@ -68,6 +68,7 @@ void krBlankMap::UpdateDistances() {
 }
 
 double krBlankMap::GetDistance(const Point& p) const {
+  if (IsEmpty()) return 1e308;
   const auto [radius, height] = blank_.space.ToProfile(p);
   const double x = std::clamp(radius, box_.min.x, box_.max.x), y = std::clamp(height, box_.min.y, box_.max.y);
   const auto getCell = [&](double way) { return static_cast<size_t>(way / cell_ + 0.5); };

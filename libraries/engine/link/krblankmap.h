@@ -22,7 +22,8 @@ class krBlankMap {
 
   bool IsEmpty() const { return distances_.empty(); }
   bool IsInside(const Point& p) const { return blank_.IsInside(p) && !(wasCutBefore_ && wasCutBefore_(p)); }
-  const cadcam::krTCylCoordSpace<double>& GetSpace() const { return blank_.space; }
+  // What it was made of.
+  const krTurnedBlank& GetBlank() const { return blank_; }
   const cadcam::kr2dBoundingBox<double>& GetBox() const { return box_; }  // of its outline
   // Distances no longer count places, in radius and height, round which all is gone so far in both
   // directions.

@@ -24,12 +24,12 @@ class krCartesianLinker : public krLayerLinker {
   void SetBlank(const krTurnedBlank& blank, const krToolOutline& tool,
                 krStandingStock::IsSolid isSolid = {}) {
     isSolid_ = std::move(isSolid);
-    blank_ = blank;
+    blank_.emplace(blank);
     tool_ = tool;
   }
   // What other jobs may have left: links pass through it at feed only.
   void SetRest(const krTurnedBlank& rest, const krToolOutline& tool) {
-    restOutline_ = rest;
+    restOutline_.emplace(rest);
     tool_ = tool;
   }
   // LinkReachableCuts then takes out the places at which shank or holder would run into stock, and chooses
@@ -99,11 +99,11 @@ class krCartesianLinker : public krLayerLinker {
   double sharpTurn_ = 0, shortWay_ = 0;  // 0: no turn is too sharp
   bool leadsToSides_ = false;
   krUncutStock stock_;
-  std::optional<krTurnedBlank> blank_;
+  std::optional<krBlankMap> blank_;
   krToolOutline tool_;
   krStandingStock::IsSolid isSolid_;
   krStandingStock standing_;
-  std::optional<krTurnedBlank> restOutline_;
+  std::optional<krBlankMap> restOutline_;
   krStandingStock rest_;
   const krBodyInStock* body_ = nullptr;
   krBodyInStock::ClearCuts clear_;

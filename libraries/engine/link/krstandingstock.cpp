@@ -17,7 +17,7 @@ constexpr double kThinnest = krSweptVolume::kThinnest;
 
 }  // namespace
 
-krStandingStock::krStandingStock(krTurnedBlank blank, const krToolOutline& tool, const TPCuts& cuts,
+krStandingStock::krStandingStock(krBlankMap blank, const krToolOutline& tool, const TPCuts& cuts,
                                  IsSolid isSolid)
     : blank_(std::move(blank)), tool_(tool), isSolid_(std::move(isSolid)) {
   double widest = tool.GetRadius(tool.GetCornerRadius());
@@ -68,7 +68,7 @@ bool krStandingStock::IsTouching(const CIntersectionPoint& place, Look& look) co
   const Point axis(place.toolAxis);
   const double thinnest = kThinnest * tool_.GetToolRadius(), corner = tool_.GetCornerRadius();
   const auto isNear = [&](double height, double reach) {
-    return blank_.GetDistance(blank_.space.ToProfile(place.position + axis * (height + thinnest))) <= reach;
+    return blank_.GetDistance(place.position + axis * (height + thinnest)) <= reach;
   };
   // On most of its way the tool is far above the blank.
   if (isNear(corner / 2, std::hypot(tool_.GetToolRadius(), corner / 2))) {
@@ -122,8 +122,9 @@ bool krStandingStock::IsInWay(const std::vector<CIntersectionPoint>& way, size_t
 bool krStandingStock::MayRidgesBeInWay(const std::vector<CIntersectionPoint>& way) const {
   const double ball = tool_.GetCornerRadius();
   if (tool_.GetRadius(1.5 * ball) > 0.95 * tool_.GetRadius(ball)) return false;
+  const krTurnedBlank& blank = blank_.GetBlank();
   return DoesAlong(way, [&](const CIntersectionPoint& place) {
-    return blank_.GetDistance(blank_.space.ToProfile(place.position + Point(place.toolAxis) * ball)) < ball;
+    return blank.GetDistance(blank.space.ToProfile(place.position + Point(place.toolAxis) * ball)) < ball;
   });
 }
 

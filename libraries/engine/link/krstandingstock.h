@@ -4,9 +4,9 @@
 #include <functional>
 #include <vector>
 
+#include "engine/link/krblankmap.h"
 #include "engine/link/krsweptvolume.h"
 #include "engine/link/krtooloutline.h"
-#include "engine/link/krturnedblank.h"
 
 class krStandingStock {
  public:
@@ -17,7 +17,7 @@ class krStandingStock {
   krStandingStock() = default;
   // The cuts are in the job's coordinates. Where only the tool's shank or holder was, these may go again, but
   // its flutes are the first to cut. In solid stock they go again at feed only.
-  krStandingStock(krTurnedBlank blank, const krToolOutline& tool, const TPCuts& cuts, IsSolid isSolid = {});
+  krStandingStock(krBlankMap blank, const krToolOutline& tool, const TPCuts& cuts, IsSolid isSolid = {});
 
   // A tool comes down from the highest place to the lowest one: how high it stands just before it meets what
   // the first cuts have left. The lowest height if it meets nothing. One that goes up has passed it all
@@ -54,7 +54,7 @@ class krStandingStock {
                  const std::function<bool(const CIntersectionPoint& place)>& does) const;
   double FindHeight(const GetPlace& getPlace, double lowest, double highest, Look look) const;
 
-  krTurnedBlank blank_;
+  krBlankMap blank_;
   krToolOutline tool_;
   IsSolid isSolid_;
   // Radius and height of rings that cover the faces by which the tool gets wider above its corner.

@@ -126,7 +126,7 @@ krTurnedRest::krTurnedRest(const krBlankMap& blank, const krToolOutline& tool,
                            std::span<const krSweptVolume::Place> places)
     : blank_(&blank) {
   constexpr size_t kMostRests = 12;
-  const std::vector<Round> rounds = FindRounds(blank.GetSpace(), tool, places);
+  const std::vector<Round> rounds = FindRounds(blank.GetBlank().space, tool, places);
   if (rounds.empty()) return;
   GoneSquares squares(blank.GetBox(), tool);
   const size_t count = std::min(rounds.size(), kMostRests);

@@ -59,7 +59,7 @@ krStandingStock MakeSlottedBar(const Mill& mill,
   for (const Point& p : way) slot->AddTail({p, {0, 0, 1}});
   TPCuts cuts;
   cuts.GetPassList().emplace_back().GetSliceList().emplace_back().GetContList().push_back(slot);
-  return {MakeWideningBar(), mill.GetOutline(), cuts};
+  return {krBlankMap(MakeWideningBar()), mill.GetOutline(), cuts};
 }
 
 // Against a cloud of points from which the slot's cutter has taken all that it meets.
@@ -180,7 +180,7 @@ TEST(krStandingStock, ArborsStopAboveWhatStandsBesideTheMill) {
       {Point(), Point(0, 0, 1)},
       cadcam::kr2dPolyLine<double>(
           {{0, 0}, {GetBarRadius(0), 0}, {GetBarRadius(kBarHeight), kBarHeight}, {0, kBarHeight}, {0, 0}})};
-  const krStandingStock stock(blank, krToolOutline(tool), {});
+  const krStandingStock stock(krBlankMap(blank), krToolOutline(tool), {});
   constexpr double kTip = 10;
   const auto goUp = [](double above) { return CIntersectionPoint({75, 0, kTip + above}, {0, 0, 1}); };
   EXPECT_NEAR(stock.GetHeight(goUp, 0, 0, 40), kBarHeight - kTip - kLength, 1);

@@ -104,6 +104,9 @@ class TPCreatorMultiblade : public TPCreator {
  private:
   void CreateRawCuts(TPCuts& cuts);
   void CreateLinks(TPCuts& cuts);
+  using Ball = RotConfSpace::krBallOnContourCollisionChecker;
+  void LinkCuts(krLinkCollisionUtils& collisions, const Ball& ball, TPCuts& cuts,
+                interact::krUpdateHandlerExecutant& progress);
   void CheckAxisLimits(const TPCuts& cuts) const;
   void AttachContactInfo();
 
@@ -183,11 +186,10 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
 void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   const auto progress =
       progress_.GetZeroProgressUpdateHandler(kCreateLinks, L"TPCreatorMultiblade::CreateLinks");
-  const kr5axImpellerGeos& surfaces = arguments_.geoSet.ImpellerGeos;
-  const krImpellerParams& impeller = krImpellerParamsHelper::GetImpellerParams(params_);
-  const krImpellerOffsetAndClearanceParams& offsets = impeller.GetOffsetAndClearanceParams();
+  const krImpellerOffsetAndClearanceParams& offsets =
+      krImpellerParamsHelper::GetImpellerParams(params_).GetOffsetAndClearanceParams();
   krLinkCollisionUtils collisions(arguments_.tool, 0.25 * params_.GetCutTolerance());
-  RotConfSpace::krBallOnContourCollisionChecker ball(axis_, tool_.GetDiameter() / 2);
+  Ball ball(axis_, tool_.GetDiameter() / 2);
   // Cuts come as near. The shroud only says how high the blades are: tools reach through it.
   using Geo = RotConfSpace::krRotaryConfigurationSpaceGeo;
   auto obstacles = geometry_->GetSurfaces({Geo::Blades, Geo::Fillets, Geo::Hub}, offsets);
@@ -199,21 +201,33 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
     collisions.AddMesh(mesh, least);
     ball.AddMesh(mesh, least);
   }
-  std::vector<krClearanceBody::Mesh> meshes = RotConfSpace::GetImpellerMeshes(surfaces, params_);
+  LinkCuts(collisions, ball, cuts, *progress);
+  const auto hasRoom = [&](const Point& center) { return !ball.Check(center); };
+  if (stock_) stock_->Compare(cuts, hasRoom, *progress, leftovers_);
+  leftovers_.WarnUser(params_);
+}
+
+// The linker knows the stock at any time of the job, which takes much memory. It is gone before rests are
+// looked for.
+void TPCreatorMultiblade::LinkCuts(krLinkCollisionUtils& collisions, const Ball& ball, TPCuts& cuts,
+                                   interact::krUpdateHandlerExecutant& progress) {
+  std::vector<krClearanceBody::Mesh> meshes =
+      RotConfSpace::GetImpellerMeshes(arguments_.geoSet.ImpellerGeos, params_);
   if (const kr5axMeshes& stock = arguments_.geoSet.StockDefinition)
     meshes.insert(meshes.end(), stock->begin(), stock->end());
   const krClearanceBody clearance(params_.GetLinkParams(), meshes, tool_.GetDiameter() / 2);
   // The layer above was machined before. Tools that cut with their side have all that they take beside them.
-  const double materialHeight = krImpellerParamsHelper::IsOutputSwarfPass(params_)
-                                    ? tool_.GetTool()->GetFluteLength()
-                                    : impeller.GetMachLayerDefParams().GetDistBetwLayers();
+  const double materialHeight =
+      krImpellerParamsHelper::IsOutputSwarfPass(params_)
+          ? tool_.GetTool()->GetFluteLength()
+          : krImpellerParamsHelper::GetImpellerParams(params_).GetMachLayerDefParams().GetDistBetwLayers();
   krCartesianLinker linker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight);
   // Beside blades that are finished nothing stands any more.
   if (GetPattern(params_) == krImpellerPatternParams::Pattern::IpBladeFinishing) linker.LeadToSides();
   const double cleared = stock_ ? 0.4 : 0, linked = stock_ ? 0.9 : 1;  // by when in this operation
   if (stock_) {
     stock_->ClearWays(cuts, linker, collisions,
-                      *progress->CreateChild(L"krRoughingStock::ClearWays", 0, 0, cleared));
+                      *progress.CreateChild(L"krRoughingStock::ClearWays", 0, 0, cleared));
   }
   if (axis_ && (!stock_ || stock_->FollowsOtherJobs())) {
     const auto ends = RotConfSpace::FindBarEnds(arguments_.geoSet.StockDefinition, *axis_, *geometry_,
@@ -221,16 +235,13 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
     if (ends) linker.SetRest(*ends, krToolOutline(tool_));
   }
   leftovers_.hasEnclosedCuts = linker.LinkReachableCuts(
-      cuts, *progress->CreateChild(L"krCartesianLinker::LinkReachableCuts", 0, cleared, linked));
+      cuts, *progress.CreateChild(L"krCartesianLinker::LinkReachableCuts", 0, cleared, linked));
   leftovers_.hasShortenedCuts = linker.HasShortenedCuts();
   if (const auto& place = linker.GetEnclosedPlace()) {
     const Point center = place->position + Point(place->toolAxis) * ball.GetRadius();
     leftovers_.offWays =
         cadcam::ClosestPointOnTriangle3d(ball.GetTriangleByIndex(ball.FindNearestTriangle(center)), center);
   }
-  const auto hasRoom = [&](const Point& center) { return !ball.Check(center); };
-  if (stock_) stock_->Compare(cuts, hasRoom, *progress, leftovers_);
-  leftovers_.WarnUser(params_);
 }
 
 // Cuts with the tool's side follow the blades, whatever the limits say.
