@@ -130,8 +130,11 @@ void krLayerTool::AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isO
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
   for (const auto& [kind, mesh, points, clearance] : surfaces) {
-    toolRetractor->AddSurface(MakeObstacle(mesh, parts, task_.GetCalcTol(), clearance - closer),
-                              isOnTheWayDown, areClamps);
+    const krToolObstacle obstacle = MakeObstacle(mesh, parts, task_.GetCalcTol(), clearance - closer);
+    if (kind == Geo::Hub)
+      toolRetractor->AddHub(obstacle);
+    else
+      toolRetractor->AddSurface(obstacle, isOnTheWayDown, areClamps);
   }
 }
 
