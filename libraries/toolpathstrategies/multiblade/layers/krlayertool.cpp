@@ -21,17 +21,24 @@ using Geo = krRotaryConfigurationSpaceGeo;
 namespace {
 
 // Whether a floor rises so steeply somewhere that a flat tip, which touches it beside there, may have the
-// tool's side in it.
+// tool's side in it. Beside a step at the floor's end only the piece before it tells how the floor lies.
 bool HasSteps(const krContour& floor, double toolDiameter) {
   constexpr double kSteep = 0.5;  // the sine, from the surface beside it
   const auto& elements = floor.GetElements();
-  const auto isSteep = [](const krContourElement& from, const krContourElement& to) {
-    const krContour::Point way = to.GetPoint() - from.GetPoint();
-    return way.Dot(from.GetUnitNormal()) > kSteep * way.Length();
+  const auto isSteep = [](const krContour::Point& normal, const krContour::Point& way) {
+    return way.Dot(normal) > kSteep * way.Length();
+  };
+  const auto getNormalOfPiece = [&](size_t end) {
+    const krContour::Point along = (elements[end].GetPoint() - elements[end - 1].GetPoint()).Normalized();
+    return krContour::Point(along.y, -along.x);
   };
   for (size_t i = 1; i < elements.size(); ++i) {
     for (size_t k = i; k-- > 0;) {
-      if (isSteep(elements[i], elements[k]) || isSteep(elements[k], elements[i])) return true;
+      const krContour::Point way = elements[i].GetPoint() - elements[k].GetPoint();
+      if (isSteep(elements[k].GetUnitNormal(), way) || isSteep(elements[i].GetUnitNormal(), -way) ||
+          (k > 0 && isSteep(getNormalOfPiece(k), way)) ||
+          (i + 1 < elements.size() && isSteep(getNormalOfPiece(i + 1), -way)))
+        return true;
       if (elements[i].t - elements[k].t > toolDiameter) break;
     }
   }
@@ -123,8 +130,11 @@ void krLayerTool::AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isO
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
   for (const auto& [kind, mesh, points, clearance] : surfaces) {
-    toolRetractor->AddSurface(MakeObstacle(mesh, parts, task_.GetCalcTol(), clearance - closer),
-                              isOnTheWayDown, areClamps);
+    const krToolObstacle obstacle = MakeObstacle(mesh, parts, task_.GetCalcTol(), clearance - closer);
+    if (kind == Geo::Hub)
+      toolRetractor->AddHub(obstacle);
+    else
+      toolRetractor->AddSurface(obstacle, isOnTheWayDown, areClamps);
   }
 }
 

@@ -92,17 +92,22 @@ std::vector<krKind<BuiltCut*>> FindAlikeCuts(const krImpellerLayer& layer, doubl
   return kinds;
 }
 
-// The way of the first one. None where the tool leaps or its shank touches something: hubs needn't be alike
-// in all channels.
+// The way of the first one. None where the tool leaps over a hub or touches another one: those needn't be
+// alike in all channels.
 std::vector<std::vector<krToolStop>> RepeatWays(const krImpellerLayer& layer, const BuiltCut& first,
                                                 double turn) {
-  const auto isFree = [&](const krToolStop& stop) {
-    return !stop.isOnLeap && layer.toolRetractor->IsBodyFree(stop.tool);
-  };
+  const krImpellerToolRetractor& retractor = *layer.toolRetractor;
+  const bool keepsOffHub = retractor.KeepsOffHub();
   std::vector<std::vector<krToolStop>> ways;
-  for (const auto& way : first.ways) {
-    ways.push_back(TurnStops(way, *layer.positionCreator, turn));
-    if (!std::ranges::all_of(ways.back(), isFree)) return {};
+  for (const auto& there : first.ways) {
+    const auto& way = ways.emplace_back(TurnStops(there, *layer.positionCreator, turn));
+    for (size_t i = 0; i < way.size(); ++i) {
+      const size_t before = i > 0 ? i - 1 : 0;
+      const bool isAlike = keepsOffHub ? retractor.HasSameHub({way[before].tool, way[i].tool},
+                                                              {there[before].tool, there[i].tool})
+                                       : !way[i].isOnLeap;
+      if (!isAlike || !retractor.IsBodyFree(way[i].tool)) return {};
+    }
   }
   return ways;
 }

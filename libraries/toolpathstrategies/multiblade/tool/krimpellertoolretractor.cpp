@@ -58,6 +58,26 @@ bool krImpellerToolRetractor::IsBodyFree(const cc::krStaticPos& position) const 
   });
 }
 
+bool krImpellerToolRetractor::KeepsOffHub() const {
+  return std::ranges::any_of(surfaces_, &Surface::isHub);
+}
+
+// Neither in it nor high above it, where that isn't so there.
+bool krImpellerToolRetractor::HasSameHub(const cc::krDynamicPos& way, const cc::krDynamicPos& there) const {
+  constexpr double kRounding = 0.1, kNear = 5;  // tolerances
+  const auto touches = [&](const Surface& hub, const cc::krDynamicPos& ended, double lift) {
+    cc::krStaticPos tool = ended.GetEnd();
+    tool.point += tool.axis * lift;
+    return cc::CheckPosition(*hub.obstacle.mesh, hub.obstacle.tool->GetPrimitives(), tool);
+  };
+  const bool standsAlike = std::ranges::all_of(surfaces_, [&](const Surface& surface) {
+    return !surface.isHub ||
+           (!touches(surface, way, kRounding * tolerance_) &&
+            touches(surface, way, -kNear * tolerance_) == touches(surface, there, -kNear * tolerance_));
+  });
+  return standsAlike && (IsWayFree(way, false) || !IsWayFree(there, false));
+}
+
 void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position) {
   const bool wasLowered = !bodies_.empty();  // on the hub's layer there are only such tools
   LiftOff(position, wasLowered);

@@ -29,8 +29,10 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
 
   // What is only on the way down to the layer counts for tools that go there.
   void AddSurface(const krToolObstacle& obstacle, bool isOnTheWayDown, bool isClamp = false) {
-    surfaces_.push_back({obstacle, isOnTheWayDown, isClamp});
+    surfaces_.push_back({obstacle, isOnTheWayDown, isClamp, false});
   }
+  // Hubs, or what stands out of them, needn't be alike beside blades that are.
+  void AddHub(const krToolObstacle& obstacle) { surfaces_.push_back({obstacle, false, false, true}); }
 
   // What the tool keeps off on its way from place to place, less the tolerance of ways.
   void AddToWays(const krToolObstacle& obstacle) { besideWays_.push_back(obstacle); }
@@ -39,6 +41,9 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   // For tools that go aside: what they have to keep off above their tips.
   void AddToBody(const krToolObstacle& obstacle) { bodies_.push_back(obstacle); }
   bool IsBodyFree(const cc::krStaticPos& position) const;
+  // For a way that was turned from another sector: whether the hub lets the tool pass here as it does there.
+  bool HasSameHub(const cc::krDynamicPos& way, const cc::krDynamicPos& there) const;
+  bool KeepsOffHub() const;
 
   // For cuts that a ball made beside walls: where those stop the flat tip below it, it goes off them the way
   // that the ball stands off them, rather than up. The distance is that of the ball's centre from the tip.
@@ -67,6 +72,7 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
     krToolObstacle obstacle;
     bool isOnTheWayDown;
     bool isClamp;  // no wall of a channel: a way off those may lead far along it
+    bool isHub;
   };
   using Dropper = misc::krAutoPointer<krBullNoseDropper>;
   double GetDiameter() const { return 2 * (bullMajor_ + bullMinor_); }
