@@ -47,6 +47,13 @@ void Describe(const RandomJob& job) {
   if (!job.stock.empty())
     std::cout << ", from " << (job.stock.size() == 4 ? "a bar" : "a casting") << " up to "
               << job.stock.back().y;
+  if (job.realHub)
+    std::cout << "\nreal: "
+              << (Wheel::isMixed   ? "mixed flow"
+                  : Wheel::isAxial ? "axial flow"
+                                   : "radial flow")
+              << (job.hasTipFaces ? ", tip faces" : "") << job.realHub->GetDetails()
+              << (job.hasTailstock ? ", tailstock" : "");
   std::cout << '\n';
 }
 
@@ -58,7 +65,7 @@ void MeasureRests(uint64_t seed, const JobOptions& options, const Scene& scene,
   interact::krUpdateHandlerGeneric handler;
   before.depot.SetUpdateHandler(handler);
   krShapeDepot::krCollisionsReport report;
-  Cloud stock = MakeBlank(before.stock);
+  Cloud stock = MakeBlank(before.stock, before.realHub);
   Verdict other;
   CutStock(Scene(before), GetMoves(before.depot.CalcToolPath(report)), stock, other);
   CutStock(scene, moves, stock, verdict);
@@ -121,7 +128,7 @@ int main(int count, char** arguments) {
     MeasureTurns(scene, moves, verdict);
     MeasureLeaning(scene, moves, verdict);
     MeasureUncutPlaces(scene, moves, verdict);
-    if (options.isRoughed && !job.IsRoughing()) MeasureRests(seed, options, scene, moves, verdict);
+    if (!job.stock.empty() && !job.IsRoughing()) MeasureRests(seed, options, scene, moves, verdict);
     const std::pair<const char*, const Worst*> depths[] = {{"cut", &verdict.cut},
                                                            {"link", &verdict.link},
                                                            {"shank", &verdict.shank},
