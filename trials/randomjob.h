@@ -67,7 +67,7 @@ struct RandomJob {
     if (isClosed) shroudFillet = Dice(seed + 0x40000000).Get(1, 4);
     hasTipFaces = options.isReal && diceOfReal.Is(0.7) && !isClosed;
     if (options.isCad || isClosed || hasTipFaces) HandInCadWheel(seed, hasTipFaces);
-    const bool isLongBar = options.isReal && diceOfReal.Is(0.6) && !isClosed;
+    const bool isLongBar = options.isReal && diceOfReal.Is(0.4) && !isClosed;
     if (options.isReal) {
       realHub.emplace(Dice(seed + 0xD0000000), wheel, !isLongBar);
       hub = realHub->MakeMesh();
@@ -93,10 +93,11 @@ struct RandomJob {
       RotConfSpace::test::MeshOtherwise(fillets, kFarthest * tolerance);
     }
     SetParameters(dice);
-    if (options.isFine && IsRoughing()) DeepenLayers();
+    if ((options.isFine || isLongBar) && IsRoughing()) DeepenLayers();
     if (options.hasStock && IsRoughing() && !isLongBar) HandInStock(Dice(seed + 0x70000000), false);
     if (options.isRoughed && !isLongBar) HandInStock(Dice(seed + 0x70000000), true);
-    if ((options.isRoughed || isLongBar) && !options.isUnextended) ExtendPastBar();
+    const bool isExtended = isLongBar ? diceOfReal.Is(0.4) : options.isRoughed;
+    if (isExtended && !options.isUnextended) ExtendPastBar();
     if (options.isRest && IsRoughing()) LimitLayers(Dice(seed + 0xB0000000));
     if (options.isLimited) LimitAxis(Dice(seed + 0x80000000));
   }
@@ -229,10 +230,10 @@ struct RandomJob {
                         (Wheel::GetTip(degrees) - Wheel::GetHub(degrees)).Normalized() * beside);
       stock.insert(stock.end(), {{top.x + beside, highest + beside}, {0, highest + beside}});
     }
-    HandInStock();
+    HandInBlank();
   }
 
-  void HandInStock() {
+  void HandInBlank() {
     cadcam::kr2dPolyLine<double> profile;  // along the axis, and away from it
     for (const PlanePoint& p : stock) profile.AddPoint({p.y, p.x});
     krMeshArray blanks;
@@ -243,21 +244,16 @@ struct RandomJob {
   // It goes on far beyond the wheel, and a tailstock may hold it there. Then nothing else clamps it.
   void HandInLongBar(Dice dice) {
     const double widest = std::max(realHub->GetRadius(), Wheel::GetTip(0).x) + dice.Get(0.5, 4);
-    const double top = std::max(realHub->GetTop(), Wheel::GetTip(90).y) + dice.Get(5, 45);
+    const double top = std::max(realHub->GetTop(), Wheel::GetTip(90).y) + dice.Get(3, 25);
     const double foot = realHub->GetFoot() - 2;
     stock = {{0, foot}, {widest, foot}, {widest, top}, {0, top}};
-    HandInStock();
+    HandInBlank();
     clamps.reset();
     hasTailstock = dice.Is(0.5);
     if (!hasTailstock) return;
-    const double center = 2, radius = dice.Get(5, 20), length = 80;
-    clamps =
-        std::make_unique<Mesh>(*meshtools::RevolveProfileAroundAxis({{top, 0},
-                                                                     {top, center},
-                                                                     {top + 1.7 * (radius - center), radius},
-                                                                     {top + length, radius},
-                                                                     {top + length, 0}},
-                                                                    {0, 0, 1}, {}, 0.01, mm));
+    const double radius = dice.Get(5, 20), cone = top + 1.7 * (radius - 2), end = top + 80;
+    const cadcam::kr2dPolyLine<double> profile{{top, 0}, {top, 2}, {cone, radius}, {end, radius}, {end, 0}};
+    clamps = std::make_unique<Mesh>(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.01, mm));
   }
 
   // Beyond the wheel's edges the tool clears the way for those that finish it.
@@ -272,7 +268,7 @@ struct RandomJob {
     if (!realHub || Wheel::isMixed) lengths.SetLeadTangentialExtensionLen(mill.radius + above);
   }
 
-  // So high blades have fifty layers else.
+  // So high blades have fifty layers else, and bars as many.
   void DeepenLayers() {
     layers = 2 * mill.radius;
     krImpellerParams& impeller = depot.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
