@@ -141,8 +141,8 @@ int main(int count, char** arguments) {
       return std::ranges::count_if(
           warnings, [&](const std::wstring& text) { return text.find(words) != std::wstring::npos; });
     };
-    const auto hits = countWarnings(L"The tool's shank or holder"),
-               footless = countWarnings(L"their fillets are missing");
+    const auto hits = countWarnings(L"The tool's shank or holder");
+    const auto footless = options.isReal ? countWarnings(L"their fillets are missing") : 0;
     std::cout.precision(3);
     for (const auto& [name, worst] : depths)
       std::cout << ' ' << name << '=' << (worst->move ? worst->value / job.tolerance : 0);
