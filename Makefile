@@ -8,12 +8,12 @@
 #             (JOBS=1-200, JOBS="1-200 --hard", JOBS="1-200 --cad", JOBS="1-200 --axial",
 #             JOBS="1-200 --closed", JOBS="1-200 --flat", JOBS="1-200 --stock --limited --short",
 #             JOBS="1-200 --wrapped", JOBS="1-200 --roughed",
-#             JOBS="1-200 --stock --rest", JOBS="1-200 --barrel", JOBS="1-200 --fine",
+#             JOBS="1-200 --stock --rest", JOBS="1-200 --barrel", JOBS="1-200 --fine", JOBS="1-200 --real",
 #             and JOBS="1-200 --shaft" for rotary machining and turn-milling)
-# make fingerprint prints a hash of the toolpath of each of 132 random jobs: 92 impellers, among them 20 that
-#             rough bars, castings and what is left of them, and 40 shafts, ten each for rotary roughing in rings
-#             and in spirals, rotary finishing and turn-milling. Equal lines from two states of the library mean
-#             equal paths
+# make fingerprint prints a hash of the toolpath of each of 144 random jobs: 104 impellers, among them 20 that
+#             rough bars, castings and what is left of them and 12 with what real wheels have, and 40 shafts, ten
+#             each for rotary roughing in rings and in spirals, rotary finishing and turn-milling. Equal lines
+#             from two states of the library mean equal paths
 # make format formats the sources
 # Each installs first what it needs, as root or with sudo. "make packages" does only that, for those above fuzz.
 
@@ -54,13 +54,14 @@ trials: packages
 	cmake --build --preset release --target trial
 	python3 trials/run.py $(JOBS) build/release/trials/trial
 
-# Only the hashes go to standard output. Those on bars and castings are jobs that take seconds.
+# Only the hashes go to standard output. Those on bars and castings, and of real wheels, take seconds.
 fingerprint: packages
 	@cmake --preset release -DKR_TRIALS=ON >&2
 	@cmake --build --preset release --target fingerprint >&2
 	@(seq 27; echo 85; seq -f '%g --shaft' 40; seq -f '%g --flat' 18; seq -f '%g --closed' 18; seq -f '%g --barrel' 8; \
 	  printf '%s --stock\n' 8 10 11 17 20 26 28 29 37 38 47 53; \
-	  printf '%s --stock --rest\n' 2 8 10 11 17 20 26 28) | xargs -P$$(nproc) -L1 sh -c \
+	  printf '%s --stock --rest\n' 2 8 10 11 17 20 26 28; \
+	  printf '%s --real\n' 3 4 5 6 9 11 13 18 22 24 25 28) | xargs -P$$(nproc) -L1 sh -c \
 	  'echo $$2$$3 "$$(build/release/trials/fingerprint $$@)"' sh | sort -V
 
 format:

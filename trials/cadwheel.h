@@ -2,6 +2,7 @@
 // or have no area, and a hub in one mesh with its disc, its back and its bore. Closed ones have a shroud.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <map>
 #include <utility>
@@ -19,12 +20,13 @@ class CadWheel {
   using Point = Wheel::Point;
   using Mesh = cadcam::krTMesh<double>;
 
-  // The fillets at the shroud have this radius, 0 without a shroud.
-  CadWheel(uint64_t seed, double shroudFillet)
+  // The fillets at the shroud have this radius, 0 without a shroud. Blades with tip faces are in faces, too.
+  CadWheel(uint64_t seed, double shroudFillet, bool hasTipFaces = false)
       : shroudFillet_(shroudFillet),
+        hasTipFaces_(hasTipFaces),
         dice_(seed + 0x20000000),
         hasNamedFillets_(dice_.Is(0.5)),
-        isInFaces_(dice_.Is(0.5)),
+        isInFaces_(dice_.Is(0.5) || hasTipFaces),
         hasRepeats_(dice_.Is(0.4)),
         isSolid_(dice_.Is(0.5)),
         step_(dice_.Pick(1, 8)) {}
@@ -33,8 +35,6 @@ class CadWheel {
     meshtools::krMeshes flanks, fillets;
   };
   Blade MakeBlade(const Wheel& wheel, int number) {
-    constexpr std::array kCorners{0, Wheel::kAlong, Wheel::kAlong + Wheel::kRound,
-                                  2 * Wheel::kAlong + Wheel::kRound, Wheel::kPlaces};
     const int foot = wheel.fillet > 0 ? Wheel::kArc + 1 : 0;
     const int end = static_cast<int>(MakeColumn(wheel, number, 0, shroudFillet_).size()) - 1;
     const int top = end - (shroudFillet_ > 0 ? Wheel::kArc : 0);
@@ -52,6 +52,7 @@ class CadWheel {
       if (isInFaces_) close();
     }
     close();
+    if (hasTipFaces_) blade.flanks.push_back(MakeTipFace(wheel, number));
     return blade;
   }
 
@@ -118,6 +119,9 @@ class CadWheel {
 
  private:
   using Triangles = std::vector<std::array<Point, 3>>;
+  // Where the blades' four faces meet.
+  static constexpr std::array kCorners{0, Wheel::kAlong, Wheel::kAlong + Wheel::kRound,
+                                       2 * Wheel::kAlong + Wheel::kRound, Wheel::kPlaces};
 
   static meshtools::krMeshPointer Revolve(std::vector<Wheel::PlanePoint> outline) {
     return meshtools::RevolveProfileAroundAxis(cadcam::kr2dPolyLine<double>(std::move(outline)), {0, 0, 1},
@@ -170,6 +174,26 @@ class CadWheel {
     }
   }
 
+  // Between the upper ends of the four faces. It begins in the middle of the trailing edge and follows both
+  // flanks.
+  meshtools::krMeshPointer MakeTipFace(const Wheel& wheel, int blade) {
+    std::vector<std::pair<int, Point>> ends;  // how many places from there they are
+    for (size_t i = 1; i < kCorners.size(); ++i) {
+      for (int place = kCorners[i - 1]; place < kCorners[i]; place += step_)
+        ends.emplace_back((place + Wheel::kRound / 2) % Wheel::kPlaces,
+                          MakeColumn(wheel, blade, place, shroudFillet_).back());
+    }
+    std::ranges::sort(ends, {}, &std::pair<int, Point>::first);
+    Triangles triangles;
+    for (size_t one = 0, other = ends.size() - 1; one + 1 < other;) {
+      const bool isOne = ends[one + 1].first < Wheel::kPlaces - ends[other - 1].first;
+      const Point& next = ends[isOne ? one + 1 : other - 1].second;
+      triangles.push_back({ends[one].second, next, ends[other].second});
+      isOne ? ++one : --other;
+    }
+    return MakeMesh(triangles);
+  }
+
   meshtools::krMeshPointer MakeMesh(const Triangles& triangles) {
     Mesh::Points points;
     Mesh::Triangles numbered;
@@ -195,6 +219,7 @@ class CadWheel {
   }
 
   double shroudFillet_;
+  bool hasTipFaces_;
   Dice dice_;
   bool hasNamedFillets_, isInFaces_, hasRepeats_, isSolid_;
   int step_;  // how coarse the facets are

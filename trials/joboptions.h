@@ -32,6 +32,8 @@ struct JobOptions {
   bool isRest = false;
   // Blades are finished with the flanks of barrels.
   bool isBarrel = false;
+  // The same jobs with what real wheels have beside a hub and blades: see realhub.h.
+  bool isReal = false;
 
   // False for other words.
   bool Take(std::string_view word) {
@@ -50,6 +52,7 @@ struct JobOptions {
                                        {"--unextended", &isUnextended},
                                        {"--rest", &isRest},
                                        {"--barrel", &isBarrel},
+                                       {"--real", &isReal},
                                        {"--axial", &RotConfSpace::test::Wheel::isAxial}}) {
       if (word == name) return *option = true;
     }

@@ -41,6 +41,7 @@ struct Worst {
 struct Verdict {
   Worst cut, link, shank, holder, clamp;  // how deep they are in the wheel, or in clamps
   Worst rapid;                            // how deep rapid moves are in standing stock
+  Worst slide;                            // how far they go on touching the wheel
   Worst stock;                            // how deep shank and holder are in it on all others
   double deep = 0;  // the share of its way through stock on which the mill takes several layers at once
   // In degrees, on a millimetre of the mill's way; over 10 only where there is room for less.

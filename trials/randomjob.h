@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "cadcam/tools/krbarrelmills.h"
@@ -24,6 +25,7 @@
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
 #include "trials/cadwheel.h"
 #include "trials/joboptions.h"
+#include "trials/realhub.h"
 
 namespace trials {
 
@@ -59,15 +61,23 @@ struct RandomJob {
   // Another job for the same wheel.
   RandomJob(uint64_t seed, const JobOptions& options, Kind otherKind) : kind(otherKind), depot(mm) {
     const bool isHard = options.isHard, isClosed = options.isClosed;
-    Dice dice(seed + (isHard ? 0x10000000 : 0));
+    Dice dice(seed + (isHard ? 0x10000000 : 0)), diceOfReal(seed + 0xC0000000);
+    Wheel::isMixed = options.isReal && diceOfReal.Is(0.3) && !Wheel::isAxial;
     MakeWheel(dice, options, Dice(seed + 0x90000000));
     if (isClosed) shroudFillet = Dice(seed + 0x40000000).Get(1, 4);
-    if (options.isCad || isClosed) HandInCadWheel(seed);
+    hasTipFaces = options.isReal && diceOfReal.Is(0.7) && !isClosed;
+    if (options.isCad || isClosed || hasTipFaces) HandInCadWheel(seed, hasTipFaces);
+    const bool isLongBar = options.isReal && diceOfReal.Is(0.4) && !isClosed;
+    if (options.isReal) {
+      realHub.emplace(Dice(seed + 0xD0000000), wheel, !isLongBar);
+      hub = realHub->MakeMesh();
+    }
     ChooseMill(dice, options);
     if (options.isFlat) FlattenMill(Dice(seed + 0x50000000));
     if (options.isBarrel && kind == Kind::FinishAlong) ChooseBarrel(Dice(seed + 0xA0000000));
     if (options.hasShortFlutes) ShortenFlutes(Dice(seed + 0x60000000));
-    if (options.isRoughed && IsRoughing()) mill.shank += 60;  // its holder stays out of the bar
+    // Its holder stays out of the bar.
+    if ((options.isRoughed || isLongBar) && IsRoughing()) mill.shank += 60;
     HandInMill();
     // Shroud surfaces only say how high blades are: what mills keep off is handed in by itself.
     if (isClosed) {
@@ -75,6 +85,7 @@ struct RandomJob {
     } else if (dice.Is(isHard ? 0.4 : 0.15)) {
       MakeClamps(dice);
     }
+    if (isLongBar) HandInLongBar(Dice(seed + 0xE0000000));
     tolerance = dice.Is(0.7) ? 0.01 : dice.Is(0.5) ? 0.003 : 0.03;
     if (options.isUneven) {
       constexpr double kFarthest = 0.23;  // of the tolerance: two blades differ by up to 0.8
@@ -82,10 +93,11 @@ struct RandomJob {
       RotConfSpace::test::MeshOtherwise(fillets, kFarthest * tolerance);
     }
     SetParameters(dice);
-    if (options.isFine && IsRoughing()) DeepenLayers();
-    if (options.hasStock && IsRoughing()) HandInStock(Dice(seed + 0x70000000), false);
-    if (options.isRoughed) HandInStock(Dice(seed + 0x70000000), true);
-    if (options.isRoughed && !options.isUnextended) ExtendPastBar();
+    if ((options.isFine || isLongBar) && IsRoughing()) DeepenLayers();
+    if (options.hasStock && IsRoughing() && !isLongBar) HandInStock(Dice(seed + 0x70000000), false);
+    if (options.isRoughed && !isLongBar) HandInStock(Dice(seed + 0x70000000), true);
+    const bool isExtended = isLongBar ? diceOfReal.Is(0.4) : options.isRoughed;
+    if (isExtended && !options.isUnextended) ExtendPastBar();
     if (options.isRest && IsRoughing()) LimitLayers(Dice(seed + 0xB0000000));
     if (options.isLimited) LimitAxis(Dice(seed + 0x80000000));
   }
@@ -120,6 +132,8 @@ struct RandomJob {
   double farthestTilt = 180;            // of the tool from the wheel's axis, in degrees
   meshtools::krMeshes blades, fillets;  // fillets that the host names
   meshtools::krMeshPointer hub = Wheel::MakeHub();
+  std::optional<RealHub> realHub;
+  bool hasTipFaces = false, hasTailstock = false;
   std::unique_ptr<Mesh> clamps;
   double restHeight = 1e308;  // above the hub: other jobs have cut all that stood higher
   // Radius and height of the stock that the host hands in, from its foot up to its top.
@@ -150,8 +164,8 @@ struct RandomJob {
     for (int blade = 0; blade < wheel.bladeCount; ++blade) blades.push_back(GetBlade(blade).MakeBlade(blade));
   }
 
-  void HandInCadWheel(uint64_t seed) {
-    CadWheel cad(seed, shroudFillet);
+  void HandInCadWheel(uint64_t seed, bool hasTipFaces) {
+    CadWheel cad(seed, shroudFillet, hasTipFaces);
     blades.clear();
     for (int number = 0; number < wheel.bladeCount; ++number) {
       const CadWheel::Blade blade = cad.MakeBlade(GetBlade(number), number);
@@ -216,11 +230,30 @@ struct RandomJob {
                         (Wheel::GetTip(degrees) - Wheel::GetHub(degrees)).Normalized() * beside);
       stock.insert(stock.end(), {{top.x + beside, highest + beside}, {0, highest + beside}});
     }
+    HandInBlank();
+  }
+
+  void HandInBlank() {
     cadcam::kr2dPolyLine<double> profile;  // along the axis, and away from it
     for (const PlanePoint& p : stock) profile.AddPoint({p.y, p.x});
     krMeshArray blanks;
     blanks.AddMesh(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.01, mm));
     depot.SetStockDefinition(blanks);
+  }
+
+  // It goes on far beyond the wheel, and a tailstock may hold it there. Then nothing else clamps it.
+  void HandInLongBar(Dice dice) {
+    const double widest = std::max(realHub->GetRadius(), Wheel::GetTip(0).x) + dice.Get(0.5, 4);
+    const double top = std::max(realHub->GetTop(), Wheel::GetTip(90).y) + dice.Get(3, 25);
+    const double foot = realHub->GetFoot() - 2;
+    stock = {{0, foot}, {widest, foot}, {widest, top}, {0, top}};
+    HandInBlank();
+    clamps.reset();
+    hasTailstock = dice.Is(0.5);
+    if (!hasTailstock) return;
+    const double radius = dice.Get(5, 20), cone = top + 1.7 * (radius - 2), end = top + 80;
+    const cadcam::kr2dPolyLine<double> profile{{top, 0}, {top, 2}, {cone, radius}, {end, radius}, {end, 0}};
+    clamps = std::make_unique<Mesh>(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.01, mm));
   }
 
   // Beyond the wheel's edges the tool clears the way for those that finish it.
@@ -231,10 +264,11 @@ struct RandomJob {
     krImpellerTrimAndExtendParams& lengths =
         depot.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetTrimAndExtendParams();
     lengths.SetTrailTangentialExtensionLen(mill.radius + beside);
-    lengths.SetLeadTangentialExtensionLen(mill.radius + above);
+    // The whole bar in front of a real wheel is cleared by itself, unless its blades lean back there.
+    if (!realHub || Wheel::isMixed) lengths.SetLeadTangentialExtensionLen(mill.radius + above);
   }
 
-  // So high blades have fifty layers else.
+  // So high blades have fifty layers else, and bars as many.
   void DeepenLayers() {
     layers = 2 * mill.radius;
     krImpellerParams& impeller = depot.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();

@@ -2,7 +2,7 @@
 """Runs random jobs, prints those that miss the goals, and how many are fine.
 
 run.py FIRST-LAST [--hard] [--cad] [--axial] [--closed] [--uneven] [--flat] [--stock] [--limited] [--short]
-       [--fine] [--wrapped] [--roughed] [--unextended] [--rest] [--barrel] [--shaft]
+       [--fine] [--wrapped] [--roughed] [--unextended] [--rest] [--barrel] [--real] [--shaft]
        [--jobs N] [--timeout SECONDS] PROGRAM [PROGRAM]
 
 They are impellers; with --shaft they are shafts for rotary machining and turn-milling, which heed no other
@@ -17,11 +17,12 @@ import signal
 import subprocess
 
 OPTIONS = ("hard", "cad", "axial", "closed", "uneven", "flat", "stock", "limited", "short", "fine", "wrapped",
-           "roughed", "unextended", "rest", "barrel", "shaft")
+           "roughed", "unextended", "rest", "barrel", "real", "shaft")
 # The largest value that is no fault: depths in tolerances, rapid and other moves in stock in mm, degrees in a
-# millimetre and beyond the axis' limit, per cent of the straight cuts, and of what was asked for.
+# millimetre and beyond the axis' limit, per cent of the straight cuts, and of what was asked for. Warnings that
+# blades don't come down to the hub, and mm on which rapid moves touch the wheel.
 GOALS = {"cut": 1.5, "link": 1.5, "shank": 1.5, "holder": 1.5, "clamp": 1.5,
-         "rapid": 0.1, "stock": 0.5, "turn": 10, "tilt": 0.1, "lean": 5, "uncut": 0.5}
+         "rapid": 0.1, "stock": 0.5, "turn": 10, "tilt": 0.1, "lean": 5, "uncut": 0.5, "footless": 0, "slide": 1}
 
 
 def get_faults(line):

@@ -16,7 +16,7 @@ inline bool IsInside(const std::vector<PlanePoint>& outline, const PlanePoint& p
 }
 
 // Of a bar or a casting, all that stands above the hub.
-inline Cloud MakeBlank(const std::vector<PlanePoint>& outline) {
+inline Cloud MakeBlank(const std::vector<PlanePoint>& outline, const std::optional<RealHub>& realHub) {
   constexpr double kStep = 2;
   Cloud stock;
   PlanePoint low(1e308, 1e308), high(-1e308, -1e308);
@@ -26,9 +26,12 @@ inline Cloud MakeBlank(const std::vector<PlanePoint>& outline) {
   }
   for (PlanePoint p(kStep / 2, 0); p.x < high.x; p.x += kStep) {
     for (p.y = low.y + kStep / 2; p.y < high.y; p.y += kStep) {
-      if (!IsInside(outline, p) || Wheel::GetWayFromHub({p.x, 0, p.y}).first < kStep / 2) continue;
-      for (double angle = 0; angle < 2 * std::numbers::pi; angle += kStep / p.x)
-        stock.Add({p.x * std::cos(angle), p.x * std::sin(angle), p.y});
+      if (!IsInside(outline, p) || (!realHub && Wheel::GetWayFromHub({p.x, 0, p.y}).first < kStep / 2))
+        continue;
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += kStep / p.x) {
+        const Point place(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
+        if (!realHub || !realHub->IsInside(place, kStep / 2)) stock.Add(place);
+      }
     }
   }
   stock.Sort();
@@ -51,7 +54,7 @@ inline Cloud MakeBlank(const Wheel& wheel) {
 }
 
 inline Cloud MakeBlank(const RandomJob& job) {
-  const Cloud blank = job.stock.empty() ? MakeBlank(job.wheel) : MakeBlank(job.stock);
+  const Cloud blank = job.stock.empty() ? MakeBlank(job.wheel) : MakeBlank(job.stock, job.realHub);
   Cloud stock;
   for (const Point& p : blank.points) {
     if (Wheel::GetWayFromHub(p).first < job.restHeight) stock.Add(p);

@@ -47,6 +47,13 @@ void Describe(const RandomJob& job) {
   if (!job.stock.empty())
     std::cout << ", from " << (job.stock.size() == 4 ? "a bar" : "a casting") << " up to "
               << job.stock.back().y;
+  if (job.realHub)
+    std::cout << "\nreal: "
+              << (Wheel::isMixed   ? "mixed flow"
+                  : Wheel::isAxial ? "axial flow"
+                                   : "radial flow")
+              << (job.hasTipFaces ? ", tip faces" : "") << job.realHub->GetDetails()
+              << (job.hasTailstock ? ", tailstock" : "");
   std::cout << '\n';
 }
 
@@ -58,7 +65,7 @@ void MeasureRests(uint64_t seed, const JobOptions& options, const Scene& scene,
   interact::krUpdateHandlerGeneric handler;
   before.depot.SetUpdateHandler(handler);
   krShapeDepot::krCollisionsReport report;
-  Cloud stock = MakeBlank(before.stock);
+  Cloud stock = MakeBlank(before.stock, before.realHub);
   Verdict other;
   CutStock(Scene(before), GetMoves(before.depot.CalcToolPath(report)), stock, other);
   CutStock(scene, moves, stock, verdict);
@@ -121,15 +128,21 @@ int main(int count, char** arguments) {
     MeasureTurns(scene, moves, verdict);
     MeasureLeaning(scene, moves, verdict);
     MeasureUncutPlaces(scene, moves, verdict);
-    if (options.isRoughed && !job.IsRoughing()) MeasureRests(seed, options, scene, moves, verdict);
+    const size_t own = warnings.size();
+    if (!job.stock.empty() && !job.IsRoughing()) MeasureRests(seed, options, scene, moves, verdict);
+    if (options.isReal) warnings.resize(own);  // what roughing leaves doesn't excuse the job that follows it
     const std::pair<const char*, const Worst*> depths[] = {{"cut", &verdict.cut},
                                                            {"link", &verdict.link},
                                                            {"shank", &verdict.shank},
                                                            {"holder", &verdict.holder},
                                                            {"clamp", &verdict.clamp}};
-    // This warning doesn't tell that something stays uncut.
-    const size_t hits = std::ranges::count_if(
-        warnings, [](const std::wstring& text) { return text.starts_with(L"The tool's shank or holder"); });
+    // These warnings don't tell that something stays uncut. All blades here come down to the hub.
+    const auto countWarnings = [&](const wchar_t* words) {
+      return std::ranges::count_if(
+          warnings, [&](const std::wstring& text) { return text.find(words) != std::wstring::npos; });
+    };
+    const auto hits = countWarnings(L"The tool's shank or holder");
+    const auto footless = options.isReal ? countWarnings(L"their fillets are missing") : 0;
     std::cout.precision(3);
     for (const auto& [name, worst] : depths)
       std::cout << ' ' << name << '=' << (worst->move ? worst->value / job.tolerance : 0);
@@ -137,13 +150,16 @@ int main(int count, char** arguments) {
               << " deep=" << 100 * verdict.deep << " turn=" << verdict.turn.value
               << " tilt=" << verdict.tilt.value << " lean=" << 100 * verdict.lean
               << " uncut=" << 100 * verdict.uncut << " left=" << 100 * verdict.left
-              << " warnings=" << warnings.size() - hits << " hits=" << hits << " moves=" << moves.size()
-              << " time=" << time.count() << '\n';
+              << " warnings=" << warnings.size() - hits - footless << " hits=" << hits
+              << " moves=" << moves.size();
+    if (options.isReal) std::cout << " footless=" << footless << " slide=" << verdict.slide.value;
+    std::cout << " time=" << time.count() << '\n';
     Describe(job);
     std::cout.precision(6);
     for (const auto& [name, worst] : depths) Show(name, *worst, moves);
     Show("rapid", verdict.rapid, moves);
     Show("stock", verdict.stock, moves);
+    if (options.isReal) Show("slide", verdict.slide, moves);
     Show("turn", verdict.turn, moves);
     Show("tilt", verdict.tilt, moves);
     Show("lean", verdict.leanAt, moves);

@@ -23,18 +23,20 @@ struct Wheel {
   double lean = 0;               // radians from the hub to the tip
 
   // All wheels of a program have the same profiles: air leaves them outwards, or along the axis, with a hub
-  // that is thickest in the middle.
-  static inline bool isAxial = false;
+  // that is thickest in the middle, or between the two, with leading edges that slant back to the tips.
+  static inline bool isAxial = false, isMixed = false;
 
   // In radius and height; 0 degrees at the trailing end.
   static PlanePoint GetHub(double degrees) {
     const double a = degrees * std::numbers::pi / 180;
     if (isAxial) return {50 + 6 * std::sin(2 * a), 70 * degrees / 90};
+    if (const double s = degrees / 90; isMixed) return {90 - (78 - 23 * s) * s, (66 + 6 * s) * s};
     return {100 - 80 * std::sin(a), 60 - 60 * std::cos(a)};
   }
   static PlanePoint GetTip(double degrees) {
     const double a = degrees * std::numbers::pi / 180;
     if (isAxial) return {88, 70 * degrees / 90};
+    if (const double s = degrees / 90; isMixed) return {98 - (36 - 6 * s) * s, 14 + 40 * s};
     return {100 - 45 * std::sin(a), 60 - 52 * std::cos(a)};
   }
 
