@@ -7,8 +7,9 @@
 #include "shapedepot/krstltranslator.h"
 
 int main() {
-  krStlTranslator::StlWrite(L"shaft.stl", *shaft::MakeBossedPart());
-  krStlTranslator::StlWrite(L"bar.stl", *shaft::MakeBossedStock());
+  // The large end of the cone is free.
+  krStlTranslator::StlWrite(L"shaft.stl", *shaft::Revolve({{0, 11}, {15, 9}, {80, 9}}, 0.003));
+  krStlTranslator::StlWrite(L"bar.stl", *shaft::Revolve({{0, 12}, {80, 12}}));
   krStlTranslator::StlWrite(L"clamps.stl", *shaft::MakeStock());
   std::ofstream("part.step") << kBoredCylinder;
   krSurfArray surfaces;

@@ -14,11 +14,10 @@ namespace {
 
 using Meshes = std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>;
 
-// Each calculation method has its machining surfaces in another role.
+// Each calculation method has its machining surfaces in another role. A shroud only says how high the blades
+// are: tools reach through it.
 Meshes GetSurfaces(const krCollCtrlOpParams& operation, const kr5axMeshes& checkSurfaces,
                    const kr5axGeoSet& geometry) {
-  if (operation.GetCheckDriveSurfaces())
-    throw krTpengineEx(0, L"The collision control can't check drive surfaces: choose machining surfaces");
   Meshes meshes;
   const auto add = [&](bool isChecked, const kr5axMeshes& surfaces) {
     if (isChecked && surfaces) meshes.insert(meshes.end(), surfaces->begin(), surfaces->end());
@@ -27,7 +26,7 @@ Meshes GetSurfaces(const krCollCtrlOpParams& operation, const kr5axMeshes& check
   for (const kr5axMeshes* surfaces :
        {&geometry.MachiningSurfaces, &geometry.RotaryMachiningGeos.WallSurfaces,
         &geometry.ImpellerGeos.BladeSurfaces, &geometry.ImpellerGeos.FilletSurfaces,
-        &geometry.ImpellerGeos.HubSurfaces, &geometry.ImpellerGeos.ShroudSurfaces})
+        &geometry.ImpellerGeos.HubSurfaces})
     add(operation.GetCheckMachiningSurfaces(), *surfaces);
   return meshes;
 }
@@ -68,17 +67,26 @@ cc::krCollOpPartsParams GetToolClearances(const krCollCtrlParams& control) {
   return parts;
 }
 
+void RequireReportsOnly(const krCollCtrlParams& control) {
+  for (const krCollCtrlOpParams& operation : control.GetCollCtrlOperations()) {
+    if (!operation.GetStatus()) continue;
+    if (operation.GetStrategy() != collStrategy::CsReportCollisions)
+      throw krTpengineEx(0, L"The collision control of this calculation can only report collisions");
+    if (operation.GetCheckDriveSurfaces())
+      throw krTpengineEx(0, L"The collision control can't check drive surfaces: choose machining surfaces");
+  }
+}
+
 void MarkCollisions(TPCuts& cuts, const kr5axParams& params, const C5AxisTool& tool,
                     const kr5axGeoSet& geometry,
                     const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress) {
   const krCollCtrlParams& control = params.GetCollControl();
+  RequireReportsOnly(control);
   const auto& operations = control.GetCollCtrlOperations();
   std::vector<Step> steps;
   for (size_t i = 0; i < operations.size(); ++i) {
     const krCollCtrlOpParams& operation = operations[i];
     if (!operation.GetStatus()) continue;
-    if (operation.GetStrategy() != collStrategy::CsReportCollisions)
-      throw krTpengineEx(0, L"The collision control of this calculation can only report collisions");
     const Meshes meshes = GetSurfaces(
         operation, i < geometry.CheckSurfaces.size() ? geometry.CheckSurfaces[i] : kr5axMeshes(), geometry);
     if (meshes.empty()) continue;

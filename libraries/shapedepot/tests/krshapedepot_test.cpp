@@ -14,7 +14,9 @@
 #include "misc/krupdatehandlermanager.h"
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
+#include "params/krcollctrlopparams.h"
 #include "params/krcollctrlopstockparams.h"
+#include "params/krcollctrlparams.h"
 #include "params/krlastexit.h"
 #include "params/krlinkparams.h"
 #include "params/krrotarymachiningbasedtpcalcparams.h"
@@ -179,6 +181,14 @@ TEST(krShapeDepot, ValidationFindsMissingGeometryAndUnfitSettings) {
       change(links);
     };
   };
+  const auto setCheck = [&](std::function<void(krCollCtrlOpParams&)> change) {
+    return [=](krShapeDepot& job) {
+      setLinks([](krLinkParams&) {})(job);
+      krCollCtrlOpParams& check = job.GetMachParam().GetCollControl().GetCollCtrlOperations()[0];
+      check.SetStatus(true);
+      change(check);
+    };
+  };
   const auto setAxis = [&](double z) {
     return [&, z](krShapeDepot& job) {
       setStock(StockType::StBoundingBox)(job);
@@ -243,6 +253,12 @@ TEST(krShapeDepot, ValidationFindsMissingGeometryAndUnfitSettings) {
          job.GetMachParam().SetResearchParametersFlg(true);
          job.GetMachParam().SetResearchProjectSettings(L"SurfBasedLinks=1");
        }},
+      {"can only report collisions", Method::TcmMultiBladePartsBased,
+       setCheck([](krCollCtrlOpParams&) {})},  // the default retracts the tool
+      {"can't check drive surfaces", Method::TcmMultiBladePartsBased, setCheck([](krCollCtrlOpParams& check) {
+         check.SetStrategy(collStrategy::CsReportCollisions);
+         check.SetCheckDriveSurfaces(true);
+       })},
   };
   for (const auto& row : cases) {
     SCOPED_TRACE(row.problem);

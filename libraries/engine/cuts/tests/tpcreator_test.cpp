@@ -63,6 +63,16 @@ TPCuts OneSlice(const std::vector<CContour>& contours) {
   return cuts;
 }
 
+// From the origin up to 10 on all axes.
+kr5axMeshes MakeBlock() {
+  const cadcam::kr2dContour<double> square(
+      cadcam::kr2dPolyLine<double>{{0, 0}, {10, 0}, {10, 10}, {0, 10}, {0, 0}});
+  const cadcam::krExtrudedSolidDefinition block({.contours = {square}}, {0, 0, 10},
+                                                measures::krUnitsFactory::Metric);
+  return misc::MakeAutoPointer<std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>>(
+      1, cadcam::CreateExtrudedSolidMesh(block, 0, 0.01, 0));
+}
+
 }  // namespace
 
 TEST(TPCreator, MakesSectionsAndMovesOfContoursAndPoints) {
@@ -116,13 +126,7 @@ TEST(TPCreator, ReportsCollisions) {
     cut.AddTail({position, {0, 0, 1}});
   Job job;
   job.tool = misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions());
-  const cadcam::kr2dContour<double> square(
-      cadcam::kr2dPolyLine<double>{{0, 0}, {10, 0}, {10, 10}, {0, 10}, {0, 0}});
-  const cadcam::krExtrudedSolidDefinition block({.contours = {square}}, {0, 0, 10},
-                                                measures::krUnitsFactory::Metric);
-  job.geoSet.CheckSurfaces[0] =
-      misc::MakeAutoPointer<std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>>(
-          1, cadcam::CreateExtrudedSolidMesh(block, 0, 0.01, 0));
+  job.geoSet.CheckSurfaces[0] = MakeBlock();
   EXPECT_EQ(job.Calculate(OneSlice({cut})).CountCollisions(), 0) << "nothing is to be checked";
 
   krCollCtrlOpParams& control = job.params.GetCollControl().GetCollCtrlOperations().front();
@@ -153,6 +157,24 @@ TEST(TPCreator, ReportsCollisions) {
     control.SetCheckArbor(arbor);
     control.SetCheckHolder(holder);
     EXPECT_EQ(job.Calculate(OneSlice({deep})).CountCollisions(), shaft + holder + (arbor || holder)) << parts;
+  }
+}
+
+// Tools reach through the shroud of an open wheel, which lies as high as its blades.
+TEST(TPCreator, ReportsNoCollisionsWithShrouds) {
+  CContour cut;
+  cut.AddTail({{5, 5, 5}, {0, 0, 1}});
+  for (const bool isShroud : {false, true}) {
+    Job job;
+    job.tool = misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions());
+    kr5axImpellerGeos& wheel = job.geoSet.ImpellerGeos;
+    (isShroud ? wheel.ShroudSurfaces : wheel.HubSurfaces) = MakeBlock();
+    krCollCtrlOpParams& control = job.params.GetCollControl().GetCollCtrlOperations().front();
+    control.SetStatus(true);
+    control.SetStrategy(collStrategy::CsReportCollisions);
+    control.SetCheckMachiningSurfaces(true);
+    control.SetCheckToolTip(true);
+    EXPECT_EQ(job.Calculate(OneSlice({cut})).CountCollisions(), isShroud ? 0 : 1) << isShroud;
   }
 }
 

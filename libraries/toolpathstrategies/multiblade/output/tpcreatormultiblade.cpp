@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "cadcam/spatial/closestpointontriangle.h"
+#include "engine/cuts/collisioncontrol.h"
 #include "engine/cuts/mergeshortmoves.h"
 #include "engine/job/kr5axgeoset.h"
 #include "engine/link/krcartesianlinker.h"
@@ -290,6 +291,7 @@ void TPCreatorFactoryMultiblade::RequireGeometry(const kr5axParams& params,
     throw misc::krException(0, L"The stock of the impeller job has no surfaces");
   if (AdaptsLinks(params)) RotConfSpace::CheckClearanceType(params);
   RequireLinkDistances(params.GetLinkParams(), params.GetLinkParams().GetClearanceType());
+  RequireReportsOnly(params.GetCollControl());
 }
 
 misc::krAutoPointer<TPCreatorFactoryInterface> GetTPCreatorFactoryMultiblade() {
