@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/spatial/krtriangletree.h"
 #include "meshtools/indexedmesh.h"
 #include "meshtools/numbermeshes.h"
 #include "misc/threads/krparallelfor.h"
@@ -20,19 +21,67 @@ using Point = cadcam::krTPoint3d<double>;
 using Space = cadcam::krTCylCoordSpace<double>;
 using meshtools::IndexedMesh;
 
-// Borders at the ends of blades rise more steeply from the hub, as a sine.
-constexpr double kSteepestFoot = 0.6;
-// Faces that close tips don't lead to the hub, as a cosine.
+// Sides of borders that face the hub less don't lead to it, as a cosine.
 constexpr double kFlattest = 0.3;
+// Edges of blades lead there that rise more steeply, as a sine.
+constexpr double kSteepest = 0.6;
+
+// Where blades come down to the hub.
+class Roots {
+ public:
+  Roots(const meshtools::krMeshes& blades, const Space& space, const krContour& hub, double gap)
+      : space_(space), hub_(hub) {
+    std::vector<cadcam::krTriangleCorners> triangles;
+    for (const auto& blade : blades) {
+      const cadcam::krTMesh<double>& mesh = *blade;
+      const auto& points = mesh.GetPoints();
+      std::vector<double> heights(points.size());
+      misc::krParallelForEach(
+          {}, heights, [&](double& height, size_t i) { height = hub.GetSignedDistance(space, points[i]); });
+      for (const auto& triangle : mesh.GetTriangles()) {
+        const auto& [a, b, c] = triangle.vertices;
+        const double lowest = std::min({heights[a], heights[b], heights[c]});
+        if (lowest > gap) continue;
+        triangles.push_back({points[a], points[b], points[c]});
+        lowest_.push_back(lowest);
+      }
+    }
+    triangles_ = cadcam::krTriangleTree(std::move(triangles));
+  }
+
+  // Whether one is nearby that is much nearer to the hub than the point. Without fillets, one flank of a
+  // blade that leans may end almost at the hub, too.
+  bool AreNear(const Point& point) const {
+    constexpr double kNearby = 4, kMuchNearer = 8;
+    const double height = GetDistanceToHub(point), reach = kNearby * kNearby * height * height;
+    return triangles_.Visit([&](const auto& box) { return box.GetSquaredDistance(point) < reach; },
+                            [&](uint32_t number, const cadcam::krTriangleCorners& piece) {
+                              return kMuchNearer * lowest_[number] < height &&
+                                     SquaredDistance(ClosestPointOnTriangle3d(piece, point), point) < reach;
+                            });
+  }
+
+ private:
+  // Other than its profile, it ends: borders may lie beyond.
+  double GetDistanceToHub(const Point& point) const {
+    const auto place = space_.ToProfile(point);
+    const double t = std::clamp(hub_.GetTAtPoint(place.x, place.y), 0.0, hub_.GetLength());
+    return Distance(hub_.FindT(t).GetPoint(), place);
+  }
+
+  const Space& space_;
+  const krContour& hub_;
+  cadcam::krTriangleTree triangles_;  // with a corner no higher than the gap
+  std::vector<double> lowest_;        // heights of their corners
+};
 
 // One side of a triangle on a border.
 struct BorderSide {
   Point start, end;
-  Point normal;                 // of the triangle
-  Point out;                    // of unit length, away from it in its plane
-  double height = 0;            // above the hub
-  double rise = 0, facing = 0;  // away from the hub, of the way to the end and of the way out
-  bool isFoot = false;          // runs along the hub, which lies beyond it
+  Point normal;       // of the triangle
+  Point up;           // away from the hub
+  double height = 0;  // above it
+  bool facesHub = false;
 
   Point GetMiddle() const { return (start + end) / 2; }
   double GetLength() const { return Distance(start, end); }
@@ -50,138 +99,114 @@ struct Foot {
 class Blade {
  public:
   Blade(const cadcam::krTMesh<double>& mesh, const Space& space, const krContour& hub, double gap)
-      : mesh_(mesh), space_(space), hub_(hub), gap_(gap) {
-    const std::vector<uint32_t> twins = meshtools::FindTwins(mesh_);
-    const std::vector<Point> normals = meshtools::FindNormals(mesh_, twins);
-    for (const std::vector<uint32_t>& border : meshtools::FindBorders(mesh_)) AddFeet(border, normals);
+      : mesh_(mesh), space_(space), hub_(hub), gap_(gap), borders_(meshtools::FindBorders(mesh_)) {
+    const std::vector<Point> normals = meshtools::FindNormals(mesh_, meshtools::FindTwins(mesh_));
+    for (const std::vector<uint32_t>& border : borders_) {
+      geometry_.emplace_back();
+      for (const uint32_t side : border) geometry_.back().push_back(Measure(side, normals));
+    }
   }
 
-  bool EndsAboveHub() const { return !feet_.empty(); }
-
-  // Where one of these surfaces goes on below a foot, that is none.
-  void LeaveOutSeams(const distTool::krDistToolMeshPoint& surfaces) {
-    std::erase_if(feet_, [&](const Foot& foot) {
-      const auto isOpen = [&](const BorderSide& side) {
-        return side.height > gap_ && !GoesOn(side, surfaces);
-      };
-      return !IsMost(foot, isOpen);
+  // Whether there is a border above the hub where no blade comes down to it nearby.
+  bool MayEndAboveHub(const Roots& roots) const {
+    return std::ranges::any_of(geometry_, [&](const std::vector<BorderSide>& border) {
+      return std::ranges::any_of(border, [&](const BorderSide& side) { return IsAlone(side, roots); });
     });
   }
 
-  // Adds to the length of its feet, and to the area between them and the hub.
-  void LeadToHub(cadcam::krTMesh<double>& mesh, double& length, double& area) {
-    for (const Foot& foot : feet_) {
-      AddStrip(foot);
-      for (const BorderSide& side : foot.geometry) {
-        length += side.GetLength();
-        area += side.GetLength() * std::max(0.0, side.height);
+  // Adds to the length of its feet, and to the area between them and the hub. False if it has none.
+  bool LeadToHub(const Roots& roots, const distTool::krDistToolMeshPoint& surfaces, double& length,
+                 double& area) {
+    for (size_t i = 0; i < borders_.size(); ++i) {
+      for (const Foot& foot : FindFeet(i, roots, surfaces)) {
+        AddStrip(foot);
+        for (const BorderSide& side : foot.geometry) {
+          length += side.GetLength();
+          area += side.GetLength() * std::max(0.0, side.height);
+        }
       }
     }
-    mesh_.WriteTo(mesh);
+    return length > 0;
   }
+
+  void WriteTo(cadcam::krTMesh<double>& mesh) const { mesh_.WriteTo(mesh); }
 
  private:
-  // Coarse facets of a fillet may turn aside by up to a right angle.
-  bool GoesOn(const BorderSide& side, const distTool::krDistToolMeshPoint& surfaces) const {
-    const Point aside = side.normal * (gap_ * std::sqrt(0.75)), out = side.out * (gap_ / 2);
-    const auto isNear = [&](const Point& way, double distance) {
-      return surfaces.GetDistance(side.GetMiddle() + way) < distance * gap_;
-    };
-    return isNear(out * 2, 0.9) || isNear(out + aside, 0.45) || isNear(out - aside, 0.45);
-  }
-
   BorderSide Measure(uint32_t side, const std::vector<Point>& normals) const {
     BorderSide result;
     result.start = mesh_.points[mesh_.GetStart(side)];
     result.end = mesh_.points[mesh_.GetStart(meshtools::GetNextSide(side))];
     result.normal = normals[side / 3];
     const Point middle = result.GetMiddle(), way = (result.end - result.start).Normalized();
-    result.out = way.Cross(result.normal);
     const auto place = space_.ToCylindrical(middle);
     const krContourElement foot = hub_.FindT(hub_.GetTAtPoint(place.radius, place.height));
-    const Point up = TurnAboutAxis(space_, foot.GetUnitNormal(), place.angle);
+    result.up = TurnAboutAxis(space_, foot.GetUnitNormal(), place.angle);
     result.height = hub_.GetSignedDistance(space_, middle);
-    result.rise = way.Dot(up);
-    result.facing = result.out.Dot(up);
-    result.isFoot = std::abs(result.rise) < kSteepestFoot && result.facing < -kFlattest;
+    result.facesHub = way.Cross(result.normal).Dot(result.up) < -kFlattest;
     return result;
   }
 
-  static double GetLength(const std::vector<BorderSide>& sides) {
-    double length = 0;
-    for (const BorderSide& side : sides) length += side.GetLength();
-    return length;
+  bool IsAlone(const BorderSide& side, const Roots& roots) const {
+    return side.facesHub && side.height > gap_ && !roots.AreNear(side.GetMiddle());
   }
 
-  template <class Function>
-  static bool IsMost(const Foot& foot, const Function& counts) {
-    double counted = 0;
-    for (const BorderSide& side : foot.geometry) {
-      if (counts(side)) counted += side.GetLength();
-    }
-    return 2 * counted > GetLength(foot.geometry);
-  }
-
-  // Round thin edges of blades that lean, a foot may be steep, but doesn't leave the heights that it joins.
-  static void JoinFeet(std::vector<BorderSide>& sides) {
-    const size_t count = sides.size();
-    const auto get = [&](size_t i) -> BorderSide& { return sides[i % count]; };
-    const auto first =
-        static_cast<size_t>(std::ranges::find(sides, true, &BorderSide::isFoot) - sides.begin());
-    for (size_t i = first, end = first; i < first + count; i = end) {
-      const double start = get(i).height;
-      double highest = 0;
-      bool hasTip = false;
-      for (end = i + 1; !get(end).isFoot; ++end) {
-        highest = std::max(highest, get(end).height);
-        hasTip = hasTip || get(end).facing > 0.5;
-      }
-      if (hasTip || highest > std::max(start, get(end).height)) continue;
-      for (size_t k = i + 1; k < end; ++k) get(k).isFoot = true;
-    }
-  }
-
-  void AddFeet(const std::vector<uint32_t>& border, const std::vector<Point>& normals) {
-    std::vector<BorderSide> sides;
-    for (const uint32_t side : border) sides.push_back(Measure(side, normals));
-    if (std::ranges::none_of(sides, &BorderSide::isFoot)) return;
-    JoinFeet(sides);
-    const auto isFoot = [&](size_t i) { return sides[i % sides.size()].isFoot; };
-    const size_t count = sides.size();
-    size_t first = 0;  // after a side that belongs to no foot
-    while (first < count && (isFoot(first + count - 1) || !isFoot(first))) ++first;
-    const bool isClosed = first == count;
-    if (isClosed) first = 0;
-    for (size_t i = first, end = first; i < first + count; i = end + 1) {
-      for (end = i; end < first + count && isFoot(end); ++end) continue;
-      if (end == i) continue;
-      const BorderSide &before = sides[(i + count - 1) % count], &behind = sides[end % count];
-      Foot foot;
-      foot.isClosed = isClosed;
-      for (size_t k = i; k < end; ++k) {
-        foot.sides.push_back(border[k % count]);
-        foot.geometry.push_back(sides[k % count]);
-      }
-      foot.before = before.start;
-      foot.behind = behind.end;
-      // Folds on the border of a tip may look like feet, but are short and don't end at the blade's edges.
-      const bool endsAtEdges = before.rise < -kSteepestFoot && behind.rise > kSteepestFoot;
-      if (!isClosed && !endsAtEdges && GetLength(foot.geometry) < 0.25 * GetLength(sides)) continue;
-      // Borders at a shroud may slope towards the hub a little.
-      const auto isAbove = [&](const BorderSide& side) { return side.height > gap_; };
-      const auto facesHub = [](const BorderSide& side) { return side.facing < -0.5; };
-      if (IsMost(foot, isAbove) && IsMost(foot, facesHub) && !IsOfBit(foot)) feet_.push_back(foot);
-    }
+  // Whether one of the surfaces lies just below the side. Blades may lean by 65 degrees.
+  bool GoesOn(const BorderSide& side, const distTool::krDistToolMeshPoint& surfaces) const {
+    const double step = std::min(2 * gap_, side.height / 2);
+    return surfaces.GetDistance(side.GetMiddle() - side.up * step) < 0.92 * step;
   }
 
   // Bits of surfaces above the hub, of which most would be made up, are no blades.
-  bool IsOfBit(const Foot& foot) {
-    constexpr double kLeast = 0.25;  // of the way from the hub to their top
-    if (top_ == 0) {
-      for (const Point& point : mesh_.points) top_ = std::max(top_, hub_.GetSignedDistance(space_, point));
+  bool IsBit(double foot) const {
+    return std::ranges::none_of(mesh_.points, [&](const Point& point) {
+      return hub_.GetSignedDistance(space_, point) > 1.33 * foot;
+    });
+  }
+
+  std::vector<Foot> FindFeet(size_t number, const Roots& roots,
+                             const distTool::krDistToolMeshPoint& surfaces) const {
+    const std::vector<BorderSide>& sides = geometry_[number];
+    double open = 0, lowest = 1e308, highest = 0;
+    for (const BorderSide& side : sides) {
+      if (!IsAlone(side, roots) || GoesOn(side, surfaces)) continue;
+      open += side.GetLength();
+      lowest = std::min(lowest, side.height);
+      highest = std::max(highest, side.height);
     }
-    return std::ranges::all_of(foot.geometry,
-                               [&](const BorderSide& side) { return side.height > (1 - kLeast) * top_; });
+    // Round thin edges of blades that lean, it may be steep.
+    const auto isLow = [&](const BorderSide& side) { return side.height <= 1.5 * highest; };
+    double facing = 0;
+    for (const BorderSide& side : sides) {
+      if (side.facesHub && isLow(side)) facing += side.GetLength();
+    }
+    if (2 * open <= facing || IsBit(lowest)) return {};
+
+    const size_t count = sides.size();
+    const auto get = [&](size_t i) -> const BorderSide& { return sides[i % count]; };
+    std::vector<Foot> feet;
+    size_t first = 0;  // after a side that belongs to no foot
+    while (first < count && (isLow(get(first + count - 1)) || !isLow(get(first)))) ++first;
+    const bool isClosed = first == count;
+    if (isClosed) first = 0;
+    for (size_t i = first, next = first; i < first + count; i = next + 1) {
+      for (next = i; next < first + count && isLow(get(next)); ++next) continue;
+      size_t end = next;
+      if (!isClosed) {
+        while (i < end && !get(i).facesHub) ++i;
+        while (i < end && !get(end - 1).facesHub) --end;
+      }
+      if (i == end) continue;
+      Foot foot;
+      foot.isClosed = isClosed;
+      for (size_t k = i; k < end; ++k) {
+        foot.sides.push_back(borders_[number][k % count]);
+        foot.geometry.push_back(get(k));
+      }
+      foot.before = get(i + count - 1).start;
+      foot.behind = get(end).end;
+      feet.push_back(foot);
+    }
+    return feet;
   }
 
   void AddStrip(const Foot& foot) {
@@ -196,7 +221,7 @@ class Blade {
                                         : joint == 0               ? std::optional(foot.before)
                                         : joint == segments.size() ? std::optional(foot.behind)
                                                                    : std::nullopt;
-      if (from && (point - *from).Dot(strip.GetDown(point)) > kSteepestFoot * Distance(point, *from))
+      if (from && (point - *from).Dot(strip.GetDown(point)) > kSteepest * Distance(point, *from))
         way = (point - *from).Normalized();
       tips.push_back(mesh_.AddPoint(strip.GetTip(point, way, false)));
     };
@@ -217,35 +242,35 @@ class Blade {
   const Space& space_;
   const krContour& hub_;
   double gap_;
-  double top_ = 0;  // its height above the hub, once it is known
-  std::vector<Foot> feet_;
+  std::vector<std::vector<uint32_t>> borders_;
+  std::vector<std::vector<BorderSide>> geometry_;  // of the borders
 };
 
 }  // namespace
 
 krLedBlades LeadBladesToHub(const meshtools::krMeshes& blades, const meshtools::krMeshes& hub,
                             const Space& space, const krContour& profile, double gap) {
-  const std::vector<krTurnedCopy> copies = FindTurnedCopies(blades, space);
-  std::vector<char> endsAbove(blades.size(), false);
-  misc::krParallelForEach({.chunkSize = 1}, blades, [&](const auto& mesh, size_t i) {
-    if (copies[i].original == i) endsAbove[i] = Blade(*mesh, space, profile, gap).EndsAboveHub();
-  });
-  if (std::ranges::count(endsAbove, true) == 0) return {blades};
-
   constexpr double kLeast = 0.01;  // of the blades' height: as much lie hubs and blades apart that are meshed
   gap = std::max(gap, kLeast * GetHeights(space, profile, LeaveOutTurnedCopies(blades, space)).max);
+  const Roots roots(blades, space, profile, gap);
+  const std::vector<krTurnedCopy> copies = FindTurnedCopies(blades, space);
+  std::vector<char> mayEndAbove(blades.size(), false);
+  misc::krParallelForEach({.chunkSize = 1}, blades, [&](const auto& mesh, size_t i) {
+    if (copies[i].original == i) mayEndAbove[i] = Blade(*mesh, space, profile, gap).MayEndAboveHub(roots);
+  });
+  if (std::ranges::count(mayEndAbove, true) == 0) return {blades};
+
   meshtools::krMeshes all = blades;
   all.insert(all.end(), hub.begin(), hub.end());
   const distTool::krDistToolMeshPoint surfaces(meshtools::NumberMeshes(all));
   krLedBlades result{blades};
   std::vector<double> lengths(blades.size()), areas(blades.size());
   misc::krParallelForEach({.chunkSize = 1}, result.blades, [&](auto& mesh, size_t i) {
-    if (!endsAbove[copies[i].original]) return;
+    if (!mayEndAbove[copies[i].original]) return;
     Blade blade(*mesh, space, profile, gap);
-    blade.LeaveOutSeams(surfaces);
-    if (!blade.EndsAboveHub()) return;
+    if (!blade.LeadToHub(roots, surfaces, lengths[i], areas[i])) return;
     mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*mesh);
-    blade.LeadToHub(*mesh, lengths[i], areas[i]);
+    blade.WriteTo(*mesh);
   });
   const double length = std::accumulate(lengths.begin(), lengths.end(), 0.0);
   if (length > 0) result.missing = std::accumulate(areas.begin(), areas.end(), 0.0) / length;

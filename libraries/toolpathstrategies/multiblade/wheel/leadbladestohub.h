@@ -13,9 +13,9 @@ struct krLedBlades {
 };
 
 // Leads those blades on to below the hub, as their surfaces run at the foot, which end above it by more than
-// the gap along most of their foot. All others stay the same meshes. Where another surface goes on below a
-// border, a fillet among the blades or the hub's, nothing is missing. The hub's profile has the blades to its
-// right.
+// the gap along most of their foot. All others stay the same meshes. Nothing is missing where another surface
+// goes on below a border, a fillet among the blades or the hub's, or where a blade comes down to the hub
+// nearby. The hub's profile has the blades to its right.
 krLedBlades LeadBladesToHub(const meshtools::krMeshes& blades, const meshtools::krMeshes& hub,
                             const cadcam::krTCylCoordSpace<double>& space, const krContour& profile,
                             double gap);

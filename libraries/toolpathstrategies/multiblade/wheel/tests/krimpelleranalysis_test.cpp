@@ -788,16 +788,28 @@ struct FootCase {
 
   const char* name;
   Whole wheel;
-  double missing;           // radius of the fillets that aren't handed in
+  double missing = 0;       // radius of the fillets that aren't handed in
   bool isInFaces = false;   // flanks and edges apart
   double tolerance = 0;     // of what is led on; 0 where the blades stay as they are
   bool hasFillets = false;  // among the blades, as surfaces of their own
+  bool hasTips = false;     // the same
+  // What is cut out of the blades, from one radius to another one, and heights above the hub.
+  struct Cut {
+    double from = 0, to = 0, low = 0, high = 0;
+  };
+  Cut cut = {};
 
   meshtools::krMeshes MakeBlades() const {
+    constexpr int kBack = Whole::kAlong + Whole::kRound;
     std::vector<int> ends = {0, Whole::kPlaces};
-    if (isInFaces)
-      ends = {0, Whole::kAlong, Whole::kAlong + Whole::kRound, 2 * Whole::kAlong + Whole::kRound,
-              Whole::kPlaces};
+    if (isInFaces) ends = {0, Whole::kAlong, kBack, kBack + Whole::kAlong, Whole::kPlaces};
+    // Blades that go on beyond the hub's end have faces of their own there, with a free lower edge.
+    int beyond = 0;
+    if (wheel.from < 0) {
+      beyond = static_cast<int>(std::ceil(Whole::kAlong * -wheel.from / (wheel.to - wheel.from)));
+      ends.insert(ends.begin() + 1, beyond);
+      ends.insert(ends.end() - 2, kBack + Whole::kAlong - beyond);
+    }
     Whole filleted = wheel;
     filleted.fillet = missing;
     const uint32_t foot = missing > 0 ? Whole::kArc + 1 : 0;
@@ -811,13 +823,37 @@ struct FootCase {
             to - from + 1, last - first + isInFaces, !isInFaces, [&](uint32_t row, uint32_t column) {
               return columns[(first + column) % Whole::kPlaces][from + row];
             }));
+        CutOut(*blades.back());
       };
       for (size_t i = 1; i < ends.size(); ++i) {
-        add(foot, static_cast<uint32_t>(columns[0].size()) - 1, ends[i - 1], ends[i]);
+        const bool isBeyond =
+            beyond > 0 && (ends[i] == beyond || ends[i - 1] >= kBack + Whole::kAlong - beyond);
+        add(isBeyond ? 4 : foot, static_cast<uint32_t>(columns[0].size()) - 1, ends[i - 1], ends[i]);
         if (hasFillets) add(0, foot, ends[i - 1], ends[i]);
       }
+      if (hasTips) blades.push_back(MakeTip(columns));
     }
     return blades;
+  }
+
+  // Reaches across the blade, from the middle of one edge to that of the other.
+  static meshtools::krMeshPointer MakeTip(const std::vector<std::vector<Point>>& columns) {
+    constexpr uint32_t kFirst = Whole::kAlong + Whole::kRound / 2;
+    return meshtools::test::MakeGrid(2, Whole::kPlaces / 2 + 1, false, [&](uint32_t side, uint32_t step) {
+      return columns[(kFirst + (side == 0 ? step : Whole::kPlaces - step)) % Whole::kPlaces].back();
+    });
+  }
+
+  void CutOut(cadcam::krTMesh<double>& mesh) const {
+    if (cut.to == 0) return;
+    const std::vector<Point> points = std::as_const(mesh).GetPoints();
+    mesh.ChangeTriangles([&](auto& triangles) {
+      std::erase_if(triangles, [&](const auto& triangle) {
+        const Point& p = points[triangle.vertices[0]];
+        const double radius = std::hypot(p.x, p.y), height = Whole::GetWayFromHub(p).first;
+        return cut.from < radius && radius < cut.to && cut.low < height && height < cut.high;
+      });
+    });
   }
 };
 
@@ -830,6 +866,9 @@ TEST(krImpellerAnalysis, LeadsBladesOnToTheHubThatComeWithoutTheirFillets) {
       {"with fillets of their own", {.lean = 0.1}, 3, false, 0, true},
       {"with fillets of their own, in faces", {.lean = 0.1}, 3, true, 0, true},
       {"as far above the hub as it may be meshed", {}, 0.2},
+      {.name = "whole, with tips of their own", .wheel = {.lean = 0.4}, .hasTips = true},
+      {.name = "faces beyond the hub's end", .wheel = {.from = -6}, .isInFaces = true},
+      {.name = "slots", .wheel = {}, .cut = {50, 70, 4, 9}},
   };
   for (const FootCase& c : cases) {
     SCOPED_TRACE(c.name);
