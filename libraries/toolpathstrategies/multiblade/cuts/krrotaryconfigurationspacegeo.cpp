@@ -16,6 +16,7 @@ double GetClearance(Geo::SurfaceKind kind, const krImpellerOffsetAndClearancePar
       return offsets.GetCheck2SurfacesClearance();
     case Geo::Collars:
     case Geo::Hub:
+    case Geo::Rims:
       return offsets.GetHubOffset();
     case Geo::Blades:
     case Geo::BladeExtensions:

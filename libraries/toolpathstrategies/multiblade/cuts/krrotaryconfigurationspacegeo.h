@@ -68,7 +68,8 @@ class krRotaryConfigurationSpaceGeo {
     CheckSurfaces,
     Check2Surfaces,
     Collars,
-    Hub,  // tools touch it, but no collar: the mesh of the hub has the collars in it, too
+    Hub,   // tools touch it, but no collar: the mesh of the hub has the collars in it, too
+    Rims,  // what else stands out of its contour: tools pass over that
     NumberOfKinds
   };
   // Those that stand in the way like clamps. All checks of cuts and links take them from here, so that a new

@@ -21,24 +21,17 @@ using Geo = krRotaryConfigurationSpaceGeo;
 namespace {
 
 // Whether a floor rises so steeply somewhere that a flat tip, which touches it beside there, may have the
-// tool's side in it. Beside a step at the floor's end only the piece before it tells how the floor lies.
+// tool's side in it.
 bool HasSteps(const krContour& floor, double toolDiameter) {
   constexpr double kSteep = 0.5;  // the sine, from the surface beside it
   const auto& elements = floor.GetElements();
-  const auto isSteep = [](const krContour::Point& normal, const krContour::Point& way) {
-    return way.Dot(normal) > kSteep * way.Length();
-  };
-  const auto getNormalOfPiece = [&](size_t end) {
-    const krContour::Point along = (elements[end].GetPoint() - elements[end - 1].GetPoint()).Normalized();
-    return krContour::Point(along.y, -along.x);
+  const auto isSteep = [](const krContourElement& from, const krContourElement& to) {
+    const krContour::Point way = to.GetPoint() - from.GetPoint();
+    return way.Dot(from.GetUnitNormal()) > kSteep * way.Length();
   };
   for (size_t i = 1; i < elements.size(); ++i) {
     for (size_t k = i; k-- > 0;) {
-      const krContour::Point way = elements[i].GetPoint() - elements[k].GetPoint();
-      if (isSteep(elements[k].GetUnitNormal(), way) || isSteep(elements[i].GetUnitNormal(), -way) ||
-          (k > 0 && isSteep(getNormalOfPiece(k), way)) ||
-          (i + 1 < elements.size() && isSteep(getNormalOfPiece(i + 1), -way)))
-        return true;
+      if (isSteep(elements[i], elements[k]) || isSteep(elements[k], elements[i])) return true;
       if (elements[i].t - elements[k].t > toolDiameter) break;
     }
   }
@@ -59,7 +52,15 @@ krLayerTool::krLayerTool(const krLayerTask& task)
   }
   staticPosCreator->toolCenterToTipDist = task_.ball.GetCenterHeight();
   if (task_.ball.IsBarrel()) SetUpBarrelPositionCreator();
-  if (task_.ball.IsBarrel() || task_.checksFullTool) SetUpRetractor();
+  if (task_.ball.IsBarrel() || task_.checksFullTool) {
+    SetUpRetractor();
+  } else if (task_.GetGeo()->GetMesh(Geo::Rims)) {
+    // Balls stand on their layer by themselves.
+    staticPosCreator->retractor = toolRetractor = misc::MakeAutoPointer<krImpellerToolRetractor>(
+        task_.info, misc::krAutoPointer<krContourCreator>(), *task_.GetCylCoordSpace(),
+        task_.ball.cornerOffset, task_.ball.cornerRadius, task_.GetCalcTol());
+    AddRimsToRetractor();
+  }
   if (task_.ball.cornerOffset > 0 && !isInChannels_) SetUpBladeApproach();
   SetUpPositionCreator();
 }
@@ -105,6 +106,7 @@ void krLayerTool::SetUpRetractor() {
     AddToolBodyToRetractor();
     if (clamps.empty() && !geo.checksFullToolAgainstHub) staticPosCreator->sectorCount = geo.sectors.equal;
   }
+  AddRimsToRetractor();
   AddWaysToRetractor();
   if ((isFlatInChannels && !Helper::IsHubFinish(*task_.GetParams())) || task_.info.isAdaptive)
     toolRetractor->GoOffWalls(bladeChecker, task_.ball.GetCenterHeight());
@@ -135,6 +137,20 @@ void krLayerTool::AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isO
       toolRetractor->AddHub(obstacle);
     else
       toolRetractor->AddSurface(obstacle, isOnTheWayDown, areClamps);
+  }
+}
+
+// Where they begin, tools stand on the floor beside them.
+void krLayerTool::AddRimsToRetractor() {
+  const double closer = 0.25 * task_.GetCalcTol();
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = parts.checkShoulder = true;
+  for (const auto& [kind, mesh, points, clearance] : task_.GetSurfaces({Geo::Rims})) {
+    const auto make = [&](double distance) {
+      return MakeObstacle(mesh, parts, 0.1 * task_.GetCalcTol(), distance);
+    };
+    toolRetractor->AddHub(make(clearance - closer));
+    toolRetractor->AddToWays(make(clearance - 2 * closer));
   }
 }
 

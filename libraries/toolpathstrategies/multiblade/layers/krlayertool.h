@@ -30,7 +30,7 @@ class krLayerTool {
   misc::krAutoPointer<krUntouchedPlaces> MakeUntouchedPlaces() const;
 
   misc::krAutoPointer<krStaticPosCreator> staticPosCreator;
-  misc::krAutoPointer<krImpellerToolRetractor> toolRetractor;  // missing for tools with a round tip
+  misc::krAutoPointer<krImpellerToolRetractor> toolRetractor;  // missing for balls on hubs without rims
   misc::krAutoPointer<krBallOnContourCollisionChecker> bladeChecker;
   misc::krAutoPointer<krBallOnContourCollisionChecker> checkSurfaceChecker;  // missing without clamps
   misc::krAutoPointer<krToolPositionCreator> positionCreator;
@@ -40,6 +40,7 @@ class krLayerTool {
   void SetUpRetractor();
   void AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isOnTheWayDown, bool areClamps = false,
                       double closer = 0);
+  void AddRimsToRetractor();
   void AddWaysToRetractor();
   void AddToolBodyToRetractor();
   void SetUpBladeApproach();

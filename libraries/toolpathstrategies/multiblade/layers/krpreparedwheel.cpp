@@ -19,6 +19,7 @@
 #include "toolpathstrategies/multiblade/blend/krnewblendfinishcreator.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/wheel/countsectors.h"
+#include "toolpathstrategies/multiblade/wheel/findrims.h"
 #include "toolpathstrategies/multiblade/wheel/krimpelleranalysis.h"
 #include "toolpathstrategies/multiblade/wheel/samplepoints.h"
 
@@ -92,8 +93,7 @@ void krPreparedWheel::Prepare(const Executant& progress) {
   progress->SetFraction(0.05);
   const krImpellerAnalysis analysis = Analyse(progress->CreateChild(L"krImpellerAnalysis", 0, 0.05, 0.45));
   SetAnalysis(analysis);
-  PrepareSurfaces(analysis.HasJoinedFillets(), analysis.GetCollars(),
-                  progress->CreateChild(L"krPreparedWheel::PrepareSurfaces", 0, 0.45, 0.95));
+  PrepareSurfaces(analysis, progress->CreateChild(L"krPreparedWheel::PrepareSurfaces", 0, 0.45, 0.95));
   CountEqualSectors();
   progress->SetFraction(1);
 }
@@ -218,7 +218,7 @@ double krPreparedWheel::MeasureDepthBelow(double shroudOffset) const {
 }
 
 // For exact checks, and as points, by which it's found where a tilted tool collides.
-void krPreparedWheel::PrepareSurfaces(bool joinsFillets, const Meshes& collars, const Executant& progress) {
+void krPreparedWheel::PrepareSurfaces(const krImpellerAnalysis& analysis, const Executant& progress) {
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   // Clamps have large triangles. Between points as sparse as those of wheels the tool would seem to have
   // room, and cuts beside clamps would be tilted again and again.
@@ -239,12 +239,16 @@ void krPreparedWheel::PrepareSurfaces(bool joinsFillets, const Meshes& collars, 
   Meshes closedBlades = geo->GetBladeSurfaces();
   closedBlades.insert(closedBlades.end(), geo->bladeLids.begin(), geo->bladeLids.end());
   Meshes fillets = geo->fillets;
-  if (joinsFillets) std::ranges::move(std::exchange(fillets, {}), std::back_inserter(closedBlades));
-  std::vector<Surface> all{{Geo::Blades, closedBlades},
-                           {Geo::BladeExtensions, geo->GetBladeExtensionSurfaces()},
-                           {Geo::Fillets, fillets},
-                           {Geo::Collars, collars},
-                           {Geo::Hub, geo->GetFloorSurface()}};
+  if (analysis.HasJoinedFillets())
+    std::ranges::move(std::exchange(fillets, {}), std::back_inserter(closedBlades));
+  std::vector<Surface> all{
+      {Geo::Blades, closedBlades},
+      {Geo::BladeExtensions, geo->GetBladeExtensionSurfaces()},
+      {Geo::Fillets, fillets},
+      {Geo::Collars, analysis.GetCollars()},
+      {Geo::Hub, geo->GetFloorSurface()},
+      {Geo::Rims, FindRims(geo->GetFloorSurface(), *cylCoordSpace, *geo->GetFloorContour(),
+                           task_.params.GetCutTolerance(), analysis.GetHighestRim())}};
   for (const auto& [kind, meshes] : Geo::GetGivenClamps(task_.surfaces.ImpellerGeos, offsets))
     all.push_back({kind, GetMeshes(meshes), kDetailOfClamps});
   double total = 1, done = 0;  // never divided by 0

@@ -38,9 +38,7 @@ class krPreparedWheel {
  private:
   void CheckParams() const;
   krImpellerAnalysis Analyse(const Executant& progress) const;
-  // Fillets may be joined with the blades.
-  void PrepareSurfaces(bool joinsFillets, const krRotaryConfigurationSpaceGeo::Meshes& collars,
-                       const Executant& progress);
+  void PrepareSurfaces(const krImpellerAnalysis& analysis, const Executant& progress);
   void CountEqualSectors();
   void SetAnalysis(const krImpellerAnalysis& analysis);
   // How far the blades reach below a layer so far from their tips: negative, or 0.

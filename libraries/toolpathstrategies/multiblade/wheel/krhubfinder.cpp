@@ -169,7 +169,23 @@ krHub krHubFinder::PartFillets(const krHub& whole) const {
   }
   if (whole.contour) return whole;
   if (!HasRotaryAxis(*whole.space, parts.hub)) throw misc::krException(0, kNoAxis);
+  if (std::optional<krHub> hub = LeaveOutMarks(parts.hub, space)) {
+    hub->fillets = parts.fillets;
+    return *hub;
+  }
   throw misc::krException(3135, L"Could not extract hub contour");
+}
+
+std::optional<krHub> krHubFinder::LeaveOutMarks(const Meshes& surfaces,
+                                                const misc::krAutoPointer<Space>& space) const {
+  constexpr double kSoftCorner = 3;  // degrees
+  krHub hub;
+  hub.space = space;
+  hub.surfaces = surfaces;
+  const Meshes parted = meshtools::SplitMeshesIntoSmoothRegions(surfaces, kSoftCorner);
+  if (!ExtractContour(FindFloorSurfaces(parted, blades_), hub)) return {};
+  hub.highestRim = 1e308;
+  return hub;
 }
 
 misc::krAutoPointer<krHubFinder::Space> krHubFinder::DetectRotaryAxis(const Meshes& hub) const {
@@ -265,6 +281,7 @@ bool krHubFinder::ExtractContour(const Meshes& surfaces, krHub& hub) const {
     if (!found.profile.contour || (!isSecond && !found.profile.Fits(tolerance))) continue;
     hub.contour = found.profile.contour;
     hub.deviation = found.profile.deviation;
+    hub.highestRim = kTolerance * hub.contour->GetLength();
     hub.isReversed = found.isReversed;
     hub.isFromSecondAttempt = isSecond;
     return true;

@@ -22,6 +22,8 @@ struct krHub {
   meshtools::krMeshes surfaces, fillets;
   // What stands out of it beside that profile: a boss or a shaft before the blades, a flange behind them.
   meshtools::krMeshes collars;
+  // So high stand rims, steps and marks that tools pass over: higher places are collars or blades.
+  double highestRim = 0;
 };
 
 class krHubFinder {
@@ -60,6 +62,8 @@ class krHubFinder {
   // Looks for the floor again without the fillets that came with it. Raises if it wasn't found before,
   // either.
   krHub PartFillets(const krHub& whole) const;
+  // Marks and balancing cuts between the blades may have soft edges, and count as floor elsewhere.
+  std::optional<krHub> LeaveOutMarks(const Meshes& surfaces, const misc::krAutoPointer<Space>& space) const;
 
   const krImpellerMachLayerDefParams& layers_;
   Meshes blades_, fillets_;

@@ -76,6 +76,7 @@ class krImpellerAnalysis {
   // What stands out of the hub beside that profile: a boss or a shaft before the blades, a flange behind
   // them.
   const Meshes& GetCollars() const { return hub_.collars; }
+  double GetHighestRim() const { return hub_.highestRim; }  // what stands higher out of it is no rim
   // Its surfaces, without the fillets that came with them.
   const Meshes& GetHub() const { return hub_.surfaces; }
   const Contour& GetTopContour() const { return silhouette_.topContour; }
