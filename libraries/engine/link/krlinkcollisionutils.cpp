@@ -38,6 +38,18 @@ bool IsCutEndTouching(cc::CollOperation& operation, const CContour& contour, dou
   return isTouching(contour.points.front()) || isTouching(contour.points.back());
 }
 
+cc::krCollOpPartsParams ScaleClearances(const cc::krCollOpPartsParams& clearances, double share) {
+  const auto scale = [share](const cc::krCollOpPartsParams::Offsets& offsets) {
+    return cc::krCollOpPartsParams::Offsets{offsets.lower * share, offsets.upper * share};
+  };
+  cc::krCollOpPartsParams scaled;
+  scaled.holderOffsets = scale(clearances.holderOffsets);
+  scaled.arborOffsets = scale(clearances.arborOffsets);
+  scaled.shoulderOffsets = scale(clearances.shoulderOffsets);
+  scaled.clearance = clearances.clearance * share;
+  return scaled;
+}
+
 }  // namespace
 
 void krLinkCollisionUtils::AddMeshes(const std::vector<Mesh>& meshes, double distance) {
@@ -48,37 +60,67 @@ void krLinkCollisionUtils::AddMeshes(const std::vector<Mesh>& meshes, double dis
   AddBody(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, filled), filled.front()->GetUnits(), distance);
 }
 
+krLinkCollisionUtils::Operations krLinkCollisionUtils::MakeOperations(
+    const misc::krAutoPointer<cc::CollOptMesh>& mesh, measures::krUnitsFactory::Units units, double distance,
+    const cc::krCollOpPartsParams& parts) const {
+  cc::CollOperation operation(units, mesh, parts, tolerance_);
+  operation.SetTool(tool_);
+  operation.HasExtenderFlag(cc::krCollOpToolParams::FromOffset(distance));  // builds the grown tool for all
+  return std::vector(krOpenMPParams::GetWorkerCount(), operation);
+}
+
 void krLinkCollisionUtils::AddBody(const misc::krAutoPointer<cc::CollOptMesh>& mesh,
                                    measures::krUnitsFactory::Units units, double distance) {
   cc::krCollOpPartsParams parts;
   parts.checkArbor = parts.checkHolder = parts.checkCuttingPart = parts.checkShoulder = true;
-  cc::CollOperation operation(units, mesh, parts, tolerance_);
-  operation.SetTool(tool_);
-  operation.HasExtenderFlag(cc::krCollOpToolParams::FromOffset(distance));  // builds the grown tool for all
-  bodies_.push_back({std::vector(krOpenMPParams::GetWorkerCount(), operation), distance});
+  Body body{distance, MakeOperations(mesh, units, distance, parts), {}};
+  if (ScaleClearances(clearances_, 1) != cc::krCollOpPartsParams()) {
+    for (const double share : {1.0, 0.75, 0.5, 0.25}) {
+      cc::krCollOpPartsParams wide = ScaleClearances(clearances_, share);
+      wide.checkArbor = wide.checkHolder = wide.checkShoulder = true;
+      wide.checkTip = false;
+      body.widened.push_back(MakeOperations(mesh, units, distance - kDeepestEnd * tolerance_, wide));
+    }
+  }
+  bodies_.push_back(std::move(body));
 }
 
-bool krLinkCollisionUtils::IsCollide(const CContour& contour, double clearance) {
-  return std::ranges::any_of(bodies_, [&](Body& body) {
-    cc::CollOperation& operation = body.operations[misc::GetWorkerNumber()];
-    const double distance = body.distance + clearance;
+bool krLinkCollisionUtils::IsTouching(Body& body, const CContour& contour, double room) const {
+  cc::CollOperation& operation = body.operations[misc::GetWorkerNumber()];
+  const double distance = body.distance + room;
+  if (!IsWayTouching(operation, contour, distance)) return false;
+  if (room > 0) return true;
+  // No way to a cut is free of what the cut itself touches, and then whatever else is in the way would go
+  // unseen.
+  for (int i = 0; i <= kDeepestEnd; ++i) {
+    const double deeper = distance - i * tolerance_;
+    if (!IsCutEndTouching(operation, contour, deeper))
+      return i == 0 || IsWayTouching(operation, contour, deeper);
+  }
+  // Cuts may come nearer than the job's offset where other surfaces begin, and their links with them. Into
+  // the part itself neither may.
+  double touching = distance, free = -kDeepestEnd * tolerance_;
+  if (distance <= 0 || IsCutEndTouching(operation, contour, free)) return true;
+  for (int i = 0; i < 6; ++i) {
+    const double middle = (touching + free) / 2;
+    (IsCutEndTouching(operation, contour, middle) ? touching : free) = middle;
+  }
+  return IsWayTouching(operation, contour, free);
+}
+
+// Of the clearances a way has to keep as much as the cuts at its ends do, in quarters.
+bool krLinkCollisionUtils::IsWithinClearances(Body& body, const CContour& contour) const {
+  const double distance = body.distance - kDeepestEnd * tolerance_;
+  for (Operations& operations : body.widened) {
+    cc::CollOperation& operation = operations[misc::GetWorkerNumber()];
     if (!IsWayTouching(operation, contour, distance)) return false;
-    if (clearance > 0) return true;
-    // No way to a cut is free of what the cut itself touches, and then whatever else is in the way would go
-    // unseen.
-    for (int i = 0; i <= kDeepestEnd; ++i) {
-      const double deeper = distance - i * tolerance_;
-      if (!IsCutEndTouching(operation, contour, deeper))
-        return i == 0 || IsWayTouching(operation, contour, deeper);
-    }
-    // Cuts may come nearer than the job's offset where other surfaces begin, and their links with them. Into
-    // the part itself neither may.
-    double touching = distance, free = -kDeepestEnd * tolerance_;
-    if (distance <= 0 || IsCutEndTouching(operation, contour, free)) return true;
-    for (int i = 0; i < 6; ++i) {
-      const double middle = (touching + free) / 2;
-      (IsCutEndTouching(operation, contour, middle) ? touching : free) = middle;
-    }
-    return IsWayTouching(operation, contour, free);
+    if (!IsCutEndTouching(operation, contour, distance)) return true;
+  }
+  return false;
+}
+
+bool krLinkCollisionUtils::IsCollide(const CContour& contour, double room) {
+  return std::ranges::any_of(bodies_, [&](Body& body) {
+    return IsTouching(body, contour, room) || (room <= 0 && IsWithinClearances(body, contour));
   });
 }

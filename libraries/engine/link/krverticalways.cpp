@@ -86,6 +86,28 @@ double krVerticalWays::RaiseAboveSides(const CIntersectionPoint& place, const Ri
   return NeedsFeed(GoUp(place, feedHeight, rise), GoUp(place, height, rise)) ? height : feedHeight;
 }
 
+// Beside a wall the tool goes on touching what it has cut, and would leave marks in rapid motion. Ways that
+// only come near to something stay as they are.
+double krVerticalWays::RaisePastWalls(const CIntersectionPoint& place, const Rise& rise, double feedHeight,
+                                      double height) {
+  // In tolerances, of which links may lie one too deep.
+  constexpr double kTouching = 2, kClear = 5;
+  const auto isClear = [&](double from, double room) {
+    CContour way;
+    way.AddTail(GoUp(place, from, rise));
+    AddMoves(place, rise, from, height, params_.GetRapidFeedrate(), true, way);
+    return !collisions_.IsCollide(*FinishVerticalWay(way, krTPLink::Retract),
+                                  room * params_.GetCutTolerance());
+  };
+  if (feedHeight >= height || isClear(feedHeight, kTouching)) return feedHeight;
+  double touching = feedHeight, clear = height;
+  while (clear - touching > toolDiameter_ / 8) {
+    const double middle = (touching + clear) / 2;
+    (isClear(middle, kClear) ? clear : touching) = middle;
+  }
+  return clear;
+}
+
 // Along the tool's axis, which is straight in the job's coordinates only.
 krVerticalWays::Contour krVerticalWays::FinishVerticalWay(const CContour& way, uint32_t type) const {
   const Contour link = misc::MakeAutoPointer<CContour>();
@@ -107,7 +129,8 @@ krVerticalWays::Contour krVerticalWays::BuildRetractPart(const CContour& from, c
           ? GetUncutHeight(end, GetCutsDone(), lowest)
           : GetStandingHeight([&](double above) { return GoUp(end, above, rise); }, GetCutsDone(),
                               std::min(height, std::max(GetMaterialHeight(end), lowest)), height);
-  const double feedHeight = RaiseAboveSides(end, rise, std::min(height, passed), height);
+  const double feedHeight =
+      RaisePastWalls(end, rise, RaiseAboveSides(end, rise, std::min(height, passed), height), height);
   CContour way;
   way.AddTail(MakePoint(end, params_.GetRetractFeedRate(), false));
   AddMoves(end, rise, 0, feedHeight, params_.GetRetractFeedRate(), false, way);
@@ -125,7 +148,8 @@ krVerticalWays::Contours krVerticalWays::BuildApproachPart(const CContour& to, c
   const double lowest = rise.isTrial ? height : std::min(height, GetMaterialHeight(start));
   const double standing = GetStandingHeight([&](double above) { return GoUp(start, above, rise); },
                                             GetCutsDone(), lowest, height);
-  const double feedHeight = RaiseAboveSides(start, rise, std::min(height, standing + safety), height);
+  const double feedHeight = RaisePastWalls(
+      start, rise, RaiseAboveSides(start, rise, std::min(height, standing + safety), height), height);
   CContour way;
   way.AddTail(MakePoint(GoUp(start, height, rise), params_.GetRapidFeedrate(), true));
   AddMoves(start, rise, height, feedHeight, params_.GetRapidFeedrate(), true, way);

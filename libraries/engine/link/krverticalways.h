@@ -103,6 +103,8 @@ class krVerticalWays {
   // From where on a tool that leaves its axis may move rapidly: more than its front can meet something.
   double RaiseAboveSides(const CIntersectionPoint& place, const Rise& rise, double feedHeight,
                          double height) const;
+  // The same for a tool that slides along a wall.
+  double RaisePastWalls(const CIntersectionPoint& place, const Rise& rise, double feedHeight, double height);
   Contour FinishVerticalWay(const CContour& way, uint32_t type) const;
 
   std::vector<size_t> cutsDone_ = std::vector<size_t>(krOpenMPParams::GetWorkerCount());  // by each thread

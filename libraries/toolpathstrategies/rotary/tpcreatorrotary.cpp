@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/cuts/collisioncontrol.h"
 #include "engine/job/kr5axgeoset.h"
 #include "engine/link/linkdistances.h"
 #include "mathdef/lengthtext.h"
@@ -141,16 +142,23 @@ double GetReachOfPart(const krRotaryConfig& config) {
   return rotary::CalculateConeDistance(*config.partMesh, config.axis, 0).largest + config.wallStockToLeave;
 }
 
-// The bodies that a collision operation checks besides the part.
-Meshes GetCheckSurfaces(const kr5axParams& params, const kr5axGeoSet& geometry) {
+// Bodies that a collision operation checks besides the part, and how far off them tools have to stay.
+struct CheckSurfaces {
   Meshes meshes;
+  double distance;
+};
+
+std::vector<CheckSurfaces> GetCheckSurfaces(const kr5axParams& params, const kr5axGeoSet& geometry) {
+  std::vector<CheckSurfaces> found;
   const auto& operations = params.GetCollControl().GetCollCtrlOperations();
   for (size_t i = 0; i < std::min(operations.size(), geometry.CheckSurfaces.size()); ++i) {
+    const krCollCtrlOpParams& operation = operations[i];
     const kr5axMeshes& surfaces = geometry.CheckSurfaces[i];
-    if (operations[i].GetStatus() && operations[i].GetCheckSurfaces() && surfaces.IsSet())
-      meshes.insert(meshes.end(), surfaces->begin(), surfaces->end());
+    if (operation.GetStatus() && operation.GetCheckSurfaces() && surfaces.IsSet())
+      found.push_back(
+          {*surfaces, std::max({0.0, operation.GetStockToLeaveXY(), operation.GetStockToLeaveZ()})});
   }
-  return meshes;
+  return found;
 }
 
 // Cuts go round the part only: the host learns which of them run into other bodies. Whatever the job's
@@ -284,13 +292,15 @@ void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& confi
     const double stock = rotary::CalculateConeDistance(*config.stockMesh, config.axis, 0).largest;
     stockRadius = std::max(stockRadius, stock + config.stockTolerance);
   }
-  const Meshes checkSurfaces = GetCheckSurfaces(params_, arguments_.geoSet);
-  const double largestRadius = std::max(stockRadius, GetReach(checkSurfaces, config));
-
-  krLinkCollisionUtils collisions(arguments_.tool, 0.25 * config.cutTolerance);
+  krLinkCollisionUtils collisions(arguments_.tool, 0.25 * config.cutTolerance,
+                                  GetToolClearances(params_.GetCollControl()));
   // As near as cuts come to the walls.
   collisions.AddMesh(part, config.wallStockToLeave - config.cutTolerance);
-  collisions.AddMeshes(checkSurfaces, 0);
+  double largestRadius = stockRadius;
+  for (const auto& [meshes, distance] : GetCheckSurfaces(params_, arguments_.geoSet)) {
+    collisions.AddMeshes(meshes, distance);
+    largestRadius = std::max(largestRadius, GetReach(meshes, config) + distance);
+  }
   const rotary::CylinderSpace space(config.axis.base, config.axis.direction);
   krRotaryAdvancedLinker::Settings settings{
       .space = space,

@@ -377,6 +377,30 @@ TEST(krCartesianLinker, FeedsThroughWhatEarlierCutsLeft) {
   EXPECT_NEAR(20 + kAbove, ends[3], 1e-9);
 }
 
+// Its side would leave marks on what it has cut. A little beside the post it moves as anywhere else.
+TEST(krCartesianLinker, SlidesAlongWallsAtFeedOnly) {
+  constexpr double kFeedWay = 5, kPast = kPostHeight - kToolRadius;  // its ball is thinner below
+  for (const auto& [room, highest] :
+       {std::pair(0.0, kPast), {0.005, kPast}, {0.03, kFeedWay}, {3.0, kFeedWay}}) {
+    SCOPED_TRACE(room);
+    Job job;
+    job.collisions = krLinkCollisionUtils(job.mill, 0.25 * job.params.GetCutTolerance());
+    job.collisions.AddMeshes({job.part}, -job.params.GetCutTolerance());
+    job.params.GetLinkParams().SetRetractFeedPlaneIncremental(kFeedWay);
+    job.params.GetLinkParams().SetApproachFeedPlaneIncremental(kFeedWay - kMaterial);
+    job.params.GetLinkParams().GetGapsAlongCut().GetSmallMoveHandling().SetAction(
+        Action::ActionGapRapidPlane);
+    const double aside = kPostRadius + kToolRadius + room;
+    job.AddCut({aside, -20, 0}, {aside, 0, 0});
+    job.AddCut({aside, 0, -0.001}, {aside, 20, -0.001});
+    const auto path = job.Link();
+    ASSERT_EQ((std::vector<int>{0, -1, 5, 2, 0, -1, 5}), GetKinds(path));
+    EXPECT_NEAR(path[0]->points[1].position.z, kFeedWay, 0.01) << "far from the post";
+    EXPECT_NEAR(path[2]->points[1].position.z, highest, 1.5);
+    EXPECT_NEAR(path[4]->points[1].position.z, highest, 1.5);
+  }
+}
+
 // A cut reaches below what an earlier job may have left, and its shank runs into that.
 TEST(krCartesianLinker, FeedsThroughWhatOtherJobsMayHaveLeft) {
   constexpr double kLow = 20, kTop = 30;

@@ -189,7 +189,8 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
       progress_.GetZeroProgressUpdateHandler(kCreateLinks, L"TPCreatorMultiblade::CreateLinks");
   const krImpellerOffsetAndClearanceParams& offsets =
       krImpellerParamsHelper::GetImpellerParams(params_).GetOffsetAndClearanceParams();
-  krLinkCollisionUtils collisions(arguments_.tool, 0.25 * params_.GetCutTolerance());
+  krLinkCollisionUtils collisions(arguments_.tool, 0.25 * params_.GetCutTolerance(),
+                                  GetToolClearances(params_.GetCollControl()));
   Ball ball(axis_, tool_.GetDiameter() / 2);
   // Cuts come as near. The shroud only says how high the blades are: tools reach through it.
   using Geo = RotConfSpace::krRotaryConfigurationSpaceGeo;

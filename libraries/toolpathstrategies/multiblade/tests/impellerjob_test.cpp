@@ -4,6 +4,7 @@
 #include "mathdef/krangles.h"
 #include "misc/settings/krwinregparamstorage.h"
 #include "misc/tests/settingsfixture.h"
+#include "params/krcollctrlparams.h"
 #include "params/krimpellerblendfinishparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "platform/os/paths.h"
@@ -161,32 +162,36 @@ TEST(ImpellerJob, LeadsBesideBladesThatLeanOverTheTool) {
 // Beside the last way up stands a clamp, which the holder would pass at half its clearance.
 TEST(ImpellerJob, LinksKeepOffClamps) {
   constexpr double kClearance = 4;
-  Job job(Wheel{.bladeCount = 1});
-  krImpellerParams& impeller = LimitToOneCut(job);
-  krShapeDepot::krCollisionsReport report;
-  auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
-  const cutcheck::Position end =
-      *std::ranges::find(positions.rbegin(), positions.rend(), false, &cutcheck::Position::isLink);
-  const Point side = cadcam::GetPerpendicular(end.axis);
-  const Point corner = end.tip + end.axis * (kMill.holderLength + 1.5 * kClearance) +
-                       side * (kMill.holderDiameter + kClearance) / 2;
+  for (const bool isOfHolder : {false, true}) {
+    Job job(Wheel{.bladeCount = 1});
+    krImpellerParams& impeller = LimitToOneCut(job);
+    krShapeDepot::krCollisionsReport report;
+    auto positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    const cutcheck::Position end =
+        *std::ranges::find(positions.rbegin(), positions.rend(), false, &cutcheck::Position::isLink);
+    const Point side = cadcam::GetPerpendicular(end.axis);
+    const Point corner = end.tip + end.axis * (kMill.holderLength + 1.5 * kClearance) +
+                         side * (kMill.holderDiameter + kClearance) / 2;
 
-  AddClamp(corner, corner + side, corner + side + end.axis, job);
-  impeller.GetOffsetAndClearanceParams().SetCheckSurfacesClearance(kClearance);
-  positions = cutcheck::GetPositions(job.CalcToolPath(report));
-  double nearest = 1e308;
-  for (size_t i = 1; i < positions.size(); ++i) {
-    const cutcheck::Position &from = positions[i - 1], &to = positions[i];
-    for (double t = 0; t <= 1; t += 0.02) {
-      const Point axis = (from.axis + (to.axis - from.axis) * t).Normalized();
-      const Point way = corner - from.tip - (to.tip - from.tip) * t;
-      const double height = way.Dot(axis), radius = (way - axis * height).Length();
-      nearest = std::min(nearest,
-                         std::hypot(std::max({0.0, kMill.shankLength - height, height - kMill.holderLength}),
-                                    std::max(0.0, radius - kMill.holderDiameter / 2)));
+    AddClamp(corner, corner + side, corner + side + end.axis, job);
+    krCollCtrlParams& control = job.GetMachParam().GetCollControl();
+    (isOfHolder ? control.SetHolderUpperClearance(kClearance)
+                : impeller.GetOffsetAndClearanceParams().SetCheckSurfacesClearance(kClearance));
+    positions = cutcheck::GetPositions(job.CalcToolPath(report));
+    double nearest = 1e308;
+    for (size_t i = 1; i < positions.size(); ++i) {
+      const cutcheck::Position &from = positions[i - 1], &to = positions[i];
+      for (double t = 0; t <= 1; t += 0.02) {
+        const Point axis = (from.axis + (to.axis - from.axis) * t).Normalized();
+        const Point way = corner - from.tip - (to.tip - from.tip) * t;
+        const double height = way.Dot(axis), radius = (way - axis * height).Length();
+        nearest = std::min(
+            nearest, std::hypot(std::max({0.0, kMill.shankLength - height, height - kMill.holderLength}),
+                                std::max(0.0, radius - kMill.holderDiameter / 2)));
+      }
     }
+    EXPECT_GT(nearest, kClearance - 2 * job.GetMachParam().GetCutTolerance()) << isOfHolder;
   }
-  EXPECT_GT(nearest, kClearance - 2 * job.GetMachParam().GetCutTolerance());
 }
 
 // Hosts hand over all that a machine's table carries, whatever the mill. Most of it is far from the wheel.

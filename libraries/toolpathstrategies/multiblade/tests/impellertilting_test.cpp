@@ -998,7 +998,8 @@ TEST(ImpellerTilting, AngularClearanceLeavesSwarfPassesWhole) {
 }
 
 // Roughing has left something all along the blade, which the mill's side meets before its tip is down.
-TEST(ImpellerTilting, SwarfPassesComeDownBesideTheBladeAtFeed) {
+// On its way up it would leave marks on the blade.
+TEST(ImpellerTilting, SwarfPassesComeAndGoBesideTheBladeAtFeed) {
   constexpr double kStock = 0.5;
   // The mill begins where the blade is several layers high: above low ends it is clear of it anyway.
   SmallJob job(L"", 1, Wheel{.bladeCount = 1, .twist = 0.5, .from = 45});
@@ -1009,19 +1010,22 @@ TEST(ImpellerTilting, SwarfPassesComeDownBesideTheBladeAtFeed) {
   krShapeDepot::krCollisionsReport report;
   const auto blade = job.wheel.MakeBlade(0);
   const distTool::krDistToolMeshPoint toBlade({{0, blade.Get()}});
-  double room = 1e308;
+  double roomBefore = 1e308, roomAfterwards = 1e308;  // in rapid motion
+  bool hasCut = false;
   const cadcam::krCNCMove* last = nullptr;
   for (const auto& move : job.CalcToolPath(report)) {
-    if (last && !move->GetMoveBoolean()) break;  // from now on it goes where it has cut
+    hasCut |= last && !move->GetMoveBoolean();
+    double& room = hasCut ? roomAfterwards : roomBefore;
     const Point tip = move->GetPosition(), axis(move->GetToolOrientation());
-    for (double share = 0; last && share <= 1; share += 0.05) {
+    for (double share = 0; last && move->GetMoveBoolean() && share <= 1; share += 0.05) {
       const Point place = last->GetPosition() + (tip - last->GetPosition()) * share;
       for (double height = kBallRadius; height < mill.fluteLength; ++height)
         room = std::min(room, toBlade.GetDistance(place + axis * height) - kBallRadius);
     }
     last = move.Get();
   }
-  EXPECT_GT(room, kStock);
+  EXPECT_GT(roomBefore, kStock);
+  EXPECT_GT(roomAfterwards, 2 * job.GetMachParam().GetCutTolerance());
 }
 
 struct BarrelMill {

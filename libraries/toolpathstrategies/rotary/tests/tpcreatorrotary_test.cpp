@@ -298,6 +298,55 @@ TEST(TPCreatorRotary, ReportsCutsThatRunIntoAChuck) {
   EXPECT_GT(count, 10);
 }
 
+// A clamp hangs over the shaft beside its end, above the holder: only ways up and down pass it. Where there
+// is no other way, the host hears of it.
+TEST(TPCreatorRotary, LinksKeepOffClampsAsFarAsAsked) {
+  constexpr double kWanted = 3;
+  constexpr double kLow = 116, kEnd = 13.5;  // the mill turns 1.5 beside it
+  constexpr double kHolderRadius = 15, kHolderLow = 50, kHolderHigh = 90;
+  using Point = cadcam::krTPoint3d<double>;
+  const auto clamp = misc::MakeAutoPointer<cadcam::krTMesh<double>>(BossedShaft::kMetric);
+  shaft::AddBoss(*clamp, {kEnd, kLow, 20}, {30, 120, 100});
+  const auto getRoom = [&](const Point& tip, const Point& axis) {
+    double room = 1e308;
+    for (double degrees = 20; degrees <= 100; degrees += 0.5) {
+      const double angle = degrees * mathdef::kDegToRad;
+      const Point way = Point(kEnd, kLow * std::cos(angle), kLow * std::sin(angle)) - tip;
+      const double height = way.Dot(axis), aside = (way - axis * height).Length();
+      room = std::min(room, std::hypot(std::max(0.0, aside - kHolderRadius),
+                                       std::max({0.0, kHolderLow - height, height - kHolderHigh})));
+    }
+    return room;
+  };
+  for (const bool isOfClamp : {true, false}) {
+    RotaryJob job;
+    job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(5);
+    job.geoSet.CheckSurfaces[0] = misc::MakeAutoPointer<std::vector<BossedShaft::Mesh>>(1, clamp);
+    krCollCtrlParams& control = job.params.GetCollControl();
+    krCollCtrlOpParams& operation = control.GetCollCtrlOperations().front();
+    operation.SetStatus(true);
+    operation.SetCheckSurfaces(true);
+    if (isOfClamp) {
+      operation.SetStockToLeaveXY(kWanted);
+    } else {
+      control.SetHolderLowerClearance(kWanted);
+      control.SetHolderUpperClearance(kWanted);
+    }
+    double least = 1e308;
+    Point last;
+    for (const auto& move : job.Calculate(GetTPCreatorFactoryRotary())) {
+      const Point way = move->GetPosition() - last, axis(move->GetToolOrientation());
+      const bool isVertical = way.Cross(axis).Length() < 1e-6;
+      for (double share = 0; move->GetMoveBoolean() && isVertical && share <= 1; share += 0.05) {
+        if (move->GetMoveFlags() == 0) least = std::min(least, getRoom(last + way * share, axis));
+      }
+      last = move->GetPosition();
+    }
+    EXPECT_GT(least, kWanted - 0.1) << isOfClamp;
+    EXPECT_LT(least, 30) << "the mill passes the clamp nowhere";
+  }
+}
+
 // The bar is 5 too thick, and both bodies are meshed to 0.003.
 TEST(TPCreatorRotary, TellsWhenNoLayerHasCuts) {
   std::wstring warning;
