@@ -204,9 +204,16 @@ krClearanceDimensions DetectClearanceDimensions(const Space& space, const std::v
           getCenter(best)};
 }
 
-std::vector<Mesh> GetImpellerMeshes(const kr5axImpellerGeos& geometry, const kr5axParams& params) {
+std::vector<Mesh> GetClampMeshes(const kr5axImpellerGeos& geometry, const kr5axParams& params) {
   const krImpellerOffsetAndClearanceParams& offsets =
       krImpellerParamsHelper::GetImpellerParams(params).GetOffsetAndClearanceParams();
+  std::vector<Mesh> meshes;
+  for (const auto& [kind, clamps] : krRotaryConfigurationSpaceGeo::GetGivenClamps(geometry, offsets))
+    if (clamps) meshes.insert(meshes.end(), clamps->begin(), clamps->end());
+  return meshes;
+}
+
+std::vector<Mesh> GetImpellerMeshes(const kr5axImpellerGeos& geometry, const kr5axParams& params) {
   std::vector<Mesh> meshes;
   const auto add = [&](const kr5axMeshes& surfaces) {
     if (surfaces) meshes.insert(meshes.end(), surfaces->begin(), surfaces->end());
@@ -215,8 +222,7 @@ std::vector<Mesh> GetImpellerMeshes(const kr5axImpellerGeos& geometry, const kr5
   add(geometry.FilletSurfaces);
   add(geometry.HubSurfaces);
   add(geometry.ShroudSurfaces);
-  for (const auto& [kind, clamps] : krRotaryConfigurationSpaceGeo::GetGivenClamps(geometry, offsets))
-    add(clamps);
+  std::ranges::copy(GetClampMeshes(geometry, params), std::back_inserter(meshes));
   return meshes;
 }
 

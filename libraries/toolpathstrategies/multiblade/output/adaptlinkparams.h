@@ -20,7 +20,11 @@ krClearanceDimensions DetectClearanceDimensions(
     const std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>& meshes, const TPCuts& cuts,
     double safetyMargin);
 
-// All that the tool must not touch: the wheel, and check surfaces that the job uses.
+// The check surfaces that the job uses.
+std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>> GetClampMeshes(const kr5axImpellerGeos& geometry,
+                                                                         const kr5axParams& params);
+
+// All that the tool must not touch: the wheel and its clamps.
 std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>> GetImpellerMeshes(const kr5axImpellerGeos& geometry,
                                                                             const kr5axParams& params);
 

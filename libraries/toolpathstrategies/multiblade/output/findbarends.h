@@ -14,9 +14,10 @@ namespace RotConfSpace {
 krTurnedBlank MakeTurnedBlank(const cadcam::krTCylCoordSpace<double>& axis, const meshtools::krMeshes& meshes,
                               double tolerance);
 
-// Both ends in one outline, from the tool's radius beyond the blades on: roughing clears that much, also with
-// thinner mills. Empty without a bar, and where roughing clears it as far as later tools go.
-std::optional<krTurnedBlank> FindBarEnds(const kr5axMeshes& stock,
+// Both ends in one outline, from the tool's radius beyond the blades' tips on: roughing clears that much,
+// also with thinner mills. In front of wheels to which tools come along their axis it clears all, but for
+// what a clamp holds there. Empty where nothing may stand.
+std::optional<krTurnedBlank> FindBarEnds(const kr5axMeshes& stock, const meshtools::krMeshes& clamps,
                                          const cadcam::krTCylCoordSpace<double>& axis,
                                          const krRotaryConfigurationSpaceGeo& wheel, double toolRadius);
 

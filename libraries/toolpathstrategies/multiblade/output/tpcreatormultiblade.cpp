@@ -232,7 +232,8 @@ void TPCreatorMultiblade::LinkCuts(krLinkCollisionUtils& collisions, const Ball&
                       *progress.CreateChild(L"krRoughingStock::ClearWays", 0, 0, cleared));
   }
   if (axis_ && (!stock_ || stock_->FollowsOtherJobs())) {
-    const auto ends = RotConfSpace::FindBarEnds(arguments_.geoSet.StockDefinition, *axis_, *geometry_,
+    const auto clamps = RotConfSpace::GetClampMeshes(arguments_.geoSet.ImpellerGeos, params_);
+    const auto ends = RotConfSpace::FindBarEnds(arguments_.geoSet.StockDefinition, clamps, *axis_, *geometry_,
                                                 tool_.GetDiameter() / 2);
     if (ends) linker.SetRest(*ends, krToolOutline(tool_));
   }

@@ -395,19 +395,15 @@ TEST(ImpellerRoughing, LaterToolsMeetNothingOfTheBar) {
   EXPECT_LE(std::ranges::max(stock, {}, getRadius).x, Wheel::GetHub(90).x);
 }
 
-// Eight straight ones, whose tips lead from one radius and height to another. The hub is flat, or rises to
-// this height at their inner ends.
-Mesh MakeFanBlades(const Wheel::PlanePoint& inner, const Wheel::PlanePoint& outer, double rise = 0) {
+// Eight straight ones through these corners: foot and tip of one edge, then those of the other one.
+Mesh MakeStraightBlades(const std::array<Wheel::PlanePoint, 4>& corners) {
   cadcam::krTriangleCollector<double> triangles(1e-9);
   for (int blade = 0; blade < 8; ++blade) {
     const auto get = [&](int corner) {
-      const Wheel::PlanePoint& tip = corner & 1 ? outer : inner;
+      const Wheel::PlanePoint& place = corners[2 * (corner & 1) + (corner & 4) / 4];
       const double angle = blade * mathdef::kPi / 4, aside = corner & 2 ? 0.5 : -0.5;
-      return Point(tip.x * std::cos(angle) - aside * std::sin(angle),
-                   tip.x * std::sin(angle) + aside * std::cos(angle),
-                   corner & 4   ? tip.y
-                   : corner & 1 ? -0.5
-                                : rise - 0.5);
+      return Point(place.x * std::cos(angle) - aside * std::sin(angle),
+                   place.x * std::sin(angle) + aside * std::cos(angle), place.y);
     };
     for (const auto& [a, b, c, d] :
          {std::array{0, 1, 5, 4}, {1, 3, 7, 5}, {3, 2, 6, 7}, {2, 0, 4, 6}, {4, 5, 7, 6}}) {
@@ -418,6 +414,12 @@ Mesh MakeFanBlades(const Wheel::PlanePoint& inner, const Wheel::PlanePoint& oute
   Mesh blades(kMetric);
   blades.Assign(triangles);
   return blades;
+}
+
+// Their tips lead from one radius and height to another. The hub is flat, or rises to this height at their
+// inner ends.
+Mesh MakeFanBlades(const Wheel::PlanePoint& inner, const Wheel::PlanePoint& outer, double rise = 0) {
+  return MakeStraightBlades({{{inner.x, rise - 0.5}, inner, {outer.x, -0.5}, outer}});
 }
 
 // Between the blades of a fan and its axis no channel leads. A pillar of the bar would stay there, and a
@@ -602,6 +604,33 @@ TEST(ImpellerRoughing, LaterToolsDontMoveRapidlyThroughABarInFrontOfAnAxialWheel
   krShapeDepot::krCollisionsReport report;
   std::erase_if(axial.barInFront, [&](const Point& p) { return p.z < axial.foot.y + 2 * kBallRadius; });
   EXPECT_LT(CutStock(job.CalcToolPath(report), kMill, axial.barInFront).first, 0.1 * kBallRadius);
+}
+
+// At the hub the blades reach farther than at their tips. There the bar stands from an earlier place on.
+TEST(ImpellerRoughing, LaterToolsDontMoveRapidlyThroughABarBesideASlantedEdge) {
+  constexpr double kHub = 50, kTip = 80, kEndOfTips = 60, kEndOfFeet = 85, kWidest = 95, kTop = 110;
+  Job job(Wheel{.bladeCount = 1});
+  krMeshArray blades, hub, bar;
+  blades.AddMesh(
+      MakeStraightBlades({{{kHub - 0.5, 5}, {kTip, 5}, {kHub - 0.5, kEndOfFeet}, {kTip, kEndOfTips}}}));
+  hub.AddMesh(*meshtools::RevolveProfileAroundAxis({{0, kHub}, {90, kHub}}, {0, 0, 1}, {}, 0.01, kMetric));
+  bar.AddMesh(*meshtools::RevolveProfileAroundAxis({{-1, 0}, {-1, kWidest}, {kTop, kWidest}, {kTop, 0}},
+                                                   {0, 0, 1}, {}, 0.01, kMetric));
+  krImpellerGeos geometry;
+  geometry.SetBladeSurfaces(blades);
+  geometry.SetHubSurfaces(hub);
+  job.SetImpellerGeos(geometry);
+  job.SetStockDefinition(bar);
+  job.GetMachParam().SetCutTolerance(0.05);
+  std::vector<Point> stock;
+  for (double r = kTip + 1; r < kWidest; r += 2) {
+    for (double z = kEndOfTips + 2 * kBallRadius; z < kTop; z += 2) {
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / r)
+        stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+    }
+  }
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_LT(CutStock(job.CalcToolPath(report), kMill, stock).first, 0.1 * kBallRadius);
 }
 
 // Beyond an inlet that narrows, cuts that go on far enough would come to the wheel's axis.
