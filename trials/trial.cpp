@@ -24,6 +24,19 @@ void Save(const std::vector<Move>& moves, const char* path) {
   }
 }
 
+void DescribeRealWheel(const RandomJob& job) {
+  std::cout << "\nreal: "
+            << (Wheel::isMixed   ? "mixed flow"
+                : Wheel::isAxial ? "axial flow"
+                                 : "radial flow")
+            << (job.hasTipFaces ? ", tip faces" : "") << job.realHub->GetDetails()
+            << (job.hasTailstock ? ", tailstock" : "");
+  const auto& beyond =
+      job.depot.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetTrimAndExtendParams();
+  std::cout << ", cuts go on beyond the edges by " << beyond.GetTrailTangentialExtensionLen() << " and "
+            << beyond.GetLeadTangentialExtensionLen();
+}
+
 void Describe(const RandomJob& job) {
   const Wheel& wheel = job.wheel;
   const Mill& mill = job.mill;
@@ -47,13 +60,7 @@ void Describe(const RandomJob& job) {
   if (!job.stock.empty())
     std::cout << ", from " << (job.stock.size() == 4 ? "a bar" : "a casting") << " up to "
               << job.stock.back().y;
-  if (job.realHub)
-    std::cout << "\nreal: "
-              << (Wheel::isMixed   ? "mixed flow"
-                  : Wheel::isAxial ? "axial flow"
-                                   : "radial flow")
-              << (job.hasTipFaces ? ", tip faces" : "") << job.realHub->GetDetails()
-              << (job.hasTailstock ? ", tailstock" : "");
+  if (job.realHub) DescribeRealWheel(job);
   std::cout << '\n';
 }
 
