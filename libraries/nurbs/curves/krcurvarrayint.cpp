@@ -105,9 +105,12 @@ class ChainBuilder {
 
   // The nearest end of a free curve: where curves are shorter than the tolerance, several touch. Of those at
   // one place the first curve wins. Rings only take what lies in their gap, which goes on to the other point.
+  // In the middle of stars and fans thousands touch: looking at all each time would take long.
   End FindNeighbour(const Point& point, const Point& other, bool isRing) {
     const Point reach(tolerance_, tolerance_, tolerance_);
     const Cube low = GetCube(point - reach), high = GetCube(point + reach);
+    constexpr int kMostTouching = 200;
+    int touching = 0;
     std::pair<double, size_t> nearest(std::numeric_limits<double>::infinity(), kNone);
     End result;
     for (int corner = 0; corner < 8; ++corner) {
@@ -121,14 +124,16 @@ class ChainBuilder {
       const auto found = cubes_.find(cube);
       if (isKnown || found == cubes_.end()) continue;
       VisitFree(found->second, [&](const End& end) {
-        if (!Touch(GetPlace(end), point) || (isRing && !Narrows(end, point, other))) return true;
+        if (!Touch(GetPlace(end), point)) return true;
+        ++touching;
+        if (isRing && !Narrows(end, point, other)) return touching < kMostTouching;
         double distance = (GetPlace(end) - point).Length();
         if (distance <= kit::kModelTolerance) distance = 0;
         if (const std::pair candidate(distance, end.curve); candidate < nearest) {
           nearest = candidate;
           result = end;
         }
-        return distance > 0;
+        return distance > 0 && touching < kMostTouching;
       });
     }
     return result;

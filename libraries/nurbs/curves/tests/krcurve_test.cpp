@@ -275,20 +275,25 @@ TEST(CurveArray, OutlinesWithGapsAtTheSameCornerStayApart) {
   }
 }
 
-// As in drawings of hatches and gears. Looking at each line again and again would take 20 seconds.
+// As in drawings of hatches and gears. Looking at each line again and again would take 20 seconds, also where
+// their ends were rounded.
 TEST(CurveArray, ManyLinesEndInOnePoint) {
   constexpr int kCount = 80000;
-  krCurvArray star, same;
+  krCurvArray star, same, rounded;
   for (int i = 0; i < kCount; ++i) {
+    const double angle = 2 * std::numbers::pi * i / kCount, c = std::cos(angle), s = std::sin(angle);
+    rounded.AddCurve(MakeLine({0.004 * c, 0.004 * s, 0}, {100 * c, 100 * s, 1.0 * i}));
     star.AddCurve(MakeLine({0, 0, 0}, {std::cos(1e-4 * i), std::sin(1e-4 * i), 1.0 * i}));
     same.AddCurve(MakeLine({0, 0, 0}, {1, 0, 0}));
   }
   const std::clock_t start = std::clock();
   krCurveArrayUtils::ConcatenateCurves(star, 1e-10);
   krCurveArrayUtils::ConcatenateCurves(same, 1e-10);
+  krCurveArrayUtils::ConcatenateCurves(rounded, 0.01);
   EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
   EXPECT_EQ(star.Size(), kCount / 2);
   EXPECT_EQ(same.Size(), kCount / 2);
+  EXPECT_EQ(rounded.Size(), kCount / 2);
 }
 
 TEST(CurveArray, FailedConcatenationChangesNothing) {
