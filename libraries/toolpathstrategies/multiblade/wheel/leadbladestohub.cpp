@@ -11,7 +11,6 @@
 #include "meshtools/numbermeshes.h"
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/wheel/krfootstrip.h"
-#include "toolpathstrategies/multiblade/wheel/surfaceextents.h"
 #include "toolpathstrategies/multiblade/wheel/turnedcopies.h"
 
 namespace RotConfSpace {
@@ -26,21 +25,36 @@ constexpr double kFlattest = 0.3;
 // Edges of blades lead there that rise more steeply, as a sine.
 constexpr double kSteepest = 0.6;
 
+using Heights = std::vector<std::vector<double>>;  // above the hub, of the points of each mesh
+
+Heights MeasureHeights(const meshtools::krMeshes& blades, const std::vector<krTurnedCopy>& copies,
+                       const Space& space, const krContour& hub) {
+  Heights heights(blades.size());
+  for (size_t i = 0; i < blades.size(); ++i) {
+    if (copies[i].original < i) {
+      heights[i] = heights[copies[i].original];
+      continue;
+    }
+    const auto& points = std::as_const(*blades[i]).GetPoints();
+    heights[i].resize(points.size());
+    misc::krParallelForEach(
+        {}, heights[i], [&](double& height, size_t k) { height = hub.GetSignedDistance(space, points[k]); });
+  }
+  return heights;
+}
+
 // Where blades come down to the hub.
 class Roots {
  public:
-  Roots(const meshtools::krMeshes& blades, const Space& space, const krContour& hub, double gap)
+  Roots(const meshtools::krMeshes& blades, const Heights& heights, const Space& space, const krContour& hub,
+        double gap)
       : space_(space), hub_(hub) {
     std::vector<cadcam::krTriangleCorners> triangles;
-    for (const auto& blade : blades) {
-      const cadcam::krTMesh<double>& mesh = *blade;
-      const auto& points = mesh.GetPoints();
-      std::vector<double> heights(points.size());
-      misc::krParallelForEach(
-          {}, heights, [&](double& height, size_t i) { height = hub.GetSignedDistance(space, points[i]); });
-      for (const auto& triangle : mesh.GetTriangles()) {
+    for (size_t i = 0; i < blades.size(); ++i) {
+      const auto& points = std::as_const(*blades[i]).GetPoints();
+      for (const auto& triangle : std::as_const(*blades[i]).GetTriangles()) {
         const auto& [a, b, c] = triangle.vertices;
-        const double lowest = std::min({heights[a], heights[b], heights[c]});
+        const double lowest = std::min({heights[i][a], heights[i][b], heights[i][c]});
         if (lowest > gap) continue;
         triangles.push_back({points[a], points[b], points[c]});
         lowest_.push_back(lowest);
@@ -118,7 +132,9 @@ class Blade {
   bool LeadToHub(const Roots& roots, const distTool::krDistToolMeshPoint& surfaces, double& length,
                  double& area) {
     for (size_t i = 0; i < borders_.size(); ++i) {
-      for (const Foot& foot : FindFeet(i, roots, surfaces)) {
+      const double top = FindTopOfFoot(geometry_[i], roots, surfaces);
+      if (top == 0) continue;
+      for (const Foot& foot : FindFeet(i, top)) {
         AddStrip(foot);
         for (const BorderSide& side : foot.geometry) {
           length += side.GetLength();
@@ -158,52 +174,52 @@ class Blade {
 
   // Bits of surfaces above the hub, of which most would be made up, are no blades.
   bool IsBit(double foot) const {
+    constexpr double kLeast = 0.25;  // of the way from the hub to their top
     return std::ranges::none_of(mesh_.points, [&](const Point& point) {
-      return hub_.GetSignedDistance(space_, point) > 1.33 * foot;
+      return (1 - kLeast) * hub_.GetSignedDistance(space_, point) > foot;
     });
   }
 
-  std::vector<Foot> FindFeet(size_t number, const Roots& roots,
-                             const distTool::krDistToolMeshPoint& surfaces) const {
-    const std::vector<BorderSide>& sides = geometry_[number];
+  // How high the foot of a border lies at most; 0 where it has none.
+  double FindTopOfFoot(const std::vector<BorderSide>& border, const Roots& roots,
+                       const distTool::krDistToolMeshPoint& surfaces) const {
+    constexpr double kSteepFoot = 1.5;  // as it may be round thin edges of blades that lean
     double open = 0, lowest = 1e308, highest = 0;
-    for (const BorderSide& side : sides) {
+    for (const BorderSide& side : border) {
       if (!IsAlone(side, roots) || GoesOn(side, surfaces)) continue;
       open += side.GetLength();
       lowest = std::min(lowest, side.height);
       highest = std::max(highest, side.height);
     }
-    // Round thin edges of blades that lean, it may be steep.
-    const auto isLow = [&](const BorderSide& side) { return side.height <= 1.5 * highest; };
+    const double top = kSteepFoot * highest;
     double facing = 0;
-    for (const BorderSide& side : sides) {
-      if (side.facesHub && isLow(side)) facing += side.GetLength();
+    for (const BorderSide& side : border) {
+      if (side.facesHub && side.height <= top) facing += side.GetLength();
     }
-    if (2 * open <= facing || IsBit(lowest)) return {};
+    return 2 * open > facing && !IsBit(lowest) ? top : 0;
+  }
 
-    const size_t count = sides.size();
-    const auto get = [&](size_t i) -> const BorderSide& { return sides[i % count]; };
+  // Each begins and ends with a side that faces the hub.
+  std::vector<Foot> FindFeet(size_t number, double top) const {
+    const std::vector<BorderSide>& border = geometry_[number];
+    const size_t count = border.size();
+    const auto get = [&](size_t i) -> const BorderSide& { return border[i % count]; };
+    const auto above =
+        std::ranges::find_if(border, [&](const BorderSide& side) { return side.height > top; });
+    const bool isClosed = above == border.end();
+    const size_t first = isClosed ? 0 : static_cast<size_t>(above - border.begin());
     std::vector<Foot> feet;
-    size_t first = 0;  // after a side that belongs to no foot
-    while (first < count && (isLow(get(first + count - 1)) || !isLow(get(first)))) ++first;
-    const bool isClosed = first == count;
-    if (isClosed) first = 0;
     for (size_t i = first, next = first; i < first + count; i = next + 1) {
-      for (next = i; next < first + count && isLow(get(next)); ++next) continue;
+      for (next = i; next < first + count && get(next).height <= top; ++next) continue;
       size_t end = next;
-      if (!isClosed) {
-        while (i < end && !get(i).facesHub) ++i;
-        while (i < end && !get(end - 1).facesHub) --end;
-      }
+      while (!isClosed && i < end && !get(i).facesHub) ++i;
+      while (!isClosed && i < end && !get(end - 1).facesHub) --end;
       if (i == end) continue;
-      Foot foot;
-      foot.isClosed = isClosed;
+      Foot foot{{}, {}, isClosed, get(i + count - 1).start, get(end).end};
       for (size_t k = i; k < end; ++k) {
         foot.sides.push_back(borders_[number][k % count]);
         foot.geometry.push_back(get(k));
       }
-      foot.before = get(i + count - 1).start;
-      foot.behind = get(end).end;
       feet.push_back(foot);
     }
     return feet;
@@ -251,14 +267,22 @@ class Blade {
 krLedBlades LeadBladesToHub(const meshtools::krMeshes& blades, const meshtools::krMeshes& hub,
                             const Space& space, const krContour& profile, double gap) {
   constexpr double kLeast = 0.01;  // of the blades' height: as much lie hubs and blades apart that are meshed
-  gap = std::max(gap, kLeast * GetHeights(space, profile, LeaveOutTurnedCopies(blades, space)).max);
-  const Roots roots(blades, space, profile, gap);
   const std::vector<krTurnedCopy> copies = FindTurnedCopies(blades, space);
+  const Heights heights = MeasureHeights(blades, copies, space, profile);
+  for (const std::vector<double>& mesh : heights) {
+    for (const double height : mesh) gap = std::max(gap, kLeast * height);
+  }
   std::vector<char> mayEndAbove(blades.size(), false);
-  misc::krParallelForEach({.chunkSize = 1}, blades, [&](const auto& mesh, size_t i) {
-    if (copies[i].original == i) mayEndAbove[i] = Blade(*mesh, space, profile, gap).MayEndAboveHub(roots);
-  });
-  if (std::ranges::count(mayEndAbove, true) == 0) return {blades};
+  const auto mayAnyEndAbove = [&](const Roots& roots) {
+    misc::krParallelForEach({.chunkSize = 1}, blades, [&](const auto& mesh, size_t i) {
+      if (copies[i].original == i) mayEndAbove[i] = Blade(*mesh, space, profile, gap).MayEndAboveHub(roots);
+    });
+    return std::ranges::count(mayEndAbove, true) > 0;
+  };
+  // Where only tips end above the hub, the roots needn't be found.
+  if (!mayAnyEndAbove(Roots({}, {}, space, profile, gap))) return {blades};
+  const Roots roots(blades, heights, space, profile, gap);
+  if (!mayAnyEndAbove(roots)) return {blades};
 
   meshtools::krMeshes all = blades;
   all.insert(all.end(), hub.begin(), hub.end());
