@@ -59,7 +59,7 @@ krLayerTool::krLayerTool(const krLayerTask& task)
     staticPosCreator->retractor = toolRetractor = misc::MakeAutoPointer<krImpellerToolRetractor>(
         task_.info, misc::krAutoPointer<krContourCreator>(), *task_.GetCylCoordSpace(),
         task_.ball.cornerOffset, task_.ball.cornerRadius, task_.GetCalcTol());
-    AddRimsToRetractor();
+    AddRimsToRetractor(true);
   }
   if (task_.ball.cornerOffset > 0 && !isInChannels_) SetUpBladeApproach();
   SetUpPositionCreator();
@@ -106,7 +106,7 @@ void krLayerTool::SetUpRetractor() {
     AddToolBodyToRetractor();
     if (clamps.empty() && !geo.checksFullToolAgainstHub) staticPosCreator->sectorCount = geo.sectors.equal;
   }
-  AddRimsToRetractor();
+  AddRimsToRetractor(false);
   AddWaysToRetractor();
   if ((isFlatInChannels && !Helper::IsHubFinish(*task_.GetParams())) || task_.info.isAdaptive)
     toolRetractor->GoOffWalls(bladeChecker, task_.ball.GetCenterHeight());
@@ -141,7 +141,7 @@ void krLayerTool::AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isO
 }
 
 // Where they begin, tools stand on the floor beside them.
-void krLayerTool::AddRimsToRetractor() {
+void krLayerTool::AddRimsToRetractor(bool isForBalls) {
   const double closer = 0.25 * task_.GetCalcTol();
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
@@ -151,6 +151,7 @@ void krLayerTool::AddRimsToRetractor() {
     };
     toolRetractor->AddHub(make(clearance - closer));
     toolRetractor->AddToWays(make(clearance - 2 * closer));
+    if (isForBalls) toolRetractor->AddRimOfBall(make(clearance + 4 * closer));
   }
 }
 

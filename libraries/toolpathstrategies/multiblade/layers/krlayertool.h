@@ -40,7 +40,7 @@ class krLayerTool {
   void SetUpRetractor();
   void AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isOnTheWayDown, bool areClamps = false,
                       double closer = 0);
-  void AddRimsToRetractor();
+  void AddRimsToRetractor(bool isForBalls);
   void AddWaysToRetractor();
   void AddToolBodyToRetractor();
   void SetUpBladeApproach();

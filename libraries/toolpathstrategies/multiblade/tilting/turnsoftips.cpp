@@ -77,6 +77,8 @@ std::vector<krToolStop> FollowEvenly(const krSliceTilter& tilter, krCut& cut, co
                                      bool keepsEnds) {
   cut.SetHeights();
   std::vector<krToolStop> stops = follow(cut);
+  const auto& creator = tilter.GetTilter().GetParams().staticPosCreator;
+  if (creator && creator->retractor && creator->retractor->IsForBalls()) return stops;
   if (!SpreadTurns(tilter, follow, keepsEnds, cut, stops)) return stops;
   for (const bool isAtStart : {false, true}) {
     if (!tilter.MeasureTip(stops).LeaveTurnsToGap(isAtStart, cut)) continue;

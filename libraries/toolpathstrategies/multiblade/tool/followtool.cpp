@@ -157,7 +157,8 @@ std::vector<krToolStop> FollowTool(const krCut& cut, krStaticPosRetractor* retra
   misc::krParallelFor(settings, 0, count, [&](int32_t i) {
     const auto at = static_cast<size_t>(i);
     std::vector<krToolStop>& stretch = stretches[at];
-    if (i == 0 || given[at].position->IsFollowedFrom(*given[at - 1].position))
+    if (i == 0 || given[at].position->IsFollowedFrom(*given[at - 1].position) ||
+        retractor->IsHubPlain({given[at - 1].tool, given[at].tool}))
       return stretch.push_back(given[at]);
     std::vector<krToolStop> followed;
     Refiner(*retractor, placeTool, keepOffLeaps, skipsBlockedPlaces, followed)

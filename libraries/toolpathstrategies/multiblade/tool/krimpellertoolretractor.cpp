@@ -93,6 +93,12 @@ bool krImpellerToolRetractor::IsWayFree(const cc::krDynamicPos& way, bool isLeap
   return std::ranges::none_of(besideWays_, isInWay) && !(isLeap && std::ranges::any_of(belowLeaps_, isInWay));
 }
 
+bool krImpellerToolRetractor::IsHubPlain(const cc::krDynamicPos& way) const {
+  return IsForBalls() && std::ranges::none_of(besideBalls_, [&](const krToolObstacle& rim) {
+           return cc::CheckMove(*rim.mesh, rim.tool->GetPrimitives(), way);
+         });
+}
+
 krImpellerToolRetractor::Dropper krImpellerToolRetractor::GetDropper(double level) {
   const std::lock_guard lock(mutex_);
   Dropper& dropper = droppers_[level];

@@ -41,6 +41,8 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   // For tools that go aside: what they have to keep off above their tips.
   void AddToBody(const krToolObstacle& obstacle) { bodies_.push_back(obstacle); }
   bool IsBodyFree(const cc::krStaticPos& position) const;
+  // For balls, which are only lifted over what stands out of the hub: that, and some room beside it.
+  void AddRimOfBall(const krToolObstacle& obstacle) { besideBalls_.push_back(obstacle); }
   // For a way that was turned from another sector: whether the hub lets the tool pass here as it does there.
   bool HasSameHub(const cc::krDynamicPos& way, const cc::krDynamicPos& there) const;
   bool KeepsOffHub() const;
@@ -60,6 +62,8 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   void LiftOff(cc::krStaticPos& position) override;
   bool IsWayFree(const cc::krDynamicPos& way, bool isLeap) const override;
   Accuracy GetAccuracy() const override { return {bullMajor_ + bullMinor_, tolerance_ / 2}; }
+  bool IsForBalls() const override { return !besideBalls_.empty(); }
+  bool IsHubPlain(const cc::krDynamicPos& way) const override;
 
  private:
   krImpellerLayerInfo layer_;
@@ -85,7 +89,7 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   Dropper GetDropper(double level);
 
   std::vector<Surface> surfaces_;
-  std::vector<krToolObstacle> bodies_, besideWays_, belowLeaps_;
+  std::vector<krToolObstacle> bodies_, besideWays_, belowLeaps_, besideBalls_;
   misc::krAutoPointer<const krBallOnContourCollisionChecker> walls_;  // may be missing
   double toolCenterToTipDist_ = 0;
   std::mutex mutex_;                    // of what follows

@@ -40,6 +40,9 @@ class krStaticPosRetractor {
     double longestStep, tolerance;
   };
   virtual Accuracy GetAccuracy() const = 0;
+  // Balls stand by themselves wherever the hub is plain: they need no places there but those of their cut.
+  virtual bool IsForBalls() const { return false; }
+  virtual bool IsHubPlain(const cc::krDynamicPos&) const { return false; }
 };
 
 struct krStaticPosCreator {

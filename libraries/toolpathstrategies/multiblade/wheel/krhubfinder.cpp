@@ -178,13 +178,16 @@ krHub krHubFinder::PartFillets(const krHub& whole) const {
 
 std::optional<krHub> krHubFinder::LeaveOutMarks(const Meshes& surfaces,
                                                 const misc::krAutoPointer<Space>& space) const {
-  constexpr double kSoftCorner = 3;  // degrees
+  constexpr double kSoftCorner = 3;      // degrees
+  constexpr double kHighestMark = 0.05;  // as a part of the contour's length
   krHub hub;
   hub.space = space;
   hub.surfaces = surfaces;
   const Meshes parted = meshtools::SplitMeshesIntoSmoothRegions(surfaces, kSoftCorner);
   if (!ExtractContour(FindFloorSurfaces(parted, blades_), hub)) return {};
-  hub.highestRim = 1e308;
+  hub.highestRim = kHighestMark * hub.contour->GetLength();
+  // Higher things may be blades, and the floor that was found another surface.
+  if (GetHeights(*space, *hub.contour, surfaces).max > hub.highestRim) return {};
   return hub;
 }
 
