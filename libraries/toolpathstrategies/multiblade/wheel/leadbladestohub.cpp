@@ -31,12 +31,16 @@ Heights MeasureHeights(const meshtools::krMeshes& blades, const std::vector<krTu
                        const Space& space, const krContour& hub) {
   Heights heights(blades.size());
   for (size_t i = 0; i < blades.size(); ++i) {
-    if (copies[i].original < i) {
-      heights[i] = heights[copies[i].original];
-      continue;
-    }
     const auto& points = std::as_const(*blades[i]).GetPoints();
     heights[i].resize(points.size());
+    if (const size_t original = copies[i].original; original < i) {
+      // Corner by corner: the points of a copy may have other numbers.
+      const auto& triangles = std::as_const(*blades[i]).GetTriangles();
+      const auto& originals = std::as_const(*blades[original]).GetTriangles();
+      for (size_t k = 0; k < 3 * triangles.size(); ++k)
+        heights[i][triangles[k / 3].vertices[k % 3]] = heights[original][originals[k / 3].vertices[k % 3]];
+      continue;
+    }
     misc::krParallelForEach(
         {}, heights[i], [&](double& height, size_t k) { height = hub.GetSignedDistance(space, points[k]); });
   }

@@ -895,6 +895,32 @@ TEST(krImpellerAnalysis, LeadsBladesOnToTheHubThatComeWithoutTheirFillets) {
   }
 }
 
+// Copies have the same triangles, but their points may be numbered otherwise, or shared by fewer corners.
+TEST(krImpellerAnalysis, LeadsBladesOnAlikeWhateverTheNumbersOfTheirPoints) {
+  const FootCase part{"upright", {.twist = 0}, 3};
+  krImpellerAnalysisInput input;
+  input.blades = part.MakeBlades();
+  for (size_t i = 1; i < input.blades.size(); ++i) {
+    const auto& mesh = std::as_const(*input.blades[i]);
+    cadcam::krTMesh<double>::Points points;
+    cadcam::krTMesh<double>::Triangles triangles = mesh.GetTriangles();
+    for (auto& triangle : triangles) {
+      for (uint32_t& vertex : triangle.vertices) {
+        points.push_back(mesh.GetPoints()[vertex]);
+        vertex = static_cast<uint32_t>(points.size()) - 1;
+      }
+    }
+    input.blades[i] = misc::MakeAutoPointer<cadcam::krTMesh<double>>(std::move(points), std::move(triangles),
+                                                                     measures::krUnitsFactory::Metric);
+  }
+  input.hub = {FootCase::Whole::MakeHub()};
+  input.toolRadius = 3;
+  const krImpellerAnalysis analysis(kParams, input, {});
+  const size_t count = analysis.GetBlades()[0]->GetNumberOfTriangles();
+  EXPECT_GT(count, input.blades[0]->GetNumberOfTriangles());
+  for (const auto& blade : analysis.GetBlades()) EXPECT_EQ(blade->GetNumberOfTriangles(), count);
+}
+
 TEST(krImpellerAnalysis, UsesTheAxisOfTheJob) {
   const TestWheel wheel = {.place = [](const Point& p) { return Point(p.x + 5, p.y - 3, p.z); }};
   krImpellerParams params(measures::krUnitsFactory::Metric);
