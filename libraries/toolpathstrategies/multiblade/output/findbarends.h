@@ -15,8 +15,9 @@ krTurnedBlank MakeTurnedBlank(const cadcam::krTCylCoordSpace<double>& axis, cons
                               double tolerance);
 
 // Both ends in one outline, from the tool's radius beyond the blades' tips on: roughing clears that much,
-// also with thinner mills. In front of wheels to which tools come along their axis it clears all, but for
-// what a clamp holds there. Empty where nothing may stand.
+// also with thinner mills. Of wheels to which tools come along their axis it clears all in front, but for
+// what a clamp holds there, and on the other side what is higher than the tips. Empty where nothing may
+// stand.
 std::optional<krTurnedBlank> FindBarEnds(const kr5axMeshes& stock, const meshtools::krMeshes& clamps,
                                          const cadcam::krTCylCoordSpace<double>& axis,
                                          const krRotaryConfigurationSpaceGeo& wheel, double toolRadius);
