@@ -134,25 +134,17 @@ misc::krAutoPointer<Result> ReadResult(misc::krBinInputStream& stream) {
   return result;
 }
 
-template <class Write>
-void ReplaceFile(const misc::krstring& path, const Write& write) {
-  misc::krFileReplacement file(path);
-  misc::krStdOutputStream stream(file.GetPath());
-  write(stream);
-  stream.Close();
-  file.Commit();
-}
-
 }  // namespace
 
 void krRotarySliceNoToolCalculator::SerializeBinary(const misc::krstring& path, const Params& params,
                                                     bool withMeshes) {
-  ReplaceFile(path, [&](misc::krBinOutputStream& stream) { WriteParams(stream, params, withMeshes); });
+  misc::ReplaceFile<misc::krStdOutputStream>(path,
+                                             [&](auto& stream) { WriteParams(stream, params, withMeshes); });
 }
 
 void krRotarySliceNoToolCalculator::SerializeBinary(const misc::krstring& path, const Params& params,
                                                     const Result& result, bool withMeshes) {
-  ReplaceFile(path, [&](misc::krBinOutputStream& stream) {
+  misc::ReplaceFile<misc::krStdOutputStream>(path, [&](auto& stream) {
     WriteParams(stream, params, withMeshes);
     misc::krBOBasicTypes(stream).Write(result.IsSet());
     if (result) WriteResult(stream, *result);

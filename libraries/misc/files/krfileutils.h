@@ -80,4 +80,14 @@ class KR_EXPORT krFileReplacement {
   krstring target_, path_;
 };
 
+// The same where a stream writes all of it. Calls write(stream).
+template <class Stream, class Write>
+void ReplaceFile(const krstring& path, const Write& write) {
+  krFileReplacement file(path);
+  Stream stream(file.GetPath());
+  write(stream);
+  stream.Close();
+  file.Commit();
+}
+
 }  // namespace misc

@@ -80,11 +80,8 @@ void SaveXmlFile(const krstring& path, const TiXmlDocument& document) {
   TiXmlPrinter printer;
   printer.SetIndent("    ");
   document.Accept(&printer);
-  krFileReplacement file(path);
-  krStdOutputStream stream(file.GetPath());
-  stream.Write(printer.Str().data(), printer.Str().size());
-  stream.Close();
-  file.Commit();
+  ReplaceFile<krStdOutputStream>(
+      path, [&](auto& stream) { stream.Write(printer.Str().data(), printer.Str().size()); });
 }
 
 }  // namespace misc

@@ -26,11 +26,8 @@ void RequireWritable(const krstring& path) {
 }
 
 void WriteBytes(const krstring& path, const std::string& bytes) {
-  misc::krFileReplacement file(path);
-  misc::krStdOutputStream stream(file.GetPath());
-  stream.Write(bytes.data(), bytes.size());
-  stream.Close();
-  file.Commit();
+  misc::ReplaceFile<misc::krStdOutputStream>(path,
+                                             [&](auto& stream) { stream.Write(bytes.data(), bytes.size()); });
 }
 
 }  // namespace

@@ -26,10 +26,10 @@ class krMeshSlicerFiles {
   }
 
   void SerializeBinary(const misc::krstring& path, bool withMeshes) const {
-    Save(path, [&](misc::krBinOutputStream& stream) { Serialize(stream, withMeshes); });
+    misc::ReplaceFile<misc::krStdOutputStream>(path, [&](auto& stream) { Serialize(stream, withMeshes); });
   }
   void SerializeBinary(const misc::krstring& path, const Results& results, bool withMeshes) const {
-    Save(path, [&](misc::krBinOutputStream& stream) {
+    misc::ReplaceFile<misc::krStdOutputStream>(path, [&](auto& stream) {
       Serialize(stream, withMeshes);
       Serialize(stream, results);
     });
@@ -67,14 +67,6 @@ class krMeshSlicerFiles {
  private:
   const Slicer& Self() const { return static_cast<const Slicer&>(*this); }
 
-  template <class Write>
-  static void Save(const misc::krstring& path, const Write& write) {
-    misc::krFileReplacement file(path);
-    misc::krStdOutputStream stream(file.GetPath());
-    write(stream);
-    stream.Close();
-    file.Commit();
-  }
   bool WriteDump(const misc::krstring& path, const Results* results, unsigned int flags) const {
     krMeshSlicingDumpWriter writer(path, flags);
     Self().Dump(writer, results);

@@ -203,11 +203,8 @@ void krMeshSlicingDumpWriter::WriteTool(const misc::krAutoPointer<cadcam::krTool
   WriteLine("<tool binfile=\"" + Escape(misc::ToNarrowString(name.GetName() + L"." + name.GetExtension())) +
             "\" />");
   const cadcam::krTool& checked = *tool;
-  misc::krFileReplacement file(name.GetFullName());
-  misc::krStdOutputStream stream(file.GetPath());
-  cadcam::WriteToolFile(stream, checked, "KRTL");
-  stream.Close();
-  file.Commit();
+  misc::ReplaceFile<misc::krStdOutputStream>(
+      name.GetFullName(), [&](auto& stream) { cadcam::WriteToolFile(stream, checked, "KRTL"); });
 }
 
 void krMeshSlicingDumpWriter::WriteSlices(const Slices& slices) {

@@ -80,11 +80,8 @@ void Logger::WriteCSV() const {
   try {
     const misc::krstring path(path_.c_str());
     if (!MayReplace(path)) return;
-    misc::krFileReplacement file(path);
-    misc::krStdOutputStream stream(file.GetPath());
-    stream.Write(table.data(), table.size());
-    stream.Close();
-    file.Commit();
+    misc::ReplaceFile<misc::krStdOutputStream>(
+        path, [&](auto& stream) { stream.Write(table.data(), table.size()); });
   } catch (const misc::krException&) {
     // The job is worth more than its table.
   }

@@ -121,11 +121,8 @@ std::optional<Result> Unpack(const std::string& file) {
 
 bool Write(const krstring& folder, const krstring& path, const std::string& bytes) {
   try {
-    misc::krFileReplacement file(path);
-    misc::krStdOutputStream stream(file.GetPath());
-    stream.Write(bytes.data(), bytes.size());
-    stream.Close();
-    file.Commit();
+    misc::ReplaceFile<misc::krStdOutputStream>(
+        path, [&](auto& stream) { stream.Write(bytes.data(), bytes.size()); });
     return true;
   } catch (const misc::krException& failure) {
     const bool hasFolder = misc::krFileUtils::FolderExists(folder);
