@@ -64,9 +64,6 @@ bool krImpellerParamsHelper::IsAdaptivePreFinish(const kr5axParams& params) {
 bool krImpellerParamsHelper::NeedRoughAreas(const kr5axParams& params) {
   return HasPattern(params, Pattern::IpRoughing) || IsHubFinish(params);
 }
-bool krImpellerParamsHelper::NeedBlades(const kr5axParams&) {
-  return true;
-}
 
 bool krImpellerParamsHelper::IsOffsetFromHub(const kr5axParams& params) {
   return HasSubPattern(params, SubPattern::IspOffsetFromHub) || HasSubPattern(params, SubPattern::IspSwarf);

@@ -26,9 +26,8 @@ struct KR_EXPORT krImpellerParamsHelper {
   static bool IsNewBlendFinish(const kr5axParams& params);  // along geodesic lines
   static bool IsAdaptive(const kr5axParams& params);
   static bool IsAdaptivePreFinish(const kr5axParams& params);
-  // Channels for roughing and finishing the hub, blades always.
+  // Channels, beside blades: for roughing and finishing the hub.
   static bool NeedRoughAreas(const kr5axParams& params);
-  static bool NeedBlades(const kr5axParams& params);
 
   // How layers lie between hub and shroud
   static bool IsOffsetFromHub(const kr5axParams& params);

@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/cuts/krroughingarea.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace RotConfSpace {
 
@@ -49,6 +50,10 @@ void krRoughingArea::SetHeights() {
   for (const auto& area : {first, second}) {
     if (area) area->SetHeights();
   }
+}
+
+krRoughingArea::CutKind krRoughingArea::GetCutKind(bool isSecond, double place) const {
+  return {*kind, isSecond, std::llround(place * 1e6)};
 }
 
 krRoughingAreas krRoughingAreas::Clone() const {

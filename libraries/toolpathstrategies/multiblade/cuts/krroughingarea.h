@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <tuple>
 #include <vector>
 
 #include "toolpathstrategies/multiblade/cuts/krslice.h"
@@ -48,6 +49,8 @@ class krRoughingArea {
 
   // One for each direction of travel; either may be empty.
   std::shared_ptr<krDirRoughingArea> first, second;
+  // The first one, or the other where that is empty.
+  const krDirRoughingArea& GetDirection() const { return first ? *first : *second; }
 
   // The free areas that the channel runs through, by their lower t. Channels that share one are numbered from
   // left to right.
@@ -61,6 +64,10 @@ class krRoughingArea {
   // Channels of one kind are alike: turned back about the part by these angles, they lie at one place.
   std::optional<int> kind;
   double turn = 0;
+  // Equal for cuts in alike channels that run at one place across them, in one direction. Only where the
+  // channel has a kind.
+  using CutKind = std::tuple<int, bool, int64_t>;
+  CutKind GetCutKind(bool isSecond, double place) const;
 
   // Known once the widths were measured: how many cuts the channel needs, how wide it is at most, and the
   // distance of final cuts as a part of that width.

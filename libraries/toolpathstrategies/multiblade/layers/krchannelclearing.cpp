@@ -28,7 +28,7 @@ namespace {
 
 // Whether the channel's walls go on up to the ends of the blades there, not only to the next channel.
 std::pair<bool, bool> HasFreeEnds(const krRoughingArea& area) {
-  const krSlice& slice = *(area.first ? *area.first : *area.second).begin()->second;
+  const krSlice& slice = *area.GetDirection().begin()->second;
   std::pair ends(slice.front()->isStartComplete, slice.back()->isEndComplete);
   if (slice.IsLeadingToTrailing()) std::swap(ends.first, ends.second);
   return ends;
@@ -169,7 +169,7 @@ std::vector<UnclearedChannel> SortByRoom(const krRoughingAreas& areas, bool hasC
   auto target = paths.begin();
   for (const auto& area : areas) {
     krNewTilterInterface::Slices slices;
-    for (const auto& [place, slice] : area->first ? *area->first : *area->second) slices.push_back(slice);
+    for (const auto& [place, slice] : area->GetDirection()) slices.push_back(slice);
     channels.push_back({area.get(), &*target++, hasClamps ? tilter.GetSectorCheck().GetRoom(slices) : 0});
   }
   std::ranges::stable_sort(channels, std::greater(), &UnclearedChannel::room);

@@ -101,10 +101,8 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
     shaper_.DoPrepareHubShiftPattern(*layer);
     shaper_.DoFindMaxSectionWidth(*layer, true);
   }
-  if (Helper::NeedBlades(job)) {
-    slicer_.DoConvertBladeFlows(chosen, *layer);
-    Show(*layer, "01_AfterConversion");
-  }
+  slicer_.DoConvertBladeFlows(chosen, *layer);
+  Show(*layer, "01_AfterConversion");
   slicer_.DoCreateTiltRailsFromCuts(*layer);
   if (isSlicedOnly) return layer;
 

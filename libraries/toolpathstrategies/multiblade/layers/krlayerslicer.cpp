@@ -111,7 +111,7 @@ void krLayerSlicer::Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manif
                                  krImpellerRotationParams::MachineSegmentsMode::MsmMachineByGeometry,
                              task_.GetToolRadius());
   }
-  if (Helper::NeedBlades(*task_.GetParams())) CreateSliceFlows(space);
+  CreateSliceFlows(space);
 }
 
 // Channels on both sides of a splitter share the room in front of it: one clears all of it, the others end

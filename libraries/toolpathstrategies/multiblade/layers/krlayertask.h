@@ -1,4 +1,5 @@
-// What is asked of one layer of an impeller job. Never changes once it is made.
+// What is asked of one layer of an impeller job. Never changes once it is made, but for what layers learn of
+// each other.
 //
 // All steps read it here: what the layers of a job share, what this one is to be, and the ball that stands
 // for the tool. A value that is added to one of these is at hand in every step.

@@ -131,7 +131,7 @@ void krLayerTilting::DoCutFromBothEnds(krImpellerLayer& layer) const {
   auto setTiltInfo = MakeSetTiltInfo(layer);
   for (const auto& area : layer.GetRoughAreas()) {
     if (!area->first == !area->second) continue;
-    const krDirRoughingArea& known = area->first ? *area->first : *area->second;
+    const krDirRoughingArea& known = area->GetDirection();
     const auto reversed = known.Reverse();
     if (Helper::IsHubFinish(*task_.GetParams()) && layer.tilter && setTiltInfo && known.IsIncomplete()) {
       const auto untilted = known.untilted ? known.untilted->Reverse() : reversed->Clone();

@@ -169,11 +169,9 @@ void krChannelCuts::FindOwnWays() {
     const auto [number, isNew] = numbers.try_emplace(part, channels.size());
     if (isNew) {
       const auto there = numbers.find(cut.plan.isSecondArea ? cut.area->first.get() : cut.area->second.get());
-      channels.push_back({cut.area->kind,
-                          cut.area->turn,
-                          cut.plan.isSecondArea,
-                          there != numbers.end() ? std::optional(there->second) : std::nullopt,
-                          {}});
+      channels.push_back({.channel = cut.area,
+                          .isSecondArea = cut.plan.isSecondArea,
+                          .wayThere = there != numbers.end() ? std::optional(there->second) : std::nullopt});
     }
     return channels[number->second].slices[cut.plan.place];
   };

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <optional>
-#include <tuple>
 
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
@@ -55,17 +53,11 @@ struct BuiltCut {
   bool servesOthers = false;                    // as the first one
 };
 
-// The same for cuts that may be alike: the kind of their channel, and where they lie in it.
-using Plan = std::tuple<std::optional<int>, bool, int64_t, double>;
-Plan GetPlan(const krChannelCut& cut) {
-  return {cut.area->kind, cut.plan.isSecondArea, std::llround(cut.plan.place * 1e6), cut.plan.level};
-}
-
 // Tools with a flat tip are followed along one cut of each kind only.
 std::vector<krKind<BuiltCut*>> FindAlikeCuts(const krImpellerLayer& layer, double tolerance,
                                              std::vector<BuiltCut>& cuts) {
   std::vector<krKind<BuiltCut*>> kinds;
-  std::map<Plan, krBlades> plans;
+  std::map<std::pair<krRoughingArea::CutKind, double>, krBlades> plans;  // with their level
   std::map<const krBlade*, BuiltCut*> owners;
   for (BuiltCut& built : cuts) {
     const krChannelCut& cut = built.cut;
@@ -77,7 +69,7 @@ std::vector<krKind<BuiltCut*>> FindAlikeCuts(const krImpellerLayer& layer, doubl
     const auto blade = std::make_shared<krBlade>();
     blade->push_back(cut.slice);
     owners[blade.get()] = &built;
-    plans[GetPlan(cut)].push_back(blade);
+    plans[{cut.area->GetCutKind(cut.plan.isSecondArea, cut.plan.place), cut.plan.level}].push_back(blade);
   }
   for (const auto& [plan, blades] : plans) {
     for (const krBladeKind& kind : FindAlikeForTips(blades, layer, tolerance)) {

@@ -19,7 +19,7 @@ void ForEachPlace(const krRoughingAreas& areas, const misc::krAutoPointer<krTool
                   double step, const Visit& visit) {
   const krRoughAreaSliceCreator slices(creator);
   for (const auto& area : areas) {
-    const krDirRoughingArea& part = area->first ? *area->first : *area->second;
+    const krDirRoughingArea& part = area->GetDirection();
     const uint32_t count = std::max(1u, area->cutCount.value_or(2));
     for (uint32_t i = 0; i < count; ++i) {
       const auto slice = slices.CreateOneSidedSlice(part, count == 1 ? 0.5 : i / (count - 1.0));

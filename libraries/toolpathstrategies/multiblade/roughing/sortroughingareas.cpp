@@ -17,7 +17,7 @@ struct Side {
 };
 
 Side GetFirstSide(const krRoughingArea& area) {
-  const krDirRoughingArea& direction = area.first ? *area.first : *area.second;
+  const krDirRoughingArea& direction = area.GetDirection();
   Side side{direction.begin()->second.get(), 0, 0};
   if (!side.slice->GetExtremeTs(side.lowest, side.highest))
     throw misc::krException(0, L"RotConfSpace::krRoughingAreaComparer::operator (): GetExtremeTs failed");

@@ -32,12 +32,11 @@ class krNewTilterInterface : public krSliceTilter {
   // Cuts side by side in torn channels, which nobody could interpolate between the walls. Most of them are
   // torn where both neighbours are, and repeat how the tool leans there.
   struct krChannelCuts {
-    std::optional<int> kind;  // see krRoughingArea
-    double turn;
-    bool isSecondArea;
+    const krRoughingArea* channel;
+    bool isSecondArea = false;
     // The number of the channel's cuts in the other direction, if these come earlier.
-    std::optional<size_t> wayThere;
-    krDirRoughingArea slices;
+    std::optional<size_t> wayThere{};
+    krDirRoughingArea slices{};
   };
   void Do(const std::vector<krChannelCuts>& channels) const;
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <tuple>
 #include <utility>
 
 #include "mathdef/krangles.h"
@@ -249,17 +248,17 @@ class krNewTilterInterface::AcrossTilter {
 
   void TiltOthers(std::vector<Task>& tasks) const {
     std::vector<std::vector<krChannelSlice>> groups;
-    std::map<std::tuple<int, bool, int64_t>, size_t> numbers;
+    std::map<krRoughingArea::CutKind, size_t> numbers;
     for (const Task& task : tasks) {
       if (task.followsNeighbours) continue;
       const krChannelCuts& cuts = *task.channel->cuts;
       size_t number = groups.size();
-      if (cuts.kind) {
-        const int64_t place = std::llround(task.place * 1e6);
-        number = numbers.try_emplace({*cuts.kind, cuts.isSecondArea, place}, number).first->second;
+      if (cuts.channel->kind) {
+        const auto kind = cuts.channel->GetCutKind(cuts.isSecondArea, task.place);
+        number = numbers.try_emplace(kind, number).first->second;
       }
       if (number == groups.size()) groups.emplace_back();
-      groups[number].push_back({task.slice, cuts.turn});
+      groups[number].push_back({task.slice, cuts.channel->turn});
     }
     if (groups.empty()) return;
     tilter_.TiltGroups(groups);

@@ -319,7 +319,7 @@ Cuts GetCuts(const krImpellerLayer& layer) {
     for (const auto& slice : *blade) add(*slice);
   }
   for (const auto& area : layer.GetRoughAreas()) {
-    for (const auto& [place, slice] : area->first ? *area->first : *area->second) add(*slice);
+    for (const auto& [place, slice] : area->GetDirection()) add(*slice);
   }
   std::ranges::sort(cuts, {}, [](const auto& cut) { return std::tuple(cut[0].x, cut[0].y, cut[0].z); });
   return cuts;

@@ -1480,7 +1480,7 @@ TEST_F(ImpellerJob, CutsGoOnBeyondTheBladesAsFarAsTheJobAsks) {
       look(*layer.GetBlades().front()->front());
     } else {
       const krRoughingArea& channel = *layer.GetRoughAreas().front();
-      look(*(channel.first ? *channel.first : *channel.second).begin()->second);
+      look(*channel.GetDirection().begin()->second);
     }
     return std::pair(ends, centers);
   };

@@ -57,7 +57,7 @@ TEST(SortRoughingAreas, GoesRoundThePartFromTheStartAngle) {
   const auto getAngles = [&] {
     std::vector<double> angles;
     for (const auto& area : areas) {
-      const krDirRoughingArea& direction = area->first ? *area->first : *area->second;
+      const krDirRoughingArea& direction = area->GetDirection();
       angles.push_back(direction.begin()->second->front()->front()->GetAngleAroundPart());
     }
     return angles;

@@ -156,7 +156,8 @@ TEST(NewTilterInterface, CutsBelowAShroudLeanAsTheirNeighbours) {
     const auto getAngle = [](int cut) { return 0.18 * cut; };
     for (const int cut : stopped)
       AddObstacle(setup, channel.MakePosition(getAngle(cut), 40)->GetSphereCenter());
-    krNewTilterInterface::krChannelCuts cuts{};
+    const krRoughingArea area;
+    krNewTilterInterface::krChannelCuts cuts{&area};
     for (int i = 0; i < kCuts; ++i) {
       cuts.slices[i] = MakeUpwardSlice(channel, getAngle(i), ts);
     }
@@ -186,7 +187,8 @@ TEST(NewTilterInterface, NothingStaysOfPiecesThatAreFreeInNeighbouringCutsAlone)
   MillSetup setup;
   setup.params.maxSideTiltAngle = 0;
   const std::vector<double> ts = GetHeights(30, kEnd, 0.5);
-  krNewTilterInterface::krChannelCuts cuts{};
+  const krRoughingArea area;
+  krNewTilterInterface::krChannelCuts cuts{&area};
   for (const int i : {0, 1, 2}) {
     cuts.slices[i] = MakeUpwardSlice(channel, 0.2 * i, ts);
     const auto stop = [&](double t) {
@@ -242,10 +244,11 @@ TEST(NewTilterInterface, CutsOfAlikeChannelsStayBetweenTheirNeighbours) {
       std::vector{setup.rotator.Rotate(channel.MakePosition(getAngle(1, 0), 50)->GetSphereCenter()),
                   setup.rotator.Rotate(channel.MakePosition(getAngle(0, kCuts - 1), 50)->GetSphereCenter())});
   const std::vector<double> ts = GetHeights(30, 70, 0.5);
-  std::vector<krNewTilterInterface::krChannelCuts> cuts(2);
+  krRoughingArea areas[2];
+  std::vector<krNewTilterInterface::krChannelCuts> cuts{{&areas[0]}, {&areas[1]}};
   for (int number = 0; number < 2; ++number) {
-    cuts[number].kind = 0;
-    cuts[number].turn = mathdef::NormalizeAngleSigned(turns[number]);
+    areas[number].kind = 0;
+    areas[number].turn = mathdef::NormalizeAngleSigned(turns[number]);
     for (int i = 0; i < kCuts; ++i) {
       cuts[number].slices[i] = MakeUpwardSlice(channel, getAngle(number, i), ts);
     }
@@ -277,9 +280,8 @@ TEST(NewTilterInterface, ToolsLeanOnTheirWayBackAsTheyDidThere) {
     setup.params.maxLeadAngle = lead > 0 ? 1 : 0;
     AddObstacle(setup, channel.MakePosition(0.2, 50)->GetSphereCenter());
     const std::vector<double> ts = GetHeights(30, 70, 0.5);
-    std::vector<krNewTilterInterface::krChannelCuts> cuts(2);
-    cuts[1].isSecondArea = true;
-    cuts[1].wayThere = 0;
+    const krRoughingArea area;
+    std::vector<krNewTilterInterface::krChannelCuts> cuts{{&area}, {&area, true, 0}};
     const auto slice = MakeUpwardSlice(channel, 0.2, ts);
     cuts[0].slices[0.5] = slice;
     cuts[1].slices[0.5] = slice->Reverse();
