@@ -9,18 +9,11 @@
 #include "cadcam/geometry/kr3dpolyline.h"
 #include "collision/primitives/krdynamicpos.h"
 #include "engine/slicer/krrotaryconfigurationspace.h"
-#include "toolpathstrategies/multiblade/cuts/krblade.h"
-#include "toolpathstrategies/multiblade/cuts/krroughingarea.h"
+#include "toolpathstrategies/multiblade/cuts/krchannelcut.h"
+#include "toolpathstrategies/multiblade/cuts/krlayerplan.h"
 #include "toolpathstrategies/multiblade/cuts/krvariableoffsetter.h"
 
 namespace RotConfSpace {
-
-// What a barrel mill is to touch along a stretch of a cut.
-struct krBarrelContact {
-  krToolPosition::Point point;
-  double length;
-  krToolPosition::Point normal, up;  // off the blade, and away from the hub
-};
 
 class krCachedContour;
 class krContactAndNormalFinder;
@@ -61,6 +54,7 @@ class krImpellerLayer {
   bool HasHubCutsOnly() const { return hasHubCutsOnly_; }
   void SetHubCutsOnly(bool hasHubCutsOnly) { hasHubCutsOnly_ = hasHubCutsOnly; }
 
+  std::vector<krChannelCut> channelCuts;  // between the walls, in the order of machining
   // Paths of adaptive roughing, one blade for each channel, and where the tool's tip stands on them. What
   // else the layer cuts may lie higher.
   krBlades adaptivePaths;
@@ -79,13 +73,10 @@ class krImpellerLayer {
   // By how much channels turn away from the meridian at t, in radians. May be empty.
   std::function<double(double)> twistAngle;
 
-  double plannedLength = 0;      // what MeasureLength would give if tilting had taken nothing out
-  krRoughingAreas plannedAreas;  // of roughing, before tilting
-  krBallWays plannedWays;        // round the blades, as well
-  std::vector<krBarrelContact> plannedContacts;  // of barrels, which have no planned ways
-  double layerHeight = 0;                        // the distance to the layer above
-  bool isFinalCutLayer = false;                  // made for final cuts only
-  int place = 0;  // among the other layers, where these aren't machined one beside the other
+  krLayerPlan plan;
+  double layerHeight = 0;        // the distance to the layer above
+  bool isFinalCutLayer = false;  // made for final cuts only
+  int place = 0;                 // among the other layers, where these aren't machined one beside the other
   std::optional<double> filletHubOffset;  // the offset from the hub where the fillets end
 
   // Of helical layers: the way from the end of the cut back to its start, with the blade positions of its

@@ -418,9 +418,7 @@ void krBlendLayers::CreateNewBlendFinishLayers(Layers& layers) {
       krBlades& all = layers[i]->GetBlades();
       all.splice(all.end(), made[i]->GetBlades());
       DoSortBladesByAngle(all);
-      layers[i]->plannedLength += made[i]->plannedLength;
-      layers[i]->plannedWays.insert(layers[i]->plannedWays.end(), made[i]->plannedWays.begin(),
-                                    made[i]->plannedWays.end());
+      layers[i]->plan.Append(made[i]->plan);
     }
   }
 }

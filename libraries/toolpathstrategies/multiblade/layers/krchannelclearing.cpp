@@ -271,7 +271,7 @@ void krChannelClearing::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const 
                                  0.5 * task_.GetCalcTol(),  // what cuts keep clear of walls is no less
                                  !task_.GetClamps().empty()};
   std::vector<ClearedChannel> cleared;
-  layer.plannedLength = 0;  // in place of the walls; lifted tools go other ways than were planned
+  double allLost = 0;
   for (const auto& [area, target, room] :
        SortByRoom(layer.GetRoughAreas(), repeater.hasClamps, *layer.tilter, layer.adaptivePaths)) {
     krImpellerAdaptive channel(layer.contour);
@@ -300,12 +300,13 @@ void krChannelClearing::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const 
       SpreadTurnsBetweenCuts(liftedTilter, *blade, kSharpTurn);
     }
     *target = blade;
-    layer.plannedLength += lostLength;
+    allLost += lostLength;
     task_.AdvanceProgress(1);
   }
   layer.adaptivePointCreator = tool_.staticPosCreator;
   layer.GetRoughAreas().clear();
-  layer.plannedLength += layer.MeasureLength();
+  // In place of the walls. Lifted tools go other ways than were planned.
+  layer.plan.length = allLost + layer.MeasureLength();
 }
 
 }  // namespace RotConfSpace

@@ -188,15 +188,15 @@ void krImpellerLayerCreator::PrepareTilting(krImpellerLayer& layer) const {
 void krImpellerLayerCreator::PlanContacts(krImpellerLayer& layer) const {
   const double radius = task_.GetToolRadius();
   rails_.DoFindContacts(layer);
-  layer.plannedContacts = GetBarrelContacts(layer.GetBlades(), radius / 2);
-  std::erase_if(layer.plannedContacts, [&](const krBarrelContact& contact) {
+  layer.plan.contacts = GetBarrelContacts(layer.GetBlades(), radius / 2);
+  std::erase_if(layer.plan.contacts, [&](const krBarrelContact& contact) {
     return layer.contactAndNormalFinder->IsOnTip(contact.point, contact.normal, radius);
   });
   // Where the host has cuts end earlier, nothing is to be cut beyond.
   using Trim = krLayerTask::Trim;
   if (task_.GetTrimStrategy() == Trim::TsTrimAtLength || task_.GetTrimStrategy() == Trim::TsTrimAngleFromTip)
     return;
-  std::ranges::move(FindNarrowPlaces(layer, radius), std::back_inserter(layer.plannedContacts));
+  std::ranges::move(FindNarrowPlaces(layer, radius), std::back_inserter(layer.plan.contacts));
 }
 
 void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
@@ -218,13 +218,14 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   if (task_.ball.IsBarrel()) {
     PlanContacts(layer);
   } else {
-    layer.plannedWays = layer.GetBlades().GetWays();
+    layer.plan.ways = layer.GetBlades().GetWays();
   }
   // Flat tips touch the blades elsewhere than the ball that stands for them.
   if (task_.info.referenceRadius > 0 && task_.ball.cornerOffset == 0)
     neededPlaces_.DoLeaveOutCutPlaces(layer);
-  layer.plannedLength = layer.MeasureLength();
-  layer.plannedAreas = layer.GetRoughAreas().Clone();
+  layer.plan.length = layer.MeasureLength();
+  for (const auto& area : layer.GetRoughAreas())
+    layer.plan.channels.push_back({area->Clone(), layer.positionCreator});
   // By what is planned: right below a shroud the tool has no room, but on the layers that follow.
   shaper_.DoCheckHubCutsOnly(layer);
   tilting_.DoTilt(layer);

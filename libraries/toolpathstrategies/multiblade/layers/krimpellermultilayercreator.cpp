@@ -34,7 +34,7 @@ using Helper = krImpellerParamsHelper;
 void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double spacing, double toolRadius,
                        measures::krUnitsFactory::Units units) {
   const auto isShorter = [&](const auto& layer) {
-    return layer->GetBlades().MeasureLength() < layer->plannedLength - toolRadius;
+    return layer->GetBlades().MeasureLength() < layer->plan.length - toolRadius;
   };
   if (std::ranges::none_of(layers, isShorter)) return;
   krBallWays made;
@@ -43,7 +43,7 @@ void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double sp
   krLostWays lost;
   const auto hasLost = [&](const auto& layer) {
     if (!isShorter(layer)) return false;
-    lost = FindLostWays(layer->plannedWays, made, reach);
+    lost = FindLostWays(layer->plan.ways, made, reach);
     return lost.length > toolRadius;
   };
   if (made.empty()) return;

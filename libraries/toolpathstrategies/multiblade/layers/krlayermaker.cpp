@@ -30,7 +30,7 @@ krLayerMaker::Layer krLayerMaker::CreateLayer(krImpellerLayerInfo info) {
     const Layer walls = krImpellerLayerCreator(shared_, info).Create();
     std::swap(walls->adaptivePaths, layer->adaptivePaths);
     walls->adaptivePointCreator = layer->adaptivePointCreator;
-    walls->plannedLength += layer->plannedLength;
+    walls->plan.Append(layer->plan);
     layer = walls;
   }
   layer->layerHeight = info.depth;

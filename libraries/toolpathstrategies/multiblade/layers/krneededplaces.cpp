@@ -104,7 +104,7 @@ void krNeededPlaces::ShortenCut(krCut& cut) const {
 
 // A helix goes on all round, but is missed only where it is needed.
 void krNeededPlaces::DoLeaveOutCutPlaces(krImpellerLayer& layer) const {
-  layer.plannedWays.clear();
+  layer.plan.ways.clear();
   cadcam::kr3dDistCalcPolyLineOpt spareWays;
   for (const auto& way : task_.info.spareWays) spareWays.AddPolyLine(way);
   spareWays.Init();
@@ -113,7 +113,7 @@ void krNeededPlaces::DoLeaveOutCutPlaces(krImpellerLayer& layer) const {
       if (slice->IsNonCutting()) continue;
       for (const auto& cut : *slice) {
         std::ranges::move(MarkNeededPlaces(*layer.contactAndNormalFinder, spareWays, *cut),
-                          std::back_inserter(layer.plannedWays));
+                          std::back_inserter(layer.plan.ways));
         if (task_.helicalMode == krHelicalMode::None) ShortenCut(*cut);
       }
     }

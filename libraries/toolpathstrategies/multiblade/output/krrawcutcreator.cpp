@@ -9,7 +9,6 @@
 #include "params/krimpellerparamshelper.h"
 #include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/output/alikeways.h"
-#include "toolpathstrategies/multiblade/roughing/samplechannels.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/turnsoftips.h"
 #include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
@@ -19,7 +18,6 @@ namespace RotConfSpace {
 namespace {
 
 using Attributes = cadcam::krTPGenericAttributes;
-using Point = krPlannedStock::Point;
 
 double GetNonCuttingFeedFactor(const kr5axParams& params) {
   if (params.GetFeedRate() <= 0) return 1;
@@ -49,20 +47,6 @@ void AddPass(pass& layerPass, TPCuts& cuts) {
   layerPass = {};
 }
 
-// Where the cuts of the layer's channels don't come.
-krLeftovers::Place FindPlaceInChannels(const krImpellerLayer& layer, const pass& made, double toolRadius) {
-  krBallWays ways = layer.adaptivePaths.GetWays();
-  for (const slice& cuts : made.GetSliceList()) {
-    for (const auto& contour : cuts.GetContList()) {
-      ways.emplace_back();
-      for (const CIntersectionPoint& point : contour->points)
-        ways.back().AddPoint(point.position +
-                             Point(point.toolAxis) * layer.GetPointCreator()->toolCenterToTipDist);
-    }
-  }
-  return FindUncutPlace(layer.plannedAreas, layer.positionCreator, layer.layerHeight, toolRadius, ways);
-}
-
 krCutConverter::Way FindEvenWay(const krImpellerLayer& layer, krCut& cut,
                                 const krCutConverter::Options& options, bool keepsEnds) {
   const krStaticPosCreator& creator = *layer.GetPointCreator();
@@ -79,13 +63,11 @@ krCutConverter::Way FindEvenWay(const krImpellerLayer& layer, krCut& cut,
 }  // namespace
 
 krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
-                                 krTPContactInfoStash& contacts, double toolRadius)
+                                 krTPContactInfoStash& contacts)
     : params_(params),
       converter_(offsetter, &contacts, params.GetMaxAngleChange() * mathdef::kDegToRad),
-      roughingCutCreator_(params, offsetter, contacts, toolRadius),
-      turnsOfLinks_(params, 2 * toolRadius),
+      roughingCutCreator_(params, offsetter, contacts),
       options_{.nonCuttingFeedFactor = GetNonCuttingFeedFactor(params)},
-      toolRadius_(toolRadius),
       maxAngleChange_(params.GetMaxAngleChange() * mathdef::kDegToRad),
       isHelical_(krImpellerParamsHelper::GetImpellerParams(params).GetCutParams().GetCutDirection() >=
                  krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge) {}
@@ -103,118 +85,46 @@ void krRawCutCreator::AddSwarfPaths(const krMultiLayerRotConfSpace::SwarfPaths& 
   AddPass(swarfPass, cuts);
 }
 
-krLeftovers krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
-                                       interact::krUpdateHandlerExecutant& progress, TPCuts& cuts) {
-  const bool avoidsIncompleteLayers =
-      krImpellerParamsHelper::GetImpellerParams(params_).GetCutParams().GetRestMaterialHandlingMode() ==
-      krImpellerCutParams::RestMaterialHandlingMode::RmHmAvoidIncompleteLayers;
+void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
+                                interact::krUpdateHandlerExecutant& progress, TPCuts& cuts,
+                                krLeftovers& leftovers) {
   options_.retracts = krImpellerParamsHelper::IsAdaptive(params_);
-  const bool clearsChannels = krImpellerParamsHelper::NeedRoughAreas(params_);
-  // In the last layer: it mostly takes what others left above it.
-  bool hasGaps = false;
-  double restInChannels = 0, allowedBesideBarrel = 0;
-  bool meetsBlades = false, endsEarly = false;
-  krLeftovers leftovers;
-  size_t i = 0;
-  for (; i < layers.size(); ++i) {
+  for (size_t i = 0; i < layers.size(); ++i) {
     const double share = 1 / static_cast<double>(layers.size()), start = static_cast<double>(i) * share;
     const auto layerProgress =
         progress.CreateChild(L"krImpellerLayer", 0, start, std::min(1.0, start + share));
     const auto& layer = layers[i];
     if (!layer || !layer->GetPointCreator()) continue;
-    if (avoidsIncompleteLayers && !layer->HasIntersections()) {
-      // Above the tips there is nothing to finish. What stands there would be too deep for the layers below.
-      // Of blends, the tool that cut before may have left nothing on a layer.
-      const bool isBlend = krImpellerParamsHelper::IsBlendFinish(params_);
-      if ((meetsBlades && !isBlend) || clearsChannels) break;
-      continue;
+    if (layer->GetPointCreator()->barrel) {
+      if (!barrelRests_) barrelRests_.emplace(*layer, params_.GetCutTolerance());
+      barrelRests_->Plan(layer->plan.contacts);
     }
-    meetsBlades = true;
-    if (const auto& barrel = layer->GetPointCreator()->barrel) {
-      if (!barrelRests_) barrelRests_.emplace(*layer->GetPointCreator(), *layer->contactAndNormalFinder);
-      barrelRests_->Plan(layer->plannedContacts);
-      // So much stays a layer above the uppermost cut.
-      allowedBesideBarrel = 2 * params_.GetCutTolerance() +
-                            layer->layerHeight * layer->layerHeight / (2 * barrel->profileRadius);
-    }
-    // What one layer leaves may be touched on another.
-    if (layer->GetPointCreator()->bladeApproach && !options_.untouched)
+    // What one layer leaves may be touched on another. Of a hub's layers the lowest one lies on it.
+    if (!options_.untouched || krImpellerParamsHelper::IsHubFinish(params_))
       options_.untouched = layer->untouchedPlaces.Get();
     pass layerPass;
-    krRoughingCutCreator::Left left;
-    if (clearsChannels) {
-      PlanLayers(layers, i);
-      left = roughingCutCreator_.CreateRoughingCuts(*layer, static_cast<int>(i), *layerProgress, layerPass);
-    }
-    hasGaps = clearsChannels && (left.hasGaps || layer->MeasureLength() < layer->plannedLength - toolRadius_);
-    if (hasGaps || left.isTorn) {
-      std::ranges::move(
-          SampleChannels(layer->plannedAreas, layer->positionCreator, layer->layerHeight, toolRadius_),
-          std::back_inserter(leftovers.doubtful));
-      leftovers.isOtherEndOpen = left.isOtherEndOpen || (!hasGaps && leftovers.isOtherEndOpen);
-      leftovers.inChannels = FindPlaceInChannels(*layer, layerPass, toolRadius_);
-    }
-    // Cuts that end a little early beside a clamp leave nothing, and the layer is complete. A strip beside a
-    // wall, above which the blade leans over, goes with the next layer's cut. Below a hub's only layer there
-    // is none that would meet what is left.
-    endsEarly = avoidsIncompleteLayers && left.isTorn && left.hasWideGaps &&
-                !krImpellerParamsHelper::IsHubFinish(params_);
-    if (endsEarly) break;
-    if (clearsChannels && layer->untouchedPlaces)
-      restInChannels = layer->untouchedPlaces->FindRest(layerProgress.Get(), &leftovers.belowTip);
-    AddChannels(*layer, static_cast<int>(i), *layerProgress, layerPass);
-    AddBlades(*layer, static_cast<int>(i), *layerProgress, layerPass, cuts);
+    const int number = static_cast<int>(i);
+    roughingCutCreator_.AddCuts(*layer, number, *layerProgress, layerPass);
+    layer->channelCuts.clear();  // there are as many contours now
+    AddChannels(*layer, number, *layerProgress, layerPass);
+    AddBlades(*layer, number, *layerProgress, layerPass, cuts);
     AddPass(layerPass, cuts);
     layerProgress->SetFraction(1);
   }
-  if (endsEarly)
-    leftovers.lastLayer = krLeftovers::LastLayer::BeforeIncomplete;
-  else if (i < layers.size() && !meetsBlades)
-    leftovers.lastLayer = krLeftovers::LastLayer::BeforeBlades;
   if (cuts.GetPassList().empty()) {
     leftovers.isAll = !krImpellerParamsHelper::IsOutputSwarfPass(params_);
-  } else {
-    CContour& first = *cuts.GetPassList().front().GetSliceList().front().GetContList().front();
-    first.SetAttribute<Attributes::LostChannels>(roughingCutCreator_.HasEmptiedAreas());
-    leftovers.isInChannels = hasGaps;
-    if (barrelRests_) {
-      const krBarrelRests::Rest rest = barrelRests_->Find(allowedBesideBarrel);
-      leftovers.besideBarrel = rest.depth;
-      leftovers.besideFlank = rest.place;
-      leftovers.fittingBarrel = rest.fittingWidth;
-    }
-    leftovers.belowFlatTip =
-        options_.untouched ? options_.untouched->FindRest(&progress, &leftovers.belowTip) : restInChannels;
+    return;
   }
-  progress.SetFraction(1);
-  return leftovers;
-}
-
-void krRawCutCreator::PlanLayers(const krMultiLayerRotConfSpace::Layers& layers, size_t current) {
-  bool isNext = false;
-  for (size_t i = current; i < layers.size() && !isNext; ++i) {
-    const auto& layer = layers[i];
-    if (!layer || !layer->GetPointCreator()) continue;
-    isNext = i > current;
-    if (i < plannedLayers_) continue;
-    turnsOfLinks_.Spread(*layer, PlanPaths(*layer));
-    plannedLayers_ = i + 1;
-  }
-}
-
-std::vector<krBlade> krRawCutCreator::PlanPaths(krImpellerLayer& layer) {
-  std::vector<krBlade> paths = roughingCutCreator_.Plan(layer).GetPaths();
-  for (const auto& channel : layer.adaptivePaths) paths.push_back(*channel);
-  for (const auto& blade : layer.GetBlades()) {
-    for (const auto& bladeSlice : *blade) {
-      for (const auto& cut : *bladeSlice) {
-        const auto alone = std::make_shared<krSlice>(*bladeSlice);
-        alone->assign(1, cut);
-        paths.emplace_back().push_back(alone);
-      }
-    }
-  }
-  return paths;
+  cuts.GetPassList()
+      .front()
+      .GetSliceList()
+      .front()
+      .GetContList()
+      .front()
+      ->SetAttribute<Attributes::LostChannels>(leftovers.isAnyChannelEmpty);
+  if (barrelRests_) leftovers.besideBarrel = barrelRests_->Find();
+  if (options_.untouched)
+    leftovers.belowFlatTip = options_.untouched->FindRest(&progress, &leftovers.belowTip);
 }
 
 // Where a path was taken apart, the tool must not go straight on to the next piece.

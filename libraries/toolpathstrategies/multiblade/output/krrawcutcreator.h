@@ -8,10 +8,9 @@
 #include "misc/krupdatehandlerexecutant.h"
 #include "params/kr5axparams.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
+#include "toolpathstrategies/multiblade/layers/krleftovers.h"
 #include "toolpathstrategies/multiblade/output/krcutconverter.h"
-#include "toolpathstrategies/multiblade/output/krleftovers.h"
 #include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
-#include "toolpathstrategies/multiblade/output/turnsoflinks.h"
 #include "toolpathstrategies/multiblade/tool/freestretches.h"
 #include "toolpathstrategies/multiblade/tool/krbarrelrests.h"
 
@@ -21,21 +20,18 @@ class krRawCutCreator {
  public:
   // All must outlive the creator.
   krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
-                  krTPContactInfoStash& contacts, double toolRadius);
+                  krTPContactInfoStash& contacts);
   krRawCutCreator(const krRawCutCreator&) = delete;
   krRawCutCreator& operator=(const krRawCutCreator&) = delete;
 
   // One pass for all, and one slice for each path.
   void AddSwarfPaths(const krMultiLayerRotConfSpace::SwarfPaths& paths, TPCuts& cuts);
-  // Mostly one pass for each layer. Jobs that avoid incomplete layers end in front of the first one.
-  // Returns what they leave uncut.
-  krLeftovers AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
-                        interact::krUpdateHandlerExecutant& progress, TPCuts& cuts);
+  // Mostly one pass for each layer, whose channels lose their cuts. Adds what the tool leaves that doesn't
+  // touch all that its ball would.
+  void AddLayers(const krMultiLayerRotConfSpace::Layers& layers, interact::krUpdateHandlerExecutant& progress,
+                 TPCuts& cuts, krLeftovers& leftovers);
 
  private:
-  // Makes the cuts that clear channels of a layer, and of the next one: tools turn along both of them.
-  void PlanLayers(const krMultiLayerRotConfSpace::Layers& layers, size_t current);
-  std::vector<krBlade> PlanPaths(krImpellerLayer& layer);
   void AddChannels(krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress,
                    pass& layerPass);
   void AddBlades(krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress,
@@ -48,11 +44,9 @@ class krRawCutCreator {
   const kr5axParams& params_;
   krCutConverter converter_;
   krRoughingCutCreator roughingCutCreator_;
-  krTurnsOfLinks turnsOfLinks_;
-  size_t plannedLayers_ = 0;
   krCutConverter::Options options_;
   std::optional<krBarrelRests> barrelRests_;
-  double toolRadius_, maxAngleChange_;
+  double maxAngleChange_;
   bool isHelical_;
   // Where the tip would stand at the end of a helix if the tool didn't go up to the blade, which it does in
   // its own way on each layer.

@@ -33,10 +33,10 @@ Attributes MakeAttributes(const krChannelCut& channelCut, int layerIndex) {
   attributes.SetAttribute<Attributes::FirstSlice>(cut.index == 0);
   attributes.SetAttribute<Attributes::RightSide>(isWall(0, krRoughingCut::Kind::FinalFirstWall));
   attributes.SetAttribute<Attributes::LeftSide>(isWall(1, krRoughingCut::Kind::FinalSecondWall));
-  attributes.SetAttribute<Attributes::Incomplete>(channelCut.IsTorn());
+  attributes.SetAttribute<Attributes::Incomplete>(channelCut.isTorn);
   attributes.SetAttribute<Attributes::SliceIndex>(cut.number);
   attributes.SetAttribute<Attributes::PassIndex>(cut.passIndex);
-  attributes.SetAttribute<Attributes::ChannelIndex>(channelCut.areaIndex);
+  attributes.SetAttribute<Attributes::ChannelIndex>(channelCut.channelIndex);
   attributes.SetAttribute<Attributes::LayerIndex>(layerIndex);
   attributes.SetAttribute<Attributes::FinalCut>(cut.IsFinal());
   attributes.SetAttribute<Attributes::ShiftedLevel>(cut.kind == krRoughingCut::Kind::ShiftedLevel);
@@ -45,7 +45,7 @@ Attributes MakeAttributes(const krChannelCut& channelCut, int layerIndex) {
 
 // What is made of a channel's cut.
 struct BuiltCut {
-  krChannelCut& cut;
+  const krChannelCut& cut;
   krTPContactInfoStash contacts;
   ::slice built{};
   std::vector<std::vector<krToolStop>> ways{};  // of the tool, along each part of the slice
@@ -61,15 +61,14 @@ std::vector<krKind<BuiltCut*>> FindAlikeCuts(const krImpellerLayer& layer, doubl
   std::map<const krBlade*, BuiltCut*> owners;
   for (BuiltCut& built : cuts) {
     const krChannelCut& cut = built.cut;
-    cut.slice->Filter();
-    if (!cut.area->kind || cut.slice->empty() || cut.GetPart().sliceFunction) {
+    if (!cut.kind) {
       kinds.push_back({&built});
       continue;
     }
     const auto blade = std::make_shared<krBlade>();
     blade->push_back(cut.slice);
     owners[blade.get()] = &built;
-    plans[{cut.area->GetCutKind(cut.plan.isSecondArea, cut.plan.place), cut.plan.level}].push_back(blade);
+    plans[{*cut.kind, cut.plan.level}].push_back(blade);
   }
   for (const auto& [plan, blades] : plans) {
     for (const krBladeKind& kind : FindAlikeForTips(blades, layer, tolerance)) {
@@ -106,20 +105,10 @@ std::vector<std::vector<krToolStop>> RepeatWays(const krImpellerLayer& layer, co
 
 }  // namespace
 
-const krChannelCuts& krRoughingCutCreator::Plan(krImpellerLayer& layer) {
-  std::unique_ptr<krChannelCuts>& cuts = planned_[&layer];
-  if (!cuts) cuts = std::make_unique<krChannelCuts>(params_, layer, toolRadius_);
-  return *cuts;
-}
-
-krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
-    krImpellerLayer& layer, int layerIndex, interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
-  Plan(layer);
-  const auto planned = planned_.extract(&layer);
-  krChannelCuts& channels = *planned.mapped();
-  hasEmptiedAreas_ = hasEmptiedAreas_ || channels.HasEmptiedAreas();
+void krRoughingCutCreator::AddCuts(const krImpellerLayer& layer, int layerIndex,
+                                   interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
   std::vector<BuiltCut> cuts;
-  for (krChannelCut& cut : channels.Get()) cuts.push_back({cut, contacts_.MakePart()});
+  for (const krChannelCut& cut : layer.channelCuts) cuts.push_back({cut, contacts_.MakePart()});
   const std::vector<krKind<BuiltCut*>> kinds = FindAlikeCuts(layer, params_.GetCutTolerance(), cuts);
   std::atomic<size_t> done = 0;
   const auto build = [&](BuiltCut* cut) {
@@ -137,16 +126,11 @@ krRoughingCutCreator::Left krRoughingCutCreator::CreateRoughingCuts(
     return true;
   };
   for (const auto& others : RepeatFirstOnes(kinds, buildAll, repeat)) buildAll(others);
-  const krChannelCuts::Gaps gaps = channels.FindGaps();
-  Left left{
-      .hasGaps = gaps.areThere, .hasWideGaps = gaps.areWide, .isOtherEndOpen = channels.IsOtherEndOpen()};
   for (BuiltCut& cut : cuts) {
     if (cut.built.GetContList().empty()) continue;
     contacts_.Append(cut.contacts, cut.built.GetContList());
     layerPass.GetSliceList().push_back(std::move(cut.built));
-    left.isTorn = left.isTorn || cut.cut.IsTorn();
   }
-  return left;
 }
 
 double krRoughingCutCreator::GetFeedRatePercent(const krRoughingCut& cut) const {
@@ -163,14 +147,7 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krCha
                                        krTPContactInfoStash& contacts) const {
   slice result;
   const krRoughingCut& cut = channelCut.plan;
-  const krDirRoughingArea& area = channelCut.GetPart();
-  std::shared_ptr<krSlice> cuts = channelCut.slice;
-  cuts->Filter();
-  if (cuts->empty()) return result;
   const auto [low, high] = channelCut.reach;
-  if (area.sliceFunction) cuts = area.sliceFunction(cuts, cut.place);
-  if (!cuts) return result;
-
   krCutConverter converter(offsetter_, &contacts, params_.GetMaxAngleChange() * mathdef::kDegToRad);
   krCutConverter::Place place{.pivotHeight = layer.GetPointCreator()->toolCenterToTipDist,
                               .feedRatePercent = GetFeedRatePercent(cut)};
@@ -188,7 +165,7 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krCha
     return FollowTool(part, layer.toolRetractor.Get(), placeTool);
   };
   size_t number = 0;
-  for (const auto& part : *cuts) {
+  for (const auto& part : *channelCut.slice) {
     if (part->empty()) continue;
     const auto contour = misc::MakeAutoPointer<CContour>(attributes);
     if (number == ways.size()) {
@@ -201,7 +178,7 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krCha
       place.position = position.get();
       double offset =
           offsetter_.GetOffset(low == high ? 0 : (position->GetT() - low) / (high - low), cut.place);
-      if (area.positionFunction) offset += area.positionFunction(*position);
+      if (channelCut.getLift) offset += channelCut.getLift(*position);
       place.offset = position->GetHubDir() * offset;
       converter.AddPosition(tool, place, *contour);
     }

@@ -11,7 +11,7 @@
 #include "engine/link/krplannedstock.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
-#include "toolpathstrategies/multiblade/output/krleftovers.h"
+#include "toolpathstrategies/multiblade/layers/krleftovers.h"
 #include "toolpathstrategies/multiblade/output/milldowntotips.h"
 
 namespace RotConfSpace {

@@ -26,10 +26,11 @@
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
 #include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/layers/completelayers.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
+#include "toolpathstrategies/multiblade/layers/krleftovers.h"
 #include "toolpathstrategies/multiblade/output/adaptlinkparams.h"
 #include "toolpathstrategies/multiblade/output/findbarends.h"
-#include "toolpathstrategies/multiblade/output/krleftovers.h"
 #include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
 #include "toolpathstrategies/multiblade/output/krroughingstock.h"
 #include "toolpathstrategies/multiblade/output/krtpcontactinfostash.h"
@@ -170,13 +171,15 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
   if (axis_ && GetPattern(params_) == krImpellerPatternParams::Pattern::IpRoughing)
     stock_.emplace(params_, arguments_.geoSet, tool_, *axis_, *geometry_, space->GetRcs());
 
-  RotConfSpace::krRawCutCreator cutCreator(params_, *space->GetVariableOffsetter(), contacts_,
-                                           tool_.GetDiameter() / 2);
+  leftovers_ =
+      RotConfSpace::CompleteLayers(params_, tool_.GetDiameter() / 2, space->GetRcs(),
+                                   *progress->CreateChild(L"RotConfSpace::CompleteLayers", 0, 0.8, 0.85));
+  RotConfSpace::krRawCutCreator cutCreator(params_, *space->GetVariableOffsetter(), contacts_);
   cutCreator.AddSwarfPaths(space->GetSwarfPaths(), cuts);
-  leftovers_ = cutCreator.AddLayers(
+  cutCreator.AddLayers(
       space->GetRcs(),
-      *progress->CreateChild(L"TPCreatorImpeller::CreateRawCuts::krImpellerLayer::iterator", 0, 0.8, 1),
-      cuts);
+      *progress->CreateChild(L"TPCreatorImpeller::CreateRawCuts::krImpellerLayer::iterator", 0, 0.85, 1),
+      cuts, leftovers_);
   MergeShortMovesOfCuts(params_, tool_, cuts);
   const double minLeadAngle =
       krImpellerParamsHelper::GetImpellerParams(params_).GetTiltParams().GetMinLeadAngle();

@@ -15,10 +15,9 @@ using Point = krPlannedStock::Point;
 
 // Calls visit(area, center, up) for places of the ball on all planned cuts, so far from each other.
 template <class Visit>
-void ForEachPlace(const krRoughingAreas& areas, const misc::krAutoPointer<krToolPositionCreator>& creator,
-                  double step, const Visit& visit) {
-  const krRoughAreaSliceCreator slices(creator);
-  for (const auto& area : areas) {
+void ForEachPlace(const krLayerPlan& plan, double step, const Visit& visit) {
+  for (const auto& [area, creator] : plan.channels) {
+    const krRoughAreaSliceCreator slices(creator);
     const krDirRoughingArea& part = area->GetDirection();
     const uint32_t count = std::max(1u, area->cutCount.value_or(2));
     for (uint32_t i = 0; i < count; ++i) {
@@ -41,13 +40,12 @@ void ForEachPlace(const krRoughingAreas& areas, const misc::krAutoPointer<krTool
 
 }  // namespace
 
-std::vector<krPlannedStock::Sample> SampleChannels(const krRoughingAreas& areas,
-                                                   const misc::krAutoPointer<krToolPositionCreator>& creator,
-                                                   double layerHeight, double toolRadius) {
+std::vector<krPlannedStock::Sample> SampleChannels(const krLayerPlan& plan, double layerHeight,
+                                                   double toolRadius) {
   const double step = toolRadius;
   const int levels = std::max(1, static_cast<int>(std::ceil(layerHeight / (toolRadius / 4))));
   std::vector<krPlannedStock::Sample> samples;
-  ForEachPlace(areas, creator, step, [&](const krRoughingArea& area, const Point& center, const Point& up) {
+  ForEachPlace(plan, step, [&](const krRoughingArea& area, const Point& center, const Point& up) {
     // What lies farther from a cut isn't asked of it.
     const double width = std::min(2 * toolRadius, area.maxWidth.value_or(0) * area.GetCutStep());
     const double volume = step * width * layerHeight / levels;
@@ -57,17 +55,15 @@ std::vector<krPlannedStock::Sample> SampleChannels(const krRoughingAreas& areas,
   return samples;
 }
 
-std::optional<Point> FindUncutPlace(const krRoughingAreas& areas,
-                                    const misc::krAutoPointer<krToolPositionCreator>& creator,
-                                    double layerHeight, double toolRadius,
-                                    const std::vector<cadcam::kr3dPolyLine<double>>& cuts) {
+std::optional<Point> FindUncutPlace(const krLayerPlan& plan, double layerHeight, double toolRadius,
+                                    const krBallWays& cuts) {
   cadcam::kr3dDistCalcPolyLineOpt toCuts;
   for (const auto& cut : cuts) toCuts.AddPolyLine(cut);
   toCuts.Init();
   const double depth = toolRadius - std::min(layerHeight, toolRadius) / 2;
   std::vector<Point> points;
   std::vector<double> distances;
-  ForEachPlace(areas, creator, toolRadius / 2, [&](const auto&, const Point& center, const Point& up) {
+  ForEachPlace(plan, toolRadius / 2, [&](const auto&, const Point& center, const Point& up) {
     points.push_back(center - up * depth);
     distances.push_back(toCuts.Calculate(center).distance);
   });

@@ -1073,12 +1073,14 @@ TEST(ImpellerRoughing, ClearsTheChannelsBetweenClamps) {
 
 // The next tool would be sent into full material. What the job doesn't ask for is no reason to warn.
 TEST(ImpellerRoughing, WarnsOfChannelsThatStayUncut) {
-  for (const auto type : {krImpellerPatternParams::RoughingType::RtFlowline,
-                          krImpellerPatternParams::RoughingType::RtAdaptive}) {
+  using Type = krImpellerPatternParams::RoughingType;
+  for (const auto& [type, finishesWalls] :
+       {std::pair(Type::RtFlowline, false), {Type::RtAdaptive, false}, {Type::RtAdaptive, true}}) {
     for (const bool isBlocked : {false, true}) {
       RoughingJob job(Wheel{.bladeCount = 3, .twist = 0});
       krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
       impeller.GetPatternParams().SetRoughingType(type);
+      impeller.GetAdaptiveParams().SetPreFinishFlg(finishesWalls);
       impeller.GetMachLayerDefParams().SetDistBetwLayers(10);
       impeller.GetCutParams().SetStepover(8);
       // It stands on the hub, below the upper layer.
@@ -1098,7 +1100,7 @@ TEST(ImpellerRoughing, WarnsOfChannelsThatStayUncut) {
         EXPECT_LT(angle, 2 * std::numbers::pi / 3);
       }
       EXPECT_EQ(warnings.texts, std::vector<std::wstring>(isBlocked, kChannelsStayUncut))
-          << static_cast<int>(type);
+          << static_cast<int>(type) << finishesWalls;
     }
   }
 }

@@ -41,6 +41,13 @@ std::vector<krBarrelContact> GetBarrelContacts(const krBlades& blades, double sp
   return contacts;
 }
 
+// So much stays a layer above the uppermost cut.
+krBarrelRests::krBarrelRests(const krImpellerLayer& first, double tolerance)
+    : tool_(*first.GetPointCreator()),
+      blades_(*first.contactAndNormalFinder),
+      flank_(*tool_.barrel),
+      allowed_(2 * tolerance + first.layerHeight * first.layerHeight / (2 * flank_.profileRadius)) {}
+
 void krBarrelRests::AddStops(const std::vector<krToolStop>& stops) {
   const double step = flank_.ballRadius / 2;
   for (size_t i = 1; i < stops.size(); ++i) {
@@ -61,7 +68,7 @@ double krBarrelRests::GetLength(const std::vector<Place>& places) {
   return length;
 }
 
-std::vector<krBarrelRests::Place> krBarrelRests::FindPlaces(double allowed) const {
+std::vector<krBarrelRests::Place> krBarrelRests::FindPlaces() const {
   std::vector<cadcam::krNearestTree::Box> boxes;
   for (const Stand& stand : stands_) boxes.emplace_back(stand.center, stand.center);
   const cadcam::krNearestTree tree(boxes);
@@ -74,23 +81,23 @@ std::vector<krBarrelRests::Place> krBarrelRests::FindPlaces(double allowed) cons
     tree.Visit(point, reach * reach, [&](uint32_t number) {
       const Stand& stand = stands_[tree.GetOrder()[number]];
       place.depth = std::min(place.depth, flank_.GetGap(stand.tip, stand.axis, point));
-      return place.depth <= allowed ? -1 : reach * reach;
+      return place.depth <= allowed_ ? -1 : reach * reach;
     });
   });
-  std::erase_if(places, [&](const Place& place) { return place.depth <= allowed; });
+  std::erase_if(places, [&](const Place& place) { return place.depth <= allowed_; });
   return places;
 }
 
-krBarrelRests::Rest krBarrelRests::Find(double allowed) const {
+krBarrelRests::Rest krBarrelRests::Find() const {
   constexpr size_t kSamples = 150;
   constexpr double kThinner = 0.99;  // where nearly this one fits, something else is in its way
   const double width = 2 * flank_.ballRadius;
-  std::vector<Place> places = FindPlaces(allowed);
+  std::vector<Place> places = FindPlaces();
   if (GetLength(places) <= width) return {};
   std::vector<Place> narrow;
   const size_t step = 1 + places.size() / kSamples;
   for (size_t i = 0; i < places.size(); i += step) narrow.push_back(places[i]);
-  const krBarrelRoom room(tool_, blades_, allowed);
+  const krBarrelRoom room(tool_, blades_, allowed_);
   misc::krParallelForEach({}, narrow,
                           [&](Place& place, size_t) { place.fittingWidth = room.FindWidth(*place.contact); });
   std::erase_if(narrow, [&](const Place& place) {

@@ -17,9 +17,8 @@ std::vector<krBarrelContact> GetBarrelContacts(const krBlades& blades, double sp
 
 class krBarrelRests {
  public:
-  // Both must outlive it.
-  krBarrelRests(const krStaticPosCreator& tool, const krContactAndNormalFinder& blades)
-      : tool_(tool), blades_(blades), flank_(*tool.barrel) {}
+  // Of all layers this is the first one, which must outlive the rests.
+  krBarrelRests(const krImpellerLayer& first, double tolerance);
 
   void Plan(const std::vector<krBarrelContact>& contacts) {
     planned_.insert(planned_.end(), contacts.begin(), contacts.end());
@@ -33,7 +32,7 @@ class krBarrelRests {
     double fittingWidth = 0;
   };
   // None where these places are shorter than the mill is wide, all together.
-  Rest Find(double allowed) const;
+  Rest Find() const;
 
  private:
   struct Stand {
@@ -45,11 +44,12 @@ class krBarrelRests {
     double fittingWidth = 0;
   };
   static double GetLength(const std::vector<Place>& places);
-  std::vector<Place> FindPlaces(double allowed) const;
+  std::vector<Place> FindPlaces() const;
 
   const krStaticPosCreator& tool_;
   const krContactAndNormalFinder& blades_;
   krBarrelFlank flank_;
+  double allowed_;
   std::vector<krBarrelContact> planned_;
   std::vector<Stand> stands_;
 };

@@ -80,7 +80,7 @@ class Channels {
   }
 
   bool IsPlanned(const krBarrelContact& place) const {
-    return std::ranges::any_of(layer_.plannedContacts, [&](const krBarrelContact& planned) {
+    return std::ranges::any_of(layer_.plan.contacts, [&](const krBarrelContact& planned) {
       return Distance(planned.point, place.point) < ballRadius_;
     });
   }

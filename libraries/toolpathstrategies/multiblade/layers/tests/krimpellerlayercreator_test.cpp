@@ -258,8 +258,8 @@ TEST_F(LayerCreator, WallsThatFollowArcsMeetNoStock) {
   info.SetHubOffset(12);
   info.upperHubOffset = 12 + 20;
   const auto layer = Create();
-  EXPECT_GT(layer->plannedLength, 500);
-  EXPECT_NEAR(layer->MeasureLength(), layer->plannedLength, 0.1);
+  EXPECT_GT(layer->plan.length, 500);
+  EXPECT_NEAR(layer->MeasureLength(), layer->plan.length, 0.1);
 }
 
 // The ball that stands for a flat tip rests on the layer; the tip comes down to it afterwards.

@@ -22,6 +22,7 @@
 #include "misc/krupdatehandlermanager.h"
 #include "misc/tests/getexception.h"
 #include "params/kr5axparams.h"
+#include "params/krimpelleradaptiveparams.h"
 #include "params/krimpellerblendfinishparams.h"
 #include "params/krimpellercutparams.h"
 #include "params/krimpellermachlayerdefparams.h"
@@ -35,6 +36,7 @@
 #include "toolpathstrategies/multiblade/blend/layercurves.h"
 #include "toolpathstrategies/multiblade/cuts/tests/meshotherwise.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
+#include "toolpathstrategies/multiblade/layers/completelayers.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 
@@ -989,10 +991,17 @@ TEST_F(ImpellerJob, AdaptiveLayersMissOnlyWhatNoCutClears) {
     const auto layers = Create(tool)->GetRcs();
     ASSERT_EQ(layers.size(), 1);
     EXPECT_EQ(layers.front()->adaptivePaths.size(), 5);
-    const double missing = layers.front()->plannedLength - layers.front()->MeasureLength();
+    const double missing = layers.front()->plan.length - layers.front()->MeasureLength();
     EXPECT_EQ(std::abs(missing) < kBallRadius, isComplete) << missing;
     const krNewTilterInterface& tilter = *layers.front()->tilter;
     EXPECT_NEAR(tilter.GetShortWay(), std::max(1.0, kShortWay * tilter.GetImpellerSize()) + lag, 1e-9);
+
+    // Also where the walls are finished afterwards, which is planned by itself.
+    impeller.GetAdaptiveParams().SetPreFinishFlg(true);
+    auto withWalls = Create(tool)->GetRcs();
+    impeller.GetAdaptiveParams().SetPreFinishFlg(false);
+    auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
+    EXPECT_EQ(CompleteLayers(job, kBallRadius, withWalls, progress).doubtful.empty(), isComplete);
   }
 }
 

@@ -18,6 +18,7 @@
 #include "platform/os/messagebox.h"
 #include "platform/os/tests/warnings.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
+#include "toolpathstrategies/multiblade/layers/completelayers.h"
 #include "toolpathstrategies/multiblade/tool/krbarrelrests.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
@@ -48,7 +49,14 @@ std::shared_ptr<krCut> MakeCut(const std::vector<std::shared_ptr<krToolPosition>
 struct RawCuts : testing::Test {
   RawCuts() { params.SetMaxAngleChange(10); }
 
-  krRawCutCreator MakeCreator() { return {params, offsetter, contacts, kBallRadius}; }
+  // With what they leave.
+  void AddLayers(krMultiLayerRotConfSpace::Layers layers) {
+    cuts = {};
+    auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"Layers");
+    krLeftovers leftovers = CompleteLayers(params, kBallRadius, layers, progress);
+    krRawCutCreator(params, offsetter, contacts).AddLayers(layers, progress, cuts, leftovers);
+    leftovers.WarnUser(params);
+  }
   krImpellerCutParams& GetCutParams() {
     return params.GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams();
   }
@@ -74,9 +82,7 @@ struct RawCuts : testing::Test {
 
   // The points of each contour, by pass.
   std::vector<std::vector<size_t>> Convert(const krMultiLayerRotConfSpace::Layers& layers) {
-    cuts = {};
-    auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"Layers");
-    MakeCreator().AddLayers(layers, progress, cuts).WarnUser(params);
+    AddLayers(layers);
     std::vector<std::vector<size_t>> sizes;
     for (const pass& p : cuts.GetPassList()) {
       sizes.emplace_back();
@@ -276,7 +282,7 @@ struct BarrelJob {
     checker->AddMesh(mesh, 0);
     layer->contactAndNormalFinder = misc::MakeAutoPointer<krContactAndNormalFinder>(
         checker, misc::krAutoPointer<krContour>(), space, kWidest);
-    layer->plannedContacts = GetBarrelContacts(layer->GetBlades(), 1);
+    layer->plan.contacts = GetBarrelContacts(layer->GetBlades(), 1);
     return layer;
   }
 
@@ -812,7 +818,7 @@ TEST_F(RawCuts, WarnsOfChannelsThatLoseWholeCuts) {
       (*area->first)[wall] = channel.MakeSlice([&](double) { return wall; }, {{0, 5, 10}});
     area->cutCount = 5;
     layer->GetRoughAreas().push_back(area);
-    layer->plannedAreas = layer->GetRoughAreas().Clone();
+    layer->plan.channels.push_back({area->Clone(), channel.creator});
     area->first->at(1)->front()->isStartComplete = !isBlocked;
     area->first->at(1)->front()->isEndComplete = isOtherEndOpen;
     std::vector<std::wstring> warnings;
@@ -866,8 +872,9 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
       (*area->first)[wall]->SetIncomplete(halfGap > 0);
     }
     area->first->untilted = untilted;
-    layer->plannedAreas.push_back(std::make_shared<krRoughingArea>(*area));
-    layer->plannedAreas.front()->first = untilted;
+    const auto planned = std::make_shared<krRoughingArea>(*area);
+    planned->first = untilted;
+    layer->plan.channels.push_back({planned, channel.creator});
     return layer;
   };
   const struct {
@@ -886,9 +893,7 @@ TEST_F(RawCuts, WarnsOfTornChannelsOnlyWhereSomethingStays) {
   });
   const auto add = [&](const krMultiLayerRotConfSpace::Layers& layers) {
     warnings.clear();
-    cuts = {};
-    auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"Layers");
-    MakeCreator().AddLayers(layers, progress, cuts).WarnUser(params);
+    AddLayers(layers);
   };
   for (const auto& c : cases) {
     GetCutParams().SetRestMaterialHandlingMode(c.mode);
@@ -942,10 +947,7 @@ TEST_F(RawCuts, JobsGoOnBelowANarrowStripBesideAWall) {
     size_t passes;
   } cases[] = {{0, 1, 3}, {1, 1, 3}, {2, 1, 1}, {2, 0.6, 3}};
   for (const auto& c : cases) {
-    cuts = {};
-    auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"Layers");
-    MakeCreator().AddLayers({makeLayer(0, 1), makeLayer(c.tornCuts, c.width), makeLayer(0, 1)}, progress,
-                            cuts);
+    AddLayers({makeLayer(0, 1), makeLayer(c.tornCuts, c.width), makeLayer(0, 1)});
     EXPECT_EQ(cuts.GetPassList().size(), c.passes) << c.tornCuts << ' ' << c.width;
   }
 }
@@ -1081,7 +1083,7 @@ TEST_F(RawCuts, HelicalCutsGoOnWhereTheyMeet) {
 
 TEST_F(RawCuts, SwarfPathsMakeOnePass) {
   const cc::krStaticPos a({0, 0, 0}, {0, 0, 1}, {1, 0, 0}), b({5, 0, 0}, {0, 0, 1}, {1, 0, 0});
-  MakeCreator().AddSwarfPaths({{a, b}, {b, a}}, cuts);
+  krRawCutCreator(params, offsetter, contacts).AddSwarfPaths({{a, b}, {b, a}}, cuts);
   ASSERT_EQ(1, cuts.GetPassList().size());
   EXPECT_EQ(2, cuts.GetPassList().front().GetSliceList().size());
   EXPECT_TRUE(cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points[0].marker);

@@ -24,10 +24,10 @@ TEST(SampleChannels, SamplesStandForTheWholeStock) {
   }
   area->cutCount = 23;
   area->maxWidth = kAngle * kRadius;
-  krRoughingAreas areas;
-  areas.push_back(area);
+  krLayerPlan plan;
+  plan.channels.push_back({area, channel.creator});
   double volume = 0;
-  for (const auto& sample : SampleChannels(areas, channel.creator, kHeight, test::Channel::kBallRadius)) {
+  for (const auto& sample : SampleChannels(plan, kHeight, test::Channel::kBallRadius)) {
     volume += sample.volume;
     const double radius = std::hypot(sample.point.x, sample.point.y);
     EXPECT_GT(radius, kRadius - 0.01);

@@ -7,6 +7,7 @@
 #include "params/krimpellercutparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/adaptive/liftadaptivepaths.h"
+#include "toolpathstrategies/multiblade/layers/completelayers.h"
 #include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/tests/millsetup.h"
@@ -153,7 +154,9 @@ TEST(TurnsOfTips, ToolsTurnEvenlyWhereTheyFinallyStand) {
     krTPContactInfoStash contacts;
     TPCuts cuts;
     auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
-    krRawCutCreator(job, noOffsets, contacts, kRadius).AddLayers({layer}, progress, cuts);
+    krMultiLayerRotConfSpace::Layers layers{layer};
+    krLeftovers leftovers = CompleteLayers(job, kRadius, layers, progress);
+    krRawCutCreator(job, noOffsets, contacts).AddLayers(layers, progress, cuts, leftovers);
     ASSERT_EQ(cuts.GetPassList().size(), 1) << kind;
     krCut path;
     for (const auto& point :

@@ -9,6 +9,7 @@
 
 #include "engine/link/krplannedstock.h"
 #include "params/kr5axparams.h"
+#include "toolpathstrategies/multiblade/tool/krbarrelrests.h"
 
 namespace RotConfSpace {
 
@@ -18,12 +19,12 @@ struct krLeftovers {
   // Of jobs that avoid incomplete layers, the first of those; or one in front of all that meet a blade.
   enum class LastLayer { Last, BeforeIncomplete, BeforeBlades };
   LastLayer lastLayer = LastLayer::Last;
-  bool isAll = false;            // the toolpath is empty
-  bool isInChannels = false;     // where the tool has no room
-  bool isOtherEndOpen = false;   // of channels, from which cuts would reach some of that
-  double belowFlatTip = 0;       // how much a tip that stands on its edge leaves there
-  double besideBarrel = 0;       // how much a barrel leaves on the blades
-  double fittingBarrel = 0;      // how wide one may be that has room there; 0 where this one has
+  bool isAll = false;              // the toolpath is empty
+  bool isInChannels = false;       // where the tool has no room
+  bool isAnyChannelEmpty = false;  // the tool has reached nothing in it
+  bool isOtherEndOpen = false;     // of channels, from which cuts would reach some of that
+  double belowFlatTip = 0;         // how much a tip that stands on its edge leaves there
+  krBarrelRests::Rest besideBarrel{};
   bool hasEnclosedCuts = false;  // to which the tool finds no way
   bool hasShortenedCuts = false;
   bool isInWay = false;      // of shank or holder, at feed
@@ -32,7 +33,7 @@ struct krLeftovers {
   double beyondLeadingEdge = 0, beyondTrailingEdge = 0;
 
   // For each of them a place where something stands, as far as one is known.
-  Place inChannels, belowTip, besideFlank, offWays, inWay, aboveTips;
+  Place inChannels, belowTip, offWays, inWay, aboveTips;
 
   // What was planned on layers that have lost some of it. Lower layers may take it.
   std::vector<krPlannedStock::Sample> doubtful{};

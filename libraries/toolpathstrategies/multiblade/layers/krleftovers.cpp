@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/output/krleftovers.h"
+#include "toolpathstrategies/multiblade/layers/krleftovers.h"
 
 #include "mathdef/lengthtext.h"
 #include "params/krimpellerparamshelper.h"
@@ -74,15 +74,15 @@ void krLeftovers::WarnUser(const kr5axParams& params) const {
         GetPlace(params, inChannels));
   }
   if (belowFlatTip > 0) WarnOfFlatTip(params, belowFlatTip, belowTip);
-  if (besideBarrel > 0) {
-    os::ShowWarning(L"The barrel mill leaves " + GetLength(params, besideBarrel) +
+  if (besideBarrel.depth > 0) {
+    os::ShowWarning(L"The barrel mill leaves " + GetLength(params, besideBarrel.depth) +
                     L" and more on some places of the blades: " +
-                    (fittingBarrel > 0
+                    (besideBarrel.fittingWidth > 0
                          ? L"it is too thick for the channels there, in which one of up to " +
-                               GetLength(params, fittingBarrel) + L" has room."
+                               GetLength(params, besideBarrel.fittingWidth) + L" has room."
                          : L"its tip has no room there above the hub, or it finds no free direction within "
                            L"the job's limits.") +
-                    GetPlace(params, besideFlank));
+                    GetPlace(params, besideBarrel.place));
   }
   if (hasEnclosedCuts) {
     os::ShowWarning(L"Some places stay uncut: the tool has room there, but finds no way in or out." +

@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/output/turnsoflinks.h"
+#include "toolpathstrategies/multiblade/layers/turnsoflinks.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/output/krchannelcuts.h"
+#include "toolpathstrategies/multiblade/layers/krchannelcuts.h"
 
 #include <algorithm>
 #include <optional>
@@ -20,10 +20,6 @@ namespace RotConfSpace {
 namespace {
 
 constexpr double kNear = 0.25;  // of the radius, of which 3 % are left there
-
-void ForEach(std::span<krChannelCut> cuts, const std::function<void(krChannelCut&)>& work) {
-  misc::krParallelForEach({.chunkSize = 1}, cuts, work);
-}
 
 // A channel's walls end, or begin, within a hair of each other: what runs between them is pushed aside by the
 // first one, and back by the other. Straight on it stays between them, too.
@@ -70,12 +66,30 @@ krChannelCuts::krChannelCuts(const kr5axParams& params, krImpellerLayer& layer, 
   MakeSlices(leavesOutUnreachable, rests);
   FitSlices(cuts_);
   AddRests();
+  for (const Cut& cut : cuts_) cut.slice->Filter();
 }
 
-std::vector<krBlade> krChannelCuts::GetPaths() const {
-  std::vector<krBlade> paths(cuts_.size());
-  for (size_t i = 0; i < cuts_.size(); ++i) paths[i].push_back(cuts_[i].slice);
-  return paths;
+void krChannelCuts::ForEach(std::span<Cut> cuts, const std::function<void(Cut&)>& work) {
+  misc::krParallelForEach({.chunkSize = 1}, cuts, work);
+}
+
+std::vector<krChannelCut> krChannelCuts::Get() const {
+  std::vector<krChannelCut> cuts;
+  for (const Cut& cut : cuts_) {
+    const krDirRoughingArea& part = cut.GetPart();
+    if (cut.slice->empty()) continue;
+    const auto slice = part.sliceFunction ? part.sliceFunction(cut.slice, cut.plan.place) : cut.slice;
+    if (!slice) continue;
+    cuts.push_back({.plan = cut.plan,
+                    .channelIndex = cut.channelIndex,
+                    .slice = slice,
+                    .reach = cut.reach,
+                    .isTorn = cut.IsTorn(),
+                    .getLift = part.positionFunction});
+    if (cut.area->kind && !part.sliceFunction)
+      cuts.back().kind = cut.area->GetCutKind(cut.plan.isSecondArea, cut.plan.place);
+  }
+  return cuts;
 }
 
 void krChannelCuts::Plan() {
@@ -87,15 +101,15 @@ void krChannelCuts::Plan() {
 
   const bool firstSide = krImpellerParamsHelper::IsStartFromLeadingEdge(params_);
   bool side = firstSide;
-  int areaIndex = 0;
+  int channelIndex = 0;
   for (const auto& area : order) {
     if (!krImpellerParamsHelper::GetConnectByShortestDistanceFlag(params_)) side = firstSide;
     for (const krRoughingCut& cut :
          PlanRoughingCuts(params_, *area, {layer_.layerHeight, layer_.isFinalCutLayer}, side))
-      cuts_.push_back({.areaIndex = areaIndex, .area = area.get(), .plan = cut});
+      cuts_.push_back({.channelIndex = channelIndex, .area = area.get(), .plan = cut});
     if (layer_.untouchedPlaces)
       layer_.untouchedPlaces->AllowSpacing(area->maxWidth.value_or(0) * area->GetCutStep());
-    ++areaIndex;
+    ++channelIndex;
   }
 }
 
@@ -121,16 +135,16 @@ krChannelCuts::Rests krChannelCuts::RemoveUnreachableCuts() {
 }
 
 bool krChannelCuts::IsOtherEndOpen() const {
-  return isOtherEndOpen_ || std::ranges::any_of(cuts_, [](const krChannelCut& cut) {
+  return isOtherEndOpen_ || std::ranges::any_of(cuts_, [](const Cut& cut) {
            const bool isFromBothEnds = cut.area->first && cut.area->second;
            return !isFromBothEnds && cut.plan.level == 0 && CanBeReachedFromEnd(cut.rest);
          });
 }
 
 void krChannelCuts::MakeSlices(bool leavesOutUnreachable, const Rests& rests) {
-  ForEach(cuts_, [&](krChannelCut& cut) { MakeSlice(rests, cut); });
+  ForEach(cuts_, [&](Cut& cut) { MakeSlice(rests, cut); });
   FindOwnWays();
-  ForEach(cuts_, [&](krChannelCut& cut) {
+  ForEach(cuts_, [&](Cut& cut) {
     if (cut.findsOwnWay && leavesOutUnreachable)
       cut.rest = cut.slice->RemoveUnreachableStuff(GetShortestBreak(*cut.area));
     krSlice whole = *cut.slice;
@@ -139,7 +153,7 @@ void krChannelCuts::MakeSlices(bool leavesOutUnreachable, const Rests& rests) {
   });
 }
 
-void krChannelCuts::MakeSlice(const Rests& rests, krChannelCut& cut) const {
+void krChannelCuts::MakeSlice(const Rests& rests, Cut& cut) const {
   const krDirRoughingArea& part = cut.GetPart();
   const double place = cut.plan.place;
   const auto known = part.find(place);
@@ -164,7 +178,7 @@ void krChannelCuts::MakeSlice(const Rests& rests, krChannelCut& cut) const {
 void krChannelCuts::FindOwnWays() {
   std::vector<krNewTilterInterface::krChannelCuts> channels;
   std::map<const krDirRoughingArea*, size_t> numbers;
-  const auto getSlice = [&](const krChannelCut& cut) -> std::shared_ptr<krSlice>& {
+  const auto getSlice = [&](const Cut& cut) -> std::shared_ptr<krSlice>& {
     const krDirRoughingArea* const part = &cut.GetPart();
     const auto [number, isNew] = numbers.try_emplace(part, channels.size());
     if (isNew) {
@@ -175,33 +189,33 @@ void krChannelCuts::FindOwnWays() {
     }
     return channels[number->second].slices[cut.plan.place];
   };
-  for (const krChannelCut& cut : cuts_) {
+  for (const Cut& cut : cuts_) {
     if (cut.findsOwnWay) getSlice(cut) = cut.slice;
   }
   if (channels.empty()) return;
   layer_.tilter->Do(channels);
   // Several levels and passes may have the same place.
-  for (krChannelCut& cut : cuts_) {
+  for (Cut& cut : cuts_) {
     if (cut.findsOwnWay && getSlice(cut) != cut.slice) cut.slice = getSlice(cut)->Clone();
   }
 }
 
-void krChannelCuts::FitSlices(std::span<krChannelCut> cuts) const {
+void krChannelCuts::FitSlices(std::span<Cut> cuts) const {
   const double tolerance = 0.5 * params_.GetCutTolerance();
   constexpr double kHook = 0.05;  // along the channel, as a part of the tool's radius
-  ForEach(cuts, [&](krChannelCut& cut) {
+  ForEach(cuts, [&](Cut& cut) {
     const bool isBetweenWalls = cut.plan.place > 0 && cut.plan.place < 1;
     for (const auto& part : *cut.slice) {
       if (isBetweenWalls) RemoveHooks(kHook * toolRadius_, *part);
       layer_.positionCreator->FollowLayer(*part, tolerance);
     }
   });
-  for (krChannelCut& cut : cuts) {
+  for (Cut& cut : cuts) {
     if (!(cut.plan.level > 0)) continue;
     for (const auto& part : *cut.slice)
       layer_.retractToLayer->ApplyRetract(cut.plan.level, *part, cut.plan.place <= 0.5);
   }
-  ForEach(cuts, [&](krChannelCut& cut) {
+  ForEach(cuts, [&](Cut& cut) {
     for (const auto& part : *cut.slice) {
       if (layer_.cutDirection.IsSet()) (*layer_.cutDirection)(*cut.slice, *part);
     }
@@ -237,16 +251,16 @@ void krChannelCuts::AddRests() {
         return true;
       });
       if (slice->empty()) continue;
-      cuts_.push_back({.areaIndex = cuts_[i].areaIndex,
+      cuts_.push_back({.channelIndex = cuts_[i].channelIndex,
                        .area = &area,
                        .plan = cuts_[i].plan,
                        .slice = slice,
                        .reach = cuts_[i].reach});
     }
-    const std::span<krChannelCut> added = std::span(cuts_).subspan(count);
+    const std::span<Cut> added = std::span(cuts_).subspan(count);
     FitSlices(added);
     // They may begin later now.
-    for (const krChannelCut& cut : added)
+    for (const Cut& cut : added)
       cut.slice->remove_if(
           [&](const std::shared_ptr<krCut>& part) { return part->empty() || !isBeside(part); });
   }
@@ -254,7 +268,7 @@ void krChannelCuts::AddRests() {
 
 cadcam::kr3dDistCalcPolyLineOpt krChannelCuts::GetMadeCuts() const {
   cadcam::kr3dDistCalcPolyLineOpt made;
-  for (const krChannelCut& cut : cuts_) {
+  for (const Cut& cut : cuts_) {
     if (cut.plan.level > 0) continue;
     for (const auto& part : *cut.slice) {
       cadcam::kr3dPolyLine<double> line;
@@ -269,13 +283,13 @@ cadcam::kr3dDistCalcPolyLineOpt krChannelCuts::GetMadeCuts() const {
 krChannelCuts::Gaps krChannelCuts::FindGaps() const {
   // Of the distance between cuts, which may lie closer where the channel narrows.
   constexpr double kStrip = 1.25;
-  const auto isMissing = [](const krChannelCut& cut) {
+  const auto isMissing = [](const Cut& cut) {
     return cut.plan.level == 0 && (cut.IsTorn() || cut.slice->empty());
   };
   Gaps gaps;
   if (std::ranges::none_of(cuts_, isMissing)) return gaps;
   const cadcam::kr3dDistCalcPolyLineOpt made = GetMadeCuts();
-  for (const krChannelCut& cut : cuts_) {
+  for (const Cut& cut : cuts_) {
     if (!isMissing(cut) || gaps.areWide) continue;
     const auto& untilted = cut.GetPart().untilted;
     const auto planned = untilted ? sliceCreator_.CreateOneSidedSlice(*untilted, cut.plan.place) : nullptr;

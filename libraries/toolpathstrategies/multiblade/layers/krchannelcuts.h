@@ -1,6 +1,8 @@
-// The cuts of a layer's channels as slices, fitted to the layer: what the tool reaches of them, and no more.
+// Makes the cuts between the walls of a layer's channels, fitted to the layer: what the tool reaches of them,
+// and no more.
 #pragma once
 
+#include <functional>
 #include <list>
 #include <map>
 #include <memory>
@@ -16,29 +18,14 @@
 
 namespace RotConfSpace {
 
-// A cut that is planned in one of the layer's channels.
-struct krChannelCut {
-  int areaIndex;
-  const krRoughingArea* area;
-  krRoughingCut plan;
-  std::shared_ptr<krSlice> slice{};
-  std::list<std::shared_ptr<krCut>> rest{};  // what can't be reached from its start
-  std::pair<double, double> reach{};         // along the channel, with the rest
-  bool findsOwnWay = false;
-
-  const krDirRoughingArea& GetPart() const { return *(plan.isSecondArea ? area->second : area->first); }
-  bool IsTorn() const { return GetPart().IsIncomplete() || slice->IsIncomplete(); }
-};
-
 class krChannelCuts {
  public:
   // Takes out of the layer's areas what can't be reached. All must outlive the cuts.
   krChannelCuts(const kr5axParams& params, krImpellerLayer& layer, double toolRadius);
 
-  // One for each cut that is planned, in their order, and then others for what lies behind breaks.
-  std::vector<krChannelCut>& Get() { return cuts_; }
-  // The same, each as a path of its own.
-  std::vector<krBlade> GetPaths() const;
+  // One for each cut that is planned, in their order, and then others for what lies behind breaks. None where
+  // nothing can be reached.
+  std::vector<krChannelCut> Get() const;
   // Whether a channel had nothing that can be reached.
   bool HasEmptiedAreas() const { return hasEmptiedAreas_; }
   // Whether cuts from the other end would reach some of what these lack.
@@ -55,6 +42,19 @@ class krChannelCuts {
  private:
   using Cuts = std::list<std::shared_ptr<krCut>>;
   using Rests = std::map<const krSlice*, Cuts>;  // what can't be reached from the start of each slice
+  struct Cut {
+    int channelIndex;
+    const krRoughingArea* area;
+    krRoughingCut plan;
+    std::shared_ptr<krSlice> slice{};
+    Cuts rest{};                        // what can't be reached from its start
+    std::pair<double, double> reach{};  // along the channel, with the rest
+    bool findsOwnWay = false;
+
+    const krDirRoughingArea& GetPart() const { return *(plan.isSecondArea ? area->second : area->first); }
+    bool IsTorn() const { return GetPart().IsIncomplete() || slice->IsIncomplete(); }
+  };
+  static void ForEach(std::span<Cut> cuts, const std::function<void(Cut&)>& work);
 
   Rests RemoveUnreachableCuts();
   void Plan();
@@ -62,11 +62,11 @@ class krChannelCuts {
   void MakeSlices(bool leavesOutUnreachable, const Rests& rests);
   // Between slices of which one is torn nothing would be left where that one has a gap. There the tool has to
   // find its own way.
-  void MakeSlice(const Rests& rests, krChannelCut& cut) const;
+  void MakeSlice(const Rests& rests, Cut& cut) const;
   // Below a shroud that's nearly all of them.
   void FindOwnWays();
   // Between tilted slices the tool leans as on them, unless something is in the way.
-  void FitSlices(std::span<krChannelCut> cuts) const;
+  void FitSlices(std::span<Cut> cuts) const;
   // Behind a break the tool has to come down from above. There it does so last, and beside what it has cut
   // before: its middle, which may not cut, stays in there. In channels that are cut from both ends only what
   // lies between two breaks is left.
@@ -80,7 +80,7 @@ class krChannelCuts {
   krImpellerLayer& layer_;
   krRoughAreaSliceCreator sliceCreator_;
   double toolRadius_;
-  std::vector<krChannelCut> cuts_;
+  std::vector<Cut> cuts_;
   bool hasEmptiedAreas_ = false;
   bool isOtherEndOpen_ = false;  // of walls that lack something
 };
