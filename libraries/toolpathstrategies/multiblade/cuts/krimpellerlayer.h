@@ -18,7 +18,6 @@ namespace RotConfSpace {
 class krCachedContour;
 class krContactAndNormalFinder;
 class krForEachSliceAndCut;
-class krImpellerToolRetractor;
 class krNewTilterInterface;
 class krRetractToLayer;
 class krStaticPosCreator;
@@ -65,7 +64,6 @@ class krImpellerLayer {
   misc::krAutoPointer<krContactAndNormalFinder> contactAndNormalFinder;
   misc::krAutoPointer<krForEachSliceAndCut> cutDirection;
   misc::krAutoPointer<krToolPositionCreator> positionCreator;
-  misc::krAutoPointer<krImpellerToolRetractor> toolRetractor;
   misc::krAutoPointer<krRetractToLayer> retractToLayer;
   misc::krAutoPointer<krNewTilterInterface> tilter;
   misc::krAutoPointer<krUntouchedPlaces> untouchedPlaces;  // of flat tips that finish hub or blades

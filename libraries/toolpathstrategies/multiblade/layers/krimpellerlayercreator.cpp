@@ -59,7 +59,6 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
 
   auto layer = misc::MakeAutoPointer<krImpellerLayer>();
   layer->SetPointCreator(tool_.staticPosCreator);
-  layer->toolRetractor = tool_.toolRetractor;
   layer->positionCreator = tool_.positionCreator;
   layer->retractToLayer = misc::MakeAutoPointer<krRetractToLayer>(
       task_.info, task_.contours, *task_.GetCylCoordSpace(), task_.GetCalcTol(), tool_.bladeChecker);

@@ -7,6 +7,8 @@
 
 #include "mathdef/krangles.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
+#include "toolpathstrategies/multiblade/tilting/turnsoftips.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
 #include "toolpathstrategies/multiblade/tool/krbarrelplacer.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
@@ -29,10 +31,13 @@ krCutConverter::Way krCutConverter::FindWay(const krCut& cut, const krStaticPosC
   if (creator.barrel) barrel.emplace(cut, creator);
   const auto placeTool = [&](const krToolPosition& position) {
     if (barrel) return barrel->Place(position);
-    cc::krStaticPos tool =
-        options.retracts ? creator.CreateStaticPos(0, position) : CreateToolTipFrame(creator, position);
+    cc::krStaticPos tool = CreateToolTipFrame(creator, position);
+    if (creator.retractor && options.level && options.goesToLargerAngles)
+      creator.retractor->RetractAside(*options.level, *options.goesToLargerAngles, tool);
+    else if (creator.retractor && options.level)
+      creator.retractor->Retract(*options.level, tool);
     if (position.IsFollowed()) return tool;
-    if (!options.retracts && creator.retractor) creator.retractor->LiftOff(tool);
+    if (creator.retractor && !options.level) creator.retractor->LiftOff(tool);
     if (approach && approach->MoveToBlade(position, blade, tool).meetsClamp) meetsClamp = true;
     return tool;
   };
@@ -43,6 +48,19 @@ krCutConverter::Way krCutConverter::FindWay(const krCut& cut, const krStaticPosC
   };
   Way way{FollowTool(cut, creator.retractor.Get(), placeTool, keepOff, barrel && options.isHelix)};
   way.meetsClamp = meetsClamp;
+  return way;
+}
+
+krCutConverter::Way krCutConverter::FindEvenWay(const krImpellerLayer& layer, krCut& cut,
+                                                const Options& options, bool keepsEnds) {
+  const krStaticPosCreator& creator = *layer.GetPointCreator();
+  if (!creator.retractor || !layer.tilter) return FindWay(cut, creator, options);
+  Way way;
+  const auto follow = [&](const krCut& part) {
+    way = FindWay(part, creator, options);
+    return way.stops;
+  };
+  FollowEvenly(*layer.tilter, cut, follow, keepsEnds);
   return way;
 }
 

@@ -1,9 +1,11 @@
 // Turns the cuts of impeller layers into contours of the engine.
 #pragma once
 
+#include <optional>
+
 #include "collision/primitives/krdynamicpos.h"
 #include "engine/cuts/tpcuts.h"
-#include "toolpathstrategies/multiblade/cuts/krcut.h"
+#include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/cuts/krvariableoffsetter.h"
 #include "toolpathstrategies/multiblade/output/krtpcontactinfostash.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
@@ -23,8 +25,11 @@ class krCutConverter {
 
   struct Options {
     double feedRatePercent = 100;
-    double nonCuttingFeedFactor = 1;                     // where the tool only moves on
-    bool retracts = false;                               // tools with a flat tip are put onto their layer
+    double nonCuttingFeedFactor = 1;  // where the tool only moves on
+    // Tools with a flat tip are put onto a level from 0, their layer, to 1, the one above. Off a wall in
+    // their way they may go aside there, to larger or to smaller angles about the part.
+    std::optional<double> level{};
+    std::optional<bool> goesToLargerAngles{};
     const krContactAndNormalFinder* contacts = nullptr;  // for offsets where positions know no normal
     krUntouchedPlaces* untouched = nullptr;              // told of tools with a flat tip that cut blades
     bool isHelix = false;  // whose ways from layer to layer may lead barrels through places without room
@@ -38,6 +43,8 @@ class krCutConverter {
     bool meetsClamp = false;  // that the tool goes over, or that keeps it off the blade
   };
   static Way FindWay(const krCut& cut, const krStaticPosCreator& creator, const Options& options);
+  // Tilts the cut anew where a flat tip would turn on the spot there. Its heights are set.
+  static Way FindEvenWay(const krImpellerLayer& layer, krCut& cut, const Options& options, bool keepsEnds);
   void AddWay(const Way& way, double toolCenterToTipDist, const Options& options, CContour& contour);
 
   struct Place {

@@ -47,19 +47,6 @@ void AddPass(pass& layerPass, TPCuts& cuts) {
   layerPass = {};
 }
 
-krCutConverter::Way FindEvenWay(const krImpellerLayer& layer, krCut& cut,
-                                const krCutConverter::Options& options, bool keepsEnds) {
-  const krStaticPosCreator& creator = *layer.GetPointCreator();
-  if (!creator.retractor || !layer.tilter) return krCutConverter::FindWay(cut, creator, options);
-  krCutConverter::Way way;
-  const auto follow = [&](const krCut& part) {
-    way = krCutConverter::FindWay(part, creator, options);
-    return way.stops;
-  };
-  FollowEvenly(*layer.tilter, cut, follow, keepsEnds);
-  return way;
-}
-
 }  // namespace
 
 krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
@@ -88,7 +75,7 @@ void krRawCutCreator::AddSwarfPaths(const krMultiLayerRotConfSpace::SwarfPaths& 
 void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
                                 interact::krUpdateHandlerExecutant& progress, TPCuts& cuts,
                                 krLeftovers& leftovers) {
-  options_.retracts = krImpellerParamsHelper::IsAdaptive(params_);
+  if (krImpellerParamsHelper::IsAdaptive(params_)) options_.level = 0;
   for (size_t i = 0; i < layers.size(); ++i) {
     const double share = 1 / static_cast<double>(layers.size()), start = static_cast<double>(i) * share;
     const auto layerProgress =
@@ -132,7 +119,7 @@ void krRawCutCreator::AddChannels(krImpellerLayer& layer, int layerIndex,
                                   interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
   layer.adaptivePaths.Filter();
   krCutConverter::Options options = options_;
-  options.retracts = false;
+  options.level = {};
   options.contacts = nullptr;
   int channelIndex = 0;
   for (const auto& channel : layer.adaptivePaths) {
@@ -162,7 +149,7 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
   const auto ways = FindWays(layer, params_.GetCutTolerance(), [&](krCut& cut) {
     progress.CheckAbort();
     cut.SetHeights();
-    return FindEvenWay(layer, cut, options_, isHelical_);
+    return krCutConverter::FindEvenWay(layer, cut, options_, isHelical_);
   });
   int bladeIndex = 0;
   for (const auto& blade : layer.GetBlades()) {

@@ -10,10 +10,7 @@
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
 #include "toolpathstrategies/multiblade/output/alikeways.h"
-#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
-#include "toolpathstrategies/multiblade/tilting/turnsoftips.h"
 #include "toolpathstrategies/multiblade/tool/followtool.h"
-#include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
 #include "toolpathstrategies/multiblade/tool/kruntouchedplaces.h"
 
 namespace RotConfSpace {
@@ -83,21 +80,18 @@ std::vector<krKind<BuiltCut*>> FindAlikeCuts(const krImpellerLayer& layer, doubl
   return kinds;
 }
 
-// The way of the first one. None where the tool leaps over a hub or touches another one: those needn't be
-// alike in all channels.
+// The way of the first one. None where the tool would pass otherwise here.
 std::vector<std::vector<krToolStop>> RepeatWays(const krImpellerLayer& layer, const BuiltCut& first,
                                                 double turn) {
-  const krImpellerToolRetractor& retractor = *layer.toolRetractor;
-  const bool keepsOffHub = retractor.KeepsOffHub();
+  const auto& retractor = layer.GetPointCreator()->retractor;
   std::vector<std::vector<krToolStop>> ways;
   for (const auto& there : first.ways) {
     const auto& way = ways.emplace_back(TurnStops(there, *layer.positionCreator, turn));
     for (size_t i = 0; i < way.size(); ++i) {
       const size_t before = i > 0 ? i - 1 : 0;
-      const bool isAlike = keepsOffHub ? retractor.HasSameHub({way[before].tool, way[i].tool},
-                                                              {there[before].tool, there[i].tool})
-                                       : !way[i].isOnLeap;
-      if (!isAlike || !retractor.IsBodyFree(way[i].tool)) return {};
+      if (!retractor->PassesAlike({way[before].tool, way[i].tool}, {there[before].tool, there[i].tool},
+                                  way[i].isOnLeap))
+        return {};
     }
   }
   return ways;
@@ -151,27 +145,14 @@ slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krCha
   krCutConverter converter(offsetter_, &contacts, params_.GetMaxAngleChange() * mathdef::kDegToRad);
   krCutConverter::Place place{.pivotHeight = layer.GetPointCreator()->toolCenterToTipDist,
                               .feedRatePercent = GetFeedRatePercent(cut)};
-  const bool isHubFinish = krImpellerParamsHelper::IsHubFinish(params_);
-  const auto placeTool = [&](const krToolPosition& position) {
-    cc::krStaticPos tool = CreateToolTipFrame(*layer.GetPointCreator(), position);
-    if (layer.toolRetractor && isHubFinish) {
-      layer.toolRetractor->RetractAside(cut.level, cut.place <= 0.5, tool);
-    } else if (layer.toolRetractor) {
-      layer.toolRetractor->Retract(cut.level, tool);
-    }
-    return tool;
-  };
-  const auto follow = [&](const krCut& part) {
-    return FollowTool(part, layer.toolRetractor.Get(), placeTool);
-  };
+  krCutConverter::Options options{.level = cut.level};
+  if (krImpellerParamsHelper::IsHubFinish(params_)) options.goesToLargerAngles = cut.place <= 0.5;
   size_t number = 0;
   for (const auto& part : *channelCut.slice) {
     if (part->empty()) continue;
     const auto contour = misc::MakeAutoPointer<CContour>(attributes);
-    if (number == ways.size()) {
-      ways.push_back(layer.toolRetractor && layer.tilter ? FollowEvenly(*layer.tilter, *part, follow, false)
-                                                         : follow(*part));
-    }
+    if (number == ways.size())
+      ways.push_back(krCutConverter::FindEvenWay(layer, *part, options, false).stops);
     const std::vector<krToolStop>& stops = ways[number++];
     if (layer.untouchedPlaces && cut.level == 0) layer.untouchedPlaces->AddCut(stops);
     for (const auto& [position, tool, isOnLeap] : stops) {

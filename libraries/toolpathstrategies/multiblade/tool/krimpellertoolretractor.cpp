@@ -58,8 +58,11 @@ bool krImpellerToolRetractor::IsBodyFree(const cc::krStaticPos& position) const 
   });
 }
 
-bool krImpellerToolRetractor::KeepsOffHub() const {
-  return std::ranges::any_of(surfaces_, &Surface::isHub);
+// Hubs needn't be alike in all channels, and what the tool leaps over may be one.
+bool krImpellerToolRetractor::PassesAlike(const cc::krDynamicPos& way, const cc::krDynamicPos& there,
+                                          bool isLeap) const {
+  const bool keepsOffHub = std::ranges::any_of(surfaces_, &Surface::isHub);
+  return (keepsOffHub ? HasSameHub(way, there) : !isLeap) && IsBodyFree(way.GetEnd());
 }
 
 // Neither in it nor high above it, where that isn't so there.

@@ -43,9 +43,6 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   bool IsBodyFree(const cc::krStaticPos& position) const;
   // For balls, which are only lifted over what stands out of the hub: that, and some room beside it.
   void AddRimOfBall(const krToolObstacle& obstacle) { besideBalls_.push_back(obstacle); }
-  // For a way that was turned from another sector: whether the hub lets the tool pass here as it does there.
-  bool HasSameHub(const cc::krDynamicPos& way, const cc::krDynamicPos& there) const;
-  bool KeepsOffHub() const;
 
   // For cuts that a ball made beside walls: where those stop the flat tip below it, it goes off them the way
   // that the ball stands off them, rather than up. The distance is that of the ball's centre from the tip.
@@ -56,11 +53,10 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   }
 
   void Retract(double level, cc::krStaticPos& position) override;
-  // The same for a tool that is to stand on its layer: from a wall in its way it goes aside, to larger or to
-  // smaller angles about the part, rather than to stay above.
-  void RetractAside(double level, bool toLargerAngles, cc::krStaticPos& position);
+  void RetractAside(double level, bool toLargerAngles, cc::krStaticPos& position) override;
   void LiftOff(cc::krStaticPos& position) override;
   bool IsWayFree(const cc::krDynamicPos& way, bool isLeap) const override;
+  bool PassesAlike(const cc::krDynamicPos& way, const cc::krDynamicPos& there, bool isLeap) const override;
   Accuracy GetAccuracy() const override { return {bullMajor_ + bullMinor_, tolerance_ / 2}; }
   bool IsForBalls() const override { return !besideBalls_.empty(); }
   bool IsHubPlain(const cc::krDynamicPos& way) const override;
@@ -81,6 +77,7 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   using Dropper = misc::krAutoPointer<krBullNoseDropper>;
   double GetDiameter() const { return 2 * (bullMajor_ + bullMinor_); }
   bool IsWayAside(const cc::krStaticPos& from, const cc::krStaticPos& to) const;
+  bool HasSameHub(const cc::krDynamicPos& way, const cc::krDynamicPos& there) const;
   void LiftOff(cc::krStaticPos& position, bool wentDown) const;
   void PutDown(const krBullNoseDropper& dropper, cc::krStaticPos& position) const;
   void GoOffWall(const krBullNoseDropper& dropper, const cc::krStaticPos::Point& ballCenter,

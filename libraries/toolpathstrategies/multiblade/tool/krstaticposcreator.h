@@ -30,11 +30,21 @@ class krStaticPosRetractor {
  public:
   virtual ~krStaticPosRetractor() = default;
   virtual void Retract(double level, cc::krStaticPos& position) = 0;
+  // The same for a tool that is to stand on its layer: from a wall in its way it goes aside, to larger or to
+  // smaller angles about the part, rather than to stay above.
+  virtual void RetractAside(double level, bool /*toLargerAngles*/, cc::krStaticPos& position) {
+    Retract(level, position);
+  }
   // Up out of surfaces that cuts leave to the whole tool.
   virtual void LiftOff(cc::krStaticPos& position) = 0;
   // Whether the tool is free all the way between two places, but for the accuracy's tolerance. Only where it
   // leaps may its layer be in the way, too.
   virtual bool IsWayFree(const cc::krDynamicPos& way, bool isLeap) const = 0;
+  // For a way that was turned from another sector: whether the tool passes here as it does there.
+  virtual bool PassesAlike(const cc::krDynamicPos& /*way*/, const cc::krDynamicPos& /*there*/,
+                           bool /*isLeap*/) const {
+    return true;
+  }
   // How far apart places of the tool may lie, and how far it may pass beside those between them.
   struct Accuracy {
     double longestStep, tolerance;

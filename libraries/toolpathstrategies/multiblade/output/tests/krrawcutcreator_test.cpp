@@ -769,7 +769,7 @@ TEST_F(RawCuts, FlatTipsAreFollowedInOneOfAlikeChannels) {
     layer->SetPointCreator(tip);
     layer->positionCreator = channel.creator;
     const auto retractor = misc::MakeAutoPointer<Retractor>();
-    layer->toolRetractor = retractor;
+    tip->retractor = retractor;
     for (const double turn : {0.0, mathdef::kPi}) {
       const auto area = std::make_shared<krRoughingArea>();
       area->first = std::make_shared<krDirRoughingArea>();

@@ -126,7 +126,7 @@ TEST(TurnsOfTips, ToolsTurnEvenlyWhereTheyFinallyStand) {
     setup.SetLeadLimits(-45, 45);
     const auto layer = misc::MakeAutoPointer<krImpellerLayer>();
     const auto tips = misc::MakeAutoPointer<krStaticPosCreator>(*setup.params.staticPosCreator);
-    tips->retractor = layer->toolRetractor = misc::MakeAutoPointer<Holding>();
+    tips->retractor = misc::MakeAutoPointer<Holding>();
     layer->SetPointCreator(tips);
     layer->positionCreator = channel.creator;
     layer->tilter = misc::MakeAutoPointer<krNewTilterInterface>(setup.params, channel.creator);
