@@ -12,7 +12,8 @@
 namespace {
 
 std::string_view Trim(std::string_view text) {
-  constexpr std::string_view kBlanks = " \t\r\n";
+  // Some programs fill lines up with nulls, and end the file as DOS did.
+  constexpr std::string_view kBlanks(" \t\r\n\v\f\x1A\0", 8);
   const size_t first = text.find_first_not_of(kBlanks);
   if (first == std::string_view::npos) return {};
   return text.substr(first, text.find_last_not_of(kBlanks) - first + 1);

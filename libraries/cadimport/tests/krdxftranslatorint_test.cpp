@@ -349,8 +349,9 @@ TEST(DxfRead, LinesDrawnTwiceLeaveOutlinesClosed) {
 
 TEST(DxfRead, WarnsOfDrawingsThatWereCutOff) {
   const std::string line = "0\nLINE\n10\n0\n20\n0\n11\n1\n21\n0\n";
-  const std::pair<std::string, int> cases[] = {
-      {line + "0\nEOF", 0}, {line + line, 1}, {line + "0\nLI", 1}, {line + "0\n", 1}, {line + "0\nEO", 1}};
+  const std::pair<std::string, int> cases[] = {{line + "0\nEOF", 0}, {line + "0\nEOF\x1A", 0},
+                                               {line + line, 1},     {line + "0\nLI", 1},
+                                               {line + "0\n", 1},    {line + "0\nEO", 1}};
   for (const auto& [text, expected] : cases) {
     int warnings = 0;
     os::SetMessageBoxHandler([&](const std::wstring&, const std::wstring&, uint32_t) { return ++warnings; });
@@ -385,6 +386,18 @@ TEST(DxfRead, RefusesNumbersThatItWouldMisread) {
   EXPECT_TRUE(Read(ToLines(line + "1.#QNAN")).empty());
   EXPECT_EQ(Read(ToLines("0 LINE|8 1,5|10 +1.5e0|20 .5|11 1|21 2.")).size(), 1);
   EXPECT_EQ(Read(ToLines(polyline + "2.0")).size(), 1);
+}
+
+TEST(DxfRead, PassesOverWhatProgramsFillLinesWith) {
+  const ScratchFolder folder;
+  for (const std::string& filling : {std::string(3, '\0'), std::string(" \f"), std::string("\v")}) {
+    folder.Store("filled.dxf", "999\nOnly binary drawings begin with nulls\n0\nLINE\n10\n0\n20\n0\n11\n3" +
+                                   filling + "\n21\n4" + filling + "\r\n0" + filling + "\nEOF\n");
+    krCurvArrayInt curves;
+    krDXFTranslatorInt::DXFRead(folder.Path("filled.dxf"), curves);
+    ASSERT_EQ(curves.Size(), 1);
+    EXPECT_EQ(kit::GetLength(*curves.GetAt(0).GetCurve()), 5);
+  }
 }
 
 TEST(DxfRead, RefusesWhatIsNoDrawing) {
