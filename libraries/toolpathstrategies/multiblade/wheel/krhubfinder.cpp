@@ -185,9 +185,17 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(const Meshes& surfaces,
   hub.surfaces = surfaces;
   const Meshes parted = meshtools::SplitMeshesIntoSmoothRegions(surfaces, kSoftCorner);
   if (!ExtractContour(FindFloorSurfaces(parted, blades_), hub)) return {};
-  hub.highestRim = kHighestMark * hub.contour->GetLength();
-  // Higher things may be blades, and the floor that was found another surface.
-  if (GetHeights(*space, *hub.contour, surfaces).max > hub.highestRim) return {};
+  hub.highestRim = 1e308;
+  // Higher things may be blades, and the floor that was found another surface. Flanges lie beyond its ends.
+  const double length = hub.contour->GetLength();
+  const auto isHighAboveFloor = [&](const Point& point) {
+    const auto place = space->ToCylindrical(point);
+    const double t = hub.contour->GetTAtPoint(place.radius, place.height);
+    return t > 0 && t < length && hub.contour->GetSignedDistance(*space, point) > kHighestMark * length;
+  };
+  for (const auto& mesh : surfaces) {
+    if (std::ranges::any_of(std::as_const(*mesh).GetPoints(), isHighAboveFloor)) return {};
+  }
   return hub;
 }
 

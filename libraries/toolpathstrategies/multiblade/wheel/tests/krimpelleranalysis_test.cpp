@@ -115,6 +115,26 @@ TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
   }
 }
 
+// Between the floor of mixed-flow wheels and a flat flange the edge turns by so little that they seem one.
+TEST(krImpellerAnalysis, TellsTheFloorFromAFlangeThatGoesOnAlmostAsItDoes) {
+  using MixedWheel = RotConfSpace::test::Wheel;
+  MixedWheel::isMixed = true;
+  krImpellerAnalysisInput input;
+  input.blades = MixedWheel{.bladeCount = 4, .fillet = 3}.MakeBlades();
+  std::vector<PlanePoint> profile;
+  for (int i = 0; i <= 90; ++i) profile.push_back(MixedWheel::GetHub(i));
+  MixedWheel::isMixed = false;
+  const std::vector<PlanePoint> floor = profile;
+  profile.insert(profile.end(), {{8, 72}, {8, -6}, {102, -6}, {102, 0}, {90, 0}});
+  input.hub = {meshtools::test::MakeGrid(
+      static_cast<uint32_t>(profile.size()), 225, true, [&](uint32_t i, uint32_t j) {
+        return TestWheel().GetPoint(profile[i], 2 * std::numbers::pi * j / 225);
+      })};
+  input.toolRadius = 3;
+  const krImpellerAnalysis analysis(kParams, input, {});
+  for (const PlanePoint& p : floor) EXPECT_LT(GetDistance(*analysis.GetHubContour(), p), 0.02);
+}
+
 TEST(krImpellerAnalysis, HubsMayHaveTheBladesToo) {
   krImpellerParams params = kParams;
   params.GetMachLayerDefParams().SetUserDefinedRotaryAxisFlg(true);
