@@ -1,4 +1,5 @@
 #include <optional>
+#include <tuple>
 
 #include "mathdef/krangles.h"
 #include "trials/judge.h"
@@ -188,17 +189,20 @@ std::optional<double> FindLeastLeaning(const Scene& scene, const LeaningCut& cut
       const Point& axis = directions[i];
       if (axis.Dot(along) < least || axis.Dot(along) > highest) continue;
       if (counts && axis.Dot(wanted) < 0) continue;
-      std::vector<size_t> origins;
+      std::vector<std::tuple<double, double, size_t>> origins;  // a heap: mostly the best one will do
       for (const size_t j : reached) {
-        if (directions[j].Dot(axis) >= nearest) origins.push_back(j);
+        const double cosine = directions[j].Dot(axis);
+        if (cosine >= nearest) origins.emplace_back(before[j], -cosine, j);
       }
       if (origins.empty() || !scene.IsFree(center, axis)) continue;
-      std::ranges::sort(origins, {},
-                        [&](size_t j) { return std::pair(before[j], -directions[j].Dot(axis)); });
-      const auto origin = std::ranges::find_if(
-          origins, [&](size_t j) { return CanTurn(scene, last, directions[j], center, axis); });
+      std::ranges::make_heap(origins, std::greater());
+      while (!origins.empty() &&
+             !CanTurn(scene, last, directions[std::get<2>(origins.front())], center, axis)) {
+        std::ranges::pop_heap(origins, std::greater());
+        origins.pop_back();
+      }
       const double lean = cut.isUprightToCut ? std::abs(axis.Dot(along)) : axis.Cross(wanted).Length();
-      if (origin != origins.end()) sums[i] = before[*origin] + (counts && lean > most ? step : 0);
+      if (!origins.empty()) sums[i] = std::get<0>(origins.front()) + (counts && lean > most ? step : 0);
     }
     last = center;
   }

@@ -120,4 +120,14 @@ TEST(ImpellerRims, MarksAndBalancingCutsMayLieBetweenTheBlades) {
   }
 }
 
+// The boss is one surface with the floor, whose profile has corners there.
+TEST(ImpellerRims, ABossMayLieBehindTheBladesAndACollarInFrontOfThem) {
+  constexpr double kBoss = 0.6, kCollar = 8;
+  RimsJob job(2, Pattern::IpHubFinishing, [](double degrees, double angle) {
+    const double inside = std::min(2 - std::abs(degrees + 4), 60 * (0.15 - std::abs(angle - 2)));
+    return degrees > 92 ? kCollar : kBoss * std::clamp(inside / 0.25, 0.0, 1.0);
+  });
+  EXPECT_LT(job.MeasureDepthAbove(0.9 * kBoss), 1.5 * job.GetMachParam().GetCutTolerance());
+}
+
 }  // namespace

@@ -53,6 +53,12 @@ double GetSharedLength(const cadcam::krTCylCoordSpace<double>& space, const krCo
   return (std::min(own.max, other.max) - std::max(own.min, other.min)) / (own.max - own.min);
 }
 
+// Collars do. What runs along the blades is the floor itself, or belongs to them.
+bool StandsBeside(const meshtools::krMeshPointer& surface, const krHub& floor,
+                  const meshtools::krMeshes& blades) {
+  return GetSharedLength(*floor.space, *floor.contour, blades, {surface}) < 0.5;
+}
+
 // Against what the floor's contour may miss.
 krRange MeasureHeights(const krHub& floor, const meshtools::krMeshPointer& surface) {
   const krRange heights = GetHeights(*floor.space, *floor.contour, {surface});
@@ -184,17 +190,17 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(const Meshes& surfaces,
   hub.space = space;
   hub.surfaces = surfaces;
   const Meshes parted = meshtools::SplitMeshesIntoSmoothRegions(surfaces, kSoftCorner);
-  if (!ExtractContour(FindFloorSurfaces(parted, blades_), hub)) return {};
-  hub.highestRim = 1e308;
-  // Higher things may be blades, and the floor that was found another surface. Flanges lie beyond its ends.
-  const double length = hub.contour->GetLength();
-  const auto isHighAboveFloor = [&](const Point& point) {
-    const auto place = space->ToCylindrical(point);
-    const double t = hub.contour->GetTAtPoint(place.radius, place.height);
-    return t > 0 && t < length && hub.contour->GetSignedDistance(*space, point) > kHighestMark * length;
-  };
-  for (const auto& mesh : surfaces) {
-    if (std::ranges::any_of(std::as_const(*mesh).GetPoints(), isHighAboveFloor)) return {};
+  Meshes floor = FindFloorSurfaces(parted, blades_);
+  while (!ExtractContour(floor, hub)) {
+    if (floor.size() < 2) return {};
+    floor.pop_back();  // a collar's face may seem to be next to the blades, too
+  }
+  hub.highestRim = kHighestMark * hub.contour->GetLength();
+  for (const auto& surface : meshtools::SplitMeshesIntoSmoothRegions(surfaces, kSharpCorner)) {
+    if (GetHeights(*space, *hub.contour, {surface}).max <= hub.highestRim) continue;
+    // Others may be blades, and the floor that was found another surface.
+    if (!StandsBeside(surface, hub, blades_)) return {};
+    hub.collars.push_back(surface);
   }
   return hub;
 }
@@ -236,10 +242,7 @@ krHub krHubFinder::FindFloor(const Meshes& hub) const {
       found.collars = FindCollars(found, surfaces);
       if (found.collars.empty()) return found;
       if (const std::optional<krHub> longer = GoOn(found, floor, surfaces)) return *longer;
-      // Collars stand beside the blades. What runs along them is the floor itself, or the blades.
-      const auto standsBeside = [&](const auto& collar) {
-        return GetSharedLength(*found.space, *found.contour, blades_, {collar}) < 0.5;
-      };
+      const auto standsBeside = [&](const auto& collar) { return StandsBeside(collar, found, blades_); };
       if (IsSmooth(*found.contour) && std::ranges::all_of(found.collars, standsBeside)) {
         if (!HasRotaryAxis(*found.space, hub)) found.contour = {};
         return found;
