@@ -178,7 +178,8 @@ std::vector<UnclearedChannel> SortByRoom(const krRoughingAreas& areas, bool hasC
 
 // Most wheels have many channels that are alike: tools pass them all in the same way, but for cuts that
 // something stands beside. Only next to the same blades, and without clamps, a tool that was followed there
-// needn't be followed again.
+// needn't be followed again. What stands out of the hub may be in one channel only: then each is lifted by
+// itself.
 struct ChannelRepeater {
   struct Result {
     std::shared_ptr<krBlade> paths{};  // may be missing
@@ -191,6 +192,10 @@ struct ChannelRepeater {
     for (const ClearedChannel& other : cleared) {
       const std::optional<double> turn = channel.FindTurn(other.walls, sameWalls);
       if (!turn || !tilter.GetSectorCheck().HasGaps(other.gaps, *turn)) continue;
+      if (!areHubsAlike) {
+        alike.emplace_back(&other, *turn);
+        continue;
+      }
       const auto paths = TurnBlade(*other.paths, *turn, creator);
       if (!hasClamps && tilter.GetSectorCheck().MeetsSameBlades(*turn))
         CopyFollowedStops(*other.paths, *paths);
@@ -212,7 +217,7 @@ struct ChannelRepeater {
   const krNewTilterInterface& tilter;
   const krAdaptiveTilter& adaptiveTilter;
   double toolRadius, sameWalls;
-  bool hasClamps;
+  bool hasClamps, areHubsAlike;
 };
 
 }  // namespace
@@ -267,9 +272,14 @@ void krChannelClearing::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const 
   krNewTilterInterface liftedTilter = *layer.tilter;
   liftedTilter.SetMinLeadAngle(lift.minLeadAngle);
 
-  const ChannelRepeater repeater{*tool_.positionCreator,    *layer.tilter, tilter, task_.GetToolRadius(),
+  const Geo& geo = *task_.GetGeo();
+  const ChannelRepeater repeater{*tool_.positionCreator,
+                                 *layer.tilter,
+                                 tilter,
+                                 task_.GetToolRadius(),
                                  0.5 * task_.GetCalcTol(),  // what cuts keep clear of walls is no less
-                                 !task_.GetClamps().empty()};
+                                 !task_.GetClamps().empty(),
+                                 !geo.GetMesh(Geo::Rims) && !geo.checksFullToolAgainstHub};
   std::vector<ClearedChannel> cleared;
   double allLost = 0;
   for (const auto& [area, target, room] :

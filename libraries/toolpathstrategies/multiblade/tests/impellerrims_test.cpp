@@ -9,6 +9,7 @@ namespace {
 using namespace impellerjob;
 
 using Pattern = krImpellerPatternParams::Pattern;
+using Type = krImpellerPatternParams::RoughingType;
 using Height = std::function<double(double degrees, double angle)>;  // above the hub's profile
 
 // A whole body with its back and its bore. The profile goes on beyond both ends of the blades.
@@ -84,8 +85,12 @@ TEST(ImpellerRims, ToolsPassOverWhatStandsOutOfTheHubALittle) {
   constexpr double kHigh = 0.76;
   const Height step = [](double degrees, double) { return degrees > 90 ? kHigh : 0; },
                lips = [](double degrees, double) { return degrees == -1 || degrees == 88 ? kHigh : 0; },
-               bosses = [](double degrees, double angle) {
-                 return degrees > 87 && degrees < 91 && std::fmod(angle, 1.5) < 0.3 ? kHigh : 0;
+               bosses =
+                   [](double degrees, double angle) {
+                     return degrees > 87 && degrees < 91 && std::fmod(angle, 1.5) < 0.3 ? kHigh : 0;
+                   },
+               boss = [](double degrees, double angle) {
+                 return degrees > 86 && degrees < 91 && std::abs(angle - 3) < 0.5 ? kHigh : 0;
                };
   const struct {
     const char* name;
@@ -93,14 +98,19 @@ TEST(ImpellerRims, ToolsPassOverWhatStandsOutOfTheHubALittle) {
     Pattern pattern;
     Height height;
     double corner = kBallRadius;  // of the mill
+    Type type = Type::RtFlowline;
   } cases[] = {{"finished blades behind sealing lips", 1, Pattern::IpBladeFinishing, lips},
                {"a finished hub with sealing lips", 2, Pattern::IpHubFinishing, lips},
                {"a finished hub with a step", 2, Pattern::IpHubFinishing, step, 1},
                {"channels behind a step", 2, Pattern::IpRoughing, step, 1},
-               {"channels of which some have a boss", 3, Pattern::IpRoughing, bosses, 1}};
+               {"channels of which some have a boss", 3, Pattern::IpRoughing, bosses, 1},
+               {"adaptive paths in channels of which one has a boss", 5, Pattern::IpRoughing, boss, 1,
+                Type::RtAdaptive}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     RimsJob job(c.blades, c.pattern, c.height, c.corner);
+    job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetPatternParams().SetRoughingType(
+        c.type);
     const os::test::Warnings warnings;
     EXPECT_LT(job.MeasureDepthAbove(0.9 * kHigh), 1.5 * job.GetMachParam().GetCutTolerance());
     EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
