@@ -67,7 +67,7 @@ class RealHub {
   }
 
   meshtools::krMeshPointer MakeMesh() const {
-    constexpr int kRows = 120, kAround = 180;
+    constexpr int kRows = 120, kAround = 450;  // its chords lie within the finest cut tolerance
     std::vector<double> ways, angles;
     for (int i = 0; i <= kRows; ++i) ways.push_back(begin_ + (end_ - begin_) * i / kRows);
     for (int i = 0; i < kAround; ++i) angles.push_back(2 * std::numbers::pi * i / kAround);
