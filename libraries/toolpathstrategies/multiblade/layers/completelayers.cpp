@@ -68,7 +68,8 @@ krLeftovers CompleteLayers(const kr5axParams& params, double toolRadius,
   krTurnsOfLinks turns(params, 2 * toolRadius);
   krLeftovers leftovers;
   bool meetsBlades = false;
-  const auto endsJob = [&](krImpellerLayer& layer) {
+  // Makes the layer's cuts. False: the job ends above it.
+  const auto complete = [&](krImpellerLayer& layer) {
     std::optional<krChannelCuts> cuts;
     if (clearsChannels) {
       cuts.emplace(params, layer, toolRadius);
@@ -79,24 +80,24 @@ krLeftovers CompleteLayers(const kr5axParams& params, double toolRadius,
       // Above the tips there is nothing to finish. What stands there would be too deep for the layers below.
       // Of blends, the tool that cut before may have left nothing on a layer.
       if (clearsChannels && !meetsBlades) leftovers.lastLayer = LastLayer::BeforeBlades;
-      return clearsChannels || (meetsBlades && !Helper::IsBlendFinish(params));
+      return !clearsChannels && (!meetsBlades || Helper::IsBlendFinish(params));
     }
     meetsBlades = true;
-    if (!cuts) return false;
+    if (!cuts) return true;
     const bool isIncomplete = CompareWithPlan(params, toolRadius, *cuts, layer, leftovers);
     leftovers.isAnyChannelEmpty |= cuts->HasEmptiedAreas();
     if (avoidsIncompleteLayers && isIncomplete) {
       leftovers.lastLayer = LastLayer::BeforeIncomplete;
-      return true;
+      return false;
     }
     // Nobody needs them any more, and there are many layers.
     layer.GetRoughAreas().clear();
     layer.plan.channels.clear();
-    return false;
+    return true;
   };
   for (auto next = layers.begin(); next != layers.end(); ++next) {
     progress.SetFraction(static_cast<double>(next - layers.begin()) / static_cast<double>(layers.size()));
-    if (!*next || !(*next)->GetPointCreator() || !endsJob(**next)) continue;
+    if (!*next || !(*next)->GetPointCreator() || complete(**next)) continue;
     layers.erase(next, layers.end());
     break;
   }

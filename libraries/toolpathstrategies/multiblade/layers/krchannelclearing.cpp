@@ -244,7 +244,7 @@ std::shared_ptr<const cc::krCollOpMeshSet> krChannelClearing::MakeHolderChecker(
 }
 
 krAdaptiveTilter krChannelClearing::MakeAdaptiveTilter(const krImpellerLayer& layer) const {
-  const kr5axParams& job = *task_.GetParams();
+  const kr5axParams& job = task_.GetParams();
   krAdaptiveTilter::Options options;
   options.tilter = layer.tilter;
   options.cutDirection = layer.cutDirection;
@@ -259,7 +259,7 @@ krAdaptiveTilter krChannelClearing::MakeAdaptiveTilter(const krImpellerLayer& la
 
 void krChannelClearing::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
   if (!task_.info.isAdaptive) return;
-  const kr5axParams& job = *task_.GetParams();
+  const kr5axParams& job = task_.GetParams();
   krImpellerAdaptive::Options paths = ReadPathOptions(job, task_.GetSize());
   paths.toolRadius = task_.GetToolRadius();
   const Sampling sampling = ReadSampling(job, task_.GetSize(), task_.GetCalcTol());

@@ -98,7 +98,7 @@ class Planner {
 
   void ReadLevels() {
     cutsPerLevel_ = std::max(0, research::kCutsOnShiftedLevels.Get(params_));
-    if (Helper::NeedRoughAreas(params_)) levels_ += std::max(0, cutParams_.GetNumberOfIntermediateSlices());
+    levels_ += std::max(0, cutParams_.GetNumberOfIntermediateSlices());
     alternatesLevels_ = research::kAlternateBetweenShiftedLevels.Get(params_);
     hasLevelOffset_ = research::kUseOffsetBetweenLevels.Get(params_);
     slotWidth_ = research::kSlotCutWidthMultiplier.Get(params_);
