@@ -7,7 +7,7 @@
 #include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
-#include "toolpathstrategies/multiblade/layers/krchannelcuts.h"
+#include "toolpathstrategies/multiblade/layers/krchannelcutmaker.h"
 #include "toolpathstrategies/multiblade/layers/turnsoflinks.h"
 #include "toolpathstrategies/multiblade/roughing/samplechannels.h"
 
@@ -36,9 +36,9 @@ std::vector<krBlade> GetPaths(const krImpellerLayer& layer) {
 }
 
 // Adds what the cuts leave of that. Returns whether it is too much for the layer below.
-bool CompareWithPlan(const kr5axParams& params, double toolRadius, const krChannelCuts& cuts,
+bool CompareWithPlan(const kr5axParams& params, double toolRadius, const krChannelCutMaker& cuts,
                      krImpellerLayer& layer, krLeftovers& leftovers) {
-  const krChannelCuts::Gaps gaps = cuts.FindGaps();
+  const krChannelCutMaker::Gaps gaps = cuts.FindGaps();
   const bool isTorn = std::ranges::any_of(layer.channelCuts, &krChannelCut::isTorn);
   // Of the last layer: it mostly takes what others left above it.
   leftovers.isInChannels = gaps.areThere || layer.MeasureLength() < layer.plan.length - toolRadius;
@@ -70,7 +70,7 @@ krLeftovers CompleteLayers(const kr5axParams& params, double toolRadius,
   bool meetsBlades = false;
   // Makes the layer's cuts. False: the job ends above it.
   const auto complete = [&](krImpellerLayer& layer) {
-    std::optional<krChannelCuts> cuts;
+    std::optional<krChannelCutMaker> cuts;
     if (clearsChannels) {
       cuts.emplace(params, layer, toolRadius);
       layer.channelCuts = cuts->Get();

@@ -14,7 +14,7 @@
 #include "params/krimpellertrimandextendparams.h"
 #include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslicecutandpos.h"
-#include "toolpathstrategies/multiblade/cuts/krlayerturns.h"
+#include "toolpathstrategies/multiblade/cuts/krlayerqueue.h"
 #include "toolpathstrategies/multiblade/finishing/krfilletradiusfinder.h"
 #include "toolpathstrategies/multiblade/finishing/krmovefinishingpositionsintoreservoir.h"
 #include "toolpathstrategies/multiblade/finishing/kroffsettedtoolsmoother.h"
@@ -281,11 +281,11 @@ void krCutShaper::DoDistributePoints(krImpellerLayer& layer, bool createsPositio
   if (task_.cutsChannels) {
     krMoveRoughingPairsIntoReservoir({maxSpacing, tolerance}).Do(layer.GetRoughAreas());
   } else {
-    if (task_.info.turns) task_.info.turns->Await(task_.info.turn);
+    if (task_.info.queue) task_.info.queue->Await(task_.info.placeInQueue);
     krMoveFinishingPositionsIntoReservoir({maxSpacing, tolerance, task_.GetToolRadius(), createsPositions},
                                           task_.shared.positions)
         .Do(layer.GetBlades());
-    if (task_.info.turns && !createsPositions) task_.info.turns->End(task_.info.turn);
+    if (task_.info.queue && !createsPositions) task_.info.queue->Leave(task_.info.placeInQueue);
   }
 }
 

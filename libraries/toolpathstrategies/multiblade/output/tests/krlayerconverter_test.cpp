@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
+#include "toolpathstrategies/multiblade/output/krlayerconverter.h"
 
 #include <gtest/gtest.h>
 
@@ -54,7 +54,7 @@ struct RawCuts : testing::Test {
     cuts = {};
     auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"Layers");
     krLeftovers leftovers = CompleteLayers(params, kBallRadius, layers, progress);
-    krRawCutCreator(params, offsetter, contacts).AddLayers(layers, progress, cuts, leftovers);
+    krLayerConverter(params, offsetter, contacts).AddLayers(layers, progress, cuts, leftovers);
     leftovers.WarnUser(params);
   }
   krImpellerCutParams& GetCutParams() {
@@ -1083,7 +1083,7 @@ TEST_F(RawCuts, HelicalCutsGoOnWhereTheyMeet) {
 
 TEST_F(RawCuts, SwarfPathsMakeOnePass) {
   const cc::krStaticPos a({0, 0, 0}, {0, 0, 1}, {1, 0, 0}), b({5, 0, 0}, {0, 0, 1}, {1, 0, 0});
-  krRawCutCreator(params, offsetter, contacts).AddSwarfPaths({{a, b}, {b, a}}, cuts);
+  krLayerConverter(params, offsetter, contacts).AddSwarfPaths({{a, b}, {b, a}}, cuts);
   ASSERT_EQ(1, cuts.GetPassList().size());
   EXPECT_EQ(2, cuts.GetPassList().front().GetSliceList().size());
   EXPECT_TRUE(cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points[0].marker);
