@@ -176,7 +176,7 @@ void krChannelCutMaker::MakeSlice(const Rests& rests, Cut& cut) const {
 }
 
 void krChannelCutMaker::FindOwnWays() {
-  std::vector<krNewTilterInterface::krChannelCutMaker> channels;
+  std::vector<krNewTilterInterface::TornChannel> channels;
   std::map<const krDirRoughingArea*, size_t> numbers;
   const auto getSlice = [&](const Cut& cut) -> std::shared_ptr<krSlice>& {
     const krDirRoughingArea* const part = &cut.GetPart();

@@ -6,7 +6,6 @@
 #include "mathdef/krangles.h"
 #include "params/kr5axparams.h"
 #include "params/krimpelleradaptiveparams.h"
-#include "params/krimpellercutparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerpatternparams.h"
 #include "params/krimpellertiltparams.h"

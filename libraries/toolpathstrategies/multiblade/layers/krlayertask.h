@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "misc/krupdatehandlerexecutant.h"
+#include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
 #include "params/krimpellertrimandextendparams.h"
@@ -97,12 +98,12 @@ class krLayerTask {
   const krToolEnclosingBallExtractor ball;  // of the job's tool, or as large as the one that cut before
   const misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;  // of this layer
   const krImpellerParams& impellerParams;
+  krHelicalMode helicalMode;
+  bool isClockwise;
   // The job's, but for walls that are finished after channels were cleared in arcs.
   bool cutsChannels;  // beside blades
   krImpellerCutParams::BladeFinishingMode finishingMode;
   krImpellerCutParams::CutDirection cutDirection;
-  krHelicalMode helicalMode;
-  bool isClockwise;
   // The whole tool is checked against the hub and its fillets, not only its ball.
   bool checksFullTool;
   misc::krAutoPointer<krContourCreator> contours;
