@@ -75,12 +75,12 @@ class Meetings {
   bool AreWithinTolerance(const End& a, const End& b) const {
     return (GetPlace(a) - GetPlace(b)).SquaredLength() <= tolerance_ * tolerance_;
   }
-  bool AreRounded(const End& a, const End& b) const {
+  bool MeetButForRounding(const End& a, const End& b) const {
     return GetGap(a, b) <= GetMostRounding(std::min(GetLength(a.curve), GetLength(b.curve)));
   }
   bool Meet(const End& a, const End& b) const {
     if ((GetPlace(a) - GetPlace(b)).SquaredLength() > reach_ * reach_) return false;  // as most ends are
-    return AreWithinTolerance(a, b) || AreRounded(a, b);
+    return AreWithinTolerance(a, b) || MeetButForRounding(a, b);
   }
   // The ends of what is no longer than the gap meet, too.
   bool AreEndsOfRing(const End& a, const End& b, double length) const {
@@ -92,12 +92,18 @@ class Meetings {
   }
 
  private:
-  // Nobody draws gaps that are so much shorter than the lines. 4 decimals leave some 0.0002, and those of
-  // angles more.
+  // Nobody draws gaps of less than 1 % of a line. 4 decimals leave some 0.0002, and those of angles more.
   static double GetMostRounding(double length) { return std::min(0.01, 0.01 * length); }
 
   std::vector<Ends> ends_;
   double tolerance_, reach_;
+};
+
+// Curves that follow each other in the list and meet.
+struct Run {
+  size_t firstCurve, lastCurve;
+  End start, end;
+  bool isClosed = false;
 };
 
 // Finds curves that touch a chain, among those that no chain has taken yet. Their ends lie in cubes, which
@@ -107,7 +113,6 @@ class ChainBuilder {
   ChainBuilder(const Meetings& meetings, const std::vector<size_t>& curves)
       : meetings_(meetings),
         isTaken_(meetings.GetCount(), true),
-        partners_(2 * meetings.GetCount()),
         cubeSize_(std::max(4 * meetings.GetReach(), 1e-12)) {
     for (size_t i = curves.size(); i-- > 0;) {
       isTaken_[curves[i]] = false;
@@ -118,14 +123,34 @@ class ChainBuilder {
     }
   }
 
-  bool IsTaken(size_t curve) const { return isTaken_[curve]; }
   void Take(const Chain& chain) {
     for (const Link& link : chain.links) isTaken_[link.curve] = true;
   }
   bool LeadsOn(size_t curve) {
-    return FindNearest({curve, true}).curve != kNone && FindNearest({curve, false}).curve != kNone;
+    const auto isAny = [](const End&) { return true; };
+    return IsMet({curve, true}, isAny) && IsMet({curve, false}, isAny);
+  }
+  // Whether no other curves end where the run does.
+  bool IsWholePath(const Run& run) {
+    const auto isOther = [&](const End& end) {
+      return end.curve < run.firstCurve || end.curve > run.lastCurve;
+    };
+    return !run.isClosed && run.firstCurve != run.lastCurve && !IsMet(run.start, isOther) &&
+           !IsMet(run.end, isOther);
   }
 
+  // Programs write one outline after the other. So curves that follow each other belong together where they
+  // meet, until the outline is back at its start: at corners that outlines share the nearest end is chance.
+  std::vector<Run> PairInOrder() {
+    partners_.assign(2 * isTaken_.size(), {});
+    std::vector<Run> runs;
+    for (size_t curve = 0; curve < isTaken_.size(); ++curve) {
+      if (isTaken_[curve] || meetings_.IsRing(curve)) continue;
+      if (runs.empty() || !GoesOn(runs.back(), curve))
+        runs.push_back({curve, curve, {curve, true}, {curve, false}});
+    }
+    return runs;
+  }
   std::vector<Chain> BuildAll() {
     PairInOrder();
     std::vector<Chain> chains;
@@ -136,39 +161,28 @@ class ChainBuilder {
   }
 
  private:
-  // Programs write one outline after the other. So curves that follow each other belong together where they
-  // meet, until the outline is back at its start: at corners that outlines share the nearest end is chance.
-  void PairInOrder() {
-    End start, end;  // of the outline so far
-    size_t last = kNone;
-    for (size_t next = 0; next < isTaken_.size(); ++next) {
-      if (isTaken_[next] || meetings_.IsRing(next)) continue;
-      const size_t curve = std::exchange(last, next);
-      if (curve == kNone) continue;
-      if (end.curve == kNone) {  // an outline begins, and may run either way
-        const End a{curve, true}, b{curve, false};
-        const auto getGap = [&](const End& from) {
-          return meetings_.GetGap(from, meetings_.GetNearer(from, next));
-        };
-        end = getGap(a) < getGap(b) ? a : b;
-        start = end.GetOther();
-      }
-      const End from = std::exchange(end, End()), to = meetings_.GetNearer(from, next);
-      if (!meetings_.AreRounded(from, to) || HaveNearerOnes(from, to)) continue;
-      Pair(from, to);
-      end = to.GetOther();
-      if (!meetings_.AreRounded(start, end)) continue;
-      Pair(start, end);
-      end = {};
-      last = kNone;
-    }
+  bool GoesOn(Run& run, size_t next) {
+    if (run.isClosed) return false;
+    const auto getGap = [&](const End& from) {
+      return meetings_.GetGap(from, meetings_.GetNearer(from, next));
+    };
+    if (run.firstCurve == run.lastCurve && getGap(run.start) < getGap(run.end)) std::swap(run.start, run.end);
+    const End to = meetings_.GetNearer(run.end, next);
+    if (!meetings_.MeetButForRounding(run.end, to) || HaveNearerOnes(run.end, to)) return false;
+    Pair(run.end, to);
+    run.lastCurve = next;
+    run.end = to.GetOther();
+    run.isClosed = meetings_.MeetButForRounding(run.start, run.end);
+    if (run.isClosed) Pair(run.start, run.end);
+    return true;
   }
   // As at corners of outlines that lie side by side and were drawn line by line in turn.
   bool HaveNearerOnes(const End& a, const End& b) {
     const double gap = meetings_.GetGap(a, b);
     if (gap == 0) return false;
-    const End atA = FindNearest(a), atB = FindNearest(b);
-    return meetings_.GetGap(a, atA) < gap && meetings_.GetGap(b, atB) < gap && atA != atB;
+    const End atA = FindNearest(a, [&](const End& end) { return meetings_.GetGap(a, end) < gap; });
+    const End atB = FindNearest(b, [&](const End& end) { return meetings_.GetGap(b, end) < gap; });
+    return atA.curve != kNone && atB.curve != kNone && atA != atB;
   }
   void Pair(const End& a, const End& b) {
     GetPartner(a) = b;
@@ -202,7 +216,7 @@ class ChainBuilder {
   End FindNeighbour(const End& end, const End& other, bool isRing) {
     const auto fits = [&](const End& next) { return !isRing || Narrows(next, end, other); };
     const End& partner = GetPartner(end);
-    if (partner.curve != kNone) return fits(partner) ? partner : End();
+    if (partner.curve != kNone) return !isTaken_[partner.curve] && fits(partner) ? partner : End();
     return FindNearest(end, [&](const End& next) { return GetPartner(next).curve == kNone && fits(next); });
   }
   // Whether the curve lies in the gap of a ring, and leaves less of it.
@@ -223,18 +237,41 @@ class ChainBuilder {
     return {std::floor(p.x / cubeSize_), std::floor(p.y / cubeSize_), std::floor(p.z / cubeSize_)};
   }
 
-  // The nearest end of another free curve that isn't closed: where curves are shorter than the tolerance,
-  // several meet. Of those at one place the first curve wins.
-  // In the middle of stars and fans thousands meet: looking at all each time would take long.
+  // The nearest end that meets this one: where curves are shorter than the tolerance, several do. Of those at
+  // one place the first curve wins.
   template <class Accepts>
   End FindNearest(const End& end, const Accepts& accepts) {
+    std::pair<double, size_t> nearest(std::numeric_limits<double>::infinity(), kNone);
+    End result;
+    VisitMeeting(end, [&](const End& next) {
+      if (!accepts(next)) return true;
+      const double gap = meetings_.GetGap(next, end);
+      if (const std::pair candidate(gap, next.curve); candidate < nearest) {
+        nearest = candidate;
+        result = next;
+      }
+      return gap > 0;
+    });
+    return result;
+  }
+  template <class Accepts>
+  bool IsMet(const End& end, const Accepts& accepts) {
+    bool isMet = false;
+    VisitMeeting(end, [&](const End& next) {
+      isMet = isMet || accepts(next);
+      return !isMet;
+    });
+    return isMet;
+  }
+  // Visits the ends of other free curves that aren't closed, in each cube until the visitor has seen enough.
+  // In the middle of stars and fans thousands meet: looking at all each time would take long.
+  template <class Visit>
+  void VisitMeeting(const End& end, const Visit& visit) {
     const Point& point = meetings_.GetPlace(end);
     const Point reach(meetings_.GetReach(), meetings_.GetReach(), meetings_.GetReach());
     const Cube low = GetCube(point - reach), high = GetCube(point + reach);
     constexpr int kMostMeeting = 200;
     int meeting = 0;
-    std::pair<double, size_t> nearest(std::numeric_limits<double>::infinity(), kNone);
-    End result;
     for (int corner = 0; corner < 8; ++corner) {
       Cube cube = low;
       bool isKnown = false;
@@ -248,20 +285,9 @@ class ChainBuilder {
       VisitFree(found->second, [&](const End& next) {
         if (next.curve == end.curve || !meetings_.Meet(next, end) || meetings_.IsClosed(next.curve))
           return true;
-        ++meeting;
-        if (!accepts(next)) return meeting < kMostMeeting;
-        const double gap = meetings_.GetGap(next, end);
-        if (const std::pair candidate(gap, next.curve); candidate < nearest) {
-          nearest = candidate;
-          result = next;
-        }
-        return gap > 0 && meeting < kMostMeeting;
+        return visit(next) && ++meeting < kMostMeeting;
       });
     }
-    return result;
-  }
-  End FindNearest(const End& end) {
-    return FindNearest(end, [](const End&) { return true; });
   }
   // From the lowest number, which is the last one in the list, until the visitor has seen enough.
   template <class Visit>
@@ -284,21 +310,6 @@ class ChainBuilder {
   double cubeSize_;
   std::unordered_map<Cube, std::vector<End>, Hash> cubes_;
 };
-
-// A path may run round and end at itself, as in the figure 6. The curve before the ring then leads to it.
-bool IsEndOfPath(const Chain& ring, const Meetings& meetings, const ChainBuilder& builder) {
-  const size_t first = ring.GetFirst().curve, last = first + ring.links.size() - 1;
-  const auto isInOrder = [&](const Link& link) { return link.curve <= last; };
-  if (first == 0 || builder.IsTaken(first - 1)) return false;
-  if (!std::all_of(ring.links.begin(), ring.links.end(), isInOrder)) return false;
-  for (const bool isStart : {false, true}) {
-    const End end{first - 1, isStart};
-    if (meetings.AreRounded(end, meetings.GetNearer(end, first)) &&
-        meetings.AreRounded(end, meetings.GetNearer(end, last)))
-      return true;
-  }
-  return false;
-}
 
 // Adds what is left of the chain when it is cut where the tolerance doesn't allow to join. Each piece runs in
 // the direction of its first curve.
@@ -327,11 +338,20 @@ std::vector<Chain> FindChains(const Meetings& meetings) {
   std::vector<size_t> curves(meetings.GetCount());
   std::iota(curves.begin(), curves.end(), 0);
   ChainBuilder builder(meetings, curves);
+  // Paths may end at themselves, as the figure 6 does, or have lines across that would close a part of them.
+  std::vector<size_t> pathSizes(curves.size());
+  for (const Run& run : builder.PairInOrder()) {
+    if (!builder.IsWholePath(run)) continue;
+    for (size_t curve = run.firstCurve; curve <= run.lastCurve; ++curve)
+      pathSizes[curve] = run.lastCurve - run.firstCurve + 1;
+  }
+
   // Outlines come first, and without the lines that end at their corners and lead nowhere else.
   std::erase_if(curves, [&](size_t curve) { return !builder.LeadsOn(curve); });
   std::vector<Chain> chains;
   for (const Chain& chain : ChainBuilder(meetings, curves).BuildAll()) {
-    if (!chain.isRing || IsEndOfPath(chain, meetings, builder)) continue;
+    const auto isOnLongerPath = [&](const Link& link) { return pathSizes[link.curve] > chain.links.size(); };
+    if (!chain.isRing || std::any_of(chain.links.begin(), chain.links.end(), isOnLongerPath)) continue;
     builder.Take(chain);
     AddPieces(chain, meetings, chains);
   }

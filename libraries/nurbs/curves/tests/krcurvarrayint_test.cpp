@@ -151,13 +151,36 @@ TEST(DrawnOutlines, ThoseThatShareCornersOrLieSideBySideStayApart) {
   }
 }
 
-// As strokes of letters do.
-TEST(DrawnOutlines, PathsMayEndAtThemselves) {
+TEST(DrawnOutlines, PathsStayWhole) {
   const DrawnOutline square = DrawRoundedSquare(20, 3, 17);
   const krTPoint3d<double> start = kit::GetStart(*square.curves.front().GetCurve());
-  DrawnOutline path{{DrawLine(2 * start, start)}, false};
-  path.curves.insert(path.curves.end(), square.curves.begin(), square.curves.end());
-  ExpectOutlines({path}, path.curves, "a path");
+  DrawnOutline six{{DrawLine(2 * start, start)}, false};
+  six.curves.insert(six.curves.end(), square.curves.begin(), square.curves.end());
+  ExpectOutlines({six}, six.curves, "that end at themselves");
+
+  const krTPoint3d<double> corners[] = {{-9, 3, 0}, {-4, 3, 0}, {-4, 0, 0}, {4, 0, 0}, {4, 3, 0}, {9, 3, 0}};
+  DrawnOutline groove{{}, false};
+  for (int i = 0; i < 5; ++i) groove.curves.push_back(DrawLine(corners[i], corners[i + 1]));
+  const std::vector<DrawnOutline> outlines = {groove, {{DrawLine(corners[1], corners[4])}, false}};
+  ExpectOutlines(outlines, ListInOrder(outlines), "with a line across");
+}
+
+TEST(DrawnOutlines, NoLineIsLostOrTakenTwice) {
+  std::mt19937 random(1);
+  const auto getPlace = [&] { return static_cast<double>(random() % 4) + 1e-4 * (random() % 3); };
+  for (int row = 0; row < 3000; ++row) {
+    krCurvArrayInt curves;
+    double length = 0;
+    for (int i = 0; i < 12; ++i) {
+      const krTPoint3d<double> a(getPlace(), getPlace(), 0), b(getPlace(), getPlace(), 0);
+      if ((b - a).Length() < 0.5) continue;
+      curves.AddCurve(DrawLine(a, b));
+      length += (b - a).Length();
+    }
+    curves.ConcatenateCurves(0.01);
+    for (size_t i = 0; i < curves.Size(); ++i) length -= curves.GetAt(i).Length();
+    ASSERT_NEAR(length, 0, 0.01) << row;
+  }
 }
 
 }  // namespace
