@@ -160,7 +160,6 @@ krRoundsOptions krRoughingStock::GetRoundsOptions() const {
   const double highest = std::min(0.85 * GetStepOptions().depth, 0.9 * outline_.GetFluteLength());
   krRoundsOptions options{
       .depth = std::min(layerHeight_, highest),  // also in hard metal, where layers are thin for the mill
-      .leftToChannels = 0.9 * layerHeight_,      // nothing else cuts what stands on the blades
       .stepover = std::min(impeller.GetCutParams().GetStepover(), 0.8 * tool_.GetDiameter()),
       // Shanks and holders of later tools pass closely above the blades.
       .lowest = 0.1 * layerHeight_ + offsets.GetBladeOffset(),
