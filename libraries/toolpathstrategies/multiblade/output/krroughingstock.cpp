@@ -221,8 +221,8 @@ void krRoughingStock::ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkC
 }
 
 // Lower than a layer above the tips nothing is in the way of a shank, and on the blades the flutes take some
-// more: the skin of a casting stays between cuts. Beyond an edge tools lean out over what stands there, by up
-// to 45 degrees from the lowest layer on. Farther out a chuck may hold the rest.
+// more: the skin of a casting stays where clamps stop rounds. Beyond an edge tools lean out over what stands
+// there, by up to 45 degrees from the lowest layer on. Farther out a chuck may hold the rest.
 krRoughingStock::Rests krRoughingStock::SampleAboveTips() const {
   Rests rests;
   if (!hasStock_ || !beginsOnBlank_ || !tips_) return rests;
