@@ -638,6 +638,53 @@ TEST(ImpellerRoughing, LaterToolsDontMoveRapidlyThroughABarBesideASlantedEdge) {
   EXPECT_LT(CutStock(job.CalcToolPath(report), kMill, stock).first, 0.1 * kBallRadius);
 }
 
+// Roughing leaves little more of the bar below a nut than the nut is wide. Ways round that are hardly longer.
+TEST(ImpellerRoughing, LaterToolsFeedNoFartherWhereANutHoldsTheWheel) {
+  constexpr double kTop = 70, kNut = 10;
+  const auto turn = [](const cadcam::kr2dPolyLine<double>& profile) {
+    krMeshArray meshes;
+    meshes.AddMesh(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.01, kMetric));
+    return meshes;
+  };
+  std::vector<Point> stock;  // below the nut
+  for (double r = 1; r < kNut + kBallRadius; r += 2) {
+    for (double z = Wheel::GetHub(90).y + 1; z < kTop; z += 2) {
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / r)
+        stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+    }
+  }
+  double ways[2]{};  // at feed
+  for (const bool isHeld : {false, true}) {
+    Job job(Wheel{.bladeCount = 2});
+    job.SetStockDefinition(turn({{-1, 0}, {-1, 102}, {kTop, 102}, {kTop, 0}}));
+    job.GetMachParam().SetCutTolerance(0.05);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    if (isHeld) {
+      krImpellerGeos geometry = job.GetImpellerGeos();
+      geometry.SetCheckSurfaces(turn({{kTop, 0}, {kTop, kNut}, {kTop + 8, kNut}, {kTop + 8, 0}}));
+      job.SetImpellerGeos(geometry);
+      impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+    }
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath path = job.CalcToolPath(report);
+    Point last;
+    for (const auto& pass : path.GetChildren()) {
+      for (const auto& slice : pass->GetChildren()) {
+        for (const auto& section : slice->GetChildren()) {
+          for (const auto& move : *section) {
+            if (!move->GetMoveBoolean()) ways[isHeld] += cadcam::Distance(last, Point(move->GetPosition()));
+            last = move->GetPosition();
+          }
+        }
+      }
+    }
+    if (isHeld) {
+      EXPECT_LT(CutStock(path, kMill, stock).first, 0.1 * kBallRadius);
+    }
+  }
+  EXPECT_LT(ways[1], 1.05 * ways[0]);
+}
+
 // Beyond an inlet that narrows, cuts that go on far enough would come to the wheel's axis.
 TEST(ImpellerRoughing, ExtendedCutsEndAtTheWheelsAxis) {
   using Type = krImpellerPatternParams::RoughingType;
