@@ -882,11 +882,15 @@ TEST(krImpellerAnalysis, LeadsBladesOnToTheHubThatComeWithoutTheirFillets) {
       {"upright", {.twist = 0}, 3, false, 0.02},
       {"low ends, of which less is there than is missing", {.twist = 0.5, .lean = 0.05}, 4, false, 0.5},
       {"leaning the other way, in faces", {.twist = 0.5, .lean = -0.05}, 2, true, 0.2},
+      {"upright, in faces", {.twist = 0, .lean = 0.1}, 2, true, 0.1},
+      {"small ones, one flank ends almost at the hub", {.twist = 0.5, .lean = 0.35}, 1, true, 0.3},
       {"whole", {.lean = 0.1}, 0},
       {"with fillets of their own", {.lean = 0.1}, 3, false, 0, true},
       {"with fillets of their own, in faces", {.lean = 0.1}, 3, true, 0, true},
       {"as far above the hub as it may be meshed", {}, 0.2},
       {.name = "whole, with tips of their own", .wheel = {.lean = 0.4}, .hasTips = true},
+      {"whole, with tips that face the hub round thin edges",
+       {.bladeCount = 1, .thickness = 1.27, .twist = -2.6, .from = 2.2, .to = 60, .lean = 0.65}},
       {.name = "faces beyond the hub's end", .wheel = {.from = -6}, .isInFaces = true},
       {.name = "slots", .wheel = {}, .cut = {50, 70, 4, 9}},
   };
@@ -898,6 +902,7 @@ TEST(krImpellerAnalysis, LeadsBladesOnToTheHubThatComeWithoutTheirFillets) {
     input.toolRadius = 3;
     const krImpellerAnalysis analysis(kParams, input, {});
     if (c.tolerance == 0) {
+      ASSERT_EQ(analysis.GetBlades().size(), input.blades.size());
       for (size_t i = 0; i < input.blades.size(); ++i)
         EXPECT_EQ(analysis.GetBlades()[i].Get(), input.blades[i].Get());
       continue;
