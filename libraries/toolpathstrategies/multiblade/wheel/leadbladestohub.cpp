@@ -51,7 +51,7 @@ Heights MeasureHeights(const meshtools::krMeshes& blades, const std::vector<krTu
   return heights;
 }
 
-// By their numbers: the faces of one blade meet in points.
+// The faces of each blade, by their numbers. They meet in points.
 std::vector<std::vector<size_t>> FindFacesOfBlades(const meshtools::krMeshes& faces) {
   std::vector<Point> points;
   std::vector<uint32_t> owners;
@@ -248,7 +248,7 @@ class Blade {
         if (!side.facesHub) continue;
         if (tops.back() > 0 && side.height <= tops.back())
           feet += side.GetLength();
-        else if (side.height <= gap_ || !GoesOn(side, surfaces))
+        else if (side.height <= gap_)
           others += side.GetLength();
       }
     }
