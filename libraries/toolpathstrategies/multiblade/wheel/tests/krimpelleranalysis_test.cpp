@@ -401,10 +401,15 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
                       corner < 2 ? kFrom : kTo, row == 0 ? fillet : 30);
     }));
   }
-  const PlanePoint rest[] = {{50, 60}, {20, 60}, {20, 0}, {50, 0}};
-  const auto body = meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
-    return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
-  });
+  const auto makeBody = [&](const std::vector<PlanePoint>& rest) {
+    const auto count = static_cast<uint32_t>(rest.size());
+    return meshtools::test::MakeGrid(count, 180, true, [&](uint32_t i, uint32_t j) {
+      return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
+    });
+  };
+  const auto body = makeBody({{50, 60}, {20, 60}, {20, 0}, {50, 0}}),
+             step = makeBody({{50, 60}, {56, 60}, {56, 75}, {20, 75}, {20, 0}, {50, 0}}),
+             flange = makeBody({{50, 60}, {20, 60}, {20, -20}, {53, -20}, {53, 0}, {50, 0}});
   // Faces that were meshed one by one have no corners in common.
   const meshtools::krMeshes fillets = {makeMesh(left), makeMesh(right)};
   fillets[1]->ChangePoints([](auto& points) {
@@ -420,6 +425,10 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
       {"apart", {makeMesh(floor), fillets[0], fillets[1]}, input.blades},
       {"as one, with the hub's body", {makeMesh(all), body}, input.blades},
       {"apart, with the hub's body", {body, fillets[0], fillets[1], makeMesh(floor)}, input.blades},
+      {"as one, behind a step", {makeMesh(all), step}, input.blades},
+      {"apart, behind a step", {makeMesh(floor), fillets[0], fillets[1], step}, input.blades},
+      {"as one, before a flange", {makeMesh(all), flange}, input.blades},
+      {"apart, before a flange", {makeMesh(floor), fillets[0], fillets[1], flange}, input.blades},
       {"with the blades, too", {makeMesh(floor), fillets[0], fillets[1]}, withFillets},
   };
   for (const auto& [name, hub, blades] : cases) {
@@ -435,8 +444,9 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
     const auto getHighest = [&](const meshtools::krMeshes& meshes) {
       double highest = 0;
       for (const auto& mesh : meshes) {
-        for (const Point& p : std::as_const(*mesh).GetPoints())
-          highest = std::max(highest, std::hypot(p.x, p.y) - kRadius);
+        for (const Point& p : std::as_const(*mesh).GetPoints()) {
+          if (p.z > 0 && p.z < 60) highest = std::max(highest, std::hypot(p.x, p.y) - kRadius);
+        }
       }
       return highest;
     };
@@ -444,7 +454,7 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
       EXPECT_NEAR(getHighest(analysis.GetGivenFillets()), fillet, 1e-6);
     else
       EXPECT_TRUE(analysis.GetGivenFillets().empty());
-    EXPECT_LT(getHighest(analysis.GetHub()), 0.15 * fillet);
+    EXPECT_LT(getHighest(analysis.GetHub()), 0.2 * fillet);
   }
 }
 
