@@ -155,3 +155,12 @@ void TPCreator::SetDetailedCollisionInfo() {
   arguments_.detailedCollInfo.collisionInfo = kStatus;
   arguments_.detailedCollInfo.distinctCollInfos = {kStatus};
 }
+
+misc::krstring GetLayersText(const std::vector<double>& distances, measures::krUnitsFactory::Units units) {
+  if (distances.empty()) return L" No layer lies within the stock.";
+  const auto [innermost, outermost] = std::ranges::minmax(distances);
+  misc::krstring text =
+      L" The outermost layer lies " + measures::GetLengthText(outermost, units) + L" from the axis";
+  if (distances.size() > 1) text += L", the innermost " + measures::GetLengthText(innermost, units);
+  return text + L".";
+}

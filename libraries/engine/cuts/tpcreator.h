@@ -47,3 +47,6 @@ class TPCreator : public TPCreatorBase {
   const C5AxisTool tool_;
   krTpOperationsProgressData progress_;
 };
+
+// Where layers lie that have no cuts, by their distances from the axis: a sentence for WarnOfEmptyToolPath.
+misc::krstring GetLayersText(const std::vector<double>& distances, measures::krUnitsFactory::Units units);

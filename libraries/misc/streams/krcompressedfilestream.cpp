@@ -126,7 +126,7 @@ class ZlibWriter final : public krCompressedOutputFileStream::Writer {
   };
 
   [[noreturn]] static void RaiseTooLarge() {
-    throw Failure(L"pack::krCompressedOutputFileStream", L"A zlib file can not hold 4 GiB or more");
+    throw krException(0, L"A compressed file can't hold 4 GiB or more");
   }
 
   static Block Compress(unsigned char* data, size_t size, bool isLast) {

@@ -98,8 +98,7 @@ void ApplyValue(const misc::krstring& key, const misc::krstring& value, Params& 
     throw misc::krException(
         0, L"kr5axParamsImporter::ApplyValue: Unknown parameter name found in the text file:" + key);
   if (misc::HasDecimalComma(value))
-    throw misc::krException(
-        0, L"kr5axParamsImporter::ApplyValue: Decimal comma in the text file:" + key + L" " + value);
+    throw misc::krException(0, L"Decimal comma in the text file: " + key + L" " + value);
   setting->apply(params, Value(value));
 }
 

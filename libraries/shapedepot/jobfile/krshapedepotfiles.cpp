@@ -1,4 +1,5 @@
 // Jobs in files and streams.
+#include <cerrno>
 #include <fstream>
 
 #include "misc/files/krfileutils.h"
@@ -6,6 +7,7 @@
 #include "misc/streams/krcompressedfilestream.h"
 #include "misc/streams/krdataintegrityutils.h"
 #include "platform/os/debugoutput.h"
+#include "platform/os/files.h"
 #include "platform/os/paths.h"
 #include "shapedepot/jobfile/jobfile.h"
 #include "shapedepot/jobfile/krbininput.h"
@@ -76,14 +78,20 @@ krCachingInfo RestoreCaches(const krstring& path, const krShapeDepotInt& job) {
   return restored;
 }
 
-// The same failure, with the name of the file as its last cause where it doesn't tell it.
-[[noreturn]] void RaiseForFile(const misc::krException& failure, const krstring& path) {
-  if (failure.GetMessage().Wide().find(path.Wide()) != std::wstring::npos) failure.Throw();
+void OpenJob(const krstring& path, std::ifstream& file) {
+  if (os::OpenInput(*file.rdbuf(), path.Wide())) return;
+  const int error = errno;
+  throw misc::krException(0,
+                          L"The job file " + path + L" can't be opened: " + krstring(os::ErrorText(error)));
+}
+
+// The name of the file becomes the failure's last cause. Its type stays.
+void AddFileName(const krstring& path, misc::krException& failure) {
   misc::krException causes(0, L"Job file: " + path);
   const auto& history = failure.GetHistory();
   for (auto cause = history.rbegin(); cause != history.rend(); ++cause)
     causes = misc::krException(cause->first, cause->second, &causes);
-  throw misc::krException(failure.GetErrorCode(), failure.GetMessage(), &causes);
+  failure = misc::krException(failure.GetErrorCode(), failure.GetMessage(), &causes);
 }
 
 // Reads a job beside the present one and puts it in its place when nothing can fail any more.
@@ -106,12 +114,15 @@ class JobLoader {
   }
 
   void ReadFile(const krstring& path, bool withToolPath) {
+    std::ifstream file;
+    OpenJob(path, file);
     try {
-      const bool isVerified = krDataIntegrityUtils::VerifyChecksumFromFile(path);
-      pack::krCompressedInputFileStream file(path);
-      Read(file, isVerified, withToolPath);
-    } catch (const misc::krException& failure) {
-      RaiseForFile(failure, path);
+      const bool isVerified = krDataIntegrityUtils::VerifyChecksum(file);
+      pack::krCompressedInputFileStream stream(file);
+      Read(stream, isVerified, withToolPath);
+    } catch (misc::krException& failure) {
+      AddFileName(path, failure);
+      throw;
     }
     read_.cachingInfoIn = RestoreCaches(path, read_);
   }

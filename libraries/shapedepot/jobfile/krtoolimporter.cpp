@@ -28,7 +28,7 @@ struct Values {
 
   void Apply(const krstring& key, const krstring& value) {
     if (misc::HasDecimalComma(value))
-      FailImport(L"ApplyValue: Decimal comma in the text file:" + key + L" " + value);
+      throw misc::krException(0, L"Decimal comma in the text file: " + key + L" " + value);
     const std::map<krstring, double*> numbers = {
         {L"HolderDiameter", &holderDiameter}, {L"HolderHeight", &holderHeight},
         {L"ArborDiameter", &arborDiameter},   {L"ArborHeight", &arborHeight},

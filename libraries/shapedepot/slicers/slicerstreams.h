@@ -69,7 +69,7 @@ class krSlicerInput {
     const bool isRight = basic.Read<uint32_t>() == tag;
     basic.Read(format.version);
     if (!isRight || format.version > misc::krBinaryVersion::Current)
-      throw misc::krException(0, L"krMeshSlicerBase::Deserialize: Serialization error");
+      throw misc::krException(0, L"This isn't a slicer of this kind, or a newer version has stored it");
     return format;
   }
   template <class Value>

@@ -59,8 +59,8 @@ class RadiusPipeline {
     logger_.ResetStartTime();
     CreateRings();
     WrapIntoPeriod();
+    if (config_.axialLimitEnabled && config_.allOffsets) AddPassesAtLimits();
     if (!config_.finishing) {
-      if (config_.axialLimitEnabled) AddPassesAtLimits();
       TrimByContours(trimContours);
       if (config_.spiral && !offsets_.empty()) AddHelices();
     }
@@ -313,7 +313,22 @@ class RadiusPipeline {
       CloseAndCheck(*offsets, "after repairing");
       if (config_.conventional) Geometry::ReverseLoops(*offsets);
     }
+    if (config_.finishing && config_.axialLimitEnabled) DropScrapsAtLimits();
     logger_.LogDuration("trim_post_process", slices_.layer.distance);
+  }
+
+  // Finishing meets flats and bosses in many thin layers: ways up and down to scraps of a pass would take
+  // longer than all cuts.
+  void DropScrapsAtLimits() {
+    const double shortest = std::min(2 * config_.toolRadius, 0.99 * kTurn * radius_);  // whole turns stay
+    const auto isScrap = [&](const SegmentVec& cut) {
+      const double limit = cut.front().start.y;
+      return (limit == config_.axialLimitStart || limit == config_.axialLimitEnd) &&
+             std::ranges::all_of(cut, [&](const Segment& s) { return s.end.y == limit; }) &&
+             Geometry::GetLength(cut, radius_) < shortest;
+    };
+    for (Loops& ring : offsets_) std::erase_if(ring, isScrap);
+    std::erase_if(offsets_, [](const Loops& ring) { return ring.empty(); });
   }
 
   CreateCutsForRadiusResult Finish() {

@@ -5,7 +5,6 @@
 #include "engine/cuts/collisioncontrol.h"
 #include "engine/job/kr5axgeoset.h"
 #include "engine/link/linkdistances.h"
-#include "mathdef/lengthtext.h"
 #include "misc/threads/krparallelfor.h"
 #include "params/kr5axparamshelper.h"
 #include "params/krcollctrlopparams.h"
@@ -196,18 +195,10 @@ void WarnOfMissingStock(const kr5axParams& params, const krRotaryConfig& config)
 
 // Where they lie depends on the stock, and on what else the job says of them.
 misc::krstring DescribeLayers(const krRotaryConfig& config, const std::vector<ConeNormalDistance>& layers) {
-  const auto getLength = [&](const ConeNormalDistance& layer) {
-    return measures::GetLengthText(layer.distance, config.params->GetUnits());
-  };
+  std::vector<double> distances;
+  for (const ConeNormalDistance& layer : layers) distances.push_back(layer.distance);
   misc::krstring text;
-  if (layers.empty()) {
-    text = L" No layer lies within the stock.";
-  } else if (config.coneAngle == 0) {
-    const auto [innermost, outermost] = std::ranges::minmax(layers, {}, &ConeNormalDistance::distance);
-    text = L" The outermost layer lies " + getLength(outermost) + L" from the axis";
-    if (layers.size() > 1) text += L", the innermost " + getLength(innermost);
-    text += L".";
-  }
+  if (layers.empty() || config.coneAngle == 0) text = GetLayersText(distances, config.params->GetUnits());
   if (config.flatLandDetection) {
     text +=
         L" Layers lie on round faces only where the part is meshed at least as finely as the cut tolerance.";

@@ -8,6 +8,7 @@
 #include "params/krcollctrlopstockparams.h"
 #include "params/krtoolaxiscontrolparams.h"
 #include "toolpathstrategies/turnmill/krturnmill.h"
+#include "toolpathstrategies/turnmill/turnmillintervaltree.h"
 
 namespace {
 
@@ -132,7 +133,8 @@ void TPCreatorTurnMill::CreateCuts(TPCuts& cuts) {
   if (std::ranges::any_of(cuts.GetPassList(), hasCuts))
     WarnOfRidges(settings.stepover);
   else
-    WarnOfEmptyToolPath();
+    WarnOfEmptyToolPath(settings.doFinishing ? misc::krstring()
+                                             : GetLayersText(GetTurnMillLevels(settings), settings.units));
 }
 
 bool TPCreatorFactoryTurnMill::IsApplicable(const kr5axParams& params) const {

@@ -96,6 +96,15 @@ double GetNearest(const std::vector<Interval>& stretches, double u) {
 
 }  // namespace
 
+std::vector<double> GetTurnMillLevels(const TurnMillSettings& settings) {
+  std::vector<double> radii;
+  for (int level = 1; level < GetLevelCount(settings); ++level) {  // the innermost is never cut
+    const double v = level * settings.depthStep + settings.minV;
+    if (v <= settings.radialLimitEnd) radii.push_back(v);
+  }
+  return radii;
+}
+
 TurnMillIntervalTree::TurnMillIntervalTree(const TurnMillSettings& settings, const TurnMillPolylines& part,
                                            const TurnMillPolylines& stock)
     : settings_(settings),

@@ -22,6 +22,10 @@ struct krTurnMillingIntervalNode {
   std::vector<size_t> children;
 };
 
+// The radii of the levels that can be cut, from the inner ones up. Raises for a depth step so small that they
+// can't be counted.
+std::vector<double> GetTurnMillLevels(const TurnMillSettings& settings);
+
 class TurnMillIntervalTree {
  public:
   // Takes the tool centre's top polylines of part and stock. Raises for a depth step so small that the levels

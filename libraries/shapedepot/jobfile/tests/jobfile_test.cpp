@@ -100,6 +100,10 @@ TEST(JobFile, AFileThatCannotBeReadLeavesTheJob) {
     EXPECT_NE(failure.GetMessageWithHistory().Wide().find(folder.Path(name).Wide()), std::wstring::npos)
         << name;
   }
+  EXPECT_EQ(
+      misc::GetExceptionMessage([&] { job.Deserialize(folder.Path("missing.bin")); }),
+      L"The job file " + folder.Path("missing.bin").Wide() + L" can't be opened: No such file or directory");
+  EXPECT_THROW(job.Deserialize(folder.Path("empty.bin")), krmiscException);
   EXPECT_TRUE(before == GetBytes(job));
 }
 

@@ -50,8 +50,7 @@ TEST_F(kr5axParamsImporterTest, WrongLinesEndTheImport) {
   EXPECT_EQ(5, params.GetStockRemain());
   EXPECT_EQ("kr5axParamsImporter::ApplyValue: Unknown parameter name found in the text file:feedrate",
             Import("feedrate 7"));
-  EXPECT_EQ("kr5axParamsImporter::ApplyValue: Decimal comma in the text file:CutTolerance 0,05",
-            Import("CutTolerance 0,05"));
+  EXPECT_EQ("Decimal comma in the text file: CutTolerance 0,05", Import("CutTolerance 0,05"));
   EXPECT_EQ("Conversion from string to value failed", Import("FeedRate fast"));
   EXPECT_THROW(kr5axParamsImporter::ImportFromTXT(params, misc::krFileName(folder.Path("none.txt"))),
                misc::krException);

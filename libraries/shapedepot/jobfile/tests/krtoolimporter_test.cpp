@@ -38,12 +38,13 @@ TEST(krToolImporter, FilesOfAnotherFormRaise) {
       {"ToolDiameter 1", "ImportFromTXT: First parameter in the file must be ToolType"},
       {"ToolType Saw", "CreateTool: Unknown tool type found in the text file:Saw"},
       {"ToolType EndMill\nDiameter 1", "ApplyValue: Unknown parameter name found in the text file:Diameter"},
-      {"ToolType EndMill\nToolDiameter 9,5", "ApplyValue: Decimal comma in the text file:ToolDiameter 9,5"},
       {"ToolType EndMill\nToolDiameter\t1",
        "GetNextPairOfStrings: Unknown text file format on line:ToolDiameter\t1"},
   };
   for (const auto& row : cases)
     EXPECT_EQ("0 krToolImporter::" + std::string(row.failure), GetFailure([&] { Read(row.text); }));
+  EXPECT_EQ("0 Decimal comma in the text file: ToolDiameter 9,5",
+            GetFailure([] { Read("ToolType EndMill\nToolDiameter 9,5"); }));
   EXPECT_NE("none", GetFailure([] { Read(" \n"); }));
   EXPECT_NE("none", GetFailure([] { Read("ToolType EndMill\nToolDiameter 10"); }));
 }

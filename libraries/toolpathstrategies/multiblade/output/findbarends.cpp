@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/output/findbarends.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "cadcam/contours/clippolyline.h"
 #include "cadcam/planar/kr2dpolylinecleaner.h"
@@ -35,13 +36,34 @@ Outline Clip(const Outline& outline, const Point2d& normal, double offset) {
   return clipped;
 }
 
-// Rounds in front of the wheel end beside a tailstock. A shroud leaves room for them.
-bool IsHeldInFront(const krContour& tips, const Outline& blades, const krTurnedBlank& clamps) {
-  const double up = GetFacing(tips), edge = tips.GetElements().back().x;
-  double top = -1e308;
-  for (const Point2d& p : blades.GetPoints()) top = std::max(top, p.y * up);
-  return std::ranges::any_of(clamps.outline.GetPoints(),
-                             [&](const Point2d& p) { return p.y * up > top && p.x < edge / 2; });
+constexpr double kAll = 1e308;
+
+// How far from the axis rounds in front of the wheel may leave the bar: they end beside what holds it there.
+// A shroud leaves room for them.
+double FindHeldRadius(const krContour& tips, const krRotaryConfigurationSpaceGeo& wheel,
+                      const krTurnedBlank& clamps) {
+  const krContourElement end = tips.FindT(tips.GetLength());
+  const Point2d edge = end.GetPoint();
+  const double up = GetFacing(tips);
+  double top = -1e308, highest = -1e308, radius = 0;
+  bool isHeld = false;
+  for (const Point2d& p : wheel.bladeSilhouette.GetPoints()) top = std::max(top, p.y * up);
+  for (const Point2d& p : clamps.outline.GetPoints()) {
+    if (p.y * up <= top) continue;
+    isHeld = isHeld || p.x < edge.x / 2;
+    highest = std::max(highest, p.y * up);
+    radius = std::max(radius, p.x);
+  }
+  if (!isHeld) return 0;
+  // Between the axis and blades that face it a clamp may leave no room for mills.
+  if (end.GetTangent().Normalized().y * up < kSteepestFront) return kAll;
+  // Mills that reach the hub between the blades stick out of their holders as far as the blades are high. So
+  // far beside a clamp they come down to the edges if they lean away from it by 30 degrees, whatever the
+  // holder.
+  const double height = (edge - wheel.GetFloorContour()->FindNearest(edge).GetPoint()).Length();
+  const double beside = std::sqrt(3) * (highest - edge.y * up) - 2 * height;
+  const double held = radius + std::max(beside, (edge.x - radius) / 2);
+  return held < edge.x ? held : kAll;
 }
 
 }  // namespace
@@ -65,8 +87,11 @@ std::optional<krTurnedBlank> FindBarEnds(const kr5axMeshes& stock, const meshtoo
     const Point2d down = -first.GetUnitNormal();
     ends.outline = Clip(ends.outline, down, edge.Dot(down) - toolRadius / 2);
   }
-  if (!hasFront || IsHeldInFront(*tips, wheel.bladeSilhouette, MakeTurnedBlank(axis, clamps, tolerance))) {
-    const Outline inFront = getBeyond(last.GetPoint(), last.GetTangent().Normalized());
+  const double held =
+      hasFront ? FindHeldRadius(*tips, wheel, MakeTurnedBlank(axis, clamps, tolerance)) : kAll;
+  if (held > 0) {
+    Outline inFront = getBeyond(last.GetPoint(), last.GetTangent().Normalized());
+    if (held < kAll) inFront = Clip(inFront, {-1, 0}, -held);
     for (const Point2d& p : inFront.GetPoints()) ends.outline.AddPoint(p);
   }
   if (ends.outline.GetPoints().empty()) return {};

@@ -160,7 +160,6 @@ krRoundsOptions krRoughingStock::GetRoundsOptions() const {
   const double highest = std::min(0.85 * GetStepOptions().depth, 0.9 * outline_.GetFluteLength());
   krRoundsOptions options{
       .depth = std::min(layerHeight_, highest),  // also in hard metal, where layers are thin for the mill
-      .leftToChannels = 0.9 * layerHeight_,      // nothing else cuts what stands on the blades
       .stepover = std::min(impeller.GetCutParams().GetStepover(), 0.8 * tool_.GetDiameter()),
       // Shanks and holders of later tools pass closely above the blades.
       .lowest = 0.1 * layerHeight_ + offsets.GetBladeOffset(),
@@ -222,8 +221,8 @@ void krRoughingStock::ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkC
 }
 
 // Lower than a layer above the tips nothing is in the way of a shank, and on the blades the flutes take some
-// more: the skin of a casting stays between cuts. Beyond an edge tools lean out over what stands there, by up
-// to 45 degrees from the lowest layer on. Farther out a chuck may hold the rest.
+// more: the skin of a casting stays where clamps stop rounds. Beyond an edge tools lean out over what stands
+// there, by up to 45 degrees from the lowest layer on. Farther out a chuck may hold the rest.
 krRoughingStock::Rests krRoughingStock::SampleAboveTips() const {
   Rests rests;
   if (!hasStock_ || !beginsOnBlank_ || !tips_) return rests;

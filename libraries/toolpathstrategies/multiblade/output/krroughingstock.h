@@ -49,7 +49,7 @@ class krRoughingStock {
   };
   Rests SampleAboveTips() const;
   krRoundsOptions GetRoundsOptions() const;
-  // Bars stand higher above the blades' tips than cuts may take at once.
+  // Cuts in channels leave what stands on the blades.
   void MillBarDown(TPCuts& cuts, krLinkCollisionUtils& collisions,
                    interact::krUpdateHandlerExecutant& progress) const;
   bool AreBladesAboveFirstLayer(const krRotaryConfigurationSpaceGeo& wheel) const;

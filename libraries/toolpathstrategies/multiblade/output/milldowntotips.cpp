@@ -318,8 +318,11 @@ class AboveTips {
 
   std::vector<Track> GetTracks() const {
     std::vector<Track> tracks;
+    constexpr double kThinnest = 0.1;  // of a layer
     const double height = FindTop() - options_.lowest;
-    if (height <= options_.leftToChannels) return tracks;
+    if (height <= kThinnest * options_.depth) return tracks;
+    // Ridges as high would stay between rounds.
+    if (tool_.GetWidestRadius(height) < options_.stepover / 2) return tracks;
     for (double i = std::ceil(height / options_.depth) - 1; i >= 0; --i)
       tracks.push_back(GetTrack(options_.lowest + i * options_.depth));
     return tracks;

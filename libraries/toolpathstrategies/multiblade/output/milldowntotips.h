@@ -24,7 +24,6 @@ double GetHeightAboveTips(const krContour& tips, const krContour::Point& place);
 
 struct krRoundsOptions {
   double depth = 0;                                      // of a layer
-  double leftToChannels = 0;                             // so much above the lowest layer needs no rounds
   double stepover = 0;                                   // from round to round
   double lowest = 0;                                     // above the tips, where the tool stays
   double beyondTrailingEdge = 0, beyondLeadingEdge = 0;  // as far as the tool's axis goes
@@ -37,8 +36,8 @@ struct krRoundsOptions {
 
 // Rounds about the part, in the job's coordinates: across each layer from the trailing to the leading edge,
 // and on to the next one below. The tool stands upright on the tips' profile, and along the part's axis in
-// front of the wheel. Rounds and ways between them that aren't free are left out. Empty where the cuts in the
-// channels may take all at once.
+// front of the wheel. Rounds and ways between them that aren't free are left out. Also less than a layer
+// goes: no other cut takes what stands on the blades.
 std::vector<misc::krAutoPointer<CContour>> MillDownToTips(
     const krTurnedBlank& blank, const krContour& tips, const krToolOutline& tool,
     const krRoundsOptions& options, const std::function<bool(const CContour& round)>& isFree);

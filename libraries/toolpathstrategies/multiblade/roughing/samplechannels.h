@@ -14,8 +14,9 @@ namespace RotConfSpace {
 std::vector<krPlannedStock::Sample> SampleChannels(const krLayerPlan& plan, double layerHeight,
                                                    double toolRadius);
 
-// A point in the stock of the same channels that lies below the tool's ball where the layer's cuts don't
-// come: in the middle of the longest such way. The cuts are ways of the ball's centre.
+// A point in the stock of the same channels that the layer's cuts leave, in the middle of the longest such
+// way. Where only a strip stays beside a wall it lies in there. None where only thin rests stay. The cuts
+// are ways of the ball's centre.
 std::optional<krPlannedStock::Point> FindUncutPlace(const krLayerPlan& plan, double layerHeight,
                                                     double toolRadius, const krBallWays& cuts);
 

@@ -337,29 +337,34 @@ TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
 // Cuts in channels leave what stands on the blades, no later job takes it, and its holder passes closely
 // above.
 TEST(ImpellerRoughing, MillsBarsDownThatAreLittleWiderThanTheWheel) {
-  constexpr double kOut = 5, kLayer = 2.5;
-  Wheel::isAxial = true;
-  const double tips = Wheel::GetTip(0).x, widest = tips + kOut, top = Wheel::GetTip(90).y;
-  RoughingJob job(Wheel{.bladeCount = 2, .twist = 0.5});
-  Wheel::isAxial = false;
-  krMeshArray bar;
-  bar.AddMesh(*meshtools::RevolveProfileAroundAxis({{0, 0}, {0, widest}, {top, widest}, {top, 0}}, {0, 0, 1},
-                                                   {}, 0.01, kMetric));
-  job.SetStockDefinition(bar);
-  job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtFlowline);
-  krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
-  impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
-  impeller.GetMachLayerDefParams().SetDistBetwLayers(kLayer);
-  std::vector<Point> stock;
-  for (double r = tips + 0.7 * kLayer; r < widest; ++r) {  // rounds leave ridges
-    for (double z = 3; z < top - 3; z += 2) {
-      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / r)
-        stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+  const struct { double out, layer; } cases[] = {{5, 2.5}, {4, 6}};
+  for (const auto& [out, layer] : cases) {
+    SCOPED_TRACE(layer);
+    Wheel::isAxial = true;
+    const double tips = Wheel::GetTip(0).x, widest = tips + out, top = Wheel::GetTip(90).y;
+    RoughingJob job(Wheel{.bladeCount = 2, .twist = 0.5});
+    Wheel::isAxial = false;
+    krMeshArray bar;
+    bar.AddMesh(*meshtools::RevolveProfileAroundAxis({{0, 0}, {0, widest}, {top, widest}, {top, 0}},
+                                                     {0, 0, 1}, {}, 0.01, kMetric));
+    job.SetStockDefinition(bar);
+    job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtFlowline);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    impeller.GetPatternParams().SetSubPattern(krImpellerPatternParams::SubPattern::IspOffsetFromShroud);
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(layer);
+    const double halfWay = 0.4 * kMill.diameter;  // between rounds, which leave ridges
+    const double ridge = kBallRadius - std::sqrt(kBallRadius * kBallRadius - halfWay * halfWay);
+    std::vector<Point> stock;
+    for (double r = tips + 0.1 * layer + ridge + 0.1; r < widest; r += 0.5) {
+      for (double z = 3; z < top - 3; z += 2) {
+        for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / r)
+          stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+      }
     }
+    krShapeDepot::krCollisionsReport report;
+    CutStock(job.CalcToolPath(report), kMill, stock);
+    EXPECT_EQ(stock.size(), 0);
   }
-  krShapeDepot::krCollisionsReport report;
-  CutStock(job.CalcToolPath(report), kMill, stock);
-  EXPECT_EQ(stock.size(), 0);
 }
 
 // In front of the inlet a bar stands in the way of all tools that come and go there. An arbor may hold what
@@ -631,6 +636,53 @@ TEST(ImpellerRoughing, LaterToolsDontMoveRapidlyThroughABarBesideASlantedEdge) {
   }
   krShapeDepot::krCollisionsReport report;
   EXPECT_LT(CutStock(job.CalcToolPath(report), kMill, stock).first, 0.1 * kBallRadius);
+}
+
+// Roughing leaves little more of the bar below a nut than the nut is wide. Ways round that are hardly longer.
+TEST(ImpellerRoughing, LaterToolsFeedNoFartherWhereANutHoldsTheWheel) {
+  constexpr double kTop = 70, kNut = 10;
+  const auto turn = [](const cadcam::kr2dPolyLine<double>& profile) {
+    krMeshArray meshes;
+    meshes.AddMesh(*meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 0.01, kMetric));
+    return meshes;
+  };
+  std::vector<Point> stock;  // below the nut
+  for (double r = 1; r < kNut + kBallRadius; r += 2) {
+    for (double z = Wheel::GetHub(90).y + 1; z < kTop; z += 2) {
+      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / r)
+        stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
+    }
+  }
+  double ways[2]{};  // at feed
+  for (const bool isHeld : {false, true}) {
+    Job job(Wheel{.bladeCount = 2});
+    job.SetStockDefinition(turn({{-1, 0}, {-1, 102}, {kTop, 102}, {kTop, 0}}));
+    job.GetMachParam().SetCutTolerance(0.05);
+    krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();
+    if (isHeld) {
+      krImpellerGeos geometry = job.GetImpellerGeos();
+      geometry.SetCheckSurfaces(turn({{kTop, 0}, {kTop, kNut}, {kTop + 8, kNut}, {kTop + 8, 0}}));
+      job.SetImpellerGeos(geometry);
+      impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(true);
+    }
+    krShapeDepot::krCollisionsReport report;
+    const cadcam::krToolPath path = job.CalcToolPath(report);
+    Point last;
+    for (const auto& pass : path.GetChildren()) {
+      for (const auto& slice : pass->GetChildren()) {
+        for (const auto& section : slice->GetChildren()) {
+          for (const auto& move : *section) {
+            if (!move->GetMoveBoolean()) ways[isHeld] += cadcam::Distance(last, Point(move->GetPosition()));
+            last = move->GetPosition();
+          }
+        }
+      }
+    }
+    if (isHeld) {
+      EXPECT_LT(CutStock(path, kMill, stock).first, 0.1 * kBallRadius);
+    }
+  }
+  EXPECT_LT(ways[1], 1.05 * ways[0]);
 }
 
 // Beyond an inlet that narrows, cuts that go on far enough would come to the wheel's axis.

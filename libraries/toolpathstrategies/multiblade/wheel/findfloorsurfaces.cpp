@@ -32,12 +32,13 @@ cadcam::krTMesh<double> ThinOut(const cadcam::krTMesh<double>& surface,
 // How high the blades' points lie above the surfaces that are nearest to them, summed up for each surface:
 // what runs into the body counts little, and so does what lies beside a surface whose rim is nearest.
 std::vector<double> WeighSurfaces(const meshtools::krMeshes& surfaces, const meshtools::krMeshes& blades,
-                                  const cadcam::krTCylCoordSpace<double>* axis) {
+                                  const cadcam::krTCylCoordSpace<double>* axis, bool hasFeet) {
   // Turned about the axis into almost one plane: triangles keep an area.
+  constexpr double kFlat = 1e-3;
   const auto getPlace = [&](const Point& point) {
     if (!axis) return point;
     const auto place = axis->ToCylindrical(point);
-    return Point(place.radius, place.height, 1e-3 * place.radius * place.angle);
+    return Point(place.radius, place.height, kFlat * place.radius * place.angle);
   };
   std::vector<cadcam::krTMesh<double>> samples;
   for (const auto& surface : surfaces) samples.push_back(ThinOut(*surface, getPlace));
@@ -48,7 +49,10 @@ std::vector<double> WeighSurfaces(const meshtools::krMeshes& surfaces, const mes
   for (const Point& point : meshtools::PickPoints(blades)) {
     const Point place = getPlace(point);
     const auto nearest = distance.FindClosest(place);
-    weights[nearest.meshKey] += std::abs((place - nearest.closest).Dot(nearest.normal.Normalized()));
+    Point normal = nearest.normal;
+    // What rises a little on its way round the axis is a wall in that plane, and nearer than the floor.
+    if (hasFeet) normal.z *= kFlat;
+    weights[nearest.meshKey] += std::abs((place - nearest.closest).Dot(normal.Normalized()));
   }
   return weights;
 }
@@ -56,9 +60,9 @@ std::vector<double> WeighSurfaces(const meshtools::krMeshes& surfaces, const mes
 }  // namespace
 
 meshtools::krMeshes FindFloorSurfaces(const meshtools::krMeshes& surfaces, const meshtools::krMeshes& blades,
-                                      const cadcam::krTCylCoordSpace<double>* axis) {
+                                      const cadcam::krTCylCoordSpace<double>* axis, bool hasFeet) {
   if (surfaces.empty()) return {};
-  const std::vector<double> weights = WeighSurfaces(surfaces, blades, axis);
+  const std::vector<double> weights = WeighSurfaces(surfaces, blades, axis, axis && hasFeet);
   std::vector<size_t> order(surfaces.size());
   std::iota(order.begin(), order.end(), size_t(0));
   std::ranges::stable_sort(order, std::greater(), [&](size_t i) { return weights[i]; });

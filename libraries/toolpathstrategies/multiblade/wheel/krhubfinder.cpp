@@ -24,39 +24,29 @@ constexpr double kSharpCorner = krHubFinder::kSharpCorner;
 
 constexpr const wchar_t* kNoAxis = L"Could not detect rotary axis from hub surface";
 
-bool IsSmooth(const krContour& contour) {
+// Directions are taken over this length at least: lower steps don't count.
+bool IsSmooth(const krContour& contour, double reach = 0) {
   const krContour::Elements& elements = contour.GetElements();
   const double cosine = std::cos(kSharpCorner * mathdef::kDegToRad);
-  for (size_t i = 2; i < elements.size(); ++i) {
-    const PlanePoint before = elements[i - 1].GetPoint() - elements[i - 2].GetPoint();
-    const PlanePoint behind = elements[i].GetPoint() - elements[i - 1].GetPoint();
+  size_t first = 0, last = 0;
+  for (size_t i = 1; i < elements.size(); ++i) {
+    while (first + 1 < i && elements[i].t - elements[first + 1].t >= reach) ++first;
+    last = std::max(last, i + 1);
+    while (last < elements.size() && elements[last].t - elements[i].t < reach) ++last;
+    if (last == elements.size()) return true;
+    if (elements[i].t - elements[first].t < reach) continue;
+    const PlanePoint before = elements[i].GetPoint() - elements[first].GetPoint();
+    const PlanePoint behind = elements[last].GetPoint() - elements[i].GetPoint();
     if (before.Dot(behind) < cosine * before.Length() * behind.Length()) return false;
   }
   return true;
 }
 
-// What part of the meshes' length along the profile the other ones have, too.
-double GetSharedLength(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-                       const meshtools::krMeshes& meshes, const meshtools::krMeshes& others) {
-  const auto getStretch = [&](const meshtools::krMeshes& surfaces) {
-    krRange stretch = {1e308, -1e308};
-    for (const auto& mesh : surfaces) {
-      for (const Point& point : std::as_const(*mesh).GetPoints()) {
-        const auto place = space.ToCylindrical(point);
-        const double t = contour.GetTAtPoint(place.radius, place.height);
-        stretch = {std::min(stretch.min, t), std::max(stretch.max, t)};
-      }
-    }
-    return stretch;
-  };
-  const auto own = getStretch(meshes), other = getStretch(others);
-  return (std::min(own.max, other.max) - std::max(own.min, other.min)) / (own.max - own.min);
-}
-
 // Collars do. What runs along the blades is the floor itself, or belongs to them.
 bool StandsBeside(const meshtools::krMeshPointer& surface, const krHub& floor,
                   const meshtools::krMeshes& blades) {
-  return GetSharedLength(*floor.space, *floor.contour, blades, {surface}) < 0.5;
+  return IsBeside(GetReach(*floor.space, *floor.contour, {surface}),
+                  GetReach(*floor.space, *floor.contour, blades));
 }
 
 // Against what the floor's contour may miss.
@@ -87,8 +77,8 @@ bool EndsBlades(const meshtools::krMeshPointer& surface, const meshtools::krMesh
   });
 }
 
-// Whether most normals point to the axis or along it. Facets of a coarse mesh miss it a little.
-bool TurnsAbout(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& meshes) {
+// How far the normals miss the axis, from 0 for what turns about it to 1.
+double GetShareAside(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& meshes) {
   double area = 0, missing = 0;
   for (const auto& mesh : meshes) {
     for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
@@ -101,7 +91,20 @@ bool TurnsAbout(const cadcam::krTCylCoordSpace<double>& space, const meshtools::
       if (radius > 0) missing += std::abs(normal.Dot(around)) / radius;
     }
   }
-  return missing < 0.05 * area;
+  return missing / area;
+}
+
+// Facets of a coarse mesh miss the axis a little.
+bool TurnsAbout(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& meshes) {
+  return GetShareAside(space, meshes) < 0.05;
+}
+
+// With fillets and a step or a boss, the profile of a whole hub may fit another axis better.
+cadcam::krTCylCoordSpace<double> FindAxisOfMostFaces(const meshtools::krMeshes& hub) {
+  std::vector<cadcam::krTCylCoordSpace<double>> spaces;
+  for (const Point& axis : {Point(0, 0, 1), Point(0, 1, 0), Point(1, 0, 0)})
+    spaces.emplace_back(Point(), axis);
+  return *std::ranges::min_element(spaces, {}, [&](const auto& space) { return GetShareAside(space, hub); });
 }
 
 // Flat floors fit any axis that stands on them.
@@ -154,10 +157,14 @@ krHubFinder::krHubFinder(const krImpellerMachLayerDefParams& layers, Meshes blad
 
 krHub krHubFinder::Find(const Meshes& surfaces) const {
   krHub hub = FindFloor(surfaces);
-  // Some fillets are so small that the floor fits with them. The second attempt has seen past them.
-  if (!hub.contour ||
-      (!hub.isFromSecondAttempt && hub.deviation > 0.1 * kTolerance * hub.contour->GetLength()))
-    hub = PartFillets(hub);
+  // Some fillets are so small that the floor fits with them. With others a step beside the blades is taken
+  // for the floor. The second attempt has seen past them.
+  const auto mayHaveFillets = [&] {
+    const double length = hub.contour->GetLength();
+    return !hub.collars.empty() || hub.deviation > 0.1 * kTolerance * length ||
+           IsBeside({0, length}, GetReach(*hub.space, *hub.contour, blades_));
+  };
+  if (!hub.contour || (!hub.isFromSecondAttempt && mayHaveFillets())) hub = PartFillets(hub);
   if (!layers_.GetUserDefinedRotaryAxisFlg() && IsFlat(*hub.contour) && !IsCentred(*hub.space, hub.surfaces))
     throw misc::krException(0, kNoAxis);
   return hub;
@@ -165,9 +172,11 @@ krHub krHubFinder::Find(const Meshes& surfaces) const {
 
 krHub krHubFinder::PartFillets(const krHub& whole) const {
   const auto space = whole.contour ? whole.space : DetectRotaryAxis(whole.surfaces);
-  const krHubParts parts = PartFilletsFromHub(whole.surfaces, blades_, fillets_, *space);
+  const krHubParts parts = PartFilletsFromHub(
+      whole.surfaces, blades_, fillets_,
+      layers_.GetUserDefinedRotaryAxisFlg() ? *space : FindAxisOfMostFaces(whole.surfaces));
   if (parts.isParted && !parts.hub.empty()) {
-    krHub hub = FindFloor(parts.hub);
+    krHub hub = FindFloor(parts.hub, true);
     if (hub.contour) {
       hub.fillets = parts.fillets;
       return hub;
@@ -225,7 +234,7 @@ bool krHubFinder::HasRotaryAxis(const Space& space, const Meshes& hub) const {
 
 // The back of the hub, its bore or a shaft may come with the floor between the blades. Tools are kept off the
 // floor by its contour alone, and off what stands out of it by its surfaces.
-krHub krHubFinder::FindFloor(const Meshes& hub) const {
+krHub krHubFinder::FindFloor(const Meshes& hub, bool hasFeet) const {
   krHub found;
   found.space = DetectRotaryAxis(hub);
   found.surfaces = hub;
@@ -233,7 +242,7 @@ krHub krHubFinder::FindFloor(const Meshes& hub) const {
   const Meshes surfaces = meshtools::SplitMeshesIntoSmoothRegions(hub, kSharpCorner);
   Meshes floor = FindFloorSurfaces(surfaces, blades_);
   found.space = DetectRotaryAxis(floor);
-  floor = FindFloorSurfaces(surfaces, blades_, &*found.space);
+  floor = FindFloorSurfaces(surfaces, blades_, &*found.space, hasFeet);
   found.space = DetectRotaryAxis(floor);
   // Beside a hollow floor, the face at its end may seem to be next to the blades, too. So may the back that
   // they reach through.
@@ -243,7 +252,8 @@ krHub krHubFinder::FindFloor(const Meshes& hub) const {
       if (found.collars.empty()) return found;
       if (const std::optional<krHub> longer = GoOn(found, floor, surfaces)) return *longer;
       const auto standsBeside = [&](const auto& collar) { return StandsBeside(collar, found, blades_); };
-      if (IsSmooth(*found.contour) && std::ranges::all_of(found.collars, standsBeside)) {
+      const double reach = hasFeet ? kTolerance * found.contour->GetLength() : 0;
+      if (IsSmooth(*found.contour, reach) && std::ranges::all_of(found.collars, standsBeside)) {
         if (!HasRotaryAxis(*found.space, hub)) found.contour = {};
         return found;
       }

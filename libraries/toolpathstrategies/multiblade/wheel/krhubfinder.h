@@ -50,8 +50,9 @@ class krHubFinder {
 
   misc::krAutoPointer<Space> DetectRotaryAxis(const Meshes& hub) const;
   bool HasRotaryAxis(const Space& space, const Meshes& hub) const;
-  // Without a contour where the floor isn't found; the axis is then that of the last attempt.
-  krHub FindFloor(const Meshes& hub) const;
+  // Without a contour where the floor isn't found; the axis is then that of the last attempt. Where fillets
+  // were parted from the hub, their feet are left in it.
+  krHub FindFloor(const Meshes& hub, bool hasFeet = false) const;
   // Stays as it is where the surfaces have no profile.
   bool ExtractContour(const Meshes& surfaces, krHub& hub) const;
   // Of these surfaces, what stands out of the floor.

@@ -2,13 +2,17 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numeric>
 #include <optional>
+#include <ranges>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/mesh/weldpoints.h"
 #include "cadcam/spatial/krtriangletree.h"
 #include "meshtools/indexedmesh.h"
 #include "meshtools/numbermeshes.h"
+#include "misc/krdisjointsets.h"
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/wheel/krfootstrip.h"
 #include "toolpathstrategies/multiblade/wheel/turnedcopies.h"
@@ -45,6 +49,29 @@ Heights MeasureHeights(const meshtools::krMeshes& blades, const std::vector<krTu
         {}, heights[i], [&](double& height, size_t k) { height = hub.GetSignedDistance(space, points[k]); });
   }
   return heights;
+}
+
+// The faces of each blade, by their numbers. They meet in points.
+std::vector<std::vector<size_t>> FindFacesOfBlades(const meshtools::krMeshes& faces) {
+  std::vector<Point> points;
+  std::vector<uint32_t> owners;
+  for (uint32_t i = 0; i < faces.size(); ++i) {
+    const auto& corners = std::as_const(*faces[i]).GetPoints();
+    points.insert(points.end(), corners.begin(), corners.end());
+    owners.resize(points.size(), i);
+  }
+  const cadcam::krWeldedPoints<double> places = cadcam::WeldPoints(points, 0.0, 0.0);
+  std::vector<uint32_t> firsts(places.points.size(), std::numeric_limits<uint32_t>::max());
+  misc::krDisjointSets sets(faces.size());
+  for (size_t i = 0; i < points.size(); ++i) {
+    uint32_t& first = firsts[places.indices[i]];
+    first = std::min(first, owners[i]);
+    sets.Join(first, owners[i]);
+  }
+  std::vector<std::vector<size_t>> blades(faces.size());
+  for (uint32_t i = 0; i < faces.size(); ++i) blades[sets.Find(i)].push_back(i);
+  std::erase_if(blades, [](const std::vector<size_t>& blade) { return blade.empty(); });
+  return blades;
 }
 
 // Where blades come down to the hub.
@@ -135,10 +162,10 @@ class Blade {
   // Adds to the length of its feet, and to the area between them and the hub. False if it has none.
   bool LeadToHub(const Roots& roots, const distTool::krDistToolMeshPoint& surfaces, double& length,
                  double& area) {
+    const std::vector<double> tops = FindTopsOfFeet(roots, surfaces);
     for (size_t i = 0; i < borders_.size(); ++i) {
-      const double top = FindTopOfFoot(geometry_[i], roots, surfaces);
-      if (top == 0) continue;
-      for (const Foot& foot : FindFeet(i, top)) {
+      if (tops[i] == 0) continue;
+      for (const Foot& foot : FindFeet(i, tops[i])) {
         AddStrip(foot);
         for (const BorderSide& side : foot.geometry) {
           length += side.GetLength();
@@ -150,6 +177,12 @@ class Blade {
   }
 
   void WriteTo(cadcam::krTMesh<double>& mesh) const { mesh_.WriteTo(mesh); }
+  // What it was led on by.
+  void WriteStripsTo(cadcam::krTMesh<double>& mesh) const {
+    IndexedMesh strips = mesh_;
+    strips.triangles.erase(strips.triangles.begin(), strips.triangles.begin() + ownTriangles_);
+    strips.WriteTo(mesh);
+  }
 
  private:
   BorderSide Measure(uint32_t side, const std::vector<Point>& normals) const {
@@ -201,6 +234,25 @@ class Blade {
       if (side.facesHub && side.height <= top) facing += side.GetLength();
     }
     return 2 * open > facing && !IsBit(lowest) ? top : 0;
+  }
+
+  // For each border. A blade that comes down to the hub along most of its lower borders has no feet: round
+  // thin edges, tips may face the hub, too.
+  std::vector<double> FindTopsOfFeet(const Roots& roots,
+                                     const distTool::krDistToolMeshPoint& surfaces) const {
+    std::vector<double> tops;
+    double feet = 0, others = 0;
+    for (const std::vector<BorderSide>& border : geometry_) {
+      tops.push_back(FindTopOfFoot(border, roots, surfaces));
+      for (const BorderSide& side : border) {
+        if (!side.facesHub) continue;
+        if (tops.back() > 0 && side.height <= tops.back())
+          feet += side.GetLength();
+        else if (side.height <= gap_)
+          others += side.GetLength();
+      }
+    }
+    return feet > others ? tops : std::vector<double>(tops.size());
   }
 
   // Each begins and ends with a side that faces the hub.
@@ -259,6 +311,7 @@ class Blade {
   }
 
   IndexedMesh mesh_;
+  std::ptrdiff_t ownTriangles_ = std::ssize(mesh_.triangles);  // those of strips follow them
   const Space& space_;
   const krContour& hub_;
   double gap_;
@@ -292,14 +345,25 @@ krLedBlades LeadBladesToHub(const meshtools::krMeshes& blades, const meshtools::
   all.insert(all.end(), hub.begin(), hub.end());
   const distTool::krDistToolMeshPoint surfaces(meshtools::NumberMeshes(all));
   krLedBlades result{blades};
-  std::vector<double> lengths(blades.size()), areas(blades.size());
-  misc::krParallelForEach({.chunkSize = 1}, result.blades, [&](auto& mesh, size_t i) {
-    if (!mayEndAbove[copies[i].original]) return;
+  const std::vector<std::vector<size_t>> faces = FindFacesOfBlades(blades);
+  std::vector<double> lengths(faces.size()), areas(faces.size());
+  meshtools::krMeshes strips(faces.size());
+  misc::krParallelForEach({.chunkSize = 1}, faces, [&](const std::vector<size_t>& own, size_t i) {
+    if (std::ranges::none_of(own, [&](size_t face) { return mayEndAbove[copies[face].original]; })) return;
+    auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*blades[own[0]]);
+    // One after the other, faces would be led on by halves, and apart from each other.
+    for (const size_t face : own | std::views::drop(1)) mesh->Append(*blades[face]);
     Blade blade(*mesh, space, profile, gap);
     if (!blade.LeadToHub(roots, surfaces, lengths[i], areas[i])) return;
-    mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*mesh);
-    blade.WriteTo(*mesh);
+    if (own.size() == 1) {
+      blade.WriteTo(*mesh);
+      result.blades[own[0]] = mesh;
+    } else {
+      blade.WriteStripsTo(*mesh);
+      strips[i] = mesh;
+    }
   });
+  std::ranges::copy_if(strips, std::back_inserter(result.blades), [](const auto& mesh) { return !!mesh; });
   const double length = std::accumulate(lengths.begin(), lengths.end(), 0.0);
   if (length > 0) result.missing = std::accumulate(areas.begin(), areas.end(), 0.0) / length;
   return result;

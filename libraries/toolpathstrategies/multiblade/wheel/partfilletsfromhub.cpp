@@ -17,6 +17,7 @@
 #include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
 #include "toolpathstrategies/multiblade/wheel/krhubfinder.h"
+#include "toolpathstrategies/multiblade/wheel/surfaceextents.h"
 
 namespace RotConfSpace {
 namespace {
@@ -126,6 +127,20 @@ class Parts {
   std::map<size_t, std::vector<size_t>> triangles_;
 };
 
+enum class Owner : char { Hub, Fillets, Blades };
+
+// A fillet that is a surface of its own has its foot, too. The owners are those of the facets.
+void KeepFilletsWhole(const Facets& facets, Owner* owners) {
+  const Parts surfaces(facets, [](size_t) { return true; });
+  for (const auto& [number, surface] : surfaces.Get()) {
+    std::array<double, 3> areas{};
+    for (const size_t i : surface) areas[static_cast<size_t>(owners[i])] += facets[i].GetArea();
+    const auto owner = static_cast<Owner>(std::ranges::max_element(areas) - areas.begin());
+    if (owner == Owner::Hub) continue;
+    for (const size_t i : surface) owners[i] = owner;
+  }
+}
+
 // As it would be without fillets.
 misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMeshes& blades,
                                                 const Space& space) {
@@ -139,9 +154,17 @@ misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMes
       turned.push_back(Pick(*surface, isTurned).front());
   }
   // Where fillets are one with the floor, that is left, too. From below the floor is seen.
-  return krAutoReverseContourFinder::FindContourAutoReverse(FindFloorSurfaces(turned, blades, &space), blades,
-                                                            space.GetOrigin(), space.GetRotationAxis(), true)
-      .profile.contour;
+  for (;;) {
+    const krMeshes floor = FindFloorSurfaces(turned, blades, &space, true);
+    const auto contour = krAutoReverseContourFinder::FindContourAutoReverse(floor, blades, space.GetOrigin(),
+                                                                            space.GetRotationAxis(), true)
+                             .profile.contour;
+    if (!contour || !IsBeside({0, contour->GetLength()}, GetReach(space, *contour, blades))) return contour;
+    // A step, to which blades with few points may be nearer.
+    std::erase_if(turned, [&](const auto& surface) {
+      return std::ranges::any_of(floor, [&](const auto& other) { return &*other == &*surface; });
+    });
+  }
 }
 
 }  // namespace
@@ -156,16 +179,8 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const
   std::vector<char> rises;
   for (const auto& mesh : hub) {
     const Facets facets = GetFacets(*mesh);
-    const size_t first = all.size();
     all.insert(all.end(), facets.begin(), facets.end());
     for (const Facet& facet : facets) rises.push_back(std::ranges::any_of(facet.corners, isHigh));
-    // A fillet that is a surface of its own stays whole.
-    const Parts surfaces(facets, [](size_t) { return true; });
-    for (const auto& [number, part] : surfaces.Get()) {
-      double area = 0;
-      for (const size_t i : part) area += (rises[first + i] ? 1 : -1) * facets[i].GetArea();
-      for (const size_t i : part) rises[first + i] |= area > 0;
-    }
   }
 
   krMeshes bladesAndFillets = blades;
@@ -177,7 +192,6 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const
     return toHub.GetDistance(edge.middle + edge.out * foot) < foot / 2;
   };
   const Parts parts(all, [&](size_t i) { return rises[i]; });
-  enum class Owner : char { Hub, Fillets, Blades };
   std::vector<Owner> owners(all.size());
   for (const auto& [number, part] : parts.Get()) {
     // All that rises there ends at blades.
@@ -200,6 +214,7 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const
   krHubParts result;
   size_t first = 0;
   for (const auto& mesh : hub) {
+    KeepFilletsWhole(GetFacets(*mesh), owners.data() + first);
     const auto pick = [&](Owner owner) {
       return Pick(*mesh, [&](size_t i) { return owners[first + i] == owner; });
     };

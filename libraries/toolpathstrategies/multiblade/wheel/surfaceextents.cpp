@@ -20,6 +20,24 @@ krRange GetHeights(const cadcam::krTCylCoordSpace<double>& space, const krContou
   return range;
 }
 
+krRange GetReach(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                 const meshtools::krMeshes& meshes) {
+  krRange range = {1e308, -1e308};
+  for (const auto& mesh : meshes) {
+    for (const Point& point : std::as_const(*mesh).GetPoints()) {
+      const auto place = space.ToCylindrical(point);
+      const double t = contour.GetTAtPoint(place.radius, place.height);
+      range = {std::min(range.min, t), std::max(range.max, t)};
+    }
+  }
+  return range;
+}
+
+bool IsBeside(const krRange& other, const krRange& blades) {
+  return (std::min(blades.max, other.max) - std::max(blades.min, other.min)) / (blades.max - blades.min) <
+         0.5;
+}
+
 double GetSize(const meshtools::krMeshes& meshes) {
   cadcam::kr3dBoundingBox<double> box;
   for (const auto& mesh : meshes) box.Extend(mesh->GetBoundingBox());

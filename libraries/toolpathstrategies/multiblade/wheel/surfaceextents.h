@@ -18,6 +18,13 @@ struct krRange {
 krRange GetHeights(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
                    const meshtools::krMeshes& meshes);
 
+// From where to where they reach along it.
+krRange GetReach(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                 const meshtools::krMeshes& meshes);
+
+// Whether less than half of the blades' reach is in the other one, too.
+bool IsBeside(const krRange& other, const krRange& blades);
+
 // Diagonal of the box round them.
 double GetSize(const meshtools::krMeshes& meshes);
 

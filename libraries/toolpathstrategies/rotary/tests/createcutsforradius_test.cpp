@@ -217,6 +217,34 @@ TEST(CreateCutsForRadius, LeavesOutScrapsAtTheEndOfTheStock) {
   }
 }
 
+// Only the corners of the stock reach the limit. Finishing, which would meet them in many layers, keeps to
+// the rings in front of them.
+TEST(CreateCutsForRadius, FinishingLeavesOutScrapsAtAxialLimits) {
+  constexpr int kSteps = 1440, kCorners = 6, kRings = 3;
+  constexpr double kSide = 60, kLimit = 66;
+  std::vector<Point> end;
+  for (int i = 0; i <= kSteps; ++i) {
+    const double angle = kTurn * i / kSteps;
+    end.emplace_back(angle, kLimit + (std::cos(kCorners * angle) - 0.8) / 2);
+  }
+  const Loops part{Geometry::CreateFullPeriodLine(kSide, false), Geometry::CreateFullPeriodLine(0, true)};
+  const Loops stock{Geometry::CreateFullPeriodLine(10, true), Geometry::PolylineToSegments(end)};
+  const StockAndPartSlices slices{SlicerResult(part, kRadius, 0.01, SlicerResult::Band{-80, 160}),
+                                  SlicerResult(stock, kRadius, 0.01),
+                                  {0, kRadius}};
+  krRotaryConfig config = MakeConfig();
+  config.axialLimitEnabled = true;
+  config.axialLimitStart = 30;
+  config.axialLimitEnd = kLimit;
+  for (const bool isFinishing : {false, true}) {
+    config.finishing = isFinishing;
+    rotary::Logger logger("");
+    rotary::DebugHelper debug(&config);
+    const Summary summary = Summarize(CreateCutsForRadius(slices, {}, config, logger, debug, ""));
+    EXPECT_EQ(summary.cuts, isFinishing ? kRings : kRings + kCorners);
+  }
+}
+
 // A groove between a straight side and one with a wave for each of its facets. Its third ring would be there
 // at the crests only, one sliver each.
 TEST(CreateCutsForRadius, LeavesOutSliversBetweenRings) {

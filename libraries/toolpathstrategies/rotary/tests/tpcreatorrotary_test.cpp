@@ -347,6 +347,40 @@ TEST(TPCreatorRotary, LinksKeepOffClampsAsFarAsAsked) {
   }
 }
 
+// The limit lies just in front of where the mill would follow the shoulder. Roughing clears the shaft there,
+// as far as the mill's side reaches.
+TEST(TPCreatorRotary, FinishesAsFarAsAxialLimitsLetTheMill) {
+  constexpr double kShoulder = 40, kMillRadius = 3, kLimit = kShoulder - kMillRadius - 0.2, kDepthStep = 0.2;
+  using List = std::vector<BossedShaft::Mesh>;
+  const auto part = misc::MakeAutoPointer<List>(
+      List{shaft::Revolve({{20, 20}, {kShoulder, 20}, {kShoulder, 25}, {60, 25}}, 0.04)});
+  RotaryJob job;
+  job.params.SetResearchProjectSettings(L"");
+  job.params.SetCutTolerance(0.05);
+  job.geoSet.RotaryMachiningGeos.WallSurfaces = job.geoSet.StockDefinition = part;
+  krCollCtrlOpStockParams& stock = job.params.GetCollCtrlOpStockParams();
+  stock.SetStockOffsetMode(krCollCtrlOpStockParams::StockOffsetMode::SomExpand);
+  stock.SetStockDefTolerance(kDepthStep);
+  RotaryParams& rotary = job.GetRotaryParams();
+  rotary.SetMachiningType(RotaryParams::MachiningType::RmbMtFinishing);
+  rotary.SetMachiningAreaMode(RotaryParams::MachiningAreaMode::RmbMamWallAndHub);
+  rotary.SetDepthStepMode(RotaryParams::DepthStepMode::DsmFlatlandDetectionMode);
+  rotary.SetDepthStepPercentage(0);
+  rotary.GetMachiningAreaRoughingParams().SetDepthStep(kDepthStep);
+  rotary.SetAxialLimitFlg(true);
+  rotary.SetAxialLimitStart(20);
+  rotary.SetAxialLimitEnd(kLimit);
+  const auto positions = cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
+  const auto mill = cutcheck::MakeTool({.diameter = 2 * kMillRadius, .fluteLength = 20});
+  double least = kShoulder;  // x of what is left
+  const cutcheck::Report report = cutcheck::Check(*part->front(), *job.bar, mill, positions);
+  for (const cutcheck::Needle& needle : report.needles) {
+    if (std::abs(needle.normal.x) < 0.1 && needle.GetLeft() > kDepthStep)
+      least = std::min(least, needle.base.x);
+  }
+  EXPECT_GT(least, kLimit + kMillRadius - 0.1);
+}
+
 // The bar is 5 too thick, and both bodies are meshed to 0.003.
 TEST(TPCreatorRotary, TellsWhenNoLayerHasCuts) {
   std::wstring warning;

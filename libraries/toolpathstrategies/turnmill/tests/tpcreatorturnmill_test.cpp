@@ -492,7 +492,13 @@ TEST(TPCreatorTurnMill, TellsWhenNoLayerHasCuts) {
     return 1;
   });
   // Levels are counted from the axis. The groove's floor lies at 12, and 0.5 are to be left.
-  for (const auto& [depthStep, isEmpty] : {std::pair(12.6, false), {12.4, true}}) {
+  const struct {
+    double depthStep;
+    std::wstring text;  // none where there are cuts
+  } cases[] = {{12.6, L""},
+               {12.4, L" The outermost layer lies 12.40 mm from the axis."},
+               {22, L" No layer lies within the stock."}};
+  for (const auto& [depthStep, text] : cases) {
     warning.clear();
     Job job;
     job.SetStockType(krCollCtrlOpStockParams::StockType::StSurfaces);
@@ -500,8 +506,9 @@ TEST(TPCreatorTurnMill, TellsWhenNoLayerHasCuts) {
         misc::MakeAutoPointer<std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>>>(
             1, job.MakeShaft({{0, 0}, {0, 21}, {100, 21}, {100, 0}}));
     job.GetRotary().GetMachiningAreaRoughingParams().SetDepthStep(depthStep);
-    EXPECT_EQ(job.Calculate(L"").GetMovesCount() == 0, isEmpty) << depthStep;
-    EXPECT_EQ(warning.find(L"The toolpath is empty") == 0, isEmpty) << depthStep;
+    EXPECT_EQ(job.Calculate(L"").GetMovesCount() == 0, !text.empty()) << depthStep;
+    EXPECT_EQ(warning.starts_with(L"The toolpath is empty"), !text.empty()) << depthStep;
+    EXPECT_TRUE(warning.ends_with(text)) << misc::ToNarrowString(warning);
   }
   os::SetMessageBoxHandler({});
 }

@@ -118,10 +118,10 @@ TEST_F(CompletedLayers, WarnsOfTornChannelsOnlyWhereSomethingStays) {
     Mode mode;
     size_t passes, warnings;
   } cases[] = {{0.1, Mode::RmHmRoughAllLayers, 2, 0},
-               {0.9, Mode::RmHmRoughAllLayers, 2, 1},
+               {2.5, Mode::RmHmRoughAllLayers, 2, 1},
                {0, Mode::RmHmAvoidIncompleteLayers, 2, 0},
                {0.1, Mode::RmHmAvoidIncompleteLayers, 2, 0},
-               {0.9, Mode::RmHmAvoidIncompleteLayers, 1, 1}};
+               {2.5, Mode::RmHmAvoidIncompleteLayers, 1, 1}};
   std::vector<std::wstring> warnings;
   os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
     warnings.push_back(text);
@@ -144,7 +144,7 @@ TEST_F(CompletedLayers, WarnsOfTornChannelsOnlyWhereSomethingStays) {
     }
   }
   const std::pair<krMultiLayerRotConfSpace::Layers, const wchar_t*> others[] = {
-      {{makeLayer(0.9)}, L"first layer is incomplete"},
+      {{makeLayer(2.5)}, L"first layer is incomplete"},
       {{MakeLayer({}), makeLayer(0)}, L"first layer meets no blade"}};
   for (const auto& [layers, text] : others) {
     add(layers);
@@ -153,6 +153,39 @@ TEST_F(CompletedLayers, WarnsOfTornChannelsOnlyWhereSomethingStays) {
     EXPECT_NE(warnings[0].find(text), std::wstring::npos);
   }
   os::SetMessageBoxHandler({});
+}
+
+// One wall's cut runs beside its place. Below the ball all is cut then, and a wide strip stays on the blade.
+TEST_F(CompletedLayers, NamesAPlaceOnlyWhereSomethingStands) {
+  GetCutParams().SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+  const test::Channel channel;
+  for (const double strip : {0.0, 0.5}) {  // of the tool's radius
+    const auto layer = MakeLayerWithChannel(channel);
+    layer->layerHeight = kBallRadius;
+    layer->plan.length = 1000;  // something was taken out
+    const auto& area = layer->GetRoughAreas().front();
+    const auto planned = area->Clone();
+    const double aside = strip * kBallRadius / (test::Channel::kHubRadius + test::Channel::kBallRadius);
+    for (const double wall : {0.0, 1.0}) {
+      (*planned->first)[wall] = channel.MakeSlice([&](double) { return wall; }, {{0, 5, 10}});
+      (*area->first)[wall] = channel.MakeSlice([&](double) { return wall * (1 - aside); }, {{0, 5, 10}});
+    }
+    layer->plan.channels.push_back({planned, channel.creator});
+    os::test::Warnings warnings;
+    AddLayers({layer});
+    ASSERT_EQ(warnings.texts.size(), 1);
+    const auto place = measures::test::TakePlace(warnings.texts[0]);
+    EXPECT_TRUE(warnings.texts[0].ends_with(L"within the job's limits.")) << strip;
+    EXPECT_EQ(place.has_value(), strip > 0);
+    if (!place) continue;
+    double toPlanned = 1e308, toCuts = 1e308;
+    for (double z = 0; z <= 10; z += 0.01) {
+      toPlanned = std::min(toPlanned, Distance(*place, channel.MakePosition(1, z)->GetSphereCenter()));
+      toCuts = std::min(toCuts, Distance(*place, channel.MakePosition(1 - aside, z)->GetSphereCenter()));
+    }
+    EXPECT_LT(toPlanned, kBallRadius);
+    EXPECT_GT(toCuts, kBallRadius);
+  }
 }
 
 // Under a blade that leans over its wall the tool has no room from one place on. The next layer's cut takes

@@ -715,6 +715,37 @@ TEST_F(ImpellerJob, SwarfPassesGoRoundCoarseTips) {
   }
 }
 
+// Of a blade that leans, one flank ends almost at the hub, and the other one well above it.
+TEST_F(ImpellerJob, SwarfPassesGoRoundBladesInFacesWithoutTheirFillets) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  const auto measurePath = [&](const meshtools::krMeshes& surfaces) {
+    geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(surfaces);
+    const auto paths = Create()->GetSwarfPaths();
+    std::vector<Wheel::Point> points;
+    for (const auto& tool : paths.front()) points.push_back(tool.point);
+    double length = 0;
+    for (size_t i = 1; i < points.size(); ++i) length += cadcam::Distance(points[i - 1], points[i]);
+    return length;
+  };
+  const Wheel leaning = {.twist = 0.5, .fillet = 1, .lean = 0.35};
+  const auto flanks = leaning.MakeBlade(0, Wheel::Part::Flank);
+  const size_t height = flanks->GetNumberOfTriangles() / Wheel::kPlaces;
+  meshtools::krMeshes faces;
+  std::ptrdiff_t first = 0;
+  for (const int places : {Wheel::kAlong, Wheel::kRound, Wheel::kAlong, Wheel::kRound}) {
+    const auto end = first + static_cast<std::ptrdiff_t>(places * height);
+    faces.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(*flanks));
+    faces.back()->ChangeTriangles([&](auto& triangles) {
+      triangles = {triangles.begin() + first, triangles.begin() + end};
+    });
+    first = end;
+  }
+  const double whole = measurePath({Wheel{.twist = 0.5, .lean = 0.35}.MakeBlade(0)});
+  EXPECT_NEAR(measurePath(faces), whole, 0.05 * whole);
+}
+
 // A ball that rolls in the corner touches twisted blades higher than where they meet the hub.
 TEST_F(ImpellerJob, SwarfPassesCanFollowTheLowestContactOfABall) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);

@@ -29,7 +29,8 @@ meshtools::krMeshPointer MakeStrap() {
   });
 }
 
-// Rounds clear the whole bar in front of a compressor, but not below what holds it there.
+// Rounds clear the whole bar in front of a compressor, but not below what holds it there. Beside what is
+// high, holders may have had no room.
 TEST(FindBarEnds, BarsStandInFrontOfCompressorsWhereAClampHoldsThem) {
   const Wheel wheel;
   krRotaryConfigurationSpaceGeo geometry;
@@ -38,29 +39,43 @@ TEST(FindBarEnds, BarsStandInFrontOfCompressorsWhereAClampHoldsThem) {
   auto blade = wheel.MakeProfile(Wheel::GetHub, wheel.to, wheel.from);
   blade.insert(blade.begin(), tips.begin(), tips.end());
   geometry.bladeSilhouette = cadcam::kr2dPolyLine<double>(blade);
+  geometry.SetFloorContour(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
   const kr5axMeshes stock = MakeBar(Wheel::GetHub(0).x);
+  const double edge = Wheel::GetTip(wheel.to).x;
+  const auto makeNut = [](double radius, double height) {
+    return Turn({{kEndOfBar, 0}, {kEndOfBar, radius}, {kEndOfBar + height, radius}, {kEndOfBar + height, 0}});
+  };
 
+  using Radii = std::vector<double>;
+  const Radii all{1, edge, 99};
   const struct {
     const char* name;
     meshtools::krMeshes clamps;
-    bool mayStand;
+    Radii standing, cleared;
   } cases[] = {
-      {"nothing", {}, false},
-      {"tailstock", {Turn({{kEndOfBar, 0}, {kEndOfBar, 2}, {kEndOfBar + 20, 15}, {200, 15}})}, true},
-      {"strap", {MakeStrap()}, true},
-      {"chuck behind the wheel", {Turn({{-2, 0}, {-2, 60}, {-40, 60}, {-40, 0}})}, false},
+      {"nothing", {}, {}, all},
+      {"nut", {makeNut(10, 10)}, {1, 10 + kMillRadius}, {edge, 99}},
+      {"nut on a washer", {makeNut(10, 8), makeNut(30, 3)}, {1, 30 + kMillRadius}, {edge, 99}},
+      {"washer as wide as the inlet", {makeNut(edge, 3)}, all, {}},
+      {"long nut", {makeNut(10, 50)}, all, {}},
+      {"tailstock", {Turn({{kEndOfBar, 0}, {kEndOfBar, 2}, {kEndOfBar + 20, 15}, {200, 15}})}, all, {}},
+      {"strap", {MakeStrap()}, all, {}},
+      {"chuck behind the wheel", {Turn({{-2, 0}, {-2, 60}, {-40, 60}, {-40, 0}})}, {}, all},
       {"shroud with its inlet",
        {Wheel::MakeRevolved(Wheel::GetTip), Turn({{60, 55}, {75, 55}, {75, 58}, {60, 58}, {60, 55}})},
-       false}};
+       {},
+       all}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     const auto ends = FindBarEnds(stock, c.clamps, kAxis, geometry, kMillRadius);
-    ASSERT_EQ(ends.has_value(), c.mayStand);
+    ASSERT_EQ(ends.has_value(), !c.standing.empty());
     if (!ends) continue;
-    const Wheel::PlanePoint edge = Wheel::GetTip(wheel.to);
-    EXPECT_FALSE(ends->IsInside(edge));
-    for (const double radius : {1.0, edge.x, 99.0})
-      EXPECT_TRUE(ends->IsInside(Wheel::PlanePoint(radius, edge.y + 3 * kMillRadius)));
+    EXPECT_FALSE(ends->IsInside(Wheel::GetTip(wheel.to)));
+    const double height = Wheel::GetTip(wheel.to).y + 3 * kMillRadius;
+    for (const double radius : c.standing)
+      EXPECT_TRUE(ends->IsInside(Wheel::PlanePoint(radius, height))) << radius;
+    for (const double radius : c.cleared)
+      EXPECT_FALSE(ends->IsInside(Wheel::PlanePoint(radius, height))) << radius;
   }
 }
 

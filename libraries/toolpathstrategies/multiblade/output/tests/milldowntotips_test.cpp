@@ -62,7 +62,6 @@ TEST(MillDownToTips, TakesWhatStandsAboveThemAndNoMore) {
     SCOPED_TRACE(c.name);
     const krToolOutline outline{C5AxisTool(c.tool)};
     const krRoundsOptions options{.depth = 8,
-                                  .leftToChannels = 8,
                                   .stepover = 4,
                                   .lowest = kLowest,
                                   .beyondTrailingEdge = kToolRadius,
@@ -110,7 +109,6 @@ TEST(MillDownToTips, LeavesNoRimRoundTheWheelAndNoneInFrontOfItsInlet) {
   const cadcam::kr2dPolyLine<double> hub({{20, 75}, {70, 20}});
   const krRoundsOptions options{
       .depth = 8,
-      .leftToChannels = 8,
       .stepover = 4,
       .lowest = kLowest,
       .tolerance = 0.05,
@@ -144,7 +142,6 @@ TEST(MillDownToTips, SinksInAsFlatlyOnSmallCircles) {
   const cadcam::kr2dPolyLine<double> blades({{10, 0}, {60, 0}, {60, 16}, {10, 16}, {10, 0}});
   const krRoundsOptions options{
       .depth = 8,
-      .leftToChannels = 8,
       .stepover = 4,
       .tolerance = 0.01,
       .maxTurn = 0.1,
@@ -177,7 +174,7 @@ TEST(MillDownToTips, TakesAllWithinTheToolsRadiusOfTheLastEdge) {
     SCOPED_TRACE(length);
     const auto tips = krContour::FromPoints({{kTips, 0}, {kTips, length}});
     const krRoundsOptions options{
-        .depth = 8, .leftToChannels = 8, .stepover = 4, .lowest = kLowest, .tolerance = 0.05, .maxTurn = 0.1};
+        .depth = 8, .stepover = 4, .lowest = kLowest, .tolerance = 0.05, .maxTurn = 0.1};
     std::vector<krContour::Point> standing;
     for (double r = kTips + kLowest + 1; r < kBar; ++r) {
       for (double z = -0.95 * kToolRadius; z < length + 0.95 * kToolRadius; z += 0.5)
@@ -197,7 +194,6 @@ TEST(MillDownToTips, StaysAtTheWheelAndOffClamps) {
       C5AxisTool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()))};
   const auto tips = krContour::FromPoints({{50, 0}, {50, 20}, {50, 40}});  // air passes along the axis
   const krRoundsOptions options{.depth = 8,
-                                .leftToChannels = 8,
                                 .stepover = 4,
                                 .lowest = kLowest,
                                 .beyondTrailingEdge = 3,
@@ -223,10 +219,36 @@ TEST(MillDownToTips, StaysAtTheWheelAndOffClamps) {
   EXPECT_NEAR(low, -3, 1e-9);
   EXPECT_LE(high, 46);
   EXPECT_GT(high, 41);
-  // A single layer is left to the cuts in the channels.
-  const krTurnedBlank turned{MakeBar(0, 0).space,
-                             cadcam::kr2dPolyLine<double>({{0, 0}, {58, 0}, {58, 40}, {0, 40}, {0, 0}})};
-  EXPECT_TRUE(MillDownToTips(turned, *tips, outline, options, isFree).empty());
+}
+
+// Cuts in channels leave all that stands on the blades. Blanks that were turned to the tips, or nearly so,
+// have nothing there that is worth a round, and between the rounds of balls ridges stay that are 2 high here.
+TEST(MillDownToTips, TakesPartsOfALayer) {
+  constexpr double kTips = 50, kLength = 40;
+  const krToolOutline flat{
+      C5AxisTool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()))};
+  const krToolOutline ball{
+      C5AxisTool(misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::test::MakeDimensions()))};
+  const auto tips = krContour::FromPoints({{kTips, 0}, {kTips, kLength}});
+  const krRoundsOptions options{
+      .depth = 8, .stepover = 8, .lowest = kLowest, .tolerance = 0.05, .maxTurn = 0.1};
+  const struct {
+    const krToolOutline& tool;
+    double above, left;
+  } cases[] = {{flat, 0, 0},        {flat, 2.5, 2.5}, {flat, 3.5, kLowest}, {flat, 9.9, kLowest},
+               {flat, 11, kLowest}, {ball, 3.5, 3.5}, {ball, 5, kLowest}};
+  for (const auto& [tool, above, left] : cases) {
+    SCOPED_TRACE(above);
+    std::vector<krContour::Point> standing;
+    for (double height = 0; height <= above; height += 0.1)
+      standing.emplace_back(kTips + height, kLength / 2);
+    const auto isFree = [](const CContour&) { return true; };
+    const krTurnedBlank blank = MakeBar(0, kLength, kTips + above);
+    for (const auto& round : MillDownToTips(blank, *tips, tool, options, isFree)) {
+      for (const CIntersectionPoint& point : round->points) TakeOut(point, tool, standing);
+    }
+    EXPECT_NEAR(standing.back().x - kTips, left, 0.15);
+  }
 }
 
 }  // namespace

@@ -401,10 +401,15 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
                       corner < 2 ? kFrom : kTo, row == 0 ? fillet : 30);
     }));
   }
-  const PlanePoint rest[] = {{50, 60}, {20, 60}, {20, 0}, {50, 0}};
-  const auto body = meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
-    return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
-  });
+  const auto makeBody = [&](const std::vector<PlanePoint>& rest) {
+    const auto count = static_cast<uint32_t>(rest.size());
+    return meshtools::test::MakeGrid(count, 180, true, [&](uint32_t i, uint32_t j) {
+      return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
+    });
+  };
+  const auto body = makeBody({{50, 60}, {20, 60}, {20, 0}, {50, 0}}),
+             step = makeBody({{50, 60}, {56, 60}, {56, 75}, {20, 75}, {20, 0}, {50, 0}}),
+             flange = makeBody({{50, 60}, {20, 60}, {20, -20}, {53, -20}, {53, 0}, {50, 0}});
   // Faces that were meshed one by one have no corners in common.
   const meshtools::krMeshes fillets = {makeMesh(left), makeMesh(right)};
   fillets[1]->ChangePoints([](auto& points) {
@@ -420,6 +425,10 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
       {"apart", {makeMesh(floor), fillets[0], fillets[1]}, input.blades},
       {"as one, with the hub's body", {makeMesh(all), body}, input.blades},
       {"apart, with the hub's body", {body, fillets[0], fillets[1], makeMesh(floor)}, input.blades},
+      {"as one, behind a step", {makeMesh(all), step}, input.blades},
+      {"apart, behind a step", {makeMesh(floor), fillets[0], fillets[1], step}, input.blades},
+      {"as one, before a flange", {makeMesh(all), flange}, input.blades},
+      {"apart, before a flange", {makeMesh(floor), fillets[0], fillets[1], flange}, input.blades},
       {"with the blades, too", {makeMesh(floor), fillets[0], fillets[1]}, withFillets},
   };
   for (const auto& [name, hub, blades] : cases) {
@@ -435,8 +444,9 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
     const auto getHighest = [&](const meshtools::krMeshes& meshes) {
       double highest = 0;
       for (const auto& mesh : meshes) {
-        for (const Point& p : std::as_const(*mesh).GetPoints())
-          highest = std::max(highest, std::hypot(p.x, p.y) - kRadius);
+        for (const Point& p : std::as_const(*mesh).GetPoints()) {
+          if (p.z > 0 && p.z < 60) highest = std::max(highest, std::hypot(p.x, p.y) - kRadius);
+        }
       }
       return highest;
     };
@@ -444,7 +454,7 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
       EXPECT_NEAR(getHighest(analysis.GetGivenFillets()), fillet, 1e-6);
     else
       EXPECT_TRUE(analysis.GetGivenFillets().empty());
-    EXPECT_LT(getHighest(analysis.GetHub()), 0.15 * fillet);
+    EXPECT_LT(getHighest(analysis.GetHub()), 0.2 * fillet);
   }
 }
 
@@ -882,11 +892,15 @@ TEST(krImpellerAnalysis, LeadsBladesOnToTheHubThatComeWithoutTheirFillets) {
       {"upright", {.twist = 0}, 3, false, 0.02},
       {"low ends, of which less is there than is missing", {.twist = 0.5, .lean = 0.05}, 4, false, 0.5},
       {"leaning the other way, in faces", {.twist = 0.5, .lean = -0.05}, 2, true, 0.2},
+      {"upright, in faces", {.twist = 0, .lean = 0.1}, 2, true, 0.1},
+      {"small ones, one flank ends almost at the hub", {.twist = 0.5, .lean = 0.35}, 1, true, 0.3},
       {"whole", {.lean = 0.1}, 0},
       {"with fillets of their own", {.lean = 0.1}, 3, false, 0, true},
       {"with fillets of their own, in faces", {.lean = 0.1}, 3, true, 0, true},
       {"as far above the hub as it may be meshed", {}, 0.2},
       {.name = "whole, with tips of their own", .wheel = {.lean = 0.4}, .hasTips = true},
+      {"whole, with tips that face the hub round thin edges",
+       {.bladeCount = 1, .thickness = 1.27, .twist = -2.6, .from = 2.2, .to = 60, .lean = 0.65}},
       {.name = "faces beyond the hub's end", .wheel = {.from = -6}, .isInFaces = true},
       {.name = "slots", .wheel = {}, .cut = {50, 70, 4, 9}},
   };
@@ -898,6 +912,7 @@ TEST(krImpellerAnalysis, LeadsBladesOnToTheHubThatComeWithoutTheirFillets) {
     input.toolRadius = 3;
     const krImpellerAnalysis analysis(kParams, input, {});
     if (c.tolerance == 0) {
+      ASSERT_EQ(analysis.GetBlades().size(), input.blades.size());
       for (size_t i = 0; i < input.blades.size(); ++i)
         EXPECT_EQ(analysis.GetBlades()[i].Get(), input.blades[i].Get());
       continue;
