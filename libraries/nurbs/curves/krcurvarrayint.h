@@ -18,11 +18,11 @@ class KR_EXPORT krCurvArrayInt {
                      const std::vector<double>& knots, const krCurveInt::Geometry& geometry = {});
 
   // Joins curves whose ends touch, at most the tolerance apart, to chains that run on until they close or
-  // nothing touches them any more; curves are turned round where needed. Closed outlines come first, without
-  // lines that end at their corners. Where several ends touch, curves that follow each other in the list
-  // belong together, then the nearest ends, and of those at one place that of the first curve. Rings end
-  // where they begin, also where a gap was left. Chains stand in the order of their first curves. Curves of
-  // different spaces that touch raise 2094; after a failure the list is as before.
+  // nothing touches them any more; curves are turned round where needed. Where several ends touch, curves
+  // that follow each other in the list belong together, then the nearest ends, and of those at one place that
+  // of the first curve; up to 0.002 count as rounding. Rings end where they begin, also where a gap was left.
+  // Chains stand in the order of their first curves. Curves of different spaces that touch raise 2094; after
+  // a failure the list is as before.
   void ConcatenateCurves(double tolerance);
 
  private:

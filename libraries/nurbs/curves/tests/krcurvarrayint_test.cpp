@@ -104,20 +104,22 @@ std::vector<krCurveInt> ListInOrder(const std::vector<DrawnOutline>& outlines) {
 TEST(DrawnOutlines, LinesThatEndAtTheirCornersStayApart) {
   std::mt19937 random(5);
   for (double angle = 3; angle < 90; angle += 7) {
-    const DrawnOutline square = DrawRoundedSquare(20, 3, angle);
-    std::vector<DrawnOutline> outlines = DrawEdges(square);
-    outlines.insert(outlines.begin(), square);
-    std::vector<krCurveInt> curves = ListInOrder(outlines);
     const std::string name = " at " + std::to_string(angle);
-    ExpectOutlines(outlines, curves, "in order" + name);
-    std::stable_partition(curves.begin(), curves.end(),
+    DrawnOutline square = DrawRoundedSquare(20, 3, angle);
+    const std::vector<DrawnOutline> edges = DrawEdges(square);
+    const auto expect = [&](const std::string& order) {
+      std::vector<DrawnOutline> outlines = edges;
+      outlines.insert(outlines.begin(), square);
+      ExpectOutlines(outlines, ListInOrder(outlines), order + name);
+    };
+    expect("line by line");
+    std::stable_partition(square.curves.begin(), square.curves.end(),
                           [](const krCurveInt& curve) { return curve.GetDegree() == 1; });
-    ExpectOutlines(outlines, curves, "rounds last" + name);
-    std::shuffle(curves.begin(), curves.end(), random);
-    for (krCurveInt& curve : curves) {
+    expect("sides, then rounds");
+    for (krCurveInt& curve : square.curves) {
       if (random() % 2) curve.Reverse();
     }
-    ExpectOutlines(outlines, curves, "in any order" + name);
+    expect("in any direction");
   }
 }
 
@@ -157,6 +159,13 @@ TEST(DrawnOutlines, PathsStayWhole) {
   DrawnOutline six{{DrawLine(2 * start, start)}, false};
   six.curves.insert(six.curves.end(), square.curves.begin(), square.curves.end());
   ExpectOutlines({six}, six.curves, "that end at themselves");
+  for (double angle = 3; angle < 90; angle += 7) {
+    const krTPoint3d<double> a = 15.5 * GetDirection(angle);
+    const DrawnOutline path{{DrawLine(1.2 * a, a), DrawRound({}, 15.5, angle, angle + 180),
+                             DrawRound({}, 15.5, angle + 180, angle + 360)},
+                            false};
+    ExpectOutlines({path}, path.curves, "that lead into a circle at " + std::to_string(angle));
+  }
 
   const krTPoint3d<double> corners[] = {{-9, 3, 0}, {-4, 3, 0}, {-4, 0, 0}, {4, 0, 0}, {4, 3, 0}, {9, 3, 0}};
   DrawnOutline groove{{}, false};
