@@ -6,6 +6,7 @@
 #include "cadcam/mesh/findequalpoints.h"
 #include "cadcam/mesh/krindextable.h"
 #include "cadcam/mesh/weldpoints.h"
+#include "misc/kruserbreak.h"
 #include "misc/threads/krparallelfor.h"
 #include "platform/os/largepages.h"
 
@@ -14,7 +15,7 @@ namespace cadcam {
 namespace {
 
 void ReportProgress(interact::krUpdateHandlerBase& handler, size_t done, size_t count) {
-  if (handler.IsCancelled()) throw krmiscException(6000);
+  if (handler.IsCancelled()) throw krmiscException(interact::kUserBreak);
   handler.SetProgress(static_cast<double>(done) / static_cast<double>(count));
 }
 

@@ -8,6 +8,7 @@
 #include "cadcam/stl/parseasciistl.h"
 #include "misc/files/krfilename.h"
 #include "misc/files/krfileutils.h"
+#include "misc/kruserbreak.h"
 #include "misc/streams/krbufferedbinaryifstream.h"
 #include "misc/threads/kropenmpparams.h"
 #include "misc/threads/krparallelfor.h"
@@ -23,7 +24,7 @@ constexpr size_t kFrameSize = 84;
 using Handler = misc::krAutoPointer<interact::krUpdateHandlerBase>;
 
 void Report(interact::krUpdateHandlerBase& handler, double fraction) {
-  if (handler.IsCancelled()) throw krmiscException(6000);
+  if (handler.IsCancelled()) throw krmiscException(interact::kUserBreak);
   handler.SetProgress(fraction);
 }
 

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "cadcam/stl/krstlgrammar.h"
+#include "misc/kruserbreak.h"
 #include "misc/streams/krbufferedbinaryifstream.h"
 #include "misc/threads/kropenmpparams.h"
 #include "misc/threads/krparallelfor.h"
@@ -257,7 +258,7 @@ bool ParseAsciiSTL(const misc::krstring& path, krFacetGatherer<T>& facets,
   State state = grammar.machine.GetStart();
   uint64_t position = 0;
   for (bool isFirst = true; isFirst || !segments.IsAtEnd(); isFirst = false) {
-    if (handler.IsCancelled()) throw krmiscException(6000);
+    if (handler.IsCancelled()) throw krmiscException(interact::kUserBreak);
     const std::vector<std::string_view> pieces = CutIntoPieces(segments.Read(), readers.size());
     misc::krParallelForEach({.chunkSize = 1}, pieces, [&](const auto& piece, size_t i) {
       readers[i].Read(piece, i == 0 ? state : grammar.afterFacet);

@@ -11,6 +11,7 @@
 #include "meshtools/slicing/krsilhouetteintersectfinder.h"
 #include "misc/krupdatehandlerexecutantcollector.h"
 #include "misc/krupdatehandlermanager.h"
+#include "misc/kruserbreak.h"
 #include "misc/threads/krparallelfor.h"
 
 namespace meshtools {
@@ -168,7 +169,6 @@ void krRotarySliceNoToolCalculator::Calculate() {
 }
 
 void krRotarySliceNoToolCalculator::Calculate(interact::krUpdateHandlerInterface& handler) {
-  constexpr unsigned kUserBreak = 6000;
   try {
     const misc::krAutoPointer<interact::krUpdateHandlerInterface> shared(
         &handler, [](interact::krUpdateHandlerInterface*) {});
@@ -176,7 +176,7 @@ void krRotarySliceNoToolCalculator::Calculate(interact::krUpdateHandlerInterface
         misc::MakeAutoPointer<interact::krUpdateHandlerOperationTree>(shared));
     Calculate(manager.GetRootExecutant());
   } catch (const krmiscException& exception) {
-    if (exception.GetErrorCode() != kUserBreak) throw;
+    if (exception.GetErrorCode() != interact::kUserBreak) throw;
   }
 }
 

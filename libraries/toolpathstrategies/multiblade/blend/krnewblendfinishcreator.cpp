@@ -6,6 +6,7 @@
 #include "cadcam/planar/kr3dpolylineutils.h"
 #include "mathdef/krangles.h"
 #include "misc/krexception.h"
+#include "misc/kruserbreak.h"
 #include "params/kr5axparams.h"
 #include "params/krimpellerblendfinishparams.h"
 #include "params/krimpellercutparams.h"
@@ -175,8 +176,7 @@ std::vector<std::shared_ptr<krBlade>> krNewBlendFinishCreator::Create() const {
       return geodesics.CalculateGeodesicPathsByMorph(onHub, onBlade, blend.GetStepover(), tolerance,
                                                      !IsSteepLast(params_), isCounterClockwise);
     } catch (const misc::krException& e) {
-      constexpr unsigned kUserBreak = 6000;
-      if (e.GetErrorCode() == kUserBreak) throw;
+      if (e.GetErrorCode() == interact::kUserBreak) throw;
       throw misc::krException(
           0, L"New blend finish found no way round the blade. Try another reference tool or overlap.", &e);
     }

@@ -11,7 +11,7 @@
 namespace RotConfSpace {
 
 // As they are planned.
-struct krRoughingCut {
+struct krPlannedCut {
   // Levels between this layer and the one above are cut first. Final cuts run along a wall.
   enum class Kind { ShiftedLevel = 1, MainLevel, FinalFirstWall, FinalSecondWall };
 
@@ -28,7 +28,7 @@ struct krRoughingCut {
 
 // As they are made, between the channel's walls.
 struct krChannelCut {
-  krRoughingCut plan;
+  krPlannedCut plan;
   int channelIndex = 0;
   // Equal for cuts of the same level that may be alike. Empty where a cut is like no other.
   std::optional<krRoughingArea::CutKind> kind{};

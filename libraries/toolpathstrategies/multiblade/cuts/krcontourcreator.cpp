@@ -253,8 +253,8 @@ krContourCreator::krContourCreator(const krImpellerParams& params, const krRotar
   // On the hub itself, facets at the foot of a fillet that is as round as the ball would keep it off the
   // flank by many times their height. So it stays off the hub by most of the tolerance, but not where
   // whole cuts are made to measure the corner.
-  const bool isFinishing =
-      params.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpBladeFinishing;
+  const bool isFinishing = info.isAdaptivePreFinish || params.GetPatternParams().GetPattern() ==
+                                                           krImpellerPatternParams::Pattern::IpBladeFinishing;
   const double hubOffset = info.GetHubOffset() + (isFinishing && !info.keepsCutsWhole ? 0.75 * calcTol : 0);
   const Contour layer = CreateLayer(hubOffset, info.GetShroudOffset(), info.GetBlendValue());
   if (!layer) return;

@@ -11,7 +11,7 @@
 
 namespace RotConfSpace {
 
-class krLayerTurns;
+class krLayerQueue;
 
 // What layers have that lead from one layer to the next.
 struct krLayerTransition {
@@ -60,8 +60,8 @@ class krImpellerLayerInfo {
 
   // When it may put its positions above those of the layers before. Missing where no other layer is made at
   // the same time.
-  std::shared_ptr<krLayerTurns> turns;
-  size_t turn = 0;
+  std::shared_ptr<krLayerQueue> queue;
+  size_t placeInQueue = 0;
 
   // Of the layer above, which is machined before.
   double upperHubOffset = 0, upperShroudOffset = 0, upperBlendValue = 0;

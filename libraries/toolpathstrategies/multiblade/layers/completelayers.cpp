@@ -7,7 +7,7 @@
 #include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
-#include "toolpathstrategies/multiblade/layers/krchannelcuts.h"
+#include "toolpathstrategies/multiblade/layers/krchannelcutmaker.h"
 #include "toolpathstrategies/multiblade/layers/turnsoflinks.h"
 #include "toolpathstrategies/multiblade/roughing/samplechannels.h"
 
@@ -36,9 +36,9 @@ std::vector<krBlade> GetPaths(const krImpellerLayer& layer) {
 }
 
 // Adds what the cuts leave of that. Returns whether it is too much for the layer below.
-bool CompareWithPlan(const kr5axParams& params, double toolRadius, const krChannelCuts& cuts,
+bool CompareWithPlan(const kr5axParams& params, double toolRadius, const krChannelCutMaker& cuts,
                      krImpellerLayer& layer, krLeftovers& leftovers) {
-  const krChannelCuts::Gaps gaps = cuts.FindGaps();
+  const krChannelCutMaker::Gaps gaps = cuts.FindGaps();
   const bool isTorn = std::ranges::any_of(layer.channelCuts, &krChannelCut::isTorn);
   // Of the last layer: it mostly takes what others left above it.
   leftovers.isInChannels = gaps.areThere || layer.MeasureLength() < layer.plan.length - toolRadius;
@@ -68,8 +68,9 @@ krLeftovers CompleteLayers(const kr5axParams& params, double toolRadius,
   krTurnsOfLinks turns(params, 2 * toolRadius);
   krLeftovers leftovers;
   bool meetsBlades = false;
-  const auto endsJob = [&](krImpellerLayer& layer) {
-    std::optional<krChannelCuts> cuts;
+  // Makes the layer's cuts. False: the job ends above it.
+  const auto complete = [&](krImpellerLayer& layer) {
+    std::optional<krChannelCutMaker> cuts;
     if (clearsChannels) {
       cuts.emplace(params, layer, toolRadius);
       layer.channelCuts = cuts->Get();
@@ -79,24 +80,24 @@ krLeftovers CompleteLayers(const kr5axParams& params, double toolRadius,
       // Above the tips there is nothing to finish. What stands there would be too deep for the layers below.
       // Of blends, the tool that cut before may have left nothing on a layer.
       if (clearsChannels && !meetsBlades) leftovers.lastLayer = LastLayer::BeforeBlades;
-      return clearsChannels || (meetsBlades && !Helper::IsBlendFinish(params));
+      return !clearsChannels && (!meetsBlades || Helper::IsBlendFinish(params));
     }
     meetsBlades = true;
-    if (!cuts) return false;
+    if (!cuts) return true;
     const bool isIncomplete = CompareWithPlan(params, toolRadius, *cuts, layer, leftovers);
     leftovers.isAnyChannelEmpty |= cuts->HasEmptiedAreas();
     if (avoidsIncompleteLayers && isIncomplete) {
       leftovers.lastLayer = LastLayer::BeforeIncomplete;
-      return true;
+      return false;
     }
     // Nobody needs them any more, and there are many layers.
     layer.GetRoughAreas().clear();
     layer.plan.channels.clear();
-    return false;
+    return true;
   };
   for (auto next = layers.begin(); next != layers.end(); ++next) {
     progress.SetFraction(static_cast<double>(next - layers.begin()) / static_cast<double>(layers.size()));
-    if (!*next || !(*next)->GetPointCreator() || !endsJob(**next)) continue;
+    if (!*next || !(*next)->GetPointCreator() || complete(**next)) continue;
     layers.erase(next, layers.end());
     break;
   }

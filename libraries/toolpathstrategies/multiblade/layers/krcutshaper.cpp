@@ -14,7 +14,7 @@
 #include "params/krimpellertrimandextendparams.h"
 #include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/cuts/krforeachslicecutandpos.h"
-#include "toolpathstrategies/multiblade/cuts/krlayerturns.h"
+#include "toolpathstrategies/multiblade/cuts/krlayerqueue.h"
 #include "toolpathstrategies/multiblade/finishing/krfilletradiusfinder.h"
 #include "toolpathstrategies/multiblade/finishing/krmovefinishingpositionsintoreservoir.h"
 #include "toolpathstrategies/multiblade/finishing/kroffsettedtoolsmoother.h"
@@ -79,10 +79,10 @@ void krCutShaper::DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset)
   options.definition = task_.contours->GetLayerDefinition();
   if (withOffset) options.endMargin = task_.GetCenterOffset();
   // On a finished hub they would leave ridges at its rim.
-  options.leavesOutBladeEnds = !Helper::IsHubFinish(*task_.GetParams());
+  options.leavesOutBladeEnds = !Helper::IsHubFinish(task_.GetParams());
   options.stepover = cut.GetStepover();
-  options.finalCutWidth = Helper::GetFinalCutWidth(*task_.GetParams());
-  options.finalCutSides = Helper::GetFinalCutSide(*task_.GetParams()) == Helper::BothWalls ? 2 : 1;
+  options.finalCutWidth = Helper::GetFinalCutWidth(task_.GetParams());
+  options.finalCutSides = Helper::GetFinalCutSide(task_.GetParams()) == Helper::BothWalls ? 2 : 1;
   if (cut.GetCutsPerSectionMode() == krImpellerCutParams::CutsPerSectionMode::CpsFixedCount)
     options.fixedCutCount = cut.GetNoCutsPerSection();
   krFindMaxSectionWidth(options).Do(layer.GetRoughAreas());
@@ -94,18 +94,18 @@ void krCutShaper::DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset)
 }
 
 void krCutShaper::DoPrepareHubShiftPattern(krImpellerLayer& layer) const {
-  if (!research::kRotatePattern.Get(*task_.GetParams())) return;
-  if (!Helper::IsSkipTilt(*task_.GetParams())) {
+  if (!research::kRotatePattern.Get(task_.GetParams())) return;
+  if (!Helper::IsSkipTilt(task_.GetParams())) {
     throw misc::krException(0,
                             L"RotConfSpace::krImpellerLayerCreator::DoPrepareHubShiftPattern: "
                             L"RotatePattern=1 has to be combined with SkipTilt=1");
   }
-  krHubShiftPatternCreator(tool_.positionCreator, *task_.GetParams()).Prepare(layer);
+  krHubShiftPatternCreator(tool_.positionCreator, task_.GetParams()).Prepare(layer);
 }
 
 void krCutShaper::DoRotatePatterns(krImpellerLayer& layer) const {
-  if (!research::kRotatePattern.Get(*task_.GetParams())) return;
-  krHubShiftPatternCreator(tool_.positionCreator, *task_.GetParams()).RotatePatterns(layer);
+  if (!research::kRotatePattern.Get(task_.GetParams())) return;
+  krHubShiftPatternCreator(tool_.positionCreator, task_.GetParams()).RotatePatterns(layer);
   DoFindMaxSectionWidth(layer, false);
 }
 
@@ -113,11 +113,11 @@ void krCutShaper::DoRotatePatterns(krImpellerLayer& layer) const {
 void krCutShaper::OpenClosedCuts(krImpellerLayer& layer) const {
   using Finishing = krImpellerCutParams::BladeFinishingMode;
   using Direction = krImpellerCutParams::CutDirection;
-  const kr5axParams& job = *task_.GetParams();
+  const kr5axParams& job = task_.GetParams();
   const krImpellerCutParams& cut = task_.impellerParams.GetCutParams();
-  const Finishing mode = cut.GetBladeFinishingMode();
+  const Finishing mode = task_.finishingMode;
   const bool isClimb = cut.GetCutMethod() == krImpellerCutParams::CutMethod::CmClimb;
-  const bool startsZigAtLeadingEdge = cut.GetCutDirection() == Direction::CdZigStartFromLeadEdge;
+  const bool startsZigAtLeadingEdge = task_.cutDirection == Direction::CdZigStartFromLeadEdge;
 
   krBladePartition partition;
   if (task_.helicalMode == krHelicalMode::None && !task_.info.keepsCutsWhole) {
@@ -137,7 +137,7 @@ void krCutShaper::OpenClosedCuts(krImpellerLayer& layer) const {
 
   const bool trimsByAngle = task_.GetTrimStrategy() == Trim::TsTrimAngleFromTip;
   const bool tiltsAroundToolpath =
-      task_.impellerParams.GetTiltParams().GetTiltAroundToolpathFlg() && Helper::NeedRoughAreas(job);
+      task_.impellerParams.GetTiltParams().GetTiltAroundToolpathFlg() && task_.cutsChannels;
   if (trimsByAngle || tiltsAroundToolpath) {
     DoFindTwistAngles(layer, *tool_.positionCreator, task_.GetToolRadius(),
                       research::kClampTiltDirection.Get(job));
@@ -161,14 +161,14 @@ void krCutShaper::OpenClosedCuts(krImpellerLayer& layer) const {
   }
   partition.reversesBlades =
       partition.isPocket && ((startsZigAtLeadingEdge && !isClimb) ||
-                             (cut.GetCutDirection() == Direction::CdZigStartFromTrailEdge && isClimb));
+                             (task_.cutDirection == Direction::CdZigStartFromTrailEdge && isClimb));
   DoPartitionBlades(layer.GetBlades(), partition);
 }
 
 // A tool that keeps nearly the same distance from hub and blades may follow the waves where these meet.
 void krCutShaper::DoSmoothOffsettedTool(krImpellerLayer& layer) const {
   if (std::abs(task_.info.GetHubOffset() - task_.info.GetBladeOffset()) >= 0.25 * task_.GetToolRadius() ||
-      task_.info.GetBlendValue() >= 0.01 || research::kSkipOffsettedToolSmoothing.Get(*task_.GetParams()))
+      task_.info.GetBlendValue() >= 0.01 || research::kSkipOffsettedToolSmoothing.Get(task_.GetParams()))
     return;
   krOffsettedToolSmoother::Options options;
   options.minStep = 0.25 * task_.GetCalcTol();
@@ -205,7 +205,7 @@ void krCutShaper::DoTrimSlices(krImpellerLayer& layer) const {
     options.offset = offset;
     options.opensLeadingEdge = task_.IsOpenAtLeadingEdge();
     options.opensTrailingEdge = task_.IsOpenAtTrailingEdge();
-    options.usesSystemPoints = research::kNewUParametrization.Get(*task_.GetParams());
+    options.usesSystemPoints = research::kNewUParametrization.Get(task_.GetParams());
     krSmartTrimmer(options).krForEachSlice::Do(layer);
   }
   krTrimSlices(task_.IsOpenAtLeadingEdge() ? leading : 0, task_.IsOpenAtTrailingEdge() ? trailing : 0)
@@ -226,7 +226,7 @@ void krCutShaper::DoFindFilletRadius(krImpellerLayer& layer) const {
       std::abs(task_.info.GetBlendValue()) > kSame)
     return;
   // Facets of a fillet stand out of it. A ball that touched them beside the fillet's end would seem to fit.
-  const double setBack = task_.GetParams()->GetCutTolerance();
+  const double setBack = task_.GetParams().GetCutTolerance();
   const double clearance = bladeOffset - setBack;
   // A blend's reference tool left nothing to cut only if it fits into the fillets of both flanks.
   constexpr auto kReference = krImpellerBlendFinishParams::RangeDeterminationMode::RdmReferenceTool;
@@ -234,8 +234,8 @@ void krCutShaper::DoFindFilletRadius(krImpellerLayer& layer) const {
   const bool hasReference = blend.GetBladeRangeDeterminationMode() == kReference ||
                             blend.GetHubRangeDeterminationMode() == kReference;
   const double referenceRadius =
-      hasReference && Helper::IsBlendFinish(*task_.GetParams())
-          ? std::max(Helper::GetRefToolRadius(*task_.GetParams(), krReferenceTool::OnHub),
+      hasReference && Helper::IsBlendFinish(task_.GetParams())
+          ? std::max(Helper::GetRefToolRadius(task_.GetParams(), krReferenceTool::OnHub),
                      task_.GetToolRadius())
           : 1e308;
   const double radius = krFilletRadiusFinder(tool_.MakeBladeChecker(clearance), task_.contours->GetContour(),
@@ -252,7 +252,7 @@ void krCutShaper::DoExtendSlices(krImpellerLayer& layer) const {
   };
   krSliceExtender::Options options;
   const bool extendsTangentially = task_.GetTrimStrategy() == Trim::TsTrimSmart;
-  const bool followsChannels = Helper::NeedRoughAreas(*task_.GetParams());
+  const bool followsChannels = task_.cutsChannels;
   if (followsChannels || task_.IsOpenAtLeadingEdge()) {
     options.atLeadingEdge = getLengths(lengths.GetLeadTangentialExtensionLen(),
                                        extendsTangentially ? 0 : lengths.GetLeadRadialExtensionLen());
@@ -273,20 +273,19 @@ void krCutShaper::DoExtendSlices(krImpellerLayer& layer) const {
 void krCutShaper::DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const {
   if (task_.info.isAdaptive) return;  // the walls are followed on other ways
   double maxSpacing = 0.1 * task_.GetSize();
-  if (task_.GetParams()->GetDistanceFlag())
-    maxSpacing = std::min(maxSpacing, task_.GetParams()->GetDistance());
+  if (task_.GetParams().GetDistanceFlag()) maxSpacing = std::min(maxSpacing, task_.GetParams().GetDistance());
   std::optional<double> tolerance;
-  if (research::kPointDistByTol.Get(*task_.GetParams())) tolerance = 0.5 * task_.GetCalcTol();
+  if (research::kPointDistByTol.Get(task_.GetParams())) tolerance = 0.5 * task_.GetCalcTol();
   layer.GetRoughAreas().SetHeights();
   layer.GetBlades().SetHeights();
-  if (Helper::NeedRoughAreas(*task_.GetParams())) {
+  if (task_.cutsChannels) {
     krMoveRoughingPairsIntoReservoir({maxSpacing, tolerance}).Do(layer.GetRoughAreas());
   } else {
-    if (task_.info.turns) task_.info.turns->Await(task_.info.turn);
+    if (task_.info.queue) task_.info.queue->Await(task_.info.placeInQueue);
     krMoveFinishingPositionsIntoReservoir({maxSpacing, tolerance, task_.GetToolRadius(), createsPositions},
                                           task_.shared.positions)
         .Do(layer.GetBlades());
-    if (task_.info.turns && !createsPositions) task_.info.turns->End(task_.info.turn);
+    if (task_.info.queue && !createsPositions) task_.info.queue->Leave(task_.info.placeInQueue);
   }
 }
 

@@ -54,7 +54,7 @@ void SetChord(krBlade& blade) {
 
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   task_.shared.progress.Advance();
-  const kr5axParams& job = *task_.GetParams();
+  const kr5axParams& job = task_.GetParams();
   const bool isSlicedOnly = research::kGenericSlicing.Get(job);
 
   auto layer = misc::MakeAutoPointer<krImpellerLayer>();
@@ -72,7 +72,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   layer->contour = task_.contours->GetContour();
   if (!layer->contour->GetContour()) return layer;
   ShowContour();
-  const double channelEnd = Helper::NeedRoughAreas(job) ? krSetCutDir::kChannelEnd * task_.GetSize() : 0;
+  const double channelEnd = task_.cutsChannels ? krSetCutDir::kChannelEnd * task_.GetSize() : 0;
   const auto cutDirection =
       misc::MakeAutoPointer<krSetCutDir>(krSetCutDir::kLookLength * task_.GetSize(), channelEnd);
   if (task_.helicalMode != krHelicalMode::None) cutDirection->StayOnLayer();
@@ -94,7 +94,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   if (task_.info.lastStage == Stage::Rays) return layer;
 
   task_.AdvanceProgress(0.25);
-  if (Helper::NeedRoughAreas(job)) {
+  if (task_.cutsChannels) {
     slicer_.DivideSharedAreas(chosen);
     slicer_.DoConvertRoughingFlows(chosen, *layer);
     shaper_.DoPrepareHubShiftPattern(*layer);
@@ -115,7 +115,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
 }
 
 void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
-  const kr5axParams& job = *task_.GetParams();
+  const kr5axParams& job = task_.GetParams();
   DoSortBladesByAngle(layer.GetBlades());
   shaper_.DoSmoothOffsettedTool(layer);
   Show(layer, "02_AfterSmoothing");
@@ -150,8 +150,8 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
   }
   krTValuesFinder(tool_.positionCreator).Do(layer);
   // Cuts from exact contacts touch the surfaces already.
-  const bool isRolled = research::kNewBlendFinish.Get(*task_.GetParams());
-  const bool isExact = isRolled || krImpellerParamsHelper::IsContactBasedSlicing(*task_.GetParams());
+  const bool isRolled = research::kNewBlendFinish.Get(task_.GetParams());
+  const bool isExact = isRolled || krImpellerParamsHelper::IsContactBasedSlicing(task_.GetParams());
   if (!isRolled && task_.info.transition) {
     for (const auto& blade : blades) placer_.DoPlaceTransition(*blade);
   } else if (!isExact) {
@@ -178,7 +178,7 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
 }
 
 void krImpellerLayerCreator::PrepareTilting(krImpellerLayer& layer) const {
-  if (!Helper::IsContactBasedSlicing(*task_.GetParams())) rails_.DoEraseCutsBehindMaterial(layer);
+  if (!Helper::IsContactBasedSlicing(task_.GetParams())) rails_.DoEraseCutsBehindMaterial(layer);
   tilting_.DoSetTiltInfo(layer);
   rails_.DoAssignRulings(layer);
   rails_.DoCreateTiltRailsByPreTilting(shaper_, tilting_, layer);
@@ -201,12 +201,12 @@ void krImpellerLayerCreator::PlanContacts(krImpellerLayer& layer) const {
 void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   shaper_.DoFindFilletRadius(layer);
   if (task_.info.lastStage == Stage::UntiltedCuts) return;
-  const kr5axParams& job = *task_.GetParams();
+  const kr5axParams& job = task_.GetParams();
   shaper_.DoDistributePoints(layer, true);
   task_.AdvanceProgress(0.75);
   rails_.DoApplyTiltLines(layer);
   tilting_.DoTiltCuts(layer);
-  if (Helper::NeedRoughAreas(job)) layer.GetBlades().clear();
+  if (task_.cutsChannels) layer.GetBlades().clear();
   shaper_.DoExtendSlices(layer);
   layer.cutDirection->Do(layer);
   if (Helper::IsNewTilt(job) && !task_.TiltsByLines())

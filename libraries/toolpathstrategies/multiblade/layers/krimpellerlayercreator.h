@@ -6,7 +6,7 @@
 
 #include <string>
 
-#include "toolpathstrategies/multiblade/layers/krchannelclearing.h"
+#include "toolpathstrategies/multiblade/layers/krarcclearing.h"
 #include "toolpathstrategies/multiblade/layers/krcutplacer.h"
 #include "toolpathstrategies/multiblade/layers/krcutshaper.h"
 #include "toolpathstrategies/multiblade/layers/krlayerrails.h"
@@ -48,7 +48,7 @@ class krImpellerLayerCreator {
   const krNeededPlaces neededPlaces_{task_};
   const krLayerRails rails_{task_, tool_};
   krLayerTilting tilting_{task_, tool_};
-  const krChannelClearing clearing_{task_, tool_, tilting_};
+  const krArcClearing clearing_{task_, tool_, tilting_};
   // The way back along channels is made from the finished cuts.
   bool reversesFinishedCuts_ = false;
 };

@@ -7,7 +7,7 @@
 #include "misc/threads/krparallelfor.h"
 #include "params/kr5axparams.h"
 #include "params/researchswitches.h"
-#include "toolpathstrategies/multiblade/cuts/krlayerturns.h"
+#include "toolpathstrategies/multiblade/cuts/krlayerqueue.h"
 #include "toolpathstrategies/multiblade/finishing/kranglechangeensurer.h"
 #include "toolpathstrategies/multiblade/layers/helicaltransitions.h"
 #include "toolpathstrategies/multiblade/layers/krimpellerlayercreator.h"
@@ -55,18 +55,18 @@ krLayerMaker::Layer krLayerMaker::Series::Next() {
 void krLayerMaker::Series::MakeMore() {
   made_.assign(static_cast<size_t>(std::clamp(count_ - begun_, 1, atOnce_)), {});
   next_ = 0;
-  const auto turns = std::make_shared<krLayerTurns>();
+  const auto queue = std::make_shared<krLayerQueue>();
   misc::krParallelForEach({.chunkSize = 1, .sharesInnerLoops = true}, made_, [&](Made& made, size_t i) {
     try {
       krImpellerLayerInfo info = describe_(begun_ + static_cast<int>(i));
-      info.turns = turns;
-      info.turn = i;
+      info.queue = queue;
+      info.placeInQueue = i;
       made.layer = maker_.CreateLayer(info);
     } catch (...) {
       // Perhaps nobody asks for this layer.
       made.failure = std::current_exception();
     }
-    turns->End(i);
+    queue->Leave(i);
   });
   begun_ += static_cast<int>(made_.size());
 }

@@ -100,7 +100,7 @@ void krLayerRails::DoCreateRails(krImpellerLayer& layer) const {
                                 OffsetMode::VomCreateRails;
   const bool isHelical = task_.helicalMode != krHelicalMode::None;
   if (!isHelical && !givesOffsetRails && !task_.TiltsByLines() && !task_.info.isForRails) return;
-  const kr5axParams& job = *task_.GetParams();
+  const kr5axParams& job = task_.GetParams();
   krRailCreator::Options options;
   options.toolRadius = task_.GetToolRadius();
   options.margin = task_.GetCenterOffset();
@@ -125,7 +125,7 @@ void krLayerRails::DoCreateRails(krImpellerLayer& layer) const {
 void krLayerRails::DoCreateTiltLines(krImpellerLayer& layer) const {
   layer.GetBlades().Filter();
   const bool needsHelix =
-      task_.helicalMode == krHelicalMode::BetweenLayers && Helper::IsContactBasedSlicing(*task_.GetParams());
+      task_.helicalMode == krHelicalMode::BetweenLayers && Helper::IsContactBasedSlicing(task_.GetParams());
   if (!task_.info.transition && (needsHelix || task_.TiltsByLines())) {
     for (const auto& blade : layer.GetBlades()) SetFlanks(*blade);
     DoCreateRails(layer);
@@ -152,7 +152,7 @@ void krLayerRails::DoCreateTiltLines(krImpellerLayer& layer) const {
 }
 
 void krLayerRails::DoEraseCutsBehindMaterial(krImpellerLayer& layer) const {
-  if (!research::kRemoveCutsBasedOnNormals.Get(*task_.GetParams())) return;
+  if (!research::kRemoveCutsBasedOnNormals.Get(task_.GetParams())) return;
   // Where the tool follows the hub closely, it's the hub's side of the blades that counts.
   const bool isCloseToHub = task_.info.GetHubOffset() - task_.GetBladeOffset() < 10 * task_.GetCalcTol() &&
                             task_.info.GetBlendValue() < 0.1;
@@ -204,12 +204,12 @@ void krLayerRails::DoCreateTiltRailsByPreTilting(const krCutShaper& shaper, cons
 void krLayerRails::DoApplyTiltLines(krImpellerLayer& layer) const {
   using Smoothing = krSwarfTiltRailOptions::Smoothing;
   if (!task_.TiltsByLines()) return;
-  const kr5axParams& job = *task_.GetParams();
+  const kr5axParams& job = task_.GetParams();
   krSwarfTiltRailOptions options;
   options.layer.cylCoordSpace = task_.GetCylCoordSpace();
   options.layer.contour = task_.contours->GetContour();
   options.layer.keepsOldParameterDirection = research::kKeepOldParameterDirection.Get(job);
-  options.needsChannels = Helper::NeedRoughAreas(job);
+  options.needsChannels = task_.cutsChannels;
   const int smoothing = research::kSmoothMethod.Get(job);
   if (smoothing == 3) options.smoothing = Smoothing::Spline;
   if (smoothing == 5) options.smoothing = Smoothing::Blend;

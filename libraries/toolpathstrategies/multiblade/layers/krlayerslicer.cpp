@@ -79,7 +79,7 @@ void krLayerSlicer::DoCreateConfigurationSpace(krRotaryConfigurationSpace& space
 bool krLayerSlicer::DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
                                                      krRotaryConfigurationSpace& offsetSpace) const {
   const double offset =
-      research::kOfs.Get(*task_.GetParams(), task_.impellerParams.GetAdaptiveParams().GetOffset());
+      research::kOfs.Get(task_.GetParams(), task_.impellerParams.GetAdaptiveParams().GetOffset());
   if (!task_.info.isAdaptive || offset <= 0) return false;
   Slice(misc::MakeAutoPointer<krCollCheck2ManifoldFromCut>(task_.contours->GetLayerDefinition(), space,
                                                            offset, 0.2 * task_.GetCalcTol(),
@@ -103,7 +103,7 @@ void krLayerSlicer::Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manif
   SliceSector(params, sectors.equal, space, MakeSlicingProgress(task_));
   if (task_.info.lastStage == Stage::Rays) return;
 
-  if (Helper::NeedRoughAreas(*task_.GetParams())) {
+  if (task_.cutsChannels) {
     CreateInterpolationFlows(space,
                              task_.impellerParams.GetSplittersImpellerParams().GetSplitStrategy() ==
                                  krImpellerSplittersImpellerParams::SplitStrategy::SsSplitProportional,
@@ -244,18 +244,18 @@ void krLayerSlicer::DoConvertBladeFlows(const krRotaryConfigurationSpace& space,
                                         krImpellerLayer& layer) const {
   krFinishingCutCreator::Options options;
   options.edgeDistance = task_.GetCenterOffset();
-  if (!research::kRemoveCutsBasedOnNormals.Get(*task_.GetParams()))
+  if (!research::kRemoveCutsBasedOnNormals.Get(task_.GetParams()))
     options.isInBlade = [&](const krToolPosition& position) { return IsWithinBlade(position); };
   options.isClockwise = task_.isClockwise;
   options.keepsCompleteSlices = task_.helicalMode != krHelicalMode::None;
-  options.detectsEdges = research::kNewUParametrization.Get(*task_.GetParams());
+  options.detectsEdges = research::kNewUParametrization.Get(task_.GetParams());
   options.tolerance = 0.25 * task_.GetCalcTol();
   krFinishingCutCreator(tool_.positionCreator, options).CreateCuts(space, layer);
   EraseHiddenBlades(layer.GetBlades());
 
   krApplyVCoordinates::Contour first = task_.contours->GetHighestCenterContour(),
                                last = task_.contours->GetLowestCenterContour();
-  if (research::kKeepOldParameterDirection.Get(*task_.GetParams())) std::swap(first, last);
+  if (research::kKeepOldParameterDirection.Get(task_.GetParams())) std::swap(first, last);
   krApplyVCoordinates(task_.GetCylCoordSpace(), first, last).Do(layer.GetBlades());
   for (const auto& area : layer.GetRoughAreas()) SetWallEnds(layer, *area);
 }
@@ -287,7 +287,7 @@ void krLayerSlicer::EraseHiddenBlades(krBlades& blades) const {
 
 // Points along the first cut of each blade, so close that straight lines between them keep the tolerance.
 void krLayerSlicer::DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const {
-  if (!research::kGenericSlicing.Get(*task_.GetParams())) return;
+  if (!research::kGenericSlicing.Get(task_.GetParams())) return;
   layer.GetBlades().Filter();
   for (const auto& blade : layer.GetBlades()) {
     krBladeBothSidesTiltInfo<krTiltPosition>::SideInfo points;

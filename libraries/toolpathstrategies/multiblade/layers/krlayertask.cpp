@@ -6,7 +6,6 @@
 #include "mathdef/krangles.h"
 #include "params/kr5axparams.h"
 #include "params/krimpelleradaptiveparams.h"
-#include "params/krimpellercutparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerpatternparams.h"
 #include "params/krimpellertiltparams.h"
@@ -18,6 +17,7 @@ namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
 using Geo = krRotaryConfigurationSpaceGeo;
+using Finishing = krImpellerCutParams::BladeFinishingMode;
 
 krLayerTask::krLayerTask(Shared& lent, const krImpellerLayerInfo& layerInfo)
     : shared(lent),
@@ -28,33 +28,32 @@ krLayerTask::krLayerTask(Shared& lent, const krImpellerLayerInfo& layerInfo)
       impellerParams(shared.job.impellerParams),
       helicalMode(Helper::GetHelicalMode(shared.job.params)),
       isClockwise(!Helper::IsCounterClockwise(shared.job.params, info.IsSecondCut())),
+      cutsChannels(Helper::NeedRoughAreas(shared.job.params)),
+      finishingMode(impellerParams.GetCutParams().GetBladeFinishingMode()),
+      cutDirection(impellerParams.GetCutParams().GetCutDirection()),
       checksFullTool(ball.cornerOffset > 0 || GetGeo()->checksFullToolAgainstHub) {
   if (info.isAdaptivePreFinish) SetUpPreFinish();
   contours = misc::MakeAutoPointer<krContourCreator>(impellerParams, *GetGeo(), info, GetCylCoordSpace(),
                                                      GetToolRadius(), GetCalcTol());
 }
 
-bool krLayerTask::FinishesOneSide() const {
-  using Finishing = krImpellerCutParams::BladeFinishingMode;
-  const Finishing mode = impellerParams.GetCutParams().GetBladeFinishingMode();
-  return (mode == Finishing::BfmLeftSide || mode == Finishing::BfmRightSide) &&
-         helicalMode == krHelicalMode::None &&
-         impellerParams.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpBladeFinishing;
+bool krLayerTask::HasOpenCuts() const {
+  const bool isOneSided = finishingMode == Finishing::BfmLeftSide || finishingMode == Finishing::BfmRightSide;
+  return !info.keepsCutsWhole &&
+         (info.isAdaptivePreFinish || (isOneSided && helicalMode == krHelicalMode::None &&
+                                       impellerParams.GetPatternParams().GetPattern() ==
+                                           krImpellerPatternParams::Pattern::IpBladeFinishing));
 }
 
 // The walls are finished all round each channel, a little above what was roughed.
 void krLayerTask::SetUpPreFinish() {
   using Direction = krImpellerCutParams::CutDirection;
-  preFinishJob_ = misc::MakeAutoPointer<kr5axParams>(shared.job.params);
-  krImpellerParams& impeller = preFinishJob_->GetTpCalculationMethodsParams().GetImpellerParams();
-  krImpellerCutParams& cut = impeller.GetCutParams();
-  impeller.GetPatternParams().SetPattern(krImpellerPatternParams::Pattern::IpBladeFinishing);
-  cut.SetBladeFinishingMode(krImpellerCutParams::BladeFinishingMode::BfmPocket);
-  cut.SetCutDirection(cut.GetCutDirection() == Direction::CdZigStartFromTrailEdge
-                          ? Direction::CdZigStartFromLeadEdge
-                          : Direction::CdZigStartFromTrailEdge);
-  impellerParams = impeller;
-  const double lift = research::kApfshift.Get(*GetParams(), impeller.GetAdaptiveParams().GetPreFinishLift());
+  cutsChannels = false;
+  finishingMode = Finishing::BfmPocket;
+  cutDirection = cutDirection == Direction::CdZigStartFromTrailEdge ? Direction::CdZigStartFromLeadEdge
+                                                                    : Direction::CdZigStartFromTrailEdge;
+  const double lift =
+      research::kApfshift.Get(GetParams(), impellerParams.GetAdaptiveParams().GetPreFinishLift());
   info.SetHubOffset(info.GetHubOffset() + lift);
   info.SetShroudOffset(info.GetShroudOffset() + lift);
   // By then all channels are cleared down to here.
@@ -66,11 +65,11 @@ void krLayerTask::SetUpPreFinish() {
 // Layers that are only measured may be off by some times the tolerance.
 double krLayerTask::GetCalcTol() const {
   constexpr double kCoarse = 10;
-  return GetParams()->GetCutTolerance() * (info.isCoarse ? kCoarse : 1);
+  return GetParams().GetCutTolerance() * (info.isCoarse ? kCoarse : 1);
 }
 
 measures::krUnitsFactory::Units krLayerTask::GetUnits() const {
-  return GetParams()->GetUnits();
+  return GetParams().GetUnits();
 }
 
 double krLayerTask::GetSize() const {
@@ -84,15 +83,15 @@ double krLayerTask::GetBladeOffset() const {
 }
 
 std::optional<std::pair<double, double>> krLayerTask::GetAxisLimit() const {
-  const krToolAxisControlParams& control = GetParams()->GetToolAxisControlParams();
+  const krToolAxisControlParams& control = GetParams().GetToolAxisControlParams();
   std::pair<double, double> limit{0, mathdef::kPi};
   bool isLimited = control.GetWOrtAngleLimitFlg();
   if (isLimited) {
     limit = {control.GetWOrtAngleLimitStart() * mathdef::kDegToRad,
              control.GetWOrtAngleLimitEnd() * mathdef::kDegToRad};
   }
-  const double lowest = research::kMinAxisLimit.Get(*GetParams());
-  const double highest = research::kMaxAxisLimit.Get(*GetParams());
+  const double lowest = research::kMinAxisLimit.Get(GetParams());
+  const double highest = research::kMaxAxisLimit.Get(GetParams());
   if (lowest > 0) isLimited = true, limit.first = lowest * mathdef::kDegToRad;
   if (highest > 0) isLimited = true, limit.second = highest * mathdef::kDegToRad;
   return isLimited ? std::optional(limit) : std::nullopt;
@@ -119,18 +118,18 @@ krLayerTask::Surfaces krLayerTask::GetClamps() const {
 }
 
 krLayerTask::Trim krLayerTask::GetTrimStrategy() const {
-  return Helper::IsTrimmedAtEdges(*GetParams()) ? Trim::TsTrimSmart
-                                                : impellerParams.GetTrimAndExtendParams().GetTrimStrategy();
+  return Helper::IsTrimmedAtEdges(GetParams()) ? Trim::TsTrimSmart
+                                               : impellerParams.GetTrimAndExtendParams().GetTrimStrategy();
 }
 
 bool krLayerTask::TiltsByLines() const {
-  return Helper::IsSwarfTilt(*GetParams()) ||
+  return Helper::IsSwarfTilt(GetParams()) ||
          impellerParams.GetTiltParams().GetTiltStrategy() == krImpellerTiltParams::TiltStrategy::TsTiltLines;
 }
 
 double krLayerTask::GetRailPlace() const {
-  return research::kKeepOldParameterDirection.Get(*GetParams()) ? info.GetBlendValue()
-                                                                : 1 - info.GetBlendValue();
+  return research::kKeepOldParameterDirection.Get(GetParams()) ? info.GetBlendValue()
+                                                               : 1 - info.GetBlendValue();
 }
 
 void krLayerTask::AdvanceProgress(double fraction) const {

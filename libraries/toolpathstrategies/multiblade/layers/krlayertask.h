@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "misc/krupdatehandlerexecutant.h"
+#include "params/krimpellercutparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
 #include "params/krimpellertrimandextendparams.h"
@@ -44,8 +45,8 @@ class krLayerTask {
   krLayerTask(Shared& shared, const krImpellerLayerInfo& info);
   krLayerTask(const krLayerTask&) = delete;  // what works on it refers to it
 
-  // Parameters, surfaces and tolerance as they are for this layer.
-  const kr5axParams* GetParams() const { return preFinishJob_ ? preFinishJob_.Get() : &shared.job.params; }
+  const kr5axParams& GetParams() const { return shared.job.params; }
+  // Surfaces and tolerance as they are for this layer.
   const misc::krAutoPointer<krRotaryConfigurationSpaceGeo>& GetGeo() const {
     return info.geo ? info.geo : shared.wheel.geo;
   }
@@ -78,12 +79,12 @@ class krLayerTask {
   using Trim = krImpellerTrimAndExtendParams::TrimStrategy;
   Trim GetTrimStrategy() const;
   bool IsOpenAtLeadingEdge() const {
-    return !info.keepsCutsWhole &&
-           (FinishesOneSide() || krImpellerParamsHelper::IsOpenAtLeadingEdge(*GetParams()));
+    return HasOpenCuts() ||
+           (!info.keepsCutsWhole && krImpellerParamsHelper::IsOpenAtLeadingEdge(GetParams()));
   }
   bool IsOpenAtTrailingEdge() const {
-    return !info.keepsCutsWhole &&
-           (FinishesOneSide() || krImpellerParamsHelper::IsOpenAtTrailingEdge(*GetParams()));
+    return HasOpenCuts() ||
+           (!info.keepsCutsWhole && krImpellerParamsHelper::IsOpenAtTrailingEdge(GetParams()));
   }
   // The job gives the tool's directions along the blades.
   bool TiltsByLines() const;
@@ -96,18 +97,20 @@ class krLayerTask {
   krImpellerLayerInfo info;
   const krToolEnclosingBallExtractor ball;  // of the job's tool, or as large as the one that cut before
   const misc::krAutoPointer<interact::krUpdateHandlerExecutant> progress;  // of this layer
-  krImpellerParams impellerParams;
+  const krImpellerParams& impellerParams;
   krHelicalMode helicalMode;
   bool isClockwise;
+  // The job's, but for walls that are finished after channels were cleared in arcs.
+  bool cutsChannels;  // beside blades
+  krImpellerCutParams::BladeFinishingMode finishingMode;
+  krImpellerCutParams::CutDirection cutDirection;
   // The whole tool is checked against the hub and its fillets, not only its ball.
   bool checksFullTool;
   misc::krAutoPointer<krContourCreator> contours;
 
  private:
-  bool FinishesOneSide() const;  // of the blades, between their edges
+  bool HasOpenCuts() const;  // each on one side of a blade, between its edges
   void SetUpPreFinish();
-
-  misc::krAutoPointer<kr5axParams> preFinishJob_;  // the job as it is for walls that are finished early
 };
 
 }  // namespace RotConfSpace

@@ -79,7 +79,7 @@ void SetEndDirections(const krImpellerLayerInfo::Transition& transition, double 
 void krLayerTilting::FindStock() {
   const bool isRoughing =
       task_.impellerParams.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing;
-  if ((!isRoughing && !task_.info.isAdaptivePreFinish) || Helper::IsSkipTilt(*task_.GetParams())) return;
+  if (!isRoughing || Helper::IsSkipTilt(task_.GetParams())) return;
   // Holders are large, also those of fine mills.
   const double detail = std::max(task_.GetToolRadius(), task_.GetSize() / 100), tolerance = 0.02 * detail;
   const cadcam::krTCylCoordSpace<double>& space = *task_.GetCylCoordSpace();
@@ -107,7 +107,7 @@ std::optional<krSetTiltInfo> krLayerTilting::MakeSetTiltInfo(const krImpellerLay
     leadingToTrailing = {{0, tilt.GetSeparateZigZagLeadAngleFlg() ? down : lead}};
     const bool asksForNoLead =
         trailingToLeading.begin()->second == 0 && leadingToTrailing.begin()->second == 0;
-    if (asksForNoLead && task_.ball.cornerOffset > 0 && Helper::IsHubFinish(*task_.GetParams()))
+    if (asksForNoLead && task_.ball.cornerOffset > 0 && Helper::IsHubFinish(task_.GetParams()))
       trailingToLeading = leadingToTrailing = {{0, kLeadOfFlatTips}};
   } else if (tilt.GetTiltStrategy() == Strategy::TsLeadLagAngleSplitterAndTrailingEdge) {
     double lowest, highest;
@@ -133,7 +133,7 @@ void krLayerTilting::DoCutFromBothEnds(krImpellerLayer& layer) const {
     if (!area->first == !area->second) continue;
     const krDirRoughingArea& known = area->GetDirection();
     const auto reversed = known.Reverse();
-    if (Helper::IsHubFinish(*task_.GetParams()) && layer.tilter && setTiltInfo && known.IsIncomplete()) {
+    if (Helper::IsHubFinish(task_.GetParams()) && layer.tilter && setTiltInfo && known.IsIncomplete()) {
       const auto untilted = known.untilted ? known.untilted->Reverse() : reversed->Clone();
       setTiltInfo->krForEachSlice::Do(*untilted);
       layer.cutDirection->krForEachSlice::Do(*untilted);
@@ -147,10 +147,10 @@ void krLayerTilting::DoCutFromBothEnds(krImpellerLayer& layer) const {
 // All that the tool keeps off.
 void krLayerTilting::AddSurfaces(double extraClearance, krNewTilterParams& params) const {
   // Degrees by which tools keep more away than they must, so that cuts can be refined afterwards.
-  const double clearance = extraClearance + (Helper::NeedRoughAreas(*task_.GetParams()) ? 0.2 : 0);
+  const double clearance = extraClearance + (task_.cutsChannels ? 0.2 : 0);
   const cc::krCollOpPartsParams parts = tool_.MakeToolPartsBlock(clearance, 0);
   cc::krCollOpPartsParams mapParts =
-      tool_.MakeToolPartsBlock(clearance, 0.25 * task_.GetParams()->GetCutTolerance());
+      tool_.MakeToolPartsBlock(clearance, 0.25 * task_.GetParams().GetCutTolerance());
 
   const auto maps = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*task_.shared.wheel.rotator, 180);
   const auto checker = misc::MakeAutoPointer<cc::krCollOpMeshSet>(task_.GetTool(), parts);
@@ -217,7 +217,7 @@ void krLayerTilting::SetAngles(krNewTilterParams& params) const {
   if (task_.info.isAdaptive) params.maxSideTiltAngle = 0;
   params.standsUpright = task_.info.isAdaptive;
   // On the other side a flat tip that leans away from a blade is high above the hub.
-  if (task_.ball.cornerOffset > 0 && Helper::IsHubFinish(*task_.GetParams()))
+  if (task_.ball.cornerOffset > 0 && Helper::IsHubFinish(task_.GetParams()))
     params.maxSideTiltAngle = std::min(params.maxSideTiltAngle, kLargestSideTiltOfFlatTips);
   if (const auto limit = task_.GetAxisLimit()) {
     std::tie(params.minAxisAngle, params.maxAxisAngle) = *limit;
@@ -245,28 +245,28 @@ krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const 
       measures::krUnitsFactory::GetScaleFactor(measures::krUnitsFactory::Metric, task_.GetUnits());
   params.leastShortWay = std::min(task_.GetToolRadius(), millimetre);
   params.tipDescent = std::max(0.0, task_.GetToolRadius() - task_.ball.GetCenterHeight());
-  params.levelsFinalCuts = !task_.info.isAdaptive && Helper::NeedRoughAreas(*task_.GetParams());
+  params.levelsFinalCuts = !task_.info.isAdaptive && task_.cutsChannels;
   params.sideTiltSmoothDistance =
       task_.GetSize() * task_.impellerParams.GetSmoothParams().GetSideTiltSmoothPercentage() * 0.01;
   params.swellDistance = 4 * task_.GetToolRadius();
-  params.comesFromBothEnds = Helper::IsHubFinish(*task_.GetParams());
+  params.comesFromBothEnds = Helper::IsHubFinish(task_.GetParams());
   params.keepCutEnds = task_.helicalMode != krHelicalMode::None && task_.info.transition;
-  const int smoothing = research::kSmoothMethod.Get(*task_.GetParams());
+  const int smoothing = research::kSmoothMethod.Get(task_.GetParams());
   if (smoothing >= 1 && smoothing <= 3) params.smoothing = static_cast<krTiltSmoothing>(smoothing);
-  params.closedCutsAllowed = !research::kSeparateTilting.Get(*task_.GetParams());
+  params.closedCutsAllowed = !research::kSeparateTilting.Get(task_.GetParams());
   // Directions that were chosen before are only left where something is in the way. Adaptive paths are made
   // afterwards, and have none.
-  params.swarfTilt = !task_.info.isAdaptive && (Helper::IsSwarfTilt(*task_.GetParams()) ||
+  params.swarfTilt = !task_.info.isAdaptive && (Helper::IsSwarfTilt(task_.GetParams()) ||
                                                 (task_.TiltsByLines() && !task_.info.tiltsForRails) ||
-                                                !Helper::IsNewTilt(*task_.GetParams()));
-  params.checkPositionsOnly = !research::kPointDistByTol.Get(*task_.GetParams());
+                                                !Helper::IsNewTilt(task_.GetParams()));
+  params.checkPositionsOnly = !research::kPointDistByTol.Get(task_.GetParams());
   params.visualizer = task_.shared.job.visualizer;
   return params;
 }
 
 // What is chosen by these reports is checked once more, and mustn't fail by a rounding.
 misc::krAutoPointer<krSideTiltReportCreator> krLayerTilting::MakeSideTiltReportCreator() const {
-  const double margin = Helper::IsSwarfTilt(*task_.GetParams()) ? 0.05 : 0.5;
+  const double margin = Helper::IsSwarfTilt(task_.GetParams()) ? 0.05 : 0.5;
   return misc::MakeAutoPointer<krSideTiltReportCreator>(
       tool_.positionCreator, tool_.staticPosCreator,
       krSideTiltReportCreator::Checks{MakeTilterParams(margin).collisionChecker, tool_.checkSurfaceChecker});
@@ -274,7 +274,7 @@ misc::krAutoPointer<krSideTiltReportCreator> krLayerTilting::MakeSideTiltReportC
 
 // The older way to tilt, which keeps the lead. What it can't solve is left to the tilter.
 void krLayerTilting::DoTiltCuts(krImpellerLayer& layer) const {
-  const kr5axParams& job = *task_.GetParams();
+  const kr5axParams& job = task_.GetParams();
   if (Helper::IsNewTilt(job) || task_.TiltsByLines() || Helper::IsSkipTilt(job)) return;
   const double smoothing = task_.impellerParams.GetSmoothParams().GetSideTiltSmoothPercentage();
   krTiltCuts(tool_.positionCreator, MakeSideTiltReportCreator(),
@@ -285,7 +285,7 @@ void krLayerTilting::DoTiltCuts(krImpellerLayer& layer) const {
 }
 
 void krLayerTilting::DoTilt(krImpellerLayer& layer) const {
-  if (research::kSkipTilt.Get(*task_.GetParams())) return;
+  if (research::kSkipTilt.Get(task_.GetParams())) return;
   krNewTilterParams params = MakeTilterParams();
   // Along helices turns are spread once more when all layers are known.
   if (task_.helicalMode == krHelicalMode::None) params.contactFinder = layer.contactAndNormalFinder;
@@ -293,12 +293,12 @@ void krLayerTilting::DoTilt(krImpellerLayer& layer) const {
   if (params.keepCutEnds)
     SetEndDirections(*task_.info.transition, params.swarfTilt ? params.swellDistance : 0,
                      *tool_.positionCreator, layer);
-  const bool leavesGivenDirections = !Helper::IsNewTilt(*task_.GetParams()) && task_.TiltsByLines() &&
-                                     research::kSkipTiltAway.Get(*task_.GetParams());
+  const bool leavesGivenDirections = !Helper::IsNewTilt(task_.GetParams()) && task_.TiltsByLines() &&
+                                     research::kSkipTiltAway.Get(task_.GetParams());
   if (leavesGivenDirections && !task_.info.tiltsForRails) return;
   layer.tilter =
       misc::MakeAutoPointer<krNewTilterInterface>(params, tool_.positionCreator, task_.shared.tiltCache);
-  if ((!Helper::IsTiltLater(*task_.GetParams()) && !task_.info.isAdaptive) || task_.info.tiltsForRails)
+  if ((!Helper::IsTiltLater(task_.GetParams()) && !task_.info.isAdaptive) || task_.info.tiltsForRails)
     layer.tilter->Do(layer);
 }
 
@@ -312,8 +312,8 @@ void krLayerTilting::DoStoreEndToolDirs(krImpellerLayer& layer) const {
 }
 
 void krLayerTilting::DoCheckCollisions(krImpellerLayer& layer) const {
-  if (!tool_.checkSurfaceChecker || research::kSkipTilt.Get(*task_.GetParams()) ||
-      research::kSkipCollCheck.Get(*task_.GetParams()))
+  if (!tool_.checkSurfaceChecker || research::kSkipTilt.Get(task_.GetParams()) ||
+      research::kSkipCollCheck.Get(task_.GetParams()))
     return;
   krCreateTemporaryPositionsBasedOnAngleChange(10 * mathdef::kDegToRad).Do(layer);
   krCheckCutCollisions(tool_.checkSurfaceChecker, task_.GetCalcTol()).Do(layer);

@@ -43,7 +43,7 @@ bool HasSteps(const krContour& floor, double toolDiameter) {
 krLayerTool::krLayerTool(const krLayerTask& task)
     : staticPosCreator(misc::MakeAutoPointer<krStaticPosCreator>()),
       task_(task),
-      isInChannels_(Helper::NeedRoughAreas(*task.GetParams())) {
+      isInChannels_(task.cutsChannels) {
   bladeChecker = MakeBladeChecker(task_.GetBladeOffset());
   if (const krLayerTask::Surfaces clamps = task_.GetClamps(); !clamps.empty()) {
     checkSurfaceChecker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(task_.GetCylCoordSpace(),
@@ -77,7 +77,7 @@ void krLayerTool::SetUpPositionCreator() {
   layer.hasReferences = task_.info.transition.has_value();
   positionCreator = misc::MakeAutoPointer<krToolPositionCreator>(layer);
   const auto limit = task_.GetAxisLimit();
-  if (limit && !Helper::IsNewTilt(*task_.GetParams())) {
+  if (limit && !Helper::IsNewTilt(task_.GetParams())) {
     positionCreator->SetAxisLimit(krToolPositionCreator::AxisLimit{
         task_.GetCylCoordSpace()->GetRotationAxis(), limit->first, limit->second});
   }
@@ -108,7 +108,7 @@ void krLayerTool::SetUpRetractor() {
   }
   AddRimsToRetractor(false);
   AddWaysToRetractor();
-  if ((isFlatInChannels && !Helper::IsHubFinish(*task_.GetParams())) || task_.info.isAdaptive)
+  if ((isFlatInChannels && !Helper::IsHubFinish(task_.GetParams())) || task_.info.isAdaptive)
     toolRetractor->GoOffWalls(bladeChecker, task_.ball.GetCenterHeight());
 }
 
@@ -196,7 +196,7 @@ void krLayerTool::SetUpBladeApproach() {
   auto approach = misc::MakeAutoPointer<krBladeApproach>(
       task_.ball.cornerOffset, task_.GetToolRadius() + bladeOffset, task_.GetCalcTol());
   if (task_.info.isAdaptivePreFinish) approach->StayOnLayer();
-  const bool cutsHub = Helper::IsBlendFinish(*task_.GetParams());
+  const bool cutsHub = Helper::IsBlendFinish(task_.GetParams());
   if (cutsHub) approach->CutHub(task_.GetToolRadius() + offsets.GetHubOffset());
   // Hubs needn't be alike beside all blades: where they are cut, each way may have to be found by itself.
   if (!cutsHub || geo.sectors.areHubsEqual) staticPosCreator->sectorCount = geo.sectors.equal;
@@ -244,7 +244,7 @@ void krLayerTool::SetUpBarrelPositionCreator() {
 }
 
 cc::krCollOpPartsParams krLayerTool::MakeToolPartsBlock(double angle, double extraClearance) const {
-  cc::krCollOpPartsParams parts = GetToolClearances(task_.GetParams()->GetCollControl());
+  cc::krCollOpPartsParams parts = GetToolClearances(task_.GetParams().GetCollControl());
   for (auto* offsets : {&parts.holderOffsets, &parts.arborOffsets, &parts.shoulderOffsets}) {
     offsets->lower += extraClearance;
     offsets->upper += extraClearance;
@@ -269,9 +269,9 @@ cc::krCollOpPartsParams krLayerTool::MakeLoweredToolBlock() const {
 
 misc::krAutoPointer<krUntouchedPlaces> krLayerTool::MakeUntouchedPlaces() const {
   using Cuts = krUntouchedPlaces::Cuts;
-  const Cuts cuts = Helper::IsHubFinish(*task_.GetParams())     ? Cuts::OnHub
-                    : Helper::IsBlendFinish(*task_.GetParams()) ? Cuts::InBlends
-                                                                : Cuts::OnBlades;
+  const Cuts cuts = Helper::IsHubFinish(task_.GetParams())     ? Cuts::OnHub
+                    : Helper::IsBlendFinish(task_.GetParams()) ? Cuts::InBlends
+                                                               : Cuts::OnBlades;
   const auto places = misc::MakeAutoPointer<krUntouchedPlaces>(cuts, task_.ball.cornerOffset,
                                                                task_.ball.cornerRadius, task_.GetCalcTol());
   const Geo& geo = *task_.GetGeo();

@@ -19,7 +19,7 @@ bool krNeededPlaces::HasReferenceCut(const krContactAndNormalFinder& finder,
   if (position.IsExtended()) return true;
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   const krImpellerBlendFinishParams& blend = task_.impellerParams.GetBlendFinishParams();
-  const double tolerance = task_.GetParams()->GetCutTolerance(), bladeOffset = offsets.GetBladeOffset();
+  const double tolerance = task_.GetParams().GetCutTolerance(), bladeOffset = offsets.GetBladeOffset();
   const auto& center = position.GetSphereCenter();
   const auto contact = finder.FindNearestBladePoint(center);
   if (!contact) return false;
@@ -46,7 +46,7 @@ bool krNeededPlaces::HasReferenceCut(const krContactAndNormalFinder& finder,
 krBallWays krNeededPlaces::MarkNeededPlaces(const krContactAndNormalFinder& finder,
                                             const cadcam::kr3dDistCalcPolyLineOpt& spareWays,
                                             krCut& cut) const {
-  const double tolerance = task_.GetParams()->GetCutTolerance();
+  const double tolerance = task_.GetParams().GetCutTolerance();
   const auto isSpare = [&](const krToolPosition& position) {
     double distance = tolerance;
     spareWays.UpdateMinDistance(position.GetSphereCenter(), distance);

@@ -31,7 +31,7 @@
 #include "toolpathstrategies/multiblade/layers/krleftovers.h"
 #include "toolpathstrategies/multiblade/output/adaptlinkparams.h"
 #include "toolpathstrategies/multiblade/output/findbarends.h"
-#include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
+#include "toolpathstrategies/multiblade/output/krlayerconverter.h"
 #include "toolpathstrategies/multiblade/output/krroughingstock.h"
 #include "toolpathstrategies/multiblade/output/krtpcontactinfostash.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
@@ -174,7 +174,7 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
   leftovers_ =
       RotConfSpace::CompleteLayers(params_, tool_.GetDiameter() / 2, space->GetRcs(),
                                    *progress->CreateChild(L"RotConfSpace::CompleteLayers", 0, 0.8, 0.85));
-  RotConfSpace::krRawCutCreator cutCreator(params_, *space->GetVariableOffsetter(), contacts_);
+  RotConfSpace::krLayerConverter cutCreator(params_, *space->GetVariableOffsetter(), contacts_);
   cutCreator.AddSwarfPaths(space->GetSwarfPaths(), cuts);
   cutCreator.AddLayers(
       space->GetRcs(),

@@ -14,7 +14,7 @@ namespace RotConfSpace {
 
 namespace {
 
-using Kind = krRoughingCut::Kind;
+using Kind = krPlannedCut::Kind;
 using Ordering = krImpellerCutParams::CutOrdering;
 using Direction = krImpellerCutParams::CutDirection;
 using Helper = krImpellerParamsHelper;
@@ -34,7 +34,7 @@ class Planner {
     ReadFinalCuts();
   }
 
-  std::vector<krRoughingCut> Plan() {
+  std::vector<krPlannedCut> Plan() {
     for (passIndex_ = 0; passIndex_ < (hasTwoPasses_ ? 2 : 1); ++passIndex_) {
       if (!layer_.isFinalCutLayer && hasRoughCuts_) {
         PlanShiftedLevels();
@@ -98,7 +98,7 @@ class Planner {
 
   void ReadLevels() {
     cutsPerLevel_ = std::max(0, research::kCutsOnShiftedLevels.Get(params_));
-    if (Helper::NeedRoughAreas(params_)) levels_ += std::max(0, cutParams_.GetNumberOfIntermediateSlices());
+    levels_ += std::max(0, cutParams_.GetNumberOfIntermediateSlices());
     alternatesLevels_ = research::kAlternateBetweenShiftedLevels.Get(params_);
     hasLevelOffset_ = research::kUseOffsetBetweenLevels.Get(params_);
     slotWidth_ = research::kSlotCutWidthMultiplier.Get(params_);
@@ -231,13 +231,13 @@ class Planner {
   double band_ = 0, firstBand_ = 0, secondBand_ = 0;  // the room of the final cuts
 
   int passIndex_ = 0;
-  std::vector<krRoughingCut> cuts_;
+  std::vector<krPlannedCut> cuts_;
 };
 
 }  // namespace
 
-std::vector<krRoughingCut> PlanRoughingCuts(const kr5axParams& params, const krRoughingArea& area,
-                                            const krRoughingLayer& layer, bool& startSide) {
+std::vector<krPlannedCut> PlanRoughingCuts(const kr5axParams& params, const krRoughingArea& area,
+                                           const krRoughingLayer& layer, bool& startSide) {
   if (!area.cutCount || *area.cutCount == 0)
     throw misc::krException(0, L"TPCreatorMultiblade::CreateRoughingCuts: Unknown number of cuts in section");
   return Planner(params, area, layer, startSide).Plan();

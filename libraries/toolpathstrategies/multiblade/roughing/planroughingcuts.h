@@ -16,7 +16,7 @@ struct krRoughingLayer {
 
 // The second direction starts at the leading edge. The first cut takes the start side, which is changed to
 // that of the next channel's. A channel without a number of cuts raises.
-std::vector<krRoughingCut> PlanRoughingCuts(const kr5axParams& params, const krRoughingArea& area,
-                                            const krRoughingLayer& layer, bool& startSide);
+std::vector<krPlannedCut> PlanRoughingCuts(const kr5axParams& params, const krRoughingArea& area,
+                                           const krRoughingLayer& layer, bool& startSide);
 
 }  // namespace RotConfSpace

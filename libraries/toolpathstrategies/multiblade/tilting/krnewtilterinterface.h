@@ -31,14 +31,14 @@ class krNewTilterInterface : public krSliceTilter {
   void Do(krDirRoughingArea& area, double cutStep = 1) const;
   // Cuts side by side in torn channels, which nobody could interpolate between the walls. Most of them are
   // torn where both neighbours are, and repeat how the tool leans there.
-  struct krChannelCuts {
+  struct TornChannel {
     const krRoughingArea* channel;
     bool isSecondArea = false;
     // The number of the channel's cuts in the other direction, if these come earlier.
     std::optional<size_t> wayThere{};
     krDirRoughingArea slices{};
   };
-  void Do(const std::vector<krChannelCuts>& channels) const;
+  void Do(const std::vector<TornChannel>& channels) const;
 
   // Whether what a tool does in one sector serves another one.
   krSectorCheck GetSectorCheck() const { return {GetTilter(), creator_}; }

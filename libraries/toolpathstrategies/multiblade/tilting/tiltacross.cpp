@@ -109,9 +109,9 @@ std::vector<Gap> GetGaps(const krSlice& whole, const krSlice& slice) {
 
 class krNewTilterInterface::AcrossTilter {
  public:
-  AcrossTilter(const krNewTilterInterface& tilter, const std::vector<krChannelCuts>& channels)
+  AcrossTilter(const krNewTilterInterface& tilter, const std::vector<TornChannel>& channels)
       : tilter_(tilter) {
-    for (const krChannelCuts& cuts : channels) channels_.push_back({&cuts, cuts.slices.Clone()});
+    for (const TornChannel& cuts : channels) channels_.push_back({&cuts, cuts.slices.Clone()});
   }
 
   void Run() {
@@ -123,7 +123,7 @@ class krNewTilterInterface::AcrossTilter {
  private:
   using Freedom = std::vector<double>;
   struct Channel {
-    const krChannelCuts* cuts;
+    const TornChannel* cuts;
     std::shared_ptr<const krDirRoughingArea> untilted;
     krDirRoughingArea tilted{};
     std::map<double, Freedom> freedom{};  // in the gaps of each
@@ -251,7 +251,7 @@ class krNewTilterInterface::AcrossTilter {
     std::map<krRoughingArea::CutKind, size_t> numbers;
     for (const Task& task : tasks) {
       if (task.followsNeighbours) continue;
-      const krChannelCuts& cuts = *task.channel->cuts;
+      const TornChannel& cuts = *task.channel->cuts;
       size_t number = groups.size();
       if (cuts.channel->kind) {
         const auto kind = cuts.channel->GetCutKind(cuts.isSecondArea, task.place);
@@ -275,7 +275,7 @@ class krNewTilterInterface::AcrossTilter {
   std::vector<Channel> channels_;
 };
 
-void krNewTilterInterface::Do(const std::vector<krChannelCuts>& channels) const {
+void krNewTilterInterface::Do(const std::vector<TornChannel>& channels) const {
   AcrossTilter(*this, channels).Run();
 }
 

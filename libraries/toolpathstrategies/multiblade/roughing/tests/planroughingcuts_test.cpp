@@ -36,10 +36,10 @@ struct Case {
   const char* expected;
 };
 
-std::string Describe(const std::vector<krRoughingCut>& cuts) {
+std::string Describe(const std::vector<krPlannedCut>& cuts) {
   std::ostringstream text;
   double level = 0;
-  for (const krRoughingCut& cut : cuts) {
+  for (const krPlannedCut& cut : cuts) {
     if (cut.level != level) text << std::lround(100 * cut.level) << ": ";
     level = cut.level;
     text << std::lround(100 * cut.place) << (cut.isSecondArea ? "+ " : "- ");

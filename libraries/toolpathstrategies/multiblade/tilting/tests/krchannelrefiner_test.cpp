@@ -7,8 +7,8 @@
 #include "params/krimpellercutparams.h"
 #include "params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/finishing/krsetcutdir.h"
-#include "toolpathstrategies/multiblade/layers/krchannelcuts.h"
-#include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
+#include "toolpathstrategies/multiblade/layers/krchannelcutmaker.h"
+#include "toolpathstrategies/multiblade/output/krchannelcutconverter.h"
 #include "toolpathstrategies/multiblade/tilting/tests/millsetup.h"
 
 namespace {
@@ -171,9 +171,9 @@ TEST(ChannelRefiner, CutsOfAChannelAreFreeBetweenItsSlices) {
     job.SetMaxAngleChange(0);
     pass cuts;
     auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
-    layer.channelCuts = krChannelCuts(job, layer, Channel::kBallRadius).Get();
+    layer.channelCuts = krChannelCutMaker(job, layer, Channel::kBallRadius).Get();
     EXPECT_EQ(std::ranges::any_of(layer.channelCuts, &krChannelCut::isTorn), c.tornCuts > 0);
-    krRoughingCutCreator(job, noOffsets, contacts).AddCuts(layer, 0, progress, cuts);
+    krChannelCutConverter(job, noOffsets, contacts).AddCuts(layer, 0, progress, cuts);
     // What lies behind the post is a cut of its own.
     EXPECT_EQ(cuts.GetSliceList().size(), c.cutCount + c.tornCuts);
     uint32_t tornCuts = 0;

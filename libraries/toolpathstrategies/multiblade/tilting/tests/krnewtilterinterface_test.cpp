@@ -157,7 +157,7 @@ TEST(NewTilterInterface, CutsBelowAShroudLeanAsTheirNeighbours) {
     for (const int cut : stopped)
       AddObstacle(setup, channel.MakePosition(getAngle(cut), 40)->GetSphereCenter());
     const krRoughingArea area;
-    krNewTilterInterface::krChannelCuts cuts{&area};
+    krNewTilterInterface::TornChannel cuts{&area};
     for (int i = 0; i < kCuts; ++i) {
       cuts.slices[i] = MakeUpwardSlice(channel, getAngle(i), ts);
     }
@@ -188,7 +188,7 @@ TEST(NewTilterInterface, NothingStaysOfPiecesThatAreFreeInNeighbouringCutsAlone)
   setup.params.maxSideTiltAngle = 0;
   const std::vector<double> ts = GetHeights(30, kEnd, 0.5);
   const krRoughingArea area;
-  krNewTilterInterface::krChannelCuts cuts{&area};
+  krNewTilterInterface::TornChannel cuts{&area};
   for (const int i : {0, 1, 2}) {
     cuts.slices[i] = MakeUpwardSlice(channel, 0.2 * i, ts);
     const auto stop = [&](double t) {
@@ -245,7 +245,7 @@ TEST(NewTilterInterface, CutsOfAlikeChannelsStayBetweenTheirNeighbours) {
                   setup.rotator.Rotate(channel.MakePosition(getAngle(0, kCuts - 1), 50)->GetSphereCenter())});
   const std::vector<double> ts = GetHeights(30, 70, 0.5);
   krRoughingArea areas[2];
-  std::vector<krNewTilterInterface::krChannelCuts> cuts{{&areas[0]}, {&areas[1]}};
+  std::vector<krNewTilterInterface::TornChannel> cuts{{&areas[0]}, {&areas[1]}};
   for (int number = 0; number < 2; ++number) {
     areas[number].kind = 0;
     areas[number].turn = mathdef::NormalizeAngleSigned(turns[number]);
@@ -281,7 +281,7 @@ TEST(NewTilterInterface, ToolsLeanOnTheirWayBackAsTheyDidThere) {
     AddObstacle(setup, channel.MakePosition(0.2, 50)->GetSphereCenter());
     const std::vector<double> ts = GetHeights(30, 70, 0.5);
     const krRoughingArea area;
-    std::vector<krNewTilterInterface::krChannelCuts> cuts{{&area}, {&area, true, 0}};
+    std::vector<krNewTilterInterface::TornChannel> cuts{{&area}, {&area, true, 0}};
     const auto slice = MakeUpwardSlice(channel, 0.2, ts);
     cuts[0].slices[0.5] = slice;
     cuts[1].slices[0.5] = slice->Reverse();

@@ -8,7 +8,7 @@
 #include "params/krtpcalcmethodsparams.h"
 #include "toolpathstrategies/multiblade/adaptive/liftadaptivepaths.h"
 #include "toolpathstrategies/multiblade/layers/completelayers.h"
-#include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
+#include "toolpathstrategies/multiblade/output/krlayerconverter.h"
 #include "toolpathstrategies/multiblade/tilting/sharpturns.h"
 #include "toolpathstrategies/multiblade/tilting/tests/millsetup.h"
 #include "toolpathstrategies/multiblade/tool/krimpellertoolretractor.h"
@@ -156,7 +156,7 @@ TEST(TurnsOfTips, ToolsTurnEvenlyWhereTheyFinallyStand) {
     auto progress = interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"");
     krMultiLayerRotConfSpace::Layers layers{layer};
     krLeftovers leftovers = CompleteLayers(job, kRadius, layers, progress);
-    krRawCutCreator(job, noOffsets, contacts).AddLayers(layers, progress, cuts, leftovers);
+    krLayerConverter(job, noOffsets, contacts).AddLayers(layers, progress, cuts, leftovers);
     ASSERT_EQ(cuts.GetPassList().size(), 1) << kind;
     krCut path;
     for (const auto& point :

@@ -9,20 +9,20 @@
 #include "params/kr5axparams.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
 #include "toolpathstrategies/multiblade/layers/krleftovers.h"
+#include "toolpathstrategies/multiblade/output/krchannelcutconverter.h"
 #include "toolpathstrategies/multiblade/output/krcutconverter.h"
-#include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
 #include "toolpathstrategies/multiblade/tool/freestretches.h"
 #include "toolpathstrategies/multiblade/tool/krbarrelrests.h"
 
 namespace RotConfSpace {
 
-class krRawCutCreator {
+class krLayerConverter {
  public:
   // All must outlive the creator.
-  krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
-                  krTPContactInfoStash& contacts);
-  krRawCutCreator(const krRawCutCreator&) = delete;
-  krRawCutCreator& operator=(const krRawCutCreator&) = delete;
+  krLayerConverter(const kr5axParams& params, const krVariableOffsetter& offsetter,
+                   krTPContactInfoStash& contacts);
+  krLayerConverter(const krLayerConverter&) = delete;
+  krLayerConverter& operator=(const krLayerConverter&) = delete;
 
   // One pass for all, and one slice for each path.
   void AddSwarfPaths(const krMultiLayerRotConfSpace::SwarfPaths& paths, TPCuts& cuts);
@@ -43,7 +43,7 @@ class krRawCutCreator {
 
   const kr5axParams& params_;
   krCutConverter converter_;
-  krRoughingCutCreator roughingCutCreator_;
+  krChannelCutConverter channelCutConverter_;
   krCutConverter::Options options_;
   std::optional<krBarrelRests> barrelRests_;
   double maxAngleChange_;

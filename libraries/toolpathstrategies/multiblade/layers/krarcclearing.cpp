@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/layers/krchannelclearing.h"
+#include "toolpathstrategies/multiblade/layers/krarcclearing.h"
 
 #include <algorithm>
 #include <cmath>
@@ -222,7 +222,7 @@ struct ChannelRepeater {
 
 }  // namespace
 
-std::shared_ptr<const cc::krCollOpMeshSet> krChannelClearing::MakeHolderChecker() const {
+std::shared_ptr<const cc::krCollOpMeshSet> krArcClearing::MakeHolderChecker() const {
   cc::krCollOpPartsParams holder = tool_.MakeLoweredToolBlock();
   holder.checkCuttingPart = holder.checkTip = holder.checkShoulder = false;
   // Where a thin shank had room beside a wall, the flutes below it have none.
@@ -243,8 +243,8 @@ std::shared_ptr<const cc::krCollOpMeshSet> krChannelClearing::MakeHolderChecker(
   return checker;
 }
 
-krAdaptiveTilter krChannelClearing::MakeAdaptiveTilter(const krImpellerLayer& layer) const {
-  const kr5axParams& job = *task_.GetParams();
+krAdaptiveTilter krArcClearing::MakeAdaptiveTilter(const krImpellerLayer& layer) const {
+  const kr5axParams& job = task_.GetParams();
   krAdaptiveTilter::Options options;
   options.tilter = layer.tilter;
   options.cutDirection = layer.cutDirection;
@@ -257,9 +257,9 @@ krAdaptiveTilter krChannelClearing::MakeAdaptiveTilter(const krImpellerLayer& la
   return krAdaptiveTilter(options);
 }
 
-void krChannelClearing::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
+void krArcClearing::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
   if (!task_.info.isAdaptive) return;
-  const kr5axParams& job = *task_.GetParams();
+  const kr5axParams& job = task_.GetParams();
   krImpellerAdaptive::Options paths = ReadPathOptions(job, task_.GetSize());
   paths.toolRadius = task_.GetToolRadius();
   const Sampling sampling = ReadSampling(job, task_.GetSize(), task_.GetCalcTol());

@@ -10,11 +10,11 @@
 
 namespace RotConfSpace {
 
-class krRoughingCutCreator {
+class krChannelCutConverter {
  public:
   // All must outlive the creator.
-  krRoughingCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
-                       krTPContactInfoStash& contacts)
+  krChannelCutConverter(const kr5axParams& params, const krVariableOffsetter& offsetter,
+                        krTPContactInfoStash& contacts)
       : params_(params), offsetter_(offsetter), contacts_(contacts) {}
 
   // One slice for each cut.
@@ -26,7 +26,7 @@ class krRoughingCutCreator {
   slice BuildSlice(const krImpellerLayer& layer, const krChannelCut& cut,
                    const cadcam::krTPGenericAttributes& attributes,
                    std::vector<std::vector<krToolStop>>& ways, krTPContactInfoStash& contacts) const;
-  double GetFeedRatePercent(const krRoughingCut& cut) const;
+  double GetFeedRatePercent(const krPlannedCut& cut) const;
 
   const kr5axParams& params_;
   const krVariableOffsetter& offsetter_;

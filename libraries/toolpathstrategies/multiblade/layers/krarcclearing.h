@@ -9,9 +9,9 @@
 
 namespace RotConfSpace {
 
-class krChannelClearing {
+class krArcClearing {
  public:
-  krChannelClearing(const krLayerTask& task, const krLayerTool& tool, const krLayerTilting& tilting)
+  krArcClearing(const krLayerTask& task, const krLayerTool& tool, const krLayerTilting& tilting)
       : task_(task), tool_(tool), tilting_(tilting) {}
 
   void DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const;

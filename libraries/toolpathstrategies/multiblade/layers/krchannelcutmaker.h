@@ -18,10 +18,10 @@
 
 namespace RotConfSpace {
 
-class krChannelCuts {
+class krChannelCutMaker {
  public:
   // Takes out of the layer's areas what can't be reached. All must outlive the cuts.
-  krChannelCuts(const kr5axParams& params, krImpellerLayer& layer, double toolRadius);
+  krChannelCutMaker(const kr5axParams& params, krImpellerLayer& layer, double toolRadius);
 
   // One for each cut that is planned, in their order, and then others for what lies behind breaks. None where
   // nothing can be reached.
@@ -45,7 +45,7 @@ class krChannelCuts {
   struct Cut {
     int channelIndex;
     const krRoughingArea* area;
-    krRoughingCut plan;
+    krPlannedCut plan;
     std::shared_ptr<krSlice> slice{};
     Cuts rest{};                        // what can't be reached from its start
     std::pair<double, double> reach{};  // along the channel, with the rest

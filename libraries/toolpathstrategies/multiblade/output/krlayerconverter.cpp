@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/output/krrawcutcreator.h"
+#include "toolpathstrategies/multiblade/output/krlayerconverter.h"
 
 #include <algorithm>
 #include <iterator>
@@ -49,17 +49,17 @@ void AddPass(pass& layerPass, TPCuts& cuts) {
 
 }  // namespace
 
-krRawCutCreator::krRawCutCreator(const kr5axParams& params, const krVariableOffsetter& offsetter,
-                                 krTPContactInfoStash& contacts)
+krLayerConverter::krLayerConverter(const kr5axParams& params, const krVariableOffsetter& offsetter,
+                                   krTPContactInfoStash& contacts)
     : params_(params),
       converter_(offsetter, &contacts, params.GetMaxAngleChange() * mathdef::kDegToRad),
-      roughingCutCreator_(params, offsetter, contacts),
+      channelCutConverter_(params, offsetter, contacts),
       options_{.nonCuttingFeedFactor = GetNonCuttingFeedFactor(params)},
       maxAngleChange_(params.GetMaxAngleChange() * mathdef::kDegToRad),
       isHelical_(krImpellerParamsHelper::GetImpellerParams(params).GetCutParams().GetCutDirection() >=
                  krImpellerCutParams::CutDirection::CdHelicalStartFromLeadingEdge) {}
 
-void krRawCutCreator::AddSwarfPaths(const krMultiLayerRotConfSpace::SwarfPaths& paths, TPCuts& cuts) {
+void krLayerConverter::AddSwarfPaths(const krMultiLayerRotConfSpace::SwarfPaths& paths, TPCuts& cuts) {
   const krVariableOffsetter noOffsets;
   krCutConverter converter(noOffsets, nullptr, maxAngleChange_);
   pass swarfPass;
@@ -72,9 +72,9 @@ void krRawCutCreator::AddSwarfPaths(const krMultiLayerRotConfSpace::SwarfPaths& 
   AddPass(swarfPass, cuts);
 }
 
-void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
-                                interact::krUpdateHandlerExecutant& progress, TPCuts& cuts,
-                                krLeftovers& leftovers) {
+void krLayerConverter::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
+                                 interact::krUpdateHandlerExecutant& progress, TPCuts& cuts,
+                                 krLeftovers& leftovers) {
   if (krImpellerParamsHelper::IsAdaptive(params_)) options_.level = 0;
   for (size_t i = 0; i < layers.size(); ++i) {
     const double share = 1 / static_cast<double>(layers.size()), start = static_cast<double>(i) * share;
@@ -91,7 +91,7 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
       options_.untouched = layer->untouchedPlaces.Get();
     pass layerPass;
     const int number = static_cast<int>(i);
-    roughingCutCreator_.AddCuts(*layer, number, *layerProgress, layerPass);
+    channelCutConverter_.AddCuts(*layer, number, *layerProgress, layerPass);
     layer->channelCuts.clear();  // there are as many contours now
     AddChannels(*layer, number, *layerProgress, layerPass);
     AddBlades(*layer, number, *layerProgress, layerPass, cuts);
@@ -115,8 +115,8 @@ void krRawCutCreator::AddLayers(const krMultiLayerRotConfSpace::Layers& layers,
 }
 
 // Where a path was taken apart, the tool must not go straight on to the next piece.
-void krRawCutCreator::AddChannels(krImpellerLayer& layer, int layerIndex,
-                                  interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
+void krLayerConverter::AddChannels(krImpellerLayer& layer, int layerIndex,
+                                   interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
   layer.adaptivePaths.Filter();
   krCutConverter::Options options = options_;
   options.level = {};
@@ -141,8 +141,9 @@ void krRawCutCreator::AddChannels(krImpellerLayer& layer, int layerIndex,
   }
 }
 
-void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
-                                interact::krUpdateHandlerExecutant& progress, pass& layerPass, TPCuts& cuts) {
+void krLayerConverter::AddBlades(krImpellerLayer& layer, int layerIndex,
+                                 interact::krUpdateHandlerExecutant& progress, pass& layerPass,
+                                 TPCuts& cuts) {
   layer.GetBlades().Filter();
   options_.contacts = layer.contactAndNormalFinder.Get();
   options_.isHelix = isHelical_;
@@ -179,8 +180,8 @@ void krRawCutCreator::AddBlades(krImpellerLayer& layer, int layerIndex,
 }
 
 // Only barrels touch two blades at once.
-krFreeStretches krRawCutCreator::LeaveOutNarrowPlaces(const std::vector<krToolStop>& stops,
-                                                      const krImpellerLayer& layer) {
+krFreeStretches krLayerConverter::LeaveOutNarrowPlaces(const std::vector<krToolStop>& stops,
+                                                       const krImpellerLayer& layer) {
   if (!barrelRests_) return {{stops}};
   const krStaticPosCreator& tool = *layer.GetPointCreator();
   krFreeStretches free =
@@ -190,8 +191,8 @@ krFreeStretches krRawCutCreator::LeaveOutNarrowPlaces(const std::vector<krToolSt
 }
 
 // Helical cuts go on in the next layer, each round its blade.
-misc::krAutoPointer<CContour> krRawCutCreator::FindHelix(const krCut& cut, const krStaticPosCreator& creator,
-                                                         TPCuts& cuts) const {
+misc::krAutoPointer<CContour> krLayerConverter::FindHelix(const krCut& cut, const krStaticPosCreator& creator,
+                                                          TPCuts& cuts) const {
   if (!isHelical_ || !cut.isStartComplete || cuts.GetPassList().empty()) return {};
   const cc::krStaticPos start = CreateToolTipFrame(creator, *cut.front());
   for (slice& earlier : cuts.GetPassList().back().GetSliceList()) {

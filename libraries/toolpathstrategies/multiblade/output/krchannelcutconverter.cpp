@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/output/krroughingcutcreator.h"
+#include "toolpathstrategies/multiblade/output/krchannelcutconverter.h"
 
 #include <algorithm>
 #include <atomic>
@@ -20,23 +20,23 @@ namespace {
 using Attributes = cadcam::krTPGenericAttributes;
 
 Attributes MakeAttributes(const krChannelCut& channelCut, int layerIndex) {
-  const krRoughingCut& cut = channelCut.plan;
-  const auto isWall = [&](double place, krRoughingCut::Kind kind) {
+  const krPlannedCut& cut = channelCut.plan;
+  const auto isWall = [&](double place, krPlannedCut::Kind kind) {
     return std::abs(cut.place - place) <= 1e-12 || cut.kind == kind;
   };
   Attributes attributes;
   attributes.SetAttribute<Attributes::StartNearLeadingEdge>(cut.isSecondArea);
   attributes.SetAttribute<Attributes::StartNearTrailingEdge>(!cut.isSecondArea);
   attributes.SetAttribute<Attributes::FirstSlice>(cut.index == 0);
-  attributes.SetAttribute<Attributes::RightSide>(isWall(0, krRoughingCut::Kind::FinalFirstWall));
-  attributes.SetAttribute<Attributes::LeftSide>(isWall(1, krRoughingCut::Kind::FinalSecondWall));
+  attributes.SetAttribute<Attributes::RightSide>(isWall(0, krPlannedCut::Kind::FinalFirstWall));
+  attributes.SetAttribute<Attributes::LeftSide>(isWall(1, krPlannedCut::Kind::FinalSecondWall));
   attributes.SetAttribute<Attributes::Incomplete>(channelCut.isTorn);
   attributes.SetAttribute<Attributes::SliceIndex>(cut.number);
   attributes.SetAttribute<Attributes::PassIndex>(cut.passIndex);
   attributes.SetAttribute<Attributes::ChannelIndex>(channelCut.channelIndex);
   attributes.SetAttribute<Attributes::LayerIndex>(layerIndex);
   attributes.SetAttribute<Attributes::FinalCut>(cut.IsFinal());
-  attributes.SetAttribute<Attributes::ShiftedLevel>(cut.kind == krRoughingCut::Kind::ShiftedLevel);
+  attributes.SetAttribute<Attributes::ShiftedLevel>(cut.kind == krPlannedCut::Kind::ShiftedLevel);
   return attributes;
 }
 
@@ -99,8 +99,8 @@ std::vector<std::vector<krToolStop>> RepeatWays(const krImpellerLayer& layer, co
 
 }  // namespace
 
-void krRoughingCutCreator::AddCuts(const krImpellerLayer& layer, int layerIndex,
-                                   interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
+void krChannelCutConverter::AddCuts(const krImpellerLayer& layer, int layerIndex,
+                                    interact::krUpdateHandlerExecutant& progress, pass& layerPass) {
   std::vector<BuiltCut> cuts;
   for (const krChannelCut& cut : layer.channelCuts) cuts.push_back({cut, contacts_.MakePart()});
   const std::vector<krKind<BuiltCut*>> kinds = FindAlikeCuts(layer, params_.GetCutTolerance(), cuts);
@@ -127,7 +127,7 @@ void krRoughingCutCreator::AddCuts(const krImpellerLayer& layer, int layerIndex,
   }
 }
 
-double krRoughingCutCreator::GetFeedRatePercent(const krRoughingCut& cut) const {
+double krChannelCutConverter::GetFeedRatePercent(const krPlannedCut& cut) const {
   const krImpellerCutParams& cutParams = krImpellerParamsHelper::GetImpellerParams(params_).GetCutParams();
   if (cut.IsFinal()) return krImpellerParamsHelper::GetFinalCutFeedratePercentage(params_);
   if (cut.index == 0 && cutParams.GetFirstSliceFeedRatePercFlg())
@@ -135,12 +135,12 @@ double krRoughingCutCreator::GetFeedRatePercent(const krRoughingCut& cut) const 
   return 100;
 }
 
-slice krRoughingCutCreator::BuildSlice(const krImpellerLayer& layer, const krChannelCut& channelCut,
-                                       const Attributes& attributes,
-                                       std::vector<std::vector<krToolStop>>& ways,
-                                       krTPContactInfoStash& contacts) const {
+slice krChannelCutConverter::BuildSlice(const krImpellerLayer& layer, const krChannelCut& channelCut,
+                                        const Attributes& attributes,
+                                        std::vector<std::vector<krToolStop>>& ways,
+                                        krTPContactInfoStash& contacts) const {
   slice result;
-  const krRoughingCut& cut = channelCut.plan;
+  const krPlannedCut& cut = channelCut.plan;
   const auto [low, high] = channelCut.reach;
   krCutConverter converter(offsetter_, &contacts, params_.GetMaxAngleChange() * mathdef::kDegToRad);
   krCutConverter::Place place{.pivotHeight = layer.GetPointCreator()->toolCenterToTipDist,

@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/layers/krchannelcuts.h"
+#include "toolpathstrategies/multiblade/layers/krchannelcutmaker.h"
 
 #include <algorithm>
 #include <optional>
@@ -57,7 +57,7 @@ bool IsCut(const krCut& part, const cadcam::kr3dDistCalcPolyLineOpt& made, doubl
 
 }  // namespace
 
-krChannelCuts::krChannelCuts(const kr5axParams& params, krImpellerLayer& layer, double toolRadius)
+krChannelCutMaker::krChannelCutMaker(const kr5axParams& params, krImpellerLayer& layer, double toolRadius)
     : params_(params), layer_(layer), sliceCreator_(layer.positionCreator), toolRadius_(toolRadius) {
   const bool leavesOutUnreachable = research::kRemoveUnreachableAreas.Get(params_);
   Rests rests;
@@ -69,11 +69,11 @@ krChannelCuts::krChannelCuts(const kr5axParams& params, krImpellerLayer& layer, 
   for (const Cut& cut : cuts_) cut.slice->Filter();
 }
 
-void krChannelCuts::ForEach(std::span<Cut> cuts, const std::function<void(Cut&)>& work) {
+void krChannelCutMaker::ForEach(std::span<Cut> cuts, const std::function<void(Cut&)>& work) {
   misc::krParallelForEach({.chunkSize = 1}, cuts, work);
 }
 
-std::vector<krChannelCut> krChannelCuts::Get() const {
+std::vector<krChannelCut> krChannelCutMaker::Get() const {
   std::vector<krChannelCut> cuts;
   for (const Cut& cut : cuts_) {
     const krDirRoughingArea& part = cut.GetPart();
@@ -92,7 +92,7 @@ std::vector<krChannelCut> krChannelCuts::Get() const {
   return cuts;
 }
 
-void krChannelCuts::Plan() {
+void krChannelCutMaker::Plan() {
   const krRoughingAreas& areas = layer_.GetRoughAreas();
   std::vector<std::shared_ptr<krRoughingArea>> order(areas.begin(), areas.end());
   const krImpellerCutParams& cutParams = krImpellerParamsHelper::GetImpellerParams(params_).GetCutParams();
@@ -104,7 +104,7 @@ void krChannelCuts::Plan() {
   int channelIndex = 0;
   for (const auto& area : order) {
     if (!krImpellerParamsHelper::GetConnectByShortestDistanceFlag(params_)) side = firstSide;
-    for (const krRoughingCut& cut :
+    for (const krPlannedCut& cut :
          PlanRoughingCuts(params_, *area, {layer_.layerHeight, layer_.isFinalCutLayer}, side))
       cuts_.push_back({.channelIndex = channelIndex, .area = area.get(), .plan = cut});
     if (layer_.untouchedPlaces)
@@ -113,7 +113,7 @@ void krChannelCuts::Plan() {
   }
 }
 
-krChannelCuts::Rests krChannelCuts::RemoveUnreachableCuts() {
+krChannelCutMaker::Rests krChannelCutMaker::RemoveUnreachableCuts() {
   Rests rests;
   krRoughingAreas& areas = layer_.GetRoughAreas();
   for (const auto& area : areas) {
@@ -134,14 +134,14 @@ krChannelCuts::Rests krChannelCuts::RemoveUnreachableCuts() {
   return rests;
 }
 
-bool krChannelCuts::IsOtherEndOpen() const {
+bool krChannelCutMaker::IsOtherEndOpen() const {
   return isOtherEndOpen_ || std::ranges::any_of(cuts_, [](const Cut& cut) {
            const bool isFromBothEnds = cut.area->first && cut.area->second;
            return !isFromBothEnds && cut.plan.level == 0 && CanBeReachedFromEnd(cut.rest);
          });
 }
 
-void krChannelCuts::MakeSlices(bool leavesOutUnreachable, const Rests& rests) {
+void krChannelCutMaker::MakeSlices(bool leavesOutUnreachable, const Rests& rests) {
   ForEach(cuts_, [&](Cut& cut) { MakeSlice(rests, cut); });
   FindOwnWays();
   ForEach(cuts_, [&](Cut& cut) {
@@ -153,7 +153,7 @@ void krChannelCuts::MakeSlices(bool leavesOutUnreachable, const Rests& rests) {
   });
 }
 
-void krChannelCuts::MakeSlice(const Rests& rests, Cut& cut) const {
+void krChannelCutMaker::MakeSlice(const Rests& rests, Cut& cut) const {
   const krDirRoughingArea& part = cut.GetPart();
   const double place = cut.plan.place;
   const auto known = part.find(place);
@@ -175,8 +175,8 @@ void krChannelCuts::MakeSlice(const Rests& rests, Cut& cut) const {
   }
 }
 
-void krChannelCuts::FindOwnWays() {
-  std::vector<krNewTilterInterface::krChannelCuts> channels;
+void krChannelCutMaker::FindOwnWays() {
+  std::vector<krNewTilterInterface::TornChannel> channels;
   std::map<const krDirRoughingArea*, size_t> numbers;
   const auto getSlice = [&](const Cut& cut) -> std::shared_ptr<krSlice>& {
     const krDirRoughingArea* const part = &cut.GetPart();
@@ -200,7 +200,7 @@ void krChannelCuts::FindOwnWays() {
   }
 }
 
-void krChannelCuts::FitSlices(std::span<Cut> cuts) const {
+void krChannelCutMaker::FitSlices(std::span<Cut> cuts) const {
   const double tolerance = 0.5 * params_.GetCutTolerance();
   constexpr double kHook = 0.05;  // along the channel, as a part of the tool's radius
   ForEach(cuts, [&](Cut& cut) {
@@ -223,7 +223,7 @@ void krChannelCuts::FitSlices(std::span<Cut> cuts) const {
   });
 }
 
-void krChannelCuts::AddRests() {
+void krChannelCutMaker::AddRests() {
   for (size_t count = 0; count < cuts_.size();) {
     count = cuts_.size();
     std::optional<cadcam::kr3dDistCalcPolyLineOpt> made;
@@ -266,7 +266,7 @@ void krChannelCuts::AddRests() {
   }
 }
 
-cadcam::kr3dDistCalcPolyLineOpt krChannelCuts::GetMadeCuts() const {
+cadcam::kr3dDistCalcPolyLineOpt krChannelCutMaker::GetMadeCuts() const {
   cadcam::kr3dDistCalcPolyLineOpt made;
   for (const Cut& cut : cuts_) {
     if (cut.plan.level > 0) continue;
@@ -280,7 +280,7 @@ cadcam::kr3dDistCalcPolyLineOpt krChannelCuts::GetMadeCuts() const {
   return made;
 }
 
-krChannelCuts::Gaps krChannelCuts::FindGaps() const {
+krChannelCutMaker::Gaps krChannelCutMaker::FindGaps() const {
   // Of the distance between cuts, which may lie closer where the channel narrows.
   constexpr double kStrip = 1.25;
   const auto isMissing = [](const Cut& cut) {
@@ -307,7 +307,7 @@ krChannelCuts::Gaps krChannelCuts::FindGaps() const {
   return gaps;
 }
 
-double krChannelCuts::GetShortestBreak(const krRoughingArea& area) const {
+double krChannelCutMaker::GetShortestBreak(const krRoughingArea& area) const {
   if (!area.first || !area.second) return kNear * toolRadius_;
   return krImpellerParamsHelper::IsHubFinish(params_) ? -1 : 0;
 }
