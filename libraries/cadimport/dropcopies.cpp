@@ -4,8 +4,11 @@
 #include <array>
 #include <cmath>
 #include <numbers>
+#include <set>
 #include <unordered_map>
 #include <utility>
+
+#include "nurbs/curves/krcurvarrayint.h"
 
 namespace {
 
@@ -99,6 +102,21 @@ void FindShared(std::vector<Drawn>& drawn, Corners& corners, const Place& start)
   for (const size_t i : copied) drawn[i].isShared = meetsOthers && !isDrawnTwice;
 }
 
+// The curves of outlines that were drawn in one go, but for outlines that were drawn twice.
+std::vector<bool> FindOutlineCurves(const std::vector<krCurveInt>& curves,
+                                    const std::vector<size_t>& numbers) {
+  std::vector<bool> found(curves.size());
+  std::set<std::vector<size_t>> outlines;
+  for (const auto& [first, end] : FindOutlinesInOrder(curves)) {
+    std::vector<size_t> outline(numbers.begin() + first, numbers.begin() + end);
+    std::sort(outline.begin(), outline.end());
+    const bool turnsBack = std::adjacent_find(outline.begin(), outline.end()) != outline.end();
+    if (turnsBack || !outlines.insert(std::move(outline)).second) continue;
+    std::fill(found.begin() + first, found.begin() + end, true);
+  }
+  return found;
+}
+
 }  // namespace
 
 void DropCopies(std::vector<krCurveInt>& curves) {
@@ -126,11 +144,16 @@ void DropCopies(std::vector<krCurveInt>& curves) {
       FindShared(drawn, corners, start);
   }
 
+  const std::vector<bool> isInOutline = FindOutlineCurves(curves, numbers);
+  std::vector<size_t> staying(drawn.size());
+  for (size_t i = 0; i < curves.size(); ++i) staying[numbers[i]] += isInOutline[i];
   size_t kept = 0;
-  for (Drawn& curve : drawn) curve.count = curve.isShared ? 2 : 1;  // what may stay
   for (size_t i = 0; i < curves.size(); ++i) {
-    if (drawn[numbers[i]].count == 0) continue;
-    --drawn[numbers[i]].count;
+    if (!isInOutline[i]) {
+      const size_t most = drawn[numbers[i]].isShared ? 2 : 1;
+      if (staying[numbers[i]] >= most) continue;
+      ++staying[numbers[i]];
+    }
     if (kept != i) curves[kept] = std::move(curves[i]);
     ++kept;
   }

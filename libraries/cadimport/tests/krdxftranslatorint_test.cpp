@@ -315,6 +315,10 @@ TEST(DxfRead, LinesDrawnTwiceLeaveOutlinesClosed) {
   const Corners corners = {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}};
   for (size_t i = 1; i < corners.size(); ++i)
     doubled += DrawLines({corners[i - 1], corners[i], corners[i - 1]});
+  // Rounded numbers: the rounds end beside the lines.
+  const std::string plate = DrawLines({{0, 3}, {0, 0}, {3, 0}}) +
+                            ToLines("0 ARC|10 3|20 1|40 1.0001|50 270|51 0") + DrawLines({{4, 1}, {4, 2}}) +
+                            ToLines("0 ARC|10 3|20 2|40 1.0001|50 0|51 90") + DrawLines({{3, 3}, {0, 3}});
   const struct {
     const char* name;
     std::string text;
@@ -326,6 +330,7 @@ TEST(DxfRead, LinesDrawnTwiceLeaveOutlinesClosed) {
       {"all lines in turn", doubled, 1, 0},
       {"the whole outline", square + square, 1, 0},
       {"with a line that goes on from a corner", bottom + square + tail, 1, 1},
+      {"below a path that leads away", DrawLines({{1, 0}, {1, 1}, {2, 2}}) + square, 1, 1},
       {"all of that", bottom + doubled + tail + tail, 1, 1},
       {"over an outline in one piece",
        bottom + ToLines("0 LWPOLYLINE|90 4|70 1|10 0|20 0|10 1|20 0|10 1|20 1|10 0|20 1"), 1, 0},
@@ -335,11 +340,14 @@ TEST(DxfRead, LinesDrawnTwiceLeaveOutlinesClosed) {
       {"neighbours that share two lines",
        square + DrawLines({{1, 0}, {1, 1}, {0, 1}, {0, 2}, {2, 2}, {2, 0}, {1, 0}}), 2, 0},
       {"a sheet full of parts", grid, 9, 0},
+      {"a tab from round to round", plate + DrawLines({{4, 1}, {5, 1}, {5, 2}, {4, 2}, {4, 1}}), 2, 0},
+      {"a line from round to round", plate + DrawLines({{4, 1}, {4, 2}}), 1, 0},
   };
   for (const auto& [name, text, closed, open] : cases) {
     krCurvArrayInt curves;
     krDXFTranslatorInt::DXFRead(std::wistringstream(misc::krstring(text + "0\nEOF\n").Wide()), curves);
     curves.ConcatenateCurves(1e-10);
+    curves.ConcatenateCurves(0.01);
     int found[2] = {};
     for (size_t i = 0; i < curves.Size(); ++i) ++found[curves.GetAt(i).IsClosed()];
     EXPECT_EQ(found[true], closed) << name;

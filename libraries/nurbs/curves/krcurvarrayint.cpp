@@ -56,6 +56,15 @@ class ChainBuilder {
     }
   }
 
+  std::vector<std::pair<size_t, size_t>> GetOutlinesInOrder() const {
+    std::vector<std::pair<size_t, size_t>> outlines;
+    for (size_t curve = 0; curve < ends_.size(); ++curve) {
+      const auto [first, last] = std::minmax(partners_[2 * curve].curve, partners_[2 * curve + 1].curve);
+      if (last <= curve) outlines.emplace_back(first, curve + 1);  // nothing behind it goes on
+    }
+    return outlines;
+  }
+
   bool IsTaken(size_t curve) const { return isTaken_[curve]; }
 
   Chain Build(size_t first) {
@@ -210,7 +219,21 @@ class ChainBuilder {
   std::unordered_map<Cube, std::vector<End>, Hash> cubes_;
 };
 
+std::vector<Ends> GetEnds(const std::vector<krCurveInt>& curves) {
+  std::vector<Ends> ends;
+  for (const krCurveInt& curve : curves) {
+    curve.GetDegree();  // raises for an empty curve
+    const kit::Curve& shape = *curve.GetCurve();
+    ends.push_back({kit::GetStart(shape), kit::GetEnd(shape), kit::GetPolygonLength(shape)});
+  }
+  return ends;
+}
+
 }  // namespace
+
+std::vector<std::pair<size_t, size_t>> FindOutlinesInOrder(const std::vector<krCurveInt>& curves) {
+  return ChainBuilder(GetEnds(curves), 0).GetOutlinesInOrder();
+}
 
 const krCurveInt& krCurvArrayInt::GetAt(size_t index) const {
   if (index >= curves_.size()) throw krKRShapeDepotException(2012);
@@ -235,13 +258,7 @@ void krCurvArrayInt::AddNurbsCurve(const std::vector<cadcam::krControlPoint>& po
 
 void krCurvArrayInt::ConcatenateCurves(double tolerance) {
   if (curves_.empty()) return;
-  std::vector<Ends> ends;
-  for (const krCurveInt& curve : curves_) {
-    curve.GetDegree();  // raises for an empty curve
-    const kit::Curve& shape = *curve.GetCurve();
-    ends.push_back({kit::GetStart(shape), kit::GetEnd(shape), kit::GetPolygonLength(shape)});
-  }
-  ChainBuilder builder(std::move(ends), tolerance);
+  ChainBuilder builder(GetEnds(curves_), tolerance);
   std::vector<krCurveInt> chains;
   for (size_t first = 0; first < curves_.size(); ++first) {
     if (builder.IsTaken(first)) continue;

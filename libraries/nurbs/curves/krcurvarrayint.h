@@ -1,6 +1,10 @@
 // An ordered list of NURBS curves, and their joining to chains.
 #pragma once
 
+#include <cstddef>
+#include <utility>
+#include <vector>
+
 #include "nurbs/curves/krcurveint.h"
 
 class KR_EXPORT krCurvArrayInt {
@@ -28,3 +32,7 @@ class KR_EXPORT krCurvArrayInt {
  private:
   std::vector<krCurveInt> curves_;
 };
+
+// Closed outlines whose curves follow each other in the list, and meet but for rounding: the first curve of
+// each, and the one behind its last.
+std::vector<std::pair<size_t, size_t>> FindOutlinesInOrder(const std::vector<krCurveInt>& curves);
