@@ -8,6 +8,7 @@
 #include <ranges>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "cadcam/mesh/mergemeshpoints.h"
 #include "cadcam/mesh/weldpoints.h"
 #include "cadcam/spatial/krtriangletree.h"
 #include "meshtools/indexedmesh.h"
@@ -51,13 +52,14 @@ Heights MeasureHeights(const meshtools::krMeshes& blades, const std::vector<krTu
   return heights;
 }
 
-// The faces of each blade, by their numbers. They meet in points.
-std::vector<std::vector<size_t>> FindFacesOfBlades(const meshtools::krMeshes& faces) {
+// The faces of each blade, by their numbers. They meet in points, but for rounding: on a grid as wide as the
+// gap most of these come to the same place. It does no harm where neighbours meet there, too.
+std::vector<std::vector<size_t>> FindFacesOfBlades(const meshtools::krMeshes& faces, double gap) {
   std::vector<Point> points;
   std::vector<uint32_t> owners;
   for (uint32_t i = 0; i < faces.size(); ++i) {
-    const auto& corners = std::as_const(*faces[i]).GetPoints();
-    points.insert(points.end(), corners.begin(), corners.end());
+    for (const Point& p : std::as_const(*faces[i]).GetPoints())
+      points.emplace_back(std::round(p.x / gap), std::round(p.y / gap), std::round(p.z / gap));
     owners.resize(points.size(), i);
   }
   const cadcam::krWeldedPoints<double> places = cadcam::WeldPoints(points, 0.0, 0.0);
@@ -345,7 +347,7 @@ krLedBlades LeadBladesToHub(const meshtools::krMeshes& blades, const meshtools::
   all.insert(all.end(), hub.begin(), hub.end());
   const distTool::krDistToolMeshPoint surfaces(meshtools::NumberMeshes(all));
   krLedBlades result{blades};
-  const std::vector<std::vector<size_t>> faces = FindFacesOfBlades(blades);
+  const std::vector<std::vector<size_t>> faces = FindFacesOfBlades(blades, 0.1 * gap);
   std::vector<double> lengths(faces.size()), areas(faces.size());
   meshtools::krMeshes strips(faces.size());
   misc::krParallelForEach({.chunkSize = 1}, faces, [&](const std::vector<size_t>& own, size_t i) {
@@ -353,6 +355,7 @@ krLedBlades LeadBladesToHub(const meshtools::krMeshes& blades, const meshtools::
     auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*blades[own[0]]);
     // One after the other, faces would be led on by halves, and apart from each other.
     for (const size_t face : own | std::views::drop(1)) mesh->Append(*blades[face]);
+    if (own.size() > 1) cadcam::MergeMeshPoints(*mesh, 0.002 * gap, {});
     Blade blade(*mesh, space, profile, gap);
     if (!blade.LeadToHub(roots, surfaces, lengths[i], areas[i])) return;
     if (own.size() == 1) {

@@ -744,6 +744,13 @@ TEST_F(ImpellerJob, SwarfPassesGoRoundBladesInFacesWithoutTheirFillets) {
   }
   const double whole = measurePath({Wheel{.twist = 0.5, .lean = 0.35}.MakeBlade(0)});
   EXPECT_NEAR(measurePath(faces), whole, 0.05 * whole);
+  // Faces that were meshed one by one meet but for rounding.
+  for (size_t i = 0; i < faces.size(); ++i) {
+    cadcam::krTMesh<double>::Points points = std::as_const(*faces[i]).GetPoints();
+    for (Wheel::Point& point : points) point.x += 1e-9 * static_cast<double>(i);
+    faces[i]->SetPoints(std::move(points));
+  }
+  EXPECT_NEAR(measurePath(faces), whole, 0.05 * whole);
 }
 
 // A ball that rolls in the corner touches twisted blades higher than where they meet the hub.
