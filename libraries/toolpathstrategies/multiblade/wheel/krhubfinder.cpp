@@ -160,9 +160,8 @@ krHub krHubFinder::Find(const Meshes& surfaces) const {
   // Some fillets are so small that the floor fits with them. With others a step beside the blades is taken
   // for the floor. The second attempt has seen past them.
   const auto mayHaveFillets = [&] {
-    const double length = hub.contour->GetLength();
-    return !hub.collars.empty() || hub.deviation > 0.1 * kTolerance * length ||
-           IsBeside({0, length}, GetReach(*hub.space, *hub.contour, blades_));
+    return !hub.collars.empty() || hub.deviation > 0.1 * kTolerance * hub.contour->GetLength() ||
+           IsBesideBlades(hub);
   };
   if (!hub.contour || (!hub.isFromSecondAttempt && mayHaveFillets())) hub = PartFillets(hub);
   if (!layers_.GetUserDefinedRotaryAxisFlg() && IsFlat(*hub.contour) && !IsCentred(*hub.space, hub.surfaces))
@@ -176,7 +175,9 @@ krHub krHubFinder::PartFillets(const krHub& whole) const {
       whole.surfaces, blades_, fillets_,
       layers_.GetUserDefinedRotaryAxisFlg() ? *space : FindAxisOfMostFaces(whole.surfaces));
   if (parts.isParted && !parts.hub.empty()) {
-    krHub hub = FindFloor(parts.hub, true);
+    // Feet of fillets that are left in the floor matter only where it isn't found as that of a bare hub.
+    krHub hub = FindFloor(parts.hub);
+    if (!hub.contour || IsBesideBlades(hub)) hub = FindFloor(parts.hub, true);
     if (hub.contour) {
       hub.fillets = parts.fillets;
       return hub;
@@ -212,6 +213,10 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(const Meshes& surfaces,
     hub.collars.push_back(surface);
   }
   return hub;
+}
+
+bool krHubFinder::IsBesideBlades(const krHub& floor) const {
+  return IsBeside({0, floor.contour->GetLength()}, GetReach(*floor.space, *floor.contour, blades_));
 }
 
 misc::krAutoPointer<krHubFinder::Space> krHubFinder::DetectRotaryAxis(const Meshes& hub) const {

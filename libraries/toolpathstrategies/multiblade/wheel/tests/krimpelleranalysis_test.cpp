@@ -456,6 +456,29 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
       EXPECT_TRUE(analysis.GetGivenFillets().empty());
     EXPECT_LT(getHighest(analysis.GetHub()), 0.2 * fillet);
   }
+
+  // A nut's sides rise on their way round, as feet of fillets do, and may seem to be the floor before what is.
+  const auto chamfer = makeBody({{50, 0}, {50, -1}, {56.5, -8}, {56.5, -16}, {20, -16}});
+  const auto nut = meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
+    const double angle = std::numbers::pi * j / 90, side = std::remainder(angle, std::numbers::pi / 3);
+    const PlanePoint profile[] = {
+        {50, 60}, {50.5 / std::cos(side), 60.5}, {50.5 / std::cos(side), 72}, {20, 72}};
+    return wheel.GetPoint(profile[i], angle);
+  });
+  const auto getLength = [&](const meshtools::krMeshes& hub, const meshtools::krMeshes& ownFillets) {
+    input.hub = hub;
+    input.fillets = ownFillets;
+    return krImpellerAnalysis(kParams, input, {}).GetHubContour()->GetLength();
+  };
+  input.blades.clear();
+  for (int blade = 0; blade < kBlades; ++blade) {
+    input.blades.push_back(meshtools::test::MakeGrid(9, 18, true, [&](uint32_t row, uint32_t i) {
+      return getPoint(blade * pitch + (i < 9 ? kHalfWidth : -kHalfWidth),
+                      kFrom + (kTo - kFrom) * (i < 9 ? i : 17 - i) / 8, fillet + (45 - fillet) * row / 8);
+    }));
+  }
+  EXPECT_NEAR(getLength({makeMesh(floor), fillets[0], fillets[1], nut, chamfer}, {}),
+              getLength({makeMesh(floor), nut, chamfer}, fillets), 0.1);
 }
 
 TEST(krImpellerAnalysis, ShroudsRunLikeTheHub) {
