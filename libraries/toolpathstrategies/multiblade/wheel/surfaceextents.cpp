@@ -38,6 +38,11 @@ bool IsBeside(const krRange& other, const krRange& blades) {
          0.5;
 }
 
+bool IsBeside(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+              const meshtools::krMeshes& blades) {
+  return IsBeside({0, contour.GetLength()}, GetReach(space, contour, blades));
+}
+
 double GetSize(const meshtools::krMeshes& meshes) {
   cadcam::kr3dBoundingBox<double> box;
   for (const auto& mesh : meshes) box.Extend(mesh->GetBoundingBox());
