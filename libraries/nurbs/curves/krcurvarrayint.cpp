@@ -18,91 +18,58 @@ constexpr size_t kNone = SIZE_MAX;
 // So far apart are ends that belong together. 4 decimals leave some 0.0002, and those of angles more.
 constexpr double kMostRounding = 0.002;
 
-struct Ends {
-  Point start, end;
-  double length;  // at least that of the curve
-};
-
 struct End {
   size_t curve = kNone;
   bool isStart = true;
 
   End GetOther() const { return {curve, !isStart}; }
+  size_t GetIndex() const { return 2 * curve + (isStart ? 0 : 1); }
   bool operator==(const End&) const = default;
 };
 
-struct Chain {
-  std::deque<End> curves;  // where each of them begins
-  bool hasGap = false;     // a ring but for one
-};
-
-// Finds curves that touch a chain, among those that no chain has taken yet. Their ends lie in cubes, which
-// forget taken curves: thousands may end in one point.
-class ChainBuilder {
+// Programs write one outline after the other. So curves that follow each other belong together where they
+// meet, until the outline is back at its start: at corners that outlines share the nearest end is chance.
+class CurvesInOrder {
  public:
-  ChainBuilder(std::vector<Ends> ends, double tolerance)
-      : ends_(std::move(ends)),
-        isTaken_(ends_.size()),
-        partners_(2 * ends_.size()),
-        tolerance_(tolerance),
-        reach_(std::max(tolerance, kMostRounding)),
-        cubeSize_(4 * reach_) {
-    PairInOrder();
-    for (size_t curve = ends_.size(); curve-- > 0;) {
-      for (const bool isStart : {false, true}) {
-        const End end{curve, isStart};
-        if (GetPartner(end).curve == kNone) cubes_[GetCube(GetPlace(end))].push_back(end);
-      }
+  explicit CurvesInOrder(const std::vector<krCurveInt>& curves) : partners_(2 * curves.size()) {
+    for (const krCurveInt& curve : curves) {
+      curve.GetDegree();  // raises for an empty curve
+      const kit::Curve& shape = *curve.GetCurve();
+      places_.push_back(kit::GetStart(shape));
+      places_.push_back(kit::GetEnd(shape));
+      lengths_.push_back(kit::GetPolygonLength(shape));
     }
+    PairEnds();
   }
 
-  std::vector<std::pair<size_t, size_t>> GetOutlinesInOrder() const {
-    std::vector<std::pair<size_t, size_t>> outlines;
-    for (size_t curve = 0; curve < ends_.size(); ++curve) {
-      const auto [first, last] = std::minmax(partners_[2 * curve].curve, partners_[2 * curve + 1].curve);
-      if (last <= curve) outlines.emplace_back(first, curve + 1);  // nothing behind it goes on
-    }
-    return outlines;
+  size_t Size() const { return lengths_.size(); }
+  double GetLength(size_t curve) const { return lengths_[curve]; }  // at least
+  const Point& GetPlace(const End& end) const { return places_[end.GetIndex()]; }
+  double GetGap(const End& a, const End& b) const {
+    const double gap = (GetPlace(a) - GetPlace(b)).Length();
+    return gap <= kit::kModelTolerance ? 0 : gap;
+  }
+  // Nobody draws gaps of less than 1 % of a line.
+  bool MeetButForRounding(const End& a, const End& b) const {
+    return GetGap(a, b) <= std::min(kMostRounding, 0.01 * std::min(GetLength(a.curve), GetLength(b.curve)));
   }
 
-  bool IsTaken(size_t curve) const { return isTaken_[curve]; }
-
-  Chain Build(size_t first) {
-    isTaken_[first] = true;
-    End start{first, true}, end{first, false};
-    std::deque<End> chain{start};
-    double length = ends_[first].length;
-    while (GetGap(start, end) > 0) {
-      // The ends of what is no longer than the gap touch, too.
-      const bool isRing = Touch(start, end) && length > 2 * tolerance_;
-      const End atEnd = FindNeighbour(end, start, isRing), atStart = FindNeighbour(start, end, isRing);
-      const size_t next = std::min(atEnd.curve, atStart.curve);
-      if (next == kNone) return {std::move(chain), isRing};
-      isTaken_[next] = true;
-      length += ends_[next].length;
-      if (next == atEnd.curve) {
-        chain.push_back(atEnd);
-        end = atEnd.GetOther();
-      } else {
-        start = atStart.GetOther();
-        chain.push_front(start);
-      }
-    }
-    return {std::move(chain)};
-  }
+  // What belongs to an end; no curve where that isn't known.
+  const End& GetPartner(const End& end) const { return partners_[end.GetIndex()]; }
+  // Those that are closed: the first curve of each, and the one behind its last.
+  const std::vector<std::pair<size_t, size_t>>& GetOutlines() const { return outlines_; }
 
  private:
-  // Programs write one outline after the other. So curves that follow each other belong together where they
-  // meet, until the outline is back at its start: at corners that outlines share the nearest end is chance.
-  void PairInOrder() {
+  void PairEnds() {
     End start, end;  // of the outline so far
-    for (size_t curve = 0; curve < ends_.size(); ++curve) {
+    for (size_t curve = 0; curve < Size(); ++curve) {
       if (end.curve == kNone || !GoesOn(start, end, curve)) {
         start = {curve, true};
         end = {curve, false};
       }
       if (!MeetButForRounding(start, end)) continue;
       Pair(start, end);
+      outlines_.emplace_back(start.curve, curve + 1);
       end = {};
     }
   }
@@ -120,11 +87,67 @@ class ChainBuilder {
     return true;
   }
   void Pair(const End& a, const End& b) {
-    GetPartner(a) = b;
-    GetPartner(b) = a;
+    partners_[a.GetIndex()] = b;
+    partners_[b.GetIndex()] = a;
   }
-  End& GetPartner(const End& end) { return partners_[2 * end.curve + (end.isStart ? 0 : 1)]; }
 
+  std::vector<Point> places_;  // two for each curve, as partners
+  std::vector<double> lengths_;
+  std::vector<End> partners_;
+  std::vector<std::pair<size_t, size_t>> outlines_;
+};
+
+struct Chain {
+  std::deque<End> curves;  // where each of them begins
+  bool hasGap = false;     // a ring but for one
+};
+
+// Finds curves that touch a chain, among those that no chain has taken yet. Their ends lie in cubes, which
+// forget taken curves: thousands may end in one point.
+class ChainBuilder {
+ public:
+  // The curves must outlive it.
+  ChainBuilder(const CurvesInOrder& curves, double tolerance)
+      : curves_(curves),
+        isTaken_(curves.Size()),
+        tolerance_(tolerance),
+        reach_(std::max(tolerance, kMostRounding)),
+        cubeSize_(4 * reach_) {
+    for (size_t curve = curves.Size(); curve-- > 0;) {
+      for (const bool isStart : {false, true}) {
+        const End end{curve, isStart};
+        if (curves.GetPartner(end).curve == kNone) cubes_[GetCube(curves.GetPlace(end))].push_back(end);
+      }
+    }
+  }
+
+  bool IsTaken(size_t curve) const { return isTaken_[curve]; }
+
+  Chain Build(size_t first) {
+    isTaken_[first] = true;
+    End start{first, true}, end{first, false};
+    std::deque<End> chain{start};
+    double length = curves_.GetLength(first);
+    while (curves_.GetGap(start, end) > 0) {
+      // The ends of what is no longer than the gap touch, too.
+      const bool isRing = Touch(start, end) && length > 2 * tolerance_;
+      const End atEnd = FindNeighbour(end, start, isRing), atStart = FindNeighbour(start, end, isRing);
+      const size_t next = std::min(atEnd.curve, atStart.curve);
+      if (next == kNone) return {std::move(chain), isRing};
+      isTaken_[next] = true;
+      length += curves_.GetLength(next);
+      if (next == atEnd.curve) {
+        chain.push_back(atEnd);
+        end = atEnd.GetOther();
+      } else {
+        start = atStart.GetOther();
+        chain.push_front(start);
+      }
+    }
+    return {std::move(chain)};
+  }
+
+ private:
   using Cube = std::array<double, 3>;
   struct Hash {
     size_t operator()(const Cube& cube) const {
@@ -137,24 +160,13 @@ class ChainBuilder {
     return {std::floor(p.x / cubeSize_), std::floor(p.y / cubeSize_), std::floor(p.z / cubeSize_)};
   }
 
-  const Point& GetPlace(const End& end) const {
-    return end.isStart ? ends_[end.curve].start : ends_[end.curve].end;
-  }
-  double GetGap(const End& a, const End& b) const {
-    const double gap = (GetPlace(a) - GetPlace(b)).Length();
-    return gap <= kit::kModelTolerance ? 0 : gap;
-  }
   bool Touch(const End& a, const End& b) const {
-    return (GetPlace(a) - GetPlace(b)).SquaredLength() <= tolerance_ * tolerance_;
-  }
-  // Nobody draws gaps of less than 1 % of a line.
-  bool MeetButForRounding(const End& a, const End& b) const {
-    return GetGap(a, b) <=
-           std::min(kMostRounding, 0.01 * std::min(ends_[a.curve].length, ends_[b.curve].length));
+    return (curves_.GetPlace(a) - curves_.GetPlace(b)).SquaredLength() <= tolerance_ * tolerance_;
   }
   // Whether the curve lies in the gap of a ring, and leaves less of it.
   bool Narrows(const End& next, const End& from, const End& to) const {
-    return ends_[next.curve].length <= 2 * tolerance_ && GetGap(next.GetOther(), to) < GetGap(from, to);
+    return curves_.GetLength(next.curve) <= 2 * tolerance_ &&
+           curves_.GetGap(next.GetOther(), to) < curves_.GetGap(from, to);
   }
 
   // The nearest end of a free curve: where curves are shorter than the tolerance, several touch. Of those
@@ -164,9 +176,9 @@ class ChainBuilder {
   // looking at all each time would take long.
   End FindNeighbour(const End& end, const End& other, bool isRing) {
     const auto fits = [&](const End& next) { return !isRing || Narrows(next, end, other); };
-    if (const End& next = GetPartner(end); next.curve != kNone)
+    if (const End& next = curves_.GetPartner(end); next.curve != kNone)
       return !isTaken_[next.curve] && Touch(end, next) && fits(next) ? next : End();
-    const Point& point = GetPlace(end);
+    const Point& point = curves_.GetPlace(end);
     const Point reach(reach_, reach_, reach_);
     const Cube low = GetCube(point - reach), high = GetCube(point + reach);
     constexpr int kMostTouching = 200;
@@ -184,7 +196,7 @@ class ChainBuilder {
       const auto found = cubes_.find(cube);
       if (isKnown || found == cubes_.end()) continue;
       VisitFree(found->second, [&](const End& next) {
-        const double gap = MeetButForRounding(next, end) ? 0 : GetGap(next, end);
+        const double gap = curves_.MeetButForRounding(next, end) ? 0 : curves_.GetGap(next, end);
         if (gap > 0 && !Touch(next, end)) return true;
         ++touching;
         if (!fits(next)) return touching < kMostTouching;
@@ -212,27 +224,16 @@ class ChainBuilder {
     ends.insert(ends.end(), passed.rbegin(), passed.rend());
   }
 
-  std::vector<Ends> ends_;
+  const CurvesInOrder& curves_;
   std::vector<bool> isTaken_;
-  std::vector<End> partners_;  // two for each curve
   double tolerance_, reach_, cubeSize_;
   std::unordered_map<Cube, std::vector<End>, Hash> cubes_;
 };
 
-std::vector<Ends> GetEnds(const std::vector<krCurveInt>& curves) {
-  std::vector<Ends> ends;
-  for (const krCurveInt& curve : curves) {
-    curve.GetDegree();  // raises for an empty curve
-    const kit::Curve& shape = *curve.GetCurve();
-    ends.push_back({kit::GetStart(shape), kit::GetEnd(shape), kit::GetPolygonLength(shape)});
-  }
-  return ends;
-}
-
 }  // namespace
 
 std::vector<std::pair<size_t, size_t>> FindOutlinesInOrder(const std::vector<krCurveInt>& curves) {
-  return ChainBuilder(GetEnds(curves), 0).GetOutlinesInOrder();
+  return CurvesInOrder(curves).GetOutlines();
 }
 
 const krCurveInt& krCurvArrayInt::GetAt(size_t index) const {
@@ -258,7 +259,8 @@ void krCurvArrayInt::AddNurbsCurve(const std::vector<cadcam::krControlPoint>& po
 
 void krCurvArrayInt::ConcatenateCurves(double tolerance) {
   if (curves_.empty()) return;
-  ChainBuilder builder(GetEnds(curves_), tolerance);
+  const CurvesInOrder drawn(curves_);
+  ChainBuilder builder(drawn, tolerance);
   std::vector<krCurveInt> chains;
   for (size_t first = 0; first < curves_.size(); ++first) {
     if (builder.IsTaken(first)) continue;

@@ -24,6 +24,10 @@ int GetLevelCount(const TurnMillSettings& settings) {
   return std::max(static_cast<int>(count), 0);
 }
 
+double GetRadius(const TurnMillSettings& settings, size_t level) {
+  return level * settings.depthStep + settings.minV;
+}
+
 // Where the polylines cross the levels, or places so far above them, in rising order on each. A level is
 // crossed by what rises from it, not by what ends on it. What lies higher by the slack at most still ends
 // there, up to where it rises further.
@@ -42,7 +46,7 @@ std::vector<std::vector<double>> CollectLevelCrossings(const TurnMillPolylines& 
       const auto [first, last] = std::minmax({getLevel(p.y), getLevel(q.y)});
       for (size_t level = first; level < last; ++level) {
         const auto [lowest, highest] = std::minmax(p.y, q.y);
-        const double place = level * settings.depthStep + settings.minV + above;
+        const double place = GetRadius(settings, level) + above;
         const double v = std::clamp(place < lowest ? place + slack : place, lowest, highest);
         levels[level].push_back((v - p.y) * (q.x - p.x) / (q.y - p.y) + p.x);
       }
@@ -99,7 +103,7 @@ double GetNearest(const std::vector<Interval>& stretches, double u) {
 std::vector<double> GetTurnMillLevels(const TurnMillSettings& settings) {
   std::vector<double> radii;
   for (int level = 1; level < GetLevelCount(settings); ++level) {  // the innermost is never cut
-    const double v = level * settings.depthStep + settings.minV;
+    const double v = GetRadius(settings, level);
     if (v <= settings.radialLimitEnd) radii.push_back(v);
   }
   return radii;
@@ -123,7 +127,7 @@ TurnMillIntervalTree::TurnMillIntervalTree(const TurnMillSettings& settings, con
              stockCrossings = CollectLevelCrossings(stock, settings, radialSlack_, 0);
   size_t firstAbove = 0;
   for (size_t level = partCrossings.size(); level-- > 1;) {  // the innermost is never cut
-    const double v = level * settings.depthStep + settings.minV;
+    const double v = GetRadius(settings, level);
     if (v < settings.radialLimitStart) break;
     const size_t lastAbove = nodes_.size();
     const auto boundaries = GetMaterialBoundaries(

@@ -20,7 +20,7 @@ namespace RotConfSpace {
 
 class krChannelCutMaker {
  public:
-  // Takes out of the layer's areas what can't be reached. All must outlive the cuts.
+  // Takes out of the layer's areas what can't be reached. All must outlive the maker.
   krChannelCutMaker(const kr5axParams& params, krImpellerLayer& layer, double toolRadius);
 
   // One for each cut that is planned, in their order, and then others for what lies behind breaks. None where

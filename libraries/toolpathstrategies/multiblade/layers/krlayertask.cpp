@@ -39,10 +39,9 @@ krLayerTask::krLayerTask(Shared& lent, const krImpellerLayerInfo& layerInfo)
 
 bool krLayerTask::HasOpenCuts() const {
   const bool isOneSided = finishingMode == Finishing::BfmLeftSide || finishingMode == Finishing::BfmRightSide;
-  return !info.keepsCutsWhole &&
-         (info.isAdaptivePreFinish || (isOneSided && helicalMode == krHelicalMode::None &&
-                                       impellerParams.GetPatternParams().GetPattern() ==
-                                           krImpellerPatternParams::Pattern::IpBladeFinishing));
+  return info.isAdaptivePreFinish || (isOneSided && helicalMode == krHelicalMode::None &&
+                                      impellerParams.GetPatternParams().GetPattern() ==
+                                          krImpellerPatternParams::Pattern::IpBladeFinishing);
 }
 
 // The walls are finished all round each channel, a little above what was roughed.

@@ -79,12 +79,12 @@ class krLayerTask {
   using Trim = krImpellerTrimAndExtendParams::TrimStrategy;
   Trim GetTrimStrategy() const;
   bool IsOpenAtLeadingEdge() const {
-    return HasOpenCuts() ||
-           (!info.keepsCutsWhole && krImpellerParamsHelper::IsOpenAtLeadingEdge(GetParams()));
+    return !info.keepsCutsWhole &&
+           (HasOpenCuts() || krImpellerParamsHelper::IsOpenAtLeadingEdge(GetParams()));
   }
   bool IsOpenAtTrailingEdge() const {
-    return HasOpenCuts() ||
-           (!info.keepsCutsWhole && krImpellerParamsHelper::IsOpenAtTrailingEdge(GetParams()));
+    return !info.keepsCutsWhole &&
+           (HasOpenCuts() || krImpellerParamsHelper::IsOpenAtTrailingEdge(GetParams()));
   }
   // The job gives the tool's directions along the blades.
   bool TiltsByLines() const;
@@ -101,7 +101,7 @@ class krLayerTask {
   krHelicalMode helicalMode;
   bool isClockwise;
   // The job's, but for walls that are finished after channels were cleared in arcs.
-  bool cutsChannels;  // beside blades
+  bool cutsChannels;  // else it goes round blades
   krImpellerCutParams::BladeFinishingMode finishingMode;
   krImpellerCutParams::CutDirection cutDirection;
   // The whole tool is checked against the hub and its fillets, not only its ball.

@@ -36,10 +36,10 @@ Outline Clip(const Outline& outline, const Point2d& normal, double offset) {
   return clipped;
 }
 
-constexpr double kAll = 1e308;
+constexpr double kWholeBar = 1e308;
 
 // How far from the axis rounds in front of the wheel may leave the bar: they end beside what holds it there.
-// A shroud leaves room for them.
+// 0 where nothing does. A shroud leaves room for them.
 double FindHeldRadius(const krContour& tips, const krRotaryConfigurationSpaceGeo& wheel,
                       const krTurnedBlank& clamps) {
   const krContourElement end = tips.FindT(tips.GetLength());
@@ -56,14 +56,14 @@ double FindHeldRadius(const krContour& tips, const krRotaryConfigurationSpaceGeo
   }
   if (!isHeld) return 0;
   // Between the axis and blades that face it a clamp may leave no room for mills.
-  if (end.GetTangent().Normalized().y * up < kSteepestFront) return kAll;
+  if (end.GetTangent().Normalized().y * up < kSteepestFront) return kWholeBar;
   // Mills that reach the hub between the blades stick out of their holders as far as the blades are high. So
   // far beside a clamp they come down to the edges if they lean away from it by 30 degrees, whatever the
   // holder.
   const double height = (edge - wheel.GetFloorContour()->FindNearest(edge).GetPoint()).Length();
   const double beside = std::sqrt(3) * (highest - edge.y * up) - 2 * height;
   const double held = radius + std::max(beside, (edge.x - radius) / 2);
-  return held < edge.x ? held : kAll;
+  return held < edge.x ? held : kWholeBar;
 }
 
 }  // namespace
@@ -88,10 +88,10 @@ std::optional<krTurnedBlank> FindBarEnds(const kr5axMeshes& stock, const meshtoo
     ends.outline = Clip(ends.outline, down, edge.Dot(down) - toolRadius / 2);
   }
   const double held =
-      hasFront ? FindHeldRadius(*tips, wheel, MakeTurnedBlank(axis, clamps, tolerance)) : kAll;
+      hasFront ? FindHeldRadius(*tips, wheel, MakeTurnedBlank(axis, clamps, tolerance)) : kWholeBar;
   if (held > 0) {
     Outline inFront = getBeyond(last.GetPoint(), last.GetTangent().Normalized());
-    if (held < kAll) inFront = Clip(inFront, {-1, 0}, -held);
+    if (held < kWholeBar) inFront = Clip(inFront, {-1, 0}, -held);
     for (const Point2d& p : inFront.GetPoints()) ends.outline.AddPoint(p);
   }
   if (ends.outline.GetPoints().empty()) return {};

@@ -12,7 +12,7 @@ namespace RotConfSpace {
 
 class krChannelCutConverter {
  public:
-  // All must outlive the creator.
+  // All must outlive the converter.
   krChannelCutConverter(const kr5axParams& params, const krVariableOffsetter& offsetter,
                         krTPContactInfoStash& contacts)
       : params_(params), offsetter_(offsetter), contacts_(contacts) {}

@@ -18,7 +18,7 @@ namespace RotConfSpace {
 
 class krLayerConverter {
  public:
-  // All must outlive the creator.
+  // All must outlive the converter.
   krLayerConverter(const kr5axParams& params, const krVariableOffsetter& offsetter,
                    krTPContactInfoStash& contacts);
   krLayerConverter(const krLayerConverter&) = delete;

@@ -174,9 +174,9 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
   leftovers_ =
       RotConfSpace::CompleteLayers(params_, tool_.GetDiameter() / 2, space->GetRcs(),
                                    *progress->CreateChild(L"RotConfSpace::CompleteLayers", 0, 0.8, 0.85));
-  RotConfSpace::krLayerConverter cutCreator(params_, *space->GetVariableOffsetter(), contacts_);
-  cutCreator.AddSwarfPaths(space->GetSwarfPaths(), cuts);
-  cutCreator.AddLayers(
+  RotConfSpace::krLayerConverter converter(params_, *space->GetVariableOffsetter(), contacts_);
+  converter.AddSwarfPaths(space->GetSwarfPaths(), cuts);
+  converter.AddLayers(
       space->GetRcs(),
       *progress->CreateChild(L"TPCreatorImpeller::CreateRawCuts::krImpellerLayer::iterator", 0, 0.85, 1),
       cuts, leftovers_);

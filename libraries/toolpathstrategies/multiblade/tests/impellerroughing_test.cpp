@@ -118,6 +118,12 @@ int CountMissedPlaces(const std::vector<std::pair<Point, Point>>& ways, const Di
   return missed;
 }
 
+// Points round the wheel's axis, so far from each other.
+void AddRing(double radius, double height, double apart, std::vector<Point>& points) {
+  for (double angle = 0; angle < 2 * std::numbers::pi; angle += apart / radius)
+    points.emplace_back(radius * std::cos(angle), radius * std::sin(angle), height);
+}
+
 // What stands between hub and tips, and so far above these.
 std::vector<Point> SampleStock(double above = 0, double apart = 2) {
   std::vector<Point> stock;
@@ -125,8 +131,7 @@ std::vector<Point> SampleStock(double above = 0, double apart = 2) {
     const auto hub = Wheel::GetHub(degrees), way = Wheel::GetTip(degrees) - hub;
     for (double height = 0.05; height < 1 + above / way.Length(); height += 0.1) {
       const auto p = hub + way * height;
-      for (double angle = 0; angle < 2 * std::numbers::pi; angle += apart / p.x)
-        stock.emplace_back(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
+      AddRing(p.x, p.y, apart, stock);
     }
   }
   return stock;
@@ -356,10 +361,7 @@ TEST(ImpellerRoughing, MillsBarsDownThatAreLittleWiderThanTheWheel) {
     const double ridge = kBallRadius - std::sqrt(kBallRadius * kBallRadius - halfWay * halfWay);
     std::vector<Point> stock;
     for (double r = tips + 0.1 * layer + ridge + 0.1; r < widest; r += 0.5) {
-      for (double z = 3; z < top - 3; z += 2) {
-        for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / r)
-          stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
-      }
+      for (double z = 3; z < top - 3; z += 2) AddRing(r, z, 2, stock);
     }
     krShapeDepot::krCollisionsReport report;
     CutStock(job.CalcToolPath(report), kMill, stock);
@@ -377,10 +379,7 @@ TEST(ImpellerRoughing, LaterToolsMeetNothingOfTheBar) {
                                                    {0, 0, 1}, {}, 0.01, kMetric));
   std::vector<Point> stock;
   for (double r = 1; r < widest; r += 3) {
-    for (double z = inlet + 1; z < top; z += 2) {
-      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 3 / r)
-        stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
-    }
+    for (double z = inlet + 1; z < top; z += 2) AddRing(r, z, 3, stock);
   }
   const Wheel wheel{.bladeCount = 2, .twist = 0.5};
   RoughingJob roughing(wheel);
@@ -495,10 +494,7 @@ TEST(ImpellerRoughing, LeavesNothingOfABarInTheMiddleOfAFan) {
         }
         if (std::abs(r - ball) < kRadius) lowest = std::min(lowest, tip + getBall(r - ball));
       }
-      for (double z = lowest + kLayer / 2; z < kTop; ++z) {
-        for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1.5 / r)
-          pillar.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
-      }
+      for (double z = lowest + kLayer / 2; z < kTop; ++z) AddRing(r, z, 1.5, pillar);
     }
     const os::test::Warnings warnings;
     krShapeDepot::krCollisionsReport report;
@@ -538,10 +534,7 @@ struct AxialWheel {
     bar.AddMesh(*meshtools::RevolveProfileAroundAxis({{-1, 0}, {-1, widest}, {top, widest}, {top, 0}},
                                                      {0, 0, 1}, {}, 0.01, kMetric));
     for (double r = foot.x + 4; r < widest; r += 4) {
-      for (double z = foot.y + 3; z < top; z += 4) {
-        for (double angle = 0; angle < 2 * std::numbers::pi; angle += 4 / r)
-          barInFront.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
-      }
+      for (double z = foot.y + 3; z < top; z += 4) AddRing(r, z, 4, barInFront);
     }
   }
   ~AxialWheel() { Wheel::isAxial = false; }
@@ -629,10 +622,7 @@ TEST(ImpellerRoughing, LaterToolsDontMoveRapidlyThroughABarBesideASlantedEdge) {
   job.GetMachParam().SetCutTolerance(0.05);
   std::vector<Point> stock;
   for (double r = kTip + 1; r < kWidest; r += 2) {
-    for (double z = kEndOfTips + 2 * kBallRadius; z < kTop; z += 2) {
-      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / r)
-        stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
-    }
+    for (double z = kEndOfTips + 2 * kBallRadius; z < kTop; z += 2) AddRing(r, z, 2, stock);
   }
   krShapeDepot::krCollisionsReport report;
   EXPECT_LT(CutStock(job.CalcToolPath(report), kMill, stock).first, 0.1 * kBallRadius);
@@ -648,10 +638,7 @@ TEST(ImpellerRoughing, LaterToolsFeedNoFartherWhereANutHoldsTheWheel) {
   };
   std::vector<Point> stock;  // below the nut
   for (double r = 1; r < kNut + kBallRadius; r += 2) {
-    for (double z = Wheel::GetHub(90).y + 1; z < kTop; z += 2) {
-      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 2 / r)
-        stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
-    }
+    for (double z = Wheel::GetHub(90).y + 1; z < kTop; z += 2) AddRing(r, z, 2, stock);
   }
   double ways[2]{};  // at feed
   for (const bool isHeld : {false, true}) {
@@ -668,15 +655,9 @@ TEST(ImpellerRoughing, LaterToolsFeedNoFartherWhereANutHoldsTheWheel) {
     krShapeDepot::krCollisionsReport report;
     const cadcam::krToolPath path = job.CalcToolPath(report);
     Point last;
-    for (const auto& pass : path.GetChildren()) {
-      for (const auto& slice : pass->GetChildren()) {
-        for (const auto& section : slice->GetChildren()) {
-          for (const auto& move : *section) {
-            if (!move->GetMoveBoolean()) ways[isHeld] += cadcam::Distance(last, Point(move->GetPosition()));
-            last = move->GetPosition();
-          }
-        }
-      }
+    for (const auto& move : path) {
+      if (!move->GetMoveBoolean()) ways[isHeld] += cadcam::Distance(last, Point(move->GetPosition()));
+      last = move->GetPosition();
     }
     if (isHeld) {
       EXPECT_LT(CutStock(path, kMill, stock).first, 0.1 * kBallRadius);
@@ -942,10 +923,7 @@ TEST(ImpellerRoughing, WarnsOfHoldersThatRunIntoABarRoundTipsBesideABoss) {
   impeller.GetCutParams().SetCutsPerSectionMode(Cuts::CutsPerSectionMode::CpsFixedCount);
   std::vector<Point> stock;
   for (double r = kInner; r < kRim + 2; r += 1.5) {
-    for (double z = kRim - r + 1; z < kTop; z += 1.5) {
-      for (double angle = 0; angle < 2 * std::numbers::pi; angle += 1.5 / r)
-        stock.emplace_back(r * std::cos(angle), r * std::sin(angle), z);
-    }
+    for (double z = kRim - r + 1; z < kTop; z += 1.5) AddRing(r, z, 1.5, stock);
   }
   os::test::Warnings warnings;
   krShapeDepot::krCollisionsReport report;

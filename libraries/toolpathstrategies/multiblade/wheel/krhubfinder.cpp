@@ -42,11 +42,17 @@ bool IsSmooth(const krContour& contour, double reach = 0) {
   return true;
 }
 
-// Collars do. What runs along the blades is the floor itself, or belongs to them.
-bool StandsBeside(const meshtools::krMeshPointer& surface, const krHub& floor,
-                  const meshtools::krMeshes& blades) {
-  return IsBeside(GetReach(*floor.space, *floor.contour, {surface}),
-                  GetReach(*floor.space, *floor.contour, blades));
+// Whether all do. What runs along the blades is no collar, but the floor itself, or belongs to them.
+bool StandCollarsBeside(const krHub& floor, const meshtools::krMeshes& blades) {
+  const krRange reach = GetReach(*floor.space, *floor.contour, blades);
+  return std::ranges::all_of(floor.collars, [&](const auto& collar) {
+    return IsBeside(GetReach(*floor.space, *floor.contour, {collar}), reach);
+  });
+}
+
+// Whether almost all of the blades stands on it.
+bool CarriesBlades(const krHub& floor, const meshtools::krMeshes& blades) {
+  return GetSharedPart({0, floor.contour->GetLength()}, GetReach(*floor.space, *floor.contour, blades)) > 0.9;
 }
 
 // Against what the floor's contour may miss.
@@ -161,7 +167,7 @@ krHub krHubFinder::Find(const Meshes& surfaces) const {
   // for the floor. The second attempt has seen past them.
   const auto mayHaveFillets = [&] {
     return !hub.collars.empty() || hub.deviation > 0.1 * kTolerance * hub.contour->GetLength() ||
-           IsBesideBlades(hub);
+           IsBeside(*hub.space, *hub.contour, blades_);
   };
   if (!hub.contour || (!hub.isFromSecondAttempt && mayHaveFillets())) hub = PartFillets(hub);
   if (!layers_.GetUserDefinedRotaryAxisFlg() && IsFlat(*hub.contour) && !IsCentred(*hub.space, hub.surfaces))
@@ -170,14 +176,14 @@ krHub krHubFinder::Find(const Meshes& surfaces) const {
 }
 
 krHub krHubFinder::PartFillets(const krHub& whole) const {
-  const auto space = whole.contour ? whole.space : DetectRotaryAxis(whole.surfaces);
-  const krHubParts parts = PartFilletsFromHub(
-      whole.surfaces, blades_, fillets_,
-      layers_.GetUserDefinedRotaryAxisFlg() ? *space : FindAxisOfMostFaces(whole.surfaces));
+  const Space space =
+      layers_.GetUserDefinedRotaryAxisFlg() ? *whole.space : FindAxisOfMostFaces(whole.surfaces);
+  const krHubParts parts = PartFilletsFromHub(whole.surfaces, blades_, fillets_, space);
   if (parts.isParted && !parts.hub.empty()) {
-    // Feet of fillets that are left in the floor matter only where it isn't found as that of a bare hub.
+    // As that of a bare hub, unless feet of fillets that are left in it hide it: a nut's sides, which rise on
+    // their way round as feet do, count for more then.
     krHub hub = FindFloor(parts.hub);
-    if (!hub.contour || IsBesideBlades(hub)) hub = FindFloor(parts.hub, true);
+    if (!hub.contour || !CarriesBlades(hub, blades_)) hub = FindFloor(parts.hub, true);
     if (hub.contour) {
       hub.fillets = parts.fillets;
       return hub;
@@ -185,7 +191,7 @@ krHub krHubFinder::PartFillets(const krHub& whole) const {
   }
   if (whole.contour) return whole;
   if (!HasRotaryAxis(*whole.space, parts.hub)) throw misc::krException(0, kNoAxis);
-  if (std::optional<krHub> hub = LeaveOutMarks(parts.hub, space)) {
+  if (std::optional<krHub> hub = LeaveOutMarks(parts.hub, DetectRotaryAxis(whole.surfaces))) {
     hub->fillets = parts.fillets;
     return *hub;
   }
@@ -207,16 +213,11 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(const Meshes& surfaces,
   }
   hub.highestRim = kHighestMark * hub.contour->GetLength();
   for (const auto& surface : meshtools::SplitMeshesIntoSmoothRegions(surfaces, kSharpCorner)) {
-    if (GetHeights(*space, *hub.contour, {surface}).max <= hub.highestRim) continue;
-    // Others may be blades, and the floor that was found another surface.
-    if (!StandsBeside(surface, hub, blades_)) return {};
-    hub.collars.push_back(surface);
+    if (GetHeights(*space, *hub.contour, {surface}).max > hub.highestRim) hub.collars.push_back(surface);
   }
+  // Others may be blades, and the floor that was found another surface.
+  if (!StandCollarsBeside(hub, blades_)) return {};
   return hub;
-}
-
-bool krHubFinder::IsBesideBlades(const krHub& floor) const {
-  return IsBeside({0, floor.contour->GetLength()}, GetReach(*floor.space, *floor.contour, blades_));
 }
 
 misc::krAutoPointer<krHubFinder::Space> krHubFinder::DetectRotaryAxis(const Meshes& hub) const {
@@ -256,9 +257,8 @@ krHub krHubFinder::FindFloor(const Meshes& hub, bool hasFeet) const {
       found.collars = FindCollars(found, surfaces);
       if (found.collars.empty()) return found;
       if (const std::optional<krHub> longer = GoOn(found, floor, surfaces)) return *longer;
-      const auto standsBeside = [&](const auto& collar) { return StandsBeside(collar, found, blades_); };
       const double reach = hasFeet ? kTolerance * found.contour->GetLength() : 0;
-      if (IsSmooth(*found.contour, reach) && std::ranges::all_of(found.collars, standsBeside)) {
+      if (IsSmooth(*found.contour, reach) && StandCollarsBeside(found, blades_)) {
         if (!HasRotaryAxis(*found.space, hub)) found.contour = {};
         return found;
       }

@@ -48,8 +48,6 @@ class krHubFinder {
   using Meshes = meshtools::krMeshes;
   using Space = cadcam::krTCylCoordSpace<double>;
 
-  // A step or a collar is, which may be taken for the floor.
-  bool IsBesideBlades(const krHub& floor) const;
   misc::krAutoPointer<Space> DetectRotaryAxis(const Meshes& hub) const;
   bool HasRotaryAxis(const Space& space, const Meshes& hub) const;
   // Without a contour where the floor isn't found; the axis is then that of the last attempt. Where fillets

@@ -159,7 +159,7 @@ misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMes
     const auto contour = krAutoReverseContourFinder::FindContourAutoReverse(floor, blades, space.GetOrigin(),
                                                                             space.GetRotationAxis(), true)
                              .profile.contour;
-    if (!contour || !IsBeside({0, contour->GetLength()}, GetReach(space, *contour, blades))) return contour;
+    if (!contour || !IsBeside(space, *contour, blades)) return contour;
     // A step, to which blades with few points may be nearer.
     std::erase_if(turned, [&](const auto& surface) {
       return std::ranges::any_of(floor, [&](const auto& other) { return &*other == &*surface; });

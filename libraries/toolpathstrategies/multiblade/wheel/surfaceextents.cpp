@@ -33,9 +33,17 @@ krRange GetReach(const cadcam::krTCylCoordSpace<double>& space, const krContour&
   return range;
 }
 
+double GetSharedPart(const krRange& other, const krRange& blades) {
+  return (std::min(blades.max, other.max) - std::max(blades.min, other.min)) / (blades.max - blades.min);
+}
+
 bool IsBeside(const krRange& other, const krRange& blades) {
-  return (std::min(blades.max, other.max) - std::max(blades.min, other.min)) / (blades.max - blades.min) <
-         0.5;
+  return GetSharedPart(other, blades) < 0.5;
+}
+
+bool IsBeside(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+              const meshtools::krMeshes& blades) {
+  return IsBeside({0, contour.GetLength()}, GetReach(space, contour, blades));
 }
 
 double GetSize(const meshtools::krMeshes& meshes) {

@@ -4,7 +4,6 @@
 
 #include "mathdef/tests/takeplace.h"
 #include "params/krimpellercutparams.h"
-#include "platform/os/messagebox.h"
 #include "platform/os/tests/warnings.h"
 #include "toolpathstrategies/multiblade/cuts/tests/channel.h"
 #include "toolpathstrategies/multiblade/output/tests/rawcuts.h"
@@ -19,22 +18,17 @@ using test::MakePosition;
 struct CompletedLayers : test::RawCuts {};
 
 TEST_F(CompletedLayers, WarnsOfEmptyToolPaths) {
-  std::vector<std::wstring> warnings;
-  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-    warnings.push_back(text);
-    return 1;
-  });
+  os::test::Warnings warnings;
   const auto layer = MakeLayer({{MakeCut({MakePosition({0, 0, 0}), MakePosition({5, 0, 0})})}});
   EXPECT_EQ(Convert({layer, MakeLayer({})}), Sizes({{2}}));
-  EXPECT_TRUE(warnings.empty());
+  EXPECT_TRUE(warnings.texts.empty());
   EXPECT_EQ(Convert({MakeLayer({})}), Sizes());
   GetCutParams().SetRestMaterialHandlingMode(
       krImpellerCutParams::RestMaterialHandlingMode::RmHmRoughAllLayers);
   EXPECT_EQ(Convert({MakeLayer({})}), Sizes());
-  os::SetMessageBoxHandler({});
-  ASSERT_EQ(warnings.size(), 2);
-  EXPECT_NE(warnings[0].find(L"first layer meets no blade"), std::wstring::npos);
-  EXPECT_NE(warnings[1].find(L"nothing is left to cut, or the tool has no room"), std::wstring::npos);
+  ASSERT_EQ(warnings.texts.size(), 2);
+  EXPECT_NE(warnings.texts[0].find(L"first layer meets no blade"), std::wstring::npos);
+  EXPECT_NE(warnings.texts[1].find(L"nothing is left to cut, or the tool has no room"), std::wstring::npos);
 }
 
 // A clamp beside the end of a wall takes all cuts near that wall, and those that are left are whole. Cuts
@@ -57,15 +51,10 @@ TEST_F(CompletedLayers, WarnsOfChannelsThatLoseWholeCuts) {
     layer->plan.channels.push_back({area->Clone(), channel.creator});
     area->first->at(1)->front()->isStartComplete = !isBlocked;
     area->first->at(1)->front()->isEndComplete = isOtherEndOpen;
-    std::vector<std::wstring> warnings;
-    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-      warnings.push_back(text);
-      return 1;
-    });
+    os::test::Warnings warnings;
     EXPECT_EQ(Convert({layer}), Sizes({std::vector<size_t>(isBlocked ? 3 : 5, 3)}));
-    os::SetMessageBoxHandler({});
-    EXPECT_EQ(warnings.size(), isBlocked);
-    for (std::wstring& warning : warnings) {
+    EXPECT_EQ(warnings.texts.size(), isBlocked);
+    for (std::wstring& warning : warnings.texts) {
       const auto place = measures::test::TakePlace(warning);
       ASSERT_TRUE(place);
       EXPECT_GT(std::atan2(place->y, place->x), 0.5);
@@ -122,21 +111,17 @@ TEST_F(CompletedLayers, WarnsOfTornChannelsOnlyWhereSomethingStays) {
                {0, Mode::RmHmAvoidIncompleteLayers, 2, 0},
                {0.1, Mode::RmHmAvoidIncompleteLayers, 2, 0},
                {2.5, Mode::RmHmAvoidIncompleteLayers, 1, 1}};
-  std::vector<std::wstring> warnings;
-  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-    warnings.push_back(text);
-    return 1;
-  });
+  os::test::Warnings warnings;
   const auto add = [&](const krMultiLayerRotConfSpace::Layers& layers) {
-    warnings.clear();
+    warnings.texts.clear();
     AddLayers(layers);
   };
   for (const auto& c : cases) {
     GetCutParams().SetRestMaterialHandlingMode(c.mode);
     add({makeLayer(0), makeLayer(c.halfGap)});
     EXPECT_EQ(cuts.GetPassList().size(), c.passes) << c.halfGap;
-    EXPECT_EQ(warnings.size(), c.warnings) << c.halfGap;
-    for (std::wstring& text : warnings) {
+    EXPECT_EQ(warnings.texts.size(), c.warnings) << c.halfGap;
+    for (std::wstring& text : warnings.texts) {
       EXPECT_EQ(text.starts_with(L"The lower layers stay uncut"), c.passes < 2);
       const auto place = measures::test::TakePlace(text);
       ASSERT_TRUE(place);
@@ -149,10 +134,9 @@ TEST_F(CompletedLayers, WarnsOfTornChannelsOnlyWhereSomethingStays) {
   for (const auto& [layers, text] : others) {
     add(layers);
     EXPECT_TRUE(cuts.GetPassList().empty());
-    ASSERT_EQ(warnings.size(), 1);
-    EXPECT_NE(warnings[0].find(text), std::wstring::npos);
+    ASSERT_EQ(warnings.texts.size(), 1);
+    EXPECT_NE(warnings.texts[0].find(text), std::wstring::npos);
   }
-  os::SetMessageBoxHandler({});
 }
 
 // One wall's cut runs beside its place. Below the ball all is cut then, and a wide strip stays on the blade.

@@ -136,17 +136,12 @@ TEST_F(RawCuts, FlatTipsGoUpToTheBlade) {
     layer->GetPointCreator()->bladeApproach = approach;
     layer->contactAndNormalFinder = finder;
     layer->untouchedPlaces = MakeUntouchedPlaces(*wall, kCorner, spacing);
-    std::vector<std::wstring> warnings;
-    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-      warnings.push_back(text);
-      return 1;
-    });
+    os::test::Warnings warnings;
     EXPECT_EQ(Convert({layer}), Sizes({{2}}));
-    os::SetMessageBoxHandler({});
     const auto& points = cuts.GetPassList().front().GetSliceList().front().GetContList().front()->points;
     EXPECT_LT(Distance(points.front().position, expected), 0.002);
-    ASSERT_EQ(warnings.size(), spacing < 1);
-    for (const std::wstring& warning : warnings)
+    ASSERT_EQ(warnings.texts.size(), spacing < 1);
+    for (const std::wstring& warning : warnings.texts)
       EXPECT_TRUE(warning.starts_with(L"The tool's flat tip leaves")) << misc::ToNarrowString(warning);
   }
 }

@@ -334,127 +334,160 @@ TEST(krImpellerAnalysis, FloorsGoOnBesideTheBlades) {
   EXPECT_LT(GetDistance(*analysis.GetHubContour(), {50, -15}), 0.02);
 }
 
+// The hub between three upright blades, with the fillets at their feet.
+struct FilletedHub {
+  static constexpr double kRadius = 50, kHalfWidth = 1, kFrom = 10, kTo = 50, kLength = 60;
+  static constexpr int kBlades = 3;
+  static constexpr double kPitch = 2 * std::numbers::pi * kRadius / kBlades;
+
+  explicit FilletedHub(double radius) : fillet(radius) {
+    cadcam::krTriangleCollector<double> all(1e-9), even(1e-9), left(1e-9), right(1e-9);
+    const std::vector<double> places = GetPlaces(), heights = GetHeights();
+    for (size_t column = 1; column < places.size(); ++column) {
+      for (size_t row = 1; row < heights.size(); ++row) {
+        Point corners[4];
+        double lowest = fillet, highest = 0;
+        for (int i = 0; i < 4; ++i) {
+          const double place = places[column - (i == 0 || i == 3)], height = heights[row - (i < 2)];
+          const double rise = GetRise(place, height);
+          lowest = std::min(lowest, rise);
+          highest = std::max(highest, rise);
+          corners[i] = GetPoint(place, height, rise);
+        }
+        if (lowest > fillet - 1e-6) continue;  // below a blade
+        const double middle = (places[column - 1] + places[column]) / 2;
+        auto* side = std::remainder(middle, kPitch) > 0 ? &left : &right;  // of a blade
+        for (auto* mesh : {&all, highest > 1e-6 ? side : &even}) {
+          mesh->AddTriangle(corners[0], corners[1], corners[2]);
+          mesh->AddTriangle(corners[0], corners[2], corners[3]);
+        }
+      }
+    }
+    whole = MakeMesh(all);
+    floor = MakeMesh(even);
+    fillets = {MakeMesh(left), MakeMesh(right)};
+    // Faces that were meshed one by one have no corners in common.
+    fillets[1]->ChangePoints([](auto& points) {
+      for (Point& point : points) point.z += 1e-7;
+    });
+  }
+
+  meshtools::krMeshes MakeBlades() const {
+    meshtools::krMeshes blades;
+    for (int blade = 0; blade < kBlades; ++blade) {
+      blades.push_back(meshtools::test::MakeGrid(2, 4, true, [&](uint32_t row, uint32_t corner) {
+        return GetPoint(blade * kPitch + (corner == 1 || corner == 2 ? kHalfWidth : -kHalfWidth),
+                        corner < 2 ? kFrom : kTo, row == 0 ? fillet : 30);
+      }));
+    }
+    return blades;
+  }
+  // What else belongs to the hub, from the floor's upper end to its lower one.
+  static meshtools::krMeshPointer MakeBody(const std::vector<PlanePoint>& profile) {
+    const auto count = static_cast<uint32_t>(profile.size());
+    return meshtools::test::MakeGrid(count, 180, true, [&](uint32_t i, uint32_t j) {
+      return TestWheel().GetPoint(profile[i], 2 * std::numbers::pi * j / 180);
+    });
+  }
+  // How high the meshes rise above the floor.
+  static double GetHighest(const meshtools::krMeshes& meshes) {
+    double highest = 0;
+    for (const auto& mesh : meshes) {
+      for (const Point& p : std::as_const(*mesh).GetPoints()) {
+        if (p.z > 0 && p.z < kLength) highest = std::max(highest, std::hypot(p.x, p.y) - kRadius);
+      }
+    }
+    return highest;
+  }
+
+  double fillet;
+  meshtools::krMeshPointer whole, floor;
+  meshtools::krMeshes fillets;  // on either side of the blades
+
+ private:
+  static meshtools::krMeshPointer MakeMesh(const cadcam::krTriangleCollector<double>& triangles) {
+    auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
+    mesh->Assign(triangles);
+    return mesh;
+  }
+  static Point GetPoint(double place, double height, double up) {
+    return TestWheel().GetPoint({kRadius + up, height}, place / kRadius);
+  }
+  double GetRise(double place, double height) const {
+    const double x = std::abs(std::remainder(place, kPitch));
+    const double away =
+        std::hypot(std::max(x - kHalfWidth, 0.0), std::max({kFrom - height, height - kTo, 0.0}));
+    const double rest = std::max(fillet - away, 0.0);
+    return fillet - std::sqrt(fillet * fillet - rest * rest);
+  }
+  // Lines of the mesh on the unrolled hub, dense where the fillets are.
+  std::vector<double> GetSteps() const {
+    std::vector<double> steps;
+    for (int i = 0; i <= 10; ++i) steps.push_back(fillet * (1 - std::cos(i * std::numbers::pi / 20)));
+    return steps;
+  }
+  std::vector<double> GetPlaces() const {
+    std::vector<double> half;  // of the way to the next blade
+    for (const double step : GetSteps()) half.push_back(kHalfWidth + step);
+    for (int i = 1; i < 8; ++i) half.push_back(std::lerp(kHalfWidth + fillet, kPitch / 2, i / 8.0));
+    std::vector<double> places = {0};
+    for (int blade = 0; blade < kBlades; ++blade) {
+      for (const double place : half) places.push_back(blade * kPitch + place);
+      for (size_t i = half.size(); i-- > 0;) places.push_back((blade + 1) * kPitch - half[i]);
+      places.push_back((blade + 1) * kPitch);
+    }
+    return places;
+  }
+  std::vector<double> GetHeights() const {
+    const std::vector<double> steps = GetSteps();
+    std::vector<double> heights = {0};
+    for (size_t i = steps.size(); i-- > 0;) heights.push_back(kFrom - steps[i]);
+    for (const double step : steps) heights.push_back(kTo + step);
+    heights.push_back(kLength);
+    return heights;
+  }
+};
+
 // Hosts that pick all faces between the blades have the fillets among them, often as one mesh with the floor.
 // With small ones the floor fits, but would be too high.
 class HubsWithFillets : public testing::TestWithParam<double> {};
 INSTANTIATE_TEST_SUITE_P(krImpellerAnalysis, HubsWithFillets, testing::Values(0.4, 4));
 TEST_P(HubsWithFillets, HaveTheirFloor) {
-  constexpr double kRadius = 50, kHalfWidth = 1, kFrom = 10, kTo = 50;
-  const double fillet = GetParam();
-  constexpr int kBlades = 3;
-  // From the middle of a blade to the next one on the unrolled hub, dense where the fillets are.
-  std::vector<double> steps, heights;
-  for (int i = 0; i <= 10; ++i) steps.push_back(fillet * (1 - std::cos(i * std::numbers::pi / 20)));
-  const double pitch = 2 * std::numbers::pi * kRadius / kBlades;
-  std::vector<double> places = {0};
-  for (const double step : steps) places.push_back(kHalfWidth + step);
-  for (int i = 1; i < 8; ++i)
-    places.push_back(kHalfWidth + fillet + i * (pitch / 2 - kHalfWidth - fillet) / 8);
-  for (size_t i = places.size(); i-- > 1;) places.push_back(pitch - places[i]);
-  for (size_t i = steps.size(); i-- > 0;) heights.push_back(kFrom - steps[i]);
-  for (const double step : steps) heights.push_back(kTo + step);
-  heights.insert(heights.begin(), 0);
-  heights.push_back(60);
-  const TestWheel wheel;
-  const auto getPoint = [&](double place, double height, double up) {
-    return wheel.GetPoint({kRadius + up, height}, place / kRadius);
-  };
-  const auto getRise = [&](double place, double height) {
-    const double x = std::abs(std::remainder(place, pitch));
-    const double away =
-        std::hypot(std::max(x - kHalfWidth, 0.0), std::max({kFrom - height, height - kTo, 0.0}));
-    const double rest = std::max(fillet - away, 0.0);
-    return fillet - std::sqrt(fillet * fillet - rest * rest);
-  };
-  cadcam::krTriangleCollector<double> floor(1e-9), left(1e-9), right(1e-9), all(1e-9);
-  const auto columns = static_cast<int>(places.size());
-  const auto getPlace = [&](int column) { return column / columns * pitch + places[column % columns]; };
-  for (int column = 0; column < kBlades * columns; ++column) {
-    for (size_t row = 1; row < heights.size(); ++row) {
-      Point corners[4];
-      double lowest = fillet, highest = 0;
-      for (int i = 0; i < 4; ++i) {
-        const double place = getPlace(column + (i == 1 || i == 2)), height = heights[row - (i < 2)];
-        const double rise = getRise(place, height);
-        lowest = std::min(lowest, rise);
-        highest = std::max(highest, rise);
-        corners[i] = getPoint(place, height, rise);
-      }
-      if (lowest > fillet - 1e-6) continue;                          // below a blade
-      auto* side = column % columns < columns / 2 ? &left : &right;  // of a blade
-      for (auto* mesh : {&all, highest > 1e-6 ? side : &floor}) {
-        mesh->AddTriangle(corners[0], corners[1], corners[2]);
-        mesh->AddTriangle(corners[0], corners[2], corners[3]);
-      }
-    }
-  }
-  const auto makeMesh = [](const auto& triangles) {
-    auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
-    mesh->Assign(triangles);
-    return mesh;
-  };
-  krImpellerAnalysisInput input;
-  input.toolRadius = 3;
-  for (int blade = 0; blade < kBlades; ++blade) {
-    input.blades.push_back(meshtools::test::MakeGrid(2, 4, true, [&](uint32_t row, uint32_t corner) {
-      return getPoint(blade * pitch + (corner == 1 || corner == 2 ? kHalfWidth : -kHalfWidth),
-                      corner < 2 ? kFrom : kTo, row == 0 ? fillet : 30);
-    }));
-  }
-  const auto makeBody = [&](const std::vector<PlanePoint>& rest) {
-    const auto count = static_cast<uint32_t>(rest.size());
-    return meshtools::test::MakeGrid(count, 180, true, [&](uint32_t i, uint32_t j) {
-      return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
-    });
-  };
-  const auto body = makeBody({{50, 60}, {20, 60}, {20, 0}, {50, 0}}),
-             step = makeBody({{50, 60}, {56, 60}, {56, 75}, {20, 75}, {20, 0}, {50, 0}}),
-             flange = makeBody({{50, 60}, {20, 60}, {20, -20}, {53, -20}, {53, 0}, {50, 0}});
-  // Faces that were meshed one by one have no corners in common.
-  const meshtools::krMeshes fillets = {makeMesh(left), makeMesh(right)};
-  fillets[1]->ChangePoints([](auto& points) {
-    for (Point& point : points) point.z += 1e-7;
-  });
-  meshtools::krMeshes withFillets = input.blades;
-  withFillets.insert(withFillets.end(), fillets.begin(), fillets.end());
+  const FilletedHub given(GetParam());
+  const auto &whole = given.whole, &floor = given.floor, &left = given.fillets[0], &right = given.fillets[1];
+  const auto body = FilletedHub::MakeBody({{50, 60}, {20, 60}, {20, 0}, {50, 0}}),
+             step = FilletedHub::MakeBody({{50, 60}, {56, 60}, {56, 75}, {20, 75}, {20, 0}, {50, 0}}),
+             flange = FilletedHub::MakeBody({{50, 60}, {20, 60}, {20, -20}, {53, -20}, {53, 0}, {50, 0}});
   const struct {
     const char* name;
-    meshtools::krMeshes hub, blades;
+    meshtools::krMeshes hub;
+    bool haveBladesFillets = false;
   } cases[] = {
-      {"as one", {makeMesh(all)}, input.blades},
-      {"apart", {makeMesh(floor), fillets[0], fillets[1]}, input.blades},
-      {"as one, with the hub's body", {makeMesh(all), body}, input.blades},
-      {"apart, with the hub's body", {body, fillets[0], fillets[1], makeMesh(floor)}, input.blades},
-      {"as one, behind a step", {makeMesh(all), step}, input.blades},
-      {"apart, behind a step", {makeMesh(floor), fillets[0], fillets[1], step}, input.blades},
-      {"as one, before a flange", {makeMesh(all), flange}, input.blades},
-      {"apart, before a flange", {makeMesh(floor), fillets[0], fillets[1], flange}, input.blades},
-      {"with the blades, too", {makeMesh(floor), fillets[0], fillets[1]}, withFillets},
+      {"as one", {whole}},
+      {"apart", {floor, left, right}},
+      {"as one, with the hub's body", {whole, body}},
+      {"apart, with the hub's body", {body, left, right, floor}},
+      {"as one, behind a step", {whole, step}},
+      {"apart, behind a step", {floor, left, right, step}},
+      {"as one, before a flange", {whole, flange}},
+      {"apart, before a flange", {floor, left, right, flange}},
+      {"with the blades, too", {floor, left, right}, true},
   };
-  for (const auto& [name, hub, blades] : cases) {
+  for (const auto& [name, hub, haveBladesFillets] : cases) {
     SCOPED_TRACE(name);
+    krImpellerAnalysisInput input;
+    input.toolRadius = 3;
     input.hub = hub;
-    input.blades = blades;
+    input.blades = given.MakeBlades();
+    if (haveBladesFillets) input.blades.insert(input.blades.end(), {left, right});
     const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
-    const krContour& contour = *analysis.GetHubContour();
-    EXPECT_LT(GetError(
-                  contour, [](double s) { return PlanePoint(kRadius, 60 * s); }, 0, 1),
-              0.15 * fillet);
-    EXPECT_EQ(analysis.GetSeparatedBlades().size(), kBlades);
-    const auto getHighest = [&](const meshtools::krMeshes& meshes) {
-      double highest = 0;
-      for (const auto& mesh : meshes) {
-        for (const Point& p : std::as_const(*mesh).GetPoints()) {
-          if (p.z > 0 && p.z < 60) highest = std::max(highest, std::hypot(p.x, p.y) - kRadius);
-        }
-      }
-      return highest;
-    };
-    if (blades.size() == kBlades)
-      EXPECT_NEAR(getHighest(analysis.GetGivenFillets()), fillet, 1e-6);
-    else
-      EXPECT_TRUE(analysis.GetGivenFillets().empty());
-    EXPECT_LT(getHighest(analysis.GetHub()), 0.2 * fillet);
+    const auto getFloor = [](double s) { return PlanePoint(FilletedHub::kRadius, FilletedHub::kLength * s); };
+    EXPECT_LT(GetError(*analysis.GetHubContour(), getFloor, 0, 1), 0.15 * given.fillet);
+    EXPECT_EQ(analysis.GetSeparatedBlades().size(), FilletedHub::kBlades);
+    EXPECT_NEAR(FilletedHub::GetHighest(analysis.GetGivenFillets()), haveBladesFillets ? 0 : given.fillet,
+                1e-6);
+    EXPECT_EQ(analysis.GetGivenFillets().empty(), haveBladesFillets);
+    EXPECT_LT(FilletedHub::GetHighest(analysis.GetHub()), 0.2 * given.fillet);
   }
 
   // A nut's sides rise on their way round, as feet of fillets do, and may seem to be the floor before what is.
