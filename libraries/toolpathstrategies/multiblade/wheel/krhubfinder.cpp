@@ -178,16 +178,16 @@ krHub krHubFinder::Find(const Meshes& surfaces) const {
 krHub krHubFinder::PartFillets(const krHub& whole) const {
   const Space space =
       layers_.GetUserDefinedRotaryAxisFlg() ? *whole.space : FindAxisOfMostFaces(whole.surfaces);
-  const krHubParts parts = PartFilletsFromHub(whole.surfaces, blades_, fillets_, space);
-  if (parts.isParted && !parts.hub.empty()) {
-    // As that of a bare hub, unless feet of fillets that are left in it hide it: a nut's sides, which rise on
-    // their way round as feet do, count for more then.
-    krHub hub = FindFloor(parts.hub);
-    if (!hub.contour || !CarriesBlades(hub, blades_)) hub = FindFloor(parts.hub, true);
-    if (hub.contour) {
-      hub.fillets = parts.fillets;
-      return hub;
-    }
+  krHubParts parts;
+  // A nut's sides rise on their way round the axis as feet of fillets do. So feet count only where no floor
+  // is found without them.
+  for (const bool hasFeet : {false, true}) {
+    parts = PartFilletsFromHub(whole.surfaces, blades_, fillets_, space, hasFeet);
+    if (!parts.isParted || parts.hub.empty()) continue;
+    krHub hub = FindFloor(parts.hub, hasFeet);
+    if (!hub.contour || (!hasFeet && !CarriesBlades(hub, blades_))) continue;
+    hub.fillets = parts.fillets;
+    return hub;
   }
   if (whole.contour) return whole;
   if (!HasRotaryAxis(*whole.space, parts.hub)) throw misc::krException(0, kNoAxis);
