@@ -184,8 +184,13 @@ krHub krHubFinder::PartFillets(const krHub& whole) const {
   for (const bool hasFeet : {false, true}) {
     parts = PartFilletsFromHub(whole.surfaces, blades_, fillets_, space, hasFeet);
     if (!parts.isParted || parts.hub.empty()) continue;
-    krHub hub = FindFloor(parts.hub, hasFeet);
-    if (!hub.contour || (!hasFeet && !CarriesBlades(hub, blades_))) continue;
+    krHub hub = FindFloor(parts.hub);
+    bool isFound = hub.contour && CarriesBlades(hub, blades_);
+    if (!isFound && hasFeet) {
+      hub = FindFloor(parts.hub, true);
+      isFound = !!hub.contour;
+    }
+    if (!isFound) continue;
     hub.fillets = parts.fillets;
     return hub;
   }
