@@ -179,18 +179,14 @@ krHub krHubFinder::PartFillets(const krHub& whole) const {
   const Space space =
       layers_.GetUserDefinedRotaryAxisFlg() ? *whole.space : FindAxisOfMostFaces(whole.surfaces);
   krHubParts parts;
-  // A nut's sides rise on their way round the axis as feet of fillets do. So feet count only where no floor
-  // is found without them.
-  for (const bool hasFeet : {false, true}) {
+  // Feet of fillets can hide the floor. Where they count, a nut can: its sides rise on their way round the
+  // axis, too.
+  for (const bool hasFeet : {true, false}) {
     parts = PartFilletsFromHub(whole.surfaces, blades_, fillets_, space, hasFeet);
     if (!parts.isParted || parts.hub.empty()) continue;
     krHub hub = FindFloor(parts.hub);
-    bool isFound = hub.contour && CarriesBlades(hub, blades_);
-    if (!isFound && hasFeet) {
-      hub = FindFloor(parts.hub, true);
-      isFound = !!hub.contour;
-    }
-    if (!isFound) continue;
+    if (!hub.contour || !CarriesBlades(hub, blades_)) hub = FindFloor(parts.hub, true);
+    if (!hub.contour) continue;
     hub.fillets = parts.fillets;
     return hub;
   }
