@@ -50,6 +50,11 @@ bool StandCollarsBeside(const krHub& floor, const meshtools::krMeshes& blades) {
   });
 }
 
+// Whether almost all of the blades stands on it.
+bool CarriesBlades(const krHub& floor, const meshtools::krMeshes& blades) {
+  return GetSharedPart({0, floor.contour->GetLength()}, GetReach(*floor.space, *floor.contour, blades)) > 0.9;
+}
+
 // Against what the floor's contour may miss.
 krRange MeasureHeights(const krHub& floor, const meshtools::krMeshPointer& surface) {
   const krRange heights = GetHeights(*floor.space, *floor.contour, {surface});
@@ -173,13 +178,17 @@ krHub krHubFinder::Find(const Meshes& surfaces) const {
 krHub krHubFinder::PartFillets(const krHub& whole) const {
   const Space space =
       layers_.GetUserDefinedRotaryAxisFlg() ? *whole.space : FindAxisOfMostFaces(whole.surfaces);
-  const krHubParts parts = PartFilletsFromHub(whole.surfaces, blades_, fillets_, space);
-  if (parts.isParted && !parts.hub.empty()) {
-    krHub hub = FindFloor(parts.hub, true);
-    if (hub.contour) {
-      hub.fillets = parts.fillets;
-      return hub;
-    }
+  krHubParts parts;
+  // Feet of fillets can hide the floor. Where they count, a nut can: its sides rise on their way round the
+  // axis, too.
+  for (const bool hasFeet : {true, false}) {
+    parts = PartFilletsFromHub(whole.surfaces, blades_, fillets_, space, hasFeet);
+    if (!parts.isParted || parts.hub.empty()) continue;
+    krHub hub = FindFloor(parts.hub);
+    if (!hub.contour || !CarriesBlades(hub, blades_)) hub = FindFloor(parts.hub, true);
+    if (!hub.contour) continue;
+    hub.fillets = parts.fillets;
+    return hub;
   }
   if (whole.contour) return whole;
   if (!HasRotaryAxis(*whole.space, parts.hub)) throw misc::krException(0, kNoAxis);

@@ -143,7 +143,7 @@ void KeepFilletsWhole(const Facets& facets, Owner* owners) {
 
 // As it would be without fillets.
 misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMeshes& blades,
-                                                const Space& space) {
+                                                const Space& space, bool hasFeet) {
   krMeshes turned;
   for (const auto& surface : meshtools::SplitMeshesIntoSmoothRegions(hub, krHubFinder::kSharpCorner)) {
     const Facets facets = GetFacets(*surface);
@@ -155,7 +155,7 @@ misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMes
   }
   // Where fillets are one with the floor, that is left, too. From below the floor is seen.
   for (;;) {
-    const krMeshes floor = FindFloorSurfaces(turned, blades, &space, true);
+    const krMeshes floor = FindFloorSurfaces(turned, blades, &space, hasFeet);
     const auto contour = krAutoReverseContourFinder::FindContourAutoReverse(floor, blades, space.GetOrigin(),
                                                                             space.GetRotationAxis(), true)
                              .profile.contour;
@@ -170,8 +170,8 @@ misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMes
 }  // namespace
 
 krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const krMeshes& fillets,
-                              const Space& space) {
-  const auto contour = FindFloorContour(hub, blades, space);
+                              const Space& space, bool hasFeet) {
+  const auto contour = FindFloorContour(hub, blades, space, hasFeet);
   if (!contour) return {hub, {}};
   const double foot = kFoot * contour->GetLength(), gap = kGap * contour->GetLength();
   const auto isHigh = [&](const Point& point) { return contour->GetSignedDistance(space, point) > foot; };

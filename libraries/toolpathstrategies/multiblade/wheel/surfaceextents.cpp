@@ -33,9 +33,12 @@ krRange GetReach(const cadcam::krTCylCoordSpace<double>& space, const krContour&
   return range;
 }
 
+double GetSharedPart(const krRange& other, const krRange& blades) {
+  return (std::min(blades.max, other.max) - std::max(blades.min, other.min)) / (blades.max - blades.min);
+}
+
 bool IsBeside(const krRange& other, const krRange& blades) {
-  return (std::min(blades.max, other.max) - std::max(blades.min, other.min)) / (blades.max - blades.min) <
-         0.5;
+  return GetSharedPart(other, blades) < 0.5;
 }
 
 bool IsBeside(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,

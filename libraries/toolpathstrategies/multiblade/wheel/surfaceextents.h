@@ -22,7 +22,10 @@ krRange GetHeights(const cadcam::krTCylCoordSpace<double>& space, const krContou
 krRange GetReach(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
                  const meshtools::krMeshes& meshes);
 
-// Whether less than half of the blades' reach is in the other one, too.
+// What part of the blades' reach is in the other one, too; below 0 where they are apart.
+double GetSharedPart(const krRange& other, const krRange& blades);
+
+// Whether less than half of it is.
 bool IsBeside(const krRange& other, const krRange& blades);
 // Whether that is so of the whole profile: it is a step's then, and not the floor's.
 bool IsBeside(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,

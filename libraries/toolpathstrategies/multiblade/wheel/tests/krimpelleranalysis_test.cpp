@@ -372,13 +372,18 @@ struct FilletedHub {
     });
   }
 
-  meshtools::krMeshes MakeBlades() const {
+  // With so many steps along them and up.
+  meshtools::krMeshes MakeBlades(uint32_t steps = 1, double height = 30) const {
     meshtools::krMeshes blades;
     for (int blade = 0; blade < kBlades; ++blade) {
-      blades.push_back(meshtools::test::MakeGrid(2, 4, true, [&](uint32_t row, uint32_t corner) {
-        return GetPoint(blade * kPitch + (corner == 1 || corner == 2 ? kHalfWidth : -kHalfWidth),
-                        corner < 2 ? kFrom : kTo, row == 0 ? fillet : 30);
-      }));
+      blades.push_back(
+          meshtools::test::MakeGrid(steps + 1, 2 * steps + 2, true, [&](uint32_t row, uint32_t i) {
+            const bool isLeft = i <= steps;
+            const double along = static_cast<double>(isLeft ? i : 2 * steps + 1 - i) / steps;
+            return GetPoint(blade * kPitch + (isLeft ? kHalfWidth : -kHalfWidth),
+                            std::lerp(kFrom, kTo, along),
+                            std::lerp(fillet, height, static_cast<double>(row) / steps));
+          }));
     }
     return blades;
   }
@@ -489,6 +494,29 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
     EXPECT_EQ(analysis.GetGivenFillets().empty(), haveBladesFillets);
     EXPECT_LT(FilletedHub::GetHighest(analysis.GetHub()), 0.2 * given.fillet);
   }
+}
+
+// A nut's sides rise on their way round the axis, as feet of fillets do, and may seem to be the floor.
+TEST_P(HubsWithFillets, HaveTheFloorOfBareHubsBehindNuts) {
+  const FilletedHub given(GetParam());
+  const auto nut = meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
+    const double angle = std::numbers::pi * j / 90;
+    const double radius = 50.5 / std::cos(std::remainder(angle, std::numbers::pi / 3));
+    const PlanePoint profile[] = {{50, 60}, {radius, 60.5}, {radius, 72}, {20, 72}};
+    return TestWheel().GetPoint(profile[i], angle);
+  });
+  const auto chamfer = FilletedHub::MakeBody({{50, 0}, {50, -1}, {56.5, -8}, {56.5, -16}, {20, -16}});
+  krImpellerAnalysisInput input;
+  input.toolRadius = 3;
+  input.blades = given.MakeBlades(8, 45);
+  input.hub = {given.floor, nut, chamfer};
+  input.fillets = given.fillets;
+  const krImpellerAnalysis bare(kParams, input, {});
+  input.hub.insert(input.hub.end(), given.fillets.begin(), given.fillets.end());
+  input.fillets = {};
+  const krImpellerAnalysis analysis(kParams, input, {});
+  EXPECT_NEAR(analysis.GetHubContour()->GetLength(), bare.GetHubContour()->GetLength(), 0.1);
+  EXPECT_EQ(analysis.GetCollars().size(), bare.GetCollars().size());
 }
 
 TEST(krImpellerAnalysis, ShroudsRunLikeTheHub) {
