@@ -52,14 +52,14 @@ Heights MeasureHeights(const meshtools::krMeshes& blades, const std::vector<krTu
   return heights;
 }
 
-// The faces of each blade, by their numbers. They meet in points, but for rounding: on a grid as wide as the
-// gap most of these come to the same place. It does no harm where neighbours meet there, too.
-std::vector<std::vector<size_t>> FindFacesOfBlades(const meshtools::krMeshes& faces, double gap) {
+// The faces of each blade, by their numbers. They meet in points, but for rounding: on a grid of this step
+// most of these come to the same place. It does no harm where neighbours meet there, too.
+std::vector<std::vector<size_t>> FindFacesOfBlades(const meshtools::krMeshes& faces, double step) {
   std::vector<Point> points;
   std::vector<uint32_t> owners;
   for (uint32_t i = 0; i < faces.size(); ++i) {
     for (const Point& p : std::as_const(*faces[i]).GetPoints())
-      points.emplace_back(std::round(p.x / gap), std::round(p.y / gap), std::round(p.z / gap));
+      points.emplace_back(std::round(p.x / step), std::round(p.y / step), std::round(p.z / step));
     owners.resize(points.size(), i);
   }
   const cadcam::krWeldedPoints<double> places = cadcam::WeldPoints(points, 0.0, 0.0);
@@ -353,9 +353,11 @@ krLedBlades LeadBladesToHub(const meshtools::krMeshes& blades, const meshtools::
   misc::krParallelForEach({.chunkSize = 1}, faces, [&](const std::vector<size_t>& own, size_t i) {
     if (std::ranges::none_of(own, [&](size_t face) { return mayEndAbove[copies[face].original]; })) return;
     auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*blades[own[0]]);
-    // One after the other, faces would be led on by halves, and apart from each other.
+    // One after the other, faces would be led on by halves, and apart from each other. Their borders mustn't
+    // seem open where points were rounded apart, and narrow triangles have to stay.
+    constexpr double kRounding = 0.002;  // of the gap
     for (const size_t face : own | std::views::drop(1)) mesh->Append(*blades[face]);
-    if (own.size() > 1) cadcam::MergeMeshPoints(*mesh, 0.002 * gap, {});
+    if (own.size() > 1) cadcam::MergeMeshPoints(*mesh, kRounding * gap, {});
     Blade blade(*mesh, space, profile, gap);
     if (!blade.LeadToHub(roots, surfaces, lengths[i], areas[i])) return;
     if (own.size() == 1) {
