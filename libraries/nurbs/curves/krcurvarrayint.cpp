@@ -14,17 +14,19 @@ namespace {
 
 using Point = cadcam::krTPoint3d<double>;
 
-constexpr size_t kNone = SIZE_MAX;
+// Of curves. Where thousands are joined, most of the time goes into memory that is touched first.
+using Index = uint32_t;
+constexpr Index kNone = UINT32_MAX;
 // So far apart are ends that belong together: 4 decimals leave some 0.0002, those of angles more. It is also
 // no more than a share of the drawing's size: in metres, 0.002 is a groove.
 constexpr double kMostRounding = 0.002, kRoundingOfSize = 0.001;
 
 struct End {
-  size_t curve = kNone;
+  Index curve = kNone;
   bool isStart = true;
 
   End GetOther() const { return {curve, !isStart}; }
-  size_t GetIndex() const { return 2 * curve + (isStart ? 0 : 1); }
+  size_t GetIndex() const { return 2 * size_t{curve} + (isStart ? 0 : 1); }
   bool operator==(const End&) const = default;
 };
 
@@ -35,12 +37,14 @@ class Cubes {
       : reach_(reach),
         size_(8 * reach),
         shift_(64 - std::bit_width(curves + 1)),
-        first_(size_t{1} << (64 - shift_), kNone) {}
+        first_(size_t{1} << (64 - shift_), kNone) {
+    entries_.reserve(curves);
+  }
 
   void Add(const End& end, const Point& place) {
-    size_t& first = first_[GetList(GetCube(place))];
+    Index& first = first_[GetList(GetCube(place))];
     entries_.push_back({end, first});
-    first = entries_.size() - 1;
+    first = static_cast<Index>(entries_.size() - 1);
   }
   enum class Answer { Next, Drop, EndOfList };
   // Hands the visitor all ends within reach, and some others: of each list the last one first. An end can
@@ -58,10 +62,10 @@ class Cubes {
         isKnown = isKnown || low[axis] == high[axis];
       }
       if (isKnown) continue;
-      for (size_t* entry = &first_[GetList(cube)]; *entry != kNone;) {
+      for (Index* entry = &first_[GetList(cube)]; *entry != kNone;) {
         const Answer answer = visit(entries_[*entry].end);
         if (answer == Answer::EndOfList) break;
-        size_t& next = entries_[*entry].next;
+        Index& next = entries_[*entry].next;
         if (answer == Answer::Drop) {
           *entry = next;
         } else {
@@ -74,7 +78,7 @@ class Cubes {
  private:
   struct Entry {
     End end;
-    size_t next;
+    Index next;
   };
   using Cube = std::array<double, 3>;
   Cube GetCube(const Point& p) const {
@@ -92,7 +96,7 @@ class Cubes {
 
   double reach_, size_;
   int shift_;
-  std::vector<size_t> first_;
+  std::vector<Index> first_;
   std::vector<Entry> entries_;
 };
 
@@ -103,6 +107,8 @@ constexpr int kMostTouching = 200;
 class CurveEnds {
  public:
   explicit CurveEnds(const std::vector<krCurveInt>& curves) {
+    places_.reserve(2 * curves.size());
+    lengths_.reserve(curves.size());
     Point low, high;
     for (const krCurveInt& curve : curves) {
       curve.GetDegree();  // raises for an empty curve
@@ -118,8 +124,8 @@ class CurveEnds {
     rounding_ = std::clamp(kRoundingOfSize * (high - low).Length(), kit::kModelTolerance, kMostRounding);
   }
 
-  size_t CountCurves() const { return lengths_.size(); }
-  double GetLength(size_t curve) const { return lengths_[curve]; }  // at least
+  Index CountCurves() const { return static_cast<Index>(lengths_.size()); }
+  double GetLength(Index curve) const { return lengths_[curve]; }  // at least
   const Point& GetPlace(const End& end) const { return places_[end.GetIndex()]; }
   double GetGap(const End& a, const End& b) const {
     const double gap = (GetPlace(a) - GetPlace(b)).Length();
@@ -149,8 +155,9 @@ class DrawnPaths {
         joints_(ends.CountCurves()),
         returns_(ends.CountCurves()),
         corners_(ends.CountCurves(), ends.GetRounding()) {
-    size_t first = 0;  // of the path so far
-    for (size_t curve = 0; curve < ends.CountCurves(); ++curve) {
+    way_.reserve(ends.CountCurves() + 1);
+    Index first = 0;  // of the path so far
+    for (Index curve = 0; curve < ends.CountCurves(); ++curve) {
       way_.push_back(way_.back() + ends.GetLength(curve));
       if (IsClosed(curve)) {
         returns_[curve] = {curve, 0};
@@ -163,9 +170,9 @@ class DrawnPaths {
   }
 
   // Those that are closed: the first curve of each, and the one behind its last.
-  std::vector<std::pair<size_t, size_t>> GetOutlines() const {
-    std::vector<std::pair<size_t, size_t>> outlines;
-    for (size_t curve = 0; curve < returns_.size(); ++curve) {
+  std::vector<std::pair<Index, Index>> GetOutlines() const {
+    std::vector<std::pair<Index, Index>> outlines;
+    for (Index curve = 0; curve < returns_.size(); ++curve) {
       if (returns_[curve].last == kNone) continue;
       outlines.emplace_back(curve, returns_[curve].last + 1);
       curve = returns_[curve].last;
@@ -180,7 +187,7 @@ class DrawnPaths {
       partners[b.GetIndex()] = a;
     };
     for (const auto& [first, end] : GetOutlines()) {
-      for (size_t curve = first + 1; curve < end; ++curve) pair(joints_[curve].from, joints_[curve].to);
+      for (Index curve = first + 1; curve < end; ++curve) pair(joints_[curve].from, joints_[curve].to);
       if (end - first == 1) {
         pair({first, true}, {first, false});
       } else {
@@ -200,11 +207,11 @@ class DrawnPaths {
     double gap = 0;
   };
   struct Return {
-    size_t last = kNone;  // of the curves that lead back
+    Index last = kNone;  // of the curves that lead back
     double gap = 0;
   };
 
-  bool IsClosed(size_t curve) const {
+  bool IsClosed(Index curve) const {
     return ends_.GetLength(curve) > kit::kModelTolerance &&
            ends_.MeetButForRounding({curve, true}, {curve, false});
   }
@@ -213,7 +220,7 @@ class DrawnPaths {
     corners_.Add(begin, ends_.GetPlace(begin));
   }
   // Returns the first curve of the path that the curve belongs to.
-  size_t GoOn(size_t first, size_t curve) {
+  Index GoOn(Index first, Index curve) {
     if (first < curve) {
       const auto getJoint = [&](const End& from) {
         const End start{curve, true}, end{curve, false};
@@ -236,7 +243,7 @@ class DrawnPaths {
     return curve;
   }
   // Notes at which of its corners the path is back.
-  void FindReturns(size_t first, size_t curve) {
+  void FindReturns(Index first, Index curve) {
     const End end = begins_[curve].GetOther();
     int passed = 0;
     corners_.VisitNear(ends_.GetPlace(end), [&](const End& corner) {
@@ -251,9 +258,9 @@ class DrawnPaths {
       return Cubes::Answer::Next;
     });
   }
-  double GetWay(size_t first, size_t last) const { return way_[last + 1] - way_[first]; }
+  double GetWay(Index first, Index last) const { return way_[last + 1] - way_[first]; }
   // Two lines that enclose nothing.
-  bool IsThereAndBack(size_t first, size_t last) const {
+  bool IsThereAndBack(Index first, Index last) const {
     return last == first + 1 &&
            GetWay(first, last) <= 2 * ends_.GetGap({last, true}, {last, false}) + kit::kModelTolerance;
   }
@@ -282,7 +289,7 @@ class ChainBuilder {
         isTaken_(ends.CountCurves()),
         tolerance_(tolerance),
         cubes_(ends.CountCurves(), std::max(tolerance, ends.GetRounding())) {
-    for (size_t curve = ends.CountCurves(); curve-- > 0;) {
+    for (Index curve = ends.CountCurves(); curve-- > 0;) {
       for (const bool isStart : {false, true}) {
         const End end{curve, isStart};
         if (partners_[end.GetIndex()].curve == kNone) cubes_.Add(end, ends.GetPlace(end));
@@ -290,9 +297,9 @@ class ChainBuilder {
     }
   }
 
-  bool IsTaken(size_t curve) const { return isTaken_[curve]; }
+  bool IsTaken(Index curve) const { return isTaken_[curve]; }
 
-  Chain Build(size_t first) {
+  Chain Build(Index first) {
     isTaken_[first] = true;
     End start{first, true}, end{first, false};
     std::deque<End> chain{start};
@@ -305,7 +312,7 @@ class ChainBuilder {
       const End atStart = startIsLoose ? End() : FindNeighbour(start, end, isRing);
       endIsLoose = atEnd.curve == kNone && !isRing;
       startIsLoose = atStart.curve == kNone && !isRing;
-      const size_t next = std::min(atEnd.curve, atStart.curve);
+      const Index next = std::min(atEnd.curve, atStart.curve);
       if (next == kNone) return {std::move(chain), isRing};
       isTaken_[next] = true;
       length += ends_.GetLength(next);
@@ -339,7 +346,7 @@ class ChainBuilder {
     if (const End& next = partners_[end.GetIndex()]; next.curve != kNone)
       return !isTaken_[next.curve] && Touch(end, next) && fits(next) ? next : End();
     int touching = 0;
-    std::pair<double, size_t> nearest(std::numeric_limits<double>::infinity(), kNone);
+    std::pair<double, Index> nearest(std::numeric_limits<double>::infinity(), kNone);
     End result;
     cubes_.VisitNear(ends_.GetPlace(end), [&](const End& next) {
       if (isTaken_[next.curve]) return Cubes::Answer::Drop;
@@ -368,7 +375,8 @@ class ChainBuilder {
 }  // namespace
 
 std::vector<std::pair<size_t, size_t>> FindOutlinesInOrder(const std::vector<krCurveInt>& curves) {
-  return DrawnPaths(CurveEnds(curves)).GetOutlines();
+  const auto outlines = DrawnPaths(CurveEnds(curves)).GetOutlines();
+  return {outlines.begin(), outlines.end()};
 }
 
 const krCurveInt& krCurvArrayInt::GetAt(size_t index) const {
@@ -396,7 +404,7 @@ void krCurvArrayInt::ConcatenateCurves(double tolerance) {
   const CurveEnds ends(curves_);
   ChainBuilder builder(ends, tolerance);
   std::vector<krCurveInt> chains;
-  for (size_t first = 0; first < curves_.size(); ++first) {
+  for (Index first = 0; first < ends.CountCurves(); ++first) {
     if (builder.IsTaken(first)) continue;
     std::vector<krCurveInt> pieces;
     const Chain chain = builder.Build(first);

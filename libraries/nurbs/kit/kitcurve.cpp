@@ -190,7 +190,6 @@ bool IsRational(const Curve& curve) {
 }
 
 Curve ChangeKnots(const Curve& curve, std::vector<double> knots) {
-  if (knots == curve.knots) return curve;
   const BsplineBasis basis = curve.GetBasis();
   Curve result{curve.degree, {}, std::move(knots)};
   const size_t count = result.knots.size() - static_cast<size_t>(curve.degree) - 1;
