@@ -40,7 +40,7 @@ class krSlicerOutput {
   bool withMeshes_;
 };
 
-// Raises "Serialization error" for another tag and for a newer version.
+// Raises for another tag and for a newer version.
 class krSlicerInput {
  public:
   krSlicerInput(misc::krBinInputStream& stream, uint32_t tag)
