@@ -192,8 +192,8 @@ void krImpellerAnalysis::ExtractShroudContour(const Meshes& shroud, const Meshes
   };
   // Its outer side may come with it, too.
   if (extract(shroud) ||
-      (extract(FindFloorSurfaces(meshtools::SplitMeshesIntoSmoothRegions(shroud, krHubFinder::kSharpCorner),
-                                 blades, &*hub_.space)) &&
+      (extract(FindFloorSurfaces(meshtools::SplitMeshesIntoSmoothRegions(shroud, kSharpCorner), blades,
+                                 &*hub_.space)) &&
        GetHeights(*hub_.space, *shroudContour_, shroud).min >
            -krHubFinder::kTolerance * shroudContour_->GetLength())) {
     return;

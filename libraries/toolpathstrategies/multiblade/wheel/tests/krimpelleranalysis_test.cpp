@@ -496,6 +496,57 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
   }
 }
 
+// Meshes from CAD have such triangles where faces meet. One that is no more than a line has no normal, and
+// others beside it have any.
+TEST(krImpellerAnalysis, FilletsMayHaveSliversInAnyUnit) {
+  const FilletedHub given(4);
+  const auto flange = FilletedHub::MakeBody({{50, 60}, {20, 60}, {20, -20}, {53, -20}, {53, 0}, {50, 0}});
+  for (const double unit : {1.0, 25.4}) {
+    SCOPED_TRACE(unit);
+    const auto units = unit == 1 ? measures::krUnitsFactory::Metric : measures::krUnitsFactory::Inch;
+    const auto convert = [&](const meshtools::krMeshPointer& mesh) {
+      cadcam::krTMesh<double>::Points points = std::as_const(*mesh).GetPoints();
+      for (Point& point : points) point = point / unit;
+      return misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+          std::move(points), cadcam::krTMesh<double>::Triangles(std::as_const(*mesh).GetTriangles()), units);
+    };
+    const auto hub = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*given.whole);
+    // Two upon an edge half-way up each fillet's side: the first is 1e-8 mm wide, the other 1e-5.
+    size_t slivers = 0;
+    auto points = std::as_const(*hub).GetPoints();
+    auto triangles = std::as_const(*hub).GetTriangles();
+    for (size_t i = 0, count = triangles.size(); i < count; ++i) {
+      const auto [a, b, c] = triangles[i].vertices;
+      const Point middle = (points[a] + points[b]) / 2, outwards = Point(middle.x, middle.y, 0).Normalized();
+      const double rise = std::hypot(middle.x, middle.y) - FilletedHub::kRadius;
+      if (rise < 0.5 || rise > 1 || Distance(points[a], points[b]) < 5) continue;
+      const auto m = static_cast<uint32_t>(points.size()), n = m + 1;
+      points.push_back(middle + outwards * 1e-8);
+      points.push_back((points[a] + middle) / 2 + outwards * 1e-5);
+      triangles[i] = {a, n, c};
+      triangles.emplace_back(n, m, c);
+      triangles.emplace_back(m, b, c);
+      triangles.emplace_back(a, m, n);
+      triangles.emplace_back(a, b, m);
+      ++slivers;
+    }
+    ASSERT_GT(slivers, 0);
+    hub->ChangePoints([&](auto& changed) { changed = std::move(points); });
+    hub->ChangeTriangles([&](auto& changed) { changed = std::move(triangles); });
+
+    krImpellerAnalysisInput input;
+    input.toolRadius = 3 / unit;
+    input.hub = {convert(hub), convert(flange)};
+    for (const auto& blade : given.MakeBlades()) input.blades.push_back(convert(blade));
+    const krImpellerParams params(units);
+    const krImpellerAnalysis analysis(params, input, {});
+    const auto getFloor = [&](double s) {
+      return PlanePoint(FilletedHub::kRadius, FilletedHub::kLength * s) / unit;
+    };
+    EXPECT_LT(GetError(*analysis.GetHubContour(), getFloor, 0, 1), 0.1 / unit);
+  }
+}
+
 // A nut's sides rise on their way round the axis, as feet of fillets do, and may seem to be the floor.
 TEST_P(HubsWithFillets, HaveTheFloorOfBareHubsBehindNuts) {
   const FilletedHub given(GetParam());
