@@ -14,7 +14,7 @@ namespace {
 
 using Point = cadcam::krTPoint3d<double>;
 
-// Of curves. Where thousands are joined, most of the time goes into memory that is touched first.
+// Of curves. It is short since the first touch of memory takes most of the time where thousands are joined.
 using Index = uint32_t;
 constexpr Index kNone = UINT32_MAX;
 // So far apart are ends that belong together: 4 decimals leave some 0.0002, those of angles more. It is also
@@ -53,15 +53,12 @@ class Cubes {
   void VisitNear(const Point& place, const Visit& visit) {
     const Point reach(reach_, reach_, reach_);
     const Cube low = GetCube(place - reach), high = GetCube(place + reach);
+    int passed = 0;  // a bit for each axis along which the cube ends within reach
+    for (int axis = 0; axis < 3; ++axis) passed |= (low[axis] != high[axis]) << axis;
     for (int corner = 0; corner < 8; ++corner) {
-      Cube cube = low;
-      bool isKnown = false;
-      for (int axis = 0; axis < 3; ++axis) {
-        if ((corner >> axis & 1) == 0) continue;
-        cube[axis] = high[axis];
-        isKnown = isKnown || low[axis] == high[axis];
-      }
-      if (isKnown) continue;
+      if (corner & ~passed) continue;
+      const Cube cube{(corner & 1 ? high : low)[0], (corner & 2 ? high : low)[1],
+                      (corner & 4 ? high : low)[2]};
       for (Index* entry = &first_[GetList(cube)]; *entry != kNone;) {
         const Answer answer = visit(entries_[*entry].end);
         if (answer == Answer::EndOfList) break;

@@ -26,9 +26,9 @@ class KR_EXPORT krCurvArrayInt {
   // list, each going on where the one before ends, are closed as soon as they are back at the first of them:
   // lines that end there stay apart, also those that were drawn before or behind them. Else, where several
   // ends touch, curves that follow each other belong together, then the nearest ends, and of those at one
-  // place that of the first curve. Up to 0.002, and a thousandth of the size of all curves, count as
-  // rounding. Rings end where they begin, also where a gap was left. Chains stand in the order of their first
-  // curves. Curves of different spaces that touch raise 2094; after a failure the list is as before.
+  // place that of the first curve. Up to 0.002 count as rounding, but no more than a thousandth of the size
+  // of all curves. Rings end where they begin, also where a gap was left. Chains stand in the order of their
+  // first curves. Curves of different spaces that touch raise 2094; after a failure the list is as before.
   void ConcatenateCurves(double tolerance);
 
  private:
