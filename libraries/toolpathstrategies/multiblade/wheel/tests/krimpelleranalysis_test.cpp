@@ -637,7 +637,7 @@ TEST(krImpellerAnalysis, SortsSurfacesByBlades) {
       }));
     }
   }
-  const krImpellerAnalysis analysis(kParams, input, {.findEdges = true});
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
   ASSERT_EQ(analysis.GetSeparatedBlades().size(), 6u);
   for (size_t i = 0; i < 6; ++i) {
     const auto& blade = analysis.GetSeparatedBlades()[i];
@@ -648,36 +648,6 @@ TEST(krImpellerAnalysis, SortsSurfacesByBlades) {
     };
     const double turn = std::remainder(getAngle(i + 1) - getAngle(i), 2 * std::numbers::pi);
     EXPECT_NEAR(turn, std::numbers::pi / 3, 0.3);
-  }
-  ASSERT_EQ(analysis.GetBladeEdges().size(), 3u);
-  const double ends[] = {0.02, 0.6, 0.95};
-  for (int i = 0; i < 3; ++i) {
-    const auto& edge = analysis.GetBladeEdges()[i];
-    EXPECT_LT((edge.line.GetStartPoint() - wheel.hub(ends[i])).Length(), 0.3);
-    EXPECT_LT((edge.line.GetEndPoint() - wheel.tips(ends[i])).Length(), 0.3);
-    const PlanePoint way = wheel.tips(ends[i]) - wheel.hub(ends[i]);
-    EXPECT_NEAR(edge.inclination, std::atan2(way.x, way.y), 0.1);
-  }
-}
-
-// Where fillets reach the tips, the flanks end in a corner or in the middle of the blade.
-TEST(krImpellerAnalysis, FindsTheEdgesOfBladesAboveLargeFillets) {
-  using Filleted = RotConfSpace::test::Wheel;
-  for (const double fillet : {1.0, 8.0, 12.0}) {
-    const Filleted wheel = {.bladeCount = 2, .twist = -0.87, .fillet = fillet, .lean = 0.1};
-    krImpellerAnalysisInput input;
-    input.hub = {Filleted::MakeHub()};
-    input.toolRadius = 3;
-    for (int i = 0; i < wheel.bladeCount; ++i) {
-      input.blades.push_back(wheel.MakeBlade(i, Filleted::Part::Flank));
-      input.fillets.push_back(wheel.MakeBlade(i, Filleted::Part::Fillet));
-    }
-    const krImpellerAnalysis analysis(kParams, input, {.findEdges = true});
-    ASSERT_EQ(analysis.GetBladeEdges().size(), 2) << fillet;
-    for (const size_t i : {0, 1}) {
-      const auto tip = Filleted::GetTip(i == 0 ? wheel.from : wheel.to);
-      EXPECT_LT(Distance(analysis.GetBladeEdges()[i].line.GetEndPoint(), tip), 2.5) << fillet;
-    }
   }
 }
 
