@@ -71,9 +71,9 @@ Weighed WeighSurfaces(const meshtools::krMeshes& surfaces, const meshtools::krMe
   return weighed;
 }
 
-// Along what part of this stretch of its profile the body has surfaces.
-double GetCoveredPart(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-                      const krRange& stretch, const meshtools::krMeshes& body) {
+// Whether the body has surfaces along this stretch of the profile, from end to end. Grooves may leave gaps.
+bool IsCovered(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+               const krRange& stretch, const meshtools::krMeshes& body) {
   constexpr double kSteps = 100;
   const double tolerance = kProfileTolerance * contour.GetLength();
   const auto getStep = [&](const Point& point) {
@@ -81,7 +81,7 @@ double GetCoveredPart(const cadcam::krTCylCoordSpace<double>& space, const krCon
     const double t = contour.GetTAtPoint(place.radius, place.height);
     return std::clamp((t - stretch.min) / (stretch.max - stretch.min), 0.0, 1.0) * kSteps;
   };
-  std::vector<char> isCovered(static_cast<size_t>(kSteps));
+  std::vector<char> covered(static_cast<size_t>(kSteps));
   for (const auto& mesh : body) {
     std::vector<double> steps;
     for (const Point& point : std::as_const(*mesh).GetPoints()) {
@@ -92,10 +92,12 @@ double GetCoveredPart(const cadcam::krTCylCoordSpace<double>& space, const krCon
       const auto& [a, b, c] = triangle.vertices;
       const auto [first, last] = std::minmax({steps[a], steps[b], steps[c]});
       if (first < 0) continue;
-      std::fill(isCovered.begin() + std::lround(first), isCovered.begin() + std::lround(last), 1);
+      std::fill(covered.begin() + std::lround(first), covered.begin() + std::lround(last), 1);
     }
   }
-  return static_cast<double>(std::ranges::count(isCovered, 1)) / kSteps;
+  const auto first = std::ranges::find(covered, 1),
+             last = std::find(covered.rbegin(), covered.rend(), 1).base();
+  return last - first >= 0.95 * kSteps && std::count(first, last, 1) >= 0.5 * kSteps;
 }
 
 // Those that matter together, and again without the lightest ones: a face at the floor's end may seem to be
@@ -141,7 +143,7 @@ bool IsProfileOfFloor(const cadcam::krTCylCoordSpace<double>& space, const krCon
   const krRange floor = {0, contour.GetLength()},
                 reach = GetReach(space, contour, blades, {-1e308, highestFoot});
   const krRange shared = {std::max(floor.min, reach.min), std::min(floor.max, reach.max)};
-  return !IsBeside(floor, reach) && GetCoveredPart(space, contour, shared, body) >= 0.95;
+  return !IsBeside(floor, reach) && IsCovered(space, contour, shared, body);
 }
 
 }  // namespace RotConfSpace

@@ -349,6 +349,23 @@ TEST(krImpellerAnalysis, FlangesOnBothSidesAreNoFloor) {
   }
 }
 
+// Tools go straight over them.
+TEST(krImpellerAnalysis, FloorsMayHaveGroovesBetweenTheBlades) {
+  const TestWheel wheel = {.hub = [](double s) { return PlanePoint(50, 40 * s); },
+                           .tips = [](double s) { return PlanePoint(80, 40 * s); }};
+  for (const double depth : {1, 4}) {
+    SCOPED_TRACE(depth);
+    krImpellerAnalysisInput input = GetInput(wheel);
+    const PlanePoint body[] = {{50, 0},  {50, 16},  {50 - depth, 16}, {50 - depth, 24}, {50, 24}, {50, 40},
+                               {20, 40}, {20, -10}, {54, -10},        {54, 0},          {50, 0}};
+    input.hub = {meshtools::test::MakeGrid(11, 180, true, [&](uint32_t i, uint32_t j) {
+      return wheel.GetPoint(body[i], 2 * std::numbers::pi * j / 180);
+    })};
+    const krImpellerAnalysis analysis(kParams, input, {});
+    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+  }
+}
+
 // Beyond the cone between the blades the disc goes on as a cylinder, which stands out of the cone.
 TEST(krImpellerAnalysis, FloorsGoOnBesideTheBlades) {
   const TestWheel wheel = {.hub = [](double s) { return PlanePoint(50 + 3 * s, 60 * s); },
