@@ -271,10 +271,11 @@ void krCutShaper::DoExtendSlices(krImpellerLayer& layer) const {
   krRoughingCutCorrector(tool_.positionCreator).Do(layer.GetRoughAreas());
 }
 
-// Beyond them nothing is missing: what stands there is the part itself.
+// Beyond them nothing is missing: what stands there is the part itself. Arcs go on beside them as far as they
+// are free.
 void krCutShaper::DoEndBesideCollars(krImpellerLayer& layer) const {
   const krLayerTask::Surfaces collars = task_.GetSurfaces({krRotaryConfigurationSpaceGeo::Collars});
-  if (collars.empty() || !task_.cutsChannels) return;
+  if (collars.empty() || !task_.cutsChannels || task_.info.isAdaptive) return;
   krBallOnContourCollisionChecker checker(task_.GetCylCoordSpace(), task_.GetToolRadius());
   // The tool has to stay clear of them while it leans.
   const double clearance = task_.GetParams().GetCutTolerance();

@@ -44,7 +44,7 @@ class Channel {
     const krContourElement element = layer_.FindT(t);
     const krContour::Point center = element.GetPoint() + element.GetUnitNormal() * height_;
     const double from = Interpolate(first_, t), turn = Interpolate(last_, t) - from;
-    const int steps = 1 + static_cast<int>(std::abs(turn * center.x) / (collars_.GetRadius() / 2));
+    const int steps = 1 + static_cast<int>(std::abs(turn * center.x) / (collars_.GetRadius() / 4));
     for (int i = 0; i <= steps; ++i) {
       if (collars_.Check({center.x, center.y}, from + turn * i / steps)) return true;
     }

@@ -15,7 +15,7 @@ using test::GetTs;
 using Ts = std::vector<std::vector<double>>;
 using Point = cadcam::krTPoint3d<double>;
 
-constexpr double kAccuracy = 1e-6;
+constexpr double kAccuracy = 1e-6, kNear = 0.01;  // between the walls the ball is looked at in steps
 
 // A ring round the hub, or a post of 0.2 at one angle, from this height on.
 krBallOnContourCollisionChecker::Mesh MakeCollar(double from, double to, std::optional<double> angle = {}) {
@@ -75,8 +75,8 @@ TEST(EndBesideCollars, AllSlicesOfAChannelEndWhereTheBallTouches) {
       for (const auto& [place, slice] : *area->first) {
         ASSERT_EQ(slice->size(), 1u);
         const krCut& cut = *slice->front();
-        EXPECT_NEAR(cut.front()->GetT(), low, 1e-3);
-        EXPECT_NEAR(cut.back()->GetT(), high, 1e-3);
+        EXPECT_NEAR(cut.front()->GetT(), low, kNear);
+        EXPECT_NEAR(cut.back()->GetT(), high, kNear);
         EXPECT_TRUE(cut.isStartComplete && cut.isEndComplete && !slice->IsIncomplete());
       }
     }
