@@ -20,6 +20,7 @@ class krCutShaper {
   void DoTrimSlices(krImpellerLayer& layer) const;
   void DoFindFilletRadius(krImpellerLayer& layer) const;
   void DoExtendSlices(krImpellerLayer& layer) const;
+  void DoEndBesideCollars(krImpellerLayer& layer) const;
   void DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const;
   void DoCheckHubCutsOnly(krImpellerLayer& layer) const;
 

@@ -208,6 +208,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   tilting_.DoTiltCuts(layer);
   if (task_.cutsChannels) layer.GetBlades().clear();
   shaper_.DoExtendSlices(layer);
+  shaper_.DoEndBesideCollars(layer);
   layer.cutDirection->Do(layer);
   if (Helper::IsNewTilt(job) && !task_.TiltsByLines())
     krUpdateToolDirections(tool_.positionCreator).Do(layer);
