@@ -16,13 +16,12 @@ std::shared_ptr<krToolPosition> krToolPosition::Clone() const {
 }
 
 bool LeansAsBetween(const krToolPosition& position, const krToolPosition& before, const krToolPosition& after,
-                    double share) {
-  constexpr double kSameDirection = 3 * mathdef::kDegToRad;
+                    double share, double farthest) {
   const krToolPosition::Point &from = before.GetToolDir(), &to = after.GetToolDir();
   return std::ranges::any_of(
       std::initializer_list<krToolPosition::Point>{from, to, from + (to - from) * share},
       [&](const krToolPosition::Point& direction) {
-        return cadcam::Distance(position.GetToolDir(), direction) <= kSameDirection;
+        return cadcam::Distance(position.GetToolDir(), direction) <= farthest;
       });
 }
 

@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 
+#include "mathdef/krangles.h"
 #include "mathdef/krtpoint.h"
 #include "misc/krautopointer.h"
 
@@ -151,9 +152,10 @@ class krToolPosition {
   uint32_t followedStop_ = 0;
 };
 
-// Whether the tool leans as it does between two other positions, within 3 degrees. Where it turns sharply
-// there, it is enough that one of them is near.
+inline constexpr double kSameDirection = 3 * mathdef::kDegToRad;
+// Whether the tool leans as it does between two other positions, within so many radians. Where it turns
+// sharply there, it is enough that one of them is near.
 bool LeansAsBetween(const krToolPosition& position, const krToolPosition& before, const krToolPosition& after,
-                    double share);
+                    double share, double farthest = kSameDirection);
 
 }  // namespace RotConfSpace

@@ -48,12 +48,12 @@ struct Way {
     });
   }
   // Ways without length lean like none.
-  bool LeansAs(const Way& other) const {
+  bool LeansAs(const Way& other, double farthest) const {
     return std::ranges::all_of(places, [&](const krToolPosition* place) {
       const auto nearest = other.distance.Calculate(place->GetSphereCenter());
       return nearest.segment != cadcam::kr3dDistCalcPolyLineOpt::kNoSegment &&
              LeansAsBetween(*place, *other.places[nearest.segment], *other.places[nearest.segment + 1],
-                            nearest.t);
+                            nearest.t, farthest);
     });
   }
 
@@ -79,7 +79,8 @@ bool AreAlike(const krCut& cut, const krCut& other, const krBladeLikeness& liken
       std::ranges::equal(places, otherPlaces, [&](const auto* place, const auto* otherPlace) {
         return cadcam::Distance(place->GetSphereCenter(), otherPlace->GetSphereCenter()) <=
                    likeness.tolerance &&
-               (!likeness.comparesDirections || LeansAsBetween(*place, *otherPlace, *otherPlace, 0));
+               (!likeness.comparesDirections ||
+                LeansAsBetween(*place, *otherPlace, *otherPlace, 0, likeness.sameDirection));
       });
   if (areEqual) return true;
   if (!Way(otherPlaces).Passes(places, likeness.tolerance) ||
@@ -87,7 +88,8 @@ bool AreAlike(const krCut& cut, const krCut& other, const krBladeLikeness& liken
     return false;
   if (!likeness.comparesDirections) return true;
   const Way leaning = GetLeaningWay(cut), otherLeaning = GetLeaningWay(other);
-  return leaning.LeansAs(otherLeaning) && otherLeaning.LeansAs(leaning);
+  return leaning.LeansAs(otherLeaning, likeness.sameDirection) &&
+         otherLeaning.LeansAs(leaning, likeness.sameDirection);
 }
 
 bool AreAlike(const krBlade& blade, const krBlade& other, const krBladeLikeness& likeness) {

@@ -18,8 +18,9 @@ using krBladeKind = krKind<krAlikeBlade>;
 struct krBladeLikeness {
   double tolerance = 0;             // between the ways of the ball round both blades
   double startTolerance = 0;        // between the places where they begin
-  bool comparesDirections = false;  // tools have to lean alike, too
-  int sectorCount = 0;              // with these, only blades that whole sectors lie apart are alike
+  bool comparesDirections = false;  // tools have to lean alike, too, within so many radians:
+  double sameDirection = kSameDirection;
+  int sectorCount = 0;  // with these, only blades that whole sectors lie apart are alike
 };
 
 // A copy that was turned about the part.

@@ -104,7 +104,8 @@ void krLayerTool::SetUpRetractor() {
   const bool isFlatInChannels = task_.ball.cornerOffset > 0 && isInChannels_;
   if (isFlatInChannels) {
     AddToolBodyToRetractor();
-    if (clamps.empty() && !geo.checksFullToolAgainstHub) staticPosCreator->sectorCount = geo.sectors.equal;
+    if (!clamps.empty()) TellClampsApart(clamps);
+    if (!geo.checksFullToolAgainstHub) staticPosCreator->sectorCount = geo.sectors.equal;
   }
   AddRimsToRetractor(false);
   AddWaysToRetractor();
@@ -183,6 +184,17 @@ void krLayerTool::AddToolBodyToRetractor() {
   body.checkCuttingPart = body.checkTip = false;
   for (const auto& [kind, mesh, points, clearance] : task_.GetAllSurfaces())
     toolRetractor->AddToBody(MakeObstacle(mesh, body, task_.GetCalcTol(), clearance));
+}
+
+// Clamps change ways that come near them. They also make tools lean a little otherwise in each channel, which
+// moves the rims of flat tips.
+void krLayerTool::TellClampsApart(const krLayerTask::Surfaces& clamps) {
+  constexpr double kSame = 0.25;  // of the tolerance
+  const double radius = task_.GetToolRadius();
+  for (const auto& [kind, mesh, points, clearance] : clamps)
+    toolRetractor->AddAroundClamp(
+        MakeObstacle(mesh, MakeLoweredToolBlock(), task_.GetCalcTol(), clearance + radius));
+  staticPosCreator->sameDirection = kSame * task_.GetCalcTol() / radius;
 }
 
 void krLayerTool::SetUpBladeApproach() {

@@ -43,6 +43,7 @@ class krLayerTool {
   void AddRimsToRetractor(bool isForBalls);
   void AddWaysToRetractor();
   void AddToolBodyToRetractor();
+  void TellClampsApart(const krLayerTask::Surfaces& clamps);
   void SetUpBladeApproach();
   void SetUpBarrelPositionCreator();
   krToolObstacle MakeObstacle(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,

@@ -9,11 +9,13 @@ using Way = krCutConverter::Way;
 std::vector<krBladeKind> FindAlikeForTips(const krBlades& blades, const krImpellerLayer& layer,
                                           double tolerance) {
   constexpr double kSame = 0.05;  // as a part of the tolerance
+  const krStaticPosCreator& creator = *layer.GetPointCreator();
   return FindAlikeBlades(blades, *layer.positionCreator,
                          {.tolerance = kSame * tolerance,
                           .startTolerance = kSame * tolerance,
                           .comparesDirections = true,
-                          .sectorCount = layer.GetPointCreator()->sectorCount});
+                          .sameDirection = creator.sameDirection,
+                          .sectorCount = creator.sectorCount});
 }
 
 std::vector<krToolStop> TurnStops(const std::vector<krToolStop>& stops, const krToolPositionCreator& creator,

@@ -61,6 +61,11 @@ bool krImpellerToolRetractor::IsBodyFree(const cc::krStaticPos& position) const 
 // Hubs needn't be alike in all channels, and what the tool leaps over may be one.
 bool krImpellerToolRetractor::PassesAlike(const cc::krDynamicPos& way, const cc::krDynamicPos& there,
                                           bool isLeap) const {
+  const bool isNearClamp = std::ranges::any_of(aroundClamps_, [&](const krToolObstacle& clamp) {
+    return cc::CheckMove(*clamp.mesh, clamp.tool->GetPrimitives(), way) ||
+           cc::CheckMove(*clamp.mesh, clamp.tool->GetPrimitives(), there);
+  });
+  if (isNearClamp) return false;
   const bool keepsOffHub = std::ranges::any_of(surfaces_, &Surface::isHub);
   return (keepsOffHub ? HasSameHub(way, there) : !isLeap) && IsBodyFree(way.GetEnd());
 }

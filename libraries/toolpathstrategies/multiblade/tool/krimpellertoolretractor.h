@@ -41,6 +41,9 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   // For tools that go aside: what they have to keep off above their tips.
   void AddToBody(const krToolObstacle& obstacle) { bodies_.push_back(obstacle); }
   bool IsBodyFree(const cc::krStaticPos& position) const;
+  // With a tool that is larger than the job's: where it meets a clamp, tools don't pass alike in any two
+  // sectors. Even round clamps, whose triangles lie otherwise in each, make them lean otherwise.
+  void AddAroundClamp(const krToolObstacle& obstacle) { aroundClamps_.push_back(obstacle); }
   // For balls, which are only lifted over what stands out of the hub: that, and some room beside it.
   void AddRimOfBall(const krToolObstacle& obstacle) { besideBalls_.push_back(obstacle); }
 
@@ -86,7 +89,7 @@ class krImpellerToolRetractor : public krStaticPosRetractor {
   Dropper GetDropper(double level);
 
   std::vector<Surface> surfaces_;
-  std::vector<krToolObstacle> bodies_, besideWays_, belowLeaps_, besideBalls_;
+  std::vector<krToolObstacle> bodies_, besideWays_, belowLeaps_, aroundClamps_, besideBalls_;
   misc::krAutoPointer<const krBallOnContourCollisionChecker> walls_;  // may be missing
   double toolCenterToTipDist_ = 0;
   std::mutex mutex_;                    // of what follows

@@ -64,6 +64,7 @@ struct krStaticPosCreator {
   std::optional<krToolPositionCreator::AxisLimit> axisLimit;
   misc::krAutoPointer<krBladeApproach> bladeApproach;  // of tools with a flat tip
   int sectorCount = 1;  // see krSectors: in so many, such a tip stands alike on cuts that are alike
+  double sameDirection = kSameDirection;  // within which tools lean alike there, in radians
 
   cc::krStaticPos CreateStaticPos(double level, const krToolPosition& position) const;
 };

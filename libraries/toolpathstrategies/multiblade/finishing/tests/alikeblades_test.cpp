@@ -36,14 +36,19 @@ TEST(FindAlikeBlades, ComparesHowCutsLeanWhereTheyHaveOtherPositions) {
     double lean;
     bool comparesDirections;
     size_t kinds;
-  } cases[] = {{4, 1, true, 1}, {2, 1, true, 1}, {2, 1.2, true, 2}, {4, 1.2, true, 2}, {4, 1.2, false, 1}};
+    double sameDirection = kSameDirection;
+  } cases[] = {{4, 1, true, 1},          {2, 1, true, 1},          {2, 1.2, true, 2},
+               {4, 1.2, true, 2},        {4, 1.2, false, 1},       {2, 1.02, true, 1},
+               {2, 1.02, true, 2, 0.01}, {4, 1.02, true, 2, 0.01}, {2, 1, true, 1, 0.01}};
   for (const auto& c : cases) {
     krBlades blades;
     blades.push_back(makeBlade(0, 2, 1));
     blades.push_back(makeBlade(2, c.step, c.lean));
-    const auto kinds = FindAlikeBlades(
-        blades, *channel.creator,
-        {.tolerance = 0.01, .startTolerance = 0.01, .comparesDirections = c.comparesDirections});
+    const auto kinds = FindAlikeBlades(blades, *channel.creator,
+                                       {.tolerance = 0.01,
+                                        .startTolerance = 0.01,
+                                        .comparesDirections = c.comparesDirections,
+                                        .sameDirection = c.sameDirection});
     EXPECT_EQ(kinds.size(), c.kinds) << c.step << " " << c.lean;
     EXPECT_NEAR(kinds.back().back().turn, c.kinds == 1 ? 2 : 0, 1e-6);
   }

@@ -836,6 +836,28 @@ TEST_F(ImpellerJob, RoughingHasNoCutsForTheEndsOfWrappedBladesOnly) {
   EXPECT_LT(countCuts(Pattern::IpRoughing), 0.8 * countCuts(Pattern::IpHubFinishing));
 }
 
+// Following a flat tip takes most of the time: one channel serves the others, whatever clamps the wheel.
+TEST_F(ImpellerJob, FlatTipsFindChannelsAlikeBesideClampsToo) {
+  impeller.GetPatternParams().SetPattern(Pattern::IpRoughing);
+  impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
+  impeller.GetMachLayerDefParams().SetNoLayers(1);
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  const auto units = measures::krUnitsFactory::Metric;
+  const auto mill = cadcam::krEndMill({units, 2 * kBallRadius, 20, 60, cadcam::krHolderDefinition(units),
+                                       cadcam::krArborDefinition(units)})
+                        .Clone();
+  const auto nut = misc::MakeAutoPointer<cadcam::krTMesh<double>>(units);
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  triangles.AddTriangle({0, 0, 61}, {15, 0, 61}, {0, 0, 75});
+  nut->Assign(triangles);
+  geoSet.ImpellerGeos.CheckSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(meshtools::krMeshes{nut});
+  for (const bool isClamped : {false, true}) {
+    impeller.GetOffsetAndClearanceParams().SetGougeCheckFlg(isClamped);
+    const auto layers = Create(mill)->GetRcs();
+    EXPECT_EQ(layers.front()->GetPointCreator()->sectorCount, wheel.bladeCount) << isClamped;
+  }
+}
+
 // Whether the host names them or not. Else the tool would be lifted out of them to far above their feet.
 TEST_F(ImpellerJob, FlatTipsGoAlongWideFilletsOfBlades) {
   const Wheel wide{.bladeCount = 2, .from = 40, .to = 80, .fillet = 4.5};  // they stay below the tips

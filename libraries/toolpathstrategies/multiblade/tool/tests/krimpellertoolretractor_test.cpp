@@ -162,4 +162,33 @@ TEST(krImpellerToolRetractor, HoldersKeepToolsFromGoingOffWalls) {
   }
 }
 
+// Upright tools at both sides of a wheel, with a clamp beside each.
+TEST(krImpellerToolRetractor, ToolsPassAlikeUnlessAClampIsNear) {
+  constexpr double kRadius = 3, kNear = 2;
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = true;
+  cc::krToolManager manager(0.001);
+  manager.SetTool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+                      kMetric, 2 * kRadius, 30, 40, cadcam::krHolderDefinition(kMetric),
+                      cadcam::krArborDefinition(kMetric)}),
+                  parts, kMetric, false);
+  const struct {
+    double there, here;  // the gaps between the tool and its clamps
+    bool passesAlike;
+  } cases[] = {{3, 3, true}, {1, 3, false}, {3, 1, false}, {1, 1, false}};
+  for (const auto& c : cases) {
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    for (const double x : {50 + kRadius + c.there, -50 - kRadius - c.here})
+      triangles.AddTriangle({x, -9, 0}, {x, 9, 0}, {x, 0, 20});
+    const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+    mesh->Assign(triangles);
+    krImpellerToolRetractor retractor;
+    retractor.AddAroundClamp({misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector{mesh}),
+                              manager.GetCollTool(cc::krCollOpToolParams::FromOffset(kNear))});
+    const cc::krStaticPos there({50, 0, 0}, {0, 0, 1}, {1, 0, 0}), here({-50, 0, 0}, {0, 0, 1}, {1, 0, 0});
+    EXPECT_EQ(retractor.PassesAlike({here, here}, {there, there}, false), c.passesAlike)
+        << c.there << " " << c.here;
+  }
+}
+
 }  // namespace
