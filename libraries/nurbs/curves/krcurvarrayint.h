@@ -22,11 +22,13 @@ class KR_EXPORT krCurvArrayInt {
                      const std::vector<double>& knots, const krCurveInt::Geometry& geometry = {});
 
   // Joins curves whose ends touch, at most the tolerance apart, to chains that run on until they close or
-  // nothing touches them any more; curves are turned round where needed. Where several ends touch, curves
-  // that follow each other in the list belong together, then the nearest ends, and of those at one place that
-  // of the first curve; up to 0.002 count as rounding. Rings end where they begin, also where a gap was left.
-  // Chains stand in the order of their first curves. Curves of different spaces that touch raise 2094; after
-  // a failure the list is as before.
+  // nothing touches them any more; curves are turned round where needed. Curves that follow each other in the
+  // list, each going on where the one before ends, are closed as soon as they are back at the first of them:
+  // lines that end there stay apart, also those that were drawn before or behind them. Else, where several
+  // ends touch, curves that follow each other belong together, then the nearest ends, and of those at one
+  // place that of the first curve. Up to 0.002 count as rounding, but no more than a thousandth of the size
+  // of all curves. Rings end where they begin, also where a gap was left. Chains stand in the order of their
+  // first curves. Curves of different spaces that touch raise 2094; after a failure the list is as before.
   void ConcatenateCurves(double tolerance);
 
  private:

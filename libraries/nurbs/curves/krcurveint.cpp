@@ -184,6 +184,7 @@ krCurveInt krCurveInt::Join(const std::vector<krCurveInt>& curves, bool isRing) 
   krCurveInt result = curves.front();
   if (curves.size() == 1 && !isRing) return result;
   std::vector<kit::Curve> pieces;
+  pieces.reserve(curves.size());
   for (const krCurveInt& curve : curves) {
     if (curve.space_ != result.space_) throw krKRShapeDepotException(2094);
     pieces.push_back(curve.GetChecked());

@@ -9,10 +9,8 @@
 // their borders are dropped from space, unless an IGES file has parameter curves that close.
 #include "nurbs/opencascade/convertshape.h"
 
-#include <BRepGProp.hxx>
 #include <BRepTools_WireExplorer.hxx>
 #include <BRep_Tool.hxx>
-#include <GProp_GProps.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
 #include <Geom2dConvert.hxx>
 #include <Geom2d_BSplineCurve.hxx>
@@ -277,16 +275,6 @@ void AddCurves(const TopoDS_Wire& wire, CadModel& model) {
   finish();
 }
 
-bool HasArea(const TopoDS_Face& face) {
-  try {
-    GProp_GProps properties;
-    BRepGProp::SurfaceProperties(face, properties);
-    return std::abs(properties.Mass()) > kModelTolerance * kModelTolerance;
-  } catch (const Standard_Failure&) {
-    return true;
-  }
-}
-
 }  // namespace
 
 void ConvertShape(const TopoDS_Shape& shape, CadModel& model) {
@@ -305,9 +293,9 @@ void ConvertShape(const TopoDS_Shape& shape, CadModel& model) {
       const FaceRange range(face);
       if (range.IsPartOfModel()) result.face = ConvertFace(face, range);
     } catch (const Standard_Failure&) {
-      result.hasFailed = HasArea(face);
+      result.hasFailed = true;
     } catch (const misc::krException&) {
-      result.hasFailed = HasArea(face);
+      result.hasFailed = true;
     }
   });
   for (Conversion& result : converted) {

@@ -6,7 +6,7 @@
 #include <BndLib_Add3dCurve.hxx>
 #include <Bnd_Box.hxx>
 #include <ElCLib.hxx>
-#include <Geom2d_Curve.hxx>
+#include <Geom2d_BSplineCurve.hxx>
 #include <GeomAdaptor_Curve.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <Geom_Circle.hxx>
@@ -46,11 +46,10 @@
 #include "misc/krexception.h"
 #include "nurbs/kit/kitsurfaceprojector.h"
 #include "nurbs/opencascade/convertsurface.h"
+#include "nurbs/opencascade/startspline.h"
 
 namespace kit::exchange {
 namespace {
-
-constexpr double kHair = 1e-3;  // mm: what is no farther apart is the same
 
 // Where the ends of an arc are the same it is a whole circle, in IGES files. Rings whose borders reach a hair
 // beyond their seam are written with ends that aren't quite.
@@ -472,6 +471,7 @@ TopoDS_Shape ShapeRepairer::ProcessShape(const TopoDS_Shape& shape, Standard_Rea
                                          Standard_CString sequence, Handle(Standard_Transient) & info,
                                          const Message_ProgressRange& progress,
                                          Standard_Boolean isNonManifold) const {
+  StartSplinesAtEdges(shape);
   const auto repair = [&](const TopoDS_Shape& part, Handle(Standard_Transient) & changes) {
     if (HasLongBorder(part)) return RepairLongBorder(part, precision, maxTolerance, resources, changes);
     return XSAlgo_AlgoContainer::ProcessShape(part, precision, maxTolerance, resources, sequence, changes,
@@ -510,6 +510,22 @@ TopoDS_Shape ShapeRepairer::ProcessShape(const TopoDS_Shape& shape, Standard_Rea
   const TopoDS_Shape result = changes->Apply(TurnFacesAlike(shape));
   info = Record(shape, resources, changes, result);
   return result;
+}
+
+// For each edge that has a parameter curve in the file, as soon as it is read. Curves that end where the edge
+// goes on are dropped: the modeller would take those that are a little too short, and can't cut closed ones
+// across their start.
+Standard_Boolean ShapeRepairer::CheckPCurve(const TopoDS_Edge& edge, const TopoDS_Face& face,
+                                            Standard_Real precision, Standard_Boolean isSeam) const {
+  StartSplinesAtEdges(edge);
+  double first, last;
+  const auto spline =
+      Handle(Geom2d_BSplineCurve)::DownCast(BRep_Tool::CurveOnSurface(edge, face, first, last));
+  if (!isSeam && !spline.IsNull() && last > spline->LastParameter() + Precision::PConfusion()) {
+    BRep_Builder().UpdateEdge(edge, Handle(Geom2d_Curve)(), face, BRep_Tool::Tolerance(edge));
+    return false;
+  }
+  return XSAlgo_AlgoContainer::CheckPCurve(edge, face, precision, isSeam);
 }
 
 }  // namespace kit::exchange

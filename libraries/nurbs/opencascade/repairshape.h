@@ -14,12 +14,15 @@ namespace kit::exchange {
 // Surfaces that IGES files hold one by one keep parameter curves that close; only those without them and
 // without a seam are repaired, whatever their kind.
 // Surfaces that meet themselves at two tips are cut there.
+// Edges along closed splines may begin anywhere on them.
 class ShapeRepairer : public XSAlgo_AlgoContainer {
  public:
   TopoDS_Shape ProcessShape(const TopoDS_Shape& shape, Standard_Real precision, Standard_Real maxTolerance,
                             Standard_CString resources, Standard_CString sequence,
                             Handle(Standard_Transient) & info, const Message_ProgressRange& progress,
                             Standard_Boolean isNonManifold) const override;
+  Standard_Boolean CheckPCurve(const TopoDS_Edge& edge, const TopoDS_Face& face, Standard_Real precision,
+                               Standard_Boolean isSeam) const override;
 };
 
 }  // namespace kit::exchange

@@ -324,16 +324,30 @@ class BodySlicer {
                                      distance);
   }
 
-  // Far enough beyond both ends for rings to fill the way there. Without a slice, one length of the part.
+  // Far enough beyond both ends for rings to fill the way there. Above the whole part rings begin at the ends
+  // of the band, which lie nearer if that clears the stock as well. Cuts along walls have nothing to do
+  // there.
   SlicerResult::Band GetBand(const Loops& loops) const {
     const auto& [partStart, partEnd] = config_.partAxialRange;
     const double length = partEnd - partStart;
-    if (loops.empty()) return {partStart - length, partEnd + length};
+    const SlicerResult::Band besidePart{partStart - length, partEnd + length};
+    if (loops.empty() && config_.allOffsets && ClearsStock(besidePart)) return besidePart;
     const double reach = 5 * length + 2 * (config_.wallStockToLeave + config_.toolRadius);
     const auto [low, high] = GetLoopsYRange(loops);
     return {
         std::min({config_.stockAxialRange.first - reach, partStart - reach, low - 2 * config_.cutTolerance}),
         std::max({config_.stockAxialRange.second + reach, partEnd + reach, high + 2 * config_.cutTolerance})};
+  }
+
+  // Whether rings up to the ends of the band leave nothing beside it, but for what lies behind axial limits.
+  bool ClearsStock(const SlicerResult::Band& band) const {
+    const double flat = GetFlatRadius(*config_.tool);
+    double low = config_.stockAxialRange.first + flat, high = config_.stockAxialRange.second - flat;
+    if (config_.axialLimitEnabled) {
+      low = std::max(low, config_.axialLimitStart);
+      high = std::min(high, config_.axialLimitEnd);
+    }
+    return band.low <= low && high <= band.high;
   }
 
   const krRotaryConfig& config_;

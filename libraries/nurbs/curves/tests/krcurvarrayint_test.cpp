@@ -43,12 +43,13 @@ krCurveInt DrawRound(const krTPoint3d<double>& middle, double radius, double fro
 }
 
 // A square with rounds, turned by an angle: a round and a line in turn.
-DrawnOutline DrawRoundedSquare(double side, double radius, double angle) {
+DrawnOutline DrawRoundedSquare(double side, double radius, double angle,
+                               const krTPoint3d<double>& middle = {}) {
   DrawnOutline square;
   const double toRound = (side / 2 - radius) * std::numbers::sqrt2;
   for (int i = 0; i < 4; ++i, angle += 90) {
-    const krTPoint3d<double> round = toRound * GetDirection(angle + 45),
-                             next = toRound * GetDirection(angle + 135),
+    const krTPoint3d<double> round = middle + toRound * GetDirection(angle + 45),
+                             next = middle + toRound * GetDirection(angle + 135),
                              out = radius * GetDirection(angle + 90);
     square.curves.push_back(DrawRound(round, radius, angle, angle + 90));
     square.curves.push_back(DrawLine(round + out, next + out));
@@ -153,20 +154,72 @@ TEST(DrawnOutlines, ThoseThatShareCornersOrLieSideBySideStayApart) {
   }
 }
 
-TEST(DrawnOutlines, PathsStayWhole) {
-  const DrawnOutline square = DrawRoundedSquare(20, 3, 17);
-  const krTPoint3d<double> start = kit::GetStart(*square.curves.front().GetCurve());
-  DrawnOutline six{{DrawLine(2 * start, start)}, false};
-  six.curves.insert(six.curves.end(), square.curves.begin(), square.curves.end());
-  ExpectOutlines({six}, six.curves, "that end at themselves");
-  for (double angle = 3; angle < 90; angle += 7) {
-    const krTPoint3d<double> a = 15.5 * GetDirection(angle);
-    const DrawnOutline path{{DrawLine(1.2 * a, a), DrawRound({}, 15.5, angle, angle + 180),
-                             DrawRound({}, 15.5, angle + 180, angle + 360)},
-                            false};
-    ExpectOutlines({path}, path.curves, "that lead into a circle at " + std::to_string(angle));
-  }
+// Other lines that end where an outline begins were drawn before or behind it.
+TEST(DrawnOutlines, ThoseBesideALineStayClosed) {
+  const auto draw = [](const std::vector<std::pair<double, double>>& corners) {
+    DrawnOutline path{{}, corners.front() == corners.back()};
+    for (size_t i = 1; i < corners.size(); ++i) {
+      path.curves.emplace_back(kit::MakeLine({corners[i - 1].first, corners[i - 1].second, 0},
+                                             {corners[i].first, corners[i].second, 0}),
+                               krCurveSpace::euclidean3d);
+    }
+    return path;
+  };
+  const DrawnOutline circle{{DrawRound({}, 5, 0, 360)}},
+      head = draw({{10, 0}, {8, 1}, {8, -1}, {10, 0}}),
+      eight = draw({{0, 0}, {4, 4}, {4, 0}, {0, 4}, {2, 2}, {0, 0}});
+  const DrawnOutline groove = draw({{0, 0}, {0.3, 0}, {0.3, 0.002}, {0, 0.002}, {0, 0}}),
+                     sheet = draw({{-1, -1}, {2, -1}, {2, 2}, {-1, 2}, {-1, -1}});
+  DrawnOutline turned = head;
+  turned.curves.front().Reverse();
+  const std::pair<std::string, std::vector<DrawnOutline>> cases[] = {
+      {"a centre line", {draw({{-8, 0}, {5, 0}}), circle}},
+      {"a centre line behind", {circle, draw({{-8, 0}, {5, 0}})}},
+      {"a stem", {draw({{0, 0}, {10, 0}}), head}},
+      {"a stem, and the first line was drawn the other way", {draw({{0, 0}, {4, 0}, {8, 1}}), turned}},
+      {"a path behind", {head, draw({{10, 0}, {12, 3}, {20, 0}})}},
+      {"a way into an outline that touches itself", {draw({{-5, 0}, {0, 0}}), eight}},
+      {"a line there and back", {draw({{10, 0}, {20, 0}, {10, 0}}), head}},
+      {"a hair", {draw({{0, 0}, {5e-7, 0}, {9, 0}, {9, 9}, {0, 0}})}},
+      {"nothing, in metres", {groove}},
+      {"nothing, on a sheet in metres", {sheet, groove}},
+  };
+  for (const auto& [name, outlines] : cases) ExpectOutlines(outlines, ListInOrder(outlines), name);
+}
 
+TEST(DrawnOutlines, WaysIntoAContourAndOutOfItStayApart) {
+  for (double angle = 3; angle < 90; angle += 7) {
+    const DrawnOutline square = DrawRoundedSquare(20, 3, angle),
+                       circle{{DrawRound({}, 15.5, angle, angle + 180),
+                               DrawRound({}, 15.5, angle + 180, angle + 360)}};
+    for (const DrawnOutline& contour : {square, circle}) {
+      const krTPoint3d<double> start = kit::GetStart(*contour.curves.front().GetCurve());
+      const DrawnOutline in{{DrawLine(1.2 * start, start)}, false};
+      const DrawnOutline both{{in.curves.front(), DrawLine(start, {2 * start.x, 0, 0})}, false};
+      std::vector<krCurveInt> drawn = ListInOrder({in, contour});
+      ExpectOutlines({in, contour}, drawn, "in at " + std::to_string(angle));
+      drawn.push_back(both.curves.back());
+      ExpectOutlines({both, contour}, drawn, "in and out at " + std::to_string(angle));
+    }
+  }
+}
+
+// Each begins a round where its neighbour does. They are like plates of half an inch with 3 decimals.
+TEST(DrawnOutlines, SmallOnesInARowStayApart) {
+  constexpr double kSide = 0.05;
+  for (const double radius : {0.005, 0.02}) {
+    for (double angle = 3; angle < 90; angle += 3) {
+      std::vector<DrawnOutline> row;
+      for (int i = 0; i < 3; ++i) {
+        const krTPoint3d<double> up = (i % 2) * (kSide - 2 * radius) * GetDirection(angle + 90);
+        row.push_back(DrawRoundedSquare(kSide, radius, angle, i * kSide * GetDirection(angle) + up));
+      }
+      ExpectOutlines(row, ListInOrder(row), std::to_string(radius) + " at " + std::to_string(angle));
+    }
+  }
+}
+
+TEST(DrawnOutlines, PathsStayWhole) {
   const krTPoint3d<double> corners[] = {{-9, 3, 0}, {-4, 3, 0}, {-4, 0, 0}, {4, 0, 0}, {4, 3, 0}, {9, 3, 0}};
   DrawnOutline groove{{}, false};
   for (int i = 0; i < 5; ++i) groove.curves.push_back(DrawLine(corners[i], corners[i + 1]));

@@ -197,4 +197,26 @@ TEST(ConvertShape, ConstructionGeometryIsNoFace) {
   EXPECT_EQ(model.failedFaces, 0);
 }
 
+// Its border goes on where its curve has ended. Without parameter curves the modeller finds no area.
+TEST(ConvertShape, FacesThatCannotBeConvertedAreCounted) {
+  const Handle(Geom_BSplineCurve) ring = MakeWavyRing();
+  ring->Segment(0, 12);  // then it isn't periodic
+  const Handle(Geom_Surface) surface =
+      GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(
+          new Geom_SurfaceOfLinearExtrusion(ring, gp_Dir(0, 0, 1)), 0, kHeight, false));
+  BRep_Builder builder;
+  const TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(ring);
+  builder.Range(edge, 6, 18);
+  TopoDS_Wire wire;
+  builder.MakeWire(wire);
+  builder.Add(wire, edge);
+  TopoDS_Face face;
+  builder.MakeFace(face, surface, 1e-7);
+  builder.Add(face, wire);
+  exchange::CadModel model;
+  exchange::ConvertShape(face, model);
+  EXPECT_EQ(model.faces.size(), 0);
+  EXPECT_EQ(model.failedFaces, 1);
+}
+
 }  // namespace

@@ -41,13 +41,25 @@ class StepFace {
   std::string AddBall(double radius) {
     return Add("SPHERICAL_SURFACE(''," + Join({AddPlace({}, {0, 0, 1}, {1, 0, 0}), Write(radius)}) + ")");
   }
-  // All its weights are 1.
-  std::string AddSpline(const kit::Curve& curve) {
+  // All its weights are 1. Where the file calls a closed one so, edges may run on past its start.
+  std::string AddSpline(const kit::Curve& curve, bool isCalledClosed = false) {
     std::vector<std::string> points;
     for (const cadcam::krControlPoint& p : curve.points) points.push_back(AddPoint(kit::ToPoint(p)));
-    const auto [counts, knots] = WriteKnots(curve.knots);
-    return Add("B_SPLINE_CURVE_WITH_KNOTS(''," + std::to_string(curve.degree) + ",(" + Join(points) +
-               "),.UNSPECIFIED.,.F.,.F.," + Join({counts, knots}) + ",.UNSPECIFIED.)");
+    return AddSpline(curve, points, isCalledClosed);
+  }
+  // The same curve in space and in the parameter plane of the surface.
+  std::string AddSplineOnSurface(const std::string& spline, const std::string& surface,
+                                 const kit::Curve& inPlane) {
+    std::vector<std::string> points;
+    for (const cadcam::krControlPoint& p : inPlane.points)
+      points.push_back(Add("CARTESIAN_POINT('',(" + Join({Write(p.x), Write(p.y)}) + "))"));
+    const std::string plane =
+                          Add("(GEOMETRIC_REPRESENTATION_CONTEXT(2)PARAMETRIC_REPRESENTATION_CONTEXT()"
+                              "REPRESENTATION_CONTEXT('',''))"),
+                      way = Add("DEFINITIONAL_REPRESENTATION('',(" + AddSpline(inPlane, points, true) + ")," +
+                                plane + ")");
+    return Add("SURFACE_CURVE(''," + spline + ",(" + Add("PCURVE(''," + Join({surface, way}) + ")") +
+               "),.PCURVE_S1.)");
   }
   // Its weights are 1, too.
   std::string AddSplineSurface(const kit::Surface& surface) {
@@ -130,6 +142,13 @@ class StepFace {
   }
 
  private:
+  std::string AddSpline(const kit::Curve& curve, const std::vector<std::string>& points,
+                        bool isCalledClosed) {
+    const auto [counts, knots] = WriteKnots(curve.knots);
+    return Add("B_SPLINE_CURVE_WITH_KNOTS(''," + std::to_string(curve.degree) + ",(" + Join(points) +
+               "),.UNSPECIFIED.," + (isCalledClosed ? ".T." : ".F.") + ",.F.," + Join({counts, knots}) +
+               ",.UNSPECIFIED.)");
+  }
   struct Part {
     std::string product, shape, context;
   };

@@ -62,8 +62,14 @@ class krBallOnContourCollisionChecker {
     double width;  // between ball and mesh, negative where they collide
     uint64_t triangle;
   };
+  struct Circle;
+  template <class Limit, class Look>
+  void VisitNearest(const Point& center, double widening, uint64_t onlyTriangle, const Limit& limit,
+                    const Look& look) const;
   // Gaps wider than the limit may be told as this limit.
   Gap FindGap(const Point& center, double widening, uint64_t onlyTriangle, double limit) const;
+  double GetFreeTurn(const Ball& ball, const Circle& circle, uint64_t onlyTriangle) const;
+  double GetCollidingTurn(const Circle& circle, const Gap& gap) const;
   Contact Turn(const Ball& ball, double angle, bool towardsLargerAngles, bool isFree, uint64_t onlyTriangle,
                double farthest = 1e308) const;
   Point GetCenter(const Ball& ball, double angle) const {

@@ -110,13 +110,18 @@ void krSliceExtender::Extend(krSlice& slice, const End& end, const Lengths& leng
     const krContourElement element = contour_->FindT(t);
     return element.GetPoint() + element.GetUnitNormal() * height;
   };
+  // Farther than a ball's radius off it would have to jump.
   const auto getContact = [&](double way) {
     const double t = last.GetT() + (isRising ? way : -way);
     const auto center = getCenter(t);
     const krBallOnContourCollisionChecker::Ball ball{center.x, center.y};
-    auto contact = blades_->MoveOutOfCollision(ball, angles.Evaluate(t) + turned, turnsToLargerAngles);
-    if (checkSurfaces_)
-      contact.angle = checkSurfaces_->MoveOutOfCollision(ball, contact.angle, turnsToLargerAngles).angle;
+    const auto moveOut = [&](const krBallOnContourCollisionChecker& checker, double angle) {
+      return checker.MoveOutOfCollision(ball, angle, turnsToLargerAngles,
+                                        krBallOnContourCollisionChecker::NoTriangle,
+                                        blades_->GetRadius() / ball.r);
+    };
+    auto contact = moveOut(*blades_, angles.Evaluate(t) + turned);
+    if (checkSurfaces_) contact.angle = moveOut(*checkSurfaces_, contact.angle).angle;
     return contact;
   };
   // False where the ball would have to jump.

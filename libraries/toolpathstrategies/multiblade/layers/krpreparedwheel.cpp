@@ -134,8 +134,7 @@ krImpellerAnalysis krPreparedWheel::Analyse(const Executant& progress) const {
   const bool hasFlatTip = task_.ball.cornerOffset > 0, hasFillets = !geo->fillets.empty();
   krImpellerAnalysisOptions options;
   options.splitBlades = Helper::IsSwarfTilt(task_.params) || Helper::IsHelical(task_.params) ||
-                        Helper::IsBlendFinish(task_.params);
-  options.findEdges = Helper::IsAdaptive(task_.params);
+                        Helper::IsBlendFinish(task_.params) || Helper::IsAdaptive(task_.params);
   options.findEdgeCurves = Helper::IsTrimmedAtEdges(task_.params) ||
                            task_.visualizer->IsShown(krMultibladeDebugVisualizer::ProcessedGeometry);
   // Along blades, the ball that stands for a flat tip goes through their fillets, too. At the foot of a bare

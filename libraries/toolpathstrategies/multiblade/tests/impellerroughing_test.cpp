@@ -95,8 +95,9 @@ std::vector<std::pair<Point, Point>> GetBallWays(const cadcam::krToolPath& path,
 
 // Places between the heights above the hub where the ball fits, but that no way passes as close as its
 // radius.
-int CountMissedPlaces(const std::vector<std::pair<Point, Point>>& ways, const Distance& distance, double low,
-                      double high) {
+template <class GetDistance>
+int CountMissedPlaces(const std::vector<std::pair<Point, Point>>& ways, const GetDistance& distance,
+                      double low, double high) {
   int missed = 0;
   for (double degrees = 4; degrees <= 84; degrees += 16) {
     const auto hub = Wheel::GetHub(degrees), before = Wheel::GetHub(degrees - 0.01);
@@ -1270,6 +1271,51 @@ TEST(ImpellerRoughing, ArcsRoundAConeEndAndCanBeStopped) {
     stopping.stopAt = static_cast<int>(share * whole.questions);
     job.SetUpdateHandler(stopping);
     EXPECT_THROW(job.CalcToolPath(report), misc::krException) << share;
+  }
+}
+
+// Blades may run out into the hub at one end or at both.
+TEST(ImpellerRoughing, ArcsClearWheelsWhoseBladesHaveNoEdges) {
+  constexpr int kBlades = 5;
+  constexpr uint32_t kRows = 15, kSteps = 61;
+  const std::pair<const char*, double (*)(double)> cases[] = {
+      {"round from hub to hub", [](double s) { return 2 * std::sqrt(s * (1 - s)); }},
+      {"triangles", [](double s) { return 1 - std::abs(2 * s - 1); }},
+      {"fins", [](double s) { return 1 - s; }},
+  };
+  for (const auto& [name, getHeight] : cases) {
+    SCOPED_TRACE(name);
+    RoughingJob job;
+    job.ClearOneLayer(krImpellerPatternParams::RoughingType::RtAdaptive);
+    krMeshArray blades;
+    std::map<int, const Mesh*> wheel{{-1, job.hub.Get()}};
+    meshtools::krMeshes made;
+    for (int blade = 0; blade < kBlades; ++blade) {
+      // Up one flank and down the other; the last row closes the rim between them.
+      made.push_back(meshtools::test::MakeGrid(kRows + 2, 2 * kSteps, true, [&](uint32_t row, uint32_t i) {
+        constexpr double kFoot = -0.05, kHalf = 1.2;
+        const double along = std::min(i, 2 * kSteps - 1 - i) / (kSteps - 1.0), degrees = 1.8 + 83.7 * along;
+        const double height = kFoot + (getHeight(along) - kFoot) * std::min(1.0, row / double{kRows});
+        const auto p = Wheel::GetHub(degrees) + (Wheel::GetTip(degrees) - Wheel::GetHub(degrees)) * height;
+        const double side = row > kRows ? 0 : i < kSteps ? kHalf : -kHalf;
+        const double angle = 2 * std::numbers::pi * blade / kBlades + 0.3 * along + side / p.x;
+        return Point(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
+      }));
+      blades.AddMesh(*made.back());
+      wheel[blade] = made.back().Get();
+    }
+    krImpellerGeos geometry = job.GetImpellerGeos();
+    geometry.SetBladeSurfaces(blades);
+    job.SetImpellerGeos(geometry);
+    krShapeDepot::krCollisionsReport report;
+    const auto ways = GetBallWays(job.CalcToolPath(report));
+    const distTool::krDistToolMeshPoint toWheel(wheel);
+    const auto getDistance = [&](const Point& p) { return toWheel.GetDistance(p); };
+    EXPECT_EQ(CountMissedPlaces(ways, getDistance, kBallRadius, kBallRadius), 0);
+    double nearest = kBallRadius;
+    for (const auto& [from, to] : ways)
+      nearest = std::min({nearest, getDistance(to), getDistance((from + to) / 2)});
+    EXPECT_GT(nearest, kBallRadius - job.GetMachParam().GetCutTolerance());
   }
 }
 

@@ -36,8 +36,11 @@ void krRetractToLayer::Lift(double level, krToolPosition& position) {
 
 bool krRetractToLayer::TurnAside(krToolPosition& position, double farthest, bool towardsLargerAngles) const {
   const double angle = space_.GetAngle(position.GetSphereCenter());
-  const krBallOnContourCollisionChecker::Ball ball{position.GetR(), position.GetH()};
-  const double free = blades_->MoveOutOfCollision(ball, angle, towardsLargerAngles).angle;
+  using Checker = krBallOnContourCollisionChecker;
+  const Checker::Ball ball{position.GetR(), position.GetH()};
+  const Checker::Contact contact =
+      blades_->MoveOutOfCollision(ball, angle, towardsLargerAngles, Checker::NoTriangle, farthest / ball.r);
+  const double free = contact.angle;
   if (!(position.GetR() * std::abs(free - angle) < farthest)) return false;
   position.SetAngleAroundPart(position.GetAngleAroundPart() + free - angle);
   position.SetSphereCenter(space_.ToCartesian({position.GetR(), position.GetH(), free}));

@@ -20,8 +20,6 @@ namespace {
 using Point = cadcam::krTPoint3d<double>;
 using PlanePoint = cadcam::krTPoint2d<double>;
 
-constexpr double kSharpCorner = krHubFinder::kSharpCorner;
-
 constexpr const wchar_t* kNoAxis = L"Could not detect rotary axis from hub surface";
 
 // Directions are taken over this length at least: lower steps don't count.

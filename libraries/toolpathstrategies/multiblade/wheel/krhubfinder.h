@@ -29,7 +29,6 @@ struct krHub {
 class krHubFinder {
  public:
   static constexpr double kTolerance = 0.01;  // as a part of the contour's length
-  static constexpr double kSharpCorner = 40;  // degrees
 
   struct Options {
     bool autoReverse = true;  // the contour has the blades to its right; reversed doesn't matter

@@ -136,27 +136,23 @@ krImpellerAnalysis::krImpellerAnalysis(const krImpellerParams& params, krImpelle
   }
   const Meshes& bare = fillets_.bladesWithoutFillets;
   const Patches patches = SplitWheelIntoPatches(bare.empty() ? input.blades : bare, *hub_.space);
-  std::vector<Meshes> joined;  // with their fillets
-  if (fillets != Fillets::PartOfBlades || options.splitBlades || options.findEdges) {
+  if (fillets != Fillets::PartOfBlades || options.splitBlades) {
     separatedBlades_ =
         SplitBlades(patches, bare.empty() ? input.fillets : fillets_.fillets, input.toolRadius);
     advance();
-    const bool areSame = input.fillets.empty() && bare.empty();
-    joined = areSame
-                 ? separatedBlades_
-                 : SplitBlades(SplitWheelIntoPatches(bladesAndFillets, *hub_.space), {}, input.toolRadius);
+    bladesWithFillets_ = separatedBlades_;
+    if (!input.fillets.empty() || !bare.empty()) {
+      const std::vector<Meshes> joined =
+          SplitBlades(SplitWheelIntoPatches(bladesAndFillets, *hub_.space), {}, input.toolRadius);
+      if (joined.size() == separatedBlades_.size()) bladesWithFillets_ = joined;
+    }
     advance();
   }
-  bladesWithFillets_ = joined.size() == separatedBlades_.size() ? joined : separatedBlades_;
   if (fillets != Fillets::PartOfBlades) FindBladeExtensionsToHub(input.contactBasedSlicing);
   advance();
-  if (options.findEdges) FindBladeEdges(joined);
   FindLids(input, patches);
   advance();
 
-  stockSilhouette_ = ComputeMeridianSilhouette(hub_.space->GetOrigin(), hub_.space->GetRotationAxis(),
-                                               input.stock, kTolerance);
-  cadcam::kr2dPolyLineCleaner::Clean(stockSilhouette_, kTolerance);
   WriteStockMesh(input);
   if (!bladeEdgeCurves_.empty()) {
     bladeEdgesDist_ = misc::MakeAutoPointer<cadcam::kr3dDistCalcPolyLineOpt>();
@@ -192,8 +188,8 @@ void krImpellerAnalysis::ExtractShroudContour(const Meshes& shroud, const Meshes
   };
   // Its outer side may come with it, too.
   if (extract(shroud) ||
-      (extract(FindFloorSurfaces(meshtools::SplitMeshesIntoSmoothRegions(shroud, krHubFinder::kSharpCorner),
-                                 blades, &*hub_.space)) &&
+      (extract(FindFloorSurfaces(meshtools::SplitMeshesIntoSmoothRegions(shroud, kSharpCorner), blades,
+                                 &*hub_.space)) &&
        GetHeights(*hub_.space, *shroudContour_, shroud).min >
            -krHubFinder::kTolerance * shroudContour_->GetLength())) {
     return;
@@ -222,16 +218,6 @@ bool krImpellerAnalysis::ReachTips(const Meshes& fillets) const {
              std::abs(silhouette_.topContour->GetSignedDistance(*hub_.space, point));
     });
   });
-}
-
-// Large fillets may leave flanks that end in a corner, or part them. All fillets together may be one surface.
-void krImpellerAnalysis::FindBladeEdges(const std::vector<Meshes>& joined) {
-  for (const std::vector<Meshes>* blades : {&std::as_const(bladesWithFillets_), &joined}) {
-    bladeEdges_ = FindMeridianEdges(*blades, *hub_.space, *hub_.contour, silhouette_.rootLength);
-    if (!bladeEdges_.empty()) return;
-  }
-  throw misc::krException(0,
-                          L"A blade of an impeller job has no leading or trailing edge between hub and tip");
 }
 
 std::vector<krImpellerAnalysis::Meshes> krImpellerAnalysis::SplitBlades(Patches patches,
@@ -347,10 +333,15 @@ void krImpellerAnalysis::Show(const krImpellerAnalysisInput& input,
   visualizer.ShowContour(shroudContour_, "Shroud", ProcessedGeometry2d);
   visualizer.ShowContour(silhouette_.topContour, "Top", ProcessedGeometry2d);
   visualizer.ShowContour(trailContour_, "Trail", ProcessedGeometry2d);
-  visualizer.ShowPolyline(stockSilhouette_, "StockSilhouette", ProcessedGeometry2d, true);
   visualizer.ShowPolyline(silhouette_.outline, "BladeSilhouette", ProcessedGeometry2d, true);
-  for (const krMeridianEdge& edge : bladeEdges_) {
-    visualizer.ShowPolyline(edge.line, "BladeEdges", ProcessedGeometry2d, true);
+  if (!visualizer.IsShown(ProcessedGeometry2d)) return;
+  const Point &origin = hub_.space->GetOrigin(), &axis = hub_.space->GetRotationAxis();
+  visualizer.ShowPolyline(ComputeMeridianSilhouette(origin, axis, input.stock, kTolerance), "StockSilhouette",
+                          ProcessedGeometry2d, true);
+  for (const Meshes& blade : bladesWithFillets_) {
+    const krBladeSilhouette sides = PartitionBladeSilhouette(origin, axis, blade, *hub_.contour, kTolerance);
+    for (const PolyLine& edge : {sides.trailingEdge, sides.leadingEdge})
+      visualizer.ShowPolyline(edge, "BladeEdges", ProcessedGeometry2d, true);
   }
 }
 

@@ -11,7 +11,6 @@
 #include "misc/krupdatehandlerexecutant.h"
 #include "params/krimpellerparams.h"
 #include "toolpathstrategies/multiblade/cuts/krmultibladedebugvisualizer.h"
-#include "toolpathstrategies/multiblade/wheel/findmeridianedges.h"
 #include "toolpathstrategies/multiblade/wheel/krfilletdetector.h"
 #include "toolpathstrategies/multiblade/wheel/krhubfinder.h"
 #include "toolpathstrategies/multiblade/wheel/surfaceextents.h"
@@ -27,8 +26,7 @@ struct krImpellerAnalysisOptions {
   Fillets fillets = Fillets::PartOfBlades;
   Fillets filletsOfHub = Fillets::PartOfBlades;  // where no others are given
   bool splitBlades = false;    // sort the surfaces by blades; the other options do so where they need it
-  bool findEdges = false;      // of the blades
-  bool findEdgeCurves = true;  // where their surfaces meet along these edges
+  bool findEdgeCurves = true;  // where their surfaces meet along leading and trailing edges
   // The hub needn't be a surface of revolution. If its profile doesn't fit closely, a second attempt looks at
   // it from the other side. The fillets of parts that need it are detected.
   bool nonRotary = false;
@@ -85,7 +83,6 @@ class krImpellerAnalysis {
   bool IsReversed() const { return hub_.isReversed; }
 
   const krBladeSilhouette& GetBladeSilhouette() const { return silhouette_; }
-  const PolyLine& GetStockSilhouette() const { return stockSilhouette_; }
   // How far the silhouette's points lie to the right of hub and shroud; without a shroud, of the blades'
   // tips.
   const Range& GetHubDistance() const { return hubDistance_; }
@@ -113,8 +110,6 @@ class krImpellerAnalysis {
   const Meshes& GetBladeExtensionsToHub() const { return bladeExtensionsToHub_; }
   // The faces at the tips and ends of blades that came without.
   const Meshes& GetLids() const { return lids_; }
-  // Only where they are asked for.
-  const std::vector<krMeridianEdge>& GetBladeEdges() const { return bladeEdges_; }
 
  private:
   using Patches = std::vector<meshtools::krSurfacePatch>;
@@ -125,7 +120,6 @@ class krImpellerAnalysis {
   void ExtractBladeContours(const Meshes& bladesAndFillets);
   bool ReachTips(const Meshes& fillets) const;
   std::vector<Meshes> SplitBlades(Patches patches, const Meshes& fillets, double radius) const;
-  void FindBladeEdges(const std::vector<Meshes>& joined);  // the blades with their fillets
   void FindBladeExtensionsToHub(bool contactBasedSlicing);
   void FindLids(const krImpellerAnalysisInput& input, const Patches& patches);
   void WriteStockMesh(const krImpellerAnalysisInput& input) const;
@@ -137,14 +131,12 @@ class krImpellerAnalysis {
   Contour shroudContour_, trailContour_;
   bool hasJoinedFillets_ = false;
   krBladeSilhouette silhouette_;
-  PolyLine stockSilhouette_;
   Range hubDistance_, shroudDistance_;
   std::vector<cadcam::kr3dPolyLine<double>> bladeEdgeCurves_;
   misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt> bladeEdgesDist_;
   krFilletDetector::Result fillets_;
   std::vector<Meshes> separatedBlades_, bladesWithFillets_;
   Meshes bladeExtensionsToHub_, lids_;
-  std::vector<krMeridianEdge> bladeEdges_;
 };
 
 }  // namespace RotConfSpace

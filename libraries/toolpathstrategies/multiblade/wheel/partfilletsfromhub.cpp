@@ -16,7 +16,6 @@
 #include "misc/krdisjointsets.h"
 #include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
-#include "toolpathstrategies/multiblade/wheel/krhubfinder.h"
 #include "toolpathstrategies/multiblade/wheel/surfaceextents.h"
 
 namespace RotConfSpace {
@@ -40,6 +39,12 @@ struct Facet {
   Point GetCenter() const { return (corners[0] + corners[1] + corners[2]) / 3; }
   Point GetNormal() const { return (corners[1] - corners[0]).Cross(corners[2] - corners[0]); }
   double GetArea() const { return GetNormal().Length() / 2; }
+  // Slivers have no normal, and so no way out over an edge.
+  bool IsLine() const {
+    double longest = 0;
+    for (size_t i = 0; i < 3; ++i) longest = std::max(longest, Distance(corners[i], corners[(i + 1) % 3]));
+    return GetArea() <= 1e-9 * longest * longest;
+  }
   Edge GetEdge(size_t corner) const {
     const Point &a = corners[corner], &b = corners[(corner + 1) % 3];
     return {(a + b) / 2, (b - a).Cross(GetNormal()).Normalized()};
@@ -108,14 +113,15 @@ class Parts {
     };
     std::map<std::pair<uint32_t, uint32_t>, Side> sides;
     for (const size_t i : part) {
-      if (facets_[i].GetArea() < 1e-9) continue;  // has no way out
       for (size_t k = 0; k < 3; ++k)
         ++sides.try_emplace(std::minmax(places_[3 * i + k], places_[3 * i + (k + 1) % 3]), i, k)
               .first->second.count;
     }
+    // Lines hold their neighbours together all the same.
     std::vector<Edge> border;
     for (const auto& [ends, side] : sides) {
-      if (side.count == 1) border.push_back(facets_[side.triangle].GetEdge(side.corner));
+      const Facet& facet = facets_[side.triangle];
+      if (side.count == 1 && !facet.IsLine()) border.push_back(facet.GetEdge(side.corner));
     }
     return border;
   }
@@ -145,7 +151,7 @@ void KeepFilletsWhole(const Facets& facets, Owner* owners) {
 misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMeshes& blades,
                                                 const Space& space, bool hasFeet) {
   krMeshes turned;
-  for (const auto& surface : meshtools::SplitMeshesIntoSmoothRegions(hub, krHubFinder::kSharpCorner)) {
+  for (const auto& surface : meshtools::SplitMeshesIntoSmoothRegions(hub, kSharpCorner)) {
     const Facets facets = GetFacets(*surface);
     const auto isTurned = [&](size_t i) { return facets[i].IsTurned(space); };
     // Of a fillet that is a surface of its own, little is left: its foot, and what lies round the blade's

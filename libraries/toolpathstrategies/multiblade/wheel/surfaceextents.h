@@ -10,6 +10,9 @@
 
 namespace RotConfSpace {
 
+// Edges of a wheel that turn by more part its surfaces.
+inline constexpr double kSharpCorner = 40;  // degrees
+
 struct krRange {
   double min = 0, max = 0;
 };

@@ -381,6 +381,37 @@ TEST(TPCreatorRotary, FinishesAsFarAsAxialLimitsLetTheMill) {
   EXPECT_GT(least, kLimit + kMillRadius - 0.1);
 }
 
+// A short part at the end of a long bar. Layers above the part clear all of the bar, or deeper ones would
+// take several steps at once there. Finishing of walls cuts along the end of the part only.
+TEST(TPCreatorRotary, ClearsLongBarsLayerByLayer) {
+  constexpr double kRadius = 10, kLength = 10, kBarRadius = 18, kDepthStep = 2.5;
+  using List = std::vector<BossedShaft::Mesh>;
+  for (const double barLength : {18, 60}) {
+    SCOPED_TRACE(barLength);
+    RotaryJob job;
+    const auto bar = shaft::Revolve({{0, kBarRadius}, {barLength, kBarRadius}});
+    job.geoSet.RotaryMachiningGeos.WallSurfaces =
+        misc::MakeAutoPointer<List>(List{shaft::Revolve({{0, kRadius}, {kLength, kRadius}})});
+    job.geoSet.StockDefinition = misc::MakeAutoPointer<List>(List{bar});
+    job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(kDepthStep);
+    const auto roughing = GetPositions(job.Calculate(GetTPCreatorFactoryRotary()), false);
+    // With needles on a wire in the middle of the bar.
+    const auto report =
+        cutcheck::Check(*shaft::Revolve({{kLength + 0.5, 0.3}, {barLength, 0.3}}), *bar,
+                        cutcheck::MakeTool({.diameter = 6, .fluteLength = 20}), roughing, {.spacing = 0.7});
+    EXPECT_GT(report.bite.length, 0.9 * kDepthStep);
+    EXPECT_LT(report.bite.length, 1.4 * kDepthStep);
+    EXPECT_LT(report.linkCut.length, 0.1);
+
+    job.GetRotaryParams().SetMachiningType(RotaryParams::MachiningType::RmbMtFinishing);
+    double outermost = 0;
+    for (const auto& [tip, axis, isLink] : cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary())))
+      if (!isLink) outermost = std::max(outermost, std::hypot(tip.y, tip.z));
+    EXPECT_GT(outermost, 1);
+    EXPECT_LT(outermost, kRadius);
+  }
+}
+
 // The bar is 5 too thick, and both bodies are meshed to 0.003.
 TEST(TPCreatorRotary, TellsWhenNoLayerHasCuts) {
   std::wstring warning;

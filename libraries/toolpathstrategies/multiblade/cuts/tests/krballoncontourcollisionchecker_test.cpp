@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <ctime>
 #include <random>
 
 #include "cadcam/mesh/krtrianglecollector.h"
@@ -14,6 +15,12 @@ namespace {
 using namespace RotConfSpace;
 using Checker = krBallOnContourCollisionChecker;
 using Point = Checker::Point;
+
+Checker::Mesh MakeMesh(const cadcam::krTriangleCollector<double>& triangles) {
+  auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Units::Metric);
+  mesh->Assign(triangles);
+  return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector<cc::CollOptMesh::Mesh>{mesh});
+}
 
 // Five leaning blades of two faces each, 1.2 apart.
 Checker::Mesh MakeBlades() {
@@ -29,9 +36,25 @@ Checker::Mesh MakeBlades() {
       triangles.AddTriangle(at(50, 5 * i), at(50, 5 * i + 5), at(20, 5 * i + 5));
     }
   }
-  auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Units::Metric);
-  mesh->Assign(triangles);
-  return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector<cc::CollOptMesh::Mesh>{mesh});
+  return MakeMesh(triangles);
+}
+
+// Its face lies at the height 0 from the angle 0 on, up to a wall there that ends it.
+Checker::Mesh MakeWasher(const cadcam::krTCylCoordSpace<double>& space, double end) {
+  constexpr int kParts = 60;
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const auto add = [&](const Point& a, const Point& b, const Point& c, const Point& d) {
+    triangles.AddTriangle(a, b, c);
+    triangles.AddTriangle(a, c, d);
+  };
+  for (int i = 0; i < kParts; ++i) {
+    const double from = end * i / kParts, to = end * (i + 1) / kParts;
+    add(space.ToCartesian({10, 0, from}), space.ToCartesian({80, 0, from}), space.ToCartesian({80, 0, to}),
+        space.ToCartesian({10, 0, to}));
+  }
+  add(space.ToCartesian({10, 0, end}), space.ToCartesian({80, 0, end}), space.ToCartesian({80, 20, end}),
+      space.ToCartesian({10, 20, end}));
+  return MakeMesh(triangles);
 }
 
 TEST(krBallOnContourCollisionChecker, TurnsToTheFirstChange) {
@@ -72,6 +95,29 @@ TEST(krBallOnContourCollisionChecker, TurnsToTheFirstChange) {
                 3 + ball.widening, 1e-5);
   }
   EXPECT_THROW(checker.GetTriangleByIndex(100000), misc::krException);
+}
+
+// The gap to it, or the depth in it, stays the same all the way.
+TEST(krBallOnContourCollisionChecker, TurnsAlongFacesAcrossTheAxis) {
+  constexpr double kRadius = 4, kWall = 5, kR = 40;
+  const auto space =
+      misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1), Point(1, 0, 0));
+  Checker checker(space, kRadius);
+  checker.AddMesh(MakeWasher(*space, kWall), 0);
+  const std::clock_t start = std::clock();
+  for (const double depth : {1e-5, 1e-4, 1e-2, 1.0}) {
+    // The face's edge at the angle 0 lets go of it.
+    const double half = std::sqrt(kRadius * kRadius - (kRadius - depth) * (kRadius - depth));
+    EXPECT_NEAR(checker.MoveOutOfCollision({kR, kRadius - depth}, 4, false).angle, -std::asin(half / kR),
+                1e-4)
+        << depth;
+    const auto touch = checker.FindCollisionStatusChange({kR, kRadius + depth}, 1, true);
+    EXPECT_NEAR(touch.angle, kWall - std::asin(kRadius / kR), 1e-4) << depth;
+  }
+  // This turn ends above the face.
+  EXPECT_EQ(checker.MoveOutOfCollision({kR, kRadius - 1e-5}, 4, false, Checker::NoTriangle, 3).triangle,
+            Checker::NoTriangle);
+  EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
 }
 
 }  // namespace

@@ -496,6 +496,57 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
   }
 }
 
+// Meshes from CAD have such triangles where faces meet. One that is no more than a line has no normal, and
+// others beside it have any.
+TEST(krImpellerAnalysis, FilletsMayHaveSliversInAnyUnit) {
+  const FilletedHub given(4);
+  const auto flange = FilletedHub::MakeBody({{50, 60}, {20, 60}, {20, -20}, {53, -20}, {53, 0}, {50, 0}});
+  for (const double unit : {1.0, 25.4}) {
+    SCOPED_TRACE(unit);
+    const auto units = unit == 1 ? measures::krUnitsFactory::Metric : measures::krUnitsFactory::Inch;
+    const auto convert = [&](const meshtools::krMeshPointer& mesh) {
+      cadcam::krTMesh<double>::Points points = std::as_const(*mesh).GetPoints();
+      for (Point& point : points) point = point / unit;
+      return misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+          std::move(points), cadcam::krTMesh<double>::Triangles(std::as_const(*mesh).GetTriangles()), units);
+    };
+    const auto hub = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*given.whole);
+    // Two upon an edge half-way up each fillet's side: the first is 1e-8 mm wide, the other 1e-5.
+    size_t slivers = 0;
+    auto points = std::as_const(*hub).GetPoints();
+    auto triangles = std::as_const(*hub).GetTriangles();
+    for (size_t i = 0, count = triangles.size(); i < count; ++i) {
+      const auto [a, b, c] = triangles[i].vertices;
+      const Point middle = (points[a] + points[b]) / 2, outwards = Point(middle.x, middle.y, 0).Normalized();
+      const double rise = std::hypot(middle.x, middle.y) - FilletedHub::kRadius;
+      if (rise < 0.5 || rise > 1 || Distance(points[a], points[b]) < 5) continue;
+      const auto m = static_cast<uint32_t>(points.size()), n = m + 1;
+      points.push_back(middle + outwards * 1e-8);
+      points.push_back((points[a] + middle) / 2 + outwards * 1e-5);
+      triangles[i] = {a, n, c};
+      triangles.emplace_back(n, m, c);
+      triangles.emplace_back(m, b, c);
+      triangles.emplace_back(a, m, n);
+      triangles.emplace_back(a, b, m);
+      ++slivers;
+    }
+    ASSERT_GT(slivers, 0);
+    hub->ChangePoints([&](auto& changed) { changed = std::move(points); });
+    hub->ChangeTriangles([&](auto& changed) { changed = std::move(triangles); });
+
+    krImpellerAnalysisInput input;
+    input.toolRadius = 3 / unit;
+    input.hub = {convert(hub), convert(flange)};
+    for (const auto& blade : given.MakeBlades()) input.blades.push_back(convert(blade));
+    const krImpellerParams params(units);
+    const krImpellerAnalysis analysis(params, input, {});
+    const auto getFloor = [&](double s) {
+      return PlanePoint(FilletedHub::kRadius, FilletedHub::kLength * s) / unit;
+    };
+    EXPECT_LT(GetError(*analysis.GetHubContour(), getFloor, 0, 1), 0.1 / unit);
+  }
+}
+
 // A nut's sides rise on their way round the axis, as feet of fillets do, and may seem to be the floor.
 TEST_P(HubsWithFillets, HaveTheFloorOfBareHubsBehindNuts) {
   const FilletedHub given(GetParam());
@@ -586,7 +637,7 @@ TEST(krImpellerAnalysis, SortsSurfacesByBlades) {
       }));
     }
   }
-  const krImpellerAnalysis analysis(kParams, input, {.findEdges = true});
+  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
   ASSERT_EQ(analysis.GetSeparatedBlades().size(), 6u);
   for (size_t i = 0; i < 6; ++i) {
     const auto& blade = analysis.GetSeparatedBlades()[i];
@@ -597,36 +648,6 @@ TEST(krImpellerAnalysis, SortsSurfacesByBlades) {
     };
     const double turn = std::remainder(getAngle(i + 1) - getAngle(i), 2 * std::numbers::pi);
     EXPECT_NEAR(turn, std::numbers::pi / 3, 0.3);
-  }
-  ASSERT_EQ(analysis.GetBladeEdges().size(), 3u);
-  const double ends[] = {0.02, 0.6, 0.95};
-  for (int i = 0; i < 3; ++i) {
-    const auto& edge = analysis.GetBladeEdges()[i];
-    EXPECT_LT((edge.line.GetStartPoint() - wheel.hub(ends[i])).Length(), 0.3);
-    EXPECT_LT((edge.line.GetEndPoint() - wheel.tips(ends[i])).Length(), 0.3);
-    const PlanePoint way = wheel.tips(ends[i]) - wheel.hub(ends[i]);
-    EXPECT_NEAR(edge.inclination, std::atan2(way.x, way.y), 0.1);
-  }
-}
-
-// Where fillets reach the tips, the flanks end in a corner or in the middle of the blade.
-TEST(krImpellerAnalysis, FindsTheEdgesOfBladesAboveLargeFillets) {
-  using Filleted = RotConfSpace::test::Wheel;
-  for (const double fillet : {1.0, 8.0, 12.0}) {
-    const Filleted wheel = {.bladeCount = 2, .twist = -0.87, .fillet = fillet, .lean = 0.1};
-    krImpellerAnalysisInput input;
-    input.hub = {Filleted::MakeHub()};
-    input.toolRadius = 3;
-    for (int i = 0; i < wheel.bladeCount; ++i) {
-      input.blades.push_back(wheel.MakeBlade(i, Filleted::Part::Flank));
-      input.fillets.push_back(wheel.MakeBlade(i, Filleted::Part::Fillet));
-    }
-    const krImpellerAnalysis analysis(kParams, input, {.findEdges = true});
-    ASSERT_EQ(analysis.GetBladeEdges().size(), 2) << fillet;
-    for (const size_t i : {0, 1}) {
-      const auto tip = Filleted::GetTip(i == 0 ? wheel.from : wheel.to);
-      EXPECT_LT(Distance(analysis.GetBladeEdges()[i].line.GetEndPoint(), tip), 2.5) << fillet;
-    }
   }
 }
 
