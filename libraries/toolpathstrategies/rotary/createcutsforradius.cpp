@@ -313,22 +313,58 @@ class RadiusPipeline {
       CloseAndCheck(*offsets, "after repairing");
       if (config_.conventional) Geometry::ReverseLoops(*offsets);
     }
-    if (config_.finishing && config_.axialLimitEnabled) DropScrapsAtLimits();
+    if (config_.finishing && config_.axialLimitEnabled) DropIdlePassesAtLimits();
     logger_.LogDuration("trim_post_process", slices_.layer.distance);
   }
 
+  bool IsPassAtLimit(const SegmentVec& cut) const {
+    const double limit = cut.front().start.y;
+    return (limit == config_.axialLimitStart || limit == config_.axialLimitEnd) &&
+           std::ranges::all_of(cut, [&](const Segment& s) { return s.end.y == limit; });
+  }
+
   // Finishing meets flats and bosses in many thin layers: ways up and down to scraps of a pass would take
-  // longer than all cuts.
-  void DropScrapsAtLimits() {
+  // longer than all cuts. Where the part ends at the limit, the last ring may leave nothing to a pass.
+  void DropIdlePassesAtLimits() {
     const double shortest = std::min(2 * config_.toolRadius, 0.99 * kTurn * radius_);  // whole turns stay
-    const auto isScrap = [&](const SegmentVec& cut) {
-      const double limit = cut.front().start.y;
-      return (limit == config_.axialLimitStart || limit == config_.axialLimitEnd) &&
-             std::ranges::all_of(cut, [&](const Segment& s) { return s.end.y == limit; }) &&
-             Geometry::GetLength(cut, radius_) < shortest;
+    SegmentVec others;
+    for (const Loops& ring : offsets_) {
+      for (const SegmentVec& cut : ring) {
+        if (!IsPassAtLimit(cut)) others.insert(others.end(), cut.begin(), cut.end());
+      }
+    }
+    const Geometry::Tree tree = Geometry::BuildSegmentTree(std::move(others), true, 8);
+    const auto isIdle = [&](const SegmentVec& cut) {
+      return IsPassAtLimit(cut) &&
+             (Geometry::GetLength(cut, radius_) < shortest || IsClearedBeyond(cut, tree));
     };
-    for (Loops& ring : offsets_) std::erase_if(ring, isScrap);
+    for (Loops& ring : offsets_) std::erase_if(ring, isIdle);
     std::erase_if(offsets_, [](const Loops& ring) { return ring.empty(); });
+  }
+
+  // Whether other cuts clear as much beyond the limit as a pass there would, or all up to the end of the
+  // stock.
+  bool IsClearedBeyond(const SegmentVec& pass, const Geometry::Tree& others) const {
+    // Round corners leave no more than between two passes.
+    const double reach = std::min({GetReach(), toolReach_, GetWidestGap() / 2});
+    const double limit = pass.front().start.y, flat = rotary::GetFlatRadius(*config_.tool);
+    auto [low, high] = config_.stockAxialRange;
+    if (config_.useStock) {
+      // On this layer it may be shorter. The mill touches it from farther off.
+      const auto [first, last] = GetLoopsYRange(slices_.stock->GetLoops());
+      low = std::max(low, first + flat);
+      high = std::min(high, last - flat);
+    }
+    const double end =
+        limit == config_.axialLimitEnd ? std::min(limit + reach, high) : std::max(limit - reach, low);
+    return std::ranges::all_of(pass, [&](const Segment& s) {
+      const int steps = 1 + static_cast<int>(2 * std::abs(s.end.x - s.start.x) * radius_ / reach);
+      for (int i = 0; i <= steps; ++i) {
+        const double x = std::lerp(s.start.x, s.end.x, static_cast<double>(i) / steps);
+        if (!Geometry::IsNearSegment({x, end}, others, reach, radius_)) return false;
+      }
+      return true;
+    });
   }
 
   CreateCutsForRadiusResult Finish() {

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include "cadcam/tools/krmills.h"
+#include "engine/job/c5axistool.h"
 #include "toolpathstrategies/rotary/createoffsets.h"
 #include "toolpathstrategies/rotary/unrolled/clipsegments.h"
 
@@ -15,7 +17,13 @@ using rotary::krRotaryLeadConfig;
 constexpr double kRadius = 22.5, kMillRadius = 3;
 
 krRotaryConfig MakeConfig() {
+  constexpr auto kMetric = measures::krUnitsFactory::Metric;
+  static const C5AxisTool mill{
+      misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+          kMetric, 2 * kMillRadius, 20, 40, cadcam::CreateCylindricalHolder(30, 40, kMetric),
+          cadcam::CreateCylindricalArbor(6, 10, kMetric)})};
   krRotaryConfig config{};
+  config.tool = &mill;
   config.toolRadius = kMillRadius;
   config.stepOver = 2.4;
   config.cutTolerance = 0.01;
@@ -242,6 +250,33 @@ TEST(CreateCutsForRadius, FinishingLeavesOutScrapsAtAxialLimits) {
     rotary::DebugHelper debug(&config);
     const Summary summary = Summarize(CreateCutsForRadius(slices, {}, config, logger, debug, ""));
     EXPECT_EQ(summary.cuts, isFinishing ? kRings : kRings + kCorners);
+  }
+}
+
+// A pass at a limit stays where the last ring in front of it, up to a step-over away, leaves some of the
+// stock.
+TEST(CreateCutsForRadius, FinishingPassesAtLimitsClearSomething) {
+  constexpr double kSide = 40, kLimit = kSide + 5;  // the rings lie at 40, 42.4 and 44.8
+  const Loops part{Geometry::CreateFullPeriodLine(kSide, false), Geometry::CreateFullPeriodLine(0, true)};
+  krRotaryConfig config = MakeConfig();
+  config.finishing = config.axialLimitEnabled = true;
+  config.axialLimitStart = 0;
+  config.axialLimitEnd = kLimit;
+  const struct {
+    double stockEnd, cornerRadius;
+    size_t cuts;
+  } cases[] = {{kLimit, 0, 3}, {47.7, 0, 3}, {47.9, 0, 4}, {60, 0, 4}, {45.9, 3, 3}, {46.1, 3, 4}};
+  for (const auto& [stockEnd, cornerRadius, cuts] : cases) {
+    config.cornerRadius = cornerRadius;
+    const Loops stock{Geometry::CreateFullPeriodLine(10, true),
+                      Geometry::CreateFullPeriodLine(stockEnd + kMillRadius, false)};
+    const StockAndPartSlices slices{SlicerResult(part, kRadius, 0.01, SlicerResult::Band{-80, 160}),
+                                    SlicerResult(stock, kRadius, 0.01),
+                                    {0, kRadius}};
+    rotary::Logger logger("");
+    rotary::DebugHelper debug(&config);
+    EXPECT_EQ(Summarize(CreateCutsForRadius(slices, {}, config, logger, debug, "")).cuts, cuts)
+        << stockEnd << " " << cornerRadius;
   }
 }
 
