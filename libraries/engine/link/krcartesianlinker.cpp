@@ -177,7 +177,8 @@ void krCartesianLinker::PrepareStock(const TPCuts& cuts) {
 
 double krCartesianLinker::GetStandingHeight(const std::function<CIntersectionPoint(double)>& getPlace,
                                             size_t cutsDone, double lowest, double highest) const {
-  const double height = blank_ ? standing_.GetHeight(getPlace, cutsDone, lowest, highest) : lowest;
+  double height = blank_ ? standing_.GetHeight(getPlace, cutsDone, lowest, highest) : lowest;
+  if (getRestHeight_) height = std::max(height, std::min(highest, getRestHeight_(getPlace(0))));
   return restOutline_ ? rest_.GetHeight(getPlace, cutsDone, height, highest) : height;
 }
 

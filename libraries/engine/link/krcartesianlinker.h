@@ -32,6 +32,10 @@ class krCartesianLinker : public krLayerLinker {
     restOutline_.emplace(rest);
     tool_ = tool;
   }
+  // How far above a place on a cut they may have left something that has no outline; 0 for most places.
+  // Tools that come down there feed from that height on.
+  using GetRestHeight = std::function<double(const CIntersectionPoint& place)>;
+  void SetRestHeight(GetRestHeight getHeight) { getRestHeight_ = std::move(getHeight); }
   // LinkReachableCuts then takes out the places at which shank or holder would run into stock, and chooses
   // links on which they don't. It must outlive the linker.
   void KeepOutOfStock(const krBodyInStock& body) { body_ = &body; }
@@ -105,6 +109,7 @@ class krCartesianLinker : public krLayerLinker {
   krStandingStock standing_;
   std::optional<krBlankMap> restOutline_;
   krStandingStock rest_;
+  GetRestHeight getRestHeight_;
   const krBodyInStock* body_ = nullptr;
   krBodyInStock::ClearCuts clear_;
   bool hasShortenedCuts_ = false;

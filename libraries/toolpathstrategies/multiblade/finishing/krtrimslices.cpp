@@ -74,6 +74,11 @@ void TrimCutAtEnd(krCut& cut, double height) {
   cut.back()->SetReservoir({});
 }
 
+void TrimSliceByT(krSlice& slice, double lowest, double highest) {
+  for (const auto& cut : slice) TrimByT(*cut, lowest, highest);
+  slice.Filter();
+}
+
 void krTrimSlices::operator()(krSlice& slice) {
   constexpr double kShortest = 1e-12;
   RecordUntrimmedTRange(slice);
@@ -85,8 +90,7 @@ void krTrimSlices::operator()(krSlice& slice) {
   }
   if (atTrailingEdge_ > kShortest) lowest += atTrailingEdge_;
   if (atLeadingEdge_ > kShortest) highest -= atLeadingEdge_;
-  for (const auto& cut : slice) TrimByT(*cut, lowest, highest);
-  slice.Filter();
+  TrimSliceByT(slice, lowest, highest);
 }
 
 void krTrimSlicesByAngle::Do(krRoughingAreas& areas) {

@@ -12,6 +12,8 @@ void RecordUntrimmedTRange(krSlice& slice);
 // What comes before the height, or behind it, goes; the cut then begins or ends there. It has its heights.
 void TrimCutAtStart(krCut& cut, double height);
 void TrimCutAtEnd(krCut& cut, double height);
+// What lies beyond these t goes.
+void TrimSliceByT(krSlice& slice, double lowest, double highest);
 
 // By lengths in t. A slice that isn't longer than both loses all its cuts.
 class krTrimSlices : public krForEachSlice {

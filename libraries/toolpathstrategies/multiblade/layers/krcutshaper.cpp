@@ -24,6 +24,7 @@
 #include "toolpathstrategies/multiblade/finishing/orderblades.h"
 #include "toolpathstrategies/multiblade/finishing/partitionblades.h"
 #include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
+#include "toolpathstrategies/multiblade/roughing/endbesidecollars.h"
 #include "toolpathstrategies/multiblade/roughing/findtwistangles.h"
 #include "toolpathstrategies/multiblade/roughing/krfindmaxsectionwidth.h"
 #include "toolpathstrategies/multiblade/roughing/krhubshiftpatterncreator.h"
@@ -263,6 +264,18 @@ void krCutShaper::DoExtendSlices(krImpellerLayer& layer) const {
                   tool_.positionCreator, options)
       .Do(layer);
   krRoughingCutCorrector(tool_.positionCreator).Do(layer.GetRoughAreas());
+}
+
+// Beyond them nothing is missing: what stands there is the part itself. Arcs go on beside them as far as they
+// are free.
+void krCutShaper::DoEndBesideCollars(krImpellerLayer& layer) const {
+  const krLayerTask::Surfaces collars = task_.GetSurfaces({krRotaryConfigurationSpaceGeo::Collars});
+  if (collars.empty()) return;
+  krBallOnContourCollisionChecker checker(task_.GetCylCoordSpace(), task_.GetToolRadius());
+  // The tool has to stay clear of them while it leans.
+  const double clearance = task_.GetParams().GetCutTolerance();
+  for (const auto& collar : collars) checker.AddMesh(collar.mesh, collar.clearance + clearance);
+  EndBesideCollars(checker, *task_.contours->GetContour(), task_.GetCalcTol(), layer.GetRoughAreas());
 }
 
 void krCutShaper::DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const {

@@ -26,6 +26,9 @@ class krCutShaper {
   void DoFindFilletRadius(krImpellerLayer& layer) const;
   // Beyond the edges of the blades.
   void DoExtendSlices(krImpellerLayer& layer) const;
+  // In front of what stands out of the hub beside the blades: beyond it nothing is missing, as that is the
+  // part itself.
+  void DoEndBesideCollars(krImpellerLayer& layer) const;
   // Keeps as many positions as the tolerance needs.
   void DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const;
   // Whether all of the layer lies on the hub.

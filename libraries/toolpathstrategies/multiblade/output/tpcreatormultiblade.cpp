@@ -30,6 +30,7 @@
 #include "toolpathstrategies/multiblade/layers/krleftovers.h"
 #include "toolpathstrategies/multiblade/output/adaptlinkparams.h"
 #include "toolpathstrategies/multiblade/output/findbarends.h"
+#include "toolpathstrategies/multiblade/output/heightbesidecollars.h"
 #include "toolpathstrategies/multiblade/output/krlayerconverter.h"
 #include "toolpathstrategies/multiblade/output/krroughingstock.h"
 #include "toolpathstrategies/multiblade/output/krtpcontactinfostash.h"
@@ -234,6 +235,7 @@ void TPCreatorMultiblade::LinkCuts(krLinkCollisionUtils& collisions, const Ball&
     const auto ends = RotConfSpace::FindBarEnds(arguments_.geoSet.StockDefinition, clamps, *axis_, *geometry_,
                                                 tool_.GetDiameter() / 2);
     if (ends) linker.SetRest(*ends, krToolOutline(tool_));
+    linker.SetRestHeight(RotConfSpace::FindHeightBesideCollars(axis_, *geometry_, tool_.GetDiameter() / 2));
   }
   leftovers_.hasEnclosedCuts = linker.LinkReachableCuts(
       cuts, *progress.CreateChild(L"krCartesianLinker::LinkReachableCuts", 0, cleared, linked));

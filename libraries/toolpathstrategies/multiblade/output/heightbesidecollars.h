@@ -1,0 +1,19 @@
+// How far tools feed where they come down beside what stands out of the hub.
+#pragma once
+
+#include <functional>
+
+#include "engine/cuts/tpcuts.h"
+#include "mathdef/krtcylcoordspace.h"
+#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+
+namespace RotConfSpace {
+
+// Cuts end there, and a larger mill has ended its own ones before: a corner stands up to the tips, of which
+// this job knows nothing. Gives the way up from a place until the ball is above the tips, 0 where no collar
+// is near. Empty for wheels without collars. The wheel must outlive the function.
+std::function<double(const CIntersectionPoint& place)> FindHeightBesideCollars(
+    const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& axis,
+    const krRotaryConfigurationSpaceGeo& wheel, double toolRadius);
+
+}  // namespace RotConfSpace
