@@ -345,9 +345,9 @@ class RadiusPipeline {
   // Whether other cuts clear as much beyond the limit as a pass there would, or all up to the end of the
   // stock.
   bool IsClearedBeyond(const SegmentVec& pass, const Geometry::Tree& others) const {
-    // Round corners leave no more than between two passes.
-    const double reach = std::min({GetReach(), toolReach_, GetWidestGap() / 2});
     const double limit = pass.front().start.y, flat = rotary::GetFlatRadius(*config_.tool);
+    // Beside its flat end a mill leaves no more than between two passes.
+    const double reach = std::min({GetReach(), toolReach_, std::max(flat, GetStepOver() / 2)});
     auto [low, high] = config_.stockAxialRange;
     if (config_.useStock) {
       // On this layer it may be shorter. The mill touches it from farther off.

@@ -16,14 +16,18 @@ using rotary::krRotaryLeadConfig;
 
 constexpr double kRadius = 22.5, kMillRadius = 3;
 
-krRotaryConfig MakeConfig() {
+template <class Mill>
+const C5AxisTool& GetMill() {
   constexpr auto kMetric = measures::krUnitsFactory::Metric;
-  static const C5AxisTool mill{
-      misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
-          kMetric, 2 * kMillRadius, 20, 40, cadcam::CreateCylindricalHolder(30, 40, kMetric),
-          cadcam::CreateCylindricalArbor(6, 10, kMetric)})};
+  static const C5AxisTool mill{misc::MakeAutoPointer<Mill>(cadcam::krTypedRevolvedTool::Dimensions{
+      kMetric, 2 * kMillRadius, 20, 40, cadcam::CreateCylindricalHolder(30, 40, kMetric),
+      cadcam::CreateCylindricalArbor(6, 10, kMetric)})};
+  return mill;
+}
+
+krRotaryConfig MakeConfig() {
   krRotaryConfig config{};
-  config.tool = &mill;
+  config.tool = &GetMill<cadcam::krEndMill>();
   config.toolRadius = kMillRadius;
   config.stepOver = 2.4;
   config.cutTolerance = 0.01;
@@ -263,11 +267,15 @@ TEST(CreateCutsForRadius, FinishingPassesAtLimitsClearSomething) {
   config.axialLimitStart = 0;
   config.axialLimitEnd = kLimit;
   const struct {
-    double stockEnd, cornerRadius;
+    double stockEnd;
+    bool hasBall;
     size_t cuts;
-  } cases[] = {{kLimit, 0, 3}, {47.7, 0, 3}, {47.9, 0, 4}, {60, 0, 4}, {45.9, 3, 3}, {46.1, 3, 4}};
-  for (const auto& [stockEnd, cornerRadius, cuts] : cases) {
-    config.cornerRadius = cornerRadius;
+  } cases[] = {{kLimit, false, 3}, {47.7, false, 3}, {47.9, false, 4},
+               {60, false, 4},     {45.9, true, 3},  {46.1, true, 4}};
+  for (const auto& [stockEnd, hasBall, cuts] : cases) {
+    if (hasBall) config.tool = &GetMill<cadcam::krSpherMill>();
+    config.cornerRadius = hasBall ? kMillRadius : 0;
+    config.stockAxialRange = {10, stockEnd};
     const Loops stock{Geometry::CreateFullPeriodLine(10, true),
                       Geometry::CreateFullPeriodLine(stockEnd + kMillRadius, false)};
     const StockAndPartSlices slices{SlicerResult(part, kRadius, 0.01, SlicerResult::Band{-80, 160}),
@@ -276,7 +284,7 @@ TEST(CreateCutsForRadius, FinishingPassesAtLimitsClearSomething) {
     rotary::Logger logger("");
     rotary::DebugHelper debug(&config);
     EXPECT_EQ(Summarize(CreateCutsForRadius(slices, {}, config, logger, debug, "")).cuts, cuts)
-        << stockEnd << " " << cornerRadius;
+        << stockEnd << " " << hasBall;
   }
 }
 
