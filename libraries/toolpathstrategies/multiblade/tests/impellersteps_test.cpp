@@ -102,4 +102,32 @@ TEST(ImpellerSteps, ChannelsAreCutUpToStepsBesideTheBlades) {
   }
 }
 
+// Beside a step a larger mill has ended its cuts earlier, and left a corner.
+TEST(ImpellerSteps, ToolsFeedFromTheTipsOnBesideStepsOnly) {
+  for (const bool beginsBesideStep : {true, false}) {
+    SCOPED_TRACE(beginsBesideStep);
+    SteppedJob job(Pattern::IpHubFinishing, beginsBesideStep, !beginsBesideStep);
+    krImpellerCutParams& cuts =
+        job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams();
+    cuts.SetStepover(4 * kStepover);
+    cuts.SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+    krShapeDepot::krCollisionsReport report;
+    int fromTips = 0, fromBelow = 0;
+    const cadcam::krCNCMove* last = nullptr;
+    for (const auto& pass : job.CalcToolPath(report).GetChildren()) {
+      for (const auto& slice : pass->GetChildren()) {
+        for (const auto& section : slice->GetChildren()) {
+          for (const auto& move : *section) {
+            const bool beginsToFeed = last && last->GetMoveBoolean() && !move->GetMoveBoolean();
+            if (beginsToFeed) ++(Wheel::IsAboveTips(last->GetPosition()) ? fromTips : fromBelow);
+            last = &*move;
+          }
+        }
+      }
+    }
+    EXPECT_GT(beginsBesideStep ? fromTips : fromBelow, 0);
+    EXPECT_EQ(beginsBesideStep ? fromBelow : fromTips, 0);
+  }
+}
+
 }  // namespace

@@ -9,7 +9,7 @@
 #include "mathdef/krangles.h"
 #include "meshtools/numbermeshes.h"
 #include "meshtools/splitintosmoothregions.h"
-#include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
+#include "toolpathstrategies/multiblade/wheel/floorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
 #include "toolpathstrategies/multiblade/wheel/partfilletsfromhub.h"
 #include "toolpathstrategies/multiblade/wheel/surfaceextents.h"
@@ -40,23 +40,10 @@ bool IsSmooth(const krContour& contour, double reach = 0) {
   return true;
 }
 
-// Whether all do. What runs along the blades is no collar, but the floor itself, or belongs to them.
-bool StandCollarsBeside(const krHub& floor, const meshtools::krMeshes& blades) {
-  const krRange reach = GetReach(*floor.space, *floor.contour, blades);
-  return std::ranges::all_of(floor.collars, [&](const auto& collar) {
-    return IsBeside(GetReach(*floor.space, *floor.contour, {collar}), reach);
-  });
-}
-
-// Whether almost all of the blades stands on it.
-bool CarriesBlades(const krHub& floor, const meshtools::krMeshes& blades) {
-  return GetSharedPart({0, floor.contour->GetLength()}, GetReach(*floor.space, *floor.contour, blades)) > 0.9;
-}
-
 // Against what the floor's contour may miss.
 krRange MeasureHeights(const krHub& floor, const meshtools::krMeshPointer& surface) {
   const krRange heights = GetHeights(*floor.space, *floor.contour, {surface});
-  const double tolerance = krHubFinder::kTolerance * floor.contour->GetLength();
+  const double tolerance = kProfileTolerance * floor.contour->GetLength();
   return {heights.min / tolerance, heights.max / tolerance};
 }
 
@@ -160,63 +147,75 @@ krHubFinder::krHubFinder(const krImpellerMachLayerDefParams& layers, Meshes blad
     : layers_(layers), blades_(std::move(blades)), fillets_(std::move(fillets)), options_(options) {}
 
 krHub krHubFinder::Find(const Meshes& surfaces) const {
-  krHub hub = FindFloor(surfaces);
-  // Some fillets are so small that the floor fits with them. With others a step beside the blades is taken
-  // for the floor. The second attempt has seen past them.
-  const auto mayHaveFillets = [&] {
-    return !hub.collars.empty() || hub.deviation > 0.1 * kTolerance * hub.contour->GetLength() ||
-           IsBeside(*hub.space, *hub.contour, blades_);
-  };
-  if (!hub.contour || (!hub.isFromSecondAttempt && mayHaveFillets())) hub = PartFillets(hub);
-  if (!layers_.GetUserDefinedRotaryAxisFlg() && IsFlat(*hub.contour) && !IsCentred(*hub.space, hub.surfaces))
-    throw misc::krException(0, kNoAxis);
-  return hub;
-}
-
-krHub krHubFinder::PartFillets(const krHub& whole) const {
   const Space space =
-      layers_.GetUserDefinedRotaryAxisFlg() ? *whole.space : FindAxisOfMostFaces(whole.surfaces);
-  krHubParts parts;
-  // Feet of fillets can hide the floor. Where they count, a nut can: its sides rise on their way round the
-  // axis, too.
-  for (const bool hasFeet : {true, false}) {
-    parts = PartFilletsFromHub(whole.surfaces, blades_, fillets_, space, hasFeet);
-    if (!parts.isParted || parts.hub.empty()) continue;
-    krHub hub = FindFloor(parts.hub);
-    if (!hub.contour || !CarriesBlades(hub, blades_)) hub = FindFloor(parts.hub, true);
-    if (!hub.contour) continue;
-    hub.fillets = parts.fillets;
-    return hub;
+      layers_.GetUserDefinedRotaryAxisFlg() ? *DetectRotaryAxis(surfaces) : FindAxisOfMostFaces(surfaces);
+  // With the fillets that came with it, a floor may seem to fit, and be too high.
+  krHubParts parts = {surfaces, {}};
+  if (!options_.nonRotary) parts = PartFilletsFromHub(surfaces, blades_, fillets_, space);
+  std::optional<krHub> hub = FindFloor(parts.hub, space);
+  if (!hub && parts.isParted) {
+    parts = {surfaces, {}};  // narrow channels may seem to be fillets throughout
+    hub = FindFloor(surfaces, space);
   }
-  if (whole.contour) return whole;
-  if (!HasRotaryAxis(*whole.space, parts.hub)) throw misc::krException(0, kNoAxis);
-  if (std::optional<krHub> hub = LeaveOutMarks(parts.hub, DetectRotaryAxis(whole.surfaces))) {
-    hub->fillets = parts.fillets;
-    return *hub;
-  }
-  throw misc::krException(3135, L"Could not extract hub contour");
+  if (!hub && !HasRotaryAxis(space, parts.hub)) throw misc::krException(0, kNoAxis);
+  if (!hub) hub = LeaveOutMarks(parts.hub, space);
+  if (!hub) throw misc::krException(3135, L"Could not extract hub contour");
+  if (!layers_.GetUserDefinedRotaryAxisFlg() && IsFlat(*hub->contour) &&
+      !IsCentred(*hub->space, hub->surfaces))
+    throw misc::krException(0, kNoAxis);
+  hub->fillets = parts.fillets;
+  return *hub;
 }
 
-std::optional<krHub> krHubFinder::LeaveOutMarks(const Meshes& surfaces,
-                                                const misc::krAutoPointer<Space>& space) const {
+// The back of the hub, its bore or a shaft may come with the floor between the blades. Tools are kept off the
+// floor by its contour alone, and off what stands out of it by its surfaces.
+std::optional<krHub> krHubFinder::FindFloor(const Meshes& hub, const Space& space) const {
+  if (hub.empty()) return {};
+  krHub found;
+  found.space = DetectRotaryAxis(hub);
+  found.surfaces = hub;
+  if (ExtractContour(hub, found) && IsFloor(found)) return found;
+  const Meshes surfaces = meshtools::SplitMeshesIntoSmoothRegions(hub, kSharpCorner);
+  for (const Meshes& floor : ListFloors(surfaces, blades_, space)) {
+    found.space = DetectRotaryAxis(floor);
+    if (!ExtractContour(floor, found)) continue;
+    found.collars = FindCollars(found, surfaces);
+    if (const std::optional<krHub> longer = GoOn(found, floor, surfaces)) return longer;
+    if (IsFloor(found)) return found;
+  }
+  return {};
+}
+
+bool krHubFinder::IsFloor(const krHub& hub) const {
+  if (hub.isFromSecondAttempt) return true;  // needn't be a surface of revolution
+  if (!IsProfileOfFloor(*hub.space, *hub.contour, hub.surfaces, blades_)) return false;
+  if (hub.collars.empty()) return true;
+  if (!IsSmooth(*hub.contour, hub.highestRim) || !HasRotaryAxis(*hub.space, hub.surfaces)) return false;
+  // What runs along the blades is no collar, but the floor itself, or belongs to them.
+  const krRange reach = GetReach(*hub.space, *hub.contour, blades_);
+  return std::ranges::all_of(hub.collars, [&](const auto& collar) {
+    return IsBeside(GetReach(*hub.space, *hub.contour, {collar}, {hub.highestRim, 1e308}), reach);
+  });
+}
+
+std::optional<krHub> krHubFinder::LeaveOutMarks(const Meshes& surfaces, const Space& space) const {
   constexpr double kSoftCorner = 3;      // degrees
   constexpr double kHighestMark = 0.05;  // as a part of the contour's length
+  const Meshes regions = meshtools::SplitMeshesIntoSmoothRegions(surfaces, kSharpCorner);
   krHub hub;
-  hub.space = space;
+  hub.space = DetectRotaryAxis(surfaces);
   hub.surfaces = surfaces;
-  const Meshes parted = meshtools::SplitMeshesIntoSmoothRegions(surfaces, kSoftCorner);
-  Meshes floor = FindFloorSurfaces(parted, blades_);
-  while (!ExtractContour(floor, hub)) {
-    if (floor.size() < 2) return {};
-    floor.pop_back();  // a collar's face may seem to be next to the blades, too
+  for (const Meshes& floor :
+       ListFloors(meshtools::SplitMeshesIntoSmoothRegions(surfaces, kSoftCorner), blades_, space)) {
+    if (!ExtractContour(floor, hub)) continue;
+    hub.highestRim = kHighestMark * hub.contour->GetLength();
+    hub.collars.clear();
+    std::ranges::copy_if(regions, std::back_inserter(hub.collars), [&](const auto& surface) {
+      return GetHeights(*hub.space, *hub.contour, {surface}).max > hub.highestRim;
+    });
+    if (IsFloor(hub)) return hub;
   }
-  hub.highestRim = kHighestMark * hub.contour->GetLength();
-  for (const auto& surface : meshtools::SplitMeshesIntoSmoothRegions(surfaces, kSharpCorner)) {
-    if (GetHeights(*space, *hub.contour, {surface}).max > hub.highestRim) hub.collars.push_back(surface);
-  }
-  // Others may be blades, and the floor that was found another surface.
-  if (!StandCollarsBeside(hub, blades_)) return {};
-  return hub;
+  return {};
 }
 
 misc::krAutoPointer<krHubFinder::Space> krHubFinder::DetectRotaryAxis(const Meshes& hub) const {
@@ -237,38 +236,8 @@ bool krHubFinder::HasRotaryAxis(const Space& space, const Meshes& hub) const {
   return layers_.GetUserDefinedRotaryAxisFlg() || TurnsAbout(space, hub);
 }
 
-// The back of the hub, its bore or a shaft may come with the floor between the blades. Tools are kept off the
-// floor by its contour alone, and off what stands out of it by its surfaces.
-krHub krHubFinder::FindFloor(const Meshes& hub, bool hasFeet) const {
-  krHub found;
-  found.space = DetectRotaryAxis(hub);
-  found.surfaces = hub;
-  if (ExtractContour(hub, found)) return found;
-  const Meshes surfaces = meshtools::SplitMeshesIntoSmoothRegions(hub, kSharpCorner);
-  Meshes floor = FindFloorSurfaces(surfaces, blades_);
-  found.space = DetectRotaryAxis(floor);
-  floor = FindFloorSurfaces(surfaces, blades_, &*found.space, hasFeet);
-  found.space = DetectRotaryAxis(floor);
-  // Beside a hollow floor, the face at its end may seem to be next to the blades, too. So may the back that
-  // they reach through.
-  for (;; floor.pop_back(), found.space = DetectRotaryAxis(floor)) {
-    if (ExtractContour(floor, found)) {
-      found.collars = FindCollars(found, surfaces);
-      if (found.collars.empty()) return found;
-      if (const std::optional<krHub> longer = GoOn(found, floor, surfaces)) return *longer;
-      const double reach = hasFeet ? kTolerance * found.contour->GetLength() : 0;
-      if (IsSmooth(*found.contour, reach) && StandCollarsBeside(found, blades_)) {
-        if (!HasRotaryAxis(*found.space, hub)) found.contour = {};
-        return found;
-      }
-    }
-    found.contour = {};
-    if (floor.size() < 2) return found;
-  }
-}
-
 krHubFinder::Meshes krHubFinder::FindCollars(const krHub& floor, const Meshes& surfaces) const {
-  const double tolerance = kTolerance * floor.contour->GetLength();
+  const double tolerance = kProfileTolerance * floor.contour->GetLength();
   const auto standsOut = [&](const Point& point) {
     return floor.contour->GetSignedDistance(*floor.space, point) >= tolerance;
   };
@@ -283,6 +252,7 @@ krHubFinder::Meshes krHubFinder::FindCollars(const krHub& floor, const Meshes& s
 }
 
 std::optional<krHub> krHubFinder::GoOn(const krHub& floor, Meshes ownSurfaces, const Meshes& surfaces) const {
+  if (floor.collars.empty()) return {};
   for (const auto& surface : surfaces) {
     const krRange heights = MeasureHeights(floor, surface);
     if (heights.min > -1 && heights.max >= 1) ownSurfaces.push_back(surface);
@@ -290,14 +260,14 @@ std::optional<krHub> krHubFinder::GoOn(const krHub& floor, Meshes ownSurfaces, c
   krHub longer = floor;
   longer.collars = {};
   if (ExtractContour(ownSurfaces, longer) && IsSmooth(*longer.contour) &&
-      FindCollars(longer, surfaces).empty())
+      FindCollars(longer, surfaces).empty() && IsFloor(longer))
     return longer;
   return {};
 }
 
 bool krHubFinder::ExtractContour(const Meshes& surfaces, krHub& hub) const {
   const Point &origin = hub.space->GetOrigin(), &axis = hub.space->GetRotationAxis();
-  const double tolerance = options_.nonRotary ? 0.1 * kTolerance : kTolerance;
+  const double tolerance = options_.nonRotary ? 0.1 * kProfileTolerance : kProfileTolerance;
   for (const bool isSecond : {false, true}) {
     if (isSecond && !options_.nonRotary) break;
     krAutoReverseContourFinder::Found found = {{}, options_.reversed};
@@ -309,7 +279,7 @@ bool krHubFinder::ExtractContour(const Meshes& surfaces, krHub& hub) const {
     if (!found.profile.contour || (!isSecond && !found.profile.Fits(tolerance))) continue;
     hub.contour = found.profile.contour;
     hub.deviation = found.profile.deviation;
-    hub.highestRim = kTolerance * hub.contour->GetLength();
+    hub.highestRim = kProfileTolerance * hub.contour->GetLength();
     hub.isReversed = found.isReversed;
     hub.isFromSecondAttempt = isSecond;
     return true;

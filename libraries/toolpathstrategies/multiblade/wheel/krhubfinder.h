@@ -28,8 +28,6 @@ struct krHub {
 
 class krHubFinder {
  public:
-  static constexpr double kTolerance = 0.01;  // as a part of the contour's length
-
   struct Options {
     bool autoReverse = true;  // the contour has the blades to its right; reversed doesn't matter
     bool reversed = false;    // it runs from the upper end of the hub to the lower one
@@ -49,9 +47,10 @@ class krHubFinder {
 
   misc::krAutoPointer<Space> DetectRotaryAxis(const Meshes& hub) const;
   bool HasRotaryAxis(const Space& space, const Meshes& hub) const;
-  // Without a contour where the floor isn't found; the axis is then that of the last attempt. Where fillets
-  // were parted from the hub, their feet are left in it.
-  krHub FindFloor(const Meshes& hub, bool hasFeet = false) const;
+  // Nothing where none of the attempts is the floor.
+  std::optional<krHub> FindFloor(const Meshes& hub, const Space& space) const;
+  // Also looks at what stands out of it.
+  bool IsFloor(const krHub& hub) const;
   // Stays as it is where the surfaces have no profile.
   bool ExtractContour(const Meshes& surfaces, krHub& hub) const;
   // Of these surfaces, what stands out of the floor.
@@ -59,11 +58,8 @@ class krHubFinder {
   // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on there.
   // Nothing where something stands out of that, too.
   std::optional<krHub> GoOn(const krHub& floor, Meshes ownSurfaces, const Meshes& surfaces) const;
-  // Looks for the floor again without the fillets that came with it. Raises if it wasn't found before,
-  // either.
-  krHub PartFillets(const krHub& whole) const;
   // Marks and balancing cuts between the blades may have soft edges, and count as floor elsewhere.
-  std::optional<krHub> LeaveOutMarks(const Meshes& surfaces, const misc::krAutoPointer<Space>& space) const;
+  std::optional<krHub> LeaveOutMarks(const Meshes& surfaces, const Space& space) const;
 
   const krImpellerMachLayerDefParams& layers_;
   Meshes blades_, fillets_;

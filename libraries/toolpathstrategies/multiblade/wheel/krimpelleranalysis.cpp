@@ -22,7 +22,7 @@
 #include "toolpathstrategies/multiblade/wheel/createbladelid.h"
 #include "toolpathstrategies/multiblade/wheel/evensectors.h"
 #include "toolpathstrategies/multiblade/wheel/findbladeedgecurves.h"
-#include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
+#include "toolpathstrategies/multiblade/wheel/floorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/grouppatchesintoblades.h"
 #include "toolpathstrategies/multiblade/wheel/leadbladestohub.h"
 #include "toolpathstrategies/multiblade/wheel/turnedcopies.h"
@@ -181,17 +181,17 @@ void krImpellerAnalysis::ExtractShroudContour(const Meshes& shroud, const Meshes
   const auto extract = [&](const Meshes& surfaces) {
     const krProfile profile = ExtractProfileContour(
         surfaces, hub_.space->GetOrigin(), hub_.space->GetRotationAxis(), {.reverse = hub_.isReversed});
-    if (!profile.Fits(krHubFinder::kTolerance)) return false;
+    if (!profile.Fits(kProfileTolerance)) return false;
     const bool runsBack = GetWay(*hub_.contour).Dot(GetWay(*profile.contour)) < 0;
     shroudContour_ = runsBack ? krContourUtilities::ReverseContour(profile.contour) : profile.contour;
     return true;
   };
   // Its outer side may come with it, too.
   if (extract(shroud) ||
-      (extract(FindFloorSurfaces(meshtools::SplitMeshesIntoSmoothRegions(shroud, kSharpCorner), blades,
-                                 &*hub_.space)) &&
+      (extract(ListFloors(meshtools::SplitMeshesIntoSmoothRegions(shroud, kSharpCorner), blades, *hub_.space)
+                   .front()) &&
        GetHeights(*hub_.space, *shroudContour_, shroud).min >
-           -krHubFinder::kTolerance * shroudContour_->GetLength())) {
+           -kProfileTolerance * shroudContour_->GetLength())) {
     return;
   }
   throw misc::krException(3134, L"Could not extract shroud contour");
@@ -203,8 +203,7 @@ void krImpellerAnalysis::ExtractBladeContours(const Meshes& bladesAndFillets) {
                                          kTolerance);
   trailContour_ = krContour::FromPolyLine(silhouette_.trailingEdge);
   hubDistance_ = GetDistances(*hub_.contour, silhouette_.outline.GetPoints());
-  if (std::max(hubDistance_.max, -hubDistance_.min) <
-      0.1 * krHubFinder::kTolerance * hub_.contour->GetLength())
+  if (std::max(hubDistance_.max, -hubDistance_.min) < 0.1 * kProfileTolerance * hub_.contour->GetLength())
     throw misc::krException(0, L"The blades of an impeller job must stand out of its hub");
   const Contour& shroud = shroudContour_ ? shroudContour_ : silhouette_.topContour;
   if (shroud) shroudDistance_ = GetDistances(*shroud, silhouette_.outline.GetPoints());

@@ -14,7 +14,7 @@
 #include "meshtools/revolved/profilecontour.h"
 #include "meshtools/splitintosmoothregions.h"
 #include "misc/krdisjointsets.h"
-#include "toolpathstrategies/multiblade/wheel/findfloorsurfaces.h"
+#include "toolpathstrategies/multiblade/wheel/floorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
 #include "toolpathstrategies/multiblade/wheel/surfaceextents.h"
 
@@ -149,7 +149,7 @@ void KeepFilletsWhole(const Facets& facets, Owner* owners) {
 
 // As it would be without fillets.
 misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMeshes& blades,
-                                                const Space& space, bool hasFeet) {
+                                                const Space& space) {
   krMeshes turned;
   for (const auto& surface : meshtools::SplitMeshesIntoSmoothRegions(hub, kSharpCorner)) {
     const Facets facets = GetFacets(*surface);
@@ -160,24 +160,20 @@ misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMes
       turned.push_back(Pick(*surface, isTurned).front());
   }
   // Where fillets are one with the floor, that is left, too. From below the floor is seen.
-  for (;;) {
-    const krMeshes floor = FindFloorSurfaces(turned, blades, &space, hasFeet);
+  for (const krMeshes& floor : ListFloors(turned, blades, space)) {
     const auto contour = krAutoReverseContourFinder::FindContourAutoReverse(floor, blades, space.GetOrigin(),
                                                                             space.GetRotationAxis(), true)
                              .profile.contour;
-    if (!contour || !IsBeside(space, *contour, blades)) return contour;
-    // A step, to which blades with few points may be nearer.
-    std::erase_if(turned, [&](const auto& surface) {
-      return std::ranges::any_of(floor, [&](const auto& other) { return &*other == &*surface; });
-    });
+    if (contour && IsProfileOfFloor(space, *contour, floor, blades)) return contour;
   }
+  return {};
 }
 
 }  // namespace
 
 krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const krMeshes& fillets,
-                              const Space& space, bool hasFeet) {
-  const auto contour = FindFloorContour(hub, blades, space, hasFeet);
+                              const Space& space) {
+  const auto contour = FindFloorContour(hub, blades, space);
   if (!contour) return {hub, {}};
   const double foot = kFoot * contour->GetLength(), gap = kGap * contour->GetLength();
   const auto isHigh = [&](const Point& point) { return contour->GetSignedDistance(space, point) > foot; };

@@ -13,9 +13,9 @@ struct krHubParts {
 
 // Fillets are what rises from the floor and ends at the blades. They may be surfaces of their own or one with
 // the floor. Those that the blades or the given fillets have, too, are left out. Without any, the hub stays
-// as it is. Where the floor has their feet, FindFloorSurfaces has to know.
+// as it is.
 krHubParts PartFilletsFromHub(const meshtools::krMeshes& hub, const meshtools::krMeshes& blades,
                               const meshtools::krMeshes& fillets,
-                              const cadcam::krTCylCoordSpace<double>& space, bool hasFeet);
+                              const cadcam::krTCylCoordSpace<double>& space);
 
 }  // namespace RotConfSpace

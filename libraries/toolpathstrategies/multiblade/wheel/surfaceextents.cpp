@@ -21,10 +21,12 @@ krRange GetHeights(const cadcam::krTCylCoordSpace<double>& space, const krContou
 }
 
 krRange GetReach(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-                 const meshtools::krMeshes& meshes) {
+                 const meshtools::krMeshes& meshes, const krRange& heights) {
   krRange range = {1e308, -1e308};
   for (const auto& mesh : meshes) {
     for (const Point& point : std::as_const(*mesh).GetPoints()) {
+      const double height = contour.GetSignedDistance(space, point);
+      if (height < heights.min || height > heights.max) continue;
       const auto place = space.ToCylindrical(point);
       const double t = contour.GetTAtPoint(place.radius, place.height);
       range = {std::min(range.min, t), std::max(range.max, t)};
@@ -33,17 +35,9 @@ krRange GetReach(const cadcam::krTCylCoordSpace<double>& space, const krContour&
   return range;
 }
 
-double GetSharedPart(const krRange& other, const krRange& blades) {
-  return (std::min(blades.max, other.max) - std::max(blades.min, other.min)) / (blades.max - blades.min);
-}
-
 bool IsBeside(const krRange& other, const krRange& blades) {
-  return GetSharedPart(other, blades) < 0.5;
-}
-
-bool IsBeside(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-              const meshtools::krMeshes& blades) {
-  return IsBeside({0, contour.GetLength()}, GetReach(space, contour, blades));
+  const double shared = std::min(blades.max, other.max) - std::max(blades.min, other.min);
+  return shared < 0.5 * (blades.max - blades.min);
 }
 
 double GetSize(const meshtools::krMeshes& meshes) {

@@ -12,6 +12,8 @@ namespace RotConfSpace {
 
 // Edges of a wheel that turn by more part its surfaces.
 inline constexpr double kSharpCorner = 40;  // degrees
+// So far may its profiles lie off them, as a part of the profile's length.
+inline constexpr double kProfileTolerance = 0.01;
 
 struct krRange {
   double min = 0, max = 0;
@@ -21,18 +23,13 @@ struct krRange {
 krRange GetHeights(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
                    const meshtools::krMeshes& meshes);
 
-// From where to where they reach along it. What lies beyond an end counts as if it ran straight on.
+// From where to where those of their points reach along it that lie at these heights. What lies beyond an end
+// counts as if it ran straight on.
 krRange GetReach(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-                 const meshtools::krMeshes& meshes);
+                 const meshtools::krMeshes& meshes, const krRange& heights = {-1e308, 1e308});
 
-// What part of the blades' reach is in the other one, too; below 0 where they are apart.
-double GetSharedPart(const krRange& other, const krRange& blades);
-
-// Whether less than half of it is.
+// Whether less than half of the blades' reach is in the other one, too.
 bool IsBeside(const krRange& other, const krRange& blades);
-// Whether that is so of the whole profile: it is a step's then, and not the floor's.
-bool IsBeside(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-              const meshtools::krMeshes& blades);
 
 // Diagonal of the box round them.
 double GetSize(const meshtools::krMeshes& meshes);

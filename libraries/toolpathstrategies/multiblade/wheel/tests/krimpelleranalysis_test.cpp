@@ -54,6 +54,7 @@ TEST(krImpellerAnalysis, FindsTheProfilesOfWheels) {
       {"centrifugal", {}},
       {"conical", {.hub = line({80, 0}, {40, 50}), .tips = line({95, 10}, {60, 60})}},
       {"axial", {.hub = line({50, 0}, {50, 60}), .tips = line({80, 0}, {80, 60})}},
+      {"with tips far beyond the hub", {.hub = line({50, 0}, {50, 30}), .tips = line({80, -30}, {80, 60})}},
       {"about x", {.place = [](const Point& p) { return Point(-p.z, p.y, p.x); }}},
       {"about y", {.place = [](const Point& p) { return Point(p.x, p.z, -p.y); }}},
   };
@@ -317,6 +318,51 @@ TEST(krImpellerAnalysis, FacesOfHollowHubsAreNoFloor) {
       };
       EXPECT_LT(GetError(*analysis.GetHubContour(), getPlace, 0, 1), 0.02);
     }
+  }
+}
+
+// As those of blisks and drums. Much of short, high blades is nearer to the flanges.
+TEST(krImpellerAnalysis, FlangesOnBothSidesAreNoFloor) {
+  const auto line = [](PlanePoint a, PlanePoint b) { return [=](double s) { return a + (b - a) * s; }; };
+  const struct {
+    const char* name;
+    PlanePoint lower, upper;  // ends of the floor
+    double lowerFlange, upperFlange;
+  } cases[] = {{"blisk", {50, 0}, {50, 20}, 12, 12},
+               {"with a low flange behind the blades", {50, 0}, {48, 20}, 3, 15},
+               {"drum", {50, 0}, {45, 40}, 6, 6},
+               {"cone", {70, 0}, {40, 40}, 8, 8}};
+  for (const auto& [name, lower, upper, lowerFlange, upperFlange] : cases) {
+    SCOPED_TRACE(name);
+    const TestWheel wheel = {.hub = line(lower, upper), .tips = line({100, 0}, {100, upper.y}), .twist = 0.2};
+    krImpellerAnalysisInput input = GetInput(wheel);
+    const double low = lower.x + lowerFlange, high = upper.x + upperFlange, end = upper.y + 10;
+    const PlanePoint rest[] = {upper,     {high, upper.y}, {high, end}, {20, end},
+                               {20, -10}, {low, -10},      {low, 0},    lower};
+    input.hub.push_back(meshtools::test::MakeGrid(8, 180, true, [&](uint32_t i, uint32_t j) {
+      return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
+    }));
+    const krImpellerAnalysis analysis(kParams, input, {});
+    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+    EXPECT_NEAR(analysis.GetHubContour()->GetLength(), Distance(lower, upper), 0.1);
+    EXPECT_GE(analysis.GetCollars().size(), 4);  // no tool runs into the flanges
+  }
+}
+
+// Tools go straight over them.
+TEST(krImpellerAnalysis, FloorsMayHaveGroovesBetweenTheBlades) {
+  const TestWheel wheel = {.hub = [](double s) { return PlanePoint(50, 40 * s); },
+                           .tips = [](double s) { return PlanePoint(80, 40 * s); }};
+  for (const double depth : {1, 4}) {
+    SCOPED_TRACE(depth);
+    krImpellerAnalysisInput input = GetInput(wheel);
+    const PlanePoint body[] = {{50, 0},  {50, 16},  {50 - depth, 16}, {50 - depth, 24}, {50, 24}, {50, 40},
+                               {20, 40}, {20, -10}, {54, -10},        {54, 0},          {50, 0}};
+    input.hub = {meshtools::test::MakeGrid(11, 180, true, [&](uint32_t i, uint32_t j) {
+      return wheel.GetPoint(body[i], 2 * std::numbers::pi * j / 180);
+    })};
+    const krImpellerAnalysis analysis(kParams, input, {});
+    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
   }
 }
 

@@ -1,0 +1,149 @@
+#include "toolpathstrategies/multiblade/wheel/floorsurfaces.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <map>
+#include <numeric>
+
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "meshtools/pickpoints.h"
+#include "toolpathstrategies/multiblade/wheel/surfaceextents.h"
+
+namespace RotConfSpace {
+namespace {
+
+using Point = cadcam::krTPoint3d<double>;
+
+// Some thousand triangles from all over the surface.
+cadcam::krTMesh<double> ThinOut(const cadcam::krTMesh<double>& surface,
+                                const std::function<Point(const Point&)>& getPlace) {
+  cadcam::krTMesh<double>::Points points;
+  cadcam::krTMesh<double>::Triangles triangles;
+  // An odd step doesn't stay in one column of a regular mesh.
+  const size_t count = surface.GetNumberOfTriangles(), step = (count / 5000) | 1;
+  for (size_t i = 0; i < count; i += step) {
+    const auto first = static_cast<uint32_t>(points.size());
+    for (uint32_t k = 0; k < 3; ++k) points.push_back(getPlace(surface.GetTrianglePoint(i, k)));
+    triangles.emplace_back(first, first + 1, first + 2);
+  }
+  return {std::move(points), std::move(triangles), surface.GetUnits()};
+}
+
+struct Weighed {
+  meshtools::krMeshes surfaces;  // the heaviest first
+  std::vector<double> weights;
+};
+
+// How high the blades' points lie above the surfaces that are nearest to them, summed up for each surface:
+// what runs into the body counts little, and so does what lies beside a surface whose rim is nearest.
+Weighed WeighSurfaces(const meshtools::krMeshes& surfaces, const meshtools::krMeshes& blades,
+                      const cadcam::krTCylCoordSpace<double>& space, bool hasFeet) {
+  // Turned about the axis into almost one plane: triangles keep an area.
+  constexpr double kFlat = 1e-3;
+  const auto getPlace = [&](const Point& point) {
+    const auto place = space.ToCylindrical(point);
+    return Point(place.radius, place.height, kFlat * place.radius * place.angle);
+  };
+  std::vector<cadcam::krTMesh<double>> samples;
+  for (const auto& surface : surfaces) samples.push_back(ThinOut(*surface, getPlace));
+  std::map<int, const cadcam::krTMesh<double>*> byNumber;
+  for (const auto& sample : samples) byNumber[static_cast<int>(byNumber.size())] = &sample;
+  const distTool::krDistToolMeshPoint distance(byNumber);
+  std::vector<double> weights(surfaces.size());
+  for (const Point& point : meshtools::PickPoints(blades)) {
+    const Point place = getPlace(point);
+    const auto nearest = distance.FindClosest(place);
+    Point normal = nearest.normal;
+    // What rises a little on its way round the axis is a wall in that plane, and nearer than the floor.
+    if (hasFeet) normal.z *= kFlat;
+    weights[nearest.meshKey] += std::abs((place - nearest.closest).Dot(normal.Normalized()));
+  }
+  std::vector<size_t> order(surfaces.size());
+  std::iota(order.begin(), order.end(), size_t(0));
+  std::ranges::stable_sort(order, std::greater(), [&](size_t i) { return weights[i]; });
+  Weighed weighed;
+  for (const size_t i : order) {
+    if (i != order[0] && weights[i] <= 0) break;
+    weighed.surfaces.push_back(surfaces[i]);
+    weighed.weights.push_back(weights[i]);
+  }
+  return weighed;
+}
+
+// Whether the body has surfaces along this stretch of the profile, from end to end. Grooves may leave gaps.
+bool IsCovered(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+               const krRange& stretch, const meshtools::krMeshes& body) {
+  constexpr double kSteps = 100;
+  const double tolerance = kProfileTolerance * contour.GetLength();
+  const auto getStep = [&](const Point& point) {
+    const auto place = space.ToCylindrical(point);
+    const double t = contour.GetTAtPoint(place.radius, place.height);
+    return std::clamp((t - stretch.min) / (stretch.max - stretch.min), 0.0, 1.0) * kSteps;
+  };
+  std::vector<char> covered(static_cast<size_t>(kSteps));
+  for (const auto& mesh : body) {
+    std::vector<double> steps;
+    for (const Point& point : std::as_const(*mesh).GetPoints()) {
+      const bool isOnProfile = std::abs(contour.GetSignedDistance(space, point)) < tolerance;
+      steps.push_back(isOnProfile ? getStep(point) : -1);
+    }
+    for (const auto& triangle : std::as_const(*mesh).GetTriangles()) {
+      const auto& [a, b, c] = triangle.vertices;
+      const auto [first, last] = std::minmax({steps[a], steps[b], steps[c]});
+      if (first < 0) continue;
+      std::fill(covered.begin() + std::lround(first), covered.begin() + std::lround(last), 1);
+    }
+  }
+  const auto first = std::ranges::find(covered, 1),
+             last = std::find(covered.rbegin(), covered.rend(), 1).base();
+  return last - first >= 0.95 * kSteps && std::count(first, last, 1) >= 0.5 * kSteps;
+}
+
+// Those that matter together, and again without the lightest ones: a face at the floor's end may seem to be
+// next to the blades, too, and so may the back that they reach through.
+void AddHeaviest(const Weighed& weighed, std::vector<meshtools::krMeshes>& floors) {
+  // The ends of blades may reach beyond the floor.
+  const double enough = 0.9 * std::accumulate(weighed.weights.begin(), weighed.weights.end(), 0.0);
+  meshtools::krMeshes floor;
+  double sum = 0;
+  for (size_t i = 0; i < weighed.surfaces.size() && (i == 0 || sum < enough); ++i) {
+    floor.push_back(weighed.surfaces[i]);
+    sum += weighed.weights[i];
+  }
+  for (; !floor.empty(); floor.pop_back()) floors.push_back(floor);
+}
+
+// Between flanges most of the blades may be nearer to these.
+void AddEach(const Weighed& weighed, std::vector<meshtools::krMeshes>& floors) {
+  for (const auto& surface : weighed.surfaces) floors.push_back({surface});
+}
+
+}  // namespace
+
+std::vector<meshtools::krMeshes> ListFloors(const meshtools::krMeshes& surfaces,
+                                            const meshtools::krMeshes& blades,
+                                            const cadcam::krTCylCoordSpace<double>& space) {
+  if (surfaces.empty()) return {};
+  const Weighed pastFeet = WeighSurfaces(surfaces, blades, space, true),
+                withFeet = WeighSurfaces(surfaces, blades, space, false);
+  std::vector<meshtools::krMeshes> floors;  // the likeliest first
+  AddHeaviest(pastFeet, floors);
+  AddHeaviest(withFeet, floors);
+  AddEach(withFeet, floors);
+  return floors;
+}
+
+bool IsProfileOfFloor(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                      const meshtools::krMeshes& body, const meshtools::krMeshes& blades) {
+  const krRange heights = GetHeights(space, contour, blades);
+  if (heights.min > heights.max) return true;  // there are no blades
+  // Tips may lean far over the ends of the floor.
+  const double highestFoot = std::lerp(std::max(0.0, heights.min), heights.max, 0.25);
+  const krRange floor = {0, contour.GetLength()},
+                reach = GetReach(space, contour, blades, {-1e308, highestFoot});
+  const krRange shared = {std::max(floor.min, reach.min), std::min(floor.max, reach.max)};
+  return !IsBeside(floor, reach) && IsCovered(space, contour, shared, body);
+}
+
+}  // namespace RotConfSpace
