@@ -43,6 +43,12 @@ const krImpellerBlendFinishParams& krImpellerParamsHelper::GetBlendFinishParams(
   return Impeller(params).GetBlendFinishParams();
 }
 
+bool krImpellerParamsHelper::IsRoughing(const kr5axParams& params) {
+  return HasPattern(params, Pattern::IpRoughing);
+}
+bool krImpellerParamsHelper::IsBladeFinish(const kr5axParams& params) {
+  return HasPattern(params, Pattern::IpBladeFinishing);
+}
 bool krImpellerParamsHelper::IsHubFinish(const kr5axParams& params) {
   return HasPattern(params, Pattern::IpHubFinishing);
 }
@@ -53,16 +59,15 @@ bool krImpellerParamsHelper::IsNewBlendFinish(const kr5axParams& params) {
   return IsBlendFinish(params) && research::kNewBlendFinish.Get(params);
 }
 bool krImpellerParamsHelper::IsAdaptive(const kr5axParams& params) {
-  return HasPattern(params, Pattern::IpRoughing) &&
-         (research::kAdaptiveX.Get(params) || research::kAdaptive.Get(params) ||
-          Impeller(params).GetPatternParams().GetRoughingType() ==
-              krImpellerPatternParams::RoughingType::RtAdaptive);
+  return IsRoughing(params) && (research::kAdaptiveX.Get(params) || research::kAdaptive.Get(params) ||
+                                Impeller(params).GetPatternParams().GetRoughingType() ==
+                                    krImpellerPatternParams::RoughingType::RtAdaptive);
 }
 bool krImpellerParamsHelper::IsAdaptivePreFinish(const kr5axParams& params) {
   return IsAdaptive(params) && Impeller(params).GetAdaptiveParams().GetPreFinishFlg();
 }
 bool krImpellerParamsHelper::NeedRoughAreas(const kr5axParams& params) {
-  return HasPattern(params, Pattern::IpRoughing) || IsHubFinish(params);
+  return IsRoughing(params) || IsHubFinish(params);
 }
 
 bool krImpellerParamsHelper::IsOffsetFromHub(const kr5axParams& params) {
@@ -84,7 +89,7 @@ bool krImpellerParamsHelper::IsZig(const kr5axParams& params) {
 }
 bool krImpellerParamsHelper::IsHelical(const kr5axParams& params) {
   const auto direction = CutParams(params).GetCutDirection();
-  return (HasPattern(params, Pattern::IpBladeFinishing) || IsBlendFinish(params)) &&
+  return (IsBladeFinish(params) || IsBlendFinish(params)) &&
          (direction == Direction::CdHelicalStartFromLeadingEdge ||
           direction == Direction::CdHelicalStartFromTrailingEdge);
 }

@@ -21,6 +21,8 @@ struct KR_EXPORT krImpellerParamsHelper {
   static const krImpellerBlendFinishParams& GetBlendFinishParams(const kr5axParams& params);
 
   // What is cut
+  static bool IsRoughing(const kr5axParams& params);
+  static bool IsBladeFinish(const kr5axParams& params);
   static bool IsHubFinish(const kr5axParams& params);
   static bool IsBlendFinish(const kr5axParams& params);
   static bool IsNewBlendFinish(const kr5axParams& params);  // along geodesic lines

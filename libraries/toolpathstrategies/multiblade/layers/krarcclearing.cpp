@@ -258,7 +258,6 @@ krAdaptiveTilter krArcClearing::MakeAdaptiveTilter(const krImpellerLayer& layer)
 }
 
 void krArcClearing::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
-  if (!task_.info.isAdaptive) return;
   const kr5axParams& job = task_.GetParams();
   krImpellerAdaptive::Options paths = ReadPathOptions(job, task_.GetSize());
   paths.toolRadius = task_.GetToolRadius();

@@ -95,7 +95,6 @@ void krCutShaper::DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset)
 }
 
 void krCutShaper::DoPrepareHubShiftPattern(krImpellerLayer& layer) const {
-  if (!research::kRotatePattern.Get(task_.GetParams())) return;
   if (!Helper::IsSkipTilt(task_.GetParams())) {
     throw misc::krException(0,
                             L"RotConfSpace::krImpellerLayerCreator::DoPrepareHubShiftPattern: "
@@ -105,12 +104,10 @@ void krCutShaper::DoPrepareHubShiftPattern(krImpellerLayer& layer) const {
 }
 
 void krCutShaper::DoRotatePatterns(krImpellerLayer& layer) const {
-  if (!research::kRotatePattern.Get(task_.GetParams())) return;
   krHubShiftPatternCreator(tool_.positionCreator, task_.GetParams()).RotatePatterns(layer);
   DoFindMaxSectionWidth(layer, false);
 }
 
-// Where blades are finished all round their cuts begin at an edge, otherwise they are split there.
 void krCutShaper::OpenClosedCuts(krImpellerLayer& layer) const {
   using Finishing = krImpellerCutParams::BladeFinishingMode;
   using Direction = krImpellerCutParams::CutDirection;
@@ -166,10 +163,9 @@ void krCutShaper::OpenClosedCuts(krImpellerLayer& layer) const {
   DoPartitionBlades(layer.GetBlades(), partition);
 }
 
-// A tool that keeps nearly the same distance from hub and blades may follow the waves where these meet.
 void krCutShaper::DoSmoothOffsettedTool(krImpellerLayer& layer) const {
   if (std::abs(task_.info.GetHubOffset() - task_.info.GetBladeOffset()) >= 0.25 * task_.GetToolRadius() ||
-      task_.info.GetBlendValue() >= 0.01 || research::kSkipOffsettedToolSmoothing.Get(task_.GetParams()))
+      task_.info.GetBlendValue() >= 0.01)
     return;
   krOffsettedToolSmoother::Options options;
   options.minStep = 0.25 * task_.GetCalcTol();
@@ -218,12 +214,11 @@ void krCutShaper::DoTrimSlices(krImpellerLayer& layer) const {
   krTrimSlicesByShroud(*task_.contours->GetShroudContour()).Do(layer);
 }
 
-// Only a ball that touches hub and blades at once can tell. With more stock on one of them, their surfaces
-// don't run into each other in a fillet.
+// With more stock on one of them, the surfaces of hub and blades don't run into each other in a fillet.
 void krCutShaper::DoFindFilletRadius(krImpellerLayer& layer) const {
   constexpr double kSame = 1e-12;
   const double bladeOffset = task_.GetBladeOffset() - task_.info.extraBladeOffset;
-  if (!task_.info.givenBlades.empty() || std::abs(bladeOffset - task_.info.GetHubOffset()) > kSame ||
+  if (std::abs(bladeOffset - task_.info.GetHubOffset()) > kSame ||
       std::abs(task_.info.GetBlendValue()) > kSame)
     return;
   // Facets of a fillet stand out of it. A ball that touched them beside the fillet's end would seem to fit.
@@ -275,7 +270,7 @@ void krCutShaper::DoExtendSlices(krImpellerLayer& layer) const {
 // are free.
 void krCutShaper::DoEndBesideCollars(krImpellerLayer& layer) const {
   const krLayerTask::Surfaces collars = task_.GetSurfaces({krRotaryConfigurationSpaceGeo::Collars});
-  if (collars.empty() || !task_.cutsChannels || task_.info.isAdaptive) return;
+  if (collars.empty()) return;
   krBallOnContourCollisionChecker checker(task_.GetCylCoordSpace(), task_.GetToolRadius());
   // The tool has to stay clear of them while it leans.
   const double clearance = task_.GetParams().GetCutTolerance();
@@ -284,7 +279,6 @@ void krCutShaper::DoEndBesideCollars(krImpellerLayer& layer) const {
 }
 
 void krCutShaper::DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const {
-  if (task_.info.isAdaptive) return;  // the walls are followed on other ways
   double maxSpacing = 0.1 * task_.GetSize();
   if (task_.GetParams().GetDistanceFlag()) maxSpacing = std::min(maxSpacing, task_.GetParams().GetDistance());
   std::optional<double> tolerance;

@@ -15,13 +15,23 @@ class krCutShaper {
   void DoRotatePatterns(krImpellerLayer& layer) const;
   void DoFindMaxSectionWidth(krImpellerLayer& layer, bool withOffset) const;
 
+  // A tool that keeps nearly the same distance from hub and blades may follow the waves where these meet.
+  // Only beside the hub.
   void DoSmoothOffsettedTool(krImpellerLayer& layer) const;
+  // Where blades are finished all round their cuts begin at an edge, otherwise they are split there.
   void OpenClosedCuts(krImpellerLayer& layer) const;
+  // Back from the edges of the blades, as far as the job asks.
   void DoTrimSlices(krImpellerLayer& layer) const;
+  // Only beside the hub: a ball that touches hub and blades at once tells.
   void DoFindFilletRadius(krImpellerLayer& layer) const;
+  // Beyond the edges of the blades.
   void DoExtendSlices(krImpellerLayer& layer) const;
+  // In front of what stands out of the hub beside the blades: beyond it nothing is missing, as that is the
+  // part itself.
   void DoEndBesideCollars(krImpellerLayer& layer) const;
+  // Keeps as many positions as the tolerance needs.
   void DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const;
+  // Whether all of the layer lies on the hub.
   void DoCheckHubCutsOnly(krImpellerLayer& layer) const;
 
  private:

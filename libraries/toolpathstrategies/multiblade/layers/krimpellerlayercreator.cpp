@@ -4,6 +4,7 @@
 #include "meshtools/revolved/krcontour.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "params/kr5axparams.h"
+#include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellersmoothparams.h"
 #include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/cuts/krtoolpositioncreator.h"
@@ -20,6 +21,7 @@
 #include "toolpathstrategies/multiblade/roughing/krsplittercutshifter.h"
 #include "toolpathstrategies/multiblade/roughing/setroughingdirections.h"
 #include "toolpathstrategies/multiblade/roughing/sortroughingareas.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/showpositions.h"
 #include "toolpathstrategies/multiblade/tool/krbarrelrests.h"
 #include "toolpathstrategies/multiblade/tool/krbladeapproach.h"
@@ -55,7 +57,6 @@ void SetChord(krBlade& blade) {
 misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   task_.shared.progress.Advance();
   const kr5axParams& job = task_.GetParams();
-  const bool isSlicedOnly = research::kGenericSlicing.Get(job);
 
   auto layer = misc::MakeAutoPointer<krImpellerLayer>();
   layer->SetPointCreator(tool_.staticPosCreator);
@@ -87,7 +88,7 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
 
   krRotaryConfigurationSpace space, offsetSpace;
   slicer_.DoCreateConfigurationSpace(space);
-  const bool isOffset = slicer_.DoCreateOffsetConfigurationSpace(space, offsetSpace);
+  const bool isOffset = task_.info.isAdaptive && slicer_.DoCreateOffsetConfigurationSpace(space, offsetSpace);
   krRotaryConfigurationSpace& chosen = isOffset ? offsetSpace : space;
   tool_.positionCreator->SetUseWitness(!isOffset);
   layer->SetData(chosen);
@@ -95,18 +96,20 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
 
   task_.AdvanceProgress(0.25);
   if (task_.cutsChannels) {
-    slicer_.DivideSharedAreas(chosen);
+    if (task_.info.isAdaptive) slicer_.DivideSharedAreas(chosen);
     slicer_.DoConvertRoughingFlows(chosen, *layer);
-    shaper_.DoPrepareHubShiftPattern(*layer);
+    if (research::kRotatePattern.Get(job)) shaper_.DoPrepareHubShiftPattern(*layer);
     shaper_.DoFindMaxSectionWidth(*layer, true);
   }
   slicer_.DoConvertBladeFlows(chosen, *layer);
   Show(*layer, "01_AfterConversion");
-  slicer_.DoCreateTiltRailsFromCuts(*layer);
-  if (isSlicedOnly) return layer;
+  if (research::kGenericSlicing.Get(job)) {
+    slicer_.DoCreateTiltRailsFromCuts(*layer);
+    return layer;
+  }
 
   ArrangeCuts(*layer);
-  tilting_.FindStock();
+  if (Helper::IsRoughing(job) && !Helper::IsSkipTilt(job)) tilting_.FindStock();
   PrepareTilting(*layer);
   shaper_.DoTrimSlices(*layer);
   task_.AdvanceProgress(0.5);
@@ -114,22 +117,32 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   return layer;
 }
 
+// Helical paths go over to the next layer at places that the rails give.
+bool krImpellerLayerCreator::NeedsRails() const {
+  using OffsetMode = krImpellerOffsetAndClearanceParams::VariableOffsetMode;
+  return task_.helicalMode != krHelicalMode::None || task_.TiltsByLines() || task_.info.isForRails ||
+         task_.impellerParams.GetOffsetAndClearanceParams().GetVariableOffsetMode() ==
+             OffsetMode::VomCreateRails;
+}
+
 void krImpellerLayerCreator::ArrangeCuts(krImpellerLayer& layer) {
   const kr5axParams& job = task_.GetParams();
   DoSortBladesByAngle(layer.GetBlades());
-  shaper_.DoSmoothOffsettedTool(layer);
+  if (!research::kSkipOffsettedToolSmoothing.Get(job)) shaper_.DoSmoothOffsettedTool(layer);
   Show(layer, "02_AfterSmoothing");
 
-  // No job says yet where the order begins: the channels keep theirs.
-  SortRoughingAreas(layer.GetRoughAreas(), {});
-  krSplitterCutShifter(tool_.positionCreator, 0.02 * task_.GetSize()).ShiftCuts(layer);
-  reversesFinishedCuts_ = DoSetRoughingDirections(job, task_.info.isForRails, layer.GetRoughAreas());
   const krImpellerSmoothParams& smooth = task_.impellerParams.GetSmoothParams();
-  if (smooth.GetCutSmoothPercentage() > 1e-12) {
-    krRoughCutSmoother(tool_.positionCreator, task_.GetSize(), 2000 / smooth.GetCutSmoothPercentage())
-        .Do(layer.GetRoughAreas());
+  if (task_.cutsChannels) {
+    // No job says yet where the order begins: the channels keep theirs.
+    SortRoughingAreas(layer.GetRoughAreas(), {});
+    krSplitterCutShifter(tool_.positionCreator, 0.02 * task_.GetSize()).ShiftCuts(layer);
+    reversesFinishedCuts_ = DoSetRoughingDirections(job, task_.info.isForRails, layer.GetRoughAreas());
+    if (smooth.GetCutSmoothPercentage() > 1e-12) {
+      krRoughCutSmoother(tool_.positionCreator, task_.GetSize(), 2000 / smooth.GetCutSmoothPercentage())
+          .Do(layer.GetRoughAreas());
+    }
   }
-  rails_.DoCreateRails(layer);
+  if (NeedsRails()) rails_.DoCreateRails(layer);
   if (task_.helicalMode == krHelicalMode::BetweenLayers && task_.info.lastStage == Stage::Path)
     DoOpenHelicalCuts(task_.info, layer);
   if (smooth.GetSideTiltSmoothPercentage() > 0) {
@@ -164,7 +177,14 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
     SetChord(*blade);
   }
   DoSetTiltAround(blades, task_.GetToolRadius());
-  rails_.DoCreateTiltLines(layer);
+  blades.Filter();
+  const bool needsHelix =
+      task_.helicalMode == krHelicalMode::BetweenLayers && Helper::IsContactBasedSlicing(task_.GetParams());
+  if (task_.info.transition) {
+    if (task_.TiltsByLines()) rails_.CreateRailsOfTransition(blades);
+  } else if (needsHelix || task_.TiltsByLines()) {
+    rails_.CreateRailsOfGivenBlades(layer);
+  }
   // A piece that leads from one layer to the next is open already.
   if (task_.helicalMode == krHelicalMode::BetweenLayers && !blades.empty() && !blades.front()->empty() &&
       blades.front()->front()->front()->IsClosed())
@@ -179,9 +199,9 @@ void krImpellerLayerCreator::TakeGivenBlades(krImpellerLayer& layer) const {
 
 void krImpellerLayerCreator::PrepareTilting(krImpellerLayer& layer) const {
   if (!Helper::IsContactBasedSlicing(task_.GetParams())) rails_.DoEraseCutsBehindMaterial(layer);
-  tilting_.DoSetTiltInfo(layer);
+  tilting_.SetLead(layer);
   rails_.DoAssignRulings(layer);
-  rails_.DoCreateTiltRailsByPreTilting(shaper_, tilting_, layer);
+  if (task_.info.isForRails) rails_.DoCreateTiltRailsByPreTilting(shaper_, tilting_, layer);
 }
 
 void krImpellerLayerCreator::PlanContacts(krImpellerLayer& layer) const {
@@ -199,21 +219,26 @@ void krImpellerLayerCreator::PlanContacts(krImpellerLayer& layer) const {
 }
 
 void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
-  shaper_.DoFindFilletRadius(layer);
+  if (task_.info.givenBlades.empty()) shaper_.DoFindFilletRadius(layer);
   if (task_.info.lastStage == Stage::UntiltedCuts) return;
   const kr5axParams& job = task_.GetParams();
-  shaper_.DoDistributePoints(layer, true);
+  const bool isTilted = !Helper::IsSkipTilt(job);
+  // Adaptive paths follow the walls on other ways.
+  if (!task_.info.isAdaptive) shaper_.DoDistributePoints(layer, true);
   task_.AdvanceProgress(0.75);
-  rails_.DoApplyTiltLines(layer);
-  tilting_.DoTiltCuts(layer);
+  if (task_.TiltsByLines()) {
+    rails_.DoApplyTiltLines(layer);
+  } else if (isTilted && !Helper::IsNewTilt(job)) {
+    tilting_.LeanAside(layer);
+  }
   if (task_.cutsChannels) layer.GetBlades().clear();
   shaper_.DoExtendSlices(layer);
-  shaper_.DoEndBesideCollars(layer);
+  if (task_.cutsChannels && !task_.info.isAdaptive) shaper_.DoEndBesideCollars(layer);
   layer.cutDirection->Do(layer);
   if (Helper::IsNewTilt(job) && !task_.TiltsByLines())
     krUpdateToolDirections(tool_.positionCreator).Do(layer);
-  shaper_.DoDistributePoints(layer, false);
-  shaper_.DoRotatePatterns(layer);
+  if (!task_.info.isAdaptive) shaper_.DoDistributePoints(layer, false);
+  if (research::kRotatePattern.Get(job)) shaper_.DoRotatePatterns(layer);
   Show(layer, "04_BeforeTilting");
   if (task_.ball.IsBarrel()) {
     PlanContacts(layer);
@@ -228,17 +253,20 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
     layer.plan.channels.push_back({area->Clone(), layer.positionCreator});
   // By what is planned: right below a shroud the tool has no room, but on the layers that follow.
   shaper_.DoCheckHubCutsOnly(layer);
-  tilting_.DoTilt(layer);
-  tilting_.DoStoreEndToolDirs(layer);
+  if (isTilted) tilting_.SetUpTilter(layer);
+  // Adaptive paths are tilted as soon as they are made.
+  if (layer.tilter && !task_.info.isAdaptive && !Helper::IsTiltLater(job)) layer.tilter->Do(layer);
+  if (task_.helicalMode != krHelicalMode::None) tilting_.DoStoreEndToolDirs(layer);
   task_.AdvanceProgress(0.85);
-  tilting_.DoCheckCollisions(layer);
+  if (isTilted && tool_.checkSurfaceChecker && !research::kSkipCollCheck.Get(job))
+    tilting_.EraseCutsInClamps(layer);
   // They aren't worth a way down: beside them as much stays.
   layer.GetBlades().EraseShreds(task_.GetToolRadius() / 2);
   if (reversesFinishedCuts_ || Helper::IsHubFinish(job)) tilting_.DoCutFromBothEnds(layer);
   layer.GetRoughAreas().Filter();
   layer.GetBlades().Filter();
   if (!Helper::IsTiltLater(job)) krAngleChangeEnsurer(job.GetMaxAngleChange() * mathdef::kDegToRad).Do(layer);
-  clearing_.DoCreateAdaptiveRoughCuts(layer);
+  if (task_.info.isAdaptive) clearing_.DoCreateAdaptiveRoughCuts(layer);
   Show(layer, "05_AfterTilting");
 }
 

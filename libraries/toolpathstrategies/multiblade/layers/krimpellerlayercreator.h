@@ -37,6 +37,7 @@ class krImpellerLayerCreator {
   void FinishCuts(krImpellerLayer& layer);          // the steps from here on
   void PlanContacts(krImpellerLayer& layer) const;  // of barrels
 
+  bool NeedsRails() const;
   void ShowContour() const;
   void Show(const krImpellerLayer& layer, const std::string& step) const;
 

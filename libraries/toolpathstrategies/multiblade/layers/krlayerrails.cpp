@@ -5,7 +5,6 @@
 
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/krcontour.h"
-#include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/researchswitches.h"
 #include "toolpathstrategies/multiblade/cuts/krtiltlinesdata.h"
@@ -16,6 +15,7 @@
 #include "toolpathstrategies/multiblade/rails/krroughingtiltlineorientationfinder.h"
 #include "toolpathstrategies/multiblade/rails/krsettiltinfo.h"
 #include "toolpathstrategies/multiblade/rails/krtiltlinescreator.h"
+#include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tool/krbarrelcontacts.h"
 #include "toolpathstrategies/multiblade/tool/krbehindmaterialchecker.h"
 
@@ -92,14 +92,8 @@ void SetBladePositions(krBlade& blade) {
 
 }  // namespace
 
-// Helical paths go over to the next layer at places that the rails give.
 void krLayerRails::DoCreateRails(krImpellerLayer& layer) const {
   using Spiral = krRailCreator::Options::Spiral;
-  using OffsetMode = krImpellerOffsetAndClearanceParams::VariableOffsetMode;
-  const bool givesOffsetRails = task_.impellerParams.GetOffsetAndClearanceParams().GetVariableOffsetMode() ==
-                                OffsetMode::VomCreateRails;
-  const bool isHelical = task_.helicalMode != krHelicalMode::None;
-  if (!isHelical && !givesOffsetRails && !task_.TiltsByLines() && !task_.info.isForRails) return;
   const kr5axParams& job = task_.GetParams();
   krRailCreator::Options options;
   options.toolRadius = task_.GetToolRadius();
@@ -108,7 +102,8 @@ void krLayerRails::DoCreateRails(krImpellerLayer& layer) const {
   options.usesSystemPoints = research::kNewUParametrization.Get(job);
   // A given blade may know already where helical paths leave it.
   const auto& given = task_.info.givenBlades;
-  if (isHelical && (given.empty() || given.front()->startReference == krBlade::Point()))
+  if (task_.helicalMode != krHelicalMode::None &&
+      (given.empty() || given.front()->startReference == krBlade::Point()))
     options.spiral = Helper::IsStartFromLeadingEdge(job) ? Spiral::FromLeadingEdge : Spiral::FromTrailingEdge;
   options.spiralShift = research::kShiftSpiralPoints.Get(job);
   DoEraseCutsBehindMaterial(layer);
@@ -122,24 +117,19 @@ void krLayerRails::DoCreateRails(krImpellerLayer& layer) const {
   }
 }
 
-void krLayerRails::DoCreateTiltLines(krImpellerLayer& layer) const {
-  layer.GetBlades().Filter();
-  const bool needsHelix =
-      task_.helicalMode == krHelicalMode::BetweenLayers && Helper::IsContactBasedSlicing(task_.GetParams());
-  if (!task_.info.transition && (needsHelix || task_.TiltsByLines())) {
-    for (const auto& blade : layer.GetBlades()) SetFlanks(*blade);
-    DoCreateRails(layer);
-    for (const auto& blade : layer.GetBlades()) SetBladePositions(*blade);
-    return;
-  }
-  if (!task_.TiltsByLines()) return;
-  // The cut only leads from one layer to the next, so the blade's places are known by nothing but their
-  // numbers.
+void krLayerRails::CreateRailsOfGivenBlades(krImpellerLayer& layer) const {
+  for (const auto& blade : layer.GetBlades()) SetFlanks(*blade);
+  DoCreateRails(layer);
+  for (const auto& blade : layer.GetBlades()) SetBladePositions(*blade);
+}
+
+// The blade's places are known by nothing but their numbers.
+void krLayerRails::CreateRailsOfTransition(krBlades& blades) const {
   constexpr double kStep = 1e-12;
   const auto rail = misc::MakeAutoPointer<krTiltLinesData>();
   rail->uToK = krPiecewiseQuadraticMap({{-0.25, 4, 0}, {1.75, 0, 0}, {1.75 + kStep, 4, 0}, {3.75, 0, 0}});
   rail->kToU = krPiecewiseQuadraticMap({{-0.5, 2, 0}, {3.5, 0, 0}, {3.5 + kStep, 2, 0}, {7.5, 0, 0}});
-  for (const auto& blade : layer.GetBlades()) {
+  for (const auto& blade : blades) {
     for (const auto& position : *blade->front()->front()) {
       const double u = rail->kToU.Evaluate(position->GetBladePosition()), t = position->GetT();
       const bool isLeft = u < 1;
@@ -177,15 +167,15 @@ void krLayerRails::DoAssignRulings(krImpellerLayer& layer) const {
 // For layers that only serve to tell how tools lean.
 void krLayerRails::DoCreateTiltRailsByPreTilting(const krCutShaper& shaper, const krLayerTilting& tilting,
                                                  krImpellerLayer& layer) const {
-  if (!task_.info.isForRails) return;
   krTiltLinesCreator creator(tool_.positionCreator, task_.GetRailPlace());
   if (task_.info.tiltsForRails) {
     // The copies share the rails, and stay as they are.
     const krBlades blades = layer.GetBlades().Clone();
     const krRoughingAreas areas = layer.GetRoughAreas().Clone();
     layer.cutDirection->Do(layer);
-    shaper.DoDistributePoints(layer, true);
-    tilting.DoTilt(layer);
+    if (!task_.info.isAdaptive) shaper.DoDistributePoints(layer, true);
+    if (!Helper::IsSkipTilt(task_.GetParams())) tilting.SetUpTilter(layer);
+    if (layer.tilter) layer.tilter->Do(layer);
     creator.SetSystemPointMode();
     creator.CreateTiltLines(layer.GetBlades());
     layer.GetBlades() = blades;
@@ -203,7 +193,6 @@ void krLayerRails::DoCreateTiltRailsByPreTilting(const krCutShaper& shaper, cons
 
 void krLayerRails::DoApplyTiltLines(krImpellerLayer& layer) const {
   using Smoothing = krSwarfTiltRailOptions::Smoothing;
-  if (!task_.TiltsByLines()) return;
   const kr5axParams& job = task_.GetParams();
   krSwarfTiltRailOptions options;
   options.layer.cylCoordSpace = task_.GetCylCoordSpace();

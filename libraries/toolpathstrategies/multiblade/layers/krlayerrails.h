@@ -15,7 +15,9 @@ class krLayerRails {
   krLayerRails(const krLayerTask& task, const krLayerTool& tool) : task_(task), tool_(tool) {}
 
   void DoCreateRails(krImpellerLayer& layer) const;
-  void DoCreateTiltLines(krImpellerLayer& layer) const;  // the rail of a given blade
+  void CreateRailsOfGivenBlades(krImpellerLayer& layer) const;
+  // For a cut that only leads from one layer to the next.
+  void CreateRailsOfTransition(krBlades& blades) const;
   void DoEraseCutsBehindMaterial(krImpellerLayer& layer) const;
   void DoAssignRulings(krImpellerLayer& layer) const;
   void DoCreateTiltRailsByPreTilting(const krCutShaper& shaper, const krLayerTilting& tilting,

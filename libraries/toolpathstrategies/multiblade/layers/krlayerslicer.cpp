@@ -80,7 +80,7 @@ bool krLayerSlicer::DoCreateOffsetConfigurationSpace(const krRotaryConfiguration
                                                      krRotaryConfigurationSpace& offsetSpace) const {
   const double offset =
       research::kOfs.Get(task_.GetParams(), task_.impellerParams.GetAdaptiveParams().GetOffset());
-  if (!task_.info.isAdaptive || offset <= 0) return false;
+  if (offset <= 0) return false;
   Slice(misc::MakeAutoPointer<krCollCheck2ManifoldFromCut>(task_.contours->GetLayerDefinition(), space,
                                                            offset, 0.2 * task_.GetCalcTol(),
                                                            krOpenMPParams::GetWorkerCount()),
@@ -114,10 +114,8 @@ void krLayerSlicer::Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manif
   CreateSliceFlows(space);
 }
 
-// Channels on both sides of a splitter share the room in front of it: one clears all of it, the others end
-// there.
 void krLayerSlicer::DivideSharedAreas(krRotaryConfigurationSpace& space) const {
-  if (!task_.info.isAdaptive || !space.flows) return;
+  if (!space.flows) return;
   for (krFlow& flow : *space.flows) {
     if (!flow.IsRoughing()) continue;
     auto& areas = flow.GetSelectedAreas();
@@ -285,9 +283,7 @@ void krLayerSlicer::EraseHiddenBlades(krBlades& blades) const {
   });
 }
 
-// Points along the first cut of each blade, so close that straight lines between them keep the tolerance.
 void krLayerSlicer::DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const {
-  if (!research::kGenericSlicing.Get(task_.GetParams())) return;
   layer.GetBlades().Filter();
   for (const auto& blade : layer.GetBlades()) {
     krBladeBothSidesTiltInfo<krTiltPosition>::SideInfo points;

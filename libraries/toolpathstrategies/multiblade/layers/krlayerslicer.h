@@ -14,12 +14,15 @@ class krLayerSlicer {
   krLayerSlicer(const krLayerTask& task, const krLayerTool& tool) : task_(task), tool_(tool) {}
 
   void DoCreateConfigurationSpace(krRotaryConfigurationSpace& space) const;
-  // Adaptive paths keep farther off the walls. False for all others, and where the job asks for no more.
+  // Adaptive paths keep farther off the walls. False where the job asks for no more.
   bool DoCreateOffsetConfigurationSpace(const krRotaryConfigurationSpace& space,
                                         krRotaryConfigurationSpace& offsetSpace) const;
+  // Channels on both sides of a splitter share the room in front of it: one clears all of it, the others end
+  // there.
   void DivideSharedAreas(krRotaryConfigurationSpace& space) const;
   void DoConvertRoughingFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
   void DoConvertBladeFlows(const krRotaryConfigurationSpace& space, krImpellerLayer& layer) const;
+  // Points along the first cut of each blade, so close that straight lines between them keep the tolerance.
   void DoCreateTiltRailsFromCuts(krImpellerLayer& layer) const;
 
  private:

@@ -7,7 +7,6 @@
 #include "params/kr5axparams.h"
 #include "params/krimpelleradaptiveparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
-#include "params/krimpellerpatternparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpcalcmethodsparams.h"
@@ -39,9 +38,8 @@ krLayerTask::krLayerTask(Shared& lent, const krImpellerLayerInfo& layerInfo)
 
 bool krLayerTask::HasOpenCuts() const {
   const bool isOneSided = finishingMode == Finishing::BfmLeftSide || finishingMode == Finishing::BfmRightSide;
-  return info.isAdaptivePreFinish || (isOneSided && helicalMode == krHelicalMode::None &&
-                                      impellerParams.GetPatternParams().GetPattern() ==
-                                          krImpellerPatternParams::Pattern::IpBladeFinishing);
+  return info.isAdaptivePreFinish ||
+         (isOneSided && helicalMode == krHelicalMode::None && Helper::IsBladeFinish(GetParams()));
 }
 
 // The walls are finished all round each channel, a little above what was roughed.

@@ -4,7 +4,6 @@
 #include "meshtools/revolved/krcontour.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "params/kr5axparams.h"
-#include "params/krimpellerpatternparams.h"
 #include "params/krimpellersmoothparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/researchswitches.h"
@@ -75,11 +74,7 @@ void SetEndDirections(const krImpellerLayerInfo::Transition& transition, double 
 
 }  // namespace
 
-// What shanks and holders meet when the tool leans far over the channels.
 void krLayerTilting::FindStock() {
-  const bool isRoughing =
-      task_.impellerParams.GetPatternParams().GetPattern() == krImpellerPatternParams::Pattern::IpRoughing;
-  if (!isRoughing || Helper::IsSkipTilt(task_.GetParams())) return;
   // Holders are large, also those of fine mills.
   const double detail = std::max(task_.GetToolRadius(), task_.GetSize() / 100), tolerance = 0.02 * detail;
   const cadcam::krTCylCoordSpace<double>& space = *task_.GetCylCoordSpace();
@@ -121,12 +116,11 @@ std::optional<krSetTiltInfo> krLayerTilting::MakeSetTiltInfo(const krImpellerLay
   return krSetTiltInfo(tool_.positionCreator, trailingToLeading, leadingToTrailing);
 }
 
-void krLayerTilting::DoSetTiltInfo(krImpellerLayer& layer) const {
+void krLayerTilting::SetLead(krImpellerLayer& layer) const {
   if (auto setTiltInfo = MakeSetTiltInfo(layer)) setTiltInfo->Do(layer);
 }
 
-// Channels of a hub that are blocked on the way are cut from both ends, whatever the job's direction. Only
-// there the tool has to find its way anew: it would lean back where it leant forwards.
+// Only in blocked ones the tool has to find its way anew: it would lean back where it leant forwards.
 void krLayerTilting::DoCutFromBothEnds(krImpellerLayer& layer) const {
   auto setTiltInfo = MakeSetTiltInfo(layer);
   for (const auto& area : layer.GetRoughAreas()) {
@@ -272,10 +266,7 @@ misc::krAutoPointer<krSideTiltReportCreator> krLayerTilting::MakeSideTiltReportC
       krSideTiltReportCreator::Checks{MakeTilterParams(margin).collisionChecker, tool_.checkSurfaceChecker});
 }
 
-// The older way to tilt, which keeps the lead. What it can't solve is left to the tilter.
-void krLayerTilting::DoTiltCuts(krImpellerLayer& layer) const {
-  const kr5axParams& job = task_.GetParams();
-  if (Helper::IsNewTilt(job) || task_.TiltsByLines() || Helper::IsSkipTilt(job)) return;
+void krLayerTilting::LeanAside(krImpellerLayer& layer) const {
   const double smoothing = task_.impellerParams.GetSmoothParams().GetSideTiltSmoothPercentage();
   krTiltCuts(tool_.positionCreator, MakeSideTiltReportCreator(),
              {.maxSideTilt = task_.impellerParams.GetTiltParams().GetMaxSideTiltAngle() * mathdef::kDegToRad,
@@ -284,8 +275,7 @@ void krLayerTilting::DoTiltCuts(krImpellerLayer& layer) const {
       .krForEachSlice::Do(layer);
 }
 
-void krLayerTilting::DoTilt(krImpellerLayer& layer) const {
-  if (research::kSkipTilt.Get(task_.GetParams())) return;
+void krLayerTilting::SetUpTilter(krImpellerLayer& layer) const {
   krNewTilterParams params = MakeTilterParams();
   // Along helices turns are spread once more when all layers are known.
   if (task_.helicalMode == krHelicalMode::None) params.contactFinder = layer.contactAndNormalFinder;
@@ -298,12 +288,9 @@ void krLayerTilting::DoTilt(krImpellerLayer& layer) const {
   if (leavesGivenDirections && !task_.info.tiltsForRails) return;
   layer.tilter =
       misc::MakeAutoPointer<krNewTilterInterface>(params, tool_.positionCreator, task_.shared.tiltCache);
-  if ((!Helper::IsTiltLater(task_.GetParams()) && !task_.info.isAdaptive) || task_.info.tiltsForRails)
-    layer.tilter->Do(layer);
 }
 
 void krLayerTilting::DoStoreEndToolDirs(krImpellerLayer& layer) const {
-  if (task_.helicalMode == krHelicalMode::None) return;
   layer.GetBlades().Filter();
   for (const auto& blade : layer.GetBlades()) {
     blade->startToolDir = blade->front()->front()->front()->GetToolDir();
@@ -311,10 +298,7 @@ void krLayerTilting::DoStoreEndToolDirs(krImpellerLayer& layer) const {
   }
 }
 
-void krLayerTilting::DoCheckCollisions(krImpellerLayer& layer) const {
-  if (!tool_.checkSurfaceChecker || research::kSkipTilt.Get(task_.GetParams()) ||
-      research::kSkipCollCheck.Get(task_.GetParams()))
-    return;
+void krLayerTilting::EraseCutsInClamps(krImpellerLayer& layer) const {
   krCreateTemporaryPositionsBasedOnAngleChange(10 * mathdef::kDegToRad).Do(layer);
   krCheckCutCollisions(tool_.checkSurfaceChecker, task_.GetCalcTol()).Do(layer);
   krRemoveTemporaryPositions().Do(layer);

@@ -22,16 +22,21 @@ class krLayerTilting {
 
   krLayerTilting(const krLayerTask& task, const krLayerTool& tool) : task_(task), tool_(tool) {}
 
-  // What stands of the blank while a channel's layer is cut; missing before that is looked for, and where
-  // nothing does.
+  // What stands of the blank while a channel's layer is cut: shanks and holders meet it when the tool leans
+  // far over the channels. Missing before it is looked for, and where nothing stands.
   void FindStock();
   const krRotaryConfigurationSpaceGeo::CollMesh& GetStock() const { return stock_; }
 
-  void DoSetTiltInfo(krImpellerLayer& layer) const;
-  void DoTiltCuts(krImpellerLayer& layer) const;
-  void DoTilt(krImpellerLayer& layer) const;
+  // As the job asks; it depends on the way that cuts run.
+  void SetLead(krImpellerLayer& layer) const;
+  // The older way to tilt, which keeps the lead. What it can't solve is left to the tilter.
+  void LeanAside(krImpellerLayer& layer) const;
+  // None where directions that the job gives are to stay.
+  void SetUpTilter(krImpellerLayer& layer) const;
+  // Where helical paths go over to the next layer.
   void DoStoreEndToolDirs(krImpellerLayer& layer) const;
-  void DoCheckCollisions(krImpellerLayer& layer) const;
+  void EraseCutsInClamps(krImpellerLayer& layer) const;
+  // Channels of a hub that are blocked on the way are cut from both ends, whatever the job's direction.
   void DoCutFromBothEnds(krImpellerLayer& layer) const;
 
   misc::krAutoPointer<krSideTiltReportCreator> MakeSideTiltReportCreator() const;

@@ -18,7 +18,6 @@
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
-#include "params/krimpellerpatternparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krtoolaxiscontrolparams.h"
 #include "params/krtpcalcmethodsparams.h"
@@ -89,10 +88,6 @@ void MergeShortMovesOfCuts(const kr5axParams& params, const C5AxisTool& tool, TP
                              .toolLength = tool.GetOverallLength(),
                              .maxAngleChange = params.GetMaxAngleChange() * mathdef::kDegToRad};
   ForEachContour(cuts, [&](CContour& contour) { MergeShortMoves(options, contour); });
-}
-
-krImpellerPatternParams::Pattern GetPattern(const kr5axParams& params) {
-  return krImpellerParamsHelper::GetImpellerParams(params).GetPatternParams().GetPattern();
 }
 
 bool AdaptsLinks(const kr5axParams& params) {
@@ -169,7 +164,7 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
   geometry_ = layerCreator.GetGeo();
   if (!space) return;
   contactFinder_ = space->GetContactAndNormalFinder();
-  if (axis_ && GetPattern(params_) == krImpellerPatternParams::Pattern::IpRoughing)
+  if (axis_ && RotConfSpace::krImpellerParamsHelper::IsRoughing(params_))
     stock_.emplace(params_, arguments_.geoSet, tool_, *axis_, *geometry_, space->GetRcs());
 
   leftovers_ =
@@ -229,7 +224,7 @@ void TPCreatorMultiblade::LinkCuts(krLinkCollisionUtils& collisions, const Ball&
           : krImpellerParamsHelper::GetImpellerParams(params_).GetMachLayerDefParams().GetDistBetwLayers();
   krCartesianLinker linker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight);
   // Beside blades that are finished nothing stands any more.
-  if (GetPattern(params_) == krImpellerPatternParams::Pattern::IpBladeFinishing) linker.LeadToSides();
+  if (RotConfSpace::krImpellerParamsHelper::IsBladeFinish(params_)) linker.LeadToSides();
   const double cleared = stock_ ? 0.4 : 0, linked = stock_ ? 0.9 : 1;  // by when in this operation
   if (stock_) {
     stock_->ClearWays(cuts, linker, collisions,
