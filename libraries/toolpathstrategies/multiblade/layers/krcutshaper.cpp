@@ -272,10 +272,11 @@ void krCutShaper::DoEndBesideCollars(krImpellerLayer& layer) const {
   const krLayerTask::Surfaces collars = task_.GetSurfaces({krRotaryConfigurationSpaceGeo::Collars});
   if (collars.empty()) return;
   krBallOnContourCollisionChecker checker(task_.GetCylCoordSpace(), task_.GetToolRadius());
-  // The tool has to stay clear of them while it leans.
-  const double clearance = task_.GetParams().GetCutTolerance();
-  for (const auto& collar : collars) checker.AddMesh(collar.mesh, collar.clearance + clearance);
-  EndBesideCollars(checker, *task_.contours->GetContour(), task_.GetCalcTol(), layer.GetRoughAreas());
+  // Some only go on from the floor: the ball touches them as it does the floor.
+  const double tolerance = task_.GetParams().GetCutTolerance();
+  for (const auto& collar : collars) checker.AddMesh(collar.mesh, collar.clearance - tolerance);
+  // The tool has to stay clear of the others while it leans.
+  EndBesideCollars(checker, *task_.contours->GetContour(), 3 * tolerance, layer.GetRoughAreas());
 }
 
 void krCutShaper::DoDistributePoints(krImpellerLayer& layer, bool createsPositions) const {

@@ -7,16 +7,27 @@ namespace RotConfSpace {
 
 std::function<double(const CIntersectionPoint& place)> FindHeightBesideCollars(
     const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& axis,
-    const krRotaryConfigurationSpaceGeo& wheel, double toolRadius) {
-  const auto& mesh = wheel.GetMesh(krRotaryConfigurationSpaceGeo::Collars);
-  if (!mesh || !axis || !wheel.topContour) return {};
+    const krRotaryConfigurationSpaceGeo& wheel, const krImpellerOffsetAndClearanceParams& offsets,
+    double toolRadius) {
+  const auto surfaces = wheel.GetSurfaces({krRotaryConfigurationSpaceGeo::Collars}, offsets);
+  if (surfaces.empty() || !axis || !wheel.topContour) return {};
   krBallOnContourCollisionChecker collars(axis, toolRadius);
-  collars.AddMesh(mesh, toolRadius);  // as far from them a larger mill has left next to nothing
-  return [axis, collars, toolRadius,
+  for (const auto& surface : surfaces) collars.AddMesh(surface.mesh, surface.clearance);
+  return [axis, collars, toolRadius, floor = wheel.GetFloorContour(),
           tips = StraightenEnds(*wheel.topContour, toolRadius)](const CIntersectionPoint& place) {
     using Point = CIntersectionPoint::Point;
     const Point up(place.toolAxis), center = place.position + up * toolRadius;
-    if (!collars.Check(center)) return 0.0;
+    // A little farther along the floor the ball would be deep in a step that has stopped it. What only goes
+    // on from the floor, or falls away from it, is no deeper there.
+    constexpr double kFarther = 0.3, kDeep = 0.1;  // of its radius
+    auto there = axis->ToCylindrical(center);
+    const krContour::Point middle(there.radius, there.height);
+    const krContour::Point way =
+        floor->FindNearest(middle).GetTangent().Normalized() * (kFarther * toolRadius);
+    const auto isInStep = [&](const krContour::Point& p) {
+      return collars.Check(krBallOnContourCollisionChecker::Ball{p.x, p.y, -kDeep * toolRadius}, there.angle);
+    };
+    if (!isInStep(middle + way) && !isInStep(middle - way)) return 0.0;
     double height = 0;
     while (height < tips->GetLength() &&
            GetHeightAboveTips(*tips, axis->ToProfile(center + up * height)) < toolRadius)

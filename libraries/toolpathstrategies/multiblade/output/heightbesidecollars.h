@@ -11,9 +11,10 @@ namespace RotConfSpace {
 
 // Cuts end there, and a larger mill has ended its own ones before: a corner stands up to the tips, of which
 // this job knows nothing. Gives the way up from a place until the ball is above the tips, 0 where no collar
-// is near. Empty for wheels without collars. The wheel must outlive the function.
+// has stopped it. Empty for wheels without collars. The wheel must outlive the function.
 std::function<double(const CIntersectionPoint& place)> FindHeightBesideCollars(
     const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& axis,
-    const krRotaryConfigurationSpaceGeo& wheel, double toolRadius);
+    const krRotaryConfigurationSpaceGeo& wheel, const krImpellerOffsetAndClearanceParams& offsets,
+    double toolRadius);
 
 }  // namespace RotConfSpace

@@ -235,7 +235,9 @@ void TPCreatorMultiblade::LinkCuts(krLinkCollisionUtils& collisions, const Ball&
     const auto ends = RotConfSpace::FindBarEnds(arguments_.geoSet.StockDefinition, clamps, *axis_, *geometry_,
                                                 tool_.GetDiameter() / 2);
     if (ends) linker.SetRest(*ends, krToolOutline(tool_));
-    linker.SetRestHeight(RotConfSpace::FindHeightBesideCollars(axis_, *geometry_, tool_.GetDiameter() / 2));
+    linker.SetRestHeight(RotConfSpace::FindHeightBesideCollars(
+        axis_, *geometry_, krImpellerParamsHelper::GetImpellerParams(params_).GetOffsetAndClearanceParams(),
+        tool_.GetDiameter() / 2));
   }
   leftovers_.hasEnclosedCuts = linker.LinkReachableCuts(
       cuts, *progress.CreateChild(L"krCartesianLinker::LinkReachableCuts", 0, cleared, linked));

@@ -50,8 +50,8 @@ class Channel {
     }
     return false;
   }
-  // How far the ball gets from the middle.
-  double FindEnd(bool isLow, double accuracy) const {
+  // How far the ball gets from the middle, with this room before what stops it.
+  double FindEnd(bool isLow, double room) const {
     const double middle = GetMiddle(), end = isLow ? low_ : high_;
     const int steps = 1 + static_cast<int>(std::abs(end - middle) / (collars_.GetRadius() / 4));
     double free = middle;
@@ -61,11 +61,11 @@ class Channel {
         free = blocked;
         continue;
       }
-      while (std::abs(blocked - free) > accuracy) {
+      while (std::abs(blocked - free) > 0.1 * room) {
         const double between = (free + blocked) / 2;
         (IsBlocked(between) ? blocked : free) = between;
       }
-      return free;
+      return isLow ? std::min(free + room, middle) : std::max(free - room, middle);
     }
     return end;
   }
@@ -81,13 +81,13 @@ class Channel {
 }  // namespace
 
 void EndBesideCollars(const krBallOnContourCollisionChecker& collars, const krCachedContour& layer,
-                      double accuracy, krRoughingAreas& areas) {
+                      double room, krRoughingAreas& areas) {
   areas.Filter();
   const std::vector<std::shared_ptr<krRoughingArea>> all(areas.begin(), areas.end());
   misc::krParallelForEach({.chunkSize = 1}, all, [&](const auto& area) {
     const Channel channel(collars, layer, area->GetDirection());
     if (channel.IsBlocked(channel.GetMiddle())) return;
-    const double low = channel.FindEnd(true, accuracy), high = channel.FindEnd(false, accuracy);
+    const double low = channel.FindEnd(true, room), high = channel.FindEnd(false, room);
     for (const auto& direction : {area->first, area->second}) {
       if (!direction) continue;
       for (const auto& [place, slice] : *direction) TrimSliceByT(*slice, low, high);

@@ -8,9 +8,9 @@
 namespace RotConfSpace {
 
 // The checker knows the collars alone. Between a channel's walls the ball is to be free everywhere: all its
-// slices end at the same place of the layer, and their ends are as complete as before. Where the ball is free
-// nowhere, or only behind a collar, the channel stays as it is.
+// slices end at the same place of the layer, and their ends are as complete as before. A channel stays as it
+// is where a collar stands in its middle. The room is left in t before the ball would touch.
 void EndBesideCollars(const krBallOnContourCollisionChecker& collars, const krCachedContour& layer,
-                      double accuracy, krRoughingAreas& areas);
+                      double room, krRoughingAreas& areas);
 
 }  // namespace RotConfSpace

@@ -15,7 +15,7 @@ using test::GetTs;
 using Ts = std::vector<std::vector<double>>;
 using Point = cadcam::krTPoint3d<double>;
 
-constexpr double kAccuracy = 1e-6, kNear = 0.01;  // between the walls the ball is looked at in steps
+constexpr double kRoom = 1e-4, kNear = 0.01;  // between the walls the ball is looked at in steps
 
 // A ring round the hub, or a post of 0.2 at one angle, from this height on.
 krBallOnContourCollisionChecker::Mesh MakeCollar(double from, double to, std::optional<double> angle = {}) {
@@ -69,7 +69,7 @@ TEST(EndBesideCollars, AllSlicesOfAChannelEndWhereTheBallTouches) {
     for (const auto& collar : c.collars) checker.AddMesh(collar, 0);
     const krCachedContour layer(
         krContour::FromPoints({{Channel::kHubRadius, 0}, {Channel::kHubRadius, Channel::kLength}}));
-    EndBesideCollars(checker, layer, kAccuracy, areas);
+    EndBesideCollars(checker, layer, kRoom, areas);
     for (const auto& [area, low, high] :
          {std::tuple(areas.front(), c.low, c.high), {areas.back(), c.lowOfOther, c.highOfOther}}) {
       for (const auto& [place, slice] : *area->first) {
