@@ -26,8 +26,6 @@ double Interpolate(const std::map<double, double>& angles, double t) {
   return std::lerp(last->second, next->second, (t - last->first) / (next->first - last->first));
 }
 
-using Ball = krBallOnContourCollisionChecker::Ball;
-
 class Channel {
  public:
   Channel(const krBallOnContourCollisionChecker& collars, const krCachedContour& layer,
@@ -73,6 +71,8 @@ class Channel {
   }
 
  private:
+  using Ball = krBallOnContourCollisionChecker::Ball;
+
   // Steps may rise gently: then it takes a longer way back until the ball is as far off them. Where a collar
   // also goes on from the floor it never is.
   double LeaveRoom(double end, double room) const {
