@@ -111,7 +111,8 @@ struct EndPair {
   double squaredDistance = 1e308;
 };
 
-EndPair FindNearestEnds(const Curves& curves, const CurveEnds& ends) {
+// Curves shorter than that aren't closed.
+EndPair FindNearestEnds(const Curves& curves, const CurveEnds& ends, double shortestLoop) {
   EndPair best;
   for (size_t a = 0; a < ends.GetCount(); ++a) {
     if (curves[a / 2].IsClosed()) continue;
@@ -119,6 +120,7 @@ EndPair FindNearestEnds(const Curves& curves, const CurveEnds& ends) {
         ends.GetPoint(a), [&] { return best.squaredDistance; },
         [&](size_t b, double distance) {
           if (b <= a || curves[b / 2].IsClosed()) return;
+          if (a / 2 == b / 2 && curves[a / 2].GetLength() < shortestLoop) return;
           if (distance < best.squaredDistance ||
               (distance == best.squaredDistance && best.a == a && b < best.b))
             best = {a, b, distance};
@@ -132,11 +134,17 @@ EndPair FindNearestEnds(const Curves& curves, const CurveEnds& ends) {
 bool krImpellerSilhouetteAnalyzer::JoinNearestEnds(Curves& curves, Curves& others, double tolerance,
                                                    double gapFactor) {
   const CurveEnds ends(curves);
-  const EndPair pair = FindNearestEnds(curves, ends);
-  if (pair.a == kNoEnd) return false;
-  krSilhouetteCurve chain =
-      FindBridgingChain(ends.GetPoint(pair.a), ends.GetPoint(pair.b), others, tolerance, gapFactor);
-  if (chain.points.empty() && pair.squaredDistance > tolerance * tolerance) return false;
+  EndPair pair;
+  krSilhouetteCurve chain;
+  // The ends of a short piece are near to each other, but it goes on in other curves if it can.
+  const auto find = [&](double shortestLoop) {
+    const EndPair next = FindNearestEnds(curves, ends, shortestLoop);
+    if (next.a == pair.a && next.b == pair.b) return false;  // there is none, or it was tried
+    pair = next;
+    chain = FindBridgingChain(ends.GetPoint(pair.a), ends.GetPoint(pair.b), others, tolerance, gapFactor);
+    return !chain.points.empty() || pair.squaredDistance <= tolerance * tolerance;
+  };
+  if (!find(2 * tolerance) && !find(0)) return false;
 
   krSilhouetteCurve& curve = curves[pair.a / 2];
   if (pair.a / 2 == pair.b / 2) {

@@ -38,7 +38,8 @@ struct krImpellerSilhouetteAnalyzer {
                                                    bool leavesOutSharpSeams = false);
 
   // Joins the two nearest open ends, or closes a curve. Where they are no nearer than the tolerance, others
-  // must lead from one to the other with no wider gaps; those are used up. False if nothing could be joined.
+  // must lead from one to the other with no wider gaps; those are used up. Pieces hardly longer than the
+  // tolerance close only if they go on nowhere. False if nothing could be joined.
   static bool JoinNearestEnds(Curves& curves, Curves& others, double tolerance, double gapFactor);
   // Takes out the points at which the curve turns back within the tolerance. The half-edges stay.
   static void RemoveSpikes(krSilhouetteCurve& curve, double tolerance);
