@@ -28,10 +28,12 @@ std::function<double(const CIntersectionPoint& place)> FindHeightBesideCollars(
       return collars.Check(krBallOnContourCollisionChecker::Ball{p.x, p.y, -kDeep * toolRadius}, there.angle);
     };
     if (!isInStep(middle + way) && !isInStep(middle - way)) return 0.0;
+    // Where the step is higher than the blades, so is the corner.
+    const auto isBesideCorner = [&](const Point& p) {
+      return GetHeightAboveTips(*tips, axis->ToProfile(p)) < toolRadius || collars.Check(p, toolRadius / 2);
+    };
     double height = 0;
-    while (height < tips->GetLength() &&
-           GetHeightAboveTips(*tips, axis->ToProfile(center + up * height)) < toolRadius)
-      height += toolRadius / 4;
+    while (height < tips->GetLength() && isBesideCorner(center + up * height)) height += toolRadius / 4;
     return height;
   };
 }
