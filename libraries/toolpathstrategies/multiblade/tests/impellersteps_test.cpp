@@ -12,10 +12,12 @@ using Pattern = krImpellerPatternParams::Pattern;
 constexpr double kHigh = 4, kStepover = 3;
 
 // The hub's profile with steps at its ends, less than the mill's diameter from the blades.
-meshtools::krMeshPointer MakeSteppedHub(bool isAtTrailingEdge, bool isAtLeadingEdge, double high) {
+meshtools::krMeshPointer MakeSteppedHub(bool isAtTrailingEdge, bool isAtLeadingEdge, double high,
+                                        double away) {
   std::vector<Wheel::PlanePoint> profile = Wheel().MakeProfile(Wheel::GetHub, 0, 90);
   const double rim = profile.front().x, top = profile.back().y, eye = profile.back().x;
-  if (isAtTrailingEdge) profile.insert(profile.begin(), {{rim + 5, high}, {rim, high}});
+  if (isAtTrailingEdge)
+    profile.insert(profile.begin(), {{rim + away + 5, high}, {rim + away, high}, {rim + away, 0}});
   if (isAtLeadingEdge) profile.insert(profile.end(), {{eye + high, top}, {eye + high, top + 5}});
   const double back = -8, bore = 8;
   profile.insert(profile.end(), {{bore, profile.back().y}, {bore, back}, {profile.front().x, back}});
@@ -25,8 +27,9 @@ meshtools::krMeshPointer MakeSteppedHub(bool isAtTrailingEdge, bool isAtLeadingE
 }
 
 struct SteppedJob : Job {
-  SteppedJob(Pattern pattern, bool isAtTrailingEdge, bool isAtLeadingEdge, double high = kHigh)
-      : Job(Wheel{.bladeCount = 2}), body(MakeSteppedHub(isAtTrailingEdge, isAtLeadingEdge, high)) {
+  SteppedJob(Pattern pattern, bool isAtTrailingEdge, bool isAtLeadingEdge, double high = kHigh,
+             double away = 0)
+      : Job(Wheel{.bladeCount = 2}), body(MakeSteppedHub(isAtTrailingEdge, isAtLeadingEdge, high, away)) {
     krMeshArray hubs;
     hubs.AddMesh(*body);
     krImpellerGeos geometry = GetImpellerGeos();
@@ -138,15 +141,21 @@ TEST(ImpellerSteps, ToolsFeedFromTheTipsOnBesideStepsOnly) {
   }
 }
 
-// The corner is as high as the step.
+// The corner is as high as the step, and wider than a smaller mill that the step doesn't stop.
 TEST(ImpellerSteps, ToolsComeDownAwayFromStepsThatAreHigherThanTheBlades) {
-  SteppedJob job(Pattern::IpHubFinishing, true, false, 2 * Wheel::GetTip(0).y);
-  const distTool::krDistToolMeshPoint distance({{0, job.body.Get()}});
-  const auto starts = FindStartsOfFeed(job);
-  EXPECT_FALSE(starts.empty());
-  for (const cadcam::krCNCMove& start : starts) {
-    const Point center = start.GetPosition() + Point(start.GetToolOrientation()) * kBallRadius;
-    EXPECT_GT(distance.GetDistance(center), 1.4 * kBallRadius);
+  const std::pair<Pattern, double> cases[] = {{Pattern::IpHubFinishing, 0},
+                                              {Pattern::IpBladeFinishing, 2 * kBallRadius}};
+  for (const auto& [pattern, away] : cases) {
+    SCOPED_TRACE(away);
+    SteppedJob job(pattern, true, false, 2 * Wheel::GetTip(0).y, away);
+    const distTool::krDistToolMeshPoint distance({{0, job.body.Get()}});
+    const auto starts = FindStartsOfFeed(job);
+    EXPECT_FALSE(starts.empty());
+    for (const cadcam::krCNCMove& start : starts) {
+      const Point center = start.GetPosition() + Point(start.GetToolOrientation()) * kBallRadius;
+      EXPECT_GT(distance.GetDistance(center), 1.4 * kBallRadius);
+      EXPECT_TRUE(Wheel::IsAboveTips(start.GetPosition()));
+    }
   }
 }
 
