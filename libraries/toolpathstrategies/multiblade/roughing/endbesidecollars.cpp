@@ -39,14 +39,14 @@ class Channel {
         high_(std::max(first_.rbegin()->first, last_.rbegin()->first)) {}
 
   double GetMiddle() const { return (low_ + high_) / 2; }
-  // Whether a ball meets a collar there, somewhere between the walls.
-  bool IsBlocked(double t) const {
+  // Whether a ball that is wider by so much meets a collar there, somewhere between the walls.
+  bool IsBlocked(double t, double widening = 0) const {
     const krContourElement element = layer_.FindT(t);
     const krContour::Point center = element.GetPoint() + element.GetUnitNormal() * height_;
     const double from = Interpolate(first_, t), turn = Interpolate(last_, t) - from;
     const int steps = 1 + static_cast<int>(std::abs(turn * center.x) / (collars_.GetRadius() / 4));
     for (int i = 0; i <= steps; ++i) {
-      if (collars_.Check({center.x, center.y}, from + turn * i / steps)) return true;
+      if (collars_.Check(Ball{center.x, center.y, widening}, from + turn * i / steps)) return true;
     }
     return false;
   }
@@ -65,12 +65,27 @@ class Channel {
         const double between = (free + blocked) / 2;
         (IsBlocked(between) ? blocked : free) = between;
       }
-      return isLow ? std::min(free + room, middle) : std::max(free - room, middle);
+      return LeaveRoom(free, room);
     }
     return end;
   }
 
  private:
+  using Ball = krBallOnContourCollisionChecker::Ball;
+
+  // Steps may rise gently: then it takes a longer way back until the ball is as far off them. Where a collar
+  // also goes on from the floor it never is.
+  double LeaveRoom(double end, double room) const {
+    const double toMiddle = GetMiddle() - end;
+    const auto goBack = [&](double way) {
+      return end + std::copysign(std::min(way, std::abs(toMiddle)), toMiddle);
+    };
+    for (double way = room; way < collars_.GetRadius() / 4; way *= 2) {
+      if (!IsBlocked(goBack(way), room)) return goBack(way);
+    }
+    return goBack(room);
+  }
+
   const krBallOnContourCollisionChecker& collars_;
   const krCachedContour& layer_;
   double height_;  // of the ball's centre above the layer

@@ -9,7 +9,7 @@ namespace RotConfSpace {
 
 // The checker knows the collars alone. Between a channel's walls the ball is to be free everywhere: all its
 // slices end at the same place of the layer, and their ends are as complete as before. A channel stays as it
-// is where a collar stands in its middle. The room is left in t before the ball would touch.
+// is where a collar stands in its middle. So much room is left between ball and collar.
 void EndBesideCollars(const krBallOnContourCollisionChecker& collars, const krCachedContour& layer,
                       double room, krRoughingAreas& areas);
 

@@ -17,6 +17,12 @@ using Point = cadcam::krTPoint3d<double>;
 
 constexpr double kRoom = 1e-4, kNear = 0.01;  // between the walls the ball is looked at in steps
 
+krBallOnContourCollisionChecker::Mesh MakeRing(const cadcam::kr2dPolyLine<double>& profile) {
+  const auto ring =
+      meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 1e-4, measures::krUnitsFactory::Metric);
+  return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{ring});
+}
+
 // A ring round the hub, or a post of 0.2 at one angle, from this height on.
 krBallOnContourCollisionChecker::Mesh MakeCollar(double from, double to, std::optional<double> angle = {}) {
   cadcam::krTriangleCollector<double> triangles(1e-9);
@@ -28,10 +34,7 @@ krBallOnContourCollisionChecker::Mesh MakeCollar(double from, double to, std::op
       triangles.AddTriangle(foot - aside, top + aside, top - aside);
     }
   } else {
-    const cadcam::kr2dPolyLine<double> profile{{from, 9}, {from, 13}, {to, 13}, {to, 9}};
-    const auto ring =
-        meshtools::RevolveProfileAroundAxis(profile, {0, 0, 1}, {}, 1e-4, measures::krUnitsFactory::Metric);
-    return misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{ring});
+    return MakeRing({{from, 9}, {from, 13}, {to, 13}, {to, 9}});
   }
   auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
   mesh->Assign(triangles);
@@ -51,6 +54,7 @@ TEST(EndBesideCollars, AllSlicesOfAChannelEndWhereTheBallTouches) {
       {"rings on both sides", {MakeCollar(58, 70), MakeCollar(2, 12)}, 13, 57, 13, 57},
       {"rings that the cuts don't reach", {MakeCollar(61.5, 70), MakeCollar(2, 8.5)}, 10, 60},
       {"a post between one channel's walls", {MakeCollar(58, 59, 0.5)}, 10, 57},
+      {"a ring that rises gently", {MakeRing({{50, 10}, {70, 12}})}, 10, 49.95, 10, 49.95},
       {"a ring in the middle, between two ways", {MakeCollar(34.5, 36)}, 10, 60},
   };
   for (const auto& c : cases) {
@@ -77,6 +81,8 @@ TEST(EndBesideCollars, AllSlicesOfAChannelEndWhereTheBallTouches) {
         const krCut& cut = *slice->front();
         EXPECT_NEAR(cut.front()->GetT(), low, kNear);
         EXPECT_NEAR(cut.back()->GetT(), high, kNear);
+        for (const auto& end : {cut.front(), cut.back()})
+          EXPECT_FALSE(checker.Check(end->GetSphereCenter(), 0.99 * kRoom));
         EXPECT_TRUE(cut.isStartComplete && cut.isEndComplete && !slice->IsIncomplete());
       }
     }
