@@ -12,11 +12,13 @@ using Pattern = krImpellerPatternParams::Pattern;
 constexpr double kHigh = 4, kStepover = 3;
 
 // The hub's profile with steps at its ends, less than the mill's diameter from the blades.
-meshtools::krMeshPointer MakeSteppedHub(bool isAtTrailingEdge, bool isAtLeadingEdge) {
+meshtools::krMeshPointer MakeSteppedHub(bool isAtTrailingEdge, bool isAtLeadingEdge, double high,
+                                        double away) {
   std::vector<Wheel::PlanePoint> profile = Wheel().MakeProfile(Wheel::GetHub, 0, 90);
   const double rim = profile.front().x, top = profile.back().y, eye = profile.back().x;
-  if (isAtTrailingEdge) profile.insert(profile.begin(), {{rim + 5, kHigh}, {rim, kHigh}});
-  if (isAtLeadingEdge) profile.insert(profile.end(), {{eye + kHigh, top}, {eye + kHigh, top + 5}});
+  if (isAtTrailingEdge)
+    profile.insert(profile.begin(), {{rim + away + 5, high}, {rim + away, high}, {rim + away, 0}});
+  if (isAtLeadingEdge) profile.insert(profile.end(), {{eye + high, top}, {eye + high, top + 5}});
   const double back = -8, bore = 8;
   profile.insert(profile.end(), {{bore, profile.back().y}, {bore, back}, {profile.front().x, back}});
   profile.push_back(profile.front());
@@ -25,8 +27,9 @@ meshtools::krMeshPointer MakeSteppedHub(bool isAtTrailingEdge, bool isAtLeadingE
 }
 
 struct SteppedJob : Job {
-  SteppedJob(Pattern pattern, bool isAtTrailingEdge, bool isAtLeadingEdge)
-      : Job(Wheel{.bladeCount = 2}), body(MakeSteppedHub(isAtTrailingEdge, isAtLeadingEdge)) {
+  SteppedJob(Pattern pattern, bool isAtTrailingEdge, bool isAtLeadingEdge, double high = kHigh,
+             double away = 0)
+      : Job(Wheel{.bladeCount = 2}), body(MakeSteppedHub(isAtTrailingEdge, isAtLeadingEdge, high, away)) {
     krMeshArray hubs;
     hubs.AddMesh(*body);
     krImpellerGeos geometry = GetImpellerGeos();
@@ -102,31 +105,57 @@ TEST(ImpellerSteps, ChannelsAreCutUpToStepsBesideTheBlades) {
   }
 }
 
+// Where the tool has come down in rapid motion. Cuts begin at the trailing edge.
+std::vector<cadcam::krCNCMove> FindStartsOfFeed(SteppedJob& job) {
+  krImpellerCutParams& cuts =
+      job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams();
+  cuts.SetStepover(4 * kStepover);
+  cuts.SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
+  krShapeDepot::krCollisionsReport report;
+  std::vector<cadcam::krCNCMove> starts;
+  const cadcam::krCNCMove* last = nullptr;
+  const cadcam::krToolPath path = job.CalcToolPath(report);
+  for (const auto& pass : path.GetChildren()) {
+    for (const auto& slice : pass->GetChildren()) {
+      for (const auto& section : slice->GetChildren()) {
+        for (const auto& move : *section) {
+          if (last && last->GetMoveBoolean() && !move->GetMoveBoolean()) starts.push_back(*last);
+          last = &*move;
+        }
+      }
+    }
+  }
+  return starts;
+}
+
 // Beside a step a larger mill has ended its cuts earlier, and left a corner.
 TEST(ImpellerSteps, ToolsFeedFromTheTipsOnBesideStepsOnly) {
   for (const bool beginsBesideStep : {true, false}) {
     SCOPED_TRACE(beginsBesideStep);
     SteppedJob job(Pattern::IpHubFinishing, beginsBesideStep, !beginsBesideStep);
-    krImpellerCutParams& cuts =
-        job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams().GetCutParams();
-    cuts.SetStepover(4 * kStepover);
-    cuts.SetCutDirection(krImpellerCutParams::CutDirection::CdZigStartFromTrailEdge);
-    krShapeDepot::krCollisionsReport report;
-    int fromTips = 0, fromBelow = 0;
-    const cadcam::krCNCMove* last = nullptr;
-    for (const auto& pass : job.CalcToolPath(report).GetChildren()) {
-      for (const auto& slice : pass->GetChildren()) {
-        for (const auto& section : slice->GetChildren()) {
-          for (const auto& move : *section) {
-            const bool beginsToFeed = last && last->GetMoveBoolean() && !move->GetMoveBoolean();
-            if (beginsToFeed) ++(Wheel::IsAboveTips(last->GetPosition()) ? fromTips : fromBelow);
-            last = &*move;
-          }
-        }
-      }
+    const auto starts = FindStartsOfFeed(job);
+    const auto fromTips = std::ranges::count_if(
+        starts, [](const cadcam::krCNCMove& start) { return Wheel::IsAboveTips(start.GetPosition()); });
+    EXPECT_FALSE(starts.empty());
+    EXPECT_EQ(fromTips, beginsBesideStep ? std::ssize(starts) : 0);
+  }
+}
+
+// The corner is as high as the step, and wider than a smaller mill that the step doesn't stop.
+TEST(ImpellerSteps, ToolsComeDownAwayFromStepsThatAreHigherThanTheBlades) {
+  const std::pair<Pattern, double> cases[] = {{Pattern::IpHubFinishing, 0},
+                                              {Pattern::IpBladeFinishing, 2 * kBallRadius}};
+  for (const auto& [pattern, away] : cases) {
+    SCOPED_TRACE(away);
+    SteppedJob job(pattern, true, false, 2 * Wheel::GetTip(0).y, away);
+    const distTool::krDistToolMeshPoint distance({{0, job.body.Get()}});
+    const auto starts = FindStartsOfFeed(job);
+    EXPECT_FALSE(starts.empty());
+    for (const cadcam::krCNCMove& start : starts) {
+      const Point center = start.GetPosition() + Point(start.GetToolOrientation()) * kBallRadius;
+      EXPECT_GT(distance.GetDistance(center), 1.4 * kBallRadius);
+      EXPECT_TRUE(Wheel::IsAboveTips(start.GetPosition()));
     }
-    EXPECT_GT(beginsBesideStep ? fromTips : fromBelow, 0);
-    EXPECT_EQ(beginsBesideStep ? fromBelow : fromTips, 0);
   }
 }
 
