@@ -266,8 +266,6 @@ void krCutShaper::DoExtendSlices(krImpellerLayer& layer) const {
   krRoughingCutCorrector(tool_.positionCreator).Do(layer.GetRoughAreas());
 }
 
-// Beyond them nothing is missing: what stands there is the part itself. Arcs go on beside them as far as they
-// are free.
 void krCutShaper::DoEndBesideCollars(krImpellerLayer& layer) const {
   const krLayerTask::Surfaces collars = task_.GetSurfaces({krRotaryConfigurationSpaceGeo::Collars});
   if (collars.empty()) return;

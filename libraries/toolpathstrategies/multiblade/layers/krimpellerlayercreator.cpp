@@ -233,6 +233,7 @@ void krImpellerLayerCreator::FinishCuts(krImpellerLayer& layer) {
   }
   if (task_.cutsChannels) layer.GetBlades().clear();
   shaper_.DoExtendSlices(layer);
+  // Arcs go on beside collars as far as they are free.
   if (task_.cutsChannels && !task_.info.isAdaptive) shaper_.DoEndBesideCollars(layer);
   layer.cutDirection->Do(layer);
   if (Helper::IsNewTilt(job) && !task_.TiltsByLines())

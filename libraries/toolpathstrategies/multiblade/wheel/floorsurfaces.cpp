@@ -35,10 +35,27 @@ struct Weighed {
   std::vector<double> weights;
 };
 
+Weighed SortByWeight(const meshtools::krMeshes& surfaces, const std::vector<double>& weights) {
+  std::vector<size_t> order(surfaces.size());
+  std::iota(order.begin(), order.end(), size_t(0));
+  std::ranges::stable_sort(order, std::greater(), [&](size_t i) { return weights[i]; });
+  Weighed weighed;
+  for (const size_t i : order) {
+    if (i != order[0] && weights[i] <= 0) break;
+    weighed.surfaces.push_back(surfaces[i]);
+    weighed.weights.push_back(weights[i]);
+  }
+  return weighed;
+}
+
+struct Weighings {
+  Weighed pastFeet, withFeet;  // of fillets
+};
+
 // How high the blades' points lie above the surfaces that are nearest to them, summed up for each surface:
 // what runs into the body counts little, and so does what lies beside a surface whose rim is nearest.
-Weighed WeighSurfaces(const meshtools::krMeshes& surfaces, const meshtools::krMeshes& blades,
-                      const cadcam::krTCylCoordSpace<double>& space, bool hasFeet) {
+Weighings WeighSurfaces(const meshtools::krMeshes& surfaces, const meshtools::krMeshes& blades,
+                        const cadcam::krTCylCoordSpace<double>& space) {
   // Turned about the axis into almost one plane: triangles keep an area.
   constexpr double kFlat = 1e-3;
   const auto getPlace = [&](const Point& point) {
@@ -50,25 +67,18 @@ Weighed WeighSurfaces(const meshtools::krMeshes& surfaces, const meshtools::krMe
   std::map<int, const cadcam::krTMesh<double>*> byNumber;
   for (const auto& sample : samples) byNumber[static_cast<int>(byNumber.size())] = &sample;
   const distTool::krDistToolMeshPoint distance(byNumber);
-  std::vector<double> weights(surfaces.size());
+  std::vector<double> pastFeet(surfaces.size()), withFeet(surfaces.size());
   for (const Point& point : meshtools::PickPoints(blades)) {
     const Point place = getPlace(point);
     const auto nearest = distance.FindClosest(place);
-    Point normal = nearest.normal;
+    const auto getHeight = [&](const Point& normal) {
+      return std::abs((place - nearest.closest).Dot(normal.Normalized()));
+    };
+    withFeet[nearest.meshKey] += getHeight(nearest.normal);
     // What rises a little on its way round the axis is a wall in that plane, and nearer than the floor.
-    if (hasFeet) normal.z *= kFlat;
-    weights[nearest.meshKey] += std::abs((place - nearest.closest).Dot(normal.Normalized()));
+    pastFeet[nearest.meshKey] += getHeight({nearest.normal.x, nearest.normal.y, kFlat * nearest.normal.z});
   }
-  std::vector<size_t> order(surfaces.size());
-  std::iota(order.begin(), order.end(), size_t(0));
-  std::ranges::stable_sort(order, std::greater(), [&](size_t i) { return weights[i]; });
-  Weighed weighed;
-  for (const size_t i : order) {
-    if (i != order[0] && weights[i] <= 0) break;
-    weighed.surfaces.push_back(surfaces[i]);
-    weighed.weights.push_back(weights[i]);
-  }
-  return weighed;
+  return {SortByWeight(surfaces, pastFeet), SortByWeight(surfaces, withFeet)};
 }
 
 // Whether the body has surfaces along this stretch of the profile, from end to end. Grooves may leave gaps.
@@ -125,8 +135,7 @@ std::vector<meshtools::krMeshes> ListFloors(const meshtools::krMeshes& surfaces,
                                             const meshtools::krMeshes& blades,
                                             const cadcam::krTCylCoordSpace<double>& space) {
   if (surfaces.empty()) return {};
-  const Weighed pastFeet = WeighSurfaces(surfaces, blades, space, true),
-                withFeet = WeighSurfaces(surfaces, blades, space, false);
+  const auto [pastFeet, withFeet] = WeighSurfaces(surfaces, blades, space);
   std::vector<meshtools::krMeshes> floors;  // the likeliest first
   AddHeaviest(pastFeet, floors);
   AddHeaviest(withFeet, floors);

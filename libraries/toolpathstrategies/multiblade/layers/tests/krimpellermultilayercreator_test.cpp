@@ -28,7 +28,7 @@
 #include "params/krimpellerpatternparams.h"
 #include "params/krimpellertiltparams.h"
 #include "params/krimpellertrimandextendparams.h"
-#include "platform/os/messagebox.h"
+#include "platform/os/tests/warnings.h"
 #include "toolpathstrategies/multiblade/blend/layercurves.h"
 #include "toolpathstrategies/multiblade/cuts/tests/meshotherwise.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
@@ -417,16 +417,11 @@ TEST_F(ImpellerJob, WarnsOfPlacesWhereNoDirectionIsFree) {
   for (const auto& [lead, warningCount] : cases) {
     SCOPED_TRACE(lead);
     impeller.GetTiltParams().SetMinLeadAngle(lead);
-    std::vector<std::wstring> warnings;
-    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-      warnings.push_back(text);
-      return 1;
-    });
+    os::test::Warnings warnings;
     const auto layers = Create()->GetRcs();
-    os::SetMessageBoxHandler({});
     ASSERT_EQ(layers.size(), 1);
     lengths.push_back(layers.front()->GetBlades().MeasureLength());
-    for (std::wstring& warning : warnings) {
+    for (std::wstring& warning : warnings.texts) {
       const auto place = measures::test::TakePlace(warning);
       ASSERT_TRUE(place);
       EXPECT_LT(GetDistance(blades, *place), kRounding);
@@ -435,9 +430,10 @@ TEST_F(ImpellerJob, WarnsOfPlacesWhereNoDirectionIsFree) {
         nearest = std::min(nearest, cadcam::kr3dDistCalcPolyLineOpt(way).Calculate(*place).distance);
       EXPECT_GT(nearest, 1.2 * kBallRadius);
     }
-    EXPECT_EQ(warnings, std::vector<std::wstring>(warningCount,
-                                                  L"Some places of the blades stay uncut: the tool finds no "
-                                                  L"free direction there within the job's limits."));
+    EXPECT_EQ(warnings.texts,
+              std::vector<std::wstring>(warningCount,
+                                        L"Some places of the blades stay uncut: the tool finds no "
+                                        L"free direction there within the job's limits."));
   }
   EXPECT_LT(lengths[1], lengths[0] - kBallRadius);
   EXPECT_LT(lengths[2], lengths[1] - kBallRadius);
@@ -895,14 +891,9 @@ TEST_F(ImpellerJob, WarnsOfLayersThatAreDeeperThanTheFlutes) {
     impeller.GetMachLayerDefParams().SetDistBetwLayers(c.distance);
     impeller.GetMachLayerDefParams().SetLimitNumberOfLayersFlg(true);
     impeller.GetMachLayerDefParams().SetNoLayers(c.limit);
-    std::vector<std::wstring> warnings;
-    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-      warnings.push_back(text);
-      return 1;
-    });
+    const os::test::Warnings warnings;
     Create();
-    os::SetMessageBoxHandler({});
-    EXPECT_EQ(warnings,
+    EXPECT_EQ(warnings.texts,
               std::vector<std::wstring>(
                   c.warningCount,
                   L"The layers lie farther apart than the tool's flutes are long: its shank runs into "

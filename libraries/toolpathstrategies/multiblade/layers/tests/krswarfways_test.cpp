@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
@@ -12,7 +13,7 @@
 #include "params/krimpellermachlayerdefparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerpatternparams.h"
-#include "platform/os/messagebox.h"
+#include "platform/os/tests/warnings.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
 #include "toolpathstrategies/multiblade/layers/tests/impellerjob.h"
 
@@ -412,14 +413,9 @@ TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     geoSet.ImpellerGeos.CheckSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(c.keepOff);
-    std::vector<std::wstring> warnings;
-    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-      warnings.push_back(text);
-      return 1;
-    });
+    os::test::Warnings warnings;
     EXPECT_EQ(Create(MakeBallMill(kAsHighAsBlades))->GetSwarfPaths().size(), c.pathCount);
-    os::SetMessageBoxHandler({});
-    for (std::wstring& warning : warnings) {
+    for (std::wstring& warning : warnings.texts) {
       const auto place = measures::test::TakePlace(warning);
       ASSERT_TRUE(place);
       const bool isBothBlades = c.pathCount == 0;
@@ -427,7 +423,7 @@ TEST_F(ImpellerJob, WarnsOfBladesThatSwarfPassesLeaveUncut) {
       EXPECT_GT(FindDegrees(wheel, *place), c.from);
       EXPECT_LT(FindDegrees(wheel, *place), c.to);
     }
-    EXPECT_EQ(warnings,
+    EXPECT_EQ(warnings.texts,
               std::vector<std::wstring>(!c.warning.empty(),
                                         c.warning + L"check surfaces, such as a shroud or clamps, are in the "
                                                     L"way of a tool that lies along them."));
@@ -465,14 +461,12 @@ TEST_F(ImpellerJob, SwarfPassesTouchWhereTheToolHasFlutesAndTellWhatTheyLeave) {
                                                        60,
                                                        cadcam::krHolderDefinition(units),
                                                        cadcam::krArborDefinition(units)};
-    bool isTold = false;
-    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-      isTold |= text.starts_with(L"The tool's side can't follow some blades");
-      return 1;
-    });
+    const os::test::Warnings warnings;
     const auto paths =
         Create(cadcam::krSpherMill(size.WithShoulder(2 * c.shank, c.flutes)).Clone())->GetSwarfPaths();
-    os::SetMessageBoxHandler({});
+    const bool isTold = std::ranges::any_of(warnings.texts, [](const std::wstring& text) {
+      return text.starts_with(L"The tool's side can't follow some blades");
+    });
     EXPECT_EQ(isTold, c.isTold);
     EXPECT_EQ(paths.size(), 1);
     std::vector<double> rests;
@@ -594,18 +588,13 @@ TEST_F(ImpellerJob, SwarfPassesWarnOfWhatMatters) {
         .shoulderLength = c.reach,
         .holder = cadcam::krHolderDefinition(units),
         .arbor = cadcam::CreateCylindricalArbor(20, 30, units)};
-    std::vector<std::wstring> warnings;
-    os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-      warnings.push_back(text);
-      return 1;
-    });
+    os::test::Warnings warnings;
     Create(c.isLollipop ? cadcam::krLolMill(size, kBallRadius).Clone()
                         : cadcam::krSpherMill(size.WithShoulder(2 * kBallRadius + 0.6, c.flutes)).Clone());
-    os::SetMessageBoxHandler({});
-    ASSERT_EQ(warnings.size(), c.warnings.size());
-    for (size_t i = 0; i < warnings.size(); ++i) {
-      EXPECT_TRUE(warnings[i].starts_with(c.warnings[i]));
-      const auto place = measures::test::TakePlace(warnings[i]);
+    ASSERT_EQ(warnings.texts.size(), c.warnings.size());
+    for (size_t i = 0; i < warnings.texts.size(); ++i) {
+      EXPECT_TRUE(warnings.texts[i].starts_with(c.warnings[i]));
+      const auto place = measures::test::TakePlace(warnings.texts[i]);
       ASSERT_TRUE(place);
       EXPECT_LT(GetDistance(*geoSet.ImpellerGeos.BladeSurfaces, *place), kRounding);
     }
@@ -646,14 +635,9 @@ TEST_F(ImpellerJob, SwarfPassesWarnOfStripsAboveWideFilletsOfLowEnds) {
                     .fillet = 4.13,
                     .lean = -0.103};
   job.SetCutTolerance(0.03);
-  size_t warningCount = 0;
-  os::SetMessageBoxHandler([&](const std::wstring&, const std::wstring&, uint32_t) {
-    ++warningCount;
-    return 1;
-  });
+  const os::test::Warnings warnings;
   const auto paths = CreateSwarfPaths(wheel, kRadius, 41.5, 100, 0, true);
-  os::SetMessageBoxHandler({});
-  EXPECT_EQ(warningCount, GetShareLeft(wheel, paths, kRadius) > 0.01);
+  EXPECT_EQ(warnings.texts.size(), GetShareLeft(wheel, paths, kRadius) > 0.01);
 }
 
 // The foot of a wide fillet is longer than the blade: tools that lean as from there to the tip stand askew.
@@ -695,17 +679,13 @@ TEST_F(ImpellerJob, WarnsOfBladesThatLeaveSwarfPassesNoRoom) {
   const Wheel crowded{.bladeCount = 20, .twist = 0.3};
   geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(
       meshtools::krMeshes{crowded.MakeBlade(0), crowded.MakeBlade(1)});
-  std::wstring warnings;
-  os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
-    warnings += text;
-    return 1;
-  });
+  os::test::Warnings warnings;
   Create(MakeBallMill(kAsHighAsBlades));
-  os::SetMessageBoxHandler({});
-  const auto place = measures::test::TakePlace(warnings);
+  ASSERT_EQ(warnings.texts.size(), 1);
+  const auto place = measures::test::TakePlace(warnings.texts.front());
   ASSERT_TRUE(place);
   EXPECT_GT(FindDegrees(crowded, *place), 45);
-  EXPECT_EQ(warnings,
+  EXPECT_EQ(warnings.texts.front(),
             L"Some blades are cut only in part: they leave the tool no room, run into each other, or lack "
             L"their edges.");
 }
