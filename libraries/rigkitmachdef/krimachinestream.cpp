@@ -24,10 +24,13 @@ bool IsAbsolute(const krstring& path) {
 
 }  // namespace
 
-krIMachineStream::krIMachineStream(const krstring& path) : file_(AddExtension(path, L"xml")) {}
+krIMachineStream::krIMachineStream(const krstring& path, bool ownFolderOnly)
+    : file_(AddExtension(path, L"xml")), ownFolderOnly_(ownFolderOnly) {}
 
 krstring krIMachineStream::GetFullName(const krstring& name) const {
-  const krstring path = IsAbsolute(name) ? name : GetFolder() + name;
+  const krstring path = ownFolderOnly_     ? GetFolder() + misc::krFileName(name).GetFileName()
+                        : IsAbsolute(name) ? name
+                                           : GetFolder() + name;
   return os::FromNativePath(std::filesystem::path(os::ToNativePath(path.Wide())).lexically_normal().native());
 }
 

@@ -7,8 +7,9 @@ namespace rigkit {
 
 class KR_EXPORT krIMachineStream {
  public:
-  // Without an extension the XML file gets "xml".
-  explicit krIMachineStream(const misc::krstring& path);
+  // Without an extension the XML file gets "xml". With ownFolderOnly all files that the definition names are
+  // taken from its folder, whatever folder it names.
+  explicit krIMachineStream(const misc::krstring& path, bool ownFolderOnly = false);
 
   // With a backslash at its end, or empty.
   const misc::krstring& GetFolder() const { return file_.GetFolder(); }
@@ -24,6 +25,7 @@ class KR_EXPORT krIMachineStream {
 
  private:
   misc::krFileName file_;
+  bool ownFolderOnly_;
 };
 
 }  // namespace rigkit

@@ -34,7 +34,7 @@ class Reader {
  public:
   Reader(const krstring& path, const krMachineReadOptions& options)
       : options_(options),
-        stream_(path),
+        stream_(path, options.ownFolderOnly),
         machine_(
             misc::MakeAutoPointer<krRigkitMachDef>(measures::krUnitsFactory::Metric, options.attachTree)),
         bodies_(stream_, *machine_, options.loadMeshes) {}
