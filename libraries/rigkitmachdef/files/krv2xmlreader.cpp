@@ -3,6 +3,7 @@
 #include "misc/files/krfileutils.h"
 #include "misc/krstringtokenizer.h"
 #include "misc/streams/krxmlfile.h"
+#include "platform/os/messagebox.h"
 #include "rigkitmachdef/files/krbodyreader.h"
 #include "rigkitmachdef/krrigkitmachdefexception.h"
 #include "rigkitmachdef/mkdaxis.h"
@@ -45,6 +46,7 @@ class Reader {
     for (const auto& [id, pair] : collisionPairs_) machine_->AddCollisionGroup(id, pair.group1, pair.group2);
     AddMissingStocks({});
     for (const krstring& magazine : machine_->GetMagazineNames()) AddMissingStocks(magazine);
+    WarnOfForeignFiles();
     return machine_;
   }
 
@@ -71,6 +73,7 @@ class Reader {
   template <class Stock>
   void AddStock(const krstring& name, const krBodyReader::MeshFile& file, float transparency,
                 const krstring& source, const krstring& magazine);
+  void WarnOfForeignFiles() const;
 
   const krMachineReadOptions& options_;
   const krIMachineStream stream_;
@@ -329,6 +332,19 @@ void Reader::AddStock(const krstring& name, const krBodyReader::MeshFile& file, 
   stock->SetAppearance(appearance);
   stock->SetCoordinateSystem(node.object->GetCoordinateSystem());
   machine_->AddObject(stock, node.parent->object, magazine);
+}
+
+// A definition from a stranger could take along any file of the user.
+void Reader::WarnOfForeignFiles() const {
+  krstring names;
+  for (const auto& [path, bytes] : machine_->GetReferencedFiles()) {
+    if (stream_.IsForeign(path)) names += L"\n" + path;
+  }
+  if (names.IsEmpty()) return;
+  const krstring text =
+      L"The machine definition " + stream_.GetFullName() +
+      L" names files that don't lie with it. Jobs with this machine will hold copies of them:";
+  os::ShowWarning((text + names).Wide());
 }
 
 }  // namespace

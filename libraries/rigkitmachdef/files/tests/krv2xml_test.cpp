@@ -230,6 +230,47 @@ TEST(krV2XMLReader, FindsTheFilesOfMovedMachines) {
   }
 }
 
+// They would go into the next job that the user gives away. Machines may share images and stocks.
+TEST(krV2XMLReader, WarnsOfFilesFromElsewhere) {
+  const ScratchFolder folder;
+  for (const char* name :
+       {"Letter.txt", "shared.wp", "sky.bmp", "mill/tool.dat", "mill/a/tool.dat", "mill/.key"})
+    folder.Store(name, "text");
+  std::filesystem::create_symlink("../Letter.txt", folder.At("mill/link.bmp"));
+  std::filesystem::create_symlink("tool.dat", folder.At("mill/own.dat"));
+  std::filesystem::create_symlink("mill", folder.At("link"));
+  std::filesystem::create_symlink("mill/mill.xml", folder.At("link.xml"));
+  const struct {
+    std::string type, name;
+    bool warns;
+    const char* definition = "mill/mill.xml";
+  } cases[] = {
+      {"tool", "../Letter.txt", true},
+      {"toolpath", "..\\LETTER.TXT", true},
+      {"stock", "../shared.wp", false},
+      {"tool", folder.At("Letter.txt").string(), true},
+      {"tool", "a/../../mill/../Letter.txt", true},
+      {"tool", "link.bmp", true},
+      {"tool", ".KEY", true},
+      {"tool", "a/tool.dat", false},
+      {"tool", "own.dat", false},
+      {"tool", folder.At("mill/tool.dat").string(), false},
+      {"tool", "tool.dat", false, "link/mill.xml"},
+      {"tool", "mill/tool.dat", false, "link.xml"},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    folder.Store("mill/mill.xml",
+                 Document("<geometry name='a' clrr='1' clrg='1' clrb='1' reflectivityBitmapFileName='../sky' "
+                          "objtype='" +
+                          test.type + "' geo='" + test.name + "'/>"));
+    const Warnings warnings;
+    const Machine machine = krV2XMLReader::Read(folder.Path(test.definition));
+    EXPECT_EQ(machine->GetReferencedFiles().size(), 2u);
+    EXPECT_EQ(warnings.texts.size(), test.warns);
+  }
+}
+
 TEST(krV2XMLReader, WorkpiecesGetStocks) {
   const std::string colors = " clrr='1' clrg='0' clrb='0'/>";
   const Machine machine = ReadText(Document(
