@@ -44,9 +44,11 @@ class Reader {
     if (const TiXmlElement* data = FindMachineData(document)) At(*data, [&] { ReadMachineData(*data); });
     ReadContent(document);
     for (const auto& [id, pair] : collisionPairs_) machine_->AddCollisionGroup(id, pair.group1, pair.group2);
-    AddMissingStocks({});
-    for (const krstring& magazine : machine_->GetMagazineNames()) AddMissingStocks(magazine);
-    WarnOfForeignFiles();
+    if (options_.addMissingStocks) {
+      AddMissingStocks({});
+      for (const krstring& magazine : machine_->GetMagazineNames()) AddMissingStocks(magazine);
+    }
+    if (options_.warnUser) WarnOfForeignFiles();
     return machine_;
   }
 
@@ -284,7 +286,7 @@ Matrix Reader::ReadMatrix(const TiXmlElement& element, const krstring& name) con
   } else {
     matrix.values[0] = 0;  // not rigid: the user learns of it
   }
-  if (machine_->GetVersion() > 1) return ReplaceUnlessRigid(matrix, name, L"used");
+  if (machine_->GetVersion() > 1 && options_.warnUser) return ReplaceUnlessRigid(matrix, name, L"used");
   return cadcam::IsNotRigidMotion(matrix) ? Matrix() : matrix;
 }
 

@@ -17,6 +17,8 @@ struct krMachineReadOptions {
   bool readCollisionGroups = true;
   // For definitions from strangers: their files are only taken from the definition's folder.
   bool ownFolderOnly = false;
+  bool addMissingStocks = true;
+  bool warnUser = true;
 };
 
 class KR_EXPORT krV2XMLReader {

@@ -401,6 +401,79 @@ TEST(krV2XMLWriter, MountedObjectsStayInTheirMagazine) {
   EXPECT_EQ(Describe(machine), before);
 }
 
+// Files of the user or of other machines, and links to such files.
+TEST(krV2XMLWriter, ReplacesOnlyFilesOfItsOwn) {
+  const std::pair<const char*, const char*> cases[] = {{"table.stl", "geometry"}, {"Part.STEP", "workpiece"},
+                                                       {"part.stl", "workpiece"}, {".bashrc", "tool"},
+                                                       {"..bashrc", "geometry"},  {"tool.dat", "tool"},
+                                                       {"blank.wp", "stock"},     {"path.asc", "toolpath"}};
+  for (const auto& [name, type] : cases) {
+    for (const bool isLink : {false, true}) {
+      SCOPED_TRACE(name);
+      const ScratchFolder folder;
+      std::filesystem::create_directories(folder.At("machine"));
+      cadcam::krSTLWriter::WriteFile(folder.Path(std::string("machine/") + name),
+                                     cadcam::test::MakeTorus<float>(8, 6));
+      const std::string bytes = folder.Stored(std::string("machine/") + name),
+                        mine = std::string("home/") + name;
+      folder.Store("machine/m.xml", Document("<geometry name='a' clrr='1' clrg='1' clrb='1' objtype='" +
+                                             std::string(type) + "' geo='" + name + "'/>"));
+      folder.Store(isLink ? "home/sub/file" : mine, "mine");
+      if (isLink) std::filesystem::create_symlink("sub/file", folder.At(mine));
+      Machine machine = krV2XMLReader::Read(folder.Path("machine/m.xml"));
+      Names first;
+      for (int i = 0; i < 4; ++i) {
+        const Names names = krV2XMLWriter::Write(folder.Path("home/m.xml"), *machine);
+        if (i == 0) first = names;
+        EXPECT_EQ(names, first);
+        EXPECT_EQ(names.size(), 2u);
+        EXPECT_EQ(folder.Stored("home/" + misc::ToNarrowString(names.back())).size(), bytes.size());
+        EXPECT_TRUE(folder.Stored(mine) == "mine");
+        if (i == 1) machine = krV2XMLReader::Read(folder.Path("home/m.xml"));
+      }
+    }
+  }
+}
+
+TEST(krV2XMLWriter, CopiesBesideTheirMachineLeaveItAlone) {
+  const ScratchFolder folder;
+  StoreEveryMachineObject(folder);
+  std::map<krstring, std::string> original;
+  for (const krstring& name : krV2XMLWriter::Write(folder.Path("m.xml"), *ReadWhole(folder.Path("mill.xml"))))
+    original[name] = folder.Stored(misc::ToNarrowString(name));
+  const Machine machine = ReadWhole(folder.Path("m.xml"));
+  size_t entries = 0;
+  for (const auto units :
+       {measures::krUnitsFactory::Inch, kMetric, kMetric, measures::krUnitsFactory::Inch}) {
+    machine->ChangeUnits(units);
+    krV2XMLWriter::Write(folder.Path("copy.xml"), *machine);
+    const auto column = Get<mkdPolygonalGeometry>(krV2XMLReader::Read(folder.Path("copy.xml")), L"column");
+    EXPECT_FLOAT_EQ(column->GetMesh()->GetBoundingBox().max.x, units == kMetric ? 23 * 25.4f : 23);
+    if (entries == 0) entries = folder.CountEntries();
+    EXPECT_EQ(folder.CountEntries(), entries);
+    for (const auto& [name, bytes] : original)
+      EXPECT_TRUE(folder.Stored(misc::ToNarrowString(name)) == bytes);
+  }
+}
+
+// Also when a definition names the user's files to make them its own.
+TEST(krV2XMLWriter, FilesStayWhereTheyWereRead) {
+  for (const char* element : {"geometry", "ignored"}) {
+    SCOPED_TRACE(element);
+    const ScratchFolder folder;
+    folder.Store("letter.txt", "mine");
+    folder.Store("a/Letter.txt", "other");
+    folder.Store("m.xml", Document("<geometry name='a' objtype='tool' geo='a/letter.txt'/><" +
+                                   std::string(element) + " name='b' objtype='tool' geo='letter.txt'/>"));
+    for (int i = 0; i < 3; ++i) {
+      krV2XMLWriter::Write(folder.Path("m.xml"), *krV2XMLReader::Read(folder.Path("m.xml")));
+      EXPECT_EQ(folder.Stored("letter.txt"), "mine");
+      EXPECT_EQ(folder.Stored("Letter-1.txt"), "other");
+      EXPECT_EQ(folder.CountEntries(), 4u);
+    }
+  }
+}
+
 TEST(krV2XMLWriter, FailuresLeaveTheOldFile) {
   const ScratchFolder folder;
   folder.Store("a.xml", "old");
