@@ -116,7 +116,10 @@ void krRigkitMachDef::AddPreprocessor(const krRigKitPreprocessor& preprocessor) 
 
 void krRigkitMachDef::AddReferencedFile(const krstring& path) {
   if (data_.referencedFiles.contains(path)) return;
-  if (auto bytes = os::ReadFile(misc::krFileUtils::FindIgnoringCase(path).Wide()))
+  const krstring found = misc::krFileUtils::FindIgnoringCase(path);
+  // Files that the system makes up, as in /proc, are of no size but may never end.
+  const bool isEmpty = misc::krFileUtils::GetFileSize64(found) == 0;
+  if (auto bytes = isEmpty ? std::string() : os::ReadFile(found.Wide()))
     data_.referencedFiles[path] = misc::MakeAutoPointer<const std::string>(std::move(*bytes));
 }
 

@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "misc/files/krfilename.h"
@@ -269,6 +271,30 @@ TEST(krV2XMLReader, WarnsOfFilesFromElsewhere) {
     EXPECT_EQ(machine->GetReferencedFiles().size(), 2u);
     EXPECT_EQ(warnings.texts.size(), test.warns);
   }
+}
+
+// Pipes, devices and what the system makes up may never end.
+TEST(krV2XMLReader, TakesOnlyOrdinaryFiles) {
+  const ScratchFolder folder;
+  for (const char* name : {"pipe.stl", "pipe.wp", "pipe.dat"})
+    ASSERT_EQ(mkfifo(folder.At(name).c_str(), 0600), 0);
+  const std::pair<const char*, const char*> cases[] = {
+      {"tool", "pipe.dat"}, {"toolpath", "pipe.dat"}, {"geometry", "pipe.stl"},         {"stock", "pipe.stl"},
+      {"stock", "pipe.wp"}, {"tool", "/dev/null"},    {"toolpath", "/proc/self/status"}};
+  alarm(60);  // ends the test where a pipe is read
+  for (const auto& [type, name] : cases) {
+    SCOPED_TRACE(name);
+    folder.Store("m.xml",
+                 Document("<geometry name='a' clrr='1' clrg='1' clrb='1' objtype='" + std::string(type) +
+                          "' geo='" + name + "' reflectivityBitmapFileName='pipe.dat'/>"));
+    const Warnings warnings;
+    const Machine machine = krV2XMLReader::Read(folder.Path("m.xml"));
+    for (const auto& [path, bytes] : machine->GetReferencedFiles()) {
+      EXPECT_EQ(path, krstring(L"\\proc\\self\\status"));
+      EXPECT_EQ(*bytes, "");
+    }
+  }
+  alarm(0);
 }
 
 TEST(krV2XMLReader, WorkpiecesGetStocks) {
