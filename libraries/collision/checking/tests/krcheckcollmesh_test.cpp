@@ -188,7 +188,7 @@ TEST(CheckCollMesh, TouchesWhatLiesInside) {
   }
 }
 
-// A plate below the tool. The insert is a mesh in two parts; grown, it stands lower and keeps its distance.
+// A plate below the tool. The insert is a mesh in two parts; grown, it keeps its distance.
 TEST(CheckCollMesh, OpticDiamond) {
   const cadcam::krOpticDiamondTool diamond(cadcam::CreateCylindricalHolder(6, 10, kMetric),
                                            cadcam::krArborDefinition(kMetric), {.length = 8}, kMetric);
@@ -206,8 +206,8 @@ TEST(CheckCollMesh, OpticDiamond) {
   EXPECT_EQ(CheckPositionParts(part, tool, at(-0.01)), 1u << krCollTool::CuttingPart);
   EXPECT_EQ(CheckPositionParts(part, tool, at(-4)), 1u << krCollTool::Shoulder);
   EXPECT_EQ(CheckPositionParts(part, tool, at(-9)), 1u << krCollTool::Holder);
-  EXPECT_TRUE(CheckPosition(part, grown.GetPrimitives(), at(0.29)));
-  EXPECT_FALSE(CheckPosition(part, grown.GetPrimitives(), at(0.31)));
+  EXPECT_TRUE(CheckPosition(part, grown.GetPrimitives(), at(0.09)));
+  EXPECT_FALSE(CheckPosition(part, grown.GetPrimitives(), at(0.11)));
   const auto landing = MoveAlongVector(part, tool, at(5), {0, 0, -1}, 10);
   EXPECT_FALSE(landing.isFree);
   EXPECT_NEAR(landing.distance, 5, 1e-4);
