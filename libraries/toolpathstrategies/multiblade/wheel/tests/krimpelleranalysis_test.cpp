@@ -1160,6 +1160,9 @@ TEST(krImpellerAnalysis, TellsWhatIsMissing) {
   input = GetInput({});
   input.shroud = {saddle};
   EXPECT_EQ(getCode(input).first, 3134);
+  input.shroud = {
+      meshtools::test::MakeGrid(4, 4, false, [](uint32_t, uint32_t) { return Point(70, 0, 40); })};
+  EXPECT_EQ(getCode(input).first, 3134);
   input = GetInput({});
   input.blades[2]->ChangePoints([](auto& points) { points[7].y = std::nan(""); });
   EXPECT_EQ(getCode(input).first, 3514);
