@@ -130,10 +130,11 @@ krSideFiles::krSideFiles(const krRigkitMachDef& machine, const krstring& definit
   files_[ToLower(name)] = {name, {}};
 }
 
-krSideFiles::Contents krSideFiles::GetBytes(const krstring& path) const {
-  const auto& kept = machine_.GetReferencedFiles();
-  const auto found = kept.find(path);
-  return found == kept.end() ? Contents() : Contents{found->second};
+// Many bodies may name one file.
+krSideFiles::Contents krSideFiles::GetBytes(const krstring& path) {
+  const auto [place, isNew] = sourceBytes_.try_emplace(path);
+  if (isNew) place->second = machine_.GetFileBytes(path);
+  return {place->second};
 }
 
 krstring krSideFiles::AddFile(const krstring& path) {
@@ -141,15 +142,22 @@ krstring krSideFiles::AddFile(const krstring& path) {
 }
 
 krstring krSideFiles::AddBody(const mkdGeometry& body) {
-  const auto* polygonal = dynamic_cast<const mkdPolygonalGeometry*>(&body);
-  const bool isMade = polygonal && krObjGetType::GetType(body) != HeldTool;
-  const mkdGeometry::Mesh mesh = isMade ? polygonal->GetMesh() : mkdGeometry::Mesh();
-  if (!mesh || mesh->GetNumberOfTriangles() == 0) return AddFile(body.GetFileName());
-  misc::krFileName file(body.GetFileName());
-  if (file.GetName().IsEmpty()) file.SetName(misc::krFileUtils::MakeFileName(body.GetName()));
-  // Whatever the file was, such as a drawing or a "wp" stock: it holds a mesh now.
-  if (ToLower(file.GetExtension()) != krstring(L"stl")) file.SetExtension(L"stl");
-  return Add(file.GetFileName(), body.GetFileName(), {{}, mesh, polygonal->GetHeaderData()});
+  const krstring& path = body.GetFileName();
+  const krObjType type = krObjGetType::GetType(body);
+  misc::krFileName file(path);
+  const krstring extension = ToLower(file.GetExtension());
+  const bool isSimulated = (type == StockGeometry || type == InitialStock) && extension == krstring(L"wp");
+  const auto* polygonal = type == HeldTool ? nullptr : dynamic_cast<const mkdPolygonalGeometry*>(&body);
+  const mkdGeometry::Mesh mesh = polygonal ? polygonal->GetMesh() : mkdGeometry::Mesh();
+  if (mesh && mesh->GetNumberOfTriangles() > 0) {
+    if (file.GetName().IsEmpty()) file.SetName(misc::krFileUtils::MakeFileName(body.GetName()));
+    // Whatever the file was, such as a drawing or a "wp" stock: it holds a mesh now.
+    if (extension != krstring(L"stl")) file.SetExtension(L"stl");
+    return Add(file.GetFileName(), path, {{}, mesh, polygonal->GetHeaderData()});
+  }
+  // The old file would bring back a mesh that was taken away.
+  if (polygonal && !isSimulated) return Add(file.GetFileName(), path, {});
+  return AddFile(path);
 }
 
 // Of what the old definition had, a file that the machine came from is only replaced by what came from it.
@@ -182,6 +190,7 @@ krstring krSideFiles::Add(const krstring& name, const krstring& source, const Co
 }
 
 krstring krSideFiles::AddReflectionImage(const krstring& path) {
+  if (path.IsEmpty()) return {};
   for (const wchar_t* face : mmedia::krTextureMap::kFaceNames) {
     const krstring source = misc::krFileName(path).GetFolder() + face;
     const Contents contents = GetBytes(source);

@@ -42,7 +42,7 @@ class krSideFiles {
     Contents contents;
   };
 
-  Contents GetBytes(const misc::krstring& path) const;
+  Contents GetBytes(const misc::krstring& path);
   // Of a file that was to be called so, from a path that may be empty.
   misc::krstring Add(const misc::krstring& name, const misc::krstring& source, const Contents& contents);
   bool CanTake(const misc::krstring& name, const misc::krstring& source, const Contents& contents) const;
@@ -52,7 +52,8 @@ class krSideFiles {
   // Names in the folder, in lower case: all of them, those of the definition that is replaced, and those that
   // the machine came from.
   std::set<misc::krstring> takenNames_, oldNames_, sources_;
-  std::map<misc::krstring, File> files_;  // by name in lower case
+  std::map<misc::krstring, File> files_;                              // by name in lower case
+  std::map<misc::krstring, krRigkitMachDef::FileBytes> sourceBytes_;  // by path
 };
 
 }  // namespace rigkit

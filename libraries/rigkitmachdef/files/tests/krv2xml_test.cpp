@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/tools/krmills.h"
 #include "misc/files/krfilename.h"
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
@@ -414,6 +415,42 @@ TEST(krV2XMLWriter, BodiesOfHostsNeedNoFileName) {
   radius = 10;
   for (const auto& [name, file] : bodies)
     EXPECT_EQ(Get<mkdPolygonalGeometry>(read, name)->GetMesh()->GetBoundingBox().max.x, ++radius + 1);
+}
+
+// They were never read with a definition. What the host took away doesn't come back.
+TEST(krV2XMLWriter, FilesThatHostsGiveToBodiesAreSaved) {
+  const ScratchFolder folder;
+  for (const char* name : {"path.asc", "tool.dat", "blank.wp", "sky.bmp", "posx.bmp"})
+    folder.Store(name, name);
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<float>>(cadcam::test::MakeTorus<float>(4, 4));
+  cadcam::krSTLWriter::WriteFile(folder.Path("part.stl"), *mesh);
+  const auto part = misc::MakeAutoPointer<mkdWorkPiece>(L"part", mesh, folder.Path("part.stl"), kMetric);
+  mmedia::krAppearance appearance;
+  appearance.SetReflectionImageFile(folder.Path("sky.bmp"));
+  part->SetAppearance(appearance);
+  part->SetMesh({});
+  const cadcam::krEndMill mill({kMetric, 1, 2, 3, cadcam::CreateCylindricalHolder(2, 1, kMetric),
+                                cadcam::CreateCylindricalArbor(1, 1, kMetric)});
+  const Machine machine = misc::MakeAutoPointer<krRigkitMachDef>(kMetric, true);
+  machine->AddObject(part);
+  machine->AddObject(misc::MakeAutoPointer<mkdToolpathGeometry>(L"path", folder.Path("path.asc"), kMetric));
+  machine->AddObject(misc::MakeAutoPointer<mkdStockGeometry>(L"blank", mkdGeometry::Mesh(),
+                                                             folder.Path("blank.wp"), kMetric));
+  machine->AddObject(misc::MakeAutoPointer<mkdHeldTool>(L"tool", mill, 0.1, folder.Path("tool.dat"),
+                                                        krHeldToolLook(), kMetric));
+  std::filesystem::create_directories(folder.At("saved"));
+  EXPECT_EQ(krV2XMLWriter::Write(folder.Path("saved/m.xml"), *machine),
+            (Names{L"m.xml", L"blank.wp", L"path.asc", L"posx.bmp", L"sky.bmp", L"tool.dat"}));
+  EXPECT_EQ(folder.Stored("saved/tool.dat"), "tool.dat");
+}
+
+TEST(krV2XMLWriter, FilesThatTurnUpLaterStayWhereTheyAre) {
+  const ScratchFolder folder;
+  folder.Store("mill/m.xml", Document("<geometry name='a' objtype='tool' geo='../letter.txt' "
+                                      "reflectivityBitmapFileName='../sky.bmp'/>"));
+  const Machine machine = krV2XMLReader::Read(folder.Path("mill/m.xml"))->Clone();
+  for (const char* name : {"letter.txt", "sky.bmp", "posx.bmp"}) folder.Store(name, "secret");
+  EXPECT_EQ(krV2XMLWriter::Write(folder.Path("mill/m.xml"), *machine), (Names{L"m.xml"}));
 }
 
 TEST(krV2XMLWriter, MountedObjectsStayInTheirMagazine) {
