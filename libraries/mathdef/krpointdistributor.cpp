@@ -9,6 +9,8 @@ namespace {
 
 using Spacing = krPointDistributor::Spacing;
 
+constexpr size_t kMostPoints = 10'000'000;
+
 double Interpolate(const Spacing& a, const Spacing& b, double x) {
   return a.distance + (b.distance - a.distance) * (x - a.position) / (b.position - a.position);
 }
@@ -51,6 +53,10 @@ std::vector<double> krPointDistributor::DistributePointsInternal(double start, d
     if (!(next > x)) {
       throw misc::krException(
           0, L"cadcam::krPointDistributor::DistributePointsInternal: Distances must be positive");
+    }
+    if (values.size() > kMostPoints) {
+      throw misc::krException(
+          0, L"cadcam::krPointDistributor::DistributePointsInternal: Distances are too small");
     }
     values.push_back(x = next);
   }
