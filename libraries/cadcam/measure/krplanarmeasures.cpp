@@ -15,6 +15,10 @@ using Point = krTPoint2d<double>;
 
 // The corners of the convex hull, counter-clockwise, the leftmost one first.
 std::vector<Point> GetConvexHull(std::vector<Point> points) {
+  for (const Point& p : points) {
+    if (std::abs(p.x) + std::abs(p.y) < 1e150) continue;
+    throw misc::krException(0, L"A point is not finite or too far away.");
+  }
   std::sort(points.begin(), points.end());
   points.erase(std::unique(points.begin(), points.end()), points.end());
   if (points.size() < 3) return points;
