@@ -19,6 +19,7 @@
 #include <Standard_NullObject.hxx>
 #include <TColStd_SequenceOfAsciiString.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <TopoDS_TShape.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <TransferBRep.hxx>
@@ -30,6 +31,7 @@
 #include <fstream>
 #include <iterator>
 #include <mutex>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "nurbs/opencascade/convertshape.h"
@@ -185,16 +187,34 @@ bool IsEmpty(const CadModel& model) {
   return model.faces.empty() && model.curves.empty() && model.points.empty();
 }
 
+// Of faces, curves and points, with all copies that an assembly places: thirty levels of two make a billion.
+double CountPlaced(const TopoDS_Shape& shape, std::unordered_map<const TopoDS_TShape*, double>& counts) {
+  if (shape.IsNull()) return 0;
+  const auto [found, isNew] = counts.try_emplace(shape.TShape().get(), 1);
+  double& count = found->second;
+  if (!isNew || shape.ShapeType() == TopAbs_FACE) return count;
+  for (TopoDS_Iterator part(shape); part.More(); part.Next()) count += CountPlaced(part.Value(), counts);
+  return count;
+}
+
 // The reader leaves out what it can't make a shape of.
 Result<CadModel> Transfer(XSControl_Reader& reader, double unit,
                           const std::vector<Handle(Standard_Transient)>& faces) {
   CadModel model;
   model.unit = unit;
-  reader.TransferRoots();
+  // Not all roots at once, for which the reader looks into each copy.
+  const int roots = reader.NbRootsForTransfer();
+  for (int i = 1; i <= roots; ++i) reader.TransferOneRoot(i);
+  std::unordered_map<const TopoDS_TShape*, double> counts;
+  double placed = 0;
+  for (int i = 1; i <= reader.NbShapes(); ++i) placed += CountPlaced(reader.Shape(i), counts);
+  constexpr double kMostPlaced = 1e6;
+  if (placed > kMostPlaced + reader.Model()->NbEntities()) return {{}, Status::InvalidInput};
   std::unordered_set<const TopoDS_TShape*> found;
+  size_t mostPoints = 30'000'000;  // a gigabyte
   for (int i = 1; i <= reader.NbShapes(); ++i) {
     const TopoDS_Shape shape = reader.Shape(i);
-    ConvertShape(shape, model);
+    mostPoints -= ConvertShape(shape, model, mostPoints);
     for (TopExp_Explorer part(shape, TopAbs_FACE); part.More(); part.Next())
       found.insert(part.Current().TShape().get());
   }

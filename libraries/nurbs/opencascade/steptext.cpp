@@ -65,6 +65,12 @@ bool StepText::Entity::IsPlacement() const {
   return type == "CONTEXT_DEPENDENT_SHAPE_REPRESENTATION" || type == "MAPPED_ITEM";
 }
 
+// Its surface or the curve of an edge, which are never made of several others, or what is made once for all.
+bool StepText::Entity::IsCountedAsOne(const Reference& reference) const {
+  return !reference.isInList && (type == "ADVANCED_FACE" || type == "FACE_SURFACE" || type == "EDGE_CURVE" ||
+                                 type == "PCURVE" || type == "REPRESENTATION_MAP");
+}
+
 StepText::StepText(std::string text) : text_(std::move(text)) {
   std::replace(text_.begin(), text_.end(), '\t', ' ');  // behind strings the modeller's reader knows no tabs
   FindEntities();
@@ -199,8 +205,16 @@ bool StepText::IsThere(int number) const {
   return found != places_.end() && !entities_[found->second].isGone;
 }
 
-// Those that an entity refers to come before it.
+// Those that an entity refers to come before it. For each level of them the modeller calls itself, looks
+// through all that lies below, and works out again what is referred to twice: the product of both is some 16
+// times the number of entities in real solids.
 void StepText::LeaveOutBroken() {
+  constexpr double kMostLevels = 200;
+  const double mostWork = 1e6 + 100 * static_cast<double>(entities_.size());
+  struct Extent {
+    double levels = 1, size = 1;  // of the entity and all that it refers to, each time
+  };
+  std::vector<Extent> extents(entities_.size());
   enum class State : char { New, Open, Done };
   std::vector<State> states(entities_.size());
   struct Step {
@@ -212,7 +226,9 @@ void StepText::LeaveOutBroken() {
     while (!path.empty()) {
       const size_t place = path.back().place;
       Entity& entity = entities_[place];
+      Extent& extent = extents[place];
       states[place] = State::Open;
+      entity.isGone |= extent.levels > kMostLevels || extent.levels * extent.size > mostWork;
       if (entity.isGone || path.back().next == entity.references.size()) {
         states[place] = State::Done;
         path.pop_back();
@@ -224,7 +240,13 @@ void StepText::LeaveOutBroken() {
         path.push_back({found->second, 0});
         continue;
       }
-      if (!IsThere(reference.number) || states[found->second] == State::Open) LeaveOut(entity, reference);
+      if (!IsThere(reference.number) || states[found->second] == State::Open) {
+        LeaveOut(entity, reference);
+      } else if (!reference.isGone) {
+        const Extent& part = extents[found->second];
+        extent.levels = std::max(extent.levels, part.levels + 1);
+        extent.size += entity.IsCountedAsOne(reference) ? 1 : part.size;
+      }
       ++path.back().next;
     }
   }
