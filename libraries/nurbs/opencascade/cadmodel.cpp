@@ -35,7 +35,7 @@
 #include <unordered_set>
 
 #include "nurbs/opencascade/convertshape.h"
-#include "nurbs/opencascade/igestext.h"
+#include "nurbs/opencascade/loadiges.h"
 #include "nurbs/opencascade/loadstep.h"
 #include "nurbs/opencascade/repairshape.h"
 #include "nurbs/opencascade/tomodeller.h"
@@ -230,29 +230,6 @@ Result<CadModel> Transfer(XSControl_Reader& reader, double unit,
   return {std::move(model), status};
 }
 
-Status GetStatus(IFSelect_ReturnStatus status) {
-  switch (status) {
-    case IFSelect_RetDone:
-      return Status::Success;
-    case IFSelect_RetError:
-      return Status::OutsideOfDomain;
-    default:
-      return Status::InvalidInput;
-  }
-}
-
-// Whether a curve, a surface or a part of a solid couldn't be read: the transfer looks into it all the same.
-bool HasEmptyEntities(const IGESData_IGESModel& model) {
-  constexpr std::pair<int, int> kGeometry[] = {{100, 114}, {126, 130}, {140, 144}, {186, 186}, {502, 514}};
-  for (int i = 1; i <= model.NbEntities(); ++i) {
-    const int type = model.IsErrorEntity(i) ? model.Entity(i)->TypeNumber() : 0;
-    for (const auto& [first, last] : kGeometry) {
-      if (type >= first && type <= last) return true;
-    }
-  }
-  return false;
-}
-
 // Trimmed surfaces, and the faces of solids.
 std::vector<Handle(Standard_Transient)> FindFaces(const IGESData_IGESModel& model) {
   std::vector<Handle(Standard_Transient)> faces;
@@ -303,16 +280,11 @@ Result<CadModel> ReadStep(std::istream& stream) {
 }
 
 Result<CadModel> ReadIges(const std::string& path) {
-  std::ifstream stream(path, std::ios::binary);
-  if (!stream) return {{}, Status::OutsideOfDomain};
   return ReadGuarded([&]() -> Result<CadModel> {
-    if (!HasWholeRecords({std::istreambuf_iterator<char>(stream), {}})) return {{}, Status::InvalidInput};
     IGESControl_Reader reader;
     const RepairScope repairs;
-    const Status status = GetStatus(reader.ReadFile(path.c_str()));
+    const Status status = LoadIges(path, reader);
     if (status != Status::Success) return {{}, status};
-    if (reader.IGESModel()->NbEntities() == 0) return {{}, Status::InvalidInput};  // also for other texts
-    if (HasEmptyEntities(*reader.IGESModel())) return {{}, Status::InvalidInput};
     const double unit = reader.IGESModel()->GlobalSection().UnitValue();
     Result<CadModel> model = Transfer(reader, unit, FindFaces(*reader.IGESModel()));
     model.value.resolution = reader.IGESModel()->GlobalSection().Resolution();

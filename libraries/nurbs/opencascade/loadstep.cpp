@@ -33,6 +33,7 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "nurbs/opencascade/extent.h"
 #include "nurbs/opencascade/steptext.h"
 
 namespace kit::exchange {
@@ -122,7 +123,6 @@ void NameUnits(const StepData_StepModel& model) {
 // Of parts in assemblies: those that lie too many levels below the top, for each of which the modeller calls
 // itself, and parts that hold themselves, which have no level at all.
 std::vector<int> FindUsesWithoutEnd(const StepData_StepModel& model) {
-  constexpr int kMostLevels = 200;
   struct Part {
     std::vector<const Standard_Transient*> parts;
     int level = 0, openUses = 0;
@@ -157,7 +157,7 @@ std::vector<int> FindUsesWithoutEnd(const StepData_StepModel& model) {
   }
   for (const Use& use : uses) {
     const Part& part = parts[use->RelatedProductDefinition().get()];
-    if (part.openUses > 0 || part.level > kMostLevels) numbers.push_back(model.IdentLabel(use));
+    if (part.openUses > 0 || part.level > Extent::kMostLevels) numbers.push_back(model.IdentLabel(use));
   }
   return numbers;
 }

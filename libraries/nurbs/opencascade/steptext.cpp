@@ -4,6 +4,8 @@
 #include <cctype>
 #include <charconv>
 
+#include "nurbs/opencascade/extent.h"
+
 namespace kit::exchange {
 namespace {
 
@@ -205,15 +207,8 @@ bool StepText::IsThere(int number) const {
   return found != places_.end() && !entities_[found->second].isGone;
 }
 
-// Those that an entity refers to come before it. For each level of them the modeller calls itself, looks
-// through all that lies below, and works out again what is referred to twice: the product of both is some 16
-// times the number of entities in real solids.
+// Those that an entity refers to come before it.
 void StepText::LeaveOutBroken() {
-  constexpr double kMostLevels = 200;
-  const double mostWork = 1e6 + 100 * static_cast<double>(entities_.size());
-  struct Extent {
-    double levels = 1, size = 1;  // of the entity and all that it refers to, each time
-  };
   std::vector<Extent> extents(entities_.size());
   enum class State : char { New, Open, Done };
   std::vector<State> states(entities_.size());
@@ -228,7 +223,7 @@ void StepText::LeaveOutBroken() {
       Entity& entity = entities_[place];
       Extent& extent = extents[place];
       states[place] = State::Open;
-      entity.isGone |= extent.levels > kMostLevels || extent.levels * extent.size > mostWork;
+      entity.isGone |= extent.IsTooLarge(entities_.size());
       if (entity.isGone || path.back().next == entity.references.size()) {
         states[place] = State::Done;
         path.pop_back();
@@ -243,9 +238,7 @@ void StepText::LeaveOutBroken() {
       if (!IsThere(reference.number) || states[found->second] == State::Open) {
         LeaveOut(entity, reference);
       } else if (!reference.isGone) {
-        const Extent& part = extents[found->second];
-        extent.levels = std::max(extent.levels, part.levels + 1);
-        extent.size += entity.IsCountedAsOne(reference) ? 1 : part.size;
+        extent.Add(extents[found->second], entity.IsCountedAsOne(reference));
       }
       ++path.back().next;
     }
