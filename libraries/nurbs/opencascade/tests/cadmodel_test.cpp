@@ -77,6 +77,34 @@ TEST(CadModel, IgesFileGivesBackWhatWasWritten) {
   EXPECT_LT((read.value.points[0] - Point(1, 2, 3)).Length(), 1e-12);
 }
 
+// Hosts compute knots from the lengths between their points.
+TEST(CadModel, IgesFilesWithNeighbouringKnots) {
+  const double half = 0.5, next = std::nextafter(half, 1);
+  const std::vector<cadcam::krControlPoint> corner = {{0, 0, 0, 1}, {1, 0, 0, 1}, {1, 0, 0, 1}, {1, 1, 0, 1}};
+  const Curve cases[] = {{1, corner, {0, 0, half, half, 1, 1}},
+                         {1, corner, {0, 0, half, next, 1, 1}},
+                         {2,
+                          {{0, 0, 0, 1}, {0.5, 0, 0, 1}, {1, 0.5, 0, 1}, {0.5, 1, 0, 1}, {0, 1, 0, 1}},
+                          {0, 0, 0, half, next, 1, 1, 1}}};
+  Surface plane{1, 1, 4, 2, {}, {0, 0, half, next, 1, 1}, {0, 0, 1, 1}};
+  for (const double x : {0.0, half, half, 1.0})
+    plane.net.insert(plane.net.end(), {{x, 0, 0, 1}, {x, 1, 0, 1}});
+  const ScratchFolder folder;
+  const std::string path = folder.At("curves.igs").string();
+  for (const Curve& curve : cases) {
+    CadModel model;
+    model.curves.push_back({{curve}});
+    const Curve back = MakeLine(GetEnd(curve), GetStart(curve));
+    model.faces.push_back({plane, {Join(std::array{curve, back}).value}});
+    ASSERT_EQ(exchange::WriteIges(path, model), Status::Success);
+    const CadModel read = exchange::ReadIges(path).value;
+    double length = 0;
+    for (const exchange::ModelCurve& piece : read.curves.at(0)) length += GetLength(piece.curve);
+    EXPECT_NEAR(length, GetLength(curve), 1e-9);
+    EXPECT_EQ(read.faces.size(), 1);
+  }
+}
+
 // Without each of its entities in turn.
 TEST(CadModel, DamagedStepFilesGiveWhatIsWhole) {
   const std::string whole(kBoredCylinder);
