@@ -21,6 +21,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr const wchar_t *kBody = L"body", *kImage = L"image", *kPreprocessor = L"preprocessor";
+
 bool AreEqual(const cadcam::krTMesh<float>& a, const cadcam::krTMesh<float>& b) {
   return &a == &b || (a.GetNumberOfTriangles() == b.GetNumberOfTriangles() && a.GetPoints() == b.GetPoints());
 }
@@ -40,49 +42,12 @@ bool IsLink(const krstring& path) {
   return fs::is_symlink(Native(path), error);
 }
 
-bool LiesIn(const krstring& folder, const krstring& path) {
-  std::error_code error;
-  return fs::equivalent(Native(folder + L"."), Native(misc::krFileName(path).GetFolder() + L"."), error);
-}
-
 std::set<krstring> GetNamesIn(const krstring& folder) {
   std::set<krstring> names;
   std::error_code error;
   for (fs::directory_iterator i(Native(folder + L"."), error), end; !error && i != end; i.increment(error))
     names.insert(ToLower(i->path().filename().native()));
   return names;
-}
-
-// Of all files in the folder that the machine came from, in lower case.
-std::set<krstring> GetNamesIn(const krstring& folder, const krRigkitMachDef& machine) {
-  std::set<krstring> names;
-  const auto add = [&](const krstring& path) {
-    if (LiesIn(folder, path)) names.insert(ToLower(misc::krFileName(path).GetFileName()));
-  };
-  for (const auto& [path, bytes] : machine.GetReferencedFiles()) add(path);
-  krRigkitMachDef::Names trees = machine.GetMagazineNames();
-  trees.push_back({});
-  for (const krstring& tree : trees) {
-    for (const auto& [name, entry] : machine.GetObjectMap(tree)) {
-      if (const auto body = entry.position->object.DynamicCast<mkdGeometry>()) add(body->GetFileName());
-    }
-  }
-  return names;
-}
-
-// The same for the definition that lies at the path now; none for one that can't be read.
-std::set<krstring> GetNamesOfDefinition(const krstring& path) try {
-  std::error_code error;
-  if (!fs::is_regular_file(Native(path), error)) return {};
-  const krMachineReadOptions options{.defaultUnits = measures::krUnitsFactory::Metric,
-                                     .loadMeshes = false,
-                                     .attachTree = false,
-                                     .readCollisionGroups = false,
-                                     .addMissingStocks = false,
-                                     .warnUser = false};
-  return GetNamesIn(misc::krFileName(path).GetFolder(), *krV2XMLReader::Read(path, options));
-} catch (const misc::krException&) {
-  return {};
 }
 
 bool HasBytes(const krstring& path, const std::string& bytes) {
@@ -124,10 +89,42 @@ krSideFiles::krSideFiles(const krRigkitMachDef& machine, const krstring& definit
     : machine_(machine),
       folder_(misc::krFileName(definition).GetFolder()),
       takenNames_(GetNamesIn(folder_)),
-      oldNames_(GetNamesOfDefinition(definition)),
-      sources_(GetNamesIn(folder_, machine)) {
+      oldFiles_(GetOldFiles(definition)) {
   const krstring name = misc::krFileName(definition).GetFileName();
   files_[ToLower(name)] = {name, {}};
+}
+
+// None of a definition that can't be read.
+std::map<krSideFiles::Owner, krstring> krSideFiles::GetOldFiles(const krstring& definition) try {
+  std::error_code error;
+  if (!fs::is_regular_file(Native(definition), error)) return {};
+  const auto machine = krV2XMLReader::Read(definition, {.defaultUnits = measures::krUnitsFactory::Metric,
+                                                        .loadMeshes = false,
+                                                        .attachTree = false,
+                                                        .readCollisionGroups = false,
+                                                        .addMissingStocks = false,
+                                                        .warnUser = false});
+  std::map<Owner, krstring> files;
+  const auto add = [&](const Owner& owner, const krstring& path) {
+    const misc::krFileName file(path), folder(definition);
+    if (fs::equivalent(Native(file.GetFolder() + L"."), Native(folder.GetFolder() + L"."), error))
+      files[owner] = ToLower(file.GetFileName());
+  };
+  for (const krRigKitPreprocessor& preprocessor : machine->GetPreprocessors())
+    add({kPreprocessor, {}, preprocessor.instance}, preprocessor.fileName);
+  krRigkitMachDef::Names trees = machine->GetMagazineNames();
+  trees.push_back({});
+  for (const krstring& tree : trees) {
+    for (const auto& [name, entry] : machine->GetObjectMap(tree)) {
+      const auto body = entry.position->object.DynamicCast<mkdGeometry>();
+      if (!body) continue;
+      add({kBody, tree, name}, body->GetFileName());
+      add({kImage, tree, name}, body->GetDefinedAppearance().GetReflectionImageFile());
+    }
+  }
+  return files;
+} catch (const misc::krException&) {
+  return {};
 }
 
 // Many bodies may name one file.
@@ -137,42 +134,48 @@ krSideFiles::Contents krSideFiles::GetBytes(const krstring& path) {
   return {place->second};
 }
 
-krstring krSideFiles::AddFile(const krstring& path) {
-  return path.IsEmpty() ? path : Add(misc::krFileName(path).GetFileName(), path, GetBytes(path));
+krstring krSideFiles::AddPreprocessor(const krRigKitPreprocessor& preprocessor) {
+  return Add(misc::krFileName(preprocessor.fileName).GetFileName(), GetBytes(preprocessor.fileName),
+             {kPreprocessor, {}, preprocessor.instance});
 }
 
-krstring krSideFiles::AddBody(const mkdGeometry& body) {
-  const krstring& path = body.GetFileName();
+krstring krSideFiles::AddBody(const mkdGeometry& body, const krstring& magazine) {
+  const Owner owner{kBody, magazine, body.GetName()};
   const krObjType type = krObjGetType::GetType(body);
-  misc::krFileName file(path);
+  misc::krFileName file(body.GetFileName());
   const krstring extension = ToLower(file.GetExtension());
-  const bool isSimulated = (type == StockGeometry || type == InitialStock) && extension == krstring(L"wp");
   const auto* polygonal = type == HeldTool ? nullptr : dynamic_cast<const mkdPolygonalGeometry*>(&body);
   const mkdGeometry::Mesh mesh = polygonal ? polygonal->GetMesh() : mkdGeometry::Mesh();
   if (mesh && mesh->GetNumberOfTriangles() > 0) {
     if (file.GetName().IsEmpty()) file.SetName(misc::krFileUtils::MakeFileName(body.GetName()));
     // Whatever the file was, such as a drawing or a "wp" stock: it holds a mesh now.
     if (extension != krstring(L"stl")) file.SetExtension(L"stl");
-    return Add(file.GetFileName(), path, {{}, mesh, polygonal->GetHeaderData()});
+    return Add(file.GetFileName(), {{}, mesh, polygonal->GetHeaderData()}, owner);
   }
-  // The old file would bring back a mesh that was taken away.
-  if (polygonal && !isSimulated) return Add(file.GetFileName(), path, {});
-  return AddFile(path);
+  // The old file of any other body would bring back a mesh that was taken away.
+  const bool isSimulated = (type == StockGeometry || type == InitialStock) && extension == krstring(L"wp");
+  const bool hasFile = !polygonal || isSimulated;
+  return Add(file.GetFileName(), hasFile ? GetBytes(body.GetFileName()) : Contents(), owner);
 }
 
-// Of what the old definition had, a file that the machine came from is only replaced by what came from it.
-bool krSideFiles::CanTake(const krstring& name, const krstring& source, const Contents& contents) const {
-  const krstring path = folder_ + name, key = ToLower(name);
-  std::error_code error;
-  if (!takenNames_.contains(key) && !fs::exists(fs::symlink_status(Native(path), error))) return true;
-  if (contents.bytes && HasBytes(path, *contents.bytes)) return true;
-  if (fs::exists(Native(path), error) && !fs::is_regular_file(Native(path), error)) return false;
-  return oldNames_.contains(key) &&
-         (!sources_.contains(key) ||
-          (LiesIn(folder_, source) && ToLower(misc::krFileName(source).GetFileName()) == key));
+krstring krSideFiles::AddReflectionImage(const krstring& path, const mkdGeometry& body,
+                                         const krstring& magazine) {
+  if (path.IsEmpty()) return {};
+  const misc::krFileName file(path);
+  for (const wchar_t* face : mmedia::krTextureMap::kFaceNames) {
+    const Contents contents = GetBytes(file.GetFolder() + face);
+    if (!contents.bytes) continue;
+    // Their names are fixed, so a folder has room for one cube, whichever machine it belongs to.
+    const auto found = files_.find(face);
+    if (found == files_.end() && IsFree(face, contents, true))
+      files_[face] = {face, contents};
+    else if (found == files_.end() || !(found->second.contents == contents))
+      os::WriteDebugOutput(L"Left out a second " + std::wstring(face) + L", of " + path.Wide() + L"\n");
+  }
+  return Add(file.GetFileName(), GetBytes(path), {kImage, magazine, body.GetName()});
 }
 
-krstring krSideFiles::Add(const krstring& name, const krstring& source, const Contents& contents) {
+krstring krSideFiles::Add(const krstring& name, const Contents& contents, const Owner& owner) {
   const bool isWritten = contents.mesh || contents.bytes;
   const krstring prefix = isWritten && name.Wide().starts_with(L'.') ? L"_" : L"";
   misc::krFileName file(misc::krFileUtils::MakeFileName(prefix + name));
@@ -180,7 +183,8 @@ krstring krSideFiles::Add(const krstring& name, const krstring& source, const Co
   for (int i = 1;; ++i) {
     const krstring chosen = file.GetFileName(), key = ToLower(chosen);
     const auto found = files_.find(key);
-    if (found == files_.end() && (!isWritten || CanTake(chosen, source, contents))) {
+    if (found == files_.end() &&
+        (!isWritten || IsFree(chosen, contents, owner[0] != krstring(kBody)) || IsOwn(chosen, owner))) {
       files_[key] = {chosen, contents};
       return chosen;
     }
@@ -189,20 +193,20 @@ krstring krSideFiles::Add(const krstring& name, const krstring& source, const Co
   }
 }
 
-krstring krSideFiles::AddReflectionImage(const krstring& path) {
-  if (path.IsEmpty()) return {};
-  for (const wchar_t* face : mmedia::krTextureMap::kFaceNames) {
-    const krstring source = misc::krFileName(path).GetFolder() + face;
-    const Contents contents = GetBytes(source);
-    if (!contents.bytes) continue;
-    // Their names are fixed, so a folder has room for one cube.
-    const auto found = files_.find(face);
-    if (found == files_.end() && CanTake(face, source, contents))
-      files_[face] = {face, contents};
-    else if (found == files_.end() || !(found->second.contents == contents))
-      os::WriteDebugOutput(L"Left out a second " + std::wstring(face) + L", of " + path.Wide() + L"\n");
-  }
-  return AddFile(path);
+bool krSideFiles::IsFree(const krstring& name, const Contents& contents, bool isShared) const {
+  const krstring path = folder_ + name;
+  std::error_code error;
+  if (!takenNames_.contains(ToLower(name)) && !fs::exists(fs::symlink_status(Native(path), error)))
+    return true;
+  return isShared && contents.bytes && !IsLink(path) && HasBytes(path, *contents.bytes);
+}
+
+bool krSideFiles::IsOwn(const krstring& name, const Owner& owner) const {
+  const auto old = oldFiles_.find(owner);
+  if (old == oldFiles_.end() || old->second != ToLower(name)) return false;
+  const fs::path path = Native(folder_ + name);
+  std::error_code error;
+  return fs::is_regular_file(path, error) || !fs::exists(path, error);
 }
 
 krRigkitMachDef::Names krSideFiles::Write() const {

@@ -1,6 +1,7 @@
 // The files that stand beside a written machine definition.
 #pragma once
 
+#include <array>
 #include <set>
 
 #include "rigkitmachdef/krrigkitmachdef.h"
@@ -12,19 +13,21 @@ namespace rigkit {
 // second gets a name of its own. Case doesn't tell names apart, and characters that not every system allows
 // in names are replaced. None begins with a dot, which would make it a hidden file.
 //
-// Only what belonged to the definition that is replaced is replaced with it. Where another file lies, the
-// side file gets a name of its own, too, unless both are the same copy: machines may share those, but not
-// meshes, which change with the units.
+// A file gets another name, too, where one of the user or of another machine lies. Only what the same object
+// had in the definition that is replaced is replaced with it. Images and preprocessors may be shared with
+// other definitions as long as they are equal; the files of bodies may not, as they change with the units and
+// with what is cut.
 class krSideFiles {
  public:
   // Of a definition that will be written to the path.
   krSideFiles(const krRigkitMachDef& machine, const misc::krstring& definition);
 
   // Each returns the name to refer to; empty for an empty path. Nothing is written of what isn't there.
-  misc::krstring AddBody(const mkdGeometry& body);
-  misc::krstring AddFile(const misc::krstring& path);
+  misc::krstring AddPreprocessor(const krRigKitPreprocessor& preprocessor);
+  misc::krstring AddBody(const mkdGeometry& body, const misc::krstring& magazine);
   // With the cube of images beside it.
-  misc::krstring AddReflectionImage(const misc::krstring& path);
+  misc::krstring AddReflectionImage(const misc::krstring& path, const mkdGeometry& body,
+                                    const misc::krstring& magazine);
 
   // Returns the names of the files. Where a link lies it is replaced, not the file that it leads to.
   krRigkitMachDef::Names Write() const;
@@ -42,16 +45,21 @@ class krSideFiles {
     Contents contents;
   };
 
+  // What names a file: its kind, the magazine and the object.
+  using Owner = std::array<misc::krstring, 3>;
+
+  static std::map<Owner, misc::krstring> GetOldFiles(const misc::krstring& definition);
   Contents GetBytes(const misc::krstring& path);
-  // Of a file that was to be called so, from a path that may be empty.
-  misc::krstring Add(const misc::krstring& name, const misc::krstring& source, const Contents& contents);
-  bool CanTake(const misc::krstring& name, const misc::krstring& source, const Contents& contents) const;
+  misc::krstring Add(const misc::krstring& name, const Contents& contents, const Owner& owner);
+  // Whether nothing lies there, or an equal file that may be shared.
+  bool IsFree(const misc::krstring& name, const Contents& contents, bool isShared) const;
+  bool IsOwn(const misc::krstring& name, const Owner& owner) const;
 
   const krRigkitMachDef& machine_;
   misc::krstring folder_;
-  // Names in the folder, in lower case: all of them, those of the definition that is replaced, and those that
-  // the machine came from.
-  std::set<misc::krstring> takenNames_, oldNames_, sources_;
+  std::set<misc::krstring> takenNames_;  // all in the folder, in lower case
+  // In lower case, of files that the definition had there until now.
+  std::map<Owner, misc::krstring> oldFiles_;
   std::map<misc::krstring, File> files_;                              // by name in lower case
   std::map<misc::krstring, krRigkitMachDef::FileBytes> sourceBytes_;  // by path
 };

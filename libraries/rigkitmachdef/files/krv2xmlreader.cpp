@@ -71,7 +71,7 @@ class Reader {
   Object ReadRevolvingSet(const TiXmlElement& element, const krstring& name) const;
 
   void AddMissingStocks(const krstring& magazine);
-  krstring ChooseStockName(const wchar_t* baseName, const krstring& source, const krstring& magazine) const;
+  krstring ChooseStockName(const wchar_t* baseName, const krstring& source, const krstring& magazine);
   template <class Stock>
   void AddStock(const krstring& name, const krBodyReader::MeshFile& file, float transparency,
                 const krstring& source, const krstring& magazine);
@@ -82,6 +82,7 @@ class Reader {
   const misc::krAutoPointer<krRigkitMachDef> machine_;
   krBodyReader bodies_;
   std::map<krstring, krRigkitMachDef::pairCollisionGroup> collisionPairs_;  // by id; the first one counts
+  std::map<std::pair<krstring, krstring>, int> stockNumbers_;  // the last ones, by magazine and name
 };
 
 const TiXmlElement* Reader::FindMachineData(const TiXmlNode& parent) {
@@ -291,13 +292,13 @@ Matrix Reader::ReadMatrix(const TiXmlElement& element, const krstring& name) con
 }
 
 // The base name with the number at the end of the source's name, and a counter where that is taken.
-krstring Reader::ChooseStockName(const wchar_t* baseName, const krstring& source,
-                                 const krstring& magazine) const {
+krstring Reader::ChooseStockName(const wchar_t* baseName, const krstring& source, const krstring& magazine) {
   const std::wstring& text = source.Wide();
   const size_t digits = text.find_last_not_of(L"0123456789") + 1;
   const krstring name = baseName + krstring(text.substr(digits));
   krstring free = name;
-  for (int i = 1; !machine_->IsNameFree(free, magazine); ++i) free = name + L"-" + misc::ToString(i);
+  int& number = stockNumbers_[{magazine, name}];
+  while (!machine_->IsNameFree(free, magazine)) free = name + L"-" + misc::ToString(++number);
   return free;
 }
 

@@ -524,15 +524,18 @@ TEST(krV2XMLWriter, FilesStayWhereTheyWereRead) {
   for (const char* element : {"geometry", "ignored"}) {
     SCOPED_TRACE(element);
     const ScratchFolder folder;
-    folder.Store("letter.txt", "mine");
-    folder.Store("a/Letter.txt", "other");
-    folder.Store("m.xml", Document("<geometry name='a' objtype='tool' geo='a/letter.txt'/><" +
+    for (const char* name : {"letter.txt", "posx.bmp"}) folder.Store(name, "mine");
+    for (const char* name : {"a/Letter.txt", "a/posx.bmp"}) folder.Store(name, "other");
+    folder.Store("m.xml", Document("<geometry name='a' objtype='tool' geo='a/letter.txt' "
+                                   "reflectivityBitmapFileName='a/posx.bmp'/><" +
                                    std::string(element) + " name='b' objtype='tool' geo='letter.txt'/>"));
-    for (int i = 0; i < 3; ++i) {
-      krV2XMLWriter::Write(folder.Path("m.xml"), *krV2XMLReader::Read(folder.Path("m.xml")));
-      EXPECT_EQ(folder.Stored("letter.txt"), "mine");
-      EXPECT_EQ(folder.Stored("Letter-1.txt"), "other");
-      EXPECT_EQ(folder.CountEntries(), 4u);
+    Machine machine = krV2XMLReader::Read(folder.Path("m.xml"));
+    for (int i = 0; i < 5; ++i) {
+      krV2XMLWriter::Write(folder.Path("m.xml"), *machine);
+      for (const char* name : {"letter.txt", "posx.bmp"}) EXPECT_EQ(folder.Stored(name), "mine");
+      for (const char* name : {"Letter-1.txt", "posx-1.bmp"}) EXPECT_EQ(folder.Stored(name), "other");
+      EXPECT_EQ(folder.CountEntries(), 6u);
+      if (i > 1) machine = krV2XMLReader::Read(folder.Path("m.xml"));
     }
   }
 }
