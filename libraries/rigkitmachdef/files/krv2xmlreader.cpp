@@ -3,6 +3,7 @@
 #include "misc/files/krfileutils.h"
 #include "misc/krstringtokenizer.h"
 #include "misc/streams/krxmlfile.h"
+#include "platform/os/messagebox.h"
 #include "rigkitmachdef/files/krbodyreader.h"
 #include "rigkitmachdef/krrigkitmachdefexception.h"
 #include "rigkitmachdef/mkdaxis.h"
@@ -34,7 +35,7 @@ class Reader {
  public:
   Reader(const krstring& path, const krMachineReadOptions& options)
       : options_(options),
-        stream_(path),
+        stream_(path, options.ownFolderOnly),
         machine_(
             misc::MakeAutoPointer<krRigkitMachDef>(measures::krUnitsFactory::Metric, options.attachTree)),
         bodies_(stream_, *machine_, options.loadMeshes) {}
@@ -43,8 +44,11 @@ class Reader {
     if (const TiXmlElement* data = FindMachineData(document)) At(*data, [&] { ReadMachineData(*data); });
     ReadContent(document);
     for (const auto& [id, pair] : collisionPairs_) machine_->AddCollisionGroup(id, pair.group1, pair.group2);
-    AddMissingStocks({});
-    for (const krstring& magazine : machine_->GetMagazineNames()) AddMissingStocks(magazine);
+    if (options_.addMissingStocks) {
+      AddMissingStocks({});
+      for (const krstring& magazine : machine_->GetMagazineNames()) AddMissingStocks(magazine);
+    }
+    if (options_.warnUser) WarnOfForeignFiles();
     return machine_;
   }
 
@@ -71,6 +75,7 @@ class Reader {
   template <class Stock>
   void AddStock(const krstring& name, const krBodyReader::MeshFile& file, float transparency,
                 const krstring& source, const krstring& magazine);
+  void WarnOfForeignFiles() const;
 
   const krMachineReadOptions& options_;
   const krIMachineStream stream_;
@@ -281,7 +286,7 @@ Matrix Reader::ReadMatrix(const TiXmlElement& element, const krstring& name) con
   } else {
     matrix.values[0] = 0;  // not rigid: the user learns of it
   }
-  if (machine_->GetVersion() > 1) return ReplaceUnlessRigid(matrix, name, L"used");
+  if (machine_->GetVersion() > 1 && options_.warnUser) return ReplaceUnlessRigid(matrix, name, L"used");
   return cadcam::IsNotRigidMotion(matrix) ? Matrix() : matrix;
 }
 
@@ -329,6 +334,19 @@ void Reader::AddStock(const krstring& name, const krBodyReader::MeshFile& file, 
   stock->SetAppearance(appearance);
   stock->SetCoordinateSystem(node.object->GetCoordinateSystem());
   machine_->AddObject(stock, node.parent->object, magazine);
+}
+
+// A definition from a stranger could take along any file of the user.
+void Reader::WarnOfForeignFiles() const {
+  krstring names;
+  for (const auto& [path, bytes] : machine_->GetReferencedFiles()) {
+    if (stream_.IsForeign(path)) names += L"\n" + path;
+  }
+  if (names.IsEmpty()) return;
+  const krstring text =
+      L"The machine definition " + stream_.GetFullName() +
+      L" names files that don't lie with it. Jobs with this machine will hold copies of them:";
+  os::ShowWarning((text + names).Wide());
 }
 
 }  // namespace

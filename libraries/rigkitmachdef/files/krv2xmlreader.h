@@ -15,6 +15,10 @@ struct krMachineReadOptions {
   bool loadMeshes = true;  // else all bodies are empty
   bool attachTree = true;  // whether objects move what they carry
   bool readCollisionGroups = true;
+  // For definitions from strangers: their files are only taken from the definition's folder.
+  bool ownFolderOnly = false;
+  bool addMissingStocks = true;
+  bool warnUser = true;
 };
 
 class KR_EXPORT krV2XMLReader {

@@ -90,8 +90,7 @@ void WriteToolColors(TiXmlElement& element, const mkdHeldTool& tool) {
 
 class Writer {
  public:
-  Writer(const krRigkitMachDef& machine, const krstring& fileName)
-      : machine_(machine), files_(machine, fileName) {}
+  Writer(const krRigkitMachDef& machine, const krstring& path) : machine_(machine), files_(machine, path) {}
 
   TiXmlDocument MakeDocument();
   const krSideFiles& GetFiles() const { return files_; }
@@ -231,9 +230,9 @@ void Writer::WriteBody(TiXmlElement& element, const mkdGeometry& body) {
 // The XML file comes last: it never names files that aren't there.
 Names krV2XMLWriter::Write(const krstring& path, const krRigkitMachDef& machine) {
   const misc::krFileName file(krIMachineStream(path).GetFullName());
-  Writer writer(machine, file.GetFileName());
+  Writer writer(machine, file.GetFullName());
   const TiXmlDocument document = writer.MakeDocument();
-  Names names = writer.GetFiles().Write(file.GetFolder());
+  Names names = writer.GetFiles().Write();
   misc::SaveXmlFile(file.GetFullName(), document);
   names.insert(names.begin(), file.GetFileName());
   return names;

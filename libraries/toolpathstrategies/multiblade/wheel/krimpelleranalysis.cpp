@@ -186,12 +186,13 @@ void krImpellerAnalysis::ExtractShroudContour(const Meshes& shroud, const Meshes
     shroudContour_ = runsBack ? krContourUtilities::ReverseContour(profile.contour) : profile.contour;
     return true;
   };
-  // Its outer side may come with it, too.
-  if (extract(shroud) ||
-      (extract(ListFloors(meshtools::SplitMeshesIntoSmoothRegions(shroud, kSharpCorner), blades, *hub_.space)
-                   .front()) &&
-       GetHeights(*hub_.space, *shroudContour_, shroud).min >
-           -kProfileTolerance * shroudContour_->GetLength())) {
+  if (extract(shroud)) return;
+  // Its outer side may come with it, too. Faces without an area have no floor.
+  const std::vector<Meshes> floors =
+      ListFloors(meshtools::SplitMeshesIntoSmoothRegions(shroud, kSharpCorner), blades, *hub_.space);
+  if (!floors.empty() && extract(floors.front()) &&
+      GetHeights(*hub_.space, *shroudContour_, shroud).min >
+          -kProfileTolerance * shroudContour_->GetLength()) {
     return;
   }
   throw misc::krException(3134, L"Could not extract shroud contour");

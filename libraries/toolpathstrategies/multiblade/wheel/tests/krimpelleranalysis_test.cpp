@@ -116,6 +116,29 @@ TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
   }
 }
 
+// Without sharp edges it is one surface with the floor. Which way a whole body's axis seems to point may hang
+// on rounding, and so on its place.
+TEST(krImpellerAnalysis, FindsFloorsWithSoftMarksAtAnyHeight) {
+  for (const double height : {-100, -30, 0}) {
+    SCOPED_TRACE(height);
+    const TestWheel wheel = {.place = [&](const Point& p) { return Point(p.x, p.y, p.z + height); }};
+    krImpellerAnalysisInput input = GetInput(wheel);
+    const PlanePoint rest[] = {{15, 60},  {15, 90}, {0, 90},   {0, -60},
+                               {15, -60}, {15, -8}, {100, -8}, wheel.hub(0)};
+    input.hub = {meshtools::test::MakeGrid(189, 180, true, [&](uint32_t i, uint32_t j) {
+      PlanePoint p = i > 180 ? rest[i - 181] : wheel.hub(i / 180.0);
+      const double inside = std::min(12.0 - std::abs(i - 90.0), 6.0 - std::abs(j - 60.0));
+      if (i <= 180) p.y += 1.5 * std::clamp(inside / 6, 0.0, 1.0);
+      return wheel.GetPoint(p, 2 * std::numbers::pi * j / 180);
+    })};
+    const krImpellerAnalysis analysis(kParams, input, {});
+    EXPECT_LT(
+        GetError(
+            *analysis.GetHubContour(), [&](double s) { return wheel.hub(s) + PlanePoint(0, height); }, 0, 1),
+        0.1);
+  }
+}
+
 // Between the floor of mixed-flow wheels and a flat flange the edge turns by so little that they seem one.
 TEST(krImpellerAnalysis, TellsTheFloorFromAFlangeThatGoesOnAlmostAsItDoes) {
   using MixedWheel = RotConfSpace::test::Wheel;
@@ -1159,6 +1182,9 @@ TEST(krImpellerAnalysis, TellsWhatIsMissing) {
   EXPECT_EQ(getCode(input).second, L"The blades of an impeller job must stand out of its hub");
   input = GetInput({});
   input.shroud = {saddle};
+  EXPECT_EQ(getCode(input).first, 3134);
+  input.shroud = {
+      meshtools::test::MakeGrid(4, 4, false, [](uint32_t, uint32_t) { return Point(70, 0, 40); })};
   EXPECT_EQ(getCode(input).first, 3134);
   input = GetInput({});
   input.blades[2]->ChangePoints([](auto& points) { points[7].y = std::nan(""); });
