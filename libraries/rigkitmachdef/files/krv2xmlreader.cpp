@@ -48,7 +48,7 @@ class Reader {
       AddMissingStocks({});
       for (const krstring& magazine : machine_->GetMagazineNames()) AddMissingStocks(magazine);
     }
-    if (options_.warnUser) WarnOfForeignFiles();
+    if (options_.warnUser && !options_.ownFolderOnly) WarnOfForeignFiles();
     return machine_;
   }
 
