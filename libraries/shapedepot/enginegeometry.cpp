@@ -3,9 +3,7 @@
 
 #include "cadcam/mesh/krmeshutils.h"
 #include "cadcam/mesh/trianglechecks.h"
-#include "cadcam/stl/krstlwriter.h"
-#include "misc/files/krfileutils.h"
-#include "misc/streams/krstdstream.h"
+#include "cadcam/stl/writeresearchmesh.h"
 #include "misc/threads/krparallelfor.h"
 #include "nurbs/surfaces/krsurfent.h"
 #include "nurbs/surfaces/krtessellator.h"
@@ -41,24 +39,6 @@ kr5axList<misc::krAutoPointer<kr5axAdditiveMeshInfillPattern>> CopyPatterns(
     result->back()->BoundingBox = pattern->GetBoundingBox();
   }
   return result;
-}
-
-// True for a file with the length that its count of triangles asks for.
-bool IsBinaryMeshFile(const misc::krstring& path) {
-  struct {
-    char header[80];
-    uint32_t triangles;
-  } start;
-  misc::krStdInputStream stream(path);
-  return stream.ReadCount(&start, sizeof start) == sizeof start &&
-         misc::krFileUtils::GetFileSize64(path) == 84 + int64_t{50} * start.triangles;
-}
-
-// The name comes out of the job, which may be anybody's: only files that hold a mesh are overwritten.
-void SaveMesh(const misc::krstring& path, const Mesh& mesh) {
-  if (misc::krFileUtils::FileExists(path) && !IsBinaryMeshFile(path))
-    throw misc::krException(0, path + L" exists and is no binary STL file");
-  cadcam::krSTLWriter::WriteFile(path, mesh);
 }
 
 struct MeshingOptions {
@@ -293,7 +273,7 @@ void Converter::MergeDriveSurfaces(const krGeoSetInt& geos, kr5axGeoSet& result)
       geos.GetDriveSurfArray(), {.maximumEdgeLength = limitsEdges ? 16 * params_.GetMaxStepoverDistance() : 0,
                                  .hasNormals = research::kPopulateVertexNormals.Get(params_)});
   const misc::krstring file = research::kOutFile.Get(params_);
-  if (!file.IsEmpty()) SaveMesh(file, *mesh);
+  if (!file.IsEmpty()) cadcam::WriteResearchMesh(file, *mesh);
   result.MachiningSurfaces = misc::MakeAutoPointer<Meshes>(1, mesh);
 
   if (params_.GetCurCutType() == kr5axParams::cutType::CutParallelCurves) {

@@ -194,22 +194,28 @@ TEST_F(SurfaceBasedGeometry, DriveSurfacesBecomeOneMesh) {
   EXPECT_THROW(job.Get5axGeoSet(), krKRShapeDepotException);
 }
 
-TEST_F(SurfaceBasedGeometry, MeshIsSavedOnlyOverAMesh) {
+TEST_F(SurfaceBasedGeometry, MeshIsSavedOnlyOverItsOwn) {
   const ScratchFolder folder;
-  const misc::krstring mesh = folder.Path("out.stl"), letter = folder.Path("letter.txt");
-  const std::string text(134, 'x');  // as long as a mesh of one triangle
-  std::ofstream(misc::ToNarrowString(letter)) << text;
+  const misc::krstring mesh = folder.Path("out.stl");
   job.params.SetResearchProjectSettings(L"OutFile=" + mesh);
   job.Get5axGeoSet();
   const int64_t size = misc::krFileUtils::GetFileSize64(mesh);
   EXPECT_GT(size, 84);
-  cadcam::krSTLWriter::WriteFile(mesh, cadcam::test::MakeTorus(4, 4));
   job.Get5axGeoSet();
   EXPECT_EQ(size, misc::krFileUtils::GetFileSize64(mesh));
 
-  job.params.SetResearchProjectSettings(L"OutFile=" + letter);
-  EXPECT_THROW(job.Get5axGeoSet(), krKRShapeDepotException);
-  EXPECT_EQ(134, misc::krFileUtils::GetFileSize64(letter));
+  // Jobs come from anybody, and may name the user's files.
+  cadcam::krSTLWriter::WriteFile(folder.Path("part.stl"), cadcam::test::MakeTorus(4, 4));
+  folder.Store("letter.txt", "letter");
+  std::filesystem::create_symlink("part.stl", folder.At("link.stl"));
+  const std::string part = folder.Stored("part.stl");
+  for (const char* name : {"part.stl", "link.stl", "letter.txt", "new.txt", "."}) {
+    job.params.SetResearchProjectSettings(L"OutFile=" + folder.Path(name));
+    EXPECT_THROW(job.Get5axGeoSet(), krKRShapeDepotException);
+  }
+  EXPECT_TRUE(folder.Stored("part.stl") == part);
+  EXPECT_EQ(folder.Stored("letter.txt"), "letter");
+  EXPECT_EQ(folder.CountEntries(), 4u);
 }
 
 // Floors are 20 long, walls 30.

@@ -5,6 +5,7 @@
 #include <sstream>
 #include <string>
 
+#include "misc/files/krfileutils.h"
 #include "misc/files/krfstream.h"
 #include "misc/parsenumber.h"
 #include "params/krtpengineex.h"
@@ -50,7 +51,11 @@ void krVariableOffsetterFactory::CopyOffsetValues(const std::vector<krImpellerOf
 
 void krVariableOffsetterFactory::ParseFile(const misc::krFileName& file, krVariableOffsetter& offsetter) {
   constexpr int kMostLines = 100000;
-  misc::krIFStream stream(file.GetFullName());
+  const misc::krstring path = file.GetFullName();
+  // The name may come with a job from anybody: devices never end.
+  if (misc::krFileUtils::FileExists(path) && misc::krFileUtils::FindIgnoringCase(path).IsEmpty())
+    throw krTpengineEx(0, path + L" is no ordinary file");
+  misc::krIFStream stream(path);
   decltype(offsetter.tables) tables;
   int lineNumber = 0;
   for (std::wstring line; std::getline(stream, line);) {

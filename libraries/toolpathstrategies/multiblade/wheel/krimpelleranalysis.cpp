@@ -6,7 +6,7 @@
 #include "cadcam/intersect/kr2dselfintersectionchecker.h"
 #include "cadcam/mesh/trianglechecks.h"
 #include "cadcam/planar/kr2dpolylinecleaner.h"
-#include "cadcam/stl/krstlwriter.h"
+#include "cadcam/stl/writeresearchmesh.h"
 #include "mathdef/lengthtext.h"
 #include "meshtools/revolved/computemeridiansilhouette.h"
 #include "meshtools/revolved/krcontourutilities.h"
@@ -83,12 +83,6 @@ void RequireFinite(const krImpellerAnalysisInput& input) {
     for (const auto& mesh : *meshes)
       std::ranges::for_each(std::as_const(*mesh).GetPoints(), cadcam::RequireInRange<double>);
   }
-}
-
-bool IsStlFile(const misc::krFileName& file) {
-  misc::krstring extension = file.GetExtension();
-  extension.ToLower();
-  return extension == L"stl";
 }
 
 }  // namespace
@@ -296,21 +290,19 @@ void krImpellerAnalysis::FindLids(const krImpellerAnalysisInput& input, const Pa
 }
 
 void krImpellerAnalysis::WriteStockMesh(const krImpellerAnalysisInput& input) const {
-  const misc::krFileName file(input.stockFileName);
   const double tolerance = input.stockMeshTolerance / 2;
-  if (tolerance == 0 || file.GetFullName().IsEmpty()) return;
-  // The name comes with the job: it must not name anything but a mesh.
-  if (!IsStlFile(file)) {
-    os::WriteDebugOutput(L"The stock mesh was not written: its file name does not end in .stl\n");
-    return;
-  }
+  if (tolerance == 0 || input.stockFileName.IsEmpty()) return;
   PolyLine outline = silhouette_.outline;
   cadcam::kr2dPolyLineCleaner::Clean(outline, tolerance);
   if (cadcam::kr2dSelfIntersectionChecker::HasSelfIntersections(outline)) outline = silhouette_.outline;
   const auto mesh =
       meshtools::RevolveProfileAroundAxis(outline, hub_.space->GetRotationAxis(), hub_.space->GetOrigin(),
                                           tolerance, input.blades.front()->GetUnits(), true);
-  cadcam::krSTLWriter::WriteFile(file.GetFullName(), *mesh);
+  try {
+    cadcam::WriteResearchMesh(input.stockFileName, *mesh);
+  } catch (const misc::krException& failure) {
+    os::WriteDebugOutput(L"The stock mesh was not written: " + failure.GetMessage().Wide() + L"\n");
+  }
 }
 
 void krImpellerAnalysis::Show(const krImpellerAnalysisInput& input,

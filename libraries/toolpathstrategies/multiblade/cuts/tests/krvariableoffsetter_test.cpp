@@ -49,6 +49,9 @@ TEST(krVariableOffsetter, ReadsFiles) {
   for (const char* text : {"0 0", "0 0 1 2", "0 0 x", "0 0 nan", "0 inf 1"})
     EXPECT_THROW(read(text), misc::krException);
   std::filesystem::remove(path);
+  RotConfSpace::krVariableOffsetter endless;
+  EXPECT_THROW(RotConfSpace::krVariableOffsetterFactory::ParseFile(misc::krFileName(L"/dev/zero"), endless),
+               misc::krException);
 }
 
 }  // namespace
