@@ -81,8 +81,13 @@ double ToNumber(std::string value) {
   return isNumber ? number : std::nan("");
 }
 
-std::vector<double> ReadRecord(std::span<const std::string_view> lines, const Delimiters& delimiters) {
+struct Record {
   std::vector<double> values;
+  std::vector<bool> areIntegers;  // by their form: for the reader 1. is no count
+};
+
+Record ReadRecord(std::span<const std::string_view> lines, const Delimiters& delimiters) {
+  Record record;
   std::string value;
   for (const std::string_view line : lines) {
     for (const char c : line.substr(0, 64)) {
@@ -90,12 +95,13 @@ std::vector<double> ReadRecord(std::span<const std::string_view> lines, const De
         value += c;
         continue;
       }
-      values.push_back(ToNumber(value));
+      record.values.push_back(ToNumber(value));
+      record.areIntegers.push_back(value.find_first_not_of(" +-0123456789") == value.npos);
       value.clear();
-      if (c == delimiters.record) return values;
+      if (c == delimiters.record) return record;
     }
   }
-  return values;
+  return record;
 }
 
 class RecordChecker {
@@ -115,8 +121,9 @@ class RecordChecker {
       const size_t size = sections_.parameters.size();
       if (first >= size || count > size - first) return false;
       const auto lines = std::span(sections_.parameters).subspan(first, count);
-      values_ = ReadRecord(lines, delimiters_);
-      if (!HasAllEntries(types_[i])) return false;
+      record_ = ReadRecord(lines, delimiters_);
+      const int form = ToInteger(sections_.directory[2 * i + 1].substr(32, 8));
+      if (!HasAllEntries(types_[i]) || !HasNeededEntries(types_[i], form)) return false;
       const bool isGeometry = types_[i] >= 100 && types_[i] < 200;
       if (isGeometry && !AreShort(types_[i])) return false;
       constexpr int kChecked[] = {126, 128, 186, 502, 504, 508, 510, 514};
@@ -132,8 +139,11 @@ class RecordChecker {
 
  private:
   // Also 0 for what isn't there, or is no number.
-  double Get(size_t i) const { return i < values_.size() && !std::isnan(values_[i]) ? values_[i] : 0; }
-  bool HasValues(double count) const { return count <= static_cast<double>(values_.size()); }
+  double Get(size_t i) const {
+    return i < record_.values.size() && !std::isnan(record_.values[i]) ? record_.values[i] : 0;
+  }
+  double GetCount(size_t i) const { return i < record_.values.size() && record_.areIntegers[i] ? Get(i) : 0; }
+  bool HasValues(double count) const { return count <= static_cast<double>(record_.values.size()); }
   // The reader makes room for as many entries as a record says that it has.
   bool HasAllEntries(int type) const {
     // Types, and where their number of entries stands: of curves and surfaces, finite elements, solids,
@@ -149,17 +159,77 @@ class RecordChecker {
     });
   }
 
+  // The reader crashes without any of them.
+  bool HasNeededEntries(int type, int form) const {
+    constexpr int kAll = -1;
+    constexpr struct {
+      int type, form;
+      size_t place;  // of their number
+    } kLists[] = {{141, kAll, 4},  {180, kAll, 1}, {184, kAll, 1}, {210, kAll, 2},
+                  {213, kAll, 12}, {304, 2, 1},    {310, kAll, 5}, {320, kAll, 3},
+                  {402, 5, 1},     {402, 12, 1},   {402, 13, 2},   {402, 19, 1},
+                  {402, 21, 2},    {404, 1, 1},    {406, 1, 1},    {406, 12, 1}};
+    const bool hasLists = std::all_of(std::begin(kLists), std::end(kLists), [&](const auto& list) {
+      return list.type != type || (list.form != kAll && list.form != form) || GetCount(list.place) > 0;
+    });
+    const auto refersToAll = [&](size_t first, double count) {
+      return HasValues(static_cast<double>(first) + count) &&
+             AreAll(static_cast<size_t>(count), [&](size_t i) { return Refers(first + i, 0); });
+    };
+    if (!hasLists) return false;
+    switch (type) {
+      case 104:
+        return IsConicOfForm(form);
+      case 106:  // lines of drawings
+        return form < 20 || form > 40 || GetCount(2) > 0;
+      case 114:
+        return HasValues(5) && record_.areIntegers[3] && record_.areIntegers[4];
+      case 141:
+        return CheckBoundary();
+      case 310:  // characters, with four numbers or more
+        return HasValues(6 + 4 * Get(5));
+      case 320:
+        return refersToAll(4, Get(3));
+      case 402:
+        return form == 9 ? Refers(3, 0) : form != 13 || refersToAll(4, Get(2));
+      default:
+        return true;
+    }
+  }
+
+  // For a hyperbola or a parabola that is another conic the transfer never ends.
+  bool IsConicOfForm(int form) const {
+    const double a = Get(1), b = Get(2), c = Get(3), kind = b * b - 4 * a * c;
+    return (form != 2 || kind > 0) && (form != 3 || std::abs(kind) <= 0.1 * (a * a + b * b + c * c));
+  }
+
+  // Curves, each with a flag, and the number of its parameter curves, which the second kind can't do without.
+  bool CheckBoundary() const {
+    size_t next = 5;
+    for (double i = 0; i < Get(4); ++i) {
+      const double curves = GetCount(next + 2);
+      if (!Refers(next, 0) || curves < (Get(1) == 1 ? 1 : 0)) return false;
+      next += 3;
+      if (!HasValues(static_cast<double>(next) + curves)) return false;
+      for (const size_t end = next + static_cast<size_t>(curves); next < end; ++next) {
+        if (!Refers(next, 0)) return false;
+      }
+    }
+    return true;
+  }
+
   // Whether there is a reference to an entity of this type, or of any for 0.
   bool Refers(size_t i, int type) const {
-    const auto number = static_cast<size_t>(std::max(Get(i), 0.0));  // that of its first line
+    const auto number = static_cast<size_t>(std::max(GetCount(i), 0.0));  // that of its first line
     return number % 2 == 1 && number / 2 < types_.size() && (type == 0 || types_[number / 2] == type);
   }
 
   // With longer lengths the transfer may crash, or take minutes.
   bool AreShort(int type) const {
     const auto areBelow = [&](double limit, size_t first) {
-      return std::all_of(values_.begin() + static_cast<std::ptrdiff_t>(std::min(first, values_.size())),
-                         values_.end(), [&](double value) { return !(std::abs(value) >= limit); });
+      return std::all_of(
+          record_.values.begin() + static_cast<std::ptrdiff_t>(std::min(first, record_.values.size())),
+          record_.values.end(), [&](double value) { return !(std::abs(value) >= limit); });
     };
     // Curves and surfaces of polynomials have coefficients that grow with each power of a short parameter
     // range.
@@ -176,13 +246,20 @@ class RecordChecker {
            squares <= 1e10 * std::max(linear, constant);
   }
   bool AreNumbers() const {
-    return std::none_of(values_.begin(), values_.end(), [](double value) { return std::isnan(value); });
+    return std::none_of(record_.values.begin(), record_.values.end(),
+                        [](double value) { return std::isnan(value); });
   }
   // As many as there are values, which is known before.
   bool AreKnots(size_t first, double highestIndex, double degree) const {
     if (highestIndex < 0 || degree < 0) return false;
-    const auto start = values_.begin() + static_cast<std::ptrdiff_t>(first);
+    const auto start = record_.values.begin() + static_cast<std::ptrdiff_t>(first);
     return std::is_sorted(start, start + static_cast<std::ptrdiff_t>(highestIndex + degree + 2));
+  }
+
+  // All knots of a point may be the same, but not only those of its curve's range.
+  bool HasLength(size_t first, size_t highestIndex, size_t degree) const {
+    return record_.values[first + degree] < record_.values[first + highestIndex + 1] ||
+           record_.values[first] == record_.values[first + highestIndex + degree + 1];
   }
 
   bool CheckRecord(int type) const {
@@ -190,7 +267,8 @@ class RecordChecker {
     switch (type) {
       case 126:  // highest index, degree, some flags; knots; points with their weights; the range
         return AreNumbers() && HasValues(7 + (Get(1) + Get(2) + 2) + 4 * (Get(1) + 1) + 2) &&
-               AreKnots(7, Get(1), Get(2));
+               AreKnots(7, Get(1), Get(2)) &&
+               HasLength(7, static_cast<size_t>(Get(1)), static_cast<size_t>(Get(2)));
       case 128:
         return AreNumbers() &&
                HasValues(10 + (Get(1) + Get(3) + 2) + (Get(2) + Get(4) + 2) +
@@ -242,7 +320,7 @@ class RecordChecker {
   const Sections sections_;
   const Delimiters delimiters_;
   std::vector<int> types_;
-  std::vector<double> values_;
+  Record record_;
 };
 
 }  // namespace

@@ -1,7 +1,12 @@
 #include "nurbs/opencascade/loadiges.h"
 
+#include <IGESData_FileProtocol.hxx>
 #include <IGESData_IGESEntity.hxx>
 #include <IGESData_IGESModel.hxx>
+#include <IGESDraw.hxx>
+#include <IGESDraw_Protocol.hxx>
+#include <IGESSolid.hxx>
+#include <IGESSolid_Protocol.hxx>
 #include <Interface_EntityIterator.hxx>
 #include <Interface_Graph.hxx>
 #include <Interface_HGraph.hxx>
@@ -134,6 +139,12 @@ Status LoadIges(const std::string& path, IGESControl_Reader& reader) {
   std::ifstream stream(path, std::ios::binary);
   if (!stream) return Status::OutsideOfDomain;
   if (!HasWholeRecords({std::istreambuf_iterator<char>(stream), {}})) return Status::InvalidInput;
+  // Not finite elements, attributes and macros, on whose damaged records the reader crashes: it takes them
+  // for unknown ones now. Drawings say which curves are none of the part.
+  const Handle(IGESData_FileProtocol) protocol = new IGESData_FileProtocol;
+  protocol->Add(IGESSolid::Protocol());
+  protocol->Add(IGESDraw::Protocol());
+  reader.WS()->SetProtocol(protocol);
   const Status status = GetStatus(reader.ReadFile(path.c_str()));
   if (status != Status::Success) return status;
   const Handle(IGESData_IGESModel) model = reader.IGESModel();

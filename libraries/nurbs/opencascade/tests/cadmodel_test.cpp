@@ -509,6 +509,44 @@ TEST(CadModel, IgesFilesThatAreNestedWithoutEnd) {
   }
 }
 
+// Of dimensions, drawings, finite elements and others that no part needs, and of curves.
+TEST(CadModel, IgesFilesWithDamagedRecords) {
+  const IgesEntity line{110, "0.,0.,0.,9.,0.,0."};
+  const struct {
+    IgesEntity entity;
+    bool isRead;
+  } cases[] = {
+      {{106, "1,0,0.", 40}, false},
+      {{106, "1,1.,0.", 40}, false},
+      {{138, "1,1"}, true},
+      {{141, "1,1,1,1,1,1,0"}, false},
+      {{180, ""}, false},
+      {{213, "1"}, false},
+      {{310, "1,1Ha,1,1,50000000,1"}, false},
+      {{320, "0,1Ha,50000000"}, false},
+      {{320, "0,1Ha,1,99,0,,,0"}, false},
+      {{402, "1,1", 9}, false},
+      {{402, "1,1,1,1", 13}, true},
+      {{402, "1,1,1", 13}, false},
+      {{402, "0,50000000", 18}, true},
+      {{404, "0", 1}, false},
+      // A parabola and a circle that are called a hyperbola and a parabola, and a curve without length.
+      {{104, "1.,0.,0.,0.,-1.,0.,0.,0.,0.,1.,1.", 2}, false},
+      {{104, "1.,0.,0.,0.,-1.,0.,0.,0.,0.,1.,1.", 3}, true},
+      {{104, "1.,0.,1.,0.,0.,-1.,0.,1.,0.,0.,1.", 3}, false},
+      {{126, "1,1,0,0,1,0,1.,2.,2.,3.,1.,1.,0.,0.,0.,1.,0.,0.,1.,3.,0.,0.,1."}, false}};
+  const ScratchFolder folder;
+  for (const auto& [entity, isRead] : cases) {
+    SCOPED_TRACE(std::to_string(entity.type) + "," + entity.values);
+    folder.Store("part.igs", MakeIgesFile({line, entity}));
+    Status status = Status::Success;
+    const auto read = [&] { status = exchange::ReadIges(folder.At("part.igs").string()).status; };
+    ASSERT_EQ(CallInChildProcess(read), "");
+    read();
+    EXPECT_EQ(status == Status::Success, isRead);
+  }
+}
+
 // A host may use the modeller itself, and have changed what holds for the whole program.
 TEST(CadModel, SettingsOfTheHost) {
   const ScratchFolder folder;
