@@ -37,11 +37,6 @@ fs::path Native(const krstring& path) {
   return os::ToNativePath(path.Wide());
 }
 
-bool IsLink(const krstring& path) {
-  std::error_code error;
-  return fs::is_symlink(Native(path), error);
-}
-
 std::set<krstring> GetNamesIn(const krstring& folder) {
   std::set<krstring> names;
   std::error_code error;
@@ -61,15 +56,11 @@ void WriteFile(const krstring& path, const std::string& bytes) {
                                              [&](auto& stream) { stream.Write(bytes.data(), bytes.size()); });
 }
 
-// Calls write(path), but for a link, which is replaced by the new file.
+// Calls write(path) for a new file that takes the place of a link.
 template <class Write>
-void Replace(const krstring& path, const Write& write) {
-  if (!IsLink(path)) {
-    RequireWritable(path);
-    return write(path);
-  }
+void ReplaceLink(const krstring& path, const Write& write) {
   const krstring newPath =
-      misc::krFileUtils::GetUniqueTempFileName(misc::krFileName(path).GetFolder(), L"tmp", L".kr");
+      misc::krFileUtils::GetUniqueTempFileName(misc::krFileName(path).GetFolder(), L"new", L".kr");
   write(newPath);
   std::error_code error;
   fs::rename(Native(newPath), Native(path), error);
@@ -87,6 +78,7 @@ bool krSideFiles::Contents::operator==(const Contents& other) const {
 
 krSideFiles::krSideFiles(const krRigkitMachDef& machine, const krstring& definition)
     : machine_(machine),
+      definition_(definition),
       folder_(misc::krFileName(definition).GetFolder()),
       takenNames_(GetNamesIn(folder_)),
       oldFiles_(GetOldFiles(definition)) {
@@ -198,7 +190,7 @@ bool krSideFiles::IsFree(const krstring& name, const Contents& contents, bool is
   std::error_code error;
   if (!takenNames_.contains(ToLower(name)) && !fs::exists(fs::symlink_status(Native(path), error)))
     return true;
-  return isShared && contents.bytes && !IsLink(path) && HasBytes(path, *contents.bytes);
+  return isShared && contents.bytes && !IsStrayLink(path) && HasBytes(path, *contents.bytes);
 }
 
 bool krSideFiles::IsOwn(const krstring& name, const Owner& owner) const {
@@ -209,6 +201,15 @@ bool krSideFiles::IsOwn(const krstring& name, const Owner& owner) const {
   return fs::is_regular_file(path, error) || !fs::exists(path, error);
 }
 
+// Where the definition is a link, too, others may lead to the files beside it: they must change with it.
+bool krSideFiles::IsStrayLink(const krstring& path) const {
+  std::error_code error;
+  if (!fs::is_symlink(Native(path), error)) return false;
+  const fs::path file = fs::canonical(Native(path), error),
+                 definition = fs::canonical(Native(definition_), error);
+  return error || file != definition.parent_path() / Native(path).filename();
+}
+
 krRigkitMachDef::Names krSideFiles::Write() const {
   krRigkitMachDef::Names names;
   for (const auto& [key, file] : files_) {
@@ -216,12 +217,17 @@ krRigkitMachDef::Names krSideFiles::Write() const {
     if (!contents.mesh && !contents.bytes) continue;
     names.push_back(file.name);
     const krstring path = folder_ + file.name;
-    if (contents.mesh) {
-      Replace(path, [&](const krstring& target) {
+    const auto write = [&](const krstring& target) {
+      if (contents.mesh)
         cadcam::krSTLWriter::WriteBinaryFileFloat(target, *contents.mesh, contents.headerData);
-      });
-    } else if (IsLink(path) || !HasBytes(path, *contents.bytes)) {
-      Replace(path, [&](const krstring& target) { WriteFile(target, *contents.bytes); });
+      else
+        WriteFile(target, *contents.bytes);
+    };
+    if (IsStrayLink(path)) {
+      ReplaceLink(path, write);
+    } else if (contents.mesh || !HasBytes(path, *contents.bytes)) {
+      RequireWritable(path);
+      write(path);
     }
   }
   return names;

@@ -29,7 +29,8 @@ class krSideFiles {
   misc::krstring AddReflectionImage(const misc::krstring& path, const mkdGeometry& body,
                                     const misc::krstring& magazine);
 
-  // Returns the names of the files. Where a link lies it is replaced, not the file that it leads to.
+  // Returns the names of the files. Where a link to somewhere else lies, it is replaced, not
+  // the file that it leads to.
   krRigkitMachDef::Names Write() const;
 
  private:
@@ -54,9 +55,10 @@ class krSideFiles {
   // Whether nothing lies there, or an equal file that may be shared.
   bool IsFree(const misc::krstring& name, const Contents& contents, bool isShared) const;
   bool IsOwn(const misc::krstring& name, const Owner& owner) const;
+  bool IsStrayLink(const misc::krstring& path) const;
 
   const krRigkitMachDef& machine_;
-  misc::krstring folder_;
+  misc::krstring definition_, folder_;
   std::set<misc::krstring> takenNames_;  // all in the folder, in lower case
   // In lower case, of files that the definition had there until now.
   std::map<Owner, misc::krstring> oldFiles_;

@@ -519,6 +519,26 @@ TEST(krV2XMLWriter, CopiesBesideTheirMachineLeaveItAlone) {
   }
 }
 
+TEST(krV2XMLWriter, MachinesOfLinksStayWhole) {
+  const ScratchFolder folder;
+  std::filesystem::create_directories(folder.At("machine"));
+  std::filesystem::create_directories(folder.At("links"));
+  cadcam::krSTLWriter::WriteFile(folder.Path("machine/table.stl"),
+                                 cadcam::test::MakeTorus<float>(8, 6, 20, 3));
+  folder.Store(
+      "machine/m.xml",
+      Document("<geometry name='a' clrr='1' clrg='1' clrb='1' objtype='geometry' geo='table.stl'/>"));
+  for (const std::string name : {"m.xml", "table.stl"})
+    std::filesystem::create_symlink("../machine/" + name, folder.At("links/" + name));
+  const Machine machine = krV2XMLReader::Read(folder.Path("links/m.xml"));
+  machine->ChangeUnits(measures::krUnitsFactory::Inch);
+  krV2XMLWriter::Write(folder.Path("links/m.xml"), *machine);
+  for (const char* path : {"machine/m.xml", "links/m.xml"}) {
+    const auto table = Get<mkdPolygonalGeometry>(krV2XMLReader::Read(folder.Path(path)), L"a");
+    EXPECT_FLOAT_EQ(table->GetMesh()->GetBoundingBox().max.x, 23 / 25.4f);
+  }
+}
+
 // Also when a definition names the user's files to make them its own.
 TEST(krV2XMLWriter, FilesStayWhereTheyWereRead) {
   for (const char* element : {"geometry", "ignored"}) {
