@@ -6,10 +6,12 @@
 #include "misc/files/krfilename.h"
 #include "misc/files/krfileutils.h"
 #include "misc/streams/krstdstream.h"
+#include "misc/streams/krxmlfile.h"
 #include "platform/os/debugoutput.h"
 #include "platform/os/files.h"
 #include "platform/os/paths.h"
 #include "rigkitmachdef/files/krv2xmlreader.h"
+#include "rigkitmachdef/krimachinestream.h"
 #include "rigkitmachdef/krrigkitmachdefexception.h"
 #include "rigkitmachdef/machinexml.h"
 
@@ -43,6 +45,58 @@ std::set<krstring> GetNamesIn(const krstring& folder) {
   for (fs::directory_iterator i(Native(folder + L"."), error), end; !error && i != end; i.increment(error))
     names.insert(ToLower(i->path().filename().native()));
   return names;
+}
+
+bool AreInOneFolder(const krstring& a, const krstring& b) {
+  std::error_code error;
+  return fs::equivalent(Native(misc::krFileName(a).GetFolder() + L"."),
+                        Native(misc::krFileName(b).GetFolder() + L"."), error);
+}
+
+// In lower case and without extension: where a "wp" stock is missing, readers take an "stl" file.
+krstring GetStem(const krstring& path) {
+  return ToLower(misc::krFileName(path).GetName());
+}
+
+// Of the files that a definition names in its own folder.
+void AddStems(const krIMachineStream& definition, const TiXmlNode& parent, std::set<krstring>& stems) {
+  for (auto element = parent.FirstChildElement(); element; element = element->NextSiblingElement()) {
+    for (const wchar_t* attribute : {L"geo", L"fileName", L"reflectivityBitmapFileName"}) {
+      const krstring path = definition.FindFile(xml::Get(*element, attribute), L"stl");
+      if (!path.IsEmpty() && AreInOneFolder(path, definition.GetFullName())) stems.insert(GetStem(path));
+    }
+    AddStems(definition, *element, stems);
+  }
+}
+
+// All other definitions in the folder.
+std::set<krstring> GetStemsInOthers(const krstring& definition) {
+  constexpr uintmax_t kLargest = 10 << 20;  // meshes stand in files of their own
+  std::set<krstring> stems;
+  std::error_code error;
+  for (fs::directory_iterator i(Native(misc::krFileName(definition).GetFolder() + L"."), error), end;
+       !error && i != end; i.increment(error)) {
+    std::error_code problem;
+    if (ToLower(i->path().extension().native()) != krstring(L".xml") || !i->is_regular_file(problem) ||
+        i->file_size(problem) > kLargest || fs::equivalent(i->path(), Native(definition), problem))
+      continue;
+    const krstring other = os::FromNativePath(i->path().native());
+    try {
+      TiXmlDocument document;
+      misc::LoadXmlFile(other, document);
+      AddStems(krIMachineStream(other), document, stems);
+    } catch (const misc::krException&) {  // nor can it be a machine
+    }
+  }
+  return stems;
+}
+
+// Whether one name is the other one with numbers behind it, as copies get them.
+bool AreCopies(const std::wstring& a, const std::wstring& b) {
+  const auto& [shorter, longer] =
+      std::minmax(a, b, [](const auto& x, const auto& y) { return x.size() < y.size(); });
+  return longer.starts_with(shorter + L"-") &&
+         longer.find_first_not_of(L"-0123456789", shorter.size()) == longer.npos;
 }
 
 bool HasBytes(const krstring& path, const std::string& bytes) {
@@ -81,7 +135,8 @@ krSideFiles::krSideFiles(const krRigkitMachDef& machine, const krstring& definit
       definition_(definition),
       folder_(misc::krFileName(definition).GetFolder()),
       takenNames_(GetNamesIn(folder_)),
-      oldFiles_(GetOldFiles(definition)) {
+      oldFiles_(GetOldFiles(definition)),
+      stemsInOthers_(oldFiles_.empty() ? std::set<krstring>() : GetStemsInOthers(definition)) {
   const krstring name = misc::krFileName(definition).GetFileName();
   files_[ToLower(name)] = {name, {}};
 }
@@ -98,9 +153,7 @@ std::map<krSideFiles::Owner, krstring> krSideFiles::GetOldFiles(const krstring& 
                                                         .warnUser = false});
   std::map<Owner, krstring> files;
   const auto add = [&](const Owner& owner, const krstring& path) {
-    const misc::krFileName file(path), folder(definition);
-    if (fs::equivalent(Native(file.GetFolder() + L"."), Native(folder.GetFolder() + L"."), error))
-      files[owner] = ToLower(file.GetFileName());
+    if (AreInOneFolder(path, definition)) files[owner] = misc::krFileName(path).GetFileName();
   };
   for (const krRigKitPreprocessor& preprocessor : machine->GetPreprocessors())
     add({kPreprocessor, {}, preprocessor.instance}, preprocessor.fileName);
@@ -172,7 +225,8 @@ krstring krSideFiles::Add(const krstring& name, const Contents& contents, const 
   const krstring prefix = isWritten && name.Wide().starts_with(L'.') ? L"_" : L"";
   misc::krFileName file(misc::krFileUtils::MakeFileName(prefix + name));
   const krstring baseName = file.GetName();
-  for (int i = 1;; ++i) {
+  const misc::krFileName old(GetOldCopy(file, owner));
+  for (int i = old.GetName().IsEmpty() ? 1 : 0;; ++i) {
     const krstring chosen = file.GetFileName(), key = ToLower(chosen);
     const auto found = files_.find(key);
     if (found == files_.end() &&
@@ -181,7 +235,7 @@ krstring krSideFiles::Add(const krstring& name, const Contents& contents, const 
       return chosen;
     }
     if (found != files_.end() && found->second.contents == contents) return found->second.name;
-    file.SetName(baseName + L"-" + misc::ToString(i));
+    file.SetName(i == 0 ? old.GetName() : baseName + L"-" + misc::ToString(i));
   }
 }
 
@@ -193,9 +247,21 @@ bool krSideFiles::IsFree(const krstring& name, const Contents& contents, bool is
   return isShared && contents.bytes && !IsStrayLink(path) && HasBytes(path, *contents.bytes);
 }
 
+// What the owner had until now, if it only has another number: definitions that are saved over each other in
+// turn get no more files each time.
+krstring krSideFiles::GetOldCopy(const misc::krFileName& file, const Owner& owner) const {
+  const auto old = oldFiles_.find(owner);
+  if (old == oldFiles_.end()) return {};
+  const misc::krFileName name(old->second);
+  return name.GetExtension() == file.GetExtension() && AreCopies(name.GetName().Wide(), file.GetName().Wide())
+             ? old->second
+             : krstring();
+}
+
+// Not what another definition shares: it would find a table in inches there.
 bool krSideFiles::IsOwn(const krstring& name, const Owner& owner) const {
   const auto old = oldFiles_.find(owner);
-  if (old == oldFiles_.end() || old->second != ToLower(name)) return false;
+  if (old == oldFiles_.end() || old->second != name || stemsInOthers_.contains(GetStem(name))) return false;
   const fs::path path = Native(folder_ + name);
   std::error_code error;
   return fs::is_regular_file(path, error) || !fs::exists(path, error);
@@ -210,7 +276,8 @@ bool krSideFiles::IsStrayLink(const krstring& path) const {
   return error || file != definition.parent_path() / Native(path).filename();
 }
 
-krRigkitMachDef::Names krSideFiles::Write() const {
+krRigkitMachDef::Names krSideFiles::Write() {
+  RequireWritable(definition_);
   krRigkitMachDef::Names names;
   for (const auto& [key, file] : files_) {
     const Contents& contents = file.contents;
@@ -227,10 +294,15 @@ krRigkitMachDef::Names krSideFiles::Write() const {
       ReplaceLink(path, write);
     } else if (contents.mesh || !HasBytes(path, *contents.bytes)) {
       RequireWritable(path);
-      write(path);
+      replacements_.push_back(std::make_unique<misc::krFileReplacement>(path));
+      write(replacements_.back()->GetPath());
     }
   }
   return names;
+}
+
+void krSideFiles::Commit() {
+  for (const auto& file : replacements_) file->Commit();
 }
 
 }  // namespace rigkit

@@ -2,8 +2,11 @@
 #pragma once
 
 #include <array>
+#include <memory>
 #include <set>
 
+#include "misc/files/krfilename.h"
+#include "misc/files/krfileutils.h"
 #include "rigkitmachdef/krrigkitmachdef.h"
 #include "rigkitmachdef/mkdgeometry.h"
 
@@ -14,9 +17,9 @@ namespace rigkit {
 // in names are replaced. None begins with a dot, which would make it a hidden file.
 //
 // A file gets another name, too, where one of the user or of another machine lies. Only what the same object
-// had in the definition that is replaced is replaced with it. Images and preprocessors may be shared with
-// other definitions as long as they are equal; the files of bodies may not, as they change with the units and
-// with what is cut.
+// had in the definition that is replaced is replaced with it, unless others name it, too. Images and
+// preprocessors may be shared with other definitions as long as they are equal; the files of bodies may not,
+// as they change with the units and with what is cut.
 class krSideFiles {
  public:
   // Of a definition that will be written to the path.
@@ -29,9 +32,11 @@ class krSideFiles {
   misc::krstring AddReflectionImage(const misc::krstring& path, const mkdGeometry& body,
                                     const misc::krstring& magazine);
 
-  // Returns the names of the files. Where a link to somewhere else lies, it is replaced, not
-  // the file that it leads to.
-  krRigkitMachDef::Names Write() const;
+  // Writes all files and returns their names. Old ones are only replaced by Commit, when the definition can
+  // be replaced, too. Where a link to somewhere else lies, it is replaced at once, not the file that it leads
+  // to.
+  krRigkitMachDef::Names Write();
+  void Commit();
 
  private:
   struct Contents {
@@ -54,16 +59,18 @@ class krSideFiles {
   misc::krstring Add(const misc::krstring& name, const Contents& contents, const Owner& owner);
   // Whether nothing lies there, or an equal file that may be shared.
   bool IsFree(const misc::krstring& name, const Contents& contents, bool isShared) const;
+  misc::krstring GetOldCopy(const misc::krFileName& file, const Owner& owner) const;
   bool IsOwn(const misc::krstring& name, const Owner& owner) const;
   bool IsStrayLink(const misc::krstring& path) const;
 
   const krRigkitMachDef& machine_;
   misc::krstring definition_, folder_;
-  std::set<misc::krstring> takenNames_;  // all in the folder, in lower case
-  // In lower case, of files that the definition had there until now.
-  std::map<Owner, misc::krstring> oldFiles_;
+  std::set<misc::krstring> takenNames_;       // all in the folder, in lower case
+  std::map<Owner, misc::krstring> oldFiles_;  // that the definition had there until now
+  std::set<misc::krstring> stemsInOthers_;
   std::map<misc::krstring, File> files_;                              // by name in lower case
   std::map<misc::krstring, krRigkitMachDef::FileBytes> sourceBytes_;  // by path
+  std::vector<std::unique_ptr<misc::krFileReplacement>> replacements_;
 };
 
 }  // namespace rigkit

@@ -93,7 +93,7 @@ class Writer {
   Writer(const krRigkitMachDef& machine, const krstring& path) : machine_(machine), files_(machine, path) {}
 
   TiXmlDocument MakeDocument();
-  const krSideFiles& GetFiles() const { return files_; }
+  krSideFiles& GetFiles() { return files_; }
 
  private:
   void WriteMachineData(TiXmlElement& root) const;
@@ -229,13 +229,17 @@ void Writer::WriteBody(TiXmlElement& element, const mkdGeometry& body, const krs
 
 }  // namespace
 
-// The XML file comes last: it never names files that aren't there.
+// Old files are replaced when all new ones are complete: with a body of other units a machine would be
+// damaged. The XML file comes last: it never names files that aren't there.
 Names krV2XMLWriter::Write(const krstring& path, const krRigkitMachDef& machine) {
   const misc::krFileName file(krIMachineStream(path).GetFullName());
   Writer writer(machine, file.GetFullName());
   const TiXmlDocument document = writer.MakeDocument();
   Names names = writer.GetFiles().Write();
-  misc::SaveXmlFile(file.GetFullName(), document);
+  misc::krFileReplacement definition(file.GetFullName());
+  misc::SaveXmlFile(definition.GetPath(), document);
+  writer.GetFiles().Commit();
+  definition.Commit();
   names.insert(names.begin(), file.GetFileName());
   return names;
 }

@@ -5,6 +5,7 @@
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/tools/krmills.h"
 #include "misc/files/krfilename.h"
+#include "misc/tests/fulldisk.h"
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
 #include "platform/os/debugoutput.h"
@@ -537,6 +538,66 @@ TEST(krV2XMLWriter, MachinesOfLinksStayWhole) {
     const auto table = Get<mkdPolygonalGeometry>(krV2XMLReader::Read(folder.Path(path)), L"a");
     EXPECT_FLOAT_EQ(table->GetMesh()->GetBoundingBox().max.x, 23 / 25.4f);
   }
+}
+
+Machine ReadInInches(const krstring& path) {
+  const Machine machine = krV2XMLReader::Read(path);
+  machine->ChangeUnits(measures::krUnitsFactory::Inch);
+  return machine;
+}
+
+// By people, or by hosts that copied a machine with its names.
+TEST(krV2XMLWriter, DefinitionsThatShareABody) {
+  const ScratchFolder folder;
+  const std::string body = "<geometry name='a' clrr='1' clrg='1' clrb='1' objtype='geometry' geo='";
+  for (const char* name : {"Table.stl", "table.stl"})
+    cadcam::krSTLWriter::WriteFile(folder.Path(name), cadcam::test::MakeTorus<float>(8, 6));
+  folder.Store("m.xml", Document(body + "table.stl'/>"));
+  folder.Store("other.xml", Document(body + "TABLE'/>"));
+  const std::string table = folder.Stored("table.stl");
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(krV2XMLWriter::Write(folder.Path("m.xml"), *ReadInInches(folder.Path("m.xml"))),
+              (Names{L"m.xml", L"table-1.stl"}));
+    EXPECT_TRUE(folder.Stored("table.stl") == table);
+  }
+  // Here the user's file and that of the old machine differ only in the case of a letter.
+  std::filesystem::remove(folder.At("other.xml"));
+  folder.Store("m.xml", Document(body + "table.stl'/>"));
+  folder.Store("b/m.xml", Document(body + "Table.stl'/>"));
+  std::filesystem::copy(folder.At("table.stl"), folder.At("b/Table.stl"));
+  krV2XMLWriter::Write(folder.Path("m.xml"), *ReadInInches(folder.Path("b/m.xml")));
+  EXPECT_TRUE(folder.Stored("Table.stl") == table);
+}
+
+TEST(krV2XMLWriter, MachinesThatAreSavedOverEachOtherGetNoMoreFiles) {
+  const ScratchFolder folder;
+  StoreEveryMachineObject(folder);
+  krV2XMLWriter::Write(folder.Path("a.xml"), *ReadWhole(folder.Path("mill.xml")));
+  size_t entries = 0;
+  for (int i = 0; i < 4; ++i) {
+    krV2XMLWriter::Write(folder.Path("b.xml"), *ReadInInches(folder.Path("a.xml")));
+    if (i == 0) entries = folder.CountEntries();
+    krV2XMLWriter::Write(folder.Path("a.xml"), *ReadWhole(folder.Path("b.xml")));
+  }
+  EXPECT_EQ(folder.CountEntries(), entries);
+}
+
+// With some bodies in inches the old definition would be a damaged machine.
+TEST(krV2XMLWriter, FullDisksLeaveTheOldMachineWhole) {
+  const ScratchFolder folder;
+  const std::string body = " clrr='1' clrg='1' clrb='1' objtype='geometry' geo='";
+  cadcam::krSTLWriter::WriteFile(folder.Path("a.stl"), cadcam::test::MakeTorus<float>(4, 4));
+  cadcam::krSTLWriter::WriteFile(folder.Path("b.stl"), cadcam::test::MakeTorus<float>(40, 40));
+  folder.Store("m.xml",
+               Document("<geometry name='a'" + body + "a.stl'/><geometry name='b'" + body + "b.stl'/>"));
+  const std::string old = folder.Stored("a.stl");
+  const Machine machine = ReadInInches(folder.Path("m.xml"));
+  {
+    const FullDisk disk(2 * old.size());
+    EXPECT_NE(GetCodes([&] { krV2XMLWriter::Write(folder.Path("m.xml"), *machine); }), "");
+  }
+  EXPECT_TRUE(folder.Stored("a.stl") == old);
+  EXPECT_EQ(folder.CountEntries(), 3u);
 }
 
 // Also when a definition names the user's files to make them its own.
