@@ -242,7 +242,7 @@ krContourCreator::Reach GetReach(const krImpellerParams& params, const krImpelle
 krContourCreator::krContourCreator(const krImpellerParams& params, const krWheel& wheel,
                                    const krImpellerLayerInfo& info, double toolRadius, double calcTol)
     : floor_(krVirtualContour::CreateReal(wheel.hubContour)),
-      shroud_(krVirtualContour::CreateReal(wheel.shroudContour ? wheel.shroudContour : wheel.topContour)),
+      shroud_(krVirtualContour::CreateReal(wheel.GetTips())),
       blades_(wheel.bladeSilhouette.GetPoints()),
       reach_(GetReach(params, info, toolRadius)),
       toolRadius_(toolRadius),

@@ -63,6 +63,8 @@ struct krWheel {
   // Profiles in the plane of radius and height. Hub and shroud run the same way; without a shroud its contour
   // is missing. The others are sides of the blades' silhouette: opposite the hub, and at the trailing edge.
   Contour hubContour, shroudContour, topContour, trailContour;
+  // The shroud's, or else that of the blades' tips.
+  const Contour& GetTips() const { return shroudContour ? shroudContour : topContour; }
   cadcam::kr2dPolyLine<double> bladeSilhouette;  // closed, fillets included
   // How far its points lie to the right of hub and shroud; without a shroud, of the blades' tips.
   krRange hubDistance, shroudDistance;

@@ -43,7 +43,7 @@ misc::krAutoPointer<meshtools::krBladeSpline> MakeBladeSpline(const krImpellerTa
   constexpr double kExact = 0.2;        // of the tolerance
   const Space& space = *wheel.geo->space;
   const krContour& hub = *wheel.geo->hubContour;
-  const auto shroud = wheel.geo->shroudContour ? wheel.geo->shroudContour : wheel.geo->topContour;
+  const auto shroud = wheel.geo->GetTips();
   std::vector<misc::krAutoPointer<krContour>> contours{shroud};
   if (wheel.geo->trailContour) contours.push_back(wheel.geo->trailContour);
   auto blade =

@@ -174,9 +174,9 @@ void krPreparedWheel::PlaceLayers() {
 // Tips may turn aside at their ends. Layers far below run on straight there, and higher than the blades'
 // feet.
 double krPreparedWheel::MeasureDepthBelow(double shroudOffset) const {
-  const auto& tips = geo->shroudContour ? geo->shroudContour : geo->topContour;
-  const auto layer = krVirtualContour::CreateOffset(krVirtualContour::CreateReal(tips), shroudOffset)
-                         ->GetContour(task_.params.GetCutTolerance());
+  const auto layer =
+      krVirtualContour::CreateOffset(krVirtualContour::CreateReal(geo->GetTips()), shroudOffset)
+          ->GetContour(task_.params.GetCutTolerance());
   double lowest = 0;
   if (!layer) return lowest;
   const krContour& hub = *geo->hubContour;
