@@ -97,6 +97,7 @@ struct krWheel {
   struct CheckedSurface {
     CollMesh mesh;                // missing where the job has none
     collMap::krObstacles points;  // on the mesh, close enough for tilting the tool clear of them
+    double clearance = 0;         // that the job asks for
   };
   std::array<CheckedSurface, NumberOfKinds> checkedSurfaces;  // by kind
   const CollMesh& GetMesh(SurfaceKind kind) const { return checkedSurfaces[kind].mesh; }
@@ -105,14 +106,12 @@ struct krWheel {
     SurfaceKind kind;
     const CollMesh& mesh;
     const collMap::krObstacles& points;
-    double clearance;  // that the job asks for
+    double clearance;
   };
   // Those that there are, in the order of the kinds that are asked for.
-  std::vector<Surface> GetSurfaces(std::span<const SurfaceKind> kinds,
-                                   const krImpellerOffsetAndClearanceParams& offsets) const;
-  std::vector<Surface> GetSurfaces(std::initializer_list<SurfaceKind> kinds,
-                                   const krImpellerOffsetAndClearanceParams& offsets) const {
-    return GetSurfaces(std::span(kinds.begin(), kinds.size()), offsets);
+  std::vector<Surface> GetSurfaces(std::span<const SurfaceKind> kinds) const;
+  std::vector<Surface> GetSurfaces(std::initializer_list<SurfaceKind> kinds) const {
+    return GetSurfaces(std::span(kinds.begin(), kinds.size()));
   }
 
   krSectors sectors;

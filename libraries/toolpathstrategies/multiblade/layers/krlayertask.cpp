@@ -94,7 +94,7 @@ std::optional<std::pair<double, double>> krLayerTask::GetAxisLimit() const {
 }
 
 krLayerTask::Surfaces krLayerTask::GetSurfaces(std::initializer_list<krWheel::SurfaceKind> kinds) const {
-  return GetWheel()->GetSurfaces(kinds, impellerParams.GetOffsetAndClearanceParams());
+  return GetWheel()->GetSurfaces(kinds);
 }
 
 krLayerTask::Surfaces krLayerTask::GetAllSurfaces() const {
@@ -110,7 +110,7 @@ krLayerTask::Surfaces krLayerTask::GetFlanks() const {
 }
 
 krLayerTask::Surfaces krLayerTask::GetClamps() const {
-  return GetWheel()->GetSurfaces(krWheel::kClamps, impellerParams.GetOffsetAndClearanceParams());
+  return GetWheel()->GetSurfaces(krWheel::kClamps);
 }
 
 krLayerTask::Trim krLayerTask::GetTrimStrategy() const {

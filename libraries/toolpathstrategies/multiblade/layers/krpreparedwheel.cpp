@@ -67,6 +67,27 @@ std::vector<const cadcam::krTriangleTree*> GetTrees(const krWheel& geo,
   return trees;
 }
 
+double GetClearance(krWheel::SurfaceKind kind, const krImpellerOffsetAndClearanceParams& offsets) {
+  switch (kind) {
+    case krWheel::CheckSurfaces:
+      return offsets.GetCheckSurfacesClearance();
+    case krWheel::Check2Surfaces:
+      return offsets.GetCheck2SurfacesClearance();
+    case krWheel::Collars:
+    case krWheel::Hub:
+    case krWheel::Rims:
+      return offsets.GetHubOffset();
+    case krWheel::Blades:
+    case krWheel::BladeExtensions:
+    case krWheel::Fillets:
+      return offsets.GetBladeOffset();
+    case krWheel::Stock:
+    case krWheel::NumberOfKinds:
+      break;
+  }
+  return 0;
+}
+
 void RequirePositive(double value, const wchar_t* what) {
   if (!(value > 0 && std::isfinite(value)))
     throw misc::krException(0, misc::krstring(what) + L" of an impeller job must be above 0");
@@ -193,6 +214,8 @@ double krPreparedWheel::MeasureDepthBelow(double shroudOffset) const {
 // For exact checks, and as points, by which it's found where a tilted tool collides.
 void krPreparedWheel::PrepareSurfaces(const Executant& progress) {
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
+  for (uint32_t kind = 0; kind < krWheel::NumberOfKinds; ++kind)
+    geo->checkedSurfaces[kind].clearance = GetClearance(static_cast<krWheel::SurfaceKind>(kind), offsets);
   // Clamps have large triangles. Between points as sparse as those of wheels the tool would seem to have
   // room, and cuts beside clamps would be tilted again and again.
   constexpr double kDetailOfClamps = 0.5;
@@ -232,15 +255,16 @@ void krPreparedWheel::PrepareSurfaces(const Executant& progress) {
   misc::krParallelFor(
       {.chunkSize = 1, .sharesInnerLoops = true}, 0, 2 * static_cast<int32_t>(all.size()), [&](int32_t i) {
         const Surface& surface = all[static_cast<size_t>(i / 2)];
-        auto& [mesh, points] = geo->checkedSurfaces[surface.kind];
+        auto& checked = geo->checkedSurfaces[surface.kind];
         if (surface.meshes.empty()) return;
         if (i % 2 == 0) {
           const Executant half = surface.progress->CreateChild(L"CollOptMesh", 0, 0, 0.5);
-          mesh = misc::MakeAutoPointer<cc::CollOptMesh>(half.Get(), surface.meshes);
+          checked.mesh = misc::MakeAutoPointer<cc::CollOptMesh>(half.Get(), surface.meshes);
         } else {
           surface.progress->CheckAbort();
           const double detail = surface.detail * task_.tool.GetDiameter();
-          points = SamplePoints(detail, *geo->rotator, surface.meshes, surface.progress.Get(), getDistance);
+          checked.points =
+              SamplePoints(detail, *geo->rotator, surface.meshes, surface.progress.Get(), getDistance);
           surface.progress->SetFraction(1);
         }
       });

@@ -192,9 +192,8 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
   Ball ball(wheel_->space, tool_.GetDiameter() / 2);
   // Cuts come as near. The shroud only says how high the blades are: tools reach through it.
   auto obstacles = wheel_->GetSurfaces(
-      {RotConfSpace::krWheel::Blades, RotConfSpace::krWheel::Fillets, RotConfSpace::krWheel::Hub}, offsets);
-  std::ranges::copy(wheel_->GetSurfaces(RotConfSpace::krWheel::kClamps, offsets),
-                    std::back_inserter(obstacles));
+      {RotConfSpace::krWheel::Blades, RotConfSpace::krWheel::Fillets, RotConfSpace::krWheel::Hub});
+  std::ranges::copy(wheel_->GetSurfaces(RotConfSpace::krWheel::kClamps), std::back_inserter(obstacles));
   for (const auto& [kind, mesh, points, distance] : obstacles) {
     const bool isOfHub = kind == RotConfSpace::krWheel::Fillets && wheel_->hasOwnFillets;
     const double least =
@@ -235,9 +234,7 @@ void TPCreatorMultiblade::LinkCuts(krLinkCollisionUtils& collisions, const Ball&
     const auto ends = RotConfSpace::FindBarEnds(arguments_.geoSet.StockDefinition, clamps, *wheel_,
                                                 tool_.GetDiameter() / 2);
     if (ends) linker.SetRest(*ends, krToolOutline(tool_));
-    linker.SetRestHeight(RotConfSpace::FindHeightBesideCollars(
-        *wheel_, krImpellerParamsHelper::GetImpellerParams(params_).GetOffsetAndClearanceParams(),
-        tool_.GetDiameter() / 2));
+    linker.SetRestHeight(RotConfSpace::FindHeightBesideCollars(*wheel_, tool_.GetDiameter() / 2));
   }
   leftovers_.hasEnclosedCuts = linker.LinkReachableCuts(
       cuts, *progress.CreateChild(L"krCartesianLinker::LinkReachableCuts", 0, cleared, linked));

@@ -69,6 +69,8 @@ struct LayerCreator : testing::Test {
     const krImpellerTask task(job, surfaces, C5AxisTool(tool));
     krPreparedWheel prepared(task);
     prepared.geo = geo;
+    geo->checkedSurfaces[krWheel::Blades].clearance =
+        task.impellerParams.GetOffsetAndClearanceParams().GetBladeOffset();
     krMultiLayerRotConfSpaceCreator progress(misc::MakeAutoPointer<interact::krUpdateHandlerExecutant>(
         interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"")));
     krOnTheFly5axData data({}, {}, {}, {}, kMetric);
