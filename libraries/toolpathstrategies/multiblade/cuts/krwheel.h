@@ -86,8 +86,8 @@ struct krWheel {
   };
   // Those that stand in the way like clamps. All checks of cuts and links take them from here, so that a new
   // kind needs a name above, its place here, a clearance (the compiler asks for it) and its surfaces: those
-  // that hosts give come from GetGivenClamps, others from krPreparedWheel::PrepareSurfaces. What else one
-  // from hosts needs (in jobs, files and parameters) shows a search for Check2Surfaces.
+  // that hosts give come from GetGivenClamps, others from PrepareWheel. What else one from hosts needs (in
+  // jobs, files and parameters) shows a search for Check2Surfaces.
   static constexpr std::array kClamps{CheckSurfaces, Check2Surfaces, Collars};
   static constexpr bool IsClamp(uint32_t kind) { return std::ranges::find(kClamps, kind) != kClamps.end(); }
   // Of the host's clamps those that the job tells to keep off.

@@ -270,7 +270,7 @@ void krArcClearing::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
   krNewTilterInterface liftedTilter = *layer.tilter;
   liftedTilter.SetMinLeadAngle(lift.minLeadAngle);
 
-  const krWheel& wheel = *task_.GetWheel();
+  const krWheel& wheel = task_.GetWheel();
   const ChannelRepeater repeater{*tool_.positionCreator,
                                  *layer.tilter,
                                  tilter,

@@ -29,9 +29,9 @@ krLayerTask::krLayerTask(Shared& lent, const krImpellerLayerInfo& layerInfo)
       cutsChannels(Helper::NeedRoughAreas(shared.job.params)),
       finishingMode(impellerParams.GetCutParams().GetBladeFinishingMode()),
       cutDirection(impellerParams.GetCutParams().GetCutDirection()),
-      checksFullTool(ball.cornerOffset > 0 || GetWheel()->checksFullToolAgainstHub) {
+      checksFullTool(ball.cornerOffset > 0 || GetWheel().checksFullToolAgainstHub) {
   if (info.isAdaptivePreFinish) SetUpPreFinish();
-  contours = misc::MakeAutoPointer<krContourCreator>(impellerParams, *GetWheel(), info, GetToolRadius(),
+  contours = misc::MakeAutoPointer<krContourCreator>(impellerParams, GetWheel(), info, GetToolRadius(),
                                                      GetCalcTol());
 }
 
@@ -69,7 +69,7 @@ measures::krUnitsFactory::Units krLayerTask::GetUnits() const {
 }
 
 double krLayerTask::GetSize() const {
-  const double size = GetWheel()->size;
+  const double size = GetWheel().size;
   return size > 1e-12 ? size : contours->GetContour()->GetContour()->GetLength();
 }
 
@@ -94,7 +94,7 @@ std::optional<std::pair<double, double>> krLayerTask::GetAxisLimit() const {
 }
 
 krLayerTask::Surfaces krLayerTask::GetSurfaces(std::initializer_list<krWheel::SurfaceKind> kinds) const {
-  return GetWheel()->GetSurfaces(kinds);
+  return GetWheel().GetSurfaces(kinds);
 }
 
 krLayerTask::Surfaces krLayerTask::GetAllSurfaces() const {
@@ -110,7 +110,7 @@ krLayerTask::Surfaces krLayerTask::GetFlanks() const {
 }
 
 krLayerTask::Surfaces krLayerTask::GetClamps() const {
-  return GetWheel()->GetSurfaces(krWheel::kClamps);
+  return GetWheel().GetSurfaces(krWheel::kClamps);
 }
 
 krLayerTask::Trim krLayerTask::GetTrimStrategy() const {

@@ -45,19 +45,19 @@ krLayerTool::krLayerTool(const krLayerTask& task)
       isInChannels_(task.cutsChannels) {
   bladeChecker = MakeBladeChecker(task_.GetBladeOffset());
   if (const krLayerTask::Surfaces clamps = task_.GetClamps(); !clamps.empty()) {
-    checkSurfaceChecker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(task_.GetWheel()->space,
-                                                                                 task_.GetToolRadius());
+    checkSurfaceChecker =
+        misc::MakeAutoPointer<krBallOnContourCollisionChecker>(task_.GetWheel().space, task_.GetToolRadius());
     for (const krWheel::Surface& clamp : clamps) checkSurfaceChecker->AddMesh(clamp.mesh, clamp.clearance);
   }
   staticPosCreator->toolCenterToTipDist = task_.ball.GetCenterHeight();
   if (task_.ball.IsBarrel()) SetUpBarrelPositionCreator();
   if (task_.ball.IsBarrel() || task_.checksFullTool) {
     SetUpRetractor();
-  } else if (task_.GetWheel()->GetMesh(krWheel::Rims)) {
+  } else if (task_.GetWheel().GetMesh(krWheel::Rims)) {
     // Balls stand on their layer by themselves.
     staticPosCreator->retractor = toolRetractor = misc::MakeAutoPointer<krImpellerToolRetractor>(
-        task_.info, misc::krAutoPointer<krContourCreator>(), *task_.GetWheel()->space,
-        task_.ball.cornerOffset, task_.ball.cornerRadius, task_.GetCalcTol());
+        task_.info, misc::krAutoPointer<krContourCreator>(), *task_.GetWheel().space, task_.ball.cornerOffset,
+        task_.ball.cornerRadius, task_.GetCalcTol());
     AddRimsToRetractor(true);
   }
   if (task_.ball.cornerOffset > 0 && !isInChannels_) SetUpBladeApproach();
@@ -66,7 +66,7 @@ krLayerTool::krLayerTool(const krLayerTask& task)
 
 void krLayerTool::SetUpPositionCreator() {
   krToolPositionCreator::Layer layer;
-  layer.cylCoordSpace = task_.GetWheel()->space;
+  layer.cylCoordSpace = task_.GetWheel().space;
   layer.definition = task_.contours->GetLayerDefinition();
   layer.contour = task_.contours->GetContour();
   layer.bladeChecker = bladeChecker;
@@ -77,17 +77,17 @@ void krLayerTool::SetUpPositionCreator() {
   positionCreator = misc::MakeAutoPointer<krToolPositionCreator>(layer);
   const auto limit = task_.GetAxisLimit();
   if (limit && !Helper::IsNewTilt(task_.GetParams())) {
-    positionCreator->SetAxisLimit(krToolPositionCreator::AxisLimit{task_.GetWheel()->space->GetRotationAxis(),
+    positionCreator->SetAxisLimit(krToolPositionCreator::AxisLimit{task_.GetWheel().space->GetRotationAxis(),
                                                                    limit->first, limit->second});
   }
 }
 
 void krLayerTool::SetUpRetractor() {
   toolRetractor = misc::MakeAutoPointer<krImpellerToolRetractor>(
-      task_.info, task_.contours, *task_.GetWheel()->space, task_.ball.cornerOffset, task_.ball.cornerRadius,
+      task_.info, task_.contours, *task_.GetWheel().space, task_.ball.cornerOffset, task_.ball.cornerRadius,
       task_.GetCalcTol());
   staticPosCreator->retractor = toolRetractor;
-  const krWheel& wheel = *task_.GetWheel();
+  const krWheel& wheel = task_.GetWheel();
   const krLayerTask::Surfaces blades = task_.GetSurfaces({krWheel::Blades}),
                               hub = task_.GetSurfaces({krWheel::Hub}), clamps = task_.GetClamps();
   AddToRetractor(task_.GetSurfaces({krWheel::Fillets}), false);
@@ -114,7 +114,7 @@ void krLayerTool::SetUpRetractor() {
 
 misc::krAutoPointer<krBallOnContourCollisionChecker> krLayerTool::MakeBladeChecker(double clearance) const {
   auto checker =
-      misc::MakeAutoPointer<krBallOnContourCollisionChecker>(task_.GetWheel()->space, task_.GetToolRadius());
+      misc::MakeAutoPointer<krBallOnContourCollisionChecker>(task_.GetWheel().space, task_.GetToolRadius());
   for (const auto& flank : task_.GetFlanks()) checker->AddMesh(flank.mesh, clearance);
   return checker;
 }
@@ -197,7 +197,7 @@ void krLayerTool::TellClampsApart(const krLayerTask::Surfaces& clamps) {
 }
 
 void krLayerTool::SetUpBladeApproach() {
-  const krWheel& wheel = *task_.GetWheel();
+  const krWheel& wheel = task_.GetWheel();
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   // Blends stand off the blade where they cut the hub.
   const double bladeOffset = task_.GetBladeOffset() - task_.info.GetBladeOffset();
@@ -251,7 +251,7 @@ void krLayerTool::SetUpBarrelPositionCreator() {
     staticPosCreator->belowBarrel.push_back(MakeObstacle(hub.mesh, parts, task_.GetCalcTol(), hub.clearance));
   if (const auto limit = task_.GetAxisLimit()) {
     const auto [lowest, highest] = std::minmax(limit->first, limit->second);
-    staticPosCreator->axisLimit = {task_.GetWheel()->space->GetRotationAxis(), lowest, highest};
+    staticPosCreator->axisLimit = {task_.GetWheel().space->GetRotationAxis(), lowest, highest};
   }
 }
 
@@ -286,7 +286,7 @@ misc::krAutoPointer<krUntouchedPlaces> krLayerTool::MakeUntouchedPlaces() const 
                                                                : Cuts::OnBlades;
   const auto places = misc::MakeAutoPointer<krUntouchedPlaces>(cuts, task_.ball.cornerOffset,
                                                                task_.ball.cornerRadius, task_.GetCalcTol());
-  const krWheel& wheel = *task_.GetWheel();
+  const krWheel& wheel = task_.GetWheel();
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   // Blends stand off the blade where they cut the hub.
   const double onBlades = task_.GetBladeOffset() - task_.info.GetBladeOffset(),
@@ -295,7 +295,7 @@ misc::krAutoPointer<krUntouchedPlaces> krLayerTool::MakeUntouchedPlaces() const 
     places->AddObstacle(surface.mesh, surface.kind == krWheel::Hub ? onHub : onBlades);
   if (cuts != Cuts::OnBlades) places->AddSurfaces(wheel.hub, onHub);
   if (cuts == Cuts::OnHub) {
-    krTurnedBlank channels{*task_.GetWheel()->space, wheel.bladeSilhouette};
+    krTurnedBlank channels{*task_.GetWheel().space, wheel.bladeSilhouette};
     if (!channels.outline.GetPoints().empty())
       channels.outline.AddPoint(channels.outline.GetPoints().front());
     places->SetChannels(std::move(channels));

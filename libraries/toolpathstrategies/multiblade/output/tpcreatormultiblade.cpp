@@ -28,6 +28,7 @@
 #include "toolpathstrategies/multiblade/layers/completelayers.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/layers/krleftovers.h"
+#include "toolpathstrategies/multiblade/layers/preparewheel.h"
 #include "toolpathstrategies/multiblade/output/adaptlinkparams.h"
 #include "toolpathstrategies/multiblade/output/findbarends.h"
 #include "toolpathstrategies/multiblade/output/heightbesidecollars.h"
@@ -108,7 +109,7 @@ class TPCreatorMultiblade : public TPCreator {
   void CheckAxisLimits(const TPCuts& cuts) const;
   void AttachContactInfo();
 
-  misc::krAutoPointer<RotConfSpace::krWheel> wheel_;    // as the layers have it
+  RotConfSpace::krWheel wheel_;                         // as the layers have it
   std::optional<RotConfSpace::krRoughingStock> stock_;  // of other jobs it is gone before
   RotConfSpace::krLeftovers leftovers_;
   krTPContactInfoStash contacts_;
@@ -134,7 +135,7 @@ void TPCreatorMultiblade::CreateToolPath() {
   TPCuts cuts;
   CreateRawCuts(cuts);
   if (AdaptsLinks(params_))
-    RotConfSpace::AdaptLinkParams(params_, wheel_->space, arguments_.geoSet.ImpellerGeos, cuts,
+    RotConfSpace::AdaptLinkParams(params_, wheel_.space, arguments_.geoSet.ImpellerGeos, cuts,
                                   tool_.GetDiameter());
 
   // The layers have tilted the tool already, within the job's limits.
@@ -164,7 +165,7 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
   if (!space) return;
   contactFinder_ = space->GetContactAndNormalFinder();
   if (RotConfSpace::krImpellerParamsHelper::IsRoughing(params_))
-    stock_.emplace(params_, arguments_.geoSet, tool_, *wheel_, space->GetRcs());
+    stock_.emplace(params_, arguments_.geoSet, tool_, wheel_, space->GetRcs());
 
   leftovers_ =
       RotConfSpace::CompleteLayers(params_, tool_.GetDiameter() / 2, space->GetRcs(),
@@ -189,13 +190,13 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
       krImpellerParamsHelper::GetImpellerParams(params_).GetOffsetAndClearanceParams();
   krLinkCollisionUtils collisions(arguments_.tool, 0.25 * params_.GetCutTolerance(),
                                   GetToolClearances(params_.GetCollControl()));
-  Ball ball(wheel_->space, tool_.GetDiameter() / 2);
+  Ball ball(wheel_.space, tool_.GetDiameter() / 2);
   // Cuts come as near. The shroud only says how high the blades are: tools reach through it.
-  auto obstacles = wheel_->GetSurfaces(
+  auto obstacles = wheel_.GetSurfaces(
       {RotConfSpace::krWheel::Blades, RotConfSpace::krWheel::Fillets, RotConfSpace::krWheel::Hub});
-  std::ranges::copy(wheel_->GetSurfaces(RotConfSpace::krWheel::kClamps), std::back_inserter(obstacles));
+  std::ranges::copy(wheel_.GetSurfaces(RotConfSpace::krWheel::kClamps), std::back_inserter(obstacles));
   for (const auto& [kind, mesh, points, distance] : obstacles) {
-    const bool isOfHub = kind == RotConfSpace::krWheel::Fillets && wheel_->hasOwnFillets;
+    const bool isOfHub = kind == RotConfSpace::krWheel::Fillets && wheel_.hasOwnFillets;
     const double least =
         (isOfHub ? std::min(distance, offsets.GetHubOffset()) : distance) - params_.GetCutTolerance();
     collisions.AddMesh(mesh, least);
@@ -231,10 +232,10 @@ void TPCreatorMultiblade::LinkCuts(krLinkCollisionUtils& collisions, const Ball&
   }
   if (!stock_ || stock_->FollowsOtherJobs()) {
     const auto clamps = RotConfSpace::GetClampMeshes(arguments_.geoSet.ImpellerGeos, params_);
-    const auto ends = RotConfSpace::FindBarEnds(arguments_.geoSet.StockDefinition, clamps, *wheel_,
-                                                tool_.GetDiameter() / 2);
+    const auto ends =
+        RotConfSpace::FindBarEnds(arguments_.geoSet.StockDefinition, clamps, wheel_, tool_.GetDiameter() / 2);
     if (ends) linker.SetRest(*ends, krToolOutline(tool_));
-    linker.SetRestHeight(RotConfSpace::FindHeightBesideCollars(*wheel_, tool_.GetDiameter() / 2));
+    linker.SetRestHeight(RotConfSpace::FindHeightBesideCollars(wheel_, tool_.GetDiameter() / 2));
   }
   leftovers_.hasEnclosedCuts = linker.LinkReachableCuts(
       cuts, *progress.CreateChild(L"krCartesianLinker::LinkReachableCuts", 0, cleared, linked));
@@ -255,7 +256,7 @@ void TPCreatorMultiblade::CheckAxisLimits(const TPCuts& cuts) const {
   ForEachContour(cuts, [&](const CContour& contour) {
     for (const CIntersectionPoint& point : contour.points) {
       const double angle =
-          mathdef::GetAngle3d(CIntersectionPoint::Point(point.toolAxis), wheel_->space->GetRotationAxis()) *
+          mathdef::GetAngle3d(CIntersectionPoint::Point(point.toolAxis), wheel_.space->GetRotationAxis()) *
           mathdef::kRadToDeg;
       beyond = std::max(
           {beyond, angle - control.GetWOrtAngleLimitEnd(), control.GetWOrtAngleLimitStart() - angle});
@@ -286,7 +287,7 @@ std::unique_ptr<TPCreatorBase> TPCreatorFactoryMultiblade::Create(
 
 void TPCreatorFactoryMultiblade::RequireGeometry(const kr5axParams& params,
                                                  const kr5axGeoSet& geometry) const {
-  RotConfSpace::krPreparedWheel::RequireSurfaces(geometry.ImpellerGeos);
+  RotConfSpace::RequireWheelSurfaces(geometry.ImpellerGeos);
   const kr5axMeshes& stock = geometry.StockDefinition;
   if (stock && !stock->empty() && !HasNonEmptyGeometry(stock))
     throw misc::krException(0, L"The stock of the impeller job has no surfaces");

@@ -67,14 +67,13 @@ struct LayerCreator : testing::Test {
   auto Run(const auto& work) {
     const kr5axGeoSet surfaces;
     const krImpellerTask task(job, surfaces, C5AxisTool(tool));
-    krPreparedWheel prepared(task);
-    prepared.geo = geo;
     geo->checkedSurfaces[krWheel::Blades].clearance =
         task.impellerParams.GetOffsetAndClearanceParams().GetBladeOffset();
     krMultiLayerRotConfSpaceCreator progress(misc::MakeAutoPointer<interact::krUpdateHandlerExecutant>(
         interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"")));
+    const krImpellerLayerProgression layers;
     krOnTheFly5axData data({}, {}, {}, {}, kMetric);
-    krLayerTask::Shared shared{task, prepared, progress, data};
+    krLayerTask::Shared shared{task, *geo, layers, progress, data};
     krImpellerLayerCreator creator(shared, info);
     return work(creator);
   }

@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/layers/krpreparedwheel.h"
+#include "toolpathstrategies/multiblade/layers/preparewheel.h"
 
 #include <array>
 #include <cmath>
@@ -29,6 +29,7 @@ namespace {
 
 using Helper = krImpellerParamsHelper;
 using Meshes = krWheel::Meshes;
+using Executant = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
 
 // Missing lists are empty.
 Meshes GetMeshes(const kr5axMeshes& meshes) {
@@ -58,11 +59,11 @@ double CountTriangles(const Meshes& meshes) {
 }
 
 // Of those that there are.
-std::vector<const cadcam::krTriangleTree*> GetTrees(const krWheel& geo,
+std::vector<const cadcam::krTriangleTree*> GetTrees(const krWheel& wheel,
                                                     std::span<const krWheel::SurfaceKind> kinds) {
   std::vector<const cadcam::krTriangleTree*> trees;
   for (const krWheel::SurfaceKind kind : kinds) {
-    if (const auto& mesh = geo.GetMesh(kind)) trees.push_back(&mesh->GetTree());
+    if (const auto& mesh = wheel.GetMesh(kind)) trees.push_back(&mesh->GetTree());
   }
   return trees;
 }
@@ -93,48 +94,26 @@ void RequirePositive(double value, const wchar_t* what) {
     throw misc::krException(0, misc::krstring(what) + L" of an impeller job must be above 0");
 }
 
-}  // namespace
-
-void krPreparedWheel::RequireSurfaces(const kr5axImpellerGeos& surfaces) {
-  if (!HasNonEmptyGeometry(surfaces.BladeSurfaces))
-    throw misc::krException(0, L"An impeller job needs blade surfaces");
-  if (!HasNonEmptyGeometry(surfaces.HubSurfaces))
-    throw misc::krException(0, L"An impeller job needs hub surfaces");
-}
-
-void krPreparedWheel::Prepare(const Executant& progress) {
-  CheckParams();
-  RequireSurfaces(task_.surfaces.ImpellerGeos);
-  // Shares of the time that large wheels take.
-  geo = misc::MakeAutoPointer<krWheel>(Find(progress));
-  if (Helper::IsHelical(task_.params) && geo->separateBlades.size() > 1)
-    throw misc::krException(30801, L"Only single blades supported for helical milling.");
-  PlaceLayers();
-  PrepareSurfaces(progress->CreateChild(L"krPreparedWheel::PrepareSurfaces", 0, 0.45, 0.95));
-  CountEqualSectors();
-  progress->SetFraction(1);
-}
-
 // Checks only what the job's pattern uses.
-void krPreparedWheel::CheckParams() const {
+void CheckParams(const krImpellerTask& task) {
   using Cuts = krImpellerCutParams;
-  const Cuts& cuts = task_.impellerParams.GetCutParams();
-  const krImpellerMachLayerDefParams& layers = task_.impellerParams.GetMachLayerDefParams();
+  const Cuts& cuts = task.impellerParams.GetCutParams();
+  const krImpellerMachLayerDefParams& layers = task.impellerParams.GetMachLayerDefParams();
   const bool isNumberOfLayersGiven =
-      Helper::IsBlendBetweenHubAndShroud(task_.params) && layers.GetLimitNumberOfLayersFlg();
-  RequirePositive(task_.params.GetCutTolerance(), L"The cut tolerance");
-  if (!(task_.impellerParams.GetOffsetAndClearanceParams().GetBladeOffset() > -task_.ball.GetRadius()))
+      Helper::IsBlendBetweenHubAndShroud(task.params) && layers.GetLimitNumberOfLayersFlg();
+  RequirePositive(task.params.GetCutTolerance(), L"The cut tolerance");
+  if (!(task.impellerParams.GetOffsetAndClearanceParams().GetBladeOffset() > -task.ball.GetRadius()))
     throw misc::krException(
         0, L"The stock to leave on the blades of an impeller job must be above minus the tool's radius");
-  if (Helper::IsHubFinish(task_.params)) {
+  if (Helper::IsHubFinish(task.params)) {
     if (cuts.GetNumberOfIntermediateSlices() > 0)
       RequirePositive(cuts.GetIntermediateSlicesDepthStep(), L"The depth of intermediate slices");
-  } else if (!Helper::IsBlendFinish(task_.params) && !Helper::IsOutputSwarfPass(task_.params) &&
+  } else if (!Helper::IsBlendFinish(task.params) && !Helper::IsOutputSwarfPass(task.params) &&
              !isNumberOfLayersGiven) {
     RequirePositive(layers.GetDistBetwLayers(), L"The layer distance");
   }
-  if (Helper::NeedRoughAreas(task_.params)) {
-    const bool isAdaptive = Helper::IsAdaptive(task_.params);
+  if (Helper::NeedRoughAreas(task.params)) {
+    const bool isAdaptive = Helper::IsAdaptive(task.params);
     if (isAdaptive || cuts.GetCutsPerSectionMode() == Cuts::CutsPerSectionMode::CpsMaximalStepover)
       RequirePositive(cuts.GetStepover(), L"The stepover");
     else
@@ -142,88 +121,63 @@ void krPreparedWheel::CheckParams() const {
     if (!isAdaptive && cuts.GetNumberOfFinalCuts() > 0)
       RequirePositive(cuts.GetFinalCutStepover(), L"The stepover of final cuts");
   }
-  if (Helper::IsNewBlendFinish(task_.params)) krNewBlendFinishCreator::CheckParams(task_.params);
-  if (task_.params.GetDistanceFlag() && !Helper::IsOutputSwarfPass(task_.params))
-    RequirePositive(task_.params.GetDistance(), L"The distance of points");
+  if (Helper::IsNewBlendFinish(task.params)) krNewBlendFinishCreator::CheckParams(task.params);
+  if (task.params.GetDistanceFlag() && !Helper::IsOutputSwarfPass(task.params))
+    RequirePositive(task.params.GetDistance(), L"The distance of points");
 }
 
-krWheel krPreparedWheel::Find(const Executant& progress) const {
-  const kr5axImpellerGeos& surfaces = task_.surfaces.ImpellerGeos;
+krWheel FindWheelOf(const krImpellerTask& task, const Executant& progress) {
+  const kr5axImpellerGeos& surfaces = task.surfaces.ImpellerGeos;
   krFindWheelInput input;
   input.blades = OrientMeshes(GetMeshes(surfaces.BladeSurfaces));
   input.fillets = OrientMeshes(GetMeshes(surfaces.FilletSurfaces));
   input.hub = OrientMeshes(GetMeshes(surfaces.HubSurfaces));
   input.shroud = OrientMeshes(GetMeshes(surfaces.ShroudSurfaces));
   progress->SetFraction(0.05);
-  const bool hasFlatTip = task_.ball.cornerOffset > 0, hasFillets = !input.fillets.empty();
+  const bool hasFlatTip = task.ball.cornerOffset > 0, hasFillets = !input.fillets.empty();
   krFindWheelOptions options;
-  options.splitBlades = Helper::IsSwarfTilt(task_.params) || Helper::IsHelical(task_.params) ||
-                        Helper::IsBlendFinish(task_.params) || Helper::IsAdaptive(task_.params);
-  options.findEdgeCurves = Helper::IsTrimmedAtEdges(task_.params) ||
-                           task_.visualizer->IsShown(krMultibladeDebugVisualizer::ProcessedGeometry);
+  options.splitBlades = Helper::IsSwarfTilt(task.params) || Helper::IsHelical(task.params) ||
+                        Helper::IsBlendFinish(task.params) || Helper::IsAdaptive(task.params);
+  options.findEdgeCurves = Helper::IsTrimmedAtEdges(task.params) ||
+                           task.visualizer->IsShown(krMultibladeDebugVisualizer::ProcessedGeometry);
   // Along blades, the ball that stands for a flat tip goes through their fillets, too. At the foot of a bare
   // blade it would stand in a fillet that is wider, and the tool would be lifted out far up the blade.
   const bool goesAlongBlades =
-      !Helper::NeedRoughAreas(task_.params) && !Helper::IsOutputSwarfPass(task_.params);
+      !Helper::NeedRoughAreas(task.params) && !Helper::IsOutputSwarfPass(task.params);
   using Fillets = krFindWheelOptions::Fillets;
   if (hasFlatTip) options.filletsOfHub = goesAlongBlades ? Fillets::Joined : Fillets::Given;
   if (hasFillets) options.fillets = options.filletsOfHub;
   // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
   // are led on from there to the hub can close a channel.
-  options.nonRotary = research::kNonRotary.Get(task_.params);
+  options.nonRotary = research::kNonRotary.Get(task.params);
 
-  input.stock = GetMeshes(task_.surfaces.StockDefinition);
-  input.contactBasedSlicing = Helper::IsContactBasedSlicing(task_.params);
-  input.toolRadius = task_.tool.GetDiameter() / 2;
-  input.cornerRadius = task_.ball.cornerRadius;
-  input.tolerance = task_.params.GetCutTolerance();
+  input.stock = GetMeshes(task.surfaces.StockDefinition);
+  input.contactBasedSlicing = Helper::IsContactBasedSlicing(task.params);
+  input.toolRadius = task.tool.GetDiameter() / 2;
+  input.cornerRadius = task.ball.cornerRadius;
+  input.tolerance = task.params.GetCutTolerance();
   input.autoReverse =
-      research::kReverseImpellerMode.Get(task_.params) == research::kReverseImpellerMode.defaultValue;
-  input.reversed = research::kReverseImpeller.Get(task_.params);
-  input.stockMeshTolerance = research::kStockOutputMeshTolerance.Get(task_.params);
-  input.stockFileName = research::kStockOutputFileName.Get(task_.params);
+      research::kReverseImpellerMode.Get(task.params) == research::kReverseImpellerMode.defaultValue;
+  input.reversed = research::kReverseImpeller.Get(task.params);
+  input.stockMeshTolerance = research::kStockOutputMeshTolerance.Get(task.params);
+  input.stockFileName = research::kStockOutputFileName.Get(task.params);
   input.progress = progress->CreateChild(L"FindWheel", 0, 0.05, 0.45);
-  return FindWheel(task_.impellerParams, input, options, *task_.visualizer);
-}
-
-void krPreparedWheel::PlaceLayers() {
-  double lowest = geo->shroudDistance.min;
-  if (Helper::IsOffsetFromShroud(task_.params)) lowest += MeasureDepthBelow(lowest);
-  progression.Init(task_.impellerParams, geo->hubDistance.max, lowest);
-}
-
-// Tips may turn aside at their ends. Layers far below run on straight there, and higher than the blades'
-// feet.
-double krPreparedWheel::MeasureDepthBelow(double shroudOffset) const {
-  const auto layer =
-      krVirtualContour::CreateOffset(krVirtualContour::CreateReal(geo->GetTips()), shroudOffset)
-          ->GetContour(task_.params.GetCutTolerance());
-  double lowest = 0;
-  if (!layer) return lowest;
-  const krContour& hub = *geo->hubContour;
-  for (auto point : geo->bladeSilhouette.GetPoints()) {
-    // What lies in the hub isn't cut.
-    const krContourElement floor = hub.FindT(hub.GetTAtPoint(point.x, point.y));
-    if (floor.GetUnitNormal().Dot(point - floor.GetPoint()) < 0) point = floor.GetPoint();
-    const krContourElement above = layer->FindT(layer->GetTAtPoint(point.x, point.y));
-    lowest = std::min(lowest, above.GetUnitNormal().Dot(point - above.GetPoint()));
-  }
-  return lowest;
+  return FindWheel(task.impellerParams, input, options, *task.visualizer);
 }
 
 // For exact checks, and as points, by which it's found where a tilted tool collides.
-void krPreparedWheel::PrepareSurfaces(const Executant& progress) {
-  const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
+void PrepareSurfaces(const krImpellerTask& task, const Executant& progress, krWheel& wheel) {
+  const auto& offsets = task.impellerParams.GetOffsetAndClearanceParams();
   for (uint32_t kind = 0; kind < krWheel::NumberOfKinds; ++kind)
-    geo->checkedSurfaces[kind].clearance = GetClearance(static_cast<krWheel::SurfaceKind>(kind), offsets);
+    wheel.checkedSurfaces[kind].clearance = GetClearance(static_cast<krWheel::SurfaceKind>(kind), offsets);
   // Clamps have large triangles. Between points as sparse as those of wheels the tool would seem to have
   // room, and cuts beside clamps would be tilted again and again.
   constexpr double kDetailOfClamps = 0.5;
   // A host may hand over all of its machine's table. The ball stays beside the blades, at any turn.
   cadcam::kr3dBoundingBox<double> profile;
-  for (const auto& point : geo->bladeSilhouette.GetPoints()) profile.Extend({point.x, point.y, 0});
+  for (const auto& point : wheel.bladeSilhouette.GetPoints()) profile.Extend({point.x, point.y, 0});
   const auto getDistance = [&](const cadcam::krTPoint3d<double>& point) {
-    const cadcam::krTPoint2d<double> place = geo->space->ToProfile(point);
+    const cadcam::krTPoint2d<double> place = wheel.space->ToProfile(point);
     return std::sqrt(profile.GetSquaredDistance({place.x, place.y, 0}));
   };
   struct Surface {
@@ -232,18 +186,18 @@ void krPreparedWheel::PrepareSurfaces(const Executant& progress) {
     double detail = 1;  // against the tool's diameter
     Executant progress{};
   };
-  Meshes closedBlades = geo->blades;
-  closedBlades.insert(closedBlades.end(), geo->bladeLids.begin(), geo->bladeLids.end());
-  Meshes fillets = geo->fillets;
-  if (geo->hasJoinedFillets) std::ranges::move(std::exchange(fillets, {}), std::back_inserter(closedBlades));
+  Meshes closedBlades = wheel.blades;
+  closedBlades.insert(closedBlades.end(), wheel.bladeLids.begin(), wheel.bladeLids.end());
+  Meshes fillets = wheel.fillets;
+  if (wheel.hasJoinedFillets) std::ranges::move(std::exchange(fillets, {}), std::back_inserter(closedBlades));
   std::vector<Surface> all{{krWheel::Blades, closedBlades},
-                           {krWheel::BladeExtensions, geo->bladeExtensions},
+                           {krWheel::BladeExtensions, wheel.bladeExtensions},
                            {krWheel::Fillets, fillets},
-                           {krWheel::Collars, geo->collars},
-                           {krWheel::Hub, geo->hub},
-                           {krWheel::Rims, FindRims(geo->hub, *geo->space, *geo->hubContour,
-                                                    task_.params.GetCutTolerance(), geo->highestRim)}};
-  for (const auto& [kind, meshes] : krWheel::GetGivenClamps(task_.surfaces.ImpellerGeos, offsets))
+                           {krWheel::Collars, wheel.collars},
+                           {krWheel::Hub, wheel.hub},
+                           {krWheel::Rims, FindRims(wheel.hub, *wheel.space, *wheel.hubContour,
+                                                    task.params.GetCutTolerance(), wheel.highestRim)}};
+  for (const auto& [kind, meshes] : krWheel::GetGivenClamps(task.surfaces.ImpellerGeos, offsets))
     all.push_back({kind, GetMeshes(meshes), kDetailOfClamps});
   double total = 1, done = 0;  // never divided by 0
   for (const Surface& surface : all) total += CountTriangles(surface.meshes);
@@ -255,16 +209,16 @@ void krPreparedWheel::PrepareSurfaces(const Executant& progress) {
   misc::krParallelFor(
       {.chunkSize = 1, .sharesInnerLoops = true}, 0, 2 * static_cast<int32_t>(all.size()), [&](int32_t i) {
         const Surface& surface = all[static_cast<size_t>(i / 2)];
-        auto& checked = geo->checkedSurfaces[surface.kind];
+        auto& checked = wheel.checkedSurfaces[surface.kind];
         if (surface.meshes.empty()) return;
         if (i % 2 == 0) {
           const Executant half = surface.progress->CreateChild(L"CollOptMesh", 0, 0, 0.5);
           checked.mesh = misc::MakeAutoPointer<cc::CollOptMesh>(half.Get(), surface.meshes);
         } else {
           surface.progress->CheckAbort();
-          const double detail = surface.detail * task_.tool.GetDiameter();
+          const double detail = surface.detail * task.tool.GetDiameter();
           checked.points =
-              SamplePoints(detail, *geo->rotator, surface.meshes, surface.progress.Get(), getDistance);
+              SamplePoints(detail, *wheel.rotator, surface.meshes, surface.progress.Get(), getDistance);
           surface.progress->SetFraction(1);
         }
       });
@@ -272,30 +226,52 @@ void krPreparedWheel::PrepareSurfaces(const Executant& progress) {
 
 // Sectors that differ by less than the slicer can tell are equal. Others that are meshed a little differently
 // tell it where to look: what only one of them has may be overlooked, so that they must not differ by more.
-void krPreparedWheel::CountEqualSectors() {
+void CountEqualSectors(const kr5axParams& job, krWheel& wheel) {
   constexpr double kSame = 0.05, kLike = 2;
-  const double tolerance = task_.params.GetCutTolerance();
+  const double tolerance = job.GetCutTolerance();
   const std::vector<const cadcam::krTriangleTree*> blades =
-      GetTrees(*geo, std::array{krWheel::Blades, krWheel::BladeExtensions, krWheel::Fillets});
-  krSectors& sectors = geo->sectors;
-  sectors.equal = CountSectors(blades, *geo->space, kSame * tolerance);
-  sectors.like = sectors.equal > 1 ? sectors.equal : CountSectors(blades, *geo->space, kLike * tolerance);
+      GetTrees(wheel, std::array{krWheel::Blades, krWheel::BladeExtensions, krWheel::Fillets});
+  krSectors& sectors = wheel.sectors;
+  sectors.equal = CountSectors(blades, *wheel.space, kSame * tolerance);
+  sectors.like = sectors.equal > 1 ? sectors.equal : CountSectors(blades, *wheel.space, kLike * tolerance);
   // Round hubs are parted into triangles anyhow. Only flat tips that cut them in blends ask for this.
   constexpr double kSameHub = 0.25;
-  sectors.areHubsEqual =
-      krImpellerParamsHelper::IsBlendFinish(task_.params) && geo->GetMesh(krWheel::Hub) &&
-      HaveSectors({&geo->GetMesh(krWheel::Hub)->GetTree()}, *geo->space, sectors.equal, kSameHub * tolerance);
+  sectors.areHubsEqual = krImpellerParamsHelper::IsBlendFinish(job) && wheel.GetMesh(krWheel::Hub) &&
+                         HaveSectors({&wheel.GetMesh(krWheel::Hub)->GetTree()}, *wheel.space, sectors.equal,
+                                     kSameHub * tolerance);
 }
 
-void krPreparedWheel::SetSize(double size) {
-  geo->size = size;
-  const auto clamps = GetTrees(*geo, krWheel::kClamps);
+}  // namespace
+
+void RequireWheelSurfaces(const kr5axImpellerGeos& surfaces) {
+  if (!HasNonEmptyGeometry(surfaces.BladeSurfaces))
+    throw misc::krException(0, L"An impeller job needs blade surfaces");
+  if (!HasNonEmptyGeometry(surfaces.HubSurfaces))
+    throw misc::krException(0, L"An impeller job needs hub surfaces");
+}
+
+krWheel PrepareWheel(const krImpellerTask& task, const Executant& progress) {
+  CheckParams(task);
+  RequireWheelSurfaces(task.surfaces.ImpellerGeos);
+  // Fractions are shares of the time that large wheels take.
+  krWheel wheel = FindWheelOf(task, progress);
+  if (Helper::IsHelical(task.params) && wheel.separateBlades.size() > 1)
+    throw misc::krException(30801, L"Only single blades supported for helical milling.");
+  PrepareSurfaces(task, progress->CreateChild(L"PrepareSurfaces", 0, 0.45, 0.95), wheel);
+  CountEqualSectors(task.params, wheel);
+  progress->SetFraction(1);
+  return wheel;
+}
+
+void SetSize(double size, krWheel& wheel) {
+  wheel.size = size;
+  const auto clamps = GetTrees(wheel, krWheel::kClamps);
   if (clamps.empty()) return;
   auto surfaces =
-      GetTrees(*geo, std::array{krWheel::Blades, krWheel::BladeExtensions, krWheel::Fillets, krWheel::Hub});
+      GetTrees(wheel, std::array{krWheel::Blades, krWheel::BladeExtensions, krWheel::Fillets, krWheel::Hub});
   surfaces.insert(surfaces.end(), clamps.begin(), clamps.end());
   // Shrouds are round, but their triangles lie otherwise in each sector.
-  geo->sectors.whole = CountSectors(surfaces, *geo->space, kLikeSector * size);
+  wheel.sectors.whole = CountSectors(surfaces, *wheel.space, kLikeSector * size);
 }
 
 }  // namespace RotConfSpace
