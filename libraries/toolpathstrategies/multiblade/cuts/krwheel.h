@@ -115,7 +115,9 @@ struct krWheel {
   }
 
   krSectors sectors;
-  double size = 0;  // the range of t where layers meet blades; 0 until the first layer is made
+
+  // Only a first layer can tell these, and the whole sectors: krImpellerMultiLayerCreator adds them then.
+  double size = 0;  // the range of t where layers meet blades
   // Of jobs whose tools are to lie along the blades.
   std::vector<std::shared_ptr<const krBladeRulings>> bladeRulings;
 };

@@ -84,15 +84,16 @@ misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Creat
   info.lastStage = krImpellerLayerInfo::Stage::Rays;
   info.isCoarse = true;
   const Layer first = maker_.CreateLayer(info);
-  SetSize(first->GetImpellerSize(), wheel_);
+  wheel_.size = first->GetImpellerSize();
+  wheel_.sectors.whole = CountWholeSectors(wheel_);
+  if (Helper::IsSwarfTilt(task_.params) && !Helper::IsOutputSwarfPass(task_.params))
+    wheel_.bladeRulings = krSwarfWays(task_, wheel_, progression_).FindAllRulings();
 
   auto space = misc::MakeAutoPointer<krMultiLayerRotConfSpace>();
   if (Helper::IsOutputSwarfPass(task_.params)) {
     space->SetSwarfPaths(krSwarfWays(task_, wheel_, progression_).FindPaths(progress_));
     return space;
   }
-  if (Helper::IsSwarfTilt(task_.params))
-    wheel_.bladeRulings = krSwarfWays(task_, wheel_, progression_).FindAllRulings();
   space->SetContactAndNormalFinder(first->contactAndNormalFinder);
   krLayerHostData host(task_, wheel_, maker_, onTheFlyDataHandler_, onTheFlyData_);
   if (!host.ExchangeTiltDataWithHost() || !host.SetupVariableOffsets(*space)) return {};

@@ -3,11 +3,9 @@
 #include <array>
 #include <cmath>
 #include <span>
-#include <tuple>
 
 #include "cadcam/mesh/mergemeshpoints.h"
 #include "meshtools/orientmesh.h"
-#include "meshtools/revolved/krvirtualcontour.h"
 #include "misc/krexception.h"
 #include "misc/threads/krparallelfor.h"
 #include "params/kr5axparams.h"
@@ -263,15 +261,14 @@ krWheel PrepareWheel(const krImpellerTask& task, const Executant& progress) {
   return wheel;
 }
 
-void SetSize(double size, krWheel& wheel) {
-  wheel.size = size;
+int CountWholeSectors(const krWheel& wheel) {
   const auto clamps = GetTrees(wheel, krWheel::kClamps);
-  if (clamps.empty()) return;
+  if (clamps.empty()) return 1;
   auto surfaces =
       GetTrees(wheel, std::array{krWheel::Blades, krWheel::BladeExtensions, krWheel::Fillets, krWheel::Hub});
   surfaces.insert(surfaces.end(), clamps.begin(), clamps.end());
   // Shrouds are round, but their triangles lie otherwise in each sector.
-  wheel.sectors.whole = CountSectors(surfaces, *wheel.space, kLikeSector * size);
+  return CountSectors(surfaces, *wheel.space, kLikeSector * wheel.size);
 }
 
 }  // namespace RotConfSpace

@@ -14,7 +14,7 @@ void RequireWheelSurfaces(const kr5axImpellerGeos& surfaces);
 krWheel PrepareWheel(const krImpellerTask& task,
                      const misc::krAutoPointer<interact::krUpdateHandlerExecutant>& progress);
 
-// Adds the range of t where layers meet blades, which only a first layer can tell, and the whole sectors.
-void SetSize(double size, krWheel& wheel);
+// Of a wheel whose size is known.
+int CountWholeSectors(const krWheel& wheel);
 
 }  // namespace RotConfSpace
