@@ -100,7 +100,7 @@ double krBlendLayers::GetFilletRadius(const krImpellerLayer& inCorner) const {
 
 krBlendLayers::Layer krBlendLayers::CreateReferenceLayer(double rise) {
   krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnBlade);
-  info.SetHubOffset(info.GetHubOffset() + rise);
+  info.hubOffset += rise;
   return MeasureLayer(info);
 }
 
@@ -233,7 +233,7 @@ krBlendFinishInput::Curves krBlendLayers::GetReferenceCurves() {
   if (offsets.GetBladeOffset() > offsets.GetHubOffset()) {
     // Kept away by a fillet's foot, the tool left material further up, as far as it touches without that
     // stock.
-    info.SetBladeOffset(offsets.GetHubOffset() - offsets.GetBladeOffset());
+    info.bladeOffset = offsets.GetHubOffset() - offsets.GetBladeOffset();
     curves.bladeContacts = getCurves().bladeContacts;
   }
   return curves;
@@ -284,7 +284,7 @@ std::vector<krImpellerLayerInfo> krBlendLayers::DescribeCuts(const std::vector<k
     const bool isMorphed =
         cut.filletShare && beside.size() == inMiddle.size() && std::ranges::none_of(beside, runsRoundPart);
     krImpellerLayerInfo& info = infos.emplace_back(DescribeCut(isMorphed ? 0 : cut.offset));
-    info.SetSecondCut(i % 2 == 1);
+    info.isSecondCut = i % 2 == 1;
     if (isReferenceHeldUp_) info.referenceRadius = task_.GetReferenceRadius();
     info.isHelixStart = isHelical && (i == 0 || !isBesideNext(i - 1));
     info.isHelixEnd = isHelical && !isBesideNext(i);
@@ -341,7 +341,7 @@ meshtools::krMeshPointer krBlendLayers::MakeHub(const krImpellerLayer& onHub, do
 
 krNewBlendFinishCreator::Input krBlendLayers::MeasureNewBlendFinish() {
   krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnHub);
-  info.SetBladeOffset(info.GetBladeOffset() + task_.impellerParams.GetBlendFinishParams().GetHubOverlap());
+  info.bladeOffset += task_.impellerParams.GetBlendFinishParams().GetHubOverlap();
   const Layer onHub = MeasureLayer(info);
   krNewBlendFinishCreator::Input input;
   input.referenceOnHub = FindLongestCut(*onHub);

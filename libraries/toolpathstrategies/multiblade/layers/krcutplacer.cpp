@@ -36,7 +36,7 @@ void krCutPlacer::DoProjectCuts(krBlade& blade) const {
   // The facets of a hub lie below its contour, here more and there less.
   if (task_.GetWheel().checksFullToolAgainstHub)
     ball.AddMesh(task_.GetWheel().GetMesh(krWheel::Hub),
-                 cc::krCollOpToolParams::FromOffset(task_.info.GetHubOffset() + lowest), 0);
+                 cc::krCollOpToolParams::FromOffset(task_.info.hubOffset + lowest), 0);
   std::vector<krPositionProjector> projectors(krOpenMPParams::GetWorkerCount(),
                                               {ball, task_.GetToolRadius()});
   for (const auto& slice : blade) {

@@ -164,8 +164,8 @@ void krCutShaper::OpenClosedCuts(krImpellerLayer& layer) const {
 }
 
 void krCutShaper::DoSmoothOffsettedTool(krImpellerLayer& layer) const {
-  if (std::abs(task_.info.GetHubOffset() - task_.info.GetBladeOffset()) >= 0.25 * task_.GetToolRadius() ||
-      task_.info.GetBlendValue() >= 0.01)
+  if (std::abs(task_.info.hubOffset - task_.info.bladeOffset) >= 0.25 * task_.GetToolRadius() ||
+      task_.info.blendValue >= 0.01)
     return;
   krOffsettedToolSmoother::Options options;
   options.minStep = 0.25 * task_.GetCalcTol();
@@ -218,9 +218,7 @@ void krCutShaper::DoTrimSlices(krImpellerLayer& layer) const {
 void krCutShaper::DoFindFilletRadius(krImpellerLayer& layer) const {
   constexpr double kSame = 1e-12;
   const double bladeOffset = task_.GetBladeOffset() - task_.info.extraBladeOffset;
-  if (std::abs(bladeOffset - task_.info.GetHubOffset()) > kSame ||
-      std::abs(task_.info.GetBlendValue()) > kSame)
-    return;
+  if (std::abs(bladeOffset - task_.info.hubOffset) > kSame || std::abs(task_.info.blendValue) > kSame) return;
   // Facets of a fillet stand out of it. A ball that touched them beside the fillet's end would seem to fit.
   const double setBack = task_.GetParams().GetCutTolerance();
   const double clearance = bladeOffset - setBack;
@@ -237,7 +235,7 @@ void krCutShaper::DoFindFilletRadius(krImpellerLayer& layer) const {
   const double radius = krFilletRadiusFinder(tool_.MakeBladeChecker(clearance), task_.contours->GetContour(),
                                              task_.GetWheel().space, setBack)
                             .FindFilletRadius(layer, referenceRadius);
-  layer.filletHubOffset = radius > 0 ? task_.info.GetHubOffset() + radius : 0;
+  layer.filletHubOffset = radius > 0 ? task_.info.hubOffset + radius : 0;
 }
 
 // Only open edges leave room for longer cuts. Channels are always open, whatever the job does with blades.

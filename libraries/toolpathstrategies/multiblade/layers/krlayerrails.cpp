@@ -144,8 +144,8 @@ void krLayerRails::CreateRailsOfTransition(krBlades& blades) const {
 void krLayerRails::DoEraseCutsBehindMaterial(krImpellerLayer& layer) const {
   if (!research::kRemoveCutsBasedOnNormals.Get(task_.GetParams())) return;
   // Where the tool follows the hub closely, it's the hub's side of the blades that counts.
-  const bool isCloseToHub = task_.info.GetHubOffset() - task_.GetBladeOffset() < 10 * task_.GetCalcTol() &&
-                            task_.info.GetBlendValue() < 0.1;
+  const bool isCloseToHub =
+      task_.info.hubOffset - task_.GetBladeOffset() < 10 * task_.GetCalcTol() && task_.info.blendValue < 0.1;
   krEraseCutsBehindMaterial(krBehindMaterialChecker(tool_.bladeChecker, task_.GetWheel().space, isCloseToHub))
       .Do(layer);
 }

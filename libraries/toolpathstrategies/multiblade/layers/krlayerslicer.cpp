@@ -262,8 +262,7 @@ void krLayerSlicer::DoConvertBladeFlows(const krRotaryConfigurationSpace& space,
 // surface, as beside a hollow end face. Inside such a way it could turn freely if it kept as near to blades
 // as to the hub. Where that is cut deeper, what is left of the ball still has to meet thin walls.
 void krLayerSlicer::EraseHiddenBlades(krBlades& blades) const {
-  const double tooFar =
-      task_.GetBladeOffset() - std::max(task_.info.GetHubOffset(), -task_.GetToolRadius() / 2);
+  const double tooFar = task_.GetBladeOffset() - std::max(task_.info.hubOffset, -task_.GetToolRadius() / 2);
   if (tooFar <= 0) return;
   blades.remove_if([&](const std::shared_ptr<krBlade>& blade) {
     const krCut& cut = *blade->front()->front();

@@ -25,7 +25,7 @@ krLayerTask::krLayerTask(Shared& lent, const krImpellerLayerInfo& layerInfo)
       progress(shared.progress.GetCreateProgress()),
       impellerParams(shared.job.impellerParams),
       helicalMode(Helper::GetHelicalMode(shared.job.params)),
-      isClockwise(!Helper::IsCounterClockwise(shared.job.params, info.IsSecondCut())),
+      isClockwise(!Helper::IsCounterClockwise(shared.job.params, info.isSecondCut)),
       cutsChannels(Helper::NeedRoughAreas(shared.job.params)),
       finishingMode(impellerParams.GetCutParams().GetBladeFinishingMode()),
       cutDirection(impellerParams.GetCutParams().GetCutDirection()),
@@ -50,12 +50,12 @@ void krLayerTask::SetUpPreFinish() {
                                                                     : Direction::CdZigStartFromTrailEdge;
   const double lift =
       research::kApfshift.Get(GetParams(), impellerParams.GetAdaptiveParams().GetPreFinishLift());
-  info.SetHubOffset(info.GetHubOffset() + lift);
-  info.SetShroudOffset(info.GetShroudOffset() + lift);
+  info.hubOffset += lift;
+  info.shroudOffset += lift;
   // By then all channels are cleared down to here.
-  info.upperHubOffset = info.GetHubOffset();
-  info.upperShroudOffset = info.GetShroudOffset();
-  info.upperBlendValue = info.GetBlendValue();
+  info.upperHubOffset = info.hubOffset;
+  info.upperShroudOffset = info.shroudOffset;
+  info.upperBlendValue = info.blendValue;
 }
 
 // Layers that are only measured may be off by some times the tolerance.
@@ -74,7 +74,7 @@ double krLayerTask::GetSize() const {
 }
 
 double krLayerTask::GetBladeOffset() const {
-  return info.GetBladeOffset() + impellerParams.GetOffsetAndClearanceParams().GetBladeOffset() +
+  return info.bladeOffset + impellerParams.GetOffsetAndClearanceParams().GetBladeOffset() +
          info.extraBladeOffset;
 }
 
@@ -124,8 +124,7 @@ bool krLayerTask::TiltsByLines() const {
 }
 
 double krLayerTask::GetRailPlace() const {
-  return research::kKeepOldParameterDirection.Get(GetParams()) ? info.GetBlendValue()
-                                                               : 1 - info.GetBlendValue();
+  return research::kKeepOldParameterDirection.Get(GetParams()) ? info.blendValue : 1 - info.blendValue;
 }
 
 void krLayerTask::AdvanceProgress(double fraction) const {

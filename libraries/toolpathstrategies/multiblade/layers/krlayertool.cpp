@@ -37,6 +37,12 @@ bool HasSteps(const krContour& floor, double toolDiameter) {
   return false;
 }
 
+cc::krCollOpPartsParams GetFlutesAndShoulder() {
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = parts.checkShoulder = true;
+  return parts;
+}
+
 }  // namespace
 
 krLayerTool::krLayerTool(const krLayerTask& task)
@@ -129,8 +135,7 @@ krToolObstacle krLayerTool::MakeObstacle(const krWheel::CollMesh& mesh, const cc
 // The tool may come closer to them than the job asks for.
 void krLayerTool::AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isOnTheWayDown, bool areClamps,
                                  double closer) {
-  cc::krCollOpPartsParams parts;
-  parts.checkCuttingPart = parts.checkShoulder = true;
+  const cc::krCollOpPartsParams parts = GetFlutesAndShoulder();
   for (const auto& [kind, mesh, points, clearance] : surfaces) {
     const krToolObstacle obstacle = MakeObstacle(mesh, parts, task_.GetCalcTol(), clearance - closer);
     if (kind == krWheel::Hub)
@@ -143,8 +148,7 @@ void krLayerTool::AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isO
 // Where they begin, tools stand on the floor beside them.
 void krLayerTool::AddRimsToRetractor(bool isForBalls) {
   const double closer = 0.25 * task_.GetCalcTol();
-  cc::krCollOpPartsParams parts;
-  parts.checkCuttingPart = parts.checkShoulder = true;
+  const cc::krCollOpPartsParams parts = GetFlutesAndShoulder();
   for (const auto& [kind, mesh, points, clearance] : task_.GetSurfaces({krWheel::Rims})) {
     const auto make = [&](double distance) {
       return MakeObstacle(mesh, parts, 0.1 * task_.GetCalcTol(), distance);
@@ -158,8 +162,7 @@ void krLayerTool::AddRimsToRetractor(bool isForBalls) {
 // Tools stand on what they cut but for the tolerance, and on their way they may pass as deep again. Clamps
 // are also in the way of their holders.
 void krLayerTool::AddWaysToRetractor() {
-  cc::krCollOpPartsParams parts;
-  parts.checkCuttingPart = parts.checkShoulder = true;
+  cc::krCollOpPartsParams parts = GetFlutesAndShoulder();
   // When barrels go up a flank, their holder comes along.
   parts.checkArbor = parts.checkHolder =
       task_.ball.IsBarrel() && task_.impellerParams.GetTiltParams().GetCheckArborAndHolderFlg();
@@ -200,7 +203,7 @@ void krLayerTool::SetUpBladeApproach() {
   const krWheel& wheel = task_.GetWheel();
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   // Blends stand off the blade where they cut the hub.
-  const double bladeOffset = task_.GetBladeOffset() - task_.info.GetBladeOffset();
+  const double bladeOffset = task_.GetBladeOffset() - task_.info.bladeOffset;
   // Less is no more than what cuts leave between them. Where the tool is to cut deeper than its corner is
   // round, the corner passes over edges that the ball touches.
   const double left = 10 * task_.GetCalcTol() + std::max(0.0, -task_.ball.cornerRadius - bladeOffset);
@@ -241,11 +244,10 @@ void krLayerTool::SetUpBladeApproach() {
 
 void krLayerTool::SetUpBarrelPositionCreator() {
   staticPosCreator->barrel.emplace(dynamic_cast<const cadcam::krBarrelAdvancedMill&>(*task_.GetTool()));
-  cc::krCollOpPartsParams parts;
-  parts.checkCuttingPart = parts.checkShoulder = true;
+  const cc::krCollOpPartsParams parts = GetFlutesAndShoulder();
   for (const krWheel::Surface& surface : task_.GetSurfaces({krWheel::Blades, krWheel::Fillets})) {
-    staticPosCreator->besideBarrel.push_back(MakeObstacle(
-        surface.mesh, parts, 0.1 * task_.GetCalcTol(), task_.GetBladeOffset() - task_.info.GetBladeOffset()));
+    staticPosCreator->besideBarrel.push_back(MakeObstacle(surface.mesh, parts, 0.1 * task_.GetCalcTol(),
+                                                          task_.GetBladeOffset() - task_.info.bladeOffset));
   }
   for (const krWheel::Surface& hub : task_.GetSurfaces({krWheel::Hub}))
     staticPosCreator->belowBarrel.push_back(MakeObstacle(hub.mesh, parts, task_.GetCalcTol(), hub.clearance));
@@ -289,8 +291,7 @@ misc::krAutoPointer<krUntouchedPlaces> krLayerTool::MakeUntouchedPlaces() const 
   const krWheel& wheel = task_.GetWheel();
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   // Blends stand off the blade where they cut the hub.
-  const double onBlades = task_.GetBladeOffset() - task_.info.GetBladeOffset(),
-               onHub = offsets.GetHubOffset();
+  const double onBlades = task_.GetBladeOffset() - task_.info.bladeOffset, onHub = offsets.GetHubOffset();
   for (const krWheel::Surface& surface : task_.GetSurfaces({krWheel::Blades, krWheel::Fillets, krWheel::Hub}))
     places->AddObstacle(surface.mesh, surface.kind == krWheel::Hub ? onHub : onBlades);
   if (cuts != Cuts::OnBlades) places->AddSurfaces(wheel.hub, onHub);

@@ -112,9 +112,9 @@ struct LayerCreator : testing::Test {
 
 TEST_F(LayerCreator, CutsRoundEachBladeKeepTheirOffsets) {
   impeller().GetOffsetAndClearanceParams().SetBladeOffset(0.25);
-  info.SetBladeOffset(0.5);
+  info.bladeOffset = 0.5;
   for (const double hubOffset : {0.0, 5.0}) {
-    info.SetHubOffset(hubOffset);
+    info.hubOffset = hubOffset;
     const auto layer = Create();
     ASSERT_EQ(layer->GetBlades().size(), 5);
     for (const auto& blade : layer->GetBlades()) {
@@ -139,7 +139,7 @@ TEST_F(LayerCreator, SecondCutsRunTheOtherWay) {
   using Direction = krImpellerCutParams::CutDirection;
   impeller().GetCutParams().SetCutDirection(Direction::CdZigZagStartFromLeadEdge);
   const bool isFirstClockwise = Create()->GetBlades().front()->front()->IsClockwise();
-  info.SetSecondCut(true);
+  info.isSecondCut = true;
   EXPECT_NE(Create()->GetBlades().front()->front()->IsClockwise(), isFirstClockwise);
 }
 
@@ -203,7 +203,7 @@ TEST_F(LayerCreator, MeasuredLayersEndWithTheirRays) {
 }
 
 TEST_F(LayerCreator, LayersBeyondTheAxisAreEmpty) {
-  info.SetHubOffset(-1000);
+  info.hubOffset = -1000;
   EXPECT_TRUE(Create()->GetBlades().empty());
 }
 
@@ -255,7 +255,7 @@ TEST_F(LayerCreator, WallsThatFollowArcsMeetNoStock) {
     geo->bladeSilhouette.AddPoint(p);
   job.SetResearchProjectSettings(L"");
   info.isAdaptivePreFinish = true;
-  info.SetHubOffset(12);
+  info.hubOffset = 12;
   info.upperHubOffset = 12 + 20;
   const auto layer = Create();
   EXPECT_GT(layer->plan.length, 500);
@@ -287,7 +287,7 @@ TEST_F(LayerCreator, WhatIsWiderThanAFlatTipKeepsOffBelowItsPlace) {
 TEST_F(LayerCreator, FinishedCutsAreOpenAndFine) {
   job.SetResearchProjectSettings(L"SkipTilt=true");
   for (const double hubOffset : {0.0, 5.0}) {
-    info.SetHubOffset(hubOffset);
+    info.hubOffset = hubOffset;
     const auto layer = Create();
     ASSERT_EQ(layer->GetBlades().size(), 5);
     for (const auto& blade : layer->GetBlades()) {
