@@ -35,7 +35,7 @@ struct krWheel {
   using CollMesh = misc::krAutoPointer<cc::CollOptMesh>;
   using Contour = misc::krAutoPointer<krContour>;
 
-  // All of this is found by FindWheel.
+  // What FindWheel finds.
 
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space;  // about the wheel's axis
   misc::krAutoPointer<collMap::krVirtualRotator> rotator;
@@ -71,7 +71,7 @@ struct krWheel {
   // The distance to the edges of the blades; missing when none were found.
   misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt> bladeEdges;
 
-  // What tools keep off. The first three tell which sectors are equal.
+  // What tools keep off; PrepareWheel adds it. The first three tell which sectors are equal.
   enum SurfaceKind : uint32_t {
     Blades,
     BladeExtensions,
