@@ -4,30 +4,6 @@
 #include "params/krimpelleroffsetandclearanceparams.h"
 
 namespace RotConfSpace {
-namespace {
-
-double GetClearance(krWheel::SurfaceKind kind, const krImpellerOffsetAndClearanceParams& offsets) {
-  switch (kind) {
-    case krWheel::CheckSurfaces:
-      return offsets.GetCheckSurfacesClearance();
-    case krWheel::Check2Surfaces:
-      return offsets.GetCheck2SurfacesClearance();
-    case krWheel::Collars:
-    case krWheel::Hub:
-    case krWheel::Rims:
-      return offsets.GetHubOffset();
-    case krWheel::Blades:
-    case krWheel::BladeExtensions:
-    case krWheel::Fillets:
-      return offsets.GetBladeOffset();
-    case krWheel::Stock:
-    case krWheel::NumberOfKinds:
-      break;
-  }
-  return 0;
-}
-
-}  // namespace
 
 std::vector<std::pair<krWheel::SurfaceKind, misc::krAutoPointer<krWheel::Meshes>>> krWheel::GetGivenClamps(
     const kr5axImpellerGeos& surfaces, const krImpellerOffsetAndClearanceParams& offsets) {
@@ -37,12 +13,11 @@ std::vector<std::pair<krWheel::SurfaceKind, misc::krAutoPointer<krWheel::Meshes>
   return clamps;
 }
 
-std::vector<krWheel::Surface> krWheel::GetSurfaces(std::span<const SurfaceKind> kinds,
-                                                   const krImpellerOffsetAndClearanceParams& offsets) const {
+std::vector<krWheel::Surface> krWheel::GetSurfaces(std::span<const SurfaceKind> kinds) const {
   std::vector<Surface> surfaces;
   for (const SurfaceKind kind : kinds) {
-    const auto& [mesh, points] = checkedSurfaces[kind];
-    if (mesh) surfaces.push_back({kind, mesh, points, GetClearance(kind, offsets)});
+    const auto& [mesh, points, clearance] = checkedSurfaces[kind];
+    if (mesh) surfaces.push_back({kind, mesh, points, clearance});
   }
   return surfaces;
 }

@@ -35,7 +35,7 @@ struct krWheel {
   using CollMesh = misc::krAutoPointer<cc::CollOptMesh>;
   using Contour = misc::krAutoPointer<krContour>;
 
-  // All of this is found by FindWheel.
+  // What FindWheel finds.
 
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space;  // about the wheel's axis
   misc::krAutoPointer<collMap::krVirtualRotator> rotator;
@@ -63,13 +63,15 @@ struct krWheel {
   // Profiles in the plane of radius and height. Hub and shroud run the same way; without a shroud its contour
   // is missing. The others are sides of the blades' silhouette: opposite the hub, and at the trailing edge.
   Contour hubContour, shroudContour, topContour, trailContour;
+  // The shroud's, or else that of the blades' tips.
+  const Contour& GetTips() const { return shroudContour ? shroudContour : topContour; }
   cadcam::kr2dPolyLine<double> bladeSilhouette;  // closed, fillets included
   // How far its points lie to the right of hub and shroud; without a shroud, of the blades' tips.
   krRange hubDistance, shroudDistance;
   // The distance to the edges of the blades; missing when none were found.
   misc::krAutoPointer<cadcam::kr3dDistCalcPolyLineOpt> bladeEdges;
 
-  // What tools keep off. The first three tell which sectors are equal.
+  // What tools keep off; PrepareWheel adds it. The first three tell which sectors are equal.
   enum SurfaceKind : uint32_t {
     Blades,
     BladeExtensions,
@@ -84,8 +86,8 @@ struct krWheel {
   };
   // Those that stand in the way like clamps. All checks of cuts and links take them from here, so that a new
   // kind needs a name above, its place here, a clearance (the compiler asks for it) and its surfaces: those
-  // that hosts give come from GetGivenClamps, others from krPreparedWheel::PrepareSurfaces. What else one
-  // from hosts needs (in jobs, files and parameters) shows a search for Check2Surfaces.
+  // that hosts give come from GetGivenClamps, others from PrepareWheel. What else one from hosts needs (in
+  // jobs, files and parameters) shows a search for Check2Surfaces.
   static constexpr std::array kClamps{CheckSurfaces, Check2Surfaces, Collars};
   static constexpr bool IsClamp(uint32_t kind) { return std::ranges::find(kClamps, kind) != kClamps.end(); }
   // Of the host's clamps those that the job tells to keep off.
@@ -95,6 +97,7 @@ struct krWheel {
   struct CheckedSurface {
     CollMesh mesh;                // missing where the job has none
     collMap::krObstacles points;  // on the mesh, close enough for tilting the tool clear of them
+    double clearance = 0;         // that the job asks for
   };
   std::array<CheckedSurface, NumberOfKinds> checkedSurfaces;  // by kind
   const CollMesh& GetMesh(SurfaceKind kind) const { return checkedSurfaces[kind].mesh; }
@@ -103,18 +106,18 @@ struct krWheel {
     SurfaceKind kind;
     const CollMesh& mesh;
     const collMap::krObstacles& points;
-    double clearance;  // that the job asks for
+    double clearance;
   };
   // Those that there are, in the order of the kinds that are asked for.
-  std::vector<Surface> GetSurfaces(std::span<const SurfaceKind> kinds,
-                                   const krImpellerOffsetAndClearanceParams& offsets) const;
-  std::vector<Surface> GetSurfaces(std::initializer_list<SurfaceKind> kinds,
-                                   const krImpellerOffsetAndClearanceParams& offsets) const {
-    return GetSurfaces(std::span(kinds.begin(), kinds.size()), offsets);
+  std::vector<Surface> GetSurfaces(std::span<const SurfaceKind> kinds) const;
+  std::vector<Surface> GetSurfaces(std::initializer_list<SurfaceKind> kinds) const {
+    return GetSurfaces(std::span(kinds.begin(), kinds.size()));
   }
 
   krSectors sectors;
-  double size = 0;  // the range of t where layers meet blades; 0 until the first layer is made
+
+  // Only a first layer can tell these, and the whole sectors: krImpellerMultiLayerCreator adds them then.
+  double size = 0;  // the range of t where layers meet blades
   // Of jobs whose tools are to lie along the blades.
   std::vector<std::shared_ptr<const krBladeRulings>> bladeRulings;
 };

@@ -270,7 +270,7 @@ void krArcClearing::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
   krNewTilterInterface liftedTilter = *layer.tilter;
   liftedTilter.SetMinLeadAngle(lift.minLeadAngle);
 
-  const krWheel& wheel = *task_.GetWheel();
+  const krWheel& wheel = task_.GetWheel();
   const ChannelRepeater repeater{*tool_.positionCreator,
                                  *layer.tilter,
                                  tilter,
@@ -286,7 +286,7 @@ void krArcClearing::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
     channel.Do(*area);
     const auto [hasFreeStart, hasFreeEnd] = HasFreeEnds(*area);
     // The ball has left the channel a radius before its centre is clear of the blades.
-    const double outrun = task_.GetToolRadius() - task_.info.GetBladeOffset();
+    const double outrun = task_.GetToolRadius() - task_.info.bladeOffset;
     paths.extendLow = 0.2 * paths.step - (paths.isReverse && hasFreeStart ? outrun : 0);
     paths.extendHigh = 0.2 * paths.step - (!paths.isReverse && hasFreeEnd ? outrun : 0);
     channel.BuildWalls(paths);

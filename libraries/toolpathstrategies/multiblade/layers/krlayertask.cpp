@@ -25,13 +25,13 @@ krLayerTask::krLayerTask(Shared& lent, const krImpellerLayerInfo& layerInfo)
       progress(shared.progress.GetCreateProgress()),
       impellerParams(shared.job.impellerParams),
       helicalMode(Helper::GetHelicalMode(shared.job.params)),
-      isClockwise(!Helper::IsCounterClockwise(shared.job.params, info.IsSecondCut())),
+      isClockwise(!Helper::IsCounterClockwise(shared.job.params, info.isSecondCut)),
       cutsChannels(Helper::NeedRoughAreas(shared.job.params)),
       finishingMode(impellerParams.GetCutParams().GetBladeFinishingMode()),
       cutDirection(impellerParams.GetCutParams().GetCutDirection()),
-      checksFullTool(ball.cornerOffset > 0 || GetWheel()->checksFullToolAgainstHub) {
+      checksFullTool(ball.cornerOffset > 0 || GetWheel().checksFullToolAgainstHub) {
   if (info.isAdaptivePreFinish) SetUpPreFinish();
-  contours = misc::MakeAutoPointer<krContourCreator>(impellerParams, *GetWheel(), info, GetToolRadius(),
+  contours = misc::MakeAutoPointer<krContourCreator>(impellerParams, GetWheel(), info, GetToolRadius(),
                                                      GetCalcTol());
 }
 
@@ -50,12 +50,12 @@ void krLayerTask::SetUpPreFinish() {
                                                                     : Direction::CdZigStartFromTrailEdge;
   const double lift =
       research::kApfshift.Get(GetParams(), impellerParams.GetAdaptiveParams().GetPreFinishLift());
-  info.SetHubOffset(info.GetHubOffset() + lift);
-  info.SetShroudOffset(info.GetShroudOffset() + lift);
+  info.hubOffset += lift;
+  info.shroudOffset += lift;
   // By then all channels are cleared down to here.
-  info.upperHubOffset = info.GetHubOffset();
-  info.upperShroudOffset = info.GetShroudOffset();
-  info.upperBlendValue = info.GetBlendValue();
+  info.upperHubOffset = info.hubOffset;
+  info.upperShroudOffset = info.shroudOffset;
+  info.upperBlendValue = info.blendValue;
 }
 
 // Layers that are only measured may be off by some times the tolerance.
@@ -69,12 +69,12 @@ measures::krUnitsFactory::Units krLayerTask::GetUnits() const {
 }
 
 double krLayerTask::GetSize() const {
-  const double size = GetWheel()->size;
+  const double size = GetWheel().size;
   return size > 1e-12 ? size : contours->GetContour()->GetContour()->GetLength();
 }
 
 double krLayerTask::GetBladeOffset() const {
-  return info.GetBladeOffset() + impellerParams.GetOffsetAndClearanceParams().GetBladeOffset() +
+  return info.bladeOffset + impellerParams.GetOffsetAndClearanceParams().GetBladeOffset() +
          info.extraBladeOffset;
 }
 
@@ -94,7 +94,7 @@ std::optional<std::pair<double, double>> krLayerTask::GetAxisLimit() const {
 }
 
 krLayerTask::Surfaces krLayerTask::GetSurfaces(std::initializer_list<krWheel::SurfaceKind> kinds) const {
-  return GetWheel()->GetSurfaces(kinds, impellerParams.GetOffsetAndClearanceParams());
+  return GetWheel().GetSurfaces(kinds);
 }
 
 krLayerTask::Surfaces krLayerTask::GetAllSurfaces() const {
@@ -110,7 +110,7 @@ krLayerTask::Surfaces krLayerTask::GetFlanks() const {
 }
 
 krLayerTask::Surfaces krLayerTask::GetClamps() const {
-  return GetWheel()->GetSurfaces(krWheel::kClamps, impellerParams.GetOffsetAndClearanceParams());
+  return GetWheel().GetSurfaces(krWheel::kClamps);
 }
 
 krLayerTask::Trim krLayerTask::GetTrimStrategy() const {
@@ -124,8 +124,7 @@ bool krLayerTask::TiltsByLines() const {
 }
 
 double krLayerTask::GetRailPlace() const {
-  return research::kKeepOldParameterDirection.Get(GetParams()) ? info.GetBlendValue()
-                                                               : 1 - info.GetBlendValue();
+  return research::kKeepOldParameterDirection.Get(GetParams()) ? info.blendValue : 1 - info.blendValue;
 }
 
 void krLayerTask::AdvanceProgress(double fraction) const {

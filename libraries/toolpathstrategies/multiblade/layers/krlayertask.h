@@ -19,8 +19,9 @@
 #include "toolpathstrategies/multiblade/cuts/krcontourcreator.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
 #include "toolpathstrategies/multiblade/finishing/krbladepointdistributiondata.h"
+#include "toolpathstrategies/multiblade/layers/krimpellerlayerprogression.h"
+#include "toolpathstrategies/multiblade/layers/krimpellertask.h"
 #include "toolpathstrategies/multiblade/layers/krmultilayerrotconfspacecreator.h"
-#include "toolpathstrategies/multiblade/layers/krpreparedwheel.h"
 #include "toolpathstrategies/multiblade/tilting/krrecentmaps.h"
 #include "toolpathstrategies/multiblade/tilting/krtiltcache.h"
 
@@ -33,7 +34,8 @@ class krLayerTask {
   // What all layers of a job share.
   struct Shared {
     const krImpellerTask& job;
-    const krPreparedWheel& wheel;
+    const krWheel& wheel;
+    const krImpellerLayerProgression& progression;
     krMultiLayerRotConfSpaceCreator& progress;
     krOnTheFly5axData& onTheFlyData;
     misc::krAutoPointer<krTiltCache> tiltCache{};  // may be missing
@@ -47,7 +49,7 @@ class krLayerTask {
 
   const kr5axParams& GetParams() const { return shared.job.params; }
   // Surfaces and tolerance as they are for this layer.
-  const misc::krAutoPointer<krWheel>& GetWheel() const { return info.wheel ? info.wheel : shared.wheel.geo; }
+  const krWheel& GetWheel() const { return info.wheel ? *info.wheel : shared.wheel; }
   double GetCalcTol() const;
   const misc::krAutoPointer<cadcam::krTool>& GetTool() const { return shared.job.tool.GetTool(); }
   measures::krUnitsFactory::Units GetUnits() const;

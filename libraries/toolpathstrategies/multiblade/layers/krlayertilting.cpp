@@ -76,7 +76,7 @@ void SetEndDirections(const krImpellerLayerInfo::Transition& transition, double 
 void krLayerTilting::FindStock() {
   // Holders are large, also those of fine mills.
   const double detail = std::max(task_.GetToolRadius(), task_.GetSize() / 100), tolerance = 0.02 * detail;
-  const cadcam::krTCylCoordSpace<double>& space = *task_.GetWheel()->space;
+  const cadcam::krTCylCoordSpace<double>& space = *task_.GetWheel().space;
   meshtools::krMeshes meshes;
   for (const auto& outline : task_.contours->GetStandingOutlines(task_.info, tolerance)) {
     meshes.push_back(meshtools::RevolveProfileAroundAxis(outline, space.GetRotationAxis(), space.GetOrigin(),
@@ -86,7 +86,7 @@ void krLayerTilting::FindStock() {
   }
   if (meshes.empty()) return;
   stock_ = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes);
-  stockPoints_ = SamplePoints(2 * detail, *task_.shared.wheel.geo->rotator, meshes);
+  stockPoints_ = SamplePoints(2 * detail, *task_.shared.wheel.rotator, meshes);
 }
 
 std::optional<krSetTiltInfo> krLayerTilting::MakeSetTiltInfo(const krImpellerLayer& layer) const {
@@ -145,8 +145,7 @@ void krLayerTilting::AddSurfaces(double extraClearance, krNewTilterParams& param
   cc::krCollOpPartsParams mapParts =
       tool_.MakeToolPartsBlock(clearance, 0.25 * task_.GetParams().GetCutTolerance());
 
-  const auto maps =
-      misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*task_.shared.wheel.geo->rotator, 180);
+  const auto maps = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*task_.shared.wheel.rotator, 180);
   const auto checker = misc::MakeAutoPointer<cc::krCollOpMeshSet>(task_.GetTool(), parts);
   // Their kinds are the numbers by which collisions are traced back to them.
   const auto add = [&](const krWheel::Surface& surface,
@@ -232,7 +231,7 @@ krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const 
   params.progress = task_.progress;
   params.recentMaps = task_.shared.recentMaps;
   params.staticPosCreator = tool_.staticPosCreator;
-  params.sectors = task_.GetWheel()->sectors;
+  params.sectors = task_.GetWheel().sectors;
   params.calcTolerance = task_.GetCalcTol();
   params.impellerSize = task_.GetSize();
   // The finest mills cut wheels that are as small.

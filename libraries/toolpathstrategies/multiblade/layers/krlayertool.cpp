@@ -37,6 +37,12 @@ bool HasSteps(const krContour& floor, double toolDiameter) {
   return false;
 }
 
+cc::krCollOpPartsParams GetFlutesAndShoulder() {
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = parts.checkShoulder = true;
+  return parts;
+}
+
 }  // namespace
 
 krLayerTool::krLayerTool(const krLayerTask& task)
@@ -45,19 +51,19 @@ krLayerTool::krLayerTool(const krLayerTask& task)
       isInChannels_(task.cutsChannels) {
   bladeChecker = MakeBladeChecker(task_.GetBladeOffset());
   if (const krLayerTask::Surfaces clamps = task_.GetClamps(); !clamps.empty()) {
-    checkSurfaceChecker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(task_.GetWheel()->space,
-                                                                                 task_.GetToolRadius());
+    checkSurfaceChecker =
+        misc::MakeAutoPointer<krBallOnContourCollisionChecker>(task_.GetWheel().space, task_.GetToolRadius());
     for (const krWheel::Surface& clamp : clamps) checkSurfaceChecker->AddMesh(clamp.mesh, clamp.clearance);
   }
   staticPosCreator->toolCenterToTipDist = task_.ball.GetCenterHeight();
   if (task_.ball.IsBarrel()) SetUpBarrelPositionCreator();
   if (task_.ball.IsBarrel() || task_.checksFullTool) {
     SetUpRetractor();
-  } else if (task_.GetWheel()->GetMesh(krWheel::Rims)) {
+  } else if (task_.GetWheel().GetMesh(krWheel::Rims)) {
     // Balls stand on their layer by themselves.
     staticPosCreator->retractor = toolRetractor = misc::MakeAutoPointer<krImpellerToolRetractor>(
-        task_.info, misc::krAutoPointer<krContourCreator>(), *task_.GetWheel()->space,
-        task_.ball.cornerOffset, task_.ball.cornerRadius, task_.GetCalcTol());
+        task_.info, misc::krAutoPointer<krContourCreator>(), *task_.GetWheel().space, task_.ball.cornerOffset,
+        task_.ball.cornerRadius, task_.GetCalcTol());
     AddRimsToRetractor(true);
   }
   if (task_.ball.cornerOffset > 0 && !isInChannels_) SetUpBladeApproach();
@@ -66,7 +72,7 @@ krLayerTool::krLayerTool(const krLayerTask& task)
 
 void krLayerTool::SetUpPositionCreator() {
   krToolPositionCreator::Layer layer;
-  layer.cylCoordSpace = task_.GetWheel()->space;
+  layer.cylCoordSpace = task_.GetWheel().space;
   layer.definition = task_.contours->GetLayerDefinition();
   layer.contour = task_.contours->GetContour();
   layer.bladeChecker = bladeChecker;
@@ -77,17 +83,17 @@ void krLayerTool::SetUpPositionCreator() {
   positionCreator = misc::MakeAutoPointer<krToolPositionCreator>(layer);
   const auto limit = task_.GetAxisLimit();
   if (limit && !Helper::IsNewTilt(task_.GetParams())) {
-    positionCreator->SetAxisLimit(krToolPositionCreator::AxisLimit{task_.GetWheel()->space->GetRotationAxis(),
+    positionCreator->SetAxisLimit(krToolPositionCreator::AxisLimit{task_.GetWheel().space->GetRotationAxis(),
                                                                    limit->first, limit->second});
   }
 }
 
 void krLayerTool::SetUpRetractor() {
   toolRetractor = misc::MakeAutoPointer<krImpellerToolRetractor>(
-      task_.info, task_.contours, *task_.GetWheel()->space, task_.ball.cornerOffset, task_.ball.cornerRadius,
+      task_.info, task_.contours, *task_.GetWheel().space, task_.ball.cornerOffset, task_.ball.cornerRadius,
       task_.GetCalcTol());
   staticPosCreator->retractor = toolRetractor;
-  const krWheel& wheel = *task_.GetWheel();
+  const krWheel& wheel = task_.GetWheel();
   const krLayerTask::Surfaces blades = task_.GetSurfaces({krWheel::Blades}),
                               hub = task_.GetSurfaces({krWheel::Hub}), clamps = task_.GetClamps();
   AddToRetractor(task_.GetSurfaces({krWheel::Fillets}), false);
@@ -114,7 +120,7 @@ void krLayerTool::SetUpRetractor() {
 
 misc::krAutoPointer<krBallOnContourCollisionChecker> krLayerTool::MakeBladeChecker(double clearance) const {
   auto checker =
-      misc::MakeAutoPointer<krBallOnContourCollisionChecker>(task_.GetWheel()->space, task_.GetToolRadius());
+      misc::MakeAutoPointer<krBallOnContourCollisionChecker>(task_.GetWheel().space, task_.GetToolRadius());
   for (const auto& flank : task_.GetFlanks()) checker->AddMesh(flank.mesh, clearance);
   return checker;
 }
@@ -129,8 +135,7 @@ krToolObstacle krLayerTool::MakeObstacle(const krWheel::CollMesh& mesh, const cc
 // The tool may come closer to them than the job asks for.
 void krLayerTool::AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isOnTheWayDown, bool areClamps,
                                  double closer) {
-  cc::krCollOpPartsParams parts;
-  parts.checkCuttingPart = parts.checkShoulder = true;
+  const cc::krCollOpPartsParams parts = GetFlutesAndShoulder();
   for (const auto& [kind, mesh, points, clearance] : surfaces) {
     const krToolObstacle obstacle = MakeObstacle(mesh, parts, task_.GetCalcTol(), clearance - closer);
     if (kind == krWheel::Hub)
@@ -143,8 +148,7 @@ void krLayerTool::AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isO
 // Where they begin, tools stand on the floor beside them.
 void krLayerTool::AddRimsToRetractor(bool isForBalls) {
   const double closer = 0.25 * task_.GetCalcTol();
-  cc::krCollOpPartsParams parts;
-  parts.checkCuttingPart = parts.checkShoulder = true;
+  const cc::krCollOpPartsParams parts = GetFlutesAndShoulder();
   for (const auto& [kind, mesh, points, clearance] : task_.GetSurfaces({krWheel::Rims})) {
     const auto make = [&](double distance) {
       return MakeObstacle(mesh, parts, 0.1 * task_.GetCalcTol(), distance);
@@ -158,8 +162,7 @@ void krLayerTool::AddRimsToRetractor(bool isForBalls) {
 // Tools stand on what they cut but for the tolerance, and on their way they may pass as deep again. Clamps
 // are also in the way of their holders.
 void krLayerTool::AddWaysToRetractor() {
-  cc::krCollOpPartsParams parts;
-  parts.checkCuttingPart = parts.checkShoulder = true;
+  cc::krCollOpPartsParams parts = GetFlutesAndShoulder();
   // When barrels go up a flank, their holder comes along.
   parts.checkArbor = parts.checkHolder =
       task_.ball.IsBarrel() && task_.impellerParams.GetTiltParams().GetCheckArborAndHolderFlg();
@@ -197,10 +200,10 @@ void krLayerTool::TellClampsApart(const krLayerTask::Surfaces& clamps) {
 }
 
 void krLayerTool::SetUpBladeApproach() {
-  const krWheel& wheel = *task_.GetWheel();
+  const krWheel& wheel = task_.GetWheel();
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   // Blends stand off the blade where they cut the hub.
-  const double bladeOffset = task_.GetBladeOffset() - task_.info.GetBladeOffset();
+  const double bladeOffset = task_.GetBladeOffset() - task_.info.bladeOffset;
   // Less is no more than what cuts leave between them. Where the tool is to cut deeper than its corner is
   // round, the corner passes over edges that the ball touches.
   const double left = 10 * task_.GetCalcTol() + std::max(0.0, -task_.ball.cornerRadius - bladeOffset);
@@ -241,17 +244,16 @@ void krLayerTool::SetUpBladeApproach() {
 
 void krLayerTool::SetUpBarrelPositionCreator() {
   staticPosCreator->barrel.emplace(dynamic_cast<const cadcam::krBarrelAdvancedMill&>(*task_.GetTool()));
-  cc::krCollOpPartsParams parts;
-  parts.checkCuttingPart = parts.checkShoulder = true;
+  const cc::krCollOpPartsParams parts = GetFlutesAndShoulder();
   for (const krWheel::Surface& surface : task_.GetSurfaces({krWheel::Blades, krWheel::Fillets})) {
-    staticPosCreator->besideBarrel.push_back(MakeObstacle(
-        surface.mesh, parts, 0.1 * task_.GetCalcTol(), task_.GetBladeOffset() - task_.info.GetBladeOffset()));
+    staticPosCreator->besideBarrel.push_back(MakeObstacle(surface.mesh, parts, 0.1 * task_.GetCalcTol(),
+                                                          task_.GetBladeOffset() - task_.info.bladeOffset));
   }
   for (const krWheel::Surface& hub : task_.GetSurfaces({krWheel::Hub}))
     staticPosCreator->belowBarrel.push_back(MakeObstacle(hub.mesh, parts, task_.GetCalcTol(), hub.clearance));
   if (const auto limit = task_.GetAxisLimit()) {
     const auto [lowest, highest] = std::minmax(limit->first, limit->second);
-    staticPosCreator->axisLimit = {task_.GetWheel()->space->GetRotationAxis(), lowest, highest};
+    staticPosCreator->axisLimit = {task_.GetWheel().space->GetRotationAxis(), lowest, highest};
   }
 }
 
@@ -286,16 +288,15 @@ misc::krAutoPointer<krUntouchedPlaces> krLayerTool::MakeUntouchedPlaces() const 
                                                                : Cuts::OnBlades;
   const auto places = misc::MakeAutoPointer<krUntouchedPlaces>(cuts, task_.ball.cornerOffset,
                                                                task_.ball.cornerRadius, task_.GetCalcTol());
-  const krWheel& wheel = *task_.GetWheel();
+  const krWheel& wheel = task_.GetWheel();
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   // Blends stand off the blade where they cut the hub.
-  const double onBlades = task_.GetBladeOffset() - task_.info.GetBladeOffset(),
-               onHub = offsets.GetHubOffset();
+  const double onBlades = task_.GetBladeOffset() - task_.info.bladeOffset, onHub = offsets.GetHubOffset();
   for (const krWheel::Surface& surface : task_.GetSurfaces({krWheel::Blades, krWheel::Fillets, krWheel::Hub}))
     places->AddObstacle(surface.mesh, surface.kind == krWheel::Hub ? onHub : onBlades);
   if (cuts != Cuts::OnBlades) places->AddSurfaces(wheel.hub, onHub);
   if (cuts == Cuts::OnHub) {
-    krTurnedBlank channels{*task_.GetWheel()->space, wheel.bladeSilhouette};
+    krTurnedBlank channels{*task_.GetWheel().space, wheel.bladeSilhouette};
     if (!channels.outline.GetPoints().empty())
       channels.outline.AddPoint(channels.outline.GetPoints().front());
     places->SetChannels(std::move(channels));

@@ -5,9 +5,9 @@
 
 namespace RotConfSpace {
 
-std::function<double(const CIntersectionPoint& place)> FindHeightBesideCollars(
-    const krWheel& wheel, const krImpellerOffsetAndClearanceParams& offsets, double toolRadius) {
-  const auto surfaces = wheel.GetSurfaces({krWheel::Collars}, offsets);
+std::function<double(const CIntersectionPoint& place)> FindHeightBesideCollars(const krWheel& wheel,
+                                                                               double toolRadius) {
+  const auto surfaces = wheel.GetSurfaces({krWheel::Collars});
   if (surfaces.empty() || !wheel.topContour) return {};
   krBallOnContourCollisionChecker collars(wheel.space, toolRadius);
   for (const auto& surface : surfaces) collars.AddMesh(surface.mesh, surface.clearance);

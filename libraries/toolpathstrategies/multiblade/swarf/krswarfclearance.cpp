@@ -8,7 +8,6 @@
 #include "engine/job/c5axistool.h"
 #include "params/kr5axparams.h"
 #include "params/krcollctrlparams.h"
-#include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
 #include "toolpathstrategies/multiblade/cuts/krwheel.h"
@@ -25,7 +24,6 @@ enum class Against { All, Checks, Roughly };
 // What is touched no deeper than this doesn't count.
 cc::krCollOpMeshSet MakeCheck(const kr5axParams& params, const C5AxisTool& tool, const krWheel& wheel,
                               Parts checked, double depth, Against against = Against::All) {
-  const auto& offsets = krImpellerParamsHelper::GetImpellerParams(params).GetOffsetAndClearanceParams();
   cc::krCollOpPartsParams parts = GetToolClearances(params.GetCollControl());
   parts.checkArbor = parts.checkHolder = checked == Body;
   parts.checkShoulder = (checked & Shoulder) != 0;
@@ -40,10 +38,9 @@ cc::krCollOpMeshSet MakeCheck(const kr5axParams& params, const C5AxisTool& tool,
   };
   const double radius = krToolEnclosingBallExtractor(*tool.GetTool()).GetRadius();
   const double bladeDepth = against == Against::Roughly ? radius / (checked == Flutes ? 2 : 20) : depth;
-  if (against != Against::Checks)
-    add(wheel.GetSurfaces({krWheel::Blades, krWheel::Fillets}, offsets), bladeDepth);
-  if (against != Against::Roughly) add(wheel.GetSurfaces(krWheel::kClamps, offsets), depth);
-  if (against != Against::Checks) add(wheel.GetSurfaces({krWheel::Hub}, offsets), depth);
+  if (against != Against::Checks) add(wheel.GetSurfaces({krWheel::Blades, krWheel::Fillets}), bladeDepth);
+  if (against != Against::Roughly) add(wheel.GetSurfaces(krWheel::kClamps), depth);
+  if (against != Against::Checks) add(wheel.GetSurfaces({krWheel::Hub}), depth);
   return check;
 }
 

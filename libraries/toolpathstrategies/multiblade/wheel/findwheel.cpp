@@ -256,8 +256,8 @@ void WheelFinder::ExtractBladeContours(const Meshes& bladesAndFillets) {
   if (std::max(wheel_.hubDistance.max, -wheel_.hubDistance.min) <
       0.1 * kProfileTolerance * wheel_.hubContour->GetLength())
     throw misc::krException(0, L"The blades of an impeller job must stand out of its hub");
-  const krWheel::Contour& shroud = wheel_.shroudContour ? wheel_.shroudContour : wheel_.topContour;
-  if (shroud) wheel_.shroudDistance = GetDistances(*shroud, silhouette_.outline.GetPoints());
+  if (const krWheel::Contour& tips = wheel_.GetTips())
+    wheel_.shroudDistance = GetDistances(*tips, silhouette_.outline.GetPoints());
 }
 
 // Half way up they count as there.

@@ -49,7 +49,7 @@ TEST(krContourCreator, LayersStandOnTheHubAndReachBeyondTheBlades) {
   const Wheel wheel;
   for (const double offset : {0.0, 5.0}) {
     krImpellerLayerInfo info;
-    info.SetHubOffset(offset);
+    info.hubOffset = offset;
     const krContourCreator creator = wheel.Create(info);
     const krContour& layer = *creator.GetContour()->GetContour();
     for (const krContourElement& element : layer.GetElements()) {
@@ -73,8 +73,8 @@ TEST(krContourCreator, LayersStandOnTheHubAndReachBeyondTheBlades) {
 TEST(krContourCreator, LayersBelowTheShroudStayAboveTheHub) {
   const Wheel wheel;
   krImpellerLayerInfo info;
-  info.SetBlendValue(1);
-  info.SetShroudOffset(-20);
+  info.blendValue = 1;
+  info.shroudOffset = -20;
   const krContourCreator creator = wheel.Create(info);
   const krContour& layer = *creator.GetContour()->GetContour();
   const auto getDistance = [&wheel](const krContour& contour, const krContourElement& element) {
@@ -97,8 +97,8 @@ TEST(krContourCreator, LayersBelowTheShroudStayAboveTheHub) {
 // Also where it runs on straight beyond the hub's end, beside the blades.
 TEST(krContourCreator, TheLowestLayerBelowTheShroudLiesOnTheHub) {
   krImpellerLayerInfo info;
-  info.SetBlendValue(1);
-  info.SetShroudOffset(-100);
+  info.blendValue = 1;
+  info.shroudOffset = -100;
   const krContourCreator creator = Wheel().Create(info);
   const krContour& layer = *creator.GetContour()->GetContour();
   ASSERT_TRUE(layer.HasBoundaryPoints());
@@ -116,8 +116,8 @@ TEST(krContourCreator, LayersBelowTheShroudPassTheSideOfTheDisc) {
   for (const double shroudOffset : {-9, -10, -12, -14, -40, -60}) {
     SCOPED_TRACE(shroudOffset);
     krImpellerLayerInfo info;
-    info.SetBlendValue(1);
-    info.SetShroudOffset(shroudOffset);
+    info.blendValue = 1;
+    info.shroudOffset = shroudOffset;
     const krContourCreator creator = wheel.Create(info);
     const krContour& layer = *creator.GetContour()->GetContour();
     double lowest = 1e308, highest = 0;
@@ -146,7 +146,7 @@ TEST(krContourCreator, LayersGoOnBelowTheRimUntilTheBallIsClearOfTheBlades) {
     wheel.geo.bladeSilhouette.AddPoint({100, 0});
     for (const double bladeOffset : {0.0, 4.0, 9.0}) {
       krImpellerLayerInfo info;
-      info.SetBladeOffset(bladeOffset);
+      info.bladeOffset = bladeOffset;
       const krContourElement end = wheel.Create(info).GetContour()->GetContour()->FindT(0);
       const Point2d center = end.GetPoint() + end.GetUnitNormal() * kBallRadius;
       for (const Point2d& point : wheel.geo.bladeSilhouette.GetPoints())
@@ -179,8 +179,8 @@ TEST(krContourCreator, BallsPassAboveTheValleyWhereALayerMeetsTheHub) {
   const Wheel wheel;
   for (const double shroudOffset : {-10, -15, -20, -25, -30}) {
     krImpellerLayerInfo info;
-    info.SetBlendValue(1);
-    info.SetShroudOffset(shroudOffset);
+    info.blendValue = 1;
+    info.shroudOffset = shroudOffset;
     const krContourCreator creator = wheel.Create(info);
     const krContour& layer = *creator.GetContour()->GetContour();
     double lowest = 1e308;
@@ -199,9 +199,9 @@ TEST(krContourCreator, BallsPassAboveTheValleyWhereALayerMeetsTheHub) {
 TEST(krContourCreator, BallsPassAboveTheValleysOfLevelsToo) {
   const Wheel wheel;
   krImpellerLayerInfo info;
-  info.SetBlendValue(1);
+  info.blendValue = 1;
   info.upperBlendValue = 1;
-  info.SetShroudOffset(-25);
+  info.shroudOffset = -25;
   info.upperShroudOffset = -15;
   const auto creator = misc::MakeAutoPointer<krContourCreator>(wheel.Create(info));
   krRetractToLayer retract(info, creator, *wheel.geo.space, 0.01);
@@ -314,7 +314,7 @@ TEST(krContourCreator, LayersBetweenHubAndTipsPassAboveANose) {
   const cadcam::kr2dDistCalcPolyLine distance(profile);
   for (const double blendValue : {0.2, 0.4, 0.6, 0.8}) {
     krImpellerLayerInfo info;
-    info.SetBlendValue(blendValue);
+    info.blendValue = blendValue;
     const krContourCreator creator = wheel.Create(info);
     double lowest = 1e308;
     for (const krContourElement& element : creator.GetContour()->GetContour()->GetElements()) {
@@ -349,7 +349,7 @@ TEST(krContourCreator, StandingOutlinesCloseWhereTheBladesOutlineAlmostDoes) {
 TEST(krContourCreator, LayersEndAtTheAxis) {
   const Wheel wheel;
   krImpellerLayerInfo info;
-  info.SetHubOffset(-30);  // the leading end would lie 10 beyond the axis
+  info.hubOffset = -30;  // the leading end would lie 10 beyond the axis
   const krContourCreator creator = wheel.Create(info);
   const auto& elements = creator.GetContour()->GetContour()->GetElements();
   EXPECT_NEAR(elements.back().x, 0, 1e-9);

@@ -32,7 +32,7 @@ class WheelLoops {
   // So far above the hub, with the ball touching the blades.
   krImpellerLayer MakeLayer(double offset) const {
     krImpellerLayerInfo info;
-    info.SetHubOffset(offset);
+    info.hubOffset = offset;
     const krContourCreator contours(krImpellerParams(kMetric), geo, info, kBallRadius, kTolerance);
     krSlicerParams params;
     params.layer = contours.GetLayerDefinition();

@@ -67,12 +67,13 @@ struct LayerCreator : testing::Test {
   auto Run(const auto& work) {
     const kr5axGeoSet surfaces;
     const krImpellerTask task(job, surfaces, C5AxisTool(tool));
-    krPreparedWheel prepared(task);
-    prepared.geo = geo;
+    geo->checkedSurfaces[krWheel::Blades].clearance =
+        task.impellerParams.GetOffsetAndClearanceParams().GetBladeOffset();
     krMultiLayerRotConfSpaceCreator progress(misc::MakeAutoPointer<interact::krUpdateHandlerExecutant>(
         interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"")));
+    const krImpellerLayerProgression layers;
     krOnTheFly5axData data({}, {}, {}, {}, kMetric);
-    krLayerTask::Shared shared{task, prepared, progress, data};
+    krLayerTask::Shared shared{task, *geo, layers, progress, data};
     krImpellerLayerCreator creator(shared, info);
     return work(creator);
   }
@@ -111,9 +112,9 @@ struct LayerCreator : testing::Test {
 
 TEST_F(LayerCreator, CutsRoundEachBladeKeepTheirOffsets) {
   impeller().GetOffsetAndClearanceParams().SetBladeOffset(0.25);
-  info.SetBladeOffset(0.5);
+  info.bladeOffset = 0.5;
   for (const double hubOffset : {0.0, 5.0}) {
-    info.SetHubOffset(hubOffset);
+    info.hubOffset = hubOffset;
     const auto layer = Create();
     ASSERT_EQ(layer->GetBlades().size(), 5);
     for (const auto& blade : layer->GetBlades()) {
@@ -138,7 +139,7 @@ TEST_F(LayerCreator, SecondCutsRunTheOtherWay) {
   using Direction = krImpellerCutParams::CutDirection;
   impeller().GetCutParams().SetCutDirection(Direction::CdZigZagStartFromLeadEdge);
   const bool isFirstClockwise = Create()->GetBlades().front()->front()->IsClockwise();
-  info.SetSecondCut(true);
+  info.isSecondCut = true;
   EXPECT_NE(Create()->GetBlades().front()->front()->IsClockwise(), isFirstClockwise);
 }
 
@@ -202,7 +203,7 @@ TEST_F(LayerCreator, MeasuredLayersEndWithTheirRays) {
 }
 
 TEST_F(LayerCreator, LayersBeyondTheAxisAreEmpty) {
-  info.SetHubOffset(-1000);
+  info.hubOffset = -1000;
   EXPECT_TRUE(Create()->GetBlades().empty());
 }
 
@@ -254,7 +255,7 @@ TEST_F(LayerCreator, WallsThatFollowArcsMeetNoStock) {
     geo->bladeSilhouette.AddPoint(p);
   job.SetResearchProjectSettings(L"");
   info.isAdaptivePreFinish = true;
-  info.SetHubOffset(12);
+  info.hubOffset = 12;
   info.upperHubOffset = 12 + 20;
   const auto layer = Create();
   EXPECT_GT(layer->plan.length, 500);
@@ -286,7 +287,7 @@ TEST_F(LayerCreator, WhatIsWiderThanAFlatTipKeepsOffBelowItsPlace) {
 TEST_F(LayerCreator, FinishedCutsAreOpenAndFine) {
   job.SetResearchProjectSettings(L"SkipTilt=true");
   for (const double hubOffset : {0.0, 5.0}) {
-    info.SetHubOffset(hubOffset);
+    info.hubOffset = hubOffset;
     const auto layer = Create();
     ASSERT_EQ(layer->GetBlades().size(), 5);
     for (const auto& blade : layer->GetBlades()) {
