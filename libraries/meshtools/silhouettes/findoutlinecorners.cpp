@@ -133,7 +133,7 @@ class CornerSearch {
     return std::nullopt;
   }
   // A little less, so that rounding makes no difference.
-  double GetRadius() const { return std::sqrt(squaredRadius_) - 1e-9 * samples_.lengths.back(); }
+  double GetRadius() const { return 0.99 * std::sqrt(squaredRadius_); }
 
   const Samples<Point>& samples_;
   bool isClosed_;

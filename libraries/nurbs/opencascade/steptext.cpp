@@ -55,9 +55,11 @@ bool StepText::Entity::IsShell() const {
 bool StepText::Entity::IsShape() const {
   return type.ends_with("SHAPE_REPRESENTATION");
 }
+bool StepText::Entity::IsSet() const {
+  return type == "GEOMETRIC_SET" || type == "GEOMETRIC_CURVE_SET";
+}
 bool StepText::Entity::HasOptionalElements() const {
-  return IsShell() || IsShape() || type == "SHELL_BASED_SURFACE_MODEL" || type == "GEOMETRIC_SET" ||
-         type == "GEOMETRIC_CURVE_SET" || type == "SURFACE_CURVE";
+  return IsShell() || IsShape() || IsSet() || type == "SHELL_BASED_SURFACE_MODEL" || type == "SURFACE_CURVE";
 }
 bool StepText::Entity::MayBeEmpty() const {
   return IsDescription(type) || IsShape() || type == "ADVANCED_FACE" || type == "FACE_SURFACE";
@@ -210,6 +212,7 @@ bool StepText::IsThere(int number) const {
 // Those that an entity refers to come before it.
 void StepText::LeaveOutBroken() {
   std::vector<Extent> extents(entities_.size());
+  Extent allSets;  // each works out its curves for itself
   enum class State : char { New, Open, Done };
   std::vector<State> states(entities_.size());
   struct Step {
@@ -226,6 +229,10 @@ void StepText::LeaveOutBroken() {
       entity.isGone |= extent.IsTooLarge(entities_.size());
       if (entity.isGone || path.back().next == entity.references.size()) {
         states[place] = State::Done;
+        if (entity.IsSet() && !entity.isGone) {
+          allSets.Add(extent, false);
+          entity.isGone = allSets.IsTooLarge(entities_.size());
+        }
         path.pop_back();
         continue;
       }

@@ -42,6 +42,7 @@ class StepText {
     std::vector<Reference> references;
     bool IsShell() const;
     bool IsShape() const;
+    bool IsSet() const;
     bool HasOptionalElements() const;
     bool MayBeEmpty() const;
     bool IsPlacement() const;

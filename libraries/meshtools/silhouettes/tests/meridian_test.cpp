@@ -74,6 +74,11 @@ TEST(FindOutlineCorners, SeesRoundedCornersOnce) {
   EXPECT_EQ(FindOutlineCorners(step, 0.01, 0, angle), (Corners{1, 2}));
   const std::vector<Point> bent = {{0, 0, 0}, {0, 0, 5}, {0, 5, 5}};
   EXPECT_EQ(FindOutlineCorners(bent, 0.01, 0, angle), Corners{1});
+  for (const double side : {1e-3, 251.0, 1e5}) {
+    Points large = square;
+    for (PlanePoint& point : large) point = point * side;
+    EXPECT_EQ(FindOutlineCorners(large, 0.01 * side, 0, angle), (Corners{0, 1, 2, 3})) << side;
+  }
 }
 
 TEST(ComputeMeridianSilhouette, EnclosesWhatTurns) {

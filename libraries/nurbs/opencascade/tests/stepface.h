@@ -106,13 +106,14 @@ class StepFace {
     AddPart("MANIFOLD_SURFACE", AddModel(surface), inch);
     return GetFile();
   }
-  // Instead of the face: curves that follow each other, as one.
-  std::string FinishCompositeCurve(const std::vector<std::string>& curves) {
+  // Instead of the face: curves that follow each other, as one, in so many parts.
+  std::string FinishCompositeCurve(const std::vector<std::string>& curves, int parts = 1) {
     std::vector<std::string> segments;
     for (const std::string& curve : curves)
       segments.push_back(Add("COMPOSITE_CURVE_SEGMENT(.CONTINUOUS.,.T.," + curve + ")"));
     const std::string whole = Add("COMPOSITE_CURVE('',(" + Join(segments) + "),.F.)");
-    AddPart("GEOMETRICALLY_BOUNDED_WIREFRAME", Add("GEOMETRIC_CURVE_SET('',(" + whole + "))"), false);
+    for (int i = 0; i < parts; ++i)
+      AddPart("GEOMETRICALLY_BOUNDED_WIREFRAME", Add("GEOMETRIC_CURVE_SET('',(" + whole + "))"), false);
     return GetFile();
   }
   // The face comes at each of these places, all turned alike. Further levels place the one before there; the

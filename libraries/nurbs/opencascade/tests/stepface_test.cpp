@@ -238,14 +238,14 @@ TEST(StepFace, NestedWithoutEnd) {
     face.AddTip({0, 0, -20});
     return face.FinishAssembly(face.AddBall(20), places, levels, holdsItself);
   };
-  const auto joinTwice = [](int levels) {
+  const auto joinTwice = [](int levels, int parts = 1) {
     StepFace file;
     std::string curve = file.AddSpline(MakeLine({}, kX));
     for (int i = 0; i < levels; ++i) {
       const std::string piece = file.Add("COMPOSITE_CURVE_SEGMENT(.CONTINUOUS.,.T.," + curve + ")");
       curve = file.Add("COMPOSITE_CURVE('',(" + piece + "," + piece + "),.F.)");
     }
-    return file.FinishCompositeCurve({curve});
+    return file.FinishCompositeCurve({curve}, parts);
   };
   const auto nest = [](const std::string& start, const std::string& end) {
     StepFace face;
@@ -264,6 +264,7 @@ TEST(StepFace, NestedWithoutEnd) {
                {"assembly in itself", assemble({{}}, 3, true), 1, 0, 4},
                {"curves of twos", joinTwice(3), 0, 1, 0},
                {"long curves of twos", joinTwice(30), 0, 0, 0},
+               {"curves of twos in many parts", joinTwice(11, 500), 0, 4, 0},
                {"offsets of offsets", nest("OFFSET_SURFACE('',", ",0.1,.F.)"), 0, 0, 0},
                {"parts of parts", nest("RECTANGULAR_TRIMMED_SURFACE('',", ",0.,1.,0.,1.,.T.,.T.)"), 0, 0, 0}};
   for (const auto& [name, file, faces, curves, lostPlacements] : cases) {

@@ -224,7 +224,7 @@ krContourCreator::Reach GetReach(const krImpellerParams& params, const krImpelle
                                  double toolRadius) {
   const krImpellerTrimAndExtendParams& lengths = params.GetTrimAndExtendParams();
   const double bladeOffset =
-      params.GetOffsetAndClearanceParams().GetBladeOffset() + info.GetBladeOffset() + info.extraBladeOffset;
+      params.GetOffsetAndClearanceParams().GetBladeOffset() + info.bladeOffset + info.extraBladeOffset;
   const double trailing = lengths.GetTrailTangentialExtensionLen() + lengths.GetTrailRadialExtensionLen();
   const double leading = lengths.GetLeadTangentialExtensionLen() + lengths.GetLeadRadialExtensionLen();
   const krImpellerAdaptiveParams& adaptive = params.GetAdaptiveParams();
@@ -239,13 +239,11 @@ krContourCreator::Reach GetReach(const krImpellerParams& params, const krImpelle
 
 }  // namespace
 
-krContourCreator::krContourCreator(const krImpellerParams& params, const krRotaryConfigurationSpaceGeo& geo,
-                                   const krImpellerLayerInfo& info,
-                                   const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& space,
-                                   double toolRadius, double calcTol)
-    : floor_(krVirtualContour::CreateReal(geo.GetFloorContour())),
-      shroud_(krVirtualContour::CreateReal(geo.GetShroudContour() ? geo.GetShroudContour() : geo.topContour)),
-      blades_(geo.bladeSilhouette.GetPoints()),
+krContourCreator::krContourCreator(const krImpellerParams& params, const krWheel& wheel,
+                                   const krImpellerLayerInfo& info, double toolRadius, double calcTol)
+    : floor_(krVirtualContour::CreateReal(wheel.hubContour)),
+      shroud_(krVirtualContour::CreateReal(wheel.GetTips())),
+      blades_(wheel.bladeSilhouette.GetPoints()),
       reach_(GetReach(params, info, toolRadius)),
       toolRadius_(toolRadius),
       calcTol_(calcTol),
@@ -255,22 +253,22 @@ krContourCreator::krContourCreator(const krImpellerParams& params, const krRotar
   // whole cuts are made to measure the corner.
   const bool isFinishing = info.isAdaptivePreFinish || params.GetPatternParams().GetPattern() ==
                                                            krImpellerPatternParams::Pattern::IpBladeFinishing;
-  const double hubOffset = info.GetHubOffset() + (isFinishing && !info.keepsCutsWhole ? 0.75 * calcTol : 0);
-  const Contour layer = CreateLayer(hubOffset, info.GetShroudOffset(), info.GetBlendValue());
+  const double hubOffset = info.hubOffset + (isFinishing && !info.keepsCutsWhole ? 0.75 * calcTol : 0);
+  const Contour layer = CreateLayer(hubOffset, info.shroudOffset, info.blendValue);
   if (!layer) return;
-  const Contours contours = CreateContour(hubOffset, info.GetShroudOffset(), info.GetBlendValue());
-  if (info.GetBlendValue() == 1) {
+  const Contours contours = CreateContour(hubOffset, info.shroudOffset, info.blendValue);
+  if (info.blendValue == 1) {
     const Contour hub = FitToBlades(*GetContour(contours.hub), blades_, reach_);  // as long as the layer
     if (hub) MarkStretchOnHub(*layer, *hub, toolRadius, 2 * calcTol);
   }
   contour_ = misc::MakeAutoPointer<krCachedContour>(layer);
-  layerDefinition_ = misc::MakeAutoPointer<krContourLayerDefinition>(*space, layer);
+  layerDefinition_ = misc::MakeAutoPointer<krContourLayerDefinition>(*wheel.space, layer);
 
   const auto& offsets = params.GetOffsetAndClearanceParams();
   const Contours job = CreateContour(offsets.GetHubOffset(), offsets.GetShroudOffset(), 1);
   lowestCenterContour_ = GetContour(krVirtualContour::CreateOffset(job.hub, toolRadius));
   highestCenterContour_ = GetContour(krVirtualContour::CreateOffset(job.layer, toolRadius));
-  if (geo.GetShroudContour())
+  if (wheel.shroudContour)
     shroudContour_ = GetContour(krVirtualContour::CreateOffset(contours.shroud, toolRadius));
 }
 

@@ -7,7 +7,7 @@
 
 #include "cadcam/geometry/kr3dpolyline.h"
 #include "toolpathstrategies/multiblade/cuts/krblade.h"
-#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 
 namespace RotConfSpace {
 
@@ -30,31 +30,20 @@ struct krLayerTransition {
   std::optional<Ramp> ramp{};  // without it it leads over all along
 };
 
-class krImpellerLayerInfo {
- public:
+struct krImpellerLayerInfo {
   using Point = cadcam::krTPoint3d<double>;
 
-  // Distances from the surfaces.
-  double GetHubOffset() const { return hubOffset_; }
-  void SetHubOffset(double value) { hubOffset_ = value; }
-  double GetBladeOffset() const { return bladeOffset_; }
-  void SetBladeOffset(double value) { bladeOffset_ = value; }
-  double GetShroudOffset() const { return shroudOffset_; }
-  void SetShroudOffset(double value) { shroudOffset_ = value; }
+  double hubOffset = 0, bladeOffset = 0, shroudOffset = 0;  // distances from the surfaces
   // Where the layer lies between the offset hub and the offset shroud: 0 to 1.
-  double GetBlendValue() const { return blendValue_; }
-  void SetBlendValue(double value) { blendValue_ = value; }
-
-  // Every other layer is cut the other way.
-  bool IsSecondCut() const { return secondCut_; }
-  void SetSecondCut(bool value) { secondCut_ = value; }
+  double blendValue = 0;
+  bool isSecondCut = false;  // every other layer is cut the other way
 
   // How far the layer is made. Those that are only measured end early.
   enum class Stage { Rays, UntiltedCuts, Path };
   Stage lastStage = Stage::Path;
-  bool isCoarse = false;           // nobody cuts it: a greater tolerance will do
-  bool isOfReferenceTool = false;  // a ball makes it, as large as the tool that cut before
-  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo;  // in place of the whole wheel
+  bool isCoarse = false;               // nobody cuts it: a greater tolerance will do
+  bool isOfReferenceTool = false;      // a ball makes it, as large as the tool that cut before
+  misc::krAutoPointer<krWheel> wheel;  // in place of the whole one
   // Cuts go all round the blades, whatever part of these the job finishes.
   bool keepsCutsWhole = false;
 
@@ -89,13 +78,6 @@ class krImpellerLayerInfo {
 
   using Transition = krLayerTransition;
   std::optional<Transition> transition;  // only layers that lead from one to the next have it
-
- private:
-  double hubOffset_ = 0;
-  double bladeOffset_ = 0;
-  double shroudOffset_ = 0;
-  double blendValue_ = 0;
-  bool secondCut_ = false;
 };
 
 }  // namespace RotConfSpace

@@ -37,17 +37,16 @@ double FindDepthOfBorder(const cadcam::krTMesh<double>& blade, const Space& spac
 }  // namespace
 
 misc::krAutoPointer<meshtools::krBladeSpline> MakeBladeSpline(const krImpellerTask& task,
-                                                              const krPreparedWheel& wheel,
+                                                              const krWheel& wheel, double layerDistance,
                                                               const meshtools::krMeshes& surfaces) {
   constexpr double kOnContour = 0.005;  // a part of the wheel's size
   constexpr double kExact = 0.2;        // of the tolerance
-  const Space& space = *wheel.cylCoordSpace;
-  const krContour& hub = *wheel.geo->GetFloorContour();
-  const auto shroud = wheel.geo->GetShroudContour() ? wheel.geo->GetShroudContour() : wheel.geo->topContour;
+  const Space& space = *wheel.space;
+  const krContour& hub = *wheel.hubContour;
+  const auto shroud = wheel.GetTips();
   std::vector<misc::krAutoPointer<krContour>> contours{shroud};
-  if (wheel.geo->trailContour) contours.push_back(wheel.geo->trailContour);
-  auto blade = meshtools::krBladeSpline::PrepareBladeMesh(surfaces, contours, space,
-                                                          kOnContour * wheel.geo->GetImpellerSize());
+  if (wheel.trailContour) contours.push_back(wheel.trailContour);
+  auto blade = meshtools::krBladeSpline::PrepareBladeMesh(surfaces, contours, space, kOnContour * wheel.size);
 
   // Its borders become the first and the last line of the surface that is laid over it. So it ends at the
   // hub, though it may reach into it, and on the whole way where its upper border is lowest.
@@ -68,8 +67,8 @@ misc::krAutoPointer<meshtools::krBladeSpline> MakeBladeSpline(const krImpellerTa
         task.ball.GetRadius() + offsets.GetHubOffset() - offset);
     return spline;
   };
-  const double depth = std::min(FindDepthOfBorder(*blade, space, hub, *shroud) + tolerance,
-                                0.5 * wheel.progression.layerDistance);
+  const double depth =
+      std::min(FindDepthOfBorder(*blade, space, hub, *shroud) + tolerance, 0.5 * layerDistance);
   try {
     return build(depth);
   } catch (const misc::krException&) {
@@ -78,13 +77,14 @@ misc::krAutoPointer<meshtools::krBladeSpline> MakeBladeSpline(const krImpellerTa
   }
 }
 
-void CreateContactBasedLayers(const krImpellerTask& task, const krPreparedWheel& wheel,
+void CreateContactBasedLayers(const krImpellerTask& task, const krWheel& wheel,
+                              const krImpellerLayerProgression& progression,
                               const krImpellerLayerDescriber& describer, krLayerMaker& maker,
                               krLayerMaker::Layers& layers) {
-  meshtools::krMeshes surfaces = wheel.geo->GetBladeSurfaces();
-  surfaces.insert(surfaces.end(), wheel.geo->fillets.begin(), wheel.geo->fillets.end());
-  const auto spline = MakeBladeSpline(task, wheel, surfaces);
-  const int count = wheel.progression.layerCount;
+  meshtools::krMeshes surfaces = wheel.blades;
+  surfaces.insert(surfaces.end(), wheel.fillets.begin(), wheel.fillets.end());
+  const auto spline = MakeBladeSpline(task, wheel, progression.layerDistance, surfaces);
+  const int count = progression.layerCount;
   maker.SetLayerCount(count, 5);
   std::vector<krImpellerLayerInfo> infos;  // in the order of machining
   for (int i = 0; i < count; ++i) {

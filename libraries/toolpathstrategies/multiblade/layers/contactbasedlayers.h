@@ -12,10 +12,11 @@ namespace RotConfSpace {
 
 // Over a blade with its fillets.
 misc::krAutoPointer<meshtools::krBladeSpline> MakeBladeSpline(const krImpellerTask& task,
-                                                              const krPreparedWheel& wheel,
+                                                              const krWheel& wheel, double layerDistance,
                                                               const meshtools::krMeshes& surfaces);
 
-void CreateContactBasedLayers(const krImpellerTask& task, const krPreparedWheel& wheel,
+void CreateContactBasedLayers(const krImpellerTask& task, const krWheel& wheel,
+                              const krImpellerLayerProgression& progression,
                               const krImpellerLayerDescriber& describer, krLayerMaker& maker,
                               krLayerMaker::Layers& layers);
 

@@ -82,7 +82,7 @@ misc::krAutoPointer<krContour> GetUnraised(const krContour& layer, const krConto
 
 krBlendLayers::Layer krBlendLayers::MeasureLayer(krImpellerLayerInfo info) {
   info.isCoarse = !info.isOfReferenceTool;
-  info.geo = measuredBlade_;
+  info.wheel = measuredBlade_;
   return maker_.CreateLayer(info);
 }
 
@@ -100,7 +100,7 @@ double krBlendLayers::GetFilletRadius(const krImpellerLayer& inCorner) const {
 
 krBlendLayers::Layer krBlendLayers::CreateReferenceLayer(double rise) {
   krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnBlade);
-  info.SetHubOffset(info.GetHubOffset() + rise);
+  info.hubOffset += rise;
   return MeasureLayer(info);
 }
 
@@ -132,8 +132,8 @@ bool krBlendLayers::HasReferenceCutFillet(krImpellerLayer& inCorner) {
 
 double krBlendLayers::FindReferenceRise(const krLongestCut& nearTo) {
   if (!measuredBlade_) return 0;
-  const krBladeFinder finder(wheel_.geo->bladesWithFillets);
-  const size_t blade = finder.Find(measuredBlade_->GetBladeSurfaces().front()->GetTrianglePoint(0, 0));
+  const krBladeFinder finder(wheel_.bladesWithFillets);
+  const size_t blade = finder.Find(measuredBlade_->blades.front()->GetTrianglePoint(0, 0));
   const auto isFree = [&](double rise) {
     const krLongestCut longest = FindLongestCut(*CreateReferenceLayer(rise), nearTo);
     return !longest.cut || std::ranges::all_of(*longest.cut, [&](const auto& position) {
@@ -152,10 +152,10 @@ double krBlendLayers::FindReferenceRise(const krLongestCut& nearTo) {
 }
 
 void krBlendLayers::MeasureBlade(const krBladeFinder& finder, size_t blade) {
-  const meshtools::krMeshes& surfaces = wheel_.geo->separateBlades[blade];
-  const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*wheel_.geo);
+  const meshtools::krMeshes& surfaces = wheel_.separateBlades[blade];
+  const auto one = misc::MakeAutoPointer<krWheel>(wheel_);
   one->sectors = {};
-  one->SetBladeSurfaces(surfaces);
+  one->blades = surfaces;
   const auto getPart = [&](const meshtools::krMeshes& meshes) {
     cadcam::krTriangleCollector<double> triangles(0);
     for (const auto& mesh : meshes) {
@@ -171,25 +171,25 @@ void krBlendLayers::MeasureBlade(const krBladeFinder& finder, size_t blade) {
   };
   meshtools::krMeshes joined = surfaces;
   // Where the blade is open, a cut inside of it would pass for one round it.
-  if (!wheel_.geo->bladeLids.empty()) joined.push_back(getPart(wheel_.geo->bladeLids));
-  if (!wheel_.geo->fillets.empty()) {
+  if (!wheel_.bladeLids.empty()) joined.push_back(getPart(wheel_.bladeLids));
+  if (!wheel_.fillets.empty()) {
     // Between the fillets of other blades a cut would lose its way.
-    one->fillets = {getPart(wheel_.geo->fillets)};
+    one->fillets = {getPart(wheel_.fillets)};
     // They are a part of this blade if they are parts of all.
-    if (wheel_.geo->GetMesh(krRotaryConfigurationSpaceGeo::Fillets)) {
-      one->checkedSurfaces[krRotaryConfigurationSpaceGeo::Fillets].mesh =
+    if (wheel_.GetMesh(krWheel::Fillets)) {
+      one->checkedSurfaces[krWheel::Fillets].mesh =
           misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, one->fillets);
     } else {
       joined.push_back(one->fillets.front());
     }
   }
-  one->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, joined));
+  one->checkedSurfaces[krWheel::Blades].mesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, joined);
   measuredBlade_ = one;
 }
 
 void krBlendLayers::MeasureBladeAt(const krLongestCut& longest) {
-  if (!longest.cut || wheel_.geo->separateBlades.size() < 2) return;
-  const krBladeFinder finder(wheel_.geo->separateBlades);
+  if (!longest.cut || wheel_.separateBlades.size() < 2) return;
+  const krBladeFinder finder(wheel_.separateBlades);
   MeasureBlade(finder, finder.Find(longest.cut->front()->GetSphereCenter()));
   // A cut that runs round several blades isn't the same any more.
   const krLongestCut again = FindLongestCut(*CreateCornerLayer());
@@ -221,7 +221,7 @@ krBlendFinishInput::Curves krBlendLayers::GetCurves(const Layer& layer, double b
                                        GetHubContactCurve(longest, ballRadius)};
   if (!longest.cut || !longest.cut->IsClosed()) return curves;
   for (auto* curve : {&curves.centers, &curves.bladeContacts, &curves.hubContacts})
-    StartClosedPolylineAtLowestT(*wheel_.cylCoordSpace, *wheel_.geo->GetFloorContour(), *curve);
+    StartClosedPolylineAtLowestT(*wheel_.space, *wheel_.hubContour, *curve);
   return curves;
 }
 
@@ -233,7 +233,7 @@ krBlendFinishInput::Curves krBlendLayers::GetReferenceCurves() {
   if (offsets.GetBladeOffset() > offsets.GetHubOffset()) {
     // Kept away by a fillet's foot, the tool left material further up, as far as it touches without that
     // stock.
-    info.SetBladeOffset(offsets.GetHubOffset() - offsets.GetBladeOffset());
+    info.bladeOffset = offsets.GetHubOffset() - offsets.GetBladeOffset();
     curves.bladeContacts = getCurves().bladeContacts;
   }
   return curves;
@@ -248,7 +248,7 @@ krBlendFinishInput krBlendLayers::MeasureBlendFinish() {
   input.toolRadius = task_.tool.GetDiameter() / 2;
   input.hasCutFillet = HasReferenceCutFillet(*inCorner);
   input.filletRadius = filletRadius_ = GetFilletRadius(*inCorner);
-  input.impellerSize = wheel_.geo->GetImpellerSize();
+  input.impellerSize = wheel_.size;
   input.cutTolerance = task_.params.GetCutTolerance();
   input.isHelical = krImpellerParamsHelper::IsHelical(task_.params);
   input.getCurves = [this, radius = input.toolRadius](double offset) {
@@ -284,7 +284,7 @@ std::vector<krImpellerLayerInfo> krBlendLayers::DescribeCuts(const std::vector<k
     const bool isMorphed =
         cut.filletShare && beside.size() == inMiddle.size() && std::ranges::none_of(beside, runsRoundPart);
     krImpellerLayerInfo& info = infos.emplace_back(DescribeCut(isMorphed ? 0 : cut.offset));
-    info.SetSecondCut(i % 2 == 1);
+    info.isSecondCut = i % 2 == 1;
     if (isReferenceHeldUp_) info.referenceRadius = task_.GetReferenceRadius();
     info.isHelixStart = isHelical && (i == 0 || !isBesideNext(i - 1));
     info.isHelixEnd = isHelical && !isBesideNext(i);
@@ -328,7 +328,7 @@ void krBlendLayers::CreateBlendFinishLayers(Layers& layers) {
 meshtools::krMeshPointer krBlendLayers::MakeHub(const krImpellerLayer& onHub, double offset) const {
   const double tolerance = 0.25 * task_.params.GetCutTolerance();
   const auto floor =
-      krVirtualContour::CreateOffset(krVirtualContour::CreateReal(wheel_.geo->GetFloorContour()),
+      krVirtualContour::CreateOffset(krVirtualContour::CreateReal(wheel_.hubContour),
                                      task_.impellerParams.GetOffsetAndClearanceParams().GetHubOffset())
           ->GetContour(tolerance);
   const auto contour =
@@ -336,12 +336,12 @@ meshtools::krMeshPointer krBlendLayers::MakeHub(const krImpellerLayer& onHub, do
           krVirtualContour::CreateReal(GetUnraised(*onHub.contour->GetContour(), *floor)), offset)
           ->GetContour(tolerance);
   return misc::MakeAutoPointer<cadcam::krTMesh<double>>(CreateRevolvedMesh(
-      *wheel_.cylCoordSpace, *contour, {0, contour->GetLength()}, tolerance, task_.params.GetUnits()));
+      *wheel_.space, *contour, {0, contour->GetLength()}, tolerance, task_.params.GetUnits()));
 }
 
 krNewBlendFinishCreator::Input krBlendLayers::MeasureNewBlendFinish() {
   krImpellerLayerInfo info = describer_.DescribeReferenceToolLayer(krReferenceTool::OnHub);
-  info.SetBladeOffset(info.GetBladeOffset() + task_.impellerParams.GetBlendFinishParams().GetHubOverlap());
+  info.bladeOffset += task_.impellerParams.GetBlendFinishParams().GetHubOverlap();
   const Layer onHub = MeasureLayer(info);
   krNewBlendFinishCreator::Input input;
   input.referenceOnHub = FindLongestCut(*onHub);
@@ -349,17 +349,17 @@ krNewBlendFinishCreator::Input krBlendLayers::MeasureNewBlendFinish() {
   input.referenceOnBlade = FindLongestCut(*onBlade, input.referenceOnHub);
   input.referenceRadius = task_.GetReferenceRadius();
   input.finder = onBlade->contactAndNormalFinder;
-  input.space = wheel_.cylCoordSpace;
-  input.hubContour = wheel_.geo->GetFloorContour();
+  input.space = wheel_.space;
+  input.hubContour = wheel_.hubContour;
   const double bladeOffset = task_.impellerParams.GetOffsetAndClearanceParams().GetBladeOffset();
   input.hub = MakeHub(*onHub, -bladeOffset);
   input.toolRadius = task_.tool.GetDiameter() / 2;
   input.ballRadius = input.toolRadius + bladeOffset;
   LeaveOutFar({input.referenceOnHub, input.referenceOnBlade},
               2 * std::max(input.referenceRadius, input.ballRadius), *input.hub);
-  const krRotaryConfigurationSpaceGeo& geo = measuredBlade_ ? *measuredBlade_ : *wheel_.geo;
-  input.surfaces = geo.GetBladeSurfaces();
-  input.surfaces.insert(input.surfaces.end(), geo.fillets.begin(), geo.fillets.end());
+  const krWheel& wheel = measuredBlade_ ? *measuredBlade_ : wheel_;
+  input.surfaces = wheel.blades;
+  input.surfaces.insert(input.surfaces.end(), wheel.fillets.begin(), wheel.fillets.end());
   return input;
 }
 
@@ -371,12 +371,11 @@ krBlendLayers::Rounds krBlendLayers::CreateNewBlendFinishRounds() {
 
 // Of blades that are alike, only one is measured.
 std::vector<krBlendLayers::Rounds> krBlendLayers::CreateAllNewBlendFinishRounds() {
-  const size_t count = wheel_.geo->separateBlades.size(),
-               sectorCount = static_cast<size_t>(wheel_.geo->sectors.equal);
+  const size_t count = wheel_.separateBlades.size(), sectorCount = static_cast<size_t>(wheel_.sectors.equal);
   if (count < 2) return {CreateNewBlendFinishRounds()};
-  const krBladeFinder finder(wheel_.geo->separateBlades);
+  const krBladeFinder finder(wheel_.separateBlades);
   krToolPositionCreator::Layer anyLayer;
-  anyLayer.cylCoordSpace = wheel_.cylCoordSpace;
+  anyLayer.cylCoordSpace = wheel_.space;
   const krToolPositionCreator creator(anyLayer);
   std::vector<Rounds> rounds(count);
   for (size_t blade = 0; blade < count; ++blade) {
@@ -386,13 +385,12 @@ std::vector<krBlendLayers::Rounds> krBlendLayers::CreateAllNewBlendFinishRounds(
     MeasureBlade(finder, blade);
     rounds[blade] = CreateNewBlendFinishRounds();
     for (size_t sector = 1; sector < sectorCount && !rounds[blade].empty(); ++sector) {
-      const double turn = 2 * mathdef::kPi * static_cast<double>(sector) / wheel_.geo->sectors.equal;
+      const double turn = 2 * mathdef::kPi * static_cast<double>(sector) / wheel_.sectors.equal;
       Rounds turned;
       for (const auto& round : rounds[blade]) turned.push_back(TurnBlade(*round, turn, creator));
-      auto place = wheel_.cylCoordSpace->ToCylindrical(
-          wheel_.geo->separateBlades[blade].front()->GetTrianglePoint(0, 0));
+      auto place = wheel_.space->ToCylindrical(wheel_.separateBlades[blade].front()->GetTrianglePoint(0, 0));
       place.angle += turn;
-      Rounds& other = rounds[finder.Find(wheel_.cylCoordSpace->ToCartesian(place))];
+      Rounds& other = rounds[finder.Find(wheel_.space->ToCartesian(place))];
       if (other.empty()) other = turned;
     }
   }

@@ -19,8 +19,8 @@ class krBlendLayers {
   using Layers = krLayerMaker::Layers;
 
   // All must outlive the object.
-  krBlendLayers(const krImpellerTask& task, const krPreparedWheel& wheel,
-                const krImpellerLayerDescriber& describer, krLayerMaker& maker)
+  krBlendLayers(const krImpellerTask& task, const krWheel& wheel, const krImpellerLayerDescriber& describer,
+                krLayerMaker& maker)
       : task_(task), wheel_(wheel), describer_(describer), maker_(maker) {}
 
   double MeasureFilletRadius() { return GetFilletRadius(*CreateCornerLayer()); }  // 0 without fillets
@@ -67,10 +67,10 @@ class krBlendLayers {
   meshtools::krMeshPointer MakeHub(const krImpellerLayer& onHub, double offset) const;
 
   const krImpellerTask& task_;
-  const krPreparedWheel& wheel_;
+  const krWheel& wheel_;
   const krImpellerLayerDescriber& describer_;
   krLayerMaker& maker_;
-  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> measuredBlade_;  // empty: all blades
+  misc::krAutoPointer<krWheel> measuredBlade_;  // empty: all blades
   krLongestCut cutInCorner_;
   double filletRadius_ = 0;
   bool isReferenceHeldUp_ = false;  // by neighbours, anywhere round a blade that was measured

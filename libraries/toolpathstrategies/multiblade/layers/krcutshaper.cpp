@@ -164,8 +164,8 @@ void krCutShaper::OpenClosedCuts(krImpellerLayer& layer) const {
 }
 
 void krCutShaper::DoSmoothOffsettedTool(krImpellerLayer& layer) const {
-  if (std::abs(task_.info.GetHubOffset() - task_.info.GetBladeOffset()) >= 0.25 * task_.GetToolRadius() ||
-      task_.info.GetBlendValue() >= 0.01)
+  if (std::abs(task_.info.hubOffset - task_.info.bladeOffset) >= 0.25 * task_.GetToolRadius() ||
+      task_.info.blendValue >= 0.01)
     return;
   krOffsettedToolSmoother::Options options;
   options.minStep = 0.25 * task_.GetCalcTol();
@@ -196,7 +196,7 @@ void krCutShaper::DoTrimSlices(krImpellerLayer& layer) const {
   } else if (task_.GetTrimStrategy() == Trim::TsTrimSmart) {
     krSmartTrimmer::Options options;
     options.bladeChecker = tool_.bladeChecker;
-    options.edges = task_.GetGeo()->GetSmartTrimCurves();
+    options.edges = task_.GetWheel().bladeEdges;
     options.impellerSize = task_.GetSize();
     options.toolRadius = task_.GetToolRadius();
     options.offset = offset;
@@ -207,7 +207,7 @@ void krCutShaper::DoTrimSlices(krImpellerLayer& layer) const {
   }
   krTrimSlices(task_.IsOpenAtLeadingEdge() ? leading : 0, task_.IsOpenAtTrailingEdge() ? trailing : 0)
       .krForEachSlice::Do(layer);
-  if (task_.GetGeo()->GetShroudSurface().empty() || !task_.contours->GetShroudContour() ||
+  if (task_.GetWheel().shroud.empty() || !task_.contours->GetShroudContour() ||
       task_.impellerParams.GetPatternParams().GetSubPattern() !=
           krImpellerPatternParams::SubPattern::IspOffsetFromHub)
     return;
@@ -218,9 +218,7 @@ void krCutShaper::DoTrimSlices(krImpellerLayer& layer) const {
 void krCutShaper::DoFindFilletRadius(krImpellerLayer& layer) const {
   constexpr double kSame = 1e-12;
   const double bladeOffset = task_.GetBladeOffset() - task_.info.extraBladeOffset;
-  if (std::abs(bladeOffset - task_.info.GetHubOffset()) > kSame ||
-      std::abs(task_.info.GetBlendValue()) > kSame)
-    return;
+  if (std::abs(bladeOffset - task_.info.hubOffset) > kSame || std::abs(task_.info.blendValue) > kSame) return;
   // Facets of a fillet stand out of it. A ball that touched them beside the fillet's end would seem to fit.
   const double setBack = task_.GetParams().GetCutTolerance();
   const double clearance = bladeOffset - setBack;
@@ -235,9 +233,9 @@ void krCutShaper::DoFindFilletRadius(krImpellerLayer& layer) const {
                      task_.GetToolRadius())
           : 1e308;
   const double radius = krFilletRadiusFinder(tool_.MakeBladeChecker(clearance), task_.contours->GetContour(),
-                                             task_.GetCylCoordSpace(), setBack)
+                                             task_.GetWheel().space, setBack)
                             .FindFilletRadius(layer, referenceRadius);
-  layer.filletHubOffset = radius > 0 ? task_.info.GetHubOffset() + radius : 0;
+  layer.filletHubOffset = radius > 0 ? task_.info.hubOffset + radius : 0;
 }
 
 // Only open edges leave room for longer cuts. Channels are always open, whatever the job does with blades.
@@ -267,9 +265,9 @@ void krCutShaper::DoExtendSlices(krImpellerLayer& layer) const {
 }
 
 void krCutShaper::DoEndBesideCollars(krImpellerLayer& layer) const {
-  const krLayerTask::Surfaces collars = task_.GetSurfaces({krRotaryConfigurationSpaceGeo::Collars});
+  const krLayerTask::Surfaces collars = task_.GetSurfaces({krWheel::Collars});
   if (collars.empty()) return;
-  krBallOnContourCollisionChecker checker(task_.GetCylCoordSpace(), task_.GetToolRadius());
+  krBallOnContourCollisionChecker checker(task_.GetWheel().space, task_.GetToolRadius());
   // Some only go on from the floor: the ball touches them as it does the floor.
   const double tolerance = task_.GetParams().GetCutTolerance();
   for (const auto& collar : collars) checker.AddMesh(collar.mesh, collar.clearance - tolerance);

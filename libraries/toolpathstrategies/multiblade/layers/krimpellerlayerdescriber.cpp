@@ -31,9 +31,9 @@ krImpellerLayerDescriber::krImpellerLayerDescriber(const kr5axParams& params)
 krImpellerLayerInfo krImpellerLayerDescriber::Describe(double hubOffset, double shroudOffset,
                                                        double blendValue) const {
   krImpellerLayerInfo info;
-  info.SetHubOffset(hubOffset);
-  info.SetShroudOffset(shroudOffset);
-  info.SetBlendValue(blendValue);
+  info.hubOffset = hubOffset;
+  info.shroudOffset = shroudOffset;
+  info.blendValue = blendValue;
   info.upperHubOffset = hubOffset;
   info.upperShroudOffset = shroudOffset;
   info.upperBlendValue = blendValue;
@@ -51,7 +51,7 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeHubOffsetLayer(int layer, 
   const double step = GetLayerDistance(), offset = hubOffset_ + extra;
   krImpellerLayerInfo info = Describe(layer * step + offset, shroudOffset_, 0);
   info.upperHubOffset = (layer + 1) * step + offset;
-  info.SetSecondCut((count - layer - 1) % 2 == 1);
+  info.isSecondCut = (count - layer - 1) % 2 == 1;
   info.isHelixStart = krImpellerParamsHelper::IsHelical(params_) && layer == count - 1;
   info.isHelixEnd = krImpellerParamsHelper::IsHelical(params_) && layer == 0;
   return info;
@@ -62,7 +62,7 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeBlendBetweenLayer(int laye
   krImpellerLayerInfo info =
       Describe(hubOffset_, shroudOffset_, (layer + extra) / count * blendRange_ + blendStart_);
   info.upperBlendValue = (layer + extra + 1) / count * blendRange_ + blendStart_;
-  info.SetSecondCut((count - layer - 1) % 2 == 1);
+  info.isSecondCut = (count - layer - 1) % 2 == 1;
   info.isHelixStart = krImpellerParamsHelper::IsHelical(params_) && layer == count - 1;
   info.isHelixEnd = krImpellerParamsHelper::IsHelical(params_) && layer == 0;
   return info;
@@ -72,7 +72,7 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeShroudOffsetLayer(int laye
   const double step = layers_.GetDistBetwLayers();
   krImpellerLayerInfo info = Describe(hubOffset_, shroudOffset_ - (layer + 1) * step, 1);
   info.upperShroudOffset = shroudOffset_ - layer * step;
-  info.SetSecondCut(layer % 2 == 1);
+  info.isSecondCut = layer % 2 == 1;
   info.isHelixStart = krImpellerParamsHelper::IsHelical(params_) && layer == 0;
   info.isHelixEnd = krImpellerParamsHelper::IsHelical(params_) && layer == count - 1;
   return info;
@@ -82,7 +82,7 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeHubOffsetTransition(int la
   krImpellerLayerInfo info =
       Describe((layer - 0.5) * layers_.GetDistBetwLayers() + hubOffset_, shroudOffset_, 0);
   info.transition.emplace().turnsOntoBlades = true;
-  info.SetSecondCut((count - layer - 1) % 2 == 1);
+  info.isSecondCut = (count - layer - 1) % 2 == 1;
   return info;
 }
 
@@ -90,7 +90,7 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeBlendBetweenTransition(int
   krImpellerLayerInfo info =
       Describe(hubOffset_, shroudOffset_, (layer - 0.5) / count * blendRange_ + blendStart_);
   info.transition.emplace().turnsOntoBlades = true;
-  info.SetSecondCut((count - layer - 1) % 2 == 1);
+  info.isSecondCut = (count - layer - 1) % 2 == 1;
   return info;
 }
 
@@ -98,14 +98,14 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeShroudOffsetTransition(int
   krImpellerLayerInfo info =
       Describe(hubOffset_, shroudOffset_ - (layer + 0.5) * layers_.GetDistBetwLayers(), 1);
   info.transition.emplace().turnsOntoBlades = true;
-  info.SetSecondCut(layer % 2 == 1);
+  info.isSecondCut = layer % 2 == 1;
   return info;
 }
 
 krImpellerLayerInfo krImpellerLayerDescriber::DescribeBlendLayer(double offset) const {
   krImpellerLayerInfo info;
-  info.SetHubOffset(std::max(offset, 0.0) + hubOffset_);
-  info.SetBladeOffset(std::max(-offset, 0.0));
+  info.hubOffset = std::max(offset, 0.0) + hubOffset_;
+  info.bladeOffset = std::max(-offset, 0.0);
   return info;
 }
 
@@ -114,12 +114,12 @@ krImpellerLayerInfo krImpellerLayerDescriber::DescribeReferenceToolLayer(krRefer
   info.lastStage = krImpellerLayerInfo::Stage::UntiltedCuts;
   info.isOfReferenceTool = true;
   info.keepsCutsWhole = true;
-  info.SetHubOffset(hubOffset_);
+  info.hubOffset = hubOffset_;
   if (tool == krReferenceTool::OnBlade) {
-    info.SetHubOffset(research::kRefHubOffsetOnBlade.Get(params_, hubOffset_));
-    info.SetBlendValue(1 - 0.01 * research::kRefEndPercentOnBlade.Get(params_));
+    info.hubOffset = research::kRefHubOffsetOnBlade.Get(params_, hubOffset_);
+    info.blendValue = 1 - 0.01 * research::kRefEndPercentOnBlade.Get(params_);
   } else if (tool == krReferenceTool::OnHub) {
-    info.SetBladeOffset(research::kRefBladeOffsetOnHub.Get(params_));
+    info.bladeOffset = research::kRefBladeOffsetOnHub.Get(params_);
   }
   return info;
 }

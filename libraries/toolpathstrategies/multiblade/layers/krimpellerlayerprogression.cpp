@@ -3,13 +3,40 @@
 #include <algorithm>
 #include <cmath>
 
+#include "meshtools/revolved/krvirtualcontour.h"
 #include "misc/krexception.h"
+#include "params/kr5axparams.h"
 #include "params/krimpellermachlayerdefparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerpatternparams.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
+#include "toolpathstrategies/multiblade/layers/krimpellertask.h"
 
 namespace RotConfSpace {
+
+namespace {
+
+// How far the blades reach below a layer so far from their tips: negative, or 0. Tips may turn aside at their
+// ends. Layers far below run on straight there, and higher than the blades' feet.
+double MeasureDepthBelow(const krWheel& wheel, double shroudOffset, double tolerance) {
+  const auto layer =
+      krVirtualContour::CreateOffset(krVirtualContour::CreateReal(wheel.GetTips()), shroudOffset)
+          ->GetContour(tolerance);
+  double lowest = 0;
+  if (!layer) return lowest;
+  const krContour& hub = *wheel.hubContour;
+  for (auto point : wheel.bladeSilhouette.GetPoints()) {
+    // What lies in the hub isn't cut.
+    const krContourElement floor = hub.FindT(hub.GetTAtPoint(point.x, point.y));
+    if (floor.GetUnitNormal().Dot(point - floor.GetPoint()) < 0) point = floor.GetPoint();
+    const krContourElement above = layer->FindT(layer->GetTAtPoint(point.x, point.y));
+    lowest = std::min(lowest, above.GetUnitNormal().Dot(point - above.GetPoint()));
+  }
+  return lowest;
+}
+
+}  // namespace
 
 void krImpellerLayerProgression::Init(const krImpellerParams& params, double hubSideHeight,
                                       double shroudSideLevel) {
@@ -52,6 +79,15 @@ void krImpellerLayerProgression::Init(const krImpellerParams& params, double hub
   } else {
     throw misc::krException(0, L"RotConfSpace::krImpellerLayerProgression::Init: Invalid SubPattern");
   }
+}
+
+krImpellerLayerProgression PlaceLayers(const krImpellerTask& task, const krWheel& wheel) {
+  double lowest = wheel.shroudDistance.min;
+  if (krImpellerParamsHelper::IsOffsetFromShroud(task.params))
+    lowest += MeasureDepthBelow(wheel, lowest, task.params.GetCutTolerance());
+  krImpellerLayerProgression progression;
+  progression.Init(task.impellerParams, wheel.hubDistance.max, lowest);
+  return progression;
 }
 
 }  // namespace RotConfSpace

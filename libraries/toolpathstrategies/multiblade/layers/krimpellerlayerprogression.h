@@ -5,6 +5,9 @@ class krImpellerParams;
 
 namespace RotConfSpace {
 
+struct krImpellerTask;
+struct krWheel;
+
 struct krImpellerLayerProgression {
   int layerCount = 0;  // none if 0 or less
   // Of the first layer, and what each layer adds to it.
@@ -21,5 +24,7 @@ struct krImpellerLayerProgression {
   // the shroud.
   void Init(const krImpellerParams& params, double hubSideHeight, double shroudSideLevel);
 };
+
+krImpellerLayerProgression PlaceLayers(const krImpellerTask& task, const krWheel& wheel);
 
 }  // namespace RotConfSpace

@@ -17,6 +17,7 @@
 #include "toolpathstrategies/multiblade/layers/krblendlayers.h"
 #include "toolpathstrategies/multiblade/layers/krlayerhostdata.h"
 #include "toolpathstrategies/multiblade/layers/krswarfways.h"
+#include "toolpathstrategies/multiblade/layers/preparewheel.h"
 #include "toolpathstrategies/multiblade/layers/trimlayers.h"
 #include "toolpathstrategies/multiblade/tilting/krnewtilterinterface.h"
 #include "toolpathstrategies/multiblade/tilting/krslicesampler.h"
@@ -74,23 +75,25 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
       onTheFlyData_(onTheFlyData),
       progress_(progress),
       describer_(params),
-      maker_({task_, wheel_, progress_, onTheFlyData, tiltCache}) {}
+      maker_({task_, wheel_, progression_, progress_, onTheFlyData, tiltCache}) {}
 
 misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Create() {
-  wheel_.Prepare(progress_.GetSetupProgress());
+  wheel_ = PrepareWheel(task_, progress_.GetSetupProgress());
+  progression_ = PlaceLayers(task_, wheel_);
   krImpellerLayerInfo info;
   info.lastStage = krImpellerLayerInfo::Stage::Rays;
   info.isCoarse = true;
   const Layer first = maker_.CreateLayer(info);
-  wheel_.SetSize(first->GetImpellerSize());
+  wheel_.size = first->GetImpellerSize();
+  wheel_.sectors.whole = CountWholeSectors(wheel_);
+  if (Helper::IsSwarfTilt(task_.params) && !Helper::IsOutputSwarfPass(task_.params))
+    wheel_.bladeRulings = krSwarfWays(task_, wheel_, progression_).FindAllRulings();
 
   auto space = misc::MakeAutoPointer<krMultiLayerRotConfSpace>();
   if (Helper::IsOutputSwarfPass(task_.params)) {
-    space->SetSwarfPaths(krSwarfWays(task_, wheel_).FindPaths(progress_));
+    space->SetSwarfPaths(krSwarfWays(task_, wheel_, progression_).FindPaths(progress_));
     return space;
   }
-  if (Helper::IsSwarfTilt(task_.params))
-    wheel_.geo->bladeRulings = krSwarfWays(task_, wheel_).FindAllRulings();
   space->SetContactAndNormalFinder(first->contactAndNormalFinder);
   krLayerHostData host(task_, wheel_, maker_, onTheFlyDataHandler_, onTheFlyData_);
   if (!host.ExchangeTiltDataWithHost() || !host.SetupVariableOffsets(*space)) return {};
@@ -113,7 +116,7 @@ void krImpellerMultiLayerCreator::CreateLayers(Layers& layers) {
     CreateHubLayers(layers);
   } else if (Helper::IsBlendBetweenHubAndShroud(task_.params) &&
              Helper::IsContactBasedSlicing(task_.params)) {
-    CreateContactBasedLayers(task_, wheel_, describer_, maker_, layers);
+    CreateContactBasedLayers(task_, wheel_, progression_, describer_, maker_, layers);
   } else if (Helper::IsBlendBetweenHubAndShroud(task_.params)) {
     CreateBlendBetweenLayers(layers);
   } else if (Helper::IsOffsetFromShroud(task_.params)) {
@@ -133,15 +136,14 @@ void krImpellerMultiLayerCreator::ClearFeetOfFillets(krBlendLayers& blends) {
 }
 
 void krImpellerMultiLayerCreator::WarnOfRests(const Layers& layers) const {
-  const krImpellerLayerProgression& progression = wheel_.progression;
   // Of channels, only their finished cuts tell what is left.
   if (!Helper::NeedRoughAreas(task_.params)) {
     const double spacing = Helper::IsBlendFinish(task_.params)
                                ? task_.impellerParams.GetBlendFinishParams().GetStepover()
-                               : progression.layerDistance;
+                               : progression_.layerDistance;
     WarnOfUncutPlaces(layers, spacing, task_.tool.GetDiameter() / 2, task_.params.GetUnits());
-  } else if (progression.layerCount > 1 &&
-             progression.layerDistance >
+  } else if (progression_.layerCount > 1 &&
+             progression_.layerDistance >
                  task_.tool.GetTool()->GetFluteLength() + task_.params.GetCutTolerance()) {
     // Another job may have cut what stands above a single layer.
     WarnOfShortFlutes();
@@ -182,7 +184,7 @@ void krImpellerMultiLayerCreator::AddFinalCutLevels(int count, krLayerMaker::Ser
 }
 
 void krImpellerMultiLayerCreator::CreateHubLayers(Layers& layers) {
-  const int count = wheel_.progression.layerCount;
+  const int count = progression_.layerCount;
   const int levels = Helper::GetFinalCutOutputType(task_.params) != 2 ? GetFinalCutLevels() : 0;
   const double distance = task_.impellerParams.GetMachLayerDefParams().GetDistBetwLayers();
   maker_.SetLayerCount(count * (levels + 1), 4);
@@ -205,14 +207,14 @@ void krImpellerMultiLayerCreator::CreateHubLayers(Layers& layers) {
 }
 
 void krImpellerMultiLayerCreator::CreateBlendBetweenLayers(Layers& layers) {
-  const int count = wheel_.progression.layerCount;
+  const int count = progression_.layerCount;
   const int levels = GetFinalCutLevels();
   maker_.SetLayerCount(count * (levels + 1), 5);
   krLayerMaker::Series series(maker_, count * (levels + 1), [&](int number) {
     const int i = number / (levels + 1), level = number % (levels + 1);
     if (level == levels) return describer_.DescribeBlendBetweenLayer(i, count);
     const double extra = static_cast<double>(level) / levels +
-                         Helper::GetFinalCutHeightOffset(task_.params) / wheel_.hubSideHeight * count;
+                         Helper::GetFinalCutHeightOffset(task_.params) / wheel_.hubDistance.max * count;
     return describer_.DescribeBlendBetweenLayer(i, count, extra);
   });
   for (int i = 0; i < count; ++i) {
@@ -225,7 +227,7 @@ void krImpellerMultiLayerCreator::CreateBlendBetweenLayers(Layers& layers) {
 }
 
 void krImpellerMultiLayerCreator::CreateShroudLayers(Layers& layers) {
-  const int count = wheel_.progression.layerCount;
+  const int count = progression_.layerCount;
   maker_.SetLayerCount(count, 4);
   krLayerMaker::Series series(maker_, count,
                               [&](int i) { return describer_.DescribeShroudOffsetLayer(i, count); });

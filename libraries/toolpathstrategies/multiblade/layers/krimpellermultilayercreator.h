@@ -1,7 +1,7 @@
 // Turns an impeller job into its machining layers.
 //
-// krPreparedWheel finds surfaces, axis and the place of each layer, krLayerMaker makes the layers. What only
-// some jobs need has an object of its own: blends, swarf passes, and what the host is asked for.
+// PrepareWheel finds the wheel, PlaceLayers the place of each layer, and krLayerMaker makes the layers. What
+// only some jobs need has an object of its own: blends, swarf passes, and what the host is asked for.
 #pragma once
 
 #include "toolpathstrategies/multiblade/layers/krimpellerlayerdescriber.h"
@@ -25,11 +25,8 @@ class krImpellerMultiLayerCreator {
   // Once for each creator. Empty when there is nothing to machine.
   misc::krAutoPointer<krMultiLayerRotConfSpace> Create();
 
-  // The surfaces, ready for collision checks, and the part's axis. Empty before Create.
-  const misc::krAutoPointer<krRotaryConfigurationSpaceGeo>& GetGeo() const { return wheel_.geo; }
-  const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& GetCylCoordSpace() const {
-    return wheel_.cylCoordSpace;
-  }
+  // Ready for collision checks. Empty before Create.
+  const krWheel& GetWheel() const { return wheel_; }
 
  private:
   using Layer = krLayerMaker::Layer;
@@ -50,7 +47,8 @@ class krImpellerMultiLayerCreator {
   krOnTheFly5axData& onTheFlyData_;
   krMultiLayerRotConfSpaceCreator progress_;
   krImpellerLayerDescriber describer_;
-  krPreparedWheel wheel_{task_};
+  krWheel wheel_;
+  krImpellerLayerProgression progression_;
   krLayerMaker maker_;
 };
 

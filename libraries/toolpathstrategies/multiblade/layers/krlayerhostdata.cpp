@@ -127,11 +127,11 @@ krLayerHostData::Layer krLayerHostData::CreateTiltRailLayer(bool isAtShroud, boo
   const double shroudOffset = isAtShroud ? std::min(offsets.GetShroudOffset(), -task_.tool.GetDiameter() / 2)
                                          : offsets.GetShroudOffset();
   krImpellerLayerInfo info;
-  info.SetHubOffset(offsets.GetHubOffset());
-  info.SetShroudOffset(shroudOffset);
-  info.SetBlendValue(isAtShroud ? 1 : 0);
+  info.hubOffset = offsets.GetHubOffset();
+  info.shroudOffset = shroudOffset;
+  info.blendValue = isAtShroud ? 1 : 0;
   if (Helper::IsBlendBetweenHubAndShroud(task_.params))
-    info.SetBlendValue(1 - 0.01 * (isAtShroud ? range.GetBlendStartPercent() : range.GetBlendEndPercent()));
+    info.blendValue = 1 - 0.01 * (isAtShroud ? range.GetBlendStartPercent() : range.GetBlendEndPercent());
   info.lastStage = krImpellerLayerInfo::Stage::UntiltedCuts;
   info.isForRails = true;
   info.tiltsForRails = !Helper::IsSwarfTilt(task_.params) && research::kNewInterpolateMode.Get(task_.params);
@@ -145,7 +145,7 @@ bool krLayerHostData::ExchangeTiltDataWithHost() {
   if (!asksHost && !Helper::IsSwarfTilt(task_.params)) return true;
   const Layer atHub = CreateTiltRailLayer(false, true);
   Layer atShroud;
-  if (asksHost && wheel_.geo->GetShroudContour() && !research::kGenericSlicing.Get(task_.params)) {
+  if (asksHost && wheel_.shroudContour && !research::kGenericSlicing.Get(task_.params)) {
     atShroud = CreateTiltRailLayer(true, true);
     if (atShroud->GetBlades().size() < atHub->GetBlades().size()) atShroud = CreateTiltRailLayer(true, false);
   }
@@ -224,7 +224,7 @@ void krLayerHostData::CreateVariableOffsetRail(double place, std::vector<krImpel
   const double v = std::lerp(stripe.bottom, stripe.top, place);
   krImpellerLayerInfo info;
   // The highest layer may have no cuts round the blade.
-  info.SetBlendValue(std::clamp(stripe.isFromHub ? v : 1 - v, 0.0, 0.99));
+  info.blendValue = std::clamp(stripe.isFromHub ? v : 1 - v, 0.0, 0.99);
   info.lastStage = krImpellerLayerInfo::Stage::UntiltedCuts;
   info.isCoarse = true;
   Layer layer = maker_.CreateLayer(info);

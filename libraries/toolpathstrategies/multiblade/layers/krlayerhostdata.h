@@ -14,7 +14,7 @@ namespace RotConfSpace {
 class krLayerHostData {
  public:
   // All must outlive the object.
-  krLayerHostData(const krImpellerTask& task, const krPreparedWheel& wheel, krLayerMaker& maker,
+  krLayerHostData(const krImpellerTask& task, const krWheel& wheel, krLayerMaker& maker,
                   krOnTheFly5axDataHandler& handler, krOnTheFly5axData& data)
       : task_(task), wheel_(wheel), maker_(maker), onTheFlyDataHandler_(handler), onTheFlyData_(data) {}
 
@@ -33,7 +33,7 @@ class krLayerHostData {
   misc::krAutoPointer<krVariableOffsetter> MakeVariableOffsetter() const;
 
   const krImpellerTask& task_;
-  const krPreparedWheel& wheel_;
+  const krWheel& wheel_;
   krLayerMaker& maker_;
   krOnTheFly5axDataHandler& onTheFlyDataHandler_;
   krOnTheFly5axData& onTheFlyData_;

@@ -22,7 +22,7 @@ krLayerMaker::Layer krLayerMaker::CreateLayer(krImpellerLayerInfo info) {
   // it nearly fits into at their foot.
   if (!info.isOfReferenceTool) info.extraBladeOffset = 0.5 * job.GetCutTolerance();
   info.isAdaptive = Helper::IsAdaptive(job);
-  info.depth = shared_.wheel.progression.layerDistance;
+  info.depth = shared_.progression.layerDistance;
   Layer layer = krImpellerLayerCreator(shared_, info).Create();
   if (Helper::IsAdaptivePreFinish(job) && !info.isCoarse) {
     info.isAdaptive = false;
@@ -125,7 +125,7 @@ void krLayerMaker::SetLayerCount(int count, int stepsPerLayer) {
   if (Helper::IsHelical(shared_.job.params) && steps > 0) steps = 2 * steps - 1;
   // Adaptive paths take longest: each channel is a step more.
   const uint64_t channels =
-      Helper::IsAdaptive(shared_.job.params) ? steps * shared_.wheel.geo->separateBlades.size() : 0;
+      Helper::IsAdaptive(shared_.job.params) ? steps * shared_.wheel.separateBlades.size() : 0;
   if (Helper::IsAdaptivePreFinish(shared_.job.params)) steps *= 2;
   shared_.progress.SetSteps(steps);
   shared_.progress.SetProgressStep(misc::MakeAutoPointer<krProgressStep>(steps * stepsPerLayer + channels));

@@ -15,7 +15,6 @@
 namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
-using Geo = krRotaryConfigurationSpaceGeo;
 using Finishing = krImpellerCutParams::BladeFinishingMode;
 
 krLayerTask::krLayerTask(Shared& lent, const krImpellerLayerInfo& layerInfo)
@@ -26,14 +25,14 @@ krLayerTask::krLayerTask(Shared& lent, const krImpellerLayerInfo& layerInfo)
       progress(shared.progress.GetCreateProgress()),
       impellerParams(shared.job.impellerParams),
       helicalMode(Helper::GetHelicalMode(shared.job.params)),
-      isClockwise(!Helper::IsCounterClockwise(shared.job.params, info.IsSecondCut())),
+      isClockwise(!Helper::IsCounterClockwise(shared.job.params, info.isSecondCut)),
       cutsChannels(Helper::NeedRoughAreas(shared.job.params)),
       finishingMode(impellerParams.GetCutParams().GetBladeFinishingMode()),
       cutDirection(impellerParams.GetCutParams().GetCutDirection()),
-      checksFullTool(ball.cornerOffset > 0 || GetGeo()->checksFullToolAgainstHub) {
+      checksFullTool(ball.cornerOffset > 0 || GetWheel().checksFullToolAgainstHub) {
   if (info.isAdaptivePreFinish) SetUpPreFinish();
-  contours = misc::MakeAutoPointer<krContourCreator>(impellerParams, *GetGeo(), info, GetCylCoordSpace(),
-                                                     GetToolRadius(), GetCalcTol());
+  contours = misc::MakeAutoPointer<krContourCreator>(impellerParams, GetWheel(), info, GetToolRadius(),
+                                                     GetCalcTol());
 }
 
 bool krLayerTask::HasOpenCuts() const {
@@ -51,12 +50,12 @@ void krLayerTask::SetUpPreFinish() {
                                                                     : Direction::CdZigStartFromTrailEdge;
   const double lift =
       research::kApfshift.Get(GetParams(), impellerParams.GetAdaptiveParams().GetPreFinishLift());
-  info.SetHubOffset(info.GetHubOffset() + lift);
-  info.SetShroudOffset(info.GetShroudOffset() + lift);
+  info.hubOffset += lift;
+  info.shroudOffset += lift;
   // By then all channels are cleared down to here.
-  info.upperHubOffset = info.GetHubOffset();
-  info.upperShroudOffset = info.GetShroudOffset();
-  info.upperBlendValue = info.GetBlendValue();
+  info.upperHubOffset = info.hubOffset;
+  info.upperShroudOffset = info.shroudOffset;
+  info.upperBlendValue = info.blendValue;
 }
 
 // Layers that are only measured may be off by some times the tolerance.
@@ -70,12 +69,12 @@ measures::krUnitsFactory::Units krLayerTask::GetUnits() const {
 }
 
 double krLayerTask::GetSize() const {
-  const double size = GetGeo()->GetImpellerSize();
+  const double size = GetWheel().size;
   return size > 1e-12 ? size : contours->GetContour()->GetContour()->GetLength();
 }
 
 double krLayerTask::GetBladeOffset() const {
-  return info.GetBladeOffset() + impellerParams.GetOffsetAndClearanceParams().GetBladeOffset() +
+  return info.bladeOffset + impellerParams.GetOffsetAndClearanceParams().GetBladeOffset() +
          info.extraBladeOffset;
 }
 
@@ -94,24 +93,24 @@ std::optional<std::pair<double, double>> krLayerTask::GetAxisLimit() const {
   return isLimited ? std::optional(limit) : std::nullopt;
 }
 
-krLayerTask::Surfaces krLayerTask::GetSurfaces(std::initializer_list<Geo::SurfaceKind> kinds) const {
-  return GetGeo()->GetSurfaces(kinds, impellerParams.GetOffsetAndClearanceParams());
+krLayerTask::Surfaces krLayerTask::GetSurfaces(std::initializer_list<krWheel::SurfaceKind> kinds) const {
+  return GetWheel().GetSurfaces(kinds);
 }
 
 krLayerTask::Surfaces krLayerTask::GetAllSurfaces() const {
-  Surfaces surfaces = GetSurfaces({Geo::Blades, Geo::BladeExtensions, Geo::Fillets});
+  Surfaces surfaces = GetSurfaces({krWheel::Blades, krWheel::BladeExtensions, krWheel::Fillets});
   std::ranges::copy(GetClamps(), std::back_inserter(surfaces));
-  std::ranges::copy(GetSurfaces({Geo::Hub}), std::back_inserter(surfaces));
+  std::ranges::copy(GetSurfaces({krWheel::Hub}), std::back_inserter(surfaces));
   return surfaces;
 }
 
 krLayerTask::Surfaces krLayerTask::GetFlanks() const {
-  return checksFullTool ? GetSurfaces({Geo::Blades, Geo::BladeExtensions})
-                        : GetSurfaces({Geo::Blades, Geo::BladeExtensions, Geo::Fillets});
+  return checksFullTool ? GetSurfaces({krWheel::Blades, krWheel::BladeExtensions})
+                        : GetSurfaces({krWheel::Blades, krWheel::BladeExtensions, krWheel::Fillets});
 }
 
 krLayerTask::Surfaces krLayerTask::GetClamps() const {
-  return GetGeo()->GetSurfaces(Geo::kClamps, impellerParams.GetOffsetAndClearanceParams());
+  return GetWheel().GetSurfaces(krWheel::kClamps);
 }
 
 krLayerTask::Trim krLayerTask::GetTrimStrategy() const {
@@ -125,8 +124,7 @@ bool krLayerTask::TiltsByLines() const {
 }
 
 double krLayerTask::GetRailPlace() const {
-  return research::kKeepOldParameterDirection.Get(GetParams()) ? info.GetBlendValue()
-                                                               : 1 - info.GetBlendValue();
+  return research::kKeepOldParameterDirection.Get(GetParams()) ? info.blendValue : 1 - info.blendValue;
 }
 
 void krLayerTask::AdvanceProgress(double fraction) const {

@@ -19,8 +19,9 @@
 #include "toolpathstrategies/multiblade/cuts/krcontourcreator.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
 #include "toolpathstrategies/multiblade/finishing/krbladepointdistributiondata.h"
+#include "toolpathstrategies/multiblade/layers/krimpellerlayerprogression.h"
+#include "toolpathstrategies/multiblade/layers/krimpellertask.h"
 #include "toolpathstrategies/multiblade/layers/krmultilayerrotconfspacecreator.h"
-#include "toolpathstrategies/multiblade/layers/krpreparedwheel.h"
 #include "toolpathstrategies/multiblade/tilting/krrecentmaps.h"
 #include "toolpathstrategies/multiblade/tilting/krtiltcache.h"
 
@@ -33,7 +34,8 @@ class krLayerTask {
   // What all layers of a job share.
   struct Shared {
     const krImpellerTask& job;
-    const krPreparedWheel& wheel;
+    const krWheel& wheel;
+    const krImpellerLayerProgression& progression;
     krMultiLayerRotConfSpaceCreator& progress;
     krOnTheFly5axData& onTheFlyData;
     misc::krAutoPointer<krTiltCache> tiltCache{};  // may be missing
@@ -47,16 +49,10 @@ class krLayerTask {
 
   const kr5axParams& GetParams() const { return shared.job.params; }
   // Surfaces and tolerance as they are for this layer.
-  const misc::krAutoPointer<krRotaryConfigurationSpaceGeo>& GetGeo() const {
-    return info.geo ? info.geo : shared.wheel.geo;
-  }
+  const krWheel& GetWheel() const { return info.wheel ? *info.wheel : shared.wheel; }
   double GetCalcTol() const;
   const misc::krAutoPointer<cadcam::krTool>& GetTool() const { return shared.job.tool.GetTool(); }
   measures::krUnitsFactory::Units GetUnits() const;
-  // The part's axis.
-  const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& GetCylCoordSpace() const {
-    return shared.wheel.cylCoordSpace;
-  }
 
   double GetToolRadius() const { return ball.GetRadius(); }  // the ball's
   // The range of t where the wheel's layers meet blades; for the first layer the length of its profile.
@@ -67,9 +63,9 @@ class krLayerTask {
   double GetCenterOffset() const { return GetToolRadius() + GetBladeOffset() - info.extraBladeOffset; }
   std::optional<std::pair<double, double>> GetAxisLimit() const;  // in radians
 
-  using Surfaces = std::vector<krRotaryConfigurationSpaceGeo::Surface>;
-  // What tools keep off, see krRotaryConfigurationSpaceGeo.
-  Surfaces GetSurfaces(std::initializer_list<krRotaryConfigurationSpaceGeo::SurfaceKind> kinds) const;
+  using Surfaces = std::vector<krWheel::Surface>;
+  // What tools keep off, see krWheel.
+  Surfaces GetSurfaces(std::initializer_list<krWheel::SurfaceKind> kinds) const;
   Surfaces GetAllSurfaces() const;
   // What the ball touches beside the hub. Where the whole tool is checked, fillets belong to the hub.
   Surfaces GetFlanks() const;

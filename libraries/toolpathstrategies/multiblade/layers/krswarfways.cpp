@@ -121,21 +121,21 @@ krBlade::Point FindHighestTop(const krSwarfedBlade& blade) {
 }  // namespace
 
 krBladeRulings krSwarfWays::FindBladeRulings(size_t blade) const {
-  const krContour &hub = *wheel_.geo->GetFloorContour(), &top = *wheel_.geo->topContour;
+  const krContour &hub = *wheel_.hubContour, &top = *wheel_.topContour;
   const auto makeRail = [this](const cadcam::kr3dPolyLine<double>& rail, const krContour& contour) {
     return krBladeRail{rail.GetPoints(), [this, &contour](const krBlade::Point& point) {
-                         const auto place = wheel_.cylCoordSpace->ToProfile(point);
+                         const auto place = wheel_.space->ToProfile(point);
                          return contour.GetTAtPoint(place.x, place.y);
                        }};
   };
   const auto rails = FindSwarfRails(blade);
-  meshtools::krMeshes flanks = wheel_.geo->separateBlades[finder_.Find(rails.upper.GetPoints().front())];
+  meshtools::krMeshes flanks = wheel_.separateBlades[finder_.Find(rails.upper.GetPoints().front())];
   const auto removeFillets = [&](const krContour& beside, const krContour& opposite) {
-    const auto found = krFilletDetector::DetectFillets(flanks, *wheel_.cylCoordSpace, beside, opposite);
+    const auto found = krFilletDetector::DetectFillets(flanks, *wheel_.space, beside, opposite);
     if (!found.bladesWithoutFillets.empty()) flanks = found.bladesWithoutFillets;
   };
-  if (wheel_.geo->fillets.empty()) removeFillets(hub, top);
-  const bool isBelowShroud = static_cast<bool>(wheel_.geo->GetShroudContour());
+  if (wheel_.fillets.empty()) removeFillets(hub, top);
+  const bool isBelowShroud = static_cast<bool>(wheel_.shroudContour);
   if (isBelowShroud) {
     auto upsideDown = top.ToPolyLine().GetPoints();
     std::ranges::reverse(upsideDown);
@@ -149,25 +149,25 @@ krBladeRulings krSwarfWays::FindBladeRulings(size_t blade) const {
 
 std::vector<std::shared_ptr<const krBladeRulings>> krSwarfWays::FindAllRulings() const {
   std::vector<std::shared_ptr<const krBladeRulings>> rulings;
-  for (size_t i = 0; i < wheel_.geo->bladesWithFillets.size(); ++i)
+  for (size_t i = 0; i < wheel_.bladesWithFillets.size(); ++i)
     rulings.push_back(std::make_shared<krBladeRulings>(FindBladeRulings(i)));
   return rulings;
 }
 
 krMultiLayerRotConfSpace::SwarfPaths krSwarfWays::FindPaths(krMultiLayerRotConfSpaceCreator& progress) const {
   std::vector<krBullNoseDropper> layers;
-  for (int i = 0; i < wheel_.progression.layerCount; ++i) layers.push_back(MakeSwarfDropper(i));
-  krSwarfCutter cutter(task_.params, task_.tool, *wheel_.geo, *wheel_.cylCoordSpace, std::move(layers));
+  for (int i = 0; i < progression_.layerCount; ++i) layers.push_back(MakeSwarfDropper(i));
+  krSwarfCutter cutter(task_.params, task_.tool, wheel_, std::move(layers));
   std::optional<krSwarfedBlade> worst;
   constexpr double kMuch = 0.1;  // of a blade's length
   const double cuttingHeight = GetCuttingHeight(*task_.tool.GetTool()) + 10 * task_.params.GetCutTolerance();
   std::optional<krBlade::Point> aboveFlutes;
   krMultiLayerRotConfSpace::SwarfPaths paths;
-  const size_t count = wheel_.geo->bladesWithFillets.size();
+  const size_t count = wheel_.bladesWithFillets.size();
   for (size_t i = 0; i < count; ++i) {
     progress.SetExpectedLayers(count - i);  // nothing else follows
     krSwarfedBlade blade = cutter.Cut(
-        wheel_.geo->bladesWithFillets[i], FindSwarfRails(i), [&] { return FindBladeRulings(i); },
+        wheel_.bladesWithFillets[i], FindSwarfRails(i), [&] { return FindBladeRulings(i); },
         *progress.GetCreateProgress());
     if (!aboveFlutes && GetShareAbove(cuttingHeight, blade) > kMuch)
       aboveFlutes = finder_.FindPoint(FindHighestTop(blade));
@@ -180,18 +180,17 @@ krMultiLayerRotConfSpace::SwarfPaths krSwarfWays::FindPaths(krMultiLayerRotConfS
 }
 
 krImpellerSilhouetteAnalyzer::SwarfRails krSwarfWays::FindSwarfRails(size_t blade) const {
-  const meshtools::krMeshes& surfaces = wheel_.geo->bladesWithFillets[blade];
-  const krContour& hub = *wheel_.geo->GetFloorContour();
-  const double size = wheel_.geo->GetImpellerSize();
-  auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
-      surfaces, *wheel_.cylCoordSpace, hub, *wheel_.geo->topContour, *wheel_.geo->trailContour,
-      {.spike = 0.001 * size, .join = 0.005 * size});
+  const meshtools::krMeshes& surfaces = wheel_.bladesWithFillets[blade];
+  const krContour& hub = *wheel_.hubContour;
+  const double size = wheel_.size;
+  auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(surfaces, *wheel_.space, hub, *wheel_.topContour,
+                                                            *wheel_.trailContour,
+                                                            {.spike = 0.001 * size, .join = 0.005 * size});
   if (!rails.lower.GetPoints().empty() && research::kSwarfCalcLowestSphereContactPath.Get(task_.params)) {
-    const auto spline = MakeBladeSpline(task_, wheel_, surfaces);
+    const auto spline = MakeBladeSpline(task_, wheel_, progression_.layerDistance, surfaces);
     // Sides that aren't joined have a surface each, and none of them goes along the whole rail.
     if (spline->GetSplines().size() == 1)
-      rails.lower =
-          meshtools::FindLowestSphereContactPath(*spline, 0, hub, *wheel_.cylCoordSpace, rails.lower);
+      rails.lower = meshtools::FindLowestSphereContactPath(*spline, 0, hub, *wheel_.space, rails.lower);
   }
   for (const auto& [rail, name] : {std::pair(&rails.upper, "/upper"), std::pair(&rails.lower, "/lower")}) {
     task_.visualizer->ShowPolyline(*rail, "SwarfCurves/" + std::to_string(blade) + name,
@@ -202,28 +201,24 @@ krImpellerSilhouetteAnalyzer::SwarfRails krSwarfWays::FindSwarfRails(size_t blad
     throw misc::krException(
         0, L"RotConfSpace::krImpellerMultiLayerCreator::SwarfBlade: Autodetection of swarf rails failed");
   }
-  if (IsCounterClockwise(lower, *wheel_.cylCoordSpace, hub) !=
-      Helper::IsCounterClockwise(task_.params, false)) {
+  if (IsCounterClockwise(lower, *wheel_.space, hub) != Helper::IsCounterClockwise(task_.params, false)) {
     std::reverse(lower.begin(), lower.end());
     rails.lower = cadcam::kr3dPolyLine<double>(lower);
   }
-  rails.surfaces.insert(rails.surfaces.end(), wheel_.geo->fillets.begin(), wheel_.geo->fillets.end());
+  rails.surfaces.insert(rails.surfaces.end(), wheel_.fillets.begin(), wheel_.fillets.end());
   return rails;
 }
 
 krBullNoseDropper krSwarfWays::MakeSwarfDropper(int layer) const {
   using Contour = krVirtualContour;
-  auto guide =
-      Contour::CreateReal(wheel_.geo->GetFloorContour())->Offset(wheel_.progression.GetHubOffset(layer));
-  if (wheel_.geo->GetShroudContour()) {
-    const auto shroud = Contour::CreateReal(wheel_.geo->GetShroudContour())
-                            ->Offset(wheel_.progression.GetShroudOffset(layer));
-    guide = Contour::CreateMorph(guide, Contour::CreateTop(guide, shroud),
-                                 wheel_.progression.GetBlendValue(layer));
+  auto guide = Contour::CreateReal(wheel_.hubContour)->Offset(progression_.GetHubOffset(layer));
+  if (wheel_.shroudContour) {
+    const auto shroud =
+        Contour::CreateReal(wheel_.shroudContour)->Offset(progression_.GetShroudOffset(layer));
+    guide = Contour::CreateMorph(guide, Contour::CreateTop(guide, shroud), progression_.GetBlendValue(layer));
   }
-  return krBullNoseDropper(*wheel_.cylCoordSpace, guide,
-                           2 * (task_.ball.cornerRadius + task_.ball.cornerOffset), task_.ball.cornerRadius,
-                           task_.params.GetCutTolerance() / 2);
+  return krBullNoseDropper(*wheel_.space, guide, 2 * (task_.ball.cornerRadius + task_.ball.cornerOffset),
+                           task_.ball.cornerRadius, task_.params.GetCutTolerance() / 2);
 }
 
 }  // namespace RotConfSpace

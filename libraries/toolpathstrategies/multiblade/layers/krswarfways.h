@@ -3,9 +3,11 @@
 
 #include "meshtools/silhouettes/krimpellersilhouetteanalyzer.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 #include "toolpathstrategies/multiblade/layers/krbladefinder.h"
+#include "toolpathstrategies/multiblade/layers/krimpellerlayerprogression.h"
+#include "toolpathstrategies/multiblade/layers/krimpellertask.h"
 #include "toolpathstrategies/multiblade/layers/krmultilayerrotconfspacecreator.h"
-#include "toolpathstrategies/multiblade/layers/krpreparedwheel.h"
 
 class krBullNoseDropper;
 
@@ -13,8 +15,9 @@ namespace RotConfSpace {
 
 class krSwarfWays {
  public:
-  // Both must outlive the object.
-  krSwarfWays(const krImpellerTask& task, const krPreparedWheel& wheel) : task_(task), wheel_(wheel) {}
+  // All must outlive the object.
+  krSwarfWays(const krImpellerTask& task, const krWheel& wheel, const krImpellerLayerProgression& progression)
+      : task_(task), wheel_(wheel), progression_(progression) {}
 
   // Of each blade with its fillets.
   std::vector<std::shared_ptr<const krBladeRulings>> FindAllRulings() const;
@@ -28,9 +31,10 @@ class krSwarfWays {
   krBullNoseDropper MakeSwarfDropper(int layer) const;
 
   const krImpellerTask& task_;
-  const krPreparedWheel& wheel_;
+  const krWheel& wheel_;
+  const krImpellerLayerProgression& progression_;
   // With their fillets, another one of the blades may come first.
-  const krBladeFinder finder_{wheel_.geo->separateBlades};
+  const krBladeFinder finder_{wheel_.separateBlades};
 };
 
 }  // namespace RotConfSpace

@@ -24,10 +24,11 @@
 #include "params/researchswitches.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
-#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 #include "toolpathstrategies/multiblade/layers/completelayers.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/layers/krleftovers.h"
+#include "toolpathstrategies/multiblade/layers/preparewheel.h"
 #include "toolpathstrategies/multiblade/output/adaptlinkparams.h"
 #include "toolpathstrategies/multiblade/output/findbarends.h"
 #include "toolpathstrategies/multiblade/output/heightbesidecollars.h"
@@ -36,8 +37,7 @@
 #include "toolpathstrategies/multiblade/output/krtpcontactinfostash.h"
 #include "toolpathstrategies/multiblade/tool/krcontactandnormalfinder.h"
 
-using RotConfSpace::krImpellerParamsHelper;
-
+namespace RotConfSpace {
 namespace {
 
 using Point = CIntersectionPoint::Point;
@@ -102,18 +102,17 @@ class TPCreatorMultiblade : public TPCreator {
  private:
   void CreateRawCuts(TPCuts& cuts);
   void CreateLinks(TPCuts& cuts);
-  using Ball = RotConfSpace::krBallOnContourCollisionChecker;
+  using Ball = krBallOnContourCollisionChecker;
   void LinkCuts(krLinkCollisionUtils& collisions, const Ball& ball, TPCuts& cuts,
                 interact::krUpdateHandlerExecutant& progress);
   void CheckAxisLimits(const TPCuts& cuts) const;
   void AttachContactInfo();
 
-  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> axis_;  // of the part; empty until it is found
-  misc::krAutoPointer<RotConfSpace::krRotaryConfigurationSpaceGeo> geometry_;  // as the layers have it
-  std::optional<RotConfSpace::krRoughingStock> stock_;  // of other jobs it is gone before
-  RotConfSpace::krLeftovers leftovers_;
+  krWheel wheel_;                         // as the layers have it
+  std::optional<krRoughingStock> stock_;  // of other jobs it is gone before
+  krLeftovers leftovers_;
   krTPContactInfoStash contacts_;
-  misc::krAutoPointer<RotConfSpace::krContactAndNormalFinder> contactFinder_;  // empty without layers
+  misc::krAutoPointer<krContactAndNormalFinder> contactFinder_;  // empty without layers
 };
 
 }  // namespace
@@ -135,7 +134,7 @@ void TPCreatorMultiblade::CreateToolPath() {
   TPCuts cuts;
   CreateRawCuts(cuts);
   if (AdaptsLinks(params_))
-    RotConfSpace::AdaptLinkParams(params_, axis_, arguments_.geoSet.ImpellerGeos, cuts, tool_.GetDiameter());
+    AdaptLinkParams(params_, wheel_.space, arguments_.geoSet.ImpellerGeos, cuts, tool_.GetDiameter());
 
   // The layers have tilted the tool already, within the job's limits.
   krToolAxisControlParams toolAxisControl = params_.GetToolAxisControlParams();
@@ -154,23 +153,21 @@ void TPCreatorMultiblade::CreateToolPath() {
 void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
   const auto progress = progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::CreateCuts,
                                                                L"TPCreator::CreateRawCuts");
-  RotConfSpace::krImpellerMultiLayerCreator layerCreator(
+  krImpellerMultiLayerCreator layerCreator(
       params_, arguments_.geoSet, tool_,
       progress->CreateChild(L"RotConfSpace::krImpellerMultiLayerCreator::Create", 0, 0, 0.8),
       arguments_.onTheFlyDataHandler, arguments_.onTheFlyData,
-      RotConfSpace::krTiltCache::Create(params_, tool_, arguments_.geoSet, arguments_.cachingIOData));
+      krTiltCache::Create(params_, tool_, arguments_.geoSet, arguments_.cachingIOData));
   const auto space = layerCreator.Create();
-  axis_ = layerCreator.GetCylCoordSpace();
-  geometry_ = layerCreator.GetGeo();
+  wheel_ = layerCreator.GetWheel();
   if (!space) return;
   contactFinder_ = space->GetContactAndNormalFinder();
-  if (axis_ && RotConfSpace::krImpellerParamsHelper::IsRoughing(params_))
-    stock_.emplace(params_, arguments_.geoSet, tool_, *axis_, *geometry_, space->GetRcs());
+  if (krImpellerParamsHelper::IsRoughing(params_))
+    stock_.emplace(params_, arguments_.geoSet, tool_, wheel_, space->GetRcs());
 
-  leftovers_ =
-      RotConfSpace::CompleteLayers(params_, tool_.GetDiameter() / 2, space->GetRcs(),
-                                   *progress->CreateChild(L"RotConfSpace::CompleteLayers", 0, 0.8, 0.85));
-  RotConfSpace::krLayerConverter converter(params_, *space->GetVariableOffsetter(), contacts_);
+  leftovers_ = CompleteLayers(params_, tool_.GetDiameter() / 2, space->GetRcs(),
+                              *progress->CreateChild(L"RotConfSpace::CompleteLayers", 0, 0.8, 0.85));
+  krLayerConverter converter(params_, *space->GetVariableOffsetter(), contacts_);
   converter.AddSwarfPaths(space->GetSwarfPaths(), cuts);
   converter.AddLayers(
       space->GetRcs(),
@@ -179,7 +176,7 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
   MergeShortMovesOfCuts(params_, tool_, cuts);
   const double minLeadAngle =
       krImpellerParamsHelper::GetImpellerParams(params_).GetTiltParams().GetMinLeadAngle();
-  RotConfSpace::MarkSteepContours(cuts, minLeadAngle * mathdef::kDegToRad);
+  MarkSteepContours(cuts, minLeadAngle * mathdef::kDegToRad);
   progress->SetFraction(1);
 }
 
@@ -190,13 +187,12 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
       krImpellerParamsHelper::GetImpellerParams(params_).GetOffsetAndClearanceParams();
   krLinkCollisionUtils collisions(arguments_.tool, 0.25 * params_.GetCutTolerance(),
                                   GetToolClearances(params_.GetCollControl()));
-  Ball ball(axis_, tool_.GetDiameter() / 2);
+  Ball ball(wheel_.space, tool_.GetDiameter() / 2);
   // Cuts come as near. The shroud only says how high the blades are: tools reach through it.
-  using Geo = RotConfSpace::krRotaryConfigurationSpaceGeo;
-  auto obstacles = geometry_->GetSurfaces({Geo::Blades, Geo::Fillets, Geo::Hub}, offsets);
-  std::ranges::copy(geometry_->GetSurfaces(Geo::kClamps, offsets), std::back_inserter(obstacles));
+  auto obstacles = wheel_.GetSurfaces({krWheel::Blades, krWheel::Fillets, krWheel::Hub});
+  std::ranges::copy(wheel_.GetSurfaces(krWheel::kClamps), std::back_inserter(obstacles));
   for (const auto& [kind, mesh, points, distance] : obstacles) {
-    const bool isOfHub = kind == Geo::Fillets && geometry_->hasOwnFillets;
+    const bool isOfHub = kind == krWheel::Fillets && wheel_.hasOwnFillets;
     const double least =
         (isOfHub ? std::min(distance, offsets.GetHubOffset()) : distance) - params_.GetCutTolerance();
     collisions.AddMesh(mesh, least);
@@ -212,8 +208,7 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
 // looked for.
 void TPCreatorMultiblade::LinkCuts(krLinkCollisionUtils& collisions, const Ball& ball, TPCuts& cuts,
                                    interact::krUpdateHandlerExecutant& progress) {
-  std::vector<krClearanceBody::Mesh> meshes =
-      RotConfSpace::GetImpellerMeshes(arguments_.geoSet.ImpellerGeos, params_);
+  std::vector<krClearanceBody::Mesh> meshes = GetImpellerMeshes(arguments_.geoSet.ImpellerGeos, params_);
   if (const kr5axMeshes& stock = arguments_.geoSet.StockDefinition)
     meshes.insert(meshes.end(), stock->begin(), stock->end());
   const krClearanceBody clearance(params_.GetLinkParams(), meshes, tool_.GetDiameter() / 2);
@@ -224,20 +219,17 @@ void TPCreatorMultiblade::LinkCuts(krLinkCollisionUtils& collisions, const Ball&
           : krImpellerParamsHelper::GetImpellerParams(params_).GetMachLayerDefParams().GetDistBetwLayers();
   krCartesianLinker linker(params_, tool_.GetDiameter(), collisions, clearance, materialHeight);
   // Beside blades that are finished nothing stands any more.
-  if (RotConfSpace::krImpellerParamsHelper::IsBladeFinish(params_)) linker.LeadToSides();
+  if (krImpellerParamsHelper::IsBladeFinish(params_)) linker.LeadToSides();
   const double cleared = stock_ ? 0.4 : 0, linked = stock_ ? 0.9 : 1;  // by when in this operation
   if (stock_) {
     stock_->ClearWays(cuts, linker, collisions,
                       *progress.CreateChild(L"krRoughingStock::ClearWays", 0, 0, cleared));
   }
-  if (axis_ && (!stock_ || stock_->FollowsOtherJobs())) {
-    const auto clamps = RotConfSpace::GetClampMeshes(arguments_.geoSet.ImpellerGeos, params_);
-    const auto ends = RotConfSpace::FindBarEnds(arguments_.geoSet.StockDefinition, clamps, *axis_, *geometry_,
-                                                tool_.GetDiameter() / 2);
+  if (!stock_ || stock_->FollowsOtherJobs()) {
+    const auto clamps = GetClampMeshes(arguments_.geoSet.ImpellerGeos, params_);
+    const auto ends = FindBarEnds(arguments_.geoSet.StockDefinition, clamps, wheel_, tool_.GetDiameter() / 2);
     if (ends) linker.SetRest(*ends, krToolOutline(tool_));
-    linker.SetRestHeight(RotConfSpace::FindHeightBesideCollars(
-        axis_, *geometry_, krImpellerParamsHelper::GetImpellerParams(params_).GetOffsetAndClearanceParams(),
-        tool_.GetDiameter() / 2));
+    linker.SetRestHeight(FindHeightBesideCollars(wheel_, tool_.GetDiameter() / 2));
   }
   leftovers_.hasEnclosedCuts = linker.LinkReachableCuts(
       cuts, *progress.CreateChild(L"krCartesianLinker::LinkReachableCuts", 0, cleared, linked));
@@ -253,12 +245,12 @@ void TPCreatorMultiblade::LinkCuts(krLinkCollisionUtils& collisions, const Ball&
 void TPCreatorMultiblade::CheckAxisLimits(const TPCuts& cuts) const {
   constexpr double kSlack = 0.1;  // degrees
   const krToolAxisControlParams& control = params_.GetToolAxisControlParams();
-  if (!control.GetWOrtAngleLimitFlg() || !axis_) return;
+  if (!control.GetWOrtAngleLimitFlg()) return;
   double beyond = 0;
   ForEachContour(cuts, [&](const CContour& contour) {
     for (const CIntersectionPoint& point : contour.points) {
       const double angle =
-          mathdef::GetAngle3d(CIntersectionPoint::Point(point.toolAxis), axis_->GetRotationAxis()) *
+          mathdef::GetAngle3d(CIntersectionPoint::Point(point.toolAxis), wheel_.space->GetRotationAxis()) *
           mathdef::kRadToDeg;
       beyond = std::max(
           {beyond, angle - control.GetWOrtAngleLimitEnd(), control.GetWOrtAngleLimitStart() - angle});
@@ -275,6 +267,8 @@ void TPCreatorMultiblade::AttachContactInfo() {
     contactFinder_->AttachContactPointsAndNormals(*arguments_.toolPath);
 }
 
+}  // namespace RotConfSpace
+
 bool TPCreatorFactoryMultiblade::IsApplicable(const kr5axParams& params) const {
   constexpr int kImpellerProject = 6;
   if (params.GetResearchProjectFlg() && params.GetResearchProjectID() != 0)
@@ -284,16 +278,16 @@ bool TPCreatorFactoryMultiblade::IsApplicable(const kr5axParams& params) const {
 
 std::unique_ptr<TPCreatorBase> TPCreatorFactoryMultiblade::Create(
     const krTPCreatorArguments& arguments) const {
-  return std::make_unique<TPCreatorMultiblade>(arguments);
+  return std::make_unique<RotConfSpace::TPCreatorMultiblade>(arguments);
 }
 
 void TPCreatorFactoryMultiblade::RequireGeometry(const kr5axParams& params,
                                                  const kr5axGeoSet& geometry) const {
-  RotConfSpace::krPreparedWheel::RequireSurfaces(geometry.ImpellerGeos);
+  RotConfSpace::RequireWheelSurfaces(geometry.ImpellerGeos);
   const kr5axMeshes& stock = geometry.StockDefinition;
   if (stock && !stock->empty() && !HasNonEmptyGeometry(stock))
     throw misc::krException(0, L"The stock of the impeller job has no surfaces");
-  if (AdaptsLinks(params)) RotConfSpace::CheckClearanceType(params);
+  if (RotConfSpace::AdaptsLinks(params)) RotConfSpace::CheckClearanceType(params);
   RequireLinkDistances(params.GetLinkParams(), params.GetLinkParams().GetClearanceType());
   RequireReportsOnly(params.GetCollControl());
 }

@@ -112,9 +112,9 @@ krImpellerToolRetractor::Dropper krImpellerToolRetractor::GetDropper(double leve
   Dropper& dropper = droppers_[level];
   if (!dropper) {
     const krContourCreator::Contours contours =
-        contourCreator_->CreateContour(std::lerp(layer_.GetHubOffset(), layer_.upperHubOffset, level),
-                                       std::lerp(layer_.GetShroudOffset(), layer_.upperShroudOffset, level),
-                                       std::lerp(layer_.GetBlendValue(), layer_.upperBlendValue, level));
+        contourCreator_->CreateContour(std::lerp(layer_.hubOffset, layer_.upperHubOffset, level),
+                                       std::lerp(layer_.shroudOffset, layer_.upperShroudOffset, level),
+                                       std::lerp(layer_.blendValue, layer_.upperBlendValue, level));
     dropper = misc::MakeAutoPointer<krBullNoseDropper>(space_, contours.layer, GetDiameter(), bullMinor_,
                                                        tolerance_);
   }

@@ -13,10 +13,9 @@ namespace RotConfSpace {
 const krContour& krRetractToLayer::GetContour(double level) {
   misc::krAutoPointer<krContour>& contour = contours_[level];
   if (!contour) {
-    contour =
-        contourCreator_->CreateLayer(std::lerp(layer_.GetHubOffset(), layer_.upperHubOffset, level),
-                                     std::lerp(layer_.GetShroudOffset(), layer_.upperShroudOffset, level),
-                                     std::lerp(layer_.GetBlendValue(), layer_.upperBlendValue, level));
+    contour = contourCreator_->CreateLayer(std::lerp(layer_.hubOffset, layer_.upperHubOffset, level),
+                                           std::lerp(layer_.shroudOffset, layer_.upperShroudOffset, level),
+                                           std::lerp(layer_.blendValue, layer_.upperBlendValue, level));
   }
   if (!contour || contour->GetElements().empty())
     throw krTpengineEx(0, L"Nothing is left of a level between two layers: choose fewer of them");

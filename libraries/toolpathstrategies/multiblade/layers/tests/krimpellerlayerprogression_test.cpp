@@ -118,28 +118,28 @@ TEST_F(ImpellerLayers, AreDescribedByTheirNumbers) {
   layers.SetBlendEndPercent(80);
   const krImpellerLayerDescriber describer(job);
   const krImpellerLayerInfo hub = describer.DescribeHubOffsetLayer(1, 3, 0.5);
-  EXPECT_DOUBLE_EQ(hub.GetHubOffset(), 2.6);
+  EXPECT_DOUBLE_EQ(hub.hubOffset, 2.6);
   EXPECT_DOUBLE_EQ(hub.upperHubOffset, 4.6);
-  EXPECT_DOUBLE_EQ(hub.GetShroudOffset(), 0.3);
-  EXPECT_TRUE(hub.IsSecondCut());
-  EXPECT_FALSE(describer.DescribeHubOffsetLayer(2, 3).IsSecondCut());
+  EXPECT_DOUBLE_EQ(hub.shroudOffset, 0.3);
+  EXPECT_TRUE(hub.isSecondCut);
+  EXPECT_FALSE(describer.DescribeHubOffsetLayer(2, 3).isSecondCut);
 
   const krImpellerLayerInfo between = describer.DescribeBlendBetweenLayer(1, 3);
-  EXPECT_DOUBLE_EQ(between.GetBlendValue(), 0.4);
+  EXPECT_DOUBLE_EQ(between.blendValue, 0.4);
   EXPECT_DOUBLE_EQ(between.upperBlendValue, 0.6);
 
   const krImpellerLayerInfo shroud = describer.DescribeShroudOffsetLayer(0, 3);
-  EXPECT_DOUBLE_EQ(shroud.GetShroudOffset(), -1.7);
+  EXPECT_DOUBLE_EQ(shroud.shroudOffset, -1.7);
   EXPECT_DOUBLE_EQ(shroud.upperShroudOffset, 0.3);
-  EXPECT_EQ(shroud.GetBlendValue(), 1);
+  EXPECT_EQ(shroud.blendValue, 1);
 
-  EXPECT_DOUBLE_EQ(describer.DescribeHubOffsetTransition(1, 3).GetHubOffset(), 1.1);
-  EXPECT_DOUBLE_EQ(describer.DescribeBlendBetweenTransition(1, 3).GetBlendValue(), 0.3);
-  EXPECT_DOUBLE_EQ(describer.DescribeShroudOffsetTransition(0).GetShroudOffset(), -0.7);
+  EXPECT_DOUBLE_EQ(describer.DescribeHubOffsetTransition(1, 3).hubOffset, 1.1);
+  EXPECT_DOUBLE_EQ(describer.DescribeBlendBetweenTransition(1, 3).blendValue, 0.3);
+  EXPECT_DOUBLE_EQ(describer.DescribeShroudOffsetTransition(0).shroudOffset, -0.7);
 
-  EXPECT_DOUBLE_EQ(describer.DescribeBlendLayer(-0.5).GetHubOffset(), 0.1);
-  EXPECT_DOUBLE_EQ(describer.DescribeBlendLayer(-0.5).GetBladeOffset(), 0.5);
-  EXPECT_DOUBLE_EQ(describer.DescribeBlendLayer(2).GetHubOffset(), 2.1);
+  EXPECT_DOUBLE_EQ(describer.DescribeBlendLayer(-0.5).hubOffset, 0.1);
+  EXPECT_DOUBLE_EQ(describer.DescribeBlendLayer(-0.5).bladeOffset, 0.5);
+  EXPECT_DOUBLE_EQ(describer.DescribeBlendLayer(2).hubOffset, 2.1);
 }
 
 TEST_F(ImpellerLayers, HelicalPathsKnowTheirEnds) {
@@ -160,8 +160,8 @@ TEST_F(ImpellerLayers, FinishingTheHubTakesTheStepsOfItsSlices) {
   impeller.GetCutParams().SetNumberOfIntermediateSlices(2);
   impeller.GetCutParams().SetIntermediateSlicesDepthStep(0.25);
   const krImpellerLayerDescriber describer(job);
-  EXPECT_DOUBLE_EQ(describer.DescribeHubOffsetLayer(2, 3).GetHubOffset(), 1.5);
-  EXPECT_DOUBLE_EQ(describer.DescribeHubOffsetTransition(1, 3).GetHubOffset(), 1);  // half a layer distance
+  EXPECT_DOUBLE_EQ(describer.DescribeHubOffsetLayer(2, 3).hubOffset, 1.5);
+  EXPECT_DOUBLE_EQ(describer.DescribeHubOffsetTransition(1, 3).hubOffset, 1);  // half a layer distance
 }
 
 }  // namespace
