@@ -214,6 +214,11 @@ krstring krFileUtils::MakeFileName(const krstring& text) {
   return name;
 }
 
+krstring krFileUtils::Shorten(const krstring& name) {
+  constexpr size_t kMostBytes = 240;
+  return Native(name).size() > kMostBytes ? krstring(name.Wide().substr(0, kMostBytes / 4)) : name;
+}
+
 bool krFileUtils::CreateFolders(const krstring& path) {
   const std::string native = Native(path);
   const size_t firstLevel = native.find('/');

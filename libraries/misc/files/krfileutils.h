@@ -45,6 +45,8 @@ class KR_EXPORT krFileUtils {
   static krstring CreateUniqueFolder(const krstring& folder, const krstring& prefix);
   // The text as the name of a file: "_" stands for what some system allows in none, such as separators.
   static krstring MakeFileName(const krstring& text);
+  // The start of a name that leaves no room for a number and an extension: file systems take 255 bytes.
+  static krstring Shorten(const krstring& name);
 
   // Creates what is missing of the path, except the first level of a relative one.
   static bool CreateFolders(const krstring& path);

@@ -224,6 +224,7 @@ krstring krSideFiles::Add(const krstring& name, const Contents& contents, const 
   const bool isWritten = contents.mesh || contents.bytes;
   const krstring prefix = isWritten && name.Wide().starts_with(L'.') ? L"_" : L"";
   misc::krFileName file(misc::krFileUtils::MakeFileName(prefix + name));
+  if (isWritten) file.SetName(misc::krFileUtils::Shorten(file.GetName()));
   const krstring baseName = file.GetName();
   const misc::krFileName old(GetOldCopy(file, owner));
   for (int i = old.GetName().IsEmpty() ? 1 : 0;; ++i) {

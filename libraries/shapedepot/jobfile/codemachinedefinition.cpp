@@ -55,7 +55,7 @@ void CodeMachineDefinition(krBinOutput& file, const krShapeDepotInt& job) {
   file.Code(job.machineDefinition.IsSet());
   if (!job.machineDefinition) return;
   const Folder folder(L"Cannot write machine definition");
-  krstring name = krFileUtils::MakeFileName(job.machineDefinition->GetName());
+  krstring name = krFileUtils::Shorten(krFileUtils::MakeFileName(job.machineDefinition->GetName()));
   if (name.IsEmpty()) name = L"machine";
   // The definition's own file comes first.
   auto names = rigkit::krV2XMLWriter::Write(folder.GetPath() + name + L".xml", *job.machineDefinition);

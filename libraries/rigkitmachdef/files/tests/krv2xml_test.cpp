@@ -403,8 +403,9 @@ TEST(krV2XMLWriter, MachinesOutliveTheirFilesAndComeBackWhole) {
 TEST(krV2XMLWriter, BodiesOfHostsNeedNoFileName) {
   const ScratchFolder folder;
   const Machine machine = misc::MakeAutoPointer<krRigkitMachDef>(kMetric, true);
-  const std::pair<const wchar_t*, const wchar_t*> bodies[] = {{L"vice 1/2", L""},
-                                                              {L"plate", L"C:\\a\\plate"}};
+  const std::wstring longName(300, L'\u00E4');
+  const std::pair<const wchar_t*, const wchar_t*> bodies[] = {
+      {L"vice 1/2", L""}, {longName.c_str(), L""}, {L"plate", L"C:\\a\\plate"}};
   float radius = 10;
   for (const auto& [name, file] : bodies) {
     const auto mesh =

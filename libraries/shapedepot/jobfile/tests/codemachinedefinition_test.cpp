@@ -54,6 +54,14 @@ TEST_F(MachineInJob, ComesBackWithAllItsFiles) {
   EXPECT_TRUE(bytes[1] == bytes[2]);
 }
 
+TEST_F(MachineInJob, MayHaveAnyName) {
+  const std::string name(300, 'x');
+  scratch_.Store("m.xml", "<machine_data units='metric' name='" + name + "'/>");
+  test::FullJob job(kInch);
+  job.SetMachineDefinition(scratch_.Path("m.xml"));
+  EXPECT_NE(GetBytes(job).find(name), std::string::npos);
+}
+
 TEST_F(MachineInJob, FilesStayInTheirFolder) {
   for (const char* name : {"../evil.xml", "/tmp/evil.xml", "..", "", "a\\b", "c:d"}) {
     misc::krMemoryIOStream stream;
