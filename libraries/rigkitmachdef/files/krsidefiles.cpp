@@ -200,7 +200,7 @@ krstring krSideFiles::AddBody(const mkdGeometry& body, const krstring& magazine)
   // The old file of any other body would bring back a mesh that was taken away.
   const bool isSimulated = (type == StockGeometry || type == InitialStock) && extension == krstring(L"wp");
   const bool hasFile = !polygonal || isSimulated;
-  return Add(file.GetFileName(), hasFile ? GetBytes(body.GetFileName()) : Contents(), owner);
+  return hasFile ? AddFile(body.GetFileName(), owner) : Add(file.GetFileName(), {}, owner);
 }
 
 krstring krSideFiles::AddReflectionImage(const krstring& path, const mkdGeometry& body,
@@ -217,7 +217,17 @@ krstring krSideFiles::AddReflectionImage(const krstring& path, const mkdGeometry
     else if (found == files_.end() || !(found->second.contents == contents))
       os::WriteDebugOutput(L"Left out a second " + std::wstring(face) + L", of " + path.Wide() + L"\n");
   }
-  return Add(file.GetFileName(), GetBytes(path), {kImage, magazine, body.GetName()});
+  return AddFile(path, {kImage, magazine, body.GetName()});
+}
+
+// Where one is missing, the definition doesn't name another one of the user either: its bytes would come with
+// the machine from now on.
+krstring krSideFiles::AddFile(const krstring& path, const Owner& owner) {
+  const krstring name = misc::krFileName(path).GetFileName();
+  const Contents contents = GetBytes(path);
+  const bool isMissing = !contents.bytes;
+  return isMissing && takenNames_.contains(ToLower(name)) && !IsOwn(name, owner) ? krstring()
+                                                                                 : Add(name, contents, owner);
 }
 
 krstring krSideFiles::Add(const krstring& name, const Contents& contents, const Owner& owner) {

@@ -56,6 +56,7 @@ class krSideFiles {
 
   static std::map<Owner, misc::krstring> GetOldFiles(const misc::krstring& definition);
   Contents GetBytes(const misc::krstring& path);
+  misc::krstring AddFile(const misc::krstring& path, const Owner& owner);
   misc::krstring Add(const misc::krstring& name, const Contents& contents, const Owner& owner);
   // Whether nothing lies there, or an equal file that may be shared.
   bool IsFree(const misc::krstring& name, const Contents& contents, bool isShared) const;

@@ -453,6 +453,9 @@ TEST(krV2XMLWriter, FilesThatTurnUpLaterStayWhereTheyAre) {
   const Machine machine = krV2XMLReader::Read(folder.Path("mill/m.xml"))->Clone();
   for (const char* name : {"letter.txt", "sky.bmp", "posx.bmp"}) folder.Store(name, "secret");
   EXPECT_EQ(krV2XMLWriter::Write(folder.Path("mill/m.xml"), *machine), (Names{L"m.xml"}));
+  // Beside them the machine doesn't name them either.
+  EXPECT_EQ(krV2XMLWriter::Write(folder.Path("m.xml"), *machine), (Names{L"m.xml"}));
+  EXPECT_TRUE(krV2XMLReader::Read(folder.Path("m.xml"))->GetReferencedFiles().empty());
 }
 
 TEST(krV2XMLWriter, MountedObjectsStayInTheirMagazine) {
