@@ -14,6 +14,8 @@
 #include <algorithm>
 #include <fstream>
 #include <iterator>
+#include <queue>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -87,7 +89,7 @@ class NestingChecker {
       const bool isList = part.type == 502 || part.type == 504;
       whole->extent.Add(part.extent, isList || (whole->isGroup && !part.isGroup));
     }
-    return true;
+    return !HasManyCopies(graph_.EntityNumber(root));
   }
 
  private:
@@ -101,6 +103,35 @@ class NestingChecker {
     Entity* whole;
     Interface_EntityIterator parts;
   };
+
+  // Of a shape in the same place, for which the transfer takes time by the square of their number.
+  bool HasManyCopies(int root) const {
+    constexpr double kMostCopies = 500;  // seconds
+    if (!entities_[static_cast<size_t>(root)].isGroup) return false;
+    std::unordered_map<int, double> copies{{root, 1}};
+    std::priority_queue<std::pair<double, int>> open;  // wholes before their parts
+    open.emplace(0, root);
+    double squares = 0;
+    while (!open.empty() && squares <= kMostCopies * kMostCopies) {
+      const int number = open.top().second;
+      const Entity& whole = entities_[static_cast<size_t>(number)];
+      const double count = copies[number];
+      open.pop();
+      if (!whole.isGroup) squares += count * (count - 1);
+      if (!whole.isGroup) continue;
+      for (Interface_EntityIterator parts = graph_.Shareds(graph_.Entity(number)); parts.More();
+           parts.Next()) {
+        const int partNumber = graph_.EntityNumber(parts.Value());
+        const Entity& part = entities_[static_cast<size_t>(partNumber)];
+        if (!part.isShape) continue;
+        const auto [found, isNew] = copies.try_emplace(partNumber, 0);
+        constexpr int kPlacement = 408;
+        found->second = whole.type == kPlacement ? std::max(found->second, 1.0) : found->second + count;
+        if (isNew) open.emplace(part.extent.levels, partNumber);
+      }
+    }
+    return squares > kMostCopies * kMostCopies;
+  }
 
   void Enter(int number) {
     const auto source = Handle(IGESData_IGESEntity)::DownCast(graph_.Entity(number));

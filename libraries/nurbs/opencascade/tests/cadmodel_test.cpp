@@ -490,6 +490,7 @@ TEST(CadModel, IgesFilesThatAreNestedWithoutEnd) {
     std::vector<IgesEntity> entities;
     size_t faces;
   } cases[] = {{"groups", nest(5, 2, pair), 32},
+               {"groups of copies", nest(14, 2, pair), 0},
                {"many groups", nest(30, 2, pair), 0},
                {"deep groups", nest(20000, 1, single), 0},
                {"group of one that holds itself", {square, {402, "2,1,3", 7}, {402, "1,3", 7}}, 0},
