@@ -32,6 +32,7 @@ struct Block {
   std::vector<Insert> inserts;
   bool isGiven = true;  // at its own coordinates
   bool isOpen = false;  // being placed: it can't be placed inside itself
+  size_t size = 0;      // as each placement counts
 };
 
 Matrix MakeMove(const kit::Point& by) {
@@ -149,11 +150,16 @@ void Drawing::PlaceAll(const Visit& visit) {
   }
 }
 
-// Few inserts can give any number of curves, or of placements without one.
+// Few inserts can give any number of curves, or of placements without one. Ten points take as much memory as
+// a line, and looking at an insert as much time as placing it, also where its block is open.
 void Drawing::CheckSize() {
+  for (Block& block : blocks_) {
+    block.size = 1 + block.inserts.size() + block.curves.size();
+    for (const kit::Curve& curve : block.curves) block.size += curve.points.size() / 10;
+  }
   size_t count = 0;
   PlaceAll([&](const Block& block, const Matrix&) {
-    count += block.curves.size() + 1;
+    count += block.size;
     if (count > kMaxCurves) throw VException("The inserted blocks of the drawing have too many curves");
   });
 }

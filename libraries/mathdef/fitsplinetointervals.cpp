@@ -17,12 +17,11 @@ class IntervalFit {
   IntervalFit(Spline& spline, std::span<const double> parameters, std::span<const krValueInterval> intervals)
       : spline_(spline) {
     for (size_t i = 0; i < parameters.size(); ++i) {
-      if (!parameters_.empty() && parameters_.back() == parameters[i]) {
-        Narrow(intervals_.back(), intervals[i]);
-      } else {
+      if (parameters_.empty() || parameters_.back() != parameters[i]) {
         parameters_.push_back(parameters[i]);
         intervals_.push_back(intervals[i]);
       }
+      Narrow(intervals_.back(), intervals[i]);  // also one that is upside down
     }
   }
 
@@ -45,15 +44,18 @@ class IntervalFit {
   }
 
   void AddSamples() {
-    const auto getViolation = [&](size_t i) { return GetViolation(i); };
+    std::vector<bool> taken(parameters_.size());
+    const auto getViolation = [&](size_t i) { return taken[i] ? 0 : GetViolation(i); };
     krWorstSample violations(parameters_.size());
     violations.Update(0, parameters_.size(), getViolation);
     while (violations.GetWorstDeviation() > kTolerance) {
       const size_t worst = violations.GetWorst();
+      taken[worst] = true;
       const auto& [low, high] = intervals_[worst];
       const bool isBelow = low + high > 2 * spline_.Eval(parameters_[worst]);
       const auto [from, to] = GetRange(spline_.Insert(parameters_[worst], isBelow ? low : high));
       violations.Update(from, to, getViolation);
+      violations.Update(worst, worst + 1, getViolation);  // parameters that don't ascend may lie anywhere
     }
   }
 

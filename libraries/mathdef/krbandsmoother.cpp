@@ -7,6 +7,8 @@
 #include <iterator>
 #include <optional>
 
+#include "misc/krexception.h"
+
 namespace RotConfSpace {
 namespace {
 
@@ -393,6 +395,7 @@ void DensifyBand(krBand& band, double spacing) {
     if (!dense.empty() && sample.x - dense.back().x > spacing) {
       const krBandSample before = dense.back();
       const double parts = std::ceil((sample.x - before.x) / spacing - kRounding);
+      if (parts > 1e7) throw misc::krException(0, L"RotConfSpace::DensifyBand: The spacing is too small");
       for (double k = 1; k < parts; ++k) {
         const auto mix = [&](double a, double b) { return a + (b - a) * k / parts; };
         dense.push_back({mix(before.x, sample.x), mix(before.lower, sample.lower),

@@ -31,7 +31,8 @@ KR_EXPORT void SmoothBandBothWays(krBand& band, double length);
 // A line with few corners. Where the greatest length ends a piece, it goes as low as it can, or as high.
 KR_EXPORT void SmoothBandLinear(krBand& band, double maxLength, bool prefersLower);
 
-// Puts samples in between, so that none are further apart than the spacing.
+// Puts samples in between, so that none are further apart than the spacing. More than 10 million between two
+// raise.
 KR_EXPORT void DensifyBand(krBand& band, double spacing);
 // Repeats the band in a mirror beyond both ends, the factor times as wide and a little longer than the
 // length. Pinned ends stay.

@@ -233,6 +233,8 @@ void krExactSpline<Parameter, Value>::Build(std::span<const Parameter> parameter
     const size_t worst = tournament.GetWorst();
     taken[worst] = true;
     const krInterval changed = Insert(parameters[worst], values[worst]);
+    // Parameters that don't ascend may lie anywhere.
+    tournament.Update(worst, worst + 1, deviation);
     const auto from = std::lower_bound(parameters.begin(), parameters.end(), changed.low);
     const auto to = std::upper_bound(from, parameters.end(), changed.high);
     tournament.Update(from - parameters.begin(), to - parameters.begin(), deviation);
@@ -247,7 +249,12 @@ void krExactSpline<Parameter, Value>::RemoveRedundantSamples(std::span<const Par
                                                              Parameter tolerance) {
   for (size_t i = 1; i + 1 < samples_.size();) {
     const krSample removed = samples_[i];
+    const size_t count = samples_.size();
     const krInterval changed = Remove(removed.parameter);
+    if (samples_.size() == count) {  // a parameter that is no number is never found
+      ++i;
+      continue;
+    }
     size_t k = std::lower_bound(parameters.begin(), parameters.end(), changed.low) - parameters.begin();
     const auto isClose = [&](size_t k) {
       return GetSquaredSize(Eval(parameters[k]) - values[k]) <= tolerance * tolerance;

@@ -94,21 +94,23 @@ void krMatrix<T, Rows, Columns>::SetReflection(const krTPoint3d<T>& normal,
 template <class T, int Rows, int Columns>
 void krMatrix<T, Rows, Columns>::SetRotationOnto(const krTPoint3d<T>& target, const krTPoint3d<T>& source,
                                                  const krTPoint3d<T>& translation) requires(Rows == 4) {
-  const T dot = source.y * target.y + source.x * target.x + source.z * target.z;
-  const bool parallel = std::abs(dot - 1) <= 1e-12 || std::abs(dot + 1) <= 1e-12;
-  const krTPoint3d<T> k = (parallel ? GetPerpendicular(target) : source.Cross(target)).Normalized();
-  krMatrix<T, 3, 3> cross;
+  // In double precision, since the cosine of a small angle has only half of its digits.
+  const krTPoint3d<double> from(source.x, source.y, source.z), to(target.x, target.y, target.z);
+  const krTPoint3d<double> normal = from.Cross(to);
+  const bool parallel = normal.SquaredLength() < 1e-16 * from.Dot(to) * from.Dot(to);
+  const krTPoint3d<double> k = parallel ? GetPerpendicular(to) : normal.Normalized();
+  krMatrix<double, 3, 3> cross;
   cross.SetColumn(0, {0, k.z, -k.y});
   cross.SetColumn(1, {-k.z, 0, k.x});
   cross.SetColumn(2, {k.y, -k.x, 0});
-  const krMatrix<T, 3, 3> square = cross * cross;
-  const double angle = mathdef::SafeAcos(dot, 1e-10);
-  const T sine = static_cast<T>(mathdef::FastSin(angle));
-  const T rest = static_cast<T>(1 - mathdef::FastCos(angle));
+  const krMatrix<double, 3, 3> square = cross * cross;
+  const double angle = mathdef::GetAngle3d(from, to);
+  const double sine = mathdef::FastSin(angle), rest = 1 - mathdef::FastCos(angle);
   *this = {};
   SetColumn(3, translation);
   for (int i = 0; i < 3; ++i) {
-    for (int j = 0; j < 3; ++j) (*this)(i, j) = (i == j ? 1 : 0) + sine * cross(i, j) + rest * square(i, j);
+    for (int j = 0; j < 3; ++j)
+      (*this)(i, j) = static_cast<T>((i == j ? 1 : 0) + sine * cross(i, j) + rest * square(i, j));
   }
 }
 

@@ -1,4 +1,4 @@
-// A smooth function through samples that doesn't swing beyond them.
+// A smooth function through samples that rises and falls with them.
 #pragma once
 
 #include <vector>
@@ -7,7 +7,8 @@
 
 namespace mathdef {
 
-// Between samples the function rises or falls as they do, but for the first interval, where it may swing out.
+// Between samples the function rises or falls as they do. In the first interval, and beside samples at which
+// they turn, it may swing out.
 class KR_EXPORT krMonotoneCubicSpline {
  public:
   krMonotoneCubicSpline() = default;

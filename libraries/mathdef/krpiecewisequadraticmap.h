@@ -26,6 +26,7 @@ class KR_EXPORT krPiecewiseQuadraticMap {
   void Insert(double x, double y, double curvature = 0);
   // Beyond the samples, the first and the last piece go on. 0 without samples.
   double Evaluate(double x) const;
+  // The factor of x is positive.
   void Scale(double xFactor, double yFactor);
 
   const std::vector<krSample>& GetSamples() const { return samples_; }

@@ -9,6 +9,8 @@ namespace {
 
 using Spacing = krPointDistributor::Spacing;
 
+constexpr size_t kMostPoints = 10'000'000;
+
 double Interpolate(const Spacing& a, const Spacing& b, double x) {
   return a.distance + (b.distance - a.distance) * (x - a.position) / (b.position - a.position);
 }
@@ -52,6 +54,10 @@ std::vector<double> krPointDistributor::DistributePointsInternal(double start, d
       throw misc::krException(
           0, L"cadcam::krPointDistributor::DistributePointsInternal: Distances must be positive");
     }
+    if (values.size() > kMostPoints) {
+      throw misc::krException(
+          0, L"cadcam::krPointDistributor::DistributePointsInternal: Distances are too small");
+    }
     values.push_back(x = next);
   }
   return values;
@@ -65,6 +71,7 @@ std::vector<double> krPointDistributor::DistributePointsScaled(double start, dou
     double lower = 0, upper = 1;
     if (scale < 1) best = DistributePointsInternal(start, end, spacing, upper = scale);
     const size_t last = best.size() - 1;
+    std::vector<double> beyond = best;
     for (int step = 0; step < 20; ++step) {
       const double middle = (lower + upper) / 2;
       std::vector<double> values = DistributePointsInternal(start, end, spacing, middle);
@@ -72,10 +79,15 @@ std::vector<double> krPointDistributor::DistributePointsScaled(double start, dou
         best = std::move(values);
         lower = middle;
       } else {
+        beyond = std::move(values);
         upper = middle;
       }
     }
     best.resize(last + 1);
+    // Where the spacing jumps up, no scale may lead to the end: a step that begins beyond the jump is much
+    // longer than one that begins just before it. A last step that is cut short is right then, a stretched
+    // one isn't.
+    if (end - best[last] > 0.01 * (best[last] - best[last - 1])) best = std::move(beyond);
   }
   best.back() = end;
   return best;

@@ -10,7 +10,7 @@ namespace cadcam {
 
 struct KR_EXPORT krPointDistributor {
   // The largest distance to the next value. Between samples it changes evenly; beyond them it stays. Samples
-  // ascend. None, or a distance that isn't positive, raises.
+  // ascend. None, or a distance that isn't positive, raises, and so do more than 10 million values.
   struct Spacing {
     double position, distance;
   };

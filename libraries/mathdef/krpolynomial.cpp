@@ -113,6 +113,10 @@ void Eliminate(std::vector<double>& row, const std::vector<double>& pivot, size_
   row[column] = 0;
 }
 
+void RequireIndex(bool isInRange) {
+  if (!isInRange) throw krMathDefException(L"Index Out of Range");
+}
+
 }  // namespace
 
 std::vector<double> FindComplexPolynomialRoots(std::span<const double> coefficients) {
@@ -143,6 +147,7 @@ bool FitPolynomialToConditions(std::span<const krSplineCondition> conditions,
 
 bool GaussJordanSolve(std::vector<std::vector<double>>& rows) {
   const size_t count = rows.size();
+  for (const std::vector<double>& row : rows) RequireIndex(row.size() == count + 1);
   for (size_t column = count; column-- > 1;) {
     size_t pivot = column;
     for (size_t r = 0; r < column; ++r) {
@@ -163,6 +168,7 @@ bool GaussJordanSolve(std::vector<std::vector<double>>& rows) {
 
 std::optional<std::vector<double>> SolveLinearSystem(std::vector<std::vector<double>> rows,
                                                      std::span<const double> rightHandSide) {
+  RequireIndex(rows.size() <= rightHandSide.size());
   for (size_t i = 0; i < rows.size(); ++i) rows[i].push_back(rightHandSide[i]);
   if (!GaussJordanSolve(rows)) return std::nullopt;
   std::vector<double> solution;

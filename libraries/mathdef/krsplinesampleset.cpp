@@ -120,8 +120,10 @@ void krSplineSampleSet::BuildExactSpline() {
 }
 
 void krSplineSampleSet::BuildBlendSegments() {
-  const SampleIterator a1 = FindBefore(values_, 0.2), a2 = FindFrom(values_, 0.8);
-  const SampleIterator a3 = FindBefore(values_, 1.2), a4 = FindFrom(values_, 1.8);
+  const SampleIterator a1 = FindBefore(values_, 0.2), a4 = FindFrom(values_, 1.8);
+  SampleIterator a2 = FindFrom(values_, 0.8), a3 = FindBefore(values_, 1.2);
+  // Without a sample around the middle, both halves would reach across it.
+  if (a3->first < a2->first) std::swap(a2, a3);
   const double u1 = GetLengthBelowEnd(a1->first), u2 = GetLengthBelowEnd(a2->first);
   const double u3 = GetLengthBelowEnd(a3->first), u4 = GetLengthBelowEnd(a4->first);
   const double length = GetLength();

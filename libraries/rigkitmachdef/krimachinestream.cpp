@@ -1,5 +1,6 @@
 #include "rigkitmachdef/krimachinestream.h"
 
+#include <algorithm>
 #include <filesystem>
 
 #include "misc/files/krfileutils.h"
@@ -8,6 +9,7 @@
 namespace rigkit {
 
 using misc::krstring;
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -22,13 +24,30 @@ bool IsAbsolute(const krstring& path) {
   return misc::krFileUtils::IsAbsolutePath(path) || path.Wide().find(L':') != std::wstring::npos;
 }
 
+// Without links; empty for a path that can't be followed.
+fs::path GetRealPath(const krstring& path) {
+  std::error_code error;
+  const fs::path real = fs::canonical(os::ToNativePath(path.Wide()), error);
+  return error ? fs::path() : real;
+}
+
+// The file itself or what lies below the folder, unless a name on the way is hidden.
+bool LiesIn(const fs::path& folder, const fs::path& file) {
+  const fs::path way = file.lexically_relative(folder);  // outside it begins with ".."
+  return !way.empty() &&
+         std::ranges::none_of(way, [](const fs::path& part) { return part.native().starts_with('.'); });
+}
+
 }  // namespace
 
-krIMachineStream::krIMachineStream(const krstring& path) : file_(AddExtension(path, L"xml")) {}
+krIMachineStream::krIMachineStream(const krstring& path, bool ownFolderOnly)
+    : file_(AddExtension(path, L"xml")), ownFolderOnly_(ownFolderOnly) {}
 
 krstring krIMachineStream::GetFullName(const krstring& name) const {
-  const krstring path = IsAbsolute(name) ? name : GetFolder() + name;
-  return os::FromNativePath(std::filesystem::path(os::ToNativePath(path.Wide())).lexically_normal().native());
+  const krstring path = ownFolderOnly_     ? GetFolder() + misc::krFileName(name).GetFileName()
+                        : IsAbsolute(name) ? name
+                                           : GetFolder() + name;
+  return os::FromNativePath(fs::path(os::ToNativePath(path.Wide())).lexically_normal().native());
 }
 
 krstring krIMachineStream::FindFile(const krstring& name, const krstring& defaultExtension) const {
@@ -39,6 +58,16 @@ krstring krIMachineStream::FindFile(const krstring& name, const krstring& defaul
     if (!found.IsEmpty()) return found;
   }
   return path;
+}
+
+// Definitions may be links, too, with their files beside the link or beside the definition itself.
+bool krIMachineStream::IsForeign(const krstring& path) const {
+  const fs::path file = GetRealPath(misc::krFileUtils::FindIgnoringCase(path));
+  krstring extension = file.extension().native();
+  extension.ToLower();
+  return extension != krstring(L".bmp") && extension != krstring(L".wp") &&
+         !LiesIn(GetRealPath(GetFolder() + L"."), file) &&
+         !LiesIn(GetRealPath(GetFullName()).parent_path(), file);
 }
 
 }  // namespace rigkit

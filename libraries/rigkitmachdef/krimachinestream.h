@@ -7,8 +7,9 @@ namespace rigkit {
 
 class KR_EXPORT krIMachineStream {
  public:
-  // Without an extension the XML file gets "xml".
-  explicit krIMachineStream(const misc::krstring& path);
+  // Without an extension the XML file gets "xml". With ownFolderOnly all files that the definition names are
+  // taken from its folder, whatever folder it names.
+  explicit krIMachineStream(const misc::krstring& path, bool ownFolderOnly = false);
 
   // With a backslash at its end, or empty.
   const misc::krstring& GetFolder() const { return file_.GetFolder(); }
@@ -22,8 +23,13 @@ class KR_EXPORT krIMachineStream {
   // The full path that the name itself says.
   misc::krstring GetFullName(const misc::krstring& name) const;
 
+  // Whether a file seems not to belong to the machine: it lies outside of the definition's folder, or is
+  // hidden there, or a link leads to such a one. Images and stocks may come from anywhere.
+  bool IsForeign(const misc::krstring& path) const;
+
  private:
   misc::krFileName file_;
+  bool ownFolderOnly_;
 };
 
 }  // namespace rigkit

@@ -115,9 +115,22 @@ void krRigkitMachDef::AddPreprocessor(const krRigKitPreprocessor& preprocessor) 
 }
 
 void krRigkitMachDef::AddReferencedFile(const krstring& path) {
-  if (data_.referencedFiles.contains(path)) return;
-  if (auto bytes = os::ReadFile(misc::krFileUtils::FindIgnoringCase(path).Wide()))
-    data_.referencedFiles[path] = misc::MakeAutoPointer<const std::string>(std::move(*bytes));
+  data_.missingFiles.erase(path);
+  if (const FileBytes bytes = GetFileBytes(path))
+    data_.referencedFiles[path] = bytes;
+  else
+    data_.missingFiles.insert(path);
+}
+
+krRigkitMachDef::FileBytes krRigkitMachDef::GetFileBytes(const krstring& path) const {
+  const auto kept = data_.referencedFiles.find(path);
+  if (kept != data_.referencedFiles.end()) return kept->second;
+  if (data_.missingFiles.contains(path)) return {};
+  const krstring found = misc::krFileUtils::FindIgnoringCase(path);
+  // Files that the system makes up, as in /proc, are of no size but may never end.
+  const bool isEmpty = misc::krFileUtils::GetFileSize64(found) == 0;
+  auto bytes = isEmpty ? std::string() : os::ReadFile(found.Wide());
+  return bytes ? misc::MakeAutoPointer<const std::string>(std::move(*bytes)) : FileBytes();
 }
 
 krRigkitMachDef::Names krRigkitMachDef::GetMagazineNames() const {

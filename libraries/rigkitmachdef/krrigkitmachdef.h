@@ -9,6 +9,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 
 #include "post/krgenericpostdef.h"
 #include "rigkitmachdef/krobjgettype.h"
@@ -82,11 +83,14 @@ class KR_EXPORT krRigkitMachDef : public measures::krMeasurable {
 
   // Files that the definition names and that can't be made again from its objects. Their bytes are kept from
   // now on, as the files may be gone when the definition is written. Letters may differ in case. A missing
-  // file is passed over.
+  // file is passed over, also if it turns up later: the user was never told that the machine would take it.
   void AddReferencedFile(const misc::krstring& path);
   using FileBytes = misc::krAutoPointer<const std::string>;
   // By full path.
   const std::map<misc::krstring, FileBytes>& GetReferencedFiles() const { return data_.referencedFiles; }
+  // The bytes that were kept of a file, else those that it has now. Empty for a missing file, and for one
+  // that was missing when it was added.
+  FileBytes GetFileBytes(const misc::krstring& path) const;
 
   // In ascending order.
   Names GetMagazineNames() const;
@@ -130,6 +134,7 @@ class KR_EXPORT krRigkitMachDef : public measures::krMeasurable {
     std::map<misc::krstring, pairCollisionGroup> collisionGroups;
     std::vector<krGenericPostDef> postDefinitions;
     std::map<misc::krstring, FileBytes> referencedFiles;
+    std::set<misc::krstring> missingFiles;
   };
 
   misc::krAutoPointer<krRigkitMachDef> Clone(bool withoutGeometry, bool attach) const;

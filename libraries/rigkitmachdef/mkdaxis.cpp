@@ -70,8 +70,16 @@ void mkdAxis::SetInitialValue(double value) {
   initialValue_ = value;
 }
 
+// Moves what a turned axis carries. On others all stays, also where a host has placed it.
 void mkdRotationalAxis::Scale(Units, const double& factor) {
+  const Matrix before = HasMotrexHandle() ? Matrix() : CalculateValueMatrix();
   SetRotationPoint(GetRotationPoint() * static_cast<float>(factor));
+  if (HasMotrexHandle() || CalculateValueMatrix() == before) return;
+  try {
+    SetTransformation(CalculateValueMatrix());
+  } catch (const misc::krException&) {
+    // The simulation itself moves what it has taken over.
+  }
 }
 
 const mkdKinematicObject::Point& mkdRotationalAxis::GetRotationPoint() const {

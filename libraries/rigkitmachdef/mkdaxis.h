@@ -65,7 +65,7 @@ class KR_EXPORT mkdRotationalAxis : public mkdObjectOf<mkdRotationalAxis, mkdAxi
   mkdRotationalAxis(const mkdRotationalAxis& other)
       : mkdObjectOf(other), rotationPoint_(other.GetRotationPoint()) {}
 
-  // Scales the rotation point.
+  // Scales the rotation point, and moves what stands turned round it.
   void Scale(Units units, const double& factor) override;
 
   // A point of the axis's line, in its own coordinate system.

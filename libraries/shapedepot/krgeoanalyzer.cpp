@@ -23,7 +23,7 @@ const wchar_t* GetName(krGeoAnalyzer::Units units) {
 Polygon GetPolygon(const krCurve& loop) {
   Polygon polygon;
   for (const cadcam::krUVControlPoint& p : loop.GetCurveUVNet()) {
-    const cadcam::krTPoint2d<double> point(p.u, p.v);
+    const cadcam::krTPoint2d<double> point(p.u / p.weight, p.v / p.weight);
     if (polygon.empty() || Distance(polygon.back(), point) > kSamePoint) polygon.push_back(point);
   }
   return polygon;
@@ -63,8 +63,22 @@ class Domain {
   bool wrapsU_, wrapsV_;
 };
 
-void AnalyzeLoop(const Polygon& polygon, const Domain& domain, double tolerance, const misc::krstring& name,
+// Control points of round loops lie outside of what they bound.
+bool StaysInside(const krCurve& loop, const Domain& domain, double tolerance) {
+  constexpr int kStepsInSpan = 16;
+  const kit::Curve& curve = *loop.GetInt().GetCurve();
+  for (const kit::Interval& span : kit::GetSpans(curve)) {
+    for (int i = 0; i <= kStepsInSpan; ++i) {
+      const kit::Point place = kit::Evaluate(curve, span.low + span.GetLength() * i / kStepsInSpan);
+      if (!domain.Contains({place.x, place.y}, tolerance)) return false;
+    }
+  }
+  return true;
+}
+
+void AnalyzeLoop(const krCurve& loop, const Domain& domain, double tolerance, const misc::krstring& name,
                  Hints& hints) {
+  const Polygon polygon = GetPolygon(loop);
   const auto add = [&](krGeoAnalyzer::HintType type, const wchar_t* text) {
     hints.push_back({type, name + text});
   };
@@ -80,8 +94,7 @@ void AnalyzeLoop(const Polygon& polygon, const Domain& domain, double tolerance,
   if (HasMultipleLoops(polygon, tolerance))
     add(krGeoAnalyzer::TRIM_LOOP_MULTIPLE_LOOPS,
         L"uv control points define multiple loops in uv domain.This may cause problems with surface.");
-  if (!std::all_of(polygon.begin(), polygon.end(),
-                   [&](const auto& p) { return domain.Contains(p, tolerance); }))
+  if (!StaysInside(loop, domain, tolerance))
     add(krGeoAnalyzer::TRIM_LOOP_OUTSIDE_DOMAIN,
         L"uv control points are not inside surface's uv domain.This may cause problems with surface.");
 }
@@ -142,7 +155,7 @@ Hints krGeoAnalyzer::Analyze(const krSurface& surface, const Params& params) {
     const Domain domain(surface);
     const std::vector<krTrimLoop> loops = surface.GetTrimLoops();
     for (size_t i = 0; i < loops.size(); ++i)
-      AnalyzeLoop(GetPolygon(loops[i].GetParameterSpaceLoop()), domain, params.GetTolerance(),
+      AnalyzeLoop(loops[i].GetParameterSpaceLoop(), domain, params.GetTolerance(),
                   L"Surface's trimming loop " + GetPlace(i, loops.size()) +
                       (i == 0 ? L" (Outer loop) " : L" (Inner loop) "),
                   hints);

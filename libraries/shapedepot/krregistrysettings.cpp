@@ -1,6 +1,7 @@
 #include "shapedepot/krregistrysettings.h"
 
 #include "misc/krexception.h"
+#include "misc/settings/krwinregparamstorage.h"
 #include "platform/os/codepage.h"
 #include "platform/os/settings.h"
 
@@ -25,6 +26,7 @@ krstring ReadOrWrite(const krstring& name, const krstring& suffix, const krstrin
 }  // namespace
 
 bool krRegistrySettings::IsKeyPresent() {
+  misc::krWinRegParamStorage::InheritOlderSettings();
   return os::SettingsKey(kKey.Wide()).Exists();
 }
 

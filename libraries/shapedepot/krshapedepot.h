@@ -67,7 +67,8 @@ class KR_EXPORT krShapeDepot {
 #undef KR_ROLE
 
   // Remove empties an entry, which keeps its place; Delete closes the gap. An index that isn't there raises
-  // 2012.
+  // 2012. PocketBossDriveCurves differ: while there are none, only Set raises, and later
+  // ArePocketBossDriveCurvesGroupPresent raises std::out_of_range.
 #define KR_LIST(Entry, List, Type, Class)              \
   void Add##Entry(const Type& geometry);               \
   bool Are##Entry##Present(size_t index) const;        \

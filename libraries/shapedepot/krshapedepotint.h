@@ -21,7 +21,7 @@ struct krShapeDepotValues {
   misc::krAutoPointer<rigkit::krRigkitMachDef> machineDefinition;
   misc::krAutoPointer<motrex::krEngine> simulationEngine;
   // Both from the machine's file, or neither.
-  void SetMachineDefinition(const misc::krstring& path);
+  void SetMachineDefinition(const misc::krstring& path, bool ownFolderOnly = false);
 
   interact::krUpdateHandlerInterface* updateHandler = nullptr;     // the host's
   krOnTheFly5axDataHandler* userOnTheFly5axDataHandler = nullptr;  // the host's

@@ -4,11 +4,12 @@
 #include "rigkitmachdef/krengine.h"
 #include "shapedepot/krshapedepotint.h"
 
-void krShapeDepotValues::SetMachineDefinition(const misc::krstring& path) {
+void krShapeDepotValues::SetMachineDefinition(const misc::krstring& path, bool ownFolderOnly) {
   misc::krAutoPointer<rigkit::krRigkitMachDef> machine;
   misc::krAutoPointer<motrex::krEngine> engine;
   if (!path.IsEmpty()) {
-    machine = rigkit::krV2XMLReader::Read(path, {.defaultUnits = params.GetUnits()});
+    machine = rigkit::krV2XMLReader::Read(
+        path, {.defaultUnits = params.GetUnits(), .ownFolderOnly = ownFolderOnly});
     krPostXMLReader reader;
     reader.SetDefaultSettings(post::krORXParam::MakeJobDefaults(params.GetUnits(), {}));
     machine->SetPostDefinitions(reader.ReadFromMachineFile(path));

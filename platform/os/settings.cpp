@@ -140,10 +140,11 @@ std::vector<std::wstring> SettingsKey::ListEntries(bool folders) const {
   std::error_code error;
   for (fs::directory_iterator entry(folder_, error), end; !error && entry != end; entry.increment(error)) {
     std::error_code ignored;
-    const fs::path file = entry->path().filename();
+    std::string name = entry->path().filename();
     const bool isFolder = entry->is_directory(ignored);
-    if (isFolder != folders || (!isFolder && !file.native().ends_with(kValueExtension))) continue;
-    names.push_back(Unescape(isFolder ? file.native() : file.stem().native()));
+    if (isFolder != folders || (!isFolder && !name.ends_with(kValueExtension))) continue;
+    if (!isFolder) name.resize(name.size() - kValueExtension.size());
+    names.push_back(Unescape(name));
   }
   std::sort(names.begin(), names.end());
   return names;

@@ -401,6 +401,24 @@ misc::krstring ReadText(Parts& in) {
   return text;
 }
 
+// Arbor and holder that a host asks for by name are the last parts, if there are both. Those of a list that
+// was put together otherwise may have profiles that the tool takes as parts alone.
+misc::krAutoPointer<krGenericRevolvedTool> MakeRevolvedTool(const krGenericRevolvedTool::Parts& parts,
+                                                            Units units) {
+  if (parts.size() >= 2) {
+    const auto* arbor = dynamic_cast<const krArborDefinition*>(parts.end()[-2].Get());
+    const auto* holder = dynamic_cast<const krHolderDefinition*>(parts.back().Get());
+    if (arbor && holder) {
+      try {
+        return misc::MakeAutoPointer<krGenericRevolvedTool>(
+            *holder, *arbor, krGenericRevolvedTool::Parts(parts.begin(), parts.end() - 2), units);
+      } catch (const krcadcamException&) {
+      }
+    }
+  }
+  return misc::MakeAutoPointer<krGenericRevolvedTool>(parts, units);
+}
+
 Tool ReadGenericRevolvedTool(Parts& in) {
   const Units units = in.ReadUnits();
   const uint32_t version = in.GetVersion();
@@ -416,7 +434,7 @@ Tool ReadGenericRevolvedTool(Parts& in) {
     const krArborDefinition arbor = in.ReadArbor();
     tool = misc::MakeAutoPointer<krGenericRevolvedTool>(in.ReadHolder(), arbor, parts, units);
   } else {
-    tool = misc::MakeAutoPointer<krGenericRevolvedTool>(parts, units);
+    tool = MakeRevolvedTool(parts, units);
   }
   if (version >= 1031) tool->SetName(ReadText(in));
   return tool;

@@ -86,7 +86,9 @@ void krBOHelper::WriteTriangles(const std::vector<krTTriangle<double>>& triangle
     for (const auto& triangle : triangles) {
       for (const uint32_t vertex : triangle.vertices) basic_.Write<uint64_t>(vertex);
       basic_.WriteTPoint3d(triangle.normal);
-      for (const uint32_t normal : triangle.cornerNormals) basic_.Write(normal);
+      // Readers take numbers of 16 bits for none where the first bit is set.
+      for (const uint32_t normal : triangle.cornerNormals)
+        basic_.Write(normal > INT16_MAX ? kNoNormal : normal);
     }
     return;
   }

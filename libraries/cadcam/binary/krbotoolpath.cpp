@@ -68,7 +68,7 @@ void WriteHelix(krBOBasicTypes& basic, const krTPHelixFit& fit) {
 void WriteFit(krBOBasicTypes& basic, const krTPSectionFit& fit) {
   const auto* helix = dynamic_cast<const krTPHelixFit*>(&fit);
   WriteCode(basic, helix ? krSectionFitCode::Helix : krSectionFitCode::PolyLine);
-  basic.Write(static_cast<uint32_t>(fit.GetMovesCount()));
+  basic.WriteCount(fit.GetMovesCount());
   for (const auto& move : fit) WriteMove(basic, *move);
   if (helix) WriteHelix(basic, *helix);
 }
@@ -89,18 +89,18 @@ void WriteSectionAttributes(krBOBasicTypes& basic, const krTPGenericAttributes& 
 void WriteSection(krBOBasicTypes& basic, const krTPSection& section) {
   const auto* link = dynamic_cast<const krTPLink*>(&section);
   WriteCode(basic, link ? krSectionCode::Link : krSectionCode::Contour);
-  basic.Write(static_cast<uint32_t>(section.GetChildren().size()));
+  basic.WriteCount(section.GetChildren().size());
   for (const auto& fit : section.GetChildren()) WriteFit(basic, *fit);
   if (link) basic.Write(link->GetLinkValue());
   WriteSectionAttributes(basic, section);
 }
 
 void WritePasses(krBOBasicTypes& basic, const krToolPath& toolPath) {
-  basic.Write(static_cast<uint32_t>(toolPath.GetPassesCount()));
+  basic.WriteCount(toolPath.GetPassesCount());
   for (const auto& pass : toolPath.GetChildren()) {
-    basic.Write(static_cast<uint32_t>(pass->GetChildren().size()));
+    basic.WriteCount(pass->GetChildren().size());
     for (const auto& slice : pass->GetChildren()) {
-      basic.Write(static_cast<uint32_t>(slice->GetChildren().size()));
+      basic.WriteCount(slice->GetChildren().size());
       for (const auto& section : slice->GetChildren()) WriteSection(basic, *section);
     }
   }
@@ -197,7 +197,7 @@ void WriteReports(krBOBasicTypes& basic, const krToolPath& toolPath) {
   if (reports.empty()) return;
   basic.Write<uint64_t>(reports.size());
   for (const auto& [index, report] : reports) {
-    basic.Write(index);
+    basic.WriteCount(index);
     WriteReport(basic, *report);
   }
 }

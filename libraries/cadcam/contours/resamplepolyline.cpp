@@ -9,6 +9,8 @@ kr3dPolyLine<double> ResamplePolyLine(const kr3dPolyLine<double>& polyLine, size
   const auto& points = polyLine.GetPoints();
   if (points.empty()) return result;
 
+  KR_ASSERT(count <= result.GetPoints().max_size());  // a negative number
+  result.GetPoints().reserve(count);
   std::vector<double> lengths = {0};  // from the start to each point
   for (size_t i = 1; i < points.size(); ++i)
     lengths.push_back(lengths.back() + Distance(points[i - 1], points[i]));

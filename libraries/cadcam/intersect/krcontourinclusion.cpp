@@ -27,8 +27,18 @@ void RequireNoSelfIntersections(const PolyLines& polylines) {
   }
 }
 
+void RequireIndex(bool isInRange) {
+  if (!isInRange) throw krcadcamException(2052);
+}
+
+void RequireIndices(const Numbers& parents) {
+  for (const size_t parent : parents) RequireIndex(parent < parents.size());
+}
+
 Numbers GetNumbers(const PolyLines& polylines, const Numbers& given) {
-  return given.empty() ? CalculateInclusionNumbers(polylines, false) : given;
+  if (given.empty()) return CalculateInclusionNumbers(polylines, false);
+  RequireIndex(polylines.size() <= given.size());
+  return given;
 }
 
 PolyLines Select(const PolyLines& polylines, const Numbers& given, bool outer) {
@@ -82,6 +92,7 @@ Numbers CalculateParents(const PolyLines& polylines, bool validate) {
 }
 
 std::vector<size_t> CalculateDepths(const std::vector<size_t>& parents) {
+  RequireIndices(parents);
   std::vector<size_t> depths(parents.size());
   for (size_t i = 0; i < parents.size(); ++i) {
     for (size_t j = i; parents[j] != j; j = parents[j]) ++depths[i];
@@ -90,6 +101,7 @@ std::vector<size_t> CalculateDepths(const std::vector<size_t>& parents) {
 }
 
 std::vector<std::vector<size_t>> CalculateChildren(const std::vector<size_t>& parents) {
+  RequireIndices(parents);
   std::vector<std::vector<size_t>> children(parents.size());
   for (size_t i = 0; i < parents.size(); ++i) {
     if (parents[i] != i) children[parents[i]].push_back(i);

@@ -29,7 +29,7 @@ class Compiler final : public kr2dGeometryConstVisitor<double> {
     if (arc.GetRadius() < 1e-12) return output.AddPoint(arc.GetCenter());
     const double sweep = arc.GetSweepAngle();
     const uint64_t count = GetArcChordCount(tolerance_, 360, arc.GetRadius(), sweep);
-    if (count > uint64_t{1} << 26) {
+    if (count > kMostArcChords) {
       throw misc::krException(0,
                               L"cadcam::kr2dGeometryPolygonizer<double>::CompileArc: Polygonized arc size "
                               L"exceeded 1Gb memory.Polygonization tolerance is too small");

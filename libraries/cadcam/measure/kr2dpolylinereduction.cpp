@@ -30,7 +30,8 @@ std::vector<bool> SelectPoints(const std::vector<Point>& points, double toleranc
     ranges.pop_back();
     if (last - first < 2) continue;
     const auto [index, distance] = FindFarthest(points, first, last);
-    if (distance < tolerance) continue;
+    const bool hasNoDistances = index == first;  // points that aren't finite
+    if (distance < tolerance || hasNoDistances) continue;
     isKept[index] = true;
     ranges.emplace_back(first, index);
     ranges.emplace_back(index, last);

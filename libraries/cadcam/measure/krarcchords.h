@@ -13,6 +13,9 @@ namespace cadcam {
 KR_EXPORT double GetArcChordAngle(double tolerance, double radius);
 KR_EXPORT float GetArcChordAngle(float tolerance, float radius);
 
+// More aren't made of one arc: its points would take more than 1 GB.
+inline constexpr uint64_t kMostArcChords = uint64_t{1} << 26;
+
 // The number of equal chords for a sweep in degrees, none of which spans more than the largest angle; at
 // least 1.
 KR_EXPORT uint64_t GetArcChordCount(double tolerance, double maxChordDegrees, double radius,

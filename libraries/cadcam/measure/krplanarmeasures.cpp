@@ -15,6 +15,10 @@ using Point = krTPoint2d<double>;
 
 // The corners of the convex hull, counter-clockwise, the leftmost one first.
 std::vector<Point> GetConvexHull(std::vector<Point> points) {
+  for (const Point& p : points) {
+    if (std::abs(p.x) + std::abs(p.y) < 1e150) continue;
+    throw misc::krException(0, L"A point is not finite or too far away.");
+  }
   std::sort(points.begin(), points.end());
   points.erase(std::unique(points.begin(), points.end()), points.end());
   if (points.size() < 3) return points;
@@ -30,10 +34,11 @@ std::vector<Point> GetConvexHull(std::vector<Point> points) {
   return hull;
 }
 
-// Between an arc and its chord. Sector and triangle of a flat arc are huge and nearly equal: there a series
-// gives what is left.
+}  // namespace
+
 double GetSegmentArea(const kr2dArc<double>& arc) {
   const double radius = arc.GetRadius(), sweep = arc.GetSweepAngle() * mathdef::kDegToRad;
+  // Sector and triangle of a flat arc are huge and nearly equal: there a series gives what is left.
   if (std::abs(sweep) < 0.1) {
     const double square = sweep * sweep;
     return radius * sweep * radius * square / 12 * (1 - square / 20 * (1 - square / 42 * (1 - square / 72)));
@@ -41,8 +46,6 @@ double GetSegmentArea(const kr2dArc<double>& arc) {
   const Point start = arc.GetStartPoint() - arc.GetCenter(), end = arc.GetEndPoint() - arc.GetCenter();
   return (radius * radius * sweep - start.Cross(end)) / 2;
 }
-
-}  // namespace
 
 double GetContourSignedArea(std::span<const kr2dContour<double>::Element> elements) {
   double area = 0;

@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dcontour.h"
 #include "cadcam/geometry/kr2dpolyline.h"
 
@@ -25,6 +26,9 @@ bool GetCircleThroughPoints(const Point& p1, const Point& p2, const Point& p3, P
   radius = Distance(p1, center);
   return true;
 }
+
+// The area between an arc and its chord, positive where the arc turns left.
+double GetSegmentArea(const kr2dArc<double>& arc);
 
 // The area that a closed run of lines and arcs encloses, positive when it lies on their left. Other elements
 // raise "Not implemented".

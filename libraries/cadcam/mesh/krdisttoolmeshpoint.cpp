@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <numeric>
 
 #include "cadcam/spatial/closestpointontriangle.h"
@@ -31,8 +32,9 @@ Point GetNormal(const Triangle& triangle) {
 }
 
 bool IsUsable(const Triangle& t) {
+  const double area = GetNormal(t).Length() / 2;
   return Distance(t.p0, t.p1) > kZero && Distance(t.p1, t.p2) > kZero && Distance(t.p0, t.p2) > kZero &&
-         GetNormal(t).Length() / 2 > kZero;
+         area > kZero && area < HUGE_VAL;
 }
 
 std::atomic<uint64_t> lastNumber{0};
@@ -82,6 +84,7 @@ struct krDistToolMeshPoint::Data {
 krDistToolMeshPoint::krDistToolMeshPoint(const std::map<int, const cadcam::krTMesh<double>*>& meshes)
     : data_(std::make_unique<Data>()) {
   for (const auto& [key, mesh] : meshes) {
+    KR_ASSERT(mesh);
     data_->meshes.push_back({key, data_->triangles.size()});
     const size_t count = mesh->GetNumberOfTriangles();
     os::ReserveLarge(data_->triangles, data_->triangles.size() + count);

@@ -24,8 +24,9 @@ class KR_EXPORT krDistToolMeshPoint {
     int meshKey;
   };
 
-  // Triangles with an edge or an area of 1e-12 or less are left out. Without any other, all answers are the
-  // first corner of the first triangle; without any mesh they are the origin, with the mesh key -1.
+  // Triangles with an edge or an area of 1e-12 or less, or with corners that aren't finite, are left out.
+  // Without any other, all answers are the first corner of the first triangle; without any mesh they are the
+  // origin, with the mesh key -1.
   explicit krDistToolMeshPoint(const std::map<int, const cadcam::krTMesh<double>*>& meshes);
   ~krDistToolMeshPoint();
 

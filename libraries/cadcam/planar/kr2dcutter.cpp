@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cadcam/geometry/krscalecalculator.h"
 #include "cadcam/intersect/krintersection.h"
 #include "cadcam/intersect/krparameterintervals.h"
 #include "cadcam/intersect/krpolylineintersection.h"
@@ -62,22 +63,40 @@ bool kr2dCircleCutter::IsInside(const Point& p) const {
   return Distance(p, circle_.GetCenter()) < radius - (radius + 1) * 1e-12;
 }
 
-kr2dPolygonBasedCutter::kr2dPolygonBasedCutter(kr2dPolyLine<double> polygon) : polygon_(std::move(polygon)) {
-  if (!polygon_.IsClosed()) throw misc::krException(0, L"The polygon of a cutter must be closed.");
+namespace {
+
+const kr2dPolyLine<double>& RequireClosedPolygon(const kr2dPolyLine<double>& polygon) {
+  if (!polygon.IsClosed()) throw misc::krException(0, L"The polygon of a cutter must be closed.");
+  return polygon;
 }
 
+}  // namespace
+
+kr2dPolygonBasedCutter::kr2dPolygonBasedCutter(kr2dPolyLine<double> polygon)
+    : polygon_(std::move(polygon)), locator_(RequireClosedPolygon(polygon_)) {}
+
 bool kr2dPolygonBasedCutter::IsLineOnBoundary(const Line& line) const {
-  return std::any_of(polygon_.GetLinesBegin(), polygon_.GetLinesEnd(),
-                     [&](const Line& edge) { return AreLinesCoincident(edge, line); });
+  const std::vector<Point>& points = polygon_.GetPoints();
+  bool isEdge = false;
+  locator_.GetTree().Traverse(line.GetBoundingBox(), [&](size_t i) {
+    return isEdge = i + 1 < points.size() && AreLinesCoincident({points[i], points[i + 1]}, line);
+  });
+  return isEdge;
 }
 
 void kr2dPolygonBasedCutter::GetSplitParameters(const kr2dGeometry<double>& geometry,
                                                 std::vector<double>& parameters) const {
-  krIntersection::GetParametersAlongPolyLine(geometry, polygon_, parameters);
+  const std::vector<Point>& points = polygon_.GetPoints();
+  // Far more than rounding may part a curve and an edge that meet.
+  const double slack = 1e-9 * std::max(1.0, krScaleCalculator<double>::GetScale(geometry));
+  locator_.GetTree().Traverse(geometry.GetBoundingBox().Inflate(slack), [&](size_t i) {
+    if (i + 1 == points.size()) return;
+    krIntersection::GetParametersAlongPolyLine(geometry, {points[i], points[i + 1]}, parameters);
+  });
 }
 
 bool kr2dPolygonBasedCutter::IsInside(const Point& p) const {
-  return GetPointLocation(p, polygon_, 1e-12) == PointLocation::Inside;
+  return locator_.GetPointLocation(p, 1e-12) == PointLocation::Inside;
 }
 
 kr2dLine<double> OffsetLine(const krTPoint2d<double>& start, const krTPoint2d<double>& end,

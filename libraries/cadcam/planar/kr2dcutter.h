@@ -7,6 +7,7 @@
 #include "cadcam/geometry/kr2dcontour.h"
 #include "cadcam/geometry/kr2dline.h"
 #include "cadcam/geometry/kr2dpolyline.h"
+#include "cadcam/intersect/krpointlocation.h"
 
 namespace intersect {
 
@@ -70,6 +71,7 @@ class KR_EXPORT kr2dPolygonBasedCutter : public kr2dCutter {
   bool IsInside(const Point& p) const override;
 
   cadcam::kr2dPolyLine<double> polygon_;
+  cadcam::krPointLocator locator_;  // has the edges' boxes, too
 };
 
 // A segment with both its ends moved to the left of its direction, or to the right by negative offsets.

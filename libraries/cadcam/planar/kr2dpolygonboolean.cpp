@@ -10,7 +10,6 @@
 #include "cadcam/planar/outlineregion.h"
 #include "cadcam/planar/polygonizetogether.h"
 #include "cadcam/spatial/findclusters.h"
-#include "misc/krcadcamexception.h"
 #include "misc/threads/krparallelfor.h"
 
 namespace cadcam::kr2dPolygonBoolean {
@@ -29,7 +28,7 @@ struct Operands {
 
 void AddPaths(const std::vector<PolyLine>& polylines, Paths& paths) {
   for (const PolyLine& polyline : polylines) {
-    if (!polyline.IsClosed()) throw krcadcamException(2192);
+    if (!polyline.IsClosed()) throw misc::krException(0, L"Can't orient open contour.");
     paths.emplace_back(polyline.GetPoints());
   }
 }

@@ -78,11 +78,12 @@ class SplitPointFinder {
     points.Insert(curves_[i].shape.start, i);
     points.Insert(curves_[i].shape.end, i);
     if (curves_[i].isMonotone) return;
-    const Arc& arc = std::get<Arc>(*curves_[i].own);
-    const double from = arc.GetStartAngle(), to = from + arc.GetSweepAngle();
+    const Arc* arc = std::get_if<Arc>(curves_[i].own);
+    KR_ASSERT(arc);  // a line whose ends aren't finite
+    const double from = arc->GetStartAngle(), to = from + arc->GetSweepAngle();
     for (double angle = -720; angle <= 720; angle += 90) {
       if (std::min(from, to) <= angle && angle <= std::max(from, to)) {
-        points.Insert(arc.GetPointAtAngle(angle), i);
+        points.Insert(arc->GetPointAtAngle(angle), i);
       }
     }
   }

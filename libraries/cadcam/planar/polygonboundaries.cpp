@@ -60,6 +60,7 @@ struct Vertices {
   std::vector<GridPoint> points;
   std::vector<Index> next, previous;
   std::vector<Index> ringStarts;
+  std::vector<double> ringLefts;  // for each edge the smallest x of its ring, in grid steps
 
   explicit Vertices(const std::vector<Ring>& rings) : step(GetGridStep(rings)) {
     size_t count = 0;
@@ -99,6 +100,9 @@ struct Vertices {
     }
     const auto start = static_cast<Index>(first), end = static_cast<Index>(points.size());
     ringStarts.push_back(start);
+    const auto isLeft = [](const GridPoint& a, const GridPoint& b) { return a.x < b.x; };
+    const auto leftmost = std::min_element(points.begin() + start, points.end(), isLeft);
+    ringLefts.resize(end, static_cast<double>(leftmost->x));
     for (Index i = start; i < end; ++i) {
       next.push_back(i + 1 < end ? i + 1 : start);
       previous.push_back(i > start ? i - 1 : end - 1);
@@ -106,12 +110,24 @@ struct Vertices {
   }
 };
 
-using EdgeTree = krBinarySpatialTree<Index, Box>;
+// A box around edges that knows how far left their rings reach.
+struct EdgeBox : Box {
+  double ringLeft = kEmptyBoxLimit<double>;
+
+  void Extend(const EdgeBox& other) {
+    Box::Extend(other);
+    ringLeft = std::min(ringLeft, other.ringLeft);
+  }
+};
+
+using EdgeTree = krBinarySpatialTree<Index, EdgeBox>;
 
 EdgeTree BuildEdgeTree(const Vertices& vertices) {
   std::vector<Index> edges(vertices.points.size());
   std::iota(edges.begin(), edges.end(), 0);
-  return {std::move(edges), [&](Index edge) { return vertices.GetBox(edge); }};
+  return {std::move(edges), [&](Index edge) {
+            return EdgeBox{vertices.GetBox(edge), vertices.ringLefts[edge]};
+          }};
 }
 
 // Whether a segment can meet a box: its own box does, and the corners of the box don't all lie on one side.
@@ -277,10 +293,14 @@ class Arrangement {
     const Index previous = vertices_.previous[vertex], next = vertices_.next[vertex];
     const Point start(vertices_.points[vertex].x, vertices_.points[vertex].y);
     int winding = 0;
+    // A ring wholly on the right is left as often as it is entered: all of its edges are left out.
     tree.Visit(
-        [&](const Box& box) { return box.min.y <= start.y && box.max.y >= start.y && box.max.x >= start.x; },
+        [&](const EdgeBox& box) {
+          return box.min.y <= start.y && box.max.y >= start.y && box.max.x >= start.x &&
+                 box.ringLeft <= start.x;
+        },
         [&](Index edge) {
-          if (edge != vertex && edge != previous) {
+          if (edge != vertex && edge != previous && vertices_.ringLefts[edge] <= start.x) {
             winding += primitives_.RayCrosses(vertex, vertices_.GetEdge(edge));
           }
           return false;

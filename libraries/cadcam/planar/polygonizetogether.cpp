@@ -165,7 +165,12 @@ std::vector<std::vector<PolyLine>> PolygonizeTogether(std::span<const Contours* 
   const double slack = std::max(1e-9, tolerance / 1000);
   for (Circle& circle : FindCircles(lists, slack)) {
     KeepOverlapping(circle);
-    if (circle.empty()) continue;
+    // Of too many chords the polygonizer raises.
+    const bool isTooFine = std::ranges::any_of(circle, [&](const Stretch& stretch) {
+      return GetArcChordCount(tolerance, 360, stretch.arc->GetRadius(), stretch.to - stretch.from) >
+             kMostArcChords;
+    });
+    if (circle.empty() || isTooFine) continue;
     const CircleCutter cutter(circle, tolerance, slack);
     for (const Stretch& stretch : circle) {
       polylines[stretch.arc] = misc::MakeAutoPointer<PolyLine>(cutter.Cut(stretch));

@@ -14,11 +14,15 @@ void ConvexHullTriangles(const std::vector<krTPoint3d<T>>& points, std::vector<k
                          T tolerance, bool isExact) {
   triangles.clear();
   if (points.empty()) return;
-  std::vector<Wm5::Vector3d> vertices;
+  double largest = 0;
   for (const krTPoint3d<T>& p : points) {
     RequireInRange(p);
-    vertices.emplace_back(p.x, p.y, p.z);
+    for (int axis = 0; axis < 3; ++axis) largest = std::max<double>(largest, std::abs(p[axis]));
   }
+  // Exact numbers have a limited length, beyond which the search ends the process.
+  const auto drop = [&](double x) { return std::abs(x) < 1e-40 * largest ? 0 : x; };
+  std::vector<Wm5::Vector3d> vertices;
+  for (const krTPoint3d<T>& p : points) vertices.emplace_back(drop(p.x), drop(p.y), drop(p.z));
   // Without exact arithmetic the points are rounded to a millionth of their extent. What that may flatten has
   // to count as flat: the hull's search ends the process there.
   const double smallest = isExact ? 1e-12 : 1e-5;

@@ -309,6 +309,11 @@ std::vector<krIndexTriangle> TriangulateRegion(Points points, const std::vector<
   if (!std::all_of(points.begin(), points.end(), [](const Point& p) { return std::isfinite(p.x - p.y); })) {
     ThrowFailure();
   }
+  for (const Loop& loop : loops) {
+    for (const uint32_t i : loop) {
+      if (i >= points.size()) throw krcadcamException(2052);
+    }
+  }
   double scale = 1;
   for (const Point& p : points) scale = std::max({scale, std::abs(p.x), std::abs(p.y)});
   std::vector<Loop> simple;

@@ -60,7 +60,7 @@ inline krNearestTree::Four krNearestTree::GetDistances(const Node& node, const F
   for (int axis = 0; axis < 3; ++axis) {
     const Four below = node.low[axis] - p[axis], above = p[axis] - node.high[axis];
     Four away = (below > above ? below : above) - slack;
-    away = away > zero ? away : zero;
+    away = zero > away ? zero : away;  // nothing is near a point that is no number
     sum += away * away;
   }
   return sum;

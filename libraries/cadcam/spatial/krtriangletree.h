@@ -33,6 +33,9 @@ class KR_EXPORT krTriangleTree {
   // By the numbers of the boxes; larger ones, of surfaces that bend, have none.
   std::vector<krSlab> MakeSlabs() const;
 
+  // Whether a triangle may be handed over several times, in pieces.
+  bool HasPieces() const { return !pieces_.empty(); }
+
   // Hands over the triangles in all boxes that isWanted(box) accepts, or isWanted(box, its number). Large
   // ones are entered in pieces: visit(number, piece) gets each piece of a triangle, or the triangle itself,
   // with the triangle's number, and returns true to stop. Returns whether it was stopped.

@@ -9,7 +9,8 @@
 
 namespace dt {
 
-// How far a box with a placement is from another at least: the widest gap along the edges of both.
+// How far a box with a placement is from another at least: the way across the gaps along the edges of one of
+// them. The widest gap alone would let flat faces that face each other look equally near everywhere.
 class krBoxDistance {
  public:
   using Box = cadcam::kr3dBoundingBox<double>;
@@ -24,16 +25,16 @@ class krBoxDistance {
     const Point half = (placed.max - placed.min) * 0.5, otherHalf = (box.max - box.min) * 0.5;
     const Point middle = ((placed.min + placed.max) * 0.5).Transform(placement_);
     const Point between = middle - (box.min + box.max) * 0.5;
-    double gap = 0;
+    Point gap, otherGap;
     for (int i = 0; i < 3; ++i) {
       const double reach =
           std::abs(axes_[0][i]) * half.x + std::abs(axes_[1][i]) * half.y + std::abs(axes_[2][i]) * half.z;
       const double otherReach = std::abs(axes_[i].x) * otherHalf.x + std::abs(axes_[i].y) * otherHalf.y +
                                 std::abs(axes_[i].z) * otherHalf.z;
-      gap = std::max({gap, std::abs(between[i]) - reach - otherHalf[i],
-                      std::abs(between.Dot(axes_[i])) - half[i] - otherReach});
+      otherGap[i] = std::max(0.0, std::abs(between[i]) - reach - otherHalf[i]);
+      gap[i] = std::max(0.0, std::abs(between.Dot(axes_[i])) - half[i] - otherReach);
     }
-    return gap;
+    return std::sqrt(std::max(gap.SquaredLength(), otherGap.SquaredLength()));
   }
 
  private:

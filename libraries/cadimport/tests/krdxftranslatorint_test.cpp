@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "cadimport/vexception.h"
+#include "misc/tests/childprocess.h"
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
 #include "platform/os/messagebox.h"
@@ -226,6 +227,28 @@ TEST(DxfRead, BlocksInThemselvesAndTooManyOfThemEndWell) {
     doubling += "0 BLOCK|2 b" + std::to_string(i) + inner + inner + "|";
   }
   EXPECT_THROW(Read(ToLines(doubling + "0 EOF")), VException);
+}
+
+// With a million placements, one of what looks small takes for ever, or all memory.
+TEST(DxfRead, LargeBlocksInGrids) {
+  constexpr int kMany = 10'000;
+  const std::string line = "|0 LINE|10 0|20 0|11 1|21 0";
+  std::string itself,
+      spline = "|0 SPLINE|71 1|72 " + std::to_string(kMany + 2) + "|73 " + std::to_string(kMany) + "|40 0";
+  for (int i = 0; i < kMany; ++i) {
+    itself += "|0 INSERT|2 a";
+    spline += "|40 " + std::to_string(i) + "|10 " + std::to_string(i) + "|20 " + std::to_string(i % 2);
+  }
+  spline += "|40 " + std::to_string(kMany - 1);
+  const auto read = [](const std::string& contents, const std::string& size) {
+    return Read(ToLines("0 BLOCK|2 a" + contents + "|0 SECTION|2 ENTITIES|0 INSERT|2 a|44 2|45 2|70 " + size +
+                        "|71 " + size));
+  };
+  for (const std::string& contents : {line + itself, spline}) {
+    EXPECT_EQ(read(contents, "5").size(), 25);
+    EXPECT_EQ(CallInChildProcess([&] { read(contents, "1000"); }),
+              "The inserted blocks of the drawing have too many curves");
+  }
 }
 
 // However the section's name is written.

@@ -1,6 +1,7 @@
 #include "collision/checking/krcollopmeshset.h"
 
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 #include "collision/checking/krcheckcolltool.h"
@@ -237,8 +238,12 @@ krCollOpMeshSet::Triangles krCollOpMeshSet::FindNearest(const krStaticPos::Point
   }
   Triangles triangles;
   if (nearest == reach) return triangles;
+  std::unordered_set<uint64_t> named;
+  const auto isRepeated = [&](uint64_t triangle) {
+    return GetEntry(triangle).mesh->GetTree().HasPieces() && !named.insert(triangle).second;
+  };
   for (const auto& [distance, triangle] : found) {
-    if (distance <= nearest + farther) triangles.push_back(triangle);
+    if (distance <= nearest + farther && !isRepeated(triangle)) triangles.push_back(triangle);
   }
   return triangles;
 }

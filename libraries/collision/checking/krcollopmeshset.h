@@ -76,8 +76,8 @@ class KR_EXPORT krCollOpMeshSet {
   // neither.
   enum class Touch { Everywhere, Nowhere, Unknown };
   Touch CheckBall(const krStaticPos::Point& centre, double reach) const;
-  // The triangle that the ball comes nearest to, and those that are so much farther off at most. None where
-  // the ball is beyond the reach of all.
+  // The triangle that the ball comes nearest to, and those that are so much farther off at most, in any
+  // order. None where the ball is beyond the reach of all.
   Triangles FindNearest(const krStaticPos::Point& centre, double reach, double farther) const;
   // How far the ball is off the nearest one of some triangles, less than 0 where it collides, and the way
   // from there to its centre.

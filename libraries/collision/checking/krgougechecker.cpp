@@ -1,5 +1,6 @@
 #include "collision/checking/krgougechecker.h"
 
+#include <mutex>
 #include <optional>
 
 #include "collision/checking/colloperation.h"
@@ -47,7 +48,7 @@ krGougeCheckerInputException::krGougeCheckerInputException(uint32_t error)
 
 class krGougeCheckerInt {
  public:
-  // Both are kept until the geometry or the tool changes.
+  // Both are kept until the geometry or the tool changes. Several threads may prepare the mesh at once.
   void PrepareMesh();
   cc::CollOperation& GetOperation();
 
@@ -56,9 +57,13 @@ class krGougeCheckerInt {
   krGougeChecker::Tool tool;
   misc::krAutoPointer<const cc::CollOptMesh> collisionMesh;
   std::optional<cc::CollOperation> operation;
+
+ private:
+  std::mutex lock_;
 };
 
 void krGougeCheckerInt::PrepareMesh() {
+  const std::lock_guard guard(lock_);
   if (collisionMesh || !geo.GetMesh()) return;
   collisionMesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector{geo.GetMesh()});
 }

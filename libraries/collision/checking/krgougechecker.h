@@ -97,7 +97,8 @@ class KR_EXPORT krGougeChecker {
   // Takes over the geometry, the tool and the prepared mesh; the two stay separate checkers.
   krGougeChecker& operator=(const krGougeChecker& other);
 
-  // Prepares the source's mesh if nobody did, and shares it with the target.
+  // Prepares the source's mesh if nobody did, and shares it with the target. Several threads may take clones
+  // of one source at once.
   static void CloneForMultiThreading(krGougeChecker& source, krGougeChecker& target);
 
   const krGougeCheckerGeo& GetGeo() const;

@@ -31,7 +31,9 @@ std::vector<krPoint> CrossGrownBox(const CollOptMesh& mesh, const krCollTool& to
 krMoveResult MoveAlongVector(const CollOptMesh& mesh, const krCollTool& tool, const krStaticPos& position,
                              const krPoint& direction, double distance) {
   const krPoint unit = direction.Normalized();
-  const krDynamicPos move(position.point, position.point + unit * distance, position.axis);
+  krStaticPos end = position;
+  end.point += unit * distance;
+  const krDynamicPos move(position, end);
   const double free = GetCollisionFreeFraction(mesh, tool.GetPrimitives(), move);
   if (free >= 1 - kSlack) return {true, -kNone};
   if (free > kSlack) return {false, free * distance};

@@ -1,6 +1,7 @@
 #include "collision/checking/krshape.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace dt {
 
@@ -26,6 +27,11 @@ class PlacedFarthest {
   const Placement& placement_;
 };
 
+// Farther off than all that lies within the limit.
+krNearestPoints BeginBeyond(double limit) {
+  return {std::nextafter(std::max(limit, 0.0), HUGE_VAL), {}, {}};
+}
+
 void KeepNearer(const krNearestPoints& other, krNearestPoints& best) {
   if (other.distance < best.distance) best = other;
 }
@@ -34,7 +40,7 @@ void KeepNearer(const krNearestPoints& other, krNearestPoints& best) {
 krNearestPoints FindNearest(const cadcam::krTriangleTree& triangles, const krShape& convex,
                             const Placement& placement, double limit) {
   const PlacedFarthest farthest(convex, placement);
-  krNearestPoints best{std::max(limit, 0.0), {}, {}};
+  krNearestPoints best = BeginBeyond(limit);
   const auto getDistance = [&](const auto& thing) {
     return FindNearestPoints([&](const Point& direction) { return GetFarthestCorner(thing, direction); },
                              farthest, best.distance);
@@ -48,7 +54,7 @@ krNearestPoints FindNearest(const cadcam::krTriangleTree& triangles, const krSha
 
 krNearestPoints FindNearest(const cadcam::krTriangleTree& a, const Placement& placement,
                             const cadcam::krTriangleTree& b, double limit) {
-  krNearestPoints best{std::max(limit, 0.0), {}, {}};
+  krNearestPoints best = BeginBeyond(limit);
   VisitNearTriangles(
       a, placement, b, [&] { return best.distance > 0 ? best.distance : -1; },
       [&](uint32_t, const krTriangleCorners& piece, uint32_t, const krTriangleCorners& otherPiece) {

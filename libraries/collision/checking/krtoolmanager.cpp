@@ -43,7 +43,7 @@ krCollToolPointer krToolManager::GetCollTool(const krCollOpToolParams& offsets) 
 krCollToolPointer krToolManager::GetCollToolForOffset(const krCollOpToolParams& offsets, double clearance) {
   if (!(clearance >= -kSlack)) throw misc::krException(0, L"A tool can't tilt by a negative angle");
   const auto steps = clearance <= kSlack ? 0 : static_cast<int64_t>(std::ceil(clearance / kClearanceStep));
-  if (ladder_.ratio == 0) return FindOrBuild(tools_, {offsets, steps, parts_});
+  if (ladder_.ratio == 0 || steps > 0) return FindOrBuild(tools_, {offsets, steps, parts_});
 
   const auto getPlace = [&](double beyond) {
     return std::log(beyond / ladder_.range) / std::log(ladder_.ratio);
@@ -51,13 +51,13 @@ krCollToolPointer krToolManager::GetCollToolForOffset(const krCollOpToolParams& 
   const double beyond = offsets.GetOffsetValue() - ladder_.base;
   const double step = beyond > kSlack ? std::max(0.0, std::ceil(getPlace(beyond) - kSlack)) : 0;
   const double lastStep = std::round(getPlace(ladder_.last - ladder_.base));
-  if (!(step <= lastStep)) return FindOrBuild(tools_, {offsets, steps, parts_});
+  if (!(step <= lastStep)) return FindOrBuild(tools_, {offsets, 0, parts_});
   const double offset =
       step == lastStep ? ladder_.last : ladder_.base + ladder_.range * std::pow(ladder_.ratio, step);
   // Many ladders are never climbed: they grow no higher than they are asked for.
   const auto i = static_cast<size_t>(step);
   if (i >= ladder_.steps.size()) ladder_.steps.resize(i + 1);
-  return FindOrBuild(steps == 0 ? ladder_.steps[i] : tools_, {{0, offset, offset}, steps, parts_});
+  return FindOrBuild(ladder_.steps[i], {{0, offset, offset}, 0, parts_});
 }
 
 void krToolManager::InitOffsetLadder(double base, double first, double last, size_t steps) {

@@ -37,7 +37,7 @@ class KR_EXPORT krToolManager {
   krCollToolPointer GetCollTool(const krCollOpToolParams& offsets);
   // The same for callers that ask for ever new offsets: with a ladder, the tool of the first step that is not
   // smaller. The clearance is the angle in degrees by which the tool may tilt, rounded up to 0.0001; a
-  // negative one raises a krException.
+  // negative one raises a krException. With an angle the ladder doesn't count.
   krCollToolPointer GetCollToolForOffset(const krCollOpToolParams& offsets, double clearance = 0);
   // Steps from the first to the last offset; their distances from the base grow evenly by the same factor.
   void InitOffsetLadder(double base, double first, double last, size_t steps);

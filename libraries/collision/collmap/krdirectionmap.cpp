@@ -8,6 +8,7 @@
 
 #include "cadcam/intersect/krparameterintervals.h"
 #include "mathdef/krangles.h"
+#include "misc/krexception.h"
 
 namespace collMap {
 namespace {
@@ -85,6 +86,7 @@ bool HasFreeAzimuth(const Boundaries& row, double low, double high) {
 }  // namespace
 
 krSectorTable::krSectorTable(uint32_t rowCount) : step_(kPi / rowCount) {
+  if (rowCount == 0) throw misc::krException(0, L"A map of directions needs rows");
   for (uint32_t i = 0; i < rowCount; ++i) {
     const double polar = (i + 0.5) * step_;
     rows_.push_back({std::cos(polar), 1 / std::sin(polar)});

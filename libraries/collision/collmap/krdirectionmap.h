@@ -14,6 +14,7 @@ namespace collMap {
 // What all maps with the same number of rows share.
 class KR_EXPORT krSectorTable {
  public:
+  // Without rows a krException is raised.
   explicit krSectorTable(uint32_t rowCount);
 
   struct krRow {

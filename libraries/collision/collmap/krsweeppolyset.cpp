@@ -271,9 +271,8 @@ krSweepPolySet DilateY(const krSweepPolySet& set, double margin) {
 
 krSweepPolySet IntersectWithDilated(const krSweepPolySet& a, const krSweepPolySet& b, double marginX,
                                     double marginY) {
-  if (marginX != 0) {
-    return IntersectWithDilated(DilateX(a, marginX), b, 0, marginY);
-  }
+  if (marginX > 0) return IntersectWithDilated(DilateX(a, marginX), b, 0, marginY);
+  if (marginX < 0) return IntersectWithDilated(Transpose(ErodeY(Transpose(a), -marginX)), b, 0, marginY);
   if (marginY == 0) return Intersect(a, b);
   return Intersect(
       ChangeSections(a, [&](const Boundaries& section) { return GrowAroundCircle(section, marginY); }), b);

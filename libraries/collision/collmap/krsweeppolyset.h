@@ -47,7 +47,8 @@ KR_EXPORT krSweepPolySet GetPartsMeeting(const krSweepPolySet& a, const krSweepP
 
 // Grown by the margin up and down, round the circle of y.
 KR_EXPORT krSweepPolySet DilateY(const krSweepPolySet& set, double margin);
-// The part of b that a covers when it is grown in this way, in x as well.
+// The part of b that a covers when it is grown in this way, in x as well. With negative margins it loses them
+// at both ends.
 KR_EXPORT krSweepPolySet IntersectWithDilated(const krSweepPolySet& a, const krSweepPolySet& b,
                                               double marginX, double marginY);
 // Every interval in y loses the margin at both ends.

@@ -45,6 +45,7 @@ void InsertArc(mathdef::krSegmentMap1d& map, const ProfilePoint& center, double 
 }
 
 void InsertShape(mathdef::krSegmentMap1d& map, const cc::krCollPiece& piece, double tolerance) {
+  RefuseMesh(piece, L"cc::krToolPrimitiveContourExtractor::Visit: not implemented yet");
   if (piece.bore) return;
   if (const auto* cylinder = piece.As<cc::krCollCylinder>()) {
     InsertPiece(map, {piece.z, cylinder->radius}, {piece.GetTop(), cylinder->radius});

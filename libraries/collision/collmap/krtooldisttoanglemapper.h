@@ -12,7 +12,8 @@ namespace collMap {
 using krToolContour = std::vector<cadcam::krTPoint2d<double>>;
 
 // The largest radius over the height above the tip, from the axis to the axis. Lenses and barrels are left
-// out. Arcs become chords within the tolerance, or 180 of them where that isn't enough.
+// out, and meshes raise a krException. Arcs become chords within the tolerance, or 180 of them where that
+// isn't enough.
 KR_EXPORT krToolContour GetToolContour(const cc::krCollTool& tool, double tolerance = 0);
 
 // A point touches a tool that turns about the pivot if the angle between the axis and the way from the pivot

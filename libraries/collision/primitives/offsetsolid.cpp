@@ -78,11 +78,12 @@ krPrimitiveVector OffsetSolid(const krPlacedSolid& solid, const krCollPartOffset
                               const krTolerance& tolerance) {
   krPrimitiveVector result(tolerance);
   if (const auto* mesh = dynamic_cast<const cadcam::krMeshSolidDefinition*>(solid.solid.Get())) {
-    // Nothing tells how deep something is inside of a mesh: it can't become smaller.
+    // Nothing tells how deep something is inside of a mesh: where it should become smaller it stands higher.
+    const double across = std::max(offsets.lower, offsets.upper);
     // In the middle of its way down the clearance has to reach half as far as that is long.
     const double half = std::max(0.0, offsets.z - offsets.lower) / 2;
-    result.Add(CreateMeshPiece(*mesh->GetMesh(), solid.z - offsets.lower - half, tolerance,
-                               2 * std::max(0.0, offsets.lower) + half));
+    result.Add(CreateMeshPiece(*mesh->GetMesh(), solid.z - std::min(0.0, across) - half, tolerance,
+                               std::max(0.0, across) + half));
     return result;
   }
   const Contour& profile = cadcam::CastToRevolvedSolid(*solid.solid).GetProfile();

@@ -7,9 +7,9 @@
 namespace cc {
 
 // The pieces of the solid with its half-profile grown by the offsets across the axis, which may change evenly
-// from its bottom to its top; corners grow round. Empty if nothing is left of it. Of a mesh the lower offset
-// counts: it stands lower by it and collides with what comes nearer than twice as much, or farther if the
-// offset along the axis is larger. Other solids raise.
+// from its bottom to its top; corners grow round. Empty if nothing is left of it. A mesh keeps the larger of
+// them as its clearance, and more on its way down if the offset along the axis is larger. It can't become
+// smaller: it stands higher then. Other solids raise.
 KR_EXPORT krPrimitiveVector OffsetSolid(const krPlacedSolid& solid, const krCollPartOffsets& offsets,
                                         const krTolerance& tolerance);
 

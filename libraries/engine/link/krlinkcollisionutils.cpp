@@ -56,30 +56,28 @@ void krLinkCollisionUtils::AddMeshes(const std::vector<Mesh>& meshes, double dis
   std::vector<Mesh> filled;
   std::ranges::copy_if(meshes, std::back_inserter(filled),
                        [](const Mesh& mesh) { return !std::as_const(*mesh).GetTriangles().empty(); });
-  if (filled.empty()) return;
-  AddBody(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, filled), filled.front()->GetUnits(), distance);
+  if (!filled.empty()) AddMesh(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, filled), distance);
 }
 
 krLinkCollisionUtils::Operations krLinkCollisionUtils::MakeOperations(
-    const misc::krAutoPointer<cc::CollOptMesh>& mesh, measures::krUnitsFactory::Units units, double distance,
+    const misc::krAutoPointer<cc::CollOptMesh>& mesh, double distance,
     const cc::krCollOpPartsParams& parts) const {
-  cc::CollOperation operation(units, mesh, parts, tolerance_);
+  cc::CollOperation operation(tool_->GetUnits(), mesh, parts, tolerance_);
   operation.SetTool(tool_);
   operation.HasExtenderFlag(cc::krCollOpToolParams::FromOffset(distance));  // builds the grown tool for all
   return std::vector(krOpenMPParams::GetWorkerCount(), operation);
 }
 
-void krLinkCollisionUtils::AddBody(const misc::krAutoPointer<cc::CollOptMesh>& mesh,
-                                   measures::krUnitsFactory::Units units, double distance) {
+void krLinkCollisionUtils::AddMesh(const misc::krAutoPointer<cc::CollOptMesh>& mesh, double distance) {
   cc::krCollOpPartsParams parts;
   parts.checkArbor = parts.checkHolder = parts.checkCuttingPart = parts.checkShoulder = true;
-  Body body{distance, MakeOperations(mesh, units, distance, parts), {}};
+  Body body{distance, MakeOperations(mesh, distance, parts), {}};
   if (ScaleClearances(clearances_, 1) != cc::krCollOpPartsParams()) {
     for (const double share : {1.0, 0.75, 0.5, 0.25}) {
       cc::krCollOpPartsParams wide = ScaleClearances(clearances_, share);
       wide.checkArbor = wide.checkHolder = wide.checkShoulder = true;
       wide.checkTip = false;
-      body.widened.push_back(MakeOperations(mesh, units, distance - kDeepestEnd * tolerance_, wide));
+      body.widened.push_back(MakeOperations(mesh, distance - kDeepestEnd * tolerance_, wide));
     }
   }
   bodies_.push_back(std::move(body));

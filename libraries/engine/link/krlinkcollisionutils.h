@@ -15,12 +15,11 @@ class krLinkCollisionUtils {
                        const cc::krCollOpPartsParams& clearances = {})
       : tool_(tool), tolerance_(tolerance), clearances_(clearances) {}
 
-  // The tool keeps the distance, or may reach as deep into the meshes if it is negative.
+  // The tool keeps the distance, or may reach as deep into the meshes if it is negative. Their units don't
+  // count.
   void AddMeshes(const std::vector<Mesh>& meshes, double distance);
-  // The same for meshes that were made ready before, in the units of the tool.
-  void AddMesh(const misc::krAutoPointer<cc::CollOptMesh>& mesh, double distance) {
-    AddBody(mesh, tool_->GetUnits(), distance);
-  }
+  // The same for meshes that were made ready before.
+  void AddMesh(const misc::krAutoPointer<cc::CollOptMesh>& mesh, double distance);
 
   // Whether the tool touches on its way along the contour, which is in the job's coordinates, or comes nearer
   // than it may. Where a cut's end lies a little deeper in a mesh or nearer to it, the whole way from it may.
@@ -35,13 +34,10 @@ class krLinkCollisionUtils {
     Operations operations;
     std::vector<Operations> widened;  // by the clearances, then by less and less of them
   };
-  Operations MakeOperations(const misc::krAutoPointer<cc::CollOptMesh>& mesh,
-                            measures::krUnitsFactory::Units units, double distance,
+  Operations MakeOperations(const misc::krAutoPointer<cc::CollOptMesh>& mesh, double distance,
                             const cc::krCollOpPartsParams& parts) const;
   bool IsTouching(Body& body, const CContour& contour, double room) const;
   bool IsWithinClearances(Body& body, const CContour& contour) const;
-  void AddBody(const misc::krAutoPointer<cc::CollOptMesh>& mesh, measures::krUnitsFactory::Units units,
-               double distance);
 
   misc::krAutoPointer<cadcam::krTool> tool_;
   double tolerance_;

@@ -21,22 +21,31 @@ TEST(krMatrix, QuarterAndHalfTurnsAreExact) {
   EXPECT_EQ(m(1, 0), 0);
 }
 
-TEST(krMatrix, TurnsOneDirectionOntoAnother) {
-  const Point directions[] = {{0, 0, 1},
-                              {0, 0, -1},
-                              {1, 0, 0},
-                              Point(1, 1, 1).Normalized(),
-                              Point(-1, -1, -1).Normalized(),
-                              Point(0.3, -2, 5).Normalized()};
-  for (const Point& target : directions) {
-    for (const Point& source : directions) {
-      Matrix m;
-      m.SetRotationOnto(target, source, {1, 2, 3});
-      Point turned = source;
-      ExpectNear(turned.Transform(m, true), target);
-      EXPECT_NEAR(m.Determinant(), 1, 1e-12);
+template <class T>
+void ExpectToTurnOneDirectionOntoAnother(double tolerance) {
+  std::vector<cadcam::krTPoint3d<T>> directions;
+  for (const Point& p :
+       {Point(0, 0, 1), Point(1, 0, 0), Point(1, 1, 1), Point(0.3, -2, 5), Point(2, 7, -1)}) {
+    // Equal and opposite ones, also by a rounding error and by a little more.
+    for (const double length : {1.0, -1.0, -1 / 3.0}) {
+      for (const double aside : {0.0, 1e-7, 1e-4, 1e-3})
+        directions.push_back(cadcam::krTPoint3d<T>((length * (p + Point(0, aside, 0))).Normalized()));
     }
   }
+  for (const auto& target : directions) {
+    for (const auto& source : directions) {
+      cadcam::krMatrix<T, 4, 4> m;
+      m.SetRotationOnto(target, source, {1, 2, 3});
+      auto turned = source;
+      EXPECT_LE(Distance(turned.Transform(m, true), target), tolerance);
+      EXPECT_NEAR(m.Determinant(), 1, tolerance);
+    }
+  }
+}
+
+TEST(krMatrix, TurnsOneDirectionOntoAnother) {
+  ExpectToTurnOneDirectionOntoAnother<double>(2e-8);
+  ExpectToTurnOneDirectionOntoAnother<float>(1e-6);
 }
 
 TEST(krMatrix, InverseUndoesAndRefusesSingular) {

@@ -49,4 +49,14 @@ TEST(krPointDistributor, NoStepIsLongerThanAllowedOnItsWay) {
   }
 }
 
+TEST(krPointDistributor, NoLastStepIsStretchedWhereTheSpacingJumpsUp) {
+  const krPointDistributor::Spacing jump[] = {{0, 0.1}, {5, 0.1}, {5 + 1e-6, 1}};
+  for (double end = 4; end < 12; end += 0.03) {
+    const Values values = krPointDistributor::DistributePointsScaled(0, end, jump);
+    EXPECT_EQ(values.back(), end);
+    for (size_t k = 1; k < values.size(); ++k)
+      EXPECT_LE(values[k] - values[k - 1], values[k - 1] < 5 ? 0.102 : 1.01) << end;
+  }
+}
+
 }  // namespace

@@ -61,14 +61,16 @@ TEST(krSplineSampleSet, BlendsBetweenStraightPieces) {
 }
 
 TEST(krSplineSampleSet, BlendsFewSamples) {
-  const std::vector<double> cases[] = {{0.1, 1, 1.9}, {1}, {0.5}, {1, 1.5}, {0.1, 1.5}, {0.1, 0.9, 1.9}};
+  const std::vector<double> cases[] = {{0.1, 1, 1.9},       {1}, {0.5}, {1, 1.5}, {0.1, 1.5}, {0.1, 0.9, 1.9},
+                                       {0.1, 0.5, 1.4, 1.9}};
   for (const std::vector<double>& parameters : cases) {
     SCOPED_TRACE(testing::PrintToString(parameters));
     krSplineSampleSet set;
     for (const double t : {0.0, 1.0, 2.0}) set.AddGeometry(t, {t <= 1 ? t * 10 : 20 - t * 10, 0, 0});
-    for (const double t : parameters) set.AddValue(t, {1, t, 0});
+    const auto getValue = [](double t) { return Point(1, (t - 1) * (t - 1), 0); };
+    for (const double t : parameters) set.AddValue(t, getValue(t));
     set.Smooth(true);
-    for (const double t : parameters) EXPECT_LE(Distance(set.Evaluate(t), Point(1, t, 0)), 1e-9) << t;
+    for (const double t : parameters) EXPECT_LE(Distance(set.Evaluate(t), getValue(t)), 1e-9) << t;
     Point last = set.Evaluate(0);
     for (int i = 1; i <= 2000; ++i) {
       const Point p = set.Evaluate(i * 1e-3);

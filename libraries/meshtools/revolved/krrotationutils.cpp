@@ -22,7 +22,10 @@ krAxisAndAngle CalculateRotationAxisAndAngleInDegrees(const krTPoint3d<double>& 
   const double degrees = -mathdef::kRadToDeg * mathdef::GetAngle3d(sourceDirection, destinationDirection);
   if (degrees >= -1e-12) return {{1, 0, 0}, 0};
   const krTPoint3d<double> axis = sourceDirection.Cross(destinationDirection);
-  if (axis.SquaredLength() > kSmallestSquare) return {axis.Normalized(), degrees};
+  // That of opposite directions is nothing but rounding, which grows with their lengths.
+  const double rounding =
+      degrees <= -179 ? 1e-16 * sourceDirection.SquaredLength() * destinationDirection.SquaredLength() : 0;
+  if (axis.SquaredLength() > std::max(kSmallestSquare, rounding)) return {axis.Normalized(), degrees};
   if (degrees <= -179) return {GetPerpendicular(sourceDirection), 180};
   if (degrees < -1) Fail(L"ill-conditioned rotation");
   return {{1, 0, 0}, 0};

@@ -32,6 +32,11 @@ bool GetStatus(const std::string& path, struct stat& status) {
   return stat(path.c_str(), &status) == 0;
 }
 
+bool IsOrdinaryFile(const krstring& path) {
+  struct stat status;
+  return GetStatus(Native(path), status) && S_ISREG(status.st_mode);
+}
+
 // A folder in /tmp that belongs to the user alone: files are read back from it.
 std::string PrivateTempFolder() {
   const std::string path = P_tmpdir "/kr-" + std::to_string(geteuid());
@@ -144,14 +149,14 @@ bool krFileUtils::IsFileWritable(const krstring& path) {
 }
 
 krstring krFileUtils::FindIgnoringCase(const krstring& path) {
-  if (FileExists(path)) return path;
+  if (IsOrdinaryFile(path)) return path;
   fs::path found;
   for (const fs::path& part : fs::path(Native(path))) {
     found = FindEntryIgnoringCase(found, part);
     if (found.empty()) return {};
   }
   const krstring result = os::FromNativePath(found.native());
-  return FileExists(result) ? result : krstring();
+  return IsOrdinaryFile(result) ? result : krstring();
 }
 
 bool krFileUtils::IsAbsolutePath(const krstring& path) {

@@ -18,7 +18,7 @@ class KR_EXPORT krFileUtils {
   static bool FileExists(const krstring& path) { return GetFileSize64(path) >= 0; }
   static bool FolderExists(const krstring& path);
   // The path of the file itself, else of one whose folders and name differ from it only in the case of
-  // letters. Empty without any.
+  // letters. Empty without any. Pipes and devices aren't found: who asks has the name from a file.
   static krstring FindIgnoringCase(const krstring& path);
   // In bytes; -1 for a missing file and for a folder.
   static int64_t GetFileSize64(const krstring& path);

@@ -2,7 +2,6 @@
 
 #include <cstring>
 #include <limits>
-#include <mutex>
 
 #include "platform/os/codepage.h"
 
@@ -71,9 +70,12 @@ void ReadValue(const os::SettingsKey& key, const krstring& name, krstring& value
 krWinRegParamStorage::krWinRegParamStorage(const krstring& company, const krstring& product,
                                            const krstring& section)
     : krParamStorage(company, product, section) {
-  static std::once_flag inherited;
-  std::call_once(inherited, [] { os::InheritSettings(L"KR", {L"KernRise"}); });  // the company's older name
+  InheritOlderSettings();
   OpenKey();
+}
+
+void krWinRegParamStorage::InheritOlderSettings() {
+  os::InheritSettings(L"KR", {L"KernRise"});
 }
 
 krstring krWinRegParamStorage::GetPath() const {

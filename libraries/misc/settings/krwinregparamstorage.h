@@ -27,6 +27,9 @@ class krWinRegParamStorage : public krParamStorage {
   std::vector<uint8_t> ReadBinary(const krstring& name) override;
   void WriteBinary(const krstring& name, const void* data, uint32_t size) override;
 
+  // Takes over what lies under the company's older name, unless there are settings under the present one.
+  static void InheritOlderSettings();
+
  private:
   krstring GetPath() const;
   // The key of the section as it is called now, made if it's missing.

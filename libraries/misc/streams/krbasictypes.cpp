@@ -32,6 +32,12 @@ Stream OpenFile(const krstring& path, const krFile& file) {
 
 }  // namespace
 
+krBinOutputStream& krBOBasicTypes::WriteCount(uint64_t count) {
+  if (count > (compact_ ? UINT16_MAX : UINT32_MAX))
+    throw krException(0, L"Too many elements in a row for the file's format");
+  return Write(static_cast<uint32_t>(count));
+}
+
 krBinOutputStream& krBOBasicTypes::Write(const krstring& text) {
   const std::u16string units = os::ToUtf16(text.Wide());
   Put(static_cast<uint64_t>(units.size()));

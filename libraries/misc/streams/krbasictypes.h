@@ -86,6 +86,8 @@ class KR_EXPORT krBOBasicTypes {
     stream_->Write(packed, sizeof packed);
     return *stream_;
   }
+  // A number of 32 bits by which a reader finds what follows: raises where the file has no room for it.
+  krBinOutputStream& WriteCount(uint64_t count);
   krBinOutputStream& Write(const krstring& text);
   krBinOutputStream& Write(const std::wstring& text) { return Write(krstring(text)); }
   krBinOutputStream& Write(const wchar_t* text) { return Write(krstring(text)); }

@@ -287,6 +287,17 @@ class BlockInflater {
   std::vector<size_t> starts_;  // and the end of the last one
 };
 
+// Bytes behind the stream's position; 0 where it can't tell.
+uint64_t GetRest(std::istream& stream) {
+  std::streambuf& buffer = *stream.rdbuf();
+  const auto position = buffer.pubseekoff(0, std::ios_base::cur, std::ios_base::in),
+             end = buffer.pubseekoff(0, std::ios_base::end, std::ios_base::in);
+  buffer.pubseekpos(position, std::ios_base::in);
+  return static_cast<uint64_t>(end - position);
+}
+
+constexpr uint64_t kMostPerByte = 1032;  // deflate never packs more into one
+
 class ZlibReader final : public krCompressedInputFileStream::Reader {
  public:
   // The stream stands behind the tag.
@@ -294,8 +305,8 @@ class ZlibReader final : public krCompressedInputFileStream::Reader {
     uint32_t lengths[2] = {};
     stream.read(reinterpret_cast<char*>(lengths), sizeof lengths);
     const auto [compressed, uncompressed] = lengths;
-    // No allocation by lengths that can't be true: deflate never packs more than 1032 bytes into one.
-    if (!stream || compressed > GetRest(stream) || uncompressed > uint64_t{1032} * compressed) RaiseDamaged();
+    // No allocation by lengths that can't be true.
+    if (!stream || compressed > GetRest(stream) || uncompressed > kMostPerByte * compressed) RaiseDamaged();
     const auto packed = std::make_unique_for_overwrite<unsigned char[]>(compressed);
     if (!stream.read(reinterpret_cast<char*>(packed.get()), compressed)) RaiseDamaged();
     size_ = uncompressed;
@@ -316,12 +327,6 @@ class ZlibReader final : public krCompressedInputFileStream::Reader {
   size_t GetSizeToReserve() override { return size_; }
 
  private:
-  static uint64_t GetRest(std::istream& stream) {
-    const auto position = stream.tellg();
-    const auto end = stream.seekg(0, std::ios_base::end).tellg();
-    stream.seekg(position);
-    return static_cast<uint64_t>(end - position);
-  }
   [[noreturn]] static void RaiseDamaged() {
     throw Failure(L"pack::krCompressedInputFileStream::ZLIBReader::ZLIBReader", L"Failed to decompress data");
   }
@@ -330,11 +335,18 @@ class ZlibReader final : public krCompressedInputFileStream::Reader {
   size_t size_ = 0, position_ = 0;
 };
 
+// Bzip2 packs a million bytes into one. No job is like that, but a small one could take all memory: beyond
+// the first 64 MB, files are held to what deflate can do.
+uint64_t GetMostUnpacked(uint64_t packed) {
+  return (uint64_t{64} << 20) + kMostPerByte * packed;
+}
+
 class Bzip2Reader final : public krCompressedInputFileStream::Reader {
  public:
   explicit Bzip2Reader(std::istream& stream) : stream_(stream) {
     if (!stream.read(reinterpret_cast<char*>(&size_), sizeof size_))
       throw Failure(L"pack::krCompressedFile::Open", L"Couldn't read from the given handle!");
+    sizeToReserve_ = std::min(size_, GetMostUnpacked(GetRest(stream)));
     const int result = BZ2_bzDecompressInit(&decompressor_, 0, 0);
     if (result != BZ_OK) throw Bzip2Failure(result);
   }
@@ -352,6 +364,7 @@ class Bzip2Reader final : public krCompressedInputFileStream::Reader {
     count -= left;
   }
   size_t GetSize() override { return size_; }
+  size_t GetSizeToReserve() override { return sizeToReserve_; }
 
  private:
   void Run() {
@@ -363,11 +376,14 @@ class Bzip2Reader final : public krCompressedInputFileStream::Reader {
     }
     const int result = BZ2_bzDecompress(&decompressor_);
     if (result < 0) throw Bzip2Failure(result);
+    const uint64_t packed = uint64_t{decompressor_.total_in_hi32} << 32 | decompressor_.total_in_lo32,
+                   unpacked = uint64_t{decompressor_.total_out_hi32} << 32 | decompressor_.total_out_lo32;
+    if (unpacked > GetMostUnpacked(packed)) throw Bzip2Failure(BZ_DATA_ERROR);
     hasEnded_ = result == BZ_STREAM_END;
   }
 
   std::istream& stream_;
-  uint64_t size_ = 0;
+  uint64_t size_ = 0, sizeToReserve_ = 0;  // the first is what the file says
   bz_stream decompressor_ = {};
   bool hasEnded_ = false;
   char buffer_[kBzip2Buffer];

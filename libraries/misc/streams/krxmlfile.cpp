@@ -14,12 +14,16 @@ namespace misc {
 
 namespace {
 
-constexpr int kMostLevels = 200;  // the parser calls itself for each
+constexpr int kMostLevels = 200;       // the parser calls itself for each
+constexpr int kMostAttributes = 1000;  // and compares each with all before it in the element
 
-// The end of the tag that starts at the position, just behind its ">". Values in quotes may hold one.
-size_t FindTagEnd(std::string_view text, size_t position) {
+// The end of the tag that starts at the position, just behind its ">". Values in quotes may hold one. Counts
+// at least as many attributes as the parser will find.
+size_t FindTagEnd(std::string_view text, size_t position, int& attributes) {
+  attributes = 0;
   while (position < text.size() && text[position] != '>') {
     const char c = text[position++];
+    if (c == '=') ++attributes;
     if (c == '"' || c == '\'') position = std::min(text.find(c, position), text.size() - 1) + 1;
   }
   return std::min(position + 1, text.size());
@@ -37,7 +41,7 @@ bool IsDeclaration(std::string_view tag) {
 }
 
 // Counts at least as many levels as the parser will go down.
-void CheckDepth(const krstring& path, std::string_view text) {
+void CheckSize(const krstring& path, std::string_view text) {
   int depth = 0;
   for (size_t i = text.find('<'); i != text.npos; i = text.find('<', i)) {
     const std::string_view rest = text.substr(i);
@@ -53,7 +57,9 @@ void CheckDepth(const krstring& path, std::string_view text) {
       depth = std::max(depth - 1, 0);
       i = FindEnd(text, i, ">");
     } else {
-      i = FindTagEnd(text, i);
+      int attributes;
+      i = FindTagEnd(text, i, attributes);
+      if (attributes > kMostAttributes) throw krException(0, path + L": an element has too many attributes");
       if (text[i - 1] == '>' && text[i - 2] == '/') continue;
       if (++depth > kMostLevels) throw krException(0, path + L": elements are nested too deep");
     }
@@ -65,7 +71,7 @@ void CheckDepth(const krstring& path, std::string_view text) {
 void LoadXmlFile(const krstring& path, TiXmlDocument& document) {
   const std::optional<std::string> text = os::ReadFile(path.Wide());
   if (!text) throw krException(0, L"Cannot open " + path);
-  CheckDepth(path, *text);
+  CheckSize(path, *text);
   document.Parse(text->c_str());
   if (!document.Error()) {
     if (document.RootElement()) return;

@@ -8,7 +8,8 @@ class TiXmlDocument;
 namespace misc {
 
 // Adds the file's nodes to an empty document. Raises code 0 with the reason and its place when the file can't
-// be read, is no XML, has no element, or nests its elements more than 200 deep.
+// be read, is no XML, has no element, nests its elements more than 200 deep, or gives one more than 1000
+// attributes.
 KR_EXPORT void LoadXmlFile(const krstring& path, TiXmlDocument& document);
 
 // Replaces the file only when the new one is complete; every failure raises.

@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "misc/krexception.h"
 #include "misc/threads/kropenmpparams.h"
 
 namespace kr::Thread {
@@ -35,6 +36,7 @@ class DefaultThreadPool : public AbstractThreadPool {
   }
 
   void Post(std::function<void()> task) override {
+    KR_ASSERT(task);
     const std::lock_guard guard(lock_);
     if (isDropping_) return;
     tasks_.push_back(std::move(task));

@@ -15,7 +15,8 @@ class KR_EXPORT AbstractThreadPool {
   AbstractThreadPool(const AbstractThreadPool&) = delete;
   AbstractThreadPool& operator=(const AbstractThreadPool&) = delete;
 
-  // Queues a task, which must not throw. Tasks start in the order of their queue and may post others.
+  // Queues a task, which must not throw; an empty function raises. Tasks start in the order of their queue
+  // and may post others.
   virtual void Post(std::function<void()> task) = 0;
   // Returns when all tasks have ended. The pool runs none after that.
   virtual void Wait() = 0;

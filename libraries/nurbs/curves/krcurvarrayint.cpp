@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "misc/krkrshapedepotexception.h"
+#include "platform/os/largepages.h"
 
 namespace {
 
@@ -383,7 +384,7 @@ const krCurveInt& krCurvArrayInt::GetAt(size_t index) const {
 
 void krCurvArrayInt::Append(const krCurvArrayInt& other) {
   const size_t count = other.curves_.size();  // the other list may be this one
-  curves_.reserve(curves_.size() + count);
+  os::ReserveLarge(curves_, curves_.size() + count);
   for (size_t i = 0; i < count; ++i) curves_.push_back(other.curves_[i]);
 }
 

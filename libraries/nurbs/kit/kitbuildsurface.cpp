@@ -137,6 +137,19 @@ Curve MakePolynomial(const Curve& curve) {
   return Join(pieces).value;
 }
 
+// Sections that were turned or scaled have knots that differ by rounding. Both would be kept, with a span
+// between them that has no width. Ends stay.
+void MoveToCommonKnots(std::vector<double>& knots, const std::vector<double>& common) {
+  constexpr double kSame = 1e-12;
+  const auto first = std::upper_bound(common.begin(), common.end(), 0.0),
+             last = std::lower_bound(first, common.end(), 1.0);
+  for (double& knot : knots) {
+    if (knot == 0 || knot == 1) continue;
+    const auto next = std::lower_bound(first, last, knot - kSame);
+    if (next != last && *next <= knot + kSame) knot = *next;
+  }
+}
+
 krControlPoint Offset(const krControlPoint& p, const Point& way) {
   return ToControlPoint(ToPoint(p) + way);
 }
@@ -154,6 +167,7 @@ void MakeCompatible(std::span<Curve> curves, int degree) {
   std::vector<double> knots;
   for (Curve& curve : curves) {
     curve = Normalise(curve, degree);
+    MoveToCommonKnots(curve.knots, knots);
     // Each knot as often as the curve that has it most often.
     std::vector<double> all;
     std::set_union(knots.begin(), knots.end(), curve.knots.begin(), curve.knots.end(),

@@ -112,8 +112,9 @@ void Append(Curve& curve, Curve next) {
 }  // namespace
 
 bool IsValidPoint(const krControlPoint& p) {
-  return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z) && std::isfinite(p.weight) &&
-         p.weight > 0;
+  constexpr double kFarthest = 1e150;
+  const double size = std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+  return p.weight > 0 && std::isfinite(p.x + p.y + p.z + p.weight) && size <= kFarthest * p.weight;
 }
 
 Status CheckCurve(const Curve& curve) {
@@ -298,7 +299,8 @@ double GetLength(const Curve& curve) {
                                                                          double whole, int depth) {
     const double middle = 0.5 * (low + high);
     const double left = IntegrateSpeed(curve, low, middle), right = IntegrateSpeed(curve, middle, high);
-    if (depth == 0 || std::abs(left + right - whole) <= 1e-10 * (left + right) + noise) return left + right;
+    const bool goesOn = std::abs(left + right - whole) > 1e-10 * (left + right) + noise;
+    if (depth == 0 || !goesOn) return left + right;  // also where they are no numbers
     return measure(low, middle, left, depth - 1) + measure(middle, high, right, depth - 1);
   };
   double length = 0;

@@ -51,7 +51,7 @@ inline cadcam::krControlPoint ToControlPoint(const Point& p, double weight = 1) 
   return {p.x * weight, p.y * weight, p.z * weight, weight};
 }
 
-// Finite, with a positive weight.
+// With a positive weight, and no coordinate beyond 1e150, whose square would be infinite.
 KR_EXPORT bool IsValidPoint(const cadcam::krControlPoint& point);
 // InvalidInput for a degree or numbers of points and knots that don't fit together, for knots that fall or
 // leave no domain, and for points that aren't valid.

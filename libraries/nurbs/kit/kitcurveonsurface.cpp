@@ -113,6 +113,25 @@ std::vector<std::vector<Interval>> GetPieces(const Curve& curve) {
   return pieces;
 }
 
+std::vector<ParameterPoint> Follow(const Follower& follower, const Curve& curve, double tolerance) {
+  std::vector<double> parameters{curve.GetDomain().low};
+  for (const auto& spans : GetPieces(curve)) follower.Refine(spans, tolerance, parameters);
+  std::vector<ParameterPoint> points;
+  for (const double t : parameters) {
+    const ParameterPoint point = follower.GetParameters(t);
+    if (points.empty() || point != points.back()) points.push_back(point);
+  }
+  return points;
+}
+
+// Ends of loops in files can be a little apart.
+bool IsThereAndBack(const std::vector<ParameterPoint>& points) {
+  if (points.size() >= 4) return false;
+  double length = 0;
+  for (size_t i = 1; i < points.size(); ++i) length += (points[i] - points[i - 1]).Length();
+  return (points.back() - points.front()).Length() <= 1e-3 * length;
+}
+
 }  // namespace
 
 Result<std::vector<ParameterPoint>> FollowCurveOnSurface(const Surface& surface, const Curve& curve,
@@ -120,13 +139,11 @@ Result<std::vector<ParameterPoint>> FollowCurveOnSurface(const Surface& surface,
   if (!(tolerance >= kSmallestTolerance)) return {{}, Status::InvalidInput};
   const Follower follower(surface, curve);
   tolerance = std::max(std::min(tolerance, 0.01 * follower.GetSize()), kSmallestTolerance);
-  std::vector<double> parameters{curve.GetDomain().low};
-  for (const auto& spans : GetPieces(curve)) follower.Refine(spans, tolerance, parameters);
-
-  std::vector<ParameterPoint> points;
-  for (const double t : parameters) {
-    const ParameterPoint point = follower.GetParameters(t);
-    if (points.empty() || point != points.back()) points.push_back(point);
+  std::vector<ParameterPoint> points = Follow(follower, curve, tolerance);
+  // A face like a thin lens is narrower than the tolerance.
+  while (IsThereAndBack(points) && tolerance > kSmallestTolerance) {
+    tolerance = std::max(0.1 * tolerance, kSmallestTolerance);
+    points = Follow(follower, curve, tolerance);
   }
   const bool isClosed = points.front() == points.back();
   const Status status = isClosed && points.size() < 4 ? Status::InvalidInput : Status::Success;

@@ -215,6 +215,36 @@ void SurfaceProjector::AddFeetAtPole(const Point& point, const Pole& pole, std::
   if (!goesDown) feet.push_back(nearest);
 }
 
+// Round the edge of a thin blade there may be a nearer place, but no sample that tells. Walks on from the
+// foot along both parameters, and gives the places where it comes down again.
+std::vector<Foot> SurfaceProjector::FindPlacesBehindBends(const Point& point, const Foot& foot) const {
+  constexpr double kWays[] = {0.3, 0.6, 1, 1.5, 2, 3, 4, 6, 8};  // in samples
+  std::vector<Foot> places;
+  for (const bool isU : {true, false}) {
+    const std::vector<double>& samples = isU ? u_ : v_;
+    const double parameter = isU ? foot.u : foot.v;
+    const auto next = std::lower_bound(samples.begin() + 1, samples.end() - 1, parameter);
+    for (const double step : {next[-1] - next[0], next[0] - next[-1]}) {
+      Foot last = foot;
+      double lastDistance = (foot.point - point).SquaredLength();
+      bool goesDown = false;
+      for (const double way : kWays) {
+        const double t = parameter + way * step;
+        if (t < samples.front() || t > samples.back()) break;
+        const double u = isU ? t : foot.u, v = isU ? foot.v : t;
+        const Foot place{u, v, Evaluate(surface_, u, v)};
+        const double distance = (place.point - point).SquaredLength();
+        if (goesDown && distance > lastDistance) break;
+        goesDown = distance < lastDistance;
+        last = place;
+        lastDistance = distance;
+      }
+      if (goesDown) places.push_back(last);
+    }
+  }
+  return places;
+}
+
 std::vector<Foot> SurfaceProjector::FindFeet(const Point& point, double maxDistance) const {
   const size_t rows = u_.size(), columns = v_.size();
   std::vector<double> distances;
@@ -248,8 +278,15 @@ std::vector<Foot> SurfaceProjector::FindFeet(const Point& point, double maxDista
     return false;
   };
   std::vector<Foot> feet;
+  Foot nearest;
+  double leastDistance = INFINITY;
   const auto add = [&](const Foot& foot) {
-    if (!((foot.point - point).Length() <= maxDistance)) return;
+    const double distance = (foot.point - point).Length();
+    if (distance < leastDistance) {
+      leastDistance = distance;
+      nearest = foot;
+    }
+    if (!(distance <= maxDistance)) return;
     const bool isKnown = std::any_of(feet.begin(), feet.end(), [&](const Foot& other) {
       return std::abs(foot.u - other.u) <= 1e-7 * surface_.GetDomainU().GetLength() &&
              std::abs(foot.v - other.v) <= 1e-7 * surface_.GetDomainV().GetLength();
@@ -271,6 +308,9 @@ std::vector<Foot> SurfaceProjector::FindFeet(const Point& point, double maxDista
       if (!isLowest(i, j, 0, 0) && !(isEdge && goesDownBehindEdge(i, j))) continue;
       add(Descend(point, {u_[i], v_[j], samples_[i * columns + j]}));
     }
+  }
+  if (leastDistance < INFINITY) {
+    for (const Foot& place : FindPlacesBehindBends(point, nearest)) add(Descend(point, place));
   }
   std::stable_sort(feet.begin(), feet.end(), [&](const Foot& a, const Foot& b) {
     return (a.point - point).SquaredLength() < (b.point - point).SquaredLength();

@@ -46,6 +46,7 @@ class KR_EXPORT SurfaceProjector {
   void FindPoles();
 
   Foot Descend(const Point& point, Foot foot) const;
+  std::vector<Foot> FindPlacesBehindBends(const Point& point, const Foot& foot) const;
   void AddFeetAtPole(const Point& point, const Pole& pole, std::vector<Foot>& feet) const;
 
   const Surface& surface_;

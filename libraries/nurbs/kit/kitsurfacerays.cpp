@@ -176,20 +176,38 @@ bool MeetsBox(const Ray& ray, const cadcam::kr3dBoundingBox<double>& box) {
   return first <= last;
 }
 
+// The indices of the knots in front of them.
+std::vector<size_t> FindSpans(const std::vector<double>& knots) {
+  std::vector<size_t> spans;
+  for (size_t i = 0; i + 1 < knots.size(); ++i) {
+    if (knots[i + 1] > knots[i]) spans.push_back(i);
+  }
+  return spans;
+}
+
+// No others take part in the surface between these knots of u.
+Surface TakeRowsOfSpan(const Surface& surface, size_t span) {
+  const size_t degree = static_cast<size_t>(surface.degreeU), first = span - degree;
+  const auto knots = surface.knotsU.begin() + static_cast<ptrdiff_t>(first);
+  const auto net = surface.net.begin() + static_cast<ptrdiff_t>(first * surface.columns);
+  return {surface.degreeU,
+          surface.degreeV,
+          degree + 1,
+          surface.columns,
+          {net, net + static_cast<ptrdiff_t>((degree + 1) * surface.columns)},
+          {knots, knots + static_cast<ptrdiff_t>(2 * degree + 2)},
+          surface.knotsV};
+}
+
 }  // namespace
 
 SurfaceRays::SurfaceRays(const Surface& surface) : surface_(surface) {
-  const auto getSpans = [](const std::vector<double>& knots) {
-    std::vector<Interval> spans;
-    for (size_t i = 1; i < knots.size(); ++i) {
-      if (knots[i] > knots[i - 1]) spans.push_back({knots[i - 1], knots[i]});
-    }
-    return spans;
-  };
-  for (const Interval& u : getSpans(surface.knotsU)) {
-    const Surface strip = CutPiece(surface, u, surface.GetDomainV());
-    for (const Interval& v : getSpans(surface.knotsV)) {
-      Patch patch{u, v, CutPiece(strip, u, v).net, {}};
+  for (const size_t spanU : FindSpans(surface.knotsU)) {
+    const Interval u{surface.knotsU[spanU], surface.knotsU[spanU + 1]};
+    const Surface strip = Transpose(CutPiece(TakeRowsOfSpan(surface, spanU), u, surface.GetDomainV()));
+    for (const size_t spanV : FindSpans(surface.knotsV)) {
+      const Interval v{surface.knotsV[spanV], surface.knotsV[spanV + 1]};
+      Patch patch{u, v, CutPiece(Transpose(TakeRowsOfSpan(strip, spanV)), u, v).net, {}};
       for (const krControlPoint& p : patch.net) patch.box.Extend(ToPoint(p));
       patches_.push_back(std::move(patch));
     }

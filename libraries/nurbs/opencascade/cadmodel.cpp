@@ -19,6 +19,7 @@
 #include <Standard_NullObject.hxx>
 #include <TColStd_SequenceOfAsciiString.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <TopoDS_TShape.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <TransferBRep.hxx>
@@ -30,10 +31,11 @@
 #include <fstream>
 #include <iterator>
 #include <mutex>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "nurbs/opencascade/convertshape.h"
-#include "nurbs/opencascade/igestext.h"
+#include "nurbs/opencascade/loadiges.h"
 #include "nurbs/opencascade/loadstep.h"
 #include "nurbs/opencascade/repairshape.h"
 #include "nurbs/opencascade/tomodeller.h"
@@ -185,16 +187,34 @@ bool IsEmpty(const CadModel& model) {
   return model.faces.empty() && model.curves.empty() && model.points.empty();
 }
 
+// Of faces, curves and points, with all copies that an assembly places: thirty levels of two make a billion.
+double CountPlaced(const TopoDS_Shape& shape, std::unordered_map<const TopoDS_TShape*, double>& counts) {
+  if (shape.IsNull()) return 0;
+  const auto [found, isNew] = counts.try_emplace(shape.TShape().get(), 1);
+  double& count = found->second;
+  if (!isNew || shape.ShapeType() == TopAbs_FACE) return count;
+  for (TopoDS_Iterator part(shape); part.More(); part.Next()) count += CountPlaced(part.Value(), counts);
+  return count;
+}
+
 // The reader leaves out what it can't make a shape of.
 Result<CadModel> Transfer(XSControl_Reader& reader, double unit,
                           const std::vector<Handle(Standard_Transient)>& faces) {
   CadModel model;
   model.unit = unit;
-  reader.TransferRoots();
+  // Not all roots at once, for which the reader looks into each copy.
+  const int roots = reader.NbRootsForTransfer();
+  for (int i = 1; i <= roots; ++i) reader.TransferOneRoot(i);
+  std::unordered_map<const TopoDS_TShape*, double> counts;
+  double placed = 0;
+  for (int i = 1; i <= reader.NbShapes(); ++i) placed += CountPlaced(reader.Shape(i), counts);
+  constexpr double kMostPlaced = 1e6;
+  if (placed > kMostPlaced + reader.Model()->NbEntities()) return {{}, Status::InvalidInput};
   std::unordered_set<const TopoDS_TShape*> found;
+  size_t mostPoints = 30'000'000;  // a gigabyte
   for (int i = 1; i <= reader.NbShapes(); ++i) {
     const TopoDS_Shape shape = reader.Shape(i);
-    ConvertShape(shape, model);
+    mostPoints -= ConvertShape(shape, model, mostPoints);
     for (TopExp_Explorer part(shape, TopAbs_FACE); part.More(); part.Next())
       found.insert(part.Current().TShape().get());
   }
@@ -208,29 +228,6 @@ Result<CadModel> Transfer(XSControl_Reader& reader, double unit,
       }));
   const Status status = IsEmpty(model) && model.failedFaces > 0 ? Status::InvalidInput : Status::Success;
   return {std::move(model), status};
-}
-
-Status GetStatus(IFSelect_ReturnStatus status) {
-  switch (status) {
-    case IFSelect_RetDone:
-      return Status::Success;
-    case IFSelect_RetError:
-      return Status::OutsideOfDomain;
-    default:
-      return Status::InvalidInput;
-  }
-}
-
-// Whether a curve, a surface or a part of a solid couldn't be read: the transfer looks into it all the same.
-bool HasEmptyEntities(const IGESData_IGESModel& model) {
-  constexpr std::pair<int, int> kGeometry[] = {{100, 114}, {126, 130}, {140, 144}, {186, 186}, {502, 514}};
-  for (int i = 1; i <= model.NbEntities(); ++i) {
-    const int type = model.IsErrorEntity(i) ? model.Entity(i)->TypeNumber() : 0;
-    for (const auto& [first, last] : kGeometry) {
-      if (type >= first && type <= last) return true;
-    }
-  }
-  return false;
 }
 
 // Trimmed surfaces, and the faces of solids.
@@ -283,16 +280,11 @@ Result<CadModel> ReadStep(std::istream& stream) {
 }
 
 Result<CadModel> ReadIges(const std::string& path) {
-  std::ifstream stream(path, std::ios::binary);
-  if (!stream) return {{}, Status::OutsideOfDomain};
   return ReadGuarded([&]() -> Result<CadModel> {
-    if (!HasWholeRecords({std::istreambuf_iterator<char>(stream), {}})) return {{}, Status::InvalidInput};
     IGESControl_Reader reader;
     const RepairScope repairs;
-    const Status status = GetStatus(reader.ReadFile(path.c_str()));
+    const Status status = LoadIges(path, reader);
     if (status != Status::Success) return {{}, status};
-    if (reader.IGESModel()->NbEntities() == 0) return {{}, Status::InvalidInput};  // also for other texts
-    if (HasEmptyEntities(*reader.IGESModel())) return {{}, Status::InvalidInput};
     const double unit = reader.IGESModel()->GlobalSection().UnitValue();
     Result<CadModel> model = Transfer(reader, unit, FindFaces(*reader.IGESModel()));
     model.value.resolution = reader.IGESModel()->GlobalSection().Resolution();

@@ -41,7 +41,7 @@ struct CadModel {
 };
 
 // OutsideOfDomain for a file that isn't there or can't be read, InvalidInput for one that holds something
-// else, or nothing that is whole.
+// else, nothing that is whole, or more copies of parts than memory has room for.
 KR_EXPORT Result<CadModel> ReadStep(const std::string& path);
 KR_EXPORT Result<CadModel> ReadStep(std::istream& stream);
 KR_EXPORT Result<CadModel> ReadIges(const std::string& path);

@@ -16,11 +16,13 @@
 #include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_TrimmedCurve.hxx>
 #include <Standard_Failure.hxx>
+#include <Standard_OutOfRange.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Wire.hxx>
+#include <atomic>
 #include <cmath>
 #include <optional>
 #include <utility>
@@ -275,9 +277,17 @@ void AddCurves(const TopoDS_Wire& wire, CadModel& model) {
   finish();
 }
 
+size_t CountPoints(const ModelFace& face) {
+  size_t count = face.surface.net.size();
+  for (const Curve& loop : face.loops) count += loop.points.size();
+  for (const std::vector<Curve>& border : face.borders)
+    for (const Curve& curve : border) count += curve.points.size();
+  return count;
+}
+
 }  // namespace
 
-void ConvertShape(const TopoDS_Shape& shape, CadModel& model) {
+size_t ConvertShape(const TopoDS_Shape& shape, CadModel& model, size_t mostPoints) {
   std::vector<TopoDS_Face> faces;
   for (TopExp_Explorer found(shape, TopAbs_FACE); found.More(); found.Next()) {
     faces.push_back(TopoDS::Face(found.Current()));
@@ -287,33 +297,45 @@ void ConvertShape(const TopoDS_Shape& shape, CadModel& model) {
     bool hasFailed = false;
   };
   std::vector<Conversion> converted(faces.size());
+  std::atomic<size_t> points = 0;
   misc::krParallelForEach({}, faces, [&](const TopoDS_Face& face, size_t i) {
     Conversion& result = converted[i];
     try {
       const FaceRange range(face);
-      if (range.IsPartOfModel()) result.face = ConvertFace(face, range);
+      if (points > mostPoints || !range.IsPartOfModel()) return;
+      result.face = ConvertFace(face, range);
+      points += CountPoints(result.face);
     } catch (const Standard_Failure&) {
       result.hasFailed = true;
     } catch (const misc::krException&) {
       result.hasFailed = true;
     }
   });
+  auto checkPoints = [&, counted = model.curves.size()]() mutable {
+    for (; counted < model.curves.size(); ++counted)
+      for (const ModelCurve& piece : model.curves[counted]) points += piece.curve.points.size();
+    if (points > mostPoints) throw Standard_OutOfRange("more copies than memory has room for");
+  };
+  checkPoints();
   for (Conversion& result : converted) {
     if (!result.face.surface.net.empty()) model.faces.push_back(std::move(result.face));
     model.failedFaces += result.hasFailed;
   }
   for (TopExp_Explorer wires(shape, TopAbs_WIRE, TopAbs_FACE); wires.More(); wires.Next()) {
     AddCurves(TopoDS::Wire(wires.Current()), model);
+    checkPoints();
   }
   for (TopExp_Explorer edges(shape, TopAbs_EDGE, TopAbs_WIRE); edges.More(); edges.Next()) {
     CurveChain chain;
     AddEdge(TopoDS::Edge(edges.Current()), chain);
     if (!chain.empty()) model.curves.push_back(std::move(chain));
+    checkPoints();
   }
   for (TopExp_Explorer vertices(shape, TopAbs_VERTEX, TopAbs_EDGE); vertices.More(); vertices.Next()) {
     const gp_Pnt p = BRep_Tool::Pnt(TopoDS::Vertex(vertices.Current()));
     model.points.push_back({p.X(), p.Y(), p.Z()});
   }
+  return points;
 }
 
 }  // namespace kit::exchange

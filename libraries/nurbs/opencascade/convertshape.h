@@ -7,7 +7,9 @@
 
 namespace kit::exchange {
 
-// Appends everything in the shape. Faces are converted on several threads.
-void ConvertShape(const TopoDS_Shape& shape, CadModel& model);
+// Appends everything in the shape, and returns the number of its control points. Faces are converted on
+// several threads. Raises Standard_Failure for more points than these: copies in an assembly hardly take any
+// memory before.
+size_t ConvertShape(const TopoDS_Shape& shape, CadModel& model, size_t mostPoints = SIZE_MAX);
 
 }  // namespace kit::exchange

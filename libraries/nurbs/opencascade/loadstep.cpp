@@ -4,6 +4,7 @@
 #include <Interface_ReportEntity.hxx>
 #include <StepBasic_ConversionBasedUnit.hxx>
 #include <StepBasic_HArray1OfNamedUnit.hxx>
+#include <StepBasic_ProductDefinition.hxx>
 #include <StepData_Protocol.hxx>
 #include <StepData_StepModel.hxx>
 #include <StepGeom_Axis2Placement3d.hxx>
@@ -17,6 +18,7 @@
 #include <StepRepr_DefinitionalRepresentation.hxx>
 #include <StepRepr_GlobalUnitAssignedContext.hxx>
 #include <StepRepr_HArray1OfRepresentationItem.hxx>
+#include <StepRepr_NextAssemblyUsageOccurrence.hxx>
 #include <StepRepr_RepresentationRelationship.hxx>
 #include <StepSelect_WorkLibrary.hxx>
 #include <StepShape_FaceSurface.hxx>
@@ -29,7 +31,9 @@
 #include <cmath>
 #include <sstream>
 #include <string_view>
+#include <unordered_map>
 
+#include "nurbs/opencascade/extent.h"
 #include "nurbs/opencascade/steptext.h"
 
 namespace kit::exchange {
@@ -116,8 +120,50 @@ void NameUnits(const StepData_StepModel& model) {
   }
 }
 
-std::vector<int> FindBroken(const StepData_StepModel& model) {
+// Of parts in assemblies: those that lie too many levels below the top, for each of which the modeller calls
+// itself, and parts that hold themselves, which have no level at all.
+std::vector<int> FindUsesWithoutEnd(const StepData_StepModel& model) {
+  struct Part {
+    std::vector<const Standard_Transient*> parts;
+    int level = 0, openUses = 0;
+  };
+  using Use = Handle(StepRepr_NextAssemblyUsageOccurrence);
+  std::vector<Use> uses;
   std::vector<int> numbers;
+  std::unordered_map<const Standard_Transient*, Part> parts;
+  for (int i = 1; i <= model.NbEntities(); ++i) {
+    const auto use = Use::DownCast(model.Value(i));
+    if (use.IsNull() || use->RelatingProductDefinition().IsNull() || use->RelatedProductDefinition().IsNull())
+      continue;
+    if (use->RelatingProductDefinition() == use->RelatedProductDefinition()) {
+      numbers.push_back(model.IdentLabel(use));
+      continue;
+    }
+    uses.push_back(use);
+    parts[use->RelatingProductDefinition().get()].parts.push_back(use->RelatedProductDefinition().get());
+    ++parts[use->RelatedProductDefinition().get()].openUses;
+  }
+  std::vector<const Part*> tops;
+  for (const auto& [entity, part] : parts)
+    if (part.openUses == 0) tops.push_back(&part);
+  while (!tops.empty()) {
+    const Part& whole = *tops.back();
+    tops.pop_back();
+    for (const Standard_Transient* entity : whole.parts) {
+      Part& part = parts[entity];
+      part.level = std::max(part.level, whole.level + 1);
+      if (--part.openUses == 0) tops.push_back(&part);
+    }
+  }
+  for (const Use& use : uses) {
+    const Part& part = parts[use->RelatedProductDefinition().get()];
+    if (part.openUses > 0 || part.level > Extent::kMostLevels) numbers.push_back(model.IdentLabel(use));
+  }
+  return numbers;
+}
+
+std::vector<int> FindBroken(const StepData_StepModel& model) {
+  std::vector<int> numbers = FindUsesWithoutEnd(model);
   for (int i = 1; i <= model.NbEntities(); ++i) {
     const Handle(Standard_Transient) entity = model.Value(i);
     const bool isBroken =

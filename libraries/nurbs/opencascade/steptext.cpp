@@ -4,6 +4,8 @@
 #include <cctype>
 #include <charconv>
 
+#include "nurbs/opencascade/extent.h"
+
 namespace kit::exchange {
 namespace {
 
@@ -53,9 +55,11 @@ bool StepText::Entity::IsShell() const {
 bool StepText::Entity::IsShape() const {
   return type.ends_with("SHAPE_REPRESENTATION");
 }
+bool StepText::Entity::IsSet() const {
+  return type == "GEOMETRIC_SET" || type == "GEOMETRIC_CURVE_SET";
+}
 bool StepText::Entity::HasOptionalElements() const {
-  return IsShell() || IsShape() || type == "SHELL_BASED_SURFACE_MODEL" || type == "GEOMETRIC_SET" ||
-         type == "GEOMETRIC_CURVE_SET" || type == "SURFACE_CURVE";
+  return IsShell() || IsShape() || IsSet() || type == "SHELL_BASED_SURFACE_MODEL" || type == "SURFACE_CURVE";
 }
 bool StepText::Entity::MayBeEmpty() const {
   return IsDescription(type) || IsShape() || type == "ADVANCED_FACE" || type == "FACE_SURFACE";
@@ -63,6 +67,12 @@ bool StepText::Entity::MayBeEmpty() const {
 // In an assembly, or in another shape.
 bool StepText::Entity::IsPlacement() const {
   return type == "CONTEXT_DEPENDENT_SHAPE_REPRESENTATION" || type == "MAPPED_ITEM";
+}
+
+// Its surface or the curve of an edge, which are never made of several others, or what is made once for all.
+bool StepText::Entity::IsCountedAsOne(const Reference& reference) const {
+  return !reference.isInList && (type == "ADVANCED_FACE" || type == "FACE_SURFACE" || type == "EDGE_CURVE" ||
+                                 type == "PCURVE" || type == "REPRESENTATION_MAP");
 }
 
 StepText::StepText(std::string text) : text_(std::move(text)) {
@@ -201,6 +211,8 @@ bool StepText::IsThere(int number) const {
 
 // Those that an entity refers to come before it.
 void StepText::LeaveOutBroken() {
+  std::vector<Extent> extents(entities_.size());
+  Extent allSets;  // each works out its curves for itself
   enum class State : char { New, Open, Done };
   std::vector<State> states(entities_.size());
   struct Step {
@@ -212,9 +224,15 @@ void StepText::LeaveOutBroken() {
     while (!path.empty()) {
       const size_t place = path.back().place;
       Entity& entity = entities_[place];
+      Extent& extent = extents[place];
       states[place] = State::Open;
+      entity.isGone |= extent.IsTooLarge(entities_.size());
       if (entity.isGone || path.back().next == entity.references.size()) {
         states[place] = State::Done;
+        if (entity.IsSet() && !entity.isGone) {
+          allSets.Add(extent, false);
+          entity.isGone = allSets.IsTooLarge(entities_.size());
+        }
         path.pop_back();
         continue;
       }
@@ -224,7 +242,11 @@ void StepText::LeaveOutBroken() {
         path.push_back({found->second, 0});
         continue;
       }
-      if (!IsThere(reference.number) || states[found->second] == State::Open) LeaveOut(entity, reference);
+      if (!IsThere(reference.number) || states[found->second] == State::Open) {
+        LeaveOut(entity, reference);
+      } else if (!reference.isGone) {
+        extent.Add(extents[found->second], entity.IsCountedAsOne(reference));
+      }
       ++path.back().next;
     }
   }

@@ -12,8 +12,8 @@ namespace kit::exchange {
 
 class StepText {
  public:
-  // Leaves out what leads to an entity that isn't there, or back to itself. Shells and shapes go on without
-  // the faces and solids that this costs them.
+  // Leaves out what leads to an entity that isn't there, back to itself, or to more than the modeller can
+  // take. Shells and shapes go on without the faces and solids that this costs them.
   explicit StepText(std::string text);
 
   // The same for broken entities. Shells and shapes that hold what can't be an element of theirs lose only
@@ -42,9 +42,11 @@ class StepText {
     std::vector<Reference> references;
     bool IsShell() const;
     bool IsShape() const;
+    bool IsSet() const;
     bool HasOptionalElements() const;
     bool MayBeEmpty() const;
     bool IsPlacement() const;
+    bool IsCountedAsOne(const Reference& reference) const;
   };
 
   void FindEntities();

@@ -10,6 +10,9 @@
 #include <Standard_Failure.hxx>
 #include <TopoDS_Wire.hxx>
 
+#include <algorithm>
+#include <cmath>
+
 namespace kit::exchange {
 namespace {
 
@@ -33,6 +36,51 @@ Knots CountKnots(const std::vector<double>& knots) {
   return result;
 }
 
+// The modeller wants knots that are more than neighbouring numbers apart, and no jumps. Those that are too
+// near become one. Where that is more than the degree allows, or a host repeats a point together with its
+// knot, what is the same as before it is dropped.
+template <class IsRepeated, class Drop>
+void MergeKnots(std::vector<double>& knots, int degree, IsRepeated&& isRepeated, Drop&& drop) {
+  for (size_t i = 1; i < knots.size(); ++i) {
+    if (knots[i] <= std::nextafter(knots[i - 1], INFINITY)) knots[i] = knots[i - 1];
+  }
+  const size_t order = static_cast<size_t>(degree) + 1;
+  for (size_t i = 1; i + order < knots.size();) {
+    if (knots[i] == knots[i + order - 1] && isRepeated(i)) {
+      drop(i);
+      knots.erase(knots.begin() + static_cast<ptrdiff_t>(i));
+    } else {
+      ++i;
+    }
+  }
+}
+
+bool IsSame(const cadcam::krControlPoint& a, const cadcam::krControlPoint& b) {
+  return a.weight == b.weight && (ToPoint(a) - ToPoint(b)).Length() <= kModelTolerance;
+}
+
+Curve MergeKnots(Curve curve) {
+  std::vector<cadcam::krControlPoint>& points = curve.points;
+  MergeKnots(
+      curve.knots, curve.degree, [&](size_t i) { return IsSame(points[i], points[i - 1]); },
+      [&](size_t i) { points.erase(points.begin() + static_cast<ptrdiff_t>(i)); });
+  return curve;
+}
+
+Surface MergeKnotsU(Surface surface) {
+  const auto getRow = [&](size_t i) {
+    return surface.net.begin() + static_cast<ptrdiff_t>(i * surface.columns);
+  };
+  MergeKnots(
+      surface.knotsU, surface.degreeU,
+      [&](size_t i) { return std::equal(getRow(i), getRow(i + 1), getRow(i - 1), IsSame); },
+      [&](size_t i) {
+        surface.net.erase(getRow(i), getRow(i + 1));
+        --surface.rows;
+      });
+  return surface;
+}
+
 TopoDS_Wire MakeWire(const Handle(Geom_Surface) & surface, const Curve& loop, bool isOutline) {
   const Curve turned = (GetLoopArea(loop) > 0) == isOutline ? loop : Reverse(loop);
   BRepBuilderAPI_MakeEdge edge(ToModeller2d(turned), surface);
@@ -41,7 +89,8 @@ TopoDS_Wire MakeWire(const Handle(Geom_Surface) & surface, const Curve& loop, bo
 
 }  // namespace
 
-Handle(Geom_Surface) ToModeller(const Surface& surface) {
+Handle(Geom_Surface) ToModeller(const Surface& given) {
+  const Surface surface = Transpose(MergeKnotsU(Transpose(MergeKnotsU(given))));
   const int rows = static_cast<int>(surface.rows), columns = static_cast<int>(surface.columns);
   TColgp_Array2OfPnt points(1, rows, 1, columns);
   TColStd_Array2OfReal weights(1, rows, 1, columns);
@@ -59,7 +108,7 @@ Handle(Geom_Surface) ToModeller(const Surface& surface) {
 }
 
 Handle(Geom_Curve) ToModeller(const Curve& given) {
-  const Curve curve = CutPiece(given, given.GetDomain());
+  const Curve curve = MergeKnots(CutPiece(given, given.GetDomain()));
   const int count = static_cast<int>(curve.points.size());
   TColgp_Array1OfPnt points(1, count);
   TColStd_Array1OfReal weights(1, count);

@@ -70,6 +70,8 @@ std::optional<Section> FitCircle(const Points& line) {
 
 std::optional<Candidate> Detect(const krSurfaceInt& surface) {
   const krSurfEnt entity(surface, 0.01);
+  // An outline may lie beside its surface.
+  if (!(entity.GetMinU() < entity.GetMaxU() && entity.GetMinV() < entity.GetMaxV())) return {};
   const std::vector<double> u =
       GetPlaces(surface.GetNativeSurface().knotsU, entity.GetMinU(), entity.GetMaxU());
   const std::vector<double> v =

@@ -3,6 +3,7 @@
 #include "misc/krkrshapedepotexception.h"
 #include "nurbs/surfaces/krtrimloopfix.h"
 #include "nurbs/surfaces/krtrimloopservice.h"
+#include "platform/os/largepages.h"
 
 const krSurfaceInt& krSurfArrayInt::GetAt(size_t index) const {
   if (index >= surfaces_.size()) throw krKRShapeDepotException(2012);
@@ -15,7 +16,7 @@ krSurfaceInt& krSurfArrayInt::ChangeAt(size_t index) {
 
 void krSurfArrayInt::Append(const krSurfArrayInt& other) {
   const size_t count = other.surfaces_.size();  // the other list may be this one
-  surfaces_.reserve(surfaces_.size() + count);
+  os::ReserveLarge(surfaces_, surfaces_.size() + count);
   for (size_t i = 0; i < count; ++i) surfaces_.push_back(other.surfaces_[i]);
 }
 

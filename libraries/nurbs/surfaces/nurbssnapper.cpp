@@ -51,7 +51,7 @@ class TrimmedSurface {
     cadcam::kr3dPolyLine<double> places;
     void Add(const kit::ParameterPoint& p, const Point& place) {
       parameters.push_back(p);
-      places.AddPoint(place);
+      places.GetPoints().push_back(place);  // also where it repeats, as at the tip of a cone
     }
     kit::ParameterPoint GetBetween(size_t first, double share) const {
       return parameters[first] + share * (parameters[first + 1] - parameters[first]);

@@ -52,7 +52,8 @@ float GetFraction(const TiXmlElement& element, const wchar_t* name) {
 
 // Empty for a file that doesn't exist under either of its names.
 krstring FindMeshFile(const krstring& path) {
-  if (path.IsEmpty() || misc::krFileUtils::FileExists(path)) return path;
+  const krstring found = misc::krFileUtils::FindIgnoringCase(path);
+  if (!found.IsEmpty()) return found;
   misc::krFileName file(path);
   if (!Is(ToLower(file.GetFileName()), L"workpiece.stl")) return {};
   file.SetName(L"werkstueck");
@@ -191,7 +192,7 @@ krstring krBodyReader::KeepFile(const krstring& name, const krstring& defaultExt
 krBodyReader::MeshFile krBodyReader::ReadStockMesh(const krstring& name) {
   misc::krFileName file(name);
   if (!Is(ToLower(file.GetExtension()), L"wp")) return ReadMesh(name);
-  if (misc::krFileUtils::FileExists(stream_.FindFile(name))) return {KeepFile(name), {}};
+  if (!misc::krFileUtils::FindIgnoringCase(stream_.FindFile(name)).IsEmpty()) return {KeepFile(name), {}};
   file.SetExtension(L"stl");
   return ReadMesh(file.GetFullName());
 }

@@ -3,6 +3,7 @@
 #include "misc/files/krfileutils.h"
 #include "misc/krstringtokenizer.h"
 #include "misc/streams/krxmlfile.h"
+#include "platform/os/messagebox.h"
 #include "rigkitmachdef/files/krbodyreader.h"
 #include "rigkitmachdef/krrigkitmachdefexception.h"
 #include "rigkitmachdef/mkdaxis.h"
@@ -34,7 +35,7 @@ class Reader {
  public:
   Reader(const krstring& path, const krMachineReadOptions& options)
       : options_(options),
-        stream_(path),
+        stream_(path, options.ownFolderOnly),
         machine_(
             misc::MakeAutoPointer<krRigkitMachDef>(measures::krUnitsFactory::Metric, options.attachTree)),
         bodies_(stream_, *machine_, options.loadMeshes) {}
@@ -43,8 +44,11 @@ class Reader {
     if (const TiXmlElement* data = FindMachineData(document)) At(*data, [&] { ReadMachineData(*data); });
     ReadContent(document);
     for (const auto& [id, pair] : collisionPairs_) machine_->AddCollisionGroup(id, pair.group1, pair.group2);
-    AddMissingStocks({});
-    for (const krstring& magazine : machine_->GetMagazineNames()) AddMissingStocks(magazine);
+    if (options_.addMissingStocks) {
+      AddMissingStocks({});
+      for (const krstring& magazine : machine_->GetMagazineNames()) AddMissingStocks(magazine);
+    }
+    if (options_.warnUser && !options_.ownFolderOnly) WarnOfForeignFiles();
     return machine_;
   }
 
@@ -67,16 +71,18 @@ class Reader {
   Object ReadRevolvingSet(const TiXmlElement& element, const krstring& name) const;
 
   void AddMissingStocks(const krstring& magazine);
-  krstring ChooseStockName(const wchar_t* baseName, const krstring& source, const krstring& magazine) const;
+  krstring ChooseStockName(const wchar_t* baseName, const krstring& source, const krstring& magazine);
   template <class Stock>
   void AddStock(const krstring& name, const krBodyReader::MeshFile& file, float transparency,
                 const krstring& source, const krstring& magazine);
+  void WarnOfForeignFiles() const;
 
   const krMachineReadOptions& options_;
   const krIMachineStream stream_;
   const misc::krAutoPointer<krRigkitMachDef> machine_;
   krBodyReader bodies_;
   std::map<krstring, krRigkitMachDef::pairCollisionGroup> collisionPairs_;  // by id; the first one counts
+  std::map<std::pair<krstring, krstring>, int> stockNumbers_;  // the last ones, by magazine and name
 };
 
 const TiXmlElement* Reader::FindMachineData(const TiXmlNode& parent) {
@@ -281,18 +287,18 @@ Matrix Reader::ReadMatrix(const TiXmlElement& element, const krstring& name) con
   } else {
     matrix.values[0] = 0;  // not rigid: the user learns of it
   }
-  if (machine_->GetVersion() > 1) return ReplaceUnlessRigid(matrix, name, L"used");
+  if (machine_->GetVersion() > 1 && options_.warnUser) return ReplaceUnlessRigid(matrix, name, L"used");
   return cadcam::IsNotRigidMotion(matrix) ? Matrix() : matrix;
 }
 
 // The base name with the number at the end of the source's name, and a counter where that is taken.
-krstring Reader::ChooseStockName(const wchar_t* baseName, const krstring& source,
-                                 const krstring& magazine) const {
+krstring Reader::ChooseStockName(const wchar_t* baseName, const krstring& source, const krstring& magazine) {
   const std::wstring& text = source.Wide();
   const size_t digits = text.find_last_not_of(L"0123456789") + 1;
   const krstring name = baseName + krstring(text.substr(digits));
   krstring free = name;
-  for (int i = 1; !machine_->IsNameFree(free, magazine); ++i) free = name + L"-" + misc::ToString(i);
+  int& number = stockNumbers_[{magazine, name}];
+  while (!machine_->IsNameFree(free, magazine)) free = name + L"-" + misc::ToString(++number);
   return free;
 }
 
@@ -329,6 +335,19 @@ void Reader::AddStock(const krstring& name, const krBodyReader::MeshFile& file, 
   stock->SetAppearance(appearance);
   stock->SetCoordinateSystem(node.object->GetCoordinateSystem());
   machine_->AddObject(stock, node.parent->object, magazine);
+}
+
+// A definition from a stranger could take along any file of the user.
+void Reader::WarnOfForeignFiles() const {
+  krstring names;
+  for (const auto& [path, bytes] : machine_->GetReferencedFiles()) {
+    if (stream_.IsForeign(path)) names += L"\n" + path;
+  }
+  if (names.IsEmpty()) return;
+  const krstring text =
+      L"The machine definition " + stream_.GetFullName() +
+      L" names files that don't lie with it. Jobs with this machine will hold copies of them:";
+  os::ShowWarning((text + names).Wide());
 }
 
 }  // namespace

@@ -90,11 +90,10 @@ void WriteToolColors(TiXmlElement& element, const mkdHeldTool& tool) {
 
 class Writer {
  public:
-  Writer(const krRigkitMachDef& machine, const krstring& fileName)
-      : machine_(machine), files_(machine, fileName) {}
+  Writer(const krRigkitMachDef& machine, const krstring& path) : machine_(machine), files_(machine, path) {}
 
   TiXmlDocument MakeDocument();
-  const krSideFiles& GetFiles() const { return files_; }
+  krSideFiles& GetFiles() { return files_; }
 
  private:
   void WriteMachineData(TiXmlElement& root) const;
@@ -102,9 +101,10 @@ class Writer {
   void WriteCollisionChecks(TiXmlElement& root) const;
   void WriteMagazines(TiXmlElement& root);
 
-  std::vector<const mkdKinematicNode*> GetOwnChildren(const mkdKinematicNode& node, bool isInMagazine) const;
-  void WriteChildren(TiXmlElement& parent, const mkdKinematicNode& node, bool isInMagazine);
-  void WriteBody(TiXmlElement& element, const mkdGeometry& body);
+  std::vector<const mkdKinematicNode*> GetOwnChildren(const mkdKinematicNode& node,
+                                                      const krstring& magazine) const;
+  void WriteChildren(TiXmlElement& parent, const mkdKinematicNode& node, const krstring& magazine);
+  void WriteBody(TiXmlElement& element, const mkdGeometry& body, const krstring& magazine);
 
   const krRigkitMachDef& machine_;
   krSideFiles files_;
@@ -116,7 +116,7 @@ TiXmlDocument Writer::MakeDocument() {
   TiXmlElement& root = Append(document, "machine_definition");
   WriteMachineData(root);
   WritePreprocessors(root);
-  WriteChildren(root, machine_.GetKinematicTree().GetRoot(), false);
+  WriteChildren(root, machine_.GetKinematicTree().GetRoot(), {});
   WriteCollisionChecks(root);
   WriteMagazines(root);
   krPostXMLWriter::Append(root, machine_.GetPostDefinitions());
@@ -138,7 +138,7 @@ void Writer::WritePreprocessors(TiXmlElement& root) {
     if (!machine_.GetReferencedFiles().contains(preprocessor.fileName))
       throw krRigKitMachDefSemanticException(182, preprocessor.fileName);
     TiXmlElement& element = Append(root, "preprocessor");
-    Set(element, L"fileName", files_.AddFile(preprocessor.fileName));
+    Set(element, L"fileName", files_.AddPreprocessor(preprocessor));
     Set(element, L"instance", preprocessor.instance);
     if (preprocessor.isInserter) Set(element, L"type", L"inserter");
   }
@@ -161,31 +161,31 @@ void Writer::WriteMagazines(TiXmlElement& root) {
   for (const krstring& name : names) {
     TiXmlElement& head = Append(magazine, "head");
     Set(head, L"name", name);
-    WriteChildren(head, machine_.GetMagazineTree(name).GetRoot(), true);
+    WriteChildren(head, machine_.GetMagazineTree(name).GetRoot(), name);
   }
 }
 
 // Without what a magazine has lent to the main tree. In their order: of several tools on an axis the first
 // one says what the axis carries.
 std::vector<const mkdKinematicNode*> Writer::GetOwnChildren(const mkdKinematicNode& node,
-                                                            bool isInMagazine) const {
+                                                            const krstring& magazine) const {
   const auto isLent = [&](const krstring& name) {
     const Names magazines = machine_.GetMagazineNames();
     return std::any_of(magazines.begin(), magazines.end(),
-                       [&](const krstring& magazine) { return machine_.ObjectExists(name, magazine); });
+                       [&](const krstring& lender) { return machine_.ObjectExists(name, lender); });
   };
   std::vector<const mkdKinematicNode*> children;
   for (const auto& child : node.children) {
-    if (isInMagazine || !isLent(child->object->GetName())) children.push_back(child.get());
+    if (!magazine.IsEmpty() || !isLent(child->object->GetName())) children.push_back(child.get());
   }
   return children;
 }
 
-void Writer::WriteChildren(TiXmlElement& parent, const mkdKinematicNode& node, bool isInMagazine) {
-  for (const mkdKinematicNode* child : GetOwnChildren(node, isInMagazine)) {
+void Writer::WriteChildren(TiXmlElement& parent, const mkdKinematicNode& node, const krstring& magazine) {
+  for (const mkdKinematicNode* child : GetOwnChildren(node, magazine)) {
     const mkdKinematicObject& object = *child->object;
     if (const auto* body = dynamic_cast<const mkdGeometry*>(&object)) {
-      WriteBody(Append(parent, "geometry"), *body);
+      WriteBody(Append(parent, "geometry"), *body, magazine);
       continue;
     }
     const auto* axis = dynamic_cast<const mkdAxis*>(&object);
@@ -201,23 +201,24 @@ void Writer::WriteChildren(TiXmlElement& parent, const mkdKinematicNode& node, b
                 dynamic_cast<const mkdCoordinateTransform&>(object).GetBaseMatrix());
       // Readers pass over what stands in a mount adapter, so one that carries objects of its own becomes a
       // transform.
-      if (krObjGetType::GetType(object) == MountAdapter && GetOwnChildren(*child, isInMagazine).empty())
+      if (krObjGetType::GetType(object) == MountAdapter && GetOwnChildren(*child, magazine).empty())
         Set(element, L"objtype", L"mountadapter");
     }
-    WriteChildren(element, *child, isInMagazine);
+    WriteChildren(element, *child, magazine);
   }
 }
 
-void Writer::WriteBody(TiXmlElement& element, const mkdGeometry& body) {
+void Writer::WriteBody(TiXmlElement& element, const mkdGeometry& body, const krstring& magazine) {
   const krObjType type = krObjGetType::GetType(body);
   const auto* tool = dynamic_cast<const mkdHeldTool*>(&body);
   const mmedia::krAppearance& look = tool ? tool->GetDefinedHolderAppearance() : body.GetDefinedAppearance();
   Set(element, L"name", body.GetName());
-  Set(element, L"geo", files_.AddBody(body));
+  Set(element, L"geo", files_.AddBody(body, magazine));
   if (!tool) SetPoint(element, kColor, ToPoint(look.GetColor()));
   Set(element, L"alpha", misc::ToString(look.GetTransparency(), 2));
   Set(element, L"reflectivity", misc::ToString(look.GetReflectivity(), 2));
-  Set(element, L"reflectivityBitmapFileName", files_.AddReflectionImage(look.GetReflectionImageFile()));
+  Set(element, L"reflectivityBitmapFileName",
+      files_.AddReflectionImage(look.GetReflectionImageFile(), body, magazine));
   const auto* word = std::find_if(std::begin(kBodyTypes), std::end(kBodyTypes),
                                   [&](const TypeWord& candidate) { return candidate.type == type; });
   Set(element, L"objtype", word->word);
@@ -228,13 +229,17 @@ void Writer::WriteBody(TiXmlElement& element, const mkdGeometry& body) {
 
 }  // namespace
 
-// The XML file comes last: it never names files that aren't there.
+// Old files are replaced when all new ones are complete: with a body of other units a machine would be
+// damaged. The XML file comes last: it never names files that aren't there.
 Names krV2XMLWriter::Write(const krstring& path, const krRigkitMachDef& machine) {
   const misc::krFileName file(krIMachineStream(path).GetFullName());
-  Writer writer(machine, file.GetFileName());
+  Writer writer(machine, file.GetFullName());
   const TiXmlDocument document = writer.MakeDocument();
-  Names names = writer.GetFiles().Write(file.GetFolder());
-  misc::SaveXmlFile(file.GetFullName(), document);
+  Names names = writer.GetFiles().Write();
+  misc::krFileReplacement definition(file.GetFullName());
+  misc::SaveXmlFile(definition.GetPath(), document);
+  writer.GetFiles().Commit();
+  definition.Commit();
   names.insert(names.begin(), file.GetFileName());
   return names;
 }

@@ -122,6 +122,35 @@ TEST(krRigkitMachDef, ClonesHaveTheirOwnObjects) {
   EXPECT_DOUBLE_EQ(copy->GetObject(L"X").DynamicCast<mkdAxis>()->GetMaxValue(), 1000 / 25.4);
 }
 
+// Whichever of two axes is converted first.
+TEST(krRigkitMachDef, TurnedObjectsKeepTheirPlaceInOtherUnits) {
+  using Matrix = mkdKinematicObject::Matrix;
+  for (const bool isFirst : {false, true}) {
+    krRigkitMachDef machine(kMetric, true);
+    const krstring outer = isFirst ? L"A" : L"C";
+    const auto tilt =
+        Add<mkdRotationalAxis>(machine, outer, {}, {}, mkdAxis::Point(1, 0, 0), mkdAxis::Point(0, 254, 0));
+    const auto table =
+        Add<mkdRotationalAxis>(machine, L"B", outer, {}, mkdAxis::Point(0, 0, 1), mkdAxis::Point(508, 0, 0));
+    AddBody<mkdWorkPiece>(machine, L"part", L"B");
+    const auto part = machine.GetObject(L"part");
+    Matrix turned;
+    turned.SetRotationAroundAxis({0, 0, 1}, 30);
+    part->SetCoordinateSystem(turned);  // by the host
+    machine.ChangeUnits(measures::krUnitsFactory::Inch);
+    EXPECT_EQ(part->GetCoordinateSystem(), turned);
+    machine.ChangeUnits(kMetric);
+
+    tilt->SetValue(90);
+    table->SetValue(90);
+    const Matrix before = part->GetCoordinateSystem();
+    machine.ChangeUnits(measures::krUnitsFactory::Inch);
+    for (int row = 0; row < 3; ++row)
+      EXPECT_NEAR(part->GetCoordinateSystem()(row, 3), before(row, 3) / 25.4, 1e-4);
+    EXPECT_NEAR(std::abs(before(0, 3)), 508, 1e-3);
+  }
+}
+
 TEST(krRigkitMachDef, CollisionPairsKeepOnlyMainTreeObjects) {
   std::vector<std::wstring> warnings;
   os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {

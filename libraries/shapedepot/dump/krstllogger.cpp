@@ -60,10 +60,9 @@ krSTLLogger::~krSTLLogger() {
 krSTLLogger& krSTLLogger::operator<<(const cadcam::krTMesh<double>& mesh) {
   try {
     if (!mesh_) mesh_.emplace(mesh.GetUnits());
-    // A job takes lengths as they are, whatever units its meshes are marked with.
-    cadcam::krTMesh<double> marked = mesh;
-    marked.ChangeUnits(mesh_->GetUnits(), true);
-    mesh_->Append(marked);
+    // A job takes lengths as they are, whatever units and precision its meshes are marked with. STL files
+    // have no corner normals.
+    mesh_->Append(cadcam::krTMesh<double>(mesh.GetPoints(), mesh.GetTriangles(), mesh_->GetUnits()));
     return *this;
   } catch (const misc::krException& exception) {
     throw misc::krException(0, L"STLLogger", &exception);

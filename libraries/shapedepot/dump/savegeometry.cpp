@@ -77,13 +77,13 @@ void SaveOutline(const cadcam::kr2dContour<double>& outline, measures::krUnitsFa
                             L"krGeoSaver::SaveIgesFromCadcam: SaveIgesFromCadcam(): Error writing the file");
 }
 
-void SaveToolOutlines(const krShapeDepot& job, measures::krUnitsFactory::Units units, DumpFolder& folder) {
+void SaveToolOutlines(const krShapeDepot& job, DumpFolder& folder) {
   const auto* tool = dynamic_cast<const cadcam::krContourTurningTool*>(job.GetToolInfo().Get());
   if (!tool) return;
   const auto insert = cadcam::krTypedExtrudedToolConverter::GetCuttingPartContour(*tool),
              holder = cadcam::krTypedExtrudedToolConverter::ConvertHolder(*tool);
-  SaveOutline(insert, units, folder.GetUniquePath(L"insertProfile.igs"));
-  SaveOutline(holder, units, folder.GetUniquePath(L"holderProfile.igs"));
+  SaveOutline(insert, tool->GetUnits(), folder.GetUniquePath(L"insertProfile.igs"));
+  SaveOutline(holder, tool->GetUnits(), folder.GetUniquePath(L"holderProfile.igs"));
   folder.Report(L"insertProfile.igs");
   folder.Report(L"holderProfile.igs");
 }
@@ -109,7 +109,7 @@ void krGeoSaver::SaveIGESFiles(const Job& job, const krstring& folderName,
           geometry.geometry);
       reporter.Report(geometry, L".igs");
     });
-    parts.Run([&] { SaveToolOutlines(*job, units, folder); });
+    parts.Run([&] { SaveToolOutlines(*job, folder); });
   }
   parts.Finish();
 }

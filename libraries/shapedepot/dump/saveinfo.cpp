@@ -1,5 +1,4 @@
 // What a job holds besides its geometry, and hints about its geometry.
-#include "cadcam/tools/krtoolfinder.h"
 #include "cadcam/tools/krtypedrevolvedtool.h"
 #include "misc/files/krfilename.h"
 #include "misc/streams/krtxtoutputstream.h"
@@ -20,11 +19,16 @@ using misc::krstring;
 
 namespace {
 
-// What counts as equal in curves depends on the tool, which not every job has.
-double GetCurveTolerance(const krShapeDepot& job) {
-  const double diameter =
-      cadcam::krToolCaster::Cast<cadcam::krTypedRevolvedTool>(*job.GetToolInfo()).GetToolDiameter();
-  return job.GetMachParam().GetSurfEdgeHandlingParams().GetMergeDistance().GetSyncronizedValue(diameter);
+// What counts as equal in curves can be a part of the tool's diameter, in the job's units. The usual
+// tolerance holds where there is none.
+void SetCurveTolerance(krGeoAnalyzer::AnalysisParams& params, const krShapeDepot& job) {
+  const auto& distance = job.GetMachParam().GetSurfEdgeHandlingParams().GetMergeDistance();
+  const auto* tool = dynamic_cast<const cadcam::krRevolvedTool*>(job.GetToolInfo().Get());
+  if (!tool && distance.IsPercent()) return;
+  const double diameter = tool ? tool->GetToolDiameter() * measures::krUnitsFactory::GetScaleFactor(
+                                                               tool->GetUnits(), job.GetUnits())
+                               : 0;
+  params.SetTolerance(distance.GetSyncronizedValue(diameter));
 }
 
 krGeoAnalyzer::Hints Analyze(const krShapeDepot& job, const DumpedGeometry& geometry) {
@@ -34,7 +38,7 @@ krGeoAnalyzer::Hints Analyze(const krShapeDepot& job, const DumpedGeometry& geom
       [&](const auto& role) -> krGeoAnalyzer::Hints {
         using Role = std::decay_t<decltype(*role)>;
         if constexpr (std::is_same_v<Role, krCurve> || std::is_same_v<Role, krCurvArray>)
-          params.SetTolerance(GetCurveTolerance(job));
+          SetCurveTolerance(params, job);
         if constexpr (requires { krGeoAnalyzer::Analyze(*role, params); })
           return krGeoAnalyzer::Analyze(*role, params);
         else

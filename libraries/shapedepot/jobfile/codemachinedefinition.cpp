@@ -73,5 +73,5 @@ void CodeMachineDefinition(krBinInput& file, krShapeDepotInt& job) {
   const krstring name = ReadFile(file, folder);
   uint64_t count;
   for (file.CodeSize(count); count > 0; --count) ReadFile(file, folder);
-  job.SetMachineDefinition(folder.GetPath() + name);
+  job.SetMachineDefinition(folder.GetPath() + name, true);
 }

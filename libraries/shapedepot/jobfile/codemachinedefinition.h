@@ -8,5 +8,5 @@ struct krShapeDepotInt;
 // Whether there is one, and the files. Raises "Cannot write machine definition" without a place for them.
 void CodeMachineDefinition(krBinOutput& file, const krShapeDepotInt& job);
 // A job keeps its machine when the file has none. Names of files that aren't plain raise "Cannot read machine
-// definition"; nothing is written outside the folder that the files go through.
+// definition"; nothing is written to, or taken from, another folder than the one that the files go through.
 void CodeMachineDefinition(krBinInput& file, krShapeDepotInt& job);

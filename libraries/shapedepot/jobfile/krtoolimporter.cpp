@@ -30,15 +30,19 @@ struct Values {
     if (misc::HasDecimalComma(value))
       throw misc::krException(0, L"Decimal comma in the text file: " + key + L" " + value);
     const std::map<krstring, double*> numbers = {
-        {L"HolderDiameter", &holderDiameter}, {L"HolderHeight", &holderHeight},
-        {L"ArborDiameter", &arborDiameter},   {L"ArborHeight", &arborHeight},
-        {L"ToolDiameter", &toolDiameter},     {L"ShoulderLen", &shoulderLength},
-        {L"FluteLength", &fluteLength},       {L"CornerRadius", &cornerRadius}};
+        {krToolImporter::KR_PARAM_NAME_HOLDER_DIAMETER, &holderDiameter},
+        {krToolImporter::KR_PARAM_NAME_HOLDER_HEIGHT, &holderHeight},
+        {krToolImporter::KR_PARAM_NAME_ARBOR_DIAMETER, &arborDiameter},
+        {krToolImporter::KR_PARAM_NAME_ARBOR_HEIGHT, &arborHeight},
+        {krToolImporter::KR_PARAM_NAME_TOOL_DIAMETER, &toolDiameter},
+        {krToolImporter::KR_PARAM_NAME_SHOULDER_LENGTH, &shoulderLength},
+        {krToolImporter::KR_PARAM_NAME_FLUTE_LENGTH, &fluteLength},
+        {krToolImporter::KR_PARAM_NAME_CORNER_RADIUS, &cornerRadius}};
     if (const auto found = numbers.find(key); found != numbers.end())
       misc::FromString(value, *found->second);
-    else if (key == L"CornerRadiusType")
+    else if (key == krToolImporter::KR_PARAM_NAME_CORNER_RADIUSTYPE)
       misc::FromString(value, cornerRadiusType);
-    else if (key == L"Units")
+    else if (key == krToolImporter::KR_PARAM_NAME_UNITS)
       misc::FromString(value, units);
     else
       FailImport(L"ApplyValue: Unknown parameter name found in the text file:" + key);
@@ -56,9 +60,12 @@ struct Values {
 };
 
 krToolImporter::Tool MakeTool(const Values& values, const krstring& type) {
-  if (type == L"EndMill") return misc::MakeAutoPointer<cadcam::krEndMill>(values.GetDimensions());
-  if (type == L"SpherMill") return misc::MakeAutoPointer<cadcam::krSpherMill>(values.GetDimensions());
-  if (type != L"SlotMill") FailImport(L"CreateTool: Unknown tool type found in the text file:" + type);
+  if (type == krToolImporter::KR_END_MILL)
+    return misc::MakeAutoPointer<cadcam::krEndMill>(values.GetDimensions());
+  if (type == krToolImporter::KR_SPHER_MILL)
+    return misc::MakeAutoPointer<cadcam::krSpherMill>(values.GetDimensions());
+  if (type != krToolImporter::KR_SLOT_MILL)
+    FailImport(L"CreateTool: Unknown tool type found in the text file:" + type);
   const auto cornerType = static_cast<cadcam::krCornerRadiusType>(values.cornerRadiusType);
   return misc::MakeAutoPointer<cadcam::krSlotMill>(
       values.GetDimensions().WithoutShank(),
@@ -90,7 +97,8 @@ krToolImporter::Tool krToolImporter::ImportFromTXT(const misc::krFileName& file)
   misc::krIFStream stream(path);
   krstring key, value, type;
   if (!ReadPair(stream, key, type)) FailImport(L"ImportFromTXT: Empty file found: " + path);
-  if (key != L"ToolType") FailImport(L"ImportFromTXT: First parameter in the file must be ToolType");
+  if (key != krToolImporter::KR_PARAM_NAME_TOOL_TYPE)
+    FailImport(L"ImportFromTXT: First parameter in the file must be ToolType");
   Values values;
   while (ReadPair(stream, key, value)) values.Apply(key, value);
   return MakeTool(values, type);

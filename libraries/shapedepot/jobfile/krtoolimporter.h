@@ -10,6 +10,22 @@ struct KR_EXPORT krToolImporter {
   using Tool = misc::krAutoPointer<cadcam::krTool>;
   using Units = measures::krUnitsFactory::Units;
 
+  // The names in text files, for hosts that write them.
+  static constexpr wchar_t KR_PARAM_NAME_TOOL_TYPE[] = L"ToolType";
+  static constexpr wchar_t KR_END_MILL[] = L"EndMill";
+  static constexpr wchar_t KR_SLOT_MILL[] = L"SlotMill";
+  static constexpr wchar_t KR_SPHER_MILL[] = L"SpherMill";
+  static constexpr wchar_t KR_PARAM_NAME_UNITS[] = L"Units";
+  static constexpr wchar_t KR_PARAM_NAME_TOOL_DIAMETER[] = L"ToolDiameter";
+  static constexpr wchar_t KR_PARAM_NAME_FLUTE_LENGTH[] = L"FluteLength";
+  static constexpr wchar_t KR_PARAM_NAME_SHOULDER_LENGTH[] = L"ShoulderLen";
+  static constexpr wchar_t KR_PARAM_NAME_CORNER_RADIUS[] = L"CornerRadius";
+  static constexpr wchar_t KR_PARAM_NAME_CORNER_RADIUSTYPE[] = L"CornerRadiusType";
+  static constexpr wchar_t KR_PARAM_NAME_ARBOR_DIAMETER[] = L"ArborDiameter";
+  static constexpr wchar_t KR_PARAM_NAME_ARBOR_HEIGHT[] = L"ArborHeight";
+  static constexpr wchar_t KR_PARAM_NAME_HOLDER_DIAMETER[] = L"HolderDiameter";
+  static constexpr wchar_t KR_PARAM_NAME_HOLDER_HEIGHT[] = L"HolderHeight";
+
   // An end mill, slot mill or spherical mill. The first line is "ToolType EndMill", "ToolType SlotMill" or
   // "ToolType SpherMill"; each of the others has a name and a value, such as "ToolDiameter 10":
   //

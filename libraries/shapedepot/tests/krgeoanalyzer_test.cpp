@@ -53,13 +53,14 @@ TEST(krGeoAnalyzer, CurvesAreCheckedForTheirEnds) {
 
 TEST(krGeoAnalyzer, TrimLoopsAreCheckedInTheParameterPlane) {
   using Points = std::vector<cadcam::krPointUV>;
-  const auto trim = [](const Points& loop) {
+  const auto trimBy = [](const krCurve& loop) {
     cadcam::kr2dControlMatrix net(2, 2);
     net[0][0] = {0, 0, 0, 1}, net[0][1] = {0, 9, 0, 1}, net[1][0] = {9, 0, 0, 1}, net[1][1] = {9, 9, 0, 1};
     cadcam::krUVKnotVectors knots(4, 4);
     for (size_t i = 0; i < 4; ++i) knots.SetUKnot(i, i / 2), knots.SetVKnot(i, i / 2);
-    return krSurface(net, 1, 1, knots, {krTrimLoop(MakePolyline(loop))}, false);
+    return krSurface(net, 1, 1, knots, {krTrimLoop(loop)}, false);
   };
+  const auto trim = [&](const Points& loop) { return trimBy(MakePolyline(loop)); };
   // The outline of the whole surface comes first.
   EXPECT_EQ(Types(), GetTypes(trim({{0.2, 0.2}, {0.8, 0.2}, {0.8, 0.8}, {0.2, 0.2}})));
   const krSurface eight =
@@ -72,6 +73,13 @@ TEST(krGeoAnalyzer, TrimLoopsAreCheckedInTheParameterPlane) {
       hints[0].message);
   EXPECT_EQ(Types{4}, GetTypes(trim({{0.2, 0.2}, {1.2, 0.2}, {1.2, 0.8}, {0.2, 0.2}})));
   EXPECT_EQ(Types{2}, GetTypes(trim({{0.2, 0.2}, {0.8, 0.2}, {0.8, 0.8}})));
+  // Round ones stay inside, though their control points don't.
+  const auto makeRound = [](double height) {
+    const Points points = {{0.1, 0.5}, {0.5, 0.5 - height}, {0.9, 0.5}, {0.5, 0.5 + height}, {0.1, 0.5}};
+    return krCurve(points, {1, 0.5, 1, 0.5, 1}, 2, {0, 0, 0, 1, 1, 2, 2, 2});
+  };
+  EXPECT_EQ(Types(), GetTypes(trimBy(makeRound(1.4))));
+  EXPECT_EQ(Types{4}, GetTypes(trimBy(makeRound(1.6))));
 }
 
 }  // namespace

@@ -76,6 +76,14 @@ TEST_F(PatchRoute, WithoutSettingsNothingHappens) {
   EXPECT_EQ("0", Read(L"", L"TEST"));
 }
 
+// A process that has just begun may calculate before it reads any other settings.
+TEST_F(PatchRoute, SettingsUnderTheirOlderNameCount) {
+  InstallPatch("exit 0");
+  std::filesystem::rename(folder / "KR", folder / "KernRise");
+  krShapeDepot job(kMetric);
+  EXPECT_EQ(1999u, Calculate(job));
+}
+
 TEST_F(PatchRoute, TheProgramMakesTheToolPath) {
   StoreResult("result");
   InstallPatch(

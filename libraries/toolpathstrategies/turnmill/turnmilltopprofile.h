@@ -42,8 +42,13 @@ class TurnMillTopProfile {
                      const std::vector<double>& cutEnds, double clearance)
       : part_(part, {}), stock_(stock, cutEnds), clearance_(clearance) {}
 
-  // Above this radius the tool is free everywhere in the range.
+  // Above this radius the tool is free everywhere in the range. Upright walls that begin or end it may lean
+  // by what their places were rounded: such slivers don't count.
   double GetTopRadius(double from, double to) const {
+    constexpr double kWidestSliver = 1e-9;
+    const double sliver = std::clamp((to - from) / 4, -kWidestSliver, kWidestSliver);
+    from += sliver;
+    to -= sliver;
     return std::max(part_.GetMaximum(from, to), stock_.GetMaximum(from, to)) + clearance_;
   }
   // The stock after a cut at the radius.

@@ -56,6 +56,14 @@ TEST_F(Settings, KeepTheOldValueWhenTheNewOneCantBeStored) {
   EXPECT_EQ(SettingsKey(L"A").GetNames(), std::vector<std::wstring>{L"n"});
 }
 
+TEST_F(Settings, ValuesWithoutANameAreListedAndDeleted) {
+  Write(L"A\\inner", L"", "1");
+  Write(L"A\\inner", L".value", "2");
+  EXPECT_EQ(SettingsKey(L"A\\inner").GetNames(), (std::vector<std::wstring>{L"", L".value"}));
+  EXPECT_FALSE(SettingsKey(L"A").DeleteSubkey(L"inner"));
+  EXPECT_FALSE(SettingsKey(L"A\\inner").Exists());
+}
+
 // Processes that end at any moment, while others write the same value.
 TEST_F(Settings, AreNeverHalfWritten) {
   const std::string values[] = {std::string(200'000, 'a'), std::string(300'000, 'b')};

@@ -89,6 +89,25 @@ TEST(BITools, GivesBackWhatWasWritten) {
   }
 }
 
+// Hosts ask for both by name, also after a job was saved and opened.
+TEST(BITools, StacksOfPartsKeepTheirHolderAndArbor) {
+  const krGenericRevolvedTool tool = test::MakeGenericRevolvedTool();
+  const Tool read = ReadTool(WriteTool(tool, false), {}).tool;
+  const auto getTop = [](const krToolPartDefinition& part) {
+    return part.GetSolidDefinition().GetBoundingBox().max;
+  };
+  EXPECT_EQ(getTop(read->GetHolder()), getTop(tool.GetHolder()));
+  EXPECT_EQ(getTop(read->GetArbor()), getTop(tool.GetArbor()));
+  EXPECT_EQ(read->GetOverallLength(), tool.GetOverallLength());
+
+  // A list may also end with parts that no tool takes as its holder and arbor.
+  krGenericRevolvedTool::Parts parts = tool.GetPartsContainer().GetParts();
+  parts.back() = misc::MakeAutoPointer<krHolderDefinition>(
+      krRevolvedSolidDefinition(kr2dPolyLine<double>({{-5, 0}, {5, 20}}), kMetric));
+  const std::string bytes = WriteTool(krGenericRevolvedTool(parts, kMetric), false);
+  EXPECT_EQ(WriteTool(*ReadTool(bytes, {}).tool, false), bytes);
+}
+
 // Tools of whole and half millimetres, where many lengths are equal and arcs just fit. Rounding in other
 // units must not make them illegal.
 TEST(BITools, ReadsBarrelsInOtherUnits) {

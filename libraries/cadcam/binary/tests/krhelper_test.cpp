@@ -185,6 +185,18 @@ TEST(krBinaryMesh, EqualMeshesAreWrittenOnce) {
   compact.helper >> small;
   EXPECT_EQ(small->GetPoints(), one->GetPoints());
   EXPECT_EQ(small->GetUnits(), measures::krUnitsFactory::Inch);
+
+  // There is only room for the numbers of 32,768 corner normals in such files.
+  const Mesh smooth = MakeAutoPointer<krTMesh<double>>(*one);
+  smooth->ChangeNormals([](auto& normals) { normals.assign(70000, {0, 0, 1}); });
+  smooth->ChangeTriangles([](auto& triangles) {
+    const uint32_t corners[] = {32767, 32768, 65537};
+    std::copy_n(corners, 3, triangles[0].cornerNormals);
+  });
+  Reader(BytesOf([&](krBOHelper& out) { out << smooth; }, true), {.widths = {.compact = true}}).helper >>
+      small;
+  const auto& read1 = small->GetTriangles()[0].cornerNormals;
+  EXPECT_EQ(std::vector(read1, read1 + 3), (std::vector<uint32_t>{32767, kNoNormal, kNoNormal}));
 }
 
 // Writes fields one by one as old files have them.

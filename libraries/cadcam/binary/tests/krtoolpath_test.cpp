@@ -154,6 +154,33 @@ TEST(krBinaryToolPath, WritesTheSpecifiedBytes) {
   EXPECT_THROW(sizeOf(MakeMove<krCNCMove>(1)), krcadcamException);
 }
 
+// Compact files count moves with 16 bits.
+TEST(krBinaryToolPath, RefusesToWriteMoreMovesThanAFileCanCount) {
+  krToolPath toolPath(Units::Metric);
+  for (int i = 0; i < 65535; ++i) toolPath.AddMove(MakeMove<kr3axMove>(1));
+  const krBinaryFormat format{.widths = {.compact = true}};
+  EXPECT_EQ(Read(Write(toolPath, true), format).GetMovesCount(), 65535);
+  toolPath.AddMove(MakeMove<kr3axMove>(1));
+  EXPECT_THROW(Write(toolPath, true), misc::krException);
+  EXPECT_EQ(Read(Write(toolPath)).GetMovesCount(), 65536);
+
+  // Reports refer to moves by their numbers in the whole toolpath.
+  krToolPath twice(Units::Metric);
+  const krToolPath::Move last = MakeMove<kr3axMove>(1);
+  for (const int count : {65535, 1}) {
+    auto contour = MakeAutoPointer<krTPContour>();
+    for (int i = 0; i < count; ++i) contour->AddMove(MakeMove<kr3axMove>(1));
+    if (count == 1) contour->AddMove(last);
+    auto pass = MakeAutoPointer<krTPPass>();
+    pass->GetChildren().push_back(MakeAutoPointer<krTPSlice>());
+    pass->GetChildren().back()->GetChildren().push_back(contour);
+    twice.GetChildren().push_back(pass);
+  }
+  EXPECT_EQ(Read(Write(twice, true), format).GetMovesCount(), 65537);
+  twice.GetMoveReportsMapper().SetMoveReport(last, MakeReports());
+  EXPECT_THROW(Write(twice, true), misc::krException);
+}
+
 TEST(krBinaryToolPath, ReadsEveryVersion) {
   for (uint32_t version = 32; version <= misc::krBinaryVersion::Current; ++version) {
     for (const bool eightByteSizes : {true, false}) {

@@ -2,7 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "cadcam/geometry/kr2darc.h"
+#include "cadcam/contours/krarccreator.h"
+#include "cadcam/contours/tests/contourtext.h"
 #include "cadcam/intersect/kr2dmultipleclosedpolyline.h"
 #include "cadcam/measure/contourorientation.h"
 
@@ -90,8 +91,17 @@ TEST(Orient, TurnsClosedCurves) {
     Orient(circle, false);
     EXPECT_FALSE(IsClockwise(circle));
   }
+  // A flat arc and its chord, 1e-5 high, beside a wheel's axis and far from it.
+  for (const double x : {0.0, 1e4}) {
+    for (const bool isClockwise : {false, true}) {
+      const krTPoint2d<double> start(x, 0), end(x + 20, 0), middle(x + 10, isClockwise ? 1e-5 : -1e-5);
+      const auto arc = krArcCreator::CreateArcThroughThreePoints(start, middle, end);
+      EXPECT_EQ(IsClockwise(Chain(*arc, kr2dLine<double>(end, start))), isClockwise) << x;
+    }
+  }
   PolyLine open{{0, 0}, {1, 0}, {1, 1}};
   EXPECT_THROW(Orient(open, true), misc::krException);
+  EXPECT_THROW(IsClockwise(open), krcadcamException);
 }
 
 TEST(MultipleClosedPolyLine, KnowsItsHoles) {

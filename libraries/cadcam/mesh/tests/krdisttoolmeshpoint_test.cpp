@@ -6,6 +6,8 @@
 
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/spatial/closestpointontriangle.h"
+#include "cadcam/spatial/krnearesttree.h"
+#include "misc/tests/childprocess.h"
 #include "misc/threads/krparallelfor.h"
 
 namespace {
@@ -107,6 +109,34 @@ TEST(krDistToolMeshPoint, AnswersWithoutUsableTriangles) {
   EXPECT_EQ(result.normal, Point(0, 0, 9));
   EXPECT_EQ(result.meshKey, 3);
   EXPECT_EQ(distTool::krDistToolMeshPoint({}).FindClosest({3, 4, 0}).distance, 5);
+}
+
+TEST(krDistToolMeshPoint, LeavesOutWhatIsNotFinite) {
+  constexpr double kNone = std::numeric_limits<double>::quiet_NaN(), kFar = HUGE_VAL;
+  const std::string end = CallInChildProcess([] { distTool::krDistToolMeshPoint({{1, nullptr}}); });
+  EXPECT_NE(end.find("KR_ASSERT"), std::string::npos) << end;
+
+  Mesh mesh = test::MakeSoup(test::MakeTorus(6, 3));
+  mesh.ChangePoints([&](auto& points) {
+    for (size_t i = 0; i < points.size() - 3; i += 5) points[i].x = kFar;
+  });
+  const size_t last = mesh.GetNumberOfTriangles() - 1;
+  const Point corner = mesh.GetTrianglePoint(last, 0);
+  EXPECT_EQ(distTool::krDistToolMeshPoint({{1, &mesh}}).FindClosest(corner).closest, corner);
+
+  for (const double odd : {kNone, kFar}) {
+    std::vector<krNearestTree::Box> boxes;
+    for (int i = 0; i < 9; ++i) {
+      boxes.push_back({Point(i, 0, 0), Point(i + 1, 1, 1)});
+      uint32_t count = 0;
+      krNearestTree(boxes).Visit({odd, 0, 0}, 1e300, [&](uint32_t place) {
+        ++count;
+        EXPECT_LT(place, boxes.size());
+        return 1e300;
+      });
+      EXPECT_EQ(count, 0u);
+    }
+  }
 }
 
 }  // namespace

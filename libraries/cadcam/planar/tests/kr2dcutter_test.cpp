@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "cadcam/geometry/kr2dpoint.h"
 
 namespace intersect {
@@ -61,6 +63,31 @@ TEST(Cutter, RefusesOtherCurves) {
   EXPECT_THROW(disc.Cut(kr2dPolyLine<double>({{0, 0}, {1, 1}})), misc::krException);
   EXPECT_THROW(disc.Cut(Line({0, 0}, {0, 0})), misc::krException);
   EXPECT_THROW(kr2dPolygonBasedCutter({{0, 0}, {1, 0}, {1, 1}}), misc::krException);
+}
+
+// Chords of a disc whose outline has very many edges: each line meets two of them.
+TEST(TrimContour, LooksAtTheEdgesNearEachLine) {
+  constexpr int kLines = 2000;
+  const auto trim = [&](int edges) {
+    kr2dPolyLine<double> polygon;
+    for (int i = 0; i < edges; ++i)
+      polygon.AddPoint(std::cos(2 * M_PI * i / edges), std::sin(2 * M_PI * i / edges));
+    polygon.Close();
+    kr2dContour<double> lines;
+    double cut = 0;
+    for (int i = 0; i < kLines; ++i) {
+      const double y = (i + 0.5) * 2 / kLines - 1;
+      lines.AddGeometry(misc::MakeAutoPointer<Line>(krTPoint2d<double>(-2, y), krTPoint2d<double>(2, y)));
+      cut += 2 * std::sqrt(1 - y * y);
+    }
+    const auto start = std::chrono::steady_clock::now();
+    TrimContour(lines, {misc::MakeAutoPointer<kr2dPolygonBasedCutter>(polygon)});
+    const auto time = std::chrono::steady_clock::now() - start;
+    EXPECT_NEAR(lines.GetLength(), 4 * kLines - cut, 20.0 * kLines / edges / edges);
+    return time;
+  };
+  const auto few = trim(100);
+  EXPECT_LT(trim(20'000), 100 * few);
 }
 
 }  // namespace

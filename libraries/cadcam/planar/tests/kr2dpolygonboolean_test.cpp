@@ -8,6 +8,7 @@
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/measure/krplanarmeasures.h"
 #include "mathdef/krangles.h"
+#include "misc/tests/getexception.h"
 
 namespace cadcam {
 namespace {
@@ -485,7 +486,8 @@ TEST(PolygonBoolean, AreasOfRandomStarsAddUp) {
 
 TEST(PolygonBoolean, RefusesOpenContoursFarPointsAndUnknownOperations) {
   const Contours square{MakeSquare(0, 0, 2)}, open{Contour({{0, 0}, {1, 0}, {1, 1}})};
-  EXPECT_THROW(kr2dPolygonBoolean::Run(square, open, Operation::Union, 0.01), misc::krException);
+  EXPECT_EQ(misc::GetExceptionMessage([&] { kr2dPolygonBoolean::Run(square, open, Operation::Union, 0.01); }),
+            L"Can't orient open contour.");
   EXPECT_THROW(kr2dPolygonBoolean::Run(square, square, static_cast<Operation>(4), 0.01), misc::krException);
   for (const double far : {1e9, -1e12, HUGE_VAL}) {
     const Contours spike{Contour({{0, 0}, {10, 0}, {10, far}, {0, 0}})};

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <polyclipping/clipper.hpp>
 #include <random>
@@ -89,6 +90,23 @@ TEST(Simplify, FindsTheFilledRegionOfDegeneratePolygons) {
       }
     }
   }
+}
+
+// The same outlines take no longer side by side than one above the other.
+TEST(Simplify, LeavesOutOutlinesBesideEachOther) {
+  constexpr int kCount = 10'000;
+  const auto simplify = [&](bool isRow) {
+    PolyLines polygons;
+    for (int i = 0; i < kCount; ++i) {
+      const double x = isRow ? 2 * i : 0, y = isRow ? 0 : 2 * i;
+      polygons.push_back(MakeBox(x, y, x + 1, y + 1));
+    }
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(Simplify(polygons, FillRule::Positive).size(), kCount);
+    return std::chrono::steady_clock::now() - start;
+  };
+  const auto column = simplify(false);
+  EXPECT_LT(simplify(true), 15 * column);
 }
 
 constexpr double kClipperScale = 1e6;

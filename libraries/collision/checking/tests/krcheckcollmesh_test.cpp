@@ -144,6 +144,21 @@ TEST(CheckCollMesh, MovesPassThePlacesThatTheyTell) {
   }
 }
 
+// Down to a post beside the tool, which only one of two ways to turn a flat holder meets.
+TEST(CheckCollMesh, MovesAlongVectorsAsItIsTurned) {
+  const cadcam::krTMesh<double> plate({{-8, 0, 0}, {8, 0, 0}, {8, 0, 10}, {-8, 0, 10}},
+                                      {{0, 1, 2}, {0, 2, 3}}, kMetric);
+  const krCollTool tool = BuildCollTool(MakeMillWithMesh(plate), MakeSettings(), {});
+  const cadcam::krTMesh<double> post({{-1, 6, -9}, {1, 6, -9}, {0, 6, 0}}, {{0, 1, 2}}, kMetric);
+  const CollOptMesh part(nullptr, {misc::MakeAutoPointer<cadcam::krTMesh<double>>(post)});
+  const auto move = [&](const krPoint& reference) {
+    return MoveAlongVector(part, tool, {{0, 0, 5}, {0, 0, 1}, reference}, {0, 0, -1}, 22);
+  };
+  EXPECT_TRUE(move({1, 0, 0}).isFree);
+  EXPECT_FALSE(move({0, 1, 0}).isFree);
+  EXPECT_NEAR(move({0, 1, 0}).distance, 20, 1e-4);
+}
+
 // Three clamps: one lies inside the holder, one outside, and one sticks out of it.
 TEST(CheckCollMesh, TouchesWhatLiesInside) {
   std::vector<CollOptMesh::Mesh> clamps;
@@ -188,7 +203,7 @@ TEST(CheckCollMesh, TouchesWhatLiesInside) {
   }
 }
 
-// A plate below the tool. The insert is a mesh in two parts; grown, it stands lower and keeps its distance.
+// A plate below the tool. The insert is a mesh in two parts; grown, it keeps its distance.
 TEST(CheckCollMesh, OpticDiamond) {
   const cadcam::krOpticDiamondTool diamond(cadcam::CreateCylindricalHolder(6, 10, kMetric),
                                            cadcam::krArborDefinition(kMetric), {.length = 8}, kMetric);
@@ -206,8 +221,8 @@ TEST(CheckCollMesh, OpticDiamond) {
   EXPECT_EQ(CheckPositionParts(part, tool, at(-0.01)), 1u << krCollTool::CuttingPart);
   EXPECT_EQ(CheckPositionParts(part, tool, at(-4)), 1u << krCollTool::Shoulder);
   EXPECT_EQ(CheckPositionParts(part, tool, at(-9)), 1u << krCollTool::Holder);
-  EXPECT_TRUE(CheckPosition(part, grown.GetPrimitives(), at(0.29)));
-  EXPECT_FALSE(CheckPosition(part, grown.GetPrimitives(), at(0.31)));
+  EXPECT_TRUE(CheckPosition(part, grown.GetPrimitives(), at(0.09)));
+  EXPECT_FALSE(CheckPosition(part, grown.GetPrimitives(), at(0.11)));
   const auto landing = MoveAlongVector(part, tool, at(5), {0, 0, -1}, 10);
   EXPECT_FALSE(landing.isFree);
   EXPECT_NEAR(landing.distance, 5, 1e-4);

@@ -64,27 +64,37 @@ TEST(CollObject, ShapesStandInTheirPlace) {
   EXPECT_THROW(CreateFromGeometry2d(cadcam::kr2dArc<double>({0, 0}, 1, 0, 90), L""), misc::krException);
 }
 
+// All reach from -1 to 1 along x.
 TEST(CollObject, LevelIsTheSmallestClearanceThatCollides) {
-  const Pointer a = CreateFromObject(cadcam::krSphere<double>({0, 0, 0}, 1), L"a"),
-                b = CreateFromObject(cadcam::krSphere<double>({0, 0, 0}, 1), L"b");
-  krCollSolidChecker checker(a, b, {3, 2, 1});
-  const struct {
-    double gap;
-    bool collides;
-    int level;
-  } steps[] = {{7, false, 0}, {5, true, 0}, {3, true, 1}, {1, true, 2},
-               {-1, true, 2}, {5, true, 0}, {7, false, 0}};
-  for (const auto& [gap, collides, level] : steps) {
-    b->SetMatrix(At({2 + gap, 0, 0}));
-    EXPECT_EQ(checker.Test(), collides) << gap;
-    EXPECT_EQ(checker.GetLevel(), level) << gap;
-    EXPECT_EQ(checker.IsAtLastLevel(), level == 2);
+  const cadcam::krTMesh<double> triangle({{-1, 0, 0}, {1, -1, 0}, {1, 1, 0}}, {{0, 1, 2}},
+                                         measures::krUnitsFactory::Metric);
+  const Pointer ball = CreateFromObject(cadcam::krSphere<double>({0, 0, 0}, 1), L"ball"),
+                mesh = CreateFromObject(triangle, L"mesh"),
+                line = CreateFromGeometry2d(cadcam::kr2dPolyLine<double>({{-1, 0}, {1, 0}}), L"line");
+  for (const Pointer& a : {ball, mesh, line}) {
+    for (const Pointer& other : {ball, mesh, line}) {
+      const Pointer b = other->Clone();
+      SCOPED_TRACE(misc::ToNarrowString(a->name + L" and " + b->name));
+      krCollSolidChecker checker(a, b, {3, 2, 1});
+      const struct {
+        double gap;
+        bool collides;
+        int level;
+      } steps[] = {{7, false, 0}, {5, true, 0}, {3, true, 1}, {1, true, 2},
+                   {-1, true, 2}, {5, true, 0}, {7, false, 0}};
+      for (const auto& [gap, collides, level] : steps) {
+        b->SetMatrix(At({2 + gap, 0, 0}));
+        EXPECT_EQ(checker.Test(), collides) << gap;
+        EXPECT_EQ(checker.GetLevel(), level) << gap;
+        EXPECT_EQ(checker.IsAtLastLevel(), level == 2);
+      }
+      b->SetMatrix({});
+      b->filterBits = 4;
+      checker.secondIgnoreMask = 6;
+      EXPECT_FALSE(checker.Test());
+      EXPECT_FALSE(krCollSolidChecker(a, b, {}).Test());
+    }
   }
-  b->SetMatrix({});
-  b->filterBits = 4;
-  checker.secondIgnoreMask = 6;
-  EXPECT_FALSE(checker.Test());
-  EXPECT_FALSE(krCollSolidChecker(a, b, {}).Test());
 }
 
 TEST(CollObject, GroupsAndCombinations) {

@@ -347,6 +347,13 @@ TEST(ToolManager, AnswersOffsetsWithTheNextStepOfItsLadder) {
   EXPECT_EQ(manager.GetCollToolForOffset({0, 1.1, 1.1}).Get(),
             manager.GetCollToolForOffset({1, 2.3, 2.3}).Get());
   EXPECT_THROW(manager.GetCollToolForOffset({0, 1, 1.1}), misc::krException);
+  // With room to tilt the offset is the one that was asked for.
+  krToolManager plain(0.01);
+  plain.SetTool(MakeBallMill(), kFlutes, kMetric, false);
+  const auto getTiltingRadius = [](krToolManager& tools) {
+    return tools.GetCollToolForOffset({0, 1.2, 1.2}, 1)->GetPrimitives()[0].GetPiece().GetMaxRadius();
+  };
+  EXPECT_EQ(getTiltingRadius(manager), getTiltingRadius(plain));
   EXPECT_THROW(manager.InitOffsetLadder(1, 1, 2, 3), misc::krException);
 }
 

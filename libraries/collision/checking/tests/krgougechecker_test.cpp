@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <barrier>
+#include <ctime>
 #include <random>
+#include <thread>
 
 #include "cadcam/binary/krbocadcamtypes.h"
 #include "cadcam/mesh/tests/testmeshes.h"
@@ -134,6 +137,33 @@ TEST(GougeChecker, CopiesShareWhatClonesOnlyTakeOver) {
   EXPECT_FALSE(Collides(clone, {85, 0, -50}, z));
   clone.SetTool(larger);
   EXPECT_TRUE(Collides(clone, {85, 0, -50}, z));
+}
+
+// Each of them would take as much time as the first checker did.
+TEST(GougeChecker, ThreadsThatTakeClonesPrepareOneMesh) {
+  krGougeCheckerGeo geo;
+  geo.SetMesh(misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::test::MakeTorus(400, 300, 40, 15)));
+  const auto getProcessorTime = [&](size_t cloneCount) {
+    krGougeChecker checker;
+    checker.SetGeo(geo);
+    checker.SetTool(misc::MakeAutoPointer<cadcam::krEndMill>());
+    std::vector<krGougeChecker> clones(cloneCount);
+    const std::clock_t start = std::clock();
+    std::barrier all(static_cast<std::ptrdiff_t>(cloneCount));
+    std::vector<std::jthread> threads;
+    for (krGougeChecker& clone : clones) {
+      threads.emplace_back([&] {
+        all.arrive_and_wait();
+        krGougeChecker::CloneForMultiThreading(checker, clone);
+      });
+    }
+    threads.clear();
+    const std::clock_t end = std::clock();
+    for (krGougeChecker& clone : clones) EXPECT_TRUE(Collides(clone, {40, 0, 14}, {0, 0, 1}));
+    return end - start;
+  };
+  const auto one = getProcessorTime(1);
+  EXPECT_LT(getProcessorTime(12), 4 * one);
 }
 
 class GougeCheckerFiles : public testing::Test, protected ScratchFolder {};

@@ -134,12 +134,28 @@ TEST(krCollOpMeshSet, BallsKnowWhatIsNear) {
 
   std::mt19937 random(5);
   std::uniform_real_distribution<double> draw(-1, 1);
+  // One after the other.
+  const auto findNearest = [&](const Point& centre, double reach, double farther) {
+    std::vector<double> distances;
+    for (uint64_t i = 0; i < set.GetTriangleCount(); ++i)
+      distances.push_back(set.GetContact(centre, {i}).distance);
+    const double nearest = std::ranges::min(distances);
+    cc::krCollOpMeshSet::Triangles triangles;
+    for (uint64_t i = 0; i < distances.size(); ++i)
+      if (nearest < reach && distances[i] <= nearest + farther) triangles.push_back(i);
+    return triangles;
+  };
   int counts[3] = {};
   for (int i = 0; i < 2000; ++i) {
     const Point centre(16 * draw(random), 50 * draw(random), 12 + 14 * draw(random));
     const double reach = 0.05 + 2 * std::abs(draw(random));
     const auto touch = set.CheckBall(centre, reach);
     ++counts[static_cast<int>(touch)];
+    if (i % 20 == 0) {
+      cc::krCollOpMeshSet::Triangles nearest = set.FindNearest(centre, reach, 9);
+      std::ranges::sort(nearest);
+      EXPECT_EQ(nearest, findNearest(centre, reach, 9));
+    }
     cc::krCollOpMeshSet::Triangles near = set.FindNear(centre, reach);
     for (double left = reach; left > 0.01; left /= 2) {
       const Point axis = Point(draw(random), draw(random), draw(random)).Normalized();

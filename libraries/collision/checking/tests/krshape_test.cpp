@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <random>
 
 #include "cadcam/mesh/tests/testmeshes.h"
@@ -156,6 +157,32 @@ TEST(DtShape, DistanceOfMeshes) {
     meeting += expected == 0;
   }
   EXPECT_GT(meeting, 1);
+}
+
+// Every triangle of one plate is as near to the other plate as all others: that must not lead to all pairs.
+TEST(DtShape, TimeForFlatFacesGrowsWithTheirTriangles) {
+  constexpr double kSize = 100, kDistance = 50;
+  const auto getProcessorTime = [&](int squares) {
+    std::vector<Triangle> plate;
+    const auto get = [&](int i, int j) { return Point(i * kSize / squares, j * kSize / squares, 0); };
+    for (int i = 0; i < squares; ++i) {
+      for (int j = 0; j < squares; ++j) {
+        plate.push_back({get(i, j), get(i + 1, j), get(i + 1, j + 1)});
+        plate.push_back({get(i, j), get(i + 1, j + 1), get(i, j + 1)});
+      }
+    }
+    const krShape shape(plate);
+    Placement above;
+    above.SetColumn(3, {0, 0, kDistance});
+    std::clock_t least = std::numeric_limits<std::clock_t>::max();
+    for (int i = 0; i < 3; ++i) {
+      const std::clock_t start = std::clock();
+      EXPECT_EQ(GetNearestPoints({shape, Placement()}, {shape, above}).distance, kDistance);
+      least = std::min(least, std::clock() - start);
+    }
+    return least;
+  };
+  EXPECT_LT(getProcessorTime(60), 25 * getProcessorTime(20));  // 9 times as many triangles
 }
 
 }  // namespace

@@ -89,6 +89,13 @@ TEST(SweepPolySet, OperationsAgreeWithARaster) {
     });
     ExpectCells(IntersectWithDilated(setA, setB, 3 * kCell, kCell),
                 [&](int x, int y) { return b.cells[x][y] && IsNear(a, x, y, 3, 1); });
+    ExpectCells(IntersectWithDilated(setA, setB, -0.6 * kCell, kCell), [&](int x, int y) {
+      const auto isKept = [&](int at) {
+        const int row = (at + kCells) % kCells;
+        return x > 0 && x + 1 < kCells && a.cells[x - 1][row] && a.cells[x][row] && a.cells[x + 1][row];
+      };
+      return b.cells[x][y] && (isKept(y - 1) || isKept(y) || isKept(y + 1));
+    });
 
     double area = 0;
     for (const auto& column : a.cells) area += std::count(column, column + kCells, true) * kCell * kCell;

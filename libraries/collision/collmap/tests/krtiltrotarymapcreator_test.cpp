@@ -96,6 +96,17 @@ TEST(ToolContour, FollowsTheWidestPieceAndClosesGaps) {
   }
 }
 
+// A map without them would lead the holder into the part.
+TEST(ToolContour, RefusesMeshes) {
+  const cadcam::krTMesh<double> holder({{-9, 0, 0}, {9, 0, 0}, {0, 9, 9}}, {{0, 1, 2}},
+                                       measures::krUnitsFactory::Metric);
+  const cc::krCollPiece piece = cc::CreateMeshPiece(holder, 20, {measures::krUnitsFactory::Metric, 0.01});
+  const cc::krCollTool tool(
+      {{{cc::krCollPrimitive({cc::krCollSphere{kBall}, 0})}, {}, {}, {cc::krCollPrimitive(piece)}, {}}}, 0,
+      kBall);
+  EXPECT_THROW(GetToolContour(tool), misc::krException);
+}
+
 // A long neck comes out of the ball within one step of its outline.
 TEST(ToolDistToAngleMapper, KnowsTheWholeNeckRightBehindTheBall) {
   constexpr double kMargin = 0.0025, kLength = 100;
@@ -320,6 +331,7 @@ TEST(TiltRotaryMapCreator, TrianglesBlockWhatTheirPointsBlock) {
   krTiltRotaryMapCreator::krToolParams params = MakeParams();
   params.tolerance = 0;
   EXPECT_THROW(creator.AddTool({}, MakeTool(), params), misc::krException);
+  EXPECT_THROW(krSectorTable(0), misc::krException);
   params = MakeParams();
   params.offsets = {0, 0.5, 0.4};
   EXPECT_THROW(creator.AddTool({}, MakeTool(), params), misc::krException);

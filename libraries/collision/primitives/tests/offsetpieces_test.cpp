@@ -183,19 +183,27 @@ TEST(OffsetPieces, HoldersGrowFurtherAlongTheAxis) {
   }
 }
 
-// Wherever the mesh is moved to, its clearance reaches that far.
-TEST(OffsetPieces, MeshesReachAllPlaces) {
+// They keep their clearance on all sides, at each place on their way down.
+TEST(OffsetPieces, MeshesKeepTheirClearance) {
+  constexpr double kBottom = 30, kTop = 39, kRadius = 5;
   const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(
-      std::vector<cadcam::krTPoint3d<double>>{{-5, 0, 0}, {5, 0, 0}, {0, 5, 9}},
+      std::vector<cadcam::krTPoint3d<double>>{{-kRadius, 0, 0}, {kRadius, 0, 0}, {0, 5, kTop - kBottom}},
       cadcam::krTMesh<double>::Triangles{{0, 1, 2}}, kMetric);
-  const krPlacedSolid solid{cadcam::krMeshSolidDefinition(mesh).Clone(), 30};
-  for (const krCollPartOffsets& offsets : std::initializer_list<krCollPartOffsets>{{1, 1, 1}, {1, 1, 4}}) {
+  const krPlacedSolid solid{cadcam::krMeshSolidDefinition(mesh).Clone(), kBottom};
+  const struct {
+    krCollPartOffsets offsets;
+    double below, beside, above;
+  } cases[] = {
+      {{1, 1, 1}, 1, 1, 1}, {{1, 5, 1}, 5, 5, 5},     {{5, 1, 5}, 5, 5, 5},   {{1, 1, 4}, 4, 2.5, 1},
+      {{0, 0, 4}, 4, 2, 0}, {{-1, -1, -1}, -1, 0, 1}, {{-1, 2, -1}, 2, 2, 2},
+  };
+  for (const auto& [offsets, below, beside, above] : cases) {
+    SCOPED_TRACE(testing::Message() << offsets.lower << ' ' << offsets.upper << ' ' << offsets.z);
     const krPrimitiveVector grown = OffsetSolid(solid, offsets, {kMetric, 0.01});
     const krCollPiece& piece = grown.GetPieces()[0];
-    const double clearance = piece.As<krCollMesh>()->clearance, bottom = piece.z + clearance;
-    for (const double lowered : {0.0, offsets.z - offsets.lower}) {
-      EXPECT_GE(clearance, std::abs(bottom - (30 - lowered)) + offsets.lower) << offsets.z;
-    }
+    EXPECT_DOUBLE_EQ(kBottom - piece.z, below);
+    EXPECT_DOUBLE_EQ(piece.GetMaxRadius() - kRadius, beside);
+    EXPECT_DOUBLE_EQ(piece.GetTop() - kTop, above);
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "cadcam/toolparts/krmeshsoliddefinition.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 
@@ -43,6 +44,30 @@ TEST(krLinkCollisionUtils, HoldersKeepAsMuchOfTheirClearanceAsTheCut) {
     way.points.front().markFlag = !c.isCut;
     way.points.back().markFlag = true;
     EXPECT_EQ(collisions.IsCollide(way), c.isColliding);
+  }
+}
+
+// A flat holder, and a clamp in its way that is marked with either units.
+TEST(krLinkCollisionUtils, MeshHoldersMeetClampsInAnyUnits) {
+  using measures::krUnitsFactory;
+  const auto makeTriangle = [](const std::vector<cadcam::krTPoint3d<double>>& corners,
+                               krUnitsFactory::Units units) {
+    return misc::MakeAutoPointer<cadcam::krTMesh<double>>(
+        corners, std::vector{cadcam::krTTriangle<double>(0, 1, 2)}, units);
+  };
+  auto dimensions = cadcam::test::MakeDimensions();
+  const cadcam::krMeshSolidDefinition holder(
+      makeTriangle({{-15, 0, 0}, {15, 0, 0}, {0, 0, 40}}, krUnitsFactory::Metric));
+  dimensions.holder = cadcam::krHolderDefinition(holder);
+  const auto mill = misc::MakeAutoPointer<cadcam::krEndMill>(dimensions);
+  CContour way;
+  way.AddTail({{0, 0, 0}, {0, 0, 1}});
+  way.AddTail({{0, 0, 20}, {0, 0, 1}});
+  way.points.front().markFlag = way.points.back().markFlag = true;
+  for (const auto units : {krUnitsFactory::Metric, krUnitsFactory::Inch}) {
+    krLinkCollisionUtils collisions(mill, 0.0025);
+    collisions.AddMeshes({makeTriangle({{10, -5, 60}, {10, 5, 60}, {10, 0, 90}}, units)}, 1);
+    EXPECT_TRUE(collisions.IsCollide(way)) << units;
   }
 }
 

@@ -23,8 +23,9 @@ constexpr auto kMetric = measures::krUnitsFactory::Metric;
 constexpr auto kInch = measures::krUnitsFactory::Inch;
 
 TEST(krRotationUtils, CarriesTheDestinationOntoTheSource) {
-  const Point directions[] = {{1, 0, 0},  {-1, 0, 0},     {0, 1, 0}, {0, -1, 0},   {0, 0, 1},
-                              {0, 0, -1}, {0.6, 0, -0.8}, {1, 1, 1}, {-3, -3, -3}, {0, 5e-13, 1}};
+  const Point directions[] = {{1, 0, 0},    {-1, 0, 0},    {0, 1, 0},       {0, -1, 0},
+                              {0, 0, 1},    {0, 0, -1},    {0.6, 0, -0.8},  {1, 1, 1},
+                              {-3, -3, -3}, {0, 5e-13, 1}, {1.9, 1.2, 1.1}, {-19e6, -12e6, -11e6}};
   for (const Point& destination : directions) {
     for (const Point& source : directions) {
       const auto [axis, degrees] =

@@ -168,6 +168,22 @@ TEST(CompressedFile, DamageIsReported) {
             "File: '/no/such' doesn't exist\n");
 }
 
+// Bzip2 packs gigabytes of the same byte into some hundreds.
+TEST(CompressedFile, SmallBzip2FilesHoldNoLargeOnes) {
+  const ScratchFolder folder;
+  const std::string most(size_t{64} << 20, '\0');
+  const size_t more = 10 << 20;
+  folder.Store("most", Bzip2File(most));
+  folder.Store("bomb", Bzip2File(most + std::string(more, '\0')));
+  folder.Store("job", Bzip2File(Sample(100'000) + most + std::string(more, '\0')));
+  EXPECT_EQ(Read(folder.Path("most"), most.size()).size(), most.size());
+  EXPECT_EQ(Message([&] { Read(folder.Path("bomb"), most.size() + more); }), "Data error!");
+  EXPECT_EQ(Read(folder.Path("job"), most.size() + more).size(), most.size() + more);
+
+  folder.Store("liar", Bytes(uint64_t{1} << 60) + Bzip2File("").substr(8));
+  EXPECT_LE(krCompressedInputFileStream(folder.Path("liar")).GetSizeToReserve(), most.size() + more);
+}
+
 TEST(CompressedFile, AFullDiskRaisesOnClose) {
   for (const bool useBzip2 : {false, true}) {
     krCompressedOutputFileStream stream(L"/dev/full", useBzip2);

@@ -16,6 +16,13 @@ std::string Nest(int levels, const std::string& core = {}) {
   return text;
 }
 
+// An element with that many attributes, whose values look like more of them.
+std::string MakeAttributes(int count) {
+  std::string text = "<a";
+  for (int i = 0; i < count; ++i) text += " b" + std::to_string(i) + "='c=d e=f'";
+  return text + "/>";
+}
+
 std::string Repeat(const std::string& text, int times) {
   std::string result;
   for (int i = 0; i < times; ++i) result += text;
@@ -35,7 +42,7 @@ std::wstring GetFailure(const std::string& text) {
   }
 }
 
-TEST(krXmlFile, RefusesWhatWouldExhaustTheStack) {
+TEST(krXmlFile, RefusesWhatWouldExhaustStackOrTime) {
   const struct {
     const char* name;
     std::string text;
@@ -48,6 +55,8 @@ TEST(krXmlFile, RefusesWhatWouldExhaustTheStack) {
       {"ends in quotes", Nest(150, Repeat("<b c='</a></a>'>", 100)), L"too deep"},
       {"ends in a declaration", Nest(150, "<?XML version='" + Repeat("></a>", 150) + "'?>" + Nest(150)),
        L"declaration"},
+      {"most attributes", Nest(100, MakeAttributes(1000) + MakeAttributes(1000)), L""},
+      {"one attribute more", MakeAttributes(1001), L"too many attributes"},
       {"instruction in an element", "<a><?sort by='x'?><b/></a>", L""},
       {"damaged", "<a>\n<b></c></a>", L"a.xml, line 2"},
       {"ends in its declaration", "<?xml version=\"1.0\"", L"there is no element"},

@@ -4,6 +4,7 @@
 
 #include <atomic>
 
+#include "misc/krexception.h"
 #include "misc/tests/withoutthreads.h"
 
 namespace kr::Thread {
@@ -20,6 +21,8 @@ TEST(ThreadPool, WaitLetsAllTasksFinish) {
   pool->Wait();
   EXPECT_EQ(done, 200);
   EXPECT_GE(pool->GetThreadCount(), 1u);
+  // In a thread it would end the process.
+  EXPECT_THROW(CreateDefaultThreadPool()->Post({}), misc::krException);
 }
 
 TEST(ThreadPool, WorksWithoutThreads) {

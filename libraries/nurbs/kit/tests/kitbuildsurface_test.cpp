@@ -135,6 +135,23 @@ TEST(KitBuildSurface, SkinPassesItsSections) {
   EXPECT_EQ(MakeSkinSurface(std::span(sections).first(2), 3).value.degreeV, 1);
 }
 
+// As those of a blade are: their knots differ by rounding, and a span between them would have no width.
+TEST(KitBuildSurface, TurnedAndScaledSectionsHaveCommonKnots) {
+  std::vector<Curve> sections;
+  for (int section = 0; section < 6; ++section) {
+    const double turn = 0.1 * section, size = 1 - 0.03 * section;
+    std::vector<Point> points;
+    for (int i = 0; i <= 20; ++i) {
+      const double angle = 0.3 * i + turn, radius = size * (5 + std::sin(i));
+      points.emplace_back(radius * std::cos(angle), radius * std::sin(angle), 5.0 * section);
+    }
+    sections.push_back(Interpolate(points, 3).value);
+  }
+  const Surface skin = MakeSkinSurface(sections, 3).value;
+  EXPECT_EQ(skin.rows, sections[0].points.size());
+  EXPECT_LT((Evaluate(skin, 0.3, 1) - Evaluate(sections[5], 0.3)).Length(), 1e-9);
+}
+
 TEST(KitBuildSurface, SkinOfVeryDifferentWeights) {
   std::vector<Curve> sections;
   for (const double weight : {5.0, 0.2, 5.0}) {

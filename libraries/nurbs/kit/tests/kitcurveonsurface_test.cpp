@@ -84,6 +84,18 @@ TEST(KitCurveOnSurface, SmallLoopsStayLoops) {
   EXPECT_EQ(FollowCurveOnSurface(surface, thereAndBack, 0.1).status, Status::InvalidInput);
 }
 
+TEST(KitCurveOnSurface, ThinLensesStayLoops) {
+  for (const double gap : {0.0, 1e-9}) {  // between the ends
+    const Curve lens{2,
+                     {{0, 50, 0, 1}, {0.5, 50.01, 0, 1}, {1, 50, 0, 1}, {0.5, 49.99, 0, 1}, {gap, 50, 0, 1}},
+                     {0, 0, 0, 1, 1, 2, 2, 2}};
+    const auto points = FollowCurveOnSurface(MakeCylinder(), lens, 1).value;
+    double area = 0;
+    for (size_t i = 1; i < points.size(); ++i) area += points[i].Cross(points[i - 1]) / 2;
+    EXPECT_NEAR(area, 2 * 0.01 / 3, 0.003) << gap;
+  }
+}
+
 TEST(KitCurveOnSurface, PointsStayInsideTheDomain) {
   const Curve square{
       1, {{-1, 20, 0, 1}, {0.5, 20, 0, 1}, {0.5, 400, 0, 1}, {-1, 20, 0, 1}}, {0, 0, 1, 2, 3, 3}};

@@ -3,10 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 #include <random>
 
 #include "nurbs/kit/kitbuildsurface.h"
 #include "nurbs/kit/kitcurvesearch.h"
+#include "nurbs/kit/kitfit.h"
 
 namespace {
 
@@ -84,6 +86,37 @@ TEST(KitSurfaceProjectors, FindsBothSidesOfAnEdge) {
     EXPECT_LT((feet[0].point - place).Length(), 1e-9) << x;
     EXPECT_LT((FindClosestPoint(profile, place).point - Point(x, 0, place.z)).Length(), 1e-9) << x;
   }
+}
+
+// Its border is rounder than the samples are dense. The answer comes from lines through many points of it.
+TEST(KitSurfaceProjectors, FindsTheNearerSideOfThinBlades) {
+  constexpr int kLines = 2000;
+  const double length = 50, height = 40;
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> offset(-0.5, 0.5), place(0, height);
+  int missed = 0;
+  for (const double width : {1.0, 1.6, 2.2, 2.8}) {
+    std::vector<Point> section;
+    for (int i = 0; i <= 20; ++i) {
+      const double angle = std::numbers::pi * (i % 20 + 0.3) / 10;
+      section.emplace_back(length / 2 * std::cos(angle), width / 2 * std::sin(angle), 0);
+    }
+    const Curve low = Interpolate(section, 3).value;
+    Curve high = low;
+    for (cadcam::krControlPoint& p : high.points) p.z = height;
+    const Surface blade = MakeSkinSurface(std::array{low, high}, 1).value;
+    const SurfaceProjector projector(blade);
+    std::vector<Point> lines;
+    for (int i = 0; i <= kLines; ++i) lines.push_back(Evaluate(low, 1.0 * i / kLines));
+    for (int run = 0; run < 1000; ++run) {
+      const double end = run % 2 ? -length / 2 : length / 2;
+      const Point point(end + offset(random), offset(random), place(random));
+      double nearest = INFINITY;
+      for (const Point& p : lines) nearest = std::min(nearest, std::hypot(p.x - point.x, p.y - point.y));
+      missed += (projector.FindFeet(point, 1e9)[0].point - point).Length() > nearest + 1e-6;
+    }
+  }
+  EXPECT_EQ(missed, 0);
 }
 
 // Beside a tip all ways look the same from there, but only few of them come nearer.

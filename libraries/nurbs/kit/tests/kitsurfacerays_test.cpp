@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <ctime>
+#include <limits>
 #include <random>
 
 #include "nurbs/kit/kitbuildsurface.h"
@@ -77,6 +80,28 @@ TEST(KitSurfaceRays, SeamsAndPolesCountOnce) {
   EXPECT_EQ(rays.FindHits({20, 0, 0}, {1, 0, 0}).size(), 0);
   EXPECT_EQ(rays.FindHits({0, 0, 20}, {1e-4, 0, -1}).size(), 2);
   EXPECT_TRUE(rays.FindHits({0, 0, 20}, {}).empty());
+}
+
+// 36 times as many pieces; all points for each would take 216 times as long.
+TEST(KitSurfaceRays, LargeSurfacesTakeNoLongerForEachPiece) {
+  const auto measure = [](size_t count) {
+    Surface surface{3, 3, count, count, {}, {0, 0, 0}, {}};
+    for (size_t i = 0; i + 2 < count; ++i) surface.knotsU.push_back(static_cast<double>(i));
+    surface.knotsU.insert(surface.knotsU.end(), 3, surface.knotsU.back());
+    surface.knotsV = surface.knotsU;
+    for (size_t i = 0; i < count * count; ++i) {
+      const double x = static_cast<double>(i / count), y = static_cast<double>(i % count);
+      surface.net.push_back({x, y, std::sin(x) * std::sin(y), 1});
+    }
+    std::clock_t best = std::numeric_limits<std::clock_t>::max();
+    for (int run = 0; run < 3; ++run) {
+      const std::clock_t start = std::clock();
+      const SurfaceRays rays(surface);
+      best = std::min(best, std::clock() - start);
+    }
+    return static_cast<double>(best);
+  };
+  EXPECT_LT(measure(240), 100 * measure(40));
 }
 
 }  // namespace

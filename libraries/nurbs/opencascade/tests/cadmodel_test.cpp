@@ -24,6 +24,7 @@
 #include <numbers>
 #include <sstream>
 
+#include "misc/tests/childprocess.h"
 #include "misc/tests/scratchfolder.h"
 #include "nurbs/kit/kitconics.h"
 #include "nurbs/opencascade/tests/boredcylinder.h"
@@ -74,6 +75,34 @@ TEST(CadModel, IgesFileGivesBackWhatWasWritten) {
   EXPECT_NEAR(length, 7, 1e-9);
   ASSERT_EQ(read.value.points.size(), 1);
   EXPECT_LT((read.value.points[0] - Point(1, 2, 3)).Length(), 1e-12);
+}
+
+// Hosts compute knots from the lengths between their points.
+TEST(CadModel, IgesFilesWithNeighbouringKnots) {
+  const double half = 0.5, next = std::nextafter(half, 1);
+  const std::vector<cadcam::krControlPoint> corner = {{0, 0, 0, 1}, {1, 0, 0, 1}, {1, 0, 0, 1}, {1, 1, 0, 1}};
+  const Curve cases[] = {{1, corner, {0, 0, half, half, 1, 1}},
+                         {1, corner, {0, 0, half, next, 1, 1}},
+                         {2,
+                          {{0, 0, 0, 1}, {0.5, 0, 0, 1}, {1, 0.5, 0, 1}, {0.5, 1, 0, 1}, {0, 1, 0, 1}},
+                          {0, 0, 0, half, next, 1, 1, 1}}};
+  Surface plane{1, 1, 4, 2, {}, {0, 0, half, next, 1, 1}, {0, 0, 1, 1}};
+  for (const double x : {0.0, half, half, 1.0})
+    plane.net.insert(plane.net.end(), {{x, 0, 0, 1}, {x, 1, 0, 1}});
+  const ScratchFolder folder;
+  const std::string path = folder.At("curves.igs").string();
+  for (const Curve& curve : cases) {
+    CadModel model;
+    model.curves.push_back({{curve}});
+    const Curve back = MakeLine(GetEnd(curve), GetStart(curve));
+    model.faces.push_back({plane, {Join(std::array{curve, back}).value}});
+    ASSERT_EQ(exchange::WriteIges(path, model), Status::Success);
+    const CadModel read = exchange::ReadIges(path).value;
+    double length = 0;
+    for (const exchange::ModelCurve& piece : read.curves.at(0)) length += GetLength(piece.curve);
+    EXPECT_NEAR(length, GetLength(curve), 1e-9);
+    EXPECT_EQ(read.faces.size(), 1);
+  }
 }
 
 // Without each of its entities in turn.
@@ -359,41 +388,124 @@ TEST(CadModel, IgesFilesWithWindowsInRingsAndBalls) {
   }
 }
 
+// As a file has them: the type, then its values. Each refers to others by twice their place, and one.
+struct IgesEntity {
+  int type;
+  std::string values;
+  int form = 0;
+};
+
+std::string MakeIgesFile(const std::vector<IgesEntity>& entities) {
+  const auto toColumns = [](const std::vector<std::string>& fields, size_t width = 8) {
+    std::string text;
+    for (const std::string& field : fields) text += std::string(width - field.size(), ' ') + field;
+    return text;
+  };
+  const auto toLine = [&](std::string text, char section, size_t number) {
+    text.resize(72, ' ');
+    return text + section + toColumns({std::to_string(number)}, 7) + "\n";
+  };
+  std::string directory, parameters;
+  size_t count = 0;  // of lines of parameters
+  for (size_t i = 0; i < entities.size(); ++i) {
+    const auto& [type, values, form] = entities[i];
+    const std::string name = std::to_string(type), record = name + "," + values + ";";
+    const size_t before = count, own = 2 * i + 1;
+    for (size_t start = 0, end; start < record.size(); start = end) {
+      end = record.size() - start <= 64 ? record.size() : record.rfind(',', start + 63) + 1;
+      std::string line = record.substr(start, end - start);
+      line.resize(64, ' ');
+      parameters += toLine(line + toColumns({std::to_string(own)}), 'P', ++count);
+    }
+    directory +=
+        toLine(toColumns({name, std::to_string(before + 1), "0", "0", "0", "0", "0", "0", "00000000"}), 'D',
+               own) +
+        toLine(toColumns({name, "0", "0", std::to_string(count - before), std::to_string(form)}), 'D',
+               own + 1);
+  }
+  return toLine("", 'S', 1) + toLine("1H,,1H;,1Ha,1Ha,1Ha,1Ha,32,38,6,308,15,1Ha,1.,2,2HMM,1,0.01,", 'G', 1) +
+         toLine("15H20261224.120000,1.E-7,1000.,1Ha,1Ha,11,0;", 'G', 2) + directory + parameters +
+         toLine("S      1G      2D" + toColumns({std::to_string(2 * entities.size())}, 7) + "P" +
+                    toColumns({std::to_string(count)}, 7),
+                'T', 1);
+}
+
 // Of a part of 1 m, with large numbers that are no lengths, and beside a deleted entity.
 TEST(CadModel, IgesCurvesWithLargeCoefficients) {
   const struct {
-    const char *record, *rest;
+    IgesEntity curve;
     double length;
   } cases[] = {
       // 300^2 x^2 + 500^2 y^2 = 300^2 500^2, a quarter of it
-      {"104,9.E4,0.,2.5E5,0.,0.,-2.25E10,0.,500.,0.,0.,300.;", "", 638.2},
+      {{104, "9.E4,0.,2.5E5,0.,0.,-2.25E10,0.,500.,0.,0.,300."}, 638.2},
       // 3e12 s^3 along x, for s up to 1e-4, and 4e4 s along y
-      {"112,3,3,2,1,0.,1.E-4,0.,0.,0.,3.E12,0.,4.E4,0.,0.,0.,0.,0.,0.,",
-       "3.,9.E4,1.8E9,1.8E13,4.,4.E4,0.,0.,0.,0.,0.,0.;", 5.416},
+      {{112,
+        "3,3,2,1,0.,1.E-4,0.,0.,0.,3.E12,0.,4.E4,0.,0.,0.,0.,0.,0.,3.,9.E4,1.8E9,1.8E13,4.,4.E4,0.,0.,0.,0.,"
+        "0.,0."},
+       5.416},
   };
-  for (const auto& [record, rest, length] : cases) {
-    const std::string type(record, 3);
-    const auto toLine = [](const std::string& text, const std::string& end) {
-      return text + std::string(80 - text.size() - end.size(), ' ') + end + "\n";
-    };
+  for (const auto& [curve, length] : cases) {
     const ScratchFolder folder;
-    folder.Store(
-        "curve.igs",
-        toLine("", "S      1") +
-            toLine("1H,,1H;,1Ha,1Ha,1Ha,1Ha,32,38,6,308,15,1Ha,1.,2,2HMM,1,0.01,", "G      1") +
-            toLine("15H20261224.120000,1.E-7,1000.,1Ha,1Ha,11,0;", "G      2") +
-            toLine("     " + type + "       1       0       0       0       0       0       000000000",
-                   "D      1") +
-            toLine("     " + type + "       0       0       2       " + (type == "104" ? "1" : "0") +
-                       "                               0",
-                   "D      2") +
-            toLine(std::string(64, ' ').replace(7, 1, "0"), "D      3") +
-            toLine(std::string(64, ' ').replace(7, 1, "0"), "D      4") + toLine(record, "       1P      1") +
-            toLine(rest, "       1P      2") + toLine("S      1G      2D      4P      2", "T      1"));
+    folder.Store("curve.igs", MakeIgesFile({curve, {0, ""}}));
     const Result<CadModel> model = exchange::ReadIges(folder.At("curve.igs").string());
-    ASSERT_EQ(model.status, Status::Success) << record;
-    ASSERT_EQ(model.value.curves.size(), 1) << record;
-    EXPECT_NEAR(GetLength(model.value.curves[0][0].curve), length, 0.01 * length) << record;
+    ASSERT_EQ(model.status, Status::Success) << curve.type;
+    ASSERT_EQ(model.value.curves.size(), 1) << curve.type;
+    EXPECT_NEAR(GetLength(model.value.curves[0][0].curve), length, 0.01 * length) << curve.type;
+  }
+}
+
+// The modeller goes into parts of parts for ever, and crashes on offsets of offsets.
+TEST(CadModel, IgesFilesThatAreNestedWithoutEnd) {
+  const IgesEntity square{
+      128,
+      "1,1,1,1,0,0,1,0,0,0.,0.,1.,1.,0.,0.,1.,1.,1.,1.,1.,1.,0.,0.,0.,9.,0.,0.,0.,9.,0.,9.,"
+      "9.,0.,0.,1.,0.,1."};
+  const auto getName = [](size_t place) { return std::to_string(2 * place + 1); };
+  // Each of them holds the one before so often.
+  const auto nest = [&](int levels, int copies, const IgesEntity& holder) {
+    std::vector<IgesEntity> entities{square};
+    for (int i = 0; i < levels; ++i) {
+      entities.push_back(holder);
+      for (int copy = 0; copy < copies; ++copy) entities.back().values += "," + getName(entities.size() - 2);
+    }
+    return entities;
+  };
+  const auto place = [&](int levels, int copies) {
+    std::vector<IgesEntity> entities{square};
+    std::string parts = getName(0);
+    for (int i = 0, count = 1; i < levels; ++i, count = copies) {
+      entities.push_back({308, "0,1Ha," + std::to_string(count) + "," + parts});
+      const std::string part = getName(entities.size() - 1);
+      parts.clear();
+      for (int copy = 0; copy < copies; ++copy) {
+        entities.push_back({408, part + "," + std::to_string(10 * copy) + ".,0.,0.,1."});
+        parts += (copy > 0 ? "," : "") + getName(entities.size() - 1);
+      }
+    }
+    return entities;
+  };
+  const IgesEntity pair{402, "2", 7}, single{402, "1", 7}, offset{140, "0.,0.,1.,1."};
+  const struct {
+    const char* name;
+    std::vector<IgesEntity> entities;
+    size_t faces;
+  } cases[] = {{"groups", nest(5, 2, pair), 32},
+               {"many groups", nest(30, 2, pair), 0},
+               {"deep groups", nest(20000, 1, single), 0},
+               {"group of one that holds itself", {square, {402, "2,1,3", 7}, {402, "1,3", 7}}, 0},
+               {"placed parts", place(5, 2), 32},
+               {"many placed parts", place(30, 2), 0},
+               {"deeply placed parts", place(1000, 1), 0},
+               {"offset", nest(1, 1, offset), 1},
+               {"offset of an offset", nest(2, 1, offset), 0}};
+  const ScratchFolder folder;
+  for (const auto& [name, entities, faces] : cases) {
+    SCOPED_TRACE(name);
+    folder.Store("part.igs", MakeIgesFile(entities));
+    const auto read = [&] { return exchange::ReadIges(folder.At("part.igs").string()); };
+    ASSERT_EQ(CallInChildProcess(read), "");
+    EXPECT_EQ(read().value.faces.size(), faces);
+    EXPECT_EQ(read().status, faces > 0 ? Status::Success : Status::InvalidInput);
   }
 }
 

@@ -16,6 +16,8 @@
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
+#include <Standard_Failure.hxx>
+#include <TopoDS_Compound.hxx>
 #include <TopoDS_Face.hxx>
 #include <gp_Cone.hxx>
 #include <gp_Pln.hxx>
@@ -195,6 +197,24 @@ TEST(ConvertShape, ConstructionGeometryIsNoFace) {
   exchange::ConvertShape(BRepBuilderAPI_MakeFace(gp_Cone(gp_Ax3(), 0.5, 10)), model);
   EXPECT_EQ(model.faces.size(), 0);
   EXPECT_EQ(model.failedFaces, 0);
+}
+
+// An assembly holds each part once, and the model all of its copies.
+TEST(ConvertShape, CopiesUpToSoManyPoints) {
+  const TopoDS_Shape parts[] = {
+      BRepBuilderAPI_MakeEdge(MakeWavyRing()),
+      MakeFace(new Geom_CylindricalSurface(gp_Ax3(), 20), {{0, 0}, {1, 0}, {1, kHeight}, {0, kHeight}})};
+  for (const TopoDS_Shape& part : parts) {
+    TopoDS_Compound copies;
+    BRep_Builder builder;
+    builder.MakeCompound(copies);
+    for (int i = 0; i < 10; ++i) builder.Add(copies, part);
+    exchange::CadModel model;
+    const size_t points = exchange::ConvertShape(part, model);
+    EXPECT_GT(points, 8);
+    EXPECT_EQ(exchange::ConvertShape(copies, model, 10 * points), 10 * points);
+    EXPECT_THROW(exchange::ConvertShape(copies, model, 10 * points - 1), Standard_Failure);
+  }
 }
 
 // Its border goes on where its curve has ended. Without parameter curves the modeller finds no area.

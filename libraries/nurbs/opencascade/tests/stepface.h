@@ -106,32 +106,31 @@ class StepFace {
     AddPart("MANIFOLD_SURFACE", AddModel(surface), inch);
     return GetFile();
   }
-  // Instead of the face: curves that follow each other, as one.
-  std::string FinishCompositeCurve(const std::vector<std::string>& curves) {
+  // Instead of the face: curves that follow each other, as one, in so many parts.
+  std::string FinishCompositeCurve(const std::vector<std::string>& curves, int parts = 1) {
     std::vector<std::string> segments;
     for (const std::string& curve : curves)
       segments.push_back(Add("COMPOSITE_CURVE_SEGMENT(.CONTINUOUS.,.T.," + curve + ")"));
     const std::string whole = Add("COMPOSITE_CURVE('',(" + Join(segments) + "),.F.)");
-    AddPart("GEOMETRICALLY_BOUNDED_WIREFRAME", Add("GEOMETRIC_CURVE_SET('',(" + whole + "))"), false);
+    for (int i = 0; i < parts; ++i)
+      AddPart("GEOMETRICALLY_BOUNDED_WIREFRAME", Add("GEOMETRIC_CURVE_SET('',(" + whole + "))"), false);
     return GetFile();
   }
-  // The face comes at each of these places, all turned alike. Its texts are missing.
-  std::string FinishAssembly(const std::string& surface, const std::vector<Point>& places) {
-    const auto [part, shape, context] = AddPart("MANIFOLD_SURFACE", AddModel(surface), false);
-    const std::string assembly = AddProduct(), own = AddPlace({}, {0, 0, 1}, {1, 0, 0});
-    std::vector<std::string> items;
-    for (const Point& p : places) items.push_back(AddPlace(p, {0, 0, 1}, {1, 0, 0}));
-    const std::string whole = Add("SHAPE_REPRESENTATION($,(" + Join(items) + ")," + context + ")");
-    AddShape(assembly, whole);
-    for (const std::string& place : items) {
-      const std::string use = Add("NEXT_ASSEMBLY_USAGE_OCCURRENCE($,$,$," + Join({assembly, part}) + ",$)"),
-                        move = Add("ITEM_DEFINED_TRANSFORMATION($,$," + Join({own, place}) + ")"),
-                        relation = Add("(REPRESENTATION_RELATIONSHIP($,$," + Join({shape, whole}) +
-                                       ")REPRESENTATION_RELATIONSHIP_WITH_TRANSFORMATION(" + move +
-                                       ")SHAPE_REPRESENTATION_RELATIONSHIP())");
-      Add("CONTEXT_DEPENDENT_SHAPE_REPRESENTATION(" +
-          Join({relation, Add("PRODUCT_DEFINITION_SHAPE($,$," + use + ")")}) + ")");
+  // The face comes at each of these places, all turned alike. Further levels place the one before there; the
+  // lowest may hold the last but one. Its texts are missing.
+  std::string FinishAssembly(const std::string& surface, const std::vector<Point>& places, int levels = 1,
+                             bool holdsItself = false) {
+    std::vector<Part> parts{AddPart("MANIFOLD_SURFACE", AddModel(surface), false)};
+    const std::string context = parts[0].context, own = AddPlace({}, {0, 0, 1}, {1, 0, 0});
+    for (int level = 0; level < levels; ++level) {
+      std::vector<std::string> items;
+      for (const Point& p : places) items.push_back(AddPlace(p, {0, 0, 1}, {1, 0, 0}));
+      parts.push_back(
+          {AddProduct(), Add("SHAPE_REPRESENTATION($,(" + Join(items) + ")," + context + ")"), context});
+      AddShape(parts.back().product, parts.back().shape);
+      for (const std::string& place : items) AddUse(parts[parts.size() - 2], parts.back(), own, place);
     }
+    if (holdsItself) AddUse(parts[parts.size() - 2], parts[1], own, own);
     return GetFile();
   }
 
@@ -152,6 +151,16 @@ class StepFace {
   struct Part {
     std::string product, shape, context;
   };
+  void AddUse(const Part& part, const Part& whole, const std::string& from, const std::string& to) {
+    const std::string use = Add("NEXT_ASSEMBLY_USAGE_OCCURRENCE($,$,$," +
+                                Join({whole.product, part.product}) + ",$)"),
+                      move = Add("ITEM_DEFINED_TRANSFORMATION($,$," + Join({from, to}) + ")"),
+                      relation = Add("(REPRESENTATION_RELATIONSHIP($,$," + Join({part.shape, whole.shape}) +
+                                     ")REPRESENTATION_RELATIONSHIP_WITH_TRANSFORMATION(" + move +
+                                     ")SHAPE_REPRESENTATION_RELATIONSHIP())");
+    Add("CONTEXT_DEPENDENT_SHAPE_REPRESENTATION(" +
+        Join({relation, Add("PRODUCT_DEFINITION_SHAPE($,$," + use + ")")}) + ")");
+  }
   std::string AddModel(const std::string& surface) {
     const std::string face = Add("ADVANCED_FACE('',(" + Join(borders_) + ")," + surface + ",.T.)"),
                       shell = Add("OPEN_SHELL('',(" + face + "))");

@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "mathdef/krangles.h"
+#include "misc/tests/childprocess.h"
 #include "nurbs/kit/kitcurvesearch.h"
 #include "nurbs/kit/kitfit.h"
 #include "nurbs/opencascade/tests/measuremodel.h"
@@ -226,6 +227,58 @@ TEST(StepFace, AssembliesWithoutTexts) {
     damaged.replace(damaged.find(from), from.size(), to);
     std::istringstream other(damaged);
     EXPECT_EQ(exchange::ReadStep(other).value.lostPlacements, 1) << from;
+  }
+}
+
+// The modeller calls itself for each level, and looks into all copies: small files can take it for ever.
+TEST(StepFace, NestedWithoutEnd) {
+  constexpr int kDeep = 20000;
+  const auto assemble = [](const std::vector<Point>& places, int levels, bool holdsItself = false) {
+    StepFace face;
+    face.AddTip({0, 0, -20});
+    return face.FinishAssembly(face.AddBall(20), places, levels, holdsItself);
+  };
+  const auto joinTwice = [](int levels, int parts = 1) {
+    StepFace file;
+    std::string curve = file.AddSpline(MakeLine({}, kX));
+    for (int i = 0; i < levels; ++i) {
+      const std::string piece = file.Add("COMPOSITE_CURVE_SEGMENT(.CONTINUOUS.,.T.," + curve + ")");
+      curve = file.Add("COMPOSITE_CURVE('',(" + piece + "," + piece + "),.F.)");
+    }
+    return file.FinishCompositeCurve({curve}, parts);
+  };
+  const auto nest = [](const std::string& start, const std::string& end) {
+    StepFace face;
+    face.AddTip({0, 0, -20});
+    std::string surface = face.AddBall(20);
+    for (int i = 0; i < kDeep; ++i) surface = face.Add(start + surface + end);
+    return face.Finish(surface);
+  };
+  const struct {
+    const char* name;
+    std::string file;
+    size_t faces, curves, lostPlacements;
+  } cases[] = {{"assembly of twos", assemble({{}, {50, 0, 0}}, 6), 64, 0, 0},
+               {"large assembly of twos", assemble({{}, {50, 0, 0}}, 30), 0, 0, 0},
+               {"deep assembly", assemble({{}}, 5000), 1, 0, 4800},
+               {"assembly in itself", assemble({{}}, 3, true), 1, 0, 4},
+               {"curves of twos", joinTwice(3), 0, 1, 0},
+               {"long curves of twos", joinTwice(30), 0, 0, 0},
+               {"curves of twos in many parts", joinTwice(11, 500), 0, 4, 0},
+               {"offsets of offsets", nest("OFFSET_SURFACE('',", ",0.1,.F.)"), 0, 0, 0},
+               {"parts of parts", nest("RECTANGULAR_TRIMMED_SURFACE('',", ",0.,1.,0.,1.,.T.,.T.)"), 0, 0, 0}};
+  for (const auto& [name, file, faces, curves, lostPlacements] : cases) {
+    SCOPED_TRACE(name);
+    exchange::CadModel model;
+    const auto read = [&, &text = file] {
+      std::istringstream stream(text);
+      model = exchange::ReadStep(stream).value;
+    };
+    ASSERT_EQ(CallInChildProcess(read), "");
+    read();
+    EXPECT_EQ(model.faces.size(), faces);
+    EXPECT_EQ(model.curves.size(), curves);
+    EXPECT_EQ(model.lostPlacements, lostPlacements);
   }
 }
 

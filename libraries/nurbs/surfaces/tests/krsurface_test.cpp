@@ -6,6 +6,7 @@
 
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
+#include "nurbs/curves/krcurvarrayint.h"
 #include "nurbs/opencascade/cadmodel.h"
 #include "nurbs/surfaces/krsurfarray.h"
 
@@ -193,6 +194,24 @@ TEST(SurfaceArray, CopiesAreIndependent) {
   EXPECT_TRUE(array.GetSurface(0).IsReversed());
   EXPECT_FALSE(copy.GetSurface(0).IsReversed());
   EXPECT_EQ(misc::GetException([&] { array.GetSurface(1); }).GetErrorCode(), 2012);
+}
+
+// Files come in face by face.
+TEST(SurfaceArray, GrowsInFewSteps) {
+  const auto countSteps = [](auto whole, const auto& part) {
+    int steps = 0;
+    for (const void* first = nullptr; whole.Size() < 1000; first = &whole.GetAt(0)) {
+      whole.Append(part);
+      steps += &whole.GetAt(0) != first;
+    }
+    return steps;
+  };
+  krSurfArrayInt surfaces;
+  surfaces.AddUntrimmedSurface(MakePlane(), 1, 1, kUnitKnots);
+  krCurvArrayInt curves;
+  curves.AddCurve(krCurveInt(kit::MakeLine({}, {1, 0, 0}), krCurveSpace::euclidean3d));
+  EXPECT_LE(countSteps(krSurfArrayInt(), surfaces), 12);
+  EXPECT_LE(countSteps(krCurvArrayInt(), curves), 12);
 }
 
 }  // namespace

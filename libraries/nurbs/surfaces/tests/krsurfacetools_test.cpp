@@ -50,6 +50,24 @@ TEST(DrillingShapeFinder, GroupsTheSurfacesOfAHole) {
   EXPECT_TRUE(shapes[3].shape.DynamicCast<const cadcam::krTruncatedCone<double>>());
 }
 
+// Parts have faces like thin lenses, and some whose outline lies beside their surface.
+TEST(DrillingShapeFinder, FacesWithoutWidthAreNoReasonToStop) {
+  const krSurfaceInt plate(kit::Surface{
+      1, 1, 2, 2, {{0, 0, 0, 1}, {0, 10, 0, 1}, {10, 0, 0, 1}, {10, 10, 0, 1}}, {0, 0, 1, 1}, {0, 0, 1, 1}});
+  // 5 mm long and 6 um wide.
+  using Points2d = std::vector<cadcam::krUVControlPoint>;
+  const krCurveInt lens(
+      Points2d{{0.2, 0.5, 1}, {0.45, 0.5006, 1}, {0.7, 0.5, 1}, {0.45, 0.4994, 1}, {0.2, 0.5, 1}}, 2,
+      {0, 0, 0, 1, 1, 2, 2, 2});
+  const krCurveInt beside(Points2d{{2, 0, 1}, {3, 0.2, 1}, {3, 1, 1}, {2, 0.6, 1}, {2, 0, 1}}, 1,
+                          {0, 0, 1, 2, 3, 4, 4});
+  krSurfArray surfaces;
+  for (const krCurveInt& outline : {lens, beside})
+    surfaces.AddSurface(krSurface(krSurfaceInt(plate, {krTrimLoopInt(outline)}, true, true)));
+  surfaces.AddSurface(Revolve({5, 0, 0}, {5, 0, 20}, 0, 2 * kPi));
+  EXPECT_EQ(krSurfaceTools::DrillingShapeFinder::FindDrillingShapes(surfaces).size(), 1);
+}
+
 TEST(SurfaceTools, ClosestPointOfSeveralSurfaces) {
   krSurfArray surfaces;
   surfaces.AddSurface(Revolve({5, 0, 0}, {5, 0, 20}, 0, kPi));

@@ -86,6 +86,24 @@ TEST(NurbsSnapper, RoundBordersCountAsRound) {
   }
 }
 
+// A cone of 20 that was cut at half its height. On the way round its parameters the whole tip is one point.
+TEST(NurbsSnapper, RimsOfConesWithATip) {
+  const kit::Surface whole =
+      kit::MakeRevolvedSurface({}, {0, 0, 1}, kit::MakeLine({20, 0, -20}, {0, 0, 20}), 0, 360).value;
+  const krTrimLoopInt loop(krCurveInt(
+      std::vector<cadcam::krUVControlPoint>{{0, 0.5, 1}, {0, 1, 1}, {1, 1, 1}, {1, 0.5, 1}, {0, 0.5, 1}}, 1,
+      {0, 0, 1, 2, 3, 4, 4}));
+  krSurfArray cone;
+  cone.AddSurface(krSurface(krSurfaceInt(krSurfaceInt(whole), {loop})));
+  Points given;
+  for (int i = 0; i < 50; ++i) given.push_back({11 * std::cos(1.0 * i), 11 * std::sin(1.0 * i), -1});
+  const Points snapped = Snap(given, false, cone);
+  for (size_t i = 0; i < given.size(); ++i) {
+    EXPECT_NEAR((snapped[i] - given[i]).Length(), std::sqrt(2), 0.01) << i;
+    EXPECT_NEAR(snapped[i].z, 0, 1e-9) << i;
+  }
+}
+
 TEST(NurbsSnapper, ProjectedLinesFollowTheSurface) {
   const Points line = Snap({{12, 0, 5}, {0, 12, 10}, {-12, 0, 5}, {0, -12, 5}}, true);
   EXPECT_GT(line.size(), 40);

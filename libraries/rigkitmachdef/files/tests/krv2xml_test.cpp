@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/tools/krmills.h"
 #include "misc/files/krfilename.h"
+#include "misc/tests/fulldisk.h"
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
 #include "platform/os/debugoutput.h"
@@ -230,6 +234,71 @@ TEST(krV2XMLReader, FindsTheFilesOfMovedMachines) {
   }
 }
 
+// They would go into the next job that the user gives away. Machines may share images and stocks.
+TEST(krV2XMLReader, WarnsOfFilesFromElsewhere) {
+  const ScratchFolder folder;
+  for (const char* name :
+       {"Letter.txt", "shared.wp", "sky.bmp", "mill/tool.dat", "mill/a/tool.dat", "mill/.key"})
+    folder.Store(name, "text");
+  std::filesystem::create_symlink("../Letter.txt", folder.At("mill/link.bmp"));
+  std::filesystem::create_symlink("tool.dat", folder.At("mill/own.dat"));
+  std::filesystem::create_symlink("mill", folder.At("link"));
+  std::filesystem::create_symlink("mill/mill.xml", folder.At("link.xml"));
+  const struct {
+    std::string type, name;
+    bool warns;
+    const char* definition = "mill/mill.xml";
+  } cases[] = {
+      {"tool", "../Letter.txt", true},
+      {"toolpath", "..\\LETTER.TXT", true},
+      {"stock", "../shared.wp", false},
+      {"tool", folder.At("Letter.txt").string(), true},
+      {"tool", "a/../../mill/../Letter.txt", true},
+      {"tool", "link.bmp", true},
+      {"tool", ".KEY", true},
+      {"tool", "a/tool.dat", false},
+      {"tool", "own.dat", false},
+      {"tool", folder.At("mill/tool.dat").string(), false},
+      {"tool", "tool.dat", false, "link/mill.xml"},
+      {"tool", "mill/tool.dat", false, "link.xml"},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    folder.Store("mill/mill.xml",
+                 Document("<geometry name='a' clrr='1' clrg='1' clrb='1' reflectivityBitmapFileName='../sky' "
+                          "objtype='" +
+                          test.type + "' geo='" + test.name + "'/>"));
+    const Warnings warnings;
+    const Machine machine = krV2XMLReader::Read(folder.Path(test.definition));
+    EXPECT_EQ(machine->GetReferencedFiles().size(), 2u);
+    EXPECT_EQ(warnings.texts.size(), test.warns);
+  }
+}
+
+// Pipes, devices and what the system makes up may never end.
+TEST(krV2XMLReader, TakesOnlyOrdinaryFiles) {
+  const ScratchFolder folder;
+  for (const char* name : {"pipe.stl", "pipe.wp", "pipe.dat"})
+    ASSERT_EQ(mkfifo(folder.At(name).c_str(), 0600), 0);
+  const std::pair<const char*, const char*> cases[] = {
+      {"tool", "pipe.dat"}, {"toolpath", "pipe.dat"}, {"geometry", "pipe.stl"},         {"stock", "pipe.stl"},
+      {"stock", "pipe.wp"}, {"tool", "/dev/null"},    {"toolpath", "/proc/self/status"}};
+  alarm(60);  // ends the test where a pipe is read
+  for (const auto& [type, name] : cases) {
+    SCOPED_TRACE(name);
+    folder.Store("m.xml",
+                 Document("<geometry name='a' clrr='1' clrg='1' clrb='1' objtype='" + std::string(type) +
+                          "' geo='" + name + "' reflectivityBitmapFileName='pipe.dat'/>"));
+    const Warnings warnings;
+    const Machine machine = krV2XMLReader::Read(folder.Path("m.xml"));
+    for (const auto& [path, bytes] : machine->GetReferencedFiles()) {
+      EXPECT_EQ(path, krstring(L"\\proc\\self\\status"));
+      EXPECT_EQ(*bytes, "");
+    }
+  }
+  alarm(0);
+}
+
 TEST(krV2XMLReader, WorkpiecesGetStocks) {
   const std::string colors = " clrr='1' clrg='0' clrb='0'/>";
   const Machine machine = ReadText(Document(
@@ -349,6 +418,42 @@ TEST(krV2XMLWriter, BodiesOfHostsNeedNoFileName) {
     EXPECT_EQ(Get<mkdPolygonalGeometry>(read, name)->GetMesh()->GetBoundingBox().max.x, ++radius + 1);
 }
 
+// They were never read with a definition. What the host took away doesn't come back.
+TEST(krV2XMLWriter, FilesThatHostsGiveToBodiesAreSaved) {
+  const ScratchFolder folder;
+  for (const char* name : {"path.asc", "tool.dat", "blank.wp", "sky.bmp", "posx.bmp"})
+    folder.Store(name, name);
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<float>>(cadcam::test::MakeTorus<float>(4, 4));
+  cadcam::krSTLWriter::WriteFile(folder.Path("part.stl"), *mesh);
+  const auto part = misc::MakeAutoPointer<mkdWorkPiece>(L"part", mesh, folder.Path("part.stl"), kMetric);
+  mmedia::krAppearance appearance;
+  appearance.SetReflectionImageFile(folder.Path("sky.bmp"));
+  part->SetAppearance(appearance);
+  part->SetMesh({});
+  const cadcam::krEndMill mill({kMetric, 1, 2, 3, cadcam::CreateCylindricalHolder(2, 1, kMetric),
+                                cadcam::CreateCylindricalArbor(1, 1, kMetric)});
+  const Machine machine = misc::MakeAutoPointer<krRigkitMachDef>(kMetric, true);
+  machine->AddObject(part);
+  machine->AddObject(misc::MakeAutoPointer<mkdToolpathGeometry>(L"path", folder.Path("path.asc"), kMetric));
+  machine->AddObject(misc::MakeAutoPointer<mkdStockGeometry>(L"blank", mkdGeometry::Mesh(),
+                                                             folder.Path("blank.wp"), kMetric));
+  machine->AddObject(misc::MakeAutoPointer<mkdHeldTool>(L"tool", mill, 0.1, folder.Path("tool.dat"),
+                                                        krHeldToolLook(), kMetric));
+  std::filesystem::create_directories(folder.At("saved"));
+  EXPECT_EQ(krV2XMLWriter::Write(folder.Path("saved/m.xml"), *machine),
+            (Names{L"m.xml", L"blank.wp", L"path.asc", L"posx.bmp", L"sky.bmp", L"tool.dat"}));
+  EXPECT_EQ(folder.Stored("saved/tool.dat"), "tool.dat");
+}
+
+TEST(krV2XMLWriter, FilesThatTurnUpLaterStayWhereTheyAre) {
+  const ScratchFolder folder;
+  folder.Store("mill/m.xml", Document("<geometry name='a' objtype='tool' geo='../letter.txt' "
+                                      "reflectivityBitmapFileName='../sky.bmp'/>"));
+  const Machine machine = krV2XMLReader::Read(folder.Path("mill/m.xml"))->Clone();
+  for (const char* name : {"letter.txt", "sky.bmp", "posx.bmp"}) folder.Store(name, "secret");
+  EXPECT_EQ(krV2XMLWriter::Write(folder.Path("mill/m.xml"), *machine), (Names{L"m.xml"}));
+}
+
 TEST(krV2XMLWriter, MountedObjectsStayInTheirMagazine) {
   const Machine machine = misc::MakeAutoPointer<krRigkitMachDef>(kMetric, true);
   const auto mount = misc::MakeAutoPointer<mkdMountAdapter>(L"mount", kMetric);
@@ -358,6 +463,162 @@ TEST(krV2XMLWriter, MountedObjectsStayInTheirMagazine) {
   const std::string before = Describe(machine);
   machine->InsertObject(head, mount);
   EXPECT_EQ(Describe(machine), before);
+}
+
+// Files of the user or of other machines, and links to such files.
+TEST(krV2XMLWriter, ReplacesOnlyFilesOfItsOwn) {
+  const std::pair<const char*, const char*> cases[] = {{"table.stl", "geometry"}, {"Part.STEP", "workpiece"},
+                                                       {"part.stl", "workpiece"}, {".bashrc", "tool"},
+                                                       {"..bashrc", "geometry"},  {"tool.dat", "tool"},
+                                                       {"blank.wp", "stock"},     {"path.asc", "toolpath"}};
+  for (const auto& [name, type] : cases) {
+    for (const bool isLink : {false, true}) {
+      SCOPED_TRACE(name);
+      const ScratchFolder folder;
+      std::filesystem::create_directories(folder.At("machine"));
+      cadcam::krSTLWriter::WriteFile(folder.Path(std::string("machine/") + name),
+                                     cadcam::test::MakeTorus<float>(8, 6));
+      const std::string bytes = folder.Stored(std::string("machine/") + name),
+                        mine = std::string("home/") + name;
+      folder.Store("machine/m.xml", Document("<geometry name='a' clrr='1' clrg='1' clrb='1' objtype='" +
+                                             std::string(type) + "' geo='" + name + "'/>"));
+      folder.Store(isLink ? "home/sub/file" : mine, "mine");
+      if (isLink) std::filesystem::create_symlink("sub/file", folder.At(mine));
+      Machine machine = krV2XMLReader::Read(folder.Path("machine/m.xml"));
+      Names first;
+      for (int i = 0; i < 4; ++i) {
+        const Names names = krV2XMLWriter::Write(folder.Path("home/m.xml"), *machine);
+        if (i == 0) first = names;
+        EXPECT_EQ(names, first);
+        EXPECT_EQ(names.size(), 2u);
+        EXPECT_EQ(folder.Stored("home/" + misc::ToNarrowString(names.back())).size(), bytes.size());
+        EXPECT_TRUE(folder.Stored(mine) == "mine");
+        if (i == 1) machine = krV2XMLReader::Read(folder.Path("home/m.xml"));
+      }
+    }
+  }
+}
+
+TEST(krV2XMLWriter, CopiesBesideTheirMachineLeaveItAlone) {
+  const ScratchFolder folder;
+  StoreEveryMachineObject(folder);
+  std::map<krstring, std::string> original;
+  for (const krstring& name : krV2XMLWriter::Write(folder.Path("m.xml"), *ReadWhole(folder.Path("mill.xml"))))
+    original[name] = folder.Stored(misc::ToNarrowString(name));
+  const Machine machine = ReadWhole(folder.Path("m.xml"));
+  size_t entries = 0;
+  for (const auto units :
+       {measures::krUnitsFactory::Inch, kMetric, kMetric, measures::krUnitsFactory::Inch}) {
+    machine->ChangeUnits(units);
+    krV2XMLWriter::Write(folder.Path("copy.xml"), *machine);
+    const auto column = Get<mkdPolygonalGeometry>(krV2XMLReader::Read(folder.Path("copy.xml")), L"column");
+    EXPECT_FLOAT_EQ(column->GetMesh()->GetBoundingBox().max.x, units == kMetric ? 23 * 25.4f : 23);
+    if (entries == 0) entries = folder.CountEntries();
+    EXPECT_EQ(folder.CountEntries(), entries);
+    for (const auto& [name, bytes] : original)
+      EXPECT_TRUE(folder.Stored(misc::ToNarrowString(name)) == bytes);
+  }
+}
+
+TEST(krV2XMLWriter, MachinesOfLinksStayWhole) {
+  const ScratchFolder folder;
+  std::filesystem::create_directories(folder.At("machine"));
+  std::filesystem::create_directories(folder.At("links"));
+  cadcam::krSTLWriter::WriteFile(folder.Path("machine/table.stl"),
+                                 cadcam::test::MakeTorus<float>(8, 6, 20, 3));
+  folder.Store(
+      "machine/m.xml",
+      Document("<geometry name='a' clrr='1' clrg='1' clrb='1' objtype='geometry' geo='table.stl'/>"));
+  for (const std::string name : {"m.xml", "table.stl"})
+    std::filesystem::create_symlink("../machine/" + name, folder.At("links/" + name));
+  const Machine machine = krV2XMLReader::Read(folder.Path("links/m.xml"));
+  machine->ChangeUnits(measures::krUnitsFactory::Inch);
+  krV2XMLWriter::Write(folder.Path("links/m.xml"), *machine);
+  for (const char* path : {"machine/m.xml", "links/m.xml"}) {
+    const auto table = Get<mkdPolygonalGeometry>(krV2XMLReader::Read(folder.Path(path)), L"a");
+    EXPECT_FLOAT_EQ(table->GetMesh()->GetBoundingBox().max.x, 23 / 25.4f);
+  }
+}
+
+Machine ReadInInches(const krstring& path) {
+  const Machine machine = krV2XMLReader::Read(path);
+  machine->ChangeUnits(measures::krUnitsFactory::Inch);
+  return machine;
+}
+
+// By people, or by hosts that copied a machine with its names.
+TEST(krV2XMLWriter, DefinitionsThatShareABody) {
+  const ScratchFolder folder;
+  const std::string body = "<geometry name='a' clrr='1' clrg='1' clrb='1' objtype='geometry' geo='";
+  for (const char* name : {"Table.stl", "table.stl"})
+    cadcam::krSTLWriter::WriteFile(folder.Path(name), cadcam::test::MakeTorus<float>(8, 6));
+  folder.Store("m.xml", Document(body + "table.stl'/>"));
+  folder.Store("other.xml", Document(body + "TABLE'/>"));
+  const std::string table = folder.Stored("table.stl");
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(krV2XMLWriter::Write(folder.Path("m.xml"), *ReadInInches(folder.Path("m.xml"))),
+              (Names{L"m.xml", L"table-1.stl"}));
+    EXPECT_TRUE(folder.Stored("table.stl") == table);
+  }
+  // Here the user's file and that of the old machine differ only in the case of a letter.
+  std::filesystem::remove(folder.At("other.xml"));
+  folder.Store("m.xml", Document(body + "table.stl'/>"));
+  folder.Store("b/m.xml", Document(body + "Table.stl'/>"));
+  std::filesystem::copy(folder.At("table.stl"), folder.At("b/Table.stl"));
+  krV2XMLWriter::Write(folder.Path("m.xml"), *ReadInInches(folder.Path("b/m.xml")));
+  EXPECT_TRUE(folder.Stored("Table.stl") == table);
+}
+
+TEST(krV2XMLWriter, MachinesThatAreSavedOverEachOtherGetNoMoreFiles) {
+  const ScratchFolder folder;
+  StoreEveryMachineObject(folder);
+  krV2XMLWriter::Write(folder.Path("a.xml"), *ReadWhole(folder.Path("mill.xml")));
+  size_t entries = 0;
+  for (int i = 0; i < 4; ++i) {
+    krV2XMLWriter::Write(folder.Path("b.xml"), *ReadInInches(folder.Path("a.xml")));
+    if (i == 0) entries = folder.CountEntries();
+    krV2XMLWriter::Write(folder.Path("a.xml"), *ReadWhole(folder.Path("b.xml")));
+  }
+  EXPECT_EQ(folder.CountEntries(), entries);
+}
+
+// With some bodies in inches the old definition would be a damaged machine.
+TEST(krV2XMLWriter, FullDisksLeaveTheOldMachineWhole) {
+  const ScratchFolder folder;
+  const std::string body = " clrr='1' clrg='1' clrb='1' objtype='geometry' geo='";
+  cadcam::krSTLWriter::WriteFile(folder.Path("a.stl"), cadcam::test::MakeTorus<float>(4, 4));
+  cadcam::krSTLWriter::WriteFile(folder.Path("b.stl"), cadcam::test::MakeTorus<float>(40, 40));
+  folder.Store("m.xml",
+               Document("<geometry name='a'" + body + "a.stl'/><geometry name='b'" + body + "b.stl'/>"));
+  const std::string old = folder.Stored("a.stl");
+  const Machine machine = ReadInInches(folder.Path("m.xml"));
+  {
+    const FullDisk disk(2 * old.size());
+    EXPECT_NE(GetCodes([&] { krV2XMLWriter::Write(folder.Path("m.xml"), *machine); }), "");
+  }
+  EXPECT_TRUE(folder.Stored("a.stl") == old);
+  EXPECT_EQ(folder.CountEntries(), 3u);
+}
+
+// Also when a definition names the user's files to make them its own.
+TEST(krV2XMLWriter, FilesStayWhereTheyWereRead) {
+  for (const char* element : {"geometry", "ignored"}) {
+    SCOPED_TRACE(element);
+    const ScratchFolder folder;
+    for (const char* name : {"letter.txt", "posx.bmp"}) folder.Store(name, "mine");
+    for (const char* name : {"a/Letter.txt", "a/posx.bmp"}) folder.Store(name, "other");
+    folder.Store("m.xml", Document("<geometry name='a' objtype='tool' geo='a/letter.txt' "
+                                   "reflectivityBitmapFileName='a/posx.bmp'/><" +
+                                   std::string(element) + " name='b' objtype='tool' geo='letter.txt'/>"));
+    Machine machine = krV2XMLReader::Read(folder.Path("m.xml"));
+    for (int i = 0; i < 5; ++i) {
+      krV2XMLWriter::Write(folder.Path("m.xml"), *machine);
+      for (const char* name : {"letter.txt", "posx.bmp"}) EXPECT_EQ(folder.Stored(name), "mine");
+      for (const char* name : {"Letter-1.txt", "posx-1.bmp"}) EXPECT_EQ(folder.Stored(name), "other");
+      EXPECT_EQ(folder.CountEntries(), 6u);
+      if (i > 1) machine = krV2XMLReader::Read(folder.Path("m.xml"));
+    }
+  }
 }
 
 TEST(krV2XMLWriter, FailuresLeaveTheOldFile) {

@@ -15,6 +15,8 @@
 #include "params/kradditiveparams.h"
 #include "params/kradditiveslmparams.h"
 #include "params/kradditiveslmpartparams.h"
+#include "params/krpercentorvalueparameter.h"
+#include "params/krsurfedgehandlingparams.h"
 #include "shapedepot/jobfile/tests/fulljob.h"
 #include "shapedepot/krcadtranslators.h"
 
@@ -103,11 +105,12 @@ TEST(krGeoSaver, StlFilesHoldMeshes) {
     EXPECT_TRUE(std::filesystem::exists(folder.At(name))) << name;
 }
 
-TEST(krGeoSaver, MeshesKeepTheirLengthsWhateverUnitsTheyAreMarkedWith) {
+TEST(krGeoSaver, MeshesKeepTheirLengthsWhateverTheyAreMarkedWith) {
   krMeshArray meshes;
   for (const auto units : {kMetric, measures::krUnitsFactory::Inch}) {
     const double z = 5.0 * static_cast<double>(meshes.Size());
-    meshes.AddMesh(krMeshArray::Mesh({{0, 0, z}, {10, 0, z}, {0, 10, z}}, {{0, 1, 2}}, units));
+    const double precision = z == 0 ? 0.001 : 1e-6;
+    meshes.AddMesh(krMeshArray::Mesh({{0, 0, z}, {10, 0, z}, {0, 10, z}}, {{0, 1, 2}}, units, precision));
   }
   const ScratchFolder folder;
   const krGeoSaver::Job job(new krShapeDepot(kMetric));
@@ -225,6 +228,29 @@ TEST(krGeoSaver, HintsGoOnInOneFile) {
   EXPECT_EQ(text.npos, text.find(L'\uFEFF'));
 }
 
+TEST(krGeoSaver, HintsAboutCurvesNeedNoTool) {
+  const krGeoSaver::Job job(new krShapeDepot(measures::krUnitsFactory::Inch));
+  job->GetMachParam().GetTpCalculationMethodsParams().SetMethod(
+      krTpCalcMethodsParams::Method::TcmSurfaceBased);
+  krPercentOrValueParameter& distance = job->GetMachParam().GetSurfEdgeHandlingParams().GetMergeDistance();
+  distance.SetIsPercent(true);
+  distance.SetPercent(10);
+  job->SetLeadCurve(krCurve(krCurveInt(kit::MakeLine({0, 0, 0}, {0.05, 0, 0}), krCurveSpace::euclidean3d)));
+  const auto hasHints = [&] {
+    const ScratchFolder folder;
+    Names names;
+    krGeoSaver::SaveGeosHints(job, folder.Path(""), names, true);
+    return !names.empty();
+  };
+  EXPECT_FALSE(hasHints());
+  // A tenth of the mill's diameter, in the units of the job.
+  for (const double diameter : {10, 20}) {
+    job->SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krEndMill::Dimensions{
+        kMetric, diameter, 20, 30, cadcam::krHolderDefinition(kMetric), cadcam::krArborDefinition(kMetric)}));
+    EXPECT_EQ(diameter > 12.7, hasHints());
+  }
+}
+
 TEST(krGeoSaver, ParametersToolsAndToolPathsHaveTheirFiles) {
   const ScratchFolder folder;
   const krGeoSaver::Job job = MakeJob();
@@ -265,9 +291,16 @@ TEST(krGeoSaver, TurningToolsHaveTheirOutlines) {
   for (const auto& tool : cadcam::test::MakeEveryTool())
     if (dynamic_cast<const cadcam::krContourTurningTool*>(tool.Get())) job->SetToolInfo(tool->Clone());
   Names names;
-  krGeoSaver::SaveIGESFiles(job, folder.Path(""), kMetric, names, true);
+  krGeoSaver::SaveIGESFiles(job, folder.Path(""), measures::krUnitsFactory::Inch, names, true);
   EXPECT_EQ((Names{L"insertProfile.igs", L"holderProfile.igs"}), names);
   EXPECT_GT(std::filesystem::file_size(folder.At("insertProfile.igs")), 500u);
+  // The tool's lengths are its own, whatever the units of the job.
+  krSurfArray surfaces;
+  krCurvArray curves;
+  krIGESTranslator::Points points;
+  measures::krUnitsFactory::Units units{};
+  krIGESTranslator::IGESRead(folder.Path("insertProfile.igs"), surfaces, curves, points, &units, nullptr);
+  EXPECT_EQ(kMetric, units);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include "mathdef/tests/units.h"
 #include "misc/tests/settingsfixture.h"
+#include "rigkitmachdef/files/krv2xmlwriter.h"
 #include "rigkitmachdef/krrigkitmachdef.h"
 #include "shapedepot/jobfile/codemachinedefinition.h"
 #include "shapedepot/jobfile/krbininput.h"
@@ -67,6 +68,39 @@ TEST_F(MachineInJob, FilesStayInTheirFolder) {
       ADD_FAILURE() << name;
     } catch (const misc::krException& failure) {
       EXPECT_EQ(L"Cannot read machine definition", failure.GetMessage()) << name;
+    }
+  }
+}
+
+// Whatever a definition calls the files of the computer that opens the job, they don't become part of it.
+TEST_F(MachineInJob, TakesNoFilesFromElsewhere) {
+  for (const char* name : {"Letter", "Letter.wp", "posx.bmp"}) scratch_.Store(name, "secret");
+  cadcam::krSTLWriter::WriteFile(scratch_.Path("Letter.stl"), test::MakeMesh(3, kInch));
+  const std::string body = "<geometry clrr='1' clrg='1' clrb='1' name='a' objtype=", end = "letter'/>";
+  for (const std::string& folder :
+       {scratch_.At("").string(), std::string("../../"), std::string("x\\..\\..\\../")}) {
+    for (const std::string& element :
+         {body + "'toolpath' geo='" + folder + end, body + "'tool' geo='" + folder + end,
+          body + "'stock' geo='" + folder + "letter.wp'/>",
+          body + "'geometry' geo='" + folder + "letter.stl'/>",
+          body + "'geometry' reflectivityBitmapFileName='" + folder + end,
+          "<preprocessor instance='a' fileName='" + folder + end}) {
+      SCOPED_TRACE(element);
+      scratch_.Store("evil.xml", "<machine_data units='metric'/>" + element);
+      misc::krMemoryIOStream stream, saved;
+      krBinOutput(stream).CodeAll(true, misc::krstring(L"evil.xml"), misc::krFile(scratch_.Path("evil.xml")),
+                                  uint64_t{0});
+      stream.SetReadPosition(0);
+      std::vector<misc::krBILostData> lostData;
+      krBinInput in(stream, lostData, true);
+      krShapeDepotInt job(kInch);
+      try {
+        CodeMachineDefinition(in, job);
+      } catch (const misc::krException&) {
+        EXPECT_TRUE(element.starts_with("<preprocessor"));
+        continue;
+      }
+      EXPECT_EQ(1u, rigkit::krV2XMLWriter::Write(scratch_.Path("saved.xml"), *job.machineDefinition).size());
     }
   }
 }

@@ -239,13 +239,11 @@ krContourCreator::Reach GetReach(const krImpellerParams& params, const krImpelle
 
 }  // namespace
 
-krContourCreator::krContourCreator(const krImpellerParams& params, const krRotaryConfigurationSpaceGeo& geo,
-                                   const krImpellerLayerInfo& info,
-                                   const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& space,
-                                   double toolRadius, double calcTol)
-    : floor_(krVirtualContour::CreateReal(geo.GetFloorContour())),
-      shroud_(krVirtualContour::CreateReal(geo.GetShroudContour() ? geo.GetShroudContour() : geo.topContour)),
-      blades_(geo.bladeSilhouette.GetPoints()),
+krContourCreator::krContourCreator(const krImpellerParams& params, const krWheel& wheel,
+                                   const krImpellerLayerInfo& info, double toolRadius, double calcTol)
+    : floor_(krVirtualContour::CreateReal(wheel.hubContour)),
+      shroud_(krVirtualContour::CreateReal(wheel.shroudContour ? wheel.shroudContour : wheel.topContour)),
+      blades_(wheel.bladeSilhouette.GetPoints()),
       reach_(GetReach(params, info, toolRadius)),
       toolRadius_(toolRadius),
       calcTol_(calcTol),
@@ -264,13 +262,13 @@ krContourCreator::krContourCreator(const krImpellerParams& params, const krRotar
     if (hub) MarkStretchOnHub(*layer, *hub, toolRadius, 2 * calcTol);
   }
   contour_ = misc::MakeAutoPointer<krCachedContour>(layer);
-  layerDefinition_ = misc::MakeAutoPointer<krContourLayerDefinition>(*space, layer);
+  layerDefinition_ = misc::MakeAutoPointer<krContourLayerDefinition>(*wheel.space, layer);
 
   const auto& offsets = params.GetOffsetAndClearanceParams();
   const Contours job = CreateContour(offsets.GetHubOffset(), offsets.GetShroudOffset(), 1);
   lowestCenterContour_ = GetContour(krVirtualContour::CreateOffset(job.hub, toolRadius));
   highestCenterContour_ = GetContour(krVirtualContour::CreateOffset(job.layer, toolRadius));
-  if (geo.GetShroudContour())
+  if (wheel.shroudContour)
     shroudContour_ = GetContour(krVirtualContour::CreateOffset(contours.shroud, toolRadius));
 }
 

@@ -8,7 +8,7 @@
 #include "meshtools/revolved/krcontour.h"
 #include "meshtools/revolved/krvirtualcontour.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayerinfo.h"
-#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 
 class krImpellerParams;
 
@@ -19,10 +19,8 @@ class krContourCreator {
   using Contour = misc::krAutoPointer<krContour>;
   using VirtualContour = misc::krAutoPointer<krVirtualContour>;
 
-  krContourCreator(const krImpellerParams& params, const krRotaryConfigurationSpaceGeo& geo,
-                   const krImpellerLayerInfo& info,
-                   const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& space, double toolRadius,
-                   double calcTol);
+  krContourCreator(const krImpellerParams& params, const krWheel& wheel, const krImpellerLayerInfo& info,
+                   double toolRadius, double calcTol);
 
   // Of the layer. Begins and ends where the ball is clear of the blades, if need be on straight ends. Its
   // boundary points are the ends of the stretch on the hub, where a layer follows the shroud. Holds no

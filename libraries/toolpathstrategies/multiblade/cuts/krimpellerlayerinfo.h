@@ -7,7 +7,7 @@
 
 #include "cadcam/geometry/kr3dpolyline.h"
 #include "toolpathstrategies/multiblade/cuts/krblade.h"
-#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 
 namespace RotConfSpace {
 
@@ -52,9 +52,9 @@ class krImpellerLayerInfo {
   // How far the layer is made. Those that are only measured end early.
   enum class Stage { Rays, UntiltedCuts, Path };
   Stage lastStage = Stage::Path;
-  bool isCoarse = false;           // nobody cuts it: a greater tolerance will do
-  bool isOfReferenceTool = false;  // a ball makes it, as large as the tool that cut before
-  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo;  // in place of the whole wheel
+  bool isCoarse = false;               // nobody cuts it: a greater tolerance will do
+  bool isOfReferenceTool = false;      // a ball makes it, as large as the tool that cut before
+  misc::krAutoPointer<krWheel> wheel;  // in place of the whole one
   // Cuts go all round the blades, whatever part of these the job finishes.
   bool keepsCutsWhole = false;
 

@@ -41,13 +41,13 @@ misc::krAutoPointer<meshtools::krBladeSpline> MakeBladeSpline(const krImpellerTa
                                                               const meshtools::krMeshes& surfaces) {
   constexpr double kOnContour = 0.005;  // a part of the wheel's size
   constexpr double kExact = 0.2;        // of the tolerance
-  const Space& space = *wheel.cylCoordSpace;
-  const krContour& hub = *wheel.geo->GetFloorContour();
-  const auto shroud = wheel.geo->GetShroudContour() ? wheel.geo->GetShroudContour() : wheel.geo->topContour;
+  const Space& space = *wheel.geo->space;
+  const krContour& hub = *wheel.geo->hubContour;
+  const auto shroud = wheel.geo->shroudContour ? wheel.geo->shroudContour : wheel.geo->topContour;
   std::vector<misc::krAutoPointer<krContour>> contours{shroud};
   if (wheel.geo->trailContour) contours.push_back(wheel.geo->trailContour);
-  auto blade = meshtools::krBladeSpline::PrepareBladeMesh(surfaces, contours, space,
-                                                          kOnContour * wheel.geo->GetImpellerSize());
+  auto blade =
+      meshtools::krBladeSpline::PrepareBladeMesh(surfaces, contours, space, kOnContour * wheel.geo->size);
 
   // Its borders become the first and the last line of the surface that is laid over it. So it ends at the
   // hub, though it may reach into it, and on the whole way where its upper border is lowest.
@@ -81,7 +81,7 @@ misc::krAutoPointer<meshtools::krBladeSpline> MakeBladeSpline(const krImpellerTa
 void CreateContactBasedLayers(const krImpellerTask& task, const krPreparedWheel& wheel,
                               const krImpellerLayerDescriber& describer, krLayerMaker& maker,
                               krLayerMaker::Layers& layers) {
-  meshtools::krMeshes surfaces = wheel.geo->GetBladeSurfaces();
+  meshtools::krMeshes surfaces = wheel.geo->blades;
   surfaces.insert(surfaces.end(), wheel.geo->fillets.begin(), wheel.geo->fillets.end());
   const auto spline = MakeBladeSpline(task, wheel, surfaces);
   const int count = wheel.progression.layerCount;

@@ -22,7 +22,6 @@
 namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
-using Geo = krRotaryConfigurationSpaceGeo;
 
 namespace {
 
@@ -231,13 +230,13 @@ std::shared_ptr<const cc::krCollOpMeshSet> krArcClearing::MakeHolderChecker() co
   parts.checkCuttingPart = parts.checkTip =
       getReach(cadcam::NonCuttingPart) < getReach(cadcam::CuttingPart) - task_.GetCalcTol();
   const auto checker = std::make_shared<cc::krCollOpMeshSet>(task_.GetTool(), parts);
-  const auto add = [&](const Geo::CollMesh& mesh, double offset, const cc::krCollOpPartsParams& checked) {
+  const auto add = [&](const krWheel::CollMesh& mesh, double offset, const cc::krCollOpPartsParams& checked) {
     checker->AddMesh(mesh, {task_.GetCalcTol(), offset, offset}, task_.GetCalcTol(), checked);
   };
   for (const auto& surfaces :
-       {task_.GetSurfaces({Geo::Blades}), task_.GetClamps(), task_.GetSurfaces({Geo::Hub})}) {
-    for (const Geo::Surface& surface : surfaces)
-      add(surface.mesh, surface.clearance, surface.kind == Geo::Hub ? holder : parts);
+       {task_.GetSurfaces({krWheel::Blades}), task_.GetClamps(), task_.GetSurfaces({krWheel::Hub})}) {
+    for (const krWheel::Surface& surface : surfaces)
+      add(surface.mesh, surface.clearance, surface.kind == krWheel::Hub ? holder : parts);
   }
   if (tilting_.GetStock()) add(tilting_.GetStock(), 0, holder);
   return checker;
@@ -271,14 +270,14 @@ void krArcClearing::DoCreateAdaptiveRoughCuts(krImpellerLayer& layer) const {
   krNewTilterInterface liftedTilter = *layer.tilter;
   liftedTilter.SetMinLeadAngle(lift.minLeadAngle);
 
-  const Geo& geo = *task_.GetGeo();
+  const krWheel& wheel = *task_.GetWheel();
   const ChannelRepeater repeater{*tool_.positionCreator,
                                  *layer.tilter,
                                  tilter,
                                  task_.GetToolRadius(),
                                  0.5 * task_.GetCalcTol(),  // what cuts keep clear of walls is no less
                                  !task_.GetClamps().empty(),
-                                 !geo.GetMesh(Geo::Rims) && !geo.checksFullToolAgainstHub};
+                                 !wheel.GetMesh(krWheel::Rims) && !wheel.checksFullToolAgainstHub};
   std::vector<ClearedChannel> cleared;
   double allLost = 0;
   for (const auto& [area, target, room] :

@@ -82,7 +82,7 @@ misc::krAutoPointer<krContour> GetUnraised(const krContour& layer, const krConto
 
 krBlendLayers::Layer krBlendLayers::MeasureLayer(krImpellerLayerInfo info) {
   info.isCoarse = !info.isOfReferenceTool;
-  info.geo = measuredBlade_;
+  info.wheel = measuredBlade_;
   return maker_.CreateLayer(info);
 }
 
@@ -133,7 +133,7 @@ bool krBlendLayers::HasReferenceCutFillet(krImpellerLayer& inCorner) {
 double krBlendLayers::FindReferenceRise(const krLongestCut& nearTo) {
   if (!measuredBlade_) return 0;
   const krBladeFinder finder(wheel_.geo->bladesWithFillets);
-  const size_t blade = finder.Find(measuredBlade_->GetBladeSurfaces().front()->GetTrianglePoint(0, 0));
+  const size_t blade = finder.Find(measuredBlade_->blades.front()->GetTrianglePoint(0, 0));
   const auto isFree = [&](double rise) {
     const krLongestCut longest = FindLongestCut(*CreateReferenceLayer(rise), nearTo);
     return !longest.cut || std::ranges::all_of(*longest.cut, [&](const auto& position) {
@@ -153,9 +153,9 @@ double krBlendLayers::FindReferenceRise(const krLongestCut& nearTo) {
 
 void krBlendLayers::MeasureBlade(const krBladeFinder& finder, size_t blade) {
   const meshtools::krMeshes& surfaces = wheel_.geo->separateBlades[blade];
-  const auto one = misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>(*wheel_.geo);
+  const auto one = misc::MakeAutoPointer<krWheel>(*wheel_.geo);
   one->sectors = {};
-  one->SetBladeSurfaces(surfaces);
+  one->blades = surfaces;
   const auto getPart = [&](const meshtools::krMeshes& meshes) {
     cadcam::krTriangleCollector<double> triangles(0);
     for (const auto& mesh : meshes) {
@@ -176,14 +176,14 @@ void krBlendLayers::MeasureBlade(const krBladeFinder& finder, size_t blade) {
     // Between the fillets of other blades a cut would lose its way.
     one->fillets = {getPart(wheel_.geo->fillets)};
     // They are a part of this blade if they are parts of all.
-    if (wheel_.geo->GetMesh(krRotaryConfigurationSpaceGeo::Fillets)) {
-      one->checkedSurfaces[krRotaryConfigurationSpaceGeo::Fillets].mesh =
+    if (wheel_.geo->GetMesh(krWheel::Fillets)) {
+      one->checkedSurfaces[krWheel::Fillets].mesh =
           misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, one->fillets);
     } else {
       joined.push_back(one->fillets.front());
     }
   }
-  one->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, joined));
+  one->checkedSurfaces[krWheel::Blades].mesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, joined);
   measuredBlade_ = one;
 }
 
@@ -221,7 +221,7 @@ krBlendFinishInput::Curves krBlendLayers::GetCurves(const Layer& layer, double b
                                        GetHubContactCurve(longest, ballRadius)};
   if (!longest.cut || !longest.cut->IsClosed()) return curves;
   for (auto* curve : {&curves.centers, &curves.bladeContacts, &curves.hubContacts})
-    StartClosedPolylineAtLowestT(*wheel_.cylCoordSpace, *wheel_.geo->GetFloorContour(), *curve);
+    StartClosedPolylineAtLowestT(*wheel_.geo->space, *wheel_.geo->hubContour, *curve);
   return curves;
 }
 
@@ -248,7 +248,7 @@ krBlendFinishInput krBlendLayers::MeasureBlendFinish() {
   input.toolRadius = task_.tool.GetDiameter() / 2;
   input.hasCutFillet = HasReferenceCutFillet(*inCorner);
   input.filletRadius = filletRadius_ = GetFilletRadius(*inCorner);
-  input.impellerSize = wheel_.geo->GetImpellerSize();
+  input.impellerSize = wheel_.geo->size;
   input.cutTolerance = task_.params.GetCutTolerance();
   input.isHelical = krImpellerParamsHelper::IsHelical(task_.params);
   input.getCurves = [this, radius = input.toolRadius](double offset) {
@@ -328,7 +328,7 @@ void krBlendLayers::CreateBlendFinishLayers(Layers& layers) {
 meshtools::krMeshPointer krBlendLayers::MakeHub(const krImpellerLayer& onHub, double offset) const {
   const double tolerance = 0.25 * task_.params.GetCutTolerance();
   const auto floor =
-      krVirtualContour::CreateOffset(krVirtualContour::CreateReal(wheel_.geo->GetFloorContour()),
+      krVirtualContour::CreateOffset(krVirtualContour::CreateReal(wheel_.geo->hubContour),
                                      task_.impellerParams.GetOffsetAndClearanceParams().GetHubOffset())
           ->GetContour(tolerance);
   const auto contour =
@@ -336,7 +336,7 @@ meshtools::krMeshPointer krBlendLayers::MakeHub(const krImpellerLayer& onHub, do
           krVirtualContour::CreateReal(GetUnraised(*onHub.contour->GetContour(), *floor)), offset)
           ->GetContour(tolerance);
   return misc::MakeAutoPointer<cadcam::krTMesh<double>>(CreateRevolvedMesh(
-      *wheel_.cylCoordSpace, *contour, {0, contour->GetLength()}, tolerance, task_.params.GetUnits()));
+      *wheel_.geo->space, *contour, {0, contour->GetLength()}, tolerance, task_.params.GetUnits()));
 }
 
 krNewBlendFinishCreator::Input krBlendLayers::MeasureNewBlendFinish() {
@@ -349,17 +349,17 @@ krNewBlendFinishCreator::Input krBlendLayers::MeasureNewBlendFinish() {
   input.referenceOnBlade = FindLongestCut(*onBlade, input.referenceOnHub);
   input.referenceRadius = task_.GetReferenceRadius();
   input.finder = onBlade->contactAndNormalFinder;
-  input.space = wheel_.cylCoordSpace;
-  input.hubContour = wheel_.geo->GetFloorContour();
+  input.space = wheel_.geo->space;
+  input.hubContour = wheel_.geo->hubContour;
   const double bladeOffset = task_.impellerParams.GetOffsetAndClearanceParams().GetBladeOffset();
   input.hub = MakeHub(*onHub, -bladeOffset);
   input.toolRadius = task_.tool.GetDiameter() / 2;
   input.ballRadius = input.toolRadius + bladeOffset;
   LeaveOutFar({input.referenceOnHub, input.referenceOnBlade},
               2 * std::max(input.referenceRadius, input.ballRadius), *input.hub);
-  const krRotaryConfigurationSpaceGeo& geo = measuredBlade_ ? *measuredBlade_ : *wheel_.geo;
-  input.surfaces = geo.GetBladeSurfaces();
-  input.surfaces.insert(input.surfaces.end(), geo.fillets.begin(), geo.fillets.end());
+  const krWheel& wheel = measuredBlade_ ? *measuredBlade_ : *wheel_.geo;
+  input.surfaces = wheel.blades;
+  input.surfaces.insert(input.surfaces.end(), wheel.fillets.begin(), wheel.fillets.end());
   return input;
 }
 
@@ -376,7 +376,7 @@ std::vector<krBlendLayers::Rounds> krBlendLayers::CreateAllNewBlendFinishRounds(
   if (count < 2) return {CreateNewBlendFinishRounds()};
   const krBladeFinder finder(wheel_.geo->separateBlades);
   krToolPositionCreator::Layer anyLayer;
-  anyLayer.cylCoordSpace = wheel_.cylCoordSpace;
+  anyLayer.cylCoordSpace = wheel_.geo->space;
   const krToolPositionCreator creator(anyLayer);
   std::vector<Rounds> rounds(count);
   for (size_t blade = 0; blade < count; ++blade) {
@@ -389,10 +389,10 @@ std::vector<krBlendLayers::Rounds> krBlendLayers::CreateAllNewBlendFinishRounds(
       const double turn = 2 * mathdef::kPi * static_cast<double>(sector) / wheel_.geo->sectors.equal;
       Rounds turned;
       for (const auto& round : rounds[blade]) turned.push_back(TurnBlade(*round, turn, creator));
-      auto place = wheel_.cylCoordSpace->ToCylindrical(
-          wheel_.geo->separateBlades[blade].front()->GetTrianglePoint(0, 0));
+      auto place =
+          wheel_.geo->space->ToCylindrical(wheel_.geo->separateBlades[blade].front()->GetTrianglePoint(0, 0));
       place.angle += turn;
-      Rounds& other = rounds[finder.Find(wheel_.cylCoordSpace->ToCartesian(place))];
+      Rounds& other = rounds[finder.Find(wheel_.geo->space->ToCartesian(place))];
       if (other.empty()) other = turned;
     }
   }

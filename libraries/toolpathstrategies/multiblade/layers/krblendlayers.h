@@ -70,7 +70,7 @@ class krBlendLayers {
   const krPreparedWheel& wheel_;
   const krImpellerLayerDescriber& describer_;
   krLayerMaker& maker_;
-  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> measuredBlade_;  // empty: all blades
+  misc::krAutoPointer<krWheel> measuredBlade_;  // empty: all blades
   krLongestCut cutInCorner_;
   double filletRadius_ = 0;
   bool isReferenceHeldUp_ = false;  // by neighbours, anywhere round a blade that was measured

@@ -24,7 +24,7 @@ std::vector<krToolPosition::Point> GetSphereCenters(const krCut& cut) {
 }  // namespace
 
 double krCutPlacer::GetHeight(const krToolPosition::Point& center) const {
-  return task_.contours->GetContour()->GetContour()->GetSignedDistance(*task_.GetCylCoordSpace(), center) -
+  return task_.contours->GetContour()->GetContour()->GetSignedDistance(*task_.GetWheel()->space, center) -
          task_.GetToolRadius();
 }
 
@@ -34,8 +34,8 @@ void krCutPlacer::DoProjectCuts(krBlade& blade) const {
   cc::krCollOpMeshSet ball = tool_.MakeBall();
   const double lowest = 0.5 * task_.GetCalcTol();  // above the layer
   // The facets of a hub lie below its contour, here more and there less.
-  if (task_.GetGeo()->checksFullToolAgainstHub)
-    ball.AddMesh(task_.GetGeo()->GetMesh(krRotaryConfigurationSpaceGeo::Hub),
+  if (task_.GetWheel()->checksFullToolAgainstHub)
+    ball.AddMesh(task_.GetWheel()->GetMesh(krWheel::Hub),
                  cc::krCollOpToolParams::FromOffset(task_.info.GetHubOffset() + lowest), 0);
   std::vector<krPositionProjector> projectors(krOpenMPParams::GetWorkerCount(),
                                               {ball, task_.GetToolRadius()});
@@ -69,7 +69,7 @@ void krCutPlacer::DoProjectCuts(krBlade& blade) const {
 // Blades that are alike are placed once. Those where a ball would collide or touch nothing have their own
 // places.
 void krCutPlacer::DoProjectCuts(krBlades& blades) const {
-  if (task_.GetGeo()->checksFullToolAgainstHub) {  // which may be another one at each blade
+  if (task_.GetWheel()->checksFullToolAgainstHub) {  // which may be another one at each blade
     for (const auto& blade : blades) DoProjectCuts(*blade);
     return;
   }

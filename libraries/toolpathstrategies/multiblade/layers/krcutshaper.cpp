@@ -196,7 +196,7 @@ void krCutShaper::DoTrimSlices(krImpellerLayer& layer) const {
   } else if (task_.GetTrimStrategy() == Trim::TsTrimSmart) {
     krSmartTrimmer::Options options;
     options.bladeChecker = tool_.bladeChecker;
-    options.edges = task_.GetGeo()->GetSmartTrimCurves();
+    options.edges = task_.GetWheel()->bladeEdges;
     options.impellerSize = task_.GetSize();
     options.toolRadius = task_.GetToolRadius();
     options.offset = offset;
@@ -207,7 +207,7 @@ void krCutShaper::DoTrimSlices(krImpellerLayer& layer) const {
   }
   krTrimSlices(task_.IsOpenAtLeadingEdge() ? leading : 0, task_.IsOpenAtTrailingEdge() ? trailing : 0)
       .krForEachSlice::Do(layer);
-  if (task_.GetGeo()->GetShroudSurface().empty() || !task_.contours->GetShroudContour() ||
+  if (task_.GetWheel()->shroud.empty() || !task_.contours->GetShroudContour() ||
       task_.impellerParams.GetPatternParams().GetSubPattern() !=
           krImpellerPatternParams::SubPattern::IspOffsetFromHub)
     return;
@@ -235,7 +235,7 @@ void krCutShaper::DoFindFilletRadius(krImpellerLayer& layer) const {
                      task_.GetToolRadius())
           : 1e308;
   const double radius = krFilletRadiusFinder(tool_.MakeBladeChecker(clearance), task_.contours->GetContour(),
-                                             task_.GetCylCoordSpace(), setBack)
+                                             task_.GetWheel()->space, setBack)
                             .FindFilletRadius(layer, referenceRadius);
   layer.filletHubOffset = radius > 0 ? task_.info.GetHubOffset() + radius : 0;
 }
@@ -267,9 +267,9 @@ void krCutShaper::DoExtendSlices(krImpellerLayer& layer) const {
 }
 
 void krCutShaper::DoEndBesideCollars(krImpellerLayer& layer) const {
-  const krLayerTask::Surfaces collars = task_.GetSurfaces({krRotaryConfigurationSpaceGeo::Collars});
+  const krLayerTask::Surfaces collars = task_.GetSurfaces({krWheel::Collars});
   if (collars.empty()) return;
-  krBallOnContourCollisionChecker checker(task_.GetCylCoordSpace(), task_.GetToolRadius());
+  krBallOnContourCollisionChecker checker(task_.GetWheel()->space, task_.GetToolRadius());
   // Some only go on from the floor: the ball touches them as it does the floor.
   const double tolerance = task_.GetParams().GetCutTolerance();
   for (const auto& collar : collars) checker.AddMesh(collar.mesh, collar.clearance - tolerance);

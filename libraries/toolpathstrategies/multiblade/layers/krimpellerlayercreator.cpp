@@ -62,12 +62,12 @@ misc::krAutoPointer<krImpellerLayer> krImpellerLayerCreator::Create() {
   layer->SetPointCreator(tool_.staticPosCreator);
   layer->positionCreator = tool_.positionCreator;
   layer->retractToLayer = misc::MakeAutoPointer<krRetractToLayer>(
-      task_.info, task_.contours, *task_.GetCylCoordSpace(), task_.GetCalcTol(), tool_.bladeChecker);
+      task_.info, task_.contours, *task_.GetWheel()->space, task_.GetCalcTol(), tool_.bladeChecker);
   layer->contactAndNormalFinder =
-      misc::MakeAutoPointer<krContactAndNormalFinder>(tool_.bladeChecker, task_.GetGeo()->GetFloorContour(),
-                                                      task_.GetCylCoordSpace(), task_.ball.GetCenterHeight());
+      misc::MakeAutoPointer<krContactAndNormalFinder>(tool_.bladeChecker, task_.GetWheel()->hubContour,
+                                                      task_.GetWheel()->space, task_.ball.GetCenterHeight());
   layer->contactAndNormalFinder->barrel = tool_.staticPosCreator->barrel;
-  layer->contactAndNormalFinder->tips = task_.GetGeo()->topContour;
+  layer->contactAndNormalFinder->tips = task_.GetWheel()->topContour;
   if (tool_.staticPosCreator->bladeApproach || (task_.ball.cornerOffset > 0 && Helper::IsHubFinish(job)))
     layer->untouchedPlaces = tool_.MakeUntouchedPlaces();
   layer->contour = task_.contours->GetContour();
@@ -277,7 +277,7 @@ void krImpellerLayerCreator::ShowContour() const {
   const auto& visualizer = task_.shared.job.visualizer;
   if (!visualizer->IsShown(kStage)) return;
   const auto contour = task_.contours->GetContour()->GetContour();
-  const auto& space = *task_.GetCylCoordSpace();
+  const auto& space = *task_.GetWheel()->space;
   visualizer->ShowContour(contour, visualizer->NumberName("Layers/2D"), kStage);
   visualizer->ShowMeshes(
       {meshtools::RevolveProfileAroundAxis(contour->ToPolyLine(), space.GetRotationAxis(), space.GetOrigin(),

@@ -212,7 +212,7 @@ void krImpellerMultiLayerCreator::CreateBlendBetweenLayers(Layers& layers) {
     const int i = number / (levels + 1), level = number % (levels + 1);
     if (level == levels) return describer_.DescribeBlendBetweenLayer(i, count);
     const double extra = static_cast<double>(level) / levels +
-                         Helper::GetFinalCutHeightOffset(task_.params) / wheel_.hubSideHeight * count;
+                         Helper::GetFinalCutHeightOffset(task_.params) / wheel_.geo->hubDistance.max * count;
     return describer_.DescribeBlendBetweenLayer(i, count, extra);
   });
   for (int i = 0; i < count; ++i) {

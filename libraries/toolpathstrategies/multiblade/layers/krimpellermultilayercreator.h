@@ -25,11 +25,8 @@ class krImpellerMultiLayerCreator {
   // Once for each creator. Empty when there is nothing to machine.
   misc::krAutoPointer<krMultiLayerRotConfSpace> Create();
 
-  // The surfaces, ready for collision checks, and the part's axis. Empty before Create.
-  const misc::krAutoPointer<krRotaryConfigurationSpaceGeo>& GetGeo() const { return wheel_.geo; }
-  const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& GetCylCoordSpace() const {
-    return wheel_.cylCoordSpace;
-  }
+  // Ready for collision checks. Empty before Create.
+  const misc::krAutoPointer<krWheel>& GetWheel() const { return wheel_.geo; }
 
  private:
   using Layer = krLayerMaker::Layer;

@@ -145,7 +145,7 @@ bool krLayerHostData::ExchangeTiltDataWithHost() {
   if (!asksHost && !Helper::IsSwarfTilt(task_.params)) return true;
   const Layer atHub = CreateTiltRailLayer(false, true);
   Layer atShroud;
-  if (asksHost && wheel_.geo->GetShroudContour() && !research::kGenericSlicing.Get(task_.params)) {
+  if (asksHost && wheel_.geo->shroudContour && !research::kGenericSlicing.Get(task_.params)) {
     atShroud = CreateTiltRailLayer(true, true);
     if (atShroud->GetBlades().size() < atHub->GetBlades().size()) atShroud = CreateTiltRailLayer(true, false);
   }

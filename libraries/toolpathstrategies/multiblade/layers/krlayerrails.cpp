@@ -147,7 +147,7 @@ void krLayerRails::DoEraseCutsBehindMaterial(krImpellerLayer& layer) const {
   const bool isCloseToHub = task_.info.GetHubOffset() - task_.GetBladeOffset() < 10 * task_.GetCalcTol() &&
                             task_.info.GetBlendValue() < 0.1;
   krEraseCutsBehindMaterial(
-      krBehindMaterialChecker(tool_.bladeChecker, task_.GetCylCoordSpace(), isCloseToHub))
+      krBehindMaterialChecker(tool_.bladeChecker, task_.GetWheel()->space, isCloseToHub))
       .Do(layer);
 }
 
@@ -155,7 +155,7 @@ void krLayerRails::DoEraseCutsBehindMaterial(krImpellerLayer& layer) const {
 void krLayerRails::DoAssignRulings(krImpellerLayer& layer) const {
   for (const auto& blade : layer.GetBlades()) {
     double smallest = 1e308;
-    for (const auto& rulings : task_.GetGeo()->bladeRulings) {
+    for (const auto& rulings : task_.GetWheel()->bladeRulings) {
       const double distance = GetMeanDistance(*blade, *rulings);
       if (distance >= smallest) continue;
       smallest = distance;
@@ -195,7 +195,7 @@ void krLayerRails::DoApplyTiltLines(krImpellerLayer& layer) const {
   using Smoothing = krSwarfTiltRailOptions::Smoothing;
   const kr5axParams& job = task_.GetParams();
   krSwarfTiltRailOptions options;
-  options.layer.cylCoordSpace = task_.GetCylCoordSpace();
+  options.layer.cylCoordSpace = task_.GetWheel()->space;
   options.layer.contour = task_.contours->GetContour();
   options.layer.keepsOldParameterDirection = research::kKeepOldParameterDirection.Get(job);
   options.needsChannels = task_.cutsChannels;

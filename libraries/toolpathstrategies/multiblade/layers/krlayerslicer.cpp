@@ -98,7 +98,7 @@ void krLayerSlicer::Slice(const misc::krAutoPointer<krCollCheck2Manifold>& manif
   params.partSize = task_.GetSize();
   // Adaptive layers are sliced a second time, along these outlines.
   params.wantsOutlines = params.wantsWitnesses = task_.info.isAdaptive || task_.info.lastStage != Stage::Rays;
-  const krSectors& sectors = task_.GetGeo()->sectors;
+  const krSectors& sectors = task_.GetWheel()->sectors;
   params.likeSectors = sectors.like;
   SliceSector(params, sectors.equal, space, MakeSlicingProgress(task_));
   if (task_.info.lastStage == Stage::Rays) return;
@@ -141,8 +141,8 @@ void krLayerSlicer::DivideSharedAreas(krRotaryConfigurationSpace& space) const {
 
 // The way out, away from the hub, leads once more often out of a blade than into one.
 bool krLayerSlicer::IsWithinBlade(const krToolPosition& position) const {
-  auto crossings = CrossLine(task_.GetGeo()->GetBladeSurfacesCollOpt()->GetTree(), position.GetSphereCenter(),
-                             position.GetHubDir());
+  auto crossings = CrossLine(task_.GetWheel()->GetMesh(krWheel::Blades)->GetTree(),
+                             position.GetSphereCenter(), position.GetHubDir());
   // Hosts may hand in a face twice.
   const auto isSame = [](const auto& a, const auto& b) {
     return a.side == b.side && b.distance - a.distance < 1e-9;
@@ -254,7 +254,7 @@ void krLayerSlicer::DoConvertBladeFlows(const krRotaryConfigurationSpace& space,
   krApplyVCoordinates::Contour first = task_.contours->GetHighestCenterContour(),
                                last = task_.contours->GetLowestCenterContour();
   if (research::kKeepOldParameterDirection.Get(task_.GetParams())) std::swap(first, last);
-  krApplyVCoordinates(task_.GetCylCoordSpace(), first, last).Do(layer.GetBlades());
+  krApplyVCoordinates(task_.GetWheel()->space, first, last).Do(layer.GetBlades());
   for (const auto& area : layer.GetRoughAreas()) SetWallEnds(layer, *area);
 }
 

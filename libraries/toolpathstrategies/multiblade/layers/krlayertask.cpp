@@ -15,7 +15,6 @@
 namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
-using Geo = krRotaryConfigurationSpaceGeo;
 using Finishing = krImpellerCutParams::BladeFinishingMode;
 
 krLayerTask::krLayerTask(Shared& lent, const krImpellerLayerInfo& layerInfo)
@@ -30,10 +29,10 @@ krLayerTask::krLayerTask(Shared& lent, const krImpellerLayerInfo& layerInfo)
       cutsChannels(Helper::NeedRoughAreas(shared.job.params)),
       finishingMode(impellerParams.GetCutParams().GetBladeFinishingMode()),
       cutDirection(impellerParams.GetCutParams().GetCutDirection()),
-      checksFullTool(ball.cornerOffset > 0 || GetGeo()->checksFullToolAgainstHub) {
+      checksFullTool(ball.cornerOffset > 0 || GetWheel()->checksFullToolAgainstHub) {
   if (info.isAdaptivePreFinish) SetUpPreFinish();
-  contours = misc::MakeAutoPointer<krContourCreator>(impellerParams, *GetGeo(), info, GetCylCoordSpace(),
-                                                     GetToolRadius(), GetCalcTol());
+  contours = misc::MakeAutoPointer<krContourCreator>(impellerParams, *GetWheel(), info, GetToolRadius(),
+                                                     GetCalcTol());
 }
 
 bool krLayerTask::HasOpenCuts() const {
@@ -70,7 +69,7 @@ measures::krUnitsFactory::Units krLayerTask::GetUnits() const {
 }
 
 double krLayerTask::GetSize() const {
-  const double size = GetGeo()->GetImpellerSize();
+  const double size = GetWheel()->size;
   return size > 1e-12 ? size : contours->GetContour()->GetContour()->GetLength();
 }
 
@@ -94,24 +93,24 @@ std::optional<std::pair<double, double>> krLayerTask::GetAxisLimit() const {
   return isLimited ? std::optional(limit) : std::nullopt;
 }
 
-krLayerTask::Surfaces krLayerTask::GetSurfaces(std::initializer_list<Geo::SurfaceKind> kinds) const {
-  return GetGeo()->GetSurfaces(kinds, impellerParams.GetOffsetAndClearanceParams());
+krLayerTask::Surfaces krLayerTask::GetSurfaces(std::initializer_list<krWheel::SurfaceKind> kinds) const {
+  return GetWheel()->GetSurfaces(kinds, impellerParams.GetOffsetAndClearanceParams());
 }
 
 krLayerTask::Surfaces krLayerTask::GetAllSurfaces() const {
-  Surfaces surfaces = GetSurfaces({Geo::Blades, Geo::BladeExtensions, Geo::Fillets});
+  Surfaces surfaces = GetSurfaces({krWheel::Blades, krWheel::BladeExtensions, krWheel::Fillets});
   std::ranges::copy(GetClamps(), std::back_inserter(surfaces));
-  std::ranges::copy(GetSurfaces({Geo::Hub}), std::back_inserter(surfaces));
+  std::ranges::copy(GetSurfaces({krWheel::Hub}), std::back_inserter(surfaces));
   return surfaces;
 }
 
 krLayerTask::Surfaces krLayerTask::GetFlanks() const {
-  return checksFullTool ? GetSurfaces({Geo::Blades, Geo::BladeExtensions})
-                        : GetSurfaces({Geo::Blades, Geo::BladeExtensions, Geo::Fillets});
+  return checksFullTool ? GetSurfaces({krWheel::Blades, krWheel::BladeExtensions})
+                        : GetSurfaces({krWheel::Blades, krWheel::BladeExtensions, krWheel::Fillets});
 }
 
 krLayerTask::Surfaces krLayerTask::GetClamps() const {
-  return GetGeo()->GetSurfaces(Geo::kClamps, impellerParams.GetOffsetAndClearanceParams());
+  return GetWheel()->GetSurfaces(krWheel::kClamps, impellerParams.GetOffsetAndClearanceParams());
 }
 
 krLayerTask::Trim krLayerTask::GetTrimStrategy() const {

@@ -47,16 +47,10 @@ class krLayerTask {
 
   const kr5axParams& GetParams() const { return shared.job.params; }
   // Surfaces and tolerance as they are for this layer.
-  const misc::krAutoPointer<krRotaryConfigurationSpaceGeo>& GetGeo() const {
-    return info.geo ? info.geo : shared.wheel.geo;
-  }
+  const misc::krAutoPointer<krWheel>& GetWheel() const { return info.wheel ? info.wheel : shared.wheel.geo; }
   double GetCalcTol() const;
   const misc::krAutoPointer<cadcam::krTool>& GetTool() const { return shared.job.tool.GetTool(); }
   measures::krUnitsFactory::Units GetUnits() const;
-  // The part's axis.
-  const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& GetCylCoordSpace() const {
-    return shared.wheel.cylCoordSpace;
-  }
 
   double GetToolRadius() const { return ball.GetRadius(); }  // the ball's
   // The range of t where the wheel's layers meet blades; for the first layer the length of its profile.
@@ -67,9 +61,9 @@ class krLayerTask {
   double GetCenterOffset() const { return GetToolRadius() + GetBladeOffset() - info.extraBladeOffset; }
   std::optional<std::pair<double, double>> GetAxisLimit() const;  // in radians
 
-  using Surfaces = std::vector<krRotaryConfigurationSpaceGeo::Surface>;
-  // What tools keep off, see krRotaryConfigurationSpaceGeo.
-  Surfaces GetSurfaces(std::initializer_list<krRotaryConfigurationSpaceGeo::SurfaceKind> kinds) const;
+  using Surfaces = std::vector<krWheel::Surface>;
+  // What tools keep off, see krWheel.
+  Surfaces GetSurfaces(std::initializer_list<krWheel::SurfaceKind> kinds) const;
   Surfaces GetAllSurfaces() const;
   // What the ball touches beside the hub. Where the whole tool is checked, fillets belong to the hub.
   Surfaces GetFlanks() const;

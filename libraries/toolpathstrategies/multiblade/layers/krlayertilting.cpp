@@ -19,7 +19,6 @@
 namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
-using Geo = krRotaryConfigurationSpaceGeo;
 
 namespace {
 
@@ -77,7 +76,7 @@ void SetEndDirections(const krImpellerLayerInfo::Transition& transition, double 
 void krLayerTilting::FindStock() {
   // Holders are large, also those of fine mills.
   const double detail = std::max(task_.GetToolRadius(), task_.GetSize() / 100), tolerance = 0.02 * detail;
-  const cadcam::krTCylCoordSpace<double>& space = *task_.GetCylCoordSpace();
+  const cadcam::krTCylCoordSpace<double>& space = *task_.GetWheel()->space;
   meshtools::krMeshes meshes;
   for (const auto& outline : task_.contours->GetStandingOutlines(task_.info, tolerance)) {
     meshes.push_back(meshtools::RevolveProfileAroundAxis(outline, space.GetRotationAxis(), space.GetOrigin(),
@@ -87,7 +86,7 @@ void krLayerTilting::FindStock() {
   }
   if (meshes.empty()) return;
   stock_ = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes);
-  stockPoints_ = SamplePoints(2 * detail, *task_.shared.wheel.rotator, meshes);
+  stockPoints_ = SamplePoints(2 * detail, *task_.shared.wheel.geo->rotator, meshes);
 }
 
 std::optional<krSetTiltInfo> krLayerTilting::MakeSetTiltInfo(const krImpellerLayer& layer) const {
@@ -146,10 +145,12 @@ void krLayerTilting::AddSurfaces(double extraClearance, krNewTilterParams& param
   cc::krCollOpPartsParams mapParts =
       tool_.MakeToolPartsBlock(clearance, 0.25 * task_.GetParams().GetCutTolerance());
 
-  const auto maps = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*task_.shared.wheel.rotator, 180);
+  const auto maps =
+      misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*task_.shared.wheel.geo->rotator, 180);
   const auto checker = misc::MakeAutoPointer<cc::krCollOpMeshSet>(task_.GetTool(), parts);
   // Their kinds are the numbers by which collisions are traced back to them.
-  const auto add = [&](const Geo::Surface& surface, const std::optional<cc::krCollOpPartsParams>& checked) {
+  const auto add = [&](const krWheel::Surface& surface,
+                       const std::optional<cc::krCollOpPartsParams>& checked) {
     const double offset = surface.clearance, mapOffset = task_.info.extraBladeOffset + offset;
     params.mapMeshes.AddMesh(surface.kind, maps->GetToolCount());
     maps->AddTool(surface.points, task_.GetTool(),
@@ -162,12 +163,12 @@ void krLayerTilting::AddSurfaces(double extraClearance, krNewTilterParams& param
     params.checkedMeshes.AddMesh(surface.kind, checker->GetTriangleCount());
     checker->AddMesh(surface.mesh, {task_.GetCalcTol(), offset, offset}, task_.GetCalcTol(), checked);
   };
-  for (const Geo::Surface& flank : task_.GetFlanks()) add(flank, {});
-  for (const Geo::Surface& clamp : task_.GetClamps()) add(clamp, {});
+  for (const krWheel::Surface& flank : task_.GetFlanks()) add(flank, {});
+  for (const krWheel::Surface& clamp : task_.GetClamps()) add(clamp, {});
   // The ball touches the hub on purpose, but not the flutes above it.
   cc::krCollOpPartsParams aboveTip = parts;
   aboveTip.checkTip = false;
-  for (const Geo::Surface& hub : task_.GetSurfaces({Geo::Hub})) add(hub, aboveTip);
+  for (const krWheel::Surface& hub : task_.GetSurfaces({krWheel::Hub})) add(hub, aboveTip);
   if (stock_ && parts.checkHolder) {
     // The flutes cut. Where they are hardly longer than their slot is deep, a shank stands in it whenever the
     // tool leans. Kept out of it, the tool would lose most cuts, and go down into what these leave.
@@ -177,7 +178,7 @@ void krLayerTilting::AddSurfaces(double extraClearance, krNewTilterParams& param
       all->checkCuttingPart = all->checkTip = false;
       all->checkShoulder = task_.GetTool()->GetFluteLength() > kLongFlutes * task_.info.depth;
     }
-    add({Geo::Stock, stock_, stockPoints_, 0}, body);
+    add({krWheel::Stock, stock_, stockPoints_, 0}, body);
     params.layerMeshes = stockKey_;
   }
   for (cc::krCollOpMeshSet::Entry& entry : checker->GetEntries()) {
@@ -189,14 +190,14 @@ void krLayerTilting::AddSurfaces(double extraClearance, krNewTilterParams& param
   const auto besideBlades = misc::MakeAutoPointer<cc::krCollOpMeshSet>(*checker);
   std::erase_if(besideBlades->GetEntries(), [&](const cc::krCollOpMeshSet::Entry& entry) {
     const uint32_t kind = params.checkedMeshes.GetMeshId(entry.firstTriangle);
-    return kind != Geo::Hub && !Geo::IsClamp(kind);
+    return kind != krWheel::Hub && !krWheel::IsClamp(kind);
   });
 
   params.mapCreator = maps;
   params.besideBlades = besideBlades;
   params.collisionChecker = checker;
   const auto obstacles = std::make_shared<std::vector<krToolPosition::Point>>();
-  for (const Geo::Surface& clamp : task_.GetClamps())
+  for (const krWheel::Surface& clamp : task_.GetClamps())
     obstacles->insert(obstacles->end(), clamp.points.GetPoints().begin(), clamp.points.GetPoints().end());
   params.obstacles = obstacles;
 }
@@ -231,7 +232,7 @@ krNewTilterParams krLayerTilting::MakeTilterParams(double extraClearance) const 
   params.progress = task_.progress;
   params.recentMaps = task_.shared.recentMaps;
   params.staticPosCreator = tool_.staticPosCreator;
-  params.sectors = task_.GetGeo()->sectors;
+  params.sectors = task_.GetWheel()->sectors;
   params.calcTolerance = task_.GetCalcTol();
   params.impellerSize = task_.GetSize();
   // The finest mills cut wheels that are as small.

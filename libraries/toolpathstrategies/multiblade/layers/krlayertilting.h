@@ -25,7 +25,7 @@ class krLayerTilting {
   // What stands of the blank while a channel's layer is cut: shanks and holders meet it when the tool leans
   // far over the channels. Missing before it is looked for, and where nothing stands.
   void FindStock();
-  const krRotaryConfigurationSpaceGeo::CollMesh& GetStock() const { return stock_; }
+  const krWheel::CollMesh& GetStock() const { return stock_; }
 
   // As the job asks; it depends on the way that cuts run.
   void SetLead(krImpellerLayer& layer) const;
@@ -50,7 +50,7 @@ class krLayerTilting {
 
   const krLayerTask& task_;
   const krLayerTool& tool_;
-  krRotaryConfigurationSpaceGeo::CollMesh stock_;
+  krWheel::CollMesh stock_;
   misc::krSha1 stockKey_;
   collMap::krObstacles stockPoints_;
 };

@@ -16,7 +16,6 @@
 namespace RotConfSpace {
 
 using Helper = krImpellerParamsHelper;
-using Geo = krRotaryConfigurationSpaceGeo;
 
 namespace {
 
@@ -46,18 +45,18 @@ krLayerTool::krLayerTool(const krLayerTask& task)
       isInChannels_(task.cutsChannels) {
   bladeChecker = MakeBladeChecker(task_.GetBladeOffset());
   if (const krLayerTask::Surfaces clamps = task_.GetClamps(); !clamps.empty()) {
-    checkSurfaceChecker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(task_.GetCylCoordSpace(),
+    checkSurfaceChecker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(task_.GetWheel()->space,
                                                                                  task_.GetToolRadius());
-    for (const Geo::Surface& clamp : clamps) checkSurfaceChecker->AddMesh(clamp.mesh, clamp.clearance);
+    for (const krWheel::Surface& clamp : clamps) checkSurfaceChecker->AddMesh(clamp.mesh, clamp.clearance);
   }
   staticPosCreator->toolCenterToTipDist = task_.ball.GetCenterHeight();
   if (task_.ball.IsBarrel()) SetUpBarrelPositionCreator();
   if (task_.ball.IsBarrel() || task_.checksFullTool) {
     SetUpRetractor();
-  } else if (task_.GetGeo()->GetMesh(Geo::Rims)) {
+  } else if (task_.GetWheel()->GetMesh(krWheel::Rims)) {
     // Balls stand on their layer by themselves.
     staticPosCreator->retractor = toolRetractor = misc::MakeAutoPointer<krImpellerToolRetractor>(
-        task_.info, misc::krAutoPointer<krContourCreator>(), *task_.GetCylCoordSpace(),
+        task_.info, misc::krAutoPointer<krContourCreator>(), *task_.GetWheel()->space,
         task_.ball.cornerOffset, task_.ball.cornerRadius, task_.GetCalcTol());
     AddRimsToRetractor(true);
   }
@@ -67,7 +66,7 @@ krLayerTool::krLayerTool(const krLayerTask& task)
 
 void krLayerTool::SetUpPositionCreator() {
   krToolPositionCreator::Layer layer;
-  layer.cylCoordSpace = task_.GetCylCoordSpace();
+  layer.cylCoordSpace = task_.GetWheel()->space;
   layer.definition = task_.contours->GetLayerDefinition();
   layer.contour = task_.contours->GetContour();
   layer.bladeChecker = bladeChecker;
@@ -78,34 +77,34 @@ void krLayerTool::SetUpPositionCreator() {
   positionCreator = misc::MakeAutoPointer<krToolPositionCreator>(layer);
   const auto limit = task_.GetAxisLimit();
   if (limit && !Helper::IsNewTilt(task_.GetParams())) {
-    positionCreator->SetAxisLimit(krToolPositionCreator::AxisLimit{
-        task_.GetCylCoordSpace()->GetRotationAxis(), limit->first, limit->second});
+    positionCreator->SetAxisLimit(krToolPositionCreator::AxisLimit{task_.GetWheel()->space->GetRotationAxis(),
+                                                                   limit->first, limit->second});
   }
 }
 
 void krLayerTool::SetUpRetractor() {
   toolRetractor = misc::MakeAutoPointer<krImpellerToolRetractor>(
-      task_.info, task_.contours, *task_.GetCylCoordSpace(), task_.ball.cornerOffset, task_.ball.cornerRadius,
+      task_.info, task_.contours, *task_.GetWheel()->space, task_.ball.cornerOffset, task_.ball.cornerRadius,
       task_.GetCalcTol());
   staticPosCreator->retractor = toolRetractor;
-  const Geo& geo = *task_.GetGeo();
-  const krLayerTask::Surfaces blades = task_.GetSurfaces({Geo::Blades}), hub = task_.GetSurfaces({Geo::Hub}),
-                              clamps = task_.GetClamps();
-  AddToRetractor(task_.GetSurfaces({Geo::Fillets}), false);
+  const krWheel& wheel = *task_.GetWheel();
+  const krLayerTask::Surfaces blades = task_.GetSurfaces({krWheel::Blades}),
+                              hub = task_.GetSurfaces({krWheel::Hub}), clamps = task_.GetClamps();
+  AddToRetractor(task_.GetSurfaces({krWheel::Fillets}), false);
   // Below the ball that stands for it, a flat tip comes closer to walls that lean.
   if (task_.ball.cornerOffset > 0) {
     AddToRetractor(blades, true);
     AddToRetractor(clamps, true, true);
-    if (!hub.empty() && HasSteps(*geo.GetFloorContour(), 2 * task_.GetToolRadius()))
+    if (!hub.empty() && HasSteps(*wheel.hubContour, 2 * task_.GetToolRadius()))
       AddToRetractor(hub, false, false, task_.GetCalcTol());
   }
   if (task_.ball.IsBarrel()) AddToRetractor(blades, false);
-  if (task_.ball.IsBarrel() || geo.checksFullToolAgainstHub) AddToRetractor(hub, false);
+  if (task_.ball.IsBarrel() || wheel.checksFullToolAgainstHub) AddToRetractor(hub, false);
   const bool isFlatInChannels = task_.ball.cornerOffset > 0 && isInChannels_;
   if (isFlatInChannels) {
     AddToolBodyToRetractor();
     if (!clamps.empty()) TellClampsApart(clamps);
-    if (!geo.checksFullToolAgainstHub) staticPosCreator->sectorCount = geo.sectors.equal;
+    if (!wheel.checksFullToolAgainstHub) staticPosCreator->sectorCount = wheel.sectors.equal;
   }
   AddRimsToRetractor(false);
   AddWaysToRetractor();
@@ -115,12 +114,12 @@ void krLayerTool::SetUpRetractor() {
 
 misc::krAutoPointer<krBallOnContourCollisionChecker> krLayerTool::MakeBladeChecker(double clearance) const {
   auto checker =
-      misc::MakeAutoPointer<krBallOnContourCollisionChecker>(task_.GetCylCoordSpace(), task_.GetToolRadius());
+      misc::MakeAutoPointer<krBallOnContourCollisionChecker>(task_.GetWheel()->space, task_.GetToolRadius());
   for (const auto& flank : task_.GetFlanks()) checker->AddMesh(flank.mesh, clearance);
   return checker;
 }
 
-krToolObstacle krLayerTool::MakeObstacle(const Geo::CollMesh& mesh, const cc::krCollOpPartsParams& parts,
+krToolObstacle krLayerTool::MakeObstacle(const krWheel::CollMesh& mesh, const cc::krCollOpPartsParams& parts,
                                          double tolerance, double clearance) const {
   cc::krToolManager manager(tolerance);
   manager.SetTool(task_.GetTool(), parts, task_.GetUnits(), false);
@@ -134,7 +133,7 @@ void krLayerTool::AddToRetractor(const krLayerTask::Surfaces& surfaces, bool isO
   parts.checkCuttingPart = parts.checkShoulder = true;
   for (const auto& [kind, mesh, points, clearance] : surfaces) {
     const krToolObstacle obstacle = MakeObstacle(mesh, parts, task_.GetCalcTol(), clearance - closer);
-    if (kind == Geo::Hub)
+    if (kind == krWheel::Hub)
       toolRetractor->AddHub(obstacle);
     else
       toolRetractor->AddSurface(obstacle, isOnTheWayDown, areClamps);
@@ -146,7 +145,7 @@ void krLayerTool::AddRimsToRetractor(bool isForBalls) {
   const double closer = 0.25 * task_.GetCalcTol();
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
-  for (const auto& [kind, mesh, points, clearance] : task_.GetSurfaces({Geo::Rims})) {
+  for (const auto& [kind, mesh, points, clearance] : task_.GetSurfaces({krWheel::Rims})) {
     const auto make = [&](double distance) {
       return MakeObstacle(mesh, parts, 0.1 * task_.GetCalcTol(), distance);
     };
@@ -165,12 +164,12 @@ void krLayerTool::AddWaysToRetractor() {
   parts.checkArbor = parts.checkHolder =
       task_.ball.IsBarrel() && task_.impellerParams.GetTiltParams().GetCheckArborAndHolderFlg();
   const double tolerance = toolRetractor->GetAccuracy().tolerance;
-  const auto make = [&](const Geo::CollMesh& mesh, double clearance) {
+  const auto make = [&](const krWheel::CollMesh& mesh, double clearance) {
     return MakeObstacle(mesh, parts, 0.1 * task_.GetCalcTol(), clearance - tolerance);
   };
-  for (const auto& [kind, mesh, points, clearance] : task_.GetSurfaces({Geo::Blades, Geo::Fillets}))
+  for (const auto& [kind, mesh, points, clearance] : task_.GetSurfaces({krWheel::Blades, krWheel::Fillets}))
     toolRetractor->AddToWays(make(mesh, clearance));
-  for (const auto& [kind, mesh, points, clearance] : task_.GetSurfaces({Geo::Hub}))
+  for (const auto& [kind, mesh, points, clearance] : task_.GetSurfaces({krWheel::Hub}))
     toolRetractor->AddToLeaps(make(mesh, clearance - tolerance));
   parts = MakeLoweredToolBlock();
   for (const auto& [kind, mesh, points, clearance] : task_.GetClamps()) {
@@ -198,7 +197,7 @@ void krLayerTool::TellClampsApart(const krLayerTask::Surfaces& clamps) {
 }
 
 void krLayerTool::SetUpBladeApproach() {
-  const Geo& geo = *task_.GetGeo();
+  const krWheel& wheel = *task_.GetWheel();
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   // Blends stand off the blade where they cut the hub.
   const double bladeOffset = task_.GetBladeOffset() - task_.info.GetBladeOffset();
@@ -211,20 +210,21 @@ void krLayerTool::SetUpBladeApproach() {
   const bool cutsHub = Helper::IsBlendFinish(task_.GetParams());
   if (cutsHub) approach->CutHub(task_.GetToolRadius() + offsets.GetHubOffset());
   // Hubs needn't be alike beside all blades: where they are cut, each way may have to be found by itself.
-  if (!cutsHub || geo.sectors.areHubsEqual) staticPosCreator->sectorCount = geo.sectors.equal;
+  if (!cutsHub || wheel.sectors.areHubsEqual) staticPosCreator->sectorCount = wheel.sectors.equal;
   cc::krCollOpPartsParams flutes;
   flutes.checkCuttingPart = true;
   const cc::krCollOpPartsParams tool = MakeLoweredToolBlock();
   cc::krCollOpPartsParams body = tool;
   body.checkCuttingPart = body.checkTip = false;
-  const auto add = [&](const Geo::Surface& surface, double distance) {
+  const auto add = [&](const krWheel::Surface& surface, double distance) {
     approach->AddSurface(MakeObstacle(surface.mesh, flutes, 0.1 * task_.GetCalcTol(), distance),
                          MakeObstacle(surface.mesh, flutes, 0.1 * task_.GetCalcTol(), distance + left));
     approach->AddObstacle(MakeObstacle(surface.mesh, body, task_.GetCalcTol(), surface.clearance));
   };
-  for (const Geo::Surface& flank : task_.GetSurfaces({Geo::Blades, Geo::BladeExtensions, Geo::Fillets}))
+  for (const krWheel::Surface& flank :
+       task_.GetSurfaces({krWheel::Blades, krWheel::BladeExtensions, krWheel::Fillets}))
     add(flank, bladeOffset);
-  for (const Geo::Surface& hub : task_.GetSurfaces({Geo::Hub})) {
+  for (const krWheel::Surface& hub : task_.GetSurfaces({krWheel::Hub})) {
     // It may stand there already.
     const double onHub = hub.clearance - task_.GetCalcTol() / 2;
     if (cutsHub) {
@@ -234,7 +234,7 @@ void krLayerTool::SetUpBladeApproach() {
       approach->AddObstacle(MakeObstacle(hub.mesh, body, task_.GetCalcTol(), hub.clearance));
     }
   }
-  for (const Geo::Surface& clamp : task_.GetClamps())
+  for (const krWheel::Surface& clamp : task_.GetClamps())
     approach->AddClamp(MakeObstacle(clamp.mesh, tool, task_.GetCalcTol(), clamp.clearance));
   staticPosCreator->bladeApproach = approach;
 }
@@ -243,15 +243,15 @@ void krLayerTool::SetUpBarrelPositionCreator() {
   staticPosCreator->barrel.emplace(dynamic_cast<const cadcam::krBarrelAdvancedMill&>(*task_.GetTool()));
   cc::krCollOpPartsParams parts;
   parts.checkCuttingPart = parts.checkShoulder = true;
-  for (const Geo::Surface& surface : task_.GetSurfaces({Geo::Blades, Geo::Fillets})) {
+  for (const krWheel::Surface& surface : task_.GetSurfaces({krWheel::Blades, krWheel::Fillets})) {
     staticPosCreator->besideBarrel.push_back(MakeObstacle(
         surface.mesh, parts, 0.1 * task_.GetCalcTol(), task_.GetBladeOffset() - task_.info.GetBladeOffset()));
   }
-  for (const Geo::Surface& hub : task_.GetSurfaces({Geo::Hub}))
+  for (const krWheel::Surface& hub : task_.GetSurfaces({krWheel::Hub}))
     staticPosCreator->belowBarrel.push_back(MakeObstacle(hub.mesh, parts, task_.GetCalcTol(), hub.clearance));
   if (const auto limit = task_.GetAxisLimit()) {
     const auto [lowest, highest] = std::minmax(limit->first, limit->second);
-    staticPosCreator->axisLimit = {task_.GetCylCoordSpace()->GetRotationAxis(), lowest, highest};
+    staticPosCreator->axisLimit = {task_.GetWheel()->space->GetRotationAxis(), lowest, highest};
   }
 }
 
@@ -286,22 +286,22 @@ misc::krAutoPointer<krUntouchedPlaces> krLayerTool::MakeUntouchedPlaces() const 
                                                                : Cuts::OnBlades;
   const auto places = misc::MakeAutoPointer<krUntouchedPlaces>(cuts, task_.ball.cornerOffset,
                                                                task_.ball.cornerRadius, task_.GetCalcTol());
-  const Geo& geo = *task_.GetGeo();
+  const krWheel& wheel = *task_.GetWheel();
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   // Blends stand off the blade where they cut the hub.
   const double onBlades = task_.GetBladeOffset() - task_.info.GetBladeOffset(),
                onHub = offsets.GetHubOffset();
-  for (const Geo::Surface& surface : task_.GetSurfaces({Geo::Blades, Geo::Fillets, Geo::Hub}))
-    places->AddObstacle(surface.mesh, surface.kind == Geo::Hub ? onHub : onBlades);
-  if (cuts != Cuts::OnBlades) places->AddSurfaces(geo.GetFloorSurface(), onHub);
+  for (const krWheel::Surface& surface : task_.GetSurfaces({krWheel::Blades, krWheel::Fillets, krWheel::Hub}))
+    places->AddObstacle(surface.mesh, surface.kind == krWheel::Hub ? onHub : onBlades);
+  if (cuts != Cuts::OnBlades) places->AddSurfaces(wheel.hub, onHub);
   if (cuts == Cuts::OnHub) {
-    krTurnedBlank channels{*task_.GetCylCoordSpace(), geo.bladeSilhouette};
+    krTurnedBlank channels{*task_.GetWheel()->space, wheel.bladeSilhouette};
     if (!channels.outline.GetPoints().empty())
       channels.outline.AddPoint(channels.outline.GetPoints().front());
     places->SetChannels(std::move(channels));
     return places;
   }
-  for (const auto* meshes : {&geo.GetBladeSurfaces(), &geo.fillets}) places->AddSurfaces(*meshes, onBlades);
+  for (const auto* meshes : {&wheel.blades, &wheel.fillets}) places->AddSurfaces(*meshes, onBlades);
   // Where the cuts of blends are spread by their number, the stepover may be anything.
   places->AllowSpacing(
       cuts == Cuts::InBlends

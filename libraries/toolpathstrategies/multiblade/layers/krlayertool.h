@@ -46,8 +46,8 @@ class krLayerTool {
   void TellClampsApart(const krLayerTask::Surfaces& clamps);
   void SetUpBladeApproach();
   void SetUpBarrelPositionCreator();
-  krToolObstacle MakeObstacle(const krRotaryConfigurationSpaceGeo::CollMesh& mesh,
-                              const cc::krCollOpPartsParams& parts, double tolerance, double clearance) const;
+  krToolObstacle MakeObstacle(const krWheel::CollMesh& mesh, const cc::krCollOpPartsParams& parts,
+                              double tolerance, double clearance) const;
 
   const krLayerTask& task_;
   bool isInChannels_;

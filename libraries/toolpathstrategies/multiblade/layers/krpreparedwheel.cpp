@@ -20,7 +20,7 @@
 #include "toolpathstrategies/multiblade/tilting/krnewtilter.h"
 #include "toolpathstrategies/multiblade/wheel/countsectors.h"
 #include "toolpathstrategies/multiblade/wheel/findrims.h"
-#include "toolpathstrategies/multiblade/wheel/krimpelleranalysis.h"
+#include "toolpathstrategies/multiblade/wheel/findwheel.h"
 #include "toolpathstrategies/multiblade/wheel/samplepoints.h"
 
 namespace RotConfSpace {
@@ -28,8 +28,7 @@ namespace RotConfSpace {
 namespace {
 
 using Helper = krImpellerParamsHelper;
-using Geo = krRotaryConfigurationSpaceGeo;
-using Meshes = Geo::Meshes;
+using Meshes = krWheel::Meshes;
 
 // Missing lists are empty.
 Meshes GetMeshes(const kr5axMeshes& meshes) {
@@ -59,9 +58,10 @@ double CountTriangles(const Meshes& meshes) {
 }
 
 // Of those that there are.
-std::vector<const cadcam::krTriangleTree*> GetTrees(const Geo& geo, std::span<const Geo::SurfaceKind> kinds) {
+std::vector<const cadcam::krTriangleTree*> GetTrees(const krWheel& geo,
+                                                    std::span<const krWheel::SurfaceKind> kinds) {
   std::vector<const cadcam::krTriangleTree*> trees;
-  for (const Geo::SurfaceKind kind : kinds) {
+  for (const krWheel::SurfaceKind kind : kinds) {
     if (const auto& mesh = geo.GetMesh(kind)) trees.push_back(&mesh->GetTree());
   }
   return trees;
@@ -83,17 +83,13 @@ void krPreparedWheel::RequireSurfaces(const kr5axImpellerGeos& surfaces) {
 
 void krPreparedWheel::Prepare(const Executant& progress) {
   CheckParams();
-  const kr5axImpellerGeos& surfaces = task_.surfaces.ImpellerGeos;
-  RequireSurfaces(surfaces);
+  RequireSurfaces(task_.surfaces.ImpellerGeos);
   // Shares of the time that large wheels take.
-  geo->SetBladeSurfaces(OrientMeshes(GetMeshes(surfaces.BladeSurfaces)));
-  geo->fillets = OrientMeshes(GetMeshes(surfaces.FilletSurfaces));
-  geo->SetFloorSurface(OrientMeshes(GetMeshes(surfaces.HubSurfaces)));
-  geo->SetShroudSurface(OrientMeshes(GetMeshes(surfaces.ShroudSurfaces)));
-  progress->SetFraction(0.05);
-  const krImpellerAnalysis analysis = Analyse(progress->CreateChild(L"krImpellerAnalysis", 0, 0.05, 0.45));
-  SetAnalysis(analysis);
-  PrepareSurfaces(analysis, progress->CreateChild(L"krPreparedWheel::PrepareSurfaces", 0, 0.45, 0.95));
+  geo = misc::MakeAutoPointer<krWheel>(Find(progress));
+  if (Helper::IsHelical(task_.params) && geo->separateBlades.size() > 1)
+    throw misc::krException(30801, L"Only single blades supported for helical milling.");
+  PlaceLayers();
+  PrepareSurfaces(progress->CreateChild(L"krPreparedWheel::PrepareSurfaces", 0, 0.45, 0.95));
   CountEqualSectors();
   progress->SetFraction(1);
 }
@@ -130,9 +126,16 @@ void krPreparedWheel::CheckParams() const {
     RequirePositive(task_.params.GetDistance(), L"The distance of points");
 }
 
-krImpellerAnalysis krPreparedWheel::Analyse(const Executant& progress) const {
-  const bool hasFlatTip = task_.ball.cornerOffset > 0, hasFillets = !geo->fillets.empty();
-  krImpellerAnalysisOptions options;
+krWheel krPreparedWheel::Find(const Executant& progress) const {
+  const kr5axImpellerGeos& surfaces = task_.surfaces.ImpellerGeos;
+  krFindWheelInput input;
+  input.blades = OrientMeshes(GetMeshes(surfaces.BladeSurfaces));
+  input.fillets = OrientMeshes(GetMeshes(surfaces.FilletSurfaces));
+  input.hub = OrientMeshes(GetMeshes(surfaces.HubSurfaces));
+  input.shroud = OrientMeshes(GetMeshes(surfaces.ShroudSurfaces));
+  progress->SetFraction(0.05);
+  const bool hasFlatTip = task_.ball.cornerOffset > 0, hasFillets = !input.fillets.empty();
+  krFindWheelOptions options;
   options.splitBlades = Helper::IsSwarfTilt(task_.params) || Helper::IsHelical(task_.params) ||
                         Helper::IsBlendFinish(task_.params) || Helper::IsAdaptive(task_.params);
   options.findEdgeCurves = Helper::IsTrimmedAtEdges(task_.params) ||
@@ -141,18 +144,13 @@ krImpellerAnalysis krPreparedWheel::Analyse(const Executant& progress) const {
   // blade it would stand in a fillet that is wider, and the tool would be lifted out far up the blade.
   const bool goesAlongBlades =
       !Helper::NeedRoughAreas(task_.params) && !Helper::IsOutputSwarfPass(task_.params);
-  using Fillets = krImpellerAnalysisOptions::Fillets;
+  using Fillets = krFindWheelOptions::Fillets;
   if (hasFlatTip) options.filletsOfHub = goesAlongBlades ? Fillets::Joined : Fillets::Given;
   if (hasFillets) options.fillets = options.filletsOfHub;
   // Fillets that the host doesn't name stay with the blades: found ones have ragged borders, and blades that
   // are led on from there to the hub can close a channel.
   options.nonRotary = research::kNonRotary.Get(task_.params);
 
-  krImpellerAnalysisInput input;
-  input.blades = geo->GetBladeSurfaces();
-  input.fillets = geo->fillets;
-  input.hub = geo->GetFloorSurface();
-  input.shroud = geo->GetShroudSurface();
   input.stock = GetMeshes(task_.surfaces.StockDefinition);
   input.contactBasedSlicing = Helper::IsContactBasedSlicing(task_.params);
   input.toolRadius = task_.tool.GetDiameter() / 2;
@@ -163,49 +161,25 @@ krImpellerAnalysis krPreparedWheel::Analyse(const Executant& progress) const {
   input.reversed = research::kReverseImpeller.Get(task_.params);
   input.stockMeshTolerance = research::kStockOutputMeshTolerance.Get(task_.params);
   input.stockFileName = research::kStockOutputFileName.Get(task_.params);
-  input.progress = progress;
-  return krImpellerAnalysis(task_.impellerParams, input, options, *task_.visualizer);
+  input.progress = progress->CreateChild(L"FindWheel", 0, 0.05, 0.45);
+  return FindWheel(task_.impellerParams, input, options, *task_.visualizer);
 }
 
-void krPreparedWheel::SetAnalysis(const krImpellerAnalysis& analysis) {
-  if (Helper::IsHelical(task_.params) && analysis.GetSeparatedBlades().size() > 1)
-    throw misc::krException(30801, L"Only single blades supported for helical milling.");
-  cylCoordSpace = analysis.GetCylCoordSpace();
-  rotator = analysis.GetRotator();
-  geo->SetFloorSurface(analysis.GetHub());
-  geo->SetBladeSurfaces(analysis.GetBlades());
-  geo->fillets = analysis.GetGivenFillets();
-  geo->hasOwnFillets = !geo->fillets.empty();
-  if (!geo->hasOwnFillets && !analysis.GetFillets().empty()) {
-    geo->SetBladeSurfaces(analysis.GetBladesWithoutFillets());
-    geo->fillets = analysis.GetFillets();
-  }
-  geo->bladeLids = analysis.GetLids();
-  geo->SetBladeExtensionSurfaces(analysis.GetBladeExtensionsToHub());
-  geo->separateBlades = analysis.GetSeparatedBlades();
-  geo->bladesWithFillets = analysis.GetBladesWithFillets();
-  geo->SetFloorContour(analysis.GetHubContour());
-  geo->SetShroudContour(analysis.GetShroudContour());
-  geo->topContour = analysis.GetTopContour();
-  geo->trailContour = analysis.GetTrailContour();
-  geo->bladeSilhouette = analysis.GetBladeSilhouette().outline;
-  geo->SetSmartTrimCurves(analysis.GetBladeEdgesDist());
-  geo->checksFullToolAgainstHub = analysis.IsHubFromSecondAttempt();
-  hubSideHeight = analysis.GetHubDistance().max;
-  double lowest = analysis.GetShroudDistance().min;
+void krPreparedWheel::PlaceLayers() {
+  double lowest = geo->shroudDistance.min;
   if (Helper::IsOffsetFromShroud(task_.params)) lowest += MeasureDepthBelow(lowest);
-  progression.Init(task_.impellerParams, hubSideHeight, lowest);
+  progression.Init(task_.impellerParams, geo->hubDistance.max, lowest);
 }
 
 // Tips may turn aside at their ends. Layers far below run on straight there, and higher than the blades'
 // feet.
 double krPreparedWheel::MeasureDepthBelow(double shroudOffset) const {
-  const auto& tips = geo->GetShroudContour() ? geo->GetShroudContour() : geo->topContour;
+  const auto& tips = geo->shroudContour ? geo->shroudContour : geo->topContour;
   const auto layer = krVirtualContour::CreateOffset(krVirtualContour::CreateReal(tips), shroudOffset)
                          ->GetContour(task_.params.GetCutTolerance());
   double lowest = 0;
   if (!layer) return lowest;
-  const krContour& hub = *geo->GetFloorContour();
+  const krContour& hub = *geo->hubContour;
   for (auto point : geo->bladeSilhouette.GetPoints()) {
     // What lies in the hub isn't cut.
     const krContourElement floor = hub.FindT(hub.GetTAtPoint(point.x, point.y));
@@ -217,7 +191,7 @@ double krPreparedWheel::MeasureDepthBelow(double shroudOffset) const {
 }
 
 // For exact checks, and as points, by which it's found where a tilted tool collides.
-void krPreparedWheel::PrepareSurfaces(const krImpellerAnalysis& analysis, const Executant& progress) {
+void krPreparedWheel::PrepareSurfaces(const Executant& progress) {
   const auto& offsets = task_.impellerParams.GetOffsetAndClearanceParams();
   // Clamps have large triangles. Between points as sparse as those of wheels the tool would seem to have
   // room, and cuts beside clamps would be tilted again and again.
@@ -226,29 +200,27 @@ void krPreparedWheel::PrepareSurfaces(const krImpellerAnalysis& analysis, const 
   cadcam::kr3dBoundingBox<double> profile;
   for (const auto& point : geo->bladeSilhouette.GetPoints()) profile.Extend({point.x, point.y, 0});
   const auto getDistance = [&](const cadcam::krTPoint3d<double>& point) {
-    const cadcam::krTPoint2d<double> place = cylCoordSpace->ToProfile(point);
+    const cadcam::krTPoint2d<double> place = geo->space->ToProfile(point);
     return std::sqrt(profile.GetSquaredDistance({place.x, place.y, 0}));
   };
   struct Surface {
-    Geo::SurfaceKind kind;
+    krWheel::SurfaceKind kind;
     Meshes meshes;
     double detail = 1;  // against the tool's diameter
     Executant progress{};
   };
-  Meshes closedBlades = geo->GetBladeSurfaces();
+  Meshes closedBlades = geo->blades;
   closedBlades.insert(closedBlades.end(), geo->bladeLids.begin(), geo->bladeLids.end());
   Meshes fillets = geo->fillets;
-  if (analysis.HasJoinedFillets())
-    std::ranges::move(std::exchange(fillets, {}), std::back_inserter(closedBlades));
-  std::vector<Surface> all{
-      {Geo::Blades, closedBlades},
-      {Geo::BladeExtensions, geo->GetBladeExtensionSurfaces()},
-      {Geo::Fillets, fillets},
-      {Geo::Collars, analysis.GetCollars()},
-      {Geo::Hub, geo->GetFloorSurface()},
-      {Geo::Rims, FindRims(geo->GetFloorSurface(), *cylCoordSpace, *geo->GetFloorContour(),
-                           task_.params.GetCutTolerance(), analysis.GetHighestRim())}};
-  for (const auto& [kind, meshes] : Geo::GetGivenClamps(task_.surfaces.ImpellerGeos, offsets))
+  if (geo->hasJoinedFillets) std::ranges::move(std::exchange(fillets, {}), std::back_inserter(closedBlades));
+  std::vector<Surface> all{{krWheel::Blades, closedBlades},
+                           {krWheel::BladeExtensions, geo->bladeExtensions},
+                           {krWheel::Fillets, fillets},
+                           {krWheel::Collars, geo->collars},
+                           {krWheel::Hub, geo->hub},
+                           {krWheel::Rims, FindRims(geo->hub, *geo->space, *geo->hubContour,
+                                                    task_.params.GetCutTolerance(), geo->highestRim)}};
+  for (const auto& [kind, meshes] : krWheel::GetGivenClamps(task_.surfaces.ImpellerGeos, offsets))
     all.push_back({kind, GetMeshes(meshes), kDetailOfClamps});
   double total = 1, done = 0;  // never divided by 0
   for (const Surface& surface : all) total += CountTriangles(surface.meshes);
@@ -268,7 +240,7 @@ void krPreparedWheel::PrepareSurfaces(const krImpellerAnalysis& analysis, const 
         } else {
           surface.progress->CheckAbort();
           const double detail = surface.detail * task_.tool.GetDiameter();
-          points = SamplePoints(detail, *rotator, surface.meshes, surface.progress.Get(), getDistance);
+          points = SamplePoints(detail, *geo->rotator, surface.meshes, surface.progress.Get(), getDistance);
           surface.progress->SetFraction(1);
         }
       });
@@ -280,25 +252,26 @@ void krPreparedWheel::CountEqualSectors() {
   constexpr double kSame = 0.05, kLike = 2;
   const double tolerance = task_.params.GetCutTolerance();
   const std::vector<const cadcam::krTriangleTree*> blades =
-      GetTrees(*geo, std::array{Geo::Blades, Geo::BladeExtensions, Geo::Fillets});
+      GetTrees(*geo, std::array{krWheel::Blades, krWheel::BladeExtensions, krWheel::Fillets});
   krSectors& sectors = geo->sectors;
-  sectors.equal = CountSectors(blades, *cylCoordSpace, kSame * tolerance);
-  sectors.like = sectors.equal > 1 ? sectors.equal : CountSectors(blades, *cylCoordSpace, kLike * tolerance);
+  sectors.equal = CountSectors(blades, *geo->space, kSame * tolerance);
+  sectors.like = sectors.equal > 1 ? sectors.equal : CountSectors(blades, *geo->space, kLike * tolerance);
   // Round hubs are parted into triangles anyhow. Only flat tips that cut them in blends ask for this.
   constexpr double kSameHub = 0.25;
   sectors.areHubsEqual =
-      krImpellerParamsHelper::IsBlendFinish(task_.params) && geo->GetMesh(Geo::Hub) &&
-      HaveSectors({&geo->GetMesh(Geo::Hub)->GetTree()}, *cylCoordSpace, sectors.equal, kSameHub * tolerance);
+      krImpellerParamsHelper::IsBlendFinish(task_.params) && geo->GetMesh(krWheel::Hub) &&
+      HaveSectors({&geo->GetMesh(krWheel::Hub)->GetTree()}, *geo->space, sectors.equal, kSameHub * tolerance);
 }
 
 void krPreparedWheel::SetSize(double size) {
-  geo->SetImpellerSize(size);
-  const auto clamps = GetTrees(*geo, Geo::kClamps);
+  geo->size = size;
+  const auto clamps = GetTrees(*geo, krWheel::kClamps);
   if (clamps.empty()) return;
-  auto surfaces = GetTrees(*geo, std::array{Geo::Blades, Geo::BladeExtensions, Geo::Fillets, Geo::Hub});
+  auto surfaces =
+      GetTrees(*geo, std::array{krWheel::Blades, krWheel::BladeExtensions, krWheel::Fillets, krWheel::Hub});
   surfaces.insert(surfaces.end(), clamps.begin(), clamps.end());
   // Shrouds are round, but their triangles lie otherwise in each sector.
-  geo->sectors.whole = CountSectors(surfaces, *cylCoordSpace, kLikeSector * size);
+  geo->sectors.whole = CountSectors(surfaces, *geo->space, kLikeSector * size);
 }
 
 }  // namespace RotConfSpace

@@ -1,16 +1,13 @@
-// The wheel as the layers of a job need it: its surfaces, its axis, and where each layer lies.
+// The wheel as the layers of a job need it, with surfaces that are ready for collision checks, and where each
+// layer lies.
 #pragma once
 
-#include "collision/collmap/krvirtualrotator.h"
-#include "mathdef/krtcylcoordspace.h"
 #include "misc/krupdatehandlerexecutant.h"
-#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 #include "toolpathstrategies/multiblade/layers/krimpellerlayerprogression.h"
 #include "toolpathstrategies/multiblade/layers/krimpellertask.h"
 
 namespace RotConfSpace {
-
-class krImpellerAnalysis;
 
 class krPreparedWheel {
  public:
@@ -27,20 +24,15 @@ class krPreparedWheel {
   // sectors, too.
   void SetSize(double size);
 
-  // The surfaces, ready for collision checks.
-  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo =
-      misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>();
-  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> cylCoordSpace;
-  misc::krAutoPointer<collMap::krVirtualRotator> rotator;
-  double hubSideHeight = 0;  // up to which the blades reach above the hub
+  misc::krAutoPointer<krWheel> geo;
   krImpellerLayerProgression progression;
 
  private:
   void CheckParams() const;
-  krImpellerAnalysis Analyse(const Executant& progress) const;
-  void PrepareSurfaces(const krImpellerAnalysis& analysis, const Executant& progress);
+  krWheel Find(const Executant& progress) const;
+  void PrepareSurfaces(const Executant& progress);
   void CountEqualSectors();
-  void SetAnalysis(const krImpellerAnalysis& analysis);
+  void PlaceLayers();
   // How far the blades reach below a layer so far from their tips: negative, or 0.
   double MeasureDepthBelow(double shroudOffset) const;
 

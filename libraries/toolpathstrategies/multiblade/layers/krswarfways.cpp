@@ -121,21 +121,21 @@ krBlade::Point FindHighestTop(const krSwarfedBlade& blade) {
 }  // namespace
 
 krBladeRulings krSwarfWays::FindBladeRulings(size_t blade) const {
-  const krContour &hub = *wheel_.geo->GetFloorContour(), &top = *wheel_.geo->topContour;
+  const krContour &hub = *wheel_.geo->hubContour, &top = *wheel_.geo->topContour;
   const auto makeRail = [this](const cadcam::kr3dPolyLine<double>& rail, const krContour& contour) {
     return krBladeRail{rail.GetPoints(), [this, &contour](const krBlade::Point& point) {
-                         const auto place = wheel_.cylCoordSpace->ToProfile(point);
+                         const auto place = wheel_.geo->space->ToProfile(point);
                          return contour.GetTAtPoint(place.x, place.y);
                        }};
   };
   const auto rails = FindSwarfRails(blade);
   meshtools::krMeshes flanks = wheel_.geo->separateBlades[finder_.Find(rails.upper.GetPoints().front())];
   const auto removeFillets = [&](const krContour& beside, const krContour& opposite) {
-    const auto found = krFilletDetector::DetectFillets(flanks, *wheel_.cylCoordSpace, beside, opposite);
+    const auto found = krFilletDetector::DetectFillets(flanks, *wheel_.geo->space, beside, opposite);
     if (!found.bladesWithoutFillets.empty()) flanks = found.bladesWithoutFillets;
   };
   if (wheel_.geo->fillets.empty()) removeFillets(hub, top);
-  const bool isBelowShroud = static_cast<bool>(wheel_.geo->GetShroudContour());
+  const bool isBelowShroud = static_cast<bool>(wheel_.geo->shroudContour);
   if (isBelowShroud) {
     auto upsideDown = top.ToPolyLine().GetPoints();
     std::ranges::reverse(upsideDown);
@@ -157,7 +157,7 @@ std::vector<std::shared_ptr<const krBladeRulings>> krSwarfWays::FindAllRulings()
 krMultiLayerRotConfSpace::SwarfPaths krSwarfWays::FindPaths(krMultiLayerRotConfSpaceCreator& progress) const {
   std::vector<krBullNoseDropper> layers;
   for (int i = 0; i < wheel_.progression.layerCount; ++i) layers.push_back(MakeSwarfDropper(i));
-  krSwarfCutter cutter(task_.params, task_.tool, *wheel_.geo, *wheel_.cylCoordSpace, std::move(layers));
+  krSwarfCutter cutter(task_.params, task_.tool, *wheel_.geo, std::move(layers));
   std::optional<krSwarfedBlade> worst;
   constexpr double kMuch = 0.1;  // of a blade's length
   const double cuttingHeight = GetCuttingHeight(*task_.tool.GetTool()) + 10 * task_.params.GetCutTolerance();
@@ -181,17 +181,16 @@ krMultiLayerRotConfSpace::SwarfPaths krSwarfWays::FindPaths(krMultiLayerRotConfS
 
 krImpellerSilhouetteAnalyzer::SwarfRails krSwarfWays::FindSwarfRails(size_t blade) const {
   const meshtools::krMeshes& surfaces = wheel_.geo->bladesWithFillets[blade];
-  const krContour& hub = *wheel_.geo->GetFloorContour();
-  const double size = wheel_.geo->GetImpellerSize();
+  const krContour& hub = *wheel_.geo->hubContour;
+  const double size = wheel_.geo->size;
   auto rails = krImpellerSilhouetteAnalyzer::FindSwarfRails(
-      surfaces, *wheel_.cylCoordSpace, hub, *wheel_.geo->topContour, *wheel_.geo->trailContour,
+      surfaces, *wheel_.geo->space, hub, *wheel_.geo->topContour, *wheel_.geo->trailContour,
       {.spike = 0.001 * size, .join = 0.005 * size});
   if (!rails.lower.GetPoints().empty() && research::kSwarfCalcLowestSphereContactPath.Get(task_.params)) {
     const auto spline = MakeBladeSpline(task_, wheel_, surfaces);
     // Sides that aren't joined have a surface each, and none of them goes along the whole rail.
     if (spline->GetSplines().size() == 1)
-      rails.lower =
-          meshtools::FindLowestSphereContactPath(*spline, 0, hub, *wheel_.cylCoordSpace, rails.lower);
+      rails.lower = meshtools::FindLowestSphereContactPath(*spline, 0, hub, *wheel_.geo->space, rails.lower);
   }
   for (const auto& [rail, name] : {std::pair(&rails.upper, "/upper"), std::pair(&rails.lower, "/lower")}) {
     task_.visualizer->ShowPolyline(*rail, "SwarfCurves/" + std::to_string(blade) + name,
@@ -202,8 +201,7 @@ krImpellerSilhouetteAnalyzer::SwarfRails krSwarfWays::FindSwarfRails(size_t blad
     throw misc::krException(
         0, L"RotConfSpace::krImpellerMultiLayerCreator::SwarfBlade: Autodetection of swarf rails failed");
   }
-  if (IsCounterClockwise(lower, *wheel_.cylCoordSpace, hub) !=
-      Helper::IsCounterClockwise(task_.params, false)) {
+  if (IsCounterClockwise(lower, *wheel_.geo->space, hub) != Helper::IsCounterClockwise(task_.params, false)) {
     std::reverse(lower.begin(), lower.end());
     rails.lower = cadcam::kr3dPolyLine<double>(lower);
   }
@@ -213,17 +211,15 @@ krImpellerSilhouetteAnalyzer::SwarfRails krSwarfWays::FindSwarfRails(size_t blad
 
 krBullNoseDropper krSwarfWays::MakeSwarfDropper(int layer) const {
   using Contour = krVirtualContour;
-  auto guide =
-      Contour::CreateReal(wheel_.geo->GetFloorContour())->Offset(wheel_.progression.GetHubOffset(layer));
-  if (wheel_.geo->GetShroudContour()) {
-    const auto shroud = Contour::CreateReal(wheel_.geo->GetShroudContour())
-                            ->Offset(wheel_.progression.GetShroudOffset(layer));
+  auto guide = Contour::CreateReal(wheel_.geo->hubContour)->Offset(wheel_.progression.GetHubOffset(layer));
+  if (wheel_.geo->shroudContour) {
+    const auto shroud =
+        Contour::CreateReal(wheel_.geo->shroudContour)->Offset(wheel_.progression.GetShroudOffset(layer));
     guide = Contour::CreateMorph(guide, Contour::CreateTop(guide, shroud),
                                  wheel_.progression.GetBlendValue(layer));
   }
-  return krBullNoseDropper(*wheel_.cylCoordSpace, guide,
-                           2 * (task_.ball.cornerRadius + task_.ball.cornerOffset), task_.ball.cornerRadius,
-                           task_.params.GetCutTolerance() / 2);
+  return krBullNoseDropper(*wheel_.geo->space, guide, 2 * (task_.ball.cornerRadius + task_.ball.cornerOffset),
+                           task_.ball.cornerRadius, task_.params.GetCutTolerance() / 2);
 }
 
 }  // namespace RotConfSpace

@@ -22,7 +22,7 @@
 #include "params/krlinkparams.h"
 #include "params/krmovehandling.h"
 #include "params/researchswitches.h"
-#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 
 namespace RotConfSpace {
 
@@ -208,7 +208,7 @@ std::vector<Mesh> GetClampMeshes(const kr5axImpellerGeos& geometry, const kr5axP
   const krImpellerOffsetAndClearanceParams& offsets =
       krImpellerParamsHelper::GetImpellerParams(params).GetOffsetAndClearanceParams();
   std::vector<Mesh> meshes;
-  for (const auto& [kind, clamps] : krRotaryConfigurationSpaceGeo::GetGivenClamps(geometry, offsets))
+  for (const auto& [kind, clamps] : krWheel::GetGivenClamps(geometry, offsets))
     if (clamps) meshes.insert(meshes.end(), clamps->begin(), clamps->end());
   return meshes;
 }

@@ -40,8 +40,7 @@ constexpr double kWholeBar = 1e308;
 
 // How far from the axis rounds in front of the wheel may leave the bar: they end beside what holds it there.
 // 0 where nothing does. A shroud leaves room for them.
-double FindHeldRadius(const krContour& tips, const krRotaryConfigurationSpaceGeo& wheel,
-                      const krTurnedBlank& clamps) {
+double FindHeldRadius(const krContour& tips, const krWheel& wheel, const krTurnedBlank& clamps) {
   const krContourElement end = tips.FindT(tips.GetLength());
   const Point2d edge = end.GetPoint();
   const double up = GetFacing(tips);
@@ -60,7 +59,7 @@ double FindHeldRadius(const krContour& tips, const krRotaryConfigurationSpaceGeo
   // Mills that reach the hub between the blades stick out of their holders as far as the blades are high. So
   // far beside a clamp they come down to the edges if they lean away from it by 30 degrees, whatever the
   // holder.
-  const double height = (edge - wheel.GetFloorContour()->FindNearest(edge).GetPoint()).Length();
+  const double height = (edge - wheel.hubContour->FindNearest(edge).GetPoint()).Length();
   const double beside = std::sqrt(3) * (highest - edge.y * up) - 2 * height;
   const double held = radius + std::max(beside, (edge.x - radius) / 2);
   return held < edge.x ? held : kWholeBar;
@@ -69,18 +68,17 @@ double FindHeldRadius(const krContour& tips, const krRotaryConfigurationSpaceGeo
 }  // namespace
 
 std::optional<krTurnedBlank> FindBarEnds(const kr5axMeshes& stock, const meshtools::krMeshes& clamps,
-                                         const cadcam::krTCylCoordSpace<double>& axis,
-                                         const krRotaryConfigurationSpaceGeo& wheel, double toolRadius) {
+                                         const krWheel& wheel, double toolRadius) {
   if (!HasNonEmptyGeometry(stock) || !wheel.topContour) return {};
   const double tolerance = 0.02 * toolRadius;
   const auto tips = StraightenEnds(*wheel.topContour, toolRadius);
   const krContourElement first = tips->FindT(0), last = tips->FindT(tips->GetLength());
-  const krTurnedBlank bar = MakeTurnedBlank(axis, *stock, tolerance);
+  const krTurnedBlank bar = MakeTurnedBlank(*wheel.space, *stock, tolerance);
   const auto getBeyond = [&](const Point2d& edge, const Point2d& out) {
     return Clip(bar.outline, out, edge.Dot(out) + toolRadius);
   };
   const Point2d edge = first.GetPoint(), out = -first.GetTangent().Normalized();
-  krTurnedBlank ends{axis, getBeyond(edge, out)};
+  krTurnedBlank ends{*wheel.space, getBeyond(edge, out)};
   const bool hasFront = HasFront(*tips);
   if (hasFront && (out.x > kSteepestFront || out.y * GetFacing(*tips) > 0)) {
     // Rounds go on there, a little above the tips.
@@ -88,7 +86,7 @@ std::optional<krTurnedBlank> FindBarEnds(const kr5axMeshes& stock, const meshtoo
     ends.outline = Clip(ends.outline, down, edge.Dot(down) - toolRadius / 2);
   }
   const double held =
-      hasFront ? FindHeldRadius(*tips, wheel, MakeTurnedBlank(axis, clamps, tolerance)) : kWholeBar;
+      hasFront ? FindHeldRadius(*tips, wheel, MakeTurnedBlank(*wheel.space, clamps, tolerance)) : kWholeBar;
   if (held > 0) {
     Outline inFront = getBeyond(last.GetPoint(), last.GetTangent().Normalized());
     if (held < kWholeBar) inFront = Clip(inFront, {-1, 0}, -held);

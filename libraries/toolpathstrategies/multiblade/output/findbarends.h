@@ -6,7 +6,7 @@
 #include "engine/job/kr5axgeoset.h"
 #include "engine/link/krturnedblank.h"
 #include "meshtools/krmeshes.h"
-#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 
 namespace RotConfSpace {
 
@@ -19,7 +19,6 @@ krTurnedBlank MakeTurnedBlank(const cadcam::krTCylCoordSpace<double>& axis, cons
 // what a clamp holds there, and on the other side what is higher than the tips. Empty where nothing may
 // stand.
 std::optional<krTurnedBlank> FindBarEnds(const kr5axMeshes& stock, const meshtools::krMeshes& clamps,
-                                         const cadcam::krTCylCoordSpace<double>& axis,
-                                         const krRotaryConfigurationSpaceGeo& wheel, double toolRadius);
+                                         const krWheel& wheel, double toolRadius);
 
 }  // namespace RotConfSpace

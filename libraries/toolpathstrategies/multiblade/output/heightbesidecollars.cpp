@@ -6,14 +6,12 @@
 namespace RotConfSpace {
 
 std::function<double(const CIntersectionPoint& place)> FindHeightBesideCollars(
-    const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& axis,
-    const krRotaryConfigurationSpaceGeo& wheel, const krImpellerOffsetAndClearanceParams& offsets,
-    double toolRadius) {
-  const auto surfaces = wheel.GetSurfaces({krRotaryConfigurationSpaceGeo::Collars}, offsets);
-  if (surfaces.empty() || !axis || !wheel.topContour) return {};
-  krBallOnContourCollisionChecker collars(axis, toolRadius);
+    const krWheel& wheel, const krImpellerOffsetAndClearanceParams& offsets, double toolRadius) {
+  const auto surfaces = wheel.GetSurfaces({krWheel::Collars}, offsets);
+  if (surfaces.empty() || !wheel.topContour) return {};
+  krBallOnContourCollisionChecker collars(wheel.space, toolRadius);
   for (const auto& surface : surfaces) collars.AddMesh(surface.mesh, surface.clearance);
-  return [axis, collars, toolRadius, floor = wheel.GetFloorContour(),
+  return [axis = wheel.space, collars, toolRadius, floor = wheel.hubContour,
           tips = StraightenEnds(*wheel.topContour, toolRadius)](const CIntersectionPoint& place) {
     using Point = CIntersectionPoint::Point;
     const Point up(place.toolAxis), center = place.position + up * toolRadius;

@@ -5,16 +5,14 @@
 
 #include "engine/cuts/tpcuts.h"
 #include "mathdef/krtcylcoordspace.h"
-#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 
 namespace RotConfSpace {
 
 // Cuts end there, and a larger mill has ended its own ones before: a corner stands up to the tips or the
-// collar's top, of which this job knows nothing. Gives the way up from a place until the ball is above both, 0
-// where no collar is that near. Empty for wheels without collars. The wheel must outlive the function.
+// collar's top, of which this job knows nothing. Gives the way up from a place until the ball is above both,
+// 0 where no collar is that near. Empty for wheels without collars. The wheel must outlive the function.
 std::function<double(const CIntersectionPoint& place)> FindHeightBesideCollars(
-    const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& axis,
-    const krRotaryConfigurationSpaceGeo& wheel, const krImpellerOffsetAndClearanceParams& offsets,
-    double toolRadius);
+    const krWheel& wheel, const krImpellerOffsetAndClearanceParams& offsets, double toolRadius);
 
 }  // namespace RotConfSpace

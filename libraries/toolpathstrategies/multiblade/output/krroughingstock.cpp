@@ -78,15 +78,15 @@ cadcam::kr2dPolyLine<double> Close(cadcam::kr2dPolyLine<double> outline, double 
 }  // namespace
 
 krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& surfaces,
-                                 const C5AxisTool& tool, const Space& axis,
-                                 const krRotaryConfigurationSpaceGeo& wheel,
+                                 const C5AxisTool& tool, const krWheel& wheel,
                                  const krMultiLayerRotConfSpace::Layers& layers)
     : params_(params),
       tool_(tool),
       outline_(tool),
       tips_(wheel.topContour ? StraightenEnds(*wheel.topContour, tool.GetDiameter() / 2)
                              : misc::krAutoPointer<krContour>()),
-      blank_(FindBlank(surfaces, axis, 0.01 * tool.GetDiameter())) {
+      blank_(FindBlank(surfaces, *wheel.space, 0.01 * tool.GetDiameter())) {
+  const Space& axis = *wheel.space;
   const auto first = std::ranges::find_if(layers, [](const auto& layer) { return layer && layer->contour; });
   if (first == layers.end()) return;
   firstLayer_ = lastLayer_ = (*first)->contour->GetContour();
@@ -97,8 +97,8 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
   if ((*first)->tilter) shortWay_ = (*first)->tilter->GetShortWay();
   hasStock_ = HasNonEmptyGeometry(surfaces.StockDefinition);
   if (hasStock_ && tips_) {
-    const auto hub = ComputeMeridianTop(axis.GetOrigin(), axis.GetRotationAxis() * GetFacing(*tips_),
-                                        wheel.GetFloorSurface());
+    const auto hub =
+        ComputeMeridianTop(axis.GetOrigin(), axis.GetRotationAxis() * GetFacing(*tips_), wheel.hub);
     front_ = FindFront(*tips_, wheel.bladeSilhouette, hub, blank_,
                        {.toolRadius = tool.GetDiameter() / 2,
                         .hubOffset = GetOffsets(params).GetHubOffset(),
@@ -120,7 +120,7 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
 }
 
 // Farther than what this layer is to take.
-bool krRoughingStock::AreBladesAboveFirstLayer(const krRotaryConfigurationSpaceGeo& wheel) const {
+bool krRoughingStock::AreBladesAboveFirstLayer(const krWheel& wheel) const {
   constexpr double kSlack = 1.5;  // the next layer would leave twice its height
   const Space& axis = blank_.space;
   return std::ranges::any_of(wheel.bladeSilhouette.GetPoints(), [&](const auto& place) {

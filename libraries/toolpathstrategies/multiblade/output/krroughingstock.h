@@ -10,7 +10,7 @@
 #include "engine/link/krcartesianlinker.h"
 #include "engine/link/krplannedstock.h"
 #include "toolpathstrategies/multiblade/cuts/krimpellerlayer.h"
-#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 #include "toolpathstrategies/multiblade/layers/krleftovers.h"
 #include "toolpathstrategies/multiblade/output/milldowntotips.h"
 
@@ -22,8 +22,7 @@ class krRoughingStock {
 
   // Parameters and tool must outlive the stock.
   krRoughingStock(const kr5axParams& params, const kr5axGeoSet& surfaces, const C5AxisTool& tool,
-                  const cadcam::krTCylCoordSpace<double>& axis, const krRotaryConfigurationSpaceGeo& wheel,
-                  const krMultiLayerRotConfSpace::Layers& layers);
+                  const krWheel& wheel, const krMultiLayerRotConfSpace::Layers& layers);
   krRoughingStock(const krRoughingStock&) = delete;
   krRoughingStock& operator=(const krRoughingStock&) = delete;
 
@@ -52,7 +51,7 @@ class krRoughingStock {
   // Cuts in channels leave what stands on the blades.
   void MillBarDown(TPCuts& cuts, krLinkCollisionUtils& collisions,
                    interact::krUpdateHandlerExecutant& progress) const;
-  bool AreBladesAboveFirstLayer(const krRotaryConfigurationSpaceGeo& wheel) const;
+  bool AreBladesAboveFirstLayer(const krWheel& wheel) const;
   bool WasCutBefore(const Point& p) const;
   krBodyInStock::Options GetBodyOptions() const;
   krStepOptions GetStepOptions() const;

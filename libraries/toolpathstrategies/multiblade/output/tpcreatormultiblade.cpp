@@ -24,7 +24,7 @@
 #include "params/researchswitches.h"
 #include "platform/os/messagebox.h"
 #include "toolpathstrategies/multiblade/cuts/krballoncontourcollisionchecker.h"
-#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 #include "toolpathstrategies/multiblade/layers/completelayers.h"
 #include "toolpathstrategies/multiblade/layers/krimpellermultilayercreator.h"
 #include "toolpathstrategies/multiblade/layers/krleftovers.h"
@@ -108,8 +108,7 @@ class TPCreatorMultiblade : public TPCreator {
   void CheckAxisLimits(const TPCuts& cuts) const;
   void AttachContactInfo();
 
-  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> axis_;  // of the part; empty until it is found
-  misc::krAutoPointer<RotConfSpace::krRotaryConfigurationSpaceGeo> geometry_;  // as the layers have it
+  misc::krAutoPointer<RotConfSpace::krWheel> wheel_;    // as the layers have it
   std::optional<RotConfSpace::krRoughingStock> stock_;  // of other jobs it is gone before
   RotConfSpace::krLeftovers leftovers_;
   krTPContactInfoStash contacts_;
@@ -135,7 +134,8 @@ void TPCreatorMultiblade::CreateToolPath() {
   TPCuts cuts;
   CreateRawCuts(cuts);
   if (AdaptsLinks(params_))
-    RotConfSpace::AdaptLinkParams(params_, axis_, arguments_.geoSet.ImpellerGeos, cuts, tool_.GetDiameter());
+    RotConfSpace::AdaptLinkParams(params_, wheel_->space, arguments_.geoSet.ImpellerGeos, cuts,
+                                  tool_.GetDiameter());
 
   // The layers have tilted the tool already, within the job's limits.
   krToolAxisControlParams toolAxisControl = params_.GetToolAxisControlParams();
@@ -160,12 +160,11 @@ void TPCreatorMultiblade::CreateRawCuts(TPCuts& cuts) {
       arguments_.onTheFlyDataHandler, arguments_.onTheFlyData,
       RotConfSpace::krTiltCache::Create(params_, tool_, arguments_.geoSet, arguments_.cachingIOData));
   const auto space = layerCreator.Create();
-  axis_ = layerCreator.GetCylCoordSpace();
-  geometry_ = layerCreator.GetGeo();
+  wheel_ = layerCreator.GetWheel();
   if (!space) return;
   contactFinder_ = space->GetContactAndNormalFinder();
-  if (axis_ && RotConfSpace::krImpellerParamsHelper::IsRoughing(params_))
-    stock_.emplace(params_, arguments_.geoSet, tool_, *axis_, *geometry_, space->GetRcs());
+  if (RotConfSpace::krImpellerParamsHelper::IsRoughing(params_))
+    stock_.emplace(params_, arguments_.geoSet, tool_, *wheel_, space->GetRcs());
 
   leftovers_ =
       RotConfSpace::CompleteLayers(params_, tool_.GetDiameter() / 2, space->GetRcs(),
@@ -190,13 +189,14 @@ void TPCreatorMultiblade::CreateLinks(TPCuts& cuts) {
       krImpellerParamsHelper::GetImpellerParams(params_).GetOffsetAndClearanceParams();
   krLinkCollisionUtils collisions(arguments_.tool, 0.25 * params_.GetCutTolerance(),
                                   GetToolClearances(params_.GetCollControl()));
-  Ball ball(axis_, tool_.GetDiameter() / 2);
+  Ball ball(wheel_->space, tool_.GetDiameter() / 2);
   // Cuts come as near. The shroud only says how high the blades are: tools reach through it.
-  using Geo = RotConfSpace::krRotaryConfigurationSpaceGeo;
-  auto obstacles = geometry_->GetSurfaces({Geo::Blades, Geo::Fillets, Geo::Hub}, offsets);
-  std::ranges::copy(geometry_->GetSurfaces(Geo::kClamps, offsets), std::back_inserter(obstacles));
+  auto obstacles = wheel_->GetSurfaces(
+      {RotConfSpace::krWheel::Blades, RotConfSpace::krWheel::Fillets, RotConfSpace::krWheel::Hub}, offsets);
+  std::ranges::copy(wheel_->GetSurfaces(RotConfSpace::krWheel::kClamps, offsets),
+                    std::back_inserter(obstacles));
   for (const auto& [kind, mesh, points, distance] : obstacles) {
-    const bool isOfHub = kind == Geo::Fillets && geometry_->hasOwnFillets;
+    const bool isOfHub = kind == RotConfSpace::krWheel::Fillets && wheel_->hasOwnFillets;
     const double least =
         (isOfHub ? std::min(distance, offsets.GetHubOffset()) : distance) - params_.GetCutTolerance();
     collisions.AddMesh(mesh, least);
@@ -230,13 +230,13 @@ void TPCreatorMultiblade::LinkCuts(krLinkCollisionUtils& collisions, const Ball&
     stock_->ClearWays(cuts, linker, collisions,
                       *progress.CreateChild(L"krRoughingStock::ClearWays", 0, 0, cleared));
   }
-  if (axis_ && (!stock_ || stock_->FollowsOtherJobs())) {
+  if (!stock_ || stock_->FollowsOtherJobs()) {
     const auto clamps = RotConfSpace::GetClampMeshes(arguments_.geoSet.ImpellerGeos, params_);
-    const auto ends = RotConfSpace::FindBarEnds(arguments_.geoSet.StockDefinition, clamps, *axis_, *geometry_,
+    const auto ends = RotConfSpace::FindBarEnds(arguments_.geoSet.StockDefinition, clamps, *wheel_,
                                                 tool_.GetDiameter() / 2);
     if (ends) linker.SetRest(*ends, krToolOutline(tool_));
     linker.SetRestHeight(RotConfSpace::FindHeightBesideCollars(
-        axis_, *geometry_, krImpellerParamsHelper::GetImpellerParams(params_).GetOffsetAndClearanceParams(),
+        *wheel_, krImpellerParamsHelper::GetImpellerParams(params_).GetOffsetAndClearanceParams(),
         tool_.GetDiameter() / 2));
   }
   leftovers_.hasEnclosedCuts = linker.LinkReachableCuts(
@@ -253,12 +253,12 @@ void TPCreatorMultiblade::LinkCuts(krLinkCollisionUtils& collisions, const Ball&
 void TPCreatorMultiblade::CheckAxisLimits(const TPCuts& cuts) const {
   constexpr double kSlack = 0.1;  // degrees
   const krToolAxisControlParams& control = params_.GetToolAxisControlParams();
-  if (!control.GetWOrtAngleLimitFlg() || !axis_) return;
+  if (!control.GetWOrtAngleLimitFlg()) return;
   double beyond = 0;
   ForEachContour(cuts, [&](const CContour& contour) {
     for (const CIntersectionPoint& point : contour.points) {
       const double angle =
-          mathdef::GetAngle3d(CIntersectionPoint::Point(point.toolAxis), axis_->GetRotationAxis()) *
+          mathdef::GetAngle3d(CIntersectionPoint::Point(point.toolAxis), wheel_->space->GetRotationAxis()) *
           mathdef::kRadToDeg;
       beyond = std::max(
           {beyond, angle - control.GetWOrtAngleLimitEnd(), control.GetWOrtAngleLimitStart() - angle});

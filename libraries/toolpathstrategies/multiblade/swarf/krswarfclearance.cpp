@@ -11,7 +11,7 @@
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
 #include "params/krimpellerparamshelper.h"
-#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 #include "toolpathstrategies/multiblade/tool/krtoolenclosingballextractor.h"
 
 namespace RotConfSpace {
@@ -23,9 +23,8 @@ enum Parts { Flutes = 1, Shoulder = 2, Side = Flutes | Shoulder, Body = 4 };
 enum class Against { All, Checks, Roughly };
 
 // What is touched no deeper than this doesn't count.
-cc::krCollOpMeshSet MakeCheck(const kr5axParams& params, const C5AxisTool& tool,
-                              const krRotaryConfigurationSpaceGeo& geo, Parts checked, double depth,
-                              Against against = Against::All) {
+cc::krCollOpMeshSet MakeCheck(const kr5axParams& params, const C5AxisTool& tool, const krWheel& wheel,
+                              Parts checked, double depth, Against against = Against::All) {
   const auto& offsets = krImpellerParamsHelper::GetImpellerParams(params).GetOffsetAndClearanceParams();
   cc::krCollOpPartsParams parts = GetToolClearances(params.GetCollControl());
   parts.checkArbor = parts.checkHolder = checked == Body;
@@ -34,17 +33,17 @@ cc::krCollOpMeshSet MakeCheck(const kr5axParams& params, const C5AxisTool& tool,
   // No angle is left between the flank and the blade along which it lies.
   if (checked != Body || krImpellerParamsHelper::IsSecondStyleSwarf(params)) parts.clearance = 0;
   cc::krCollOpMeshSet check(tool.GetTool(), parts);
-  using Geo = krRotaryConfigurationSpaceGeo;
-  const auto add = [&](const std::vector<Geo::Surface>& surfaces, double mostDepth) {
-    for (const Geo::Surface& surface : surfaces)
+  const auto add = [&](const std::vector<krWheel::Surface>& surfaces, double mostDepth) {
+    for (const krWheel::Surface& surface : surfaces)
       check.AddMesh(surface.mesh, {mostDepth, surface.clearance, surface.clearance},
                     params.GetCutTolerance());
   };
   const double radius = krToolEnclosingBallExtractor(*tool.GetTool()).GetRadius();
   const double bladeDepth = against == Against::Roughly ? radius / (checked == Flutes ? 2 : 20) : depth;
-  if (against != Against::Checks) add(geo.GetSurfaces({Geo::Blades, Geo::Fillets}, offsets), bladeDepth);
-  if (against != Against::Roughly) add(geo.GetSurfaces(Geo::kClamps, offsets), depth);
-  if (against != Against::Checks) add(geo.GetSurfaces({Geo::Hub}, offsets), depth);
+  if (against != Against::Checks)
+    add(wheel.GetSurfaces({krWheel::Blades, krWheel::Fillets}, offsets), bladeDepth);
+  if (against != Against::Roughly) add(wheel.GetSurfaces(krWheel::kClamps, offsets), depth);
+  if (against != Against::Checks) add(wheel.GetSurfaces({krWheel::Hub}, offsets), depth);
   return check;
 }
 
@@ -76,19 +75,18 @@ void LeaveOutShreds(double toolWidth, double tolerance, std::vector<Stretch>& st
 
 }  // namespace
 
-krSwarfClearance::krSwarfClearance(const kr5axParams& params, const C5AxisTool& tool,
-                                   const krRotaryConfigurationSpaceGeo& geo)
+krSwarfClearance::krSwarfClearance(const kr5axParams& params, const C5AxisTool& tool, const krWheel& wheel)
     : tolerance_(params.GetCutTolerance()),
       fluteLength_(tool.GetTool()->GetFluteLength()),
       centerHeight_(krToolEnclosingBallExtractor(*tool.GetTool()).GetCenterHeight()),
       radius_(krToolEnclosingBallExtractor(*tool.GetTool()).GetRadius()),
-      side_(MakeCheck(params, tool, geo, Side, tolerance_)),
-      sideOnWay_(MakeCheck(params, tool, geo, Side, 1.4 * tolerance_)),
-      sideAtChecks_(MakeCheck(params, tool, geo, Side, tolerance_, Against::Checks)),
-      body_(MakeCheck(params, tool, geo, Body, tolerance_)),
-      roughFlutes_(MakeCheck(params, tool, geo, Flutes, tolerance_, Against::Roughly)),
-      roughShoulder_(MakeCheck(params, tool, geo, Shoulder, tolerance_, Against::Roughly)),
-      roughBody_(MakeCheck(params, tool, geo, Body, tolerance_, Against::Roughly)) {}
+      side_(MakeCheck(params, tool, wheel, Side, tolerance_)),
+      sideOnWay_(MakeCheck(params, tool, wheel, Side, 1.4 * tolerance_)),
+      sideAtChecks_(MakeCheck(params, tool, wheel, Side, tolerance_, Against::Checks)),
+      body_(MakeCheck(params, tool, wheel, Body, tolerance_)),
+      roughFlutes_(MakeCheck(params, tool, wheel, Flutes, tolerance_, Against::Roughly)),
+      roughShoulder_(MakeCheck(params, tool, wheel, Shoulder, tolerance_, Against::Roughly)),
+      roughBody_(MakeCheck(params, tool, wheel, Body, tolerance_, Against::Roughly)) {}
 
 krSwarfPass krSwarfClearance::Cut(std::vector<krSwarfPathPoint> way) const {
   constexpr int kMostHalvings = 4;

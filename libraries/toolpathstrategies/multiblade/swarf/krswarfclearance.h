@@ -9,12 +9,11 @@ class kr5axParams;
 
 namespace RotConfSpace {
 
-class krRotaryConfigurationSpaceGeo;
+struct krWheel;
 
 class krSwarfClearance {
  public:
-  krSwarfClearance(const kr5axParams& params, const C5AxisTool& tool,
-                   const krRotaryConfigurationSpaceGeo& geo);
+  krSwarfClearance(const kr5axParams& params, const C5AxisTool& tool, const krWheel& wheel);
 
   // The pass along a way.
   krSwarfPass Cut(std::vector<krSwarfPathPoint> way) const;

@@ -11,7 +11,7 @@
 #include "params/krimpellerparamshelper.h"
 #include "params/krimpellertrimandextendparams.h"
 #include "params/krtpcalcmethodsparams.h"
-#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 #include "toolpathstrategies/multiblade/tool/krtoolenclosingballextractor.h"
 
 namespace RotConfSpace {
@@ -82,17 +82,15 @@ struct krSwarfCutter::Rests {
   krSwarfRest allRound, sides;
 };
 
-krSwarfCutter::krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool,
-                             const krRotaryConfigurationSpaceGeo& geo,
-                             const cadcam::krTCylCoordSpace<double>& space,
+krSwarfCutter::krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool, const krWheel& wheel,
                              std::vector<krBullNoseDropper> layers)
     : tool_(MakeTool(*tool.GetTool())),
       params_(MakeParams(params)),
-      clearance_(params, tool, geo),
+      clearance_(params, tool, wheel),
       layers_(std::move(layers)),
-      space_(space),
-      fillets_(geo.fillets),
-      filletShape_(geo.fillets, space) {}
+      space_(*wheel.space),
+      fillets_(wheel.fillets),
+      filletShape_(wheel.fillets, space_) {}
 
 krSwarfedBlade krSwarfCutter::Cut(const meshtools::krMeshes& blade, const Rails& rails,
                                   const GetRulings& getRulings, Progress& progress) {

@@ -32,9 +32,9 @@ class krSwarfCutter {
   using GetRulings = std::function<krBladeRulings()>;
   using Progress = interact::krUpdateHandlerExecutant;
 
-  // The space must outlive it. On the last layer the tool meets all of a blade.
-  krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool, const krRotaryConfigurationSpaceGeo& geo,
-                const cadcam::krTCylCoordSpace<double>& space, std::vector<krBullNoseDropper> layers);
+  // The wheel must outlive it. On the last layer the tool meets all of a blade.
+  krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool, const krWheel& wheel,
+                std::vector<krBullNoseDropper> layers);
 
   // The tool follows the lower rail.
   krSwarfedBlade Cut(const meshtools::krMeshes& blade, const Rails& rails, const GetRulings& getRulings,

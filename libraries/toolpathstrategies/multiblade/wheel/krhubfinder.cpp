@@ -203,10 +203,10 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(const Meshes& surfaces, const Sp
   constexpr double kHighestMark = 0.05;  // as a part of the contour's length
   const Meshes regions = meshtools::SplitMeshesIntoSmoothRegions(surfaces, kSharpCorner);
   krHub hub;
-  hub.space = DetectRotaryAxis(surfaces);
   hub.surfaces = surfaces;
   for (const Meshes& floor :
        ListFloors(meshtools::SplitMeshesIntoSmoothRegions(surfaces, kSoftCorner), blades_, space)) {
+    hub.space = DetectRotaryAxis(floor);
     if (!ExtractContour(floor, hub)) continue;
     hub.highestRim = kHighestMark * hub.contour->GetLength();
     hub.collars.clear();

@@ -7,6 +7,7 @@
 #include "mathdef/krtcylcoordspace.h"
 #include "meshtools/krmeshes.h"
 #include "meshtools/revolved/krcontour.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 
 namespace RotConfSpace {
 
@@ -14,10 +15,6 @@ namespace RotConfSpace {
 inline constexpr double kSharpCorner = 40;  // degrees
 // So far may its profiles lie off them, as a part of the profile's length.
 inline constexpr double kProfileTolerance = 0.01;
-
-struct krRange {
-  double min = 0, max = 0;
-};
 
 // How far the meshes reach to the right of the profile.
 krRange GetHeights(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,

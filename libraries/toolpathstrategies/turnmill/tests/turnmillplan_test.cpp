@@ -172,41 +172,45 @@ TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
   EXPECT_GT(cutCount, 5000);
 }
 
+// Its walls may lean by what coordinates are rounded.
 TEST(TurnMillPlan, ClearsAGroove) {
   const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
-  TurnMillSettings settings = GetPlainSettings(tool, 21);
-  settings.retractDistance = 10;
-  const TurnMillPolylines part{{{-5.5, 0},
-                                {-5.5, 21.5},
-                                {45.5, 21.5},
-                                {45.5, 12.5},
-                                {64.5, 12.5},
-                                {64.5, 21.5},
-                                {105.5, 21.5},
-                                {105.5, 0}}};
   const TurnMillPolylines stock{{{-5, 0}, {-5, 21}, {105, 21}, {105, 0}}};
+  for (const double lean : {0.0, 1e-13, -1e-13}) {
+    SCOPED_TRACE(lean);
+    TurnMillSettings settings = GetPlainSettings(tool, 21);
+    settings.retractDistance = 10;
+    const TurnMillPolylines part{{{-5.5, 0},
+                                  {-5.5, 21.5},
+                                  {45.5, 21.5},
+                                  {45.5 + lean, 12.5},
+                                  {64.5 - lean, 12.5},
+                                  {64.5, 21.5},
+                                  {105.5, 21.5},
+                                  {105.5, 0}}};
 
-  TurnMillMoves cuts = TurnMillIntervalTree(settings, part, stock).CreateMoves();
-  ASSERT_EQ(cuts.size(), 4);
-  double above = 21;
-  for (size_t i = 0; i < cuts.size(); ++i) {
-    SCOPED_TRACE(i);
-    const auto [start, end] = std::minmax(cuts[i].start.u, cuts[i].end.u);
-    EXPECT_DOUBLE_EQ(start, 45.5);
-    EXPECT_DOUBLE_EQ(end, 64.5);
-    EXPECT_DOUBLE_EQ(cuts[i].start.v, 20 - 2.0 * i);
-    EXPECT_EQ(cuts[i].start.u < cuts[i].end.u, i % 2 == 0) << "there and back";
-    EXPECT_NEAR(cuts[i].topRadius, above + 2.2, 1e-9) << "links stay in the groove";
-    above = cuts[i].start.v;
-  }
+    TurnMillMoves cuts = TurnMillIntervalTree(settings, part, stock).CreateMoves();
+    ASSERT_EQ(cuts.size(), 4);
+    double above = 21;
+    for (size_t i = 0; i < cuts.size(); ++i) {
+      SCOPED_TRACE(i);
+      const auto [start, end] = std::minmax(cuts[i].start.u, cuts[i].end.u);
+      EXPECT_NEAR(start, 45.5, 1e-12);
+      EXPECT_NEAR(end, 64.5, 1e-12);
+      EXPECT_DOUBLE_EQ(cuts[i].start.v, 20 - 2.0 * i);
+      EXPECT_EQ(cuts[i].start.u < cuts[i].end.u, i % 2 == 0) << "there and back";
+      EXPECT_NEAR(cuts[i].topRadius, above + 2.2, 1e-9) << "links stay in the groove";
+      above = cuts[i].start.v;
+    }
 
-  // Cuts end a tool diameter before walls; this groove is narrower.
-  settings.preventExitChattering = true;
-  cuts = TurnMillIntervalTree(settings, part, stock).CreateMoves();
-  ASSERT_EQ(cuts.size(), 4);
-  for (const TurnMillMove& cut : cuts) {
-    EXPECT_DOUBLE_EQ(cut.start.u, 55);
-    EXPECT_DOUBLE_EQ(cut.end.u, 55);
+    // Cuts end a tool diameter before walls; this groove is narrower.
+    settings.preventExitChattering = true;
+    cuts = TurnMillIntervalTree(settings, part, stock).CreateMoves();
+    ASSERT_EQ(cuts.size(), 4);
+    for (const TurnMillMove& cut : cuts) {
+      EXPECT_NEAR(cut.start.u, 55, 1e-12);
+      EXPECT_NEAR(cut.end.u, 55, 1e-12);
+    }
   }
 }
 

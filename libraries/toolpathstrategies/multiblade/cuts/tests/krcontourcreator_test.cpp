@@ -31,19 +31,18 @@ std::vector<Point2d> MakeProfile(double radiusLoss, double height, double from =
 // A wheel whose blades reach beyond the hub's profile at the leading end.
 struct Wheel {
   Wheel() {
-    geo.SetFloorContour(krContour::FromPoints(MakeProfile(80, 60)));
+    using Point = cadcam::krTPoint3d<double>;
+    geo.space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+    geo.hubContour = krContour::FromPoints(MakeProfile(80, 60));
     geo.topContour = krContour::FromPoints(MakeProfile(45, 52, 2, 86));
     for (const Point2d& point : MakeProfile(45, 52, 2, 86)) geo.bladeSilhouette.AddPoint(point);
     geo.bladeSilhouette.AddPoint({25, 64});
   }
   krContourCreator Create(const krImpellerLayerInfo& info) const {
-    return krContourCreator(krImpellerParams(measures::krUnitsFactory::Units::Metric), geo, info, space,
-                            kBallRadius, 0.01);
+    return krContourCreator(krImpellerParams(measures::krUnitsFactory::Units::Metric), geo, info, kBallRadius,
+                            0.01);
   }
-  krRotaryConfigurationSpaceGeo geo;
-  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space =
-      misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point3{0, 0, 0}, Point3{0, 0, 1});
-  using Point3 = cadcam::krTPoint3d<double>;
+  krWheel geo;
 };
 
 TEST(krContourCreator, LayersStandOnTheHubAndReachBeyondTheBlades) {
@@ -55,7 +54,7 @@ TEST(krContourCreator, LayersStandOnTheHubAndReachBeyondTheBlades) {
     const krContour& layer = *creator.GetContour()->GetContour();
     for (const krContourElement& element : layer.GetElements()) {
       const double distance =
-          wheel.geo.GetFloorContour()->GetSignedDistance(*wheel.space, {element.x, 0, element.y});
+          wheel.geo.hubContour->GetSignedDistance(*wheel.geo.space, {element.x, 0, element.y});
       EXPECT_NEAR(distance, offset, 0.05);
       EXPECT_GT(element.x, 0);
     }
@@ -67,8 +66,7 @@ TEST(krContourCreator, LayersStandOnTheHubAndReachBeyondTheBlades) {
     EXPECT_FALSE(layer.HasBoundaryPoints());
     EXPECT_FALSE(creator.GetShroudContour());
     const krContourElement lowest = creator.GetLowestCenterContour()->FindT(50);
-    EXPECT_NEAR(wheel.geo.GetFloorContour()->GetSignedDistance(*wheel.space, {lowest.x, 0, lowest.y}), 3,
-                0.02);
+    EXPECT_NEAR(wheel.geo.hubContour->GetSignedDistance(*wheel.geo.space, {lowest.x, 0, lowest.y}), 3, 0.02);
   }
 }
 
@@ -80,11 +78,11 @@ TEST(krContourCreator, LayersBelowTheShroudStayAboveTheHub) {
   const krContourCreator creator = wheel.Create(info);
   const krContour& layer = *creator.GetContour()->GetContour();
   const auto getDistance = [&wheel](const krContour& contour, const krContourElement& element) {
-    return contour.GetSignedDistance(*wheel.space, {element.x, 0, element.y});
+    return contour.GetSignedDistance(*wheel.geo.space, {element.x, 0, element.y});
   };
   double highest = 0;
   for (const krContourElement& element : layer.GetElements()) {
-    const double toHub = getDistance(*wheel.geo.GetFloorContour(), element);
+    const double toHub = getDistance(*wheel.geo.hubContour, element);
     EXPECT_GT(toHub, -0.05);
     highest = std::max(highest, toHub);
     EXPECT_TRUE(toHub < 0.5 || std::abs(getDistance(*wheel.geo.topContour, element) + 20) < 0.5);
@@ -93,7 +91,7 @@ TEST(krContourCreator, LayersBelowTheShroudStayAboveTheHub) {
   // The blades are lower than 20 at the trailing end: there the layer runs on the hub.
   ASSERT_TRUE(layer.HasBoundaryPoints());
   const Point2d end = layer.GetSecondBoundaryPoint();
-  EXPECT_NEAR(wheel.geo.topContour->GetSignedDistance(*wheel.space, {end.x, 0, end.y}), -20, 1);
+  EXPECT_NEAR(wheel.geo.topContour->GetSignedDistance(*wheel.geo.space, {end.x, 0, end.y}), -20, 1);
 }
 
 // Also where it runs on straight beyond the hub's end, beside the blades.
@@ -114,7 +112,7 @@ TEST(krContourCreator, LayersBelowTheShroudPassTheSideOfTheDisc) {
   Wheel wheel;
   std::vector<Point2d> hub = MakeProfile(80, 60);
   hub.insert(hub.begin(), {100, -6});
-  wheel.geo.SetFloorContour(krContour::FromPoints(hub));
+  wheel.geo.hubContour = krContour::FromPoints(hub);
   for (const double shroudOffset : {-9, -10, -12, -14, -40, -60}) {
     SCOPED_TRACE(shroudOffset);
     krImpellerLayerInfo info;
@@ -144,7 +142,7 @@ TEST(krContourCreator, LayersGoOnBelowTheRimUntilTheBallIsClearOfTheBlades) {
     Wheel wheel;
     std::vector<Point2d> hub = MakeProfile(80, 60);
     hub.insert(hub.begin(), {{100 + beyondBlades, -5}, {100 + beyondBlades, 0}});
-    wheel.geo.SetFloorContour(krContour::FromPoints(hub));
+    wheel.geo.hubContour = krContour::FromPoints(hub);
     wheel.geo.bladeSilhouette.AddPoint({100, 0});
     for (const double bladeOffset : {0.0, 4.0, 9.0}) {
       krImpellerLayerInfo info;
@@ -169,7 +167,7 @@ TEST(krContourCreator, LayersGoOnAsSmoothHubsDo) {
     const std::vector<Point2d> fine = MakeProfile(80, 60);
     for (size_t i = 0; i < fine.size(); i += 10) hub.push_back(fine[i]);
     Wheel wheel;
-    wheel.geo.SetFloorContour(krContour::FromPoints(hub));
+    wheel.geo.hubContour = krContour::FromPoints(hub);
     wheel.geo.bladeSilhouette.AddPoint({hub.front().x + 10, 8});
     const Point2d end = wheel.Create({}).GetContour()->GetContour()->FindT(0).GetPoint();
     EXPECT_GT(end.x, hub.front().x + 4);
@@ -190,7 +188,7 @@ TEST(krContourCreator, BallsPassAboveTheValleyWhereALayerMeetsTheHub) {
       const krContourElement element = layer.FindT(t);
       const Point2d center = element.GetPoint() + element.GetUnitNormal() * kBallRadius;
       const double distance =
-          wheel.geo.GetFloorContour()->GetSignedDistance(*wheel.space, {center.x, 0, center.y});
+          wheel.geo.hubContour->GetSignedDistance(*wheel.geo.space, {center.x, 0, center.y});
       lowest = std::min(lowest, distance);
     }
     EXPECT_NEAR(lowest, kBallRadius, 0.01) << shroudOffset;
@@ -206,7 +204,7 @@ TEST(krContourCreator, BallsPassAboveTheValleysOfLevelsToo) {
   info.SetShroudOffset(-25);
   info.upperShroudOffset = -15;
   const auto creator = misc::MakeAutoPointer<krContourCreator>(wheel.Create(info));
-  krRetractToLayer retract(info, creator, *wheel.space, 0.01);
+  krRetractToLayer retract(info, creator, *wheel.geo.space, 0.01);
   const krContour& layer = *creator->GetContour()->GetContour();
   double lowest = 1e308;
   for (const double level : {0.25, 0.5, 0.75}) {
@@ -220,7 +218,7 @@ TEST(krContourCreator, BallsPassAboveTheValleysOfLevelsToo) {
     retract.ApplyRetract(level, cut, true);
     for (const auto& position : cut) {
       lowest = std::min(
-          lowest, wheel.geo.GetFloorContour()->GetSignedDistance(*wheel.space, position->GetSphereCenter()));
+          lowest, wheel.geo.hubContour->GetSignedDistance(*wheel.geo.space, position->GetSphereCenter()));
     }
   }
   EXPECT_NEAR(lowest, kBallRadius, 0.01);
@@ -237,15 +235,16 @@ TEST(krContourCreator, BallsTouchHubsWithCorners) {
     for (const double radius : {1.0, 3.0, 8.0}) {
       SCOPED_TRACE(std::to_string(corners[0].x) + ", ball of " + std::to_string(radius));
       const Wheel wheel;
-      krRotaryConfigurationSpaceGeo geo;
-      geo.SetFloorContour(krContour::FromPoints(corners));
+      krWheel geo;
+      geo.space = wheel.geo.space;
+      geo.hubContour = krContour::FromPoints(corners);
       std::vector<Point2d> top;
       for (const Point2d& corner : corners) top.push_back(corner + Point2d(20, 20));
       geo.topContour = krContour::FromPoints(top);
       for (const Point2d& corner : corners) geo.bladeSilhouette.AddPoint(corner);
       const krContourCreator creator(krImpellerParams(measures::krUnitsFactory::Units::Metric), geo, {},
-                                     wheel.space, radius, 0.01);
-      const cadcam::kr2dPolyLine<double> hub = geo.GetFloorContour()->ToPolyLine();
+                                     radius, 0.01);
+      const cadcam::kr2dPolyLine<double> hub = geo.hubContour->ToPolyLine();
       const cadcam::kr2dDistCalcPolyLine distance(hub);
       const krContour& layer = *creator.GetContour()->GetContour();
       double lowest = 1e308, highest = 0;
@@ -265,21 +264,20 @@ TEST(krContourCreator, BallsTouchHubsWithCorners) {
 // On a hollow hub straight ends would lead into it.
 TEST(krContourCreator, LayersFollowTheHubAsFarAsCutsAreLengthened) {
   const Wheel wheel;
-  krRotaryConfigurationSpaceGeo geo = wheel.geo;
+  krWheel geo = wheel.geo;
   geo.bladeSilhouette = {};
   for (const Point2d& point : MakeProfile(80, 60, 30, 60)) geo.bladeSilhouette.AddPoint(point);
   krImpellerParams params(measures::krUnitsFactory::Units::Metric);
   params.GetTrimAndExtendParams().SetTrailTangentialExtensionLen(10);
   params.GetTrimAndExtendParams().SetLeadRadialExtensionLen(15);
-  const krContourCreator creator(params, geo, {}, wheel.space, kBallRadius, 0.01);
+  const krContourCreator creator(params, geo, {}, kBallRadius, 0.01);
   const krContour& layer = *creator.GetContour()->GetContour();
   const auto getT = [&layer](const Point2d& point) { return layer.GetTAtPoint(point.x, point.y); };
   const double from = getT(geo.bladeSilhouette.GetStartPoint()) - 10;
   const double to = getT(geo.bladeSilhouette.GetEndPoint()) + 15;
   for (double t = from; t <= to; t += 0.5) {
     const krContourElement element = layer.FindT(t);
-    EXPECT_NEAR(wheel.geo.GetFloorContour()->GetSignedDistance(*wheel.space, {element.x, 0, element.y}), 0,
-                0.02)
+    EXPECT_NEAR(wheel.geo.hubContour->GetSignedDistance(*wheel.geo.space, {element.x, 0, element.y}), 0, 0.02)
         << t;
   }
 }
@@ -288,7 +286,7 @@ TEST(krContourCreator, LayersFollowTheHubAsFarAsCutsAreLengthened) {
 TEST(krContourCreator, LayersReachBeyondEdgesThatLeanOut) {
   Wheel wheel;
   const std::vector<Point2d> hub = {{70, 0}, {69, 0}, {40, 17}}, edge = {{69, 0}, {70.2, 6}};
-  wheel.geo.SetFloorContour(krContour::FromPoints(hub));
+  wheel.geo.hubContour = krContour::FromPoints(hub);
   wheel.geo.topContour = krContour::FromPoints({{70.2, 6}, {45, 30}});
   wheel.geo.bladeSilhouette = cadcam::kr2dPolyLine<double>({{69, 0}, {70.2, 6}, {45, 30}, {41, 16}, {69, 0}});
   const krContourCreator creator = wheel.Create({});
@@ -308,7 +306,7 @@ TEST(krContourCreator, LayersBetweenHubAndTipsPassAboveANose) {
     hub.push_back({18 * std::cos(a), 16.6 + 12 * std::sin(a)});
   }
   const std::vector<Point2d> top = {{47.4, 8}, {18, 24.2}, {18, 19.1}};
-  wheel.geo.SetFloorContour(krContour::FromPoints(hub));
+  wheel.geo.hubContour = krContour::FromPoints(hub);
   wheel.geo.topContour = krContour::FromPoints(top);
   wheel.geo.bladeSilhouette =
       cadcam::kr2dPolyLine<double>({{47.4, 0}, top[0], top[1], {18, 16.6}, {47.4, 0}});

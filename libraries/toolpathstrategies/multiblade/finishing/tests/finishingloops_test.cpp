@@ -26,7 +26,7 @@ TEST(FinishingLoops, BallsTouchTheirBladeAndStandOnTheirLayer) {
         const double gap = distance.GetDistance(position->GetSphereCenter()) - WheelLoops::kBallRadius;
         deepest = std::min(deepest, gap);
         highest = std::max(highest, gap);
-        EXPECT_NEAR(loops.geo.GetFloorContour()->GetSignedDistance(*loops.space, position->GetSphereCenter()),
+        EXPECT_NEAR(loops.geo.hubContour->GetSignedDistance(*loops.geo.space, position->GetSphereCenter()),
                     offset + WheelLoops::kBallRadius, 0.05);
         EXPECT_TRUE(position->HasSphereTriangle());
       }

@@ -21,7 +21,9 @@ class WheelLoops {
   static constexpr auto kMetric = measures::krUnitsFactory::Units::Metric;
 
   explicit WheelLoops(const Wheel& wheel) : blades(wheel.MakeBlades()) {
-    geo.SetFloorContour(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+    geo.space =
+        misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Wheel::Point(), Wheel::Point(0, 0, 1));
+    geo.hubContour = krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90));
     geo.topContour = krContour::FromPoints(wheel.MakeProfile(Wheel::GetTip, wheel.from, wheel.to));
     for (const Wheel::Point& point : blades[0]->GetPoints())
       geo.bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
@@ -31,7 +33,7 @@ class WheelLoops {
   krImpellerLayer MakeLayer(double offset) const {
     krImpellerLayerInfo info;
     info.SetHubOffset(offset);
-    const krContourCreator contours(krImpellerParams(kMetric), geo, info, space, kBallRadius, kTolerance);
+    const krContourCreator contours(krImpellerParams(kMetric), geo, info, kBallRadius, kTolerance);
     krSlicerParams params;
     params.layer = contours.GetLayerDefinition();
     params.collCheck = misc::MakeAutoPointer<krCollCheck2ManifoldTriMesh>(params.layer, MakeBallAndBlades(),
@@ -44,7 +46,7 @@ class WheelLoops {
     CreateSliceFlows(rays);
 
     krToolPositionCreator::Layer layer;
-    layer.cylCoordSpace = space;
+    layer.cylCoordSpace = geo.space;
     layer.definition = params.layer;
     layer.contour = contours.GetContour();
     layer.toolRadius = kBallRadius;
@@ -57,9 +59,7 @@ class WheelLoops {
   }
 
   meshtools::krMeshes blades;
-  krRotaryConfigurationSpaceGeo geo;
-  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space =
-      misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Wheel::Point(), Wheel::Point(0, 0, 1));
+  krWheel geo;
 
  private:
   cc::krCollOpMeshSet MakeBallAndBlades() const {

@@ -55,7 +55,7 @@ struct ImpellerJob : testing::Test {
     krOnTheFly5axData data({}, {}, {}, {}, measures::krUnitsFactory::Metric);
     krImpellerMultiLayerCreator creator(job, geoSet, C5AxisTool(tool), progress, handler, data);
     const auto layers = creator.Create();
-    space = creator.GetCylCoordSpace();
+    space = creator.GetWheel()->space;
     return layers;
   }
   // The wheel's first one, alone.

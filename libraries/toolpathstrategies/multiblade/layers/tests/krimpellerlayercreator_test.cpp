@@ -54,11 +54,13 @@ struct LayerCreator : testing::Test {
     std::map<int, const cadcam::krTMesh<double>*> meshes;
     for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
     distance.emplace(meshes);
-    geo->SetFloorContour(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+    geo->space = space;
+    geo->rotator = misc::MakeAutoPointer<collMap::krVirtualRotator>(Wheel::Point(0, 0, 1));
+    geo->hubContour = krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90));
     geo->topContour = krContour::FromPoints(wheel.MakeProfile(Wheel::GetTip, wheel.from, wheel.to));
     for (const Wheel::Point& point : blades[0]->GetPoints())
       geo->bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
-    geo->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades));
+    geo->checkedSurfaces[krWheel::Blades].mesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades);
   }
   krImpellerParams& impeller() { return job.GetTpCalculationMethodsParams().GetImpellerParams(); }
   // Without others, with what the job says now.
@@ -67,8 +69,6 @@ struct LayerCreator : testing::Test {
     const krImpellerTask task(job, surfaces, C5AxisTool(tool));
     krPreparedWheel prepared(task);
     prepared.geo = geo;
-    prepared.cylCoordSpace = space;
-    prepared.rotator = misc::MakeAutoPointer<collMap::krVirtualRotator>(Wheel::Point(0, 0, 1));
     krMultiLayerRotConfSpaceCreator progress(misc::MakeAutoPointer<interact::krUpdateHandlerExecutant>(
         interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"")));
     krOnTheFly5axData data({}, {}, {}, {}, kMetric);
@@ -103,8 +103,7 @@ struct LayerCreator : testing::Test {
   std::optional<distTool::krDistToolMeshPoint> distance;
   kr5axParams job;
   misc::krAutoPointer<cadcam::krTool> tool = MakeShankedMill(2 * kMillRadius);
-  misc::krAutoPointer<krRotaryConfigurationSpaceGeo> geo =
-      misc::MakeAutoPointer<krRotaryConfigurationSpaceGeo>();
+  misc::krAutoPointer<krWheel> geo = misc::MakeAutoPointer<krWheel>();
   misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space =
       misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Wheel::Point(), Wheel::Point(0, 0, 1));
   krImpellerLayerInfo info;
@@ -124,7 +123,7 @@ TEST_F(LayerCreator, CutsRoundEachBladeKeepTheirOffsets) {
       EXPECT_NEAR(greatest, 0.75, kCutTolerance);
       EXPECT_EQ(slice.IsClockwise(), !krImpellerParamsHelper::IsCounterClockwise(job, false));
       for (const auto& position : *slice.front()) {
-        EXPECT_NEAR(geo->GetFloorContour()->GetSignedDistance(*space, position->GetSphereCenter()),
+        EXPECT_NEAR(geo->hubContour->GetSignedDistance(*space, position->GetSphereCenter()),
                     hubOffset + kMillRadius, 0.05);
         // The lowest layer is the last one.
         EXPECT_EQ(*position->v > 0.99, hubOffset == 0);
@@ -191,7 +190,7 @@ TEST_F(LayerCreator, HollowEndsOfBladesAreNoChannels) {
   blades.back()->Assign(triangles);
   for (const Wheel::Point& point : blades.back()->GetPoints())
     geo->bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
-  geo->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades));
+  geo->checkedSurfaces[krWheel::Blades].mesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades);
   EXPECT_EQ(Create()->GetRoughAreas().size(), 5);
 }
 
@@ -342,7 +341,8 @@ TEST_F(LayerCreator, CutsKeepOffTheHubBesideBluntEdges) {
   }
   const auto blade = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
   blade->Assign(triangles);
-  geo->SetBladeSurfacesCollOpt(misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{blade}));
+  geo->checkedSurfaces[krWheel::Blades].mesh =
+      misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{blade});
   job.SetResearchProjectSettings(L"SkipTilt=true");
   impeller().GetCutParams().SetNoCutsPerSection(2);
   for (const Pattern pattern : {Pattern::IpBladeFinishing, Pattern::IpRoughing}) {
@@ -353,7 +353,7 @@ TEST_F(LayerCreator, CutsKeepOffTheHubBesideBluntEdges) {
     for (const auto& cut : cuts) {
       for (size_t i = 1; i < cut.size(); ++i) {
         for (const Wheel::Point& place : {cut[i], (cut[i - 1] + cut[i]) / 2})
-          lowest = std::min(lowest, geo->GetFloorContour()->GetSignedDistance(*space, place));
+          lowest = std::min(lowest, geo->hubContour->GetSignedDistance(*space, place));
       }
     }
     EXPECT_GT(lowest, kMillRadius - kCutTolerance);
@@ -388,11 +388,11 @@ TEST_F(LayerCreator, CutsAreThoseOfTheWheel) {
     misc::krParallelFor({.chunkSize = 1}, 0, 2, [&](int32_t i) { alone[i] = create(); });
     for (const Cuts& same : alone) EXPECT_EQ(same, cuts);
 
-    const auto mesh = geo->GetBladeSurfacesCollOpt();
-    geo->SetBladeSurfacesCollOpt(
-        misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes(blades.rbegin(), blades.rend())));
+    const auto mesh = geo->GetMesh(krWheel::Blades);
+    geo->checkedSurfaces[krWheel::Blades].mesh =
+        misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes(blades.rbegin(), blades.rend()));
     EXPECT_EQ(create(), cuts);
-    geo->SetBladeSurfacesCollOpt(mesh);
+    geo->checkedSurfaces[krWheel::Blades].mesh = mesh;
 
     // Angles may begin anywhere, also in the middle of a blade.
     const auto unturned = space;

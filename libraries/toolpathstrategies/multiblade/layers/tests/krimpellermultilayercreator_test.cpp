@@ -915,7 +915,7 @@ TEST_F(ImpellerJob, ReportsProgressAndStopsBeforeTheFirstLayer) {
   krImpellerMultiLayerCreator creator(job, geoSet, C5AxisTool(MakeBallMill()), manager.GetRootExecutant(),
                                       handler, data);
   EXPECT_EQ(misc::GetExceptionCode([&] { creator.Create(); }), 6000);
-  EXPECT_EQ(creator.GetGeo()->GetImpellerSize(), 0) << "measured by a layer";
+  EXPECT_EQ(creator.GetWheel()->size, 0) << "measured by a layer";
 }
 
 // What can't be used is told before anything is calculated.

@@ -33,13 +33,14 @@ meshtools::krMeshPointer MakeStrap() {
 // high, holders may have had no room.
 TEST(FindBarEnds, BarsStandInFrontOfCompressorsWhereAClampHoldsThem) {
   const Wheel wheel;
-  krRotaryConfigurationSpaceGeo geometry;
+  krWheel geometry;
+  geometry.space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(kAxis);
   const auto tips = wheel.MakeProfile(Wheel::GetTip, wheel.from, wheel.to);
   geometry.topContour = krContour::FromPoints(tips);
   auto blade = wheel.MakeProfile(Wheel::GetHub, wheel.to, wheel.from);
   blade.insert(blade.begin(), tips.begin(), tips.end());
   geometry.bladeSilhouette = cadcam::kr2dPolyLine<double>(blade);
-  geometry.SetFloorContour(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
+  geometry.hubContour = krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90));
   const kr5axMeshes stock = MakeBar(Wheel::GetHub(0).x);
   const double edge = Wheel::GetTip(wheel.to).x;
   const auto makeNut = [](double radius, double height) {
@@ -67,7 +68,7 @@ TEST(FindBarEnds, BarsStandInFrontOfCompressorsWhereAClampHoldsThem) {
        all}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    const auto ends = FindBarEnds(stock, c.clamps, kAxis, geometry, kMillRadius);
+    const auto ends = FindBarEnds(stock, c.clamps, geometry, kMillRadius);
     ASSERT_EQ(ends.has_value(), !c.standing.empty());
     if (!ends) continue;
     EXPECT_FALSE(ends->IsInside(Wheel::GetTip(wheel.to)));
@@ -91,10 +92,11 @@ TEST(FindBarEnds, BarsStandOnFlangesThatAreWiderThanTheBlades) {
       {"steep", {{88, 25}, {75, 42}, {55, 52}}, {{90, 13}, {100, 29}}, {{89, 25}, {100, 34}, {50, 80}}}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    krRotaryConfigurationSpaceGeo geometry;
+    krWheel geometry;
+    geometry.space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(kAxis);
     geometry.topContour = krContour::FromPoints(c.tips);
     geometry.bladeSilhouette = cadcam::kr2dPolyLine<double>(c.tips);
-    const auto ends = FindBarEnds(MakeBar(101), {}, kAxis, geometry, kMillRadius);
+    const auto ends = FindBarEnds(MakeBar(101), {}, geometry, kMillRadius);
     ASSERT_TRUE(ends);
     for (const auto& place : c.standing) EXPECT_TRUE(ends->IsInside(place)) << place.x << ' ' << place.y;
     for (const auto& place : c.cleared) EXPECT_FALSE(ends->IsInside(place)) << place.x << ' ' << place.y;

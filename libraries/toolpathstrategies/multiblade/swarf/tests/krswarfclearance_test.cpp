@@ -6,7 +6,7 @@
 #include "cadcam/tools/krmills.h"
 #include "engine/job/c5axistool.h"
 #include "params/kr5axparams.h"
-#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 
 namespace {
 
@@ -21,9 +21,9 @@ TEST(SwarfClearance, TheWayBetweenPlacesIsNoDeeperThanAPartMayDeviate) {
   for (const double side : {-1.0, 1.0}) triangles.AddTriangle(low, high, Point(side * kRadius, -kRadius, 0));
   const auto ridge = misc::MakeAutoPointer<cadcam::krTMesh<double>>(units);
   ridge->Assign(triangles);
-  RotConfSpace::krRotaryConfigurationSpaceGeo geo;
-  geo.SetBladeSurfacesCollOpt(
-      misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector<cc::CollOptMesh::Mesh>{ridge}));
+  RotConfSpace::krWheel geo;
+  geo.checkedSurfaces[RotConfSpace::krWheel::Blades].mesh =
+      misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector<cc::CollOptMesh::Mesh>{ridge});
   kr5axParams params(units);
   params.SetCutTolerance(kTolerance);
   const C5AxisTool tool(cadcam::krSpherMill({units, 2 * kRadius, 20, 60, cadcam::krHolderDefinition(units),

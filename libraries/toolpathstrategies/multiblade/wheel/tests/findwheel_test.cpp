@@ -1,5 +1,5 @@
-// What the analysis finds in generated wheels.
-#include "toolpathstrategies/multiblade/wheel/krimpelleranalysis.h"
+// What is found out about generated wheels.
+#include "toolpathstrategies/multiblade/wheel/findwheel.h"
 
 #include <gtest/gtest.h>
 
@@ -18,10 +18,11 @@ namespace {
 using meshtools::test::PlanePoint;
 using meshtools::test::Point;
 using TestWheel = meshtools::test::Wheel;
+using RotConfSpace::FindWheel;
 using RotConfSpace::krContour;
-using RotConfSpace::krImpellerAnalysis;
-using RotConfSpace::krImpellerAnalysisInput;
-using Fillets = RotConfSpace::krImpellerAnalysisOptions::Fillets;
+using RotConfSpace::krFindWheelInput;
+using RotConfSpace::krWheel;
+using Fillets = RotConfSpace::krFindWheelOptions::Fillets;
 
 const krImpellerParams kParams(measures::krUnitsFactory::Metric);
 
@@ -40,15 +41,15 @@ double GetError(const krContour& contour, const std::function<PlanePoint(double)
   return error;
 }
 
-krImpellerAnalysisInput GetInput(const TestWheel& wheel) {
-  krImpellerAnalysisInput input;
+krFindWheelInput GetInput(const TestWheel& wheel) {
+  krFindWheelInput input;
   input.blades = wheel.MakeBlades();
   input.hub = {wheel.MakeHub()};
   input.toolRadius = 3;
   return input;
 }
 
-TEST(krImpellerAnalysis, FindsTheProfilesOfWheels) {
+TEST(FindWheel, FindsTheProfilesOfWheels) {
   const auto line = [](PlanePoint a, PlanePoint b) { return [=](double s) { return a + (b - a) * s; }; };
   const std::pair<const char*, TestWheel> cases[] = {
       {"centrifugal", {}},
@@ -60,33 +61,33 @@ TEST(krImpellerAnalysis, FindsTheProfilesOfWheels) {
   };
   for (const auto& [name, wheel] : cases) {
     SCOPED_TRACE(name);
-    krImpellerAnalysisInput input = GetInput(wheel);
+    krFindWheelInput input = GetInput(wheel);
     TestWheel splitter = wheel;
     splitter.bladeEnd = 0.6;
     for (int i = 0; i < 5; ++i)
       input.blades.push_back(splitter.MakeBlade(2 * std::numbers::pi * (i + 0.5) / 5));
-    const krImpellerAnalysis analysis(kParams, input, {});
-    EXPECT_LT(Distance(analysis.GetCylCoordSpace()->GetRotationAxis(), wheel.place({0, 0, 1})), 1e-12);
-    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
-    EXPECT_LT(GetError(*analysis.GetTopContour(), wheel.tips, wheel.bladeStart, wheel.bladeEnd), 0.3);
+    const krWheel found = FindWheel(kParams, input, {});
+    EXPECT_LT(Distance(found.space->GetRotationAxis(), wheel.place({0, 0, 1})), 1e-12);
+    EXPECT_LT(GetError(*found.hubContour, wheel.hub, 0, 1), 0.02);
+    EXPECT_LT(GetError(*found.topContour, wheel.tips, wheel.bladeStart, wheel.bladeEnd), 0.3);
     const auto atStart = [&](double s) {
       return wheel.hub(wheel.bladeStart) + (wheel.tips(wheel.bladeStart) - wheel.hub(wheel.bladeStart)) * s;
     };
     const auto atEnd = [&](double s) {
       return wheel.hub(wheel.bladeEnd) + (wheel.tips(wheel.bladeEnd) - wheel.hub(wheel.bladeEnd)) * s;
     };
-    EXPECT_LT(std::min(GetError(*analysis.GetTrailContour(), atStart, 0, 1),
-                       GetError(*analysis.GetTrailContour(), atEnd, 0, 1)),
-              0.3);
-    EXPECT_NEAR(analysis.GetHubDistance().min, 0, 0.1);
-    EXPECT_GT(analysis.GetHubDistance().max, 7);
+    EXPECT_LT(
+        std::min(GetError(*found.trailContour, atStart, 0, 1), GetError(*found.trailContour, atEnd, 0, 1)),
+        0.3);
+    EXPECT_NEAR(found.hubDistance.min, 0, 0.1);
+    EXPECT_GT(found.hubDistance.max, 7);
     // Without a shroud the tips stand for it.
-    EXPECT_NEAR(analysis.GetShroudDistance().max, 0, 0.1);
-    EXPECT_LT(analysis.GetShroudDistance().min, -7);
+    EXPECT_NEAR(found.shroudDistance.max, 0, 0.1);
+    EXPECT_LT(found.shroudDistance.min, -7);
   }
 }
 
-TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
+TEST(FindWheel, TellsTheFloorFromTheBodyOfTheHub) {
   const struct {
     const char* name;
     std::vector<PlanePoint> rest;  // of the body's profile, from the upper end of the floor to the lower one
@@ -105,22 +106,44 @@ TEST(krImpellerAnalysis, TellsTheFloorFromTheBodyOfTheHub) {
     for (int i = 0; i <= 90; ++i) profile.push_back(wheel.hub(i / 90.0));
     profile.insert(profile.end(), rest.begin(), rest.end());
     profile.push_back(wheel.hub(0));
-    krImpellerAnalysisInput input = GetInput(wheel);
+    krFindWheelInput input = GetInput(wheel);
     input.hub = {meshtools::test::MakeGrid(
         static_cast<uint32_t>(profile.size()), 180, true,
         [&](uint32_t i, uint32_t j) { return wheel.GetPoint(profile[i], 2 * std::numbers::pi * j / 180); })};
-    const krImpellerAnalysis analysis(kParams, input, {});
-    EXPECT_LT(Distance(analysis.GetCylCoordSpace()->GetRotationAxis(), {1, 0, 0}), 1e-12);
-    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
-    EXPECT_EQ(analysis.GetCollars().size(), collars);
+    const krWheel found = FindWheel(kParams, input, {});
+    EXPECT_LT(Distance(found.space->GetRotationAxis(), {1, 0, 0}), 1e-12);
+    EXPECT_LT(GetError(*found.hubContour, wheel.hub, 0, 1), 0.02);
+    EXPECT_EQ(found.collars.size(), collars);
+  }
+}
+
+// Without sharp edges it is one surface with the floor. Which way a whole body's axis seems to point may hang
+// on rounding, and so on its place.
+TEST(FindWheel, FindsFloorsWithSoftMarksAtAnyHeight) {
+  for (const double height : {-100, -30, 0}) {
+    SCOPED_TRACE(height);
+    const TestWheel wheel = {.place = [&](const Point& p) { return Point(p.x, p.y, p.z + height); }};
+    krFindWheelInput input = GetInput(wheel);
+    const PlanePoint rest[] = {{15, 60},  {15, 90}, {0, 90},   {0, -60},
+                               {15, -60}, {15, -8}, {100, -8}, wheel.hub(0)};
+    input.hub = {meshtools::test::MakeGrid(189, 180, true, [&](uint32_t i, uint32_t j) {
+      PlanePoint p = i > 180 ? rest[i - 181] : wheel.hub(i / 180.0);
+      const double inside = std::min(12.0 - std::abs(i - 90.0), 6.0 - std::abs(j - 60.0));
+      if (i <= 180) p.y += 1.5 * std::clamp(inside / 6, 0.0, 1.0);
+      return wheel.GetPoint(p, 2 * std::numbers::pi * j / 180);
+    })};
+    const krWheel found = FindWheel(kParams, input, {});
+    EXPECT_LT(GetError(
+                  *found.hubContour, [&](double s) { return wheel.hub(s) + PlanePoint(0, height); }, 0, 1),
+              0.1);
   }
 }
 
 // Between the floor of mixed-flow wheels and a flat flange the edge turns by so little that they seem one.
-TEST(krImpellerAnalysis, TellsTheFloorFromAFlangeThatGoesOnAlmostAsItDoes) {
+TEST(FindWheel, TellsTheFloorFromAFlangeThatGoesOnAlmostAsItDoes) {
   using MixedWheel = RotConfSpace::test::Wheel;
   MixedWheel::isMixed = true;
-  krImpellerAnalysisInput input;
+  krFindWheelInput input;
   input.blades = MixedWheel{.bladeCount = 4, .fillet = 3}.MakeBlades();
   std::vector<PlanePoint> profile;
   for (int i = 0; i <= 90; ++i) profile.push_back(MixedWheel::GetHub(i));
@@ -132,27 +155,27 @@ TEST(krImpellerAnalysis, TellsTheFloorFromAFlangeThatGoesOnAlmostAsItDoes) {
         return TestWheel().GetPoint(profile[i], 2 * std::numbers::pi * j / 225);
       })};
   input.toolRadius = 3;
-  const krImpellerAnalysis analysis(kParams, input, {});
-  for (const PlanePoint& p : floor) EXPECT_LT(GetDistance(*analysis.GetHubContour(), p), 0.02);
+  const krWheel found = FindWheel(kParams, input, {});
+  for (const PlanePoint& p : floor) EXPECT_LT(GetDistance(*found.hubContour, p), 0.02);
 }
 
-TEST(krImpellerAnalysis, HubsMayHaveTheBladesToo) {
+TEST(FindWheel, HubsMayHaveTheBladesToo) {
   krImpellerParams params = kParams;
   params.GetMachLayerDefParams().SetUserDefinedRotaryAxisFlg(true);
   const TestWheel wheel;
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   input.hub.insert(input.hub.end(), input.blades.begin(), input.blades.end());
   for (const krImpellerParams& each : {params, kParams}) {
-    const krImpellerAnalysis analysis(each, input, {});
-    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
-    EXPECT_TRUE(analysis.GetCollars().empty());
+    const krWheel found = FindWheel(each, input, {});
+    EXPECT_LT(GetError(*found.hubContour, wheel.hub, 0, 1), 0.02);
+    EXPECT_TRUE(found.collars.empty());
   }
   // What stands out of a wrong floor is the right one, or blades.
   input.blades.pop_back();
-  EXPECT_THROW(krImpellerAnalysis(params, input, {}), misc::krException);
+  EXPECT_THROW(FindWheel(params, input, {}), misc::krException);
 }
 
-TEST(krImpellerAnalysis, BladesMayReachAsFarBelowTheFloorAsAboveIt) {
+TEST(FindWheel, BladesMayReachAsFarBelowTheFloorAsAboveIt) {
   const TestWheel wheel;
   const PlanePoint rest[] = {{20, 60}, {0, 60}, {0, 0}, {100, 0}};
   const auto body = meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
@@ -162,20 +185,20 @@ TEST(krImpellerAnalysis, BladesMayReachAsFarBelowTheFloorAsAboveIt) {
     SCOPED_TRACE(depth);
     const TestWheel deeper = {
         .hub = [&](double s) { return wheel.hub(s) * (1 + depth) - wheel.tips(s) * depth; }};
-    krImpellerAnalysisInput input = GetInput(deeper);
+    krFindWheelInput input = GetInput(deeper);
     input.hub = {wheel.MakeHub(), body};
-    const krImpellerAnalysis analysis(kParams, input, {});
-    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
-    EXPECT_GT(analysis.GetHubDistance().max, 7);
-    EXPECT_TRUE(analysis.GetCollars().empty());
+    const krWheel found = FindWheel(kParams, input, {});
+    EXPECT_LT(GetError(*found.hubContour, wheel.hub, 0, 1), 0.02);
+    EXPECT_GT(found.hubDistance.max, 7);
+    EXPECT_TRUE(found.collars.empty());
   }
 }
 
 // Turned together with the blades, the side of the rim is one face with their ends.
-TEST(krImpellerAnalysis, RimsMayHaveTheEndsOfBlades) {
+TEST(FindWheel, RimsMayHaveTheEndsOfBlades) {
   const TestWheel wheel = {.bladeStart = 0, .twist = 0};
   constexpr double kHalf = 0.012;  // of a blade, in radians
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   input.blades.clear();
   for (int blade = 0; blade < 5; ++blade) {
     for (const double side : {-kHalf, kHalf}) {
@@ -209,17 +232,17 @@ TEST(krImpellerAnalysis, RimsMayHaveTheEndsOfBlades) {
                                                         : 0.0},
                                          2 * std::numbers::pi * (j / kSteps) / 5 + angles[step]);
                  })};
-    const krImpellerAnalysis analysis(kParams, input, {});
-    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
-    EXPECT_EQ(!analysis.GetCollars().empty(), standsOut);
+    const krWheel found = FindWheel(kParams, input, {});
+    EXPECT_LT(GetError(*found.hubContour, wheel.hub, 0, 1), 0.02);
+    EXPECT_EQ(!found.collars.empty(), standsOut);
   }
 
   // The blades are closed there, too, and at their tips and leading ends.
   input.hub = {wheel.MakeHub()};
   input.tolerance = 0.01;
-  const krImpellerAnalysis analysis(kParams, input, {});
-  ASSERT_EQ(analysis.GetLids().size(), 15);
-  const distTool::krDistToolMeshPoint toLids(meshtools::NumberMeshes(analysis.GetLids()));
+  const krWheel found = FindWheel(kParams, input, {});
+  ASSERT_EQ(found.bladeLids.size(), 15);
+  const distTool::krDistToolMeshPoint toLids(meshtools::NumberMeshes(found.bladeLids));
   for (int blade = 0; blade < 5; ++blade) {
     const double angle = 2 * std::numbers::pi * blade / 5;
     for (const double s : {0.0, 0.95})
@@ -230,10 +253,10 @@ TEST(krImpellerAnalysis, RimsMayHaveTheEndsOfBlades) {
 
 // As those of propellers and fans. CAD systems hand in each of their faces by itself, or leave out the narrow
 // one between the flanks.
-TEST(krImpellerAnalysis, BladesMayBeRoundFromHubToHub) {
+TEST(FindWheel, BladesMayBeRoundFromHubToHub) {
   constexpr double kHalf = 0.07;  // of a blade, in radians
   const TestWheel wheel = {.hub = [](double s) { return PlanePoint(30, 80 * s); }};
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   input.tolerance = 0.01;
   for (const bool isOpen : {false, true}) {
     SCOPED_TRACE(isOpen);
@@ -248,33 +271,33 @@ TEST(krImpellerAnalysis, BladesMayBeRoundFromHubToHub) {
         }));
       }
     }
-    const krImpellerAnalysis analysis(kParams, input, {});
-    EXPECT_EQ(analysis.GetLids().size(), isOpen ? 5 : 0);
+    const krWheel found = FindWheel(kParams, input, {});
+    EXPECT_EQ(found.bladeLids.size(), isOpen ? 5 : 0);
   }
 }
 
 // The back is nearer than the floor to what runs into the hub.
-TEST(krImpellerAnalysis, BladesMayReachThroughThinDiscs) {
+TEST(FindWheel, BladesMayReachThroughThinDiscs) {
   const TestWheel wheel = {.hub = [](double s) { return PlanePoint(100 - 70 * s, 3 * s); },
                            .tips = [](double s) { return PlanePoint(100 - 70 * s, 12 + 3 * s); }};
   TestWheel deeper = wheel;
   deeper.hub = [&](double s) { return wheel.hub(s) - PlanePoint(0, 5); };
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   input.blades = deeper.MakeBlades();
   const PlanePoint rest[] = {{30, 3}, {30, -2}, {100, -2}, {100, 0}};
   input.hub.push_back(meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
     return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
   }));
-  const krImpellerAnalysis analysis(kParams, input, {});
-  EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+  const krWheel found = FindWheel(kParams, input, {});
+  EXPECT_LT(GetError(*found.hubContour, wheel.hub, 0, 1), 0.02);
 }
 
 // Past wide holes round the blades, the faces of a short hub are nearer to these than its floor.
-TEST(krImpellerAnalysis, FacesOfShortHubsAreNoFloor) {
+TEST(FindWheel, FacesOfShortHubsAreNoFloor) {
   const TestWheel wheel = {.hub = [](double s) { return PlanePoint(50, 30 * s); },
                            .tips = [](double s) { return PlanePoint(80, 30 * s); },
                            .twist = 0};
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   input.hub.clear();
   for (int blade = 0; blade < 5; ++blade) {
     input.hub.push_back(meshtools::test::MakeGrid(20, 20, false, [&](uint32_t i, uint32_t j) {
@@ -285,12 +308,12 @@ TEST(krImpellerAnalysis, FacesOfShortHubsAreNoFloor) {
   input.hub.push_back(meshtools::test::MakeGrid(4, 180, true, [&](uint32_t i, uint32_t j) {
     return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
   }));
-  const krImpellerAnalysis analysis(kParams, input, {});
-  EXPECT_NEAR(analysis.GetHubContour()->GetLength(), 30, 0.1);
+  const krWheel found = FindWheel(kParams, input, {});
+  EXPECT_NEAR(found.hubContour->GetLength(), 30, 0.1);
 }
 
 // The rims of a hollow hub are nearest to most of the blades: its faces touch them, too.
-TEST(krImpellerAnalysis, FacesOfHollowHubsAreNoFloor) {
+TEST(FindWheel, FacesOfHollowHubsAreNoFloor) {
   const struct {
     double depth, slope, bladeStart;
   } cases[] = {{1, 2, 0.02}, {3, 2, 0.02}, {6, 2, 0.02}, {6, 6, 0.1}};
@@ -306,23 +329,23 @@ TEST(krImpellerAnalysis, FacesOfHollowHubsAreNoFloor) {
       if (hasLowerFace) profile.emplace_back(0, 0);
       for (int i = 0; i <= 60; ++i) profile.push_back(wheel.hub(i / 60.0));
       profile.emplace_back(0, 40);
-      krImpellerAnalysisInput input = GetInput(wheel);
+      krFindWheelInput input = GetInput(wheel);
       input.hub = {meshtools::test::MakeGrid(
           static_cast<uint32_t>(profile.size()), 180, true,
           [&](uint32_t i, uint32_t j) { return wheel.GetPoint(profile[i], std::numbers::pi * j / 90); })};
-      const krImpellerAnalysis analysis(kParams, input, {});
-      const Point axis = analysis.GetCylCoordSpace()->GetRotationAxis();
+      const krWheel found = FindWheel(kParams, input, {});
+      const Point axis = found.space->GetRotationAxis();
       EXPECT_NEAR(std::abs(axis.z), 1, 1e-12);
       const auto getPlace = [&](double s) {
         return PlanePoint(wheel.hub(s).x, wheel.hub(s).y * (axis.z < 0 ? -1 : 1));
       };
-      EXPECT_LT(GetError(*analysis.GetHubContour(), getPlace, 0, 1), 0.02);
+      EXPECT_LT(GetError(*found.hubContour, getPlace, 0, 1), 0.02);
     }
   }
 }
 
 // As those of blisks and drums. Much of short, high blades is nearer to the flanges.
-TEST(krImpellerAnalysis, FlangesOnBothSidesAreNoFloor) {
+TEST(FindWheel, FlangesOnBothSidesAreNoFloor) {
   const auto line = [](PlanePoint a, PlanePoint b) { return [=](double s) { return a + (b - a) * s; }; };
   const struct {
     const char* name;
@@ -335,49 +358,49 @@ TEST(krImpellerAnalysis, FlangesOnBothSidesAreNoFloor) {
   for (const auto& [name, lower, upper, lowerFlange, upperFlange] : cases) {
     SCOPED_TRACE(name);
     const TestWheel wheel = {.hub = line(lower, upper), .tips = line({100, 0}, {100, upper.y}), .twist = 0.2};
-    krImpellerAnalysisInput input = GetInput(wheel);
+    krFindWheelInput input = GetInput(wheel);
     const double low = lower.x + lowerFlange, high = upper.x + upperFlange, end = upper.y + 10;
     const PlanePoint rest[] = {upper,     {high, upper.y}, {high, end}, {20, end},
                                {20, -10}, {low, -10},      {low, 0},    lower};
     input.hub.push_back(meshtools::test::MakeGrid(8, 180, true, [&](uint32_t i, uint32_t j) {
       return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
     }));
-    const krImpellerAnalysis analysis(kParams, input, {});
-    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
-    EXPECT_NEAR(analysis.GetHubContour()->GetLength(), Distance(lower, upper), 0.1);
-    EXPECT_GE(analysis.GetCollars().size(), 4);  // no tool runs into the flanges
+    const krWheel found = FindWheel(kParams, input, {});
+    EXPECT_LT(GetError(*found.hubContour, wheel.hub, 0, 1), 0.02);
+    EXPECT_NEAR(found.hubContour->GetLength(), Distance(lower, upper), 0.1);
+    EXPECT_GE(found.collars.size(), 4);  // no tool runs into the flanges
   }
 }
 
 // Tools go straight over them.
-TEST(krImpellerAnalysis, FloorsMayHaveGroovesBetweenTheBlades) {
+TEST(FindWheel, FloorsMayHaveGroovesBetweenTheBlades) {
   const TestWheel wheel = {.hub = [](double s) { return PlanePoint(50, 40 * s); },
                            .tips = [](double s) { return PlanePoint(80, 40 * s); }};
   for (const double depth : {1, 4}) {
     SCOPED_TRACE(depth);
-    krImpellerAnalysisInput input = GetInput(wheel);
+    krFindWheelInput input = GetInput(wheel);
     const PlanePoint body[] = {{50, 0},  {50, 16},  {50 - depth, 16}, {50 - depth, 24}, {50, 24}, {50, 40},
                                {20, 40}, {20, -10}, {54, -10},        {54, 0},          {50, 0}};
     input.hub = {meshtools::test::MakeGrid(11, 180, true, [&](uint32_t i, uint32_t j) {
       return wheel.GetPoint(body[i], 2 * std::numbers::pi * j / 180);
     })};
-    const krImpellerAnalysis analysis(kParams, input, {});
-    EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+    const krWheel found = FindWheel(kParams, input, {});
+    EXPECT_LT(GetError(*found.hubContour, wheel.hub, 0, 1), 0.02);
   }
 }
 
 // Beyond the cone between the blades the disc goes on as a cylinder, which stands out of the cone.
-TEST(krImpellerAnalysis, FloorsGoOnBesideTheBlades) {
+TEST(FindWheel, FloorsGoOnBesideTheBlades) {
   const TestWheel wheel = {.hub = [](double s) { return PlanePoint(50 + 3 * s, 60 * s); },
                            .tips = [](double s) { return PlanePoint(80, 60 * s); }};
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   const PlanePoint rest[] = {{50, 0}, {50, -20}, {30, -20}, {30, 60}, {53, 60}};
   input.hub.push_back(meshtools::test::MakeGrid(5, 180, true, [&](uint32_t i, uint32_t j) {
     return wheel.GetPoint(rest[i], 2 * std::numbers::pi * j / 180);
   }));
-  const krImpellerAnalysis analysis(kParams, input, {});
-  EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
-  EXPECT_LT(GetDistance(*analysis.GetHubContour(), {50, -15}), 0.02);
+  const krWheel found = FindWheel(kParams, input, {});
+  EXPECT_LT(GetError(*found.hubContour, wheel.hub, 0, 1), 0.02);
+  EXPECT_LT(GetDistance(*found.hubContour, {50, -15}), 0.02);
 }
 
 // The hub between three upright blades, with the fillets at their feet.
@@ -502,7 +525,7 @@ struct FilletedHub {
 // Hosts that pick all faces between the blades have the fillets among them, often as one mesh with the floor.
 // With small ones the floor fits, but would be too high.
 class HubsWithFillets : public testing::TestWithParam<double> {};
-INSTANTIATE_TEST_SUITE_P(krImpellerAnalysis, HubsWithFillets, testing::Values(0.4, 4));
+INSTANTIATE_TEST_SUITE_P(FindWheel, HubsWithFillets, testing::Values(0.4, 4));
 TEST_P(HubsWithFillets, HaveTheirFloor) {
   const FilletedHub given(GetParam());
   const auto &whole = given.whole, &floor = given.floor, &left = given.fillets[0], &right = given.fillets[1];
@@ -526,25 +549,24 @@ TEST_P(HubsWithFillets, HaveTheirFloor) {
   };
   for (const auto& [name, hub, haveBladesFillets] : cases) {
     SCOPED_TRACE(name);
-    krImpellerAnalysisInput input;
+    krFindWheelInput input;
     input.toolRadius = 3;
     input.hub = hub;
     input.blades = given.MakeBlades();
     if (haveBladesFillets) input.blades.insert(input.blades.end(), {left, right});
-    const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
+    const krWheel found = FindWheel(kParams, input, {.splitBlades = true});
     const auto getFloor = [](double s) { return PlanePoint(FilletedHub::kRadius, FilletedHub::kLength * s); };
-    EXPECT_LT(GetError(*analysis.GetHubContour(), getFloor, 0, 1), 0.15 * given.fillet);
-    EXPECT_EQ(analysis.GetSeparatedBlades().size(), FilletedHub::kBlades);
-    EXPECT_NEAR(FilletedHub::GetHighest(analysis.GetGivenFillets()), haveBladesFillets ? 0 : given.fillet,
-                1e-6);
-    EXPECT_EQ(analysis.GetGivenFillets().empty(), haveBladesFillets);
-    EXPECT_LT(FilletedHub::GetHighest(analysis.GetHub()), 0.2 * given.fillet);
+    EXPECT_LT(GetError(*found.hubContour, getFloor, 0, 1), 0.15 * given.fillet);
+    EXPECT_EQ(found.separateBlades.size(), FilletedHub::kBlades);
+    EXPECT_NEAR(FilletedHub::GetHighest(found.fillets), haveBladesFillets ? 0 : given.fillet, 1e-6);
+    EXPECT_EQ(found.fillets.empty(), haveBladesFillets);
+    EXPECT_LT(FilletedHub::GetHighest(found.hub), 0.2 * given.fillet);
   }
 }
 
 // Meshes from CAD have such triangles where faces meet. One that is no more than a line has no normal, and
 // others beside it have any.
-TEST(krImpellerAnalysis, FilletsMayHaveSliversInAnyUnit) {
+TEST(FindWheel, FilletsMayHaveSliversInAnyUnit) {
   const FilletedHub given(4);
   const auto flange = FilletedHub::MakeBody({{50, 60}, {20, 60}, {20, -20}, {53, -20}, {53, 0}, {50, 0}});
   for (const double unit : {1.0, 25.4}) {
@@ -580,16 +602,16 @@ TEST(krImpellerAnalysis, FilletsMayHaveSliversInAnyUnit) {
     hub->ChangePoints([&](auto& changed) { changed = std::move(points); });
     hub->ChangeTriangles([&](auto& changed) { changed = std::move(triangles); });
 
-    krImpellerAnalysisInput input;
+    krFindWheelInput input;
     input.toolRadius = 3 / unit;
     input.hub = {convert(hub), convert(flange)};
     for (const auto& blade : given.MakeBlades()) input.blades.push_back(convert(blade));
     const krImpellerParams params(units);
-    const krImpellerAnalysis analysis(params, input, {});
+    const krWheel found = FindWheel(params, input, {});
     const auto getFloor = [&](double s) {
       return PlanePoint(FilletedHub::kRadius, FilletedHub::kLength * s) / unit;
     };
-    EXPECT_LT(GetError(*analysis.GetHubContour(), getFloor, 0, 1), 0.1 / unit);
+    EXPECT_LT(GetError(*found.hubContour, getFloor, 0, 1), 0.1 / unit);
   }
 }
 
@@ -603,53 +625,53 @@ TEST_P(HubsWithFillets, HaveTheFloorOfBareHubsBehindNuts) {
     return TestWheel().GetPoint(profile[i], angle);
   });
   const auto chamfer = FilletedHub::MakeBody({{50, 0}, {50, -1}, {56.5, -8}, {56.5, -16}, {20, -16}});
-  krImpellerAnalysisInput input;
+  krFindWheelInput input;
   input.toolRadius = 3;
   input.blades = given.MakeBlades(8, 45);
   input.hub = {given.floor, nut, chamfer};
   input.fillets = given.fillets;
-  const krImpellerAnalysis bare(kParams, input, {});
+  const krWheel bare = FindWheel(kParams, input, {});
   input.hub.insert(input.hub.end(), given.fillets.begin(), given.fillets.end());
   input.fillets = {};
-  const krImpellerAnalysis analysis(kParams, input, {});
-  EXPECT_NEAR(analysis.GetHubContour()->GetLength(), bare.GetHubContour()->GetLength(), 0.1);
-  EXPECT_EQ(analysis.GetCollars().size(), bare.GetCollars().size());
+  const krWheel found = FindWheel(kParams, input, {});
+  EXPECT_NEAR(found.hubContour->GetLength(), bare.hubContour->GetLength(), 0.1);
+  EXPECT_EQ(found.collars.size(), bare.collars.size());
 }
 
-TEST(krImpellerAnalysis, ShroudsRunLikeTheHub) {
+TEST(FindWheel, ShroudsRunLikeTheHub) {
   const TestWheel wheel, upsideDown = {.hub = [&](double s) { return wheel.tips(1 - s); }};
   for (const bool reversed : {false, true}) {
-    krImpellerAnalysisInput input = GetInput(wheel);
+    krFindWheelInput input = GetInput(wheel);
     input.shroud = {upsideDown.MakeHub()};
     input.autoReverse = false;
     input.reversed = reversed;
-    const krImpellerAnalysis analysis(kParams, input, {});
+    const krWheel found = FindWheel(kParams, input, {});
     const auto getStart = [](const krContour& contour) { return contour.GetElements().front().GetPoint(); };
-    EXPECT_LT((getStart(*analysis.GetHubContour()) - wheel.hub(reversed)).Length(), 0.2);
-    EXPECT_LT((getStart(*analysis.GetShroudContour()) - wheel.tips(reversed)).Length(), 0.2);
-    EXPECT_NE(analysis.GetShroudDistance().max, 0);
+    EXPECT_LT((getStart(*found.hubContour) - wheel.hub(reversed)).Length(), 0.2);
+    EXPECT_LT((getStart(*found.shroudContour) - wheel.tips(reversed)).Length(), 0.2);
+    EXPECT_NE(found.shroudDistance.max, 0);
   }
 }
 
-TEST(krImpellerAnalysis, ShroudsMayBeThick) {
+TEST(FindWheel, ShroudsMayBeThick) {
   const TestWheel wheel;
   // Along the tips, back on the outer side, and to the start.
   const auto getProfile = [&](uint32_t i) {
     const PlanePoint inner = wheel.tips((i < 60 ? i : i < 120 ? 119 - i : 0) / 59.0);
     return i < 60 || i == 120 ? inner : inner + (PlanePoint(100, 60) - inner) * 0.1;
   };
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   input.shroud = {meshtools::test::MakeGrid(121, 120, true, [&](uint32_t i, uint32_t j) {
     return wheel.GetPoint(getProfile(i), 2 * std::numbers::pi * j / 120);
   })};
-  const krImpellerAnalysis analysis(kParams, input, {});
-  EXPECT_LT(GetError(*analysis.GetShroudContour(), wheel.tips, 0, 1), 0.1);
+  const krWheel found = FindWheel(kParams, input, {});
+  EXPECT_LT(GetError(*found.shroudContour, wheel.tips, 0, 1), 0.1);
 }
 
-TEST(krImpellerAnalysis, FindsEdgesBetweenSurfaces) {
+TEST(FindWheel, FindsEdgesBetweenSurfaces) {
   // The blade ends square, with a face along each edge.
   const TestWheel wheel;
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   const auto getCorner = [&](double s, double height, double side) {
     const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height;
     return wheel.GetPoint(p, s + side / p.x);
@@ -658,18 +680,18 @@ TEST(krImpellerAnalysis, FindsEdgesBetweenSurfaces) {
     const double s = 0.1 + 0.8 * (j < 21 ? j : 41 - j) / 20;
     return getCorner(s, i / 19.0, j < 21 ? 1 : -1);
   })};
-  const krImpellerAnalysis analysis(kParams, input, {});
-  ASSERT_TRUE(analysis.GetBladeEdgesDist());
+  const krWheel found = FindWheel(kParams, input, {});
+  ASSERT_TRUE(found.bladeEdges);
   for (const double s : {0.1, 0.9}) {
-    EXPECT_LT(analysis.GetBladeEdgesDist()->Calculate(getCorner(s, 0.5, 1)).distance, 0.1);
+    EXPECT_LT(found.bladeEdges->Calculate(getCorner(s, 0.5, 1)).distance, 0.1);
   }
-  EXPECT_GT(analysis.GetBladeEdgesDist()->Calculate(getCorner(0.5, 0.5, 1)).distance, 20);
+  EXPECT_GT(found.bladeEdges->Calculate(getCorner(0.5, 0.5, 1)).distance, 20);
 }
 
-TEST(krImpellerAnalysis, SortsSurfacesByBlades) {
+TEST(FindWheel, SortsSurfacesByBlades) {
   // Each blade comes in two pieces; every second one is a splitter, which starts later.
   const TestWheel wheel, splitter = {.bladeStart = 0.02, .bladeEnd = 0.6};
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   input.blades.clear();
   const auto shuffled = {3, 0, 5, 1, 4, 2};
   for (const double half : {0.0, 0.5}) {
@@ -683,13 +705,13 @@ TEST(krImpellerAnalysis, SortsSurfacesByBlades) {
       }));
     }
   }
-  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
-  ASSERT_EQ(analysis.GetSeparatedBlades().size(), 6u);
+  const krWheel found = FindWheel(kParams, input, {.splitBlades = true});
+  ASSERT_EQ(found.separateBlades.size(), 6u);
   for (size_t i = 0; i < 6; ++i) {
-    const auto& blade = analysis.GetSeparatedBlades()[i];
+    const auto& blade = found.separateBlades[i];
     EXPECT_EQ(blade.size(), 2u);
     const auto getAngle = [&](size_t k) {
-      const Point p = std::as_const(*analysis.GetSeparatedBlades()[k % 6][0]).GetBoundingBox().GetCenter();
+      const Point p = std::as_const(*found.separateBlades[k % 6][0]).GetBoundingBox().GetCenter();
       return std::atan2(p.y, p.x);
     };
     const double turn = std::remainder(getAngle(i + 1) - getAngle(i), 2 * std::numbers::pi);
@@ -698,25 +720,25 @@ TEST(krImpellerAnalysis, SortsSurfacesByBlades) {
 }
 
 // However large the tool is.
-TEST(krImpellerAnalysis, JoinsBladesAndSmallFillets) {
+TEST(FindWheel, JoinsBladesAndSmallFillets) {
   using Filleted = RotConfSpace::test::Wheel;
   const Filleted wheel = {.fillet = 1};
-  krImpellerAnalysisInput input;
+  krFindWheelInput input;
   input.hub = {Filleted::MakeHub()};
   input.toolRadius = 15;
   for (int i = 0; i < wheel.bladeCount; ++i) {
     for (const auto part : {Filleted::Part::Flank, Filleted::Part::Fillet})
       input.blades.push_back(wheel.MakeBlade(i, part));
   }
-  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
-  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5);
+  const krWheel found = FindWheel(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(found.separateBlades.size(), 5);
 }
 
 // As where a blade's root is a face of its own.
-TEST(krImpellerAnalysis, FacesInsideTheHubAreNoBlades) {
+TEST(FindWheel, FacesInsideTheHubAreNoBlades) {
   using Whole = RotConfSpace::test::Wheel;
   const Whole wheel;
-  krImpellerAnalysisInput input;
+  krFindWheelInput input;
   input.hub = {Whole::MakeHub()};
   input.toolRadius = 3;
   for (int i = 0; i < wheel.bladeCount; ++i) {
@@ -727,15 +749,15 @@ TEST(krImpellerAnalysis, FacesInsideTheHubAreNoBlades) {
           }));
     }
   }
-  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
-  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5);
+  const krWheel found = FindWheel(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(found.separateBlades.size(), 5);
 }
 
 // Where the feet are surfaces of their own, the next one may be nearer to their upper border than the tool's
 // radius.
-TEST(krImpellerAnalysis, PartsBladesWhoseFeetMeet) {
+TEST(FindWheel, PartsBladesWhoseFeetMeet) {
   const TestWheel wheel = {.twist = 0};
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   for (const auto& [count, hasOwnFeet] : {std::pair(4, false), std::pair(30, true)}) {
     input.blades.clear();
     for (int i = 0; i < count; ++i) {
@@ -751,15 +773,15 @@ TEST(krImpellerAnalysis, PartsBladesWhoseFeetMeet) {
       if (hasOwnFeet) add(0, 1);
       add(hasOwnFeet, 19);
     }
-    const krImpellerAnalysis analysis(kParams, input, {.fillets = Fillets::Given});
-    EXPECT_EQ(analysis.GetSeparatedBlades().size(), count);
+    const krWheel found = FindWheel(kParams, input, {.fillets = Fillets::Given});
+    EXPECT_EQ(found.separateBlades.size(), count);
   }
 }
 
 // Above the hub every second foot reaches through the next one and through its upper border.
-TEST(krImpellerAnalysis, PartsBladesWhoseFeetRunThroughEachOther) {
+TEST(FindWheel, PartsBladesWhoseFeetRunThroughEachOther) {
   const TestWheel wheel = {.twist = 0};
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   input.blades.clear();
   constexpr int kCount = 10;
   for (int i = 0; i < kCount; ++i) {
@@ -778,26 +800,26 @@ TEST(krImpellerAnalysis, PartsBladesWhoseFeetRunThroughEachOther) {
     add(0, footHeight);
     add(footHeight, 1);
   }
-  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
-  ASSERT_EQ(analysis.GetSeparatedBlades().size(), kCount);
-  for (const auto& blade : analysis.GetSeparatedBlades()) EXPECT_EQ(blade.size(), 2u);
+  const krWheel found = FindWheel(kParams, input, {.splitBlades = true});
+  ASSERT_EQ(found.separateBlades.size(), kCount);
+  for (const auto& blade : found.separateBlades) EXPECT_EQ(blade.size(), 2u);
 }
 
 // Between fillets that reach the tip a bit of the flank may be left.
-TEST(krImpellerAnalysis, CountsNoBitsOfFlanksAsBlades) {
+TEST(FindWheel, CountsNoBitsOfFlanksAsBlades) {
   const TestWheel wheel = {.twist = 0};
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   input.blades.push_back(meshtools::test::MakeGrid(2, 2, false, [&](uint32_t row, uint32_t column) {
     return wheel.GetPoint(wheel.hub(0.5 + 0.01 * column) + PlanePoint(8.0 + row, 0), 0.6);
   }));
-  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
-  EXPECT_EQ(analysis.GetSeparatedBlades().size(), input.blades.size() - 1);
+  const krWheel found = FindWheel(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(found.separateBlades.size(), input.blades.size() - 1);
 }
 
 // Where fillets are given apart, blades are open at their feet, too.
-TEST(krImpellerAnalysis, PartsBladesWithOpenTips) {
+TEST(FindWheel, PartsBladesWithOpenTips) {
   const TestWheel wheel = {.twist = 0};
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   input.toolRadius = 11;  // wider than the way from one tip to the next
   for (const bool hasFillets : {false, true}) {
     input.blades.clear();
@@ -814,19 +836,19 @@ TEST(krImpellerAnalysis, PartsBladesWithOpenTips) {
       if (hasFillets) add(0, 2, input.fillets);
       add(hasFillets ? 2 : 0, 19, input.blades);
     }
-    const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
-    EXPECT_EQ(analysis.GetSeparatedBlades().size(), 30u);
+    const krWheel found = FindWheel(kParams, input, {.splitBlades = true});
+    EXPECT_EQ(found.separateBlades.size(), 30u);
   }
 }
 
 // Only the sides are given, of blades lower than the tool's radius.
-TEST(krImpellerAnalysis, JoinsTheSidesOfLowBlades) {
+TEST(FindWheel, JoinsTheSidesOfLowBlades) {
   TestWheel wheel = {.twist = 0};
   wheel.tips = [hub = wheel.hub](double s) {
     const double a = s * std::numbers::pi / 2;
     return hub(s) + PlanePoint(std::sin(a), std::cos(a)) * 5;
   };
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   input.toolRadius = 6;
   input.blades.clear();
   for (int i = 0; i < 10; ++i) {
@@ -836,13 +858,13 @@ TEST(krImpellerAnalysis, JoinsTheSidesOfLowBlades) {
       return wheel.GetPoint(p, 2 * std::numbers::pi * (i / 2) / 5 + (i % 2 ? 1 : -1) / p.x);
     }));
   }
-  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
-  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5u);
+  const krWheel found = FindWheel(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(found.separateBlades.size(), 5u);
 }
 
-TEST(krImpellerAnalysis, FacesMayReachOutOfTheHubWithOneCorner) {
+TEST(FindWheel, FacesMayReachOutOfTheHubWithOneCorner) {
   const TestWheel wheel = {.twist = 0};
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   input.blades.clear();
   for (int i = 0; i < 5; ++i) {
     const auto getPoint = [&](double s, double height) {
@@ -856,13 +878,13 @@ TEST(krImpellerAnalysis, FacesMayReachOutOfTheHubWithOneCorner) {
         std::vector{getPoint(0.4, -0.1), getPoint(0.6, -0.1), getPoint(0.5, 0.1)},
         std::vector{cadcam::krTTriangle<double>(0, 1, 2)}, measures::krUnitsFactory::Metric));
   }
-  const krImpellerAnalysis analysis(kParams, input, {.splitBlades = true});
-  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5u);
+  const krWheel found = FindWheel(kParams, input, {.splitBlades = true});
+  EXPECT_EQ(found.separateBlades.size(), 5u);
 }
 
-TEST(krImpellerAnalysis, PartsBladesThatMeetInsideTheHub) {
+TEST(FindWheel, PartsBladesThatMeetInsideTheHub) {
   const TestWheel wheel = {.twist = 0};
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   input.blades.clear();
   for (int i = 0; i < 5; ++i) {
     input.blades.push_back(meshtools::test::MakeGrid(20, 40, false, [&](uint32_t row, uint32_t column) {
@@ -877,9 +899,9 @@ TEST(krImpellerAnalysis, PartsBladesThatMeetInsideTheHub) {
       return wheel.GetPoint(p, 2 * std::numbers::pi * i / 5 + 0.01 * row);
     }));
   }
-  const krImpellerAnalysis analysis(kParams, input, {.fillets = Fillets::Given});
-  EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5u);
-  EXPECT_TRUE(analysis.GetBladeExtensionsToHub().empty());
+  const krWheel found = FindWheel(kParams, input, {.fillets = Fillets::Given});
+  EXPECT_EQ(found.separateBlades.size(), 5u);
+  EXPECT_TRUE(found.bladeExtensions.empty());
 }
 
 // The flanks round off towards the hub.
@@ -902,10 +924,10 @@ meshtools::krMeshPointer MakeBladeWithFillets(const TestWheel& wheel, double ang
   });
 }
 
-TEST(krImpellerAnalysis, ContinuesBladesWithoutTheirFillets) {
+TEST(FindWheel, ContinuesBladesWithoutTheirFillets) {
   constexpr double kFillet = 3;
   const TestWheel wheel;
-  krImpellerAnalysisInput input = GetInput(wheel);
+  krFindWheelInput input = GetInput(wheel);
   input.blades.clear();
   meshtools::krMeshes sharp;
   std::map<int, const cadcam::krTMesh<double>*> sharpByKey;
@@ -917,15 +939,15 @@ TEST(krImpellerAnalysis, ContinuesBladesWithoutTheirFillets) {
   const distTool::krDistToolMeshPoint toSharp(sharpByKey);
   for (const bool contactBasedSlicing : {false, true}) {
     input.contactBasedSlicing = contactBasedSlicing;
-    const krImpellerAnalysis analysis(kParams, input, {.fillets = Fillets::Detected});
-    EXPECT_EQ(analysis.GetSeparatedBlades().size(), 5u);
-    EXPECT_EQ(analysis.GetFillets().size(), 5u);
-    EXPECT_EQ(analysis.GetBladesWithoutFillets().size(), 5u);
-    ASSERT_EQ(analysis.GetBladeExtensionsToHub().size(), 5u);
-    for (const auto& extension : analysis.GetBladeExtensionsToHub()) {
+    const krWheel found = FindWheel(kParams, input, {.fillets = Fillets::Detected});
+    EXPECT_EQ(found.separateBlades.size(), 5u);
+    EXPECT_EQ(found.fillets.size(), 5u);
+    EXPECT_EQ(found.blades.size(), 5u);
+    ASSERT_EQ(found.bladeExtensions.size(), 5u);
+    for (const auto& extension : found.bladeExtensions) {
       double low = 1e9, high = -1e9, aside = 0;
       for (const Point& p : extension->GetPoints()) {
-        const double height = analysis.GetHubContour()->GetSignedDistance(*analysis.GetCylCoordSpace(), p);
+        const double height = found.hubContour->GetSignedDistance(*found.space, p);
         low = std::min(low, height);
         high = std::max(high, height);
         // Round the edges of a blade the border of its fillet is ragged.
@@ -1015,7 +1037,7 @@ struct FootCase {
   }
 };
 
-TEST(krImpellerAnalysis, LeadsBladesOnToTheHubThatComeWithoutTheirFillets) {
+TEST(FindWheel, LeadsBladesOnToTheHubThatComeWithoutTheirFillets) {
   const FootCase cases[] = {
       {"upright", {.twist = 0}, 3, false, 0.02},
       {"low ends, of which less is there than is missing", {.twist = 0.5, .lean = 0.05}, 4, false, 0.5},
@@ -1034,18 +1056,18 @@ TEST(krImpellerAnalysis, LeadsBladesOnToTheHubThatComeWithoutTheirFillets) {
   };
   for (const FootCase& c : cases) {
     SCOPED_TRACE(c.name);
-    krImpellerAnalysisInput input;
+    krFindWheelInput input;
     input.blades = c.MakeBlades();
     input.hub = {FootCase::Whole::MakeHub()};
     input.toolRadius = 3;
-    const krImpellerAnalysis analysis(kParams, input, {});
+    const krWheel found = FindWheel(kParams, input, {});
     if (c.tolerance == 0) {
-      ASSERT_EQ(analysis.GetBlades().size(), input.blades.size());
+      ASSERT_EQ(found.blades.size(), input.blades.size());
       for (size_t i = 0; i < input.blades.size(); ++i)
-        EXPECT_EQ(analysis.GetBlades()[i].Get(), input.blades[i].Get());
+        EXPECT_EQ(found.blades[i].Get(), input.blades[i].Get());
       continue;
     }
-    const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(analysis.GetBlades()));
+    const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(found.blades));
     double farthest = 0;
     for (int place = 0; place < FootCase::Whole::kPlaces; ++place) {
       for (const double height : {0.02, 0.1, 0.2, 0.3, 0.5}) {
@@ -1059,9 +1081,9 @@ TEST(krImpellerAnalysis, LeadsBladesOnToTheHubThatComeWithoutTheirFillets) {
 }
 
 // Copies have the same triangles, but their points may be numbered otherwise, or shared by fewer corners.
-TEST(krImpellerAnalysis, LeadsBladesOnAlikeWhateverTheNumbersOfTheirPoints) {
+TEST(FindWheel, LeadsBladesOnAlikeWhateverTheNumbersOfTheirPoints) {
   const FootCase part{"upright", {.twist = 0}, 3};
-  krImpellerAnalysisInput input;
+  krFindWheelInput input;
   input.blades = part.MakeBlades();
   for (size_t i = 1; i < input.blades.size(); ++i) {
     const auto& mesh = std::as_const(*input.blades[i]);
@@ -1078,31 +1100,31 @@ TEST(krImpellerAnalysis, LeadsBladesOnAlikeWhateverTheNumbersOfTheirPoints) {
   }
   input.hub = {FootCase::Whole::MakeHub()};
   input.toolRadius = 3;
-  const krImpellerAnalysis analysis(kParams, input, {});
-  const size_t count = analysis.GetBlades()[0]->GetNumberOfTriangles();
+  const krWheel found = FindWheel(kParams, input, {});
+  const size_t count = found.blades[0]->GetNumberOfTriangles();
   EXPECT_GT(count, input.blades[0]->GetNumberOfTriangles());
-  for (const auto& blade : analysis.GetBlades()) EXPECT_EQ(blade->GetNumberOfTriangles(), count);
+  for (const auto& blade : found.blades) EXPECT_EQ(blade->GetNumberOfTriangles(), count);
 }
 
-TEST(krImpellerAnalysis, UsesTheAxisOfTheJob) {
+TEST(FindWheel, UsesTheAxisOfTheJob) {
   const TestWheel wheel = {.place = [](const Point& p) { return Point(p.x + 5, p.y - 3, p.z); }};
   krImpellerParams params(measures::krUnitsFactory::Metric);
   params.GetMachLayerDefParams().SetUserDefinedRotaryAxisFlg(true);
   params.GetMachLayerDefParams().SetRotaryAxisBasePoint({5, -3, 0});
   params.GetMachLayerDefParams().SetRotaryAxisDirection({0, 0, 1});
-  const krImpellerAnalysis analysis(params, GetInput(wheel), {});
-  EXPECT_LT(GetError(*analysis.GetHubContour(), wheel.hub, 0, 1), 0.02);
+  const krWheel found = FindWheel(params, GetInput(wheel), {});
+  EXPECT_LT(GetError(*found.hubContour, wheel.hub, 0, 1), 0.02);
 }
 
 // They fit any axis that stands on them.
-TEST(krImpellerAnalysis, FlatHubsShowTheirAxisByTheirBorders) {
+TEST(FindWheel, FlatHubsShowTheirAxisByTheirBorders) {
   constexpr double kAll = 2 * std::numbers::pi;
   const auto isFound = [](double shift, double angle, double notches, bool isSolid) {
     const TestWheel wheel = {.hub = [](double s) { return PlanePoint(100 - 80 * s, 0); },
                              .tips = [](double s) { return PlanePoint(100 - 80 * s, 20); },
                              .twist = 0,
                              .place = [&](const Point& p) { return Point(p.x + shift, p.y, p.z); }};
-    krImpellerAnalysisInput input;
+    krFindWheelInput input;
     input.toolRadius = 3;
     input.blades = {wheel.MakeBlade(0.3), wheel.MakeBlade(0.9)};
     const uint32_t rows = isSolid ? 13 : 10;
@@ -1113,7 +1135,7 @@ TEST(krImpellerAnalysis, FlatHubsShowTheirAxisByTheirBorders) {
       return wheel.GetPoint(p, angle * j / 90);
     })};
     try {
-      const krImpellerAnalysis analysis(kParams, input, {});
+      const krWheel found = FindWheel(kParams, input, {});
       return true;
     } catch (const misc::krException& e) {
       EXPECT_EQ(e.GetMessage(), L"Could not detect rotary axis from hub surface");
@@ -1130,12 +1152,12 @@ TEST(krImpellerAnalysis, FlatHubsShowTheirAxisByTheirBorders) {
   }
 }
 
-TEST(krImpellerAnalysis, TellsWhatIsMissing) {
+TEST(FindWheel, TellsWhatIsMissing) {
   krImpellerParams withAxis = kParams;
   withAxis.GetMachLayerDefParams().SetUserDefinedRotaryAxisFlg(true);
-  const auto getCode = [](const krImpellerAnalysisInput& input, const krImpellerParams& params = kParams) {
+  const auto getCode = [](const krFindWheelInput& input, const krImpellerParams& params = kParams) {
     try {
-      krImpellerAnalysis(params, input, {});
+      FindWheel(params, input, {});
     } catch (const misc::krException& e) {
       return std::pair(e.GetErrorCode(), e.GetMessage());
     }
@@ -1143,7 +1165,7 @@ TEST(krImpellerAnalysis, TellsWhatIsMissing) {
   };
   const auto saddle = meshtools::test::MakeGrid(
       10, 10, false, [](uint32_t i, uint32_t j) { return Point(20 + i * 5.0, j * 5.0, i * j * 1.0); });
-  krImpellerAnalysisInput input = GetInput({});
+  krFindWheelInput input = GetInput({});
   input.hub = {};
   EXPECT_EQ(getCode(input).second, L"Could not detect rotary axis from hub surface");
   // A wheel beside the origin, and one that lies askew.
@@ -1160,23 +1182,26 @@ TEST(krImpellerAnalysis, TellsWhatIsMissing) {
   input = GetInput({});
   input.shroud = {saddle};
   EXPECT_EQ(getCode(input).first, 3134);
+  input.shroud = {
+      meshtools::test::MakeGrid(4, 4, false, [](uint32_t, uint32_t) { return Point(70, 0, 40); })};
+  EXPECT_EQ(getCode(input).first, 3134);
   input = GetInput({});
   input.blades[2]->ChangePoints([](auto& points) { points[7].y = std::nan(""); });
   EXPECT_EQ(getCode(input).first, 3514);
 }
 
-TEST(krImpellerAnalysis, WritesOnlyStlFiles) {
+TEST(FindWheel, WritesOnlyStlFiles) {
   const ScratchFolder folder;
-  krImpellerAnalysisInput input = GetInput({});
+  krFindWheelInput input = GetInput({});
   input.stockMeshTolerance = 0.01;
   for (const char* name : {"settings", "stock.stl"}) {
     input.stockFileName = folder.Path(name);
-    krImpellerAnalysis(kParams, input, {});
+    FindWheel(kParams, input, {});
   }
   EXPECT_FALSE(std::filesystem::exists(folder.At("settings")));
   cadcam::krTMesh<double> stock(measures::krUnitsFactory::Metric);
   cadcam::krSTLReader::ReadFile(input.stockFileName, stock);
-  const auto outline = krImpellerAnalysis(kParams, input, {}).GetBladeSilhouette().outline.GetPoints();
+  const auto outline = FindWheel(kParams, input, {}).bladeSilhouette.GetPoints();
   double volume = 0;  // of the cones between circles
   for (size_t i = 1; i < outline.size(); ++i) {
     const PlanePoint &a = outline[i - 1], &b = outline[i];

@@ -1,4 +1,4 @@
-#include "toolpathstrategies/multiblade/cuts/krrotaryconfigurationspacegeo.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 
 #include "engine/job/kr5axgeoset.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
@@ -6,24 +6,22 @@
 namespace RotConfSpace {
 namespace {
 
-using Geo = krRotaryConfigurationSpaceGeo;
-
-double GetClearance(Geo::SurfaceKind kind, const krImpellerOffsetAndClearanceParams& offsets) {
+double GetClearance(krWheel::SurfaceKind kind, const krImpellerOffsetAndClearanceParams& offsets) {
   switch (kind) {
-    case Geo::CheckSurfaces:
+    case krWheel::CheckSurfaces:
       return offsets.GetCheckSurfacesClearance();
-    case Geo::Check2Surfaces:
+    case krWheel::Check2Surfaces:
       return offsets.GetCheck2SurfacesClearance();
-    case Geo::Collars:
-    case Geo::Hub:
-    case Geo::Rims:
+    case krWheel::Collars:
+    case krWheel::Hub:
+    case krWheel::Rims:
       return offsets.GetHubOffset();
-    case Geo::Blades:
-    case Geo::BladeExtensions:
-    case Geo::Fillets:
+    case krWheel::Blades:
+    case krWheel::BladeExtensions:
+    case krWheel::Fillets:
       return offsets.GetBladeOffset();
-    case Geo::Stock:
-    case Geo::NumberOfKinds:
+    case krWheel::Stock:
+    case krWheel::NumberOfKinds:
       break;
   }
   return 0;
@@ -31,17 +29,16 @@ double GetClearance(Geo::SurfaceKind kind, const krImpellerOffsetAndClearancePar
 
 }  // namespace
 
-std::vector<std::pair<Geo::SurfaceKind, misc::krAutoPointer<Geo::Meshes>>>
-krRotaryConfigurationSpaceGeo::GetGivenClamps(const kr5axImpellerGeos& surfaces,
-                                              const krImpellerOffsetAndClearanceParams& offsets) {
+std::vector<std::pair<krWheel::SurfaceKind, misc::krAutoPointer<krWheel::Meshes>>> krWheel::GetGivenClamps(
+    const kr5axImpellerGeos& surfaces, const krImpellerOffsetAndClearanceParams& offsets) {
   std::vector<std::pair<SurfaceKind, misc::krAutoPointer<Meshes>>> clamps;
   if (offsets.GetGougeCheckFlg()) clamps.emplace_back(CheckSurfaces, surfaces.CheckSurfaces);
   if (offsets.GetGougeCheck2Flg()) clamps.emplace_back(Check2Surfaces, surfaces.Check2Surfaces);
   return clamps;
 }
 
-std::vector<Geo::Surface> krRotaryConfigurationSpaceGeo::GetSurfaces(
-    std::span<const SurfaceKind> kinds, const krImpellerOffsetAndClearanceParams& offsets) const {
+std::vector<krWheel::Surface> krWheel::GetSurfaces(std::span<const SurfaceKind> kinds,
+                                                   const krImpellerOffsetAndClearanceParams& offsets) const {
   std::vector<Surface> surfaces;
   for (const SurfaceKind kind : kinds) {
     const auto& [mesh, points] = checkedSurfaces[kind];

@@ -1,0 +1,50 @@
+// What a host's own bugs hand in ends in an error, or in any answer at all.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "misc/tests/childprocess.h"
+#include "nurbs/surfaces/krsurfacebuilder.h"
+
+namespace {
+
+// A polyline along x. Squares of 1e300 are infinite.
+krCurve MakeZigzag(double height) {
+  std::vector<cadcam::krTPoint3d<double>> points;
+  std::vector<double> knots{0};
+  for (int i = 0; i < 50; ++i) {
+    points.emplace_back(i, i % 2 * height, 0);
+    knots.push_back(i);
+  }
+  knots.push_back(49);
+  return krCurve(points, std::vector<double>(50, 1), 1, knots);
+}
+
+TEST(WrongInput, EndsInAnAnswerOrAnError) {
+  const struct {
+    const char* name;
+    std::function<void()> call;
+    const char* error;
+  } cases[] = {
+      {"patch beside a curve to infinity",
+       [] {
+         const krCurve line = MakeZigzag(0);
+         krSurfaceBuilder::CreateBilinearCoonsPatch(line, MakeZigzag(1e300), line, line);
+       },
+       "Cannot build native curve"},
+      {"length of a curve that is no number",
+       [] {
+         kit::Curve curve = *MakeZigzag(1).GetInt().GetCurve();
+         for (cadcam::krControlPoint& p : curve.points) p.y = NAN;
+         kit::GetLength(curve);
+       },
+       ""},
+  };
+  for (const auto& [name, call, error] : cases) {
+    const std::string end = CallInChildProcess(call);
+    EXPECT_TRUE(*error ? end.find(error) != std::string::npos : end.empty()) << name << ": " << end;
+  }
+}
+
+}  // namespace
