@@ -292,6 +292,15 @@ TEST(MeshSlicerByRotationAxis, OutlinesWhereTheToolCollides) {
         EXPECT_TRUE(collides(angle, point.z + 0.1) != collides(angle, point.z - 0.1) ||
                     collides(angle + 0.003, point.z) != collides(angle - 0.003, point.z));
       }
+      for (size_t i = 1; i < slice.size(); ++i) {
+        const Point &from = slice[i - 1].first, &to = slice[i].first, &axis = slice[i].second;
+        if (Distance(from, to) < 0.1) continue;
+        const Point right = (to - from).Cross(axis).Normalized() * 0.1;
+        for (const bool isRight : {true, false}) {
+          const Point beside = (from + to) / 2 + (isRight ? right : -right);
+          EXPECT_EQ(collides(std::atan2(beside.y, beside.x), beside.z), isRight);
+        }
+      }
     }
   }
 
