@@ -125,7 +125,11 @@ std::vector<Points> GetRims(const krTMesh<double>& mesh, const Point& normal, do
   };
   std::erase_if(sides, [&](const DirectedSide& side) { return !isNear(side.from) || !isNear(side.to); });
   std::vector<Points> rims = CollectLoops(sides, mesh.GetPoints(), widestGap);
-  std::erase_if(rims, [](const Points& rim) { return rim.size() < 3; });
+  // Where the plane hardly cuts a corner off, all points lie on each other.
+  std::erase_if(rims, [](const Points& rim) {
+    return rim.size() < 3 ||
+           std::ranges::all_of(rim, [&](const Point& p) { return SquaredDistance(p, rim[0]) <= 1e-18; });
+  });
   return rims;
 }
 

@@ -156,9 +156,9 @@ std::vector<Section> krMeshGapByPlaneSliceFixer::Slice(const Mesh& mesh, const P
   }
   std::vector<Section> sections(options.planeCount);
   const auto finish = [&](uint32_t i, std::vector<krLinkedPoint>& points) {
-    if (options.progress) options.progress->SetFraction(static_cast<double>(i) / options.planeCount);
     if (options.gapTolerance > 0) JoinLineEnds(points, options.gapTolerance, options.keepDirection);
     sections[i] = ToPolyLines(points);
+    if (options.progress) options.progress->SetFraction((i + 1.0) / options.planeCount);
   };
   CutMeshByPlanes(mesh, normal, point, options.planeDist, options.planeCount, finish);
   return sections;

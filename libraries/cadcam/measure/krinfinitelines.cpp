@@ -52,11 +52,11 @@ bool LineIntersectsTriangle(const krTPoint3d<double>& origin, const krTPoint3d<d
                             const krTPoint3d<double>& p2) {
   const krTPoint3d<double> u = p1 - p0, v = p2 - p0, normal = u.Cross(v);
   const double steepness = direction.Dot(normal);
-  if (std::abs(steepness) <= kParallelTolerance) return false;
+  if (std::abs(steepness) <= kParallelTolerance * direction.Length() * normal.Length()) return false;
   const krTPoint3d<double> w = origin + direction * ((p0 - origin).Dot(normal) / steepness) - p0;
   const double uu = u.Dot(u), vv = v.Dot(v), uv = u.Dot(v), wu = w.Dot(u), wv = w.Dot(v);
   const double determinant = uv * uv - uu * vv;
-  if (std::abs(determinant) <= kParallelTolerance) return false;
+  if (std::abs(determinant) <= kParallelTolerance * uu * vv) return false;
   const double s = (wv * uv - wu * vv) / determinant, r = (wu * uv - wv * uu) / determinant;
   return s >= -kParallelTolerance && r >= -kParallelTolerance && s + r <= 1 + kParallelTolerance;
 }

@@ -6,6 +6,7 @@
 #include "cadcam/mesh/krindextable.h"
 #include "cadcam/mesh/mergemeshpoints.h"
 #include "mathdef/krangles.h"
+#include "meshtools/refinemeshaboutaxis.h"
 #include "meshtools/revolved/computeradialenvelope.h"
 #include "meshtools/revolved/edgeenvelope.h"
 #include "meshtools/revolved/krsequence.h"
@@ -64,8 +65,11 @@ std::vector<Segment> Join(const std::vector<std::vector<Segment>>& parts) {
 }
 
 // The images of edges that may be part of the outline. The others have a triangle on each side there too.
+// Large flat faces come nearest to the axis between their edges.
 std::vector<Segment> GetOutlineEdges(const Point& origin, const Point& axis, const Mesh& source) {
-  Mesh mesh(source);
+  const double tolerance = 1e-4 * source.GetBoundingBox().GetDiagonalLength();
+  const bool isCoarse = tolerance > 0 && meshtools::NeedsRefiningAboutAxis(source, axis, origin, tolerance);
+  Mesh mesh = isCoarse ? meshtools::RefineMeshAboutAxis(source, axis, origin, tolerance) : source;
   cadcam::MergeMeshPoints(mesh, 0.0, {});
   const auto toPlane = [&](const Point& point) {
     const PlanePoint axialRadial = meshtools::ToAxialRadial(axis, origin, point);

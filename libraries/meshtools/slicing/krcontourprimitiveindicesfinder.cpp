@@ -113,30 +113,48 @@ krContourPrimitiveIndicesFinder::FindAllCutPoints(const Point& start, const Poin
   return cuts;
 }
 
+double krContourPrimitiveIndicesFinder::FindCutPart(uint32_t segment, const Point& start, const Point& end,
+                                                    const std::pair<double, double>& range,
+                                                    bool entersAxisSide) const {
+  auto [from, to] = range;
+  const double part = CutSurface(segment, start, end, entersAxisSide);
+  if (part >= from && part <= to) return part;
+  // Rounding has moved it out, or left no solution.
+  for (int i = 0; i < 50; ++i) {
+    const double middle = (from + to) / 2;
+    const Point point = start + (end - start) * middle;
+    const bool isOnAxisSide = IsOnAxisSide(segment, std::hypot(point.x, point.y), point.z);
+    (isOnAxisSide == entersAxisSide ? to : from) = middle;
+  }
+  return to;
+}
+
+// The part of the edge; perhaps none, or far beyond the ends of both.
+double krContourPrimitiveIndicesFinder::CutSurface(uint32_t segment, const Point& start, const Point& end,
+                                                   bool entersAxisSide) const {
+  Point2d low = piece_.points[segment], high = piece_.points[segment + 1];
+  if (piece_.isDescending) std::swap(low, high);
+  const Point way = end - start;
+  if (high.y - low.y <= kLevel) return (low.y - start.z) / way.z;
+  const double slope = (high.x - low.x) / (high.y - low.y);
+  return CutCone(start, way, low.x + slope * (start.z - low.y), slope, entersAxisSide);
+}
+
 // The slack is a part of the edge's length.
 std::optional<double> krContourPrimitiveIndicesFinder::CutSegment(uint32_t segment, const Point& start,
                                                                   const Point& end, bool entersAxisSide,
                                                                   double slack) const {
-  Point2d low = piece_.points[segment], high = piece_.points[segment + 1];
-  if (piece_.isDescending) std::swap(low, high);
-  const Point way = end - start;
-  const double height = high.y - low.y, reach = slack * way.Length();
-  const auto isWithin = [&](double value, double from, double to) {
-    return value >= from - reach && value <= to + reach;
-  };
-  const bool isRing = height <= kLevel;
-  double part;
-  if (isRing) {
-    part = (low.y - start.z) / way.z;
-  } else {
-    const double slope = (high.x - low.x) / height;
-    part = CutCone(start, way, low.x + slope * (start.z - low.y), slope, entersAxisSide);
-  }
+  const double part = CutSurface(segment, start, end, entersAxisSide);
   if (!(part >= -slack && part <= 1 + slack)) return std::nullopt;
-  const Point point = start + way * part;
-  const auto [inner, outer] = std::minmax(low.x, high.x);
-  const bool isOnSegment =
-      isRing ? isWithin(std::hypot(point.x, point.y), inner, outer) : isWithin(point.z, low.y, high.y);
+  const Point way = end - start, point = start + way * part;
+  const double reach = slack * way.Length();
+  const auto isWithin = [&](double value, double a, double b) {
+    return value >= std::min(a, b) - reach && value <= std::max(a, b) + reach;
+  };
+  const Point2d &from = piece_.points[segment], &to = piece_.points[segment + 1];
+  const bool isOnSegment = std::abs(to.y - from.y) <= kLevel
+                               ? isWithin(std::hypot(point.x, point.y), from.x, to.x)
+                               : isWithin(point.z, from.y, to.y);
   if (!isOnSegment) return std::nullopt;
   return std::clamp(part, 0.0, 1.0);
 }

@@ -50,8 +50,14 @@ class KR_EXPORT krContourPrimitiveIndicesFinder {
   // All places where an edge goes through the piece, wherever its ends lie.
   std::vector<CutPointResult> FindAllCutPoints(const Point& start, const Point& end) const;
 
- private:
+  // As if the segment went on beyond its ends.
   bool IsOnAxisSide(uint32_t segment, double radius, double height) const;
+  // Where an edge goes through a segment between two parts of it, of which only one lies on the axis side.
+  double FindCutPart(uint32_t segment, const Point& start, const Point& end,
+                     const std::pair<double, double>& range, bool entersAxisSide) const;
+
+ private:
+  double CutSurface(uint32_t segment, const Point& start, const Point& end, bool entersAxisSide) const;
   std::optional<double> CutSegment(uint32_t segment, const Point& start, const Point& end,
                                    bool entersAxisSide, double slack) const;
 

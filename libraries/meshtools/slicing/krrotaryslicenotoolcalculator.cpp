@@ -27,8 +27,8 @@ using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
       0, misc::krstring(L"meshtools::krRotarySliceNoToolCalculatorImpl::Calculate: ") + reason);
 }
 
-// A surface is only found where the corners of a triangle lie on both its sides. So flat faces are cut into
-// triangles that no surface can pass through by more than the tolerance between their corners.
+// A surface is only found where it goes through an edge. So flat faces are cut into triangles that none can
+// pass through by more than the tolerance between their edges.
 misc::krAutoPointer<cadcam::krOpenMesh> GetMesh(const PrivateParams& params,
                                                 const cadcam::krTCylCoordSpace<double>& space) {
   if (params.PreparedMesh) return params.PreparedMesh;
@@ -141,7 +141,7 @@ misc::krAutoPointer<krRotarySliceNoToolResult> CalculateRotarySlices(const Priva
   std::vector<Layer>& layers = result->Layers = PlanLayers(params, space, input);
   strategy.SetInput(input);
   const misc::krAutoPointer<cadcam::krOpenMesh> mesh = GetMesh(params, space);
-  const krSilhouetteIntersectFinder finder(*mesh, space);
+  const krSilhouetteIntersectFinder finder(*mesh, space, static_cast<bool>(params.PreparedMesh));
   const krLineConnectOptions options{params.GetLineConnectTolerance(),
                                      params.SilhouetteAngle * std::numbers::pi / 180,
                                      params.IgnoreCutDirection};

@@ -1,9 +1,10 @@
 #include "meshtools/slicing/krsilhouetteintersectfinder.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <iterator>
+#include <map>
+#include <utility>
 
 #include "cadcam/mesh/kropenmeshtraits.h"
 #include "cadcam/mesh/kropenmeshutilities.h"
@@ -14,8 +15,6 @@ namespace {
 
 using cadcam::krOpenMesh;
 using Point = cadcam::krTPoint3d<double>;
-
-constexpr double kOnCircle = 1e-9;  // what rounding may move a point
 
 Point ToPoint(const krOpenMesh& mesh, OpenMesh::VertexHandle vertex) {
   return OpenMeshUtils::krOpenMeshUtilities::ToCadcamPoint(mesh, vertex);
@@ -32,43 +31,48 @@ Point GetUnitNormal(const krOpenMesh& mesh, OpenMesh::VertexHandle vertex) {
 
 // Finds the lines of one monotonic piece of the profile.
 //
-// In each triangle that the surface goes through, one half-edge leads to the axis side and one leads back.
-// The line runs from the one to the other, for a descending piece the other way. Where the piece ends inside
-// the triangle, the line begins or ends on the circle that its end sweeps.
+// The heights of its points are levels that part the triangles into strips, in each of which the surface is a
+// cone or, between equal levels, flat. The sides of corners and of the places where edges reach a level are
+// told once. The surface passes between two neighbouring places on different sides, and nowhere else: so both
+// triangles at an edge agree, and each line goes on to an end of the piece or to a border of the mesh.
 class krSilhouetteIntersectFinder::PieceTracer {
  public:
-  PieceTracer(const krSilhouetteIntersectFinder& owner, const krMonotonicPiece& piece, uint64_t firstSegment)
-      : mesh_(owner.mesh_),
-        points_(owner.points_),
-        facets_(owner.facets_),
-        piece_(piece),
-        finder_(piece),
-        firstSegment_(firstSegment),
-        vertices_(owner.points_.size()),
-        pointOfEdge_(owner.mesh_.n_edges(), kNotTried) {}
+  PieceTracer(const krSilhouetteIntersectFinder& owner, const krMonotonicPiece& piece, uint64_t firstSegment);
 
   std::vector<CutLine> Trace();
 
  private:
   using Halfedge = OpenMesh::HalfedgeHandle;
   using Face = OpenMesh::FaceHandle;
-  static constexpr uint32_t kNotTried = kNone - 1;
 
-  void TraceFace(Face face);
-  uint32_t Add(const CutLinePoint& point);
-  uint32_t GetEdgePoint(Halfedge halfedge);
-  // Where a line that came through an edge goes on in a triangle, forwards or backwards.
-  struct LooseEnd {
-    Face face;
-    uint32_t point;
-    bool isForward;
+  struct Corner {
+    double radius;
+    uint32_t strip;     // how many levels come before it: strip i ends at level i
+    bool isOnAxisSide;  // as if the piece went on beyond its ends
+  };
+  // Where an edge begins or ends within a strip.
+  struct Place {
+    Halfedge edge;
+    double part;  // of the edge
+    bool isOnAxisSide;
+  };
+  // Between two places round a strip.
+  struct Passage {
+    Place from, to;
+    uint32_t level;  // kNone on an edge
+    bool IsEntry(bool isDescending) const { return to.isOnAxisSide != isDescending; }
   };
 
-  std::vector<CutLinePoint> CutCircle(Face face, bool isEnd) const;
-  CutLinePoint CutEdge(Halfedge halfedge, const krContourPrimitiveIndicesFinder::CutPointResult& cut) const;
-  uint32_t AddNearest(const std::vector<CutLinePoint>& candidates, const Point& place);
-  void AddPassage(Face face, Halfedge in);
-  void Follow(LooseEnd end);
+  const Corner& GetCorner(OpenMesh::VertexHandle vertex) const { return corners_[vertex.idx()]; }
+  bool MayBePassed(const Facet& facet) const;
+  double GetPart(Halfedge edge, uint32_t level) const;
+  Place GetPlace(Halfedge edge, OpenMesh::VertexHandle end, uint32_t strip) const;
+  void TraceFace(Face face);
+  void TraceStrip(Face face, uint32_t strip);
+  uint32_t GetPoint(Face face, uint32_t strip, const Passage& passage);
+  CutLinePoint CutEdge(uint32_t strip, const Passage& passage) const;
+  CutLinePoint CutLevel(Face face, uint32_t level) const;
+  bool IsSmall(const Passage& passage) const;
   void Link(uint32_t from, uint32_t to);
 
   const krOpenMesh& mesh_;
@@ -77,23 +81,50 @@ class krSilhouetteIntersectFinder::PieceTracer {
   const krMonotonicPiece& piece_;
   const krContourPrimitiveIndicesFinder finder_;
   const uint64_t firstSegment_;
-  std::vector<krContourPrimitiveIndicesFinder::VertexInfo> vertices_;
-  std::vector<uint32_t> pointOfEdge_;
+  const uint32_t lastLevel_;
+  std::vector<Corner> corners_;
+  std::vector<Place> places_;  // round the present strip
+  std::vector<Passage> passages_;
+  // By edge and strip, or by triangle and level.
+  std::map<std::pair<int, uint32_t>, uint32_t> known_;
   std::vector<CutLinePoint> found_;
   std::vector<krLinkedPoint> links_;  // of the points found
-  std::vector<LooseEnd> looseEnds_;
+  std::vector<uint32_t> leftOut_;
+  const bool leavesOut_;
 };
 
-std::vector<CutLine> krSilhouetteIntersectFinder::PieceTracer::Trace() {
-  std::transform(points_.begin(), points_.end(), vertices_.begin(),
-                 [&](const Point& point) { return finder_.ClassifyPoint(point); });
-  for (const auto& [face, corners] : facets_) {
-    const bool isOnAxisSide = vertices_[corners[0]].isOnAxisSide;
-    if (vertices_[corners[1]].isOnAxisSide != isOnAxisSide ||
-        vertices_[corners[2]].isOnAxisSide != isOnAxisSide)
-      TraceFace(Face(face));
+krSilhouetteIntersectFinder::PieceTracer::PieceTracer(const krSilhouetteIntersectFinder& owner,
+                                                      const krMonotonicPiece& piece, uint64_t firstSegment)
+    : mesh_(owner.mesh_),
+      points_(owner.points_),
+      facets_(owner.facets_),
+      piece_(piece),
+      finder_(piece),
+      firstSegment_(firstSegment),
+      lastLevel_(static_cast<uint32_t>(piece.points.size() - 1)),
+      leavesOut_(owner.isFine_) {
+  corners_.reserve(points_.size());
+  for (const Point& point : points_) {
+    // Corners at a level lie above it, whichever way the piece runs.
+    const auto next = std::ranges::partition_point(
+        piece.points, [&](const auto& p) { return piece.isDescending ? p.y > point.z : p.y <= point.z; });
+    const auto strip = static_cast<uint32_t>(next - piece.points.begin());
+    const uint32_t segment = std::clamp(strip, 1U, lastLevel_) - 1;
+    const double radius = std::hypot(point.x, point.y);
+    corners_.push_back({radius, strip, finder_.IsOnAxisSide(segment, radius, point.z)});
   }
-  for (const LooseEnd& end : looseEnds_) Follow(end);
+}
+
+std::vector<CutLine> krSilhouetteIntersectFinder::PieceTracer::Trace() {
+  for (const Facet& facet : facets_) {
+    if (MayBePassed(facet)) TraceFace(Face(facet.face));
+  }
+  for (const uint32_t point : leftOut_) {
+    const uint32_t previous = std::exchange(links_[point].previous, kNone);
+    const uint32_t next = std::exchange(links_[point].next, kNone);
+    if (previous != kNone && previous != point) links_[previous].next = next;
+    if (next != kNone && next != point) links_[next].previous = previous;
+  }
   std::vector<CutLine> lines;
   for (const std::vector<uint32_t>& indices : CollectLines(links_)) {
     if (indices.size() < 2) continue;
@@ -103,53 +134,119 @@ std::vector<CutLine> krSilhouetteIntersectFinder::PieceTracer::Trace() {
   return lines;
 }
 
+// A quick look, which leaves out most triangles.
+bool krSilhouetteIntersectFinder::PieceTracer::MayBePassed(const Facet& facet) const {
+  const auto& [face, vertices] = facet;
+  const Corner &a = corners_[vertices[0]], &b = corners_[vertices[1]], &c = corners_[vertices[2]];
+  const auto [first, last] = std::minmax({a.strip, b.strip, c.strip});
+  if (first == last) return a.isOnAxisSide != b.isOnAxisSide || a.isOnAxisSide != c.isOnAxisSide;
+  const double farthest = std::max({a.radius, b.radius, c.radius});
+  const auto getReach = [&](uint32_t vertex) {
+    const Point way = points_[vertex] - points_[vertices[0]];
+    return std::abs(way.x) + std::abs(way.y);
+  };
+  const double nearest = a.radius - std::max(getReach(vertices[1]), getReach(vertices[2]));
+  bool isInside = true, isOutside = true;
+  for (uint32_t level = std::max(first, 1U) - 1; level <= std::min(last, lastLevel_); ++level) {
+    isInside &= piece_.points[level].x > farthest;
+    isOutside &= piece_.points[level].x < nearest;
+  }
+  return !isInside && !isOutside;
+}
+
+double krSilhouetteIntersectFinder::PieceTracer::GetPart(Halfedge edge, uint32_t level) const {
+  const double from = points_[mesh_.from_vertex_handle(edge).idx()].z,
+               to = points_[mesh_.to_vertex_handle(edge).idx()].z;
+  return (piece_.points[level].y - from) / (to - from);
+}
+
+krSilhouetteIntersectFinder::PieceTracer::Place krSilhouetteIntersectFinder::PieceTracer::GetPlace(
+    Halfedge edge, OpenMesh::VertexHandle end, uint32_t strip) const {
+  const Corner& corner = GetCorner(end);
+  if (corner.strip == strip)
+    return {edge, end == mesh_.to_vertex_handle(edge) ? 1.0 : 0.0, corner.isOnAxisSide};
+  const uint32_t level = corner.strip < strip ? strip - 1 : strip;
+  // Always computed for the same half-edge.
+  const Halfedge first = mesh_.halfedge_handle(mesh_.edge_handle(edge), 0);
+  const Point &from = points_[mesh_.from_vertex_handle(first).idx()],
+              &to = points_[mesh_.to_vertex_handle(first).idx()];
+  const Point place = from + (to - from) * GetPart(first, level);
+  return {edge, GetPart(edge, level), std::hypot(place.x, place.y) <= piece_.points[level].x};
+}
+
 void krSilhouetteIntersectFinder::PieceTracer::TraceFace(Face face) {
-  Halfedge in, out;
-  for (const Halfedge halfedge : mesh_.fh_range(face)) {
-    const bool from = vertices_[mesh_.from_vertex_handle(halfedge).idx()].isOnAxisSide;
-    const bool to = vertices_[mesh_.to_vertex_handle(halfedge).idx()].isOnAxisSide;
-    if (from != to) (to != piece_.isDescending ? in : out) = halfedge;
+  uint32_t first = kNone, last = 0;
+  for (const auto vertex : mesh_.fv_range(face)) {
+    first = std::min(first, GetCorner(vertex).strip);
+    last = std::max(last, GetCorner(vertex).strip);
   }
-  uint32_t start = GetEdgePoint(in), end = GetEdgePoint(out);
-  if (start == kNone && end == kNone) return AddPassage(face, in);
-  if (start == kNone || end == kNone) {
-    const uint32_t known = std::min(start, end);
-    std::vector<CutLinePoint> candidates = CutCircle(face, false);
-    std::ranges::move(CutCircle(face, true), std::back_inserter(candidates));
-    if (candidates.empty()) return looseEnds_.push_back({face, known, end == kNone});
-    (start == kNone ? start : end) = AddNearest(candidates, found_[known].position);
+  for (uint32_t strip = std::max(first, 1U); strip <= std::min(last, lastLevel_); ++strip)
+    TraceStrip(face, strip);
+}
+
+// Lines have the axis side to their right where the piece rises.
+void krSilhouetteIntersectFinder::PieceTracer::TraceStrip(Face face, uint32_t strip) {
+  places_.clear();
+  for (const Halfedge edge : mesh_.fh_range(face)) {
+    const auto from = mesh_.from_vertex_handle(edge), to = mesh_.to_vertex_handle(edge);
+    const auto [first, last] = std::minmax({GetCorner(from).strip, GetCorner(to).strip});
+    if (first > strip || last < strip) continue;
+    places_.push_back(GetPlace(edge, from, strip));
+    places_.push_back(GetPlace(edge, to, strip));
   }
-  Link(start, end);
+  passages_.clear();
+  for (size_t i = 0; i < places_.size(); ++i) {
+    const Place &from = places_[i], &to = places_[(i + 1) % places_.size()];
+    if (from.isOnAxisSide == to.isOnAxisSide) continue;
+    const bool isOnEdge = i % 2 == 0;
+    const uint32_t end = GetCorner(mesh_.to_vertex_handle(from.edge)).strip;
+    passages_.push_back({from, to, isOnEdge ? kNone : end < strip ? strip - 1 : strip});
+  }
+  if (!passages_.empty() && !passages_[0].IsEntry(piece_.isDescending))
+    std::ranges::rotate(passages_, passages_.begin() + 1);
+  for (size_t i = 0; i < passages_.size(); i += 2) {
+    const uint32_t start = GetPoint(face, strip, passages_[i]);
+    Link(start, GetPoint(face, strip, passages_[i + 1]));
+  }
 }
 
-uint32_t krSilhouetteIntersectFinder::PieceTracer::Add(const CutLinePoint& point) {
-  found_.push_back(point);
-  links_.push_back({point.position});
-  return static_cast<uint32_t>(found_.size() - 1);
+uint32_t krSilhouetteIntersectFinder::PieceTracer::GetPoint(Face face, uint32_t strip,
+                                                            const Passage& passage) {
+  const bool isOnEdge = passage.level == kNone;
+  const auto added = static_cast<uint32_t>(found_.size());
+  const auto [known, isNew] =
+      known_.emplace(isOnEdge ? std::pair(mesh_.edge_handle(passage.from.edge).idx(), strip)
+                              : std::pair(-1 - face.idx(), passage.level),
+                     added);
+  if (isNew) {
+    found_.push_back(isOnEdge ? CutEdge(strip, passage) : CutLevel(face, passage.level));
+    links_.push_back({found_.back().position});
+    if (leavesOut_ && IsSmall(passage)) leftOut_.push_back(added);
+  }
+  return known->second;
 }
 
-uint32_t krSilhouetteIntersectFinder::PieceTracer::GetEdgePoint(Halfedge halfedge) {
-  const OpenMesh::EdgeHandle edge = mesh_.edge_handle(halfedge);
-  uint32_t& known = pointOfEdge_[edge.idx()];
-  if (known != kNotTried) return known;
-  const auto from = mesh_.from_vertex_handle(halfedge), to = mesh_.to_vertex_handle(halfedge);
-  const auto cut = finder_.FindCutPoint(points_[from.idx()], vertices_[from.idx()], points_[to.idx()],
-                                        vertices_[to.idx()]);
-  return known = cut ? Add(CutEdge(halfedge, *cut)) : kNone;
+// Whether it belongs to a bend of the surface between the corners of a triangle.
+bool krSilhouetteIntersectFinder::PieceTracer::IsSmall(const Passage& passage) const {
+  if (passage.level != kNone) return passage.level > 0 && passage.level < lastLevel_;
+  const Halfedge edge = passage.from.edge;
+  return GetCorner(mesh_.from_vertex_handle(edge)).isOnAxisSide ==
+         GetCorner(mesh_.to_vertex_handle(edge)).isOnAxisSide;
 }
 
-CutLinePoint krSilhouetteIntersectFinder::PieceTracer::CutEdge(
-    Halfedge halfedge, const krContourPrimitiveIndicesFinder::CutPointResult& cut) const {
-  const auto from = mesh_.from_vertex_handle(halfedge), to = mesh_.to_vertex_handle(halfedge);
-  const Point start = ToPoint(mesh_, from), position = start + (ToPoint(mesh_, to) - start) * cut.part;
-  const Point normal = GetUnitNormal(mesh_, from) * (1 - cut.part) + GetUnitNormal(mesh_, to) * cut.part;
-  return {position, normal.Normalized(), firstSegment_ + cut.segment, false,
-          !mesh_.is_boundary(mesh_.edge_handle(halfedge))};
+CutLinePoint krSilhouetteIntersectFinder::PieceTracer::CutEdge(uint32_t strip, const Passage& passage) const {
+  const Halfedge edge = passage.from.edge;
+  const auto from = mesh_.from_vertex_handle(edge), to = mesh_.to_vertex_handle(edge);
+  const double part = finder_.FindCutPart(strip - 1, points_[from.idx()], points_[to.idx()],
+                                          {passage.from.part, passage.to.part}, passage.to.isOnAxisSide);
+  const Point start = ToPoint(mesh_, from), position = start + (ToPoint(mesh_, to) - start) * part;
+  const Point normal = GetUnitNormal(mesh_, from) * (1 - part) + GetUnitNormal(mesh_, to) * part;
+  return {position, normal.Normalized(), firstSegment_ + strip - 1, false,
+          !mesh_.is_boundary(mesh_.edge_handle(edge))};
 }
 
-// Where the circle that an end of the piece sweeps goes through the triangle.
-std::vector<CutLinePoint> krSilhouetteIntersectFinder::PieceTracer::CutCircle(Face face, bool isEnd) const {
-  const cadcam::krTPoint2d<double>& circle = isEnd ? piece_.points.back() : piece_.points.front();
+// Where the circle that a point of the piece sweeps goes through the triangle.
+CutLinePoint krSilhouetteIntersectFinder::PieceTracer::CutLevel(Face face, uint32_t level) const {
   struct Place {
     Point local, position, normal;
     Place Interpolate(const Place& other, double part) const {
@@ -157,113 +254,36 @@ std::vector<CutLinePoint> krSilhouetteIntersectFinder::PieceTracer::CutCircle(Fa
               normal + (other.normal - normal) * part};
     }
   };
-  // The chord of the triangle at the circle's height.
-  std::vector<Place> chord;
-  for (const Halfedge halfedge : mesh_.fh_range(face)) {
+  std::vector<Place> chord;  // of the triangle at this height
+  for (const Halfedge edge : mesh_.fh_range(face)) {
     const auto getPlace = [&](OpenMesh::VertexHandle vertex) {
       return Place{points_[vertex.idx()], ToPoint(mesh_, vertex), GetUnitNormal(mesh_, vertex)};
     };
-    const auto from = mesh_.from_vertex_handle(halfedge), to = mesh_.to_vertex_handle(halfedge);
-    const double low = points_[from.idx()].z - circle.y, high = points_[to.idx()].z - circle.y;
-    if ((low <= 0) != (high <= 0))
-      chord.push_back(getPlace(from).Interpolate(getPlace(to), low / (low - high)));
+    const auto from = mesh_.from_vertex_handle(edge), to = mesh_.to_vertex_handle(edge);
+    if ((GetCorner(from).strip <= level) != (GetCorner(to).strip <= level))
+      chord.push_back(getPlace(from).Interpolate(getPlace(to), GetPart(edge, level)));
   }
-  if (chord.size() != 2) return {};
-
+  const double radius = piece_.points[level].x;
   const Point &start = chord[0].local, way = chord[1].local - start;
   const double a = way.x * way.x + way.y * way.y, b = start.x * way.x + start.y * way.y;
-  const double c = start.x * start.x + start.y * start.y - circle.x * circle.x;
+  const double c = start.x * start.x + start.y * start.y - radius * radius;
   const double root = std::sqrt(std::max(0.0, b * b - a * c));
-  const uint64_t segment = firstSegment_ + (isEnd ? piece_.points.size() - 2 : 0);
-  std::vector<CutLinePoint> cuts;
-  for (const double part : {(-b - root) / a, (-b + root) / a}) {
-    if (!std::isfinite(part)) continue;
-    const Place place = chord[0].Interpolate(chord[1], std::clamp(part, 0.0, 1.0));
-    if (std::abs(std::hypot(place.local.x, place.local.y) - circle.x) > kOnCircle) continue;
-    cuts.push_back(
-        {place.position, place.normal.Normalized(), segment, false, !mesh_.is_boundary(face, true)});
-  }
-  return cuts;
-}
-
-uint32_t krSilhouetteIntersectFinder::PieceTracer::AddNearest(const std::vector<CutLinePoint>& candidates,
-                                                              const Point& place) {
-  return Add(*std::ranges::min_element(candidates, {}, [&](const CutLinePoint& candidate) {
-    return SquaredDistance(candidate.position, place);
-  }));
-}
-
-// The piece begins and ends within the triangle. Like any line, this one has the end of the half-edge that
-// leads in to its right.
-void krSilhouetteIntersectFinder::PieceTracer::AddPassage(Face face, Halfedge in) {
-  const std::vector<CutLinePoint> starts = CutCircle(face, false), ends = CutCircle(face, true);
-  if (starts.empty() || ends.empty()) return;
-  const Point place = starts.front().position;
-  uint32_t start = AddNearest(starts, place), end = AddNearest(ends, place);
-  const Point corner = ToPoint(mesh_, mesh_.from_vertex_handle(in));
-  const Point edge = ToPoint(mesh_, mesh_.to_vertex_handle(in)) - corner;
-  const Point faceNormal =
-      edge.Cross(ToPoint(mesh_, mesh_.to_vertex_handle(mesh_.next_halfedge_handle(in))) - corner);
-  const Point way = found_[end].position - found_[start].position;
-  if (way.Cross(edge).Dot(faceNormal) > 0) std::swap(start, end);
-  Link(start, end);
-}
-
-// Sides are told apart as if the piece went on beyond its ends. So it can cross an edge between corners of
-// the same side, once in truth and once beyond an end, and the triangle behind the edge may have no other
-// sign of the line.
-void krSilhouetteIntersectFinder::PieceTracer::Follow(LooseEnd end) {
-  if ((end.isForward ? links_[end.point].next : links_[end.point].previous) != kNone) return;
-  const auto isFree = [&](uint32_t point) {
-    return (end.isForward ? links_[point].previous : links_[point].next) == kNone;
-  };
-  const auto firstOfWalk = static_cast<std::ptrdiff_t>(found_.size());
-  // Where an edge is crossed twice, the walk would go to and fro over it.
-  const auto wasHere = [&](const Point& position) {
-    return std::any_of(found_.begin() + firstOfWalk, found_.end(), [&](const CutLinePoint& point) {
-      return Distance(point.position, position) <= kOnCircle;
-    });
-  };
-  for (size_t steps = mesh_.n_faces(); steps > 0 && end.face.is_valid(); --steps) {
-    const Point place = found_[end.point].position;
-    double nearest = 1e308;
-    CutLinePoint next;
-    Halfedge exit;  // none where the line ends within the triangle
-    const auto consider = [&](const CutLinePoint& candidate, Halfedge halfedge) {
-      const double distance = Distance(candidate.position, place);
-      if (distance <= kOnCircle || distance >= nearest || wasHere(candidate.position)) return;
-      nearest = distance;
-      next = candidate;
-      exit = halfedge;
-    };
-    for (const bool isEnd : {false, true}) {
-      for (const CutLinePoint& cut : CutCircle(end.face, isEnd)) consider(cut, Halfedge());
-    }
-    for (const Halfedge halfedge : mesh_.fh_range(end.face)) {
-      const Point &from = points_[mesh_.from_vertex_handle(halfedge).idx()],
-                  &to = points_[mesh_.to_vertex_handle(halfedge).idx()];
-      for (const auto& cut : finder_.FindAllCutPoints(from, to)) consider(CutEdge(halfedge, cut), halfedge);
-    }
-    if (nearest == 1e308) return;
-    const uint32_t known = exit.is_valid() ? pointOfEdge_[mesh_.edge_handle(exit).idx()] : kNone;
-    const bool isKnown = known < kNotTried && Distance(found_[known].position, next.position) <= kOnCircle;
-    if (isKnown && !isFree(known)) return;
-    const uint32_t point = isKnown ? known : Add(next);
-    end.isForward ? Link(end.point, point) : Link(point, end.point);
-    if (isKnown || !exit.is_valid()) return;
-    end = {mesh_.face_handle(mesh_.opposite_halfedge_handle(exit)), point, end.isForward};
-  }
+  const double part = ((c <= 0 ? root : -root) - b) / a;
+  const Place place = chord[0].Interpolate(chord[1], std::max(0.0, std::min(part, 1.0)));
+  const bool isEnd = level == 0 || level == lastLevel_;
+  return {place.position, place.normal.Normalized(), firstSegment_ + std::max(level, 1U) - 1, false,
+          !isEnd || !mesh_.is_boundary(face, true)};
 }
 
 void krSilhouetteIntersectFinder::PieceTracer::Link(uint32_t from, uint32_t to) {
-  if (from == kNone || to == kNone) return;
   links_[from].next = to;
   links_[to].previous = from;
 }
 
 krSilhouetteIntersectFinder::krSilhouetteIntersectFinder(const krOpenMesh& mesh,
-                                                         const cadcam::krTCylCoordSpace<double>& space)
-    : mesh_(mesh) {
+                                                         const cadcam::krTCylCoordSpace<double>& space,
+                                                         bool isFine)
+    : mesh_(mesh), isFine_(isFine) {
   for (size_t i = 0; i < mesh.n_vertices(); ++i) {
     const Point point = ToPoint(mesh, OpenMesh::VertexHandle(static_cast<int>(i))) - space.GetOrigin();
     points_.emplace_back(point.Dot(space.GetZeroDegreeVector()), point.Dot(space.Get90DegreeVector()),

@@ -11,7 +11,10 @@ namespace meshtools {
 class krSilhouetteIntersectFinder {
  public:
   // The mesh needs vertex normals and must outlive the finder, which any number of threads may ask at once.
-  krSilhouetteIntersectFinder(const cadcam::krOpenMesh& mesh, const cadcam::krTCylCoordSpace<double>& space);
+  // On a fine mesh lines only have points where they pass an edge between corners on both sides of the
+  // surface.
+  krSilhouetteIntersectFinder(const cadcam::krOpenMesh& mesh, const cadcam::krTCylCoordSpace<double>& space,
+                              bool isFine = false);
 
   // The lines where the mesh goes through the surface that the profile, given as (radius, height), sweeps
   // about the axis. Seen from outside the mesh, what lies to the left of the profile lies to the right of the
@@ -27,6 +30,7 @@ class krSilhouetteIntersectFinder {
   };
 
   const cadcam::krOpenMesh& mesh_;
+  bool isFine_;
   std::vector<cadcam::krTPoint3d<double>> points_;  // of the vertices, in the frame of the axis
   std::vector<Facet> facets_;                       // for a quick look at all
 };

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "misc/krupdatehandlermanager.h"
 #include "misc/tests/getexception.h"
 
 namespace meshtools {
@@ -52,6 +53,21 @@ double GetTorusArea(double z, int around, int across, double radius, double tube
     (r > radius ? outer : inner) = r;
   }
   return around / 2.0 * std::sin(2 * kPi / around) * (outer * outer - inner * inner);
+}
+
+TEST(SliceMesh, ProgressReachesItsEnd) {
+  struct Handler : interact::krUpdateHandlerGeneric {
+    void SetProgress(double percent) override { last = percent; }
+    double last = 0;
+  } handler;
+  const misc::krAutoPointer<interact::krUpdateHandlerInterface> shared(
+      &handler, [](interact::krUpdateHandlerInterface*) {});
+  interact::krUpdateHandlerManager manager(
+      misc::MakeAutoPointer<interact::krUpdateHandlerOperationTree>(shared));
+  const auto progress = manager.GetRootExecutant();
+  krMeshGapByPlaneSliceFixer::Slice(cadcam::test::MakeTorus(9, 8), {0, 0, 1}, {},
+                                    {.planeDist = 1, .planeCount = 4, .progress = progress.Get()});
+  EXPECT_EQ(handler.last, 100);
 }
 
 TEST(SliceMesh, SectionsOfATorusHaveTheirArea) {

@@ -4,7 +4,9 @@
 #include <atomic>
 #include <cmath>
 #include <queue>
+#include <tuple>
 
+#include "cadcam/mesh/krindextable.h"
 #include "cadcam/mesh/kropenmeshtraits.h"
 #include "meshtools/orientmesh.h"
 #include "misc/threads/krparallelfor.h"
@@ -163,6 +165,7 @@ class Thinner {
       : mesh_(mesh),
         isCareful_(oldSurface),
         limit_(isCareful_ ? 1e308 : 2 * tolerance * tolerance),
+        rounding_(1e-6 * tolerance * tolerance),
         keeper_(mesh, tolerance, oldSurface),
         planes_(mesh.n_vertices()),
         stamps_(mesh.n_vertices()),
@@ -211,9 +214,11 @@ class Thinner {
     Vertex vertex;
     size_t rank;  // among the vertex's ways
     uint32_t stamp;
-    bool operator>(const Entry& other) const {
-      return std::pair(cost, vertex) > std::pair(other.cost, other.vertex);
+    // In flat faces all cost the same. Row by row they would leave ever longer triangles.
+    auto GetTurn() const {
+      return std::tuple(cost, cadcam::krIndexTable::Hash({static_cast<uint64_t>(vertex.idx())}), vertex);
     }
+    bool operator>(const Entry& other) const { return GetTurn() > other.GetTurn(); }
   };
   Quadric& GetPlanes(Vertex vertex) { return planes_[static_cast<size_t>(vertex.idx())]; }
 
@@ -273,7 +278,7 @@ class Thinner {
     const uint32_t stamp = ++stamps_[static_cast<size_t>(vertex.idx())];
     if (mesh_.is_boundary(vertex) || mesh_.valence(vertex) > kMostNeighbours) return;
     const auto [cost, way] = FindWay(vertex, rank);
-    if (way.is_valid()) queue_.push({cost, vertex, rank, stamp});
+    if (way.is_valid()) queue_.push({std::max(cost, rounding_), vertex, rank, stamp});
   }
 
   void Remove(const Collapse& collapse) {
@@ -293,6 +298,7 @@ class Thinner {
   const bool isCareful_;
   // Each triangle counts at its three corners. With 3, every third wheel would stray.
   const double limit_;
+  const double rounding_;  // costs below it count as equal
   SurfaceKeeper keeper_;
   std::vector<Quadric> planes_;   // of the old triangles round each vertex and those that went to it
   std::vector<uint32_t> stamps_;  // only the last entry of a vertex counts

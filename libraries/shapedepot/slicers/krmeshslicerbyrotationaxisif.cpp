@@ -60,13 +60,17 @@ class ClippedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
 
 // Where a free ray stands beside one that collides all along: there the outline runs round the axis. The
 // slicer has put such rays as close as the tolerance asks for.
-std::vector<double> FindRings(const std::list<RotConfSpace::krRay>& rays) {
-  std::vector<double> rings;
+struct Ring {
+  double v;
+  bool collidesBelow;
+};
+std::vector<Ring> FindRings(const std::list<RotConfSpace::krRay>& rays) {
+  std::vector<Ring> rings;
   for (auto ray = rays.begin(); ray != rays.end() && std::next(ray) != rays.end(); ++ray) {
     const RotConfSpace::krRay& next = *std::next(ray);
     if (ray->GetPositions().empty() && next.GetPositions().empty() &&
         ray->IsCompleteRay() != next.IsCompleteRay())
-      rings.push_back((ray->GetV() + next.GetV()) / 2);
+      rings.push_back({(ray->GetV() + next.GetV()) / 2, next.IsCompleteRay()});
   }
   return rings;
 }
@@ -182,11 +186,12 @@ bool krMeshSlicerByRotationAxisIf::SliceMesh(Slices& slices,
     }
     slices.back().push_back(slices.back().front());
   }
-  for (const double v : FindRings(rays)) {
+  for (const auto& [v, collidesBelow] : FindRings(rays)) {
+    const double turn = collidesBelow ? 2 * std::numbers::pi : -2 * std::numbers::pi;
     slices.emplace_back();
     const uint64_t chords = cadcam::GetArcChordCount(tolerance_, 10, contour->FindT(v).x, 360);
     for (uint64_t i = 0; i < chords; ++i)
-      addPlace(2 * std::numbers::pi * static_cast<double>(i) / static_cast<double>(chords), v);
+      addPlace(turn * static_cast<double>(i) / static_cast<double>(chords), v);
     slices.back().push_back(slices.back().front());
   }
   return !slices.empty();

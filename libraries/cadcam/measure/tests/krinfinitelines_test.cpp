@@ -53,6 +53,13 @@ TEST(InfiniteLines, PassThroughTriangles) {
   EXPECT_FALSE(meets({0.6, 0.6, 1}, {0, 0, 1}));
   EXPECT_FALSE(meets({-0.1, 0.2, 1}, {0, 0, 1}));
   EXPECT_FALSE(meets({0.2, 0.2, 0}, {1, 0, 0}));  // in the plane
+  for (const double size : {1e-6, 1e6}) {
+    for (const double part : {0.2, 0.6}) {
+      EXPECT_EQ(LineIntersectsTriangle({part * size, part * size, 1}, {0, 0, 1e-3}, {0, 0, 0}, {size, 0, 0},
+                                       {0, size, 0}),
+                part < 0.5);
+    }
+  }
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // Search orders, corners, outlines about an axis and the sides of blades.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <numbers>
 
 #include "cadcam/mesh/krtrianglecollector.h"
@@ -120,6 +121,29 @@ TEST(ComputeMeridianSilhouette, KnowsThatBarsAreSolid) {
       EXPECT_NEAR(std::abs(outline.Area()), kRadius * length, 0.01 * kRadius * length)
           << corners << " corners, length " << length;
     }
+  }
+}
+
+// It comes nearest to the axis in the middle of a face.
+TEST(ComputeMeridianSilhouette, ShowsTheNearSideOfPlates) {
+  for (const double angle : {0.0, 0.3, 1.2}) {
+    std::vector<Point> corners;
+    for (int i = 0; i < 8; ++i) {
+      const double x = i & 1 ? 12 : 10, y = i & 2 ? 40 : -30;
+      corners.emplace_back(x * std::cos(angle) - y * std::sin(angle),
+                           x * std::sin(angle) + y * std::cos(angle), i & 4 ? 25 : 5);
+    }
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    for (const auto& [a, b, c, d] :
+         {std::array{0, 1, 3, 2}, {4, 6, 7, 5}, {0, 4, 5, 1}, {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}}) {
+      triangles.AddTriangle(corners[a], corners[b], corners[c]);
+      triangles.AddTriangle(corners[a], corners[c], corners[d]);
+    }
+    const auto plate = misc::MakeAutoPointer<cadcam::krTMesh<double>>(measures::krUnitsFactory::Metric);
+    plate->Assign(triangles);
+    const auto outline = RotConfSpace::ComputeMeridianSilhouette({}, {0, 0, 1}, {plate}, 0.01);
+    const double area = 20 * (std::hypot(12, 40) - 10);
+    EXPECT_NEAR(std::abs(outline.Area()), area, 0.002 * area);
   }
 }
 

@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <random>
 
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "meshtools/slicing/krrotaryslicenotoolresultconverter.h"
@@ -85,26 +86,31 @@ TEST(RotarySliceNoTool, StepsMayLeadTowardsTheFloor) {
   EXPECT_EQ(offsets, std::vector<double>({34, 26, 18, 10}));
 }
 
-// A hexagonal shaft as CAD systems mesh it: two triangles for each side, and four for each end. Layers
-// between its flats and its edges leave six ridges.
+// A shaft as CAD systems mesh it: two triangles for each side, and a fan for each end.
+misc::krAutoPointer<Mesh> MakeBar(uint32_t sides, double radius, double halfLength,
+                                  measures::krUnitsFactory::Units units = measures::krUnitsFactory::Metric) {
+  std::vector<cadcam::krTPoint3d<double>> points;
+  std::vector<cadcam::krTTriangle<double>> triangles;
+  for (uint32_t i = 0; i < sides; ++i) {
+    const double angle = 2 * kPi * i / sides;
+    for (const double z : {-halfLength, halfLength})
+      points.emplace_back(radius * std::cos(angle), radius * std::sin(angle), z);
+    const uint32_t a = 2 * i, b = 2 * ((i + 1) % sides);
+    triangles.emplace_back(a, b, b + 1);
+    triangles.emplace_back(a, b + 1, a + 1);
+    if (i == 0 || i + 1 == sides) continue;
+    triangles.emplace_back(0, b, a);
+    triangles.emplace_back(1, a + 1, b + 1);
+  }
+  return misc::MakeAutoPointer<Mesh>(points, triangles, units);
+}
+
+// Layers between the flats and the edges of a hexagon leave six ridges.
 TEST(RotarySliceNoTool, LargeTrianglesAreCutBetweenTheirCorners) {
   for (const auto units : {measures::krUnitsFactory::Metric, measures::krUnitsFactory::Inch}) {
     const double size = units == measures::krUnitsFactory::Inch ? 1 / 25.4 : 1;
-    std::vector<cadcam::krTPoint3d<double>> points;
-    std::vector<cadcam::krTTriangle<double>> triangles;
-    for (uint32_t i = 0; i < 6; ++i) {
-      const double angle = i * kPi / 3;
-      for (const double z : {-60.0, 60.0})
-        points.push_back(cadcam::krTPoint3d<double>(30 * std::cos(angle), 30 * std::sin(angle), z) * size);
-      const uint32_t a = 2 * i, b = 2 * ((i + 1) % 6);
-      triangles.push_back({a, b, b + 1});
-      triangles.push_back({a, b + 1, a + 1});
-      if (i == 0 || i == 5) continue;
-      triangles.push_back({0, b, a});
-      triangles.push_back({1, a + 1, b + 1});
-    }
     krRotarySliceNoToolParams params;
-    params.SetMeshToBeSliced(misc::MakeAutoPointer<Mesh>(points, triangles, units));
+    params.SetMeshToBeSliced(MakeBar(6, 30 * size, 60 * size, units));
     params.SetFloorContour(
         misc::MakeAutoPointer<Profile>(Profile{{28 * size, -90 * size}, {28 * size, 90 * size}}));
     params.SetRotaryAxisDirection({0, 0, 1});
@@ -123,6 +129,54 @@ TEST(RotarySliceNoTool, LargeTrianglesAreCutBetweenTheirCorners) {
         EXPECT_LT(aside, halfWidth + 1e-3);
         EXPECT_TRUE(std::abs(point.position.z) > 59.999 * size || aside > halfWidth - 1e-3);
       }
+    }
+  }
+}
+
+// However a floor goes in and out of them: from a place inside the bar an odd number of cuts leads out of it.
+TEST(RotarySliceNoTool, BentFloorsPassLongTrianglesManyTimes) {
+  constexpr double kRadius = 20, kHalfLength = 80;
+  for (unsigned seed = 0; seed < 60; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    const auto any = [&](double from, double to) {
+      return std::uniform_real_distribution<double>(from, to)(random);
+    };
+    const uint32_t sides = seed % 3 == 0 ? 3 : seed % 3 == 1 ? 6 : 60;
+    Profile floor;
+    for (int i = -4; i <= 4; ++i) floor.AddPoint({any(0.4, 1.3) * kRadius, i * 25 + any(-12, 12)});
+    if (seed % 4 == 3) std::swap(floor.GetPoints()[3].y, floor.GetPoints()[4].y);  // a hook
+    if (seed % 2) std::ranges::reverse(floor.GetPoints());
+    krRotarySliceNoToolParams params;
+    params.SetMeshToBeSliced(MakeBar(sides, kRadius, kHalfLength));
+    params.SetFloorContour(misc::MakeAutoPointer<Profile>(floor));
+    params.SetRotaryAxisDirection({0, 0, 1});
+    krRotarySliceNoToolCalculator calculator;
+    calculator.SetInputParams(params);
+    calculator.Calculate();
+    ASSERT_EQ(calculator.GetResult()->Layers.size(), 1u);
+    const auto& layer = calculator.GetResult()->Layers[0];
+    for (int k = 0; k < 500; ++k) {
+      const double u = any(-kPi, kPi), v = any(0, layer.Contour.back().Parametric);
+      const auto next = std::ranges::upper_bound(layer.Contour, v, {}, &Result::ContourPoint::Parametric);
+      const auto &a = *std::prev(next), &b = *next;
+      const auto place =
+          a.Location + (b.Location - a.Location) * ((v - a.Parametric) / (b.Parametric - a.Parametric));
+      const double toEdge = std::remainder(u - kPi / sides, 2 * kPi / sides);
+      const double depth = std::min(kHalfLength - std::abs(place.y),
+                                    kRadius * std::cos(kPi / sides) - place.x * std::cos(toEdge));
+      if (std::abs(depth) < 0.05) continue;
+      int cuts = 0;
+      for (const Result::Cut& cut : layer.Cuts) {
+        const CutPoint* last = &cut.Points.back();
+        for (const CutPoint& point : cut.Points) {
+          const double way = std::remainder(point.u - last->u, 2 * kPi);
+          const double part = std::remainder(u - last->u, 2 * kPi) / way;
+          cuts += part >= 0 && part < 1 && last->v + (point.v - last->v) * part > v;
+          last = &point;
+        }
+      }
+      EXPECT_EQ(cuts % 2 == 1, depth > 0) << u << ' ' << v << ' ' << depth;
     }
   }
 }

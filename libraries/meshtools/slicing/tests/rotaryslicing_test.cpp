@@ -67,19 +67,23 @@ TEST(SilhouetteIntersection, EachEdgeBetweenTheSidesIsCutOnce) {
 
     std::vector<CutLinePoint> found;
     for (const CutLine& line :
-         krSilhouetteIntersectFinder(*test.mesh, test.space).FindIntersections(given, {})) {
+         krSilhouetteIntersectFinder(*test.mesh, test.space, true).FindIntersections(given, {})) {
       EXPECT_TRUE(IsClosed(line));
       found.insert(found.end(), line.begin(), line.end() - 1);
     }
     size_t expected = 0;
+    const std::vector<krMonotonicPiece> pieces = krMonotonic2dPolylineSplitter::Split(given);
+    const krContourPrimitiveIndicesFinder finder(pieces.at(0));
     for (const auto edge : test.mesh->edges()) {
-      Point ends[2];
+      Point ends[2], local[2];
       bool isInside[2];
       for (int i = 0; i < 2; ++i) {
         const auto& p = test.mesh->point(i ? edge.v1() : edge.v0());
         ends[i] = {p[0], p[1], p[2]};
         const auto place = test.space.ToCylindrical(ends[i]);
         isInside[i] = place.radius < GetRadiusAt(profile, place.height);
+        local[i] = {place.radius * std::cos(place.angle), place.radius * std::sin(place.angle), place.height};
+        EXPECT_EQ(finder.ClassifyPoint(local[i]).isOnAxisSide, isInside[i]);
       }
       const Point way = ends[1] - ends[0];
       const auto onEdge = std::count_if(found.begin(), found.end(), [&](const CutLinePoint& point) {
@@ -88,6 +92,13 @@ TEST(SilhouetteIntersection, EachEdgeBetweenTheSidesIsCutOnce) {
       });
       EXPECT_EQ(onEdge, isInside[0] != isInside[1]);
       expected += isInside[0] != isInside[1];
+      EXPECT_EQ(finder.FindAllCutPoints(local[0], local[1]).size() % 2, isInside[0] != isInside[1]);
+      if (isInside[0] == isInside[1]) continue;
+      const auto cut = finder.FindCutPoint(local[0], finder.ClassifyPoint(local[0]), local[1],
+                                           finder.ClassifyPoint(local[1]));
+      ASSERT_TRUE(cut);
+      const auto place = test.space.ToCylindrical(ends[0] + way * cut->part);
+      EXPECT_NEAR(place.radius, GetRadiusAt(profile, place.height), 1e-9);
     }
     EXPECT_EQ(found.size(), expected);
     for (const CutLinePoint& point : found) {

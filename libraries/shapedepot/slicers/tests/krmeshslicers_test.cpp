@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
+#include <chrono>
 #include <cmath>
 #include <numbers>
 
@@ -290,6 +291,15 @@ TEST(MeshSlicerByRotationAxis, OutlinesWhereTheToolCollides) {
         const double angle = std::atan2(point.y, point.x);
         EXPECT_TRUE(collides(angle, point.z + 0.1) != collides(angle, point.z - 0.1) ||
                     collides(angle + 0.003, point.z) != collides(angle - 0.003, point.z));
+      }
+      for (size_t i = 1; i < slice.size(); ++i) {
+        const Point &from = slice[i - 1].first, &to = slice[i].first, &axis = slice[i].second;
+        if (Distance(from, to) < 0.1) continue;
+        const Point right = (to - from).Cross(axis).Normalized() * 0.1;
+        for (const bool isRight : {true, false}) {
+          const Point beside = (from + to) / 2 + (isRight ? right : -right);
+          EXPECT_EQ(collides(std::atan2(beside.y, beside.x), beside.z), isRight);
+        }
       }
     }
   }
@@ -664,6 +674,46 @@ TEST(MeshDecimator, BordersKeepTheirShape) {
     EXPECT_NEAR(cadcam::test::Measure(sheet).area, 400, 1e-9);
     EXPECT_LT(sheet.GetNumberOfTriangles(), 120u);
   }
+}
+
+// Between its corners all points of a cube cost the same. If it's turned, rounding scatters them.
+TEST(MeshDecimator, FacesAlongTheAxesTakeNoLonger) {
+  constexpr uint32_t kSteps = 24;
+  std::vector<Point> points;
+  std::vector<cadcam::krTTriangle<double>> triangles;
+  for (int face = 0; face < 6; ++face) {
+    const auto first = static_cast<uint32_t>(points.size());
+    for (uint32_t i = 0; i <= kSteps; ++i) {
+      for (uint32_t k = 0; k <= kSteps; ++k) {
+        Point& point = points.emplace_back();
+        point[face / 2] = face % 2 ? 10 : 0;
+        point[(face / 2 + 1 + face % 2) % 3] = 10.0 * i / kSteps;
+        point[(face / 2 + 2 - face % 2) % 3] = 10.0 * k / kSteps;
+        if (i == kSteps || k == kSteps) continue;
+        const uint32_t a = first + (kSteps + 1) * i + k, b = a + kSteps + 1;
+        triangles.emplace_back(a, b + 1, b);
+        triangles.emplace_back(a, a + 1, b + 1);
+      }
+    }
+  }
+  const Mesh cube(std::move(points), std::move(triangles), measures::krUnitsFactory::Metric);
+  double seconds[] = {1e308, 1e308};
+  for (int i = 0; i < 4; ++i) {
+    Mesh mesh = cube;
+    if (i % 2) {
+      mesh.ChangePoints([](auto& all) {
+        for (Point& p : all)
+          p = {0.8 * p.x - 0.6 * p.y, 0.48 * p.x + 0.64 * p.y - 0.6 * p.z,
+               0.36 * p.x + 0.48 * p.y + 0.8 * p.z};
+      });
+    }
+    const auto start = std::chrono::steady_clock::now();
+    krMeshDecimatorIf::Decimate(mesh, 0.01, krMeshDecimatorIf::MeshDecimationMode::Careful);
+    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+    seconds[i % 2] = std::min(seconds[i % 2], time.count());
+    EXPECT_EQ(mesh.GetNumberOfTriangles(), 12u);
+  }
+  EXPECT_LT(seconds[0], 6 * seconds[1]);
 }
 
 }  // namespace
