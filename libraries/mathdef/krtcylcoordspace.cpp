@@ -1,5 +1,7 @@
 #include "mathdef/krtcylcoordspace.h"
 
+#include <cmath>
+
 #include "mathdef/krangles.h"
 
 namespace cadcam {
@@ -9,12 +11,13 @@ namespace {
   throw misc::krException(0, misc::krstring(L"cadcam::Check: ") + what);
 }
 
-// Compares squares: lengths up to 1e-6 count as zero.
+// Compares squares: lengths up to 1e-6 count as zero, and so do vectors that are no numbers.
 template <class T>
-void Check(const krTPoint3d<T>& axis, const krTPoint3d<T>& zeroDegree) {
-  if (axis.SquaredLength() <= 1e-12) Fail(L"Rotation axis vector has zero length");
-  if (zeroDegree.SquaredLength() <= 1e-12) Fail(L"Zero degree vector has zero length");
-  if (std::abs(axis.Dot(zeroDegree)) > 1e-12) Fail(L"Zero degree vector is not orthogonal");
+void Check(const krTPoint3d<T>& origin, const krTPoint3d<T>& axis, const krTPoint3d<T>& zeroDegree) {
+  if (!std::isfinite(origin.SquaredLength())) Fail(L"Point of the rotation axis is not finite");
+  if (!(axis.SquaredLength() > 1e-12)) Fail(L"Rotation axis vector has zero length");
+  if (!(zeroDegree.SquaredLength() > 1e-12)) Fail(L"Zero degree vector has zero length");
+  if (!(std::abs(axis.Dot(zeroDegree)) <= 1e-12)) Fail(L"Zero degree vector is not orthogonal");
 }
 
 }  // namespace
@@ -22,7 +25,7 @@ void Check(const krTPoint3d<T>& axis, const krTPoint3d<T>& zeroDegree) {
 template <class T>
 krTCylCoordSpace<T>::krTCylCoordSpace(const Point& origin, const Point& axis, const Point& zeroDegree)
     : origin_(origin), axis_(axis), zeroDegree_(zeroDegree), ninetyDegree_(axis.Cross(zeroDegree)) {
-  Check(axis_, zeroDegree_);
+  Check(origin_, axis_, zeroDegree_);
 }
 
 template <class T>

@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "cadcam/spatial/closestpointontriangle.h"
+#include "misc/krexception.h"
 
 namespace meshtools {
 
@@ -267,7 +268,10 @@ class MeshOffsetter {
 
 int CountArcSteps(double radius, double angle, double tolerance) {
   const double widest = 2 * std::acos(std::max(0.0, 1 - tolerance / radius));
-  return std::max(1, static_cast<int>(std::ceil(angle / widest)));
+  const double steps = std::ceil(angle / widest);
+  constexpr double kMostSteps = 10'000;
+  if (steps > kMostSteps) throw misc::krException(0, L"The tolerance is too small");
+  return std::max(1, static_cast<int>(steps));
 }
 
 IndexedMesh OffsetMesh(const IndexedMesh& source, double distance, double tolerance, bool dropsHollows) {

@@ -23,5 +23,9 @@ void RequireMeasurable(const krTPoint3d<T>& p) {
   static const T kFarthest = std::sqrt(std::numeric_limits<T>::max()) / 4;
   RequireWithin(p, kFarthest);
 }
+// For the length of a line: it isn't measurable if one of its points isn't.
+inline void RequireMeasurable(double length) {
+  RequireMeasurable(krTPoint3d<double>(length, 0, 0));
+}
 
 }  // namespace cadcam

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/spatial/requiremeasurable.h"
 #include "mathdef/krlinearspline.h"
 #include "mathdef/krpointdistributor.h"
 #include "meshtools/blades/cleancutresult.h"
@@ -156,6 +157,12 @@ misc::krAutoPointer<const krPlainSpline> BuildSpline(const Blade& blade,
 std::vector<misc::krAutoPointer<const krPlainSpline>> ConvertCutsToSplines(
     const krRotarySliceNoToolResult& cuts, const krSplineConversionOptions& options) {
   KR_ASSERT(!cuts.Layers.empty() && !cuts.Layers.front().Cuts.empty() && options.intervals > 1);
+  for (const auto& layer : cuts.Layers) {
+    for (const auto& cut : layer.Cuts) {
+      if (cut.Points.empty()) throw misc::krException(3514, L"A cut has no points");
+      for (const CutPoint& point : cut.Points) cadcam::RequireMeasurable(point.position);
+    }
+  }
   const std::vector<Blade> blades = PrepareBlades(cuts.Layers, options.tolerance);
   std::vector<misc::krAutoPointer<const krPlainSpline>> splines(blades.size());
   misc::krParallelForEach({}, blades,

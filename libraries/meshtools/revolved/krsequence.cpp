@@ -17,7 +17,7 @@ Fraction GetFraction(uint32_t index) {
 }
 
 uint32_t GetCoarseToFineCount(double steps) {
-  if (steps <= 1.000000000001) return 1;
+  if (!(steps > 1.000000000001)) return 1;  // also for a range without a length
   return static_cast<uint32_t>(std::exp2(std::ceil(std::log2(steps)))) - 1;
 }
 

@@ -1,5 +1,7 @@
 #include "meshtools/revolved/mergebycontourdistance.h"
 
+#include "cadcam/spatial/requiremeasurable.h"
+
 namespace meshtools {
 namespace {
 
@@ -60,6 +62,7 @@ PolyLine3d MergeByContourDistance(const RotConfSpace::krContour& profile,
                                   const PolyLine3d& second) {
   PolyLine3d result;
   if (first.GetPoints().empty() || second.GetPoints().empty()) return result;
+  cadcam::RequireMeasurable(first.GetLength() + second.GetLength());
   Walker a(first), b(second);
   const auto addFarther = [&] {
     const bool isFirst =

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <set>
 
+#include "cadcam/spatial/requiremeasurable.h"
 #include "meshtools/revolved/krcontourutilities.h"
 
 namespace RotConfSpace {
@@ -134,6 +135,7 @@ krContourUtilities::Contour krContourUtilities::MorphContours(const Contour& fir
 
 krContourUtilities::PolyLine krContourUtilities::MorphPolyLines(const PolyLine& a, const PolyLine& b,
                                                                 double weight) {
+  cadcam::RequireMeasurable(a.GetLength() + b.GetLength());
   PolyLine result;
   MorphInParts(a, b, weight, 2, result);
   return result;

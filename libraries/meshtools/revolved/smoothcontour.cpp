@@ -5,6 +5,7 @@
 
 #include "cadcam/measure/krminsquareddistance.h"
 #include "cadcam/mesh/krtrianglecollector.h"
+#include "cadcam/spatial/requiremeasurable.h"
 #include "mathdef/krangles.h"
 #include "mathdef/krexactspline.h"
 #include "mathdef/krpointdistributor.h"
@@ -119,6 +120,7 @@ misc::krAutoPointer<krContour> ResampleContour(const krContour& contour, double 
     throw misc::krException(0, L"RotConfSpace::ResampleContour: Needs a contour and a tolerance");
   }
   const double length = contour.GetLength();
+  cadcam::RequireMeasurable(length);
   if (length == 0) return misc::MakeAutoPointer<krContour>(contour);
   if (largestStep <= 1e-12) largestStep = length;
   const Spline spline = FitSpline(contour, 0.75 * tolerance);
@@ -150,6 +152,7 @@ std::optional<krContourRange> FindParameterRangeInBox(const krContour& contour, 
     return p.x < 0 || p.x > maxRadius || p.y < minHeight || p.y > maxHeight;
   };
   const double length = contour.GetLength();
+  cadcam::RequireMeasurable(length);
   const krSequenceCoarseToFineMiddleToBorders places(0, length, length / 10000);
   std::optional<double> inside;
   for (uint32_t i = 0; i < places.GetCount() && !inside; ++i) {

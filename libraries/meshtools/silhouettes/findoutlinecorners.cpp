@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "mathdef/krangles.h"
+#include "misc/krexception.h"
 
 namespace RotConfSpace {
 namespace {
@@ -34,6 +35,8 @@ Samples<Point> Resample(const std::vector<Point>& points, double step) {
     const double distance = way.Length();
     if (distance == 0) continue;
     const double count = std::max(1.0, std::ceil(distance / step));
+    constexpr double kMostSteps = 1e7;
+    if (!(count <= kMostSteps)) throw misc::krException(0, L"The step is too small for the outline");
     for (double k = 0; k < count; ++k) {
       add(points[i] + way * (k / count), k == 0 ? number : kNoPoint, length + distance * (k / count));
     }
