@@ -57,23 +57,8 @@ TEST(CutMeshAbovePlane, KeepsOrDropsWholeMeshes) {
 }
 
 TEST(CutMeshAbovePlane, CapsCornersThatAreHardlyCutOff) {
-  std::vector<Point> points;
-  for (int i = 0; i < 8; ++i) points.emplace_back(i & 1 ? 10 : 0, i & 2 ? 7 : 0, i & 4 ? 5 : 0);
-  const krTMesh<double> block(points,
-                              {{0, 2, 3},
-                               {0, 3, 1},
-                               {4, 5, 7},
-                               {4, 7, 6},
-                               {0, 1, 5},
-                               {0, 5, 4},
-                               {2, 6, 7},
-                               {2, 7, 3},
-                               {0, 4, 6},
-                               {0, 6, 2},
-                               {1, 3, 7},
-                               {1, 7, 5}},
-                              kMetric);
-  for (const Point& corner : points) {
+  const krTMesh<double> block = cadcam::test::MakeBox({10, 7, 5}, kMetric);
+  for (const Point& corner : block.GetPoints()) {
     const Point normal(corner.x > 0 ? -2 : 2, corner.y > 0 ? -2 : 2, corner.z > 0 ? -2 : 2);
     for (const double depth : {0.0, 1e-13, 1e-12, 1e-11, 1e-9, 1e-6}) {
       const auto cut = meshtools::CutMeshAbovePlane(block, normal, normal.Dot(corner) + depth, 0, true);

@@ -35,6 +35,16 @@ krTMesh<T> MakeTorus(uint32_t around, uint32_t across, double radius = 10, doubl
   return krTMesh<T>(std::move(points), std::move(triangles), measures::krUnitsFactory::Metric);
 }
 
+// From 0 to the corner opposite.
+inline krTMesh<double> MakeBox(const krTPoint3d<double>& size, measures::krUnitsFactory::Units units) {
+  std::vector<krTPoint3d<double>> points;
+  for (int i = 0; i < 8; ++i) points.emplace_back(i & 1 ? size.x : 0, i & 2 ? size.y : 0, i & 4 ? size.z : 0);
+  std::vector<krTTriangle<double>> triangles{{0, 2, 3}, {0, 3, 1}, {4, 5, 7}, {4, 7, 6},
+                                             {0, 1, 5}, {0, 5, 4}, {2, 6, 7}, {2, 7, 3},
+                                             {0, 4, 6}, {0, 6, 2}, {1, 3, 7}, {1, 7, 5}};
+  return {std::move(points), std::move(triangles), units};
+}
+
 // The same triangles, each with three points of its own, as they come from a file.
 template <class T>
 krTMesh<T> MakeSoup(const krTMesh<T>& mesh) {

@@ -32,22 +32,8 @@ krMeshPointer MakeSlitSheet(double leftEnd, double rightEnd) {
 }
 
 krMeshPointer MakeCube() {
-  std::vector<Point> points;
-  for (int i = 0; i < 8; ++i) points.emplace_back(i & 1, i >> 1 & 1, i >> 2);
-  return krMeshPointer(new cadcam::krTMesh<double>(points,
-                                                   {{0, 2, 3},
-                                                    {0, 3, 1},
-                                                    {4, 5, 7},
-                                                    {4, 7, 6},
-                                                    {0, 1, 5},
-                                                    {0, 5, 4},
-                                                    {2, 6, 7},
-                                                    {2, 7, 3},
-                                                    {0, 4, 6},
-                                                    {0, 6, 2},
-                                                    {1, 3, 7},
-                                                    {1, 7, 5}},
-                                                   measures::krUnitsFactory::Inch));
+  return krMeshPointer(
+      new cadcam::krTMesh<double>(cadcam::test::MakeBox({1, 1, 1}, measures::krUnitsFactory::Inch)));
 }
 
 TEST(SplitMeshesIntoSmoothRegions, CutsAtEdgesAndSlits) {
