@@ -21,10 +21,11 @@ std::string CallInChildProcess(const Function& call) {
   const pid_t child = fork();
   if (child < 0) return "no process";
   if (child == 0) {
-    const rlimit noDump{0, 0}, time{20, 20}, memory{rlim_t(4) << 30, rlim_t(4) << 30};
+    const rlimit noDump{0, 0}, time{20, 20};
     setrlimit(RLIMIT_CORE, &noDump);
     setrlimit(RLIMIT_CPU, &time);
 #ifndef __SANITIZE_ADDRESS__  // which reserves terabytes
+    const rlimit memory{rlim_t(4) << 30, rlim_t(4) << 30};
     setrlimit(RLIMIT_AS, &memory);
 #endif
     alarm(200);  // for one that sleeps for ever
