@@ -208,10 +208,12 @@ Result<CadModel> Transfer(XSControl_Reader& reader, double unit,
   std::unordered_map<const TopoDS_TShape*, double> counts;
   double placed = 0;
   for (int i = 1; i <= reader.NbShapes(); ++i) placed += CountPlaced(reader.Shape(i), counts);
-  constexpr double kMostPlaced = 1e6;
-  if (placed > kMostPlaced + reader.Model()->NbEntities()) return {{}, Status::InvalidInput};
+  const auto entities = static_cast<size_t>(reader.Model()->NbEntities());
+  if (placed > 1e6 + static_cast<double>(entities)) return {{}, Status::InvalidInput};
   std::unordered_set<const TopoDS_TShape*> found;
-  size_t mostPoints = 30'000'000;  // a gigabyte
+  // 3 GB for copies, about as much as in drawings. Parts alone have up to 140 points for each entity in real
+  // files.
+  size_t mostPoints = 100'000'000 + 200 * entities;
   for (int i = 1; i <= reader.NbShapes(); ++i) {
     const TopoDS_Shape shape = reader.Shape(i);
     mostPoints -= ConvertShape(shape, model, mostPoints);

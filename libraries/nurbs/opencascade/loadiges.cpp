@@ -106,13 +106,14 @@ class NestingChecker {
 
   // Of a shape in the same place, for which the transfer takes time by the square of their number.
   bool HasManyCopies(int root) const {
-    constexpr double kMostCopies = 500;  // seconds
     if (!entities_[static_cast<size_t>(root)].isGroup) return false;
+    // Seconds: 500 copies of one shape, or some of each in a large file.
+    const double mostSquares = 500 * 500 + 10 * static_cast<double>(entities_.size());
     std::unordered_map<int, double> copies{{root, 1}};
     std::priority_queue<std::pair<double, int>> open;  // wholes before their parts
     open.emplace(0, root);
     double squares = 0;
-    while (!open.empty() && squares <= kMostCopies * kMostCopies) {
+    while (!open.empty() && squares <= mostSquares) {
       const int number = open.top().second;
       const Entity& whole = entities_[static_cast<size_t>(number)];
       const double count = copies[number];
@@ -130,7 +131,7 @@ class NestingChecker {
         if (isNew) open.emplace(part.extent.levels, partNumber);
       }
     }
-    return squares > kMostCopies * kMostCopies;
+    return squares > mostSquares;
   }
 
   void Enter(int number) {

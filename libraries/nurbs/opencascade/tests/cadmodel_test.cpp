@@ -510,6 +510,20 @@ TEST(CadModel, IgesFilesThatAreNestedWithoutEnd) {
   }
 }
 
+// As when parts and layers have groups, with few copies of each point.
+TEST(CadModel, IgesGroupsThatShareManyPoints) {
+  constexpr size_t kPoints = 13000, kGroups = 5;
+  std::vector<IgesEntity> entities(kPoints, {116, "1.,2.,3.,0"});
+  IgesEntity group{402, std::to_string(kPoints), 7}, whole{402, std::to_string(kGroups), 7};
+  for (size_t i = 0; i < kPoints; ++i) group.values += "," + std::to_string(2 * i + 1);
+  for (size_t i = 0; i < kGroups; ++i) whole.values += "," + std::to_string(2 * (kPoints + i) + 1);
+  entities.insert(entities.end(), kGroups, group);
+  entities.push_back(whole);
+  const ScratchFolder folder;
+  folder.Store("points.igs", MakeIgesFile(entities));
+  EXPECT_EQ(exchange::ReadIges(folder.At("points.igs").string()).value.points.size(), kGroups * kPoints);
+}
+
 // Of dimensions, drawings, finite elements and others that no part needs, and of curves.
 TEST(CadModel, IgesFilesWithDamagedRecords) {
   const IgesEntity line{110, "0.,0.,0.,9.,0.,0."};
