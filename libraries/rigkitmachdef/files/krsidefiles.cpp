@@ -58,21 +58,24 @@ krstring GetStem(const krstring& path) {
   return ToLower(misc::krFileName(path).GetName());
 }
 
-// Of the files that a definition names in its own folder.
-void AddStems(const krIMachineStream& definition, const TiXmlNode& parent, std::set<krstring>& stems) {
+// Adds those of these files that a definition names in its own folder.
+void AddShared(const std::set<krstring>& stems, const krIMachineStream& definition, const TiXmlNode& parent,
+               std::set<krstring>& shared) {
   for (auto element = parent.FirstChildElement(); element; element = element->NextSiblingElement()) {
     for (const wchar_t* attribute : {L"geo", L"fileName", L"reflectivityBitmapFileName"}) {
-      const krstring path = definition.FindFile(xml::Get(*element, attribute), L"stl");
-      if (!path.IsEmpty() && AreInOneFolder(path, definition.GetFullName())) stems.insert(GetStem(path));
+      const krstring name = xml::Get(*element, attribute), stem = GetStem(name);
+      // To look for a file that isn't there takes time by the size of its folder.
+      if (stems.contains(stem) && AreInOneFolder(definition.FindFile(name, L"stl"), definition.GetFullName()))
+        shared.insert(stem);
     }
-    AddStems(definition, *element, stems);
+    AddShared(stems, definition, *element, shared);
   }
 }
 
-// All other definitions in the folder.
-std::set<krstring> GetStemsInOthers(const krstring& definition) {
+// Those of these files that other definitions in the folder name, too.
+std::set<krstring> GetShared(const std::set<krstring>& stems, const krstring& definition) {
   constexpr uintmax_t kLargest = 10 << 20;  // meshes stand in files of their own
-  std::set<krstring> stems;
+  std::set<krstring> shared;
   std::error_code error;
   for (fs::directory_iterator i(Native(misc::krFileName(definition).GetFolder() + L"."), error), end;
        !error && i != end; i.increment(error)) {
@@ -84,11 +87,11 @@ std::set<krstring> GetStemsInOthers(const krstring& definition) {
     try {
       TiXmlDocument document;
       misc::LoadXmlFile(other, document);
-      AddStems(krIMachineStream(other), document, stems);
+      AddShared(stems, krIMachineStream(other), document, shared);
     } catch (const misc::krException&) {  // nor can it be a machine
     }
   }
-  return stems;
+  return shared;
 }
 
 // Whether one name is the other one with numbers behind it, as copies get them.
@@ -135,8 +138,10 @@ krSideFiles::krSideFiles(const krRigkitMachDef& machine, const krstring& definit
       definition_(definition),
       folder_(misc::krFileName(definition).GetFolder()),
       takenNames_(GetNamesIn(folder_)),
-      oldFiles_(GetOldFiles(definition)),
-      stemsInOthers_(oldFiles_.empty() ? std::set<krstring>() : GetStemsInOthers(definition)) {
+      oldFiles_(GetOldFiles(definition)) {
+  std::set<krstring> stems;
+  for (const auto& [owner, file] : oldFiles_) stems.insert(GetStem(file));
+  if (!stems.empty()) sharedStems_ = GetShared(stems, definition);
   const krstring name = misc::krFileName(definition).GetFileName();
   files_[ToLower(name)] = {name, {}};
 }
@@ -272,7 +277,7 @@ krstring krSideFiles::GetOldCopy(const misc::krFileName& file, const Owner& owne
 // Not what another definition shares: it would find a table in inches there.
 bool krSideFiles::IsOwn(const krstring& name, const Owner& owner) const {
   const auto old = oldFiles_.find(owner);
-  if (old == oldFiles_.end() || old->second != name || stemsInOthers_.contains(GetStem(name))) return false;
+  if (old == oldFiles_.end() || old->second != name || sharedStems_.contains(GetStem(name))) return false;
   const fs::path path = Native(folder_ + name);
   std::error_code error;
   return fs::is_regular_file(path, error) || !fs::exists(path, error);

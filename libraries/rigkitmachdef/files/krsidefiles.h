@@ -68,8 +68,8 @@ class krSideFiles {
   misc::krstring definition_, folder_;
   std::set<misc::krstring> takenNames_;       // all in the folder, in lower case
   std::map<Owner, misc::krstring> oldFiles_;  // that the definition had there until now
-  std::set<misc::krstring> stemsInOthers_;
-  std::map<misc::krstring, File> files_;                              // by name in lower case
+  std::set<misc::krstring> sharedStems_;      // of those that other definitions name, too
+  std::map<misc::krstring, File> files_;      // by name in lower case
   std::map<misc::krstring, krRigkitMachDef::FileBytes> sourceBytes_;  // by path
   std::vector<std::unique_ptr<misc::krFileReplacement>> replacements_;
 };
