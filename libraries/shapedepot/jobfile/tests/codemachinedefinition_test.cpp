@@ -26,6 +26,13 @@ class MachineInJob : public misc::Settings {
   }
   ~MachineInJob() override { EXPECT_TRUE(std::filesystem::is_empty(scratch_.At("way"))); }
 
+  static void Read(misc::krMemoryIOStream& stream, krShapeDepotInt& job) {
+    stream.SetReadPosition(0);
+    std::vector<misc::krBILostData> lostData;
+    krBinInput in(stream, lostData, true);
+    CodeMachineDefinition(in, job);
+  }
+
   ScratchFolder scratch_;
 };
 
@@ -67,12 +74,9 @@ TEST_F(MachineInJob, FilesStayInTheirFolder) {
     misc::krMemoryIOStream stream;
     krBinOutput out(stream);
     out.CodeAll(true, misc::krstring(name), uint64_t{4}, 'e', 'v', 'i', 'l', uint64_t{0});
-    stream.SetReadPosition(0);
-    std::vector<misc::krBILostData> lostData;
-    krBinInput in(stream, lostData, true);
     krShapeDepotInt job(kInch);
     try {
-      CodeMachineDefinition(in, job);
+      Read(stream, job);
       ADD_FAILURE() << name;
     } catch (const misc::krException& failure) {
       EXPECT_EQ(L"Cannot read machine definition", failure.GetMessage()) << name;
@@ -98,12 +102,9 @@ TEST_F(MachineInJob, TakesNoFilesFromElsewhere) {
       misc::krMemoryIOStream stream, saved;
       krBinOutput(stream).CodeAll(true, misc::krstring(L"evil.xml"), misc::krFile(scratch_.Path("evil.xml")),
                                   uint64_t{0});
-      stream.SetReadPosition(0);
-      std::vector<misc::krBILostData> lostData;
-      krBinInput in(stream, lostData, true);
       krShapeDepotInt job(kInch);
       try {
-        CodeMachineDefinition(in, job);
+        Read(stream, job);
       } catch (const misc::krException&) {
         EXPECT_TRUE(element.starts_with("<preprocessor"));
         continue;
