@@ -271,8 +271,10 @@ bool CanReplace(const krstring& target) {
 
 krFileReplacement::krFileReplacement(const krstring& target)
     : target_(os::FromNativePath(FollowLinks(Native(target)))), path_(target_) {
-  // Where the file can't be created, its writer will fail to open it and say so.
-  if (CanReplace(target_)) CreateUniqueFile(krFileName(target_).GetFolder(), L"tmp", L".kr", path_);
+  if (!CanReplace(target_)) return;
+  const bool isCreated = CreateUniqueFile(krFileName(target_).GetFolder(), L"tmp", L".kr", path_);
+  // Its writer will fail to open the file and say so: of a new one by the name that the user knows.
+  if (!isCreated && !krFileUtils::FileExists(target_)) path_ = target_;
 }
 
 krFileReplacement::~krFileReplacement() {

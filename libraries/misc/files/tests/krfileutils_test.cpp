@@ -205,6 +205,7 @@ TEST_F(Files, ReplacementKeepsTheOldFileUntilCommitted) {
   EXPECT_EQ(Stored("job"), "new");
   EXPECT_EQ(CountEntries(), 1u);
   EXPECT_EQ(misc::krFileReplacement(L"/dev/null").GetPath(), L"\\dev\\null");
+  EXPECT_EQ(misc::krFileReplacement(L"/missing/job").GetPath(), L"\\missing\\job");
 }
 
 TEST_F(Files, FinderListsAndSorts) {

@@ -636,4 +636,14 @@ TEST(krV2XMLWriter, FailuresLeaveTheOldFile) {
   EXPECT_EQ(folder.Stored("a.xml"), "old");
 }
 
+TEST(krV2XMLWriter, FailuresNameTheFileThatTheUserKnows) {
+  const ScratchFolder folder;
+  cadcam::krSTLWriter::WriteFile(folder.Path("bed.stl"), cadcam::test::MakeTorus<float>(4, 4));
+  folder.Store("m.xml", Document("<geometry name='bed' clrr='1' clrg='1' clrb='1' geo='bed.stl'/>"));
+  const Machine machine = krV2XMLReader::Read(folder.Path("m.xml"));
+  const std::wstring message =
+      misc::GetExceptionMessage([&] { krV2XMLWriter::Write(folder.Path("missing/m.xml"), *machine); });
+  EXPECT_TRUE(message.ends_with(L"\\missing\\bed.stl to write an STL file.")) << message;
+}
+
 }  // namespace
