@@ -64,12 +64,33 @@ std::vector<Segment> Join(const std::vector<std::vector<Segment>>& parts) {
   return segments;
 }
 
-// The images of edges that may be part of the outline. The others have a triangle on each side there too.
-// Large flat faces come nearest to the axis between their edges.
-std::vector<Segment> GetOutlineEdges(const Point& origin, const Point& axis, const Mesh& source) {
+// Large flat faces come nearest to the axis between their edges: they are cut into small triangles. Faces
+// across the axis end where their neighbours do, and stay whole: those of bars are fans of very long
+// triangles.
+Mesh RefineWalls(const Point& origin, const Point& axis, const Mesh& source) {
   const double tolerance = 1e-4 * source.GetBoundingBox().GetDiagonalLength();
-  const bool isCoarse = tolerance > 0 && meshtools::NeedsRefiningAboutAxis(source, axis, origin, tolerance);
-  Mesh mesh = isCoarse ? meshtools::RefineMeshAboutAxis(source, axis, origin, tolerance) : source;
+  const std::vector<Point>& points = source.GetPoints();
+  const auto isAcross = [&](const Mesh::Triangle& triangle) {
+    const auto& [a, b, c] = triangle.vertices;
+    const auto [low, high] = std::minmax({axis.Dot(points[a]), axis.Dot(points[b]), axis.Dot(points[c])});
+    return high - low <= 0.1 * tolerance;
+  };
+  Mesh walls = source;
+  walls.ChangeTriangles([&](Mesh::Triangles& triangles) { std::erase_if(triangles, isAcross); });
+  if (!(tolerance > 0) || !meshtools::NeedsRefiningAboutAxis(walls, axis, origin, tolerance)) return source;
+  Mesh::Triangles ends;
+  for (const auto& triangle : source.GetTriangles()) {
+    const auto& [a, b, c] = triangle.vertices;
+    if (isAcross(triangle)) ends.emplace_back(a, b, c);
+  }
+  Mesh mesh = meshtools::RefineMeshAboutAxis(walls, axis, origin, tolerance);
+  mesh.Append(Mesh(points, std::move(ends), source.GetUnits()));
+  return mesh;
+}
+
+// The images of edges that may be part of the outline. The others have a triangle on each side there too.
+std::vector<Segment> GetOutlineEdges(const Point& origin, const Point& axis, const Mesh& source) {
+  Mesh mesh = RefineWalls(origin, axis, source);
   cadcam::MergeMeshPoints(mesh, 0.0, {});
   const auto toPlane = [&](const Point& point) {
     const PlanePoint axialRadial = meshtools::ToAxialRadial(axis, origin, point);

@@ -99,20 +99,6 @@ std::optional<krContourPrimitiveIndicesFinder::CutPointResult> krContourPrimitiv
   return std::nullopt;
 }
 
-std::vector<krContourPrimitiveIndicesFinder::CutPointResult>
-krContourPrimitiveIndicesFinder::FindAllCutPoints(const Point& start, const Point& end) const {
-  std::vector<CutPointResult> cuts;
-  const auto [first, last] = std::minmax({ClassifyPoint(start).segment, ClassifyPoint(end).segment});
-  for (uint32_t segment = first; segment <= last; ++segment) {
-    for (const bool entersAxisSide : {false, true}) {
-      const std::optional<double> part = CutSegment(segment, start, end, entersAxisSide, 0);
-      const auto isSame = [&](const CutPointResult& cut) { return std::abs(cut.part - *part) < 1e-9; };
-      if (part && std::ranges::none_of(cuts, isSame)) cuts.push_back({*part, segment});
-    }
-  }
-  return cuts;
-}
-
 double krContourPrimitiveIndicesFinder::FindCutPart(uint32_t segment, const Point& start, const Point& end,
                                                     const std::pair<double, double>& range,
                                                     bool entersAxisSide) const {

@@ -47,8 +47,6 @@ class KR_EXPORT krContourPrimitiveIndicesFinder {
   // None where the piece ends before the edge gets through. The ends lie on different sides.
   std::optional<CutPointResult> FindCutPoint(const Point& start, const VertexInfo& startInfo,
                                              const Point& end, const VertexInfo& endInfo) const;
-  // All places where an edge goes through the piece, wherever its ends lie.
-  std::vector<CutPointResult> FindAllCutPoints(const Point& start, const Point& end) const;
 
   // As if the segment went on beyond its ends.
   bool IsOnAxisSide(uint32_t segment, double radius, double height) const;

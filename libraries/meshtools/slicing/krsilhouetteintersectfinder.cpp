@@ -269,6 +269,7 @@ CutLinePoint krSilhouetteIntersectFinder::PieceTracer::CutLevel(Face face, uint3
   const double c = start.x * start.x + start.y * start.y - radius * radius;
   const double root = std::sqrt(std::max(0.0, b * b - a * c));
   const double part = ((c <= 0 ? root : -root) - b) / a;
+  // In this order a chord without length, where the part is no number, gives its start.
   const Place place = chord[0].Interpolate(chord[1], std::max(0.0, std::min(part, 1.0)));
   const bool isEnd = level == 0 || level == lastLevel_;
   return {place.position, place.normal.Normalized(), firstSegment_ + std::max(level, 1U) - 1, false,

@@ -99,7 +99,7 @@ TEST(ComputeMeridianSilhouette, EnclosesWhatTurns) {
 // No edge of theirs runs along the axis.
 TEST(ComputeMeridianSilhouette, KnowsThatBarsAreSolid) {
   constexpr double kRadius = 10, kLow = -4;
-  for (const int corners : {4, 5, 60}) {
+  for (const int corners : {4, 5, 60, 100'000}) {
     for (const double length : {3.0, 15.0, 200.0}) {
       cadcam::krTriangleCollector<double> triangles(1e-9);
       const auto getCorner = [&](int i, double height) {

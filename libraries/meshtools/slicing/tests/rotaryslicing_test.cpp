@@ -92,7 +92,6 @@ TEST(SilhouetteIntersection, EachEdgeBetweenTheSidesIsCutOnce) {
       });
       EXPECT_EQ(onEdge, isInside[0] != isInside[1]);
       expected += isInside[0] != isInside[1];
-      EXPECT_EQ(finder.FindAllCutPoints(local[0], local[1]).size() % 2, isInside[0] != isInside[1]);
       if (isInside[0] == isInside[1]) continue;
       const auto cut = finder.FindCutPoint(local[0], finder.ClassifyPoint(local[0]), local[1],
                                            finder.ClassifyPoint(local[1]));
