@@ -13,7 +13,7 @@
 
 namespace RotConfSpace {
 
-// How many sectors a wheel has that are the same but for a turn; PrepareWheel counts them.
+// How many sectors a wheel has that are the same but for a turn; preparewheel.cpp counts them.
 struct krSectors {
   int equal = 1;  // by their blades and fillets, as far as the slicer can tell
   int like = 1;   // the same for sectors that are meshed a little differently

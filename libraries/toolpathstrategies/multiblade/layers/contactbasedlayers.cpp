@@ -44,9 +44,8 @@ misc::krAutoPointer<meshtools::krBladeSpline> MakeBladeSpline(const krImpellerTa
   const Space& space = *wheel.space;
   const krContour& hub = *wheel.hubContour;
   const auto shroud = wheel.GetTips();
-  std::vector<misc::krAutoPointer<krContour>> contours{shroud};
-  if (wheel.trailContour) contours.push_back(wheel.trailContour);
-  auto blade = meshtools::krBladeSpline::PrepareBladeMesh(surfaces, contours, space, kOnContour * wheel.size);
+  auto blade = meshtools::krBladeSpline::PrepareBladeMesh(surfaces, {shroud, wheel.trailContour}, space,
+                                                          kOnContour * wheel.size);
 
   // Its borders become the first and the last line of the surface that is laid over it. So it ends at the
   // hub, though it may reach into it, and on the whole way where its upper border is lowest.

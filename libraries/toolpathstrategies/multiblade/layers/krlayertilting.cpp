@@ -86,7 +86,7 @@ void krLayerTilting::FindStock() {
   }
   if (meshes.empty()) return;
   stock_ = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshes);
-  stockPoints_ = SamplePoints(2 * detail, *task_.shared.wheel.rotator, meshes);
+  stockPoints_ = SamplePoints(2 * detail, *task_.GetWheel().rotator, meshes);
 }
 
 std::optional<krSetTiltInfo> krLayerTilting::MakeSetTiltInfo(const krImpellerLayer& layer) const {
@@ -145,7 +145,7 @@ void krLayerTilting::AddSurfaces(double extraClearance, krNewTilterParams& param
   cc::krCollOpPartsParams mapParts =
       tool_.MakeToolPartsBlock(clearance, 0.25 * task_.GetParams().GetCutTolerance());
 
-  const auto maps = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*task_.shared.wheel.rotator, 180);
+  const auto maps = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*task_.GetWheel().rotator, 180);
   const auto checker = misc::MakeAutoPointer<cc::krCollOpMeshSet>(task_.GetTool(), parts);
   // Their kinds are the numbers by which collisions are traced back to them.
   const auto add = [&](const krWheel::Surface& surface,

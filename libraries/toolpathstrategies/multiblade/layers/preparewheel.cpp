@@ -160,7 +160,7 @@ krWheel FindWheelOf(const krImpellerTask& task, const Executant& progress) {
   input.stockMeshTolerance = research::kStockOutputMeshTolerance.Get(task.params);
   input.stockFileName = research::kStockOutputFileName.Get(task.params);
   input.progress = progress->CreateChild(L"FindWheel", 0, 0.05, 0.45);
-  return FindWheel(task.impellerParams, input, options, *task.visualizer);
+  return FindWheel(task.impellerParams, std::move(input), options, *task.visualizer);
 }
 
 // For exact checks, and as points, by which it's found where a tilted tool collides.

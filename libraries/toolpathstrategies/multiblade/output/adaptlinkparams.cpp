@@ -231,13 +231,13 @@ void CheckClearanceType(const kr5axParams& params) {
     throw misc::krException(0, L"TPCreatorImpeller : The clearance area can not be Plane!");
 }
 
-void AdaptLinkParams(kr5axParams& params, const misc::krAutoPointer<Space>& space,
-                     const kr5axImpellerGeos& geometry, const TPCuts& cuts, double toolDiameter) {
+void AdaptLinkParams(kr5axParams& params, const Space& space, const kr5axImpellerGeos& geometry,
+                     const TPCuts& cuts, double toolDiameter) {
   krLinkParams links = params.GetLinkParams();
   const krImpellerCutParams& cutParams = krImpellerParamsHelper::GetImpellerParams(params).GetCutParams();
   const bool hasOwnClearance = research::kCustomClearance.Get(params);
-  if (space && !hasOwnClearance)
-    SetClearance(links, *space, cutParams, GetImpellerMeshes(geometry, params), cuts, toolDiameter);
+  if (!hasOwnClearance)
+    SetClearance(links, space, cutParams, GetImpellerMeshes(geometry, params), cuts, toolDiameter);
 
   krLeadController noLead(links.GetLeadInDefaultParams());
   noLead.SetIsUsed(false);

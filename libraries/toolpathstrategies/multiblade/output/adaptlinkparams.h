@@ -31,9 +31,8 @@ std::vector<misc::krAutoPointer<cadcam::krTMesh<double>>> GetImpellerMeshes(cons
 // A plane raises: the tool travels round the part.
 void CheckClearanceType(const kr5axParams& params);
 
-// What is no sphere becomes a cylinder. The space is empty when the part's axis isn't known: the job's
-// clearance then stays as it is.
-void AdaptLinkParams(kr5axParams& params, const misc::krAutoPointer<cadcam::krTCylCoordSpace<double>>& space,
+// What is no sphere becomes a cylinder.
+void AdaptLinkParams(kr5axParams& params, const cadcam::krTCylCoordSpace<double>& space,
                      const kr5axImpellerGeos& geometry, const TPCuts& cuts, double toolDiameter);
 
 }  // namespace RotConfSpace

@@ -69,7 +69,7 @@ double FindHeldRadius(const krContour& tips, const krWheel& wheel, const krTurne
 
 std::optional<krTurnedBlank> FindBarEnds(const kr5axMeshes& stock, const meshtools::krMeshes& clamps,
                                          const krWheel& wheel, double toolRadius) {
-  if (!HasNonEmptyGeometry(stock) || !wheel.topContour) return {};
+  if (!HasNonEmptyGeometry(stock)) return {};
   const double tolerance = 0.02 * toolRadius;
   const auto tips = StraightenEnds(*wheel.topContour, toolRadius);
   const krContourElement first = tips->FindT(0), last = tips->FindT(tips->GetLength());

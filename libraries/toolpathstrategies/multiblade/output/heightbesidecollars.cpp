@@ -8,7 +8,7 @@ namespace RotConfSpace {
 std::function<double(const CIntersectionPoint& place)> FindHeightBesideCollars(const krWheel& wheel,
                                                                                double toolRadius) {
   const auto surfaces = wheel.GetSurfaces({krWheel::Collars});
-  if (surfaces.empty() || !wheel.topContour) return {};
+  if (surfaces.empty()) return {};
   krBallOnContourCollisionChecker collars(wheel.space, toolRadius);
   for (const auto& surface : surfaces) collars.AddMesh(surface.mesh, surface.clearance);
   return [axis = wheel.space, collars, toolRadius, floor = wheel.hubContour,

@@ -83,8 +83,7 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
     : params_(params),
       tool_(tool),
       outline_(tool),
-      tips_(wheel.topContour ? StraightenEnds(*wheel.topContour, tool.GetDiameter() / 2)
-                             : misc::krAutoPointer<krContour>()),
+      tips_(StraightenEnds(*wheel.topContour, tool.GetDiameter() / 2)),
       blank_(FindBlank(surfaces, *wheel.space, 0.01 * tool.GetDiameter())) {
   const Space& axis = *wheel.space;
   const auto first = std::ranges::find_if(layers, [](const auto& layer) { return layer && layer->contour; });
@@ -96,7 +95,7 @@ krRoughingStock::krRoughingStock(const kr5axParams& params, const kr5axGeoSet& s
   layerHeight_ = (*first)->layerHeight;
   if ((*first)->tilter) shortWay_ = (*first)->tilter->GetShortWay();
   hasStock_ = HasNonEmptyGeometry(surfaces.StockDefinition);
-  if (hasStock_ && tips_) {
+  if (hasStock_) {
     const auto hub =
         ComputeMeridianTop(axis.GetOrigin(), axis.GetRotationAxis() * GetFacing(*tips_), wheel.hub);
     front_ = FindFront(*tips_, wheel.bladeSilhouette, hub, blank_,
@@ -179,7 +178,7 @@ krRoundsOptions krRoughingStock::GetRoundsOptions() const {
 void krRoughingStock::MillBarDown(TPCuts& cuts, krLinkCollisionUtils& collisions,
                                   interact::krUpdateHandlerExecutant& progress) const {
   using Attributes = cadcam::krTPGenericAttributes;
-  if (!hasStock_ || !beginsOnBlank_ || !tips_ || cuts.GetPassList().empty()) return;
+  if (!hasStock_ || !beginsOnBlank_ || cuts.GetPassList().empty()) return;
   const auto isFree = [&](const CContour& round) {
     progress.CheckAbort();
     return !collisions.IsCollide(round);
@@ -225,7 +224,7 @@ void krRoughingStock::ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkC
 // there, by up to 45 degrees from the lowest layer on. Farther out a chuck may hold the rest.
 krRoughingStock::Rests krRoughingStock::SampleAboveTips() const {
   Rests rests;
-  if (!hasStock_ || !beginsOnBlank_ || !tips_) return rests;
+  if (!hasStock_ || !beginsOnBlank_) return rests;
   // Others leave something between their cuts that no longer ones would take.
   const double lowestShank = ClearsAllChannels(params_) ? 2 * tool_.GetDiameter() : 1e308;
   cadcam::kr2dBoundingBox<double> box;

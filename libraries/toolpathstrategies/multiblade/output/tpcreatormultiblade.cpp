@@ -134,7 +134,7 @@ void TPCreatorMultiblade::CreateToolPath() {
   TPCuts cuts;
   CreateRawCuts(cuts);
   if (AdaptsLinks(params_))
-    AdaptLinkParams(params_, wheel_.space, arguments_.geoSet.ImpellerGeos, cuts, tool_.GetDiameter());
+    AdaptLinkParams(params_, *wheel_.space, arguments_.geoSet.ImpellerGeos, cuts, tool_.GetDiameter());
 
   // The layers have tilted the tool already, within the job's limits.
   krToolAxisControlParams toolAxisControl = params_.GetToolAxisControlParams();

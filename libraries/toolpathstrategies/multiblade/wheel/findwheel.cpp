@@ -249,8 +249,7 @@ void WheelFinder::ExtractBladeContours(const Meshes& bladesAndFillets) {
   if (std::max(wheel_.hubDistance.max, -wheel_.hubDistance.min) <
       0.1 * kProfileTolerance * wheel_.hubContour->GetLength())
     throw misc::krException(0, L"The blades of an impeller job must stand out of its hub");
-  if (const krWheel::Contour& tips = wheel_.GetTips())
-    wheel_.shroudDistance = GetDistances(*tips, silhouette_.outline.GetPoints());
+  wheel_.shroudDistance = GetDistances(*wheel_.GetTips(), silhouette_.outline.GetPoints());
 }
 
 // Half way up they count as there.

@@ -29,20 +29,19 @@ std::vector<Point2d> MakeProfile(double radiusLoss, double height, double from =
 }
 
 // A wheel whose blades reach beyond the hub's profile at the leading end.
-struct Wheel {
+struct Wheel : krWheel {
   Wheel() {
     using Point = cadcam::krTPoint3d<double>;
-    geo.space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
-    geo.hubContour = krContour::FromPoints(MakeProfile(80, 60));
-    geo.topContour = krContour::FromPoints(MakeProfile(45, 52, 2, 86));
-    for (const Point2d& point : MakeProfile(45, 52, 2, 86)) geo.bladeSilhouette.AddPoint(point);
-    geo.bladeSilhouette.AddPoint({25, 64});
+    space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
+    hubContour = krContour::FromPoints(MakeProfile(80, 60));
+    topContour = krContour::FromPoints(MakeProfile(45, 52, 2, 86));
+    for (const Point2d& point : MakeProfile(45, 52, 2, 86)) bladeSilhouette.AddPoint(point);
+    bladeSilhouette.AddPoint({25, 64});
   }
   krContourCreator Create(const krImpellerLayerInfo& info) const {
-    return krContourCreator(krImpellerParams(measures::krUnitsFactory::Units::Metric), geo, info, kBallRadius,
-                            0.01);
+    return krContourCreator(krImpellerParams(measures::krUnitsFactory::Units::Metric), *this, info,
+                            kBallRadius, 0.01);
   }
-  krWheel geo;
 };
 
 TEST(krContourCreator, LayersStandOnTheHubAndReachBeyondTheBlades) {
@@ -53,12 +52,11 @@ TEST(krContourCreator, LayersStandOnTheHubAndReachBeyondTheBlades) {
     const krContourCreator creator = wheel.Create(info);
     const krContour& layer = *creator.GetContour()->GetContour();
     for (const krContourElement& element : layer.GetElements()) {
-      const double distance =
-          wheel.geo.hubContour->GetSignedDistance(*wheel.geo.space, {element.x, 0, element.y});
+      const double distance = wheel.hubContour->GetSignedDistance(*wheel.space, {element.x, 0, element.y});
       EXPECT_NEAR(distance, offset, 0.05);
       EXPECT_GT(element.x, 0);
     }
-    for (const Point2d& point : wheel.geo.bladeSilhouette.GetPoints()) {
+    for (const Point2d& point : wheel.bladeSilhouette.GetPoints()) {
       const double t = layer.GetTAtPoint(point.x, point.y);
       EXPECT_TRUE(t >= kBallRadius && t <= layer.GetLength() - kBallRadius) << t;
     }
@@ -66,7 +64,7 @@ TEST(krContourCreator, LayersStandOnTheHubAndReachBeyondTheBlades) {
     EXPECT_FALSE(layer.HasBoundaryPoints());
     EXPECT_FALSE(creator.GetShroudContour());
     const krContourElement lowest = creator.GetLowestCenterContour()->FindT(50);
-    EXPECT_NEAR(wheel.geo.hubContour->GetSignedDistance(*wheel.geo.space, {lowest.x, 0, lowest.y}), 3, 0.02);
+    EXPECT_NEAR(wheel.hubContour->GetSignedDistance(*wheel.space, {lowest.x, 0, lowest.y}), 3, 0.02);
   }
 }
 
@@ -78,20 +76,20 @@ TEST(krContourCreator, LayersBelowTheShroudStayAboveTheHub) {
   const krContourCreator creator = wheel.Create(info);
   const krContour& layer = *creator.GetContour()->GetContour();
   const auto getDistance = [&wheel](const krContour& contour, const krContourElement& element) {
-    return contour.GetSignedDistance(*wheel.geo.space, {element.x, 0, element.y});
+    return contour.GetSignedDistance(*wheel.space, {element.x, 0, element.y});
   };
   double highest = 0;
   for (const krContourElement& element : layer.GetElements()) {
-    const double toHub = getDistance(*wheel.geo.hubContour, element);
+    const double toHub = getDistance(*wheel.hubContour, element);
     EXPECT_GT(toHub, -0.05);
     highest = std::max(highest, toHub);
-    EXPECT_TRUE(toHub < 0.5 || std::abs(getDistance(*wheel.geo.topContour, element) + 20) < 0.5);
+    EXPECT_TRUE(toHub < 0.5 || std::abs(getDistance(*wheel.topContour, element) + 20) < 0.5);
   }
   EXPECT_GT(highest, 5);
   // The blades are lower than 20 at the trailing end: there the layer runs on the hub.
   ASSERT_TRUE(layer.HasBoundaryPoints());
   const Point2d end = layer.GetSecondBoundaryPoint();
-  EXPECT_NEAR(wheel.geo.topContour->GetSignedDistance(*wheel.geo.space, {end.x, 0, end.y}), -20, 1);
+  EXPECT_NEAR(wheel.topContour->GetSignedDistance(*wheel.space, {end.x, 0, end.y}), -20, 1);
 }
 
 // Also where it runs on straight beyond the hub's end, beside the blades.
@@ -112,7 +110,7 @@ TEST(krContourCreator, LayersBelowTheShroudPassTheSideOfTheDisc) {
   Wheel wheel;
   std::vector<Point2d> hub = MakeProfile(80, 60);
   hub.insert(hub.begin(), {100, -6});
-  wheel.geo.hubContour = krContour::FromPoints(hub);
+  wheel.hubContour = krContour::FromPoints(hub);
   for (const double shroudOffset : {-9, -10, -12, -14, -40, -60}) {
     SCOPED_TRACE(shroudOffset);
     krImpellerLayerInfo info;
@@ -121,7 +119,7 @@ TEST(krContourCreator, LayersBelowTheShroudPassTheSideOfTheDisc) {
     const krContourCreator creator = wheel.Create(info);
     const krContour& layer = *creator.GetContour()->GetContour();
     double lowest = 1e308, highest = 0;
-    for (const Point2d& point : wheel.geo.bladeSilhouette.GetPoints()) {
+    for (const Point2d& point : wheel.bladeSilhouette.GetPoints()) {
       const double t = layer.GetTAtPoint(point.x, point.y);
       lowest = std::min(lowest, t), highest = std::max(highest, t);
     }
@@ -142,14 +140,14 @@ TEST(krContourCreator, LayersGoOnBelowTheRimUntilTheBallIsClearOfTheBlades) {
     Wheel wheel;
     std::vector<Point2d> hub = MakeProfile(80, 60);
     hub.insert(hub.begin(), {{100 + beyondBlades, -5}, {100 + beyondBlades, 0}});
-    wheel.geo.hubContour = krContour::FromPoints(hub);
-    wheel.geo.bladeSilhouette.AddPoint({100, 0});
+    wheel.hubContour = krContour::FromPoints(hub);
+    wheel.bladeSilhouette.AddPoint({100, 0});
     for (const double bladeOffset : {0.0, 4.0, 9.0}) {
       krImpellerLayerInfo info;
       info.bladeOffset = bladeOffset;
       const krContourElement end = wheel.Create(info).GetContour()->GetContour()->FindT(0);
       const Point2d center = end.GetPoint() + end.GetUnitNormal() * kBallRadius;
-      for (const Point2d& point : wheel.geo.bladeSilhouette.GetPoints())
+      for (const Point2d& point : wheel.bladeSilhouette.GetPoints())
         EXPECT_GT(Distance(center, point), kBallRadius + bladeOffset) << beyondBlades << ' ' << bladeOffset;
     }
   }
@@ -167,8 +165,8 @@ TEST(krContourCreator, LayersGoOnAsSmoothHubsDo) {
     const std::vector<Point2d> fine = MakeProfile(80, 60);
     for (size_t i = 0; i < fine.size(); i += 10) hub.push_back(fine[i]);
     Wheel wheel;
-    wheel.geo.hubContour = krContour::FromPoints(hub);
-    wheel.geo.bladeSilhouette.AddPoint({hub.front().x + 10, 8});
+    wheel.hubContour = krContour::FromPoints(hub);
+    wheel.bladeSilhouette.AddPoint({hub.front().x + 10, 8});
     const Point2d end = wheel.Create({}).GetContour()->GetContour()->FindT(0).GetPoint();
     EXPECT_GT(end.x, hub.front().x + 4);
     EXPECT_NEAR(end.y, hub.front().y + c.slope * (end.x - hub.front().x), 0.02);
@@ -187,8 +185,7 @@ TEST(krContourCreator, BallsPassAboveTheValleyWhereALayerMeetsTheHub) {
     for (double t = 5; t < layer.GetLength() - 5; t += 0.05) {
       const krContourElement element = layer.FindT(t);
       const Point2d center = element.GetPoint() + element.GetUnitNormal() * kBallRadius;
-      const double distance =
-          wheel.geo.hubContour->GetSignedDistance(*wheel.geo.space, {center.x, 0, center.y});
+      const double distance = wheel.hubContour->GetSignedDistance(*wheel.space, {center.x, 0, center.y});
       lowest = std::min(lowest, distance);
     }
     EXPECT_NEAR(lowest, kBallRadius, 0.01) << shroudOffset;
@@ -204,7 +201,7 @@ TEST(krContourCreator, BallsPassAboveTheValleysOfLevelsToo) {
   info.shroudOffset = -25;
   info.upperShroudOffset = -15;
   const auto creator = misc::MakeAutoPointer<krContourCreator>(wheel.Create(info));
-  krRetractToLayer retract(info, creator, *wheel.geo.space, 0.01);
+  krRetractToLayer retract(info, creator, *wheel.space, 0.01);
   const krContour& layer = *creator->GetContour()->GetContour();
   double lowest = 1e308;
   for (const double level : {0.25, 0.5, 0.75}) {
@@ -217,8 +214,8 @@ TEST(krContourCreator, BallsPassAboveTheValleysOfLevelsToo) {
     }
     retract.ApplyRetract(level, cut, true);
     for (const auto& position : cut) {
-      lowest = std::min(
-          lowest, wheel.geo.hubContour->GetSignedDistance(*wheel.geo.space, position->GetSphereCenter()));
+      lowest =
+          std::min(lowest, wheel.hubContour->GetSignedDistance(*wheel.space, position->GetSphereCenter()));
     }
   }
   EXPECT_NEAR(lowest, kBallRadius, 0.01);
@@ -234,17 +231,16 @@ TEST(krContourCreator, BallsTouchHubsWithCorners) {
   for (const std::vector<Point2d>& corners : hubs) {
     for (const double radius : {1.0, 3.0, 8.0}) {
       SCOPED_TRACE(std::to_string(corners[0].x) + ", ball of " + std::to_string(radius));
-      const Wheel wheel;
-      krWheel geo;
-      geo.space = wheel.geo.space;
-      geo.hubContour = krContour::FromPoints(corners);
+      krWheel wheel;
+      wheel.space = Wheel().space;
+      wheel.hubContour = krContour::FromPoints(corners);
       std::vector<Point2d> top;
       for (const Point2d& corner : corners) top.push_back(corner + Point2d(20, 20));
-      geo.topContour = krContour::FromPoints(top);
-      for (const Point2d& corner : corners) geo.bladeSilhouette.AddPoint(corner);
-      const krContourCreator creator(krImpellerParams(measures::krUnitsFactory::Units::Metric), geo, {},
+      wheel.topContour = krContour::FromPoints(top);
+      for (const Point2d& corner : corners) wheel.bladeSilhouette.AddPoint(corner);
+      const krContourCreator creator(krImpellerParams(measures::krUnitsFactory::Units::Metric), wheel, {},
                                      radius, 0.01);
-      const cadcam::kr2dPolyLine<double> hub = geo.hubContour->ToPolyLine();
+      const cadcam::kr2dPolyLine<double> hub = wheel.hubContour->ToPolyLine();
       const cadcam::kr2dDistCalcPolyLine distance(hub);
       const krContour& layer = *creator.GetContour()->GetContour();
       double lowest = 1e308, highest = 0;
@@ -263,22 +259,20 @@ TEST(krContourCreator, BallsTouchHubsWithCorners) {
 
 // On a hollow hub straight ends would lead into it.
 TEST(krContourCreator, LayersFollowTheHubAsFarAsCutsAreLengthened) {
-  const Wheel wheel;
-  krWheel geo = wheel.geo;
-  geo.bladeSilhouette = {};
-  for (const Point2d& point : MakeProfile(80, 60, 30, 60)) geo.bladeSilhouette.AddPoint(point);
+  Wheel wheel;
+  wheel.bladeSilhouette = {};
+  for (const Point2d& point : MakeProfile(80, 60, 30, 60)) wheel.bladeSilhouette.AddPoint(point);
   krImpellerParams params(measures::krUnitsFactory::Units::Metric);
   params.GetTrimAndExtendParams().SetTrailTangentialExtensionLen(10);
   params.GetTrimAndExtendParams().SetLeadRadialExtensionLen(15);
-  const krContourCreator creator(params, geo, {}, kBallRadius, 0.01);
+  const krContourCreator creator(params, wheel, {}, kBallRadius, 0.01);
   const krContour& layer = *creator.GetContour()->GetContour();
   const auto getT = [&layer](const Point2d& point) { return layer.GetTAtPoint(point.x, point.y); };
-  const double from = getT(geo.bladeSilhouette.GetStartPoint()) - 10;
-  const double to = getT(geo.bladeSilhouette.GetEndPoint()) + 15;
+  const double from = getT(wheel.bladeSilhouette.GetStartPoint()) - 10;
+  const double to = getT(wheel.bladeSilhouette.GetEndPoint()) + 15;
   for (double t = from; t <= to; t += 0.5) {
     const krContourElement element = layer.FindT(t);
-    EXPECT_NEAR(wheel.geo.hubContour->GetSignedDistance(*wheel.geo.space, {element.x, 0, element.y}), 0, 0.02)
-        << t;
+    EXPECT_NEAR(wheel.hubContour->GetSignedDistance(*wheel.space, {element.x, 0, element.y}), 0, 0.02) << t;
   }
 }
 
@@ -286,9 +280,9 @@ TEST(krContourCreator, LayersFollowTheHubAsFarAsCutsAreLengthened) {
 TEST(krContourCreator, LayersReachBeyondEdgesThatLeanOut) {
   Wheel wheel;
   const std::vector<Point2d> hub = {{70, 0}, {69, 0}, {40, 17}}, edge = {{69, 0}, {70.2, 6}};
-  wheel.geo.hubContour = krContour::FromPoints(hub);
-  wheel.geo.topContour = krContour::FromPoints({{70.2, 6}, {45, 30}});
-  wheel.geo.bladeSilhouette = cadcam::kr2dPolyLine<double>({{69, 0}, {70.2, 6}, {45, 30}, {41, 16}, {69, 0}});
+  wheel.hubContour = krContour::FromPoints(hub);
+  wheel.topContour = krContour::FromPoints({{70.2, 6}, {45, 30}});
+  wheel.bladeSilhouette = cadcam::kr2dPolyLine<double>({{69, 0}, {70.2, 6}, {45, 30}, {41, 16}, {69, 0}});
   const krContourCreator creator = wheel.Create({});
   const krContourElement end = creator.GetContour()->FindT(0);
   const Point2d ball = end.GetPoint() + end.GetUnitNormal() * kBallRadius;
@@ -306,10 +300,9 @@ TEST(krContourCreator, LayersBetweenHubAndTipsPassAboveANose) {
     hub.push_back({18 * std::cos(a), 16.6 + 12 * std::sin(a)});
   }
   const std::vector<Point2d> top = {{47.4, 8}, {18, 24.2}, {18, 19.1}};
-  wheel.geo.hubContour = krContour::FromPoints(hub);
-  wheel.geo.topContour = krContour::FromPoints(top);
-  wheel.geo.bladeSilhouette =
-      cadcam::kr2dPolyLine<double>({{47.4, 0}, top[0], top[1], {18, 16.6}, {47.4, 0}});
+  wheel.hubContour = krContour::FromPoints(hub);
+  wheel.topContour = krContour::FromPoints(top);
+  wheel.bladeSilhouette = cadcam::kr2dPolyLine<double>({{47.4, 0}, top[0], top[1], {18, 16.6}, {47.4, 0}});
   const cadcam::kr2dPolyLine<double> profile(hub);
   const cadcam::kr2dDistCalcPolyLine distance(profile);
   for (const double blendValue : {0.2, 0.4, 0.6, 0.8}) {
@@ -332,7 +325,7 @@ TEST(krContourCreator, StandingOutlinesCloseWhereTheBladesOutlineAlmostDoes) {
   info.upperHubOffset = 10;
   Wheel wheel;
   const std::vector<Point2d> hub = MakeProfile(80, 60);
-  for (auto point = hub.rbegin(); point != hub.rend(); ++point) wheel.geo.bladeSilhouette.AddPoint(*point);
+  for (auto point = hub.rbegin(); point != hub.rend(); ++point) wheel.bladeSilhouette.AddPoint(*point);
   const auto getArea = [&] {
     double area = 0;
     for (const auto& outline : wheel.Create(info).GetStandingOutlines(info, 0.01)) area += outline.Area();
@@ -340,9 +333,9 @@ TEST(krContourCreator, StandingOutlinesCloseWhereTheBladesOutlineAlmostDoes) {
   };
   const double expected = getArea();
   EXPECT_GT(expected, 100);
-  const Point2d start = wheel.geo.bladeSilhouette.GetStartPoint();
-  wheel.geo.bladeSilhouette.AddPoint(start + Point2d(0, 1e-14));
-  wheel.geo.bladeSilhouette.AddPoint(start);
+  const Point2d start = wheel.bladeSilhouette.GetStartPoint();
+  wheel.bladeSilhouette.AddPoint(start + Point2d(0, 1e-14));
+  wheel.bladeSilhouette.AddPoint(start);
   EXPECT_NEAR(getArea(), expected, 1e-6);
 }
 

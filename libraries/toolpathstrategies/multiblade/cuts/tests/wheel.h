@@ -7,7 +7,6 @@
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "meshtools/krmeshes.h"
 #include "meshtools/silhouettes/tests/testwheel.h"
-#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 
 namespace RotConfSpace::test {
 

@@ -26,8 +26,9 @@ TEST(FinishingLoops, BallsTouchTheirBladeAndStandOnTheirLayer) {
         const double gap = distance.GetDistance(position->GetSphereCenter()) - WheelLoops::kBallRadius;
         deepest = std::min(deepest, gap);
         highest = std::max(highest, gap);
-        EXPECT_NEAR(loops.geo.hubContour->GetSignedDistance(*loops.geo.space, position->GetSphereCenter()),
-                    offset + WheelLoops::kBallRadius, 0.05);
+        EXPECT_NEAR(
+            loops.wheel.hubContour->GetSignedDistance(*loops.wheel.space, position->GetSphereCenter()),
+            offset + WheelLoops::kBallRadius, 0.05);
         EXPECT_TRUE(position->HasSphereTriangle());
       }
     }

@@ -20,20 +20,20 @@ class WheelLoops {
   static constexpr double kBallRadius = 3, kTolerance = 0.01;
   static constexpr auto kMetric = measures::krUnitsFactory::Units::Metric;
 
-  explicit WheelLoops(const Wheel& wheel) : blades(wheel.MakeBlades()) {
-    geo.space =
+  explicit WheelLoops(const Wheel& shape) : blades(shape.MakeBlades()) {
+    wheel.space =
         misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Wheel::Point(), Wheel::Point(0, 0, 1));
-    geo.hubContour = krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90));
-    geo.topContour = krContour::FromPoints(wheel.MakeProfile(Wheel::GetTip, wheel.from, wheel.to));
+    wheel.hubContour = krContour::FromPoints(shape.MakeProfile(Wheel::GetHub, 0, 90));
+    wheel.topContour = krContour::FromPoints(shape.MakeProfile(Wheel::GetTip, shape.from, shape.to));
     for (const Wheel::Point& point : blades[0]->GetPoints())
-      geo.bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
+      wheel.bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
   }
 
   // So far above the hub, with the ball touching the blades.
   krImpellerLayer MakeLayer(double offset) const {
     krImpellerLayerInfo info;
     info.hubOffset = offset;
-    const krContourCreator contours(krImpellerParams(kMetric), geo, info, kBallRadius, kTolerance);
+    const krContourCreator contours(krImpellerParams(kMetric), wheel, info, kBallRadius, kTolerance);
     krSlicerParams params;
     params.layer = contours.GetLayerDefinition();
     params.collCheck = misc::MakeAutoPointer<krCollCheck2ManifoldTriMesh>(params.layer, MakeBallAndBlades(),
@@ -46,7 +46,7 @@ class WheelLoops {
     CreateSliceFlows(rays);
 
     krToolPositionCreator::Layer layer;
-    layer.cylCoordSpace = geo.space;
+    layer.cylCoordSpace = wheel.space;
     layer.definition = params.layer;
     layer.contour = contours.GetContour();
     layer.toolRadius = kBallRadius;
@@ -59,7 +59,7 @@ class WheelLoops {
   }
 
   meshtools::krMeshes blades;
-  krWheel geo;
+  krWheel wheel;
 
  private:
   cc::krCollOpMeshSet MakeBallAndBlades() const {

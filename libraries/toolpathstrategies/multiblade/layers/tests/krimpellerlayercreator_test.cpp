@@ -54,26 +54,27 @@ struct LayerCreator : testing::Test {
     std::map<int, const cadcam::krTMesh<double>*> meshes;
     for (const auto& blade : blades) meshes[static_cast<int>(meshes.size())] = blade.Get();
     distance.emplace(meshes);
-    geo->space = space;
-    geo->rotator = misc::MakeAutoPointer<collMap::krVirtualRotator>(Wheel::Point(0, 0, 1));
-    geo->hubContour = krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90));
-    geo->topContour = krContour::FromPoints(wheel.MakeProfile(Wheel::GetTip, wheel.from, wheel.to));
+    found.space =
+        misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Wheel::Point(), Wheel::Point(0, 0, 1));
+    found.rotator = misc::MakeAutoPointer<collMap::krVirtualRotator>(Wheel::Point(0, 0, 1));
+    found.hubContour = krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90));
+    found.topContour = krContour::FromPoints(wheel.MakeProfile(Wheel::GetTip, wheel.from, wheel.to));
     for (const Wheel::Point& point : blades[0]->GetPoints())
-      geo->bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
-    geo->checkedSurfaces[krWheel::Blades].mesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades);
+      found.bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
+    found.checkedSurfaces[krWheel::Blades].mesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades);
   }
   krImpellerParams& impeller() { return job.GetTpCalculationMethodsParams().GetImpellerParams(); }
   // Without others, with what the job says now.
   auto Run(const auto& work) {
     const kr5axGeoSet surfaces;
     const krImpellerTask task(job, surfaces, C5AxisTool(tool));
-    geo->checkedSurfaces[krWheel::Blades].clearance =
+    found.checkedSurfaces[krWheel::Blades].clearance =
         task.impellerParams.GetOffsetAndClearanceParams().GetBladeOffset();
     krMultiLayerRotConfSpaceCreator progress(misc::MakeAutoPointer<interact::krUpdateHandlerExecutant>(
         interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"")));
     const krImpellerLayerProgression layers;
     krOnTheFly5axData data({}, {}, {}, {}, kMetric);
-    krLayerTask::Shared shared{task, *geo, layers, progress, data};
+    krLayerTask::Shared shared{task, found, layers, progress, data};
     krImpellerLayerCreator creator(shared, info);
     return work(creator);
   }
@@ -104,9 +105,7 @@ struct LayerCreator : testing::Test {
   std::optional<distTool::krDistToolMeshPoint> distance;
   kr5axParams job;
   misc::krAutoPointer<cadcam::krTool> tool = MakeShankedMill(2 * kMillRadius);
-  misc::krAutoPointer<krWheel> geo = misc::MakeAutoPointer<krWheel>();
-  misc::krAutoPointer<cadcam::krTCylCoordSpace<double>> space =
-      misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Wheel::Point(), Wheel::Point(0, 0, 1));
+  krWheel found;  // as FindWheel tells of it
   krImpellerLayerInfo info;
 };
 
@@ -124,7 +123,7 @@ TEST_F(LayerCreator, CutsRoundEachBladeKeepTheirOffsets) {
       EXPECT_NEAR(greatest, 0.75, kCutTolerance);
       EXPECT_EQ(slice.IsClockwise(), !krImpellerParamsHelper::IsCounterClockwise(job, false));
       for (const auto& position : *slice.front()) {
-        EXPECT_NEAR(geo->hubContour->GetSignedDistance(*space, position->GetSphereCenter()),
+        EXPECT_NEAR(found.hubContour->GetSignedDistance(*found.space, position->GetSphereCenter()),
                     hubOffset + kMillRadius, 0.05);
         // The lowest layer is the last one.
         EXPECT_EQ(*position->v > 0.99, hubOffset == 0);
@@ -190,8 +189,8 @@ TEST_F(LayerCreator, HollowEndsOfBladesAreNoChannels) {
   blades.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric));
   blades.back()->Assign(triangles);
   for (const Wheel::Point& point : blades.back()->GetPoints())
-    geo->bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
-  geo->checkedSurfaces[krWheel::Blades].mesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades);
+    found.bladeSilhouette.AddPoint({std::hypot(point.x, point.y), point.z});
+  found.checkedSurfaces[krWheel::Blades].mesh = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, blades);
   EXPECT_EQ(Create()->GetRoughAreas().size(), 5);
 }
 
@@ -248,11 +247,11 @@ TEST_F(LayerCreator, WallsThatFollowArcsMeetNoStock) {
       cadcam::krSpherMill({kMetric, 2 * kMillRadius, 10, 25, cadcam::CreateCylindricalHolder(50, 40, kMetric),
                            cadcam::CreateCylindricalArbor(50, 10, kMetric)})
           .Clone();
-  geo->bladeSilhouette = {};
+  found.bladeSilhouette = {};
   for (const auto& p : wheel.MakeProfile(Wheel::GetHub, wheel.from, wheel.to))
-    geo->bladeSilhouette.AddPoint(p);
+    found.bladeSilhouette.AddPoint(p);
   for (const auto& p : wheel.MakeProfile(Wheel::GetTip, wheel.to, wheel.from))
-    geo->bladeSilhouette.AddPoint(p);
+    found.bladeSilhouette.AddPoint(p);
   job.SetResearchProjectSettings(L"");
   info.isAdaptivePreFinish = true;
   info.hubOffset = 12;
@@ -342,7 +341,7 @@ TEST_F(LayerCreator, CutsKeepOffTheHubBesideBluntEdges) {
   }
   const auto blade = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
   blade->Assign(triangles);
-  geo->checkedSurfaces[krWheel::Blades].mesh =
+  found.checkedSurfaces[krWheel::Blades].mesh =
       misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes{blade});
   job.SetResearchProjectSettings(L"SkipTilt=true");
   impeller().GetCutParams().SetNoCutsPerSection(2);
@@ -354,7 +353,7 @@ TEST_F(LayerCreator, CutsKeepOffTheHubBesideBluntEdges) {
     for (const auto& cut : cuts) {
       for (size_t i = 1; i < cut.size(); ++i) {
         for (const Wheel::Point& place : {cut[i], (cut[i - 1] + cut[i]) / 2})
-          lowest = std::min(lowest, geo->hubContour->GetSignedDistance(*space, place));
+          lowest = std::min(lowest, found.hubContour->GetSignedDistance(*found.space, place));
       }
     }
     EXPECT_GT(lowest, kMillRadius - kCutTolerance);
@@ -389,21 +388,22 @@ TEST_F(LayerCreator, CutsAreThoseOfTheWheel) {
     misc::krParallelFor({.chunkSize = 1}, 0, 2, [&](int32_t i) { alone[i] = create(); });
     for (const Cuts& same : alone) EXPECT_EQ(same, cuts);
 
-    const auto mesh = geo->GetMesh(krWheel::Blades);
-    geo->checkedSurfaces[krWheel::Blades].mesh =
+    const auto mesh = found.GetMesh(krWheel::Blades);
+    found.checkedSurfaces[krWheel::Blades].mesh =
         misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, meshtools::krMeshes(blades.rbegin(), blades.rend()));
     EXPECT_EQ(create(), cuts);
-    geo->checkedSurfaces[krWheel::Blades].mesh = mesh;
+    found.checkedSurfaces[krWheel::Blades].mesh = mesh;
 
     // Angles may begin anywhere, also in the middle of a blade.
-    const auto unturned = space;
-    space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Wheel::Point(), Wheel::Point(0, 0, 1),
-                                                                    Wheel::Point(0.6, 0.8, 0));
+    const auto unturned = found.space;
+    found.space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(
+        Wheel::Point(), Wheel::Point(0, 0, 1), Wheel::Point(0.6, 0.8, 0));
     const Cuts shifted = create();
+    EXPECT_NE(shifted, cuts) << "nothing begins elsewhere";
     EXPECT_EQ(shifted.size(), cuts.size());
     EXPECT_LT(GetFarthest(cuts, shifted), kCutTolerance);
     EXPECT_LT(GetFarthest(shifted, cuts), kCutTolerance);
-    space = unturned;
+    found.space = unturned;
   }
 }
 

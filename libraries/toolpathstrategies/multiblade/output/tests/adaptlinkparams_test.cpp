@@ -83,8 +83,7 @@ TEST(AdaptLinkParams, TheClearanceTurnsAboutThePart) {
     kr5axImpellerGeos geometry;
     geometry.BladeSurfaces = misc::MakeAutoPointer<std::vector<Mesh>>(1, MakeCone());
     const Point axis = Point(1, 2, 2) / 3;
-    AdaptLinkParams(params, misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(0, 0, 5), axis),
-                    geometry, MakeCuts(), 6);
+    AdaptLinkParams(params, cadcam::krTCylCoordSpace<double>(Point(0, 0, 5), axis), geometry, MakeCuts(), 6);
     EXPECT_EQ(krLinkParams::ClearanceType::ClearanceCylinder, links.GetClearanceType());
     EXPECT_EQ(axis, links.GetCylinderCustomDirection());
     EXPECT_GT(links.GetClearanceRadius(), 100);

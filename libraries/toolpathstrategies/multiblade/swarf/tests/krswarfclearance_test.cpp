@@ -21,15 +21,15 @@ TEST(SwarfClearance, TheWayBetweenPlacesIsNoDeeperThanAPartMayDeviate) {
   for (const double side : {-1.0, 1.0}) triangles.AddTriangle(low, high, Point(side * kRadius, -kRadius, 0));
   const auto ridge = misc::MakeAutoPointer<cadcam::krTMesh<double>>(units);
   ridge->Assign(triangles);
-  RotConfSpace::krWheel geo;
-  geo.checkedSurfaces[RotConfSpace::krWheel::Blades].mesh =
+  RotConfSpace::krWheel wheel;
+  wheel.checkedSurfaces[RotConfSpace::krWheel::Blades].mesh =
       misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector<cc::CollOptMesh::Mesh>{ridge});
   kr5axParams params(units);
   params.SetCutTolerance(kTolerance);
   const C5AxisTool tool(cadcam::krSpherMill({units, 2 * kRadius, 20, 60, cadcam::krHolderDefinition(units),
                                              cadcam::krArborDefinition(units)})
                             .Clone());
-  const RotConfSpace::krSwarfClearance clearance(params, tool, geo);
+  const RotConfSpace::krSwarfClearance clearance(params, tool, wheel);
   for (const double depth : {0.9, 1.7, 2.5}) {
     SCOPED_TRACE(depth);
     std::vector<krSwarfPathPoint> way(2);

@@ -83,9 +83,9 @@ struct MillSetup {
 struct WheelSetup : MillSetup {
   explicit WheelSetup(const Wheel& wheel = {}, double holderStart = 50)
       : MillSetup({0, 0, 1}, kBall, holderStart), loops(wheel), holderStart(holderStart) {
-    const krContour& floor = *loops.geo.hubContour;
-    hub = misc::MakeAutoPointer<cadcam::krTMesh<double>>(
-        CreateRevolvedMesh(*loops.geo.space, floor, {0, floor.GetLength()}, kTolerance, WheelLoops::kMetric));
+    const krContour& floor = *loops.wheel.hubContour;
+    hub = misc::MakeAutoPointer<cadcam::krTMesh<double>>(CreateRevolvedMesh(
+        *loops.wheel.space, floor, {0, floor.GetLength()}, kTolerance, WheelLoops::kMetric));
     AddMeshes(0, loops.blades, false);
     AddMeshes(5, {hub}, true);
   }
@@ -93,7 +93,7 @@ struct WheelSetup : MillSetup {
   // Turns blades about the wheel's axis.
   misc::krAutoPointer<krToolPositionCreator> MakeCreator() const {
     krToolPositionCreator::Layer space;
-    space.cylCoordSpace = loops.geo.space;
+    space.cylCoordSpace = loops.wheel.space;
     return misc::MakeAutoPointer<krToolPositionCreator>(space);
   }
 

@@ -21,14 +21,14 @@ using Point = krToolPosition::Point;
 TEST(krImpellerToolRetractor, FlatTipsStayWhereTheirBallStands) {
   constexpr double kNose = 5, kDisc = 6, kCorner = 1, kBall = kDisc + kCorner, kTolerance = 0.01,
                    kAbove = 0.5;
-  krWheel geo;
-  geo.hubContour = krContour::FromPoints({{100, 0}, {kNose, 5}, {kNose, 60}});
-  geo.topContour = krContour::FromPoints({{100, 80}, {60, 80}});
+  krWheel wheel;
+  wheel.hubContour = krContour::FromPoints({{100, 0}, {kNose, 5}, {kNose, 60}});
+  wheel.topContour = krContour::FromPoints({{100, 80}, {60, 80}});
   const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
-  geo.space = space;
+  wheel.space = space;
   const krImpellerLayerInfo info;
   const auto contours = misc::MakeAutoPointer<krContourCreator>(
-      krImpellerParams(measures::krUnitsFactory::Units::Metric), geo, info, kBall, kTolerance);
+      krImpellerParams(measures::krUnitsFactory::Units::Metric), wheel, info, kBall, kTolerance);
   krImpellerToolRetractor retractor(info, contours, *space, kDisc, kCorner, kTolerance);
   for (const double degrees : {0, 30, 75, 85}) {
     const double lean = degrees * mathdef::kDegToRad;
@@ -46,11 +46,11 @@ constexpr auto kMetric = measures::krUnitsFactory::Metric;
 // On a round hub, beside whose walls an end mill stands.
 struct RoundHub {
   krImpellerToolRetractor MakeRetractor() const {
-    krWheel geo;
-    geo.space = space;
-    geo.hubContour = krContour::FromPoints({{100, 0}, {kHub, 5}, {kHub, 100}});
-    geo.topContour = krContour::FromPoints({{100, 120}, {90, 120}});
-    const auto contours = misc::MakeAutoPointer<krContourCreator>(krImpellerParams(kMetric), geo, info,
+    krWheel wheel;
+    wheel.space = space;
+    wheel.hubContour = krContour::FromPoints({{100, 0}, {kHub, 5}, {kHub, 100}});
+    wheel.topContour = krContour::FromPoints({{100, 120}, {90, 120}});
+    const auto contours = misc::MakeAutoPointer<krContourCreator>(krImpellerParams(kMetric), wheel, info,
                                                                   kBallRadius, kHubTolerance);
     return {info, contours, *space, kBallRadius, 0, kHubTolerance};
   }

@@ -14,11 +14,11 @@ using Point = krToolPosition::Point;
 // A bar of radius 50 along z with a blade that leans over it, by as much as it's high.
 TEST(krRetractToLayer, BallsGoAsideWhereBladesLean) {
   constexpr double kRadius = 50, kBall = 3, kLayerDistance = 8, kTolerance = 0.01;
-  krWheel geo;
-  geo.hubContour = krContour::FromPoints({{kRadius, 0}, {kRadius, 100}});
-  geo.topContour = krContour::FromPoints({{kRadius + 40, 0}, {kRadius + 40, 100}});
+  krWheel wheel;
+  wheel.hubContour = krContour::FromPoints({{kRadius, 0}, {kRadius, 100}});
+  wheel.topContour = krContour::FromPoints({{kRadius + 40, 0}, {kRadius + 40, 100}});
   const auto space = misc::MakeAutoPointer<cadcam::krTCylCoordSpace<double>>(Point(), Point(0, 0, 1));
-  geo.space = space;
+  wheel.space = space;
   const auto blade = meshtools::test::MakeGrid(
       2, 2, false, [](uint32_t i, uint32_t j) { return Point(kRadius + 40 * i, 40.0 * i, 100.0 * j); });
   const auto checker = misc::MakeAutoPointer<krBallOnContourCollisionChecker>(space, kBall);
@@ -27,8 +27,8 @@ TEST(krRetractToLayer, BallsGoAsideWhereBladesLean) {
   info.upperHubOffset = kLayerDistance;
   krRetractToLayer retract(
       info,
-      misc::MakeAutoPointer<krContourCreator>(krImpellerParams(measures::krUnitsFactory::Units::Metric), geo,
-                                              info, kBall, kTolerance),
+      misc::MakeAutoPointer<krContourCreator>(krImpellerParams(measures::krUnitsFactory::Units::Metric),
+                                              wheel, info, kBall, kTolerance),
       *space, kTolerance, checker);
 
   for (const double level : {0.0, 0.25, 1.0}) {
