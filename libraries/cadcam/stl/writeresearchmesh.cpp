@@ -17,8 +17,8 @@ void WriteResearchMesh(const misc::krstring& path, const krTMesh<double>& mesh) 
   if (misc::krFileName(path, true).GetExtension() != misc::krstring(L"stl"))
     throw misc::krException(0, path + L" doesn't end in .stl");
   if (misc::krFileUtils::FileExists(path)) {
-    const bool isOrdinary = !misc::krFileUtils::FindIgnoringCase(path).IsEmpty();
-    if (isOrdinary) misc::krStdInputStream(path).ReadCount(old.data(), old.size());
+    if (misc::krFileUtils::IsOrdinaryFile(path))
+      misc::krStdInputStream(path).ReadCount(old.data(), old.size());
     if (old != header)
       throw misc::krException(0, path + L" exists and wasn't written for a research setting");
   }

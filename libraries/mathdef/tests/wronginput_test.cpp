@@ -2,13 +2,12 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <functional>
 
 #include "mathdef/fitsplinetointervals.h"
 #include "mathdef/krbandsmoother.h"
 #include "mathdef/krpointdistributor.h"
 #include "mathdef/krpolynomial.h"
-#include "misc/tests/childprocess.h"
+#include "misc/tests/wrongcalls.h"
 
 namespace {
 
@@ -21,11 +20,7 @@ TEST(WrongInput, EndsInAnAnswerOrAnError) {
   const krBand band = {{0, 0, 1, 0}, {1, 0, 1, 0}, {HUGE_VAL, 0, 1, 0}};
   const cadcam::krPointDistributor::Spacing spacing[] = {{0, 1}};
   Spline spline;
-  const struct {
-    const char* name;
-    std::function<void()> call;
-    const char* error;
-  } cases[] = {
+  ExpectErrorsOrAnswers({
       {"parameters and values swapped", [&] { spline.Build(values, up, 1e-3, kBuildThinOut); }, ""},
       {"a parameter that is no number",
        [&] {
@@ -65,11 +60,7 @@ TEST(WrongInput, EndsInAnAnswerOrAnError) {
          SolveLinearSystem({{1, 2}, {3}}, std::vector<double>{1, 2});
        },
        "Index Out of Range"},
-  };
-  for (const auto& [name, call, error] : cases) {
-    const std::string end = CallInChildProcess(call);
-    EXPECT_TRUE(*error ? end.find(error) != std::string::npos : end.empty()) << name << ": " << end;
-  }
+  });
 }
 
 }  // namespace

@@ -32,11 +32,6 @@ bool GetStatus(const std::string& path, struct stat& status) {
   return stat(path.c_str(), &status) == 0;
 }
 
-bool IsOrdinaryFile(const krstring& path) {
-  struct stat status;
-  return GetStatus(Native(path), status) && S_ISREG(status.st_mode);
-}
-
 // A folder in /tmp that belongs to the user alone: files are read back from it.
 std::string PrivateTempFolder() {
   const std::string path = P_tmpdir "/kr-" + std::to_string(geteuid());
@@ -146,6 +141,11 @@ int64_t krFileUtils::GetCreationTime(const krstring& path) {
 
 bool krFileUtils::IsFileWritable(const krstring& path) {
   return FileExists(path) && faccessat(AT_FDCWD, Native(path).c_str(), W_OK, AT_EACCESS) == 0;
+}
+
+bool krFileUtils::IsOrdinaryFile(const krstring& path) {
+  struct stat status;
+  return GetStatus(Native(path), status) && S_ISREG(status.st_mode);
 }
 
 krstring krFileUtils::FindIgnoringCase(const krstring& path) {

@@ -17,6 +17,8 @@ class KR_EXPORT krFileUtils {
   // True for anything but a folder.
   static bool FileExists(const krstring& path) { return GetFileSize64(path) >= 0; }
   static bool FolderExists(const krstring& path);
+  // False for pipes and devices, too, which may never end.
+  static bool IsOrdinaryFile(const krstring& path);
   // The path of the file itself, else of one whose folders and name differ from it only in the case of
   // letters. Empty without any. Pipes and devices aren't found: who asks has the name from a file.
   static krstring FindIgnoringCase(const krstring& path);

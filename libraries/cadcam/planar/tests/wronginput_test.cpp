@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <functional>
 
 #include "cadcam/contours/resamplepolyline.h"
 #include "cadcam/contours/tests/contourtext.h"
@@ -13,7 +12,7 @@
 #include "cadcam/planar/krsplitgeometries.h"
 #include "cadcam/shapes/convexhulltriangles.h"
 #include "cadcam/shapes/triangulateregion.h"
-#include "misc/tests/childprocess.h"
+#include "misc/tests/wrongcalls.h"
 
 namespace cadcam {
 namespace {
@@ -23,11 +22,7 @@ TEST(WrongPlanarInput, EndsInAnAnswerOrAnError) {
   const std::vector<kr2dContour<double>> disc{Chain(kr2dArc<double>({0, 0}, 5, 0, 360))};
   const kr2dPolyLine<double> square{{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}},
       broken{{0, 0}, {none, none}, {1, 1}, {0, 1}};
-  const struct {
-    const char* name;
-    std::function<void()> call;
-    const char* error;
-  } cases[] = {
+  ExpectErrorsOrAnswers({
       {"common arcs without a tolerance",
        [&] { kr2dPolygonBoolean::Run(disc, disc, kr2dPolygonBoolean::Operation::Union, 0); },
        "tolerance is too small"},
@@ -69,11 +64,7 @@ TEST(WrongPlanarInput, EndsInAnAnswerOrAnError) {
              {{0, 0, 0}, {1, 1e-100, 0}, {1e-100, 1, 1e-90}, {0, 1e-95, 1}, {1, 1, 1}}, triangles, 0, true);
        },
        ""},
-  };
-  for (const auto& [name, call, error] : cases) {
-    const std::string end = CallInChildProcess(call);
-    EXPECT_TRUE(*error ? end.find(error) != std::string::npos : end.empty()) << name << ": " << end;
-  }
+  });
 }
 
 }  // namespace

@@ -46,7 +46,7 @@ krMeshes MakePatches(const Wheel& wheel, const std::vector<Patch>& patches) {
       const uint32_t column = patch.side > 0 ? j : columns - 1 - j;
       const double s = patch.from + (patch.to - patch.from) * column / (columns - 1);
       const double height = std::lerp(patch.low, patch.high, i / 11.0);
-      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height;
+      const PlanePoint p = wheel.GetPlace(s, height);
       return wheel.GetPoint(p, s + patch.side * GetThickness(s) * std::lerp(patch.foot, 1, i / 11.0) / p.x);
     }));
   }
@@ -103,7 +103,7 @@ TEST(krImpellerSilhouetteAnalyzer, FindsWhereBladesMeetHubAndTop) {
         Point previous;
         for (int i = 0; i <= 200; ++i) {
           const double s = 0.1 + 0.8 * i / 200;
-          const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height;
+          const PlanePoint p = wheel.GetPlace(s, height);
           const Point point = wheel.GetPoint(p, s + side * GetThickness(s) / p.x);
           if (i > 0) flanks += Distance(previous, point);
           previous = point;
@@ -197,7 +197,7 @@ TEST(krImpellerSilhouetteAnalyzer, FollowsFilletsAtAShroud) {
       const double heights[] = {0, std::lerp(0.85 - c.lowEnd, 0.15, place), 0.85, 1};
       const double width = 1 + (row == 0 ? 1 : row == 3 ? upperWidth : 0);
       const double s = 0.1 + 0.8 * place + side * std::sin(round) * width / 100;
-      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * heights[row];
+      const PlanePoint p = wheel.GetPlace(s, heights[row]);
       return wheel.GetPoint(p, s + across * width / p.x);
     };
     krMeshes blade;
@@ -234,7 +234,7 @@ TEST_P(ClosedBlade, HasAnUpperRail) {
       const double s = 0.5 - 0.4 * std::cos(round);
       const double side = i > 11 ? 0 : column < 40 ? std::sin(round) : -std::sin(round);
       const double height = std::min(1.0, i / 11.0) * (1 + GetParam() * side);
-      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height;
+      const PlanePoint p = wheel.GetPlace(s, height);
       return wheel.GetPoint(p, s + 7 * side / p.x);
     });
   };
@@ -271,7 +271,7 @@ TEST(krImpellerSilhouetteAnalyzer, LeavesOutFacesOfTheTop) {
   // It may stand across the contour, however near it is.
   const auto strip = MakeGrid(2, 40, false, [&](uint32_t i, uint32_t j) {
     const double s = 0.1 + 0.8 * j / 39;
-    return wheel.GetPoint(wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (1 - 0.01 * i), s);
+    return wheel.GetPoint(wheel.GetPlace(s, 1 - 0.01 * i), s);
   });
   EXPECT_EQ(RemoveMeshesOnContourSurface({strip}, kSpace, *top, 5).size(), 1);
   // A blade without such a side has a point in its place.

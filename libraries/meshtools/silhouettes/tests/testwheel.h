@@ -51,6 +51,9 @@ struct Wheel {
   // Places a point of the wheel, whose axis is z.
   std::function<Point(const Point&)> place = [](const Point& p) { return p; };
 
+  // From the hub (0) to the tips (1), and beyond.
+  PlanePoint GetPlace(double s, double height) const { return hub(s) + (tips(s) - hub(s)) * height; }
+
   Point GetPoint(const PlanePoint& p, double angle) const {
     return place({p.x * std::cos(angle), p.x * std::sin(angle), p.y});
   }
@@ -69,7 +72,7 @@ struct Wheel {
       const double along = (1 - std::cos(round)) / 2;
       const double s = bladeStart + (bladeEnd - bladeStart) * along;
       const double height = std::min(1.0, double(i) / rows);
-      const PlanePoint p = hub(s) + (tips(s) - hub(s)) * height;
+      const PlanePoint p = GetPlace(s, height);
       const double toEnd = std::min(along, 1 - along) * (bladeEnd - bladeStart) * 100;
       const double inRound = std::max(0.0, 1 - toEnd / (thickness / 2));
       const double side = (j < steps ? 1 : -1) * thickness / 2 * std::sqrt(1 - inRound * inRound);

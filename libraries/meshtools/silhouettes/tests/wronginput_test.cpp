@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <functional>
 
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "meshtools/blades/convertcutstosplines.h"
@@ -12,7 +11,7 @@
 #include "meshtools/revolved/mergebycontourdistance.h"
 #include "meshtools/revolved/smoothcontour.h"
 #include "meshtools/silhouettes/findoutlinecorners.h"
-#include "misc/tests/childprocess.h"
+#include "misc/tests/wrongcalls.h"
 
 namespace {
 
@@ -26,11 +25,7 @@ TEST(WrongInput, EndsInAnAnswerOrAnError) {
   const Line infinite{{1, 0}, {HUGE_VAL, 1}, {3, 1}, {5, 2}};
   const auto torus = misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::test::MakeTorus(20, 10));
   const char* const kInfinite = "infinity points";
-  const struct {
-    const char* name;
-    std::function<void()> call;
-    const char* error;
-  } cases[] = {
+  ExpectErrorsOrAnswers({
       {"an axis that is no number",
        [&] {
          meshtools::RefineMeshAboutAxis(*torus, {nan, nan, nan}, {}, 0.01);
@@ -75,11 +70,7 @@ TEST(WrongInput, EndsInAnAnswerOrAnError) {
          meshtools::ConvertCutsToSplines(cuts, {});
        },
        "A cut has no points"},
-  };
-  for (const auto& [name, call, error] : cases) {
-    const std::string end = CallInChildProcess(call);
-    EXPECT_TRUE(*error ? end.find(error) != std::string::npos : end.empty()) << name << ": " << end;
-  }
+  });
 }
 
 }  // namespace

@@ -2,9 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <functional>
 
-#include "misc/tests/childprocess.h"
+#include "misc/tests/wrongcalls.h"
 #include "nurbs/surfaces/krsurfacebuilder.h"
 
 namespace {
@@ -22,11 +21,7 @@ krCurve MakeZigzag(double height) {
 }
 
 TEST(WrongInput, EndsInAnAnswerOrAnError) {
-  const struct {
-    const char* name;
-    std::function<void()> call;
-    const char* error;
-  } cases[] = {
+  ExpectErrorsOrAnswers({
       {"patch beside a curve to infinity",
        [] {
          const krCurve line = MakeZigzag(0);
@@ -40,11 +35,7 @@ TEST(WrongInput, EndsInAnAnswerOrAnError) {
          kit::GetLength(curve);
        },
        ""},
-  };
-  for (const auto& [name, call, error] : cases) {
-    const std::string end = CallInChildProcess(call);
-    EXPECT_TRUE(*error ? end.find(error) != std::string::npos : end.empty()) << name << ": " << end;
-  }
+  });
 }
 
 }  // namespace

@@ -53,7 +53,7 @@ void krVariableOffsetterFactory::ParseFile(const misc::krFileName& file, krVaria
   constexpr int kMostLines = 100000;
   const misc::krstring path = file.GetFullName();
   // The name may come with a job from anybody: devices never end.
-  if (misc::krFileUtils::FileExists(path) && misc::krFileUtils::FindIgnoringCase(path).IsEmpty())
+  if (misc::krFileUtils::FileExists(path) && !misc::krFileUtils::IsOrdinaryFile(path))
     throw krTpengineEx(0, path + L" is no ordinary file");
   misc::krIFStream stream(path);
   decltype(offsetter.tables) tables;

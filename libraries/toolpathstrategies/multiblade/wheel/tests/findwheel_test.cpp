@@ -204,8 +204,7 @@ TEST(FindWheel, RimsMayHaveTheEndsOfBlades) {
     for (const double side : {-kHalf, kHalf}) {
       input.blades.push_back(meshtools::test::MakeGrid(20, 40, false, [&](uint32_t i, uint32_t j) {
         const double s = 0.95 * j / 39;
-        return wheel.GetPoint(wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (i / 19.0),
-                              2 * std::numbers::pi * blade / 5 + side);
+        return wheel.GetPoint(wheel.GetPlace(s, i / 19.0), 2 * std::numbers::pi * blade / 5 + side);
       }));
     }
   }
@@ -673,7 +672,7 @@ TEST(FindWheel, FindsEdgesBetweenSurfaces) {
   const TestWheel wheel;
   krFindWheelInput input = GetInput(wheel);
   const auto getCorner = [&](double s, double height, double side) {
-    const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height;
+    const PlanePoint p = wheel.GetPlace(s, height);
     return wheel.GetPoint(p, s + side / p.x);
   };
   input.blades = {meshtools::test::MakeGrid(20, 42, true, [&](uint32_t i, uint32_t j) {
@@ -766,7 +765,7 @@ TEST(FindWheel, PartsBladesWhoseFeetMeet) {
             meshtools::test::MakeGrid(to - from + 1, 40, false, [&](uint32_t row, uint32_t column) {
               const double s = 0.02 + 0.93 * column / 39;
               const double foot = (i % 2 ? -1 : 1) * (std::numbers::pi / count - 1e-4);
-              const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * ((from + row) / 19.0);
+              const PlanePoint p = wheel.GetPlace(s, (from + row) / 19.0);
               return wheel.GetPoint(p, 2 * std::numbers::pi * i / count + (from + row == 0 ? foot : 0));
             }));
       };
@@ -793,7 +792,7 @@ TEST(FindWheel, PartsBladesWhoseFeetRunThroughEachOther) {
         const double height = from + (to - from) * row / 19;
         const double foot =
             reach * std::sin(std::numbers::pi * share) * std::max(0.0, 1 - height / footHeight);
-        const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height;
+        const PlanePoint p = wheel.GetPlace(s, height);
         return wheel.GetPoint(p, angle + (column < 40 ? 1 : -1) * (0.5 / p.x + foot));
       }));
     };
@@ -829,7 +828,7 @@ TEST(FindWheel, PartsBladesWithOpenTips) {
             meshtools::test::MakeGrid(to - from + 1, 80, true, [&](uint32_t row, uint32_t column) {
               const double s = 0.02 + 0.93 * std::min(column, 79 - column) / 39;
               const double side = column < 40 ? 0.5 : -0.5;
-              const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * ((from + row) / 19.0);
+              const PlanePoint p = wheel.GetPlace(s, (from + row) / 19.0);
               return wheel.GetPoint(p, 2 * std::numbers::pi * i / 30 + side / p.x);
             }));
       };
@@ -854,7 +853,7 @@ TEST(FindWheel, JoinsTheSidesOfLowBlades) {
   for (int i = 0; i < 10; ++i) {
     input.blades.push_back(meshtools::test::MakeGrid(10, 40, false, [&](uint32_t row, uint32_t column) {
       const double s = 0.02 + 0.93 * column / 39;
-      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (row / 9.0);
+      const PlanePoint p = wheel.GetPlace(s, row / 9.0);
       return wheel.GetPoint(p, 2 * std::numbers::pi * (i / 2) / 5 + (i % 2 ? 1 : -1) / p.x);
     }));
   }
@@ -868,8 +867,7 @@ TEST(FindWheel, FacesMayReachOutOfTheHubWithOneCorner) {
   input.blades.clear();
   for (int i = 0; i < 5; ++i) {
     const auto getPoint = [&](double s, double height) {
-      return wheel.GetPoint(wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * height,
-                            2 * std::numbers::pi * i / 5);
+      return wheel.GetPoint(wheel.GetPlace(s, height), 2 * std::numbers::pi * i / 5);
     };
     input.blades.push_back(meshtools::test::MakeGrid(10, 40, false, [&](uint32_t row, uint32_t column) {
       return getPoint(0.02 + 0.93 * column / 39, row / 9.0);
@@ -889,13 +887,13 @@ TEST(FindWheel, PartsBladesThatMeetInsideTheHub) {
   for (int i = 0; i < 5; ++i) {
     input.blades.push_back(meshtools::test::MakeGrid(20, 40, false, [&](uint32_t row, uint32_t column) {
       const double s = 0.02 + 0.93 * column / 39;
-      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * (-0.55 + 1.55 * row / 19);
+      const PlanePoint p = wheel.GetPlace(s, -0.55 + 1.55 * row / 19);
       return wheel.GetPoint(p, 2 * std::numbers::pi * i / 5);
     }));
     // A surface of its own closes most of its root.
     input.blades.push_back(meshtools::test::MakeGrid(2, 40, false, [&](uint32_t row, uint32_t column) {
       const double s = 0.4 + 0.55 * column / 39;
-      const PlanePoint p = wheel.hub(s) + (wheel.tips(s) - wheel.hub(s)) * -0.55;
+      const PlanePoint p = wheel.GetPlace(s, -0.55);
       return wheel.GetPoint(p, 2 * std::numbers::pi * i / 5 + 0.01 * row);
     }));
   }
