@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
-#include <chrono>
 #include <cmath>
+#include <ctime>
 #include <numbers>
 
 #include "cadcam/measure/krminsquareddistance.h"
@@ -697,7 +697,7 @@ TEST(MeshDecimator, FacesAlongTheAxesTakeNoLonger) {
     }
   }
   const Mesh cube(std::move(points), std::move(triangles), measures::krUnitsFactory::Metric);
-  double seconds[] = {1e308, 1e308};
+  double times[] = {1e308, 1e308};
   for (int i = 0; i < 4; ++i) {
     Mesh mesh = cube;
     if (i % 2) {
@@ -707,13 +707,12 @@ TEST(MeshDecimator, FacesAlongTheAxesTakeNoLonger) {
                0.36 * p.x + 0.48 * p.y + 0.8 * p.z};
       });
     }
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     krMeshDecimatorIf::Decimate(mesh, 0.01, krMeshDecimatorIf::MeshDecimationMode::Careful);
-    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
-    seconds[i % 2] = std::min(seconds[i % 2], time.count());
+    times[i % 2] = std::min(times[i % 2], static_cast<double>(std::clock() - start));
     EXPECT_EQ(mesh.GetNumberOfTriangles(), 12u);
   }
-  EXPECT_LT(seconds[0], 6 * seconds[1]);
+  EXPECT_LT(times[0], 6 * times[1]);
 }
 
 }  // namespace
