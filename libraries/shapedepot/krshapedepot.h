@@ -175,9 +175,10 @@ class KR_EXPORT krShapeDepot {
                  bool writerFlag = false);
   void Serialize(misc::krBinOutputStream& stream, bool writerFlag = false);
   // Opens a job. Tool and machine stay if the file has none; parameters that it lacks get their defaults. On
-  // any failure the whole job stays as it was. Only with takeOver does the toolpath become the job's own.
-  // References to the job's values stay good, only those to elements of lists in its parameters don't. A file
-  // that is damaged raises code 0, one of a later version 2335, and one that is no job 0, 2013 or 10012.
+  // any failure the whole job stays as it was. Only with takeOver does the toolpath become the job's own;
+  // else the job keeps the one that it had, and saves it. References to the job's values stay good, only
+  // those to elements of lists in its parameters don't. A file that is damaged raises code 0, one of a later
+  // version 2335, and one that is no job 0, 2013 or 10012.
   void Deserialize(const misc::krstring& path);
   void Deserialize(const misc::krstring& path, cadcam::krToolPath& toolPath, bool takeOver);
   // From the stream's position to its end: each job needs a stream of its own. Memory without a checksum
