@@ -145,7 +145,8 @@ class KR_EXPORT krShapeDepot {
   // Calculates the toolpath; the reference stays good and shows the next one, too. What fails raises 2067
   // with the cause in its history: 6000 when the host cancels, 2015 without a tool, 2016 without an update
   // handler, 3514 for meshes with points that aren't finite. When memory runs out, it can be std::bad_alloc.
-  // The last toolpath is kept then. keepDataProxy marks the next calculation as one that belongs to this one.
+  // The last toolpath is kept then, with the data beside it. keepDataProxy marks the next calculation as one
+  // that belongs to this one.
   const cadcam::krToolPath& CalcToolPath(krCollisionsReport& report, bool keepDataProxy = false);
   // Raises the first problem of the job that a calculation would meet at its start: no update handler (2016),
   // a wrong cut tolerance, no strategy for the method, or no geometry for it.
