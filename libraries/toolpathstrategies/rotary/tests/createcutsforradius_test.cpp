@@ -28,7 +28,7 @@ const C5AxisTool& GetMill() {
 krRotaryConfig MakeConfig() {
   krRotaryConfig config{};
   config.tool = &GetMill<cadcam::krEndMill>();
-  config.toolRadius = kMillRadius;
+  config.toolRadius = config.flatRadius = kMillRadius;
   config.stepOver = 2.4;
   config.cutTolerance = 0.01;
   config.partAxialRange = config.stockAxialRange = {0, 80};
@@ -273,8 +273,7 @@ TEST(CreateCutsForRadius, FinishingPassesAtLimitsClearSomething) {
   } cases[] = {{kLimit, false, 3}, {47.7, false, 3}, {47.9, false, 4},
                {60, false, 4},     {45.9, true, 3},  {46.1, true, 4}};
   for (const auto& [stockEnd, hasBall, cuts] : cases) {
-    if (hasBall) config.tool = &GetMill<cadcam::krSpherMill>();
-    config.cornerRadius = hasBall ? kMillRadius : 0;
+    config.flatRadius = hasBall ? 0 : kMillRadius;
     config.stockAxialRange = {10, stockEnd};
     const Loops stock{Geometry::CreateFullPeriodLine(10, true),
                       Geometry::CreateFullPeriodLine(stockEnd + kMillRadius, false)};
@@ -321,7 +320,7 @@ TEST(CreateCutsForRadius, LeavesOutSliversBetweenRings) {
 TEST(CreateCutsForRadius, BallsClearTheMiddleOfGrooves) {
   for (const bool isSpiral : {false, true}) {
     krRotaryConfig config = MakeConfig();
-    config.cornerRadius = config.toolRadius;
+    config.flatRadius = 0;
     config.spiral = isSpiral;
     for (double width = 5; width < 11; width += 0.7) {
       const Loops part{Geometry::CreateFullPeriodLine(30 + width, true),
