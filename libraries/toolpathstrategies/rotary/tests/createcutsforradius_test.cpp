@@ -16,18 +16,18 @@ using rotary::krRotaryLeadConfig;
 
 constexpr double kRadius = 22.5, kMillRadius = 3;
 
-template <class Mill>
 const C5AxisTool& GetMill() {
   constexpr auto kMetric = measures::krUnitsFactory::Metric;
-  static const C5AxisTool mill{misc::MakeAutoPointer<Mill>(cadcam::krTypedRevolvedTool::Dimensions{
-      kMetric, 2 * kMillRadius, 20, 40, cadcam::CreateCylindricalHolder(30, 40, kMetric),
-      cadcam::CreateCylindricalArbor(6, 10, kMetric)})};
+  static const C5AxisTool mill{
+      misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+          kMetric, 2 * kMillRadius, 20, 40, cadcam::CreateCylindricalHolder(30, 40, kMetric),
+          cadcam::CreateCylindricalArbor(6, 10, kMetric)})};
   return mill;
 }
 
 krRotaryConfig MakeConfig() {
   krRotaryConfig config{};
-  config.tool = &GetMill<cadcam::krEndMill>();
+  config.tool = &GetMill();
   config.toolRadius = config.flatRadius = kMillRadius;
   config.stepOver = 2.4;
   config.cutTolerance = 0.01;
