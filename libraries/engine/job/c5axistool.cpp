@@ -1,13 +1,31 @@
 #include "engine/job/c5axistool.h"
 
+#include <algorithm>
+
 #include "cadcam/toolparts/krrevolvedtool.h"
+#include "cadcam/tools/krgenericrevolvedtool.h"
 #include "cadcam/tools/krtoolfinder.h"
 #include "cadcam/tools/krtoolradiuscalculator.h"
+#include "cadcam/toolshape/krtoolprofilecontourextractor.h"
 
 double C5AxisTool::GetDiameter() const {
   return cadcam::krToolCaster::Cast<cadcam::krRevolvedTool>(*tool_).GetToolDiameter();
 }
 
+double C5AxisTool::GetFlatRadius() const {
+  constexpr double kFlat = 1e-6;
+  const double radius = GetDiameter() / 2;
+  const auto outline = cadcam::krToolProfileContourExtractor::GetContour(*tool_, cadcam::CuttingPart);
+  double flat = 0;
+  for (const auto& element : outline->GetElements()) {
+    const auto start = element->GetStartPoint();
+    if (start.y <= kFlat) flat = std::max(flat, start.x);
+  }
+  return radius - flat <= kFlat ? radius : flat;
+}
+
 double C5AxisTool::GetCornerRadius() const {
+  if (dynamic_cast<const cadcam::krGenericRevolvedTool*>(tool_.Get()))
+    return GetDiameter() / 2 - GetFlatRadius();
   return cadcam::krToolRadiusCalculator::GetCornerRadius(*tool_);
 }

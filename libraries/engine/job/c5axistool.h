@@ -10,6 +10,10 @@ class KR_EXPORT C5AxisTool {
 
   const misc::krAutoPointer<cadcam::krTool>& GetTool() const { return tool_; }
   double GetDiameter() const;  // raises for tools that are no bodies of revolution
+  // Of the flat end, whatever the tool's class: 0 for balls and tips, the whole radius for sharp corners. It
+  // is found on the outline, which takes a moment for fine ones; raises as GetDiameter does.
+  double GetFlatRadius() const;
+  // As the tool's class has it. Tools that are given by their outline are round from their flat end on.
   double GetCornerRadius() const;
   double GetOverallLength() const { return tool_->GetOverallLength(); }
 

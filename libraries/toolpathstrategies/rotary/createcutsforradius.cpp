@@ -92,8 +92,8 @@ class RadiusPipeline {
 
   // Between passes of a mill with round corners. What stands there may be no higher than between rings.
   double GetWidestGap() const {
-    if (config_.cornerRadius == 0) return std::numeric_limits<double>::max();
-    return std::max(GetStepOver(), 2 * (config_.toolRadius - config_.cornerRadius));
+    if (config_.flatRadius == config_.toolRadius) return std::numeric_limits<double>::max();
+    return std::max(GetStepOver(), 2 * config_.flatRadius);
   }
 
   // How far beside a ring nothing is left that another one beyond it would clear. Where those are rounded,
@@ -345,7 +345,7 @@ class RadiusPipeline {
   // Whether other cuts clear as much beyond the limit as a pass there would, or all up to the end of the
   // stock.
   bool IsClearedBeyond(const SegmentVec& pass, const Geometry::Tree& others) const {
-    const double limit = pass.front().start.y, flat = rotary::GetFlatRadius(*config_.tool);
+    const double limit = pass.front().start.y, flat = config_.flatRadius;
     // Beside its flat end a mill leaves no more than between two passes.
     const double reach = std::min({GetReach(), toolReach_, std::max(flat, GetStepOver() / 2)});
     auto [low, high] = config_.stockAxialRange;

@@ -6,7 +6,6 @@
 
 #include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/mesh/mergemeshpoints.h"
-#include "cadcam/tools/krmills.h"
 #include "cadcam/tools/krtoolfinder.h"
 #include "cadcam/toolshape/krtoolprofilecontourextractor.h"
 #include "collision/primitives/converttool.h"
@@ -80,7 +79,7 @@ void ReadTool(const kr5axParams& params, const RotaryParams& rotaryParams, krRot
   if (!cc::CanConvertTool(*config.tool->GetTool()))
     Fail(L"Rotary machining doesn't take tools of this kind, but most mills, drills and reamers");
   config.toolRadius = config.tool->GetDiameter() / 2;
-  config.cornerRadius = GetCornerRadius(*config.tool);
+  config.flatRadius = config.tool->GetFlatRadius();
   config.stepOver = params.GetMaxStepoverDistance();
   config.depthStep = rotaryParams.GetMachiningAreaRoughingParams().GetDepthStep();
   config.cutTolerance = params.GetCutTolerance();
@@ -169,9 +168,8 @@ double GetThroughRadius(const krRotaryConfig& config) {
       std::min(GetInnerRadius(*config.stockMesh, config.axis) - std::max(0.0, config.stockTolerance),
                GetInnerRadius(*config.partMesh, config.axis));
   // The rim of the tool lies farther out than its tip.
-  const double flat = GetFlatRadius(*config.tool),
-               rim = std::sqrt(std::max(0.0, bore * bore - config.toolRadius * config.toolRadius));
-  return std::max(0.0, rim - (config.toolRadius - flat));
+  const double rim = std::sqrt(std::max(0.0, bore * bore - config.toolRadius * config.toolRadius));
+  return std::max(0.0, rim - (config.toolRadius - config.flatRadius));
 }
 
 void ReadLayers(const RotaryParams& params, krRotaryConfig& config) {
@@ -227,19 +225,6 @@ void ReadMachiningArea(const RotaryParams& params, krRotaryConfig& config) {
 }
 
 }  // namespace
-
-double GetFlatRadius(const C5AxisTool& tool) {
-  const cadcam::krTool* mill = &*tool.GetTool();
-  if (!dynamic_cast<const cadcam::krEndMill*>(mill) && !dynamic_cast<const cadcam::krBullMill*>(mill))
-    return 0;
-  return std::max(0.0, tool.GetDiameter() / 2 - tool.GetCornerRadius());
-}
-
-double GetCornerRadius(const C5AxisTool& tool) {
-  const bool isBall = dynamic_cast<const cadcam::krSpherMill*>(&*tool.GetTool());
-  const double flat = GetFlatRadius(tool);
-  return isBall || flat > 0 ? tool.GetDiameter() / 2 - flat : 0;
-}
 
 bool LeavesOverhang(const C5AxisTool& tool, double height, double tolerance) {
   const auto profile =

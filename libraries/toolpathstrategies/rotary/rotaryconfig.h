@@ -32,8 +32,8 @@ struct krRotaryConfig {
 
   // Tool and way of cutting
   double toolRadius, stepOver, depthStep, cutTolerance;
-  double cornerRadius = 0;  // of the tool's end: above 0 it leaves ridges between its passes
-  double depthStepFactor;   // the least share of the depth step between a flat land and the levels beside it
+  double flatRadius;       // of the tool's end: beside it ridges stay between passes
+  double depthStepFactor;  // the least share of the depth step between a flat land and the levels beside it
   bool finishing, conventional, zigzag, spiral;
   double smoothCornersFactor = 0, smoothFinalContourFactor = 0;  // of the step-over
   double maxAngleChange = 2 * mathdef::kPi, distance;
@@ -88,11 +88,6 @@ struct krRotaryConfig {
   const kr5axParams* params;
   const kr5axGeoSet* geometry;
 };
-
-// Of a mill's flat end; 0 for tools that may have none.
-double GetFlatRadius(const C5AxisTool& tool);
-// Of the corners of balls and mills with a flat end; others count as if they had none.
-double GetCornerRadius(const C5AxisTool& tool);
 
 // Whether the tool is thinner somewhere up to this height above its tip than below, as dove mills are: stock
 // stays above what it cuts.

@@ -24,7 +24,6 @@
 namespace kr::Rotary {
 namespace {
 
-using rotary::GetFlatRadius;
 using rotary::krRotaryConfig;
 using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
 
@@ -291,7 +290,7 @@ class BodySlicer {
         params.minSamples, static_cast<int32_t>(std::ceil(kTurn * largestRadius_ / config_.toolRadius)));
     // A tool with a flat end meets all that stands on the layer within the radius of that end, so that no
     // body is narrower, seen from the axis.
-    if (config_.coneAngle == 0) params.freeStep = distance * GetFlatRadius(*config_.tool) / largestRadius_;
+    if (config_.coneAngle == 0) params.freeStep = distance * config_.flatRadius / largestRadius_;
     params.minRayDist = std::max(1e-12, tolerance_ * 0.0001);
     params.linearDeviation = tolerance_ / 4;
     // The same angle on all layers: mills fit a keyway at its mouth, or nowhere.
@@ -299,7 +298,7 @@ class BodySlicer {
     // Facets make waves where a slope meets the layer. Following them down to their crests leads nowhere:
     // loops run round them on the free side. Finishing leaves less there, and round corners of a mill touch
     // rims where chords between positions add to that.
-    const bool isFine = config_.finishing || rotary::GetCornerRadius(*config_.tool) > 0;
+    const bool isFine = config_.finishing || config_.flatRadius < config_.toolRadius;
     params.endDeviation = config_.cutTolerance * (isFine ? 0.5 : 1);
     std::vector<rotary::NarrowGroove> grooves;
     if (walls_) grooves = GetNarrowGrooves(distance, params.maxRayDist);
@@ -312,12 +311,11 @@ class BodySlicer {
   // Two places in each groove around the axis that is hardly wider than the tool: with a single ray the layer
   // would have no width there.
   std::vector<rotary::NarrowGroove> GetNarrowGrooves(double distance, double mostPlay) const {
-    const double cornerRadius = rotary::GetCornerRadius(*config_.tool);
     return rotary::FindNarrowGrooves(*walls_,
                                      {.axis = config_.axis,
                                       .coneAngle = config_.coneAngle,
-                                      .flatRadius = config_.toolRadius - cornerRadius,
-                                      .cornerRadius = cornerRadius,
+                                      .flatRadius = config_.flatRadius,
+                                      .cornerRadius = config_.toolRadius - config_.flatRadius,
                                       .offset = offset_ - GetExtraRoom(),
                                       .mostPlay = mostPlay,
                                       .tolerance = config_.cutTolerance},
@@ -341,7 +339,7 @@ class BodySlicer {
 
   // Whether rings up to the ends of the band leave nothing beside it, but for what lies behind axial limits.
   bool ClearsStock(const SlicerResult::Band& band) const {
-    const double flat = GetFlatRadius(*config_.tool);
+    const double flat = config_.flatRadius;
     double low = config_.stockAxialRange.first + flat, high = config_.stockAxialRange.second - flat;
     if (config_.axialLimitEnabled) {
       low = std::max(low, config_.axialLimitStart);

@@ -114,6 +114,7 @@ TurnMillIntervalTree::TurnMillIntervalTree(const TurnMillSettings& settings, con
     : settings_(settings),
       part_(part),
       stock_(stock),
+      cornerRadius_(settings.tool->GetCornerRadius()),
       slack_(2 * settings.cutTolerance),
       radialSlack_(std::min(slack_, settings.depthStep / 2)) {
   for (const auto& polyline : stock) {
@@ -166,8 +167,8 @@ void TurnMillIntervalTree::SetCut(krTurnMillingIntervalNode& node, const std::ve
   if (settings_.preventExitChattering) {
     const double diameter = settings_.tool->GetDiameter(), offset = settings_.axisOffset;
     const double distance =
-        (std::sqrt(std::max(diameter * diameter - offset * offset, 0.0)) + diameter) * 0.5 -
-        settings_.tool->GetCornerRadius() - 2 * settings_.cutTolerance;
+        (std::sqrt(std::max(diameter * diameter - offset * offset, 0.0)) + diameter) * 0.5 - cornerRadius_ -
+        2 * settings_.cutTolerance;
     if (node.endOnPart) end = std::max(node.uEnd - distance, node.uStart);
     if (node.startOnPart) start = std::min(node.uStart + distance, node.uEnd);
     if (start > end) start = end = (node.uStart + node.uEnd) / 2;
@@ -212,7 +213,7 @@ bool TurnMillIntervalTree::TouchesOnly(const krTurnMillingIntervalNode& node) co
 // one above it may stay in what that has cleared.
 double TurnMillIntervalTree::GetLowestPlaceAtEnds(const krTurnMillingIntervalNode& node) const {
   const auto [first, last] = std::minmax(node.cutStart, node.cutEnd);
-  const double corner = settings_.tool->GetCornerRadius();
+  const double corner = cornerRadius_;
   double missing = 0;  // of the corner
   if (node.startInAir) missing = std::max(missing, corner - (last - stockStart_));
   if (node.endInAir) missing = std::max(missing, corner - (stockEnd_ - first));

@@ -53,6 +53,7 @@ class TurnMillIntervalTree {
 
   const TurnMillSettings settings_;
   const TurnMillPolylines part_, stock_;
+  const double cornerRadius_;         // of the tool
   const double slack_, radialSlack_;  // where no more than that stands there is nothing to cut
   double stockStart_ = TurnMillSettings::kNoLimit, stockEnd_ = -TurnMillSettings::kNoLimit;
   Nodes nodes_;

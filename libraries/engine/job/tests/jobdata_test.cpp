@@ -2,8 +2,11 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/krwiretool.h"
+#include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "cadcam/toolshape/tests/makebyoutline.h"
 #include "engine/job/c5axistool.h"
 #include "engine/job/kr5axgeoset.h"
 #include "engine/job/krcachinginfo.h"
@@ -28,6 +31,33 @@ TEST(C5AxisTool, MeasuresToolsThatRevolve) {
   EXPECT_THROW(C5AxisTool(misc::MakeAutoPointer<cadcam::krWireTool>(0.25, 100, kInch, true)).GetDiameter(),
                misc::krException);
   EXPECT_THROW(C5AxisTool({}).GetDiameter(), misc::krException);
+}
+
+// Ridges and room beside walls depend on it, so neither the class nor the accuracy of a drawing may count.
+TEST(C5AxisTool, FindsTheFlatEndOfAnyMill) {
+  const auto size = cadcam::test::MakeDimensions();  // a radius of 5
+  using Taper = cadcam::krTaperedTool::Taper;
+  const struct {
+    const char* name;
+    misc::krAutoPointer<cadcam::krTool> mill;
+    double flat;
+  } cases[] = {{"end mill", cadcam::krEndMill(size).Clone(), 5},
+               {"bull nose", cadcam::krBullMill(size, 1.3).Clone(), 3.7},
+               {"bull nose, full radius", cadcam::krBullMill(size, 5).Clone(), 0},
+               {"ball", cadcam::krSpherMill(size).Clone(), 0},
+               {"lollipop", cadcam::krLolMill(size, 6).Clone(), 0},
+               {"taper", cadcam::krTaperMill(size, Taper{.angle = 4, .cornerRadius = 1}).Clone(), 4},
+               {"dove", cadcam::krDoveMill(size, Taper{.angle = 4}).Clone(), 5},
+               {"convex tip", cadcam::krConvexTipMill(size, {1, 30, 2}).Clone(), 2}};
+  for (const auto& [name, mill, flat] : cases) {
+    SCOPED_TRACE(name);
+    EXPECT_NEAR(C5AxisTool(mill).GetFlatRadius(), flat, 1e-9);
+    const auto drawn =
+        cadcam::test::MakeByOutline(dynamic_cast<const cadcam::krRevolvedTool&>(*mill)).Clone();
+    const C5AxisTool tool(drawn);
+    EXPECT_NEAR(tool.GetFlatRadius(), flat, 1e-9);
+    EXPECT_NEAR(tool.GetCornerRadius(), tool.GetDiameter() / 2 - flat, 1e-9);
+  }
 }
 
 TEST(kr5axGeoSet, FindsWhetherAMeshHasTriangles) {

@@ -30,7 +30,10 @@ struct BossedShaft : krTestCalculation {
     rotary.SetRotationAxisDirection({1, 0, 0});
     rotary.GetMachiningAreaRoughingParams().SetDepthStep(2.5);
   }
-  rotary::krRotaryConfig Read() const { return rotary::CreateConfiguration(params, axisTool, geoSet); }
+  rotary::krRotaryConfig Read() const { return Read(axisTool); }
+  rotary::krRotaryConfig Read(const C5AxisTool& mill) const {
+    return rotary::CreateConfiguration(params, mill, geoSet);
+  }
 
   const Mesh shaft, bar = shaft::MakeBossedStock();
   const C5AxisTool axisTool{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{

@@ -16,19 +16,19 @@ using rotary::krRotaryLeadConfig;
 
 constexpr double kRadius = 22.5, kMillRadius = 3;
 
-template <class Mill>
 const C5AxisTool& GetMill() {
   constexpr auto kMetric = measures::krUnitsFactory::Metric;
-  static const C5AxisTool mill{misc::MakeAutoPointer<Mill>(cadcam::krTypedRevolvedTool::Dimensions{
-      kMetric, 2 * kMillRadius, 20, 40, cadcam::CreateCylindricalHolder(30, 40, kMetric),
-      cadcam::CreateCylindricalArbor(6, 10, kMetric)})};
+  static const C5AxisTool mill{
+      misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+          kMetric, 2 * kMillRadius, 20, 40, cadcam::CreateCylindricalHolder(30, 40, kMetric),
+          cadcam::CreateCylindricalArbor(6, 10, kMetric)})};
   return mill;
 }
 
 krRotaryConfig MakeConfig() {
   krRotaryConfig config{};
-  config.tool = &GetMill<cadcam::krEndMill>();
-  config.toolRadius = kMillRadius;
+  config.tool = &GetMill();
+  config.toolRadius = config.flatRadius = kMillRadius;
   config.stepOver = 2.4;
   config.cutTolerance = 0.01;
   config.partAxialRange = config.stockAxialRange = {0, 80};
@@ -273,8 +273,7 @@ TEST(CreateCutsForRadius, FinishingPassesAtLimitsClearSomething) {
   } cases[] = {{kLimit, false, 3}, {47.7, false, 3}, {47.9, false, 4},
                {60, false, 4},     {45.9, true, 3},  {46.1, true, 4}};
   for (const auto& [stockEnd, hasBall, cuts] : cases) {
-    if (hasBall) config.tool = &GetMill<cadcam::krSpherMill>();
-    config.cornerRadius = hasBall ? kMillRadius : 0;
+    config.flatRadius = hasBall ? 0 : kMillRadius;
     config.stockAxialRange = {10, stockEnd};
     const Loops stock{Geometry::CreateFullPeriodLine(10, true),
                       Geometry::CreateFullPeriodLine(stockEnd + kMillRadius, false)};
@@ -321,7 +320,7 @@ TEST(CreateCutsForRadius, LeavesOutSliversBetweenRings) {
 TEST(CreateCutsForRadius, BallsClearTheMiddleOfGrooves) {
   for (const bool isSpiral : {false, true}) {
     krRotaryConfig config = MakeConfig();
-    config.cornerRadius = config.toolRadius;
+    config.flatRadius = 0;
     config.spiral = isSpiral;
     for (double width = 5; width < 11; width += 0.7) {
       const Loops part{Geometry::CreateFullPeriodLine(30 + width, true),

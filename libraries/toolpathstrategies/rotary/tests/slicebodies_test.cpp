@@ -159,9 +159,8 @@ TEST(SliceBodies, FindsGroovesHardlyWiderThanTheMill) {
   for (const auto& [draft, degrees, hasBall] : cases) {
     BossedShaft job;
     job.params.SetResearchProjectSettings(L"coneAngle=" + misc::krstring(std::to_wstring(degrees)));
-    rotary::krRotaryConfig config = job.Read();
+    rotary::krRotaryConfig config = job.Read(hasBall ? ball : job.axisTool);
     config.useStock = false;
-    if (hasBall) config.tool = &ball;
     // A ball touches walls that lean back above its tip.
     const double width = 2 * config.toolRadius * (hasBall ? std::hypot(1, draft) - draft : 1);
     const double sine = std::sin(config.coneAngle), cosine = std::cos(config.coneAngle);
@@ -340,9 +339,8 @@ TEST(SliceBodies, FollowsKeywaysDownThatRoundCornersEnter) {
                                               cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
                                               cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)},
       2)};
-  rotary::krRotaryConfig config = job.Read();
+  rotary::krRotaryConfig config = job.Read(mill);
   config.useStock = false;
-  config.tool = &mill;
   for (const double angle : {0.0, 47.0, 180.3}) {
     for (const double play : {-0.1, 0.0, 0.002, 0.0078, 0.05}) {
       SCOPED_TRACE(testing::Message() << play << " at " << angle);
@@ -368,10 +366,8 @@ TEST(SliceBodies, FindsFlatsThatLieOnALayer) {
   const C5AxisTool mill{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
       BossedShaft::kMetric, 16, 20, 40, cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
       cadcam::CreateCylindricalArbor(16, 10, BossedShaft::kMetric)})};
-  rotary::krRotaryConfig config = job.Read();
+  rotary::krRotaryConfig config = job.Read(mill);
   config.useStock = false;
-  config.tool = &mill;
-  config.toolRadius = 8;
   for (const double turned : {0.0, 0.3}) {
     std::vector<Point3d> corners;  // of a square bar
     std::vector<cadcam::krTTriangle<double>> triangles;
@@ -412,10 +408,8 @@ TEST(SliceBodies, FindsFloorsOfSlotsThatLieOnALayer) {
     double radius, start, end;
   } cases[] = {{job.axisTool, 3, 15.3, 45.2}, {thinMill, 0.35, 28.3, 31.2}};
   for (const auto& [tool, millRadius, start, end] : cases) {
-    rotary::krRotaryConfig config = job.Read();
+    rotary::krRotaryConfig config = job.Read(tool);
     config.useStock = false;
-    config.tool = &tool;
-    config.toolRadius = millRadius;
     for (const double angle : {0.0, 47.0, 180.3}) {
       for (const double play : {0.02, 0.5, 4.0}) {
         if (play > 1.4 * millRadius) continue;
@@ -469,10 +463,8 @@ TEST(SliceBodies, HurriesThroughSolidLayers) {
   const C5AxisTool ball{misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
       BossedShaft::kMetric, 1, 20, 40, cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
       cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)})};
-  rotary::krRotaryConfig config = job.Read();
+  rotary::krRotaryConfig config = job.Read(ball);
   config.useStock = false;
-  config.tool = &ball;
-  config.toolRadius = 0.5;
   config.partMesh = shaft::Revolve({{0, 20}, {30, 20}});
   config.partAxialRange = {0, 30};
   const auto measure = [&](int count) {
@@ -497,8 +489,7 @@ TEST(SliceBodies, KeepsHoldersOffBossesNearTheAxis) {
   const C5AxisTool shortTool{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
       BossedShaft::kMetric, 6, 10, 13, cadcam::CreateCylindricalHolder(10, 40, BossedShaft::kMetric),
       cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)})};
-  rotary::krRotaryConfig config = job.Read();
-  config.tool = &shortTool;
+  rotary::krRotaryConfig config = job.Read(shortTool);
   config.useStock = false;
   constexpr double kLayer = 0.5;
   for (const double place : {21, 70, 112}) {

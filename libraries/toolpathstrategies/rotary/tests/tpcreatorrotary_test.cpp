@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "cadcam/toolshape/tests/makebyoutline.h"
 #include "engine/job/visualizer.h"
 #include "examples/cutcheck.h"
 #include "params/krcollctrlopparams.h"
@@ -140,6 +141,23 @@ TEST(TPCreatorRotary, ClearsTheBarAroundTheBosses) {
     EXPECT_EQ(report.shank.length, 0);
     EXPECT_EQ(report.holder.length, 0);
     EXPECT_LT(GetMostLeft(report), c.left);
+  }
+}
+
+// A ball leaves ridges, also if it comes as a bull nose mill or by its outline.
+TEST(TPCreatorRotary, CutsByTheShapeOfTheMill) {
+  const auto size = cadcam::test::MakeDimensions();
+  const cadcam::krSpherMill ball(size);
+  std::vector<cutcheck::Position> expected;
+  for (const auto& mill :
+       {ball.Clone(), cadcam::krBullMill(size, 5).Clone(), cadcam::test::MakeByOutline(ball).Clone()}) {
+    RotaryJob job;
+    job.tool = mill;
+    const auto positions = cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
+    if (expected.empty()) expected = positions;
+    ASSERT_EQ(positions.size(), expected.size());
+    for (size_t i = 0; i < positions.size(); ++i)
+      ASSERT_LT(Distance(positions[i].tip, expected[i].tip), 1e-6) << i;
   }
 }
 

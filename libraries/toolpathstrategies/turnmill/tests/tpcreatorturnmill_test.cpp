@@ -13,6 +13,7 @@
 #include "cadcam/tools/krdrills.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
+#include "cadcam/toolshape/tests/makebyoutline.h"
 #include "engine/cuts/tests/calculation.h"
 #include "examples/cutcheck.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
@@ -239,6 +240,19 @@ TEST(TPCreatorTurnMill, ClearsTheGroove) {
         EXPECT_NEAR(needle.GetLeft(), 2, 0.02);
       }
     }
+  }
+}
+
+// The rounder a mill's end is, the nearer it gets to walls, also if the mill is given by its outline.
+TEST(TPCreatorTurnMill, CutsByTheShapeOfTheMill) {
+  const auto size = cadcam::test::MakeDimensions();
+  for (const double corner : {0.0, 2.0, 5.0}) {
+    const cadcam::krBullMill mill(size, corner);
+    Job typed, drawn;
+    typed.tool = mill.Clone();
+    drawn.tool = cadcam::test::MakeByOutline(mill).Clone();
+    const std::vector<Place> ends = GetCutEnds(typed, typed.Calculate(L""));
+    ExpectCorners(GetCutEnds(drawn, drawn.Calculate(L"")), ends, 0.001);
   }
 }
 
