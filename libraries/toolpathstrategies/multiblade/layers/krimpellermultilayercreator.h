@@ -45,7 +45,7 @@ class krImpellerMultiLayerCreator {
   const krImpellerTask task_;
   krOnTheFly5axDataHandler& onTheFlyDataHandler_;
   krOnTheFly5axData& onTheFlyData_;
-  krMultiLayerRotConfSpaceCreator progress_;
+  krLayerProgress progress_;
   krImpellerLayerDescriber describer_;
   krWheel wheel_;
   krImpellerLayerProgression progression_;

@@ -150,7 +150,7 @@ std::vector<std::shared_ptr<const krBladeRulings>> krSwarfWays::FindAllRulings()
   return rulings;
 }
 
-krMultiLayerRotConfSpace::SwarfPaths krSwarfWays::FindPaths(krMultiLayerRotConfSpaceCreator& progress) const {
+krMultiLayerRotConfSpace::SwarfPaths krSwarfWays::FindPaths(krLayerProgress& progress) const {
   krSwarfCutter cutter(task_.params, task_.tool, wheel_);
   std::optional<krSwarfedBlade> worst;
   constexpr double kMuch = 0.1;  // of a blade's length

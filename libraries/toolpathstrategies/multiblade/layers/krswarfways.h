@@ -7,7 +7,7 @@
 #include "toolpathstrategies/multiblade/layers/krbladefinder.h"
 #include "toolpathstrategies/multiblade/layers/krimpellerlayerprogression.h"
 #include "toolpathstrategies/multiblade/layers/krimpellertask.h"
-#include "toolpathstrategies/multiblade/layers/krmultilayerrotconfspacecreator.h"
+#include "toolpathstrategies/multiblade/layers/krlayerprogress.h"
 
 namespace RotConfSpace {
 
@@ -20,7 +20,7 @@ class krSwarfWays {
   // Of each blade with its fillets.
   std::vector<std::shared_ptr<const krBladeRulings>> FindAllRulings() const;
   // A pass round each blade. Warns of what stays uncut.
-  krMultiLayerRotConfSpace::SwarfPaths FindPaths(krMultiLayerRotConfSpaceCreator& progress) const;
+  krMultiLayerRotConfSpace::SwarfPaths FindPaths(krLayerProgress& progress) const;
 
  private:
   krBladeRulings FindBladeRulings(size_t blade) const;
