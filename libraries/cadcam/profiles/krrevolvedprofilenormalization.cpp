@@ -192,6 +192,22 @@ void MakeCounterClockwise(Contour& profile) {
   }
 }
 
+// Makes one line of two that meet there and go straight on. MergeCollinearLines doesn't see that of a closed
+// profile's start, and would move fine curves if it ran once more.
+void MergeAtJoint(Contour& profile, const Point& joint, double tolerance) {
+  auto& elements = profile.GetElements();
+  for (size_t i = 1; i < elements.size(); ++i) {
+    if (elements[i]->GetStartPoint() != joint) continue;
+    Contour side;
+    side.GetElements() = {elements[i - 1], elements[i]};
+    side = MergeCollinearLines(side, tolerance);
+    if (side.GetElements().size() != 1) return;
+    elements[i - 1] = side.GetElements()[0];
+    elements.erase(elements.begin() + static_cast<std::ptrdiff_t>(i));
+    return;
+  }
+}
+
 // Opens a closed profile where it runs along the axis.
 void OpenAtAxis(Contour& profile, double tolerance, uint32_t depth) {
   if (!profile.IsClosed() || std::abs(profile.GetBoundingBox().max.x) <= 1e-12) return;
@@ -222,6 +238,7 @@ void ConnectToAxis(Contour& profile, double tolerance, uint32_t depth) {
   }
   elements.push_back(MakeAutoPointer<Line>(end, start));
   RotateToLowestLeftStart(profile, tolerance);
+  for (const Point& joint : {start, end}) MergeAtJoint(profile, joint, tolerance);
   if (HasLineOnAxis(profile, tolerance)) OpenAtAxis(profile, tolerance, depth);
 }
 
@@ -247,8 +264,9 @@ bool NormalizeProfile(Contour& profile, double tolerance, uint32_t depth) {
     if (isEmpty()) return true;
   }
   MakeCounterClockwise(profile);
-  if (profile.GetStartPoint() == profile.GetEndPoint()) {
+  if (const Point start = profile.GetStartPoint(); start == profile.GetEndPoint()) {
     RotateToLowestLeftStart(profile, tolerance);
+    MergeAtJoint(profile, start, tolerance);
     if (HasLineOnAxis(profile, tolerance)) OpenAtAxis(profile, tolerance, depth);
   } else {
     ConnectToAxis(profile, tolerance, depth);
