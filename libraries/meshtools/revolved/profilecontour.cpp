@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "mathdef/krangles.h"
 #include "meshtools/revolved/computeradialenvelope.h"
 #include "meshtools/revolved/edgeenvelope.h"
@@ -16,6 +17,8 @@ using Point = cadcam::krTPoint3d<double>;
 using PlanePoint = cadcam::krTPoint2d<double>;
 using meshtools::krMeshes;
 using Meshes = std::vector<const cadcam::krTMesh<double>*>;
+
+constexpr double kAccuracy = 1e-5;  // of a profile, as a share of its chord
 
 Meshes GetMeshes(const krMeshes& meshes) {
   Meshes pointers;
@@ -168,25 +171,66 @@ void RemoveHooks(std::vector<PlanePoint>& points, double shortLength) {
   if (n > 2 && isHook(points[n - 1], points[n - 2], points[n - 3])) points.pop_back();
 }
 
-double GetDeviation(const krContour& contour, const std::vector<PlanePoint>& points) {
+template <class GetDistance>
+double GetLargestDistance(const std::vector<PlanePoint>& points, const GetDistance& getDistance) {
   constexpr size_t kSize = 4096;
   std::vector<double> largest((points.size() + kSize - 1) / kSize);
   misc::krParallelForEach({}, largest, [&](double& farthest, size_t block) {
     const size_t end = std::min(points.size(), (block + 1) * kSize);
-    for (size_t i = block * kSize; i < end; ++i) {
-      const PlanePoint foot = contour.FindT(contour.GetTAtPoint(points[i].x, points[i].y)).GetPoint();
-      farthest = std::max(farthest, (points[i] - foot).SquaredLength());
-    }
+    for (size_t i = block * kSize; i < end; ++i) farthest = std::max(farthest, getDistance(points[i]));
   });
-  return largest.empty() ? 0 : std::sqrt(*std::max_element(largest.begin(), largest.end()));
+  return largest.empty() ? 0 : *std::max_element(largest.begin(), largest.end());
+}
+
+double GetDeviation(const krContour& contour, const std::vector<PlanePoint>& points) {
+  return GetLargestDistance(points, [&](const PlanePoint& point) {
+    return (point - contour.FindT(contour.GetTAtPoint(point.x, point.y)).GetPoint()).Length();
+  });
+}
+
+// Also beside upright walls, where GetTAtPoint answers a place farther off.
+double GetTrueDeviation(const krContour& contour, const std::vector<PlanePoint>& points) {
+  cadcam::kr3dPolyLine<double> line;
+  for (const krContourElement& element : contour.GetElements()) line.AddPoint({element.x, element.y, 0});
+  const cadcam::kr3dDistCalcPolyLineOpt nearest(line);
+  return GetLargestDistance(points, [&](const PlanePoint& point) {
+    return nearest.Calculate({point.x, point.y, 0}).distance;
+  });
+}
+
+// The middles of all triangles. The facets of a round face lie nearer to the axis there than their corners:
+// they count with the mean radius of these. What lies much nearer is no such facet, and counts where it is.
+// End faces straight across the axis are left out: those that have no points but on their rim don't belong to
+// the profile, and the others show by their points.
+std::vector<PlanePoint> GetMiddles(const Meshes& meshes, const Point& axis, const Point& origin) {
+  constexpr double kLeastShare = 0.9;  // of the mean radius; facets of 55 degrees have it
+  constexpr double kAcross = 0.9999;
+  std::vector<PlanePoint> middles;
+  for (const cadcam::krTMesh<double>* mesh : meshes) {
+    const std::vector<Point>& points = mesh->GetPoints();
+    for (const auto& triangle : mesh->GetTriangles()) {
+      const auto& [i, k, l] = triangle.vertices;
+      const Point &a = points[i], &b = points[k], &c = points[l];
+      const PlanePoint middle = ToProfile(axis, origin, (a + b + c) / 3);
+      const PlanePoint mean =
+          (ToProfile(axis, origin, a) + ToProfile(axis, origin, b) + ToProfile(axis, origin, c)) / 3;
+      const Point normal = cadcam::GetFaceNormal(a, b, c);
+      if (middle.x > kLeastShare * mean.x)
+        middles.push_back(mean);
+      else if (std::abs(normal.Dot(axis)) < kAcross * normal.Length())
+        middles.push_back(middle);
+    }
+  }
+  return middles;
 }
 
 // The profile along the chord as it is seen. All facets of a body of revolution have the same one: without
 // the rounding, which would make their edges cross each other at any place. Edges bend towards the axis, so
 // that an eye there would see the facets of a round floor: it takes them as straight. The accuracy is a share
 // of the chord.
-krProfile CreateEnvelopeContour(const Chord& chord, const Meshes& meshes, const Point& axis,
-                                const Point& origin, const std::vector<PlanePoint>& points, double accuracy) {
+misc::krAutoPointer<krContour> CreateEnvelopeContour(const Chord& chord, const Meshes& meshes,
+                                                     const Point& axis, const Point& origin,
+                                                     double accuracy) {
   const double grid = 1e-10 * chord.GetLength();
   const double deviation = chord.LooksTowardsAxis() ? accuracy * chord.GetLength() : 1e308;
   const auto toPlane = [&](const Point& point) {
@@ -201,9 +245,7 @@ krProfile CreateEnvelopeContour(const Chord& chord, const Meshes& meshes, const 
   std::vector<PlanePoint> profile = RemoveShortSteps(lists, step);
   KeepHighestOfStart(lists, chord, step, shortLength, accuracy * chord.GetLength(), profile);
   RemoveHooks(profile, shortLength);
-  krProfile result = {krContour::FromPoints(profile)};
-  result.deviation = GetDeviation(*result.contour, points);
-  return result;
+  return krContour::FromPoints(profile);
 }
 
 // Leaves out what lies beyond a sharp corner near either end. From farther away also what the eye sees of a
@@ -270,9 +312,28 @@ krProfile ExtractProfileContour(const krMeshes& meshes, const Point& origin, con
   const std::vector<PlanePoint> points = ToProfile(direction, origin, GetUsedPoints(pointers));
   const auto chord = FindChord(points, options);
   if (!chord) return {};
-  krProfile profile = CreateEnvelopeContour(*chord, pointers, direction, origin, points, 1e-5);
-  profile.contour = TrimSharpEnds(profile.contour, *chord);
-  return profile;
+  const auto contour = CreateEnvelopeContour(*chord, pointers, direction, origin, kAccuracy);
+  return {TrimSharpEnds(contour, *chord), GetDeviation(*contour, points)};
+}
+
+krProfile ExtractFloorProfile(const krMeshes& meshes, const Point& origin, const Point& axis,
+                              const krProfileOptions& options) {
+  const Point direction = axis.Normalized();
+  const Meshes pointers = GetMeshes(meshes);
+  const std::vector<PlanePoint> points = ToProfile(direction, origin, GetUsedPoints(pointers));
+  std::vector<PlanePoint> places = GetMiddles(pointers, direction, origin);
+  places.insert(places.end(), points.begin(), points.end());
+  krProfile floor;
+  floor.deviation = 0;
+  // Each side may hide what the other one shows.
+  for (const bool seenFromLeft : {!options.seenFromLeft, options.seenFromLeft}) {
+    const auto chord = FindChord(points, {.seenFromLeft = seenFromLeft, .reverse = options.reverse});
+    if (!chord) return {};
+    const auto contour = CreateEnvelopeContour(*chord, pointers, direction, origin, kAccuracy);
+    floor.deviation = std::max(floor.deviation, GetTrueDeviation(*contour, places));
+    floor.contour = TrimSharpEnds(contour, *chord);
+  }
+  return floor;
 }
 
 misc::krAutoPointer<krContour> ExtractStraightProfile(const krMeshes& meshes, const Point& origin,
@@ -310,7 +371,7 @@ std::optional<Point> FindCoordinateRotaryAxis(const krMeshes& meshes) {
     if (MustSwap(a, b)) std::swap(a, b);
     // About another axis the points lie far from it.
     const double deviation =
-        CreateEnvelopeContour(Chord(a, b, false), pointers, axis, {}, profile, 1e-3).deviation;
+        GetDeviation(*CreateEnvelopeContour(Chord(a, b, false), pointers, axis, {}, 1e-3), profile);
     if (!(deviation < smallest)) continue;
     smallest = deviation;
     best = a.y > b.y ? -axis : axis;

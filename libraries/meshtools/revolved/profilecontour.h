@@ -29,6 +29,14 @@ KR_EXPORT krProfile ExtractProfileContour(const meshtools::krMeshes& meshes,
                                           const cadcam::krTPoint3d<double>& axis,
                                           const krProfileOptions& options = {});
 
+// The same for floors of hosts, which may be anything: the deviation is that of the whole surface, also
+// between its points and where it can't be seen. Facets of up to 55 degrees count as round. Flat end faces
+// count by their points alone.
+KR_EXPORT krProfile ExtractFloorProfile(const meshtools::krMeshes& meshes,
+                                        const cadcam::krTPoint3d<double>& origin,
+                                        const cadcam::krTPoint3d<double>& axis,
+                                        const krProfileOptions& options = {});
+
 // The straight line that comes nearest to this profile from the eye's side without cutting into the meshes:
 // it touches them beside the middle between both ends. Empty if the meshes have no extent.
 KR_EXPORT misc::krAutoPointer<krContour> ExtractStraightProfile(const meshtools::krMeshes& meshes,

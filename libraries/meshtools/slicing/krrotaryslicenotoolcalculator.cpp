@@ -53,7 +53,7 @@ Contour GetProfile(const Contour& contour, const krMeshPointer& mesh, const Priv
   if (contour) {
     *profile = *contour;
   } else {
-    const RotConfSpace::krProfile extracted = RotConfSpace::ExtractProfileContour(
+    const RotConfSpace::krProfile extracted = RotConfSpace::ExtractFloorProfile(
         {mesh}, params.GetRotaryAxisBasePoint(), params.GetRotaryAxisDirection(), {.seenFromLeft = true});
     if (!extracted.Fits(0.01)) Fail(failure);
     *profile = extracted.contour->ToPolyLine();

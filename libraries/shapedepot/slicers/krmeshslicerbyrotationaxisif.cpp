@@ -28,8 +28,8 @@ constexpr double kRotationalTolerance = 0.01;  // a part of the profile's length
 
 RotConfSpace::krProfile GetProfile(const krMeshSlicerBase::Meshes& floor, const Point& basePoint,
                                    const Point& direction, bool isReversed) {
-  return RotConfSpace::ExtractProfileContour(floor, basePoint, direction,
-                                             {.seenFromLeft = !isReversed, .reverse = isReversed});
+  return RotConfSpace::ExtractFloorProfile(floor, basePoint, direction,
+                                           {.seenFromLeft = !isReversed, .reverse = isReversed});
 }
 
 // The tool also collides where a body was cut off above it.

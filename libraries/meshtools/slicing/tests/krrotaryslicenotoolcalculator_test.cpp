@@ -216,6 +216,14 @@ TEST(RotarySliceNoTool, SaysWhatIsMissing) {
        L"No FloorContour nor FloorMesh was given. No slicing possible without contour"},
       {[](auto& params) { params.SetFloorMesh(params.GetMeshToBeSliced()), params.SetFloorContour({}); },
        L"Contour could not be extracted from floor mesh"},
+      // All corners of a cube lie as far from the axis.
+      {[](auto& params) {
+         params.SetFloorMesh(misc::MakeAutoPointer<Mesh>(
+             cadcam::test::MakeBox({40, 40, 40}, measures::krUnitsFactory::Metric)));
+         params.SetFloorContour({});
+         params.SetRotaryAxisBasePoint({20, 20, 0});
+       },
+       L"Contour could not be extracted from floor mesh"},
       {[](auto& params) {
          params.SetFloorContour(misc::MakeAutoPointer<Profile>(Profile{{1, 1}}));
        },

@@ -12,6 +12,7 @@
 #include "cadcam/tools/krmills.h"
 #include "collision/checking/krgougechecker.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
+#include "meshtools/silhouettes/tests/testwheel.h"
 #include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
 #include "shapedepot/slicers/krmeshdecimatorif.h"
@@ -410,6 +411,58 @@ TEST(MeshSlicerByRotationAxis, TellsWhetherTheFloorTurnsAboutTheAxis) {
   slicer.SetDirection({0, 1, 1});
   Slices slices;
   EXPECT_THROW(slicer.SliceMesh(slices), misc::krException);
+}
+
+// Whether its mesh is fine or has no points but the corners.
+TEST(MeshSlicerByRotationAxis, TakesAllFloorsThatGoRoundAndNoOthers) {
+  const struct {
+    const char* name;
+    std::vector<cadcam::krTPoint2d<double>> corners;  // radius and height
+    uint32_t sides = 24;
+    bool hasEnds = false, isAcross = false, goesRound = true;
+  } cases[] = {
+      {"groove", {{20, -30}, {20, -5}, {14, -5}, {14, 5}, {20, 5}, {20, 30}}},
+      {"collar", {{20, -30}, {20, -5}, {30, -5}, {30, 5}, {20, 5}, {20, 30}}},
+      {"cup", {{0, 0}, {20, 0}, {20, 30}}},
+      {"cone of few facets", {{20, 0}, {0, 30}}, 8},
+      // Its ends have no points but on their rims, as CAD systems mesh them.
+      {"bar", {{20, -30}, {20, 30}}, 90, true},
+      {"cone with a base", {{0, 0}, {40, 0}, {0, 10}}, 24, false, false, false},
+      {"square bar", {{20, -30}, {20, 30}}, 4, true, false, false},
+      {"hexagonal bar", {{20, -30}, {20, 30}}, 6, false, false, false},
+      {"bar across the axis", {{20, -30}, {20, 30}}, 24, true, true, false},
+      {"long tube across the axis", {{20, -300}, {20, 300}}, 360, false, true, false},
+  };
+  for (const auto& row : cases) {
+    for (const uint32_t parts : {1, 20}) {
+      SCOPED_TRACE(testing::Message() << row.name << ", " << parts);
+      const auto getPoint = [&](size_t place, double side) {
+        const size_t i = std::min(place / parts, row.corners.size() - 2);
+        const auto corner = row.corners[i] + (row.corners[i + 1] - row.corners[i]) *
+                                                 (static_cast<double>(place - i * parts) / parts);
+        const double angle = side * 2 * kPi / row.sides;
+        const Point point(corner.x * std::cos(angle), corner.x * std::sin(angle), corner.y);
+        return row.isAcross ? Point(point.z, point.x, point.y) : point;
+      };
+      const auto last = static_cast<uint32_t>(row.corners.size() - 1) * parts;
+      krMeshSlicerBase::Meshes floor = {meshtools::test::MakeGrid(last + 1, row.sides, true, getPoint)};
+      for (const uint32_t end : {0u, last}) {
+        if (!row.hasEnds) continue;
+        floor.push_back(meshtools::test::MakeGrid(2, row.sides / 2 + 1, false, [&](uint32_t i, double side) {
+          return getPoint(end, i ? -side : side);
+        }));
+      }
+      krMeshSlicingUtilIf::Profile profile;
+      EXPECT_EQ(krMeshSlicingUtilIf::CheckFloorIsRotational(floor, {}, {0, 0, 1}, profile), row.goesRound);
+      if (!row.goesRound) continue;
+      for (const auto& corner : row.corners) {
+        double nearest = HUGE_VAL;
+        for (const auto& [radius, height] : profile)
+          nearest = std::min(nearest, std::hypot(radius - corner.x, height - corner.y));
+        EXPECT_LT(nearest, 1e-6) << corner.x << ' ' << corner.y;
+      }
+    }
+  }
 }
 
 TEST(MeshGapSlicerByPlane, KeepsThePiecesOfALineTogether) {
