@@ -42,7 +42,7 @@ memory: packages
 
 FUZZERS = $(basename $(notdir $(wildcard fuzz/*_fuzz.cpp)))
 fuzz:
-	@sh tools/install-packages.sh clang-16 libclang-rt-16-dev libomp-16-dev
+	@sh tools/install-packages.sh clang-19 libclang-rt-19-dev libomp-19-dev
 	cmake --preset fuzz
 	cmake --build --preset fuzz --target $(FUZZERS)
 	cd build/fuzz && for program in $(FUZZERS); do mkdir -p corpus/$$program && OMP_NUM_THREADS=1 \

@@ -94,9 +94,8 @@ std::vector<bool> MarkBarrierEdges(const krOpenMesh& mesh) {
       for (const Vertex afterNext : mesh.vv_range(next)) add(afterNext);
     }
     std::sort(near.begin(), near.end());
-    std::any_of(near.begin(), near.end(), [&](size_t i) {
-      return MayJoin(corner, corners[i]) && MarkConnection(mesh, corner, corners[i], isBarrier);
-    });
+    for (const size_t i : near)
+      if (MayJoin(corner, corners[i]) && MarkConnection(mesh, corner, corners[i], isBarrier)) break;
   }
   return isBarrier;
 }

@@ -42,7 +42,8 @@ void mkdPolygonalGeometry::Scale(Units units, const double& factor) {
 
 mkdGeometry::Mesh mkdPolygonalGeometry::GetMesh() const {
   if (HasMotrexHandle() && motrex::krMachineGeometryNode::Serves(GetMotrexHandle().GetNodeType())) {
-    const auto& meshes = CastMotrexHandle<motrex::krMachineGeometryNode>().GetMeshes();
+    const auto node = CastMotrexHandle<motrex::krMachineGeometryNode>();
+    const auto& meshes = node.GetMeshes();
     if (!meshes.empty() && meshes.front() && meshes.front()->GetNumberOfTriangles() > 0)
       return meshes.front();
   }

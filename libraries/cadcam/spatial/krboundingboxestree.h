@@ -100,7 +100,8 @@ void krBoundingBoxesTree::TraverseIf(const IsNear& isNear, Visit&& visit) const 
   std::vector<size_t> found;
   Walk(1, isNear, [&](size_t leaf) { return found.push_back(order_[leaf]), false; });
   std::sort(found.begin(), found.end());
-  std::any_of(found.begin(), found.end(), call);
+  for (const size_t index : found)
+    if (call(index)) return;
 }
 
 template <class Visit>

@@ -233,8 +233,8 @@ class SegmentReader {
   }
 
   misc::krBufferedBinaryIFStream stream_;
-  std::unique_ptr<char[]> text_{new char[0]};
-  size_t size_ = 0, capacity_ = 0, used_ = 0;
+  std::unique_ptr<char[]> text_{new char[1]};
+  size_t size_ = 0, capacity_ = 1, used_ = 0;
   uint64_t read_ = 0;
   bool atEnd_ = false;
 };

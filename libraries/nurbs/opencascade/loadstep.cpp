@@ -2,6 +2,7 @@
 
 #include <Interface_Check.hxx>
 #include <Interface_ReportEntity.hxx>
+#include <Standard_Version.hxx>
 #include <StepBasic_ConversionBasedUnit.hxx>
 #include <StepBasic_HArray1OfNamedUnit.hxx>
 #include <StepBasic_ProductDefinition.hxx>
@@ -206,6 +207,11 @@ Result<StepContents> LoadStep(std::string given, STEPControl_Reader& reader) {
   for (;;) {
     std::istringstream stream(text.Get());
     Handle(Interface_InterfaceModel) model;
+#if OCC_VERSION_HEX >= 0x070800  // It fills a model that knows the settings, else it makes one.
+    const Handle(StepData_StepModel) empty = new StepData_StepModel;
+    empty->InternalParameters.InitFromStatic();
+    model = empty;
+#endif
     const int status = library.ReadStream("stream", stream, model, session->Protocol());
     if (status != 0) return {{}, status < 0 ? Status::OutsideOfDomain : Status::InvalidInput};
     const Handle(StepData_StepModel) entities = Handle(StepData_StepModel)::DownCast(model);

@@ -464,18 +464,15 @@ TopoDS_Shape RepairLongBorder(const TopoDS_Shape& shape, double precision, doubl
   return fix.Shape();
 }
 
-}  // namespace
-
-TopoDS_Shape ShapeRepairer::ProcessShape(const TopoDS_Shape& shape, Standard_Real precision,
-                                         Standard_Real maxTolerance, Standard_CString resources,
-                                         Standard_CString sequence, Handle(Standard_Transient) & info,
-                                         const Message_ProgressRange& progress,
-                                         Standard_Boolean isNonManifold) const {
+// What the modeller itself makes of a shape comes from repairAsUsual(part, info).
+template <class Repair>
+TopoDS_Shape RepairWithBorders(const TopoDS_Shape& shape, double precision, double maxTolerance,
+                               Standard_CString resources, Handle(Standard_Transient) & info,
+                               const Repair& repairAsUsual) {
   StartSplinesAtEdges(shape);
   const auto repair = [&](const TopoDS_Shape& part, Handle(Standard_Transient) & changes) {
     if (HasLongBorder(part)) return RepairLongBorder(part, precision, maxTolerance, resources, changes);
-    return XSAlgo_AlgoContainer::ProcessShape(part, precision, maxTolerance, resources, sequence, changes,
-                                              progress, isNonManifold);
+    return repairAsUsual(part, changes);
   };
   // Borders of faces without a shell run in any direction in IGES files. Parameter curves that close tell the
   // side there, and so does a seam, with which the modeller writes such faces.
@@ -511,6 +508,35 @@ TopoDS_Shape ShapeRepairer::ProcessShape(const TopoDS_Shape& shape, Standard_Rea
   info = Record(shape, resources, changes, result);
   return result;
 }
+
+}  // namespace
+
+#if OCC_VERSION_HEX < 0x070800
+TopoDS_Shape ShapeRepairer::ProcessShape(const TopoDS_Shape& shape, Standard_Real precision,
+                                         Standard_Real maxTolerance, Standard_CString resources,
+                                         Standard_CString sequence, Handle(Standard_Transient) & info,
+                                         const Message_ProgressRange& progress,
+                                         Standard_Boolean isNonManifold) const {
+  const auto repair = [&](const TopoDS_Shape& part, Handle(Standard_Transient) & changes) {
+    return XSAlgo_AlgoContainer::ProcessShape(part, precision, maxTolerance, resources, sequence, changes,
+                                              progress, isNonManifold);
+  };
+  return RepairWithBorders(shape, precision, maxTolerance, resources, info, repair);
+}
+#else  // The list holds changes of all shapes before. Each is repaired for itself here, as by older versions.
+TopoDS_Shape ShapeRepairer::ProcessShape(const TopoDS_Shape& shape, Standard_Real precision,
+                                         Standard_Real maxTolerance, Standard_CString resources,
+                                         Standard_CString sequence, Handle(Standard_Transient) & info,
+                                         const Handle(ShapeBuild_ReShape) &,
+                                         const Message_ProgressRange& progress,
+                                         Standard_Boolean isNonManifold, TopAbs_ShapeEnum detail) const {
+  const auto repair = [&](const TopoDS_Shape& part, Handle(Standard_Transient) & changes) {
+    return XSAlgo_AlgoContainer::ProcessShape(part, precision, maxTolerance, resources, sequence, changes,
+                                              new ShapeBuild_ReShape, progress, isNonManifold, detail);
+  };
+  return RepairWithBorders(shape, precision, maxTolerance, resources, info, repair);
+}
+#endif
 
 // For each edge that has a parameter curve in the file, as soon as it is read. Curves that end where the edge
 // goes on are dropped: the modeller would take those that are a little too short, and can't cut closed ones

@@ -1,6 +1,7 @@
 // How shapes are repaired when the modeller reads them. Only sources of this room include it.
 #pragma once
 
+#include <Standard_Version.hxx>
 #include <XSAlgo_AlgoContainer.hxx>
 
 namespace kit::exchange {
@@ -17,10 +18,18 @@ namespace kit::exchange {
 // Edges along closed splines may begin anywhere on them.
 class ShapeRepairer : public XSAlgo_AlgoContainer {
  public:
+#if OCC_VERSION_HEX < 0x070800
   TopoDS_Shape ProcessShape(const TopoDS_Shape& shape, Standard_Real precision, Standard_Real maxTolerance,
                             Standard_CString resources, Standard_CString sequence,
                             Handle(Standard_Transient) & info, const Message_ProgressRange& progress,
                             Standard_Boolean isNonManifold) const override;
+#else  // The modeller's other form, without a list of changes, calls this one.
+  TopoDS_Shape ProcessShape(const TopoDS_Shape& shape, Standard_Real precision, Standard_Real maxTolerance,
+                            Standard_CString resources, Standard_CString sequence,
+                            Handle(Standard_Transient) & info, const Handle(ShapeBuild_ReShape) & changes,
+                            const Message_ProgressRange& progress, Standard_Boolean isNonManifold,
+                            TopAbs_ShapeEnum detail) const override;
+#endif
   Standard_Boolean CheckPCurve(const TopoDS_Edge& edge, const TopoDS_Face& face, Standard_Real precision,
                                Standard_Boolean isSeam) const override;
 };
