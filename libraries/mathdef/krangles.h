@@ -84,7 +84,8 @@ KR_EXPORT double WrapAngleFrom(double a, double b);
 KR_EXPORT double AngleDifferenceCCW(double a, double b);
 // The smaller of the two turns between a and b, in [0, pi].
 KR_EXPORT double AngleDistance(double a, double b);
-// Whether the angle lies on the counter-clockwise range from start to end; the end reaches out by 1e-12.
+// Whether the angle lies on the counter-clockwise range from start to end; the end reaches out by 1e-12. A
+// range of a whole turn holds nothing but its start.
 KR_EXPORT bool IsAngleInRange(double angle, double start, double end);
 
 inline bool IsSignBitSet(const double& x) {

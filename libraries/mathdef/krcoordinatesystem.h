@@ -42,8 +42,10 @@ class KR_EXPORT krCoordinateSystem {
 
   // World axes by type; any other type gives the line through p and q.
   static Axis MakeAxis(AxisType type, const Point& p, const Point& q);
+  // A world axis only for the origin and its unit vector. Any other line is AxisOther, also along an axis.
   static AxisType ClassifyAxis(const Point& p, const Point& q);
-  // The axis in global coordinates; a direction keeps no place and has unit length.
+  // The axis in global coordinates. A direction keeps no place and has unit length: it is that of q alone,
+  // not the way from p to q.
   Axis TransformAxis(const Axis& axis, bool directionOnly) const;
 
  private:

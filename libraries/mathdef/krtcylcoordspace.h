@@ -24,7 +24,8 @@ class krTCylCoordSpace {
   krTCylCoordSpace() = default;
   // Stores the vectors unchanged. Vectors shorter than 1e-6 and vectors that are not perpendicular raise.
   krTCylCoordSpace(const Point& origin, const Point& axis, const Point& zeroDegree);
-  // Chooses the zero-degree vector by the axis alone; a zero axis raises 2189.
+  // Chooses the zero-degree vector by the axis alone; a zero axis raises 2189. The axis is stored unchanged
+  // here, too, and needs length 1.
   krTCylCoordSpace(const Point& origin, const Point& axis);
 
   const Point& GetOrigin() const { return origin_; }

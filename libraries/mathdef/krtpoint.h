@@ -151,8 +151,8 @@ template <class T>
 krTPoint3d<T> GetPerpendicular(const krTPoint3d<T>& direction) {
   const krTPoint3d<T> u = direction.Normalized();
   const krTPoint3d<T> k(u.z * u.z - u.y * u.x, u.x * u.x - u.z * u.y, u.y * u.y - u.z * u.x);
-  // All three vanish for the diagonal of the axes.
-  return (k == krTPoint3d<T>() ? krTPoint3d<T>(u.z, 0, -u.x) : k).Normalized();
+  // All three vanish at the diagonal of the axes, and beside it little but their rounding is left.
+  return (k.SquaredLength() < 1e-6 ? krTPoint3d<T>(u.z, 0, -u.x) : k).Normalized();
 }
 
 template <class Point>

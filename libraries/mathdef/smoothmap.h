@@ -9,7 +9,8 @@ namespace RotConfSpace {
 
 struct krKinkSmoothing {
   double curvature = 1;  // of the parabolas that bridge a kink
-  // The map may move upwards, as the lower wall of a channel does, or downwards.
+  // Which way the map should move: upwards, as the lower wall of a channel does, or downwards. Kinks that
+  // bend the other way still move it against that, as far as keptStretches lets them.
   bool isLower = true;
   double threshold = 0.00017453292519943295;  // radians; smaller kinks stay
   // Starts and ends by turns, ascending. Where the map would have to go the other way it keeps these

@@ -29,9 +29,9 @@ class KR_EXPORT krMeshGapByPlaneSliceFixer {
   // point, the others follow along the normal, which has length 1.
   //
   // Lines have the part to their left, seen from where the normal points; those joined from both directions
-  // run as most of them did. Closed ones end with their first point and come last. Triangles continue
-  // each other where they share points. What lies in a plane belongs to the space below it: a face there
-  // shows in the section if it looks down. Several planes without a distance raise.
+  // run as most of them did. Closed ones end with their first point and come last. Triangles continue each
+  // other where they share points. What lies in a plane belongs to the space below it: the floor of a body or
+  // of a hole in it shows in the section, and its top doesn't. Several planes without a distance raise.
   static std::vector<Section> Slice(const cadcam::krTMesh<double>& mesh, const Point& normal,
                                     const Point& point, const krPlaneSliceOptions& options = {});
 };

@@ -91,7 +91,7 @@ KR_EXPORT krstring ToString(double value, unsigned short precision = 0);
 inline krstring ToString(float value, unsigned short precision = 0) {
   return ToString(static_cast<double>(value), precision);
 }
-// Never raises: what can't be formatted gives "0.0". Trimming removes trailing zeros and a trailing point.
+// Never raises: what can't be formatted is "0.0", trimmed "0". Trimming removes zeros and a point at the end.
 KR_EXPORT krstring ToString(double value, unsigned short precision, bool trimZeros);
 
 // Reads one number at the start of the text, after blanks; what follows it is ignored.

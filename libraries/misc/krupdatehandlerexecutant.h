@@ -4,7 +4,8 @@
 // that covers a part of that scale. The executant at the top passes the overall progress to the host through
 // the operation tree. Reports are thinned out: a child passes one on when it has grown by 0.01.
 //
-// A host that wants to stop makes the next report or CheckAbort throw krmiscException 6000.
+// A host that wants to stop makes the next report or CheckAbort throw krmiscException 6000, and all later
+// ones: the next operation needs a new tree.
 #pragma once
 
 #include <cstdint>
@@ -100,6 +101,7 @@ class KR_EXPORT krUpdateHandlerExecutant {
   // Tells the host once that the operation has begun.
   virtual void BeginOperation(uint32_t operationId);
   virtual void ForwardValue(uint64_t value);
+  // These two only count; the next report takes the number along.
   virtual void Step();
   virtual void SetStep(uint64_t step);
   virtual void ReportProgress(const krProgressOperation& operation, const krProgressValues& values,

@@ -15,7 +15,8 @@ struct krOperationProgressInfo {
   int32_t percent;  // within the operation
 };
 
-// Its operations may be called from several threads, SetProgress and UpdateOperation from one at a time.
+// Calculations call SetProgress, from one thread at a time, and IsAbortRequested, from several at once. They
+// don't call the others.
 class KR_EXPORT krUpdateHandlerInterface {
  public:
   virtual void UpdateOperation(const krOperationProgressInfo& info, bool flag) = 0;

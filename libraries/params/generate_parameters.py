@@ -296,6 +296,8 @@ const krParamsTable pair_{name} = {{"Pair", rows_{name}}};
                 yield f'.dumpForm = krtpengine::krDumpForm::{DUMP_FORMS[mark]}'
             elif mark[0] == 'dump':
                 yield f'.dumped = {value_in(v.type, mark[1])}'
+        if v.remark.startswith('unused'):
+            yield '.isUnused = true'
 
 
 def value_in(cls, key):

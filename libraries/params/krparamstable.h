@@ -98,6 +98,7 @@ struct krParamsValue {
   krDumpForm dumpForm = krDumpForm::Value;
   // Where set, the text dump shows this value of the class instead of the whole.
   const krParamsValue* dumped = nullptr;
+  bool isUnused = false;  // no toolpath depends on it, nor on what it holds
 
   const krParamsTable& GetTable() const { return *static_cast<const krParamsTable*>(type); }
   const krParamsList& GetList() const { return *static_cast<const krParamsList*>(type); }

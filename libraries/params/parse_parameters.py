@@ -7,6 +7,10 @@ PLAIN = 'bool int uint size text length feed area angle number point2 point3 dir
 USUAL_DEFAULTS = {'bool': 'false', 'point2': '0 0', 'point3': '0 0 0', 'dir3': '0 0 0'} | \
     dict.fromkeys('int uint size length feed area angle number'.split(), '0')
 
+SHORT_REMARKS = {
+    'unused': 'unused: kept in files, but changes no toolpath',
+    'checked': 'changes no toolpath, but without a direction it raises in jobs with a working coordinate system'}
+
 
 @dataclass
 class Value:
@@ -48,7 +52,7 @@ def parse_kind(words):
 
 def parse_remark(text):
     remark = ', '.join(part for part in re.split('[,;] ', text) if part not in ('chosen', 'unit to confirm'))
-    return 'unused: kept in files, but changes no toolpath' if remark == 'unused' else remark
+    return SHORT_REMARKS.get(remark, remark)
 
 
 def parse_value(line):

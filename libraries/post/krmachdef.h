@@ -1,7 +1,7 @@
 // A machine tool as a post-processor sees it: its spindle, its axes and its transforms.
 //
-// Rotation axes are numbered from 0 in post order. Directions are unit vectors in machine coordinates; limits
-// of translations are lengths, those of rotations degrees.
+// Rotation axes are numbered from 0 in post order. Directions are in machine coordinates; only those of
+// translations always have length 1. Limits of translations are lengths, those of rotations degrees.
 #pragma once
 
 #include "mathdef/krmatrix.h"
@@ -30,7 +30,9 @@ class KR_EXPORT krMachDef : public measures::krMeasurable {
     Point direction{};
     Point point{};
     double min = -DefaultRotaryLimit, max = DefaultRotaryLimit;
-    bool isOnTable = true;  // otherwise it turns the head
+    // Otherwise it turns the head. With four and five axes GetFourAxisPosition and GetFiveAxisType tell that
+    // instead.
+    bool isOnTable = true;
 
     bool IsFixed() const { return min == max; }
   };

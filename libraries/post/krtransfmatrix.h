@@ -11,9 +11,10 @@ struct krTransfMatrix {
   using Matrix = cadcam::krMatrix<double, 4, 4>;
   using Transforms = std::map<misc::krstring, Matrix>;
 
-  // Of the last transform above the object.
+  // Of the last transform above the object, if it lies below the last axis.
   Transforms workpieces, tools;
   // Of all transforms between the last axis and the object together. Machines have them from version 1.8 on.
+  // Additional axes don't count: they stand still.
   Transforms workpieceChains, toolChains;
 
   // A copy; null for an object that has none.

@@ -2,15 +2,11 @@
 
 #include <dlfcn.h>
 
-#include <atomic>
-
 #include "misc/krexception.h"
 
 namespace mmedia {
 
 namespace {
-
-std::atomic<const krGlFunctions*> chosenFunctions = nullptr;
 
 using ContextGetter = void* (*)();
 
@@ -42,13 +38,8 @@ krGlFunctions LoadFunctions() {
 }  // namespace
 
 const krGlFunctions& GetGlFunctions() {
-  if (const krGlFunctions* chosen = chosenFunctions) return *chosen;
   static const krGlFunctions functions = LoadFunctions();
   return functions;
-}
-
-void SetGlFunctions(const krGlFunctions* functions) {
-  chosenFunctions = functions;
 }
 
 }  // namespace mmedia

@@ -49,9 +49,7 @@ struct krGlFunctions {
   void* (*GetCurrentContext)() = nullptr;
 };
 
-// The system's functions, unless others were set. Raises without OpenGL.
+// The system's functions. Raises without OpenGL.
 const krGlFunctions& GetGlFunctions();
-// For tests; null brings the system's back.
-void SetGlFunctions(const krGlFunctions* functions);
 
 }  // namespace mmedia

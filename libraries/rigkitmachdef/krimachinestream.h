@@ -23,8 +23,8 @@ class KR_EXPORT krIMachineStream {
   // The full path that the name itself says.
   misc::krstring GetFullName(const misc::krstring& name) const;
 
-  // Whether a file seems not to belong to the machine: it lies outside of the definition's folder, or is
-  // hidden there, or a link leads to such a one. Images and stocks may come from anywhere.
+  // Whether a file seems not to belong to the machine: it is missing, lies outside of the definition's folder
+  // or is hidden there, or a link leads to such a one. Images and stocks may lie anywhere.
   bool IsForeign(const misc::krstring& path) const;
 
  private:

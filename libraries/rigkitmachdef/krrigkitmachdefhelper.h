@@ -15,11 +15,12 @@ class KR_EXPORT krRigkitMachDefHelper {
 
   // Of all objects whose kind is in the mask, in ascending order; 0 takes all kinds.
   static Names GetObjectNames(const ObjectMap& objects, uint32_t mask);
-  // "tool" if there is one, else the first held tool; for workpieces "workpiece", then "werkstueck". Empty
-  // without any.
+  // "tool" if there is one, else the first held tool by name; for workpieces "workpiece", then "werkstueck".
+  // Empty without any.
   static misc::krstring GetToolObjectName(const ObjectMap& objects);
   static misc::krstring GetWorkpieceObjectName(const ObjectMap& objects);
-  // The object itself if it is a workpiece, else the first workpiece that it carries. Raises 178 without one.
+  // The object itself if it is a workpiece, else the first by name of those that it carries. Raises 178
+  // without one.
   static misc::krstring GetWorkpieceOfObject(const ObjectMap& objects, const misc::krstring& name);
 
   // Whether the name is the root itself or an object that it carries.

@@ -4,13 +4,11 @@
 
 namespace rigkit::xml {
 
-Matrix ReplaceUnlessRigid(const Matrix& matrix, const krstring& name, const wchar_t* outcome) {
-  if (!cadcam::IsNotRigidMotion(matrix)) return matrix;
+void WarnOfMatrix(const krstring& name, const wchar_t* outcome) {
   const krstring text =
       L"Coordinate transformation matrix contains more than rotations and/or translations (" + name +
       L"). Identity matrix will be " + outcome + L" instead.";
   os::ShowWarning(text.Wide());
-  return {};
 }
 
 void ThrowNoNumber(const krstring& attribute, const krstring& text) {

@@ -116,8 +116,8 @@ inline mmedia::krColor ToColor(const Point& point) {
   return {point.x, point.y, point.z};
 }
 
-// The identity, with a warning, in place of a matrix that does more than turn and move. The outcome says what
+// That the identity takes the place of a matrix that does more than turn and move. The outcome says what
 // becomes of the identity.
-Matrix ReplaceUnlessRigid(const Matrix& matrix, const krstring& name, const wchar_t* outcome);
+void WarnOfMatrix(const krstring& name, const wchar_t* outcome);
 
 }  // namespace rigkit::xml

@@ -16,7 +16,7 @@ class KR_EXPORT mkdCoordinateTransform : public mkdObjectOf<mkdCoordinateTransfo
 
   // The coordinate system of what the object carries.
   const Matrix& GetPropagatedMatrix() const;
-  // The matrix of the definition file. It is kept, and given to the simulation, but moves nothing here.
+  // The matrix of the definition file. Simulation and post-processors go by it, but it moves nothing here.
   const Matrix& GetBaseMatrix() const { return baseMatrix_; }
   void SetBaseMatrix(const Matrix& matrix) { baseMatrix_ = matrix; }
 

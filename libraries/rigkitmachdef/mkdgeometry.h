@@ -17,7 +17,7 @@ class KR_EXPORT mkdGeometry : public mkdKinematicObject {
   void SetCoordinateSystem(const Matrix& matrix) override;
 
   const mmedia::krAppearance& GetAppearance() const { return appearance_; }
-  // The first one also becomes the defined appearance.
+  // The first one also becomes the defined appearance, even after SetDefinedAppearance.
   void SetAppearance(const mmedia::krAppearance& appearance);
   // What the machine's file says, however the body looks now. It is what files are written from.
   const mmedia::krAppearance& GetDefinedAppearance() const { return definedAppearance_; }

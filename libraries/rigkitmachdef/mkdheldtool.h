@@ -18,7 +18,7 @@ struct krHeldToolLook {
 // Its mesh is made from the tool when it is first asked for, unless it was given another one.
 class KR_EXPORT mkdHeldTool : public mkdObjectOf<mkdHeldTool, mkdPolygonalGeometry> {
  public:
-  // The mesh lies within the tolerance of the tool.
+  // The tolerance is that of krToolMeshCreator.
   mkdHeldTool(const misc::krstring& name, const cadcam::krTool& tool, double tolerance,
               const misc::krstring& fileName, const krHeldToolLook& look, Units units);
 

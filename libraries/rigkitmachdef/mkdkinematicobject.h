@@ -65,7 +65,8 @@ class KR_EXPORT mkdKinematicObject : public measures::krMeasurable {
   virtual void SetCoordinateSystem(const Matrix& matrix);
 
   virtual void AcceptVisitor(mkdKOConstVisitor& visitor) const = 0;
-  // The copy stands in no tree and has no node. Without geometry, bodies come without mesh, file and look.
+  // The copy stands in no tree and has no node. Without geometry, bodies come without mesh, file and look; a
+  // held tool still makes its mesh from the tool.
   virtual misc::krAutoPointer<mkdKinematicObject> Clone(bool withoutGeometry = false) const = 0;
 
   bool HasMotrexHandle() const { return motrexHandle_.IsValidHandle(); }

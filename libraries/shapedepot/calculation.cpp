@@ -101,11 +101,13 @@ void krShapeDepotInt::RunStrategy(kr5axDetailedCollInfo& collisions) {
   if (!misc::krCachingSettings::IsDebugCache()) cachingInfoIn.clear();
   krCachingIOData caching{cachingInfoIn};
   const misc::krAutoPointer<cadcam::krTool> engineTool = InUnits(tool, adjustedParams.GetUnits());
+  krOnTheFly5axData data = onTheFlyData;  // the job's own goes with its toolpath, which failures keep
   *toolPath = krtpengineIf::Calculate(
       {engineTool, adjustedParams, *updateHandler,
-       userOnTheFly5axDataHandler ? *userOnTheFly5axDataHandler : defaultOnTheFly5axDataHandler, onTheFlyData,
+       userOnTheFly5axDataHandler ? *userOnTheFly5axDataHandler : defaultOnTheFly5axDataHandler, data,
        engineGeoSet, *dataProxy, collisions, caching, machineDefinition, simulationEngine},
       strategies, fpeFlag);
+  onTheFlyData = std::move(data);
   calculatedVersionInfo = versionInfo;
   cachingInfoOut = std::move(caching.outputInfo);
 }

@@ -145,7 +145,8 @@ class KR_EXPORT krShapeDepot {
   // Calculates the toolpath; the reference stays good and shows the next one, too. What fails raises 2067
   // with the cause in its history: 6000 when the host cancels, 2015 without a tool, 2016 without an update
   // handler, 3514 for meshes with points that aren't finite. When memory runs out, it can be std::bad_alloc.
-  // The last toolpath is kept then. keepDataProxy marks the next calculation as one that belongs to this one.
+  // The last toolpath and its on-the-fly data are kept then. keepDataProxy marks the next calculation as one
+  // that belongs to this one.
   const cadcam::krToolPath& CalcToolPath(krCollisionsReport& report, bool keepDataProxy = false);
   // Raises the first problem of the job that a calculation would meet at its start: no update handler (2016),
   // a wrong cut tolerance, no strategy for the method, or no geometry for it.
@@ -175,9 +176,10 @@ class KR_EXPORT krShapeDepot {
                  bool writerFlag = false);
   void Serialize(misc::krBinOutputStream& stream, bool writerFlag = false);
   // Opens a job. Tool and machine stay if the file has none; parameters that it lacks get their defaults. On
-  // any failure the whole job stays as it was. Only with takeOver does the toolpath become the job's own.
-  // References to the job's values stay good, only those to elements of lists in its parameters don't. A file
-  // that is damaged raises code 0, one of a later version 2335, and one that is no job 0, 2013 or 10012.
+  // any failure the whole job stays as it was. Only with takeOver does the toolpath become the job's own;
+  // else the job keeps the one that it had, and saves it. References to the job's values stay good, only
+  // those to elements of lists in its parameters don't. A file that is damaged raises code 0, one of a later
+  // version 2335, and one that is no job 0, 2013 or 10012.
   void Deserialize(const misc::krstring& path);
   void Deserialize(const misc::krstring& path, cadcam::krToolPath& toolPath, bool takeOver);
   // From the stream's position to its end: each job needs a stream of its own. Memory without a checksum

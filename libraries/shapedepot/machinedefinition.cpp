@@ -30,7 +30,7 @@ bool krShapeDepot::IsMachineDefinitionPresent() const {
 }
 std::vector<misc::krstring> krShapeDepot::GetRotationAxisNames() const {
   if (!impl_->machineDefinition) return {};
-  const krPostDefinitionInput input(*impl_->machineDefinition);
+  const krPostDefinitionInput input(*impl_->machineDefinition, {.checkTransforms = false});
   const std::vector<misc::krstring>& names = input.GetCurrent()->axisNames;  // the first three are X, Y and Z
   return {names.begin() + std::min<ptrdiff_t>(3, std::ssize(names)), names.end()};
 }

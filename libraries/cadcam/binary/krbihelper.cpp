@@ -11,7 +11,7 @@ namespace cadcam {
 namespace {
 
 // Files up to this version hold each triangle with its own three points.
-constexpr uint32_t kFirstIndexed = 101, kFirstWithUnits = 112, kFirstWithCornerNormals = 961;
+constexpr uint32_t kFirstIndexed = 101, kFirstWithCornerNormals = 961;
 
 // A triangle as it stands in today's files.
 template <class T>
@@ -117,7 +117,7 @@ krBIHelper& krBIHelper::ReadMesh(misc::krAutoPointer<krTMesh<T>>& mesh, MeshMap<
 
 template <class T>
 void krBIHelper::ReadBody(krTMesh<T>& mesh) {
-  if (format_.version >= kFirstWithUnits) {
+  if (format_.version >= kFirstWithMeshUnits) {
     mesh.ChangeUnits(static_cast<measures::krUnitsFactory::Units>(basic_.Read<int32_t>()));
   }
   format_.version < kFirstIndexed ? ReadSeparateTriangles(mesh) : ReadIndexedTriangles(mesh);

@@ -11,6 +11,8 @@ namespace cadcam {
 
 class KR_EXPORT krBIHelper {
  public:
+  static constexpr uint32_t kFirstWithMeshUnits = 112;
+
   krBIHelper(misc::krBinInputStream& stream, const krBinaryFormat& format);
 
   misc::krBIBasicTypes& GetBasicTypes() { return basic_; }
@@ -24,7 +26,8 @@ class KR_EXPORT krBIHelper {
   krBIHelper& operator>>(kr2dContour<float>& contour);
   krBIHelper& operator>>(kr2dPolyLine<double>& polyline);
   // Meshes that the file refers to more than once come back as one shared object. A triangle corner without a
-  // point raises 2052.
+  // point raises 2052. Files before kFirstWithMeshUnits don't say which units meshes have: those are marked
+  // as metric.
   krBIHelper& operator>>(misc::krAutoPointer<krTMesh<double>>& mesh) { return ReadMesh(mesh, meshes_); }
   krBIHelper& operator>>(misc::krAutoPointer<krTMesh<float>>& mesh) { return ReadMesh(mesh, floatMeshes_); }
 

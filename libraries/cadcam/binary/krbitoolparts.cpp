@@ -76,7 +76,9 @@ Solid ReadMeshSolid(krBIToolParts& in, Units units) {
   auto solid = misc::MakeAutoPointer<krMeshSolidDefinition>(units);
   krMeshSolidDefinition::Mesh mesh;
   in.GetHelper() >> mesh;
-  if (mesh) solid->SetMesh(mesh);
+  if (!mesh) return solid;
+  if (in.GetVersion() < krBIHelper::kFirstWithMeshUnits) mesh->ChangeUnits(units, true);
+  solid->SetMesh(mesh);
   return solid;
 }
 

@@ -16,7 +16,7 @@ KR_EXPORT void SnapEndPoints(kr2dContour<double>& contour, double tolerance);
 // squared.
 KR_EXPORT void ReplaceFlatArcsByLines(kr2dContour<double>& contour, double tolerance);
 // Replaces arcs up to a half circle by their chords where they leave them by less than 0.001 and by less than
-// a thousandth of the radius. Other elements stay.
+// a thousandth of the radius.
 KR_EXPORT void ReplaceArcsNearTheirChords(kr2dContour<double>& contour);
 
 }  // namespace cadcam::kr2dContourCleaner

@@ -18,6 +18,7 @@ class KR_EXPORT kr3dPolyLine : public krPolyLineBase<kr3dGeometry<T>, kr3dLine<T
   void AcceptVisitor(kr3dGeometryVisitor<T>& visitor) override { visitor.Visit(*this); }
   void AcceptVisitor(kr3dGeometryConstVisitor<T>& visitor) const override { visitor.Visit(*this); }
 
+  // Unlike in the plane, a closed source doesn't close this polyline, and an empty one is no error.
   void AppendPoints(const kr3dPolyLine& source);
   // Starts a closed polyline at another of its points. An open one and the end position raise.
   void SetBegin(Iterator position);

@@ -1,8 +1,9 @@
 // All points that two planar curves have in common.
 //
 // The curves are lines, arcs and contours of them, nested to any depth. Points and polylines raise "Not
-// implemented", also among the elements of a contour, and an empty contour raises 2190. For curves that share
-// a stretch only its ends are found; for arcs on one circle nothing, unless they are elements of contours.
+// implemented", also among the elements of a contour, and an empty contour raises 2190. Where curves share a
+// stretch, its ends are found and the joints of contours in it, some of them twice; where arcs lie on one
+// circle, only such joints.
 #pragma once
 
 #include <functional>

@@ -16,7 +16,8 @@ namespace cadcam::krGeometryEvaluator {
 
 using Point = krTPoint2d<double>;
 
-// Lines and arcs that have a length go on beyond their ends.
+// Lines and arcs go on beyond their ends. Those without a length raise only there, but always as a
+// kr2dGeometry.
 KR_EXPORT Point GetPointFromParameter(const kr2dLine<double>& line, double t);
 KR_EXPORT Point GetPointFromParameter(const kr2dArc<double>& arc, double t);
 KR_EXPORT Point GetPointFromParameter(const kr2dGeometry<double>& geometry, double t);

@@ -6,8 +6,9 @@
 namespace cadcam::krIntersection {
 
 // Where the infinite lines through two segments meet, as a parameter along each: 0 at its start, 1 at its
-// end. Equal lines meet at the start of both. A segment of no length is a point, which meets a line that
-// passes exactly through it. The outputs are untouched when the answer is false.
+// end. Lines on one another give 0 for both, also where their starts lie apart. A segment of no length is a
+// point, which meets a line that passes exactly through it. The outputs are untouched when the answer is
+// false.
 KR_EXPORT bool GetLinesIntersectionParameters(const kr2dLine<double>& first, const kr2dLine<double>& second,
                                               double& t1, double& t2);
 KR_EXPORT bool GetLinesIntersectionPoint(const kr2dLine<double>& first, const kr2dLine<double>& second,

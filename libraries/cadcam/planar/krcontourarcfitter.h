@@ -9,7 +9,8 @@ namespace krContourArcFitter {
 
 // A contour of its own with fewer elements, none farther from the given one than the tolerance, nor than
 // 1e-6. New arcs have radii up to the limit. The elements must be lines and arcs; others raise "Not
-// implemented", and so does a line of no length where a run starts (2189).
+// implemented", and so does a line of no length where a run starts (2189). A single element is returned as it
+// is, of whatever class.
 KR_EXPORT kr2dContour<double> FitArcs(const kr2dContour<double>& contour, double maxRadius, double tolerance);
 // The same for the segments of a polyline. They stay as they are when the tolerance is 0 or the polyline has
 // four points or fewer.

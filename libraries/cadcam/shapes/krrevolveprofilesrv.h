@@ -15,7 +15,8 @@ class KR_EXPORT krRevolveProfileSrv {
  public:
   using Profile = kr3dPolyLine<T>;
 
-  // The tolerance is how far a chord between neighbouring copies may lie inside the true circle.
+  // The tolerance is how far a chord between neighbouring copies may lie inside the true circle. Large
+  // circles exceed it, as there are 360 copies at most.
   explicit krRevolveProfileSrv(T tolerance) : tolerance_(tolerance) {}
 
   // Appends copies of the profile in equal steps over a full turn; the copy at 360 degrees is not repeated.

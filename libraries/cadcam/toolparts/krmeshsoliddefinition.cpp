@@ -2,6 +2,17 @@
 
 namespace cadcam {
 
+namespace {
+
+krMeshSolidDefinition::Mesh MakeCopy(const krTMesh<double>& mesh, krSolidDefinition::Units units,
+                                     bool keepValues) {
+  auto copy = misc::MakeAutoPointer<krTMesh<double>>(mesh);
+  copy->ChangeUnits(units, keepValues);
+  return copy;
+}
+
+}  // namespace
+
 bool krMeshSolidDefinition::IsSameMesh(const krTMesh<double>& a, const krTMesh<double>& b) {
   // Copies share their arrays until one of them changes.
   const auto isSame = [](const auto& first, const auto& second) {
@@ -13,10 +24,12 @@ bool krMeshSolidDefinition::IsSameMesh(const krTMesh<double>& a, const krTMesh<d
          isSame(a.GetTriangles(), b.GetTriangles()) && isSame(a.GetNormals(), b.GetNormals());
 }
 
+void krMeshSolidDefinition::SetMesh(const Mesh& mesh) {
+  mesh_ = mesh && mesh->GetUnits() != GetUnits() ? MakeCopy(*mesh, GetUnits(), false) : mesh;
+}
+
 void krMeshSolidDefinition::Scale(Units units, const double& factor) {
-  auto scaled = misc::MakeAutoPointer<krTMesh<double>>(std::as_const(*mesh_));
-  scaled->ChangeUnits(units, factor == 1.0);
-  mesh_ = scaled;
+  mesh_ = MakeCopy(*mesh_, units, factor == 1.0);
 }
 
 misc::krAutoPointer<krSolidDefinition> krMeshSolidDefinition::Clone() const {

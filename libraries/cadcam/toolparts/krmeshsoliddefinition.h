@@ -16,7 +16,8 @@ class KR_EXPORT krMeshSolidDefinition : public krSolidDefinition {
   explicit krMeshSolidDefinition(const Mesh& mesh) : krSolidDefinition(mesh->GetUnits()), mesh_(mesh) {}
 
   const Mesh& GetMesh() const { return mesh_; }
-  void SetMesh(const Mesh& mesh) { mesh_ = mesh; }
+  // Shares the mesh too, unless it has other units: then the solid gets a converted copy.
+  void SetMesh(const Mesh& mesh);
 
   // Exactly the same arrays, precision and units; not-a-numbers match only in arrays that are shared.
   static bool IsSameMesh(const krTMesh<double>& a, const krTMesh<double>& b);

@@ -33,7 +33,9 @@ class KR_EXPORT krTool : public measures::krMeasurable {
 
   virtual const krHolderDefinition& GetHolder() const = 0;  // wires and generic tools raise in both
   virtual const krArborDefinition& GetArbor() const = 0;
-  // The box of the chosen parts, each where it stands on the tool; empty without any.
+  // The box of the chosen parts, each where it stands on the tool; empty without any. Tools that are given by
+  // dimensions count as cylinders of their main diameters, and some are wider, such as face mills and thread
+  // taps: the box of krToolMeshCreator::GetMesh is exact.
   virtual Box GetBoundingBox(int parts) const = 0;
   virtual void Accept(krToolBranchVisitor& visitor) const = 0;
   virtual void Accept(krToolVisitor& visitor) const = 0;

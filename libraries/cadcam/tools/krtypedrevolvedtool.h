@@ -57,7 +57,7 @@ class KR_EXPORT krTypedRevolvedTool : public krRevolvedTool {
   // Whether the shank is wider or thinner there.
   virtual bool HasShoulderExtension() const;
   Box GetCuttingPartBox() const;
-  // Of the cutting part.
+  // Of tool and upper diameter. Some cutting parts are wider still: see krTool::GetBoundingBox.
   virtual double GetWidestDiameter() const { return std::max(diameter_, GetUpperDiameter()); }
 
   Box GetBoundingBox(int parts) const override;

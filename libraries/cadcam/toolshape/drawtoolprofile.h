@@ -14,8 +14,7 @@ double GetShrunkRadius(const krTypedRevolvedTool& tool, double shrink);
 // of its own, and on to the shoulder length.
 krProfilePen& DrawShank(krProfilePen& pen, const krTypedRevolvedTool& tool, double shrink);
 
-// The shrink is by how much the outline lies inside that of the tool: radii are smaller by it, and the tip is
-// higher.
+// The shrink is by how much radii are smaller and the tip is higher.
 krProfilePen DrawProfile(const krEndMill& mill, double shrink);
 krProfilePen DrawProfile(const krBullMill& mill, double shrink);
 krProfilePen DrawProfile(const krSpherMill& mill, double shrink);

@@ -21,7 +21,7 @@ class krRevolvedToolApproximation {
  public:
   using Profile = kr2dContour<double>;
 
-  // The shrink is by how much the outline lies inside that of the tool; parts with nothing left raise. Arbors
+  // The shrink is by how much radii are smaller and the tip is higher; parts with nothing left raise. Arbors
   // and holders that aren't solids of revolution have no profile.
   explicit krRevolvedToolApproximation(const krRevolvedTool& tool, double shrink = 0);
 

@@ -1,4 +1,5 @@
-// Every cutting tool as one closed triangle mesh.
+// Cutting tools as one closed triangle mesh. Generic saws raise, and so do generic extruded tools that have
+// the holder of a turning tool.
 #pragma once
 
 #include "cadcam/mesh/krtmesh.h"
@@ -7,9 +8,13 @@
 namespace cadcam::krToolMeshCreator {
 
 struct Settings {
-  double tolerance;  // how far chords may lie inside the round faces
+  // How far chords may lie inside the round faces. No circle gets more than 360 of them: with a radius of 100
+  // they lie 0.004 inside.
+  double tolerance;
   int parts = AllParts;
-  double offset = 0;           // by which the tool is made smaller
+  // By how much radii get smaller and the tip higher; cones keep another distance. Not for growing tools:
+  // below 0 some get smaller, too.
+  double offset = 0;
   double bladeExtension = 0;   // makes the blade of a chain saw longer
   bool isSideMounted = false;  // the saw's arbor and holder stand on the side of the blade, not on its top
 };

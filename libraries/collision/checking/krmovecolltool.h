@@ -42,7 +42,8 @@ KR_EXPORT krDrop2d DropTool2d(const CollOptMesh& mesh, const krCollTool& tool,
                               const cadcam::krTPoint2d<double>& place);
 
 // Where the same tool first touches the part when it comes down from beyond it, without a contact point. It
-// needs no extender. A tool that meets nothing ends on the other side of the part.
+// needs no extender. A tool that meets nothing ends on the other side of the part, or nowhere if it passes
+// far beside it.
 KR_EXPORT krDrop GetCheckInfoAlongVector(const CollOptMesh& mesh, const krCollTool& tool, const krRay& ray);
 
 }  // namespace cc

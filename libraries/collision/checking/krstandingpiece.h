@@ -295,25 +295,6 @@ class Standing {
     return plane.distance <= reach(plane.normal);
   }
 
-  // False only where nothing within the box or of the triangle lies so near. Quick, and not very exact.
-  bool MayComeWithin(double distance, const Box& box) const {
-    const double reach = ball_.radius + distance;
-    if (box.GetSquaredDistance(ball_.centre) > reach * reach) return false;
-    if (isBall_) return true;
-    const BoxReach part(box);
-    return cylinder_.MayTouch(part.middle, part.half.Length() + distance);
-  }
-  bool MayComeWithin(double distance, const collTri& triangle) const {
-    if (isBall_) {
-      const double reach = ball_.radius + distance;
-      return SquaredDistance(cadcam::ClosestPointOnTriangle3d(triangle, ball_.centre), ball_.centre) <=
-             reach * reach;
-    }
-    const TriangleReach part(triangle);
-    return cylinder_.MayTouch(part.middle, part.GetRadius() + distance) &&
-           !(TouchingPlane(primitive_, tip_, triangle, GetPlaneNormal(triangle)).distance > distance);
-  }
-
   // Mills often stand on a face: nothing of it is touched.
   bool IsBeyondEnds(const collTri& triangle) const {
     const auto heightOf = [&](const Vektor& corner) { return tip_.z.Dot(corner - tip_.ursprung); };

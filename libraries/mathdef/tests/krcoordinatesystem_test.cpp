@@ -93,6 +93,18 @@ TEST(krTCylCoordSpace, ConvertsThereAndBack) {
   EXPECT_NEAR(onAxis.height, 5, 1e-14);
 }
 
+// Users type the diagonal of the axes with some digits.
+TEST(krTCylCoordSpace, TurnsAboutAxesBesideTheDiagonal) {
+  for (const double sign : {1.0, -1.0}) {
+    for (double aside = 1e-16; aside < 1; aside *= 3) {
+      const Point axis = Point(sign, sign + aside, sign - 2 * aside).Normalized();
+      const cadcam::krTCylCoordSpace<double> space({}, axis);
+      EXPECT_NEAR(space.GetZeroDegreeVector().Dot(axis), 0, 1e-12) << sign << " " << aside;
+      EXPECT_NEAR(space.GetZeroDegreeVector().Length(), 1, 1e-15) << sign << " " << aside;
+    }
+  }
+}
+
 TEST(krTCylCoordSpace, SurvivesAnArchive) {
   using Space = cadcam::krTCylCoordSpace<double>;
   const Space space({1, 2, 3}, {0.1, -2, 7});

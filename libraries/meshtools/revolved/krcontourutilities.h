@@ -13,8 +13,9 @@ struct KR_EXPORT krContourUtilities {
 
   // Moved to the right of its direction. Empty where nothing longer than the tolerance is left.
   static Contour OffsetContour(const Contour& contour, double distance, double tolerance);
-  // At each place the one of both that lies to the right, in the direction of the first. Its boundary points
-  // tell the stretch that it shares with the first one, if any.
+  // At each place the one of both that lies to the right, in the direction of the first. If it follows the
+  // first one anywhere, it has boundary points: where it last comes to that from the second one, or else its
+  // end; and where it leaves that for good, or else a place beyond its end.
   static Contour TopContour(const Contour& first, const Contour& second);
   // Lengthens both until they end beside each other.
   static void ExtendToCommonEnds(krContour& first, krContour& second);

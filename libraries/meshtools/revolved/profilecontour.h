@@ -37,7 +37,8 @@ KR_EXPORT misc::krAutoPointer<krContour> ExtractStraightProfile(const meshtools:
                                                                 const krProfileOptions& options = {});
 
 // The coordinate axis through the origin that the meshes turn about. It points from the end with the clearly
-// larger radius to the other one, or else upwards. None for meshes without extent.
+// larger radius to the other one, or else upwards; for closed bodies that hardly taper it may point down.
+// None for meshes without extent.
 KR_EXPORT std::optional<cadcam::krTPoint3d<double>> FindCoordinateRotaryAxis(
     const meshtools::krMeshes& meshes);
 

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 
+#include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/kropenmeshtraits.h"
 #include "mathdef/krangles.h"
@@ -31,6 +32,12 @@ krSilhouetteCurve FindRail(Analyzer::Curves& curves, const Analyzer::Space& spac
   if (Distance(rail.points.front(), rail.points.back()) < tolerances.join)
     StartClosedPolylineAtLowestT(space, contour, rail.points);
   return std::move(rail);
+}
+
+// As the border of a surface's copy does, however that is meshed.
+bool LiesOn(const krSilhouetteCurve& curve, const krSilhouetteCurve& rail, double tolerance) {
+  const cadcam::kr3dDistCalcPolyLineOpt toRail(cadcam::kr3dPolyLine<double>(rail.points));
+  return GetMaxDistanceToPolyLine(toRail, cadcam::kr3dPolyLine<double>(curve.points)) <= tolerance;
 }
 
 cadcam::kr3dPolyLine<double> GetWithoutRepeatedPoints(const std::vector<Point>& points) {
@@ -186,7 +193,8 @@ Analyzer::Rails Analyzer::FindRails(const cadcam::krOpenMesh& mesh, const Space&
   const auto other = std::find_if(curves.second.begin() + !curves.second.empty(), curves.second.end(),
                                   [&](const krSilhouetteCurve& curve) {
                                     return (curve.IsClosed() || !rails.second.IsClosed()) &&
-                                           curve.GetLength() > rails.second.GetLength() / 4;
+                                           curve.GetLength() > rails.second.GetLength() / 4 &&
+                                           !LiesOn(curve, rails.second, tolerances.spike);
                                   });
   if (other != curves.second.end()) rails.others = other->points[other->points.size() / 2];
   return rails;

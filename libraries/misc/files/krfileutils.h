@@ -31,7 +31,7 @@ class KR_EXPORT krFileUtils {
   static bool IsFileWritable(const krstring& path);
 
   static bool IsAbsolutePath(const krstring& path);
-  // An absolute name is returned unchanged.
+  // The name is added as it is, with its slashes; an absolute one is returned unchanged.
   static krstring JoinPath(const krstring& folder, const krstring& name);
 
   // The user's own temporary folder, with a backslash at the end. Raises "Cannot get temp folder".

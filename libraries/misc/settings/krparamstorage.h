@@ -49,7 +49,8 @@ class KR_EXPORT krParamStorage {
   KR_PARAM_STORAGE_TYPES(KR_DECLARE)
 #undef KR_DECLARE
 
-  // The sections below this one, and the names of the values in it.
+  // The sections below this one, and the names of the values in it. In the user's settings a text has a
+  // second value, its length. In environment variables these two raise, and so do deletions and bytes.
   virtual std::vector<krstring> EnumerateSections() = 0;
   virtual std::vector<krstring> EnumerateParams() = 0;
   virtual void DeleteSection(const krstring& name) = 0;

@@ -26,7 +26,7 @@ struct krParallelForSettings {
 //
 // When iterations throw, the exception of the lowest index is raised after the loop, whatever the number of
 // threads; indices above a failed one are skipped as far as they haven't started. Exceptions outside the
-// krException family become krException with code 0 and their text.
+// krException family become krException with code 0 and a text that contains theirs.
 KR_EXPORT void krParallelFor(const krParallelForSettings& settings, int32_t begin, int32_t end,
                              const std::function<void(int32_t)>& body);
 

@@ -83,12 +83,13 @@ krXMLInputOptions DefinitionReader::MakeOptions(const krstring& workpieceName) c
   krXMLInputOptions options;
   if (post::HasToolTransforms(source_)) {
     options.toolName = source_.toolName;
-  } else {
+  } else if (!machine_.GetPostDefinitions().empty()) {  // else its transforms say where the tool points
     options.spindleDirection = source_.spindleDirection;
   }
   options.workpieceName = workpieceName;
   options.magazineMounts = options_.magazineMounts;
   options.validations = options_.validations;
+  options.checkTransforms = options_.checkTransforms;
   if (source_.postDataVersion > 0 && !source_.additionalAxes.empty()) {
     options.additionalAxes = source_.additionalAxes;
     options.transforms = source_.transforms;

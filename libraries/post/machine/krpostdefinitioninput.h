@@ -12,6 +12,9 @@ struct krPostDefinitionInputOptions {
   bool readAll = false;                  // all definitions, not only the one asked for
   bool interpretOnly = false;            // go by the kinematics, whatever the definition says
   bool validations = true;               // post machines check themselves
+  // Whether transforms above an axis raise 5126: post-processors can't go by them. The names of axes are
+  // known all the same.
+  bool checkTransforms = true;
   bool checkSixAxes = false;  // a mill's third rotation must be fixed, and is folded into the others
   // Magazines that are mounted first, by the object that takes them.
   std::vector<std::pair<krstring, krstring>> magazineMounts{};

@@ -21,10 +21,18 @@ using Point = krMachDef::Point;
 using Matrix = krTransfMatrix::Matrix;
 using Kinds = krMachDef::NumbersOfAxes;
 
+constexpr uint32_t kAxes = rigkit::TranslationalAxis | rigkit::RotationalAxis,
+                   kTransforms = rigkit::CoordinateTransform | rigkit::MountAdapter;
+
 Matrix ToDoubles(const cadcam::krMatrix<float, 4, 4>& matrix) {
   Matrix result;
   std::copy(std::begin(matrix.values), std::end(matrix.values), result.values);
   return result;
+}
+
+// Where a host has put the transform in its carrier, and what the machine's file says of it.
+Matrix GetMatrix(const rigkit::mkdCoordinateTransform& transform) {
+  return ToDoubles(transform.GetCoordinateSystem() * transform.GetBaseMatrix());
 }
 
 bool IsIdentity(const Matrix& matrix) {
@@ -65,9 +73,13 @@ class Interpreter {
     return Carries(axis, result_.toolName) || Carries(axis, result_.workpieceName);
   }
   krstring FindTool() const;
+  // Its value, or null.
+  const double* FindAdditionalAxis(const krstring& name) const;
+  // Whether the transform says where the object sits: the post-processor moves nothing between them.
+  bool Places(const krstring& transform, const krstring& object) const;
 
-  // What the additional axes above an object do to it; nothing where they and the given transforms leave it
-  // alone. Notes what they do to the axes below them.
+  // What the additional axes above an object do to it, with its fixed transforms; nothing where they and the
+  // given transforms leave it alone. Notes what they do to the axes below them.
   krMachDef::MatrixPointer FoldAdditionalAxes(const krstring& target);
   Matrix GetMovement(const krstring& axis) const;
 
@@ -79,10 +91,8 @@ class Interpreter {
 
   void VisitTransform(const rigkit::mkdCoordinateTransform& transform);
   bool RecordAdapter(const krstring& name, const Matrix& matrix, const Names& below);
-  void RecordTransform(const krstring& name, const Matrix& matrix, rigkit::krObjType kind,
-                       const krstring& target);
-  void RecordChain(const krstring& name, const Matrix& matrix, krTransfMatrix::Transforms& chains,
-                   const krstring& target) const;
+  void RecordTransform(const krstring& name, const Matrix& matrix, bool isTool, const krstring& target);
+  void RecordChain(const Matrix& matrix, krTransfMatrix::Transforms& chains, const krstring& target) const;
 
   void OrderRotations();
   void OrderAxes();
@@ -143,30 +153,41 @@ Matrix Interpreter::GetMovement(const krstring& axis) const {
   return movement == movements_.end() ? Matrix() : movement->second;
 }
 
+const double* Interpreter::FindAdditionalAxis(const krstring& name) const {
+  const auto& axes = options_.additionalAxes;
+  const auto found =
+      std::find_if(axes.begin(), axes.end(), [&](const auto& axis) { return axis.first == name; });
+  return found == axes.end() ? nullptr : &found->second;
+}
+
+bool Interpreter::Places(const krstring& transform, const krstring& object) const {
+  const auto axes = Helper::CollectAncestors(machine_, object, kAxes);
+  return Carries(transform, object) && std::none_of(axes.begin(), axes.end(), [&](const auto& axis) {
+           return Carries(transform, axis->GetName()) && !FindAdditionalAxis(axis->GetName());
+         });
+}
+
 krMachDef::MatrixPointer Interpreter::FoldAdditionalAxes(const krstring& target) {
   if (!machine_.ObjectExists(target)) return {};
+  const krMachDef::MatrixPointer given = krTransfMatrix::Find(options_.transforms, target);
   Matrix movement;
   bool isMoved = false;
-  for (const auto& object :
-       Helper::CollectAncestors(machine_, target, rigkit::TranslationalAxis | rigkit::RotationalAxis)) {
+  for (const auto& object : Helper::CollectAncestors(machine_, target, kAxes | kTransforms)) {
     const krstring& name = object->GetName();
-    const auto additional = std::find_if(options_.additionalAxes.begin(), options_.additionalAxes.end(),
-                                         [&](const auto& axis) { return axis.first == name; });
-    if (additional == options_.additionalAxes.end()) {
-      if (isMoved) movements_[name] = movement;
-      continue;
+    if (!(rigkit::krObjGetType::GetType(*object) & kAxes)) {
+      if (!given && Places(name, target))
+        movement = movement * GetMatrix(*object.DynamicCast<rigkit::mkdCoordinateTransform>());
+    } else if (const double* value = FindAdditionalAxis(name)) {
+      const auto copy = object->Clone().DynamicCast<rigkit::mkdAxis>();
+      copy->SetValue(*value);
+      movement = movement * ToDoubles(copy->CalculateValueMatrix());
+      isMoved = true;
+    } else if (isMoved) {
+      movements_[name] = movement;
     }
-    const auto copy = object->Clone().DynamicCast<rigkit::mkdAxis>();
-    copy->SetValue(additional->second);
-    movement = movement * ToDoubles(copy->CalculateValueMatrix());
-    isMoved = true;
   }
-  const krMachDef::MatrixPointer given = krTransfMatrix::Find(options_.transforms, target);
   if (given) return misc::MakeAutoPointer<Matrix>(movement * *given);
-  if (!isMoved) return {};
-  const auto parent = Helper::GetParentTransform(machine_, target);
-  return misc::MakeAutoPointer<Matrix>(parent ? movement * ToDoubles(parent->GetCoordinateSystem())
-                                              : movement);
+  return isMoved ? misc::MakeAutoPointer<Matrix>(movement) : nullptr;
 }
 
 void Interpreter::VisitTree(const rigkit::mkdKinematicNode& node) {
@@ -266,16 +287,19 @@ void Interpreter::VisitWorkpiece() {
 void Interpreter::VisitTransform(const rigkit::mkdCoordinateTransform& transform) {
   if (version_ < 1.5f) return;
   const krstring& name = transform.GetName();
-  const Matrix matrix = ToDoubles(transform.GetCoordinateSystem());
+  const Matrix matrix = GetMatrix(transform);
   if (isCarrierGiven_) {
     const Names transforms = Helper::CollectDescendantNames(objects_, name, rigkit::CoordinateTransform),
                 adapters = Helper::CollectDescendantNames(objects_, name, rigkit::MountAdapter);
     if (RecordAdapter(name, matrix, transforms) || RecordAdapter(name, matrix, adapters)) return;
     if (transforms.empty() && adapters.empty() && IsAdapter(name)) return;
   }
+  const bool isForOne = CarriesKind(name, rigkit::WorkPiece) != CarriesKind(name, rigkit::HeldTool);
+  if (options_.checkTransforms && isForOne && !IsIdentity(matrix)) transformsToCheck_.push_back(name);
   for (const rigkit::krObjType kind : {rigkit::WorkPiece, rigkit::HeldTool}) {
-    const krstring target = Helper::FindDescendantOfType(objects_, name, kind);
-    if (!target.IsEmpty()) return RecordTransform(name, matrix, kind, target);
+    for (const krstring& target : Helper::CollectDescendantNames(objects_, name, kind)) {
+      if (Places(name, target)) RecordTransform(name, matrix, kind == rigkit::HeldTool, target);
+    }
   }
 }
 
@@ -284,40 +308,31 @@ bool Interpreter::RecordAdapter(const krstring& name, const Matrix& matrix, cons
   for (const krstring& adapter : below) {
     const krstring workpiece = Helper::FindChildOfType(objects_, adapter, rigkit::WorkPiece);
     if (!IsAdapter(adapter) || workpiece.IsEmpty()) continue;
-    result_.transforms.workpieces.insert_or_assign(workpiece, matrix);
-    RecordChain(name, matrix, result_.transforms.workpieceChains, workpiece);
+    if (Places(name, workpiece)) {
+      result_.transforms.workpieces.insert_or_assign(workpiece, matrix);
+      RecordChain(matrix, result_.transforms.workpieceChains, workpiece);
+    }
     return true;
   }
   return false;
 }
 
-void Interpreter::RecordTransform(const krstring& name, const Matrix& matrix, rigkit::krObjType kind,
+void Interpreter::RecordTransform(const krstring& name, const Matrix& matrix, bool isTool,
                                   const krstring& target) {
-  const bool isForBoth = CarriesKind(name, rigkit::WorkPiece) && CarriesKind(name, rigkit::HeldTool);
-  if (options_.checkTransforms && !isForBoth && !IsIdentity(matrix)) transformsToCheck_.push_back(name);
-  const bool isTool = kind == rigkit::HeldTool;
   krTransfMatrix& transforms = result_.transforms;
-  Names below = Helper::CollectDescendantNames(objects_, name, rigkit::CoordinateTransform);
-  const Names adapters = Helper::CollectDescendantNames(objects_, name, rigkit::MountAdapter);
-  below.insert(below.end(), adapters.begin(), adapters.end());
-  const bool isLast = std::none_of(below.begin(), below.end(),
-                                   [&](const krstring& other) { return CarriesKind(other, kind); });
-  if (isLast) {
+  if (Helper::CollectAncestors(machine_, target, kTransforms).back()->GetName() == name) {
     const bool isOldWorkpiece = !isTool && target == result_.workpieceName && version_ < 1.7f;
     const bool isNew = (isTool ? transforms.tools : transforms.workpieces)
                            .emplace(target, isOldWorkpiece ? Matrix() : matrix)
                            .second;
     if (!isNew) throw krPostException(isTool ? 5072 : 5073);
   }
-  RecordChain(name, matrix, isTool ? transforms.toolChains : transforms.workpieceChains, target);
+  RecordChain(matrix, isTool ? transforms.toolChains : transforms.workpieceChains, target);
 }
 
-void Interpreter::RecordChain(const krstring& name, const Matrix& matrix, krTransfMatrix::Transforms& chains,
+void Interpreter::RecordChain(const Matrix& matrix, krTransfMatrix::Transforms& chains,
                               const krstring& target) const {
-  if (version_ < 1.8f || CarriesKind(name, rigkit::RotationalAxis) ||
-      CarriesKind(name, rigkit::TranslationalAxis)) {
-    return;
-  }
+  if (version_ < 1.8f) return;
   Matrix& chain = chains[target];  // a new one is the identity
   chain = chain * matrix;
 }
@@ -386,8 +401,12 @@ krMachDefData Interpreter::MakeData() const {
   data.transAxisMinLimit = {linearAxes_[0].min, linearAxes_[1].min, linearAxes_[2].min};
   data.transAxisMaxLimit = {linearAxes_[0].max, linearAxes_[1].max, linearAxes_[2].max};
   for (size_t i = 0; i < rotaryAxes_.size(); ++i) data.rotationAxes[i] = rotaryAxes_[i].axis;
-  data.workpieceTransform = krTransfMatrix::Find(result_.transforms.workpieces, result_.workpieceName);
-  data.holderTransform = krTransfMatrix::Find(result_.transforms.tools, result_.toolName);
+  const krTransfMatrix& transforms = result_.transforms;
+  const bool hasChains = version_ >= 1.8f;
+  data.workpieceTransform = krTransfMatrix::Find(
+      hasChains ? transforms.workpieceChains : transforms.workpieces, result_.workpieceName);
+  data.holderTransform =
+      krTransfMatrix::Find(hasChains ? transforms.toolChains : transforms.tools, result_.toolName);
   data.validations = options_.validations;
   data.fourAxisPosition = fourAxisPosition_;
   data.fiveAxisType = fiveAxisType_;

@@ -23,8 +23,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr const wchar_t *kBody = L"body", *kImage = L"image", *kPreprocessor = L"preprocessor";
-
 bool AreEqual(const cadcam::krTMesh<float>& a, const cadcam::krTMesh<float>& b) {
   return &a == &b || (a.GetNumberOfTriangles() == b.GetNumberOfTriangles() && a.GetPoints() == b.GetPoints());
 }
@@ -161,15 +159,15 @@ std::map<krSideFiles::Owner, krstring> krSideFiles::GetOldFiles(const krstring& 
     if (AreInOneFolder(path, definition)) files[owner] = misc::krFileName(path).GetFileName();
   };
   for (const krRigKitPreprocessor& preprocessor : machine->GetPreprocessors())
-    add({kPreprocessor, {}, preprocessor.instance}, preprocessor.fileName);
+    add({Owner::Kind::Preprocessor, {}, preprocessor.instance}, preprocessor.fileName);
   krRigkitMachDef::Names trees = machine->GetMagazineNames();
   trees.push_back({});
   for (const krstring& tree : trees) {
     for (const auto& [name, entry] : machine->GetObjectMap(tree)) {
       const auto body = entry.position->object.DynamicCast<mkdGeometry>();
       if (!body) continue;
-      add({kBody, tree, name}, body->GetFileName());
-      add({kImage, tree, name}, body->GetDefinedAppearance().GetReflectionImageFile());
+      add({Owner::Kind::Body, tree, name}, body->GetFileName());
+      add({Owner::Kind::Image, tree, name}, body->GetDefinedAppearance().GetReflectionImageFile());
     }
   }
   return files;
@@ -186,11 +184,11 @@ krSideFiles::Contents krSideFiles::GetBytes(const krstring& path) {
 
 krstring krSideFiles::AddPreprocessor(const krRigKitPreprocessor& preprocessor) {
   return Add(misc::krFileName(preprocessor.fileName).GetFileName(), GetBytes(preprocessor.fileName),
-             {kPreprocessor, {}, preprocessor.instance});
+             {Owner::Kind::Preprocessor, {}, preprocessor.instance});
 }
 
 krstring krSideFiles::AddBody(const mkdGeometry& body, const krstring& magazine) {
-  const Owner owner{kBody, magazine, body.GetName()};
+  const Owner owner{Owner::Kind::Body, magazine, body.GetName()};
   const krObjType type = krObjGetType::GetType(body);
   misc::krFileName file(body.GetFileName());
   const krstring extension = ToLower(file.GetExtension());
@@ -222,7 +220,7 @@ krstring krSideFiles::AddReflectionImage(const krstring& path, const mkdGeometry
     else if (found == files_.end() || !(found->second.contents == contents))
       os::WriteDebugOutput(L"Left out a second " + std::wstring(face) + L", of " + path.Wide() + L"\n");
   }
-  return AddFile(path, {kImage, magazine, body.GetName()});
+  return AddFile(path, {Owner::Kind::Image, magazine, body.GetName()});
 }
 
 // Where one is missing, the definition doesn't name another one of the user either: its bytes would come with
@@ -246,7 +244,7 @@ krstring krSideFiles::Add(const krstring& name, const Contents& contents, const 
     const krstring chosen = file.GetFileName(), key = ToLower(chosen);
     const auto found = files_.find(key);
     if (found == files_.end() &&
-        (!isWritten || IsFree(chosen, contents, owner[0] != krstring(kBody)) || IsOwn(chosen, owner))) {
+        (!isWritten || IsFree(chosen, contents, owner.kind != Owner::Kind::Body) || IsOwn(chosen, owner))) {
       files_[key] = {chosen, contents};
       return chosen;
     }

@@ -1,7 +1,7 @@
 // The files that stand beside a written machine definition.
 #pragma once
 
-#include <array>
+#include <compare>
 #include <memory>
 #include <set>
 
@@ -51,8 +51,14 @@ class krSideFiles {
     Contents contents;
   };
 
-  // What names a file: its kind, the magazine and the object.
-  using Owner = std::array<misc::krstring, 3>;
+  // What names a file.
+  struct Owner {
+    enum class Kind { Body, Image, Preprocessor } kind;
+    misc::krstring magazine;  // empty for what isn't in one
+    misc::krstring name;
+
+    auto operator<=>(const Owner&) const = default;
+  };
 
   static std::map<Owner, misc::krstring> GetOldFiles(const misc::krstring& definition);
   Contents GetBytes(const misc::krstring& path);

@@ -287,8 +287,9 @@ Matrix Reader::ReadMatrix(const TiXmlElement& element, const krstring& name) con
   } else {
     matrix.values[0] = 0;  // not rigid: the user learns of it
   }
-  if (machine_->GetVersion() > 1 && options_.warnUser) return ReplaceUnlessRigid(matrix, name, L"used");
-  return cadcam::IsNotRigidMotion(matrix) ? Matrix() : matrix;
+  if (!cadcam::IsNotRigidMotion(matrix)) return matrix;
+  if (machine_->GetVersion() > 1 && options_.warnUser) WarnOfMatrix(name, L"used");
+  return {};
 }
 
 // The base name with the number at the end of the source's name, and a counter where that is taken.

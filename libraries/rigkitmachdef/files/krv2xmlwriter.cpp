@@ -1,6 +1,7 @@
 #include "rigkitmachdef/files/krv2xmlwriter.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "misc/streams/krxmlfile.h"
 #include "post/machine/krpostxmlwriter.h"
@@ -27,13 +28,6 @@ TiXmlElement& Append(TiXmlNode& parent, const char* name) {
 
 void SetBool(TiXmlElement& element, const krstring& name, bool value) {
   Set(element, name, value ? L"true" : L"false");
-}
-
-void SetMatrix(TiXmlElement& element, const krstring& name, const Matrix& matrix) {
-  krstring text;
-  for (const float value : ReplaceUnlessRigid(matrix, name, L"saved").values)
-    text += (text.IsEmpty() ? L"" : L",") + misc::ToString(value, 8);
-  Set(element, L"initialvalue", text);
 }
 
 krstring JoinNames(const Names& names) {
@@ -94,9 +88,12 @@ class Writer {
 
   TiXmlDocument MakeDocument();
   krSideFiles& GetFiles() { return files_; }
+  // The objects of matrices that were written as the identity.
+  const Names& GetReplacedMatrices() const { return replacedMatrices_; }
 
  private:
-  void WriteMachineData(TiXmlElement& root) const;
+  void SetMatrix(TiXmlElement& element, const krstring& name, const Matrix& matrix);
+  void WriteMachineData(TiXmlElement& root);
   void WritePreprocessors(TiXmlElement& root);
   void WriteCollisionChecks(TiXmlElement& root) const;
   void WriteMagazines(TiXmlElement& root);
@@ -108,6 +105,7 @@ class Writer {
 
   const krRigkitMachDef& machine_;
   krSideFiles files_;
+  Names replacedMatrices_;
 };
 
 TiXmlDocument Writer::MakeDocument() {
@@ -123,7 +121,16 @@ TiXmlDocument Writer::MakeDocument() {
   return document;
 }
 
-void Writer::WriteMachineData(TiXmlElement& root) const {
+void Writer::SetMatrix(TiXmlElement& element, const krstring& name, const Matrix& matrix) {
+  const bool isRigid = !cadcam::IsNotRigidMotion(matrix);
+  if (!isRigid) replacedMatrices_.push_back(name);
+  krstring text;
+  for (const float value : (isRigid ? matrix : Matrix()).values)
+    text += (text.IsEmpty() ? L"" : L",") + misc::ToString(value, 8);
+  Set(element, L"initialvalue", text);
+}
+
+void Writer::WriteMachineData(TiXmlElement& root) {
   TiXmlElement& data = Append(root, "machine_data");
   Set(data, L"name", machine_.GetName());
   Set(data, L"version", misc::ToString(std::max(machine_.GetVersion(), machine_.GetCurrentVersion()), 1));
@@ -233,6 +240,9 @@ void Writer::WriteBody(TiXmlElement& element, const mkdGeometry& body, const krs
 // damaged. The XML file comes last: it never names files that aren't there.
 Names krV2XMLWriter::Write(const krstring& path, const krRigkitMachDef& machine) {
   const misc::krFileName file(krIMachineStream(path).GetFullName());
+  // From the look at what lies in the folder until all files have their names there.
+  static std::mutex mutex;
+  std::unique_lock<std::mutex> lock(mutex);
   Writer writer(machine, file.GetFullName());
   const TiXmlDocument document = writer.MakeDocument();
   Names names = writer.GetFiles().Write();
@@ -240,6 +250,8 @@ Names krV2XMLWriter::Write(const krstring& path, const krRigkitMachDef& machine)
   misc::SaveXmlFile(definition.GetPath(), document);
   writer.GetFiles().Commit();
   definition.Commit();
+  lock.unlock();  // the host may save a machine when it is warned
+  for (const krstring& name : writer.GetReplacedMatrices()) WarnOfMatrix(name, L"saved");
   names.insert(names.begin(), file.GetFileName());
   return names;
 }

@@ -1,8 +1,9 @@
 // Dumps a job into a folder of files that people can look into.
 //
-// No file is replaced: a name that is taken gets a number. The list is told the names without these numbers,
-// when addToList asks for it. What can't be dumped costs only its own file; the first such failure is raised
-// at the end. Files that can't be created are passed over.
+// No file is replaced: a name that is taken gets a number. With addToList the names are added to the list:
+// without these numbers and "_aftercalc", one for all entries of a list of geometry, and none for the files
+// for all roles. "MSG: ..." among them tells what the job lacks. What can't be dumped costs only its own
+// file; the first such failure is raised at the end. Files that can't be created are passed over.
 #pragma once
 
 #include "shapedepot/krshapedepot.h"

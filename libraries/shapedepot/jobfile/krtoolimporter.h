@@ -36,8 +36,9 @@ struct KR_EXPORT krToolImporter {
   //   ArborDiameter, ArborHeight       between shank and holder
   //   HolderDiameter, HolderHeight
   //
-  // What is missing counts as -1, which few tools accept. Raises misc::krException for a missing or empty
-  // file and for lines of another form, and what the tool raises for its dimensions.
+  // A tool without the dimensions of its arbor or holder has none. Raises misc::krException for a missing or
+  // empty file and for lines of another form, and what the tool raises for wrong dimensions and for others
+  // that are missing.
   static Tool ImportFromTXT(const misc::krFileName& file);
   // The tool of a job file; a job without one raises. The units serve files that say none.
   static Tool ImportFromBinFile(Units units, const misc::krFileName& file);

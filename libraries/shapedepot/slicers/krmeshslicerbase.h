@@ -16,8 +16,9 @@ class KR_EXPORT krMeshSlicerBase {
   using Mesh = misc::krAutoPointer<cadcam::krTMesh<double>>;
   using Meshes = std::vector<Mesh>;
   using Tool = misc::krAutoPointer<cadcam::krTool>;
-  // Each slice is an outline: of the places where the tool collides, or of the walls themselves if there is
-  // no tool. A pair is the tool's tip and its axis. Closed outlines end with their first pair.
+  // Each slice is an outline: of the places where the tool collides, which lie to its right as the tool sees
+  // it, or, without a tool, of the walls themselves, which lie to its left. A pair is the tool's tip and its
+  // axis. Closed outlines end with their first pair.
   using Slices = std::vector<std::vector<std::pair<Point, Point>>>;
 
   // Revolved tools only. None cuts the walls themselves.

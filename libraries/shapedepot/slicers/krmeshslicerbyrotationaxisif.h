@@ -5,8 +5,8 @@
 #include "shapedepot/slicers/krmeshslicerbase.h"
 #include "shapedepot/slicers/krmeshslicerfiles.h"
 
-// The surface is the floor, moved outwards by its offset. The axis runs through the base point. Seen from the
-// tool, the places where it collides lie to the right of the outlines. A slicer serves one thread at a time.
+// The surface is the floor, moved outwards by its offset. The axis runs through the base point. A slicer
+// serves one thread at a time.
 class KR_EXPORT krMeshSlicerByRotationAxisIf
     : public krMeshSlicerBase,
       public krMeshSlicerFiles<krMeshSlicerByRotationAxisIf, krMeshSlicerBase::Slices> {

@@ -143,6 +143,37 @@ TEST(krShapeDepot, FailuresKeepTheLastToolPath) {
   EXPECT_FALSE(job.GetToolPath().IsEmpty());
 }
 
+// Such as the stock, which turn-milling leaves there. Job files hold it beside the toolpath.
+TEST(krShapeDepot, FailuresKeepTheDataBesideTheToolPath) {
+  const auto stock = misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::test::MakeTorus(4, 4));
+  size_t given = 0;
+  unsigned int failure = 0;
+  TestJob job([&](const krTPCreatorArguments& arguments) {
+    given = arguments.onTheFlyData.GetImpellerOffsetRailVec().size();
+    arguments.onTheFlyData.SetImpellerOffsetRailVec({});
+    arguments.onTheFlyData.SetStockMesh(stock);
+    if (failure > 0) throw krmiscException(failure);
+  });
+  krOnTheFly5axData data(kMetric);
+  data.SetImpellerOffsetRailVec(std::vector<krImpellerOffsetRail>(3));
+  job.SetOnTheFly5axData(data);
+  krShapeDepot::krCollisionsReport report;
+  for (const unsigned int code : {6000u, 2579u, 0u}) {
+    failure = code;
+    GetCodes([&] { job.CalcToolPath(report); });
+    EXPECT_EQ(given, 3u);  // also after failures
+    misc::krMemoryIOStream memory;
+    job.Serialize(memory);
+    memory.SetReadPosition(0);
+    krShapeDepot opened(kMetric);
+    opened.Deserialize(memory, false);
+    for (const krShapeDepot* each : {static_cast<const krShapeDepot*>(&job), &std::as_const(opened)}) {
+      EXPECT_EQ(each->GetOnTheFly5AxData().GetImpellerOffsetRailVec().size(), code > 0 ? 3u : 0u);
+      EXPECT_EQ(each->GetOnTheFly5AxData().GetStockMesh()->GetNumberOfTriangles(), code > 0 ? 0u : 32u);
+    }
+  }
+}
+
 TEST(krShapeDepot, CalculationsNeedAnUpdateHandler) {
   krShapeDepot job(kMetric);
   job.GetMachParam().GetTpCalculationMethodsParams().SetMethod(Method::TcmRotaryMachiningBased);

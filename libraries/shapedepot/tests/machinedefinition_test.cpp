@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "misc/tests/getexception.h"
 #include "misc/tests/scratchfolder.h"
 #include "post/machine/krpostdefinitioninput.h"
 #include "rigkitmachdef/files/krv2xmlwriter.h"
@@ -8,6 +9,8 @@
 #include "shapedepot/krshapedepot.h"
 
 namespace {
+
+using Names = std::vector<misc::krstring>;
 
 TEST(krShapeDepot, KeepsItsMachineUntilItGetsAnother) {
   const ScratchFolder folder;
@@ -46,23 +49,66 @@ TEST(krShapeDepot, NamesTheRotationsOfItsMachine) {
   krShapeDepot job(measures::krUnitsFactory::Metric);
   EXPECT_TRUE(job.GetRotationAxisNames().empty());
   job.SetMachineDefinition(folder.Path("m.xml"));
-  EXPECT_EQ(job.GetRotationAxisNames(), (std::vector<misc::krstring>{L"table", L"tilt"}));
+  EXPECT_EQ(job.GetRotationAxisNames(), (Names{L"table", L"tilt"}));
+}
+
+const char *const kX = "x='1' y='0' z='0'", *const kY = "x='0' y='1' z='0'", *const kZ = "x='0' y='0' z='1'";
+const char* const kPart = "<geometry name='part' objtype='workpiece' clrr='1' clrg='1' clrb='1'/>";
+
+std::string OpenAxis(const std::string& name, const char* type, const char* direction) {
+  return "<axis id='" + name + "' type='" + type + "' " + direction + " rzx='0' rzy='0' rzz='0'>";
+}
+
+// A table turns the part about y, a head the tool. A tool that points along the head's axis only turns about
+// itself: 5134. Post-processors can't go by turned transforms above an axis, but its name is known: 5126.
+TEST(krShapeDepot, MachinesMayHaveAngleHeads) {
+  const std::string tool = "<geometry name='tool' objtype='tool'/>",
+                    other = "<geometry name='drill' objtype='tool'/>", end = "</transform>",
+                    turn = "<transform id='angle head' initialvalue='0,0,1,0,0,1,0,0,-1,0,0,0,0,0,0,1'>",
+                    shift = "<transform id='holder' initialvalue='1,0,0,0,0,1,0,0,0,0,1,-50,0,0,0,1'>",
+                    headAboutX = OpenAxis("head", "rotation", kX),
+                    headAboutZ = OpenAxis("head", "rotation", kZ);
+  const std::pair<std::string, unsigned int> cases[] = {
+      {headAboutX + tool + "</axis>", 0},
+      {headAboutX + turn + tool + end + "</axis>", 5134},
+      {headAboutZ + turn + tool + end + "</axis>", 0},
+      {headAboutZ + turn + shift + tool + end + end + "</axis>", 0},
+      {headAboutZ + turn + other + tool + end + "</axis>", 0},
+      {turn + headAboutX + tool + "</axis>" + end, 5126},
+  };
+  const std::string definition =
+      "<post_definition><post_data version='1.0'/><post_settings id='a' detection_mode='autodetect_full'>"
+      "<use tool_name='tool'/></post_settings></post_definition>";
+  for (const auto& [head, code] : cases) {
+    for (const std::string& post : {std::string(), definition}) {
+      SCOPED_TRACE(head + post);
+      const ScratchFolder folder;
+      folder.Store("m.xml", "<machine_definition><machine_data version='1.8' units='metric'/>" +
+                                OpenAxis("X", "translation", kX) + OpenAxis("A", "rotation", kY) + kPart +
+                                "</axis></axis>" + OpenAxis("Y", "translation", kY) +
+                                OpenAxis("Z", "translation", kZ) + head + "</axis></axis>" + post +
+                                "</machine_definition>");
+      krShapeDepot job(measures::krUnitsFactory::Metric);
+      job.SetMachineDefinition(folder.Path("m.xml"));
+      EXPECT_EQ(misc::GetExceptionCode([&] { krPostDefinitionInput(*job.GetMachineDefinition()); }), code);
+      if (code == 5134) {
+        EXPECT_EQ(misc::GetExceptionCode([&] { job.GetRotationAxisNames(); }), code);
+      } else {
+        EXPECT_EQ(job.GetRotationAxisNames(), (Names{L"A", L"head"}));
+      }
+    }
+  }
 }
 
 // Behind it the holder has another tool, whose name comes first.
 TEST(krShapeDepot, SavedMachinesKeepTheAxesAndTheHolderOfTheToolInUse) {
-  const auto axis = [](const std::string& name, const char* type, const char* direction) {
-    return "<axis id='" + name + "' type='" + type + "' " + direction + " rzx='0' rzy='0' rzz='0'>";
-  };
-  const char *const x = "x='1' y='0' z='0'", *const y = "x='0' y='1' z='0'", *const z = "x='0' y='0' z='1'";
   const ScratchFolder folder;
   folder.Store(
       "m.xml",
-      "<machine_definition><machine_data version='1.8' units='metric'/>" + axis("X", "translation", x) +
-          axis("C", "rotation", z) +
-          "<geometry name='part' objtype='workpiece' clrr='1' clrg='1' clrb='1'/></axis></axis>" +
-          axis("Y", "translation", y) + axis("Z", "translation", z) + axis("B", "rotation", y) +
-          "<geometry name='tool1' objtype='tool'/></axis>" + axis("A2", "rotation", x) +
+      "<machine_definition><machine_data version='1.8' units='metric'/>" + OpenAxis("X", "translation", kX) +
+          OpenAxis("C", "rotation", kZ) + kPart + "</axis></axis>" + OpenAxis("Y", "translation", kY) +
+          OpenAxis("Z", "translation", kZ) + OpenAxis("B", "rotation", kY) +
+          "<geometry name='tool1' objtype='tool'/></axis>" + OpenAxis("A2", "rotation", kX) +
           "<transform id='holder' initialvalue='1,0,0,0,0,1,0,0,0,0,1,-50,0,0,0,1'>"
           "<geometry name='tool2' objtype='tool'/><geometry name='drill' objtype='tool'/>"
           "</transform></axis></axis></axis><post_definition><post_data version='1.0'/><post_settings id='a' "
@@ -71,7 +117,7 @@ TEST(krShapeDepot, SavedMachinesKeepTheAxesAndTheHolderOfTheToolInUse) {
   krShapeDepot job(measures::krUnitsFactory::Metric);
   job.SetMachineDefinition(folder.Path("m.xml"));
   for (const char* saved : {"saved.xml", "again.xml"}) {
-    EXPECT_EQ(job.GetRotationAxisNames(), (std::vector<misc::krstring>{L"C", L"A2"}));
+    EXPECT_EQ(job.GetRotationAxisNames(), (Names{L"C", L"A2"}));
     const krPostDefinitionInput input(*job.GetMachineDefinition());
     EXPECT_TRUE(input.GetCurrent()->machine->GetHolderTransform(false));
     rigkit::krV2XMLWriter::Write(folder.Path(saved), *job.GetMachineDefinition());

@@ -319,6 +319,19 @@ TEST(BITools, RepairsOldOutlines) {
   EXPECT_LT(getLength(read(364, closed)), getLength(read(365, closed)));
 }
 
+// Their meshes have the units of the tool, which is in inches.
+TEST(BITools, ReadsMeshesWithoutUnits) {
+  ToolFile file({.version = krBIHelper::kFirstWithMeshUnits - 12});
+  file.Field(8), file.Units(), file.Fields(0.5, 1.0, 2.0), file.Arbor();
+  file.Units(), file.Field(2), file.Size(1);
+  file.Fields(0.0, 0.0, 0.0, 1.0, 0.0, 0.0, 0.0, 0.0, 3.0, 0.0, -1.0, 0.0);  // corners and normal
+  const Result result = ReadTool(file.GetBytes(), file.GetFormat());
+  EXPECT_EQ(result.rest, 0);
+  EXPECT_EQ(result.tool->GetHolder().GetSolidDefinition().GetHeight(), 3);
+  result.tool->ChangeUnits(measures::krUnitsFactory::Metric);
+  EXPECT_NEAR(result.tool->GetHolder().GetSolidDefinition().GetHeight(), 76.2, 1e-9);
+}
+
 TEST(BICadcamTypes, ReadsToolMeshSets) {
   const auto type = [](ToolFile& file, const char* tool) {
     const Layout& layout = FindLayout(tool);

@@ -115,6 +115,17 @@ TEST(krSolidDefinition, AUnitChangeLeavesTheMeshOfOthersAlone) {
   EXPECT_FALSE(krMeshSolidDefinition::IsSameMesh(*mesh, *solid.GetMesh()));
 }
 
+TEST(krSolidDefinition, AMeshInOtherUnitsKeepsItsSize) {
+  const auto mesh = MakeAutoPointer<krTMesh<double>>(test::MakeTorus(8, 6));
+  mesh->ChangeUnits(kInch);
+  krMeshSolidDefinition solid(kMetric);
+  solid.SetMesh(mesh);
+  EXPECT_NEAR(solid.GetHeight(), krMeshSolidDefinition(mesh).GetHeight() * 25.4, 1e-9);
+  EXPECT_EQ(mesh->GetUnits(), kInch);  // the host's own stays
+  solid.ChangeUnits(kInch);
+  EXPECT_NEAR(solid.GetHeight(), krMeshSolidDefinition(mesh).GetHeight(), 1e-9);
+}
+
 TEST(krSolidDefinition, OtherKindsAreNamed) {
   const krWireSolidDefinition wire(kMetric);
   EXPECT_EQ(CodeOf([&] { ExtractSolid<krRevolvedSolidDefinition>(wire); }), 2173u);

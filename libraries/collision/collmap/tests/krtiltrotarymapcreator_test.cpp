@@ -223,6 +223,35 @@ TEST(DirectionMap, LosesOfEachCapWhatAFreshMapLoses) {
   EXPECT_LT(changeCount, 550);
 }
 
+// The cap lies across the seam of the azimuths, and the margin is an angle on the sphere.
+TEST(DirectionMap, LosesTheMarginInAzimuth) {
+  const krSectorTable table(180);
+  const Point axis = Point(-1, 0.1, 0.4).Normalized();
+  constexpr double kAngle = 0.5, kMargin = 0.2, kSlack = 0.02;
+  krDirectionMap map(table);
+  map.SubtractCap(axis, kAngle);
+  const krSweepPolySet region = map.ToSweepPolySet(kMargin, 0);
+  const auto isNearCap = [&](double azimuth, double polar, double slack) {
+    for (double aside = -1; aside <= 1; aside += 0.01) {
+      const double turned = azimuth + aside * (kMargin + slack) / std::sin(polar);
+      const Point direction(std::sin(polar) * std::cos(turned), std::sin(polar) * std::sin(turned),
+                            std::cos(polar));
+      if (direction.Dot(axis) > std::cos(kAngle + slack)) return true;
+    }
+    return false;
+  };
+  int freeCount = 0, lostCount = 0;
+  for (double polar = 0.3; polar < 2.8; polar += 0.07) {
+    for (double azimuth = -3.13; azimuth < kPi; azimuth += 0.05) {
+      const bool isLost = isNearCap(azimuth, polar, -kSlack);
+      if (isLost != isNearCap(azimuth, polar, kSlack)) continue;
+      ASSERT_EQ(IsInside(region, {azimuth, polar}, true), !isLost) << azimuth << ' ' << polar;
+      ++(isLost ? lostCount : freeCount);
+    }
+  }
+  EXPECT_GT(std::min(freeCount, lostCount), 300);
+}
+
 // Obstacles leave the same of a region whether the map begins with it or with all directions.
 TEST(DirectionMap, BeginsWithARegion) {
   const krSectorTable table(180);

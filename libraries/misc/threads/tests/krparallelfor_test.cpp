@@ -142,6 +142,11 @@ struct StoredThreadCount : Settings {
     if (krOpenMPParams::GetThreadCount() != stored) return -1;
     return static_cast<int>(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
   }
+  // The process has a folder of its own, which nothing else removes.
+  [[noreturn]] void Exit(bool isSound) {
+    std::filesystem::remove_all(folder);
+    _exit(isSound ? 0 : 1);
+  }
 };
 TEST_F(StoredThreadCount, StartsNoMoreThanEightForEachProcessor) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
@@ -150,7 +155,7 @@ TEST_F(StoredThreadCount, StartsNoMoreThanEightForEachProcessor) {
     return threads > 1 && threads <= static_cast<int>(8 * krOpenMPParams::GetProcessorCount());
   };
   for (const uint32_t stored : {20000u, 4294967294u}) {
-    EXPECT_EXIT(_exit(isSound(stored) ? 0 : 1), testing::ExitedWithCode(0), "") << stored;
+    EXPECT_EXIT(Exit(isSound(stored)), testing::ExitedWithCode(0), "") << stored;
   }
 }
 
@@ -161,7 +166,7 @@ TEST_F(StoredThreadCount, HoldsWhereNothingElseCanBeStored) {
     const FullDisk disk(0);
     return krOpenMPParams::GetThreadCount();
   };
-  EXPECT_EXIT(_exit(read() == 77 ? 0 : 1), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(Exit(read() == 77), testing::ExitedWithCode(0), "");
 }
 
 TEST(krParallelFor, InnerLoopStaysOnItsThread) {

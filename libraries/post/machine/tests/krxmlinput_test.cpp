@@ -129,6 +129,7 @@ Matrix Move(const Point& direction, const Point& point, bool isRotation, double 
   return matrix;
 }
 
+// Fixed transforms lie anywhere behind the post-processor's axes. The post definition may replace them.
 TEST(krXMLInput, AdditionalAxesMoveWhatTheyCarry) {
   std::mt19937 random(3);
   std::uniform_real_distribution<double> number(-10, 10);
@@ -136,6 +137,10 @@ TEST(krXMLInput, AdditionalAxesMoveWhatTheyCarry) {
   for (int round = 0; round < 100; ++round) {
     std::string chain = "XYZABxbc";  // the last three are additional
     std::shuffle(chain.begin(), chain.end(), random);
+    for (const char transform : {'S', 'T'}) {
+      const size_t first = chain.find_last_of("XYZAB") + 1;
+      chain.insert(first + random() % (chain.size() - first + 1), 1, transform);
+    }
     std::map<char, TestAxis> axes;
     std::map<char, double> values;
     std::string tree;
@@ -144,13 +149,24 @@ TEST(krXMLInput, AdditionalAxesMoveWhatTheyCarry) {
       values[name] = number(random);
       tree += std::string(1, name) + "(";
     }
-    const TestMachine machine = MakeTestMachine("part " + tree + "tool" + std::string(8, ')'), axes);
+    const TestMachine machine = MakeTestMachine("part " + tree + "tool" + std::string(10, ')'), axes);
+    std::map<char, Matrix> transforms;
+    for (const char name : {'S', 'T'}) {
+      rigkit::krRigkitMachDef::Matrix matrix;
+      matrix.SetRotationAroundAxis(cadcam::krTPoint3d<float>(point().Normalized()),
+                                   cadcam::krTPoint3d<float>(point()), 40);
+      machine->GetObject(std::string(1, name))
+          .DynamicCast<rigkit::mkdCoordinateTransform>()
+          ->SetBaseMatrix(matrix);
+      std::copy(std::begin(matrix.values), std::end(matrix.values), transforms[name].values);
+    }
     krXMLInputOptions options;
     options.axisNames = ToNames("XYZAB");
     for (const char name : {'x', 'b', 'c'}) {
       options.additionalAxes.emplace_back(std::string(1, name), values[name]);
     }
-    options.transforms[L"tool"].SetRotationAroundAxis(point().Normalized(), point(), 30);
+    const bool isGiven = round % 2 == 0;
+    if (isGiven) options.transforms[L"tool"].SetRotationAroundAxis(point().Normalized(), point(), 30);
     options.validations = false;
     const krXMLInput input = krXMLInput::Interpret(*machine, options);
 
@@ -160,6 +176,10 @@ TEST(krXMLInput, AdditionalAxesMoveWhatTheyCarry) {
     auto rotations = input.machine->GetRotationAxes();
     rotations[0].point += rotations[1].point;  // in a head it is measured from the other
     for (const char name : chain) {
+      if (transforms.contains(name)) {
+        if (!isGiven) expected = expected * transforms[name];
+        continue;
+      }
       const bool isRotation = IsRotation(name);
       expected = expected * Move(axes[name].direction, axes[name].point, isRotation, values[name]);
       const size_t index = std::string_view("XYZAB").find(name);
@@ -169,7 +189,7 @@ TEST(krXMLInput, AdditionalAxesMoveWhatTheyCarry) {
             folded * Move(rotations[index - 3].direction, rotations[index - 3].point, true, values[name]);
       }
     }
-    expected = expected * options.transforms[L"tool"];
+    if (isGiven) expected = expected * options.transforms[L"tool"];
     folded = folded * *input.machine->GetHolderTransform(false);
     for (int i = 0; i < 16; ++i) EXPECT_NEAR(folded.values[i], expected.values[i], 1e-3) << chain;
     EXPECT_FALSE(input.machine->GetWorkpieceTransform(false));

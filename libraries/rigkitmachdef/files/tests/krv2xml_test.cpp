@@ -2,6 +2,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <thread>
+
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/tools/krmills.h"
 #include "misc/files/krfilename.h"
@@ -417,6 +419,46 @@ TEST(krV2XMLWriter, BodiesOfHostsNeedNoFileName) {
   radius = 10;
   for (const auto& [name, file] : bodies)
     EXPECT_EQ(Get<mkdPolygonalGeometry>(read, name)->GetMesh()->GetBoundingBox().max.x, ++radius + 1);
+}
+
+Machine MakeTable(float radius) {
+  const Machine machine = misc::MakeAutoPointer<krRigkitMachDef>(kMetric, true);
+  const auto mesh =
+      misc::MakeAutoPointer<cadcam::krTMesh<float>>(cadcam::test::MakeTorus<float>(30, 30, radius, 1));
+  machine->AddObject(misc::MakeAutoPointer<mkdPolygonalGeometry>(L"table", mesh, krstring(), kMetric));
+  return machine;
+}
+
+TEST(krV2XMLWriter, MachinesSavedAtTheSameMomentKeepTheirBodies) {
+  constexpr int kMachines = 8;
+  for (int round = 0; round < 5; ++round) {
+    const ScratchFolder folder;
+    const auto getPath = [&](int i) { return folder.Path(std::to_string(i) + ".xml"); };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < kMachines; ++i)
+      threads.emplace_back([&, i] { krV2XMLWriter::Write(getPath(i), *MakeTable(10.0f + i)); });
+    for (std::thread& thread : threads) thread.join();
+    for (int i = 0; i < kMachines; ++i) {
+      const auto table = Get<mkdPolygonalGeometry>(krV2XMLReader::Read(getPath(i)), L"table");
+      EXPECT_EQ(table->GetMesh()->GetBoundingBox().max.x, 11.0f + i);
+    }
+  }
+}
+
+TEST(krV2XMLWriter, HostsMaySaveAMachineWhenTheyAreWarned) {
+  const ScratchFolder folder;
+  const Machine machine = MakeTable(10), other = MakeTable(20);
+  krRigkitMachDef::Matrix mirrored;
+  mirrored.values[0] = -1;
+  machine->SetViewTransform(mirrored);
+  const Warnings warnings;
+  os::SetMessageBoxHandler([&](const std::wstring&, const std::wstring&, uint32_t) {
+    std::thread([&] { krV2XMLWriter::Write(folder.Path("other.xml"), *other); }).join();
+    return 1;
+  });
+  krV2XMLWriter::Write(folder.Path("m.xml"), *machine);
+  EXPECT_EQ(folder.CountEntries(), 4u);
+  EXPECT_EQ(krV2XMLReader::Read(folder.Path("m.xml"))->GetViewTransform(), krRigkitMachDef::Matrix());
 }
 
 // They were never read with a definition. What the host took away doesn't come back.

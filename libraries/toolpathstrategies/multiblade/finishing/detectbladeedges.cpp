@@ -173,12 +173,6 @@ std::vector<double> FindBladeSystemPoints(const krCut& section, bool isCounterCl
   return FindSystemPoints(points, isCounterClockwise);
 }
 
-void krDetectBladeEdges::operator()(krSlice& slice, krCut& cut) {
-  cut.SetHeights();
-  lastResult_ = FindBladeSystemPoints(cut, slice.IsCounterClockwise());
-  if (currentBlade_) currentBlade_->SetSysPtTVals(lastResult_);
-}
-
 Point BladeEdgePoint::operator()(const cadcam::kr3dPolyLine<double>& section) const {
   if (index < 0 || index > 3) throw misc::krException(0, L"A blade has no such edge point");
   if (section.GetPoints().empty()) return {};

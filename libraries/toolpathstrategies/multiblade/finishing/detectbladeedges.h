@@ -2,7 +2,7 @@
 #pragma once
 
 #include "cadcam/geometry/kr3dpolyline.h"
-#include "toolpathstrategies/multiblade/cuts/krforeachslice.h"
+#include "toolpathstrategies/multiblade/cuts/krcut.h"
 
 namespace RotConfSpace {
 
@@ -13,18 +13,6 @@ namespace RotConfSpace {
 std::vector<double> FindBladeSystemPoints(const cadcam::kr3dPolyLine<double>& section,
                                           bool isCounterClockwise);
 std::vector<double> FindBladeSystemPoints(const krCut& section, bool isCounterClockwise);
-
-// Gives the blades that it walks their system points.
-class krDetectBladeEdges : public krForEachSliceAndCut {
- public:
-  using krForEachSliceAndCut::operator();
-  void operator()(krSlice& slice, krCut& cut) override;
-
-  const std::vector<double>& GetLastResult() const { return lastResult_; }
-
- private:
-  std::vector<double> lastResult_;
-};
 
 // One of the four points of a section.
 struct BladeEdgePoint {

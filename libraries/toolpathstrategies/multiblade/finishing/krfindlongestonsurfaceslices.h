@@ -8,25 +8,21 @@ namespace RotConfSpace {
 // The layer's slices only get their heights.
 class krFindLongestOnSurfaceSlices : public krForEachSlice {
  public:
-  struct Longest {
-    double length = 0;  // with the ball on the surface
-    std::shared_ptr<krSlice> slice;
-  };
-
   using krForEachSlice::Do;
   // Cuts round a blade count as two.
   void Do(krBlades& blades) override;
   void operator()(krSlice& slice) override;
-
-  const Longest& GetLeft() const { return left_; }
-  const Longest& GetRight() const { return right_; }
-  const Longest& GetAllAround() const { return allAround_; }
 
   // A channel between the longest right side and the longest left one of all blades, both towards the leading
   // edge. Empty when either is missing. Takes out what is empty in the layer.
   static std::shared_ptr<krDirRoughingArea> CreateRoughingArea(krImpellerLayer& layer);
 
  private:
+  struct Longest {
+    double length = 0;  // with the ball on the surface
+    std::shared_ptr<krSlice> slice;
+  };
+
   bool SplitAllAround();
 
   Longest left_, right_, allAround_;

@@ -38,8 +38,8 @@ double MeasureDepthBelow(const krWheel& wheel, double shroudOffset, double toler
 
 }  // namespace
 
-void krImpellerLayerProgression::Init(const krImpellerParams& params, double hubSideHeight,
-                                      double shroudSideLevel) {
+krImpellerLayerProgression CountLayers(const krImpellerParams& params, double hubSideHeight,
+                                       double shroudSideLevel) {
   using Pattern = krImpellerPatternParams::Pattern;
   using SubPattern = krImpellerPatternParams::SubPattern;
   const krImpellerMachLayerDefParams& layers = params.GetMachLayerDefParams();
@@ -53,41 +53,25 @@ void krImpellerLayerProgression::Init(const krImpellerParams& params, double hub
     return layers.GetLimitNumberOfLayersFlg() ? std::min(count, layers.GetNoLayers()) : count;
   };
 
-  *this = {.hubOffsetStart = hub, .shroudOffsetStart = shroud, .layerDistance = distance};
-  if (params.GetPatternParams().GetPattern() == Pattern::IpHubFinishing ||
-      subPattern == SubPattern::IspSwarf) {
-    layerCount = 1;
-  } else if (subPattern == SubPattern::IspOffsetFromHub) {
-    layerCount = countLayers(hubSideHeight - hub + blade);
-    hubOffsetStart += (layerCount - 1) * distance;
-    hubOffsetStep = -distance;
-  } else if (subPattern == SubPattern::IspOffsetFromShroud) {
-    layerCount = countLayers(shroud - (hub + shroudSideLevel) + blade);
-    shroudOffsetStart -= distance;
-    shroudOffsetStep = -distance;
-    blendStart = 1;
-  } else if (subPattern == SubPattern::IspBlendBetwHubAndShroud) {
-    const double start = 0.01 * layers.GetBlendStartPercent();
-    const double band = 0.01 * layers.GetBlendEndPercent() - start;
-    const double height = std::max(hubSideHeight, -shroudSideLevel);
-    const double span = (height - hub + shroud + blade) * band;
-    layerCount = layers.GetLimitNumberOfLayersFlg() ? layers.GetNoLayers() : countLayers(span);
-    if (layerCount == 0) return;
-    layerDistance = span / layerCount;
-    blendStep = -band / layerCount;
-    blendStart = 1 - start + blendStep;
-  } else {
+  if (params.GetPatternParams().GetPattern() == Pattern::IpHubFinishing || subPattern == SubPattern::IspSwarf)
+    return {1, distance};
+  if (subPattern == SubPattern::IspOffsetFromHub) return {countLayers(hubSideHeight - hub + blade), distance};
+  if (subPattern == SubPattern::IspOffsetFromShroud)
+    return {countLayers(shroud - (hub + shroudSideLevel) + blade), distance};
+  if (subPattern != SubPattern::IspBlendBetwHubAndShroud)
     throw misc::krException(0, L"RotConfSpace::krImpellerLayerProgression::Init: Invalid SubPattern");
-  }
+  const double band = 0.01 * layers.GetBlendEndPercent() - 0.01 * layers.GetBlendStartPercent();
+  const double height = std::max(hubSideHeight, -shroudSideLevel);
+  const double span = (height - hub + shroud + blade) * band;
+  const int count = layers.GetLimitNumberOfLayersFlg() ? layers.GetNoLayers() : countLayers(span);
+  return {count, count == 0 ? distance : span / count};
 }
 
-krImpellerLayerProgression PlaceLayers(const krImpellerTask& task, const krWheel& wheel) {
+krImpellerLayerProgression CountLayers(const krImpellerTask& task, const krWheel& wheel) {
   double lowest = wheel.shroudDistance.min;
   if (krImpellerParamsHelper::IsOffsetFromShroud(task.params))
     lowest += MeasureDepthBelow(wheel, lowest, task.params.GetCutTolerance());
-  krImpellerLayerProgression progression;
-  progression.Init(task.impellerParams, wheel.hubDistance.max, lowest);
-  return progression;
+  return CountLayers(task.impellerParams, wheel.hubDistance.max, lowest);
 }
 
 }  // namespace RotConfSpace

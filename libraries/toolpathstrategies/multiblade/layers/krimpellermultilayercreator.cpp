@@ -79,7 +79,7 @@ krImpellerMultiLayerCreator::krImpellerMultiLayerCreator(
 
 misc::krAutoPointer<krMultiLayerRotConfSpace> krImpellerMultiLayerCreator::Create() {
   wheel_ = PrepareWheel(task_, progress_.GetSetupProgress());
-  progression_ = PlaceLayers(task_, wheel_);
+  progression_ = CountLayers(task_, wheel_);
   krImpellerLayerInfo info;
   info.lastStage = krImpellerLayerInfo::Stage::Rays;
   info.isCoarse = true;

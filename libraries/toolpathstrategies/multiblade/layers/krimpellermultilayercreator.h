@@ -1,6 +1,6 @@
 // Turns an impeller job into its machining layers.
 //
-// PrepareWheel finds the wheel, PlaceLayers the place of each layer, and krLayerMaker makes the layers. What
+// PrepareWheel finds the wheel, CountLayers the number of layers, and krLayerMaker makes the layers. What
 // only some jobs need has an object of its own: blends, swarf passes, and what the host is asked for.
 #pragma once
 
@@ -45,7 +45,7 @@ class krImpellerMultiLayerCreator {
   const krImpellerTask task_;
   krOnTheFly5axDataHandler& onTheFlyDataHandler_;
   krOnTheFly5axData& onTheFlyData_;
-  krMultiLayerRotConfSpaceCreator progress_;
+  krLayerProgress progress_;
   krImpellerLayerDescriber describer_;
   krWheel wheel_;
   krImpellerLayerProgression progression_;

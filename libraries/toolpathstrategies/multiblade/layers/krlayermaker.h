@@ -48,7 +48,7 @@ class krLayerMaker {
 
   // Expects that many layers, each with so many steps of its own.
   void SetLayerCount(int count, int stepsPerLayer);
-  krMultiLayerRotConfSpaceCreator& GetProgress() { return shared_.progress; }
+  krLayerProgress& GetProgress() { return shared_.progress; }
 
  private:
   // Leads a helical path from one layer to the one that is machined after it. Empty if one of them has no

@@ -21,7 +21,7 @@
 #include "toolpathstrategies/multiblade/finishing/krbladepointdistributiondata.h"
 #include "toolpathstrategies/multiblade/layers/krimpellerlayerprogression.h"
 #include "toolpathstrategies/multiblade/layers/krimpellertask.h"
-#include "toolpathstrategies/multiblade/layers/krmultilayerrotconfspacecreator.h"
+#include "toolpathstrategies/multiblade/layers/krlayerprogress.h"
 #include "toolpathstrategies/multiblade/tilting/krrecentmaps.h"
 #include "toolpathstrategies/multiblade/tilting/krtiltcache.h"
 
@@ -36,7 +36,7 @@ class krLayerTask {
     const krImpellerTask& job;
     const krWheel& wheel;
     const krImpellerLayerProgression& progression;
-    krMultiLayerRotConfSpaceCreator& progress;
+    krLayerProgress& progress;
     krOnTheFly5axData& onTheFlyData;
     misc::krAutoPointer<krTiltCache> tiltCache{};  // may be missing
     std::shared_ptr<krRecentMaps> recentMaps = std::make_shared<krRecentMaps>();

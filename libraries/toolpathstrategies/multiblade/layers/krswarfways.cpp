@@ -9,7 +9,6 @@
 #include "mathdef/lengthtext.h"
 #include "meshtools/blades/krbladespline.h"
 #include "meshtools/revolved/krcontour.h"
-#include "meshtools/revolved/krvirtualcontour.h"
 #include "params/kr5axparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerparams.h"
@@ -93,11 +92,10 @@ bool IsWorse(const krSwarfedBlade& a, const krSwarfedBlade& b) {
   return rate(a) > rate(b);
 }
 
-// Along how much of the blade, from 0 to 1, its top stands higher above the tip of the highest pass.
-double GetShareAbove(double height, const krSwarfedBlade& blade) {
-  if (blade.passes.empty()) return 0;
+// Along how much of the blade, from 0 to 1, its top stands higher above the tip.
+double GetShareAbove(double height, const krSwarfPass& pass) {
   double share = 0, way = 0;
-  for (const krSwarfPathPoint& position : blade.passes.front().way) {
+  for (const krSwarfPathPoint& position : pass.way) {
     if (position.reach > height) share += position.way - way;
     way = position.way;
   }
@@ -111,10 +109,8 @@ void WarnOfTopsAboveFlutes(const kr5axParams& params, const krBlade::Point& plac
       measures::GetPlaceText(place, params.GetUnits()).Wide());
 }
 
-// Above the highest pass.
-krBlade::Point FindHighestTop(const krSwarfedBlade& blade) {
-  const krSwarfPathPoint& position =
-      *std::ranges::max_element(blade.passes.front().way, {}, &krSwarfPathPoint::reach);
+krBlade::Point FindHighestTop(const krSwarfPass& pass) {
+  const krSwarfPathPoint& position = *std::ranges::max_element(pass.way, {}, &krSwarfPathPoint::reach);
   return position.tool.point + position.tool.axis * position.reach;
 }
 
@@ -154,10 +150,8 @@ std::vector<std::shared_ptr<const krBladeRulings>> krSwarfWays::FindAllRulings()
   return rulings;
 }
 
-krMultiLayerRotConfSpace::SwarfPaths krSwarfWays::FindPaths(krMultiLayerRotConfSpaceCreator& progress) const {
-  std::vector<krBullNoseDropper> layers;
-  for (int i = 0; i < progression_.layerCount; ++i) layers.push_back(MakeSwarfDropper(i));
-  krSwarfCutter cutter(task_.params, task_.tool, wheel_, std::move(layers));
+krMultiLayerRotConfSpace::SwarfPaths krSwarfWays::FindPaths(krLayerProgress& progress) const {
+  krSwarfCutter cutter(task_.params, task_.tool, wheel_);
   std::optional<krSwarfedBlade> worst;
   constexpr double kMuch = 0.1;  // of a blade's length
   const double cuttingHeight = GetCuttingHeight(*task_.tool.GetTool()) + 10 * task_.params.GetCutTolerance();
@@ -166,12 +160,13 @@ krMultiLayerRotConfSpace::SwarfPaths krSwarfWays::FindPaths(krMultiLayerRotConfS
   const size_t count = wheel_.bladesWithFillets.size();
   for (size_t i = 0; i < count; ++i) {
     progress.SetExpectedLayers(count - i);  // nothing else follows
-    krSwarfedBlade blade = cutter.Cut(
-        wheel_.bladesWithFillets[i], FindSwarfRails(i), [&] { return FindBladeRulings(i); },
-        *progress.GetCreateProgress());
-    if (!aboveFlutes && GetShareAbove(cuttingHeight, blade) > kMuch)
-      aboveFlutes = finder_.FindPoint(FindHighestTop(blade));
-    for (krSwarfPass& pass : blade.passes) paths.splice(paths.end(), pass.pieces);
+    const auto step = progress.GetCreateProgress();
+    krSwarfedBlade blade =
+        cutter.Cut(wheel_.bladesWithFillets[i], FindSwarfRails(i), [&] { return FindBladeRulings(i); });
+    step->SetFraction(1);
+    if (!aboveFlutes && GetShareAbove(cuttingHeight, blade.pass) > kMuch)
+      aboveFlutes = finder_.FindPoint(FindHighestTop(blade.pass));
+    paths.splice(paths.end(), blade.pass.pieces);
     if (!worst || IsWorse(blade, *worst)) worst = std::move(blade);
   }
   if (worst) WarnOfUncutBlades(task_.params, *worst, paths.empty());
@@ -207,18 +202,6 @@ krImpellerSilhouetteAnalyzer::SwarfRails krSwarfWays::FindSwarfRails(size_t blad
   }
   rails.surfaces.insert(rails.surfaces.end(), wheel_.fillets.begin(), wheel_.fillets.end());
   return rails;
-}
-
-krBullNoseDropper krSwarfWays::MakeSwarfDropper(int layer) const {
-  using Contour = krVirtualContour;
-  auto guide = Contour::CreateReal(wheel_.hubContour)->Offset(progression_.GetHubOffset(layer));
-  if (wheel_.shroudContour) {
-    const auto shroud =
-        Contour::CreateReal(wheel_.shroudContour)->Offset(progression_.GetShroudOffset(layer));
-    guide = Contour::CreateMorph(guide, Contour::CreateTop(guide, shroud), progression_.GetBlendValue(layer));
-  }
-  return krBullNoseDropper(*wheel_.space, guide, 2 * (task_.ball.cornerRadius + task_.ball.cornerOffset),
-                           task_.ball.cornerRadius, task_.params.GetCutTolerance() / 2);
 }
 
 }  // namespace RotConfSpace

@@ -7,9 +7,7 @@
 #include "toolpathstrategies/multiblade/layers/krbladefinder.h"
 #include "toolpathstrategies/multiblade/layers/krimpellerlayerprogression.h"
 #include "toolpathstrategies/multiblade/layers/krimpellertask.h"
-#include "toolpathstrategies/multiblade/layers/krmultilayerrotconfspacecreator.h"
-
-class krBullNoseDropper;
+#include "toolpathstrategies/multiblade/layers/krlayerprogress.h"
 
 namespace RotConfSpace {
 
@@ -21,14 +19,13 @@ class krSwarfWays {
 
   // Of each blade with its fillets.
   std::vector<std::shared_ptr<const krBladeRulings>> FindAllRulings() const;
-  // One pass a layer. Warns of what stays uncut.
-  krMultiLayerRotConfSpace::SwarfPaths FindPaths(krMultiLayerRotConfSpaceCreator& progress) const;
+  // A pass round each blade. Warns of what stays uncut.
+  krMultiLayerRotConfSpace::SwarfPaths FindPaths(krLayerProgress& progress) const;
 
  private:
   krBladeRulings FindBladeRulings(size_t blade) const;
   // Along foot and top of a blade, the lower one in the direction of the job.
   krImpellerSilhouetteAnalyzer::SwarfRails FindSwarfRails(size_t blade) const;
-  krBullNoseDropper MakeSwarfDropper(int layer) const;
 
   const krImpellerTask& task_;
   const krWheel& wheel_;

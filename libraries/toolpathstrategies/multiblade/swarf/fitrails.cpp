@@ -137,7 +137,7 @@ struct Lead {
 // The flank of a leaning blade is straight along a line that leans along the blade, often by 30 degrees and
 // more: the best of all leads, at which the tool meets nothing else, and which follow each other gently.
 std::vector<Lead> FindLeads(const krSwarfFlank& flank, const RailCurves& rails,
-                            const RotConfSpace::krBladeRulings& rulings, const krBullNoseDropper& lowest,
+                            const RotConfSpace::krBladeRulings& rulings, const krBullNoseDropper& floor,
                             const krBlockedTest& isToolBlocked, bool keepsHolderOff, double grid, int count) {
   constexpr double kMostLead = 1.5;  // of the height
   constexpr int kMostRounds = 100;
@@ -180,7 +180,7 @@ std::vector<Lead> FindLeads(const krSwarfFlank& flank, const RailCurves& rails,
       }
       // A tip that went on down to the hub would stick in any wide fillet.
       double lift = 0;
-      const bool stands = flank.Drop(lowest, ends, tool, lift);
+      const bool stands = flank.Drop(floor, ends, tool, lift);
       state = !stands || isToolBlocked(tool) ? State::Blocked : State::Free;
       if (state == State::Blocked) costs[row][place] += blocked;
     }
@@ -233,7 +233,7 @@ double MeasureLean(const Point& axis, const Point& line, const Point& way) {
 // Each place draws the upper end to where the misfit's parabola has its lowest point, and the neighbours keep
 // pace with each other. Where the blade is flat, both ends do.
 std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<krRailPair>& rails,
-                                 const krBullNoseDropper& lowest, krSwarfLean lean,
+                                 const krBullNoseDropper& floor, krSwarfLean lean,
                                  const krBlockedTest& isBlocked,
                                  const RotConfSpace::krBladeRulings& rulings) {
   RailCurves curves;
@@ -258,7 +258,7 @@ std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<kr
   double reach = 2 * radius;
   if (MayLeanFar(lean)) {
     reach = std::max(curves.height / 16, step);
-    leads = FindLeads(flank, curves, rulings, lowest, isBlocked, keepsHolderOff, reach, count);
+    leads = FindLeads(flank, curves, rulings, floor, isBlocked, keepsHolderOff, reach, count);
   }
   struct Pull {
     double strength = 0, lead = 0;

@@ -25,8 +25,8 @@ double MeasureLean(const cc::krStaticPos::Point& axis, const cc::krStaticPos::Po
 
 // The flank fits a twisted blade best a little askew, however the rails were paired. So the upper end runs
 // ahead or behind along its rail, and far beyond the blade's lines only where the tool then lies clearly
-// closer. The test gets tools that are let down as far as fillets and the lowest surface allow. A tool that
+// closer. The test gets tools that are let down as far as fillets and the floor allow. A tool that
 // leans little, or as the blade does, needs none.
 std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<krRailPair>& rails,
-                                 const krBullNoseDropper& lowest, krSwarfLean lean,
+                                 const krBullNoseDropper& floor, krSwarfLean lean,
                                  const krBlockedTest& isBlocked, const RotConfSpace::krBladeRulings& rulings);

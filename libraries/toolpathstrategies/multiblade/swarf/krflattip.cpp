@@ -61,20 +61,19 @@ void LevelTip(std::vector<Place>& places) {
 }  // namespace
 
 // Along its axis the tip gets down farther, while the flank stays against the blade.
-std::vector<krSwarfPathPoint> krFlatTip::SlideDown(const krSwarfFlank& flank,
-                                                   const krBullNoseDropper& dropper,
+std::vector<krSwarfPathPoint> krFlatTip::SlideDown(const krSwarfFlank& flank, const krBullNoseDropper& floor,
                                                    const std::vector<krSwarfPathPoint>& path) const {
   const auto lower = [&](Place& place) {
     place.onHub = place.from.tool.point;
     cc::krStaticPos onHub = place.from.tool;
-    if (!dropper.Drop(onHub)) return;
+    if (!floor.Drop(onHub)) return;
     place.onHub = onHub.point;
     place.room = place.height = (place.from.tool.point - onHub.point).Dot(onHub.axis);
     if (place.room >= tolerance_)
       place.height *= 1 - cc::GetCollisionFreeFraction(surfaces_, tip_, {place.from.tool, onHub});
   };
   const auto isFree = [&](const krSwarfPathPoint& from, const krSwarfPathPoint& to) {
-    return !cc::CheckMove(surfaces_, whole_, {from.tool, to.tool}) && flank.StaysAboveHub(from, to, dropper);
+    return !cc::CheckMove(surfaces_, whole_, {from.tool, to.tool}) && flank.StaysAboveHub(from, to, floor);
   };
   std::vector<Place> places(path.size());
   for (size_t i = 0; i < path.size(); ++i) places[i].from = path[i];

@@ -12,7 +12,7 @@ class krFlatTip {
             double height);
 
   // The path comes from where a ball in the tool's flank fits.
-  std::vector<krSwarfPathPoint> SlideDown(const krSwarfFlank& flank, const krBullNoseDropper& dropper,
+  std::vector<krSwarfPathPoint> SlideDown(const krSwarfFlank& flank, const krBullNoseDropper& floor,
                                           const std::vector<krSwarfPathPoint>& path) const;
 
  private:

@@ -51,15 +51,16 @@ double FindFastestTurn(const std::vector<krRailPair>& rails, double radius,
 krImpellerSwarfing::krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
                                        const meshtools::krMeshes& driveSurfaces,
                                        const std::vector<Point>& lowerRail,
-                                       const std::vector<Point>& upperRail, const krBullNoseDropper& lowest,
+                                       const std::vector<Point>& upperRail, const krBullNoseDropper& floor,
                                        krSwarfLean lean, const krBlockedTest& isBlocked,
                                        const meshtools::krMeshes& whole,
                                        const RotConfSpace::krBladeRulings& rulings)
     : tool_(tool),
       params_(params),
       flank_(tool, params, driveSurfaces, whole),
-      pairs_(PairRails(flank_, lowerRail, upperRail, lowest, lean)),
-      rails_(FitRails(flank_, pairs_, lowest, lean, isBlocked, rulings)),
+      floor_(floor),
+      pairs_(PairRails(flank_, lowerRail, upperRail, floor, lean)),
+      rails_(FitRails(flank_, pairs_, floor, lean, isBlocked, rulings)),
       fastestTurn_(FindFastestTurn(rails_, tool.radius, params.GetUnits())) {
   if (tool.taperAngle > 0 || tool.centerHeight >= tool.radius || params.GetCutTolerance() >= tool.radius)
     return;
@@ -73,14 +74,13 @@ krSwarfRest krImpellerSwarfing::MakeEvenRest() const {
   return MakeRestBeside(flank_, pairs_);
 }
 
-krSwarfRest krImpellerSwarfing::MakeSideRest(const RotConfSpace::krBladeRulings& rulings,
-                                             const krBullNoseDropper& lowest) const {
+krSwarfRest krImpellerSwarfing::MakeSideRest(const RotConfSpace::krBladeRulings& rulings) const {
   std::vector<krRailPair> pairs;
   for (const auto& [foot, up] : rulings.GetLines()) {
     cc::krStaticPos tool;
     tool.point = foot;
     tool.axis = up.Normalized();
-    const double corner = lowest.Drop(tool) ? (tool.point - foot).Dot(tool.axis) + tool_.radius : 0;
+    const double corner = floor_.Drop(tool) ? (tool.point - foot).Dot(tool.axis) + tool_.radius : 0;
     if (corner < up.Length()) pairs.push_back({foot + tool.axis * std::max(corner, 0.0), foot + up});
   }
   return MakeRestBeside(flank_, std::move(pairs));
@@ -88,8 +88,7 @@ krSwarfRest krImpellerSwarfing::MakeSideRest(const RotConfSpace::krBladeRulings&
 
 // The flank is laid against the blade. Where it still cuts too deep, both ends are pushed out, each by its
 // share.
-std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
-    const krRailPair& rails, const krBullNoseDropper& dropper) const {
+std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(const krRailPair& rails) const {
   constexpr int kMostRounds = 30, kFits = 2;
   const double height = cadcam::Distance(rails.lower, rails.upper);
   Place place{rails, rails.lower, rails.upper, {}};
@@ -102,7 +101,7 @@ std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceTool(
     cc::krStaticPos& tool = place.position.tool;
     tool.axis = way / length;
     tool.point = place.lower - tool.axis * tool_.centerHeight;
-    if (!flank_.Drop(dropper, rails, tool, lift)) return {};
+    if (!flank_.Drop(floor_, rails, tool, lift)) return {};
     place.position.reach = (place.upper - tool.point).Dot(tool.axis);
     if (i < kFits) {
       // Beside low blades, too, the tool leans as they do.
@@ -150,7 +149,7 @@ double krImpellerSwarfing::GetWay(const cc::krStaticPos& from, const cc::krStati
 // Where the blade's side turns sharply, or a fillet leaves nothing of it, the tool would turn on the spot.
 // Neighbours share such turns: who stands beside more of the blade gives way less, and rather along the blade
 // than away from it.
-void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vector<Place>& places) const {
+void krImpellerSwarfing::LevelTurns(std::vector<Place>& places) const {
   struct Turn {
     Place* place;
     Point axis, wayOut;
@@ -199,7 +198,7 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vecto
     krRailPair rails = place.rails;
     rails.upper = rails.lower + axis * cadcam::Distance(rails.lower, rails.upper);
     rails.keepsDirection = true;
-    if (const auto levelled = PlaceTool(rails, dropper)) place = *levelled;
+    if (const auto levelled = PlaceTool(rails)) place = *levelled;
   });
   if (!isClosed) return;
   places.push_back(places.front());
@@ -207,21 +206,21 @@ void krImpellerSwarfing::LevelTurns(const krBullNoseDropper& dropper, std::vecto
 }
 
 // By the rails, or where the tip would run back from there, by how the tool stands at both places.
-std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceBetween(
-    const Place& from, const Place& to, const krBullNoseDropper& dropper) const {
+std::optional<krImpellerSwarfing::Place> krImpellerSwarfing::PlaceBetween(const Place& from,
+                                                                          const Place& to) const {
   krRailPair rails = GetBetween(from.rails, to.rails);
-  const auto place = PlaceTool(rails, dropper);
+  const auto place = PlaceTool(rails);
   if (place && IsBetween(from.position, place->position, to.position)) return place;
   rails.lower = (from.lower + to.lower) / 2;
   rails.upper = (from.upper + to.upper) / 2;
   rails.keepsDirection = true;
-  const auto other = PlaceTool(rails, dropper);
+  const auto other = PlaceTool(rails);
   return other ? other : place;
 }
 
 // Where the tool leans along the blade, a hair more moves its tip a lot. Places from which the tip would run
 // back are found again between their neighbours, or left out.
-void krImpellerSwarfing::KeepTipsInOrder(const krBullNoseDropper& dropper, std::vector<Place>& places) const {
+void krImpellerSwarfing::KeepTipsInOrder(std::vector<Place>& places) const {
   constexpr int kMostRounds = 10;
   std::vector<size_t> turns;
   const auto findTurns = [&] {
@@ -234,7 +233,7 @@ void krImpellerSwarfing::KeepTipsInOrder(const krBullNoseDropper& dropper, std::
   for (int round = 0; round < kMostRounds && findTurns(); ++round) {
     std::vector<std::optional<Place>> found(turns.size());
     misc::krParallelForEach({}, turns, [&](size_t turn, size_t i) {
-      found[i] = PlaceBetween(places[turn - 1], places[turn + 1], dropper);
+      found[i] = PlaceBetween(places[turn - 1], places[turn + 1]);
     });
     for (size_t i = 0; i < turns.size(); ++i)
       if (found[i]) places[turns[i]] = *found[i];
@@ -243,21 +242,19 @@ void krImpellerSwarfing::KeepTipsInOrder(const krBullNoseDropper& dropper, std::
     for (size_t i = turns.size(); i-- > 0;) places.erase(places.begin() + turns[i]);
 }
 
-bool krImpellerSwarfing::CanGo(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
-                               const krBullNoseDropper& dropper) const {
-  return flank_.IsWayFree(from, to) && flank_.StaysAboveHub(from, to, dropper);
+bool krImpellerSwarfing::CanGo(const krSwarfPathPoint& from, const krSwarfPathPoint& to) const {
+  return flank_.IsWayFree(from, to) && flank_.StaysAboveHub(from, to, floor_);
 }
 
 // Where the way from one place to the next cuts too deep, others come between them.
-void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper,
-                                   int depth, Section& section) const {
+void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, int depth, Section& section) const {
   constexpr int kMostHalvings = 8;
-  bool isFree = CanGo(from.position, to.position, dropper);
+  bool isFree = CanGo(from.position, to.position);
   if (!isFree && depth < kMostHalvings) {
-    auto between = PlaceBetween(from, to, dropper);
+    auto between = PlaceBetween(from, to);
     if (between && IsBetween(from.position, between->position, to.position)) {
-      AddPlaces(from, *between, dropper, depth + 1, section);
-      AddPlaces(*between, to, dropper, depth + 1, section);
+      AddPlaces(from, *between, depth + 1, section);
+      AddPlaces(*between, to, depth + 1, section);
       return;
     }
   }
@@ -267,16 +264,16 @@ void krImpellerSwarfing::AddPlaces(const Place& from, const Place& to, const krB
     krSwarfPathPoint above = rise > 0 ? from.position : to.position;
     above.tool.point += above.tool.axis * std::abs(rise);
     above.reach -= std::abs(rise);
-    isFree = CanGo(from.position, above, dropper) && CanGo(above, to.position, dropper);
+    isFree = CanGo(from.position, above) && CanGo(above, to.position);
     if (isFree) section.push_back(above);
   }
   if (!isFree) {
     // On either side of an edge the flank fits, and between there is no place where it does.
     const size_t before = section.size();
     const auto giveWay = [&](krSwarfPathPoint& position) {
-      return GiveWay(MakeRails(from.position), dropper, position);
+      return GiveWay(MakeRails(from.position), position);
     };
-    isFree = AddWay(from.position, to.position, giveWay, dropper, kMostHalvings, section);
+    isFree = AddWay(from.position, to.position, giveWay, kMostHalvings, section);
     if (!isFree) section.resize(before);
   }
   section.push_back(to.position);
@@ -289,11 +286,10 @@ krRailPair krImpellerSwarfing::MakeRails(const krSwarfPathPoint& position) const
 }
 
 // Off the blade, while it keeps its direction. False where that doesn't help.
-bool krImpellerSwarfing::GiveWay(const krRailPair& beside, const krBullNoseDropper& dropper,
-                                 krSwarfPathPoint& position) const {
+bool krImpellerSwarfing::GiveWay(const krRailPair& beside, krSwarfPathPoint& position) const {
   constexpr int kMostRounds = 10;
   double lift = 0;
-  for (int i = 0; i < kMostRounds && flank_.Drop(dropper, beside, position.tool, lift); ++i) {
+  for (int i = 0; i < kMostRounds && flank_.Drop(floor_, beside, position.tool, lift); ++i) {
     const krSwarfFlank::Gouge gouge = flank_.FindDeepestGouge(position);
     if (gouge.depth <= params_.GetCutTolerance() / 2) return true;
     position.tool.point += gouge.way * gouge.depth;
@@ -303,23 +299,22 @@ bool krImpellerSwarfing::GiveWay(const krRailPair& beside, const krBullNoseDropp
 
 // The places between, at which the tool gives way. False if it doesn't get there without cutting too deep.
 bool krImpellerSwarfing::AddWay(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
-                                const GiveWayStep& giveWay, const krBullNoseDropper& dropper, int halvings,
-                                Section& section) const {
-  if (CanGo(from, to, dropper)) return true;
+                                const GiveWayStep& giveWay, int halvings, Section& section) const {
+  if (CanGo(from, to)) return true;
   krSwarfPathPoint middle = GetBetween(from, to, 0.5);
-  if (halvings == 0 || !giveWay(middle) || !AddWay(from, middle, giveWay, dropper, halvings - 1, section))
+  if (halvings == 0 || !giveWay(middle) || !AddWay(from, middle, giveWay, halvings - 1, section))
     return false;
   section.push_back(middle);
-  return AddWay(middle, to, giveWay, dropper, halvings - 1, section);
+  return AddWay(middle, to, giveWay, halvings - 1, section);
 }
 
 // Out of blade and hub, while it keeps its direction and doesn't sink. False where that doesn't help.
-bool krImpellerSwarfing::PushOff(const krBullNoseDropper& dropper, krSwarfPathPoint& position) const {
+bool krImpellerSwarfing::PushOff(krSwarfPathPoint& position) const {
   constexpr int kMostRounds = 10;
   cc::krStaticPos& tool = position.tool;
   for (int i = 0; i < kMostRounds; ++i) {
     cc::krStaticPos onHub = tool;
-    if (!dropper.Drop(onHub)) return false;
+    if (!floor_.Drop(onHub)) return false;
     if ((onHub.point - tool.point).Dot(tool.axis) > 0) tool = onHub;
     const krSwarfFlank::Gouge gouge = flank_.FindDeepestGouge(position);
     if (gouge.depth <= params_.GetCutTolerance() / 2) return true;
@@ -329,14 +324,13 @@ bool krImpellerSwarfing::PushOff(const krBullNoseDropper& dropper, krSwarfPathPo
 }
 
 // The same way, on which the tool turns evenly from its first direction to the last. Empty if it can't.
-krImpellerSwarfing::Section krImpellerSwarfing::TurnEvenly(std::span<const krSwarfPathPoint> stretch,
-                                                           const krBullNoseDropper& dropper) const {
+krImpellerSwarfing::Section krImpellerSwarfing::TurnEvenly(std::span<const krSwarfPathPoint> stretch) const {
   constexpr int kMostHalvings = 6;
   std::vector<double> ways{0};
   for (size_t i = 1; i < stretch.size(); ++i)
     ways.push_back(ways.back() + GetWay(stretch[i - 1].tool, stretch[i].tool));
   if (ways.back() == 0) return {};
-  const auto pushOff = [&](krSwarfPathPoint& position) { return PushOff(dropper, position); };
+  const auto pushOff = [&](krSwarfPathPoint& position) { return PushOff(position); };
   Section even{stretch.front()};
   for (size_t i = 1; i < stretch.size(); ++i) {
     krSwarfPathPoint position = stretch[i];
@@ -347,7 +341,7 @@ krImpellerSwarfing::Section krImpellerSwarfing::TurnEvenly(std::span<const krSwa
       if (!pushOff(position)) return {};
     }
     const krSwarfPathPoint last = even.back();
-    if (!AddWay(last, position, pushOff, dropper, kMostHalvings, even)) return {};
+    if (!AddWay(last, position, pushOff, kMostHalvings, even)) return {};
     even.push_back(position);
   }
   return even;
@@ -355,7 +349,7 @@ krImpellerSwarfing::Section krImpellerSwarfing::TurnEvenly(std::span<const krSwa
 
 // Where a fillet suddenly holds the tool higher, the places between two others lie on either side of that
 // step, and the tool would turn between some that are close together. Their neighbours share such turns.
-void krImpellerSwarfing::SpreadTurns(const krBullNoseDropper& dropper, Section& section) const {
+void krImpellerSwarfing::SpreadTurns(Section& section) const {
   constexpr double kSlack = 1.25, kHarmless = 1 * mathdef::kDegToRad;
   const auto getSpare = [&](size_t from, size_t to) {
     double way = 0;
@@ -377,7 +371,7 @@ void krImpellerSwarfing::SpreadTurns(const krBullNoseDropper& dropper, Section& 
         ++last;
       }
     }
-    const Section even = TurnEvenly(std::span(section).subspan(first, last - first + 1), dropper);
+    const Section even = TurnEvenly(std::span(section).subspan(first, last - first + 1));
     if (!even.empty()) {
       section.insert(section.erase(section.begin() + first, section.begin() + last + 1), even.begin(),
                      even.end());
@@ -389,10 +383,9 @@ void krImpellerSwarfing::SpreadTurns(const krBullNoseDropper& dropper, Section& 
 
 // Beside the end of a twisted blade the tool gives way a little. The extension ends where that doesn't help.
 krImpellerSwarfing::Section krImpellerSwarfing::Extend(const krSwarfPathPoint& end, const Point& way,
-                                                       double length,
-                                                       const krBullNoseDropper& dropper) const {
+                                                       double length) const {
   constexpr int kMostHalvings = 6;
-  const auto giveWay = [&](krSwarfPathPoint& position) { return GiveWay(MakeRails(end), dropper, position); };
+  const auto giveWay = [&](krSwarfPathPoint& position) { return GiveWay(MakeRails(end), position); };
   Section extension;
   for (double done = 0; done < length;) {
     done = std::min(done + tool_.radius / 4, length);
@@ -401,13 +394,13 @@ krImpellerSwarfing::Section krImpellerSwarfing::Extend(const krSwarfPathPoint& e
     position.tool.point += way * done;
     if (!giveWay(position)) break;
     const krSwarfPathPoint last = extension.empty() ? end : extension.back();
-    if (!AddWay(last, position, giveWay, dropper, kMostHalvings, extension)) break;
+    if (!AddWay(last, position, giveWay, kMostHalvings, extension)) break;
     extension.push_back(position);
   }
   return extension;
 }
 
-void krImpellerSwarfing::AddExtensions(const krBullNoseDropper& dropper, Section& section) const {
+void krImpellerSwarfing::AddExtensions(Section& section) const {
   // Neighbours may be as near as the tolerance, and their direction says little then.
   const auto findWay = [&](const Point& end, const auto& begin, const auto& last) {
     const auto other = std::find_if(begin, last, [&](const krSwarfPathPoint& position) {
@@ -426,27 +419,27 @@ void krImpellerSwarfing::AddExtensions(const krBullNoseDropper& dropper, Section
       (startWay * std::cos(params_.GetExtendAngle()) + away.Normalized() * std::sin(params_.GetExtendAngle()))
           .Normalized();
 
-  const Section atEnd = Extend(end, endWay, params_.GetExtendPolylineLengthAtEnd(), dropper);
+  const Section atEnd = Extend(end, endWay, params_.GetExtendPolylineLengthAtEnd());
   section.insert(section.end(), atEnd.begin(), atEnd.end());
-  const Section atStart = Extend(start, startWay, params_.GetExtendPolylineLengthAtFront(), dropper);
+  const Section atStart = Extend(start, startWay, params_.GetExtendPolylineLengthAtFront());
   if (atStart.empty()) return;
   section.front().isAfterGap = false;
   section.insert(section.begin(), atStart.rbegin(), atStart.rend());
   section.front().isAfterGap = true;
 }
 
-krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(const krBullNoseDropper& dropper) const {
+krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath() const {
   std::vector<std::optional<Place>> found(rails_.size());
   misc::krParallelForEach({}, rails_,
-                          [&](const krRailPair& rails, size_t i) { found[i] = PlaceTool(rails, dropper); });
+                          [&](const krRailPair& rails, size_t i) { found[i] = PlaceTool(rails); });
   std::vector<Place> places;
   for (const auto& place : found)
     if (place) places.push_back(*place);
   // Both move places, and so change how near neighbours stand.
   constexpr int kRounds = 3;
   for (int round = 0; round < kRounds; ++round) {
-    LevelTurns(dropper, places);
-    KeepTipsInOrder(dropper, places);
+    LevelTurns(places);
+    KeepTipsInOrder(places);
   }
   Section section;
   for (size_t i = 0; i < places.size(); ++i) {
@@ -455,9 +448,9 @@ krImpellerSwarfing::Section krImpellerSwarfing::CalculateToolpath(const krBullNo
       section.back().isAfterGap = true;
       continue;
     }
-    AddPlaces(places[i - 1], places[i], dropper, 0, section);
+    AddPlaces(places[i - 1], places[i], 0, section);
   }
-  SpreadTurns(dropper, section);
-  AddExtensions(dropper, section);
-  return flatTip_ ? flatTip_->SlideDown(flank_, dropper, section) : section;
+  SpreadTurns(section);
+  AddExtensions(section);
+  return flatTip_ ? flatTip_->SlideDown(flank_, floor_, section) : section;
 }

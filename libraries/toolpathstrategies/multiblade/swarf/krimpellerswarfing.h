@@ -17,27 +17,25 @@ class krImpellerSwarfing {
   // The rails run round the foot and the top of the blade. The tool follows the lower one and leaves what
   // shall remain on the blade. Its way runs on straight at both ends by the lengths of the extensions, at the
   // start turned away from the blade by their angle. The drive surfaces may lack what closes the whole blade.
-  // Of all surfaces that the tool is let down to, the lowest one tells how much of the blade it reaches.
-  // Without the lines along the blade the tool leans wherever it fits best.
+  // The tip goes down to the floor. Without the lines along the blade the tool leans wherever it fits best.
   krImpellerSwarfing(const krSwarfTool& tool, const krSwarfParams& params,
                      const meshtools::krMeshes& driveSurfaces, const std::vector<Point>& lowerRail,
-                     const std::vector<Point>& upperRail, const krBullNoseDropper& lowest,
+                     const std::vector<Point>& upperRail, const krBullNoseDropper& floor,
                      krSwarfLean lean = krSwarfLean::Little, const krBlockedTest& isBlocked = {},
                      const meshtools::krMeshes& whole = {},
                      const RotConfSpace::krBladeRulings& rulings = RotConfSpace::krBladeRulings({}));
 
-  // Down to what the dropper knows. Empty when the tool gets nowhere.
-  Section CalculateToolpath(const krBullNoseDropper& dropper) const;
+  // Empty when the tool gets nowhere.
+  Section CalculateToolpath() const;
 
   // For what passes leave on this blade, measured along the tool's lines.
   krSwarfRest MakeRest() const { return krSwarfRest(flank_, rails_); }
   // The same all over the blade. Beside a low end the tool's lines may run along the blade, all above a strip
   // at its foot.
   krSwarfRest MakeEvenRest() const;
-  // The same along the blade's own lines. They leave out its ends and the corner at the lowest surface, but
-  // begin right above wide fillets.
-  krSwarfRest MakeSideRest(const RotConfSpace::krBladeRulings& rulings,
-                           const krBullNoseDropper& lowest) const;
+  // The same along the blade's own lines. They leave out its ends and the corner at the floor, but begin
+  // right above wide fillets.
+  krSwarfRest MakeSideRest(const RotConfSpace::krBladeRulings& rulings) const;
 
  private:
   // Two points of the tool's axis, beside the rails.
@@ -51,30 +49,27 @@ class krImpellerSwarfing {
   using GiveWayStep = std::function<bool(krSwarfPathPoint&)>;
 
   Point GetCenter(const cc::krStaticPos& tool) const;
-  std::optional<Place> PlaceTool(const krRailPair& rails, const krBullNoseDropper& dropper) const;
+  std::optional<Place> PlaceTool(const krRailPair& rails) const;
   double GetWay(const cc::krStaticPos& from, const cc::krStaticPos& to) const;
-  void LevelTurns(const krBullNoseDropper& dropper, std::vector<Place>& places) const;
-  std::optional<Place> PlaceBetween(const Place& from, const Place& to,
-                                    const krBullNoseDropper& dropper) const;
-  void KeepTipsInOrder(const krBullNoseDropper& dropper, std::vector<Place>& places) const;
-  bool CanGo(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
-             const krBullNoseDropper& dropper) const;
-  void AddPlaces(const Place& from, const Place& to, const krBullNoseDropper& dropper, int depth,
-                 Section& section) const;
+  void LevelTurns(std::vector<Place>& places) const;
+  std::optional<Place> PlaceBetween(const Place& from, const Place& to) const;
+  void KeepTipsInOrder(std::vector<Place>& places) const;
+  bool CanGo(const krSwarfPathPoint& from, const krSwarfPathPoint& to) const;
+  void AddPlaces(const Place& from, const Place& to, int depth, Section& section) const;
   krRailPair MakeRails(const krSwarfPathPoint& position) const;
-  bool GiveWay(const krRailPair& beside, const krBullNoseDropper& dropper, krSwarfPathPoint& position) const;
+  bool GiveWay(const krRailPair& beside, krSwarfPathPoint& position) const;
   bool AddWay(const krSwarfPathPoint& from, const krSwarfPathPoint& to, const GiveWayStep& giveWay,
-              const krBullNoseDropper& dropper, int halvings, Section& section) const;
-  bool PushOff(const krBullNoseDropper& dropper, krSwarfPathPoint& position) const;
-  Section TurnEvenly(std::span<const krSwarfPathPoint> stretch, const krBullNoseDropper& dropper) const;
-  void SpreadTurns(const krBullNoseDropper& dropper, Section& section) const;
-  Section Extend(const krSwarfPathPoint& end, const Point& way, double length,
-                 const krBullNoseDropper& dropper) const;
-  void AddExtensions(const krBullNoseDropper& dropper, Section& section) const;
+              int halvings, Section& section) const;
+  bool PushOff(krSwarfPathPoint& position) const;
+  Section TurnEvenly(std::span<const krSwarfPathPoint> stretch) const;
+  void SpreadTurns(Section& section) const;
+  Section Extend(const krSwarfPathPoint& end, const Point& way, double length) const;
+  void AddExtensions(Section& section) const;
 
   krSwarfTool tool_;
   krSwarfParams params_;
   krSwarfFlank flank_;
+  krBullNoseDropper floor_;
   std::optional<krFlatTip> flatTip_;
   std::vector<krRailPair> pairs_;  // beside the blade, straight across it
   std::vector<krRailPair> rails_;  // as they fit it best

@@ -61,6 +61,14 @@ std::vector<krSwarfPathPoint> TurnWay(std::vector<krSwarfPathPoint> way, const k
   return way;
 }
 
+// The hub, with the stock to leave on it.
+krBullNoseDropper MakeFloor(const kr5axParams& job, const cadcam::krTool& mill, const krWheel& wheel) {
+  const krToolEnclosingBallExtractor ball(mill);
+  const double stock = Helper::GetImpellerParams(job).GetOffsetAndClearanceParams().GetHubOffset();
+  return {*wheel.space, krVirtualContour::CreateReal(wheel.hubContour)->Offset(stock),
+          2 * (ball.cornerRadius + ball.cornerOffset), ball.cornerRadius, job.GetCutTolerance() / 2};
+}
+
 // How many places a piece has depends on rounding.
 bool CutAlike(const krSwarfPass& a, const krSwarfPass& b) {
   constexpr double kSame = 0.01;
@@ -69,11 +77,11 @@ bool CutAlike(const krSwarfPass& a, const krSwarfPass& b) {
 
 }  // namespace
 
-// The lowest layer, cut with the tool leaning in one of the ways.
+// A pass with the tool leaning in one of the ways.
 struct krSwarfCutter::Trial {
   krSwarfLean lean;
   std::unique_ptr<krImpellerSwarfing> swarfing;
-  krSwarfPass lowest;
+  krSwarfPass pass;
   double cost = 0, mostOnSides = 0;
 };
 
@@ -82,29 +90,26 @@ struct krSwarfCutter::Rests {
   krSwarfRest allRound, sides;
 };
 
-krSwarfCutter::krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool, const krWheel& wheel,
-                             std::vector<krBullNoseDropper> layers)
+krSwarfCutter::krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool, const krWheel& wheel)
     : tool_(MakeTool(*tool.GetTool())),
       params_(MakeParams(params)),
       clearance_(params, tool, wheel),
-      layers_(std::move(layers)),
+      floor_(MakeFloor(params, *tool.GetTool(), wheel)),
       space_(*wheel.space),
       fillets_(wheel.fillets),
       filletShape_(wheel.fillets, space_) {}
 
 krSwarfedBlade krSwarfCutter::Cut(const meshtools::krMeshes& blade, const Rails& rails,
-                                  const GetRulings& getRulings, Progress& progress) {
-  if (layers_.empty()) return {.isWhole = !rails.others, .worstPlace = rails.others};
+                                  const GetRulings& getRulings) {
   auto shape = std::make_unique<krBladeShape>(blade, space_);
   auto cut = RepeatAlike(*shape);
   if (!cut) {
     meshtools::krMeshes whole = blade;
     whole.insert(whole.end(), fillets_.begin(), fillets_.end());
-    cut = CutNew(whole, rails, getRulings, progress);
+    cut = CutNew(whole, rails, getRulings());
     known_.emplace_back(std::move(shape), *cut);
   }
   lean_ = cut->lean;
-  progress.SetFraction(1);
   return *cut;
 }
 
@@ -115,34 +120,28 @@ std::optional<krSwarfedBlade> krSwarfCutter::RepeatAlike(const krBladeShape& sha
     const auto turn = alike->FindTurnOnto(shape, tolerance);
     if (!turn || !filletShape_.SurroundsAlike(*alike, shape, *turn, 2 * tool_.radius, tolerance)) continue;
     krSwarfedBlade blade = known;
-    for (krSwarfPass& pass : blade.passes) pass = clearance_.Cut(TurnWay(std::move(pass.way), *turn));
+    blade.pass = clearance_.Cut(TurnWay(std::move(blade.pass.way), *turn));
     if (blade.worstPlace) blade.worstPlace->Transform(*turn);
     // Something may stand beside one of them.
-    if (std::ranges::equal(blade.passes, known.passes, CutAlike)) return blade;
+    if (CutAlike(blade.pass, known.pass)) return blade;
   }
   return {};
 }
 
 krSwarfedBlade krSwarfCutter::CutNew(const meshtools::krMeshes& whole, const Rails& rails,
-                                     const GetRulings& getRulings, Progress& progress) const {
-  const krBladeRulings rulings = getRulings();
+                                     const krBladeRulings& rulings) const {
   Trial trial = Try(whole, rails, rulings, lean_);
-  const Rests rests{trial.swarfing->MakeRest(), trial.swarfing->MakeSideRest(rulings, layers_.back())};
+  const Rests rests{trial.swarfing->MakeRest(), trial.swarfing->MakeSideRest(rulings)};
   trial = ChooseLean(whole, rails, rests, rulings, std::move(trial));
-  krSwarfedBlade blade{.lean = trial.lean};
-  for (size_t i = 1; i < layers_.size(); ++i) {
-    progress.SetFraction(static_cast<double>(i) / layers_.size());
-    blade.passes.push_back(clearance_.Cut(trial.swarfing->CalculateToolpath(layers_[i - 1])));
-  }
-  const bool hasGap = trial.lowest.cutWay <= krSwarfPass::kWhole;
+  krSwarfedBlade blade{.pass = std::move(trial.pass), .lean = trial.lean};
+  const bool hasGap = blade.pass.cutWay <= krSwarfPass::kWhole;
   blade.isWhole = !hasGap && !rails.others;
-  blade.isHeldAbove = !blade.isWhole && trial.lowest.isHeldAbove;
-  blade.meetsChecks = !blade.isWhole && trial.lowest.meetsChecks;
-  blade.passes.push_back(std::move(trial.lowest));
-  const krSwarfRest::Amount even = trial.swarfing->MakeEvenRest().Measure(blade.passes),
-                            sides = rests.sides.Measure(blade.passes);
+  blade.isHeldAbove = !blade.isWhole && blade.pass.isHeldAbove;
+  blade.meetsChecks = !blade.isWhole && blade.pass.meetsChecks;
+  const krSwarfRest::Amount even = trial.swarfing->MakeEvenRest().Measure(blade.pass),
+                            sides = rests.sides.Measure(blade.pass);
   blade.rest = std::max(even.most, sides.most);
-  blade.worstPlace = hasGap                   ? rests.allRound.Measure({blade.passes.back()}).place
+  blade.worstPlace = hasGap                   ? rests.allRound.Measure(blade.pass).place
                      : rails.others           ? rails.others
                      : even.most > sides.most ? even.place
                                               : sides.place;
@@ -151,22 +150,21 @@ krSwarfedBlade krSwarfCutter::CutNew(const meshtools::krMeshes& whole, const Rai
 
 krSwarfCutter::Trial krSwarfCutter::Try(const meshtools::krMeshes& whole, const Rails& rails,
                                         const krBladeRulings& rulings, krSwarfLean lean) const {
-  const krBullNoseDropper& lowest = layers_.back();
   const auto isBlocked = [&](const cc::krStaticPos& tool) { return clearance_.IsBlocked(tool); };
   auto swarfing =
       std::make_unique<krImpellerSwarfing>(tool_, params_, rails.surfaces, rails.lower.GetPoints(),
-                                           rails.upper.GetPoints(), lowest, lean, isBlocked, whole, rulings);
-  krSwarfPass pass = clearance_.Cut(swarfing->CalculateToolpath(lowest));
+                                           rails.upper.GetPoints(), floor_, lean, isBlocked, whole, rulings);
+  krSwarfPass pass = clearance_.Cut(swarfing->CalculateToolpath());
   return {lean, std::move(swarfing), std::move(pass)};
 }
 
 // What isn't cut keeps the tool's width, and to lean far along the blade has to be worth it.
 void krSwarfCutter::Rate(const Rests& rests, Trial& trial) const {
   constexpr double kLeaning = 1.1;
-  const krSwarfRest::Amount sides = rests.sides.Measure({trial.lowest});
-  const double rest = (rests.allRound.Measure({trial.lowest}).rms + sides.rms) / 2;
+  const krSwarfRest::Amount sides = rests.sides.Measure(trial.pass);
+  const double rest = (rests.allRound.Measure(trial.pass).rms + sides.rms) / 2;
   trial.mostOnSides = sides.most;
-  trial.cost = rest * (MayLeanFar(trial.lean) ? kLeaning : 1) + (1 - trial.lowest.cutWay) * 2 * tool_.radius;
+  trial.cost = rest * (MayLeanFar(trial.lean) ? kLeaning : 1) + (1 - trial.pass.cutWay) * 2 * tool_.radius;
 }
 
 // Leaning less along the blade, or more, the tool may leave less.
@@ -181,7 +179,7 @@ krSwarfCutter::Trial krSwarfCutter::ChooseLean(const meshtools::krMeshes& whole,
   const krSwarfLean known = best.lean;
   for (const krSwarfLean lean : {krSwarfLean::Freely, krSwarfLean::Little, krSwarfLean::AsBlade,
                                  krSwarfLean::FreelyFromBlade, krSwarfLean::OffHolder}) {
-    const bool isHeld = best.lowest.isHeldAbove && best.lowest.cutWay < krSwarfPass::kWhole;
+    const bool isHeld = best.pass.isHeldAbove && best.pass.cutWay < krSwarfPass::kWhole;
     if (lean == known || (lean == krSwarfLean::OffHolder && !isHeld)) continue;
     Trial other = Try(whole, rails, rulings, lean);
     Rate(rests, other);

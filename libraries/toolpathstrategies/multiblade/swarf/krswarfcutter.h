@@ -6,7 +6,6 @@
 #include <optional>
 
 #include "meshtools/silhouettes/krimpellersilhouetteanalyzer.h"
-#include "misc/krupdatehandlerexecutant.h"
 #include "toolpathstrategies/multiblade/cuts/krbladerulings.h"
 #include "toolpathstrategies/multiblade/swarf/krbladeshape.h"
 #include "toolpathstrategies/multiblade/swarf/krimpellerswarfing.h"
@@ -15,8 +14,8 @@
 namespace RotConfSpace {
 
 struct krSwarfedBlade {
-  std::vector<krSwarfPass> passes{};  // one a layer
-  // The lowest pass goes all round the blade. One that others run into stands for all of them.
+  krSwarfPass pass{};
+  // The pass goes all round the blade. A blade that others run into stands for all of them.
   bool isWhole = false;
   bool isHeldAbove = false;  // something is in the way of arbor or holder
   bool meetsChecks = false;  // check surfaces are in the way of flutes or shoulder
@@ -30,23 +29,20 @@ class krSwarfCutter {
   using Rails = krImpellerSilhouetteAnalyzer::SwarfRails;
   // The lines along the blade, as FindRulings finds them.
   using GetRulings = std::function<krBladeRulings()>;
-  using Progress = interact::krUpdateHandlerExecutant;
 
-  // The wheel must outlive it. On the last layer the tool meets all of a blade.
-  krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool, const krWheel& wheel,
-                std::vector<krBullNoseDropper> layers);
+  // The wheel must outlive it.
+  krSwarfCutter(const kr5axParams& params, const C5AxisTool& tool, const krWheel& wheel);
 
   // The tool follows the lower rail.
-  krSwarfedBlade Cut(const meshtools::krMeshes& blade, const Rails& rails, const GetRulings& getRulings,
-                     Progress& progress);
+  krSwarfedBlade Cut(const meshtools::krMeshes& blade, const Rails& rails, const GetRulings& getRulings);
 
  private:
   struct Trial;
   struct Rests;
 
   std::optional<krSwarfedBlade> RepeatAlike(const krBladeShape& shape) const;
-  krSwarfedBlade CutNew(const meshtools::krMeshes& whole, const Rails& rails, const GetRulings& getRulings,
-                        Progress& progress) const;
+  krSwarfedBlade CutNew(const meshtools::krMeshes& whole, const Rails& rails,
+                        const krBladeRulings& rulings) const;
   Trial Try(const meshtools::krMeshes& whole, const Rails& rails, const krBladeRulings& rulings,
             krSwarfLean lean) const;
   void Rate(const Rests& rests, Trial& trial) const;
@@ -56,7 +52,7 @@ class krSwarfCutter {
   krSwarfTool tool_;
   krSwarfParams params_;
   krSwarfClearance clearance_;
-  std::vector<krBullNoseDropper> layers_;
+  krBullNoseDropper floor_;
   const cadcam::krTCylCoordSpace<double>& space_;
   meshtools::krMeshes fillets_;  // of the whole part
   krBladeShape filletShape_;

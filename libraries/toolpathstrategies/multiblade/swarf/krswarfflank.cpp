@@ -64,9 +64,9 @@ std::optional<double> krSwarfFlank::FindFromOutside(const Point& place, const Po
   return {};
 }
 
-bool krSwarfFlank::Drop(const krBullNoseDropper& dropper, const krRailPair& rails, cc::krStaticPos& tool,
+bool krSwarfFlank::Drop(const krBullNoseDropper& floor, const krRailPair& rails, cc::krStaticPos& tool,
                         double& lift) const {
-  if (!dropper.Drop(tool)) return false;
+  if (!floor.Drop(tool)) return false;
   const Point side = (rails.upper - rails.lower).Normalized();
   // How much higher the tool must stand, by the slope of what holds it.
   const auto getRise = [&](double height) {
@@ -136,8 +136,8 @@ bool krSwarfFlank::IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoin
 
 // Deepest in the middle of its way a tool cuts into the hub.
 bool krSwarfFlank::StaysAboveHub(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
-                                 const krBullNoseDropper& dropper) const {
+                                 const krBullNoseDropper& floor) const {
   const krSwarfPathPoint middle = GetBetween(from, to, 0.5);
   cc::krStaticPos onHub = middle.tool;
-  return dropper.Drop(onHub) && (onHub.point - middle.tool.point).Dot(onHub.axis) <= tolerance_ / 2;
+  return floor.Drop(onHub) && (onHub.point - middle.tool.point).Dot(onHub.axis) <= tolerance_ / 2;
 }

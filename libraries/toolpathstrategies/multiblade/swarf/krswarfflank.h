@@ -71,13 +71,13 @@ class krSwarfFlank {
   // Down to the hub, or to what turns away from the blade's side above it. What lifted the tool off the hub
   // before does so again: pushed aside a little, it would slide far down a steep fillet. False where there is
   // no hub below.
-  bool Drop(const krBullNoseDropper& dropper, const krRailPair& rails, cc::krStaticPos& tool,
+  bool Drop(const krBullNoseDropper& floor, const krRailPair& rails, cc::krStaticPos& tool,
             double& lift) const;
 
   Gouge FindDeepestGouge(const krSwarfPathPoint& position) const;
   bool IsWayFree(const krSwarfPathPoint& from, const krSwarfPathPoint& to) const;
   bool StaysAboveHub(const krSwarfPathPoint& from, const krSwarfPathPoint& to,
-                     const krBullNoseDropper& dropper) const;
+                     const krBullNoseDropper& floor) const;
 
  private:
   krSwarfTool tool_;

@@ -74,40 +74,31 @@ std::optional<krSwarfRest::Point> krSwarfRest::FindWorst(const std::vector<doubl
   return middle ? std::optional(places_[*middle].point) : std::nullopt;
 }
 
-krSwarfRest::Amount krSwarfRest::Measure(const std::vector<krSwarfPass>& passes) const {
-  std::vector<std::vector<cc::krStaticPos>> layers;
-  for (const krSwarfPass& pass : passes) {
-    layers.push_back(MakeDense(pass, tool_));
-    if (layers.back().empty()) layers.pop_back();
-  }
-  if (layers.empty())
+krSwarfRest::Amount krSwarfRest::Measure(const krSwarfPass& pass) const {
+  const std::vector<cc::krStaticPos> positions = MakeDense(pass, tool_);
+  if (positions.empty())
     return {tool_.radius, tool_.radius, FindWorst(std::vector<double>(places_.size(), tool_.radius))};
   constexpr double kNotAsked = -1;
   // Square to the flank.
   const double cosine = std::cos(tool_.taperAngle), sine = std::sin(tool_.taperAngle);
   std::vector<double> rests(places_.size());
   misc::krParallelForEach({}, places_, [&](const auto& asked, size_t i) {
-    double rest = tool_.radius;
-    bool isAboveTip = false, isBelowShank = false;
-    for (const auto& layer : layers) {
-      double nearest = 1e308, height = 0;
-      for (const cc::krStaticPos& position : layer) {
-        const Point way = asked.point - position.point;
-        const double up = way.Dot(position.axis), beside = std::max(up, tool_.centerHeight);
-        const Point fromAxis = way - position.axis * beside;
-        if (fromAxis.Dot(asked.out) > 0) continue;  // on the other side of a thin blade
-        const double distance = fromAxis.SquaredLength();
-        if (distance < nearest) nearest = distance, height = up;
-        if (up > tool_.fluteLength) continue;
-        const double gap = up > tool_.centerHeight
-                               ? std::sqrt(distance) * cosine - (up - tool_.centerHeight) * sine
-                               : std::sqrt(distance);
-        rest = std::min(rest, gap - tool_.radius - stock_);
-      }
-      isAboveTip |= height >= tool_.centerHeight;
-      isBelowShank |= height <= tool_.fluteLength;
+    double rest = tool_.radius, nearest = 1e308, height = 0;
+    for (const cc::krStaticPos& position : positions) {
+      const Point way = asked.point - position.point;
+      const double up = way.Dot(position.axis), beside = std::max(up, tool_.centerHeight);
+      const Point fromAxis = way - position.axis * beside;
+      if (fromAxis.Dot(asked.out) > 0) continue;  // on the other side of a thin blade
+      const double distance = fromAxis.SquaredLength();
+      if (distance < nearest) nearest = distance, height = up;
+      if (up > tool_.fluteLength) continue;
+      const double gap = up > tool_.centerHeight
+                             ? std::sqrt(distance) * cosine - (up - tool_.centerHeight) * sine
+                             : std::sqrt(distance);
+      rest = std::min(rest, gap - tool_.radius - stock_);
     }
-    rests[i] = isAboveTip && isBelowShank ? std::max(rest, 0.0) : kNotAsked;
+    const bool isBesideFlutes = height >= tool_.centerHeight && height <= tool_.fluteLength;
+    rests[i] = isBesideFlutes ? std::max(rest, 0.0) : kNotAsked;
   });
   std::vector<double> onSides;
   for (size_t i = 0; i < rests.size(); ++i)

@@ -1,4 +1,4 @@
-// What passes along a blade's sides leave on them.
+// What a pass along a blade's sides leaves on them.
 #pragma once
 
 #include <list>
@@ -20,7 +20,7 @@ struct krSwarfPass {
 class krSwarfRest {
  public:
   using Point = krSwarfFlank::Point;
-  // Of the places that lie between the corner of the lowest pass's tip and the flutes of the highest.
+  // Of the places that lie between the corner of the tool's tip and the end of its flutes.
   struct Amount {
     // Root of the mean square: a thick strip is worse than a thin skin all over. Where more than the tool's
     // radius stays, that counts.
@@ -32,7 +32,7 @@ class krSwarfRest {
   // The rails tell where to look for the blade's sides.
   krSwarfRest(const krSwarfFlank& flank, const std::vector<krRailPair>& rails);
 
-  Amount Measure(const std::vector<krSwarfPass>& passes) const;
+  Amount Measure(const krSwarfPass& pass) const;
 
  private:
   struct Place {

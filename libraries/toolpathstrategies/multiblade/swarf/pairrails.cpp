@@ -13,7 +13,7 @@ using Points = std::vector<Point>;
 // Moves the lower places up to where the tool touches the blade's side: above a fillet, and where the blade
 // leans over the hub, above the corner below it.
 void LeaveCorners(const krSwarfFlank& flank, const std::vector<krRailPair>& rails,
-                  const krBullNoseDropper& lowest, krSwarfLean lean, std::vector<krRailPair>& places) {
+                  const krBullNoseDropper& floor, krSwarfLean lean, std::vector<krRailPair>& places) {
   constexpr double kStep = 1.0 / 16, kExact = kStep / 16;
   const auto getPlace = [&](size_t i, double share) {
     return places[i].lower + (places[i].upper - places[i].lower) * share;
@@ -34,7 +34,7 @@ void LeaveCorners(const krSwarfFlank& flank, const std::vector<krRailPair>& rail
     cc::krStaticPos tool;
     tool.point = foot;
     tool.axis = way / height;
-    if (!lowest.Drop(tool)) return 0.0;
+    if (!floor.Drop(tool)) return 0.0;
     const double rise = (tool.point - foot).Dot(tool.axis);
     return std::clamp(rise + std::min(rise, flank.GetTool().centerHeight / 2), 0.0, highest) / height;
   };
@@ -95,7 +95,7 @@ std::vector<krRailPair> PairAlongSides(const krSwarfFlank& flank, const Points& 
 }  // namespace
 
 std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower, Points upper,
-                                  const krBullNoseDropper& lowest, krSwarfLean lean) {
+                                  const krBullNoseDropper& floor, krSwarfLean lean) {
   if (RunOppositeWays(lower, upper)) std::reverse(upper.begin(), upper.end());
   const bool followsSides = lean == krSwarfLean::AsBlade || lean == krSwarfLean::FreelyFromBlade;
   const std::vector<krRailPair> rails = followsSides ? PairAlongSides(flank, lower, upper)
@@ -109,7 +109,7 @@ std::vector<krRailPair> PairRails(const krSwarfFlank& flank, const Points& lower
     places[i].lower += ways[i].lower * lowerRadius;
     places[i].upper += ways[i].upper * flank.GetRadius(start + height);
   }
-  LeaveCorners(flank, rails, lowest, lean, places);
+  LeaveCorners(flank, rails, floor, lean, places);
   for (size_t i = 0; i < rails.size(); ++i) {
     const krSwarfFlank::Nearest nearest = flank.FindNearest(places[i].lower);
     places[i].lower += nearest.wayOut * (lowerRadius - nearest.distance);

@@ -330,12 +330,6 @@ bool krSliceTilter::TiltTurningMore(krSlice& slice, const krNewTilter::krRun& ru
   return false;
 }
 
-void krSliceTilter::SetProgress(const Progress& progress) {
-  krNewTilterParams params = tilter_.GetParams();
-  params.progress = progress;
-  tilter_ = krNewTilter(params);
-}
-
 void krSliceTilter::SetMinLeadAngle(double angle) {
   krNewTilterParams params = tilter_.GetParams();
   params.minLeadAngle = angle;

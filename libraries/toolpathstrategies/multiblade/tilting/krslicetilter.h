@@ -44,8 +44,6 @@ class krSliceTilter {
   double GetShortWay() const { return tilter_.GetShortWay(); }
   krFollowedTip MeasureTip(const std::vector<krToolStop>& stops) const { return {tilter_, stops}; }
 
-  using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
-  void SetProgress(const Progress& progress);
   void SetMinLeadAngle(double angle);
   // Of krTiltMethods.
   void SetTiltMethods(uint32_t methods);

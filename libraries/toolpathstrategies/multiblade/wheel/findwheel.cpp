@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/wheel/findwheel.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "cadcam/intersect/kr2dselfintersectionchecker.h"
@@ -88,6 +89,32 @@ void RequireFinite(const krFindWheelInput& input) {
   }
 }
 
+// Whether both have the same triangles, in any order and with either side out.
+bool AreCopies(const cadcam::krTMesh<double>& a, const cadcam::krTMesh<double>& b) {
+  if (a.GetNumberOfTriangles() != b.GetNumberOfTriangles() || a.GetBoundingBox() != b.GetBoundingBox())
+    return false;
+  const auto listTriangles = [](const cadcam::krTMesh<double>& mesh) {
+    std::vector<std::array<Point, 3>> triangles(mesh.GetNumberOfTriangles());
+    for (size_t i = 0; i < triangles.size(); ++i) {
+      for (int corner = 0; corner < 3; ++corner) triangles[i][corner] = mesh.GetTrianglePoint(i, corner);
+      std::ranges::sort(triangles[i]);
+    }
+    std::ranges::sort(triangles);
+    return triangles;
+  };
+  return listTriangles(a) == listTriangles(b);
+}
+
+// Hosts may hand in a face twice.
+void LeaveOutCopies(meshtools::krMeshes& meshes) {
+  meshtools::krMeshes kept;
+  for (const auto& mesh : meshes) {
+    if (std::ranges::none_of(kept, [&](const auto& other) { return AreCopies(*other, *mesh); }))
+      kept.push_back(mesh);
+  }
+  meshes = std::move(kept);
+}
+
 using Fillets = krFindWheelOptions::Fillets;
 
 // The steps of FindWheel.
@@ -125,6 +152,8 @@ class WheelFinder {
 krWheel WheelFinder::Find(const krImpellerParams& params, const krFindWheelOptions& options,
                           const krMultibladeDebugVisualizer& visualizer) {
   RequireFinite(input_);
+  for (Meshes* surfaces : {&input_.blades, &input_.fillets, &input_.hub, &input_.shroud})
+    LeaveOutCopies(*surfaces);
   Fillets fillets = options.fillets;
   const krHub hub =
       krHubFinder(

@@ -70,7 +70,7 @@ struct LayerCreator : testing::Test {
     const krImpellerTask task(job, surfaces, C5AxisTool(tool));
     found.checkedSurfaces[krWheel::Blades].clearance =
         task.impellerParams.GetOffsetAndClearanceParams().GetBladeOffset();
-    krMultiLayerRotConfSpaceCreator progress(misc::MakeAutoPointer<interact::krUpdateHandlerExecutant>(
+    krLayerProgress progress(misc::MakeAutoPointer<interact::krUpdateHandlerExecutant>(
         interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"")));
     const krImpellerLayerProgression layers;
     krOnTheFly5axData data({}, {}, {}, {}, kMetric);

@@ -25,11 +25,6 @@ struct ImpellerLayers : testing::Test {
     impeller.GetPatternParams().SetPattern(Pattern::IpBladeFinishing);
     layers.SetDistBetwLayers(2);
   }
-  krImpellerLayerProgression GetProgression(double hubSideHeight, double shroudSideLevel) const {
-    krImpellerLayerProgression progression;
-    progression.Init(impeller, hubSideHeight, shroudSideLevel);
-    return progression;
-  }
 
   kr5axParams job;
   krImpellerParams& impeller = job.GetTpCalculationMethodsParams().GetImpellerParams();
@@ -37,80 +32,46 @@ struct ImpellerLayers : testing::Test {
   krImpellerOffsetAndClearanceParams& offsets = impeller.GetOffsetAndClearanceParams();
 };
 
-// Hub offset, shroud offset and blend value of each layer.
-using Places = std::vector<std::array<double, 3>>;
-
-Places GetPlaces(const krImpellerLayerProgression& progression) {
-  Places places;
-  for (int i = 0; i < progression.layerCount; ++i) {
-    places.push_back(
-        {progression.GetHubOffset(i), progression.GetShroudOffset(i), progression.GetBlendValue(i)});
-  }
-  return places;
-}
-
-TEST_F(ImpellerLayers, CoverTheBladesFromTheirSide) {
+TEST_F(ImpellerLayers, CoverTheBlades) {
   const struct {
     const char* name;
     Pattern pattern;
     SubPattern subPattern;
     double distance;
     int limit;  // 0: none
-    Places places;
+    int count;
+    double apart;
   } cases[] = {
-      {"from the hub",
-       Pattern::IpBladeFinishing,
-       SubPattern::IspOffsetFromHub,
-       2,
-       0,
-       {{8, 0, 0}, {6, 0, 0}, {4, 0, 0}, {2, 0, 0}, {0, 0, 0}}},
-      {"the lowest three",
-       Pattern::IpBladeFinishing,
-       SubPattern::IspOffsetFromHub,
-       2,
-       3,
-       {{4, 0, 0}, {2, 0, 0}, {0, 0, 0}}},
-      {"from the shroud",
-       Pattern::IpBladeFinishing,
-       SubPattern::IspOffsetFromShroud,
-       4,
-       0,
-       {{0, -4, 1}, {0, -8, 1}, {0, -12, 1}}},
-      {"between",
-       Pattern::IpBladeFinishing,
-       SubPattern::IspBlendBetwHubAndShroud,
-       3,
-       0,
-       {{0, 0, 0.75}, {0, 0, 0.5}, {0, 0, 0.25}, {0, 0, 0}}},
-      {"two between",
-       Pattern::IpBladeFinishing,
-       SubPattern::IspBlendBetwHubAndShroud,
-       3,
-       2,
-       {{0, 0, 0.5}, {0, 0, 0}}},
-      {"the hub itself", Pattern::IpHubFinishing, SubPattern::IspOffsetFromHub, 2, 0, {{0, 0, 0}}},
+      {"from the hub", Pattern::IpBladeFinishing, SubPattern::IspOffsetFromHub, 2, 0, 5, 2},
+      {"the lowest three", Pattern::IpBladeFinishing, SubPattern::IspOffsetFromHub, 2, 3, 3, 2},
+      {"from the shroud", Pattern::IpBladeFinishing, SubPattern::IspOffsetFromShroud, 4, 0, 3, 4},
+      {"between", Pattern::IpBladeFinishing, SubPattern::IspBlendBetwHubAndShroud, 3, 0, 4, 2.5},
+      {"two between", Pattern::IpBladeFinishing, SubPattern::IspBlendBetwHubAndShroud, 3, 2, 2, 5},
+      {"the hub itself", Pattern::IpHubFinishing, SubPattern::IspOffsetFromHub, 2, 0, 1, 2},
   };
   for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
     impeller.GetPatternParams().SetPattern(c.pattern);
     impeller.GetPatternParams().SetSubPattern(c.subPattern);
     layers.SetDistBetwLayers(c.distance);
     layers.SetLimitNumberOfLayersFlg(c.limit > 0);
     layers.SetNoLayers(c.limit);
-    EXPECT_EQ(GetPlaces(GetProgression(9, -10)), c.places) << c.name;
+    const krImpellerLayerProgression found = CountLayers(impeller, 9, -10);
+    EXPECT_EQ(found.layerCount, c.count);
+    EXPECT_EQ(found.layerDistance, c.apart);
   }
   impeller.GetPatternParams().SetSubPattern(static_cast<SubPattern>(5));
   impeller.GetPatternParams().SetPattern(Pattern::IpBladeFinishing);
-  EXPECT_THROW(GetProgression(9, -10), misc::krException);
+  EXPECT_THROW(CountLayers(impeller, 9, -10), misc::krException);
 }
 
-TEST_F(ImpellerLayers, OffsetsMoveTheLayers) {
+TEST_F(ImpellerLayers, OffsetsChangeTheirNumber) {
   offsets.SetHubOffset(1);
   offsets.SetBladeOffset(0.5);
-  EXPECT_EQ(GetPlaces(GetProgression(5, 0)), (Places{{5, 0, 0}, {3, 0, 0}, {1, 0, 0}}));
-  EXPECT_LE(GetProgression(0, 0).layerCount, 0);
+  EXPECT_EQ(CountLayers(impeller, 5, 0).layerCount, 3);
+  EXPECT_LE(CountLayers(impeller, 0, 0).layerCount, 0);
 }
 
-// Descriptions agree with the progression, which counts from the top.
 TEST_F(ImpellerLayers, AreDescribedByTheirNumbers) {
   offsets.SetHubOffset(0.1);
   offsets.SetShroudOffset(0.3);

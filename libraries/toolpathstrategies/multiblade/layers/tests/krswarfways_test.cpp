@@ -14,6 +14,7 @@
 #include "params/krimpelleroffsetandclearanceparams.h"
 #include "params/krimpellerpatternparams.h"
 #include "platform/os/tests/warnings.h"
+#include "toolpathstrategies/multiblade/cuts/tests/meshotherwise.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
 #include "toolpathstrategies/multiblade/layers/tests/impellerjob.h"
 
@@ -302,6 +303,22 @@ TEST_F(ImpellerJob, SwarfPassesGoRoundCoarseTips) {
   }
 }
 
+// Flanks and edges in turn.
+meshtools::krMeshes SplitIntoFaces(const meshtools::krMeshPointer& blade) {
+  const size_t height = blade->GetNumberOfTriangles() / Wheel::kPlaces;
+  meshtools::krMeshes faces;
+  std::ptrdiff_t first = 0;
+  for (const int places : {Wheel::kAlong, Wheel::kRound, Wheel::kAlong, Wheel::kRound}) {
+    const auto end = first + static_cast<std::ptrdiff_t>(places * height);
+    faces.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(*blade));
+    faces.back()->ChangeTriangles([&](auto& triangles) {
+      triangles = {triangles.begin() + first, triangles.begin() + end};
+    });
+    first = end;
+  }
+  return faces;
+}
+
 // Of a blade that leans, one flank ends almost at the hub, and the other one well above it.
 TEST_F(ImpellerJob, SwarfPassesGoRoundBladesInFacesWithoutTheirFillets) {
   impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
@@ -317,18 +334,7 @@ TEST_F(ImpellerJob, SwarfPassesGoRoundBladesInFacesWithoutTheirFillets) {
     return length;
   };
   const Wheel leaning = {.twist = 0.5, .fillet = 1, .lean = 0.35};
-  const auto flanks = leaning.MakeBlade(0, Wheel::Part::Flank);
-  const size_t height = flanks->GetNumberOfTriangles() / Wheel::kPlaces;
-  meshtools::krMeshes faces;
-  std::ptrdiff_t first = 0;
-  for (const int places : {Wheel::kAlong, Wheel::kRound, Wheel::kAlong, Wheel::kRound}) {
-    const auto end = first + static_cast<std::ptrdiff_t>(places * height);
-    faces.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(*flanks));
-    faces.back()->ChangeTriangles([&](auto& triangles) {
-      triangles = {triangles.begin() + first, triangles.begin() + end};
-    });
-    first = end;
-  }
+  const meshtools::krMeshes faces = SplitIntoFaces(leaning.MakeBlade(0, Wheel::Part::Flank));
   const double whole = measurePath({Wheel{.twist = 0.5, .lean = 0.35}.MakeBlade(0)});
   EXPECT_NEAR(measurePath(faces), whole, 0.05 * whole);
   // Faces that were meshed one by one meet but for rounding.
@@ -338,6 +344,43 @@ TEST_F(ImpellerJob, SwarfPassesGoRoundBladesInFacesWithoutTheirFillets) {
     faces[i]->SetPoints(std::move(points));
   }
   EXPECT_NEAR(measurePath(faces), whole, 0.05 * whole);
+}
+
+TEST_F(ImpellerJob, SurfacesOfSwarfedBladesMayComeTwice) {
+  impeller.GetPatternParams().SetSubPattern(SubPattern::IspSwarf);
+  const auto cut = [&](const meshtools::krMeshes& surfaces) {
+    geoSet.ImpellerGeos.BladeSurfaces = misc::MakeAutoPointer<meshtools::krMeshes>(surfaces);
+    const os::test::Warnings warnings;
+    const auto paths = Create(MakeBallMill(kAsHighAsBlades))->GetSwarfPaths();
+    std::vector<Wheel::Point> points;
+    for (const auto& path : paths) {
+      for (const auto& tool : path) points.push_back(tool.point);
+    }
+    return std::pair(points, warnings.texts);
+  };
+  const Wheel bulging{.bladeCount = 1, .thickness = 5.9, .twist = -0.33, .from = 35, .to = 80, .lean = -0.24};
+  const auto blade = bulging.MakeBlade(0);
+  const meshtools::krMeshes faces = SplitIntoFaces(blade);
+  const auto once = cut(faces);
+  const auto cantFollow = [](const std::wstring& warning) {
+    return warning.starts_with(L"The tool's side can't follow some blades");
+  };
+  ASSERT_TRUE(std::ranges::any_of(once.second, cantFollow));
+  meshtools::krMeshes twice;
+  for (const auto& face : faces) {
+    const auto back = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*face);
+    back->ChangeTriangles([](auto& triangles) {
+      for (auto& triangle : triangles) std::swap(triangle.vertices[0], triangle.vertices[1]);
+    });
+    twice.insert(twice.end(), {face, face, back});
+  }
+  EXPECT_TRUE(cut(twice) == once);
+  // A copy may be meshed by itself.
+  meshtools::krMeshes whole = {blade}, copy = {blade};
+  MeshOtherwise(whole, kTolerance / 4);
+  MeshOtherwise(copy, kTolerance / 8);
+  whole.push_back(copy.front());
+  EXPECT_TRUE(std::ranges::any_of(cut(whole).second, cantFollow));
 }
 
 // A ball that rolls in the corner touches twisted blades higher than where they meet the hub.

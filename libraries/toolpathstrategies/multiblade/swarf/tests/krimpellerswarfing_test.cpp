@@ -76,7 +76,7 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
     params.SetCutTolerance(kTolerance);
     const krImpellerSwarfing swarfing(tool, params, blade, MakeRail(wheel, -0.1, false),
                                       MakeRail(wheel, 1, c.isUpperReversed, c.upperStart), dropper);
-    const auto section = swarfing.CalculateToolpath(dropper);
+    const auto section = swarfing.CalculateToolpath();
     ASSERT_GT(section.size(), 100);
     ExpectEvenTurns(section, c.radius);
     const distTool::krDistToolMeshPoint distance({{0, blade.front().Get()}});
@@ -111,7 +111,7 @@ TEST(ImpellerSwarfing, TheFlankFollowsTheBlade) {
       EXPECT_LT(worst, 0.13);
       std::list<cc::krStaticPos> pass;
       for (const auto& position : section) pass.push_back(position.tool);
-      EXPECT_LT(swarfing.MakeRest().Measure({{.pieces = {pass}}}).most, worst + kTolerance);
+      EXPECT_LT(swarfing.MakeRest().Measure({.pieces = {pass}}).most, worst + kTolerance);
     }
   }
 }
@@ -133,7 +133,7 @@ TEST(ImpellerSwarfing, TheToolLeansAlongLeaningBladesWhereNothingIsInItsWay) {
     const auto section =
         krImpellerSwarfing({kRadius, kRadius, 0}, params, blade, MakeRail(wheel, -0.1, false),
                            MakeRail(wheel, 1, false), dropper, GetLean(isBlocked), isBlocked)
-            .CalculateToolpath(dropper);
+            .CalculateToolpath();
     std::vector<double> rests;
     for (const Point& point : std::as_const(*blade.front()).GetPoints()) {
       if (Wheel::GetWayFromHub(point).first < 1.5 * kRadius) continue;
@@ -151,12 +151,6 @@ TEST(ImpellerSwarfing, TheToolLeansAlongLeaningBladesWhereNothingIsInItsWay) {
   EXPECT_LT(leaning, 0.8 * getRest({}));
 }
 
-krBullNoseDropper MakeDropper(const Wheel& wheel, double radius, double corner, double tolerance) {
-  const auto hub =
-      krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
-  return {{{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}, hub, 2 * radius, corner, tolerance};
-}
-
 krImpellerSwarfing MakeRound(const Wheel& wheel, const krSwarfTool& tool, double tolerance,
                              const krBlockedTest& isBlocked = {}, int first = 0) {
   std::vector<Point> lower, upper;
@@ -165,6 +159,8 @@ krImpellerSwarfing MakeRound(const Wheel& wheel, const krSwarfTool& tool, double
     lower.push_back(column.front());
     upper.push_back(column.back());
   }
+  const auto hub =
+      krVirtualContour::CreateReal(krContour::FromPoints(wheel.MakeProfile(Wheel::GetHub, 0, 90)));
   krSwarfParams params;
   params.SetUnits(measures::krUnitsFactory::Metric);
   params.SetCutTolerance(tolerance);
@@ -173,15 +169,14 @@ krImpellerSwarfing MakeRound(const Wheel& wheel, const krSwarfTool& tool, double
           {wheel.MakeBlade(0)},
           lower,
           upper,
-          MakeDropper(wheel, tool.radius, tool.centerHeight, tolerance),
+          {{{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}, hub, 2 * tool.radius, tool.centerHeight, tolerance},
           GetLean(isBlocked),
           isBlocked};
 }
 
 krImpellerSwarfing::Section CutRound(const Wheel& wheel, double radius, double corner, double tolerance,
                                      const krBlockedTest& isBlocked = {}, int first = 0) {
-  return MakeRound(wheel, {radius, corner}, tolerance, isBlocked, first)
-      .CalculateToolpath(MakeDropper(wheel, radius, corner, tolerance));
+  return MakeRound(wheel, {radius, corner}, tolerance, isBlocked, first).CalculateToolpath();
 }
 
 // Something is in its way beside the leading edge, however little it leans.
@@ -230,10 +225,9 @@ TEST(ImpellerSwarfing, WhatStaysOnThinBladesIsMeasuredOnItsSide) {
   const Wheel wheel{.thickness = 1, .twist = -0.8, .from = 14, .to = 75, .lean = -0.2};
   const krImpellerSwarfing swarfing = MakeRound(wheel, {kRadius, kRadius}, kTolerance);
   std::list<cc::krStaticPos> pass;
-  for (const auto& position : swarfing.CalculateToolpath(MakeDropper(wheel, kRadius, kRadius, kTolerance)))
-    pass.push_back(position.tool);
+  for (const auto& position : swarfing.CalculateToolpath()) pass.push_back(position.tool);
   // From the other side the whole thickness would count.
-  EXPECT_LT(swarfing.MakeRest().Measure({{.pieces = {pass}}}).most, 0.75 * wheel.thickness);
+  EXPECT_LT(swarfing.MakeRest().Measure({.pieces = {pass}}).most, 0.75 * wheel.thickness);
 }
 
 TEST(ImpellerSwarfing, ToolsLeanAlongTheirWayBeyondTheBladesLines) {
@@ -260,7 +254,7 @@ TEST(ImpellerSwarfing, NarrowStripsOfTheSidesCountAsRest) {
   constexpr double kRadius = 2, kTolerance = 0.01;
   const Wheel wheel{.thickness = 4, .twist = 0.5};
   const krImpellerSwarfing swarfing = MakeRound(wheel, {kRadius, kRadius}, kTolerance);
-  const auto section = swarfing.CalculateToolpath(MakeDropper(wheel, kRadius, kRadius, kTolerance));
+  const auto section = swarfing.CalculateToolpath();
   const auto getRest = [&](int place) {
     const Point foot = wheel.GetPlace(0, place, 0, kRadius);
     krSwarfPass pass{.pieces = {{}}};
@@ -270,7 +264,7 @@ TEST(ImpellerSwarfing, NarrowStripsOfTheSidesCountAsRest) {
       else if (!pass.pieces.back().empty())
         pass.pieces.emplace_back();
     }
-    return swarfing.MakeRest().Measure({pass}).most;
+    return swarfing.MakeRest().Measure(pass).most;
   };
   EXPECT_GT(getRest(Wheel::kAlong / 2), 0.3);
   EXPECT_GT(getRest(Wheel::kAlong - 4), 0.3);  // where the side ends
@@ -403,7 +397,7 @@ TEST(ImpellerSwarfing, EndMillsStandAsLowAsTheirShapeAllows) {
     params.SetStockRemain(c.stock);
     const auto section =
         krImpellerSwarfing({c.radius, c.corner}, params, {wheel.MakeBlade(0)}, lower, upper, dropper)
-            .CalculateToolpath(dropper);
+            .CalculateToolpath();
     ASSERT_GT(section.size(), 100);
     // The distance of a point from the solid tool, negative inside.
     const auto getDistance = [&](const Point& point, const cc::krStaticPos& tool) {
@@ -454,8 +448,7 @@ TEST(ImpellerSwarfing, ThickShanksStayOffTheBladeAboveLowTips) {
   constexpr double kTolerance = 0.01, kCorner = 1;
   const Wheel wheel{.thickness = 4, .twist = -0.5, .from = 14, .to = 65, .fillet = 4.5, .lean = 0.1};
   const krSwarfTool tool{.radius = 4, .centerHeight = kCorner, .fluteLength = 14, .shankRadius = 4.3};
-  const auto section = MakeRound(wheel, tool, kTolerance)
-                           .CalculateToolpath(MakeDropper(wheel, tool.radius, kCorner, kTolerance));
+  const auto section = MakeRound(wheel, tool, kTolerance).CalculateToolpath();
   ASSERT_GT(section.size(), 100);
   const meshtools::krMeshPointer blade = wheel.MakeBlade(0);
   for (const auto& position : section) {
@@ -478,7 +471,7 @@ TEST(ImpellerSwarfing, NothingIsCutWhereTheHubIsFarBelow) {
   params.SetCutTolerance(0.01);
   const krImpellerSwarfing swarfing({kRadius, kRadius}, params, {wheel.MakeBlade(0)},
                                     MakeRail(wheel, -0.1, false), MakeRail(wheel, 1, false), dropper);
-  EXPECT_TRUE(swarfing.CalculateToolpath(dropper).empty());
+  EXPECT_TRUE(swarfing.CalculateToolpath().empty());
 }
 
 // Hosts work in millimetres or in inch, and store surfaces with the digits of a float.
@@ -516,8 +509,7 @@ krImpellerSwarfing::Section CutDivided(const Wheel& wheel, double radius, double
   krSwarfParams params;
   params.SetUnits(units);
   params.SetCutTolerance(tolerance);
-  return krImpellerSwarfing({radius, corner}, params, {blade}, lower, upper, dropper)
-      .CalculateToolpath(dropper);
+  return krImpellerSwarfing({radius, corner}, params, {blade}, lower, upper, dropper).CalculateToolpath();
 }
 
 TEST(ImpellerSwarfing, RoundingMovesNothing) {
@@ -642,8 +634,7 @@ TEST(ImpellerSwarfing, TheToolRunsOnBeyondTheEnds) {
     params.SetExtendPolylineLengthAtFront(start);
     params.SetExtendPolylineLengthAtEnd(end);
     params.SetExtendAngle(angle);
-    return krImpellerSwarfing(tool, params, blade, makeRail(-0.1), makeRail(1), dropper)
-        .CalculateToolpath(dropper);
+    return krImpellerSwarfing(tool, params, blade, makeRail(-0.1), makeRail(1), dropper).CalculateToolpath();
   };
   const auto plain = calculate(0, 0, 0), extended = calculate(2, 4, 0), turned = calculate(2, 0, 0.5);
   const auto getLength = [](const auto& a, const auto& b) {

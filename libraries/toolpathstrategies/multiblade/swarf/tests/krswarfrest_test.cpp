@@ -33,7 +33,7 @@ TEST(SwarfRest, CountsFromHalfAPerCentOfTheSides) {
       return Point(column * kStep, isInGroove ? -kDepth : 0, kHeight * row / (kRows - 1));
     });
     const krSwarfFlank flank({kRadius, kRadius}, params, {wall});
-    const krSwarfRest::Amount left = krSwarfRest(flank, rails).Measure({{.pieces = {pass}}});
+    const krSwarfRest::Amount left = krSwarfRest(flank, rails).Measure({.pieces = {pass}});
     EXPECT_NEAR(left.most, rest, 0.02);
     EXPECT_NEAR(left.place->x, (kGrooveStart + (length - 1) / 2.0) * kStep, length * kStep / 2.0);
     EXPECT_NEAR(left.place->z, kGrooveRow * kHeight / (kRows - 1), kHeight / (kRows - 1));

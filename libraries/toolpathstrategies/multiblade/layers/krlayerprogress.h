@@ -1,4 +1,4 @@
-// How far the layers of an impeller job are made.
+// How far the layers of an impeller job are made. Its steps keep the names by which hosts know them.
 #pragma once
 
 #include <mutex>
@@ -8,12 +8,12 @@
 
 namespace RotConfSpace {
 
-class krMultiLayerRotConfSpaceCreator {
+class krLayerProgress {
  public:
   using Executant = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
 
   // The parent covers the work on all layers.
-  explicit krMultiLayerRotConfSpaceCreator(const Executant& parent) : parent_(parent) {}
+  explicit krLayerProgress(const Executant& parent) : parent_(parent) {}
 
   // For what is done before the first layer.
   Executant GetSetupProgress() {

@@ -1,13 +1,13 @@
-#include "toolpathstrategies/multiblade/layers/krmultilayerrotconfspacecreator.h"
+#include "toolpathstrategies/multiblade/layers/krlayerprogress.h"
 
 namespace RotConfSpace {
 
-void krMultiLayerRotConfSpaceCreator::SetSteps(uint64_t count) {
+void krLayerProgress::SetSteps(uint64_t count) {
   stepCount_ = count;
   if (count != 0) MakeChild(count, 1);
 }
 
-krMultiLayerRotConfSpaceCreator::Executant krMultiLayerRotConfSpaceCreator::GetCreateProgress() {
+krLayerProgress::Executant krLayerProgress::GetCreateProgress() {
   const std::lock_guard guard(lock_);
   if (stepCount_ == 0) {
     const double end = done_ + (end_ - done_) / static_cast<double>(expectedLayers_);
@@ -17,11 +17,11 @@ krMultiLayerRotConfSpaceCreator::Executant krMultiLayerRotConfSpaceCreator::GetC
   return child_;
 }
 
-void krMultiLayerRotConfSpaceCreator::Advance() {
+void krLayerProgress::Advance() {
   if (stepCount_ != 0) child_->Step();
 }
 
-void krMultiLayerRotConfSpaceCreator::MakeChild(uint64_t steps, double end) {
+void krLayerProgress::MakeChild(uint64_t steps, double end) {
   child_ = parent_->CreateChild(L"krMultiLayerRotConfSpaceCreator::Create", steps, done_, end);
 }
 
