@@ -13,7 +13,7 @@ double C5AxisTool::GetDiameter() const {
 }
 
 double C5AxisTool::GetFlatRadius() const {
-  constexpr double kFlat = 1e-6;
+  constexpr double kFlat = 1.5e-4;  // drawings have 4 decimals
   const double radius = GetDiameter() / 2;
   const auto outline = cadcam::krToolProfileContourExtractor::GetContour(*tool_, cadcam::CuttingPart);
   double flat = 0;

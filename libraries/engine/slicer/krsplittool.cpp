@@ -1,8 +1,22 @@
 #include "engine/slicer/krsplittool.h"
 
+#include <cmath>
+
 #include "cadcam/tools/krtypedrevolvedtool.h"
 
 namespace RotConfSpace {
+namespace {
+
+// Else it does no other than the flutes, and belongs to them.
+bool HasShankOfItsOwn(const cadcam::krTool& tool) {
+  if (const auto* mill = dynamic_cast<const cadcam::krTypedRevolvedTool*>(&tool))
+    return mill->HasShoulderExtension();
+  const auto shank = tool.GetBoundingBox(cadcam::NonCuttingPart);
+  return shank.IsInitialized() &&
+         std::abs(shank.max.x - tool.GetBoundingBox(cadcam::CuttingPart).max.x) > 1e-6;
+}
+
+}  // namespace
 
 krSplitTool::krSplitTool(const MeshPointer& part, const cc::krToolManager::ToolPointer& tool,
                          const cc::krCollOpPartsParams& clearances, double offset, double tolerance)
@@ -21,10 +35,9 @@ krSplitTool::krSplitTool(const MeshPointer& part, const cc::krToolManager::ToolP
     return manager.GetCollTool(cc::krCollOpToolParams::FromOffset(offset));
   };
   wholeTool_ = getTool(true, true, true);
-  // The extender goes on as flutes or shank end. A shank that does no other than the flutes belongs to them.
-  const auto* mill = dynamic_cast<const cadcam::krTypedRevolvedTool*>(&*tool);
+  // The extender goes on as flutes or shank end.
   const bool isShankWider =
-      (mill && mill->HasShoulderExtension()) || parts.shoulderOffsets != cc::krCollOpPartsParams::Offsets();
+      HasShankOfItsOwn(*tool) || parts.shoulderOffsets != cc::krCollOpPartsParams::Offsets();
   cuttingPart_ = getTool(true, !isShankWider, false);
   const size_t flutes = wholeTool_->GetPrimitives(cc::krCollTool::CuttingPart).size(),
                shank = wholeTool_->GetPrimitives(cc::krCollTool::Shoulder).size();

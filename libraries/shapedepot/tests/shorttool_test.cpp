@@ -6,6 +6,7 @@
 #include <cwchar>
 
 #include "cadcam/tools/krmills.h"
+#include "cadcam/toolshape/tests/makebyoutline.h"
 #include "mathdef/tests/units.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "params/krcollctrlopstockparams.h"
@@ -34,9 +35,10 @@ krMeshArray Revolve(const cadcam::kr2dPolyLine<double>& profile, Units units) {
 struct Mill {
   double flutes, shank;  // from the tip
   double shankDiameter = 10;
+  bool isDrawn = false;  // given by its outline
 
   Mill GetLonger(double length, bool hasLongerFlutes) const {
-    return {flutes + (hasLongerFlutes ? length : 0), shank + length, shankDiameter};
+    return {flutes + (hasLongerFlutes ? length : 0), shank + length, shankDiameter, isDrawn};
   }
 };
 
@@ -54,14 +56,15 @@ struct Job {
     geometry.SetWallSurfaces(Revolve({{0, 45}, {20, 45}, {20, 12}, {80, 12}}, units));
     job.SetRotaryMachiningGeos(geometry);
     job.SetStockDefinition(Revolve({{0, 48}, {82, 48}}, units));
-    job.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+    const cadcam::krEndMill tool(cadcam::krTypedRevolvedTool::Dimensions{
         .units = kMetric,
         .diameter = 10,
         .fluteLength = mill.flutes,
         .shoulderLength = mill.shank,
         .holder = cadcam::CreateCylindricalHolder(40, 60, kMetric),
         .arbor = cadcam::CreateCylindricalArbor(25, 10, kMetric),
-        .shoulder = cadcam::krShoulderDefinitionExtender(mill.shankDiameter, mill.flutes, kMetric)}));
+        .shoulder = cadcam::krShoulderDefinitionExtender(mill.shankDiameter, mill.flutes, kMetric)});
+    job.SetToolInfo(mill.isDrawn ? cadcam::test::MakeByOutline(tool).Clone() : tool.Clone());
     kr5axParams& params = job.GetMachParam();
     params.GetCollCtrlOpStockParams().SetStockType(krCollCtrlOpStockParams::StockType::StSurfaces);
     params.SetMaxStepoverDistance(4 * mm);
@@ -102,6 +105,12 @@ TEST(ShortTool, IsToldWhatItLacks) {
       {"holder in the way", {20, 24}, 10, 45 - 12 - 24, L"The tool would have to stick out by ", L" more."},
       {"shank in the way",
        {20, 60, 16},
+       10,
+       45 - 12 - 20,
+       L"The tool's flutes would have to be ",
+       L" longer, and stick out as much more."},
+      {"drawn shank in the way",
+       {20, 60, 16, true},
        10,
        45 - 12 - 20,
        L"The tool's flutes would have to be ",

@@ -153,6 +153,7 @@ TEST(TPCreatorRotary, CutsByTheShapeOfTheMill) {
        {ball.Clone(), cadcam::krBullMill(size, 5).Clone(), cadcam::test::MakeByOutline(ball).Clone()}) {
     RotaryJob job;
     job.tool = mill;
+    job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(5);
     const auto positions = cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
     if (expected.empty()) expected = positions;
     ASSERT_EQ(positions.size(), expected.size());
