@@ -15,6 +15,11 @@ double Interpolate(const Spacing& a, const Spacing& b, double x) {
   return a.distance + (b.distance - a.distance) * (x - a.position) / (b.position - a.position);
 }
 
+[[noreturn]] void Refuse(const wchar_t* reason) {
+  throw misc::krException(0,
+                          misc::krstring(L"cadcam::krPointDistributor::DistributePointsInternal: ") + reason);
+}
+
 // The next value after x. The sample i is the last one at or before x, or the first of all.
 double GetNext(std::span<const Spacing> spacing, size_t i, double x) {
   const bool isInside = i + 1 < spacing.size() && spacing[i].position < x;
@@ -35,32 +40,30 @@ double GetNext(std::span<const Spacing> spacing, size_t i, double x) {
   return next;
 }
 
+// Ends early with so many values.
+std::vector<double> Distribute(double start, double end, std::span<const Spacing> spacing, double scale,
+                               size_t enough) {
+  if (spacing.empty()) Refuse(L"dists can't be empty");
+  std::vector<double> values = {start};
+  // The last sample at or before each value, or the first of all. Long series are asked for many short ways.
+  const auto behind = std::ranges::upper_bound(spacing, start, {}, &Spacing::position);
+  size_t i = static_cast<size_t>(std::max<std::ptrdiff_t>(1, behind - spacing.begin())) - 1;
+  for (double x = start; x < end && values.size() < enough;) {
+    while (i + 1 < spacing.size() && spacing[i + 1].position <= x) ++i;
+    const double next = x + (GetNext(spacing, i, x) - x) * scale;
+    if (!(next > x)) Refuse(L"Distances must be positive");
+    if (values.size() == kMostPoints) Refuse(L"Distances are too small");
+    values.push_back(x = next);
+  }
+  return values;
+}
+
 }  // namespace
 
 std::vector<double> krPointDistributor::DistributePointsInternal(double start, double end,
                                                                  std::span<const Spacing> spacing,
                                                                  double scale) {
-  if (spacing.empty()) {
-    throw misc::krException(0, L"cadcam::krPointDistributor::DistributePointsInternal: dists can't be empty");
-  }
-  std::vector<double> values = {start};
-  // The last sample at or before each value, or the first of all. Long series are asked for many short ways.
-  const auto behind = std::ranges::upper_bound(spacing, start, {}, &Spacing::position);
-  size_t i = static_cast<size_t>(std::max<std::ptrdiff_t>(1, behind - spacing.begin())) - 1;
-  for (double x = start; x < end;) {
-    while (i + 1 < spacing.size() && spacing[i + 1].position <= x) ++i;
-    const double next = x + (GetNext(spacing, i, x) - x) * scale;
-    if (!(next > x)) {
-      throw misc::krException(
-          0, L"cadcam::krPointDistributor::DistributePointsInternal: Distances must be positive");
-    }
-    if (values.size() > kMostPoints) {
-      throw misc::krException(
-          0, L"cadcam::krPointDistributor::DistributePointsInternal: Distances are too small");
-    }
-    values.push_back(x = next);
-  }
-  return values;
+  return Distribute(start, end, spacing, scale, kMostPoints + 1);
 }
 
 std::vector<double> krPointDistributor::DistributePointsScaled(double start, double end,
@@ -74,7 +77,7 @@ std::vector<double> krPointDistributor::DistributePointsScaled(double start, dou
     std::vector<double> beyond = best;
     for (int step = 0; step < 20; ++step) {
       const double middle = (lower + upper) / 2;
-      std::vector<double> values = DistributePointsInternal(start, end, spacing, middle);
+      std::vector<double> values = Distribute(start, end, spacing, middle, last + 1);
       if (values.size() > last && values[last] <= end) {
         best = std::move(values);
         lower = middle;
@@ -83,7 +86,6 @@ std::vector<double> krPointDistributor::DistributePointsScaled(double start, dou
         upper = middle;
       }
     }
-    best.resize(last + 1);
     // Where the spacing jumps up, no scale may lead to the end: a step that begins beyond the jump is much
     // longer than one that begins just before it. A last step that is cut short is right then, a stretched
     // one isn't.

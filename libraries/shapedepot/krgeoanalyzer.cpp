@@ -19,14 +19,31 @@ const wchar_t* GetName(krGeoAnalyzer::Units units) {
   return units == measures::krUnitsFactory::Inch ? L"INCH" : L"UNKNOWN";
 }
 
-// Without points that equal the one before them.
-Polygon GetPolygon(const krCurve& loop) {
+// Leaves out a point that equals the one before it.
+void Add(Polygon& polygon, const cadcam::krTPoint2d<double>& point) {
+  if (polygon.empty() || Distance(polygon.back(), point) > kSamePoint) polygon.push_back(point);
+}
+
+Polygon GetControlPolygon(const krCurve& loop) {
   Polygon polygon;
-  for (const cadcam::krUVControlPoint& p : loop.GetCurveUVNet()) {
-    const cadcam::krTPoint2d<double> point(p.u / p.weight, p.v / p.weight);
-    if (polygon.empty() || Distance(polygon.back(), point) > kSamePoint) polygon.push_back(point);
-  }
+  for (const cadcam::krUVControlPoint& p : loop.GetCurveUVNet())
+    Add(polygon, {p.u / p.weight, p.v / p.weight});
   return polygon;
+}
+
+// Places along the loop. The control points of round ones lie outside of what they bound.
+Polygon GetPlaces(const krCurve& loop) {
+  constexpr int kStepsInSpan = 16;
+  Polygon places;
+  const kit::Curve* const curve = loop.GetInt().GetCurve();
+  if (!curve) return places;
+  for (const kit::Interval& span : kit::GetSpans(*curve)) {
+    for (int i = 0; i <= kStepsInSpan; ++i) {
+      const kit::Point place = kit::Evaluate(*curve, span.low + span.GetLength() * i / kStepsInSpan);
+      Add(places, {place.x, place.y});
+    }
+  }
+  return places;
 }
 
 // Whether the polygon comes back to its start on the way.
@@ -63,22 +80,9 @@ class Domain {
   bool wrapsU_, wrapsV_;
 };
 
-// Control points of round loops lie outside of what they bound.
-bool StaysInside(const krCurve& loop, const Domain& domain, double tolerance) {
-  constexpr int kStepsInSpan = 16;
-  const kit::Curve& curve = *loop.GetInt().GetCurve();
-  for (const kit::Interval& span : kit::GetSpans(curve)) {
-    for (int i = 0; i <= kStepsInSpan; ++i) {
-      const kit::Point place = kit::Evaluate(curve, span.low + span.GetLength() * i / kStepsInSpan);
-      if (!domain.Contains({place.x, place.y}, tolerance)) return false;
-    }
-  }
-  return true;
-}
-
 void AnalyzeLoop(const krCurve& loop, const Domain& domain, double tolerance, const misc::krstring& name,
                  Hints& hints) {
-  const Polygon polygon = GetPolygon(loop);
+  const Polygon polygon = GetControlPolygon(loop), places = GetPlaces(loop);
   const auto add = [&](krGeoAnalyzer::HintType type, const wchar_t* text) {
     hints.push_back({type, name + text});
   };
@@ -88,13 +92,13 @@ void AnalyzeLoop(const krCurve& loop, const Domain& domain, double tolerance, co
   if (polygon.size() < 3)
     add(krGeoAnalyzer::TRIM_LOOP_TOO_FEW_UV_POINTS,
         L"doesn't have enough uv control points, please provide at least 3 points.");
-  else if (Distance(polygon.front(), polygon.back()) > tolerance + kSamePoint)
+  else if (Distance(places.front(), places.back()) > tolerance + kSamePoint)
     add(krGeoAnalyzer::TRIM_LOOP_NOT_CLOSED,
         L"uv control points don't define a closed domain.This may cause problems with surface.");
-  if (HasMultipleLoops(polygon, tolerance))
+  if (HasMultipleLoops(places, tolerance))
     add(krGeoAnalyzer::TRIM_LOOP_MULTIPLE_LOOPS,
         L"uv control points define multiple loops in uv domain.This may cause problems with surface.");
-  if (!StaysInside(loop, domain, tolerance))
+  if (!std::ranges::all_of(places, [&](const auto& p) { return domain.Contains(p, tolerance); }))
     add(krGeoAnalyzer::TRIM_LOOP_OUTSIDE_DOMAIN,
         L"uv control points are not inside surface's uv domain.This may cause problems with surface.");
 }

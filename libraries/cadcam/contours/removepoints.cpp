@@ -163,11 +163,11 @@ void RemovePoints(PolyLine& polyline, double tolerance, bool keepSeam, Handler h
 }
 
 void RemovePoints(std::vector<PolyLine>& polylines, double tolerance, bool keepSeam, Handler handler) {
-  const double step = 1 / static_cast<double>(polylines.size());
+  const auto count = static_cast<double>(polylines.size());
   for (size_t i = 0; i < polylines.size(); ++i) {
-    const double from = static_cast<double>(i) * step;
+    const double from = static_cast<double>(i) / count, to = static_cast<double>(i + 1) / count;
     polylines[i].GetPoints() =
-        std::move(Reduce(polylines[i], tolerance, keepSeam, handler, from, from + step).GetPoints());
+        std::move(Reduce(polylines[i], tolerance, keepSeam, handler, from, to).GetPoints());
   }
 }
 

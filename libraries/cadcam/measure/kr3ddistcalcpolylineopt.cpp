@@ -44,7 +44,8 @@ auto kr3dDistCalcPolyLineOpt::Calculate(const Point& p, const krSegmentSearch& s
   if (!isReady_) misc::ThrowAssertion("libraries/cadcam/src/kr3ddistcalcpolylineopt", 193, "m_initDone");
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   Result best{search.maxDistance, p, 0, kNoSegment};
-  double squared = std::min(search.maxDistance * search.maxDistance, std::numeric_limits<double>::max());
+  double squared = search.maxDistance < 1e154 ? search.maxDistance * search.maxDistance
+                                              : std::numeric_limits<double>::max();
   const auto measure = [&](const Segment& segment) {
     double t;
     Point closest;

@@ -108,8 +108,8 @@ krNearestTree::krNearestTree(const std::vector<Box>& boxes) {
     ForAll(levels[level - 1], levels[level], [&](int32_t i) {
       for (int child = 0; child < 4; ++child) {
         if (ranges[i].borders[child] == ranges[i].borders[child + 1]) {
-          constexpr double kFar = std::numeric_limits<double>::infinity();
-          SetChild(nodes_[i], child, Box({kFar, kFar, kFar}, {kFar, kFar, kFar}));
+          for (int axis = 0; axis < 3; ++axis)
+            nodes_[i].low[axis][child] = nodes_[i].high[axis][child] = std::numeric_limits<float>::infinity();
           continue;
         }
         const uint32_t place = nodes_[i].child[child];

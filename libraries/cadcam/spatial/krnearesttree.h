@@ -78,8 +78,8 @@ void krNearestTree::Visit(const Point& p, double limit, const Measure& measure) 
   const Four slack = Four{} + static_cast<float>((extent_ + local.Length()) * 3e-7);
   // Below infinity, where the places without a box lie.
   const auto roundUp = [](double value) {
-    return static_cast<float>(
-        std::min(value * (1 + 1e-6) + 1e-37, double{std::numeric_limits<float>::max()}));
+    constexpr double kMost = std::numeric_limits<float>::max() / (1 + 2e-6);
+    return static_cast<float>(std::min(value, kMost) * (1 + 1e-6) + 1e-37);
   };
 
   Entry open[128];

@@ -43,7 +43,8 @@ void krMoveSeries::AddLevel() {
       break;
     }
     const Stretch &a = parts[i], &b = parts[i + 1];
-    Stretch whole{a.length + b.length, {1e308, 1e308}};
+    constexpr double kUnknown = 1e150;  // its products are finite, too
+    Stretch whole{a.length + b.length, {kUnknown, kUnknown}};
     const size_t first = i << (levels_.size() - 1), middle = (i + 1) << (levels_.size() - 1),
                  last = std::min((i + 2) << (levels_.size() - 1), path_.size() - 1);
     const double turn =

@@ -31,6 +31,9 @@ inline double FastAcos(double cosine) {
   return cosine < 0 ? kPi - angle : angle;
 }
 
+// For rows without free azimuths. Its sign bit is set, and stays so in sums and products.
+constexpr float kNothingFree = -std::numeric_limits<float>::quiet_NaN();
+
 // Up to a right angle to both sides, within 1e-7 and rounding.
 template <class Number, class Factor>
 Number FastSine(Number x) {
@@ -52,8 +55,9 @@ class Cap {
   }
   // What it covers in the row's middle, to both sides of its azimuth.
   double GetWidth(const krSectorTable::krRow& row) const {
-    // Infinite for a cone about z.
-    const double cosine = (capCosine_ - cosine_ * row.cosine) * row.inverseSine / sine_;
+    const double excess = (capCosine_ - cosine_ * row.cosine) * row.inverseSine;
+    if (sine_ == 0) return excess < 0 ? kPi : 0;  // a cone about z
+    const double cosine = excess / sine_;
     if (!(cosine < 1)) return 0;
     return cosine > -1 ? FastAcos(cosine) : kPi;
   }
@@ -118,7 +122,7 @@ krDirectionMap::krDirectionMap(const krSectorTable& table, const krSweepPolySet&
 
 void krDirectionMap::MakeArcs() {
   arcs_.resize((end_ + 3) / 4);
-  arcs_.back().cosine = Four{} + std::numeric_limits<float>::quiet_NaN();
+  arcs_.back().cosine = Four{kNothingFree, kNothingFree, kNothingFree, kNothingFree};
   for (size_t i = 0; i < end_; ++i) {
     const krSectorTable::krRow& row = table_->GetRows()[i];
     arcs_[i / 4].cosine[i % 4] = static_cast<float>(row.cosine);
@@ -151,7 +155,7 @@ void krDirectionMap::UpdateArcs(size_t row) {
   const size_t own = row % 4;
   four.partedRows &= ~(1u << own);
   if (free.empty()) {
-    four.cosine[own] = std::numeric_limits<float>::quiet_NaN();
+    four.cosine[own] = kNothingFree;
     return;
   }
   struct Gap {
@@ -179,9 +183,12 @@ void krDirectionMap::UpdateArcs(size_t row) {
 // Calls visit(row) for the rows whose arcs a cone covers some of, or nearly so; true ends the walk.
 template <class Visitor>
 bool krDirectionMap::VisitRowsNear(const Point& axis, double angle, const Visitor& visit) const {
+  using FourIntegers = int32_t __attribute__((vector_size(4 * sizeof(int32_t))));
   constexpr double kSlack = 3e-6;  // for rounding
   const double squaredAcross = axis.x * axis.x + axis.y * axis.y;
-  const double scale = 1 / std::sqrt(squaredAcross + axis.z * axis.z);
+  const double length = std::sqrt(squaredAcross + axis.z * axis.z);
+  if (length == 0) return false;
+  const double scale = 1 / length;
   const double polar = FastAcos(axis.z * scale), perAngle = 1 / table_->GetStep();
   const auto getRow = [&](double at) {
     return static_cast<size_t>(static_cast<int>(
@@ -200,7 +207,8 @@ bool krDirectionMap::VisitRowsNear(const Point& axis, double angle, const Visito
       const Four other = four.second.GetNearest(x, y, sine);
       nearest = nearest > other ? nearest : other;
     }
-    const auto isNear = four.cosine * z + four.sine * nearest > least;
+    // Comparing what is no number could trap: above 0 are those whose bits are a positive integer.
+    const auto isNear = std::bit_cast<FourIntegers>(four.cosine * z + four.sine * nearest - least) > 0;
     const auto halves = std::bit_cast<std::array<uint64_t, 2>>(isNear);
     if ((halves[0] | halves[1]) == 0) continue;
     for (unsigned near =

@@ -17,7 +17,7 @@ constexpr double kNever = std::numeric_limits<double>::infinity();
 // plus half the bend times the squared step is a convex function of the step, and below its chord.
 template <class Push>
 double findStep(const Push& pushAfter, double bend, double distance, double range) {
-  double trial = std::min(range, std::sqrt(8 * distance / bend)), safe = 0;
+  double trial = bend > 0 ? std::min(range, std::sqrt(8 * distance / bend)) : range, safe = 0;
   for (int i = 0; i < 3; ++i) {
     const double slope = pushAfter(trial) / trial + bend * trial / 2;  // of the chord
     const double discriminant = slope * slope - 2 * bend * distance;

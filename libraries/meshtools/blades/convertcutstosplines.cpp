@@ -160,7 +160,10 @@ std::vector<misc::krAutoPointer<const krPlainSpline>> ConvertCutsToSplines(
   for (const auto& layer : cuts.Layers) {
     for (const auto& cut : layer.Cuts) {
       if (cut.Points.empty()) throw misc::krException(3514, L"A cut has no points");
-      for (const CutPoint& point : cut.Points) cadcam::RequireMeasurable(point.position);
+      for (const CutPoint& point : cut.Points) {
+        cadcam::RequireMeasurable(point.position);
+        cadcam::RequireMeasurable(Point(point.u, point.v, layer.OffsetBlendValue));
+      }
     }
   }
   const std::vector<Blade> blades = PrepareBlades(cuts.Layers, options.tolerance);

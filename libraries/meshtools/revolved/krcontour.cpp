@@ -92,6 +92,7 @@ void krContour::UpdateReach() {
     const Point a = elements_[i - 1].GetTangent(), b = elements_[i].GetTangent();
     const Point way = elements_[i].GetPoint() - elements_[i - 1].GetPoint();
     const double turn = a.Cross(b) / std::min(a.Length(), b.Length());  // to the left
+    if (turn == 0) continue;
     double& reach = reach_[turn < 0];
     reach = std::min(reach, std::max(0.0, std::min(a.Dot(way), b.Dot(way))) / std::abs(turn));
   }

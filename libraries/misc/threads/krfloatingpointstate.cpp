@@ -41,6 +41,7 @@ krFloatingPointState::~krFloatingPointState() {
 
 void krFloatingPointState::Apply() const {
   fedisableexcept(FE_ALL_EXCEPT & ~traps_);
+  std::feclearexcept(traps_);  // errors that didn't trap when they came would do so now
   feenableexcept(traps_);
   std::fesetround(rounding_);
   SetDenormals(denormals_);

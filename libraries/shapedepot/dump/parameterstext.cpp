@@ -4,6 +4,7 @@
 #include "mathdef/krcoordinatesystem.h"
 #include "mathdef/krmatrix.h"
 #include "misc/streams/krindentedtxtwriter.h"
+#include "misc/threads/krfloatingpointstate.h"
 #include "params/kr5axparams.h"
 #include "params/krparamstable.h"
 
@@ -226,6 +227,9 @@ void WriteTable(Writer& writer, const krParamsTable& table, const void* object) 
 }  // namespace
 
 void krGeoSaver::SaveParametersText(std::wostream& stream, const kr5axParams& given) {
+  // Some values that follow from others have none here, such as the size of an empty box.
+  const misc::krFloatingPointState hostState;
+  misc::ResetFloatingPoint();
   kr5axParams params = given;
   params.UnifyUnits();
   Writer writer(&stream);

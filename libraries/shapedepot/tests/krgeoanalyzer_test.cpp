@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "mathdef/tests/units.h"
 
@@ -80,6 +82,15 @@ TEST(krGeoAnalyzer, TrimLoopsAreCheckedInTheParameterPlane) {
   };
   EXPECT_EQ(Types(), GetTypes(trimBy(makeRound(1.4))));
   EXPECT_EQ(Types{4}, GetTypes(trimBy(makeRound(1.6))));
+  // What a fillet leaves of a corner: the loop starts where the arc's control point lies.
+  const double weight = std::sqrt(0.5);
+  const Points corner = {{0.2, 0.2}, {0.5, 0.2}, {0.8, 0.2}, {0.2, 0.2}, {0.2, 0.8}, {0.2, 0.5}, {0.2, 0.2}};
+  const std::vector<double> weights{1, 1, 1, weight, 1, 1, 1}, knots{0, 0, 0, 1, 1, 2, 2, 3, 3, 3};
+  EXPECT_EQ(Types(), GetTypes(trimBy(krCurve(corner, weights, 2, knots))));
+  // Knots that go on beyond the ends, as those of smooth closed curves do.
+  const Points smooth = {{0.3, 0.3}, {0.7, 0.3}, {0.7, 0.7}, {0.3, 0.7}, {0.3, 0.3}, {0.7, 0.3}};
+  const std::vector<double> even{0, 1, 2, 3, 4, 5, 6, 7, 8};
+  EXPECT_EQ(Types(), GetTypes(trimBy(krCurve(smooth, std::vector<double>(6, 1), 2, even))));
 }
 
 }  // namespace

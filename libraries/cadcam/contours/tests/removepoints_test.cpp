@@ -6,6 +6,7 @@
 #include <random>
 
 #include "cadcam/measure/krminsquareddistance.h"
+#include "misc/tests/trappingerrors.h"
 
 namespace {
 
@@ -45,6 +46,13 @@ TEST(RemovePoints, KeepsTurnsAndSeams) {
     EXPECT_EQ(kr2dPolyLineUtils::CreateReduced(polyline, 0.01, keepSeam).GetPoints(), expected.GetPoints())
         << name;
   }
+}
+
+TEST(RemovePoints, TakesNoPolylines) {
+  std::vector<PolyLine> none;
+  const TrappingErrors host;
+  kr2dPolyLineUtils::RemovePoints(none, 0.01, true);
+  EXPECT_TRUE(none.empty());
 }
 
 TEST(RemovePoints, KeepsPolylinesClosedWhoseLastCornerAllButMeetsTheEnd) {

@@ -25,6 +25,22 @@ TEST(WrongInput, EndsInAnAnswerOrAnError) {
   const Line infinite{{1, 0}, {HUGE_VAL, 1}, {3, 1}, {5, 2}};
   const auto torus = misc::MakeAutoPointer<cadcam::krTMesh<double>>(cadcam::test::MakeTorus(20, 10));
   const char* const kInfinite = "infinity points";
+  // Three layers through a round blade; one number in them isn't any.
+  const auto convert = [&](const auto& getNumber) {
+    using Result = meshtools::krRotarySliceNoToolResult;
+    Result cuts;
+    for (int i = 0; i < 3; ++i) {
+      Result::Layer& layer = cuts.Layers.emplace_back();
+      layer.OffsetBlendValue = i;
+      layer.Cuts.emplace_back().Type = Result::CutType::ClosedOutside;
+      for (int j = 0; j < 60; ++j) {
+        const Point out(0, std::cos(0.1 * j), std::sin(0.1 * j));
+        layer.Cuts[0].Points.push_back({Point(20 + i, 0, 0) + out, out.y / 20, out.z, out});
+      }
+    }
+    getNumber(cuts.Layers[1]) = nan;
+    meshtools::ConvertCutsToSplines(cuts, {.tolerance = 0.01});
+  };
   ExpectErrorsOrAnswers({
       {"an axis that is no number",
        [&] {
@@ -70,6 +86,12 @@ TEST(WrongInput, EndsInAnAnswerOrAnError) {
          meshtools::ConvertCutsToSplines(cuts, {});
        },
        "A cut has no points"},
+      {"cuts at no angle", [&] { convert([](auto& layer) -> double& { return layer.Cuts[0].Points[0].u; }); },
+       kInfinite},
+      {"cuts at no height",
+       [&] { convert([](auto& layer) -> double& { return layer.Cuts[0].Points[0].v; }); }, kInfinite},
+      {"cuts of a layer without a value",
+       [&] { convert([](auto& layer) -> double& { return layer.OffsetBlendValue; }); }, kInfinite},
   });
 }
 

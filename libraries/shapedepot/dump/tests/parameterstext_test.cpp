@@ -4,6 +4,7 @@
 
 #include <sstream>
 
+#include "misc/tests/trappingerrors.h"
 #include "params/kr5axparams.h"
 #include "params/kradditivefdmparams.h"
 #include "params/kradditiveparams.h"
@@ -46,6 +47,12 @@ TEST(SaveParametersText, StartsWhereTheStreamStandsAndEndsWithoutALineBreak) {
       text.str().starts_with(L"Parameters:class kr5axParams\n\t2dContainmentParams = class "
                              L"kr2dContainmentParams\n\t\tIsUsedFlg = false"));
   EXPECT_TRUE(text.str().ends_with(L"\n\tYLimitMax = 0.000000\n\tYLimitMin = 0.000000"));
+}
+
+TEST(SaveParametersText, HasNoErrorsThatTrap) {
+  const kr5axParams params(Metric);
+  const TrappingErrors host;
+  EXPECT_FALSE(Write(params).empty());
 }
 
 TEST(SaveParametersText, WritesEachFormOfLine) {

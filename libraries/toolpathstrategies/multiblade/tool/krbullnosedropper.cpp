@@ -193,13 +193,13 @@ bool krBullNoseDropper::StandOnRim(const cc::krStaticPos::Point& axis, const cc:
   constexpr int kMostSteps = 20;
   constexpr double kLeastRise = 0.2, kLongestTurn = 0.5;
   const double accuracy = tolerance_ / 50;
-  double lastAngle = NAN, lastSlope = 0;
+  double lastAngle = angle, lastSlope = 0;
   for (int i = 0; i < kMostSteps; ++i) {
     const cc::krStaticPos::Point outward = level * std::cos(angle) + rising * std::sin(angle);
     const Place place = Measure(center + outward * discRadius_);
     const double rise = axis.Dot(place.away), slope = place.away.Dot(axis.Cross(outward)) * discRadius_;
     if (!(rise > kLeastRise)) return false;
-    double bend = (slope - lastSlope) / (angle - lastAngle);
+    double bend = angle != lastAngle ? (slope - lastSlope) / (angle - lastAngle) : 0;
     if (!(bend > 0)) bend = discRadius_ * std::sqrt(std::max(1e-4, 1 - rise * rise));
     const double turn = std::clamp(-slope / bend, -kLongestTurn, kLongestTurn);
     const double gap = place.gap + slope * turn / 2;
@@ -319,9 +319,10 @@ bool krBullNoseDropper::Drop(cc::krStaticPos& position) const {
   LeastSearch rim(0, 2 * mathdef::kPi, discRadius_, sharpestBend_, tolerance_),
       line(-mathdef::kPi / 2, mathdef::kPi / 2, discRadius_, sharpestBend_, tolerance_);
   bool isExact = false;
-  double lastGap = NAN, lastStep = NAN;
+  double lastGap = 0, lastStep = 0;
   for (int i = 0; i < kMostSteps; ++i) {
-    const double gap = GetGap(dropped, isExact, rim, line), rise = (lastGap - gap) / lastStep;
+    const double gap = GetGap(dropped, isExact, rim, line);
+    const double rise = lastStep != 0 ? (lastGap - gap) / lastStep : 0;
     if (std::abs(gap) > farthest) return false;
     const bool isNear = std::abs(gap) <= tolerance_ / 2;
     const double step = !isNear && rise > kFlattest && rise < kFlat ? gap / rise : gap;
@@ -335,7 +336,7 @@ bool krBullNoseDropper::Drop(cc::krStaticPos& position) const {
       return true;
     }
     isExact = true;
-    lastStep = NAN;
+    lastStep = 0;
   }
   return false;
 }

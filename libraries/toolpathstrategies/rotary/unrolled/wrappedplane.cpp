@@ -58,6 +58,7 @@ Segment::Approach Segment::Closest(const Segment& other) const {
   Approach best{kNone, kNone, !crossing};
   double distance = std::numeric_limits<double>::max();
   const auto update = [&](const Segment& segment, const Point& point, double& on, double& at, double end) {
+    if (segment.start == segment.end) return;
     const auto [parameter, squared] = Geometry::ClosestPointParameter(segment, point);
     if (!(squared < distance)) return;
     distance = squared;
