@@ -8,7 +8,9 @@ class TiXmlDocument {
   TiXmlDocument();
 };
 
-TiXmlDocument::TiXmlDocument() { std::abort(); }
+TiXmlDocument::TiXmlDocument() {
+  std::abort();
+}
 
 int main() {
   krShapeDepot job(measures::krUnitsFactory::Metric);

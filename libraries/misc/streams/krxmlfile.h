@@ -1,5 +1,5 @@
-// XML files in TinyXML's document model, read and written safely. Hosts that hand in documents need TinyXML 2.6.2,
-// compiled with TIXML_USE_STL as here.
+// XML files in TinyXML's document model, read and written safely. Hosts that hand in documents need
+// TinyXML 2.6.2, compiled with TIXML_USE_STL as here.
 #pragma once
 
 #include "misc/krstring.h"

@@ -222,7 +222,7 @@ class krBullNoseDropper::LeastSearch {
         to_(to),
         part_((to - from) / kParts),
         slope_(kSteepest * radius),
-        bend_(kSteepest * (radius + radius * radius * sharpestBend)),
+        bend_(radius > 0 ? kSteepest * (radius + radius * radius * sharpestBend) : 0),
         fine_(tolerance / 20) {
     bounds_.fill(-HUGE_VAL);
   }
