@@ -83,7 +83,7 @@ krXMLInputOptions DefinitionReader::MakeOptions(const krstring& workpieceName) c
   krXMLInputOptions options;
   if (post::HasToolTransforms(source_)) {
     options.toolName = source_.toolName;
-  } else if (!machine_.GetPostDefinitions().empty()) {  // else its transforms say where the tool points
+  } else {
     options.spindleDirection = source_.spindleDirection;
   }
   options.workpieceName = workpieceName;

@@ -407,6 +407,10 @@ krMachDefData Interpreter::MakeData() const {
       hasChains ? transforms.workpieceChains : transforms.workpieces, result_.workpieceName);
   data.holderTransform =
       krTransfMatrix::Find(hasChains ? transforms.toolChains : transforms.tools, result_.toolName);
+  // Without a post definition nothing but its transform says where an angle head points.
+  const bool isTurned =
+      data.holderTransform && Distance(data.holderTransform->GetColumn(2), Point(0, 0, 1)) > 1e-5;
+  if (isTurned && machine_.GetPostDefinitions().empty()) data.spindleDir = {};
   data.validations = options_.validations;
   data.fourAxisPosition = fourAxisPosition_;
   data.fiveAxisType = fiveAxisType_;

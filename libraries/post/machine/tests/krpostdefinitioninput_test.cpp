@@ -5,6 +5,7 @@
 #include "misc/tests/getexception.h"
 #include "post/machine/krpostxmlreader.h"
 #include "post/machine/tests/testmachine.h"
+#include "rigkitmachdef/mkdcoordinatetransform.h"
 
 namespace {
 
@@ -80,6 +81,22 @@ TEST(krPostDefinitionInput, KinematicsAloneHaveNoDynamics) {
   for (const bool interpretOnly : {false, true}) {
     const krPostDefinitionInput input(*machine, {.interpretOnly = interpretOnly});
     EXPECT_EQ(input.GetCurrent()->dynamics.feedRate, interpretOnly ? 5000 : 1);
+  }
+}
+
+// It points along z unless the tool's fixed transforms turn it, as angle heads do.
+TEST(krPostDefinitionInput, MachinesWithoutDefinitionsHaveASpindle) {
+  for (const bool interpretOnly : {false, true}) {
+    const TestMachine machine = MakeTestMachine("X(Y(part)) Z(T(tool))");
+    const krPostDefinitionInput plain(*machine, {.interpretOnly = interpretOnly});
+    ASSERT_TRUE(plain.GetCurrent()->spindles.contains(L"tool"));
+    EXPECT_EQ(plain.GetCurrent()->spindles.at(L"tool").direction, Point(0, 0, 1));
+
+    rigkit::krRigkitMachDef::Matrix turn;
+    turn.SetRotationAroundAxis({0, 1, 0}, {}, 90);
+    machine->GetObject(L"T").DynamicCast<rigkit::mkdCoordinateTransform>()->SetBaseMatrix(turn);
+    const krPostDefinitionInput turned(*machine, {.interpretOnly = interpretOnly});
+    EXPECT_LT(Distance(turned.GetCurrent()->machine->GetSpindleDir(), Point(1, 0, 0)), 1e-6);
   }
 }
 
