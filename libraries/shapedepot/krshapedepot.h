@@ -121,7 +121,7 @@ class KR_EXPORT krShapeDepot {
   const misc::krAutoPointer<rigkit::krRigkitMachDef>& GetMachineDefinition() const;
   bool IsMachineDefinitionPresent() const;
   // Of the machine, in the order of its post-processor: from the workpiece to the tool where the first post
-  // definition doesn't say otherwise. Empty without a machine. Raises krPostException for a machine that no
+  // definition doesn't say otherwise. Empty without a machine. Raises krPostException for axes that no
   // post-processor can handle.
   std::vector<misc::krstring> GetRotationAxisNames() const;
   bool IsSimulationEnginePresent() const;

@@ -207,7 +207,7 @@ Result<StepContents> LoadStep(std::string given, STEPControl_Reader& reader) {
   for (;;) {
     std::istringstream stream(text.Get());
     Handle(Interface_InterfaceModel) model;
-#if OCC_VERSION_HEX >= 0x070800  // It fills a model that knows the settings, else it makes one.
+#if OCC_VERSION_HEX >= 0x070800  // Older versions make the model, with the host's settings.
     const Handle(StepData_StepModel) empty = new StepData_StepModel;
     empty->InternalParameters.InitFromStatic();
     model = empty;
