@@ -16,10 +16,11 @@ double C5AxisTool::GetFlatRadius() const {
   constexpr double kFlat = 1.5e-4;  // drawings have 4 decimals
   const double radius = GetDiameter() / 2;
   const auto outline = cadcam::krToolProfileContourExtractor::GetContour(*tool_, cadcam::CuttingPart);
+  const double end = outline->GetBoundingBox().min.y + kFlat;
   double flat = 0;
   for (const auto& element : outline->GetElements()) {
     const auto start = element->GetStartPoint();
-    if (start.y <= kFlat) flat = std::max(flat, start.x);
+    if (start.y <= end) flat = std::max(flat, start.x);
   }
   return radius - flat <= kFlat ? radius : flat;
 }

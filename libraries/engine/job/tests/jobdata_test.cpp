@@ -59,12 +59,15 @@ TEST(C5AxisTool, FindsTheFlatEndOfAnyMill) {
     EXPECT_NEAR(tool.GetCornerRadius(), tool.GetDiameter() / 2 - flat, 1e-9);
   }
 
-  // As drawings with 4 decimals have them.
-  const cadcam::krRevolvedSolidDefinition body(
-      cadcam::kr2dPolyLine<double>({{0, 0}, {3.9999, 0.0001}, {5, 1}, {5, 20}}), size.units);
-  const C5AxisTool drawn(
-      cadcam::krGenericRevolvedTool({cadcam::krCuttingPartDefinition(body).ClonePart()}, size.units).Clone());
-  EXPECT_NEAR(drawn.GetFlatRadius(), 4, 0.001);
+  // As drawings with 4 decimals have them, which may begin at any height.
+  for (const double end : {0.0, 0.5}) {
+    const cadcam::krRevolvedSolidDefinition body(
+        cadcam::kr2dPolyLine<double>({{0, end}, {3.9999, end + 0.0001}, {5, end + 1}, {5, 20}}), size.units);
+    const C5AxisTool drawn(
+        cadcam::krGenericRevolvedTool({cadcam::krCuttingPartDefinition(body).ClonePart()}, size.units)
+            .Clone());
+    EXPECT_NEAR(drawn.GetFlatRadius(), 4, 0.001) << end;
+  }
 }
 
 TEST(kr5axGeoSet, FindsWhetherAMeshHasTriangles) {
