@@ -122,6 +122,7 @@ std::vector<kr::Rotary::ConeNormalDistance> CalculateRadialLayers(const krRotary
       if (layer.distance <= config.throughRadius) last = std::max(last, layer.distance);
     }
     std::erase_if(layers, [&](const auto& layer) { return layer.distance < last; });
+    for (auto& layer : layers) layer.distance = std::max(layer.distance, config.underWallRadius);
   }
   return layers;
 }

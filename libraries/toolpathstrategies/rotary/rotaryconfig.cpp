@@ -161,15 +161,35 @@ void ReadBodies(const StockParams& stock, krRotaryConfig& config) {
   widen(config.stockAxialRange, config.stockTolerance);
 }
 
+// Radius and height, from the tip up.
+std::vector<cadcam::krTPoint2d<double>> GetOutline(const C5AxisTool& tool, double tolerance) {
+  const auto profile =
+      cadcam::krToolProfileContourExtractor::GetContour(*tool.GetTool(), cadcam::ShoulderParts);
+  return cadcam::kr2dGeometryPolygonizer<double>::Polygonize(*profile, tolerance).GetPoints();
+}
+
+// Up to this height above its tip the tool is as wide as anywhere; then it is thinner.
+double GetWidestHeight(const C5AxisTool& tool, double tolerance) {
+  const auto outline = GetOutline(tool, tolerance / 2);
+  double widest = 0, height = 0;
+  for (const auto& point : outline) widest = std::max(widest, point.x);
+  for (const auto& point : outline) {
+    if (point.x >= widest - tolerance / 2) height = std::max(height, point.y);
+  }
+  return height;
+}
+
 // Where the stock ends at a bore, and the part doesn't reach deeper.
-double GetThroughRadius(const krRotaryConfig& config) {
-  if (!config.useStock || config.coneAngle != 0 || !IsHollow(*config.stockMesh, config.axis)) return 0;
-  const double bore =
-      std::min(GetInnerRadius(*config.stockMesh, config.axis) - std::max(0.0, config.stockTolerance),
-               GetInnerRadius(*config.partMesh, config.axis));
+void ReadBore(krRotaryConfig& config) {
+  if (!config.useStock || config.coneAngle != 0 || !IsHollow(*config.stockMesh, config.axis)) return;
+  const double stock = GetInnerRadius(*config.stockMesh, config.axis),
+               part = GetInnerRadius(*config.partMesh, config.axis),
+               bore = std::min(stock - std::max(0.0, config.stockTolerance), part);
   // The rim of the tool lies farther out than its tip.
   const double rim = std::sqrt(std::max(0.0, bore * bore - config.toolRadius * config.toolRadius));
-  return std::max(0.0, rim - (config.toolRadius - config.flatRadius));
+  config.underWallRadius =
+      std::max(0.0, std::min(stock, part) - GetWidestHeight(*config.tool, config.cutTolerance));
+  config.throughRadius = std::max(config.underWallRadius, rim - (config.toolRadius - config.flatRadius));
 }
 
 void ReadLayers(const RotaryParams& params, krRotaryConfig& config) {
@@ -180,7 +200,7 @@ void ReadLayers(const RotaryParams& params, krRotaryConfig& config) {
   config.endRadius = largest + config.stockTolerance;
   config.largestRadius = std::max(
       config.endRadius, CalculateConeDistance(*config.partMesh, config.axis, config.coneAngle).largest);
-  config.throughRadius = GetThroughRadius(config);
+  ReadBore(config);
   if (params.GetRadialLimitFlg()) {
     const auto [innermost, outermost] =
         std::minmax({params.GetRadialLimitStart(), params.GetRadialLimitEnd()});
@@ -227,10 +247,7 @@ void ReadMachiningArea(const RotaryParams& params, krRotaryConfig& config) {
 }  // namespace
 
 bool LeavesOverhang(const C5AxisTool& tool, double height, double tolerance) {
-  const auto profile =
-      cadcam::krToolProfileContourExtractor::GetContour(*tool.GetTool(), cadcam::ShoulderParts);
-  const auto outline = cadcam::kr2dGeometryPolygonizer<double>::Polygonize(*profile, tolerance / 2);
-  const auto& points = outline.GetPoints();  // radius and height, from the tip up
+  const auto points = GetOutline(tool, tolerance / 2);
   const double top = std::min(height, tool.GetTool()->GetShoulderLength()) - tolerance;
   double widest = 0;
   for (size_t i = 1; i < points.size() && points[i - 1].y < top; ++i) {

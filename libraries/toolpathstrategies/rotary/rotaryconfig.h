@@ -59,6 +59,9 @@ struct krRotaryConfig {
   }
   // On a layer up to here the tool has cut through the wall of a tube: deeper ones hold only air.
   double throughRadius = 0;
+  // On deeper layers the widest part of the tool would stand under that wall. Lollipops and dove mills would
+  // cut into it on their way out.
+  double underWallRadius = 0;
   double coneAngle, coneReferencePosition;
   bool radialLimitApplied = false;
   bool flatLandDetection, additionalCuts;

@@ -295,15 +295,21 @@ TEST(RadialLayers, EndInTheBoreOfATube) {
     const char* name;
     MeshPointer part, stock;
     double tolerance, lowest;  // of the stock
+    bool isDoveMill = false;
   } cases[] = {{"bar", bar, bar, 0, 2},
                {"bar without end faces", bar, openBar, 0, 2},
                {"tube", pipe, pipe, 0, 12},
                {"deeper part", makeTube(11), pipe, 0, 8},
                {"wider stock", pipe, pipe, 1.5, 9.5},
-               {"bore as wide as the mill", pipe, makeTube(5), 0, 2}};
+               {"bore as wide as the mill", pipe, makeTube(5), 0, 2},
+               {"no wide end under the wall", pipe, pipe, 1.5, 13.1, true}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     Job job;
+    if (c.isDoveMill) {
+      job.tool = C5AxisTool(misc::MakeAutoPointer<cadcam::krDoveMill>(
+          cadcam::test::MakeDimensions(), cadcam::krTaperedTool::Taper{.angle = 10}));
+    }
     job.rotary.GetMachiningAreaRoughingParams().SetDepthStep(2);
     krCollCtrlOpStockParams& stock = job.params.GetCollCtrlOpStockParams();
     stock.SetStockType(krCollCtrlOpStockParams::StockType::StSurfaces);
@@ -313,7 +319,7 @@ TEST(RadialLayers, EndInTheBoreOfATube) {
     job.geometry.StockDefinition = MakeList({c.stock});
     const auto layers = CalculateRadialLayers(job.Read(), {});
     EXPECT_NEAR(std::ranges::min(layers, {}, &kr::Rotary::ConeNormalDistance::distance).distance, c.lowest,
-                1e-6);
+                1e-3);
   }
 }
 

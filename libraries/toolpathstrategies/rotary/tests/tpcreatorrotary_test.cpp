@@ -475,6 +475,58 @@ BossedShaft::Mesh MakeBar(double radius) {
   return shaft::Revolve({{0, radius}, {80, radius}});
 }
 
+// Where a window goes through the wall of a tube, a mill that is widest at its tip must not get under that
+// wall: it would cut into it on its way out.
+TEST(TPCreatorRotary, KeepsWideEndsFromUnderTheWallOfATube) {
+  using cutcheck::ToolPart;
+  constexpr double kBore = 9, kWall = 14;
+  const auto makeTube = [](double from, double to, double outside) {
+    return shaft::Revolve({{from, kBore}, {to, kBore}, {to, outside}, {from, outside}, {from, kBore}});
+  };
+  const auto part = makeTube(0, 8, kWall), bar = makeTube(-1, 31, kWall + 1);
+  part->Append(*makeTube(22, 30, kWall));
+  shaft::AddBoss(*part, {7.9, kBore, 60}, {22.1, kWall, 360});
+  auto dimensions = cadcam::test::MakeDimensions();
+  dimensions.diameter = 4;
+  auto shortDimensions = dimensions;
+  shortDimensions.fluteLength = 2;
+  cutcheck::Tool ball = cutcheck::MakeTool({.diameter = 4, .fluteLength = 2, .cornerRadius = 2});
+  for (size_t i = ball.size(); i-- > 0;) {
+    const cutcheck::Disc low = ball[i];
+    ball.push_back({4 - low.high, 4 - low.low, low.highRadius, low.lowRadius});
+  }
+  ball.push_back({3, 20, 1.2, 1.2, ToolPart::Shank});
+  const double neck = 2 - 2 * std::tan(20 * mathdef::kDegToRad);
+  const struct {
+    const char* name;
+    misc::krAutoPointer<cadcam::krTool> mill;
+    cutcheck::Tool shape;
+  } cases[] = {
+      {"lollipop", misc::MakeAutoPointer<cadcam::krLolMill>(dimensions, 2.4), ball},
+      {"dove mill",
+       misc::MakeAutoPointer<cadcam::krDoveMill>(shortDimensions, cadcam::krTaperedTool::Taper{.angle = 20}),
+       {{0, 2, 2, neck}, {2, 20, neck, neck, ToolPart::Shank}}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    RotaryJob job;
+    job.tool = c.mill;
+    using List = std::vector<BossedShaft::Mesh>;
+    job.geoSet.RotaryMachiningGeos.WallSurfaces = misc::MakeAutoPointer<List>(List{part});
+    job.geoSet.StockDefinition = misc::MakeAutoPointer<List>(List{bar});
+    job.params.SetMaxStepoverDistance(1);
+    job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(1.7);
+    const auto positions = GetPositions(job.Calculate(GetTPCreatorFactoryRotary()), true);
+    const auto report = cutcheck::Check(*part, *bar, c.shape, positions, {.spacing = 0.7});
+    EXPECT_LT(report.gouge.length, 1.5 * job.params.GetCutTolerance());
+    EXPECT_LT(report.shank.length, 1.5 * job.params.GetCutTolerance());
+    // It still goes through.
+    const auto isThrough = [&](const cutcheck::Position& place) {
+      return std::hypot(place.tip.y, place.tip.z) < kBore + 0.01 && 10 < place.tip.x && place.tip.x < 20;
+    };
+    EXPECT_TRUE(std::ranges::any_of(positions, isThrough));
+  }
+}
+
 // What a mill leaves above its wide end hangs over. Such a mill goes through the bar at feed only, others
 // come down rapidly to the layer above.
 TEST(TPCreatorRotary, MovesNoWideEndRapidlyThroughTheBar) {
