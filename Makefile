@@ -65,8 +65,8 @@ fingerprint: packages
 	  'echo $$2$$3 "$$(build/release/trials/fingerprint $$@)"' sh | sort -V
 
 format:
-	@sh tools/install-packages.sh clang-format
-	git ls-files '*.h' '*.cpp' | xargs clang-format -i
+	@sh tools/install-packages.sh clang-format-19
+	git ls-files '*.h' '*.cpp' | xargs clang-format-19 -i
 
 packages:
 	@sh tools/install-packages.sh
