@@ -31,10 +31,8 @@ void Intersect(benchmark::State& state, const Sets& a, const Sets& b) {
 // Closed curves that cross each other 400 times; the argument is the number of their points.
 void WavyCurves(benchmark::State& state) {
   Sets a, b;
-  AddRegion(
-      {0, 0}, state.range(0), [](double angle) { return 100 + 5 * std::sin(200 * angle); }, a);
-  AddRegion(
-      {0, 0}, state.range(0), [](double angle) { return 100 - 5 * std::sin(200 * angle); }, b);
+  AddRegion({0, 0}, state.range(0), [](double angle) { return 100 + 5 * std::sin(200 * angle); }, a);
+  AddRegion({0, 0}, state.range(0), [](double angle) { return 100 - 5 * std::sin(200 * angle); }, b);
   Intersect(state, a, b);
 }
 BENCHMARK(WavyCurves)->Arg(10'000)->Arg(100'000)->Unit(benchmark::kMillisecond)->UseRealTime();
@@ -45,10 +43,8 @@ void Discs(benchmark::State& state) {
   for (int64_t i = 0; i < state.range(0) * state.range(0); ++i) {
     const krTPoint2d<double> centre(static_cast<double>(i / state.range(0)),
                                     static_cast<double>(i % state.range(0)));
-    AddRegion(
-        centre, 64, [](double) { return 0.4; }, a);
-    AddRegion(
-        centre + krTPoint2d<double>(0.5, 0.5), 64, [](double) { return 0.4; }, b);
+    AddRegion(centre, 64, [](double) { return 0.4; }, a);
+    AddRegion(centre + krTPoint2d<double>(0.5, 0.5), 64, [](double) { return 0.4; }, b);
   }
   Intersect(state, a, b);
 }

@@ -211,7 +211,7 @@ class LinearSmoother {
 
  private:
   struct Chain {
-    double krBandSample::*bound;
+    double krBandSample::* bound;
     double sign;  // 1 for the lower bounds
     std::deque<size_t> links = {};
   };

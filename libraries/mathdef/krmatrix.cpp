@@ -43,21 +43,26 @@ void WriteRotation(krMatrix<T, Size, Size>& m, const krTPoint3d<T>& a, double an
 }  // namespace
 
 template <class T, int Rows, int Columns>
-void krMatrix<T, Rows, Columns>::SetTranslation(const krTPoint3d<T>& translation) requires(Rows == 4) {
+void krMatrix<T, Rows, Columns>::SetTranslation(const krTPoint3d<T>& translation)
+  requires(Rows == 4)
+{
   *this = {};
   SetColumn(3, translation);
 }
 
 template <class T, int Rows, int Columns>
-void krMatrix<T, Rows, Columns>::SetRotationAroundAxis(const krTPoint3d<T>& axis,
-                                                       double angle) requires(Rows >= 3) {
+void krMatrix<T, Rows, Columns>::SetRotationAroundAxis(const krTPoint3d<T>& axis, double angle)
+  requires(Rows >= 3)
+{
   *this = {};
   WriteRotation(*this, axis, angle);
 }
 
 template <class T, int Rows, int Columns>
 void krMatrix<T, Rows, Columns>::SetRotationAroundAxis(const krTPoint3d<T>& axis, const krTPoint3d<T>& point,
-                                                       double angle) requires(Rows == 4) {
+                                                       double angle)
+  requires(Rows == 4)
+{
   krMatrix there, back, rotation;
   there.SetColumn(3, point);
   back.SetColumn(3, -point);
@@ -66,8 +71,9 @@ void krMatrix<T, Rows, Columns>::SetRotationAroundAxis(const krTPoint3d<T>& axis
 }
 
 template <class T, int Rows, int Columns>
-void krMatrix<T, Rows, Columns>::SetRotationAroundPoint(const krTPoint2d<T>& center,
-                                                        double angle) requires(Rows == 3) {
+void krMatrix<T, Rows, Columns>::SetRotationAroundPoint(const krTPoint2d<T>& center, double angle)
+  requires(Rows == 3)
+{
   const T c = static_cast<T>(mathdef::CosDeg<double>(angle));
   const T s = static_cast<T>(mathdef::SinDeg<double>(angle));
   *this = {};
@@ -80,8 +86,9 @@ void krMatrix<T, Rows, Columns>::SetRotationAroundPoint(const krTPoint2d<T>& cen
 }
 
 template <class T, int Rows, int Columns>
-void krMatrix<T, Rows, Columns>::SetReflection(const krTPoint3d<T>& normal,
-                                               const krTPoint3d<T>& point) requires(Rows == 4) {
+void krMatrix<T, Rows, Columns>::SetReflection(const krTPoint3d<T>& normal, const krTPoint3d<T>& point)
+  requires(Rows == 4)
+{
   const krTPoint3d<T> n = normal.Normalized();
   const T d = -(n.x * point.x) - n.y * point.y - n.z * point.z;
   *this = {};
@@ -93,7 +100,9 @@ void krMatrix<T, Rows, Columns>::SetReflection(const krTPoint3d<T>& normal,
 
 template <class T, int Rows, int Columns>
 void krMatrix<T, Rows, Columns>::SetRotationOnto(const krTPoint3d<T>& target, const krTPoint3d<T>& source,
-                                                 const krTPoint3d<T>& translation) requires(Rows == 4) {
+                                                 const krTPoint3d<T>& translation)
+  requires(Rows == 4)
+{
   // In double precision, since the cosine of a small angle has only half of its digits.
   const krTPoint3d<double> from(source.x, source.y, source.z), to(target.x, target.y, target.z);
   const krTPoint3d<double> normal = from.Cross(to);

@@ -22,21 +22,28 @@ struct krMatrix {
   friend constexpr bool operator==(const krMatrix&, const krMatrix&) = default;
 
   // Each Set overwrites the whole matrix. Angles are in degrees, axes are unit vectors.
-  void SetTranslation(const krTPoint3d<T>& translation) requires(Rows == 4);
-  void SetRotationAroundAxis(const krTPoint3d<T>& axis, double angle) requires(Rows >= 3);
-  void SetRotationAroundAxis(const krTPoint3d<T>& axis, const krTPoint3d<T>& point,
-                             double angle) requires(Rows == 4);
+  void SetTranslation(const krTPoint3d<T>& translation)
+    requires(Rows == 4);
+  void SetRotationAroundAxis(const krTPoint3d<T>& axis, double angle)
+    requires(Rows >= 3);
+  void SetRotationAroundAxis(const krTPoint3d<T>& axis, const krTPoint3d<T>& point, double angle)
+    requires(Rows == 4);
   // Plane rotations, as homogeneous 3x3 matrices.
-  void SetRotationAroundPoint(const krTPoint2d<T>& center, double angle) requires(Rows == 3);
+  void SetRotationAroundPoint(const krTPoint2d<T>& center, double angle)
+    requires(Rows == 3);
   // (A template, since clang 14 would compile a plain function for all sizes.)
-  void SetRotationAroundOrigin(std::convertible_to<double> auto angle) requires(Rows == 3) {
+  void SetRotationAroundOrigin(std::convertible_to<double> auto angle)
+    requires(Rows == 3)
+  {
     SetRotationAroundPoint({}, angle);
   }
   // Reflection in the plane through the point; a zero normal raises 2189.
-  void SetReflection(const krTPoint3d<T>& normal, const krTPoint3d<T>& point = {}) requires(Rows == 4);
+  void SetReflection(const krTPoint3d<T>& normal, const krTPoint3d<T>& point = {})
+    requires(Rows == 4);
   // Turns the source direction onto the target direction, then translates. Both are unit vectors.
   void SetRotationOnto(const krTPoint3d<T>& target, const krTPoint3d<T>& source,
-                       const krTPoint3d<T>& translation) requires(Rows == 4);
+                       const krTPoint3d<T>& translation)
+    requires(Rows == 4);
 
   T Determinant() const;
   // A determinant of exactly 0 raises.

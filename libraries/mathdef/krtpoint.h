@@ -20,8 +20,8 @@ struct krTPoint2d {
   constexpr krTPoint2d() = default;
   constexpr krTPoint2d(T px, T py) : x(px), y(py) {}
   template <class U>
-  requires(!std::is_same_v<T, U>) constexpr explicit krTPoint2d(const krTPoint2d<U>& p)
-      : x(static_cast<T>(p.x)), y(static_cast<T>(p.y)) {}
+    requires(!std::is_same_v<T, U>)
+  constexpr explicit krTPoint2d(const krTPoint2d<U>& p) : x(static_cast<T>(p.x)), y(static_cast<T>(p.y)) {}
 
   // Exact comparison; the ordering is by x, then y.
   friend constexpr bool operator==(const krTPoint2d&, const krTPoint2d&) = default;
@@ -58,7 +58,8 @@ struct krTPoint3d {
   constexpr krTPoint3d() = default;
   constexpr krTPoint3d(T px, T py, T pz) : x(px), y(py), z(pz) {}
   template <class U>
-  requires(!std::is_same_v<T, U>) constexpr explicit krTPoint3d(const krTPoint3d<U>& p)
+    requires(!std::is_same_v<T, U>)
+  constexpr explicit krTPoint3d(const krTPoint3d<U>& p)
       : x(static_cast<T>(p.x)), y(static_cast<T>(p.y)), z(static_cast<T>(p.z)) {}
 
   constexpr T& operator[](int i) { return i == 0 ? x : i == 1 ? y : z; }

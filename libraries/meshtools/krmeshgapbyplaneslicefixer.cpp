@@ -97,7 +97,7 @@ class SegmentJoiner {
   }
 
  private:
-  uint32_t FindPoint(uint32_t plane, const CrossedEdge& crossing, uint32_t krLinkedPoint::*freeSide) {
+  uint32_t FindPoint(uint32_t plane, const CrossedEdge& crossing, uint32_t krLinkedPoint::* freeSide) {
     const auto added = static_cast<uint32_t>(points_.size());
     const uint32_t hash = cadcam::krIndexTable::Hash({crossing.low, crossing.high});
     const uint32_t found = table_.FindOrInsert(

@@ -119,13 +119,14 @@ class krAutoPointer {
   krAutoPointer(krAutoPointer&& other) noexcept
       : data_(std::exchange(other.data_, nullptr)), object_(std::exchange(other.object_, nullptr)) {}
   template <class U>
-  requires std::convertible_to<U*, T*> krAutoPointer(const krAutoPointer<U>& other)
-  noexcept : data_(other.data_), object_(other.object_) {
+    requires std::convertible_to<U*, T*>
+  krAutoPointer(const krAutoPointer<U>& other) noexcept : data_(other.data_), object_(other.object_) {
     if (data_) data_->AddReference();
   }
   template <class U>
-  requires std::convertible_to<U*, T*> krAutoPointer(krAutoPointer<U>&& other)
-  noexcept : data_(std::exchange(other.data_, nullptr)), object_(std::exchange(other.object_, nullptr)) {}
+    requires std::convertible_to<U*, T*>
+  krAutoPointer(krAutoPointer<U>&& other) noexcept
+      : data_(std::exchange(other.data_, nullptr)), object_(std::exchange(other.object_, nullptr)) {}
 
   // Takes the new reference before it drops the old one, so p = p->next is safe.
   krAutoPointer& operator=(krAutoPointer other) noexcept {

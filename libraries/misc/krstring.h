@@ -80,7 +80,8 @@ inline std::string ToNarrowString(const krstring& text) {
 KR_EXPORT krstring FromUTF8(const std::string& text, bool raise = false);
 
 template <class T>
-requires std::is_integral_v<T> krstring ToString(T value) {
+  requires std::is_integral_v<T>
+krstring ToString(T value) {
   if constexpr (std::is_signed_v<T>)
     return detail_::FormatInteger(static_cast<int64_t>(value));
   else

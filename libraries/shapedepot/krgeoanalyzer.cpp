@@ -170,8 +170,8 @@ Hints krGeoAnalyzer::Analyze(const krSurface& surface, const Params& params) {
 }
 
 Hints krGeoAnalyzer::Analyze(const krMeshArray& meshes, const Params& params) {
-  return AnalyzeAll(
-      L"Mesh", meshes.Size(), params, [&](size_t i) -> const auto& { return meshes.GetMesh(i); });
+  return AnalyzeAll(L"Mesh", meshes.Size(), params,
+                    [&](size_t i) -> const auto& { return meshes.GetMesh(i); });
 }
 Hints krGeoAnalyzer::Analyze(const krCurvArray& curves, const Params& params) {
   return AnalyzeAll(L"Curve", curves.Size(), params, [&](size_t i) { return curves.GetCurve(i); });

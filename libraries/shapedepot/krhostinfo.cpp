@@ -26,7 +26,7 @@ misc::krstring GetProcessorName() {
 }
 
 uint64_t GetInstalledMemoryGb() {
-  struct sysinfo info {};
+  struct sysinfo info{};
   sysinfo(&info);
   return RoundUpToGb(uint64_t{info.totalram} * info.mem_unit);
 }

@@ -41,18 +41,24 @@ class krResearchPoints : public krResearchRecord {
 };
 
 // The lists of records. Records go in and come out as copies; an index that isn't there raises.
-#define KR_RESEARCH_ARRAY(Kind)                                                            \
-  class KR_EXPORT krResearch##Kind##Array {                                                \
-   public:                                                                                 \
-    size_t Size() const { return records_.size(); }                                        \
-    void Clear() { records_.clear(); }                                                     \
-    void AddResearch##Kind(const krResearch##Kind& record) { records_.push_back(record); } \
-    misc::krAutoPointer<krResearch##Kind> GetResearch##Kind(const size_t& index) const;    \
-    void SetResearch##Kind(const krResearch##Kind& record, const size_t& index);           \
-    void EraseResearch##Kind(const size_t& index);                                         \
-                                                                                           \
-   private:                                                                                \
-    std::vector<krResearch##Kind> records_;                                                \
+#define KR_RESEARCH_ARRAY(Kind)                                                         \
+  class KR_EXPORT krResearch##Kind##Array {                                             \
+   public:                                                                              \
+    size_t Size() const {                                                               \
+      return records_.size();                                                           \
+    }                                                                                   \
+    void Clear() {                                                                      \
+      records_.clear();                                                                 \
+    }                                                                                   \
+    void AddResearch##Kind(const krResearch##Kind& record) {                            \
+      records_.push_back(record);                                                       \
+    }                                                                                   \
+    misc::krAutoPointer<krResearch##Kind> GetResearch##Kind(const size_t& index) const; \
+    void SetResearch##Kind(const krResearch##Kind& record, const size_t& index);        \
+    void EraseResearch##Kind(const size_t& index);                                      \
+                                                                                        \
+   private:                                                                             \
+    std::vector<krResearch##Kind> records_;                                             \
   };
 KR_RESEARCH_ARRAY(Meshes)
 KR_RESEARCH_ARRAY(Surfaces)
@@ -63,20 +69,14 @@ KR_RESEARCH_ARRAY(Points)
 // An array that is read from changeable geometry belongs to it: changes reach the geometry. A copy of the
 // geometry has arrays of its own.
 class krResearchGeos {
-#define KR_RESEARCH_ARRAY(Kind)                                             \
- public:                                                                    \
-  using Kind##Array = krResearch##Kind##Array;                              \
-  misc::krAutoPointer<Kind##Array> GetResearch##Kind##Array() {             \
-    return array##Kind.pointer;                                             \
-  }                                                                         \
-  misc::krAutoPointer<const Kind##Array> GetResearch##Kind##Array() const { \
-    return array##Kind.pointer;                                             \
-  }                                                                         \
-  void SetResearch##Kind##Array(const Kind##Array& array) {                 \
-    *array##Kind.pointer = Kind##Array(array);                              \
-  }                                                                         \
-                                                                            \
- private:                                                                   \
+#define KR_RESEARCH_ARRAY(Kind)                                                                           \
+ public:                                                                                                  \
+  using Kind##Array = krResearch##Kind##Array;                                                            \
+  misc::krAutoPointer<Kind##Array> GetResearch##Kind##Array() { return array##Kind.pointer; }             \
+  misc::krAutoPointer<const Kind##Array> GetResearch##Kind##Array() const { return array##Kind.pointer; } \
+  void SetResearch##Kind##Array(const Kind##Array& array) { *array##Kind.pointer = Kind##Array(array); }  \
+                                                                                                          \
+ private:                                                                                                 \
   Own<Kind##Array> array##Kind;
 
   template <class T>

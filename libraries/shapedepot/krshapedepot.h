@@ -213,15 +213,11 @@ class KR_EXPORT krShapeDepot {
   static void SetParamsStorageCustomFactory(misc::krParamsStorageCustomFactory* factory);
   static misc::krParamsStorageCustomFactory* GetParamsStorageCustomFactory();
 
-  static misc::krInternalData GetKRInternalData() {
-    return {};
-  }
+  static misc::krInternalData GetKRInternalData() { return {}; }
   static void SetKRInternalData(const misc::krInternalData&) {}
 
  protected:
-  krShapeDepotInt& GetInt() {
-    return *impl_;
-  }
+  krShapeDepotInt& GetInt() { return *impl_; }
 
  private:
   // The user's settings can have another program calculate; true when it has. They can also ask for a copy of

@@ -9,7 +9,7 @@ namespace {
 using misc::krBOBasicTypes;
 
 template <class Code>
-requires std::is_enum_v<Code>
+  requires std::is_enum_v<Code>
 void WriteCode(krBOBasicTypes& basic, Code code) {
   basic.Write(static_cast<int32_t>(code));
 }

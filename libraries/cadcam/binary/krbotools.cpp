@@ -21,7 +21,7 @@ namespace cadcam {
 namespace {
 
 template <class Value>
-requires std::is_arithmetic_v<Value> || std::is_enum_v<Value>
+  requires std::is_arithmetic_v<Value> || std::is_enum_v<Value>
 void WriteField(krBOHelper& out, Value value) {
   if constexpr (std::is_enum_v<Value>) {
     out << static_cast<uint32_t>(value);

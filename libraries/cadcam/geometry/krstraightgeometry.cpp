@@ -12,8 +12,8 @@ constexpr bool kIsPlanar =
 
 // Points whose squared distance is no larger are one point.
 template <class Point>
-constexpr auto kSquaredMergeDistance = decltype(Point::x)(std::is_same_v<Point, krTPoint3d<float>> ? 1e-12
-                                                                                                   : 1e-24);
+constexpr auto kSquaredMergeDistance =
+    decltype(Point::x)(std::is_same_v<Point, krTPoint3d<float>> ? 1e-12 : 1e-24);
 
 template <class Point>
 bool Coincide(const Point& a, const Point& b) {

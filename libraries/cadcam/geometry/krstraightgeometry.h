@@ -27,8 +27,12 @@ class KR_EXPORT krPointBase : public Geometry, public Geometry::Point {
 
   krPointBase() = default;
   krPointBase(const Point& point) : Point(point) {}
-  krPointBase(T x, T y) requires std::constructible_from<Point, T, T> : Point(x, y) {}
-  krPointBase(T x, T y, T z) requires std::constructible_from<Point, T, T, T> : Point(x, y, z) {}
+  krPointBase(T x, T y)
+    requires std::constructible_from<Point, T, T>
+      : Point(x, y) {}
+  krPointBase(T x, T y, T z)
+    requires std::constructible_from<Point, T, T, T>
+      : Point(x, y, z) {}
 
   Box GetBoundingBox() const override { return Box(*this, *this); }
   Point GetStartPoint() const override { return *this; }

@@ -126,10 +126,12 @@ Point krSampledGeometry::GetPointFromParameter(double t) const {
   if (!IsParameter(t)) Throw(L"GetPointFromParameter", L"Param should be within [0, 1] range");
   // At a joint the first half of the curve ends its piece and the second half starts one.
   const double length = t * GetLength();
-  auto piece = t < 0.5 ? std::lower_bound(pieces_.begin(), pieces_.end(), length - kTolerance,
-                                          [](const Piece& piece, double at) { return piece.end < at; })
-                       : std::upper_bound(pieces_.begin(), pieces_.end(), length + kTolerance,
-                                          [](double at, const Piece& piece) { return at < piece.start; });
+  auto piece = t < 0.5 ? std::lower_bound(
+                             pieces_.begin(), pieces_.end(), length - kTolerance,
+                             [](const Piece& piece, double at) { return piece.end < at; })
+                       : std::upper_bound(
+                             pieces_.begin(), pieces_.end(), length + kTolerance,
+                             [](double at, const Piece& piece) { return at < piece.start; });
   if (t >= 0.5) --piece;
   const double local = std::clamp((length - piece->start) / (piece->end - piece->start), 0.0, 1.0);
   if (const auto* point = std::get_if<const Point*>(&piece->curve)) {

@@ -97,24 +97,23 @@ Nearest FindOnContour(const Point2d& p, const kr2dContour<double>& contour) {
 
 Nearest FindNearest(const Point2d& p, const kr2dGeometry<double>& geometry) {
   Nearest nearest{};
-  VisitWith(geometry, krOverloaded{
-                          [&](const kr2dPoint<double>& point) {
-                            nearest = {SquaredDistance<Point2d>(point, p), 0, point};
-                          },
-                          [&](const kr2dLine<double>& line) {
-                            nearest.squaredDistance = CalculateToLine(p, line, nearest.t, nearest.point);
-                          },
-                          [&](const kr2dArc<double>& arc) {
-                            nearest.squaredDistance = CalculateToArc(p, arc, nearest.t, nearest.point);
-                          },
-                          [&](const kr2dPolyLine<double>& polyline) {
-                            size_t segment;
-                            nearest.squaredDistance =
-                                CalculateToGeometry(p, polyline, segment, nearest.t, nearest.point);
-                            nearest.t = GetWholeParameter(polyline, segment, nearest.t);
-                          },
-                          [&](const kr2dContour<double>& contour) { nearest = FindOnContour(p, contour); },
-                      });
+  VisitWith(
+      geometry,
+      krOverloaded{
+          [&](const kr2dPoint<double>& point) { nearest = {SquaredDistance<Point2d>(point, p), 0, point}; },
+          [&](const kr2dLine<double>& line) {
+            nearest.squaredDistance = CalculateToLine(p, line, nearest.t, nearest.point);
+          },
+          [&](const kr2dArc<double>& arc) {
+            nearest.squaredDistance = CalculateToArc(p, arc, nearest.t, nearest.point);
+          },
+          [&](const kr2dPolyLine<double>& polyline) {
+            size_t segment;
+            nearest.squaredDistance = CalculateToGeometry(p, polyline, segment, nearest.t, nearest.point);
+            nearest.t = GetWholeParameter(polyline, segment, nearest.t);
+          },
+          [&](const kr2dContour<double>& contour) { nearest = FindOnContour(p, contour); },
+      });
   return nearest;
 }
 

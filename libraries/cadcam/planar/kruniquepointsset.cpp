@@ -40,7 +40,7 @@ double GetValue(uint64_t order) {
 }
 
 // The values that others merge into, ascending; ranks receives the position of each point's value in them.
-std::vector<double> MergeValues(const std::vector<Point>& points, double Point::*axis, double tolerance,
+std::vector<double> MergeValues(const std::vector<Point>& points, double Point::* axis, double tolerance,
                                 std::vector<uint32_t>& ranks) {
   std::vector<Key> sorted(points.size());
   for (uint32_t i = 0; i < points.size(); ++i) sorted[i] = {GetOrder(points[i].*axis), i};

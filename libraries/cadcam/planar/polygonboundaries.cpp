@@ -125,9 +125,8 @@ using EdgeTree = krBinarySpatialTree<Index, EdgeBox>;
 EdgeTree BuildEdgeTree(const Vertices& vertices) {
   std::vector<Index> edges(vertices.points.size());
   std::iota(edges.begin(), edges.end(), 0);
-  return {std::move(edges), [&](Index edge) {
-            return EdgeBox{vertices.GetBox(edge), vertices.ringLefts[edge]};
-          }};
+  return {std::move(edges),
+          [&](Index edge) { return EdgeBox{vertices.GetBox(edge), vertices.ringLefts[edge]}; }};
 }
 
 // Whether a segment can meet a box: its own box does, and the corners of the box don't all lie on one side.

@@ -112,15 +112,14 @@ bool HasPoints(const Contour& profile) {
 }
 
 bool HasDegeneratedSegments(const Geometry& geometry, double tolerance) {
-  return HasPart(
-      geometry,
-      krOverloaded{
-          [&](const Line& line) { return line.GetLength() <= tolerance; },
-          [&](const Arc& arc) {
-            return std::min({arc.GetRadius(), std::abs(arc.GetSweepAngle()), arc.GetLength()}) <= tolerance;
-          },
-          [](const kr2dPoint<double>&) { return true; },
-      });
+  return HasPart(geometry, krOverloaded{
+                               [&](const Line& line) { return line.GetLength() <= tolerance; },
+                               [&](const Arc& arc) {
+                                 return std::min({arc.GetRadius(), std::abs(arc.GetSweepAngle()),
+                                                  arc.GetLength()}) <= tolerance;
+                               },
+                               [](const kr2dPoint<double>&) { return true; },
+                           });
 }
 
 bool HasLineOnAxis(const Contour& profile, double tolerance) {

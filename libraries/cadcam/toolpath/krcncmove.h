@@ -172,7 +172,7 @@ auto& AsMove(Move& move) {
 //
 //   VisitWith(move, krOverloaded{[](const kr5axMove& own) { ... }, [](const krCNCMove&) { ... }});
 template <class Move, class Function>
-requires std::derived_from<std::remove_const_t<Move>, krCNCMove>
+  requires std::derived_from<std::remove_const_t<Move>, krCNCMove>
 decltype(auto) VisitWith(Move& move, Function&& function) {
   switch (move.GetType()) {
     case krMoveType::CNC:

@@ -48,7 +48,8 @@ class KR_EXPORT krTPGenericAttributes {
     return false;
   }
   template <int Id>
-  requires(Id >= 1 && Id <= kCount) using Type = std::variant_alternative_t<GetDefault(Id).index(), Value>;
+    requires(Id >= 1 && Id <= kCount)
+  using Type = std::variant_alternative_t<GetDefault(Id).index(), Value>;
 
   // A value of another type doesn't compile.
   template <int Id, std::same_as<Type<Id>> T>

@@ -323,8 +323,7 @@ class OffsetVisitor final : public krToolVisitor {
   void Visit(const krTaperMill& mill) override {
     if (KeepsAsItIs(mill)) return;
     const double slope = std::tan(mill.GetTaperAngle() * mathdef::kDegToRad);
-    const Dimensions dimensions = Offset(
-        mill, [&] { return mill.GetCornerRadius() + offset_; }, slope);
+    const Dimensions dimensions = Offset(mill, [&] { return mill.GetCornerRadius() + offset_; }, slope);
     const double radius = std::max(0.0, mill.GetCornerRadius() + offset_);
     const auto type = radius <= kTolerance                                     ? krCornerRadiusType::None
                       : mill.GetCornerRadiusType() == krCornerRadiusType::Full ? krCornerRadiusType::Full

@@ -176,7 +176,7 @@ void krDirectionMap::UpdateArcs(size_t row) {
     return;
   }
   set(four.first, widest.to, widest.from);
-  for (Four krArcs::*numbers : {&krArcs::x, &krArcs::y, &krArcs::halfCosine, &krArcs::halfSine})
+  for (Four krArcs::* numbers : {&krArcs::x, &krArcs::y, &krArcs::halfCosine, &krArcs::halfSine})
     (four.second.*numbers)[own] = (four.first.*numbers)[own];
 }
 

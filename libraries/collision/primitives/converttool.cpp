@@ -128,13 +128,10 @@ void Convert(const cadcam::krWireTool& wire, krCollToolParts& parts) {
 }
 
 template <class Tool>
-constexpr bool kIsConverted = requires(const Tool& tool, krCollToolParts& parts) {
-  Convert(tool, parts);
-};
+constexpr bool kIsConverted = requires(const Tool& tool, krCollToolParts& parts) { Convert(tool, parts); };
 template <class Tool>
-constexpr bool kHasPieces = requires(const Tool& tool, krTypedToolPieces& pieces) {
-  AddPieces(tool, pieces);
-};
+constexpr bool kHasPieces =
+    requires(const Tool& tool, krTypedToolPieces& pieces) { AddPieces(tool, pieces); };
 
 }  // namespace
 

@@ -82,7 +82,7 @@ class Network {
   void AddWayThrough(size_t area) {
     ++areaLoad_[area];
     const auto follow = [this](size_t a, const std::vector<std::vector<size_t>>& passagesOf,
-                               size_t krAreaPassage::*next) {
+                               size_t krAreaPassage::* next) {
       while (!passagesOf[a].empty()) {
         const auto& choice = passagesOf[a];
         const auto fresh = std::find_if(choice.begin(), choice.end(),

@@ -29,10 +29,7 @@ TEST(WrongInput, EndsInAnAnswerOrAnError) {
        },
        ""},
       {"intervals upside down",
-       [&] {
-         FitSplineToIntervals(spline, up, std::vector<krValueInterval>(8, {2, 1}), 0);
-       },
-       ""},
+       [&] { FitSplineToIntervals(spline, up, std::vector<krValueInterval>(8, {2, 1}), 0); }, ""},
       {"intervals at parameters in any order",
        [&] {
          std::vector<krValueInterval> intervals;
@@ -55,10 +52,7 @@ TEST(WrongInput, EndsInAnAnswerOrAnError) {
       {"points to infinity",
        [&] { cadcam::krPointDistributor::DistributePointsScaled(0, HUGE_VAL, spacing); },
        "Distances are too small"},
-      {"system with a short row",
-       [] {
-         SolveLinearSystem({{1, 2}, {3}}, std::vector<double>{1, 2});
-       },
+      {"system with a short row", [] { SolveLinearSystem({{1, 2}, {3}}, std::vector<double>{1, 2}); },
        "Index Out of Range"},
   });
 }

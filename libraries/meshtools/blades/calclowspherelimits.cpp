@@ -134,7 +134,7 @@ Limits FindLowestVRanges(const krAbstractSpline& spline, const krLowSphereInput&
 // Whether the two limits differ too much, or the ball sinks in at some places only.
 bool AreLowestVRangesSuspicious(const krAbstractSpline& spline, const krLowSphereInput& input,
                                 const krContour& hub, const Limits& limits) {
-  const auto findExtremes = [&](double std::pair<double, double>::*side) {
+  const auto findExtremes = [&](double std::pair<double, double>::* side) {
     return std::minmax_element(limits.begin(), limits.end(),
                                [&](const auto& a, const auto& b) { return a.second.*side < b.second.*side; });
   };
@@ -148,7 +148,7 @@ bool AreLowestVRangesSuspicious(const krAbstractSpline& spline, const krLowSpher
     return true;
   // How much farther from the hub the ball touches at the highest limit than at the lowest.
   const auto getRatio = [&](const auto& lowest, const auto& highest,
-                            double std::pair<double, double>::*side) {
+                            double std::pair<double, double>::* side) {
     const auto getDistance = [&](const auto& limit) {
       return hub.GetSignedDistance(input.space, spline.EvaluatePoint(limit->first, limit->second.*side));
     };

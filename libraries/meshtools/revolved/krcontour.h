@@ -29,7 +29,7 @@ struct krContourElement {
 
   template <class Archive>
   void serialize(Archive& archive, unsigned int) {
-    archive& x& y& t& tangentX& tangentY& inverseLength;
+    archive & x & y & t & tangentX & tangentY & inverseLength;
   }
 };
 
@@ -82,9 +82,9 @@ class KR_EXPORT krContour {
 
   template <class Archive>
   void serialize(Archive& archive, unsigned int) {
-    for (krContourElement& element : elements_) archive& element;
-    archive& changed_& hasBoundaryPoints_;
-    for (Point& point : boundaryPoints_) archive& point.x& point.y;
+    for (krContourElement& element : elements_) archive & element;
+    archive & changed_ & hasBoundaryPoints_;
+    for (Point& point : boundaryPoints_) archive & point.x & point.y;
   }
 
  private:

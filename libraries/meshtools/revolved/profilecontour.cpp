@@ -193,9 +193,8 @@ double GetTrueDeviation(const krContour& contour, const std::vector<PlanePoint>&
   cadcam::kr3dPolyLine<double> line;
   for (const krContourElement& element : contour.GetElements()) line.AddPoint({element.x, element.y, 0});
   const cadcam::kr3dDistCalcPolyLineOpt nearest(line);
-  return GetLargestDistance(points, [&](const PlanePoint& point) {
-    return nearest.Calculate({point.x, point.y, 0}).distance;
-  });
+  return GetLargestDistance(
+      points, [&](const PlanePoint& point) { return nearest.Calculate({point.x, point.y, 0}).distance; });
 }
 
 // The middles of all triangles. The facets of a round face lie nearer to the axis there than their corners:

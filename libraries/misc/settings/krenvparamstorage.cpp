@@ -55,7 +55,8 @@ void FromText(const std::string& text, T& value) {
 
 // A number, or any other single character for its code.
 template <class T>
-requires(sizeof(T) == 1 && !std::is_same_v<T, bool>) void FromText(const std::string& text, T& value) {
+  requires(sizeof(T) == 1 && !std::is_same_v<T, bool>)
+void FromText(const std::string& text, T& value) {
   int number;
   const bool isNumber = ParseNumber(text, number);
   if (isNumber && std::in_range<T>(number))

@@ -36,8 +36,10 @@ class KR_EXPORT krKeyExtractor : public boost::archive::detail::common_oarchive<
   // The rest is for the serialization library. Plain values, and the numbers that it gives to objects and to
   // classes that it refers to, count; its other records don't.
   template <class T>
-  requires std::is_convertible_v<const T&, uint64_t>
-  void save(const T& value) { save_binary(&value, sizeof value); }
+    requires std::is_convertible_v<const T&, uint64_t>
+  void save(const T& value) {
+    save_binary(&value, sizeof value);
+  }
   template <class T>
   void save_override(const T& value) {
     common_oarchive::save_override(value);

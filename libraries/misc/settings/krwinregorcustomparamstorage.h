@@ -49,9 +49,7 @@ class KR_EXPORT krWinRegOrCustomParamStorage : public krParamStorage {
   std::vector<uint8_t> ReadBinary(const krstring& name) override;
   void WriteBinary(const krstring& name, const void* data, uint32_t size) override;
 
-  bool IsInEnvironment() const {
-    return isInEnvironment_;
-  }
+  bool IsInEnvironment() const { return isInEnvironment_; }
 
  private:
   bool isInEnvironment_;

@@ -46,10 +46,8 @@ concept krBinaryValue = std::is_arithmetic_v<T> && sizeof(T) <= 8 && !std::is_sa
 
 // A record that is nothing but Values, such as a point of doubles.
 template <class T, class Value>
-concept krBinaryRecord = krBinaryValue<Value> && std::is_trivially_copyable_v<T> && sizeof(T) %
-                                 sizeof(Value) ==
-                             0 &&
-                         alignof(T) == alignof(Value);
+concept krBinaryRecord = krBinaryValue<Value> && std::is_trivially_copyable_v<T> &&
+                         sizeof(T) % sizeof(Value) == 0 && alignof(T) == alignof(Value);
 
 namespace detail_ {
 

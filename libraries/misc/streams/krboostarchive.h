@@ -26,7 +26,7 @@ struct krArchivedOwners {
 
   template <class Archive>
   void serialize(Archive& archive, unsigned int version) {
-    if (version >= 1) archive& count;
+    if (version >= 1) archive & count;
   }
 };
 
@@ -38,8 +38,10 @@ class KR_EXPORT krBOBoostArchive : public boost::archive::detail::common_oarchiv
 
   // The rest is for the serialization library.
   template <class T>
-  requires std::is_convertible_v<const T&, uint64_t>
-  void save(const T& value) { save_binary(&value, sizeof value); }
+    requires std::is_convertible_v<const T&, uint64_t>
+  void save(const T& value) {
+    save_binary(&value, sizeof value);
+  }
   void save_binary(const void* data, size_t size) { basic_.GetStream().Write(data, size); }
   template <class T>
   void save_override(const T& value) {
@@ -68,7 +70,7 @@ class KR_EXPORT krBIBoostArchive : public boost::archive::detail::common_iarchiv
 
   // The rest is for the serialization library.
   template <class T>
-  requires std::is_convertible_v<const T&, uint64_t>
+    requires std::is_convertible_v<const T&, uint64_t>
   void load(T& value) {
     if constexpr (std::is_same_v<T, bool> || std::is_same_v<T, boost::archive::tracking_type>) {
       value = T(basic_.Read<bool>());

@@ -36,8 +36,8 @@ inline krAutoPointer<krTxtOutputStream>& operator<<(krAutoPointer<krTxtOutputStr
 
 // Integers in decimal, doubles with six decimals, "true" or "false".
 template <class T>
-requires std::is_arithmetic_v<T> krAutoPointer<krTxtOutputStream>
-&operator<<(krAutoPointer<krTxtOutputStream>& stream, T value) {
+  requires std::is_arithmetic_v<T>
+krAutoPointer<krTxtOutputStream>& operator<<(krAutoPointer<krTxtOutputStream>& stream, T value) {
   if constexpr (std::is_same_v<T, bool>)
     return stream << krstring(value ? L"true" : L"false");
   else

@@ -62,9 +62,7 @@ krCurveInt::krCurveInt(const std::vector<krControlPoint>& points, short degree,
 krCurveInt::krCurveInt(const std::vector<cadcam::krUVControlPoint>& points, short degree,
                        const std::vector<double>& knots)
     : krCurveInt(MakeCurve(points, degree, knots,
-                           [](const auto& p, size_t) {
-                             return LimitWeight({p.u, p.v, 0, p.weight});
-                           }),
+                           [](const auto& p, size_t) { return LimitWeight({p.u, p.v, 0, p.weight}); }),
                  krCurveSpace::parameterUV) {}
 
 krCurveInt::krCurveInt(kit::Curve curve, krCurveSpace space) : space_(space) {

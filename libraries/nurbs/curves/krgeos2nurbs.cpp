@@ -7,9 +7,7 @@
 namespace {
 
 template <class Vector>
-constexpr bool kIsPlanar = !requires(Vector v) {
-  v.z;
-};
+constexpr bool kIsPlanar = !requires(Vector v) { v.z; };
 
 template <class Vector>
 kit::Point ToPoint(const Vector& v) {

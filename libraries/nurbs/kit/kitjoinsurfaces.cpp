@@ -206,8 +206,7 @@ Result<Surface> JoinSurfaces(std::span<const Surface> surfaces, double tolerance
 
 Result<Surface> MakeCubicInU(const Surface& surface, double tolerance) {
   if (surface.degreeU <= 3) return {surface};
-  return FollowCurves(
-      surface.GetDomainU(), [&](double u) { return GetCurveAtU(surface, u); }, tolerance);
+  return FollowCurves(surface.GetDomainU(), [&](double u) { return GetCurveAtU(surface, u); }, tolerance);
 }
 
 }  // namespace kit

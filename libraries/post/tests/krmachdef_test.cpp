@@ -42,25 +42,13 @@ TEST(krMachDef, RefusesWhatCannotBe) {
     unsigned int code;
   } cases[] = {
       {"no Y", Kinds::Three, [](Data& d) { d.translationY = {}; }, 5107},
-      {"translations in a plane", Kinds::Three,
-       [](Data& d) {
-         d.translationZ = {1, 1, 0};
-       },
-       5080},
+      {"translations in a plane", Kinds::Three, [](Data& d) { d.translationZ = {1, 1, 0}; }, 5080},
       {"turning without a rotation", Kinds::Three, [](Data& d) { d.machineDefinitionType = Types::Turning; },
        5114},
       {"no direction", Kinds::Four, [](Data& d) { d.rotationAxes[0].direction = {}; }, 5025},
       {"no second direction", Kinds::Five, [](Data& d) { d.rotationAxes[1].direction = {}; }, 5027},
-      {"equal rotations", Kinds::Five,
-       [](Data& d) {
-         d.rotationAxes[1].direction = {0, 0, 1};
-       },
-       5002},
-      {"turning about the spindle", Kinds::Five,
-       [](Data& d) {
-         d.spindleDir = {-2, 0, 0};
-       },
-       5045},
+      {"equal rotations", Kinds::Five, [](Data& d) { d.rotationAxes[1].direction = {0, 0, 1}; }, 5002},
+      {"turning about the spindle", Kinds::Five, [](Data& d) { d.spindleDir = {-2, 0, 0}; }, 5045},
       {"the same from the holder", Kinds::Five,
        [](Data& d) {
          d.spindleDir = {};
@@ -77,10 +65,7 @@ TEST(krMachDef, RefusesWhatCannotBe) {
        5024},
       {"contour on five axes", Kinds::Five, [](Data& d) { d.machineDefinitionType = Types::Contour; }, 5115},
       {"saw for milling", Kinds::SixContour, [](Data& d) { d.machineDefinitionType = Types::Milling; }, 5113},
-      {"opposite rotations", Kinds::SixContour,
-       [](Data& d) {
-         d.rotationAxes[2].direction = {-1, 0, 0};
-       },
+      {"opposite rotations", Kinds::SixContour, [](Data& d) { d.rotationAxes[2].direction = {-1, 0, 0}; },
        5002},
       {"unknown kind", Kinds(7), [](Data&) {}, 5031},
   };

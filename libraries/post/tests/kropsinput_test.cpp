@@ -46,8 +46,10 @@ class Record {
   }
   void Put(const Point& p) { (*this)(p.x, p.y, p.z); }
   template <class T>
-  requires std::is_arithmetic_v<T>
-  void Put(T value) { bytes_.append(reinterpret_cast<const char*>(&value), sizeof value); }
+    requires std::is_arithmetic_v<T>
+  void Put(T value) {
+    bytes_.append(reinterpret_cast<const char*>(&value), sizeof value);
+  }
 
   std::string bytes_;
 };

@@ -164,10 +164,7 @@ TEST(SimulatedObjects, AxesReadAndWriteTheirNode) {
   EXPECT_EQ(record.rotationPoint, Point(7, 8, 9));
   EXPECT_EQ(record.name, misc::krstring(L"C"));
   for (const auto& action : std::initializer_list<std::function<void()>>{
-           [&] { axis->SetValue(1); },
-           [&] {
-             axis->SetInitialDirection({0, 1, 0});
-           },
+           [&] { axis->SetValue(1); }, [&] { axis->SetInitialDirection({0, 1, 0}); },
            [&] { axis->CalculateValueMatrix(); }, [&] { axis->GetPropagatedMatrix(); }})
     EXPECT_NE(GetRefusal(action).find(L"(!HasMotrexHandle()), Do not use mkd"), std::wstring::npos);
 

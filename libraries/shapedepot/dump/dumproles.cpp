@@ -75,17 +75,13 @@ struct RoleRow {
   }
 };
 
-#define KR_ROLE(iges, stl, text, hasHints, name, getter)                                             \
-  {                                                                                                  \
-    iges, stl, text, hasHints,                                                                       \
-        [](const krShapeDepot& job, JobDump, Dumped& result) { Add(result, L"" #name, job.getter); } \
-  }
-#define KR_LIST(iges, stl, text, name, separator, getter)                         \
-  {                                                                               \
-    iges, stl, text, true, [](const krShapeDepot& job, JobDump, Dumped& result) { \
-      AddList(result, L"" #name, separator, job.getter);                          \
-    }                                                                             \
-  }
+#define KR_ROLE(iges, stl, text, hasHints, name, getter) \
+  {iges, stl, text, hasHints,                            \
+   [](const krShapeDepot& job, JobDump, Dumped& result) { Add(result, L"" #name, job.getter); }}
+#define KR_LIST(iges, stl, text, name, separator, getter)                        \
+  {iges, stl, text, true, [](const krShapeDepot& job, JobDump, Dumped& result) { \
+     AddList(result, L"" #name, separator, job.getter);                          \
+   }}
 
 // clang-format off
 const RoleRow kRows[] = {

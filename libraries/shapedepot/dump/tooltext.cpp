@@ -19,7 +19,7 @@ void Write(std::wostream& out, const wchar_t* text) {
   out << text;
 }
 template <class T>
-requires std::is_arithmetic_v<T>
+  requires std::is_arithmetic_v<T>
 void Write(std::wostream& out, T value) {
   if constexpr (std::is_same_v<T, bool>)
     out << (value ? L"true" : L"false");
@@ -325,9 +325,7 @@ class ToolWriter {
   KR_TURNING_TOOL(krContourTurningTool, Row(out_, L"Insert: \n", tool.GetInsertContour()))
 #undef KR_TURNING_TOOL
 
-  void operator()(const krTool&) {
-    throw misc::krException(0, L"krToolLoggerVisitor: Not implemented!");
-  }
+  void operator()(const krTool&) { throw misc::krException(0, L"krToolLoggerVisitor: Not implemented!"); }
 
  private:
   void WriteLongTail(const krTypedRevolvedTool& tool) {

@@ -26,8 +26,10 @@ class Value {
   operator double() const { return Read<double>(); }
   operator bool() const { return Read<int>() == 1; }
   template <class Choice>
-  requires std::is_enum_v<Choice>
-  operator Choice() const { return Choice(Read<int>()); }
+    requires std::is_enum_v<Choice>
+  operator Choice() const {
+    return Choice(Read<int>());
+  }
 
  private:
   template <class T>
@@ -44,18 +46,13 @@ struct Setting {
   void (*apply)(Params& params, const Value& value);
 };
 
-#define KR_VALUE(name, Setter)                                             \
-  {                                                                        \
-    name, [](Params& params, const Value& value) { params.Setter(value); } \
-  }
-#define KR_COORDINATE(name, Point, axis)           \
-  {                                                \
-    name, [](Params& params, const Value& value) { \
-      auto point = params.Get##Point();            \
-      point.axis = value;                          \
-      params.Set##Point(point);                    \
-    }                                              \
-  }
+#define KR_VALUE(name, Setter) {name, [](Params& params, const Value& value) { params.Setter(value); }}
+#define KR_COORDINATE(name, Point, axis)          \
+  {name, [](Params& params, const Value& value) { \
+     auto point = params.Get##Point();            \
+     point.axis = value;                          \
+     params.Set##Point(point);                    \
+   }}
 const Setting kSettings[] = {
     KR_VALUE(L"CutType", SetCurCutType),
     KR_VALUE(L"MachiningAngleInXY", SetParallelMachAngleInYX),

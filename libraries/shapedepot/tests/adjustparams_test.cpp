@@ -163,7 +163,7 @@ struct Change {
 
 std::map<std::string, Change> GetPointsAndNumbers(kr5axParams& before, kr5axParams& after) {
   std::map<std::string, Change> changes;
-  const auto collect = [&](const void* Change::*side) {
+  const auto collect = [&](const void* Change::* side) {
     return [&changes, side](const std::string& path, const auto& value, void* address) {
       const size_t doubles = krtpengine::GetNumberOfDoubles(value.kind);
       if ((doubles != 1 && doubles != 3) || path.ends_with(".EndPoint")) return;

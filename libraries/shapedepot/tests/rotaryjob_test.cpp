@@ -104,8 +104,7 @@ TEST(RotaryJob, WarnsOfAnEmptyStock) {
   const os::test::Warnings warnings;
   Calculate(kMetric, [](RotaryParams&) {});
   EXPECT_TRUE(warnings.texts.empty());
-  Calculate(
-      kMetric, [](RotaryParams&) {}, cadcam::krTMesh<double>(kMetric));
+  Calculate(kMetric, [](RotaryParams&) {}, cadcam::krTMesh<double>(kMetric));
   ASSERT_EQ(warnings.texts.size(), 1u);
   EXPECT_NE(warnings.texts[0].find(L"stock has no surfaces"), std::wstring::npos);
 }

@@ -276,10 +276,12 @@ class RadiusPipeline {
     const double reach = std::min(GetReach(), toolReach_) - config_.stepOver / 2;
     const auto isScrap = [&](const SegmentVec& cut) {
       return Geometry::GetLength(cut, radius_) < config_.stepOver &&
-             std::ranges::all_of(cut, [&](const Segment& s) {
-               return Geometry::IsNearSegment(s.start, tree, reach, radius_) &&
-                      Geometry::IsNearSegment(s.end, tree, reach, radius_);
-             });
+             std::ranges::all_of(
+                 cut,
+                 [&](const Segment& s) {
+                   return Geometry::IsNearSegment(s.start, tree, reach, radius_) &&
+                          Geometry::IsNearSegment(s.end, tree, reach, radius_);
+                 });
     };
     for (size_t ring = 1; ring < offsets_.size(); ++ring) std::erase_if(offsets_[ring], isScrap);
     std::erase_if(offsets_, [](const Loops& ring) { return ring.empty(); });

@@ -112,13 +112,9 @@ TEST(CreateArc, FollowsTheBulge) {
     ExpectNear(PointOn(arc, 0.5), c.middle);
     ExpectNear(PointOn(arc, 1), {2, 0, 0});
   }
-  EXPECT_EQ(GetMessage([] {
-              CreateArcFromBulge({0, 0, 0}, {2, 0, 1}, {0, 0, 1}, 1);
-            }),
+  EXPECT_EQ(GetMessage([] { CreateArcFromBulge({0, 0, 0}, {2, 0, 1}, {0, 0, 1}, 1); }),
             L"start and end point must be in the same plane defined by normalToPlane");
-  EXPECT_EQ(GetMessage([] {
-              CreateArcFromBulge({0, 0, 0}, {2, 0, 0}, {0, 0, 1}, 1e-13);
-            }),
+  EXPECT_EQ(GetMessage([] { CreateArcFromBulge({0, 0, 0}, {2, 0, 0}, {0, 0, 1}, 1e-13); }),
             L"Zero bulge factor not allowed");
 }
 
@@ -142,9 +138,7 @@ TEST(CreateArc, SweepsInThePlane) {
   EXPECT_EQ(GetMessage([&] { SweepThroughPoint(at(0), at(0), at(90)); }),
             L"Inner point is equal with start point or end point.");
   EXPECT_EQ(OrthogonalOnBase({1, 0, 0}, {3, 4, 0}), Vector3(0, 1, 0));
-  EXPECT_EQ(GetMessage([] {
-              OrthogonalOnBase({1, 0, 0}, {-2, 0, 0});
-            }),
+  EXPECT_EQ(GetMessage([] { OrthogonalOnBase({1, 0, 0}, {-2, 0, 0}); }),
             L"Can not build orthogonal vector on base, base and direction are colinear");
 }
 

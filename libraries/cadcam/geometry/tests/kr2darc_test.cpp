@@ -86,9 +86,7 @@ TEST(kr2dArc, ThroughTwoPointsAroundACenter) {
   const Arc arc({0, 0}, start, end, true);
   EXPECT_EQ(arc.GetStartPoint(), start);
   EXPECT_EQ(arc.GetEndPoint(), end);
-  EXPECT_EQ(GetExceptionMessage([] {
-              Arc({0, 0}, {1, 0}, {0, 1.001}, false);
-            }),
+  EXPECT_EQ(GetExceptionMessage([] { Arc({0, 0}, {1, 0}, {0, 1.001}, false); }),
             L"Provided start/end points to Arc constructor are in different distance from center.");
 }
 
@@ -97,9 +95,7 @@ TEST(kr2dArc, TakesExpectedEndsExactly) {
   const Arc arc({1, 1}, 1, 0, 90, start, end);
   EXPECT_EQ(arc.GetStartPoint(), start);
   EXPECT_EQ(arc.GetEndPoint(), end);
-  EXPECT_EQ(GetExceptionMessage([] {
-              Arc({1, 1}, 1, 0, 90, {2, 1}, {1, 2.1});
-            }),
+  EXPECT_EQ(GetExceptionMessage([] { Arc({1, 1}, 1, 0, 90, {2, 1}, {1, 2.1}); }),
             L"cadcam::kr2dArc<double>::kr2dArc: Arc end points are in conflict with other data.");
 }
 
@@ -107,9 +103,7 @@ TEST(kr2dArc, RefusedValuesChangeNothing) {
   Arc arc({1, 2}, 3, 10, 20);
   arc.Reverse();
   const Point start = arc.GetStartPoint();
-  EXPECT_EQ(GetExceptionMessage([&] {
-              arc.Set({0, 0}, -1, 0, 0);
-            }),
+  EXPECT_EQ(GetExceptionMessage([&] { arc.Set({0, 0}, -1, 0, 0); }),
             L"Given value (-1.000000) is less than allowed min value (0.000000)");
   EXPECT_THROW(arc.Set({0, 0}, 1, 361, 0), misc::krRangeException<double>);
   EXPECT_THROW(arc.Set({0, 0}, 1, 360, std::nan("")), misc::krRangeException<double>);

@@ -78,9 +78,7 @@ TEST(kr3dDistCalcPolyLineOpt, IsFilledBeforeItIsAsked) {
   EXPECT_EQ(calculator.Calculate({1, 3, 0}).t, 0.25);
   EXPECT_EQ(GetMessage([&] { calculator.AddPolyLine(PolyLine3d()); }),
             "libraries/cadcam/include/kr3ddistcalcpolylineopt (80): KR_ASSERT failed (!m_initDone)");
-  EXPECT_EQ(GetMessage([&] {
-              calculator.AddLine({{0, 0, 0}, {4, 0, 0}});
-            }),
+  EXPECT_EQ(GetMessage([&] { calculator.AddLine({{0, 0, 0}, {4, 0, 0}}); }),
             "libraries/cadcam/include/kr3ddistcalcpolylineopt (88): KR_ASSERT failed (!m_initDone)");
 }
 

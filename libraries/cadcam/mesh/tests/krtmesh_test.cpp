@@ -30,10 +30,7 @@ TEST(krTMesh, CopiesShareTheirArraysUntilOneSideChanges) {
     const char* name;
     void (*change)(Mesh&);
   } changes[] = {
-      {"SetPoint",
-       [](Mesh& m) {
-         m.SetPoint(0, {9, 9, 9}, true);
-       }},
+      {"SetPoint", [](Mesh& m) { m.SetPoint(0, {9, 9, 9}, true); }},
       {"GetPointsForChange", [](Mesh& m) { m.GetPointsForChange()[0].x = 9; }},
       {"GetPointsBegin", [](Mesh& m) { m.GetPointsBegin()->x = 9; }},
       {"GetTrianglesForChange", [](Mesh& m) { m.GetTrianglesForChange().clear(); }},

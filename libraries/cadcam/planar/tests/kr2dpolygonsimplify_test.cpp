@@ -17,7 +17,7 @@ constexpr FillRule kRules[] = {FillRule::Positive, FillRule::Negative, FillRule:
                                FillRule::TwoOrMore};
 
 bool IsFilled(FillRule rule, int winding) {
-  const bool answers[] = {winding > 0, winding<0, winding % 2 != 0, winding != 0, winding> 1};
+  const bool answers[] = {winding > 0, winding < 0, winding % 2 != 0, winding != 0, winding > 1};
   return answers[static_cast<int>(rule)];
 }
 

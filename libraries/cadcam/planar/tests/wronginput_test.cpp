@@ -28,34 +28,15 @@ TEST(WrongPlanarInput, EndsInAnAnswerOrAnError) {
        "tolerance is too small"},
       {"farthest of points that are no numbers", [&] { GetMaxPointDistance(square, broken); }, "not finite"},
       {"simplified without a tolerance",
-       [&] {
-         kr2dPolyLineUtils::Simplify({{none, 0}, {none, 1}, {none, 2}, {none, 3}}, none);
-       },
-       ""},
+       [&] { kr2dPolyLineUtils::Simplify({{none, 0}, {none, 1}, {none, 2}, {none, 3}}, none); }, ""},
       {"cut at a point that is no number",
-       [&] {
-         krSplitGeometries::SplitGeometries({kr2dLine<double>({none, 0}, {1, 0})}, 1e-6);
-       },
-       "KR_ASSERT"},
-      {"-1 points",
-       [] {
-         ResamplePolyLine({{0, 0, 0}, {1, 0, 0}}, static_cast<size_t>(-1));
-       },
-       "KR_ASSERT"},
-      {"too few inclusion numbers",
-       [&] {
-         kr2dContourUtils::GetOuterPolyLines({square, square}, {0});
-       },
+       [&] { krSplitGeometries::SplitGeometries({kr2dLine<double>({none, 0}, {1, 0})}, 1e-6); }, "KR_ASSERT"},
+      {"-1 points", [] { ResamplePolyLine({{0, 0, 0}, {1, 0, 0}}, static_cast<size_t>(-1)); }, "KR_ASSERT"},
+      {"too few inclusion numbers", [&] { kr2dContourUtils::GetOuterPolyLines({square, square}, {0}); },
        "Index out of bounds"},
-      {"parent of another list",
-       [] {
-         kr2dContourUtils::CalculateDepths({0, 700'000'000});
-       },
+      {"parent of another list", [] { kr2dContourUtils::CalculateDepths({0, 700'000'000}); },
        "Index out of bounds"},
-      {"corner of another list",
-       [&] {
-         TriangulateRegion(square.GetPoints(), {{0, 1, 700'000'000}});
-       },
+      {"corner of another list", [&] { TriangulateRegion(square.GetPoints(), {{0, 1, 700'000'000}}); },
        "Index out of bounds"},
       {"hull of numbers a hundred orders apart",
        [] {

@@ -79,11 +79,7 @@ TEST(krBinarySpatialTree, IsTheSameFromOneThreadAndFromMany) {
 TEST(krBinarySpatialTree, StopsWhenTheVisitorAsks) {
   std::vector<int> items{3, 1, 4, 1, 5, 9, 2, 6};
   const krBinarySpatialTree<int, kr2dBoundingBox<double>> tree(
-      items,
-      [](int x) {
-        return kr2dBoundingBox<double>({x * 1.0, 0}, {x * 1.0, 0});
-      },
-      {true, 1});
+      items, [](int x) { return kr2dBoundingBox<double>({x * 1.0, 0}, {x * 1.0, 0}); }, {true, 1});
   int visits = 0;
   // One item a leaf: they come in order.
   EXPECT_TRUE(tree.Visit([](const auto&) { return true; }, [&](int x) { return ++visits, x == 4; }));

@@ -21,9 +21,7 @@ TEST(krBarrelMills, AreWhatTheirValuesSay) {
         {1, Kind::Length, {2167, 2314}, {31}},
         {30, Kind::Length, {2167, 2313}, {5, -30}}},
        {10, 20, 40, 50},
-       [&](const Values& v) {
-         return krBarrelMill(shank, {v[0], v[1], v[2]});
-       },
+       [&](const Values& v) { return krBarrelMill(shank, {v[0], v[1], v[2]}); },
        +[](const krBarrelMill& mill) {
          return Values{mill.GetUpperDiameter(), mill.GetCornerRadius(), mill.GetProfileRadius()};
        }},
@@ -49,9 +47,7 @@ TEST(krBarrelMills, AreWhatTheirValuesSay) {
       {"tangent barrel",
        {{12, Kind::Length, {2298, 0}, {5}}, {1, Kind::Length, {2297, 0}, {5.1}}},
        {10, 20, 40, 50},
-       [&](const Values& v) {
-         return krBarrelTangentMill(plain, {v[0], v[1]});
-       },
+       [&](const Values& v) { return krBarrelTangentMill(plain, {v[0], v[1]}); },
        +[](const krBarrelTangentMill& mill) {
          return Values{mill.GetProfileRadius(), mill.GetLowerRadius()};
        }},
@@ -61,9 +57,7 @@ TEST(krBarrelMills, AreWhatTheirValuesSay) {
         {1, Kind::Length, {2297, 0}, {5.1}},
         {15, Kind::Length, {2298, 0}}},
        {10, 20, 40, 50},
-       [&](const Values& v) {
-         return krBarrelTangentMillConicalShaft(cone, {v[0], v[1], v[2], v[3]});
-       },
+       [&](const Values& v) { return krBarrelTangentMillConicalShaft(cone, {v[0], v[1], v[2], v[3]}); },
        +[](const krBarrelTangentMillConicalShaft& mill) {
          return Values{mill.GetTaperAngle(), mill.GetProfileRadius(), mill.GetLowerRadius(),
                        mill.GetConeLength()};
@@ -75,9 +69,7 @@ TEST(krBarrelMills, AreWhatTheirValuesSay) {
         {4, Kind::Length, {3433, 0}, {-0.1}},
         {1, Kind::Length, {3437, 0}, {-0.1}}},
        {10, 20, 40, 50},
-       [&](const Values& v) {
-         return krBarrelTaperMill(shank, {v[0], v[1], v[2], v[3], v[4]});
-       },
+       [&](const Values& v) { return krBarrelTaperMill(shank, {v[0], v[1], v[2], v[3], v[4]}); },
        +[](const krBarrelTaperMill& mill) {
          return Values{mill.GetTaperAngle(), mill.GetLowerRadius(), mill.GetProfileRadius(),
                        mill.GetUpperRadius(), mill.GetBottomDiameter()};
@@ -89,9 +81,7 @@ TEST(krBarrelMills, AreWhatTheirValuesSay) {
         {0.9, Kind::Length, {3449, 0}, {0}},
         {9, Kind::Length, {3450, 0}, {0}}},
        {10, 20, 40, 50},
-       [&](const Values& v) {
-         return krBarrelBarrSecMill(shank, {v[0], v[1], v[2], v[3], v[4]});
-       },
+       [&](const Values& v) { return krBarrelBarrSecMill(shank, {v[0], v[1], v[2], v[3], v[4]}); },
        +[](const krBarrelBarrSecMill& mill) {
          return Values{mill.GetShaftDiameter(), mill.GetUpperBlendRadius(), mill.GetProfileRadius(),
                        mill.GetLowerBlendRadius(), mill.GetCenterHeight()};
@@ -103,9 +93,7 @@ TEST(krBarrelMills, AreWhatTheirValuesSay) {
         {1, Kind::Length, {3438, 0}},
         {11, Kind::Length, {3438, 0}, {200}}},
        {10, 20, 40, 50},
-       [&](const Values& v) {
-         return krBarrelDProfMill(plain, {v[0], v[1], v[2], v[3], v[4]});
-       },
+       [&](const Values& v) { return krBarrelDProfMill(plain, {v[0], v[1], v[2], v[3], v[4]}); },
        +[](const krBarrelDProfMill& mill) {
          return Values{mill.GetUpperProfileRadius(), mill.GetBlendRadius(), mill.GetLowerProfileRadius(),
                        mill.GetLowerProfileCenterDiameter(), mill.GetMaximumDiameter()};
@@ -122,9 +110,7 @@ TEST(krBarrelMills, AreWhatTheirValuesSay) {
         {10, Kind::Length, {2421, 2422}, {2.9}},
         {2, Kind::Length, {2421, 2235}, {-0.1}}},
        {10, 20, 40, 50},
-       [&](const Values& v) {
-         return krConvexTipMill(plain, {v[0], v[1], v[2]});
-       },
+       [&](const Values& v) { return krConvexTipMill(plain, {v[0], v[1], v[2]}); },
        +[](const krConvexTipMill& mill) {
          return Values{mill.GetCornerRadius(), mill.GetConvexTipRadius(), mill.GetFlatnessRadius()};
        }},
@@ -268,68 +254,28 @@ TEST(krBarrelMills, RefuseShapesThatDoNotFitTogether) {
     std::function<void()> make;
     Codes codes;
   } cases[] = {
-      {"barrel narrower than its top",
-       [&] {
-         krBarrelMill(plain, {10.1, 1, 30});
-       },
-       {2167, 2312}},
-      {"barrel corner above its centre",
-       [&] {
-         krBarrelMill(plain, {8, 14, 30});
-       },
-       {2167, 2315}},
-      {"barrel centre beyond the top radius",
-       [&] {
-         krBarrelMill(low, {4, 0.5, 2.5});
-       },
-       {2167, 2315}},
+      {"barrel narrower than its top", [&] { krBarrelMill(plain, {10.1, 1, 30}); }, {2167, 2312}},
+      {"barrel corner above its centre", [&] { krBarrelMill(plain, {8, 14, 30}); }, {2167, 2315}},
+      {"barrel centre beyond the top radius", [&] { krBarrelMill(low, {4, 0.5, 2.5}); }, {2167, 2315}},
       {"unknown advanced corner", [&] { Advanced(plain, unknown); }, {2167, 2109}},
-      {"tangent tip wider than the tool",
-       [&] {
-         krBarrelTangentMill(plain, {30, 5.1});
-       },
-       {2297, 0}},
-      {"cone above the shoulder",
-       [&] {
-         krBarrelTangentMillConicalShaft(shank, {1, 30, 1, 36});
-       },
-       {2295, 0}},
-      {"cone without a shank",
-       [&] {
-         krBarrelTangentMillConicalShaft(plain, {8, 30, 1, 15});
-       },
-       {2185, 0}},
-      {"taper without whole degrees",
-       [&] {
-         krBarrelTaperMill(plain, {89, 2, 250, 4});
-       },
-       {3435, 0}},
+      {"tangent tip wider than the tool", [&] { krBarrelTangentMill(plain, {30, 5.1}); }, {2297, 0}},
+      {"cone above the shoulder", [&] { krBarrelTangentMillConicalShaft(shank, {1, 30, 1, 36}); }, {2295, 0}},
+      {"cone without a shank", [&] { krBarrelTangentMillConicalShaft(plain, {8, 30, 1, 15}); }, {2185, 0}},
+      {"taper without whole degrees", [&] { krBarrelTaperMill(plain, {89, 2, 250, 4}); }, {3435, 0}},
       {"section shaft as wide as the tool",
-       [&] {
-         krBarrelBarrSecMill(plain, {10, 0.8, 40, 0.9, 9});
-       },
+       [&] { krBarrelBarrSecMill(plain, {10, 0.8, 40, 0.9, 9}); },
        {3458, 0}},
       {"section centre above its radius",
-       [&] {
-         krBarrelBarrSecMill(plain, {8, 0.8, 8, 0.9, 9});
-       },
+       [&] { krBarrelBarrSecMill(plain, {8, 0.8, 8, 0.9, 9}); },
        {2284, 0}},
       {"section flutes above the barrel",
-       [&] {
-         krBarrelBarrSecMill(plain, {8, 0.8, 9, 0.8, 8});
-       },
+       [&] { krBarrelBarrSecMill(plain, {8, 0.8, 9, 0.8, 8}); },
        {3446, 0}},
       {"D-profile wider than its arc reaches",
-       [&] {
-         krBarrelDProfMill(plain, {2, 1, 40, 0, 20});
-       },
+       [&] { krBarrelDProfMill(plain, {2, 1, 40, 0, 20}); },
        {3438, 0}},
       {"lens corner up to the axis", [&] { krBarrelLensMill(plain, 5, 10); }, {3430, 3431}},
-      {"flat as wide as the tip",
-       [&] {
-         krConvexTipMill(plain, {1, 10, 4});
-       },
-       {2421, 2234}},
+      {"flat as wide as the tip", [&] { krConvexTipMill(plain, {1, 10, 4}); }, {2421, 2234}},
   };
   for (const auto& row : cases) EXPECT_EQ(CodesOf(row.make), row.codes) << row.name;
 }

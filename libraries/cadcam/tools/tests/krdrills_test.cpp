@@ -42,9 +42,7 @@ TEST(krDrills, AreWhatTheirValuesSay) {
         {3, Kind::Length, {2111, 2279}, {-0.1, 10.000001}},
         {4}},
        {10, 20, 40, 50},
-       [&](const Values& v) {
-         return krCtrDrill(plain, {v[0], v[1], v[2], v[3]});
-       },
+       [&](const Values& v) { return krCtrDrill(plain, {v[0], v[1], v[2], v[3]}); },
        +[](const krCtrDrill& drill) {
          return Values{drill.GetTipAngle(), drill.GetShoulderAngle(), drill.GetTipDiameter(),
                        drill.GetTipLength()};
@@ -53,9 +51,7 @@ TEST(krDrills, AreWhatTheirValuesSay) {
        {{1, Kind::Length, {2132, 2117}, {5.1}}, {90, Kind::Number, {2132, 2113}, {0.5, 180.1}}},
        {10, 20, 40, 50},
        [&](const Values& v) { return krCSink(plain, {.tipAngle = v[1], .cornerRadius = v[0]}); },
-       +[](const krCSink& sink) {
-         return Values{sink.GetCornerRadius(), sink.GetTipAngle()};
-       }},
+       +[](const krCSink& sink) { return Values{sink.GetCornerRadius(), sink.GetTipAngle()}; }},
       {"countersink with a flat",
        {{10, Kind::Length, {2132, 2105}, {-0.1}}},
        {10, 20, 40, 50},
@@ -82,15 +78,11 @@ TEST(krDrills, AreWhatTheirValuesSay) {
        {{1, Kind::Length, {2131, 2024}}, {5, Kind::Number, {2131, 2122}, {0.05, 89.5}}},
        {10, 20, 40, 50},
        [&](const Values& v) { return krBoreBar(plain, {.angle = v[1], .cornerRadius = v[0]}); },
-       +[](const krBoreBar& bar) {
-         return Values{bar.GetCornerRadius(), bar.GetTaperAngle()};
-       }},
+       +[](const krBoreBar& bar) { return Values{bar.GetCornerRadius(), bar.GetTaperAngle()}; }},
       {"pot grinder",
        {{5}, {2}, {3}, {1}},
        {10, 20, 20, 30},
-       [&](const Values& v) {
-         return krPotGrinderTool(shank, {v[0], v[1], v[2], v[3]});
-       },
+       [&](const Values& v) { return krPotGrinderTool(shank, {v[0], v[1], v[2], v[3]}); },
        +[](const krPotGrinderTool& grinder) {
          const auto& cup = grinder.GetCup();
          return Values{cup.backThickness, cup.rimWidth, cup.wallThickness, cup.rimHeight};
@@ -115,17 +107,9 @@ TEST(krDrills, RefuseShapesThatDoNotFitTogether) {
       {"flat wider than the countersink",
        [&] { krCSink(plain, {.tipAngle = 90, .bottomDiameter = 10 + 1e-9}); },
        {2132, 3465}},
-      {"flat and corner",
-       [&] {
-         krCSink(plain, {90, 0.2, Corner::Corner, 0.5});
-       },
-       {2132, 3466}},
+      {"flat and corner", [&] { krCSink(plain, {90, 0.2, Corner::Corner, 0.5}); }, {2132, 3466}},
       {"bore bar that closes", [&] { krBoreBar(plain, {.angle = 14.1}); }, {2131, 2024}},
-      {"unknown corner",
-       [&] {
-         krBoreBar(plain, {5, 1, Corner(3)});
-       },
-       {2131, 2109}},
+      {"unknown corner", [&] { krBoreBar(plain, {5, 1, Corner(3)}); }, {2131, 2109}},
       {"counterbore without diameter", [&] { krCntrBore{nothing}; }, {2158, 2105}},
       {"thread tap without diameter", [&] { krThreadTapTool(nothing, 1); }, {3468, 2105}},
       {"pot grinder without diameter", [&] { krPotGrinderTool(nothing, {}); }, {2185, 0}},

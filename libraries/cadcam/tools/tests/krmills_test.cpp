@@ -40,16 +40,12 @@ TEST(krMills, AreWhatTheirValuesSay) {
        {{6, Kind::Length, {2316, 2155}}, {5}},
        {10, 20, 40, 50},
        [&](const Values& v) { return krLolMill(plain, v[0]); },
-       +[](const krLolMill& mill) {
-         return Values{mill.GetOutsideDiameter(), mill.GetCornerRadius()};
-       }},
+       +[](const krLolMill& mill) { return Values{mill.GetOutsideDiameter(), mill.GetCornerRadius()}; }},
       {"taper mill",
        {{1, Kind::Length, {2126, 2163}, {-0.1}}, {30, Kind::Number, {2126, 2122}, {0.05, 89.5}}},
        {2 * coneRadius, 20, 40, 50},
        [&](const Values& v) { return krTaperMill(shank, {.angle = v[1], .cornerRadius = v[0]}); },
-       +[](const krTaperMill& mill) {
-         return Values{mill.GetCornerRadius(), mill.GetTaperAngle()};
-       }},
+       +[](const krTaperMill& mill) { return Values{mill.GetCornerRadius(), mill.GetTaperAngle()}; }},
       {"chamfer mill",
        {{1, Kind::Length, {2121, 2163}, {-0.1}},
         {45, Kind::Number, {2121, 2122}, {89.5}},
@@ -62,12 +58,8 @@ TEST(krMills, AreWhatTheirValuesSay) {
       {"slot mill",
        {{1, Kind::Length, {2124, 2163}, {-0.1}}, {2, Kind::Length, {2124, 2163}, {-0.1}}},
        {10, 20, 20, 30},
-       [&](const Values& v) {
-         return krSlotMill(plain, {v[0], v[1]});
-       },
-       +[](const krSlotMill& mill) {
-         return Values{mill.GetCornerRadius(), mill.GetUpperCornerRadius()};
-       }},
+       [&](const Values& v) { return krSlotMill(plain, {v[0], v[1]}); },
+       +[](const krSlotMill& mill) { return Values{mill.GetCornerRadius(), mill.GetUpperCornerRadius()}; }},
       {"face mill",
        {{1, Kind::Length, {2133, 2123}, {15}},
         {45, Kind::Number, {2133, 2122}, {0.05, 90.1}},
@@ -81,9 +73,7 @@ TEST(krMills, AreWhatTheirValuesSay) {
        {{1, Kind::Length, {2127, 2163}, {-0.1}}, {10, Kind::Number, {2127, 2122}, {0.05}}},
        {10, 20, 40, 50},
        [&](const Values& v) { return krDoveMill(plain, {.angle = v[1], .cornerRadius = v[0]}); },
-       +[](const krDoveMill& mill) {
-         return Values{mill.GetCornerRadius(), mill.GetTaperAngle()};
-       }},
+       +[](const krDoveMill& mill) { return Values{mill.GetCornerRadius(), mill.GetTaperAngle()}; }},
   };
   for (const ToolCase& row : cases) CheckTool(row);
 }
@@ -129,28 +119,14 @@ TEST(krMills, RefuseShapesThatDoNotFitTogether) {
       {"cone without an angle", [&] { krChamferMill(plain, {.angle = 0}, 16); }, {3423, 0}},
       {"cone that narrows", [&] { krChamferMill(shank, {.angle = 45}, 9.99); }, {2121, 2155}},
       {"pointed cone with a corner",
-       [&] {
-         krChamferMill(with(0, 20, 40), {45, 0, Corner::Full}, 16);
-       },
+       [&] { krChamferMill(with(0, 20, 40), {45, 0, Corner::Full}, 16); },
        {2121, 2251}},
       {"chamfer corner beyond the axis",
        [&] { krChamferMill(shank, {.angle = 45, .cornerRadius = 12.1}, 20); },
        {2121, 2152}},
-      {"slot corners higher than the disc",
-       [&] {
-         krSlotMill(with(10, 2.4, 40), {1, 1.5});
-       },
-       {2124, 3424}},
-      {"equal slot corners higher than it",
-       [&] {
-         krSlotMill(with(10, 2.4, 40), {1.3, 1.3});
-       },
-       {2124, 2125}},
-      {"slot corner beyond the axis",
-       [&] {
-         krSlotMill(plain, {1, 5.1});
-       },
-       {2124, 2336}},
+      {"slot corners higher than the disc", [&] { krSlotMill(with(10, 2.4, 40), {1, 1.5}); }, {2124, 3424}},
+      {"equal slot corners higher than it", [&] { krSlotMill(with(10, 2.4, 40), {1.3, 1.3}); }, {2124, 2125}},
+      {"slot corner beyond the axis", [&] { krSlotMill(plain, {1, 5.1}); }, {2124, 2336}},
       {"dovetail that closes", [&] { krDoveMill(shank, {.angle = 45}); }, {2127, 2141}},
   };
   for (const auto& row : cases) EXPECT_EQ(CodesOf(row.make), row.codes) << row.name;

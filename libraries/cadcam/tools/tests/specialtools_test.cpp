@@ -87,9 +87,7 @@ TEST(SpecialTools, AreWhatTheirValuesSay) {
        {{0.25}, {100}},
        {0.25, 100, 100, 100},
        [&](const Values& v) { return krWireTool(v[0], v[1], kMetric, false); },
-       +[](const krWireTool& wire) {
-         return Values{wire.GetWireDiameter(), wire.GetWireLength()};
-       }},
+       +[](const krWireTool& wire) { return Values{wire.GetWireDiameter(), wire.GetWireLength()}; }},
       {"speed shape",
        {{4}, {30}, {1}, {8}, {45, Kind::Number}, {60, Kind::Number}, {50}, {2}},
        {2, 8, 8, 18},

@@ -119,10 +119,7 @@ TEST(krTurningTools, AreWhatTheirValuesSay) {
         {{3, Kind::Length, {2325, 2338}, {0}},
          {1, Kind::Length, {code, 2342}, {0}},
          {10, Kind::Length, {code, 2343}, {0}}},
-        measures,
-        [=](const Values& v) {
-          return T(MakeHolder(type), {v[0], v[1], v[2]});
-        },
+        measures, [=](const Values& v) { return T(MakeHolder(type), {v[0], v[1], v[2]}); },
         +[](const T& tool) {
           return Values{tool.GetThickness(), tool.GetCornerRadius(), tool.GetInscribedCircleDiameter()};
         });
@@ -170,9 +167,7 @@ TEST(krTurningTools, AreWhatTheirValuesSay) {
        {{3, Kind::Length, {2325, 2338}, {0}}, {10, Kind::Length, {2331, 2349}, {0}}},
        {10, 10, 10, 10},
        [](const Values& v) { return krRoundTurningTool(MakeHolder(Insert::Round), v[0], v[1]); },
-       +[](const krRoundTurningTool& tool) {
-         return Values{tool.GetThickness(), tool.GetDiameter()};
-       }},
+       +[](const krRoundTurningTool& tool) { return Values{tool.GetThickness(), tool.GetDiameter()}; }},
       {"groove",
        {{3, Kind::Length, {2325, 2338}, {0}},
         {0.5, Kind::Length, {2334, 2342}, {0}},
@@ -300,43 +295,17 @@ TEST(krTurningTools, WrongValuesNameTheirCause) {
     std::function<void()> make;
     unsigned int code, cause;
   } cases[] = {
-      {[&] {
-         krTriangleTurningTool(diamond, {3, 1, 10});
-       },
-       2326, 2337},
-      {[&] {
-         krTriangleTurningTool(triangle, {3, 5.1, 10});
-       },
-       2326, 2344},
-      {[&] {
-         krTriangleTurningTool(triangle, {3, nan, 10});
-       },
-       2326, 2342},
-      {[&] {
-         krTriangleTurningTool(triangle, {0, 1, 10});
-       },
-       2325, 2338},
-      {[&] {
-         krDiamondTurningTool(diamond, {3, 1, 10}, 0);
-       },
-       2327, 2346},
+      {[&] { krTriangleTurningTool(diamond, {3, 1, 10}); }, 2326, 2337},
+      {[&] { krTriangleTurningTool(triangle, {3, 5.1, 10}); }, 2326, 2344},
+      {[&] { krTriangleTurningTool(triangle, {3, nan, 10}); }, 2326, 2342},
+      {[&] { krTriangleTurningTool(triangle, {0, 1, 10}); }, 2325, 2338},
+      {[&] { krDiamondTurningTool(diamond, {3, 1, 10}, 0); }, 2327, 2346},
       {[&] { krRoundTurningTool(roundBore, 3, 10); }, 2331, 2050},
-      {[&] {
-         krGrooveTurningTool(groove, {3, static_cast<krGrooveType>(5), 0.5, 8, 4, 5, 6, 0});
-       },
-       2334, 2276},
-      {[&] {
-         krGrooveTurningTool(groove, {3, krGrooveType::A, 0.5, 8, 4, 5, 6, 90});
-       },
-       2334, 2061},
-      {[&] {
-         krGrooveTurningTool(groove, {3, krGrooveType::B, 0.5, 8, 4, 5, 4, 0});
-       },
-       2334, 2261},
-      {[&] {
-         krGrooveTurningTool(groove, {3, krGrooveType::D, 0.5, 8, 4, 5, 4, 0});
-       },
-       2334, 2277},
+      {[&] { krGrooveTurningTool(groove, {3, static_cast<krGrooveType>(5), 0.5, 8, 4, 5, 6, 0}); }, 2334,
+       2276},
+      {[&] { krGrooveTurningTool(groove, {3, krGrooveType::A, 0.5, 8, 4, 5, 6, 90}); }, 2334, 2061},
+      {[&] { krGrooveTurningTool(groove, {3, krGrooveType::B, 0.5, 8, 4, 5, 4, 0}); }, 2334, 2261},
+      {[&] { krGrooveTurningTool(groove, {3, krGrooveType::D, 0.5, 8, 4, 5, 4, 0}); }, 2334, 2277},
   };
   for (const auto& [make, code, cause] : cases) {
     unsigned int found = 0;
@@ -344,9 +313,7 @@ TEST(krTurningTools, WrongValuesNameTheirCause) {
     EXPECT_EQ(found, cause);
   }
   EXPECT_EQ(CodeOf([&] { krTriangleTurningTool(triangle, {3, 5, 10}); }), 0xFFFFFFFF);
-  EXPECT_EQ(CodeOf([&] {
-              krGrooveTurningTool(groove, {3, krGrooveType::A, 0.5, 8, 4, 5, 4, 0});
-            }),
+  EXPECT_EQ(CodeOf([&] { krGrooveTurningTool(groove, {3, krGrooveType::A, 0.5, 8, 4, 5, 4, 0}); }),
             0xFFFFFFFF);
 }
 

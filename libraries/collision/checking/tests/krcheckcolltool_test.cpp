@@ -452,9 +452,7 @@ TEST(CollOptMesh, LeavesOutTrianglesWithoutASide) {
 // Left out, the tool would pass there.
 TEST(CollOptMesh, RefusesTrianglesThatAreNowhere) {
   for (const double bad : {std::nan(""), double{INFINITY}, 1e100}) {
-    EXPECT_EQ(misc::GetExceptionCode([&] {
-                MakeMesh(MakeTriangles({{0, 0, 0}, {1, 0, 0}, {0, bad, 0}}));
-              }),
+    EXPECT_EQ(misc::GetExceptionCode([&] { MakeMesh(MakeTriangles({{0, 0, 0}, {1, 0, 0}, {0, bad, 0}})); }),
               3514u);
   }
   Mesh damaged = MakeTriangles({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}});

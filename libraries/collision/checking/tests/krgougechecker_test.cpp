@@ -111,13 +111,9 @@ TEST(GougeChecker, RefusesQuestionsWithoutSense) {
   EXPECT_EQ(GetInputError([&] { checker.DynamicCheck({p, z, none, none}, move); }), Error::BadToolAxis);
   EXPECT_EQ(GetInputError([&] { checker.DynamicCheck({p, z, p, z}, move); }), Error::EqualStartAndEnd);
   EXPECT_EQ(GetInputError([&] { checker.DynamicCheck({p, z, p, {1, 0, 1}}, move); }), -1);
-  EXPECT_EQ(GetInputError([&] {
-              checker.Project({p, z, z, 1, 1 + 1e-13}, projection);
-            }),
+  EXPECT_EQ(GetInputError([&] { checker.Project({p, z, z, 1, 1 + 1e-13}, projection); }),
             Error::EqualMinAndMax);
-  EXPECT_EQ(GetInputError([&] {
-              checker.Project({p, z, none, 0, 1}, projection);
-            }),
+  EXPECT_EQ(GetInputError([&] { checker.Project({p, z, none, 0, 1}, projection); }),
             Error::BadProjectionDirection);
   EXPECT_EQ(GetInputError([&] { checker.Degouge({p, z, none}, retract); }), Error::BadRetractDirection);
 }

@@ -8,7 +8,9 @@
 namespace {
 
 TEST(Kugel, AgreesWithTheOracle) {
-  const struct { double radius, bottom; } balls[] = {{2, -3}, {5, 0}, {0.5, 10}};
+  const struct {
+    double radius, bottom;
+  } balls[] = {{2, -3}, {5, 0}, {0.5, 10}};
   for (const auto& [radius, bottom] : balls) {
     const double middle = bottom + radius;
     const prof::Orakel oracle({{{bottom + 2 * radius, 0}, {bottom, 0}, true, {middle, 0}}});

@@ -9,7 +9,9 @@
 namespace {
 
 TEST(Torus, AgreesWithTheOracle) {
-  const struct { double ring, tube, bottom; } forms[] = {{4, 1, 0}, {1, 3, -2}, {0.5, 0.5, 0}, {45, 5, 0}};
+  const struct {
+    double ring, tube, bottom;
+  } forms[] = {{4, 1, 0}, {1, 3, -2}, {0.5, 0.5, 0}, {45, 5, 0}};
   for (const auto& [ring, tube, bottom] : forms) {
     const double middle = bottom + tube, top = middle + tube;
     const prof::Orakel oracle({{{top, 0}, {top, ring}},

@@ -13,7 +13,9 @@ using namespace prof;
 
 TEST(Werkzeugscheibe, AgreesWithTheOracle) {
   const Kugel ball(5, 0);
-  const struct { double bottom, top; } cuts[] = {{2, 8}, {1, 5}, {6, 7}, {0, 5}, {5, 10}, {-1, 3}};
+  const struct {
+    double bottom, top;
+  } cuts[] = {{2, 8}, {1, 5}, {6, 7}, {0, 5}, {5, 10}, {-1, 3}};
   for (const auto& [bottom, top] : cuts) {
     const double z0 = std::max(bottom, 0.0), z1 = std::min(top, 10.0);
     const auto radius = [](double z) { return std::sqrt(25 - (z - 5) * (z - 5)); };

@@ -197,7 +197,9 @@ TEST(CollToolPart, ClipsToABand) {
       {krCollBarrelAdvanced{10, 6, 7, 2, 4}, 1, kSide, krCollCut{1, 9}},
       {krCollCone{5, 4, 7}, 1, kSide, {}, krCollBore{1, 3}},
   };
-  const struct { double min, max; } bands[] = {{3, 6}, {-5, 5}, {4, 99}, {0, 99}, {9.5, 12}, {5, 5}};
+  const struct {
+    double min, max;
+  } bands[] = {{3, 6}, {-5, 5}, {4, 99}, {0, 99}, {9.5, 12}, {5, 5}};
   constexpr double kShift = 2.5;
   for (const krCollPiece& piece : pieces) {
     const Outline before({piece});

@@ -45,8 +45,7 @@ TEST(krBlankMap, NothingIsNearerThanItsDistance) {
     const auto getHeight = [&](const ProfilePoint& place) {
       return layer->GetSignedDistance(space, {place.x, 0, place.y}) - kLayer;
     };
-    const krBlankMap map(
-        bar, [&](const auto& p) { return getHeight(space.ToProfile(p)) > 0; }, getHeight);
+    const krBlankMap map(bar, [&](const auto& p) { return getHeight(space.ToProfile(p)) > 0; }, getHeight);
     std::mt19937 random(1);
     const auto choose = [&](double from, double to) {
       return std::uniform_real_distribution<double>(from, to)(random);

@@ -443,7 +443,7 @@ TEST(krSlicer, EndlessBodiesAndZeroTolerancesRaise) {
   const auto everywhere = [](double, double) { return true; };
   const krSlicerParams params = MakeParams(MakePlane(10, 10), everywhere);
   EXPECT_THROW(CreateRays(params), krTpengineEx);
-  for (double krSlicerParams::*value : {&krSlicerParams::calcTol, &krSlicerParams::partSize}) {
+  for (double krSlicerParams::* value : {&krSlicerParams::calcTol, &krSlicerParams::partSize}) {
     krSlicerParams zero = params;
     zero.*value = 0;
     EXPECT_THROW(krSlicer{zero}, krTpengineEx);

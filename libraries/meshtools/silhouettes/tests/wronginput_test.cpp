@@ -43,22 +43,13 @@ TEST(WrongInput, EndsInAnAnswerOrAnError) {
   };
   ExpectErrorsOrAnswers({
       {"an axis that is no number",
-       [&] {
-         meshtools::RefineMeshAboutAxis(*torus, {nan, nan, nan}, {}, 0.01);
-       },
-       "zero length"},
+       [&] { meshtools::RefineMeshAboutAxis(*torus, {nan, nan, nan}, {}, 0.01); }, "zero length"},
       {"an axis through no point",
-       [&] {
-         meshtools::RefineMeshAboutAxis(*torus, {0, 0, 1}, {nan, 0, 0}, 0.01);
-       },
-       "not finite"},
+       [&] { meshtools::RefineMeshAboutAxis(*torus, {0, 0, 1}, {nan, 0, 0}, 0.01); }, "not finite"},
       {"range of a contour", [&] { FindParameterRangeInBox(*krContour::FromPolyLine(bad), 4, -1, 5, 0.01); },
        kInfinite},
       {"range of a point",
-       [] {
-         FindParameterRangeInBox(*krContour::FromPoints({{1, 0}}), 0.4, -1, 5, 0.01);
-       },
-       ""},
+       [] { FindParameterRangeInBox(*krContour::FromPoints({{1, 0}}), 0.4, -1, 5, 0.01); }, ""},
       {"samples of a contour", [&] { ResampleContour(*krContour::FromPolyLine(infinite), 0.01, 0.1); },
        kInfinite},
       {"morphed lines", [&] { krContourUtilities::MorphPolyLines(good, bad, 0.5); }, kInfinite},

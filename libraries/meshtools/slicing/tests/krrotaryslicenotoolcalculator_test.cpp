@@ -224,9 +224,7 @@ TEST(RotarySliceNoTool, SaysWhatIsMissing) {
          params.SetRotaryAxisBasePoint({20, 20, 0});
        },
        L"Contour could not be extracted from floor mesh"},
-      {[](auto& params) {
-         params.SetFloorContour(misc::MakeAutoPointer<Profile>(Profile{{1, 1}}));
-       },
+      {[](auto& params) { params.SetFloorContour(misc::MakeAutoPointer<Profile>(Profile{{1, 1}})); },
        L"No slicing possible without valid contour"},
       {[](auto& params) { params.SetFloorOffsetStep(1e-7); }, L"FloorOffsetStep gives too many layers"},
   };

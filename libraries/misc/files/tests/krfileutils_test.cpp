@@ -69,7 +69,7 @@ TEST(krFileUtils, JoinsPaths) {
 class Files : public testing::Test, protected ScratchFolder {
  protected:
   mode_t Mode(const std::string& name) const {
-    struct stat status {};
+    struct stat status{};
     stat(At(name).c_str(), &status);
     return status.st_mode & 0777;
   }

@@ -19,7 +19,7 @@ struct Derived : Base {
   template <class Archive>
   void serialize(Archive& archive, unsigned int) {
     archive& boost::serialization::base_object<Base>(*this);
-    archive& value;
+    archive & value;
   }
 };
 

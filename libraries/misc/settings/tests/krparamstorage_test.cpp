@@ -32,7 +32,7 @@ std::vector<T> InterestingValues() {
     return {Limits::min(), Limits::max(), T(1), T(65)};
 }
 
-void ExpectRoundTrips(krParamStorage& storage) {
+void ExpectRoundTrips(krParamStorage& storage){
 #define KR_CHECK(Name, Type, Argument)                   \
   for (const Type& value : InterestingValues<Type>()) {  \
     storage.Write##Name(#Name, value);                   \
@@ -40,7 +40,7 @@ void ExpectRoundTrips(krParamStorage& storage) {
     EXPECT_EQ(storage.Read##Name(#Name, Type{}), value); \
   }                                                      \
   EXPECT_EQ(storage.Read##Name(L"missing", InterestingValues<Type>()[1]), InterestingValues<Type>()[1]);
-  KR_PARAM_STORAGE_TYPES(KR_CHECK)
+    KR_PARAM_STORAGE_TYPES(KR_CHECK)
 #undef KR_CHECK
 }
 
@@ -206,17 +206,11 @@ class PlainStorage : public krParamStorage {
   }
   KR_PARAM_STORAGE_TYPES(KR_DEFINE)
 #undef KR_DEFINE
-  std::vector<krstring> EnumerateSections() override {
-    return {};
-  }
-  std::vector<krstring> EnumerateParams() override {
-    return {};
-  }
+  std::vector<krstring> EnumerateSections() override { return {}; }
+  std::vector<krstring> EnumerateParams() override { return {}; }
   void DeleteSection(const krstring&) override {}
   void DeleteParam(const krstring&) override {}
-  std::vector<uint8_t> ReadBinary(const krstring&) override {
-    return {};
-  }
+  std::vector<uint8_t> ReadBinary(const krstring&) override { return {}; }
   void WriteBinary(const krstring&, const void*, uint32_t) override {}
 
  private:

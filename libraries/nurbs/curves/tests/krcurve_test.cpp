@@ -42,34 +42,13 @@ TEST(Curve, FailuresOfConstruction) {
   } cases[] = {
       {"no points", 2090, [] { krCurve(std::vector<Point>(), {}, 1, {}); }},
       {"no knots before the weights", 2091, [&] { krCurve(points, {1}, 1, {}); }},
-      {"too few knots", 2062,
-       [&] {
-         krCurve(points, {1, 1}, 1, {0, 0, 1});
-       }},
-      {"too few weights", 2082,
-       [&] {
-         krCurve(points, {1}, 1, {0, 0, 1, 1});
-       }},
-      {"weight of nearly 0", 2081,
-       [] {
-         krCurve({{0, 0, 0, 1e-13}, krControlPoint()}, 1, {0, 0, 1, 1});
-       }},
-      {"degree 0", 2092,
-       [&] {
-         krCurve(net, 0, {0, 1, 2});
-       }},
-      {"too few points for the degree", 2092,
-       [&] {
-         krCurve(net, 2, {0, 0, 0, 1, 1});
-       }},
-      {"falling knots", 2092,
-       [&] {
-         krCurve(net, 1, {0, 1, 0.5, 1});
-       }},
-      {"knots that are no numbers", 2092,
-       [&] {
-         krCurve(net, 1, {0, 0, NAN, NAN});
-       }},
+      {"too few knots", 2062, [&] { krCurve(points, {1, 1}, 1, {0, 0, 1}); }},
+      {"too few weights", 2082, [&] { krCurve(points, {1}, 1, {0, 0, 1, 1}); }},
+      {"weight of nearly 0", 2081, [] { krCurve({{0, 0, 0, 1e-13}, krControlPoint()}, 1, {0, 0, 1, 1}); }},
+      {"degree 0", 2092, [&] { krCurve(net, 0, {0, 1, 2}); }},
+      {"too few points for the degree", 2092, [&] { krCurve(net, 2, {0, 0, 0, 1, 1}); }},
+      {"falling knots", 2092, [&] { krCurve(net, 1, {0, 1, 0.5, 1}); }},
+      {"knots that are no numbers", 2092, [&] { krCurve(net, 1, {0, 0, NAN, NAN}); }},
   };
   for (const auto& row : cases) EXPECT_EQ(misc::GetExceptionCode(row.make), row.code) << row.name;
 }

@@ -38,9 +38,7 @@ TEST(SurfaceBuilder, Planes) {
     EXPECT_EQ(plane.GetMinU(), 1);
     EXPECT_EQ(plane.GetTrimLoops().size(), 1);
   }
-  EXPECT_EQ(misc::GetExceptionCode([] {
-              krSurfaceBuilder::CreateTrimmedPlanSurface({0, 0, 1}, 5, {});
-            }),
+  EXPECT_EQ(misc::GetExceptionCode([] { krSurfaceBuilder::CreateTrimmedPlanSurface({0, 0, 1}, 5, {}); }),
             2079);
 }
 

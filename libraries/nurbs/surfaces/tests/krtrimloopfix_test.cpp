@@ -141,10 +141,9 @@ TEST(SurfaceArray, BordersInSpaceTrimASurface) {
   add({{low}, {high}});
   ASSERT_EQ(surfaces.Size(), 1);
   EXPECT_NEAR(GetArea(krTrimLoop(surfaces.GetAt(0).GetTrimLoop(0))), 0.6, 1e-6);
-  EXPECT_EQ(misc::GetExceptionCode([&] {
-              add({{MakeCircle({0, 0, 15}, {1, 0, 0}, {0, 1, 0}, 5).GetInt()}});
-            }),
-            2730);
+  EXPECT_EQ(
+      misc::GetExceptionCode([&] { add({{MakeCircle({0, 0, 15}, {1, 0, 0}, {0, 1, 0}, 5).GetInt()}}); }),
+      2730);
   EXPECT_EQ(surfaces.Size(), 1);
 
   surfaces.ChangeAt(0).SetReversed(true);

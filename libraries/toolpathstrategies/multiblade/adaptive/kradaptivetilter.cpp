@@ -184,10 +184,8 @@ class krAdaptiveTilter::Channel {
     FitSpline(
         cuts, [](const Cut& cut) { return Intersect(cut.start.allowed, cut.end.allowed); }, startPolars);
     Spline endPolars = startPolars;
-    FitSpline(
-        cuts, [](const Cut& cut) { return cut.start.allowed; }, startPolars);
-    FitSpline(
-        cuts, [](const Cut& cut) { return cut.end.allowed; }, endPolars);
+    FitSpline(cuts, [](const Cut& cut) { return cut.start.allowed; }, startPolars);
+    FitSpline(cuts, [](const Cut& cut) { return cut.end.allowed; }, endPolars);
     // Beside a wall that can't be reached the other one's curve leads as far as the cuts go.
     if (startPolars.GetSamples().empty()) startPolars = endPolars;
     if (endPolars.GetSamples().empty()) endPolars = startPolars;
@@ -201,10 +199,8 @@ class krAdaptiveTilter::Channel {
     LimitToWindow(FindNearestAzimuthPiece, &End::azimuths, cuts);
     UnrollAzimuths(cuts);
     Spline startAzimuths, endAzimuths;
-    FitSpline(
-        cuts, [](const Cut& cut) { return cut.start.allowed; }, startAzimuths);
-    FitSpline(
-        cuts, [](const Cut& cut) { return cut.end.allowed; }, endAzimuths);
+    FitSpline(cuts, [](const Cut& cut) { return cut.start.allowed; }, startAzimuths);
+    FitSpline(cuts, [](const Cut& cut) { return cut.end.allowed; }, endAzimuths);
 
     ForEach(cuts.size(), [&](size_t i) {
       Cut& cut = cuts[i];
@@ -257,9 +253,9 @@ class krAdaptiveTilter::Channel {
 
   // Keeps what is preferred nearby.
   template <class FindPiece>
-  void LimitToWindow(const FindPiece& findPiece, krAngleSet End::*angles, Cuts& cuts) const {
+  void LimitToWindow(const FindPiece& findPiece, krAngleSet End::* angles, Cuts& cuts) const {
     const double window = options_.smoothingLength + kSlack;
-    for (End Cut::*end : {&Cut::start, &Cut::end}) {
+    for (End Cut::* end : {&Cut::start, &Cut::end}) {
       for (Cut& cut : cuts) {
         krAngleRange range;
         const auto isBefore = [](const Cut& other, double key) { return other.key < key; };
@@ -277,7 +273,7 @@ class krAdaptiveTilter::Channel {
   }
 
   static void PreferAzimuths(Cuts& cuts) {
-    for (End Cut::*side : {&Cut::start, &Cut::end}) {
+    for (End Cut::* side : {&Cut::start, &Cut::end}) {
       std::optional<double> last;
       for (Cut& cut : cuts) {
         End& end = cut.*side;

@@ -355,7 +355,7 @@ std::optional<double> krImpellerAdaptive::FindTurn(const krImpellerAdaptive& oth
       options_.extendHigh != other.options_.extendHigh)
     return {};
   std::vector<Point> turns;  // radius and angle
-  for (const Wall krImpellerAdaptive::*side : {&krImpellerAdaptive::left_, &krImpellerAdaptive::right_}) {
+  for (const Wall krImpellerAdaptive::* side : {&krImpellerAdaptive::left_, &krImpellerAdaptive::right_}) {
     const Wall &wall = this->*side, &otherWall = other.*side;
     if (wall.points.size() < 2 || otherWall.points.size() < 2 ||
         !isSameRange(wall.onSurface, otherWall.onSurface) ||

@@ -64,7 +64,7 @@ std::shared_ptr<krBlade> MorphLongestCuts(const krLongestCut& a, const krLongest
     position->SetBladePosition(
         krToolPositionCreator::InterpolateBladePosition(onA.Get(along), onB.Get(along), share));
   }
-  const auto between = [&](krToolPosition::Point krBlade::*point) {
+  const auto between = [&](krToolPosition::Point krBlade::* point) {
     blade.get()->*point = a.blade.get()->*point * (1 - share) + b.blade.get()->*point * share;
   };
   blade->isLeftOutside = a.blade->isLeftOutside;

@@ -292,7 +292,7 @@ bool krCut::SphereCenterInTol(const_iterator first, const_iterator last, double 
   return true;
 }
 
-void krCut::SwellFlagByHeight(bool krToolPosition::*flag, double distance) {
+void krCut::SwellFlagByHeight(bool krToolPosition::* flag, double distance) {
   const double length = GetLength();
   std::vector<double> heights;  // of those that have it, in rising order
   for (const auto& position : *this) {

@@ -97,7 +97,7 @@ class krCut : public std::list<std::shared_ptr<krToolPosition>> {
 
   // Sets a flag at all positions closer than the distance to one that has it, on closed cuts also round their
   // end.
-  void SwellFlagByHeight(bool krToolPosition::*flag, double distance);
+  void SwellFlagByHeight(bool krToolPosition::* flag, double distance);
 
  private:
   void OpenAt(iterator first, iterator last, bool dropsRange);

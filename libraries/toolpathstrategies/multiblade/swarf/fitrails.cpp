@@ -271,9 +271,8 @@ std::vector<krRailPair> FitRails(const krSwarfFlank& flank, const std::vector<kr
     skews[i] *= curves.height / std::max(height, curves.height / 16);
   }
   std::vector<LeanCost> leanCosts(count + 1);
-  misc::krParallelFor({}, 0, count + 1, [&](int32_t i) {
-    leanCosts[i] = {curves, rulings, i * step, radius};
-  });
+  misc::krParallelFor({}, 0, count + 1,
+                      [&](int32_t i) { leanCosts[i] = {curves, rulings, i * step, radius}; });
   for (; reach > radius / 50; reach /= 2) {
     misc::krParallelFor({}, 0, count + 1, [&](int32_t i) {
       const Point place = curves.lower.Evaluate(i * step), out = flank.FindWayOut(place);

@@ -198,67 +198,29 @@ class KR_EXPORT krSwarfParams {
     uint64_t words[9] = {};
   };
 
-#define KR_VALUE(Type, Name)      \
-  Type Get##Name() const {        \
-    return value##Name;           \
-  }                               \
-  void Set##Name(Type newValue) { \
-    value##Name = newValue;       \
-  }
+#define KR_VALUE(Type, Name)                     \
+  Type Get##Name() const { return value##Name; } \
+  void Set##Name(Type newValue) { value##Name = newValue; }
   KR_SWARF_PARAMS(KR_VALUE)
 #undef KR_VALUE
 
-  double GetInitialLayerDistance() const {
-    return initialLayerDistance_;
-  }
-  void SetLayerInitialDistance(double distance) {
-    initialLayerDistance_ = distance;
-  }
-  Point Get4axRotaryAxis() const {
-    return rotaryAxis_;
-  }
-  void Set4axRoteryAxis(Point axis) {
-    rotaryAxis_ = axis;
-  }
-  std::optional<Point> Get5axMachiningDirection() const {
-    return machiningDirection_;
-  }
-  void Set5axMachiningDirection(std::optional<Point> direction) {
-    machiningDirection_ = direction;
-  }
-  const double& GetPartSize() const {
-    return partSize_;
-  }
-  void SetPartSize(const double& size) {
-    partSize_ = size;
-  }
-  Line GetBoundaryCreationLine() const {
-    return boundaryCreationLine_;
-  }
-  void SetBoundaryCreationLine(const Line& line) {
-    boundaryCreationLine_ = line;
-  }
-  const MachineDefinition& GetMachineDefinition() const {
-    return machineDefinition_;
-  }
-  void SetMachineDefinition(const MachineDefinition& definition) {
-    machineDefinition_ = definition;
-  }
-  Surfaces& GetSurfaceArray() {
-    return surfaces_;
-  }
-  const Surfaces& GetSurfaceArray() const {
-    return surfaces_;
-  }
-  void SetSurfaceArray(const Surfaces& surfaces) {
-    surfaces_ = surfaces;
-  }
-  Progress& GetUpdateHandlerRootExecutant() {
-    return progress_;
-  }
-  void SetUpdateHandlerRootExecutant(const Progress& progress) {
-    progress_ = progress;
-  }
+  double GetInitialLayerDistance() const { return initialLayerDistance_; }
+  void SetLayerInitialDistance(double distance) { initialLayerDistance_ = distance; }
+  Point Get4axRotaryAxis() const { return rotaryAxis_; }
+  void Set4axRoteryAxis(Point axis) { rotaryAxis_ = axis; }
+  std::optional<Point> Get5axMachiningDirection() const { return machiningDirection_; }
+  void Set5axMachiningDirection(std::optional<Point> direction) { machiningDirection_ = direction; }
+  const double& GetPartSize() const { return partSize_; }
+  void SetPartSize(const double& size) { partSize_ = size; }
+  Line GetBoundaryCreationLine() const { return boundaryCreationLine_; }
+  void SetBoundaryCreationLine(const Line& line) { boundaryCreationLine_ = line; }
+  const MachineDefinition& GetMachineDefinition() const { return machineDefinition_; }
+  void SetMachineDefinition(const MachineDefinition& definition) { machineDefinition_ = definition; }
+  Surfaces& GetSurfaceArray() { return surfaces_; }
+  const Surfaces& GetSurfaceArray() const { return surfaces_; }
+  void SetSurfaceArray(const Surfaces& surfaces) { surfaces_ = surfaces; }
+  Progress& GetUpdateHandlerRootExecutant() { return progress_; }
+  void SetUpdateHandlerRootExecutant(const Progress& progress) { progress_ = progress; }
 
  private:
 #define KR_VALUE(Type, Name) Type value##Name = {};

@@ -53,22 +53,14 @@ class KR_EXPORT krSwarfToolPosition {
     CAxPos_ = isCAxisPosition;
   }
 
-#define KR_VALUE(Type, Name, first) \
-  Type Get##Name() const {          \
-    return Name##_;                 \
-  }                                 \
-  void Set##Name(Type value) {      \
-    Name##_ = value;                \
-  }
+#define KR_VALUE(Type, Name, first)          \
+  Type Get##Name() const { return Name##_; } \
+  void Set##Name(Type value) { Name##_ = value; }
   KR_SWARF_POSITION_VALUES(KR_VALUE)
 #undef KR_VALUE
-#define KR_PLACE(Type, Name)          \
-  const Type& Get##Name() const {     \
-    return Name##_;                   \
-  }                                   \
-  void Set##Name(const Type& value) { \
-    Name##_ = value;                  \
-  }
+#define KR_PLACE(Type, Name)                        \
+  const Type& Get##Name() const { return Name##_; } \
+  void Set##Name(const Type& value) { Name##_ = value; }
   KR_PLACE(Sample, LowerContactPoint)
   KR_PLACE(Sample, UpperContactPoint)
   KR_PLACE(Point, LowerCenterPoint)
@@ -78,47 +70,27 @@ class KR_EXPORT krSwarfToolPosition {
 #undef KR_PLACE
 
   // The lower one comes first.
-  std::pair<Sample, Sample> GetContactPoints() const {
-    return {LowerContactPoint_, UpperContactPoint_};
-  }
-  std::pair<Point, Point> GetContactPositions() const {
-    return {GetLower(), GetUpper()};
-  }
+  std::pair<Sample, Sample> GetContactPoints() const { return {LowerContactPoint_, UpperContactPoint_}; }
+  std::pair<Point, Point> GetContactPositions() const { return {GetLower(), GetUpper()}; }
   std::pair<Point, Point> GetContactTangents() const {
     return {LowerContactPoint_.tangent, UpperContactPoint_.tangent};
   }
-  std::pair<Point, Point> GetCenterPoints() const {
-    return {LowerCenterPoint_, UpperCenterPoint_};
-  }
-  std::pair<double, double> GetTValues() const {
-    return {LowerContactPoint_.t, UpperContactPoint_.t};
-  }
+  std::pair<Point, Point> GetCenterPoints() const { return {LowerCenterPoint_, UpperCenterPoint_}; }
+  std::pair<double, double> GetTValues() const { return {LowerContactPoint_.t, UpperContactPoint_.t}; }
 
   // From the lower to the upper point. The directions of unit length are zero where both are the same.
-  Point CalcContactLine() const {
-    return GetUpper() - GetLower();
-  }
-  double CalcContactPointLength() const {
-    return CalcContactLine().Length();
-  }
+  Point CalcContactLine() const { return GetUpper() - GetLower(); }
+  double CalcContactPointLength() const { return CalcContactLine().Length(); }
   Point CalcNormContacLineDir() const;
-  Point CalcToolAxis() const {
-    return UpperCenterPoint_ - LowerCenterPoint_;
-  }
-  double CalcCenterPointLength() const {
-    return CalcToolAxis().Length();
-  }
+  Point CalcToolAxis() const { return UpperCenterPoint_ - LowerCenterPoint_; }
+  double CalcCenterPointLength() const { return CalcToolAxis().Length(); }
   Point CalcNormToolAxis() const;
   // Straight up for a position of the C axis that leans less than 2 degrees.
   Point CalcSnappedToolAxisIfCAxPos() const;
 
   // Of unit length; a centre at the contact point raises 2189.
-  Point CalcNormLowerContactToCenterDir() const {
-    return (LowerCenterPoint_ - GetLower()).Normalized();
-  }
-  Point CalcNormUpperContactToCenterDir() const {
-    return (UpperCenterPoint_ - GetUpper()).Normalized();
-  }
+  Point CalcNormLowerContactToCenterDir() const { return (LowerCenterPoint_ - GetLower()).Normalized(); }
+  Point CalcNormUpperContactToCenterDir() const { return (UpperCenterPoint_ - GetUpper()).Normalized(); }
   // Away from the contacts at the wanted ends; zero where there is no such way.
   Point CalcNormMoveDirection(bool lower, bool upper) const;
 
@@ -130,12 +102,8 @@ class KR_EXPORT krSwarfToolPosition {
   void ShiftCenterPoints(double distance);
 
  private:
-  const Point& GetLower() const {
-    return LowerContactPoint_.position;
-  }
-  const Point& GetUpper() const {
-    return UpperContactPoint_.position;
-  }
+  const Point& GetLower() const { return LowerContactPoint_.position; }
+  const Point& GetUpper() const { return UpperContactPoint_.position; }
 
   Sample LowerContactPoint_, UpperContactPoint_;
   Point LowerCenterPoint_, UpperCenterPoint_, MoveDirection_, SixAxisToolDirSide_;

@@ -343,7 +343,9 @@ TEST(ImpellerRoughing, MillsBarsDownToTheBladesTips) {
 // Cuts in channels leave what stands on the blades, no later job takes it, and its holder passes closely
 // above.
 TEST(ImpellerRoughing, MillsBarsDownThatAreLittleWiderThanTheWheel) {
-  const struct { double out, layer; } cases[] = {{5, 2.5}, {4, 6}};
+  const struct {
+    double out, layer;
+  } cases[] = {{5, 2.5}, {4, 6}};
   for (const auto& [out, layer] : cases) {
     SCOPED_TRACE(layer);
     Wheel::isAxial = true;
@@ -1611,7 +1613,9 @@ double MeasureHubLeft(const cadcam::krToolPath& path, const Distance& distance, 
 // the blade all the same. Where it may not, the job has to say that something stays.
 TEST(ImpellerRoughing, FlatTipsReachTheHubBelowBladesThatLean) {
   constexpr double kRadius = 4;
-  const struct { double lean, maxLead; } cases[] = {{0.2, 90}, {0.5, 90}, {0.5, 0}};
+  const struct {
+    double lean, maxLead;
+  } cases[] = {{0.2, 90}, {0.5, 90}, {0.5, 0}};
   for (const auto& [lean, maxLead] : cases) {
     RoughingJob job(Wheel{.lean = lean});
     krImpellerParams& impeller = job.GetMachParam().GetTpCalculationMethodsParams().GetImpellerParams();

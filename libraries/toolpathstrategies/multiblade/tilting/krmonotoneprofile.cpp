@@ -12,7 +12,7 @@ using Samples = std::vector<krMonotoneProfile::krSample>;
 // Steeper slopes than three times the rise between two samples would overshoot them (Fritsch and Carlson).
 // The first piece isn't held to that.
 std::vector<double> GetMonotoneSlopes(const Samples& samples,
-                                      double cadcam::krTPoint2d<double>::*coordinate) {
+                                      double cadcam::krTPoint2d<double>::* coordinate) {
   const size_t count = samples.size();
   std::vector<double> rises, slopes(count);
   for (size_t i = 1; i < count; ++i) {

@@ -86,7 +86,7 @@ class krPositionTiltInfos {
   }
   // Of a position that was put between two others, as a sample.
   krPositionTiltInfo& Add(const PositionPtr& position, const PositionPtr& before, const PositionPtr& behind);
-  bool IsAnyMarked(const krCut& cut, bool krPositionTiltInfo::*mark) {
+  bool IsAnyMarked(const krCut& cut, bool krPositionTiltInfo::* mark) {
     return std::ranges::any_of(cut, [&](const auto& position) { return (*this)[position].*mark; });
   }
   void Remove(const PositionPtr& position) { infos_.erase(position); }

@@ -298,7 +298,7 @@ class CutTilting {
                      cut);
   }
 
-  void ShowMaps(const std::string& name, const krCut& piece, krSweepPolySet krPositionTiltInfo::*map) {
+  void ShowMaps(const std::string& name, const krCut& piece, krSweepPolySet krPositionTiltInfo::* map) {
     if (!params_.IsDrawn()) return;
     const krDebugGroup group{*params_.visualizer, krMultibladeDebugVisualizer::Tilting,
                              "Cut_" + std::to_string(cutNumber_) + "/" + GetPassFolder() + name};

@@ -181,9 +181,9 @@ class krUntouchedPlaces::Judge {
     const double gap = GetGap(point, stand);
     if (gap <= distance) return true;
     return (gap - distance) * (gap - distance) < stand.back.SquaredLength() &&
-           std::ranges::any_of(std::array{0.25, 0.5, 0.75}, [&](double share) {
-             return GetGap(point - stand.back * share, stand) <= distance;
-           });
+           std::ranges::any_of(
+               std::array{0.25, 0.5, 0.75},
+               [&](double share) { return GetGap(point - stand.back * share, stand) <= distance; });
   }
 
   // Twice the ridge that a ball leaves between the job's cuts does no harm. A corner leaves most where the

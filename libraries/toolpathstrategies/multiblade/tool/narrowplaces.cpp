@@ -107,7 +107,7 @@ std::vector<krBarrelContact> FindNarrowPlaces(const krImpellerLayer& layer, doub
       const double turn = std::remainder(end.GetU(0.5) - before.GetU(0.5), 2 * mathdef::kPi);
       channels.Follow(end.GetV(), end.GetU(0.5), step, turn * step / (end.GetV() - before.GetV()));
     };
-    const auto isOpen = [&](size_t krAreaPassage::*side) {
+    const auto isOpen = [&](size_t krAreaPassage::* side) {
       return std::ranges::any_of(passages, [&](const auto& passage) { return passage.*side == area.id; });
     };
     if (!isOpen(&krAreaPassage::upper)) follow(free[0], free[1]);

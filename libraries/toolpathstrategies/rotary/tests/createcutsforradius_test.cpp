@@ -183,7 +183,9 @@ TEST(CreateCutsForRadius, WholeRingsEndBehindTheStock) {
 // On a layer above the whole shaft the first rings lie far beyond its ends. From there to the middle it may
 // be farther than once round, and what is left there may be narrower than a step-over.
 TEST(CreateCutsForRadius, ClearsLayersAboveTheShaft) {
-  const struct { double radius, stepOver, depthStep; } cases[] = {{5, 2.4, 1}, {20, 5.5, 6}};
+  const struct {
+    double radius, stepOver, depthStep;
+  } cases[] = {{5, 2.4, 1}, {20, 5.5, 6}};
   for (const auto& [radius, stepOver, depthStep] : cases) {
     krRotaryConfig config = MakeConfig();
     config.stepOver = stepOver;

@@ -130,10 +130,7 @@ TEST(RotaryConfig, RefusesWhatCantBeCalculated) {
        [](Job& job) {
          job.geometry.RotaryMachiningGeos.WallSurfaces = MakeList({Revolve({{0, 20}, {30, 1e8}}, 1e4)});
        }},
-      {"axis must be finite",
-       [](Job& job) {
-         job.rotary.SetRotationAxisBasePoint({0, std::nan(""), 0});
-       }},
+      {"axis must be finite", [](Job& job) { job.rotary.SetRotationAxisBasePoint({0, std::nan(""), 0}); }},
       {"most mills, drills", [](Job& job) { job.tool = C5AxisTool(cadcam::krSpotDrill().Clone()); }},
       {"cut tolerance", [](Job& job) { job.params.SetCutTolerance(-1); }},
       {"subdivide_factor", [](Job& job) { job.params.SetResearchProjectSettings(L"subdivide_factor=0"); }},

@@ -60,9 +60,12 @@ std::vector<ClippedSubLoop> SplitIntoSubLoops(const SegmentVec& loop, const Tree
 }
 
 bool IsGrazing(const ClippedSubLoop& run, const Tree& contour, const ContourTrim& trim) {
-  return run.length < trim.grazing.length && std::ranges::all_of(run.segments, [&](const Segment& s) {
-           return IsNearSegment(s.end, contour, trim.grazing.distance, trim.radius);
-         });
+  return run.length < trim.grazing.length &&
+         std::ranges::all_of(
+             run.segments,
+             [&](const Segment& s) {
+               return IsNearSegment(s.end, contour, trim.grazing.distance, trim.radius);
+             });
 }
 
 Loops TrimLoopByContour(const SegmentVec& loop, const Tree& contour, const ContourTrim& trim) {

@@ -17,7 +17,9 @@ TEST(ImpellerLayer, ChannelsAreAsLongAsWhatBothDirectionsGoOfThem) {
       (*area)[wall] = channel.MakeSlice([&](double) { return wall; }, {{from, to}});
     return area;
   };
-  const struct { double end, otherEnd, length; } cases[] = {{10, 0, 10}, {4, 7, 7}, {6, 4, 10}};
+  const struct {
+    double end, otherEnd, length;
+  } cases[] = {{10, 0, 10}, {4, 7, 7}, {6, 4, 10}};
   for (const auto& c : cases) {
     krImpellerLayer layer;
     const auto area = std::make_shared<krRoughingArea>();

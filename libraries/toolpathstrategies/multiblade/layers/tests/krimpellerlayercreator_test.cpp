@@ -328,7 +328,9 @@ Cuts GetCuts(const krImpellerLayer& layer) {
 // into the hub there.
 TEST_F(LayerCreator, CutsKeepOffTheHubBesideBluntEdges) {
   cadcam::krTriangleCollector<double> triangles(1e-9);
-  const struct { double halfThickness, edge; } plates[] = {{2, 45}, {12, 30}};
+  const struct {
+    double halfThickness, edge;
+  } plates[] = {{2, 45}, {12, 30}};
   for (const auto& plate : plates) {
     const auto getCorner = [&](int i) {
       return Wheel::Point(i & 1 ? 95 : 1, i & 2 ? plate.halfThickness : -plate.halfThickness,

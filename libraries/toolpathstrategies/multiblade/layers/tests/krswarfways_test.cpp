@@ -311,9 +311,8 @@ meshtools::krMeshes SplitIntoFaces(const meshtools::krMeshPointer& blade) {
   for (const int places : {Wheel::kAlong, Wheel::kRound, Wheel::kAlong, Wheel::kRound}) {
     const auto end = first + static_cast<std::ptrdiff_t>(places * height);
     faces.push_back(misc::MakeAutoPointer<cadcam::krTMesh<double>>(*blade));
-    faces.back()->ChangeTriangles([&](auto& triangles) {
-      triangles = {triangles.begin() + first, triangles.begin() + end};
-    });
+    faces.back()->ChangeTriangles(
+        [&](auto& triangles) { triangles = {triangles.begin() + first, triangles.begin() + end}; });
     first = end;
   }
   return faces;

@@ -20,7 +20,7 @@ TEST(FindRulings, LeaveOutGroovesAtTheEndsOfFlanks) {
       if (x > 80 && bend == 0) return Point(x, 10 * up * (100 - x) / 20 + 4 * bulge, 10 * up);
       return Point(x, 10 * up + bend * bulge, 10 * up);
     };
-    krBladeRail lower{{}, [](const Point&p) { return p.x; }}, upper = lower;
+    krBladeRail lower{{}, [](const Point& p) { return p.x; }}, upper = lower;
     for (uint32_t x = 0; x <= 100; ++x) {
       lower.points.push_back(getPlace(x, 0));
       upper.points.push_back(getPlace(x, 10));
@@ -41,7 +41,7 @@ TEST(FindRulings, LeanAsTheOtherFlankWhereFilletsLeaveAStrip) {
     const double fillet = 0.48 * std::clamp((x - 60.0) / 20, 0.0, 1.0);
     return getPlace(x, fillet + (1 - 2 * fillet) * row / 10) - across;
   };
-  krBladeRail lower{{}, [](const Point&p) { return p.x - (p.y + p.z) / 2; }}, upper = lower;
+  krBladeRail lower{{}, [](const Point& p) { return p.x - (p.y + p.z) / 2; }}, upper = lower;
   for (uint32_t x = 0; x <= 100; ++x) {
     lower.points.push_back(getPlace(x, 0));
     upper.points.push_back(getPlace(x, 1));
@@ -63,7 +63,7 @@ TEST(FindRulings, LeanAsTheOtherFlankWhereFilletsLeaveAStrip) {
 // Along the first half of an upright flank the foot goes up and down, as the triangles of a fillet left it.
 TEST(FindRulings, ArentAskewAboveARaggedFoot) {
   const auto getPlace = [](uint32_t x, uint32_t row) { return Point(x, 0, 20.0 * row); };
-  krBladeRail lower{{}, [](const Point&p) { return p.x; }}, upper = lower;
+  krBladeRail lower{{}, [](const Point& p) { return p.x; }}, upper = lower;
   for (uint32_t x = 0; x <= 100; ++x) {
     lower.points.emplace_back(x, 0, x < 50 ? x % 2 : 0);
     upper.points.push_back(getPlace(x, 1));
@@ -78,7 +78,7 @@ TEST(FindRulings, LieAlongATwistedFlank) {
   const auto getPlace = [](double x, double up) {
     return Point(x + up * 0.2 * x * (1 - x / 100), up * 0.4 * (x - 50), 20 * up);
   };
-  krBladeRail lower{{}, [](const Point&p) { return p.x; }}, upper = lower;
+  krBladeRail lower{{}, [](const Point& p) { return p.x; }}, upper = lower;
   for (uint32_t x = 0; x <= 100; ++x) {
     lower.points.push_back(getPlace(x, 0));
     upper.points.push_back(getPlace(x, 1));
@@ -99,7 +99,7 @@ TEST(FindRulings, ArentMuchAskewAboveRestsOfFillets) {
     const double up = row / 20.0, rest = 1.4 * std::max(0.0, 1 - 5 * up);
     return Point(x, up * 0.3 * (x - 50.0) + rest, 20 * up);
   };
-  krBladeRail lower{{}, [](const Point&p) { return p.x; }}, upper = lower;
+  krBladeRail lower{{}, [](const Point& p) { return p.x; }}, upper = lower;
   for (uint32_t x = 0; x <= 100; ++x) {
     lower.points.push_back(getPlace(x, 0));
     upper.points.push_back(getPlace(x, 20));
@@ -122,7 +122,7 @@ Point GetPlace(uint32_t x, uint32_t row) {
 // The lower rail lies on the fillet's foot, and from some place on so near the flank that lines begin where
 // the flank does.
 RotConfSpace::krBladeRulings FindRulingsAboveFillet(uint32_t end) {
-  krBladeRail lower{{}, [](const Point&p) { return p.x; }}, upper = lower;
+  krBladeRail lower{{}, [](const Point& p) { return p.x; }}, upper = lower;
   for (uint32_t x = 0; x <= 100; ++x) {
     lower.points.push_back(x < end ? Point(x, kFillet, 0) : GetPlace(x, 0));
     upper.points.push_back(GetPlace(x, 40));

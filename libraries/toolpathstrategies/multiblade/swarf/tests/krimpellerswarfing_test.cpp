@@ -584,8 +584,8 @@ TEST(ImpellerSwarfing, TheToolTurnsNoFasterThanMachinesFollow) {
 TEST(ImpellerSwarfing, TheToolTurnsWhileItStepsUp) {
   constexpr double kRadius = 3.24;
   const Wheel wheel{.thickness = 2.07, .twist = 0.65, .from = 2.5, .to = 53, .fillet = 3.14, .lean = -0.24};
-  const auto section = CutRound(
-      wheel, kRadius, kRadius, 0.01, [](const cc::krStaticPos&) { return false; }, -10);
+  const auto section =
+      CutRound(wheel, kRadius, kRadius, 0.01, [](const cc::krStaticPos&) { return false; }, -10);
   ASSERT_GT(section.size(), 100);
   EXPECT_LT(GetFastestTurn(section, kRadius), 6);
 }

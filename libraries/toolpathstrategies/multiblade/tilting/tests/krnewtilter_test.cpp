@@ -25,9 +25,7 @@ TEST(NewTilter, MapsThatAreRememberedAreThoseAskedFor) {
   const std::function<void()> changes[] = {
       [] {},
       [&] { clearance = 0.01; },
-      [&] {
-        leadSlack = {0.3, 0.3};
-      },
+      [&] { leadSlack = {0.3, 0.3}; },
       [&] { hubSlack = -0.9; },
       [&] { setup.params.maxLeadAngle = -0.1; },
       [&] { position.SetCutDir(-position.GetCutDir()); },

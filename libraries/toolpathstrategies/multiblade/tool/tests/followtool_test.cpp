@@ -110,16 +110,8 @@ TEST(FollowTool, LooksAgainAtWaysThatHaveChanged) {
     double length;
   } cases[] = {
       {"nothing", [](krCut&, Place) {}, 0},
-      {"moved",
-       [](krCut&, Place at) {
-         (*at)->SetSphereCenter({3, 0.1, 0});
-       },
-       2},
-      {"turned",
-       [](krCut&, Place at) {
-         (*at)->SetToolDir({0, 0.6, 0.8});
-       },
-       2},
+      {"moved", [](krCut&, Place at) { (*at)->SetSphereCenter({3, 0.1, 0}); }, 2},
+      {"turned", [](krCut&, Place at) { (*at)->SetToolDir({0, 0.6, 0.8}); }, 2},
       {"taken out", [](krCut& cut, Place at) { cut.erase(at); }, 2},
       {"put between",
        [](krCut& cut, Place at) {
