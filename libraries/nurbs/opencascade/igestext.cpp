@@ -269,8 +269,8 @@ class RecordChecker {
         return AreNumbers() && HasValues(7 + (Get(1) + Get(2) + 2) + 4 * (Get(1) + 1) + 2) &&
                AreKnots(7, Get(1), Get(2)) &&
                HasLength(7, static_cast<size_t>(Get(1)), static_cast<size_t>(Get(2)));
-      case 128:
-        return AreNumbers() &&
+      case 128:  // the same for both directions
+        return AreNumbers() && std::min({Get(1), Get(2), Get(3), Get(4)}) >= 0 &&
                HasValues(10 + (Get(1) + Get(3) + 2) + (Get(2) + Get(4) + 2) +
                          4 * (Get(1) + 1) * (Get(2) + 1) + 4) &&
                AreKnots(10, Get(1), Get(3)) &&

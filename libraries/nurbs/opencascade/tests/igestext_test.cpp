@@ -14,8 +14,10 @@ std::string MakeFile(const std::string& record) {
   constexpr size_t kWidth = 64;
   const std::string type = "     " + record.substr(0, 3);
   const size_t lines = record.size() / kWidth + 1;
-  std::string text = ToLine("1H,,1H;,", "G      1") + ToLine(type + "       1", "D      1") +
-                     ToLine(type + "       0       0       " + std::to_string(lines), "D      2");
+  const std::string count = std::to_string(lines);
+  std::string text =
+      ToLine("1H,,1H;,", "G      1") + ToLine(type + "       1", "D      1") +
+      ToLine(type + "       0       0" + std::string(8 - count.size(), ' ') + count, "D      2");
   for (size_t i = 0; i < lines; ++i) text += ToLine(record.substr(kWidth * i, kWidth), "       1P      1");
   return text;
 }
@@ -42,6 +44,14 @@ TEST(IgesText, RecordsHoldAsManyEntriesAsTheySay) {
     EXPECT_TRUE(HasWholeRecords(MakeFile(start + count + rest))) << start;
     EXPECT_FALSE(HasWholeRecords(MakeFile(start + "10000000" + rest))) << start;
   }
+}
+
+// So many knots would reach far behind the record's end, though its length seems to be right.
+TEST(IgesText, SurfacesHaveNoNegativeNumberOfPointsOrDegree) {
+  std::string zeros;
+  for (int i = 0; i < 1000000; ++i) zeros += ",0";
+  for (const std::string numbers : {"1000000000,-2,1,1", "100000000,0,1,-1000000000"})
+    EXPECT_FALSE(HasWholeRecords(MakeFile("128," + numbers + zeros + ";"))) << numbers;
 }
 
 }  // namespace
