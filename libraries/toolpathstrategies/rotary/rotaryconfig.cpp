@@ -168,13 +168,13 @@ std::vector<cadcam::krTPoint2d<double>> GetOutline(const C5AxisTool& tool, doubl
   return cadcam::kr2dGeometryPolygonizer<double>::Polygonize(*profile, tolerance).GetPoints();
 }
 
-// Up to this height above its tip the tool is as wide as anywhere; then it is thinner.
+// Up to this height above its tip the tool gets no thinner. What widens again above a neck is the shank.
 double GetWidestHeight(const C5AxisTool& tool, double tolerance) {
-  const auto outline = GetOutline(tool, tolerance / 2);
   double widest = 0, height = 0;
-  for (const auto& point : outline) widest = std::max(widest, point.x);
-  for (const auto& point : outline) {
-    if (point.x >= widest - tolerance / 2) height = std::max(height, point.y);
+  for (const auto& point : GetOutline(tool, tolerance / 2)) {
+    widest = std::max(widest, point.x);
+    if (point.x < widest - tolerance / 2) break;
+    height = point.y;
   }
   return height;
 }

@@ -6,6 +6,8 @@
 #include <fstream>
 #include <numbers>
 
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
+#include "cadcam/tools/krgenericrevolvedtool.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "cadcam/toolshape/tests/makebyoutline.h"
 #include "engine/job/visualizer.h"
@@ -497,6 +499,14 @@ TEST(TPCreatorRotary, KeepsWideEndsFromUnderTheWallOfATube) {
   }
   ball.push_back({3, 20, 1.2, 1.2, ToolPart::Shank});
   const double neck = 2 - 2 * std::tan(20 * mathdef::kDegToRad);
+  using Outline = cadcam::kr2dPolyLine<double>;
+  using Solid = cadcam::krRevolvedSolidDefinition;
+  constexpr auto kMetric = BossedShaft::kMetric;
+  const cadcam::krGenericRevolvedTool drawn(
+      dimensions.holder, dimensions.arbor,
+      cadcam::krNonCuttingPartDefinition(
+          Solid(Outline{{0, 0}, {neck, 0}, {neck, 10}, {3, 10}, {3, 18}, {0, 18}}, kMetric)),
+      cadcam::krCuttingPartDefinition(Solid(Outline{{0, 0}, {2, 0}, {neck, 2}, {0, 2}}, kMetric)), kMetric);
   const struct {
     const char* name;
     misc::krAutoPointer<cadcam::krTool> mill;
@@ -505,7 +515,10 @@ TEST(TPCreatorRotary, KeepsWideEndsFromUnderTheWallOfATube) {
       {"lollipop", misc::MakeAutoPointer<cadcam::krLolMill>(dimensions, 2.4), ball},
       {"dove mill",
        misc::MakeAutoPointer<cadcam::krDoveMill>(shortDimensions, cadcam::krTaperedTool::Taper{.angle = 20}),
-       {{0, 2, 2, neck}, {2, 20, neck, neck, ToolPart::Shank}}}};
+       {{0, 2, 2, neck}, {2, 20, neck, neck, ToolPart::Shank}}},
+      {"dove mill with its shank",
+       drawn.Clone(),
+       {{0, 2, 2, neck}, {2, 12, neck, neck, ToolPart::Shank}, {12, 20, 3, 3, ToolPart::Shank}}}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     RotaryJob job;
