@@ -236,6 +236,10 @@ krMeshChecker::WayOut krMeshChecker::GetWayOut(const krStaticPos& position,
 bool IsMeshTouching(const krCollPrimitive& piece, const krStaticPos& position, const collTri& triangle) {
   const krCollMesh& mesh = *piece.GetPiece().As<krCollMesh>();
   const Matrix placement = GetPlacementOf(piece, mesh, position);
+  // Most are far away, and for those a tree would take far longer than this.
+  const double gap =
+      dt::krBoxDistance(placement)(mesh.triangles->GetBoundingBox(), dt::GetTriangleBox(triangle));
+  if (gap > mesh.clearance + kLeft) return false;
   return IsNearerTo(cadcam::krTriangleTree({triangle}), mesh, placement, mesh.clearance) ||
          BeginsInside(triangle, mesh, placement);
 }

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/spatial/krnearestpoints.h"
 #include "cadcam/toolparts/krmeshsoliddefinition.h"
 #include "cadcam/tools/krmills.h"
 #include "cadcam/tools/kropticdiamondtool.h"
@@ -13,6 +14,7 @@
 #include "collision/checking/krcolltoolbuilder.h"
 #include "collision/checking/krmovecolltool.h"
 #include "collision/checking/krretracttool.h"
+#include "mathdef/krframe3d.h"
 #include "mathdef/tests/units.h"
 
 namespace cc {
@@ -157,6 +159,62 @@ TEST(CheckCollMesh, MovesAlongVectorsAsItIsTurned) {
   EXPECT_TRUE(move({1, 0, 0}).isFree);
   EXPECT_FALSE(move({0, 1, 0}).isFree);
   EXPECT_NEAR(move({0, 1, 0}).distance, 20, 1e-4);
+}
+
+// Asked alone, a triangle counts as near up to the clearance: a hair within it, and not a hair beyond.
+TEST(CheckCollMesh, TellsSingleTrianglesByAHair) {
+  using cadcam::krTriangleCorners;
+  RandomPoints random;
+  int grazing = 0, inside = 0;
+  for (int i = 0; i < 2000; ++i) {
+    SCOPED_TRACE(i);
+    const auto units = i % 2 ? kMetric : measures::kInch;
+    const double mm = units == kMetric ? 1 : 1 / 25.4, clearance = i % 3 ? random.Draw(0, 2) * mm : 0;
+    const auto box = cadcam::test::MakeBox({9 * mm, 12 * mm, 20 * mm}, units);
+    const krCollPrimitive piece(CreateMeshPiece(box, 15 * mm, {units, kTolerance}, clearance));
+    // The boxes of faces that lie across the axes are as far apart as the faces are.
+    const bool isAligned = i % 5 < 2;
+    const krPoint axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, -1}};
+    const krPoint axis = isAligned ? axes[i % 4] : random.DrawPoint(1), side = cadcam::GetPerpendicular(axis);
+    const krStaticPos position(random.DrawPoint((i % 7 ? 10 : 1000) * mm), axis, side);
+    const auto frame = cadcam::krFrame3d(position.point, axis, side).GetMatrix();
+
+    // Some are as thin as a line.
+    const double length = mm * std::pow(10, random.Draw(-3, 2)), width = i % 4 ? length : 1e-10 * mm;
+    const krPoint start = position.point + position.axis * (25 * mm) + random.DrawPoint(25 * mm);
+    const krPoint along = (isAligned ? side : random.DrawPoint(1)) * length;
+    const krPoint across = isAligned ? position.axis.Cross(side) : random.DrawPoint(1);
+    const krTriangleCorners triangle{start, start + along,
+                                     start + along * random.Draw(0, 1) + across * width};
+
+    // What is behind all faces of the box is inside.
+    dt::krNearestPoints nearest{1e308, {}, {}};
+    bool isInside = true;
+    for (const auto& [v, normals, normal] : box.GetTriangles()) {
+      krTriangleCorners face{box.GetPoints()[v[0]], box.GetPoints()[v[1]], box.GetPoints()[v[2]]};
+      for (krPoint* p : {&face.p0, &face.p1, &face.p2}) {
+        p->z += 15 * mm;
+        p->Transform(frame);
+      }
+      const auto points = dt::GetNearestPoints(face, triangle, 1e308);
+      if (points.distance < nearest.distance) nearest = points;
+      isInside = isInside && (face.p1 - face.p0).Cross(face.p2 - face.p0).Dot(start - face.p0) < 0;
+    }
+    if (isInside || nearest.distance < 1e-6) {
+      EXPECT_TRUE(IsTouching({&piece, 1}, position, triangle));
+      inside += isInside;
+      continue;
+    }
+    const krPoint away = (nearest.b - nearest.a).Normalized();
+    for (const double beyond : {-1e-3, -1e-9, 1e-9, 9e-8, 1.1e-7, 1e-3}) {
+      const krPoint way = away * (clearance + beyond - nearest.distance);
+      const krTriangleCorners moved{triangle.p0 + way, triangle.p1 + way, triangle.p2 + way};
+      EXPECT_EQ(IsTouching({&piece, 1}, position, moved), beyond < 0) << beyond;
+      ++grazing;
+    }
+  }
+  EXPECT_GT(grazing, 5000);
+  EXPECT_GT(inside, 20);
 }
 
 // Three clamps: one lies inside the holder, one outside, and one sticks out of it.
