@@ -47,10 +47,15 @@ krRange MeasureHeights(const krHub& floor, const meshtools::krMeshPointer& surfa
   return {heights.min / tolerance, heights.max / tolerance};
 }
 
+distTool::krDistToolMeshPoint MakeSearchTree(meshtools::krMeshes blades, const meshtools::krMeshes& fillets) {
+  blades.insert(blades.end(), fillets.begin(), fillets.end());
+  return distTool::krDistToolMeshPoint(meshtools::NumberMeshes(blades));
+}
+
 // Whether all that the surface has above the floor are ends of blades. They are one face with the rim's side
 // where both were turned together.
-bool EndsBlades(const meshtools::krMeshPointer& surface, const meshtools::krMeshes& blades, double tolerance,
-                const std::function<bool(const Point&)>& isAboveFloor) {
+bool EndsBlades(const meshtools::krMeshPointer& surface, const distTool::krDistToolMeshPoint& toBlades,
+                double tolerance, const std::function<bool(const Point&)>& isAboveFloor) {
   std::vector<cadcam::krPointList> borders;
   for (const meshtools::krSurfacePatch& patch : meshtools::SplitMeshesIntoPatches({surface})) {
     for (cadcam::krPointList border : patch.borders) {
@@ -62,7 +67,6 @@ bool EndsBlades(const meshtools::krMeshPointer& surface, const meshtools::krMesh
     }
   }
   const std::vector<cadcam::krPointList> ends = GetStretches(borders, isAboveFloor);
-  const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(blades));
   return !ends.empty() && std::ranges::all_of(ends, [&](const cadcam::krPointList& end) {
     return std::max(toBlades.GetDistance(end.front()), toBlades.GetDistance(end.back())) < tolerance;
   });
@@ -142,16 +146,19 @@ bool IsCentred(const cadcam::krTCylCoordSpace<double>& space, const meshtools::k
 
 }  // namespace
 
-krHubFinder::krHubFinder(const krImpellerMachLayerDefParams& layers, Meshes blades, Meshes fillets,
+krHubFinder::krHubFinder(const krImpellerMachLayerDefParams& layers, Meshes blades, const Meshes& fillets,
                          Options options)
-    : layers_(layers), blades_(std::move(blades)), fillets_(std::move(fillets)), options_(options) {}
+    : layers_(layers),
+      blades_(std::move(blades)),
+      toBladesAndFillets_(MakeSearchTree(blades_, fillets)),
+      options_(options) {}
 
 krHub krHubFinder::Find(const Meshes& surfaces) const {
   const Space space =
       layers_.GetUserDefinedRotaryAxisFlg() ? *DetectRotaryAxis(surfaces) : FindAxisOfMostFaces(surfaces);
   // With the fillets that came with it, a floor may seem to fit, and be too high.
   krHubParts parts = {surfaces, {}};
-  if (!options_.nonRotary) parts = PartFilletsFromHub(surfaces, blades_, fillets_, space);
+  if (!options_.nonRotary) parts = PartFilletsFromHub(surfaces, blades_, toBladesAndFillets_, space);
   std::optional<krHub> hub = FindFloor(parts.hub, space);
   if (!hub && parts.isParted) {
     parts = {surfaces, {}};  // narrow channels may seem to be fillets throughout
@@ -241,12 +248,10 @@ krHubFinder::Meshes krHubFinder::FindCollars(const krHub& floor, const Meshes& s
   const auto standsOut = [&](const Point& point) {
     return floor.contour->GetSignedDistance(*floor.space, point) >= tolerance;
   };
-  Meshes bladesAndFillets = blades_;
-  bladesAndFillets.insert(bladesAndFillets.end(), fillets_.begin(), fillets_.end());
   Meshes collars;
   std::ranges::copy_if(surfaces, std::back_inserter(collars), [&](const auto& surface) {
     return MeasureHeights(floor, surface).max >= 1 &&
-           !EndsBlades(surface, bladesAndFillets, tolerance, standsOut);
+           !EndsBlades(surface, toBladesAndFillets_, tolerance, standsOut);
   });
   return collars;
 }

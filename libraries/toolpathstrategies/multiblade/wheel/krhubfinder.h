@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "mathdef/krtcylcoordspace.h"
 #include "meshtools/krmeshes.h"
 #include "meshtools/revolved/krcontour.h"
@@ -35,7 +36,7 @@ class krHubFinder {
   };
   // The parameters must outlive the finder.
   krHubFinder(const krImpellerMachLayerDefParams& layers, meshtools::krMeshes blades,
-              meshtools::krMeshes fillets, Options options);
+              const meshtools::krMeshes& fillets, Options options);
 
   // Raises where the hub or its axis can't be found (3135, 0).
   krHub Find(const meshtools::krMeshes& surfaces) const;
@@ -62,7 +63,8 @@ class krHubFinder {
   std::optional<krHub> LeaveOutMarks(const Meshes& surfaces, const Space& space) const;
 
   const krImpellerMachLayerDefParams& layers_;
-  Meshes blades_, fillets_;
+  Meshes blades_;
+  distTool::krDistToolMeshPoint toBladesAndFillets_;
   Options options_;
 };
 

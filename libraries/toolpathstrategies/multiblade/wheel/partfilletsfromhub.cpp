@@ -171,8 +171,8 @@ misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMes
 
 }  // namespace
 
-krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const krMeshes& fillets,
-                              const Space& space) {
+krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades,
+                              const distTool::krDistToolMeshPoint& toBladesAndFillets, const Space& space) {
   const auto contour = FindFloorContour(hub, blades, space);
   if (!contour) return {hub, {}};
   const double foot = kFoot * contour->GetLength(), gap = kGap * contour->GetLength();
@@ -185,10 +185,7 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const
     for (const Facet& facet : facets) rises.push_back(std::ranges::any_of(facet.corners, isHigh));
   }
 
-  krMeshes bladesAndFillets = blades;
-  bladesAndFillets.insert(bladesAndFillets.end(), fillets.begin(), fillets.end());
-  const distTool::krDistToolMeshPoint toBlades(meshtools::NumberMeshes(bladesAndFillets)),
-      toHub(meshtools::NumberMeshes(hub));
+  const distTool::krDistToolMeshPoint toHub(meshtools::NumberMeshes(hub));
   // Where fillets are several faces, these go on smoothly in each other.
   const auto goesOn = [&](const Edge& edge) {
     return toHub.GetDistance(edge.middle + edge.out * foot) < foot / 2;
@@ -201,7 +198,7 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const
     bool endsAtBlades = true;
     for (const Edge& edge : parts.FindBorder(part)) {
       if (!isHigh(edge.middle)) continue;
-      if (toBlades.GetDistance(edge.middle) < gap)
+      if (toBladesAndFillets.GetDistance(edge.middle) < gap)
         ++ends;
       else
         endsAtBlades &= goesOn(edge);
@@ -209,7 +206,7 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades, const
     if (ends == 0 || !endsAtBlades) continue;
     // The blades may have them, too.
     const bool isKnown = std::ranges::all_of(
-        part, [&](size_t i) { return toBlades.GetDistance(all[i].GetCenter()) < foot / 2; });
+        part, [&](size_t i) { return toBladesAndFillets.GetDistance(all[i].GetCenter()) < foot / 2; });
     for (const size_t i : part) owners[i] = isKnown ? Owner::Blades : Owner::Fillets;
   }
 

@@ -1,6 +1,7 @@
 // Tells fillets from the floor where hosts hand in both as the hub's surfaces.
 #pragma once
 
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "mathdef/krtcylcoordspace.h"
 #include "meshtools/krmeshes.h"
 
@@ -15,7 +16,7 @@ struct krHubParts {
 // the floor. Those that the blades or the given fillets have, too, are left out. Without any, the hub stays
 // as it is.
 krHubParts PartFilletsFromHub(const meshtools::krMeshes& hub, const meshtools::krMeshes& blades,
-                              const meshtools::krMeshes& fillets,
+                              const distTool::krDistToolMeshPoint& toBladesAndFillets,
                               const cadcam::krTCylCoordSpace<double>& space);
 
 }  // namespace RotConfSpace
