@@ -8,6 +8,7 @@
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "meshtools/pickpoints.h"
+#include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/wheel/surfaceextents.h"
 
 namespace RotConfSpace {
@@ -67,16 +68,26 @@ Weighings WeighSurfaces(const meshtools::krMeshes& surfaces, const meshtools::kr
   std::map<int, const cadcam::krTMesh<double>*> byNumber;
   for (const auto& sample : samples) byNumber[static_cast<int>(byNumber.size())] = &sample;
   const distTool::krDistToolMeshPoint distance(byNumber);
-  std::vector<double> pastFeet(surfaces.size()), withFeet(surfaces.size());
-  for (const Point& point : meshtools::PickPoints(blades)) {
-    const Point place = getPlace(point);
+  struct Height {
+    int surface;  // the nearest one
+    double pastFeet, withFeet;
+  };
+  const std::vector<Point> points = meshtools::PickPoints(blades);
+  std::vector<Height> heights(points.size());
+  misc::krParallelForEach({}, heights, [&](Height& height, size_t i) {
+    const Point place = getPlace(points[i]);
     const auto nearest = distance.FindClosest(place);
     const auto getHeight = [&](const Point& normal) {
       return std::abs((place - nearest.closest).Dot(normal.Normalized()));
     };
-    withFeet[nearest.meshKey] += getHeight(nearest.normal);
     // What rises a little on its way round the axis is a wall in that plane, and nearer than the floor.
-    pastFeet[nearest.meshKey] += getHeight({nearest.normal.x, nearest.normal.y, kFlat * nearest.normal.z});
+    height = {nearest.meshKey, getHeight({nearest.normal.x, nearest.normal.y, kFlat * nearest.normal.z}),
+              getHeight(nearest.normal)};
+  });
+  std::vector<double> pastFeet(surfaces.size()), withFeet(surfaces.size());
+  for (const Height& height : heights) {
+    pastFeet[height.surface] += height.pastFeet;
+    withFeet[height.surface] += height.withFeet;
   }
   return {SortByWeight(surfaces, pastFeet), SortByWeight(surfaces, withFeet)};
 }

@@ -11,7 +11,6 @@
 #include "meshtools/splitintosmoothregions.h"
 #include "toolpathstrategies/multiblade/wheel/floorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
-#include "toolpathstrategies/multiblade/wheel/partfilletsfromhub.h"
 #include "toolpathstrategies/multiblade/wheel/surfaceextents.h"
 
 namespace RotConfSpace {
@@ -156,16 +155,17 @@ krHubFinder::krHubFinder(const krImpellerMachLayerDefParams& layers, Meshes blad
 krHub krHubFinder::Find(const Meshes& surfaces) const {
   const Space space =
       layers_.GetUserDefinedRotaryAxisFlg() ? *DetectRotaryAxis(surfaces) : FindAxisOfMostFaces(surfaces);
+  const Meshes regions = meshtools::SplitMeshesIntoSmoothRegions(surfaces, kSharpCorner);
   // With the fillets that came with it, a floor may seem to fit, and be too high.
   krHubParts parts = {surfaces, {}};
-  if (!options_.nonRotary) parts = PartFilletsFromHub(surfaces, blades_, toBladesAndFillets_, space);
-  std::optional<krHub> hub = FindFloor(parts.hub, space);
+  if (!options_.nonRotary) parts = PartFilletsFromHub(surfaces, regions, blades_, toBladesAndFillets_, space);
+  std::optional<krHub> hub = FindFloor(parts, regions, space);
   if (!hub && parts.isParted) {
     parts = {surfaces, {}};  // narrow channels may seem to be fillets throughout
-    hub = FindFloor(surfaces, space);
+    hub = FindFloor(parts, regions, space);
   }
   if (!hub && !HasRotaryAxis(space, parts.hub)) throw misc::krException(0, kNoAxis);
-  if (!hub) hub = LeaveOutMarks(parts.hub, space);
+  if (!hub) hub = LeaveOutMarks(surfaces, regions, space);
   if (!hub) throw misc::krException(3135, L"Could not extract hub contour");
   if (!layers_.GetUserDefinedRotaryAxisFlg() && IsFlat(*hub->contour) &&
       !IsCentred(*hub->space, hub->surfaces))
@@ -176,13 +176,16 @@ krHub krHubFinder::Find(const Meshes& surfaces) const {
 
 // The back of the hub, its bore or a shaft may come with the floor between the blades. Tools are kept off the
 // floor by its contour alone, and off what stands out of it by its surfaces.
-std::optional<krHub> krHubFinder::FindFloor(const Meshes& hub, const Space& space) const {
+std::optional<krHub> krHubFinder::FindFloor(const krHubParts& parts, const Meshes& regions,
+                                            const Space& space) const {
+  const Meshes& hub = parts.hub;
   if (hub.empty()) return {};
   krHub found;
   found.space = DetectRotaryAxis(hub);
   found.surfaces = hub;
   if (ExtractContour(hub, found) && IsFloor(found)) return found;
-  const Meshes surfaces = meshtools::SplitMeshesIntoSmoothRegions(hub, kSharpCorner);
+  const Meshes surfaces =
+      parts.isParted ? meshtools::SplitMeshesIntoSmoothRegions(hub, kSharpCorner) : regions;
   for (const Meshes& floor : ListFloors(surfaces, blades_, space)) {
     found.space = DetectRotaryAxis(floor);
     if (!ExtractContour(floor, found)) continue;
@@ -205,10 +208,10 @@ bool krHubFinder::IsFloor(const krHub& hub) const {
   });
 }
 
-std::optional<krHub> krHubFinder::LeaveOutMarks(const Meshes& surfaces, const Space& space) const {
+std::optional<krHub> krHubFinder::LeaveOutMarks(const Meshes& surfaces, const Meshes& regions,
+                                                const Space& space) const {
   constexpr double kSoftCorner = 3;      // degrees
   constexpr double kHighestMark = 0.05;  // as a part of the contour's length
-  const Meshes regions = meshtools::SplitMeshesIntoSmoothRegions(surfaces, kSharpCorner);
   krHub hub;
   hub.surfaces = surfaces;
   for (const Meshes& floor :

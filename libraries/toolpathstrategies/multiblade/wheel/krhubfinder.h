@@ -9,6 +9,7 @@
 #include "meshtools/revolved/krcontour.h"
 #include "misc/krautopointer.h"
 #include "params/krimpellermachlayerdefparams.h"
+#include "toolpathstrategies/multiblade/wheel/partfilletsfromhub.h"
 
 namespace RotConfSpace {
 
@@ -48,8 +49,8 @@ class krHubFinder {
 
   misc::krAutoPointer<Space> DetectRotaryAxis(const Meshes& hub) const;
   bool HasRotaryAxis(const Space& space, const Meshes& hub) const;
-  // Nothing where none of the attempts is the floor.
-  std::optional<krHub> FindFloor(const Meshes& hub, const Space& space) const;
+  // Nothing where none of the attempts is the floor. The regions are the smooth ones of the whole hub.
+  std::optional<krHub> FindFloor(const krHubParts& parts, const Meshes& regions, const Space& space) const;
   // Also looks at what stands out of it.
   bool IsFloor(const krHub& hub) const;
   // Stays as it is where the surfaces have no profile.
@@ -60,7 +61,7 @@ class krHubFinder {
   // Nothing where something stands out of that, too.
   std::optional<krHub> GoOn(const krHub& floor, Meshes ownSurfaces, const Meshes& surfaces) const;
   // Marks and balancing cuts between the blades may have soft edges, and count as floor elsewhere.
-  std::optional<krHub> LeaveOutMarks(const Meshes& surfaces, const Space& space) const;
+  std::optional<krHub> LeaveOutMarks(const Meshes& surfaces, const Meshes& regions, const Space& space) const;
 
   const krImpellerMachLayerDefParams& layers_;
   Meshes blades_;

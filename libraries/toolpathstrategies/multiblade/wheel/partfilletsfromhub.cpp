@@ -12,7 +12,6 @@
 #include "mathdef/krangles.h"
 #include "meshtools/numbermeshes.h"
 #include "meshtools/revolved/profilecontour.h"
-#include "meshtools/splitintosmoothregions.h"
 #include "misc/krdisjointsets.h"
 #include "toolpathstrategies/multiblade/wheel/floorsurfaces.h"
 #include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
@@ -148,10 +147,10 @@ void KeepFilletsWhole(const Facets& facets, Owner* owners) {
 }
 
 // As it would be without fillets.
-misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMeshes& blades,
+misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& regions, const krMeshes& blades,
                                                 const Space& space) {
   krMeshes turned;
-  for (const auto& surface : meshtools::SplitMeshesIntoSmoothRegions(hub, kSharpCorner)) {
+  for (const auto& surface : regions) {
     const Facets facets = GetFacets(*surface);
     const auto isTurned = [&](size_t i) { return facets[i].IsTurned(space); };
     // Of a fillet that is a surface of its own, little is left: its foot, and what lies round the blade's
@@ -171,9 +170,9 @@ misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& hub, const krMes
 
 }  // namespace
 
-krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& blades,
+krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& regions, const krMeshes& blades,
                               const distTool::krDistToolMeshPoint& toBladesAndFillets, const Space& space) {
-  const auto contour = FindFloorContour(hub, blades, space);
+  const auto contour = FindFloorContour(regions, blades, space);
   if (!contour) return {hub, {}};
   const double foot = kFoot * contour->GetLength(), gap = kGap * contour->GetLength();
   const auto isHigh = [&](const Point& point) { return contour->GetSignedDistance(space, point) > foot; };

@@ -14,8 +14,9 @@ struct krHubParts {
 
 // Fillets are what rises from the floor and ends at the blades. They may be surfaces of their own or one with
 // the floor. Those that the blades or the given fillets have, too, are left out. Without any, the hub stays
-// as it is.
-krHubParts PartFilletsFromHub(const meshtools::krMeshes& hub, const meshtools::krMeshes& blades,
+// as it is. The regions are the hub's smooth ones.
+krHubParts PartFilletsFromHub(const meshtools::krMeshes& hub, const meshtools::krMeshes& regions,
+                              const meshtools::krMeshes& blades,
                               const distTool::krDistToolMeshPoint& toBladesAndFillets,
                               const cadcam::krTCylCoordSpace<double>& space);
 
