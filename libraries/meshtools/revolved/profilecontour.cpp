@@ -188,10 +188,21 @@ double GetDeviation(const krContour& contour, const std::vector<PlanePoint>& poi
   });
 }
 
-// Also beside upright walls, where GetTAtPoint answers a place farther off.
-double GetTrueDeviation(const krContour& contour, const std::vector<PlanePoint>& points) {
+// Also beside upright walls, where GetTAtPoint answers a place farther off. Between fillets that differ a
+// floor turns back at one end, behind what the eye sees of it: where the contour leads away from the eye, the
+// line goes on as far again.
+double GetTrueDeviation(const krContour& contour, const Chord& chord, const std::vector<PlanePoint>& points) {
   cadcam::kr3dPolyLine<double> line;
-  for (const krContourElement& element : contour.GetElements()) line.AddPoint({element.x, element.y, 0});
+  const auto add = [&](const PlanePoint& point) { line.AddPoint({point.x, point.y, 0}); };
+  const double length = contour.GetLength();
+  const auto addBehind = [&](double end, double before) {
+    const PlanePoint place = chord.To(contour.FindT(end).GetPoint());
+    const double way = chord.To(contour.FindT(before).GetPoint()).y - place.y;
+    if (way > 0) add(chord.From({place.x, place.y - way}));
+  };
+  addBehind(0, 0.1 * length);
+  for (const krContourElement& element : contour.GetElements()) add(element.GetPoint());
+  addBehind(length, 0.9 * length);
   const cadcam::kr3dDistCalcPolyLineOpt nearest(line);
   return GetLargestDistance(
       points, [&](const PlanePoint& point) { return nearest.Calculate({point.x, point.y, 0}).distance; });
@@ -320,19 +331,12 @@ krProfile ExtractFloorProfile(const krMeshes& meshes, const Point& origin, const
   const Point direction = axis.Normalized();
   const Meshes pointers = GetMeshes(meshes);
   const std::vector<PlanePoint> points = ToProfile(direction, origin, GetUsedPoints(pointers));
+  const auto chord = FindChord(points, options);
+  if (!chord) return {};
   std::vector<PlanePoint> places = GetMiddles(pointers, direction, origin);
   places.insert(places.end(), points.begin(), points.end());
-  krProfile floor;
-  floor.deviation = 0;
-  // Each side may hide what the other one shows.
-  for (const bool seenFromLeft : {!options.seenFromLeft, options.seenFromLeft}) {
-    const auto chord = FindChord(points, {.seenFromLeft = seenFromLeft, .reverse = options.reverse});
-    if (!chord) return {};
-    const auto contour = CreateEnvelopeContour(*chord, pointers, direction, origin, kAccuracy);
-    floor.deviation = std::max(floor.deviation, GetTrueDeviation(*contour, places));
-    floor.contour = TrimSharpEnds(contour, *chord);
-  }
-  return floor;
+  const auto contour = CreateEnvelopeContour(*chord, pointers, direction, origin, kAccuracy);
+  return {TrimSharpEnds(contour, *chord), GetTrueDeviation(*contour, *chord, places)};
 }
 
 misc::krAutoPointer<krContour> ExtractStraightProfile(const krMeshes& meshes, const Point& origin,

@@ -465,6 +465,28 @@ TEST(MeshSlicerByRotationAxis, TakesAllFloorsThatGoRoundAndNoOthers) {
   }
 }
 
+// Between fillets that differ the floor turns back at one end, where it can't be seen from its other end.
+TEST(MeshSlicerByRotationAxis, TakesFloorsBetweenFillets) {
+  constexpr double kRadius = 20, kLength = 16;
+  constexpr int kFacets = 6, kAround = 90;
+  for (const auto& [lower, upper] : {std::pair(3.0, 6.0), {6.0, 3.0}, {2.0, 8.0}}) {
+    for (const double eccentricity : {0.0, 0.5}) {
+      SCOPED_TRACE(testing::Message() << lower << ' ' << upper << ' ' << eccentricity);
+      const auto floor =
+          meshtools::test::MakeGrid(2 * kFacets + 2, kAround, true, [&](uint32_t i, uint32_t j) {
+            const bool isLower = i <= kFacets;
+            const double fillet = isLower ? lower : upper, turn = 2 * kPi * j / kAround;
+            const double bend = (isLower ? i : 2 * kFacets + 1 - i) * kPi / 2 / kFacets;
+            const double radius = kRadius + fillet * (1 - std::sin(bend)),
+                         height = fillet * (1 - std::cos(bend));
+            return Point(radius * std::cos(turn) + eccentricity, radius * std::sin(turn),
+                         isLower ? height : kLength - height);
+          });
+      EXPECT_EQ(krMeshSlicingUtilIf::CheckFloorIsRotational({floor}, {}, {0, 0, 1}), eccentricity == 0);
+    }
+  }
+}
+
 TEST(MeshGapSlicerByPlane, KeepsThePiecesOfALineTogether) {
   krMeshGapSlicerByPlaneIf slicer;
   slicer.SetMesh(*GetTorus());
