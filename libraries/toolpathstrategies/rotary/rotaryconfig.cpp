@@ -4,8 +4,13 @@
 #include <cmath>
 #include <tuple>
 
+#include "cadcam/contours/transformcontour.h"
 #include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/mesh/mergemeshpoints.h"
+#include "cadcam/profiles/krrevolvedprofilecomposition.h"
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
+#include "cadcam/tools/krgenericrevolvedtool.h"
+#include "cadcam/tools/krmills.h"
 #include "cadcam/tools/krtoolfinder.h"
 #include "cadcam/toolshape/krtoolprofilecontourextractor.h"
 #include "collision/primitives/converttool.h"
@@ -179,6 +184,45 @@ double GetWidestHeight(const C5AxisTool& tool, double tolerance) {
   return height;
 }
 
+// Whether a neck is thinner than the flutes only to keep off what they have cut. Mills for undercuts have a
+// much thinner one, or get thinner along their flutes.
+bool HasReliefNeck(const C5AxisTool& tool, double tolerance) {
+  constexpr double kDeepest = 0.2, kFullFlutes = 0.8;  // shares of the radius and of the flutes' length
+  const cadcam::krTool& mill = *tool.GetTool();
+  const double length = mill.GetShoulderLength();
+  return !dynamic_cast<const cadcam::krSlotMill*>(&mill) && !dynamic_cast<const cadcam::krLolMill*>(&mill) &&
+         LeavesOverhang(tool, length, tolerance) &&
+         !LeavesOverhang(tool, length, kDeepest * tool.GetDiameter() / 2) &&
+         GetWidestHeight(tool, tolerance) >= kFullFlutes * mill.GetFluteLength();
+}
+
+// The same mill, from its widest place up to the end of its shank as thick as there.
+misc::krAutoPointer<cadcam::krTool> FillNeck(const C5AxisTool& tool, double tolerance) {
+  using cadcam::krRevolvedSolidDefinition, cadcam::krToolProfileContourExtractor::GetContour;
+  const cadcam::krTool& mill = *tool.GetTool();
+  const auto units = mill.GetUnits();
+  const auto flutes = GetContour(mill, cadcam::CuttingPart), shank = GetContour(mill, cadcam::NonCuttingPart);
+  const auto [radius, end] = flutes->GetBoundingBox().max;
+  // Flutes often end in a chamfer.
+  const double low = std::min(end, GetWidestHeight(tool, tolerance)), high = shank->GetBoundingBox().max.y;
+  const cadcam::kr2dPolyLine<double> neck{{0, low}, {radius, low}, {radius, high}, {0, high}};
+  cadcam::krRevolvedProfileComposition::ComposeNormalized(*shank, cadcam::kr2dContour<double>(neck), 1e-5);
+  cadcam::krMatrix<double, 3, 3> down;
+  down(1, 2) = -end;
+  cadcam::krGenericRevolvedTool::Parts parts{
+      misc::MakeAutoPointer<cadcam::krCuttingPartDefinition>(krRevolvedSolidDefinition(*flutes, units)),
+      misc::MakeAutoPointer<cadcam::krNonCuttingPartDefinition>(
+          krRevolvedSolidDefinition(TransformContour(*shank, down), units))};
+  if (const auto* drawn = dynamic_cast<const cadcam::krGenericRevolvedTool*>(&mill)) {
+    for (const auto& placed :
+         drawn->GetPartsContainer().GetPartDefinitions(cadcam::ArborPart | cadcam::HolderPart))
+      parts.push_back(placed.part);
+  } else {
+    parts.insert(parts.end(), {mill.GetArbor().ClonePart(), mill.GetHolder().ClonePart()});
+  }
+  return misc::MakeAutoPointer<cadcam::krGenericRevolvedTool>(parts, units);
+}
+
 // Where the stock ends at a bore, and the part doesn't reach deeper.
 void ReadBore(krRotaryConfig& config) {
   if (!config.useStock || config.coneAngle != 0 || !IsHollow(*config.stockMesh, config.axis)) return;
@@ -285,6 +329,8 @@ krRotaryConfig CreateConfiguration(const kr5axParams& params, const C5AxisTool& 
   config.wallStockToLeave = rotaryParams.GetWallSurfacesStockToLeave();
   config.ensureFinishCut = rotaryParams.GetEnsureFinishCutFlg();
   ReadTool(params, rotaryParams, config);
+  config.partTool =
+      HasReliefNeck(tool, config.cutTolerance) ? FillNeck(tool, config.cutTolerance) : tool.GetTool();
   ReadResearchSwitches(params, config);
   ReadTrimming(params, params.GetCollCtrlOpStockParams(), config);
   ReadBodies(params.GetCollCtrlOpStockParams(), config);

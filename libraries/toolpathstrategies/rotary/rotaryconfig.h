@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <string>
 
+#include "cadcam/toolparts/krtool.h"
 #include "mathdef/krangles.h"
 #include "toolpathstrategies/rotary/conedistance.h"
 
@@ -32,7 +33,10 @@ struct krRotaryConfig {
 
   // Tool and way of cutting
   double toolRadius, stepOver, depthStep, cutTolerance;
-  double flatRadius;       // of the tool's end: beside it ridges stay between passes
+  double flatRadius;  // of the tool's end: beside it ridges stay between passes
+  // Checked against the part. A neck that is a little thinner than the flutes counts as thick as they are: it
+  // would come closer to a rim above them, and they would cut into that on their way out.
+  misc::krAutoPointer<cadcam::krTool> partTool;
   double depthStepFactor;  // the least share of the depth step between a flat land and the levels beside it
   bool finishing, conventional, zigzag, spiral;
   double smoothCornersFactor = 0, smoothFinalContourFactor = 0;  // of the step-over

@@ -190,7 +190,7 @@ class BodySlicer {
 
   cc::krCollOpMeshSet CreateBody(const cc::krCollOpMeshSet::MeshPointer& mesh, double offset) const {
     cc::krCollOpMeshSet body(
-        config_.tool->GetTool(),
+        isPart_ ? config_.partTool : config_.tool->GetTool(),
         GetCheckedParts(config_, isPart_, 2 * config_.tool->GetOverallLength() + box_.GetDiagonalLength()));
     body.AddMesh(mesh, cc::krCollOpToolParams::FromOffset(offset), tolerance_);
     return body;

@@ -8,6 +8,8 @@
 #include <numbers>
 
 #include "cadcam/mesh/krtrianglecollector.h"
+#include "cadcam/toolparts/krrevolvedsoliddefinition.h"
+#include "cadcam/tools/krgenericrevolvedtool.h"
 #include "toolpathstrategies/rotary/createcutsforradius.h"
 #include "toolpathstrategies/rotary/tests/bossedshaft.h"
 #include "toolpathstrategies/rotary/wrappedcontours.h"
@@ -282,6 +284,61 @@ TEST(SliceBodies, FindsHolesHardlyWiderThanTheMill) {
         EXPECT_TRUE(isFree(0)) << play << " " << place << " " << radius;
         EXPECT_FALSE(isFree(play / 2 + 0.01)) << play << " " << place << " " << radius;
       }
+    }
+  }
+}
+
+// Most mills have a neck that is a little thinner than their flutes. Deep in a hole it would come closer to
+// the rim than these, and they would cut into the rim on their way out. Mills for undercuts may stand there.
+TEST(SliceBodies, KeepsFlutesFromUnderTheRimsOfHoles) {
+  constexpr double kHole = 12, kPlace = 30, kRim = 20;
+  constexpr auto kMetric = BossedShaft::kMetric;
+  const cadcam::krTypedRevolvedTool::Dimensions size{kMetric,
+                                                     6,
+                                                     7,
+                                                     40,
+                                                     cadcam::CreateCylindricalHolder(30, 40, kMetric),
+                                                     cadcam::CreateCylindricalArbor(6, 10, kMetric),
+                                                     cadcam::krShoulderDefinitionExtender(5.7, 7, kMetric)};
+  auto slotSize = size;
+  slotSize.fluteLength = 2;
+  slotSize.shoulder.emplace(3, 2, kMetric);
+  // The flutes end in a chamfer, and above the neck comes the shank.
+  using Outline = cadcam::kr2dPolyLine<double>;
+  using Solid = cadcam::krRevolvedSolidDefinition;
+  const cadcam::krGenericRevolvedTool drawn(
+      size.holder, size.arbor,
+      cadcam::krNonCuttingPartDefinition(
+          Solid(Outline{{0, 0}, {2.85, 0}, {2.85, 20}, {4, 22}, {4, 33}, {0, 33}}, kMetric)),
+      cadcam::krCuttingPartDefinition(Solid(Outline{{0, 0}, {3, 0}, {3, 6.5}, {2.85, 7}, {0, 7}}, kMetric)),
+      kMetric);
+  const struct {
+    const char* name;
+    misc::krAutoPointer<cadcam::krTool> mill;
+    bool isForUndercuts = false;
+  } cases[] = {{"end mill", misc::MakeAutoPointer<cadcam::krEndMill>(size)},
+               {"ball", misc::MakeAutoPointer<cadcam::krSpherMill>(size)},
+               {"drawn", drawn.Clone()},
+               {"slot mill",
+                misc::MakeAutoPointer<cadcam::krSlotMill>(
+                    slotSize, cadcam::krSlotMill::Corners{.radius = 0, .upperRadius = 0}),
+                true}};
+  // How far the mill gets from the middle until a side so far from its axis touches the rim.
+  const auto getAngle = [](double side) {
+    return std::acos(side / std::hypot(kHole, kRim)) - std::atan2(kRim, kHole);
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const BossedShaft job;
+    const C5AxisTool mill(c.mill);
+    rotary::krRotaryConfig config = job.Read(mill);
+    config.useStock = false;
+    config.partMesh = MakeShaftWithSlot(kHole, kPlace, kPlace, 0);
+    for (const StockAndPartSlices& slice : CreateStockAndPartSlices(config, {{0, 16.2}, {0, 12}}, {})) {
+      const double radius = slice.part.GetRadius();
+      const auto isFree = [&](double side) { return slice.part.IsInside({getAngle(side) * radius, kPlace}); };
+      EXPECT_TRUE(isFree(3.04)) << radius;
+      EXPECT_EQ(isFree(2.96), c.isForUndercuts) << radius;
     }
   }
 }
