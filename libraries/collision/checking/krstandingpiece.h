@@ -94,17 +94,16 @@ inline std::pair<double, double> GetHeights(const BoxReach& box, const cadcam::k
 // Encloses a piece of a tool: the quickest test of all. Around a part of a ball it is the whole one.
 struct Ball {
   Ball(const krCollPrimitive& primitive, const Tippunkt& tip)
-      : centre(tip.ursprung + tip.z * GetHeight(primitive)),
-        radius(GetRadius(primitive.GetPiece()) + kLeft) {}
+      : centre(tip.ursprung + tip.z * GetHeight(primitive)), radius(GetRadius(primitive) + kLeft) {}
 
   static double GetHeight(const krCollPrimitive& primitive) {
     const krCollPiece& piece = primitive.GetPiece();
     if (const auto* sphere = piece.As<krCollSphere>()) return piece.GetFrameHeight() + sphere->radius;
     return (primitive.GetBottom() + primitive.GetTop()) / 2;
   }
-  static double GetRadius(const krCollPiece& piece) {
-    if (const auto* sphere = piece.As<krCollSphere>()) return sphere->radius;
-    return std::hypot(piece.GetMaxRadius(), piece.GetHeight() / 2);
+  static double GetRadius(const krCollPrimitive& primitive) {
+    if (const auto* sphere = primitive.GetPiece().As<krCollSphere>()) return sphere->radius;
+    return std::hypot(primitive.GetMaxRadius(), primitive.GetPiece().GetHeight() / 2);
   }
   bool MayTouch(const Box& box) const { return box.GetSquaredDistance(centre) <= radius * radius; }
 
@@ -119,7 +118,7 @@ struct Cylinder {
       : bottom(tip.ursprung + tip.z * primitive.GetBottom()),
         axis(tip.z),
         height(primitive.GetTop() - primitive.GetBottom()),
-        radius(primitive.GetPiece().GetMaxRadius() + kLeft) {}
+        radius(primitive.GetMaxRadius() + kLeft) {}
 
   bool MayTouch(const BoxReach& box) const { return MayTouch(box.middle, box.half.Length()); }
   bool MayTouch(const TriangleReach& triangle) const {
@@ -132,7 +131,7 @@ struct Cylinder {
     return (way - axis * std::clamp(way.Dot(axis), 0.0, height)).SquaredLength() <= reach * reach;
   }
 
-  // For pieces that are cylinders themselves: tells nearly all that they can't touch, in a few steps.
+  // For pieces that fill it: tells nearly all that they can't touch, in a few steps.
   bool CanReach(const Box& box, const cadcam::krSlab& slab) const {
     const BoxReach reach(box);
     const Vektor middle = reach.middle - bottom;
@@ -147,32 +146,43 @@ struct Cylinder {
   }
   // The same for a triangle.
   bool CanReach(const collTri& triangle) const {
-    const Outline part(*this, triangle, -kLeft, height + kLeft);
-    return part.count > 0 && !IsBeside(part.nearest, part.GetLeast(part.nearest));
+    Outline part(*this, triangle);
+    // Most lie beside it as a whole.
+    if (IsBeside(part)) return false;
+    return !part.CutTo(-kLeft, height + kLeft) || (part.count > 0 && !IsBeside(part));
   }
   // For solid ones: whether they surely touch it. Else rounding may decide.
   bool IsTouching(const collTri& triangle) const {
-    const Outline part(*this, triangle, kLeft, height - kLeft);
+    Outline part(*this, triangle);
+    part.CutTo(kLeft, height - kLeft);
     const double enough = radius - 2 * kLeft;
-    return part.count > 0 && part.nearest.SquaredLength() < enough * enough;
+    return part.count > 0 && part.GetNearest().SquaredLength() < enough * enough;
   }
 
   Vektor bottom, axis;
   double height, radius;
 
  private:
-  // What of a triangle lies between two heights, seen along the axis.
+  // A triangle, or what of it lies between two heights, seen along the axis.
   struct Outline {
-    Outline(const Cylinder& cylinder, const collTri& triangle, double low, double high) {
-      std::array<double, 5> heights;
+    Outline(const Cylinder& cylinder, const collTri& triangle) {
       for (const Vektor& corner : {triangle.p0, triangle.p1, triangle.p2}) {
         const Vektor way = corner - cylinder.bottom;
         heights[count] = way.Dot(cylinder.axis);
         corners[count] = way - cylinder.axis * heights[count];
         ++count;
       }
-      Cut(heights, low, 1);
-      Cut(heights, high, -1);
+    }
+
+    // Returns whether something was cut off.
+    bool CutTo(double low, double high) {
+      const bool isCutBelow = Cut(low, 1), isCutAbove = Cut(high, -1);
+      return isCutBelow || isCutAbove;
+    }
+
+    // The point of its edge that is nearest to the axis.
+    Vektor GetNearest() const {
+      Vektor nearest;
       double least = HUGE_VAL;
       for (int i = 0; i < count; ++i) {
         const Vektor &a = corners[i], way = corners[i + 1 < count ? i + 1 : 0] - a;
@@ -181,8 +191,8 @@ struct Cylinder {
         if (const double distance = place.SquaredLength(); distance < least)
           least = distance, nearest = place;
       }
+      return nearest;
     }
-
     double GetLeast(const Vektor& n) const {
       double least = HUGE_VAL;
       for (int i = 0; i < count; ++i) least = std::min(least, n.Dot(corners[i]));
@@ -190,14 +200,14 @@ struct Cylinder {
     }
 
     std::array<Vektor, 5> corners;
+    std::array<double, 5> heights;
     int count = 0;
-    Vektor nearest;  // on its edge
 
    private:
     // Keeps what lies beyond the height on one side.
-    void Cut(std::array<double, 5>& heights, double height, double side) {
+    bool Cut(double height, double side) {
       const auto isKept = [&](double other) { return side * (other - height) >= 0; };
-      if (std::all_of(heights.begin(), heights.begin() + count, isKept)) return;
+      if (std::all_of(heights.begin(), heights.begin() + count, isKept)) return false;
       const std::array<Vektor, 5> whole = corners;
       const std::array<double, 5> wholeHeights = heights;
       const int before = std::exchange(count, 0);
@@ -212,9 +222,14 @@ struct Cylinder {
         if (isKept(from) != isKept(to))
           add(whole[i] + (whole[next] - whole[i]) * ((height - from) / (to - from)), height);
       }
+      return true;
     }
   };
 
+  bool IsBeside(const Outline& outline) const {
+    const Vektor nearest = outline.GetNearest();
+    return IsBeside(nearest, outline.GetLeast(nearest));
+  }
   // Whether all lies beyond the side that has a least dot product with this way from the axis.
   bool IsBeside(const Vektor& aside, double least) const {
     return least > 0 && least * least > radius * radius * aside.SquaredLength();
@@ -229,7 +244,7 @@ class Extent {
         isBall_(primitive.GetPiece().As<krCollSphere>()),
         bottom_(isBall_ ? Ball::GetHeight(primitive) : primitive.GetBottom()),
         top_(isBall_ ? bottom_ : primitive.GetTop()),
-        radius_(isBall_ ? Ball::GetRadius(primitive.GetPiece()) : primitive.GetPiece().GetMaxRadius()) {}
+        radius_(isBall_ ? Ball::GetRadius(primitive) : primitive.GetMaxRadius()) {}
 
   void Add(const Tippunkt& tip) {
     const double height = direction_.Dot(tip.ursprung), slope = direction_.Dot(tip.z);
@@ -260,21 +275,22 @@ class Standing {
         cylinder_(primitive, tip),
         isBall_(primitive.GetPiece().As<krCollSphere>()),
         isCylinder_(primitive.GetPiece().As<krCollCylinder>()),
+        fillsCylinder_(isCylinder_ || IsDisc(primitive.GetPiece())),
         hasEnds_(!isBall_ || primitive.GetPiece().cut) {}
 
   // False only where nothing within the box and the slab can be touched.
   bool MayTouch(const Box& box, const cadcam::krSlab& slab) const {
-    if (!(isCylinder_ ? cylinder_.CanReach(box, slab) : ball_.MayTouch(box))) return false;
+    if (!(fillsCylinder_ ? cylinder_.CanReach(box, slab) : ball_.MayTouch(box))) return false;
     Extent extent(primitive_, slab.normal);
     extent.Add(tip_);
     if (!extent.MayTouch(slab, kLeft)) return false;
-    if (isCylinder_ || !hasEnds_) return true;
+    if (fillsCylinder_ || !hasEnds_) return true;
     const BoxReach reach(box);
     return !IsBeyondEnds(reach, slab) && (isBall_ || MayTouch(reach));
   }
   bool MayTouch(const collTri& triangle) const {
     if (hasEnds_ && IsBeyondEnds(triangle)) return false;
-    if (isCylinder_) return cylinder_.CanReach(triangle);
+    if (fillsCylinder_) return cylinder_.CanReach(triangle);
     if (!isBall_) {
       return MayTouch(TriangleReach(triangle)) &&
              !(TouchingPlane(primitive_, tip_, triangle, GetPlaneNormal(triangle)).distance > 0);
@@ -320,6 +336,12 @@ class Standing {
     const auto [low, high] = GetHeights(box, slab, tip_.z);
     return IsBeyondEnds(low - start, high - start);
   }
+  // What an offset makes of the end of a mill: a flat one with a round rim. Where the rim is rounder, the
+  // cylinder has too much room beside it.
+  static bool IsDisc(const krCollPiece& piece) {
+    const auto* torus = piece.As<krCollTorus>();
+    return torus && torus->tubeRadius < torus->ringRadius;
+  }
   bool IsBeyondEnds(double low, double high) const {
     return high <= primitive_.GetBottom() + kPlane || low >= primitive_.GetTop() - kPlane;
   }
@@ -328,7 +350,7 @@ class Standing {
   Tippunkt tip_;
   Ball ball_;
   Cylinder cylinder_;
-  bool isBall_, isCylinder_, hasEnds_;  // a whole ball has none
+  bool isBall_, isCylinder_, fillsCylinder_, hasEnds_;  // a whole ball has none
 };
 
 inline bool IsMesh(const krCollPrimitive& primitive) {

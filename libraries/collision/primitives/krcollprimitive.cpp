@@ -48,7 +48,8 @@ krElement MakeElement(const krCollPiece& piece) {
 
 }  // namespace
 
-krCollPrimitive::krCollPrimitive(const krCollPiece& piece) : piece_(piece), top_(piece.GetTop()) {
+krCollPrimitive::krCollPrimitive(const krCollPiece& piece)
+    : piece_(piece), top_(piece.GetTop()), maxRadius_(piece.GetMaxRadius()) {
   CallContactEngine([&] {
     element_ = MakeElement(piece);
     if (!piece.bore) return;

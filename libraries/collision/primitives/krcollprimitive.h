@@ -26,13 +26,14 @@ class KR_EXPORT krCollPrimitive {
   // The heights above the tip at which it ends.
   double GetBottom() const { return piece_.z; }
   double GetTop() const { return top_; }
+  double GetMaxRadius() const { return maxRadius_; }
 
   // The smallest box around the piece, without regard to its bore.
   cadcam::kr3dBoundingBox<double> GetBox(const krStaticPos& position) const;
 
  private:
   krCollPiece piece_;
-  double top_;
+  double top_, maxRadius_;
   krElement element_, bore_;
   misc::krAutoPointer<const prof::HohlWerkzeug> hollow_;
 };

@@ -179,6 +179,73 @@ TEST(CheckCollTool, PositionsAgreeWithAPlainLoop) {
   }
 }
 
+// All quick tests may only tell free what the exact one does. They are tried with single triangles that the
+// piece touches by a hair, or passes by a hair.
+TEST(CheckCollTool, QuickTestsMissNothingThatIsTouchedByAHair) {
+  struct Case {
+    const char* name;
+    krCollPiece piece;
+  };
+  const auto side = krCollOrigin::Side;
+  const auto makeCases = [&](double mm) -> std::vector<Case> {
+    return {
+        {"flat disc", {krCollCylinder{5 * mm, 0.4 * mm}, 0}},
+        {"disc with a round rim", {krCollTorus{5 * mm, 0.2 * mm}, -0.2 * mm}},
+        {"its lower half", {krCollTorus{5 * mm, 0.2 * mm}, 0, side, krCollCut{0, 0.2 * mm}}},
+        {"bull nose", {krCollTorus{3 * mm, 2 * mm}, 0, side, krCollCut{0, 2 * mm}}},
+        {"ball", {krCollSphere{5 * mm}, 0}},
+        {"half ball", {krCollSphere{5 * mm}, 0, side, krCollCut{0, 5 * mm}}},
+        {"slice of a ball", {krCollSphere{5 * mm}, 3 * mm, side, krCollCut{3 * mm, 6 * mm}}},
+        {"holder", {krCollCone{9 * mm, 16 * mm, 30 * mm}, 30 * mm}},
+        {"chamfer", {krCollCone{6 * mm, 2 * mm, 3 * mm}, 0}},
+        {"lens", {krCollLens{6 * mm, 9 * mm}, 0}},
+        {"flat lens", {krCollLens{6 * mm, 12 * mm, 3 * mm}, 0}},
+        {"barrel", {krCollBarrel{12 * mm, 4 * mm, 5 * mm, 45 * mm}, 2 * mm}},
+        {"other barrel", {krCollBarrelAdvanced{12 * mm, 4.3 * mm, 5 * mm, -25 * mm, 6 * mm}, 2 * mm}},
+        {"ring", {krCollCylinder{14 * mm, 10 * mm}, 4 * mm, side, {}, krCollBore{11 * mm, 12 * mm}}},
+    };
+  };
+  RandomPositions random;
+  for (const double mm : {1.0, 1 / 25.4}) {
+    for (const auto& [name, piece] : makeCases(mm)) {
+      SCOPED_TRACE(testing::Message() << name << ", a millimetre is " << mm);
+      const std::vector<krCollPrimitive> tool{krCollPrimitive(piece)};
+      int touched = 0, free = 0;
+      for (int i = 0; i < 1500; ++i) {
+        const Point axes[] = {{1, 0, 0}, {0, -1, 0}, {0, 0, 1}};
+        const Point axis = i % 3 ? random.Direction() : axes[i / 3 % 3];
+        const krStaticPos position(random.Direction() * (i % 5 ? 50 * mm : 1000 * mm), axis, {1, 1, 1});
+        const prof::Tippunkt tip(position.point, position.axis);
+        // Some lie across the tool or along it, some are as thin as a hair.
+        const double length = mm * std::pow(10, random(-2, 3)), width = i % 4 ? length : mm * 1e-7;
+        const Point along = i % 7 == 0   ? position.axis
+                            : i % 7 == 1 ? cadcam::GetPerpendicular(position.axis)
+                                         : random.Direction();
+        const Point start =
+            position.point + position.axis * (mm * random(0, 20)) + random.Direction() * (mm * random(0, 40));
+        collTri triangle{start, start + along * length,
+                         start + along * (length * random(0, 1)) + random.Direction() * width};
+        const Point middle = (triangle.p0 + triangle.p1 + triangle.p2) * (1 / 3.0);
+        const Point across = (triangle.p1 - triangle.p0).Cross(triangle.p2 - triangle.p0);
+        if (across.Length() < 1e-8) continue;
+        const auto contact =
+            prof::Dreieck(triangle.p0, triangle.p1, triangle.p2).AbstandWerkzeug(tip, tool[0].GetElement());
+        const Point away = contact.abstand > 0 ? contact.normale : (middle - position.point).Normalized();
+        // Nearer than a nanometre it may count as touched.
+        const double depths[] = {1e-10, 1e-9, 1e-8, 1e-7, 1e-6, -2e-9, -1e-8, -1e-6};
+        const Point way = away * -(std::max(contact.abstand, 0.0) + depths[i % 8]);
+        for (Point* p : {&triangle.p0, &triangle.p1, &triangle.p2}) *p += way;
+        const CollOptMesh mesh = MakeMesh(MakeTriangles({triangle.p0, triangle.p1, triangle.p2}));
+        const bool isTouching = IsTouching(tool, position, triangle);
+        ASSERT_EQ(CheckPosition(mesh, tool, position), isTouching) << i;
+        ++(isTouching ? touched : free);
+      }
+      EXPECT_GT(touched, 300);
+      EXPECT_GT(free, 200);
+    }
+  }
+}
+
 TEST(CheckCollTool, MovesAgreeWithAPlainLoop) {
   const CollOptMesh mesh = MakeScene();
   for (const auto* tool : {&kBullMill, &kRing, &GetGrownMill()}) {
