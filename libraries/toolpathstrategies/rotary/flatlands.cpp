@@ -11,13 +11,31 @@ namespace {
 
 using Point = cadcam::krTPoint3d<double>;
 
+constexpr double kWidestLand = 5;  // in tolerances
+
+// Whether the corners lie on a round face a little beside the axis: their radii change evenly on the way
+// round it then, and not along it.
+bool IsBesideAxis(const Point (&corners)[3], const double* radii, const Axis& axis, double tolerance) {
+  const Point way = (corners[0] + corners[1] + corners[2]) / 3 - axis.base;
+  const Point outwards = way - axis.direction * way.Dot(axis.direction);
+  const Point aside = axis.direction.Cross(outwards);
+  cadcam::krTPoint2d<double> places[3];  // to the side, and the radius
+  for (int i = 0; i < 3; ++i) places[i] = {aside.Dot(corners[i] - axis.base), radii[i]};
+  std::ranges::sort(places);
+  const auto across = places[2] - places[0], middle = places[1] - places[0];
+  return std::abs(across.y) * outwards.SquaredLength() <= kWidestLand / 2 * tolerance * across.x &&
+         std::abs(middle.Cross(across)) < tolerance / 50 * across.x;
+}
+
 // The radii of a triangle that lies on one cone; none for others, and for those near the axis.
 std::optional<Band> ClassifyFlatLandTriangle(const Point (&corners)[3], const ConeMeasure& cone,
-                                             double tolerance) {
+                                             const Axis& axis, double tolerance) {
   double radii[6];
   for (int i = 0; i < 3; ++i) radii[i] = cone.GetDistance(corners[i]);
   const auto [lowest, highest] = std::minmax({radii[0], radii[1], radii[2]});
-  if (lowest < 10 * tolerance || highest - lowest >= tolerance / 50) return std::nullopt;
+  if (lowest < 10 * tolerance) return std::nullopt;
+  if (highest - lowest >= tolerance / 50 && !IsBesideAxis(corners, radii, axis, tolerance))
+    return std::nullopt;
   // The sides sag.
   for (int i = 0; i < 3; ++i) radii[3 + i] = cone.GetDistance((corners[i] + corners[(i + 1) % 3]) * 0.5);
   const auto [lower, upper] = std::ranges::minmax(radii);
@@ -85,8 +103,9 @@ double Snap(const Bands& bands, double radius, double tolerance) {
 Bands FindFlatLands(const cadcam::krTMesh<double>& mesh, const FlatLandSettings& settings) {
   const double tolerance = settings.tolerance;
   const ConeMeasure cone(settings.coneAngle, settings.axis);
-  Bands found = FindInTriangles<Band>(
-      mesh, [&](const auto& corners) { return ClassifyFlatLandTriangle(corners, cone, tolerance); });
+  Bands found = FindInTriangles<Band>(mesh, [&](const auto& corners) {
+    return ClassifyFlatLandTriangle(corners, cone, settings.axis, tolerance);
+  });
   std::ranges::sort(found, {}, &Band::lower);
   Bands lands;
   for (size_t i = 0; i < found.size();) {
@@ -98,7 +117,7 @@ Bands FindFlatLands(const cadcam::krTMesh<double>& mesh, const FlatLandSettings&
     }
     land.lower += settings.offset;
     land.upper += settings.offset;
-    if (land.upper - land.lower <= 5 * tolerance &&
+    if (land.upper - land.lower <= kWidestLand * tolerance &&
         static_cast<double>(count) > CountRingTriangles(land.lower, settings)) {
       lands.push_back(land);
     }

@@ -176,6 +176,25 @@ TEST(FlatLands, AreFacesAtOneRadius) {
   EXPECT_EQ(SnapRadiusToFlatLands(snap, 40, 0.5), 40);
 }
 
+// As on a machine whose axis was typed with two decimals. A taper that rises as little is no land.
+TEST(FlatLands, MayLieALittleBesideTheAxis) {
+  for (const double meshTolerance : {0.0005, 0.008}) {
+    for (const double aside : {0.005, 0.01, 0.02}) {
+      SCOPED_TRACE(testing::Message() << meshTolerance << ' ' << aside);
+      const Axis axis{kAxis.base + Point3d(0, 0.6 * aside, -0.8 * aside), kAxis.direction};
+      const Bands lands = FindFlatLands(*Revolve({{0, 20}, {30, 20}, {30, 12}, {50, 12}}, meshTolerance),
+                                        {.axis = axis, .axialRange = {0, 50}, .tolerance = 0.01});
+      ASSERT_EQ(lands.size(), 2);
+      EXPECT_NEAR(lands[0].upper, 20 + aside, 0.001);
+      EXPECT_NEAR(lands[1].upper, 12 + aside, 0.001);
+    }
+  }
+  cadcam::kr2dPolyLine<double> taper;
+  for (int i = 0; i <= 40; ++i) taper.AddPoint(i, 20 + 0.001 * i);
+  EXPECT_TRUE(
+      FindFlatLands(*Revolve(taper), {.axis = kAxis, .axialRange = {0, 40}, .tolerance = 0.01}).empty());
+}
+
 // Of a square bar with a bore; the facets of round faces are none.
 TEST(FlatLands, FlatsRaiseTheLayersBelowThem) {
   constexpr double kSide = 9.004;
