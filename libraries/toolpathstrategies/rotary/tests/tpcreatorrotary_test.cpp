@@ -540,6 +540,38 @@ TEST(TPCreatorRotary, KeepsWideEndsFromUnderTheWallOfATube) {
   }
 }
 
+// Deep in a slot a mill leans over to the walls, and only its neck is beside the rims.
+// What the flutes cut there on their way out comes as a collision.
+TEST(TPCreatorRotary, KeepsFlutesOffRimsOnTheirWayOut) {
+  constexpr double kRadius = 20, kFloor = 8, kWidth = 10;
+  const double rim = std::asin(kWidth / 2 / kRadius);
+  cadcam::kr2dPolyLine<double> outline{{kFloor, kWidth / 2}};
+  constexpr int kSteps = 120;
+  for (int i = 0; i <= kSteps; ++i) {
+    const double angle = std::lerp(rim, 2 * mathdef::kPi - rim, static_cast<double>(i) / kSteps);
+    outline.AddPoint(kRadius * std::cos(angle), kRadius * std::sin(angle));
+  }
+  outline.AddPoint(kFloor, -kWidth / 2);
+  outline.Close();
+  const cadcam::krExtrudedSolidDefinition slotted({.contours = {cadcam::kr2dContour<double>(outline)}},
+                                                  {0, 0, 60}, BossedShaft::kMetric);
+  RotaryJob job;
+  auto dimensions = cadcam::test::MakeDimensions();
+  dimensions.diameter = 6;
+  dimensions.fluteLength = 7;
+  job.tool = misc::MakeAutoPointer<cadcam::krEndMill>(dimensions.WithShoulder(5.7, 7));
+  job.geoSet.RotaryMachiningGeos.WallSurfaces->front() = cadcam::CreateExtrudedSolidMesh(slotted, 0, 0.01, 2);
+  job.geoSet.StockDefinition->front() = shaft::Revolve({{-2, 22}, {62, 22}});
+  size_t cuts = 0;
+  for (const auto& move : job.Calculate(GetTPCreatorFactoryRotary())) {
+    const auto& tip = move->GetPosition();
+    EXPECT_EQ(move->GetMoveFlags() & cadcam::krCNCMove::kColliding, 0)
+        << tip.x << " " << tip.y << " " << tip.z;
+    cuts += std::hypot(tip.y, tip.z) < 12;
+  }
+  EXPECT_GT(cuts, 0);
+}
+
 // What a mill leaves above its wide end hangs over. Such a mill goes through the bar at feed only, others
 // come down rapidly to the layer above.
 TEST(TPCreatorRotary, MovesNoWideEndRapidlyThroughTheBar) {
