@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
+#include <memory>
+#include <mutex>
 
 #include "misc/krexception.h"
 
@@ -78,6 +81,34 @@ Radii GetRadiiOf(const krCollPiece& piece) {
   return {bottom, top, hasWidest ? widest : std::max(bottom, top)};
 }
 
+using Tree = const cadcam::krTriangleTree;
+
+misc::krAutoPointer<Tree> Share(const std::shared_ptr<Tree>& tree) {
+  return {tree.get(), [tree](Tree*) {}};
+}
+
+// A job grows its tool anew for each layer, and the holder stays the same: its tree is built once, and goes
+// with the last tool that has it.
+misc::krAutoPointer<Tree> GetTree(std::vector<cadcam::krTriangleCorners> triangles) {
+  static std::mutex mutex;
+  static std::vector<std::weak_ptr<Tree>> known;
+  {
+    const std::lock_guard lock(mutex);
+    std::erase_if(known, [](const auto& tree) { return tree.expired(); });
+    for (const auto& other : known) {
+      const std::shared_ptr<Tree> tree = other.lock();
+      if (tree && tree->GetTriangles().size() == triangles.size() &&
+          std::memcmp(tree->GetTriangles().data(), triangles.data(),
+                      triangles.size() * sizeof(triangles[0])) == 0)
+        return Share(tree);
+    }
+  }
+  const auto tree = std::make_shared<Tree>(std::move(triangles));  // with the help of other threads
+  const std::lock_guard lock(mutex);
+  known.push_back(tree);
+  return Share(tree);
+}
+
 }  // namespace
 
 double krCollArc::GetRadiusAt(double height) const {
@@ -140,9 +171,8 @@ krCollPiece CreateMeshPiece(const cadcam::krTMesh<double>& mesh, double z, const
   for (const auto& [v, normals, normal] : std::as_const(converted).GetTriangles()) {
     triangles.push_back({points[v[0]] + up, points[v[1]] + up, points[v[2]] + up});
   }
-  return {krCollMesh{misc::MakeAutoPointer<const cadcam::krTriangleTree>(std::move(triangles)),
-                     box.GetSizeZ() + 2 * clearance, std::max(box.GetSizeX(), box.GetSizeY()) / 2 + clearance,
-                     clearance, tolerance},
+  return {krCollMesh{GetTree(std::move(triangles)), box.GetSizeZ() + 2 * clearance,
+                     std::max(box.GetSizeX(), box.GetSizeY()) / 2 + clearance, clearance, tolerance},
           z + box.min.z - clearance};
 }
 

@@ -217,6 +217,22 @@ TEST(CheckCollMesh, TellsSingleTrianglesByAHair) {
   EXPECT_GT(inside, 20);
 }
 
+// Building it takes longer than a layer's checks.
+TEST(CheckCollMesh, GrownToolsShareTheTreeOfTheirHolder) {
+  const auto getTree = [](const krCollTool& tool) {
+    return tool.GetPrimitives(krCollTool::Holder)[0].GetPiece().As<krCollMesh>()->triangles;
+  };
+  krCollToolPartsSettings grown = MakeSettings();
+  grown.holder.offsets = {0.1, 0.1, 0.1};
+  const auto shell = MakeShell(cadcam::CreateCylindricalHolder(20, 10, kMetric));
+  const krCollTool tool = BuildCollTool(MakeMillWithMesh(shell), MakeSettings(), {});
+  EXPECT_EQ(getTree(BuildCollTool(MakeMillWithMesh(shell), grown, {})).Get(), getTree(tool).Get());
+  const auto wider = MakeShell(cadcam::CreateCylindricalHolder(20 + 1e-9, 10, kMetric));
+  const krCollTool other = BuildCollTool(MakeMillWithMesh(wider), MakeSettings(), {});
+  EXPECT_NE(getTree(other).Get(), getTree(tool).Get());
+  EXPECT_EQ(getTree(other)->GetBoundingBox().max.x, wider.GetBoundingBox().max.x);
+}
+
 // Three clamps: one lies inside the holder, one outside, and one sticks out of it.
 TEST(CheckCollMesh, TouchesWhatLiesInside) {
   std::vector<CollOptMesh::Mesh> clamps;
