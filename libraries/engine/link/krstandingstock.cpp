@@ -39,6 +39,8 @@ krStandingStock::krStandingStock(krBlankMap blank, const krToolOutline& tool, co
 }
 
 bool krStandingStock::IsStanding(const Point& p, bool isInFlutes, Look& look) const {
+  // Where flutes have cut nothing stands, solid or not.
+  if (cut_.IsTakenBy(look.last[true][look.side], p, look.cutsDone)) return false;
   const auto isSolid = [&] { return isSolid_ && isSolid_(p); };
   if (look.isSolidOnly ? !isSolid() : !blank_.IsInside(p)) return false;
   const bool needsCut = isInFlutes || look.isSolidOnly || (look.isRapid && isSolid());
