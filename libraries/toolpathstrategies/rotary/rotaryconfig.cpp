@@ -184,16 +184,16 @@ double GetWidestHeight(const C5AxisTool& tool, double tolerance) {
   return height;
 }
 
-// Whether a neck is thinner than the flutes only to keep off what they have cut. Mills for undercuts have a
-// much thinner one, or get thinner along their flutes.
+// The neck of most mills only keeps off what they have cut. Mills for undercuts have a much thinner one above
+// short flutes, or get thinner along their flutes.
 bool HasReliefNeck(const C5AxisTool& tool, double tolerance) {
   constexpr double kDeepest = 0.2, kFullFlutes = 0.8;  // shares of the radius and of the flutes' length
   const cadcam::krTool& mill = *tool.GetTool();
-  const double length = mill.GetShoulderLength();
+  const double length = mill.GetShoulderLength(), flutes = mill.GetFluteLength();
   return !dynamic_cast<const cadcam::krSlotMill*>(&mill) && !dynamic_cast<const cadcam::krLolMill*>(&mill) &&
          LeavesOverhang(tool, length, tolerance) &&
-         !LeavesOverhang(tool, length, kDeepest * tool.GetDiameter() / 2) &&
-         GetWidestHeight(tool, tolerance) >= kFullFlutes * mill.GetFluteLength();
+         (flutes >= tool.GetDiameter() || !LeavesOverhang(tool, length, kDeepest * tool.GetDiameter() / 2)) &&
+         GetWidestHeight(tool, tolerance) >= kFullFlutes * flutes;
 }
 
 // The same mill, from its widest place up to the end of its shank as thick as there.

@@ -300,7 +300,8 @@ TEST(SliceBodies, KeepsFlutesFromUnderTheRimsOfHoles) {
                                                      cadcam::CreateCylindricalHolder(30, 40, kMetric),
                                                      cadcam::CreateCylindricalArbor(6, 10, kMetric),
                                                      cadcam::krShoulderDefinitionExtender(5.7, 7, kMetric)};
-  auto slotSize = size;
+  auto slotSize = size, thinSize = size;
+  thinSize.shoulder.emplace(4, 7, kMetric);
   slotSize.fluteLength = 2;
   slotSize.shoulder.emplace(3, 2, kMetric);
   // The flutes end in a chamfer, and above the neck comes the shank.
@@ -319,6 +320,7 @@ TEST(SliceBodies, KeepsFlutesFromUnderTheRimsOfHoles) {
   } cases[] = {{"end mill", misc::MakeAutoPointer<cadcam::krEndMill>(size)},
                {"ball", misc::MakeAutoPointer<cadcam::krSpherMill>(size)},
                {"drawn", drawn.Clone()},
+               {"shank of a smaller mill", misc::MakeAutoPointer<cadcam::krEndMill>(thinSize)},
                {"slot mill",
                 misc::MakeAutoPointer<cadcam::krSlotMill>(
                     slotSize, cadcam::krSlotMill::Corners{.radius = 0, .upperRadius = 0}),
