@@ -70,7 +70,7 @@ int main(int count, char** arguments) {
     std::cout << seed;
     try {
       const uint64_t number = std::strtoull(seed.data(), nullptr, 10);
-      Print(options.isShaft ? RandomShaft(number).depot : RandomJob(number, options).depot);
+      Print(options.isShaft ? RandomShaft(number, options.isBored).depot : RandomJob(number, options).depot);
     } catch (const misc::krException& e) {
       std::cout << " error: " << misc::ToNarrowString(e.GetMessageWithHistory());
     }

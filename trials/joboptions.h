@@ -9,8 +9,8 @@
 namespace trials {
 
 struct JobOptions {
-  // A shaft in place of a wheel. No other option counts then.
-  bool isShaft = false;
+  // A shaft in place of a wheel, which may have bores in its ends. No other option counts then.
+  bool isShaft = false, isBored = false;
   // Hard ones have wide holders close to their tips, thick and crowded blades and more clamps.
   bool isHard = false;
   // The wheel as CAD systems hand it in, which may be closed by a shroud.
@@ -38,6 +38,7 @@ struct JobOptions {
   // False for other words.
   bool Take(std::string_view word) {
     for (const auto& [name, option] : {std::pair{"--shaft", &isShaft},
+                                       {"--bored", &isBored},
                                        {"--hard", &isHard},
                                        {"--cad", &isCad},
                                        {"--closed", &isClosed},

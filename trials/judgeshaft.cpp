@@ -40,17 +40,20 @@ std::vector<cutcheck::Position> GetPositions(const RandomShaft& job, const std::
 }
 
 struct Uncut {
-  double share = 0;  // of the round faces
+  double share = 0;  // of these faces
   cutcheck::Finding worst{};
 };
 
-// What stands higher on round faces than the job's steps leave it, though the mill has room there.
+// What stands higher on round faces, and on those across the axis, than the job leaves it, though the mill
+// has room there.
 Uncut FindUncutPlaces(const RandomShaft& job, const cutcheck::Report& report) {
   constexpr double kSlack = 0.1;
   const double radius = job.diameter / 2, corner = job.cornerRadius;
   const double ridge = corner - std::sqrt(std::max(0.0, corner * corner - job.stepover * job.stepover / 4));
   const double step = job.stockToLeave + job.depthStep;
   const bool isTurned = job.kind == RandomShaft::Kind::TurnMilling;
+  const bool cutsWalls = !isTurned && job.shape != RandomShaft::Shape::Taper;
+  const double lower = step + corner + kSlack;  // the next layer, for the side of the mill
   // Turn-milling ends its cuts a mill's width in front of walls.
   const double room = isTurned ? 3 * radius : radius + job.stockToLeave + kSlack;
   const auto hasRoom = [&](const Point& tip, const Point& axis) {
@@ -65,15 +68,22 @@ Uncut FindUncutPlaces(const RandomShaft& job, const cutcheck::Report& report) {
   Uncut uncut;
   size_t all = 0, left = 0;
   for (const cutcheck::Needle& needle : report.needles) {
+    const double height = std::hypot(needle.base.y, needle.base.z);
     const Point out = Point(0, needle.base.y, needle.base.z).Normalized();
-    if (needle.normal.Dot(out) < 0.99) continue;
+    double allowed = job.stockToLeave + kSlack;
+    Point tip = needle.base + out * allowed;
+    if (needle.normal.Dot(out) > 0.99) {
+      // The flat end of a mill leaves more beside its axis.
+      const double base = height + step;
+      allowed = std::hypot(base, std::min(radius, job.stepover)) - base + step + ridge + kSlack;
+    } else if (std::abs(needle.normal.x) > 0.99 && cutsWalls && height > lower) {
+      tip = needle.base + needle.normal * (room + 0.01) - out * lower;
+    } else {
+      continue;
+    }
     ++all;
-    // The flat end of a mill leaves more beside its axis.
-    const double base = std::hypot(needle.base.y, needle.base.z) + step;
-    const double allowed = std::hypot(base, std::min(radius, job.stepover)) - base + step + ridge + kSlack;
-    if (needle.GetLeft() <= allowed || needle.base.x < job.axialLimits.first ||
-        needle.base.x > job.axialLimits.second ||
-        !hasRoom(needle.base + out * (job.stockToLeave + kSlack), out))
+    if (needle.GetLeft() <= allowed || tip.x < job.axialLimits.first || tip.x > job.axialLimits.second ||
+        !hasRoom(tip, out))
       continue;
     ++left;
     uncut.worst.Update({needle.GetLeft(), needle.base});
@@ -106,8 +116,8 @@ void Describe(const RandomShaft& job) {
 
 }  // namespace
 
-std::vector<Move> JudgeShaft(uint64_t seed, const std::vector<std::wstring>& warnings) {
-  RandomShaft job(seed);
+std::vector<Move> JudgeShaft(uint64_t seed, bool isBored, const std::vector<std::wstring>& warnings) {
+  RandomShaft job(seed, isBored);
   std::cout << seed << ' ' << RandomShaft::kKinds[static_cast<int>(job.kind)] << ' '
             << RandomShaft::kShapes[static_cast<int>(job.shape)] << std::flush;
   interact::krUpdateHandlerGeneric handler;

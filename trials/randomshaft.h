@@ -1,5 +1,5 @@
 // A random shaft from a number: a part that turns about the x axis, its stock, a mill and machining
-// parameters.
+// parameters. Bored ones are roughed from a bar with a bought mill, whose neck is thinner than its flutes.
 #pragma once
 
 #include <initializer_list>
@@ -39,8 +39,11 @@ struct RandomShaft {
   enum class Shape { Flat, BullNose, Ball, Taper };
   static constexpr const char* kShapes[] = {"flat", "bull-nose", "ball", "taper"};
 
-  explicit RandomShaft(uint64_t seed)
-      : kind(static_cast<Kind>(seed % 4)), shape(static_cast<Shape>(seed / 4 % 5 % 4)), depot(shaft::kUnits) {
+  explicit RandomShaft(uint64_t seed, bool isBored = false)
+      : kind(static_cast<Kind>(seed % (isBored ? 2 : 4))),
+        shape(static_cast<Shape>(seed / 4 % (isBored ? 3 : 5) % 4)),
+        depot(shaft::kUnits),
+        isBored_(isBored) {
     Dice dice(seed + 0xC0000000);
     MakePart(dice);
     MakeStock(dice);
@@ -78,7 +81,7 @@ struct RandomShaft {
     constexpr double kOver = 0.5;
     cadcam::kr2dPolyLine<double> profile;
     cadcam::krTMesh<double> bodies(shaft::kUnits);
-    const double widest = dice.Get(10, 16);
+    const double widest = dice.Get(10, 16) * (isBored_ ? 1.5 : 1);
     const int count = dice.Pick(3, 4);
     double from = 0;
     for (int i = 0; i < count; ++i) {
@@ -123,9 +126,28 @@ struct RandomShaft {
       }
       from = to;
     }
+    if (isBored_) profile = Bore(profile.GetPoints(), dice);
     // As coarse as hosts hand them in.
     part = shaft::Revolve(profile, dice.Is(0.6) ? 0.01 : 0.05);
     part->Append(bodies);
+  }
+
+  // Both ends get a bore with a counterbore. They are wide enough for short flutes to get below their rims,
+  // and end before the next section.
+  static cadcam::kr2dPolyLine<double> Bore(const std::vector<cadcam::krTPoint2d<double>>& outside,
+                                           Dice& dice) {
+    const auto makeBore = [&](const cadcam::krTPoint2d<double>& end, const cadcam::krTPoint2d<double>& next) {
+      const double wide = std::min(end.y, next.y) * dice.Get(0.6, 0.9), narrow = wide * dice.Get(0.3, 0.8);
+      const double floor = end.x + (next.x - end.x) * dice.Get(0.5, 0.9);
+      const double step = end.x + (floor - end.x) * dice.Get(0.3, 0.9);
+      return std::vector<cadcam::krTPoint2d<double>>{
+          {floor, narrow}, {step, narrow}, {step, wide}, {end.x, wide}};
+    };
+    std::vector<cadcam::krTPoint2d<double>> points = makeBore(outside[0], outside[1]);
+    points.insert(points.end(), outside.begin(), outside.end());
+    const auto last = makeBore(outside.back(), outside[outside.size() - 2]);
+    points.insert(points.end(), last.rbegin(), last.rend());
+    return cadcam::kr2dPolyLine<double>(std::move(points));
   }
 
   // A prism whose corners are cut off by the section's radius.
@@ -161,10 +183,10 @@ struct RandomShaft {
     for (const Section& section : sections_) widest = std::max(widest, section.radius);
     const double length = sections_.back().to, more = dice.Get(2, 5);
     cadcam::kr2dPolyLine<double> profile;
-    const bool isKnown = dice.Is(0.85);
+    const bool isKnown = isBored_ || dice.Is(0.85);
     if (!isKnown) {
       profile = {{0, widest}, {length, widest}};
-    } else if (dice.Is(0.6)) {
+    } else if (isBored_ || dice.Is(0.6)) {
       profile = {{-dice.Get(0, 4), widest + more}, {length + dice.Get(0, 4), widest + more}};
     } else {
       const double beside = std::min(more, 3.0);  // shorter than half a section
@@ -192,19 +214,21 @@ struct RandomShaft {
   }
 
   void ChooseMill(Dice& dice) {
-    diameter = dice.Get(4, 12);
-    const double flute = diameter * dice.Get(2, 4), shank = flute + dice.Get(10, 40);
+    diameter = isBored_ ? dice.Get(4, 8) : dice.Get(4, 12);
+    const double flute = diameter * (isBored_ ? dice.Get(1, 1.5) : dice.Get(2, 4)),
+                 shank = flute + dice.Get(isBored_ ? 25 : 10, 40);
     const double holder = diameter + dice.Get(5, 25);
     cornerRadius = shape == Shape::Flat   ? 0
                    : shape == Shape::Ball ? diameter / 2
                                           : diameter * dice.Get(0.1, 0.45);
-    const cadcam::krTypedRevolvedTool::Dimensions dimensions{
+    cadcam::krTypedRevolvedTool::Dimensions dimensions{
         .units = shaft::kUnits,
         .diameter = diameter,
         .fluteLength = flute,
         .shoulderLength = shank,
         .holder = cadcam::CreateCylindricalHolder(holder, 30, shaft::kUnits),
         .arbor = cadcam::CreateCylindricalArbor(holder, 10, shaft::kUnits)};
+    if (isBored_) dimensions.shoulder.emplace(diameter * dice.Get(0.9, 0.98), flute, shaft::kUnits);
     switch (shape) {
       case Shape::Flat:
         return depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(dimensions));
@@ -243,7 +267,7 @@ struct RandomShaft {
     rotary.SetRotationAxisDirection({direction, 0, 0});
     rotary.SetWallSurfacesStockToLeave(stockToLeave);
     rotary.GetMachiningAreaRoughingParams().SetDepthStep(depthStep);
-    if (dice.Is(0.4)) {
+    if (!isBored_ && dice.Is(0.4)) {
       const double length = sections_.back().to;
       axialLimits = {length * dice.Get(-0.1, 0.3), length * dice.Get(0.6, 1.1)};
       rotary.SetAxialLimitFlg(true);
@@ -320,6 +344,7 @@ struct RandomShaft {
     }
   }
 
+  const bool isBored_;
   std::vector<Section> sections_;
 };
 

@@ -2,12 +2,12 @@
 """Runs random jobs, prints those that miss the goals, and how many are fine.
 
 run.py FIRST-LAST [--hard] [--cad] [--axial] [--closed] [--uneven] [--flat] [--stock] [--limited] [--short]
-       [--fine] [--wrapped] [--roughed] [--unextended] [--rest] [--barrel] [--real] [--shaft]
+       [--fine] [--wrapped] [--roughed] [--unextended] [--rest] [--barrel] [--real] [--shaft] [--bored]
        [--jobs N] [--timeout SECONDS] PROGRAM [PROGRAM]
 
-They are impellers; with --shaft they are shafts for rotary machining and turn-milling, which heed no other
-option. Jobs are stopped after so many seconds of processor time. Of two programs, built from two states of the
-library, it prints the jobs in which they differ.
+They are impellers; with --shaft they are shafts for rotary machining and turn-milling, which may be --bored
+and heed no other option. Jobs are stopped after so many seconds of processor time. Of two programs, built from
+two states of the library, it prints the jobs in which they differ.
 """
 import argparse
 import concurrent.futures
@@ -17,7 +17,7 @@ import signal
 import subprocess
 
 OPTIONS = ("hard", "cad", "axial", "closed", "uneven", "flat", "stock", "limited", "short", "fine", "wrapped",
-           "roughed", "unextended", "rest", "barrel", "real", "shaft")
+           "roughed", "unextended", "rest", "barrel", "real", "shaft", "bored")
 # The largest value that is no fault: depths in tolerances, rapid and other moves in stock in mm, degrees in a
 # millimetre and beyond the axis' limit, per cent of the straight cuts, and of what was asked for. Warnings that
 # blades don't come down to the hub, and mm on which rapid moves touch the wheel.
