@@ -201,7 +201,7 @@ void krRoughingStock::ClearWays(TPCuts& cuts, krCartesianLinker& linker, krLinkC
                                 interact::krUpdateHandlerExecutant& progress) {
   if (shortWay_ > 0) linker.SetSharpTurn(kTurnOnTheSpot, shortWay_);
   linker.SetBlank(blank_, outline_,
-                  [this](const Point& p) { return !solid_.IsEmpty() && solid_.IsInside(p); });
+                  [this](const Point& p) { return solid_.GetDistance(p) <= 0 && solid_.IsInside(p); });
   if (solid_.IsEmpty()) return;
   keepsBodyOut_ = body_ && ClearsAllChannels(params_);
   if (keepsBodyOut_) MillBarDown(cuts, collisions, progress);
