@@ -201,6 +201,16 @@ misc::krAutoPointer<cadcam::krTool> FillNeck(const C5AxisTool& tool, double tole
   using cadcam::krRevolvedSolidDefinition, cadcam::krToolProfileContourExtractor::GetContour;
   const cadcam::krTool& mill = *tool.GetTool();
   const auto units = mill.GetUnits();
+  // Drawn cylinders keep a square edge when they grow by the stock to leave, which keeps them out of valleys.
+  if (const auto* flat = dynamic_cast<const cadcam::krEndMill*>(&mill)) {
+    return misc::MakeAutoPointer<cadcam::krEndMill>(
+        cadcam::krEndMill::Dimensions{.units = units,
+                                      .diameter = flat->GetToolDiameter(),
+                                      .fluteLength = flat->GetStoredFluteLength(),
+                                      .shoulderLength = flat->GetStoredShoulderLength(),
+                                      .holder = flat->GetHolder(),
+                                      .arbor = flat->GetArbor()});
+  }
   const auto flutes = GetContour(mill, cadcam::CuttingPart), shank = GetContour(mill, cadcam::NonCuttingPart);
   const auto [radius, end] = flutes->GetBoundingBox().max;
   // Flutes often end in a chamfer.

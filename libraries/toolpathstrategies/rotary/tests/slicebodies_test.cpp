@@ -345,6 +345,29 @@ TEST(SliceBodies, KeepsFlutesFromUnderTheRimsOfHoles) {
   }
 }
 
+// With stock to leave, too: the room beside a flat mill's edge is round.
+TEST(SliceBodies, NecksKeepNoMillOutOfValleys) {
+  const cadcam::krHolderDefinition holder = cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric);
+  const cadcam::krArborDefinition arbor = cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric);
+  cadcam::krEndMill::Dimensions size{BossedShaft::kMetric, 6, 7, 40, holder, arbor};
+  const C5AxisTool plain(misc::MakeAutoPointer<cadcam::krEndMill>(size));
+  size.shoulder.emplace(5.7, 7, BossedShaft::kMetric);
+  const C5AxisTool necked(misc::MakeAutoPointer<cadcam::krEndMill>(size));
+  BossedShaft job;
+  job.params.GetTpCalculationMethodsParams()
+      .GetRotaryMachiningBasedTpCalcParams()
+      .SetWallSurfacesStockToLeave(1);
+  const auto slice = [&](const C5AxisTool& mill) {
+    rotary::krRotaryConfig config = job.Read(mill);
+    config.useStock = false;
+    config.partMesh = shaft::Revolve({{0, 22}, {22, 22}, {30, 12}, {38, 22}, {60, 22}});
+    return CreateStockAndPartSlices(config, {{0, 17.6}}, {})[0].part;
+  };
+  const SlicerResult valley = slice(plain), same = slice(necked);
+  EXPECT_TRUE(valley.IsInside({0, 30}));
+  for (double x = 25; x < 35; x += 0.01) EXPECT_EQ(same.IsInside({0, x}), valley.IsInside({0, x})) << x;
+}
+
 // Whole, on all layers, and also where they are just as wide as the mill: it can't cut here and there.
 TEST(SliceBodies, FindsWholeKeywaysHardlyWiderThanTheMill) {
   const BossedShaft job;
