@@ -167,7 +167,7 @@ class RayCreator {
     }
     std::list<krRay> result;
     krRay& ray = result.emplace_back(v, kept.empty() && !collidesElsewhere);
-    for (const krRayEnd& end : DropNarrowGaps(kept, v))
+    for (const krRayEnd& end : DropSmallGaps(kept, v))
       ray.AddPosition(end.u, end.opens).witness = end.witness;
     return result;
   }
@@ -186,21 +186,38 @@ class RayCreator {
     return kept;
   }
 
-  std::vector<krRayEnd> DropNarrowGaps(const std::vector<krRayEnd>& ends, double v) const {
+  std::vector<krRayEnd> DropSmallGaps(const std::vector<krRayEnd>& ends, double v) const {
+    const auto isSmall = [&](double from, double to) {
+      return IsNarrow(from, to, v) || IsShallow(from, to, v);
+    };
     std::vector<krRayEnd> kept;
     for (const krRayEnd& end : ends) {
-      if (end.opens && !kept.empty() && IsNarrow(kept.back().u, end.u, v)) {
+      if (end.opens && !kept.empty() && isSmall(kept.back().u, end.u)) {
         kept.pop_back();
       } else {
         kept.push_back(end);
       }
     }
     const bool hasGapAtSeam = layer_.IsUPeriodic() && !kept.empty() && kept.front().opens;
-    if (hasGapAtSeam && IsNarrow(kept.back().u - GetPeriod(), kept.front().u, v)) {
+    if (hasGapAtSeam && isSmall(kept.back().u - GetPeriod(), kept.front().u)) {
       kept.pop_back();
       kept.erase(kept.begin());
     }
     return kept;
+  }
+
+  // Whether the tool is free by a hair's breadth only, all along a gap and on either side of the ray: beside
+  // a slope it would be clear on one of them. Gaps that are wider than the tool aren't those of facets.
+  bool IsShallow(double from, double to, double v) const {
+    const double width = layer_.GetUDistance(from, to, v), aside = 10 * params_.endDeviation;
+    if (!params_.deeperCheck.IsSet() || width > 2 * params_.toolRadius) return false;
+    const double count = std::ceil(width / params_.maxRayDist);
+    for (int i = 0; i < count; ++i) {
+      const double u = std::lerp(from, to, (i + 0.5) / count);
+      for (const double height : {v, v - aside, v + aside})
+        if (!params_.deeperCheck->Check(u, height)) return false;
+    }
+    return true;
   }
 
   // Ends are known within a part of the tolerance. That must not decide on every ray anew whether the tool
