@@ -187,8 +187,9 @@ class RayCreator {
   }
 
   std::vector<krRayEnd> DropSmallGaps(const std::vector<krRayEnd>& ends, double v) const {
+    const bool showsFacets = ShowsFacets(ends, v);
     const auto isSmall = [&](double from, double to) {
-      return IsNarrow(from, to, v) || IsShallow(from, to, v);
+      return IsNarrow(from, to, v) || (showsFacets && IsShallow(from, to, v));
     };
     std::vector<krRayEnd> kept;
     for (const krRayEnd& end : ends) {
@@ -206,14 +207,27 @@ class RayCreator {
     return kept;
   }
 
+  // Whether there are shallow gaps that are narrower than the tool. A face that the tool just clears on a
+  // long way is none of facets.
+  bool ShowsFacets(const std::vector<krRayEnd>& ends, double v) const {
+    if (!params_.deeperCheck.IsSet()) return false;
+    for (size_t i = 1; i < ends.size(); ++i) {
+      const double from = ends[i - 1].u, to = ends[i].u;
+      if (ends[i].opens && layer_.GetUDistance(from, to, v) < 2 * params_.toolRadius &&
+          IsShallow(from, to, v))
+        return true;
+    }
+    return false;
+  }
+
   // Whether the tool is free by a hair's breadth only, all along a gap and on either side of the ray: beside
-  // a slope it would be clear on one of them. Gaps that are wider than the tool aren't those of facets.
+  // a slope it would be clear on one of them.
   bool IsShallow(double from, double to, double v) const {
-    const double width = layer_.GetUDistance(from, to, v), aside = 10 * params_.endDeviation;
-    if (!params_.deeperCheck.IsSet() || width > 2 * params_.toolRadius) return false;
-    const double count = std::ceil(width / params_.maxRayDist);
+    const double aside = 10 * params_.endDeviation;
+    const double count = std::ceil(layer_.GetUDistance(from, to, v) / params_.maxRayDist);
     for (int i = 0; i < count; ++i) {
-      const double u = std::lerp(from, to, (i + 0.5) / count);
+      // From the middle on the places are spread evenly. Mostly the first one tells.
+      const double turn = 0.5 + i * std::numbers::phi, u = std::lerp(from, to, turn - std::floor(turn));
       for (const double height : {v, v - aside, v + aside})
         if (!params_.deeperCheck->Check(u, height)) return false;
     }
