@@ -167,7 +167,7 @@ class RayCreator {
     }
     std::list<krRay> result;
     krRay& ray = result.emplace_back(v, kept.empty() && !collidesElsewhere);
-    for (const krRayEnd& end : DropNarrowGaps(kept, v))
+    for (const krRayEnd& end : DropSmallGaps(kept, v))
       ray.AddPosition(end.u, end.opens).witness = end.witness;
     return result;
   }
@@ -186,21 +186,52 @@ class RayCreator {
     return kept;
   }
 
-  std::vector<krRayEnd> DropNarrowGaps(const std::vector<krRayEnd>& ends, double v) const {
+  std::vector<krRayEnd> DropSmallGaps(const std::vector<krRayEnd>& ends, double v) const {
+    const bool showsFacets = ShowsFacets(ends, v);
+    const auto isSmall = [&](double from, double to) {
+      return IsNarrow(from, to, v) || (showsFacets && IsShallow(from, to, v));
+    };
     std::vector<krRayEnd> kept;
     for (const krRayEnd& end : ends) {
-      if (end.opens && !kept.empty() && IsNarrow(kept.back().u, end.u, v)) {
+      if (end.opens && !kept.empty() && isSmall(kept.back().u, end.u)) {
         kept.pop_back();
       } else {
         kept.push_back(end);
       }
     }
     const bool hasGapAtSeam = layer_.IsUPeriodic() && !kept.empty() && kept.front().opens;
-    if (hasGapAtSeam && IsNarrow(kept.back().u - GetPeriod(), kept.front().u, v)) {
+    if (hasGapAtSeam && isSmall(kept.back().u - GetPeriod(), kept.front().u)) {
       kept.pop_back();
       kept.erase(kept.begin());
     }
     return kept;
+  }
+
+  // Whether there are shallow gaps that are narrower than the tool. A face that the tool just clears on a
+  // long way is none of facets.
+  bool ShowsFacets(const std::vector<krRayEnd>& ends, double v) const {
+    if (!params_.deeperCheck.IsSet()) return false;
+    for (size_t i = 1; i < ends.size(); ++i) {
+      const double from = ends[i - 1].u, to = ends[i].u;
+      if (ends[i].opens && layer_.GetUDistance(from, to, v) < 2 * params_.toolRadius &&
+          IsShallow(from, to, v))
+        return true;
+    }
+    return false;
+  }
+
+  // Whether the tool is free by a hair's breadth only, all along a gap and on either side of the ray: beside
+  // a slope it would be clear on one of them.
+  bool IsShallow(double from, double to, double v) const {
+    const double aside = 10 * params_.endDeviation;
+    const double count = std::ceil(layer_.GetUDistance(from, to, v) / params_.maxRayDist);
+    for (int i = 0; i < count; ++i) {
+      // From the middle on the places are spread evenly. Mostly the first one tells.
+      const double turn = 0.5 + i * std::numbers::phi, u = std::lerp(from, to, turn - std::floor(turn));
+      for (const double height : {v, v - aside, v + aside})
+        if (!params_.deeperCheck->Check(u, height)) return false;
+    }
+    return true;
   }
 
   // Ends are known within a part of the tolerance. That must not decide on every ray anew whether the tool

@@ -21,6 +21,10 @@ struct krSlicerParams {
   // Tells where the tool collides: a check of single places, or a probe that sees whole rays.
   misc::krAutoPointer<krCollCheck2Manifold> collCheck;
   misc::krAutoPointer<krRayProbe> rayProbe;
+  // The same on a layer a little deeper, by more than the facets of round faces stray from them. Where such a
+  // face nearly lies in the layer, the tool would be free above each facet: where that shows, gaps along the
+  // rays only count if it is free here as well. Without this check all do.
+  misc::krAutoPointer<krCollCheck2Manifold> deeperCheck;
   // The body nearly repeats itself so often round a periodic layer: one sector tells where to look in the
   // others.
   int likeSectors = 1;

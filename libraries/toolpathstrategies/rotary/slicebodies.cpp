@@ -168,7 +168,7 @@ class BodySlicer {
       const auto& range = isPart_ ? config_.partAxialRange : config_.stockAxialRange;
       MapPointer map;
       if (map_ && !(isKnownAbove && IsSolid(*outer, isPart_, range))) map = CreateMap(distance, *body);
-      const CheckPointer roomyCheck = CreateRoomyCheck(distance, *body);
+      const CheckPointer roomyCheck = isPart_ ? CreateRoomyCheck(distance, *body) : CheckPointer();
       RotConfSpace::krSlicerParams params = GetParams(distance, *body, map, roomyCheck);
       params.outlineHeights = outlineHeights;
       if (isUpright && (outer || isPart_))
@@ -230,15 +230,16 @@ class BodySlicer {
   CheckPointer CreateCheck(double distance, const cc::krCollOpMeshSet& body,
                            const std::vector<rotary::NarrowGroove>& grooves, const MapPointer& map,
                            const CheckPointer& roomyCheck) const {
+    if (!map.IsSet()) return CreateCheck(distance, body);
+    const auto check = misc::MakeAutoPointer<MappedCheck>(CreateLayer(distance, 0), body, map);
+    check->SetGrooves(grooves, 8 * GetExtraRoom(), roomyCheck);
+    return check;
+  }
+  CheckPointer CreateCheck(double distance, const cc::krCollOpMeshSet& body) const {
     const auto create = [&](double lateralOffset) {
       return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
           CreateLayer(distance, lateralOffset), body, krOpenMPParams::GetWorkerCount());
     };
-    if (map.IsSet()) {
-      const auto check = misc::MakeAutoPointer<MappedCheck>(CreateLayer(distance, 0), body, map);
-      check->SetGrooves(grooves, 8 * GetExtraRoom(), roomyCheck);
-      return check;
-    }
     if (config_.offAxisOffset == 0) return create(0);
     // A tool beside the axis must be free on both sides, and between them.
     std::vector<CheckPointer> checks;
@@ -250,12 +251,9 @@ class BodySlicer {
   // On each side of a mill in a slot of its own width, where rounding would decide.
   double GetExtraRoom() const { return 0.05 * config_.cutTolerance; }
 
-  // Only for the part. With it a mill fits such slots.
+  // With it a mill fits such slots.
   CheckPointer CreateRoomyCheck(double distance, const cc::krCollOpMeshSet& body) const {
-    if (!isPart_) return {};
-    return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
-        CreateLayer(distance, 0), CreateBody(body.GetEntries()[0].mesh, offset_ - GetExtraRoom()),
-        krOpenMPParams::GetWorkerCount());
+    return CreateCheck(distance, CreateBody(body.GetEntries()[0].mesh, offset_ - GetExtraRoom()));
   }
 
   std::optional<TightSlots> FindTightSlots(double distance, const cc::krCollOpMeshSet& body,
@@ -305,6 +303,9 @@ class BodySlicer {
     for (const rotary::NarrowGroove& groove : grooves)
       params.wantedHeights.insert(params.wantedHeights.end(), {groove.low, groove.high});
     params.collCheck = CreateCheck(distance, body, grooves, map, roomyCheck);
+    // The room is below the tool as well, and takes back half of this depth. Round faces are refined until
+    // their facets stray by less than the other half.
+    params.deeperCheck = CreateRoomyCheck(distance - 2 * GetExtraRoom(), body);
     return params;
   }
 

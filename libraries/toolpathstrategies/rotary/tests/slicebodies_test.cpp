@@ -119,6 +119,36 @@ TEST(SliceBodies, FindsOneOutlineOnSlopesOfFacets) {
   }
 }
 
+// What a lathe has left is hardly a taper, and neither are some journals. Where such a face passes a layer,
+// the mill meets the edges of its facets a little before their middles: an outline of a thousand teeth.
+TEST(SliceBodies, FindsOneOutlineOnNearlyRoundFaces) {
+  constexpr double kLength = 20, kRise = 0.004;  // from the layer to either end
+  const struct {
+    bool isPart;
+    const char* switches;
+  } cases[] = {{false, ""}, {true, ""}, {true, "coneAngle=1"}, {true, "offAxisOffset=1"}};
+  for (const auto& [isPart, switches] : cases) {
+    SCOPED_TRACE(testing::Message() << (isPart ? "part " : "stock ") << switches);
+    BossedShaft job;
+    job.params.SetResearchProjectSettings(misc::krstring(switches));
+    rotary::krRotaryConfig config = job.Read();
+    config.useStock = !isPart;
+    config.stockTolerance = config.cutTolerance;
+    const double layer = 20 / std::cos(config.coneAngle), slope = std::tan(config.coneAngle);
+    (isPart ? config.partMesh : config.stockMesh) =
+        shaft::Revolve({{0, layer - kRise}, {kLength, layer + slope * kLength + kRise}}, 0.005);
+    const StockAndPartSlices slices = CreateStockAndPartSlices(config, {{0, 20}}, {})[0];
+    const SlicerResult& body = isPart ? slices.part : *slices.stock;
+    size_t segments = 0;
+    for (const SegmentVec& loop : body.GetLoops()) segments += loop.size();
+    EXPECT_LT(segments, 100);
+    for (const double angle : {0.1, 2.0, 5.0}) {
+      EXPECT_EQ(body.IsInside({angle * 20, 0.1 * kLength}), isPart);
+      EXPECT_EQ(body.IsInside({angle * 20, 0.9 * kLength}), !isPart);
+    }
+  }
+}
+
 // What hardly stands out of a layer is met on a short way round the part only, however wide the mill is.
 // That's so on thicker shafts, too, where the layer is mapped in finer steps, and beside a collar that is
 // solid on the layer above.
@@ -408,6 +438,23 @@ TEST(SliceBodies, FollowsKeywaysAlongTapers) {
             EXPECT_FALSE(slice.part.IsInside({middle + aside, x})) << radius << " " << x;
         }
       }
+    }
+  }
+}
+
+// The face rises through the layer below the mill's rim when its axis is at 30.3.
+TEST(SliceBodies, FollowsKeywaysAlongNearlyRoundFaces) {
+  BossedShaft job;
+  job.params.SetResearchProjectSettings(L"");
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  constexpr double kLayer = 20, kAngle = 47 * mathdef::kDegToRad, kFarFromSlot = kAngle + 2;
+  for (const double play : {0.0, 0.003, 0.0078, 0.05}) {
+    config.partMesh = MakeShaftWithSlot(config.toolRadius + play / 2, 15.3, 45.2, 47, 0.0003);
+    const SlicerResult part = CreateStockAndPartSlices(config, {{0, kLayer}}, {})[0].part;
+    for (double x = 15.5; x < 45; x += 0.5) {
+      EXPECT_TRUE(part.IsInside({kAngle * kLayer, x})) << play << " " << x;
+      EXPECT_EQ(part.IsInside({kFarFromSlot * kLayer, x}), x < 30.3) << play << " " << x;
     }
   }
 }
