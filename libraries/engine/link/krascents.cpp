@@ -129,9 +129,9 @@ krAscents::Contour krAscents::TakeWayInStock(Ascent& ascent, bool isDown) const 
   return BuildFeedWay(places, isDown);
 }
 
-// From the first place of a cut to where the tool can go up along its axis; if need be by the cut's other
-// end.
-std::vector<CIntersectionPoint> krAscents::ThreadOut(std::vector<CIntersectionPoint> cut, size_t cutsDone) {
+// If need be by the cut's other end.
+std::vector<CIntersectionPoint> krAscents::ThreadOut(const std::vector<CIntersectionPoint>& cut,
+                                                     size_t cutsDone) {
   const auto isFree = [&](const std::vector<CIntersectionPoint>& places, bool leavesCut) {
     const Contour way = BuildWay(places);
     way->points.front().markFlag = !leavesCut;  // only there it may come as near as the cut

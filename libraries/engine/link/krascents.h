@@ -24,6 +24,10 @@ class krAscents : public krVerticalWays {
   // place; empty if there is no such way.
   virtual std::vector<CIntersectionPoint> GetWayOut(const CIntersectionPoint&) const { return {}; }
 
+  // From the first place of a cut to where the tool can go up along its axis; empty if there is no such way.
+  virtual std::vector<CIntersectionPoint> ThreadOut(const std::vector<CIntersectionPoint>& cut,
+                                                    size_t cutsDone);
+
   Ascent BuildRetract(const CContour& from);
   // To the cut's start or a copy of it.
   Ascent BuildApproach(const CContour& to, const CIntersectionPoint& start, const krLeadController& lead);
@@ -39,7 +43,6 @@ class krAscents : public krVerticalWays {
   Contour BuildFeedWay(const std::vector<CIntersectionPoint>& places, bool isDown) const;
   Ascent FindAscentAlong(const CContour& cut, bool isDown,
                          const std::function<Ascent(const CContour& rest)>& build);
-  std::vector<CIntersectionPoint> ThreadOut(std::vector<CIntersectionPoint> cut, size_t cutsDone);
   Contour TakeWayInStock(Ascent& ascent, bool isDown) const;
   Ascent FindFreeAscent(const CIntersectionPoint& place,
                         const std::function<Contours(const Rise&)>& buildParts);

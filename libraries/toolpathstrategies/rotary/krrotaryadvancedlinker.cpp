@@ -170,3 +170,47 @@ bool krRotaryAdvancedLinker::IsRampAllowed(const CContour& to) const {
   if (to.points.size() > 1 && Distance(convert(start), convert(end)) <= 1e-9) return true;
   return start.marker;
 }
+
+// Where a mill that undercuts passes the middle of a slot, the way up may be free for a short stretch only.
+// Rings at an end of the part have none, but the mill gets out from under that end along the axis.
+std::vector<CIntersectionPoint> krRotaryAdvancedLinker::ThreadOut(const std::vector<CIntersectionPoint>& cut,
+                                                                  size_t) {
+  if (!settings_.undercuts) return {};
+  constexpr double kPlaces = 256, kShifts = 16;
+  const auto isFree = [&](const CIntersectionPoint& from, const CIntersectionPoint& to) {
+    const Contour way = BuildWay({from, to});
+    way->points.front().markFlag = false;  // there it may come as near as the cut
+    return !collisions_.IsCollide(*way);
+  };
+  const auto isOut = [&](const CIntersectionPoint& place) {
+    return isFree(place, Lift(place, GetClearanceHeight(place)));
+  };
+  const auto getLength = [&](size_t i) {
+    return Distance(rotary::ConvertPointToCartesian(cut[i - 1], settings_.space).position,
+                    rotary::ConvertPointToCartesian(cut[i], settings_.space).position);
+  };
+  double length = 0;
+  for (size_t i = 1; i < cut.size(); ++i) length += getLength(i);
+  std::vector<CIntersectionPoint> way{cut.front()};
+  for (size_t i = 1; i < cut.size(); ++i) {
+    const int steps = 1 + static_cast<int>(kPlaces * getLength(i) / std::max(length, 1e-9));
+    for (int k = 1; k <= steps; ++k) {
+      CIntersectionPoint place = cut[i];
+      place.position = cut[i - 1].position + (place.position - cut[i - 1].position) * (1.0 * k / steps);
+      if (!isOut(place)) continue;
+      way.push_back(place);
+      return way;
+    }
+    way.push_back(cut[i]);
+  }
+  for (int k = 1; k <= kShifts; ++k) {
+    for (const double side : {-0.5, 0.5}) {
+      CIntersectionPoint place = cut.front();
+      place.position.y += side * toolDiameter_ * k / kShifts;
+      if (place.position.y >= settings_.axialLimits.first &&
+          place.position.y <= settings_.axialLimits.second && isFree(cut.front(), place) && isOut(place))
+        return {cut.front(), place};
+    }
+  }
+  return {};
+}

@@ -19,6 +19,7 @@ class krRotaryAdvancedLinker : public krLayerLinker {
     bool leavesOverhang;  // stock of any height may stand above cuts that lie deeper, too
     double passReach;     // how far beside a pass the mill cuts what no other one does
     bool allowsRamps;
+    bool undercuts = false;  // the mill may stand under rims along most of a cut
     // Beyond them the stock stands as high as at first.
     std::pair<double, double> axialLimits{-std::numeric_limits<double>::max(),
                                           std::numeric_limits<double>::max()};
@@ -43,6 +44,8 @@ class krRotaryAdvancedLinker : public krLayerLinker {
                            double lowest, double highest) const override;
   Contour BuildBlendSplineLink(const CContour& from, const CContour& to) const override;
   bool IsRampAllowed(const CContour& to) const override;
+  std::vector<CIntersectionPoint> ThreadOut(const std::vector<CIntersectionPoint>& cut,
+                                            size_t cutsDone) override;
 
  private:
   using Point = CIntersectionPoint::Point;

@@ -233,6 +233,18 @@ misc::krAutoPointer<cadcam::krTool> FillNeck(const C5AxisTool& tool, double tole
   return misc::MakeAutoPointer<cadcam::krGenericRevolvedTool>(parts, units);
 }
 
+void ReadPartTool(krRotaryConfig& config) {
+  const C5AxisTool& tool = *config.tool;
+  const double tolerance = config.cutTolerance;
+  const bool isRelieved = HasReliefNeck(tool, tolerance);
+  config.partTool = isRelieved ? FillNeck(tool, tolerance) : tool.GetTool();
+  config.undercuts = !isRelieved && LeavesOverhang(tool, tool.GetTool()->GetShoulderLength(), tolerance);
+  if (!config.undercuts || config.coneAngle != 0) return;
+  config.inBoreRadius = GetInnerRadius(*config.partMesh, config.axis) - config.wallStockToLeave -
+                        GetWidestHeight(tool, tolerance);
+  if (config.inBoreRadius > 0) config.toolInBore = FillNeck(tool, tolerance);
+}
+
 // Where the stock ends at a bore, and the part doesn't reach deeper.
 void ReadBore(krRotaryConfig& config) {
   if (!config.useStock || config.coneAngle != 0 || !IsHollow(*config.stockMesh, config.axis)) return;
@@ -339,11 +351,10 @@ krRotaryConfig CreateConfiguration(const kr5axParams& params, const C5AxisTool& 
   config.wallStockToLeave = rotaryParams.GetWallSurfacesStockToLeave();
   config.ensureFinishCut = rotaryParams.GetEnsureFinishCutFlg();
   ReadTool(params, rotaryParams, config);
-  config.partTool =
-      HasReliefNeck(tool, config.cutTolerance) ? FillNeck(tool, config.cutTolerance) : tool.GetTool();
   ReadResearchSwitches(params, config);
   ReadTrimming(params, params.GetCollCtrlOpStockParams(), config);
   ReadBodies(params.GetCollCtrlOpStockParams(), config);
+  ReadPartTool(config);
   RequireFewPasses(config);
   ReadLayers(rotaryParams, config);
   ReadMachiningArea(rotaryParams, config);

@@ -37,6 +37,14 @@ struct krRotaryConfig {
   // Checked against the part. A neck that is a little thinner than the flutes counts as thick as they are: it
   // would come closer to a rim above them, and they would cut into that on their way out.
   misc::krAutoPointer<cadcam::krTool> partTool;
+  bool undercuts;  // other necks keep their real thickness: such mills may stand under rims
+  // Their necks count as thick as the flutes, too, on layers so deep that the widest part of the mill is
+  // nearer to the axis than all of the part: it stands in a bore, and goes out through a window.
+  misc::krAutoPointer<cadcam::krTool> toolInBore;
+  double inBoreRadius = 0;
+  const misc::krAutoPointer<cadcam::krTool>& GetPartTool(double distance) const {
+    return distance < inBoreRadius ? toolInBore : partTool;
+  }
   double depthStepFactor;  // the least share of the depth step between a flat land and the levels beside it
   bool finishing, conventional, zigzag, spiral;
   double smoothCornersFactor = 0, smoothFinalContourFactor = 0;  // of the step-over

@@ -138,7 +138,7 @@ class BodySlicer {
                    .maximumDeviation = config.cutTolerance}));
     reaches_ = rotary::GetReaches(*refined_, space_, config.coneAngle);
     box_ = std::as_const(*refined_).GetBoundingBox();
-    body_ = CreateBody(refined_, progress);
+    body_ = CreateBody(refined_, outermost, progress);
     if (config.coneAngle == 0 && config.offAxisOffset == 0) {
       constexpr double kFields = 0.4;  // finer ones take longer than the checks that they save
       map_.emplace(*body_->GetEntries()[0].mesh, space_, innermost - offset_, kFields * config.toolRadius,
@@ -150,7 +150,7 @@ class BodySlicer {
   std::vector<char> FindOutlines(double distance, const std::vector<double>& heights) const {
     std::vector<char> found(heights.size(), body_ && !map_);
     if (!body_ || !map_) return found;
-    const MapPointer map = CreateMap(distance, *body_);
+    const MapPointer map = CreateMap(distance, GetBody(distance));
     std::ranges::transform(heights, found.begin(), [&](double v) { return !map->IsSameAllRound(v); });
     return found;
   }
@@ -188,16 +188,24 @@ class BodySlicer {
     return {config_.coneAngle, distance / mathdef::FastCos(config_.coneAngle)};
   }
 
-  cc::krCollOpMeshSet CreateBody(const cc::krCollOpMeshSet::MeshPointer& mesh, double offset) const {
+  // For the tool of a layer.
+  cc::krCollOpMeshSet CreateBody(const cc::krCollOpMeshSet::MeshPointer& mesh, double offset,
+                                 double distance) const {
     cc::krCollOpMeshSet body(
-        isPart_ ? config_.partTool : config_.tool->GetTool(),
+        isPart_ ? config_.GetPartTool(distance) : config_.tool->GetTool(),
         GetCheckedParts(config_, isPart_, 2 * config_.tool->GetOverallLength() + box_.GetDiagonalLength()));
     body.AddMesh(mesh, cc::krCollOpToolParams::FromOffset(offset), tolerance_);
     return body;
   }
-  cc::krCollOpMeshSet CreateBody(const misc::krAutoPointer<cadcam::krTMesh<double>>& mesh,
+  cc::krCollOpMeshSet CreateBody(const misc::krAutoPointer<cadcam::krTMesh<double>>& mesh, double distance,
                                  const Progress& progress) const {
-    return CreateBody(misc::MakeAutoPointer<cc::CollOptMesh>(progress.Get(), std::vector{mesh}), offset_);
+    return CreateBody(misc::MakeAutoPointer<cc::CollOptMesh>(progress.Get(), std::vector{mesh}), offset_,
+                      distance);
+  }
+  cc::krCollOpMeshSet GetBody(double distance) const {
+    return isPart_ && distance < config_.inBoreRadius
+               ? CreateBody(body_->GetEntries()[0].mesh, offset_, distance)
+               : *body_;
   }
 
   // Tools never reach into the layer. Leaving out what lies there pays if it is most of the body: mills stand
@@ -207,10 +215,10 @@ class BodySlicer {
     const double layer = GetCone(distance - offset_).radius;
     const auto count = std::ranges::count_if(reaches_, [=](double reach) { return reach > layer; });
     if (count == 0) return std::nullopt;
-    if ((map_ ? 8 : 2) * count >= std::ssize(reaches_)) return body_;
+    if ((map_ ? 8 : 2) * count >= std::ssize(reaches_)) return GetBody(distance);
     return CreateBody(
         misc::MakeAutoPointer<cadcam::krTMesh<double>>(rotary::SelectReaching(*refined_, reaches_, layer)),
-        progress);
+        distance, progress);
   }
 
   misc::krAutoPointer<RotConfSpace::krLayerDefinition> CreateLayer(double distance,
@@ -253,7 +261,7 @@ class BodySlicer {
 
   // With it a mill fits such slots.
   CheckPointer CreateRoomyCheck(double distance, const cc::krCollOpMeshSet& body) const {
-    return CreateCheck(distance, CreateBody(body.GetEntries()[0].mesh, offset_ - GetExtraRoom()));
+    return CreateCheck(distance, CreateBody(body.GetEntries()[0].mesh, offset_ - GetExtraRoom(), distance));
   }
 
   std::optional<TightSlots> FindTightSlots(double distance, const cc::krCollOpMeshSet& body,
@@ -265,7 +273,8 @@ class BodySlicer {
     const misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold> thinMill =
         misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
             CreateLayer(distance - thinner + lift, 0),
-            CreateBody(body.GetEntries()[0].mesh, offset_ - thinner), krOpenMPParams::GetWorkerCount());
+            CreateBody(body.GetEntries()[0].mesh, offset_ - thinner, distance),
+            krOpenMPParams::GetWorkerCount());
     return TightSlots({.map = map,
                        .thinMill = thinMill,
                        .width = 2 * std::asin(std::min(1.0, config_.toolRadius / distance)),

@@ -303,7 +303,8 @@ void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& confi
       .leavesOverhang = rotary::LeavesOverhang(
           *config.tool, std::max(config.depthStep, stockRadius - outermostLayer), config.cutTolerance),
       .passReach = std::min(config.stepOver, config.toolRadius),
-      .allowsRamps = !config.finishing};
+      .allowsRamps = !config.finishing,
+      .undercuts = config.undercuts};
   if (config.axialLimitEnabled) settings.axialLimits = {config.axialLimitStart, config.axialLimitEnd};
   krRotaryAdvancedLinker(params_, 2 * config.toolRadius, collisions, settings).AddRealLinks(cuts, progress);
   rotary::ConvertCutsToCartesian(cuts, space);

@@ -485,7 +485,8 @@ TEST(TPCreatorRotary, KeepsWideEndsFromUnderTheWallOfATube) {
   const auto makeTube = [](double from, double to, double outside) {
     return shaft::Revolve({{from, kBore}, {to, kBore}, {to, outside}, {from, outside}, {from, kBore}});
   };
-  const auto part = makeTube(0, 8, kWall), bar = makeTube(-1, 31, kWall + 1);
+  const auto part = makeTube(0, 8, kWall), bar = makeTube(-1, 31, kWall + 1),
+             solidBar = shaft::Revolve({{-1, kWall + 1}, {31, kWall + 1}});
   part->Append(*makeTube(22, 30, kWall));
   shaft::AddBoss(*part, {7.9, kBore, 60}, {22.1, kWall, 360});
   auto dimensions = cadcam::test::MakeDimensions();
@@ -511,25 +512,29 @@ TEST(TPCreatorRotary, KeepsWideEndsFromUnderTheWallOfATube) {
     const char* name;
     misc::krAutoPointer<cadcam::krTool> mill;
     cutcheck::Tool shape;
+    BossedShaft::Mesh stock;
   } cases[] = {
-      {"lollipop", misc::MakeAutoPointer<cadcam::krLolMill>(dimensions, 2.4), ball},
+      {"lollipop", misc::MakeAutoPointer<cadcam::krLolMill>(dimensions, 2.4), ball, bar},
+      {"lollipop in a solid bar", misc::MakeAutoPointer<cadcam::krLolMill>(dimensions, 2.4), ball, solidBar},
       {"dove mill",
        misc::MakeAutoPointer<cadcam::krDoveMill>(shortDimensions, cadcam::krTaperedTool::Taper{.angle = 20}),
-       {{0, 2, 2, neck}, {2, 20, neck, neck, ToolPart::Shank}}},
+       {{0, 2, 2, neck}, {2, 20, neck, neck, ToolPart::Shank}},
+       bar},
       {"dove mill with its shank",
        drawn.Clone(),
-       {{0, 2, 2, neck}, {2, 12, neck, neck, ToolPart::Shank}, {12, 20, 3, 3, ToolPart::Shank}}}};
+       {{0, 2, 2, neck}, {2, 12, neck, neck, ToolPart::Shank}, {12, 20, 3, 3, ToolPart::Shank}},
+       bar}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     RotaryJob job;
     job.tool = c.mill;
     using List = std::vector<BossedShaft::Mesh>;
     job.geoSet.RotaryMachiningGeos.WallSurfaces = misc::MakeAutoPointer<List>(List{part});
-    job.geoSet.StockDefinition = misc::MakeAutoPointer<List>(List{bar});
+    job.geoSet.StockDefinition = misc::MakeAutoPointer<List>(List{c.stock});
     job.params.SetMaxStepoverDistance(1);
     job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(1.7);
     const auto positions = GetPositions(job.Calculate(GetTPCreatorFactoryRotary()), true);
-    const auto report = cutcheck::Check(*part, *bar, c.shape, positions, {.spacing = 0.7});
+    const auto report = cutcheck::Check(*part, *c.stock, c.shape, positions, {.spacing = 0.7});
     EXPECT_LT(report.gouge.length, 1.5 * job.params.GetCutTolerance());
     EXPECT_LT(report.shank.length, 1.5 * job.params.GetCutTolerance());
     // It still goes through.
@@ -540,8 +545,9 @@ TEST(TPCreatorRotary, KeepsWideEndsFromUnderTheWallOfATube) {
   }
 }
 
-// Deep in a slot a mill leans over to the walls, and only its neck is beside the rims.
-// What the flutes cut there on their way out comes as a collision.
+// Deep in a slot a mill leans over to the walls, and only its neck is beside the rims. One for undercuts
+// stands under them, and under the end of a counterbore. What the flutes cut there on their way in or out
+// comes as a collision.
 TEST(TPCreatorRotary, KeepsFlutesOffRimsOnTheirWayOut) {
   constexpr double kRadius = 20, kFloor = 8, kWidth = 10;
   const double rim = std::asin(kWidth / 2 / kRadius);
@@ -555,21 +561,37 @@ TEST(TPCreatorRotary, KeepsFlutesOffRimsOnTheirWayOut) {
   outline.Close();
   const cadcam::krExtrudedSolidDefinition slotted({.contours = {cadcam::kr2dContour<double>(outline)}},
                                                   {0, 0, 60}, BossedShaft::kMetric);
-  RotaryJob job;
+  const auto slot = cadcam::CreateExtrudedSolidMesh(slotted, 0, 0.01, 2),
+             bar = shaft::Revolve({{-2, 22}, {62, 22}});
   auto dimensions = cadcam::test::MakeDimensions();
   dimensions.diameter = 6;
   dimensions.fluteLength = 7;
-  job.tool = misc::MakeAutoPointer<cadcam::krEndMill>(dimensions.WithShoulder(5.7, 7));
-  job.geoSet.RotaryMachiningGeos.WallSurfaces->front() = cadcam::CreateExtrudedSolidMesh(slotted, 0, 0.01, 2);
-  job.geoSet.StockDefinition->front() = shaft::Revolve({{-2, 22}, {62, 22}});
-  size_t cuts = 0;
-  for (const auto& move : job.Calculate(GetTPCreatorFactoryRotary())) {
-    const auto& tip = move->GetPosition();
-    EXPECT_EQ(move->GetMoveFlags() & cadcam::krCNCMove::kColliding, 0)
-        << tip.x << " " << tip.y << " " << tip.z;
-    cuts += std::hypot(tip.y, tip.z) < 12;
+  const auto endMill = misc::MakeAutoPointer<cadcam::krEndMill>(dimensions.WithShoulder(5.7, 7));
+  const auto lollipop = misc::MakeAutoPointer<cadcam::krLolMill>(dimensions, 3.5);
+  const struct {
+    const char* name;
+    misc::krAutoPointer<cadcam::krTool> mill;
+    BossedShaft::Mesh part, stock;
+  } cases[] = {{"relieved neck", endMill, slot, bar},
+               {"lollipop", lollipop, slot, bar},
+               {"counterbore", lollipop,
+                shaft::Revolve({{0, 6}, {40, 6}, {40, 14}, {60, 14}, {60, 20}, {0, 20}, {0, 6}}),
+                shaft::Revolve({{-2, 5}, {62, 5}, {62, 22}, {-2, 22}, {-2, 5}})}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    RotaryJob job;
+    job.tool = c.mill;
+    job.geoSet.RotaryMachiningGeos.WallSurfaces->front() = c.part;
+    job.geoSet.StockDefinition->front() = c.stock;
+    size_t cuts = 0;
+    for (const auto& move : job.Calculate(GetTPCreatorFactoryRotary())) {
+      const auto& tip = move->GetPosition();
+      EXPECT_EQ(move->GetMoveFlags() & cadcam::krCNCMove::kColliding, 0)
+          << tip.x << " " << tip.y << " " << tip.z;
+      cuts += std::hypot(tip.y, tip.z) < 12;
+    }
+    EXPECT_GT(cuts, 0);
   }
-  EXPECT_GT(cuts, 0);
 }
 
 // What a mill leaves above its wide end hangs over. Such a mill goes through the bar at feed only, others
