@@ -99,14 +99,14 @@ class krBodyInStock::Search : public krBodyAtStops {
   // Of the first stop on that contour or a later one.
   size_t GetTime(size_t contour) const { return stock_.GetFirstStop(contour); }
 
-  // Before this time nothing is met that is to be avoided.
-  size_t FindFirstHit(interact::krUpdateHandlerExecutant& progress) const {
+  // The first stop from there on at which something is met that is to be avoided, or the end of all.
+  size_t FindNextHit(size_t begin, interact::krUpdateHandlerExecutant& progress) const {
     std::atomic<size_t> first = stops_.size();
-    krShrinkingStock::ForEachStretch(0, stops_.size(), progress, [&](size_t begin, size_t end) {
-      end = std::min(end, first.load());
-      const size_t hit = FindHit(begin, end);
+    krShrinkingStock::ForEachStretch(begin, stops_.size(), progress, [&](size_t from, size_t to) {
+      if (from >= first) return;
+      const size_t hit = FindHit(from, to, first);
       size_t known = first;
-      while (hit < std::min(end, known) && !first.compare_exchange_weak(known, hit)) continue;
+      while (hit < std::min(to, known) && !first.compare_exchange_weak(known, hit)) continue;
     });
     return first;
   }
@@ -115,8 +115,8 @@ class krBodyInStock::Search : public krBodyAtStops {
     size_t first, end;  // points
     size_t time;        // at which it begins
   };
-  // Where along a contour nothing is met. The rest of it cuts nothing from now on.
-  std::vector<Piece> KeepClearPieces(size_t number, const CContour& contour) {
+  // Where along a contour nothing is met, from its first hit on. The rest of it cuts nothing from now on.
+  std::vector<Piece> KeepClearPieces(size_t number, const CContour& contour, size_t hit) {
     const size_t begin = GetTime(number), end = GetTime(number + 1), count = contour.points.size();
     const auto isPoint = [&](size_t time) {
       return stops_[time].tip == contour.points[stops_[time].point].position;
@@ -125,8 +125,6 @@ class krBodyInStock::Search : public krBodyAtStops {
       return std::any_of(&stops_[from], &stops_[to],
                          [&](const Stop& stop) { return Distance(stop.tip, stops_[to].tip) > way; });
     };
-    size_t hit = FindHit(begin, end);
-    if (hit == end) return {{0, count, begin}};
     std::vector<Piece> pieces;
     Look look = MakeLook(0);
     for (size_t first = begin; first < end; hit = FindHit(std::min(first + 1, end), end)) {
@@ -168,10 +166,11 @@ class krBodyInStock::Search : public krBodyAtStops {
  private:
   static constexpr double kAvoided = kAvoidedDepth - krShrinkingStock::kDepth;  // deeper than the rings
 
-  // The first of these stops at which something is met that is to be avoided, or their end.
-  size_t FindHit(size_t begin, size_t end) const {
+  // The first of these stops at which something is met that is to be avoided, or their end. It looks no
+  // farther than to a hit that another thread knows.
+  size_t FindHit(size_t begin, size_t end, const std::atomic<size_t>& known = SIZE_MAX) const {
     Look look = MakeLook(kAvoided);
-    for (size_t i = begin; i < end; ++i) {
+    for (size_t i = begin; i < std::min(end, known.load(std::memory_order_relaxed)); ++i) {
       look.time = i + 1;
       if (i > 0 && stops_[i].cut == stops_[i - 1].cut)
         LookAlong(stops_[i - 1], stops_[i], look);
@@ -201,7 +200,7 @@ krBodyInStock::ClearCuts krBodyInStock::LeaveOutHits(TPCuts& cuts,
   const std::vector<CContour*> contours = GetContours(cuts);
   const auto stock = std::make_shared<krShrinkingStock>(blank_, tool_, contours);
   const auto search = std::make_shared<Search>(*this, contours, *stock, Ways::All);
-  const size_t firstHit = search->FindFirstHit(progress);
+  size_t nextHit = search->FindNextHit(0, progress);
   std::vector<size_t> times;  // at which the cuts that stay begin
   bool isAnyLeftOut = false;
   size_t number = 0;
@@ -213,7 +212,10 @@ krBodyInStock::ClearCuts krBodyInStock::LeaveOutHits(TPCuts& cuts,
         progress.SetFraction(static_cast<double>(number) / static_cast<double>(contours.size()));
         const size_t count = contour->points.size();
         std::vector<Search::Piece> pieces{{0, count, search->GetTime(number)}};
-        if (search->GetTime(number + 1) > firstHit) pieces = search->KeepClearPieces(number, *contour);
+        if (const size_t end = search->GetTime(number + 1); end > nextHit) {
+          pieces = search->KeepClearPieces(number, *contour, nextHit);
+          nextHit = search->FindNextHit(end, progress);
+        }
         ++number;
         if (count == 0) continue;
         isTorn |= pieces.empty() || pieces.front().end - pieces.front().first < count;

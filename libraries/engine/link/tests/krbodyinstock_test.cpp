@@ -147,6 +147,24 @@ TEST(krBodyInStock, CutsEndBeforeStockAndGoOnBehindIt) {
   }
 }
 
+// Two walls stand, and between them the tool has room. The upper cuts take what was above them.
+TEST(krBodyInStock, CutsGoOnBehindEachWall) {
+  constexpr double kNear = 18, kFar = 26;
+  ShankJob job({{24}, {10}, {21}, {40}});
+  const krBodyInStock check =
+      job.MakeCheck([&](const Point& p) { return std::abs(p.x) < kNear || std::abs(p.x) > kFar; });
+  EXPECT_TRUE(check.LeaveOutHits(job.cuts, job.progress).isAnyLeftOut);
+  std::vector<double> depths;
+  for (const auto& contour : job.contours) {
+    depths.push_back(kTop - contour->points.front().position.z);
+    for (const CIntersectionPoint& point : contour->points) {
+      const double x = std::abs(point.position.x);
+      EXPECT_TRUE(depths.back() <= 21 || x < kNear - kRadius || x > kFar + kRadius) << x;
+    }
+  }
+  EXPECT_EQ(depths, std::vector<double>({24, 24, 24, 10, 21, 40, 40, 40}));
+}
+
 // Only a crumb stands, which the holder's side passes through: the points that are looked at mostly miss it.
 TEST(krBodyInStock, CutsDontGoOnInWhatHasEndedThem) {
   constexpr double kCrumb = 1.2, kAside = 14.5;
