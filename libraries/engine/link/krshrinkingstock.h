@@ -37,7 +37,7 @@ class krShrinkingStock {
   template <class Look>
   static void ForEachStretch(size_t begin, size_t end, interact::krUpdateHandlerExecutant& progress,
                              const Look& look) {
-    constexpr size_t kStretch = 256;  // stops that a thread takes at once
+    constexpr size_t kStretch = 64;  // stops that a thread takes at once
     const auto count = static_cast<int32_t>((end - begin + kStretch - 1) / kStretch);
     misc::krParallelFor({.chunkSize = 1}, 0, count, [&](int32_t number) {
       progress.CheckAbort();
