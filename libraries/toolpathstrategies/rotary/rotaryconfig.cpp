@@ -213,8 +213,9 @@ misc::krAutoPointer<cadcam::krTool> FillNeck(const C5AxisTool& tool, double tole
   }
   const auto flutes = GetContour(mill, cadcam::CuttingPart), shank = GetContour(mill, cadcam::NonCuttingPart);
   const auto [radius, end] = flutes->GetBoundingBox().max;
-  // Flutes often end in a chamfer.
-  const double low = std::min(end, GetWidestHeight(tool, tolerance)), high = shank->GetBoundingBox().max.y;
+  // Flutes often end in a chamfer, and drawn ones may have the neck in them, and no shank.
+  const double low = std::min(end, GetWidestHeight(tool, tolerance)),
+               high = std::max(end, shank->GetBoundingBox().max.y);
   const cadcam::kr2dPolyLine<double> neck{{0, low}, {radius, low}, {radius, high}, {0, high}};
   cadcam::krRevolvedProfileComposition::ComposeNormalized(*shank, cadcam::kr2dContour<double>(neck), 1e-5);
   cadcam::krMatrix<double, 3, 3> down;

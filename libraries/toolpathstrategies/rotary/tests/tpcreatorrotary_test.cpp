@@ -508,6 +508,10 @@ TEST(TPCreatorRotary, KeepsWideEndsFromUnderTheWallOfATube) {
       cadcam::krNonCuttingPartDefinition(
           Solid(Outline{{0, 0}, {neck, 0}, {neck, 10}, {3, 10}, {3, 18}, {0, 18}}, kMetric)),
       cadcam::krCuttingPartDefinition(Solid(Outline{{0, 0}, {2, 0}, {neck, 2}, {0, 2}}, kMetric)), kMetric);
+  const cadcam::krGenericRevolvedTool whole(
+      {misc::MakeAutoPointer<cadcam::krCuttingPartDefinition>(
+          Solid(Outline{{0, 0}, {2, 0}, {neck, 2}, {neck, 20}, {0, 20}}, kMetric))},
+      kMetric);
   const struct {
     const char* name;
     misc::krAutoPointer<cadcam::krTool> mill;
@@ -523,7 +527,8 @@ TEST(TPCreatorRotary, KeepsWideEndsFromUnderTheWallOfATube) {
       {"dove mill with its shank",
        drawn.Clone(),
        {{0, 2, 2, neck}, {2, 12, neck, neck, ToolPart::Shank}, {12, 20, 3, 3, ToolPart::Shank}},
-       bar}};
+       bar},
+      {"dove mill with nothing but flutes", whole.Clone(), {{0, 2, 2, neck}, {2, 20, neck, neck}}, bar}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     RotaryJob job;
