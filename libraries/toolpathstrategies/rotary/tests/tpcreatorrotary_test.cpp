@@ -203,6 +203,25 @@ TEST(TPCreatorRotary, CutsShaftsOfFewFacetsInWholePasses) {
   }
 }
 
+// Beyond the base point of the axis the innermost layers lie below 0.
+TEST(TPCreatorRotary, RoughsTapersInCones) {
+  const auto part = shaft::Revolve({{0, 8}, {40, 15}}, 0.02), bar = shaft::Revolve({{0, 16}, {40, 16}}, 0.02);
+  RotaryJob job;
+  using List = std::vector<BossedShaft::Mesh>;
+  job.geoSet.RotaryMachiningGeos.WallSurfaces = misc::MakeAutoPointer<List>(List{part});
+  job.geoSet.StockDefinition = misc::MakeAutoPointer<List>(List{bar});
+  const double degrees = std::atan(7.0 / 40) / mathdef::kDegToRad;
+  job.params.SetResearchProjectSettings(L"subdivide_factor=16\nconeAngle=" +
+                                        misc::krstring(std::to_wstring(degrees)));
+  const auto positions = cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
+  const auto report = cutcheck::Check(*part, *bar, cutcheck::MakeTool({.diameter = 6, .fluteLength = 20}),
+                                      positions, {.spacing = 2});
+  EXPECT_LT(report.gouge.length, job.params.GetCutTolerance());
+  double left = 0;
+  for (const cutcheck::Needle& needle : report.needles) left = std::max(left, needle.GetLeft());
+  EXPECT_LT(left, 2.6);
+}
+
 // How deep the flat end of a mill of 6 gets into edges along the x axis, also between positions.
 double GetDepthAtEdges(const std::vector<double>& angles, double radius,
                        const std::vector<cutcheck::Position>& positions) {
