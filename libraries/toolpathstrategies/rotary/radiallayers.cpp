@@ -40,6 +40,18 @@ class LandSelector {
   double step_, shortest_;
 };
 
+// The innermost limit often lies whole steps below the bar, or on a face: rounding would decide whether there
+// is a layer on it.
+bool LacksLayerAtLimit(const std::vector<double>& levels, const FlatLands& lands,
+                       const krRotaryConfig& config) {
+  const double limit = config.startRadius, tolerance = config.cutTolerance;
+  if (levels.empty() || levels.back() <= limit + tolerance) return false;
+  return levels.back() - config.depthStep > limit - tolerance ||
+         (config.flatLandDetection && std::ranges::any_of(lands.partLands, [=](const Band& land) {
+            return land.lower - tolerance <= limit && limit <= land.upper + tolerance;
+          }));
+}
+
 std::vector<double> CalculateIntermediateLevels(const std::vector<double>& levels,
                                                 const krRotaryConfig& config) {
   const auto& settings = config.islices;
@@ -99,6 +111,7 @@ std::vector<kr::Rotary::ConeNormalDistance> CalculateRadialLayers(const krRotary
       levels.push_back(level);
     }
   }
+  if (LacksLayerAtLimit(levels, lands, config)) levels.push_back(config.startRadius);
   if (config.islices.enabled) {
     const auto isNear = [&](const std::vector<double>& others, double level) {
       return std::ranges::any_of(others, [&](double o) { return std::abs(o - level) < config.cutTolerance; });
