@@ -6,9 +6,12 @@
 namespace rotary {
 namespace {
 
+// Files hold 7.2 as 7.1999998: gaps that are so much wider or narrower than whole steps count as whole.
+constexpr double kRoundedShare = 1e-4;  // of a step
+
 // How many steps cover a gap.
 double CountSteps(double gap, double step) {
-  return std::ceil((gap - 1e-12) / step);
+  return std::ceil(gap / step - kRoundedShare);
 }
 
 // More layers than any part needs would take all time and memory. No number isn't one either.
@@ -21,7 +24,7 @@ void RequireFewLayers(double count) {
 class LandSelector {
  public:
   LandSelector(double outermost, double step, double factor)
-      : kept{outermost}, step_(step), shortest_(step * factor) {}
+      : kept{outermost}, step_(step), shortest_(step * (factor - kRoundedShare)) {}
 
   void Add(double level) {
     const auto below = std::ranges::lower_bound(kept, level, std::greater());

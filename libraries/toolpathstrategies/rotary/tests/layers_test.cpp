@@ -273,6 +273,21 @@ TEST(RadialLayers, LieOnTheLimitAfterWholeStepsAndWhereAFaceIs) {
   }
 }
 
+// Shoulders of 7.2 and 4 below a bar of 12, as files hold them.
+TEST(RadialLayers, RoundedShouldersLieWholeStepsApart) {
+  const Bands lands{{7.1999998, 7.1999998}, {4.0000002, 4.0000002}};
+  const struct {
+    double step, factor;
+    std::vector<double> levels;
+  } cases[] = {
+      {1.6, 0.5, {12, 10.4, 8.8, 7.2, 5.6, 4, 2.4, 0.8}}, {4.8, 1, {12, 7.2, 2.4}}, {6.4, 0.5, {12, 7.2, 4}}};
+  for (const auto& c : cases) {
+    const std::vector<double> levels = CalculateRadialLevels(lands, 0, 12, c.step, c.factor).levels;
+    ASSERT_EQ(levels.size(), c.levels.size()) << c.step;
+    for (size_t i = 0; i < levels.size(); ++i) EXPECT_NEAR(levels[i], c.levels[i], 1e-6) << c.step;
+  }
+}
+
 TEST(RadialLayers, MayHaveOthersBetweenThem) {
   krRotaryConfig config{};
   config.startRadius = 2;
