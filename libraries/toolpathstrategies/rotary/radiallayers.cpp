@@ -127,9 +127,8 @@ std::vector<kr::Rotary::ConeNormalDistance> CalculateRadialLayers(const krRotary
   std::vector<Layer> layers;
   for (const double level : levels) layers.push_back({Layer::kLevel, level});
   for (const double level : additional) layers.push_back({Layer::kBetweenLevels, level});
-  // The tool can't work around the axis itself.
   if (std::abs(config.coneAngle) <= 1e-12) {
-    std::erase_if(layers, [&](const auto& layer) { return layer.distance <= 0.1 * config.toolRadius; });
+    std::erase_if(layers, [&](const auto& layer) { return layer.distance <= GetAxisRadius(config); });
   }
   // Only tubes have such a layer. Those on cones may lie at negative distances.
   if (config.throughRadius > 0) {

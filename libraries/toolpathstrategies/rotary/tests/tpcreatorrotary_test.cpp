@@ -289,6 +289,41 @@ TEST(TPCreatorRotary, KeepsTheToleranceAboveARadialLimit) {
   EXPECT_LT(report.gouge.length, 1.5 * job.params.GetCutTolerance());
 }
 
+// Both sides of a slot are cut until hardly a web stays at the axis. Other parts get no layer there for the
+// ends of their bar.
+TEST(TPCreatorRotary, CutsThroughTheAxisWhereAPartIsSlotted) {
+  using Profile = cadcam::kr2dPolyLine<double>;
+  const struct {
+    const char* name;
+    Profile outline;
+    double lowest;
+  } cases[] = {{"fork",
+                {{0, -15}, {60, -15}, {60, -4}, {30, -4}, {30, 4}, {60, 4}, {60, 15}, {0, 15}, {0, -15}},
+                0.31},
+               {"solid", {{0, -15}, {60, -15}, {60, 15}, {0, 15}, {0, -15}}, 2}};
+  for (const auto& [name, outline, lowest] : cases) {
+    SCOPED_TRACE(name);
+    const cadcam::krExtrudedSolidDefinition solid(
+        {.contours = {cadcam::kr2dContour<double>(outline)}, .planeOffset = -15}, {0, 0, 30},
+        BossedShaft::kMetric);
+    const auto part = cadcam::CreateExtrudedSolidMesh(solid, 0, 0.01, 0),
+               bar = shaft::Revolve({{-3, 22}, {63, 22}});
+    RotaryJob job;
+    using List = std::vector<BossedShaft::Mesh>;
+    job.geoSet.RotaryMachiningGeos.WallSurfaces = misc::MakeAutoPointer<List>(List{part});
+    job.geoSet.StockDefinition = misc::MakeAutoPointer<List>(List{bar});
+    job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(4);
+    const auto positions = cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
+    double nearest = 100;
+    for (const auto& position : positions)
+      nearest = std::min(nearest, std::hypot(position.tip.y, position.tip.z));
+    EXPECT_NEAR(nearest, lowest, 0.02);
+    const auto report = cutcheck::Check(*part, *bar, cutcheck::MakeTool({.diameter = 6, .fluteLength = 40}),
+                                        positions, {.spacing = 2});
+    EXPECT_LT(report.gouge.length, 1.5 * job.params.GetCutTolerance());
+  }
+}
+
 // As drawings with rounded numbers have them. The second layer would lie 0.004 below the flats.
 TEST(TPCreatorRotary, CutsFlatsThatLieALittleAboveALayer) {
   constexpr double kSide = 9.004, kLength = 40;
