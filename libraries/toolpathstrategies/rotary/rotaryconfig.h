@@ -4,6 +4,7 @@
 #pragma once
 
 #include <algorithm>
+#include <limits>
 #include <string>
 
 #include "cadcam/toolparts/krtool.h"
@@ -41,7 +42,7 @@ struct krRotaryConfig {
   // Their necks count as thick as the flutes, too, on layers so deep that the widest part of the mill is
   // nearer to the axis than all of the part: it stands in a bore, and goes out through a window.
   misc::krAutoPointer<cadcam::krTool> toolInBore;
-  double inBoreRadius = 0;
+  double inBoreRadius = -std::numeric_limits<double>::infinity();  // below all layers, also those on cones
   const misc::krAutoPointer<cadcam::krTool>& GetPartTool(double distance) const {
     return distance < inBoreRadius ? toolInBore : partTool;
   }
