@@ -130,10 +130,12 @@ class BodySlicer {
     if (selected.GetNumberOfTriangles() == 0) return;
     const double start = config.GetAxialMin();
     if (isPart) walls_.emplace(selected);
+    // Holders touch the part farther out than mills, and would find its facets there.
+    const double refined = isPart ? 2 * largestRadius_ : outermost - offset_ + 0.4 * config.toolRadius;
     refined_ = misc::MakeAutoPointer<cadcam::krTMesh<double>>(rotary::SubdivideCylindricalSurface(
         selected, {.axisStart = config.axis.base + config.axis.direction * start,
                    .axisVector = config.axis.direction * (config.GetAxialMax() - start),
-                   .radius = outermost - offset_ + 0.4 * config.toolRadius,
+                   .radius = refined,
                    .minimumTolerance = config.cutTolerance * config.subdivideFactor / 64,
                    .maximumDeviation = config.cutTolerance}));
     reaches_ = rotary::GetReaches(*refined_, space_, config.coneAngle);

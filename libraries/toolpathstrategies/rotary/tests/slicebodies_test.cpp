@@ -149,6 +149,30 @@ TEST(SliceBodies, FindsOneOutlineOnNearlyRoundFaces) {
   }
 }
 
+// Far out, too, where only holders get: their flat undersides may just touch a round face.
+TEST(SliceBodies, FindsOneOutlineWhereHoldersGrazeRoundFaces) {
+  constexpr double kLayer = 12, kShoulder = 20, kStickout = 50, kHolderRadius = 15;
+  BossedShaft job;
+  job.params.SetResearchProjectSettings(L"");
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  config.radialLimitApplied = true;
+  for (const double rise : {-0.002, 0.002, 0.004}) {
+    SCOPED_TRACE(rise);
+    const double flange = kLayer + kStickout + rise;
+    config.partMesh = shaft::Revolve({{0, 10}, {kShoulder, 10}, {kShoulder, flange}, {60, flange}}, 0.01);
+    const SlicerResult part = CreateStockAndPartSlices(config, {{0, kLayer}}, {})[0].part;
+    size_t segments = 0;
+    for (const SegmentVec& loop : part.GetLoops()) segments += loop.size();
+    EXPECT_LT(segments, 100);
+    const double free = kShoulder - (rise > 0 ? kHolderRadius : config.toolRadius);
+    for (const double angle : {0.1, 2.0, 5.0}) {
+      EXPECT_TRUE(part.IsInside({angle * kLayer, free - 0.1}));
+      EXPECT_FALSE(part.IsInside({angle * kLayer, free + 0.1}));
+    }
+  }
+}
+
 // What hardly stands out of a layer is met on a short way round the part only, however wide the mill is.
 // That's so on thicker shafts, too, where the layer is mapped in finer steps, and beside a collar that is
 // solid on the layer above.
