@@ -123,15 +123,19 @@ TEST(SliceBodies, FindsOneOutlineOnSlopesOfFacets) {
 // the mill meets the edges of its facets a little before their middles: an outline of a thousand teeth.
 TEST(SliceBodies, FindsOneOutlineOnNearlyRoundFaces) {
   constexpr double kLength = 20, kRise = 0.004;  // from the layer to either end
+  const C5AxisTool ball{misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
+      BossedShaft::kMetric, 6, 20, 40, cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
+      cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)})};
   const struct {
     bool isPart;
     const char* switches;
-  } cases[] = {{false, ""}, {true, ""}, {true, "coneAngle=1"}, {true, "offAxisOffset=1"}};
-  for (const auto& [isPart, switches] : cases) {
-    SCOPED_TRACE(testing::Message() << (isPart ? "part " : "stock ") << switches);
+    bool hasBall = false;
+  } cases[] = {{false, ""}, {true, ""}, {true, "", true}, {true, "coneAngle=1"}, {true, "offAxisOffset=1"}};
+  for (const auto& [isPart, switches, hasBall] : cases) {
+    SCOPED_TRACE(testing::Message() << (isPart ? "part " : "stock ") << switches << (hasBall ? "ball" : ""));
     BossedShaft job;
     job.params.SetResearchProjectSettings(misc::krstring(switches));
-    rotary::krRotaryConfig config = job.Read();
+    rotary::krRotaryConfig config = job.Read(hasBall ? ball : job.axisTool);
     config.useStock = !isPart;
     config.stockTolerance = config.cutTolerance;
     const double layer = 20 / std::cos(config.coneAngle), slope = std::tan(config.coneAngle);
@@ -141,7 +145,7 @@ TEST(SliceBodies, FindsOneOutlineOnNearlyRoundFaces) {
     const SlicerResult& body = isPart ? slices.part : *slices.stock;
     size_t segments = 0;
     for (const SegmentVec& loop : body.GetLoops()) segments += loop.size();
-    EXPECT_LT(segments, 100);
+    EXPECT_LT(segments, hasBall ? 500 : 100);
     for (const double angle : {0.1, 2.0, 5.0}) {
       EXPECT_EQ(body.IsInside({angle * 20, 0.1 * kLength}), isPart);
       EXPECT_EQ(body.IsInside({angle * 20, 0.9 * kLength}), !isPart);
@@ -574,6 +578,76 @@ TEST(SliceBodies, FindsFloorsOfSlotsThatLieOnALayer) {
         for (double x = start + 0.1; x < end; x += 0.37) EXPECT_TRUE(floor.IsInside({middle, x})) << x;
         EXPECT_FALSE(floor.IsInside({middle + 0.1, (start + end) / 2}));
       }
+    }
+  }
+}
+
+// A groove all along a shaft whose floor is an arc, or flat between fillets. Both sides together have so many
+// facets; an odd number has one in the middle of the arc.
+misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaftWithGroove(double width, double fillet, int facets,
+                                                                 double angle, double outside) {
+  constexpr double kLength = 12;
+  std::vector<std::pair<double, double>> outline;  // how far out, and aside
+  const double beside = width / 2 - fillet;
+  for (int i = 0; i <= facets; ++i) {
+    const double turn = mathdef::kPi * i / facets, out = kSlotFloor + fillet * (1 - std::sin(turn));
+    if (2 * i <= facets) outline.emplace_back(out, beside + fillet * std::cos(turn));
+    if (2 * i >= facets) outline.emplace_back(out, -beside + fillet * std::cos(turn));
+  }
+  const double mouth = std::asin(width / 2 / outside);
+  constexpr int kSides = 120;
+  for (int i = 0; i <= kSides; ++i) {
+    const double turn = kTurn - mouth - (kTurn - 2 * mouth) * i / kSides;
+    outline.emplace_back(outside * std::cos(turn), outside * std::sin(turn));
+  }
+  outline.push_back(outline.front());
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const auto at = [&](size_t corner, double x) {
+    const auto& [out, aside] = outline[corner];
+    return Point3d(x, out * std::cos(angle) - aside * std::sin(angle),
+                   out * std::sin(angle) + aside * std::cos(angle));
+  };
+  for (size_t i = 1; i < outline.size(); ++i) {
+    triangles.AddTriangle(at(i - 1, 0), at(i, 0), at(i, kLength));
+    triangles.AddTriangle(at(i - 1, 0), at(i, kLength), at(i - 1, kLength));
+  }
+  const auto shaft = misc::MakeAutoPointer<cadcam::krTMesh<double>>(BossedShaft::kMetric);
+  shaft->Assign(triangles);
+  return shaft;
+}
+
+// Facets stand in the way of round corners there, with their middles or their edges. Otherwise a whole depth
+// step would stay, also in grooves that are no deeper.
+TEST(SliceBodies, FindsHollowFloorsThatLieOnALayer) {
+  const BossedShaft job;
+  const struct {
+    double diameter, corner, width, fillet;
+    int facets;
+  } cases[] = {
+      {6, 3, 6, 3, 21}, {6, 3, 10, 5, 37},   {4, 2, 6, 3, 21},     {4, 2, 6, 3, 28},
+      {2, 1, 2, 1, 16}, {2, 1, 10, 5, 36},   {1, 0.5, 1, 0.5, 13}, {1, 0.5, 6, 3, 28},  // balls
+      {8, 1, 8, 1, 12}, {3, 0.5, 3, 0.5, 8}, {4, 1, 12, 5, 26},
+  };
+  for (const auto& c : cases) {
+    const cadcam::krTypedRevolvedTool::Dimensions size{
+        BossedShaft::kMetric,
+        c.diameter,
+        20,
+        40,
+        cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
+        cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)};
+    const C5AxisTool ball{misc::MakeAutoPointer<cadcam::krSpherMill>(size)};
+    const C5AxisTool bull{misc::MakeAutoPointer<cadcam::krBullMill>(size, c.corner)};
+    rotary::krRotaryConfig config = job.Read(2 * c.corner == c.diameter ? ball : bull);
+    config.useStock = false;
+    for (const double outside : {kSlotFloor + 2, 20.0}) {
+      SCOPED_TRACE(testing::Message() << c.diameter << " " << c.corner << " in " << c.width << " " << c.fillet
+                                      << ", shaft " << outside);
+      constexpr double kAngle = 0.3;
+      config.partMesh = MakeShaftWithGroove(c.width, c.fillet, c.facets, kAngle, outside);
+      const SlicerResult floor =
+          CreateStockAndPartSlices(config, {{0, kSlotFloor + 2}, {0, kSlotFloor}}, {}).back().part;
+      for (double x = 0.3; x < 12; x += 0.7) EXPECT_TRUE(floor.IsInside({kAngle * kSlotFloor, x})) << x;
     }
   }
 }
