@@ -197,14 +197,15 @@ class BodySlicer {
       MapPointer map;
       if (map_ && !(isKnownAbove && IsSolid(*outer, isPart_, range))) map = CreateMap(distance, *body);
       const CheckPointer roomyCheck = isPart_ ? CreateRoomyCheck(distance, *body) : CheckPointer();
-      const bool mayTouchFacets = isPart_ && isUpright && config_.hasRoundCorners;
-      const CheckPointer grooveCheck = mayTouchFacets ? CreateGrooveCheck(distance, *body) : roomyCheck;
+      const CheckPointer grooveCheck =
+          isPart_ && isUpright ? CreateGrooveCheck(distance, *body) : CheckPointer();
       RotConfSpace::krSlicerParams params = GetParams(distance, *body, map, roomyCheck);
-      params.deeperCheck = CreateDeeperCheck(distance, *body, mayTouchFacets ? grooveCheck : CheckPointer());
+      params.deeperCheck = CreateDeeperCheck(distance, *body, grooveCheck);
       params.outlineHeights = outlineHeights;
       if (isUpright && (outer || isPart_))
         params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(
-            params, outer, body->WidensUpwards(), grooveCheck, FindTightSlots(distance, *body, map));
+            params, outer, body->WidensUpwards(), config_.hasRoundCorners ? grooveCheck : roomyCheck,
+            grooveCheck, FindTightSlots(distance, *body, map));
       if (RotConfSpace::krSlicer(params).CreateRays(rays, progress)) {
         loops = RaysToLoops(rays, radius, tolerance_ / 10);
       }
@@ -299,10 +300,12 @@ class BodySlicer {
   }
 
   // Files have the hollow floors of grooves as facets, whose middles stand in the way of round corners. They
-  // may do so by the tolerance, and flat floors as well: the layer isn't lifted here.
+  // may do so by the tolerance, and flat floors as well: the layer isn't lifted here. Other mills get less
+  // than half of it on each side, for keyways whose middle lies a little beside the axis, and no more below.
   CheckPointer CreateGrooveCheck(double distance, const cc::krCollOpMeshSet& body) const {
-    return CreateCheck(distance - kLift * config_.cutTolerance,
-                       CreateRoomyBody(distance, body, config_.cutTolerance));
+    const double room = (config_.hasRoundCorners ? 1 : 0.45) * config_.cutTolerance;
+    const double lower = config_.hasRoundCorners ? kLift * config_.cutTolerance : room - GetExtraRoom();
+    return CreateCheck(distance - lower, CreateRoomyBody(distance, body, room));
   }
 
   // The room is below the tool as well, and takes back half of this depth. Round faces are refined until

@@ -282,7 +282,8 @@ constexpr double kSlotFloor = 8;
 // The side and the floor of a slot that leads to the axis, and the surface of the shaft around it. Slots run
 // along the shaft and have round ends; the shortest are holes.
 misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaftWithSlot(double radius, double from, double to,
-                                                               double angle, double rise = 0) {
+                                                               double angle, double rise = 0,
+                                                               double beside = 0) {
   constexpr double kOutside = 20;
   const auto getOutside = [=](double x) { return kOutside + rise * (x - 30); };  // the shaft may be a taper
   cadcam::krTriangleCollector<double> triangles(1e-9);
@@ -308,10 +309,10 @@ misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaftWithSlot(double radius, do
   std::vector<std::pair<double, double>> outline;  // along the shaft, and aside
   for (int side = -90; side <= 270; side += 5) {
     const double a = side * mathdef::kDegToRad;
-    outline.emplace_back((side <= 90 ? to : from) + radius * std::cos(a), radius * std::sin(a));
-    if (side == 90 && from < to) outline.emplace_back(from, radius);
+    outline.emplace_back((side <= 90 ? to : from) + radius * std::cos(a), beside + radius * std::sin(a));
+    if (side == 90 && from < to) outline.emplace_back(from, beside + radius);
   }
-  if (from < to) outline.emplace_back(to, -radius);
+  if (from < to) outline.emplace_back(to, beside - radius);
   for (size_t i = 1; i < outline.size(); ++i) {
     const auto at = [&](bool isFloor, size_t corner) {
       const auto& [x, aside] = outline[corner];
@@ -442,6 +443,27 @@ TEST(SliceBodies, FindsWholeKeywaysHardlyWiderThanTheMill) {
         for (double x = 15.5; x < 45; x += 0.37, ++places) free += slice.part.IsInside({middle, x});
       }
       EXPECT_EQ(free, play < 0 ? 0 : places);
+    }
+  }
+}
+
+// An axis that was typed in inches lies a hair beside the middle of keyways, and the mill leans in them.
+TEST(SliceBodies, FindsWholeKeywaysBesideTheAxis) {
+  const BossedShaft job;
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  for (const double beside : {0.002, -0.005, 0.01}) {
+    for (const double angle : {0.0, 47.0}) {
+      config.partMesh = MakeShaftWithSlot(config.toolRadius, 15.3, 45.2, angle, 0, beside);
+      for (const StockAndPartSlices& slice :
+           CreateStockAndPartSlices(config, {{0, 19}, {0, 17}, {0, 15}, {0, 13}}, {})) {
+        const double radius = slice.part.GetRadius(),
+                     middle =
+                         radius * (angle * mathdef::kDegToRad + 2 * beside / (radius + 20));  // half way up
+        for (double x = 15.5; x < 45; x += 1.37)
+          EXPECT_TRUE(slice.part.IsInside({middle, x}))
+              << beside << " " << angle << " " << radius << " " << x;
+      }
     }
   }
 }
