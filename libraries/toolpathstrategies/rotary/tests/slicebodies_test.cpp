@@ -277,6 +277,39 @@ TEST(SliceBodies, FindsGroovesAsWideAsTheMill) {
   }
 }
 
+// On a layer below its middle such a groove looks wider than the mill.
+TEST(SliceBodies, FindsGroovesWithTheRadiusOfABall) {
+  constexpr double kFloor = 8, kRadius = 3;
+  const BossedShaft job;
+  for (const double thinner : {0.0, 0.02, 0.05}) {
+    const C5AxisTool ball{misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
+        BossedShaft::kMetric, 2 * (kRadius - thinner), 20, 40,
+        cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
+        cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)})};
+    rotary::krRotaryConfig config = job.Read(ball);
+    config.useStock = false;
+    for (const double middle : {30.0, 30.17}) {
+      cadcam::kr2dPolyLine<double> profile{{0, 14}};
+      constexpr int kFacets = 28;
+      for (int i = 0; i <= kFacets; ++i) {
+        const double turn = mathdef::kPi * i / kFacets;
+        if (i == 0) profile.AddPoint(middle - kRadius, 14);
+        profile.AddPoint(middle - kRadius * std::cos(turn), kFloor + kRadius * (1 - std::sin(turn)));
+      }
+      profile.AddPoint(middle + kRadius, 14);
+      profile.AddPoint(60, 14);
+      config.partMesh = shaft::Revolve(profile, 0.01);
+      for (const StockAndPartSlices& slice :
+           CreateStockAndPartSlices(config, {{0, 12}, {0, 10}, {0, 9}, {0, kFloor + 0.1}}, {})) {
+        const double radius = slice.part.GetRadius();
+        for (double angle = 0.1; angle < 6; angle += 0.37)
+          EXPECT_TRUE(slice.part.IsInside({angle * radius, middle}))
+              << thinner << " at " << middle << ": " << radius;
+      }
+    }
+  }
+}
+
 constexpr double kSlotFloor = 8;
 
 // The side and the floor of a slot that leads to the axis, and the surface of the shaft around it. Slots run
