@@ -9,8 +9,8 @@
 #             JOBS="1-200 --closed", JOBS="1-200 --flat", JOBS="1-200 --stock --limited --short",
 #             JOBS="1-200 --wrapped", JOBS="1-200 --roughed",
 #             JOBS="1-200 --stock --rest", JOBS="1-200 --barrel", JOBS="1-200 --fine", JOBS="1-200 --real",
-#             JOBS="1-200 --shaft" for rotary machining and turn-milling, and JOBS="1-200 --shaft --bored" for
-#             bored parts)
+#             JOBS="1-200 --shaft" for rotary machining and turn-milling, JOBS="1-200 --shaft --bored" for bored
+#             parts, and JOBS="1-200 --shaft --whole" for whole measures)
 # make fingerprint prints a hash of the toolpath of each of 144 random jobs: 104 impellers, among them 20 that
 #             rough bars, castings and what is left of them and 12 with what real wheels have, and 40 shafts, ten
 #             each for rotary roughing in rings and in spirals, rotary finishing and turn-milling. Equal lines

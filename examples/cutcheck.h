@@ -96,6 +96,12 @@ struct Needle {
   // What is left of the stock above the surface.
   double GetLeft() const { return standing.empty() ? 0 : std::max(0.0, standing[1]); }
   double GetGouge() const { return -std::min(0.0, standing.empty() ? bottom : standing[1]); }
+  bool Stands(double height) const {
+    for (size_t i = 0; i < standing.size(); i += 2) {
+      if (standing[i] < height && height < standing[i + 1]) return true;
+    }
+    return false;
+  }
 };
 
 // The worst case of its kind.
@@ -373,8 +379,8 @@ inline void Cut(Needle& needle, const Sample& sample, const std::vector<const Di
   worst.holder.Update(measure(ToolPart::Holder, 0, slack));
 }
 
-// Along a wall a needle is cut over its whole length by the slightest touch: what counts is how far the
-// missing material lies from any surface.
+// Along a wall a needle is cut over its whole length by the slightest touch, and one that passes a groove's
+// corner is nicked there: what counts is how far the missing material lies from any surface.
 inline Finding MeasureGouge(const std::vector<Needle>& needles, const Mesh& part) {
   std::vector<const Needle*> cut;
   for (const Needle& needle : needles) {
@@ -387,8 +393,9 @@ inline Finding MeasureGouge(const std::vector<Needle>& needles, const Mesh& part
   for (const Needle* needle : cut) {
     if (needle->GetGouge() <= worst.length) break;
     for (int i = 1; i <= 8; ++i) {
-      const Point p = needle->base - needle->normal * (needle->GetGouge() * i / 8);
-      worst.Update({surface.GetDistance(p), needle->base});
+      const double depth = needle->GetGouge() * i / 8;
+      if (needle->Stands(-depth)) continue;
+      worst.Update({surface.GetDistance(needle->base - needle->normal * depth), needle->base});
     }
   }
   return worst;

@@ -10,7 +10,7 @@
 
 #include "platform/os/messagebox.h"
 #include "trials/randomjob.h"
-#include "trials/randomshaft.h"
+#include "trials/wholeshaft.h"
 
 using namespace trials;
 
@@ -70,7 +70,8 @@ int main(int count, char** arguments) {
     std::cout << seed;
     try {
       const uint64_t number = std::strtoull(seed.data(), nullptr, 10);
-      Print(options.isShaft ? RandomShaft(number, options.isBored).depot : RandomJob(number, options).depot);
+      Print(options.isShaft ? std::move(MakeShaft(number, options)->depot)
+                            : RandomJob(number, options).depot);
     } catch (const misc::krException& e) {
       std::cout << " error: " << misc::ToNarrowString(e.GetMessageWithHistory());
     }

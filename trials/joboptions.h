@@ -9,8 +9,9 @@
 namespace trials {
 
 struct JobOptions {
-  // A shaft in place of a wheel, which may have bores in its ends. No other option counts then.
-  bool isShaft = false, isBored = false;
+  // A shaft in place of a wheel, which may have bores in its ends, or whole measures. No other option counts
+  // then.
+  bool isShaft = false, isBored = false, isWhole = false;
   // Hard ones have wide holders close to their tips, thick and crowded blades and more clamps.
   bool isHard = false;
   // The wheel as CAD systems hand it in, which may be closed by a shroud.
@@ -39,6 +40,7 @@ struct JobOptions {
   bool Take(std::string_view word) {
     for (const auto& [name, option] : {std::pair{"--shaft", &isShaft},
                                        {"--bored", &isBored},
+                                       {"--whole", &isWhole},
                                        {"--hard", &isHard},
                                        {"--cad", &isCad},
                                        {"--closed", &isClosed},

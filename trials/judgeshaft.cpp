@@ -6,13 +6,14 @@
 #include "cadcam/measure/kr2dgeometrypolygonizer.h"
 #include "cadcam/toolshape/krtoolprofilecontourextractor.h"
 #include "examples/cutcheck.h"
-#include "trials/randomshaft.h"
+#include "trials/wholeshaft.h"
 
 namespace trials {
 namespace {
 
 cutcheck::Tool MakeTool(const cadcam::krTool& mill) {
   using Part = cutcheck::ToolPart;
+  const double scale = measures::krUnitsFactory::GetScaleFactor(mill.GetUnits(), shaft::kUnits);
   cutcheck::Tool tool;
   for (const auto& [bits, part] : {std::pair{cadcam::CuttingPart, Part::Cutter},
                                    {cadcam::NonCuttingPart, Part::Shank},
@@ -23,7 +24,7 @@ cutcheck::Tool MakeTool(const cadcam::krTool& mill) {
             *cadcam::krToolProfileContourExtractor::GetContour(mill, bits), 0.001)
             .GetPoints();
     for (size_t i = 1; i < outline.size(); ++i) {
-      const PlanePoint &a = outline[i - 1], &b = outline[i];
+      const PlanePoint a = outline[i - 1] * scale, b = outline[i] * scale;
       if (a.y < b.y - 1e-9 && a.x + b.x > 0) tool.push_back({a.y, b.y, a.x, b.x, part});
     }
   }
@@ -92,6 +93,48 @@ Uncut FindUncutPlaces(const RandomShaft& job, const cutcheck::Report& report) {
   return uncut;
 }
 
+// What stays on floors that lie on layers, by their names, above the ridges between passes.
+std::map<std::string, cutcheck::Finding> FindStockOnFloors(const RandomShaft& job,
+                                                           const cutcheck::Report& report) {
+  constexpr double kSlack = 0.1;
+  const double corner = job.cornerRadius;
+  const double half = std::clamp(job.stepover / 2 - (job.diameter / 2 - corner), 0.0, corner);
+  const double ridge = corner - std::sqrt(corner * corner - half * half);
+  std::map<std::string, cutcheck::Finding> worst;
+  for (const RandomShaft::Floor& floor : job.floors) {
+    cutcheck::Finding& finding = worst[floor.name];
+    const Point out(0, std::cos(floor.angle), std::sin(floor.angle)), aside(0, -out.z, out.y);
+    const double from = std::max(floor.from, job.axialLimits.first) + kSlack;
+    const double to = std::min(floor.to, job.axialLimits.second) - kSlack;
+    for (const cutcheck::Needle& needle : report.needles) {
+      const Point& base = needle.base;
+      if (base.x < from || base.x > to) continue;
+      const bool isRound = floor.width == 0;
+      const double height = isRound ? std::hypot(base.y, base.z) : base.Dot(out);
+      if (std::abs(height - floor.radius) > 0.02 * job.diameter) continue;
+      if (!isRound && std::abs(base.Dot(aside)) > floor.width / 2 - kSlack) continue;
+      const double left = needle.GetLeft() - (floor.isNarrow ? 0 : ridge);
+      if (left > kSlack) finding.Update({left, base});
+    }
+  }
+  return worst;
+}
+
+// How many more layers there are than the depth step asks for.
+int CountNeedlessLayers(const RandomShaft& job, const std::vector<Move>& moves) {
+  std::vector<double> radii;
+  const auto getRadius = [&](size_t i) { return std::hypot(moves[i].tip.y, moves[i].tip.z); };
+  for (size_t i = 1; i < moves.size(); ++i) {
+    const double radius = getRadius(i);
+    if (!moves[i].isLink && std::abs(radius - getRadius(i - 1)) < 1e-3) radii.push_back(radius);
+  }
+  if (radii.empty()) return 0;
+  std::ranges::sort(radii);
+  int layers = 1;
+  for (size_t i = 1; i < radii.size(); ++i) layers += radii[i] - radii[i - 1] > 0.05 * job.depthStep;
+  return layers - 1 - static_cast<int>(std::lround((radii.back() - radii.front()) / job.depthStep));
+}
+
 void Show(const char* name, const cutcheck::Finding& finding, const std::vector<Move>& moves) {
   if (finding.length <= 0) return;
   const Point& p = finding.place;
@@ -116,25 +159,37 @@ void Describe(const RandomShaft& job) {
 
 }  // namespace
 
-std::vector<Move> JudgeShaft(uint64_t seed, bool isBored, const std::vector<std::wstring>& warnings) {
-  RandomShaft job(seed, isBored);
+std::vector<Move> JudgeShaft(uint64_t seed, const JobOptions& options,
+                             const std::vector<std::wstring>& warnings) {
+  const std::unique_ptr<RandomShaft> made = MakeShaft(seed, options);
+  RandomShaft& job = *made;
   std::cout << seed << ' ' << RandomShaft::kKinds[static_cast<int>(job.kind)] << ' '
             << RandomShaft::kShapes[static_cast<int>(job.shape)] << std::flush;
   interact::krUpdateHandlerGeneric handler;
   job.depot.SetUpdateHandler(handler);
   krShapeDepot::krCollisionsReport collisions;
   const auto start = std::chrono::steady_clock::now();
-  std::vector<Move> moves = GetMoves(job.depot.CalcToolPath(collisions));
+  cadcam::krToolPath path = job.depot.CalcToolPath(collisions);
   const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+  path.ChangeUnits(shaft::kUnits);
+  std::vector<Move> moves = GetMoves(path);
 
+  // Whole measures have long parts with many layers.
+  const cutcheck::Options sparse{.spacing = 1.5, .step = 0.5};
   const cutcheck::Report report =
-      cutcheck::Check(*job.part, *job.stock, MakeTool(*job.depot.GetToolInfo()), GetPositions(job, moves));
-  const Uncut uncut = job.kind == RandomShaft::Kind::Finishing ? Uncut() : FindUncutPlaces(job, report);
+      cutcheck::Check(*job.part, *job.stock, MakeTool(*job.depot.GetToolInfo()), GetPositions(job, moves),
+                      options.isWhole ? sparse : cutcheck::Options());
+  const bool looksEverywhere = job.kind != RandomShaft::Kind::Finishing && job.floors.empty();
+  const Uncut uncut = looksEverywhere ? FindUncutPlaces(job, report) : Uncut();
   std::cout.precision(3);
   std::cout << " cut=" << report.gouge.length / job.tolerance << " rapid=" << report.linkCut.length
             << " stock=" << std::max(report.shank.length, report.holder.length)
-            << " bite=" << report.bite.length / job.depthStep << " uncut=" << 100 * uncut.share
-            << " warnings=" << warnings.size() << " hits=0 moves=" << moves.size() << " time=" << time.count()
+            << " bite=" << report.bite.length / job.depthStep << " uncut=" << 100 * uncut.share;
+  const auto floors = FindStockOnFloors(job, report);
+  for (const auto& [name, worst] : floors) std::cout << ' ' << name << '=' << worst.length;
+  if (options.isWhole && job.kind != RandomShaft::Kind::TurnMilling)
+    std::cout << " layers=" << CountNeedlessLayers(job, moves);
+  std::cout << " warnings=" << warnings.size() << " hits=0 moves=" << moves.size() << " time=" << time.count()
             << '\n';
   Describe(job);
   std::cout.precision(6);
@@ -144,6 +199,7 @@ std::vector<Move> JudgeShaft(uint64_t seed, bool isBored, const std::vector<std:
   Show("holder", report.holder, moves);
   Show("bite", report.bite, moves);
   Show("uncut", uncut.worst, moves);
+  for (const auto& [name, worst] : floors) Show(name.c_str(), worst, moves);
   return moves;
 }
 

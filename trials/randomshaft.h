@@ -57,6 +57,8 @@ struct RandomShaft {
     }
   }
 
+  virtual ~RandomShaft() = default;
+
   krRotaryMachiningBasedTpCalcParams& GetRotaryParams() {
     return depot.GetMachParam().GetTpCalculationMethodsParams().GetRotaryMachiningBasedTpCalcParams();
   }
@@ -68,7 +70,33 @@ struct RandomShaft {
   double diameter = 0, cornerRadius = 0;  // of the mill
   double tolerance = 0.01, stepover = 0, depthStep = 0, stockToLeave = 0;
   std::pair<double, double> axialLimits{-1e9, 1e9};  // x of the mill's axis
+  // Faces that the mill fits into, and that lie on layers: nothing may stay on them.
+  struct Floor {
+    const char* name;
+    double from, to, radius;
+    double width = 0, angle = 0;  // of one along the axis; all others go round it
+    bool isNarrow = false;        // the mill cuts it with one pass along its middle
+  };
+  std::vector<Floor> floors;
   krShapeDepot depot;
+
+ protected:
+  // For those who fill in all else.
+  RandomShaft(Kind itsKind, Shape itsShape, krShapeDepot::Units units)
+      : kind(itsKind), shape(itsShape), depot(units), isBored_(false) {}
+
+  void HandInGeometry(bool isStockKnown) {
+    krRotaryMachiningGeos geometry;
+    krMeshArray walls, blanks;
+    walls.AddMesh(*part);
+    blanks.AddMesh(*stock);
+    geometry.SetWallSurfaces(walls);
+    depot.SetRotaryMachiningGeos(geometry);
+    if (!isStockKnown) return;
+    depot.SetStockDefinition(blanks);
+    depot.GetMachParam().GetCollCtrlOpStockParams().SetStockType(
+        krCollCtrlOpStockParams::StockType::StSurfaces);
+  }
 
  private:
   struct Section {
@@ -201,16 +229,7 @@ struct RandomShaft {
       }
     }
     stock = shaft::Revolve(profile);
-    krRotaryMachiningGeos geometry;
-    krMeshArray walls, blanks;
-    walls.AddMesh(*part);
-    blanks.AddMesh(*stock);
-    geometry.SetWallSurfaces(walls);
-    depot.SetRotaryMachiningGeos(geometry);
-    if (!isKnown) return;
-    depot.SetStockDefinition(blanks);
-    depot.GetMachParam().GetCollCtrlOpStockParams().SetStockType(
-        krCollCtrlOpStockParams::StockType::StSurfaces);
+    HandInGeometry(isKnown);
   }
 
   void ChooseMill(Dice& dice) {

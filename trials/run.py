@@ -3,10 +3,10 @@
 
 run.py FIRST-LAST [--hard] [--cad] [--axial] [--closed] [--uneven] [--flat] [--stock] [--limited] [--short]
        [--fine] [--wrapped] [--roughed] [--unextended] [--rest] [--barrel] [--real] [--shaft] [--bored]
-       [--jobs N] [--timeout SECONDS] PROGRAM [PROGRAM]
+       [--whole] [--jobs N] [--timeout SECONDS] PROGRAM [PROGRAM]
 
-They are impellers; with --shaft they are shafts for rotary machining and turn-milling, which may be --bored
-and heed no other option. Jobs are stopped after so many seconds of processor time. Of two programs, built from
+They are impellers; with --shaft they are shafts for rotary machining and turn-milling, which may be --bored or
+have --whole measures, and heed no other option. Jobs are stopped after so many seconds of processor time. Of two programs, built from
 two states of the library, it prints the jobs in which they differ.
 """
 import argparse
@@ -17,12 +17,16 @@ import signal
 import subprocess
 
 OPTIONS = ("hard", "cad", "axial", "closed", "uneven", "flat", "stock", "limited", "short", "fine", "wrapped",
-           "roughed", "unextended", "rest", "barrel", "real", "shaft", "bored")
+           "roughed", "unextended", "rest", "barrel", "real", "shaft", "bored", "whole")
 # The largest value that is no fault: depths in tolerances, rapid and other moves in stock in mm, degrees in a
 # millimetre and beyond the axis' limit, per cent of the straight cuts, and of what was asked for. Warnings that
-# blades don't come down to the hub, and mm on which rapid moves touch the wheel.
+# blades don't come down to the hub, and mm on which rapid moves touch the wheel. Of shafts with whole measures
+# what stays on floors, in mm: along the shaft (keyways, and flutes with rounded floors), round it (grooves as wide
+# as the mill, hollow ones with its corners, and wider recesses) and on shoulders, and how many layers too many
+# there are.
 GOALS = {"cut": 1.5, "link": 1.5, "shank": 1.5, "holder": 1.5, "clamp": 1.5,
-         "rapid": 0.1, "stock": 0.5, "turn": 10, "tilt": 0.1, "lean": 5, "uncut": 0.5, "footless": 0, "slide": 1}
+         "rapid": 0.1, "stock": 0.5, "turn": 10, "tilt": 0.1, "lean": 5, "uncut": 0.5, "footless": 0, "slide": 1,
+         "keyway": 0, "flute": 0, "groove": 0, "hollow": 0, "recess": 0, "shoulder": 0, "layers": 0}
 
 
 def get_faults(line):

@@ -110,7 +110,7 @@ int main(int count, char** arguments) {
   });
   try {
     if (options.isShaft) {
-      const std::vector<Move> moves = JudgeShaft(seed, options.isBored, warnings);
+      const std::vector<Move> moves = JudgeShaft(seed, options, warnings);
       Tell(warnings);
       if (path) Save(moves, path);
       return 0;

@@ -81,15 +81,22 @@ std::vector<double> GetNumbers(const DxfObject& entity, int code) {
   return numbers;
 }
 
+// Some programs leave counts out, and then all that is there counts.
+bool IsCount(const DxfObject& entity, int code, size_t count) {
+  return !entity.Find(code) || static_cast<size_t>(entity.GetInteger(code, -1)) == count;
+}
+
 void AppendSpline(const DxfObject& spline, Curves& curves) {
   const std::vector<double> x = GetNumbers(spline, 10), y = GetNumbers(spline, 20);
   std::vector<double> z = GetNumbers(spline, 30), weights = GetNumbers(spline, 41);
   if (z.empty()) z.resize(x.size(), 0);
   if (weights.empty()) weights.resize(x.size(), 1);
-  const size_t count = static_cast<size_t>(spline.GetInteger(73, -1));
-  if (x.size() != count || y.size() != count || z.size() != count || weights.size() != count) return;
-  Curve curve{spline.GetInteger(71), {}, GetNumbers(spline, 40)};
-  if (curve.knots.size() != static_cast<size_t>(spline.GetInteger(72, -1))) return;
+  const size_t count = x.size();
+  if (!IsCount(spline, 73, count) || y.size() != count || z.size() != count || weights.size() != count)
+    return;
+  Curve curve{0, {}, GetNumbers(spline, 40)};
+  if (!IsCount(spline, 72, curve.knots.size())) return;
+  curve.degree = spline.GetInteger(71, static_cast<int>(curve.knots.size()) - static_cast<int>(count) - 1);
   for (size_t i = 0; i < count; ++i) {
     curve.points.push_back(kit::ToControlPoint({x[i], y[i], z[i]}, weights[i]));
   }
@@ -123,8 +130,7 @@ void AppendLightPolyline(const DxfObject& polyline, Curves& curves) {
     if (pair.code == 20) vertices.back().point.y = ToNumber(pair.value), ++heights;
     if (pair.code == 42) vertices.back().bulge = ToNumber(pair.value);
   }
-  const size_t count = static_cast<size_t>(polyline.GetInteger(90, -1));
-  if (vertices.size() != count || heights != count) return;
+  if (!IsCount(polyline, 90, vertices.size()) || heights != vertices.size()) return;
   const Matrix frame = GetDxfFrame(polyline);
   AppendSegments(vertices, polyline.GetInteger(70) & 1, HasFrame(polyline) ? &frame : nullptr, curves);
 }

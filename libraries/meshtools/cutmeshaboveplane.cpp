@@ -5,6 +5,7 @@
 
 #include "cadcam/mesh/findequalpoints.h"
 #include "cadcam/planar/kr2dpolygonsimplify.h"
+#include "cadcam/planar/kr2dselfintersectionresolver.h"
 #include "cadcam/shapes/krplanarpolygonmesher.h"
 #include "meshtools/krlinkedpoints.h"
 
@@ -172,8 +173,9 @@ class Rims {
     return bodies;
   }
 
-  // What some rims enclose at this height, where they cross themselves or each other.
-  std::vector<Points> GetCleanRims(const std::vector<size_t>& body, double height) const {
+  // What some rims enclose at this height, where they cross themselves or each other. Rims that touch are
+  // pulled apart by the shift, since they can't be triangulated; there are none where they have no room.
+  std::vector<Points> GetCleanRims(const std::vector<size_t>& body, double height, double shift) const try {
     using namespace cadcam::kr2dPolygonSimplify;
     PolyLines polygons;
     for (const size_t i : body) {
@@ -181,11 +183,14 @@ class Rims {
       polygons.back().Close();
     }
     std::vector<Points> clean;
-    for (const auto& polygon : Simplify(polygons, FillRule::Positive)) {
+    for (const auto& polygon :
+         cadcam::kr2dSelfintersectionResolver::Resolve(Simplify(polygons, FillRule::Positive), shift)) {
       Points& rim = clean.emplace_back();
       for (const PlanePoint& p : polygon.GetPoints()) rim.push_back(u_ * p.x + v_ * p.y + normal_ * height);
     }
     return clean;
+  } catch (const misc::krException&) {
+    return {};
   }
 
  private:
@@ -252,7 +257,7 @@ misc::krAutoPointer<krTMesh<double>> CutMeshAbovePlane(const krTMesh<double>& me
     std::vector<Points> own;
     for (const size_t i : body) own.push_back(rims[i]);
     if (AddCap(*result, own, normal, tolerance)) continue;
-    const std::vector<Points> clean = seen.GetCleanRims(body, height / normal.Length());
+    const std::vector<Points> clean = seen.GetCleanRims(body, height / normal.Length(), 0.01 * tolerance);
     if (!clean.empty()) AddCap(*result, clean, normal, tolerance);
   }
   return result;

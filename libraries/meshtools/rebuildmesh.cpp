@@ -7,6 +7,7 @@
 #include "cadcam/mesh/mergemeshpoints.h"
 #include "meshtools/orientmesh.h"
 #include "meshtools/sectiongrid.h"
+#include "meshtools/turnbodiesoutwards.h"
 
 namespace meshtools {
 namespace {
@@ -149,7 +150,8 @@ class LoopFinder {
  public:
   LoopFinder(const LineCutter& lines, std::vector<krCellLoop>& loops) : lines_(lines), loops_(loops) {}
 
-  void Run(const std::vector<uint32_t>& pieces) {
+  void Run(const Numbers& box, const std::vector<uint32_t>& pieces) {
+    box_ = box;
     pieces_ = pieces;
     isUsed_.assign(pieces.size(), false);
     LinkEnds();
@@ -191,25 +193,41 @@ class LoopFinder {
     loop.places.push_back(lines_.crossings[node == kNone ? crossing : node].place);
   }
 
-  void Follow(uint32_t end) {
+  void Follow(uint32_t first) {
     krCellLoop& loop = loops_.emplace_back();
+    if (FollowPieces(first, loop) < 0) std::ranges::reverse(loop.places);
+  }
+
+  // Returns how many more pieces it has followed with the outer side of the surface in front than from
+  // behind.
+  int FollowPieces(uint32_t end, krCellLoop& loop) {
+    int balance = 0;
     while (!isUsed_[end / 2]) {
       isUsed_[end / 2] = true;
+      // Sections keep the part on their left, as seen from above the plane.
+      const Piece& piece = lines_.pieces[pieces_[end / 2]];
+      const bool isBoxAbove = box_[piece.axis] != piece.slabs[piece.axis];
+      balance += isBoxAbove == (end % 2 == 0) ? 1 : -1;
       AddCrossing(end, loop);
-      const std::vector<Place>& places = lines_.pieces[pieces_[end / 2]].places;
+      const std::vector<Place>& places = piece.places;
       if (end % 2 == 0)
         loop.places.insert(loop.places.end(), places.begin(), places.end());
       else
         loop.places.insert(loop.places.end(), places.rbegin(), places.rend());
       const uint32_t exit = end ^ 1;
-      if (partners_[exit] == kNone) return AddCrossing(exit, loop);
+      if (partners_[exit] == kNone) {
+        AddCrossing(exit, loop);
+        return balance;
+      }
       end = partners_[exit];
     }
     loop.isClosed = true;
+    return balance;
   }
 
   const LineCutter& lines_;
   std::vector<krCellLoop>& loops_;
+  Numbers box_{};
   std::vector<uint32_t> pieces_, partners_;
   std::vector<bool> isUsed_;
 };
@@ -275,10 +293,10 @@ std::vector<krCellLoop> FindCellLoops(Mesh mesh, const krRebuildOptions& options
   std::vector<krCellLoop> loops;
   LoopFinder finder(lines, loops);
   for (size_t i = 0; i < boxes.size();) {
+    const Numbers box = boxes[i].first;
     std::vector<uint32_t> pieces;
-    for (const Numbers box = boxes[i].first; i < boxes.size() && boxes[i].first == box; ++i)
-      pieces.push_back(boxes[i].second);
-    finder.Run(pieces);
+    for (; i < boxes.size() && boxes[i].first == box; ++i) pieces.push_back(boxes[i].second);
+    finder.Run(box, pieces);
   }
   return loops;
 }
@@ -288,7 +306,8 @@ Mesh RebuildMesh(const Mesh& mesh, const krRebuildOptions& options) {
   std::vector<cadcam::krTTriangle<double>> triangles;
   for (const krCellLoop& loop : FindCellLoops(mesh, options))
     Triangulate(GetCorners(loop), points, triangles);
-  Mesh rebuilt = OrientMesh(Mesh(std::move(points), std::move(triangles), mesh.GetUnits()), {}).mesh;
+  const Mesh loose(std::move(points), std::move(triangles), mesh.GetUnits());
+  Mesh rebuilt = TurnBodiesOutwards(OrientMesh(loose, {.byArea = true}).mesh);
   cadcam::MergeMeshPoints(rebuilt, 0.0, {});
   return rebuilt;
 }

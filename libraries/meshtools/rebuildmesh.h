@@ -19,7 +19,7 @@ struct krRebuildOptions {
   bool keepDirection = true;  // joins only ends that keep the direction of both lines
 };
 
-// Bounds a piece of the surface in one box.
+// Bounds a piece of the surface in one box, counter-clockwise as seen from outside the part.
 struct krCellLoop {
   static constexpr uint32_t kNone = 0xFFFFFFFF;
 
@@ -36,7 +36,8 @@ struct krCellLoop {
 // more than 100,000 planes across an axis.
 KR_EXPORT std::vector<krCellLoop> FindCellLoops(cadcam::krTMesh<double> mesh,
                                                 const krRebuildOptions& options);
-// Closed bodies look outwards. A small opening may stay, above all where holes lie close together.
+// Bodies look outwards, and closed hollows into themselves. A small opening may stay, above all where holes
+// lie close together.
 KR_EXPORT cadcam::krTMesh<double> RebuildMesh(const cadcam::krTMesh<double>& mesh,
                                               const krRebuildOptions& options);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <set>
 #include <tuple>
 
@@ -142,10 +143,12 @@ krSectionGrid::krSectionGrid(cadcam::krTMesh<double> mesh, const krRebuildOption
   mesh = MendMesh(std::move(mesh));
   if (std::as_const(mesh).GetTriangles().empty()) return;
   const cadcam::kr3dBoundingBox<double> box = mesh.GetBoundingBox();
+  // Parts have whole measures and faces at 45 degrees. From round starts these would go exactly through lines
+  // in which planes cross, and rounding would tell the sections of both planes different things.
+  const double starts[] = {std::numbers::sqrt2, std::numbers::phi, std::numbers::sqrt3};
   for (int axis = 0; axis < 3; ++axis) {
-    // Faces on the box lie in the middle between two planes.
     Point start, normal;
-    start[axis] = axes_[axis].start = box.min[axis] - 1.5 * distance;
+    start[axis] = axes_[axis].start = box.min[axis] - starts[axis] * distance;
     normal[axis] = 1;
     const double count = std::ceil((box.max[axis] - box.min[axis]) / distance) + 4;
     if (!(count <= 100'000)) throw misc::krException(0, L"The distance of the planes is too small");

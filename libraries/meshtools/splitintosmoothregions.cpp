@@ -1,6 +1,7 @@
 #include "meshtools/splitintosmoothregions.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "cadcam/mesh/kropenmeshtraits.h"
@@ -105,8 +106,9 @@ class Regions {
  public:
   Regions(const Mesh& source, std::optional<double> maxNormalAngleDegrees)
       : source_(source),
-        smallestCosine_(maxNormalAngleDegrees ? std::cos((*maxNormalAngleDegrees + 1e-6) * mathdef::kDegToRad)
-                                              : -2) {
+        smallestCosine_(maxNormalAngleDegrees
+                            ? std::cos((*maxNormalAngleDegrees + kRounding) * mathdef::kDegToRad)
+                            : -2) {
     CreateOpenMesh(mesh_, source);
     for (const uint32_t i : GetSourcePoints(mesh_, source)) points_.push_back(source.GetPoints()[i]);
     if (maxNormalAngleDegrees) FindNormals();
@@ -147,18 +149,25 @@ class Regions {
   using Face = OpenMesh::FaceHandle;
   using Halfedge = OpenMesh::HalfedgeHandle;
   static constexpr uint32_t kNone = 0xFFFFFFFF;
+  static constexpr double kRounding =
+      0.01;  // degrees that facets are turned by where files round their points
+
+  std::array<Point, 3> GetCorners(Face face) const {
+    std::array<Point, 3> corners;
+    int count = 0;
+    for (const Vertex vertex : mesh_.fv_range(face)) corners[count++] = points_[vertex.idx()];
+    return corners;
+  }
 
   krMeshPointer MakeMesh(const std::vector<Face>& region, std::vector<uint32_t>& places) const {
     const cadcam::krTriangleCollector<double> checker(source_.GetPrecision());
     Mesh::Points points;
     Mesh::Triangles triangles;
     for (const Face face : region) {
-      Point corners[3];
-      int count = 0;
-      for (const Vertex vertex : mesh_.fv_range(face)) corners[count++] = points_[vertex.idx()];
+      const auto corners = GetCorners(face);
       if (!checker.IsValidTriangle(corners[0], corners[1], corners[2])) continue;
       triangles.emplace_back(0, 0, 0, cadcam::GetFaceNormal(corners[0], corners[1], corners[2]));
-      count = 0;
+      int count = 0;
       for (const Vertex vertex : mesh_.fv_range(face)) {
         uint32_t& place = places[vertex.idx()];
         if (place == kNone) {
@@ -174,11 +183,9 @@ class Regions {
   }
 
   void FindNormals() {
-    mesh_.update_face_normals();
     for (const Face face : mesh_.faces()) {
-      const auto& normal = mesh_.normal(face);
-      const Point p(normal[0], normal[1], normal[2]);
-      normals_.push_back(p.Length() <= 1e-12 ? Point() : p.Normalized());
+      const auto corners = GetCorners(face);
+      normals_.push_back(cadcam::GetFaceNormal(corners[0], corners[1], corners[2]).Normalized());
     }
   }
 

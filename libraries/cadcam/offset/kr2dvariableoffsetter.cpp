@@ -16,9 +16,11 @@ using Point = krTPoint2d<double>;
 using Cutters = std::vector<misc::krAutoPointer<kr2dCutter>>;
 
 kr2dPolyLine<double> RemoveNeedlessPoints(const kr2dPolyLine<double>& polyline) {
-  const double tolerance = 1e-8 * polyline.GetBoundingBox().GetDiagonalLength();
-  return kr2dPolyLineUtils::CreateReduced(kr2dPolyLineUtils::RemoveShortSegments(polyline, tolerance),
-                                          tolerance, false);
+  const double size = polyline.GetBoundingBox().GetDiagonalLength();
+  // Where points were rounded, shorter ones may run back: the offset would have a gap there.
+  constexpr double kShortest = 1e-6;
+  return kr2dPolyLineUtils::CreateReduced(kr2dPolyLineUtils::RemoveShortSegments(polyline, kShortest * size),
+                                          1e-8 * size, false);
 }
 
 std::vector<double> GetPointOffsets(const kr2dPolyLine<double>& polyline, double lo, double hi,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/measure/kr2dpolylinereduction.h"
 #include "cadcam/offset/kr2dcontouroffsetter.h"
 
 namespace cadcam {
@@ -37,7 +38,9 @@ std::vector<kr2dPolyLine<double>> OffsetOpenProfile(const kr2dPolyLine<double>& 
                                                     double tolerance) {
   if (profile.GetPoints().size() < 2 || std::abs(distance) <= 1e-12)
     return kr2dContourOffsetter::OffsetPolylinesToPolylines({profile}, distance, tolerance);
-  std::vector<Point> source = profile.GetPoints();
+  // Profiles that were cut from meshes turn back on themselves by rounding, and an offset would go round the
+  // end of such a spike to the profile's other side.
+  std::vector<Point> source = kr2dPolyLineUtils::RemoveShortSegments(profile, 0.1 * tolerance).GetPoints();
   for (int end = 0; end < 2; ++end) {
     RemovePointsNearStart(source, tolerance);
     std::ranges::reverse(source);

@@ -100,14 +100,18 @@ class krBodyInStock::Search : public krBodyAtStops {
   size_t GetTime(size_t contour) const { return stock_.GetFirstStop(contour); }
 
   // The first stop from there on at which something is met that is to be avoided, or the end of all.
+  // Thousands of cuts may ask, and it mostly is near: it isn't looked for in all of the job at once.
   size_t FindNextHit(size_t begin, interact::krUpdateHandlerExecutant& progress) const {
     std::atomic<size_t> first = stops_.size();
-    krShrinkingStock::ForEachStretch(begin, stops_.size(), progress, [&](size_t from, size_t to) {
-      if (from >= first) return;
-      const size_t hit = FindHit(from, to, first);
-      size_t known = first;
-      while (hit < std::min(to, known) && !first.compare_exchange_weak(known, hit)) continue;
-    });
+    for (size_t count = 1024, end = 0; end < first; begin = end, count *= 2) {
+      end = std::min(begin + count, stops_.size());
+      krShrinkingStock::ForEachStretch(begin, end, progress, [&](size_t from, size_t to) {
+        if (from >= first) return;
+        const size_t hit = FindHit(from, to, first);
+        size_t known = first;
+        while (hit < std::min(to, known) && !first.compare_exchange_weak(known, hit)) continue;
+      });
+    }
     return first;
   }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "engine/link/turninsteps.h"
 #include "mathdef/krangles.h"
 #include "mathdef/krmatrix.h"
 #include "params/krtpengineex.h"
@@ -162,8 +163,8 @@ std::vector<CIntersectionPoint> krClearanceBody::GetWayOut(const CIntersectionPo
   return places;
 }
 
-std::vector<CIntersectionPoint> krClearanceBody::GetWay(const CIntersectionPoint& from,
-                                                        const CIntersectionPoint& to) const {
+std::vector<CIntersectionPoint> krClearanceBody::GetCorners(const CIntersectionPoint& from,
+                                                            const CIntersectionPoint& to) const {
   const double startHeight = GetAxialPosition(from.position), endHeight = GetAxialPosition(to.position);
   if (type_ == Type::ClearancePlane || std::min(startHeight, endHeight) >= high_ - kTolerance ||
       std::max(startHeight, endHeight) <= low_ + kTolerance) {
@@ -200,4 +201,16 @@ std::vector<CIntersectionPoint> krClearanceBody::GetWay(const CIntersectionPoint
   }
   if (end.position != to.position) way.push_back(end);
   return way;
+}
+
+std::vector<CIntersectionPoint> krClearanceBody::GetWay(const CIntersectionPoint& from,
+                                                        const CIntersectionPoint& to) const {
+  const double largestTurn = angleStep_ + kTolerance;  // rounding splits no turn that is just as large
+  std::vector<CIntersectionPoint> corners = GetCorners(from, to), way{from};
+  corners.push_back(to);
+  for (const CIntersectionPoint& corner : corners) {
+    const std::vector<CIntersectionPoint> move = TurnInSteps(way.back(), corner, largestTurn);
+    way.insert(way.end(), move.begin() + 1, move.end());
+  }
+  return {way.begin() + 1, way.end() - 1};
 }

@@ -23,7 +23,7 @@ class krClearanceBody {
   // part, and what stands there is in their way.
   bool IsLeadingAway(const CIntersectionPoint& point) const;
   // The points to pass on the way from one free point to another, without these two. The tool stays outside
-  // also between them, and turns with its way around the body.
+  // also between them, and turns with its way around the body, by no more than the job's step on each move.
   std::vector<CIntersectionPoint> GetWay(const CIntersectionPoint& from, const CIntersectionPoint& to) const;
   // From a place inside straight out to the body's surface, while the tool turns outwards. Begins with the
   // place.
@@ -38,6 +38,9 @@ class krClearanceBody {
   Point GetOutwards(const Point& p) const;
   // Above the plane or from the centre.
   double GetLevel(const Point& p) const;
+  // Of the way from one free point to another.
+  std::vector<CIntersectionPoint> GetCorners(const CIntersectionPoint& from,
+                                             const CIntersectionPoint& to) const;
   void Enclose(const std::vector<Mesh>& meshes, double toolRadius, double increment);
   CIntersectionPoint MoveOut(const CIntersectionPoint& point) const;
 

@@ -6,6 +6,7 @@
 #include <map>
 #include <random>
 
+#include "engine/link/turninsteps.h"
 #include "mathdef/krangles.h"
 
 namespace {
@@ -18,21 +19,6 @@ constexpr size_t kTriesOfCell = 300;  // small rooms are known sooner
 constexpr double kLargestTurn = 5 * mathdef::kDegToRad;  // on one move
 // From the start. Machines may not follow farther, and their tables are no part of the job.
 constexpr double kFarthestTurn = 60 * mathdef::kDegToRad;
-
-// With both ends.
-Places MakeWay(const CIntersectionPoint& from, const CIntersectionPoint& to, double largestTurn) {
-  const Point a(from.toolAxis), b(to.toolAxis);
-  const int count = static_cast<int>(std::ceil(mathdef::GetAngle3d(a, b) / largestTurn));
-  Places way{from};
-  for (int i = 1; i < count; ++i) {
-    const double share = static_cast<double>(i) / count;
-    CIntersectionPoint& place = way.emplace_back(to);
-    place.position = from.position + (to.position - from.position) * share;
-    place.toolAxis = place.normal = CIntersectionPoint::Vector(mathdef::TurnTowards(a, b, share));
-  }
-  way.push_back(to);
-  return way;
-}
 
 // A tree of free moves grows from the start by chance, mostly where little was tried.
 class Search {
@@ -112,7 +98,7 @@ class Search {
   }
 
   bool IsFree(size_t from, const CIntersectionPoint& to) const {
-    return questions_.isFree(MakeWay(nodes_[from].place, to, largestTurn_), from == 0);
+    return questions_.isFree(TurnInSteps(nodes_[from].place, to, largestTurn_), from == 0);
   }
 
   // Without the detours that can be left out.
@@ -123,7 +109,7 @@ class Search {
     for (size_t at = branch.size() - 1; at > 0;) {
       size_t next = 0;
       while (next + 1 < at && !IsFree(branch[at], nodes_[branch[next]].place)) ++next;
-      const Places part = MakeWay(way.back(), nodes_[branch[next]].place, largestTurn_);
+      const Places part = TurnInSteps(way.back(), nodes_[branch[next]].place, largestTurn_);
       way.insert(way.end(), part.begin() + 1, part.end());
       at = next;
     }

@@ -109,7 +109,12 @@ class RayCreator {
       return {std::max(from, params_.vMin.value_or(from)), std::min(to, params_.vMax.value_or(to))};
     }
     const double step = std::max(params_.toolRadius, params_.maxRayDist);
-    const auto collides = [&](double v) { return !ScanRay(v, {}).front().IsCompleteRay(); };
+    // No other rays follow beyond these: what they leap over would stand out of the outlines.
+    const std::vector<double> places =
+        params_.freeStep > params_.maxRayDist
+            ? GetPlaces(layer_.GetUMin(), GetPeriod(), layer_.GetVMin(), params_.maxRayDist)
+            : std::vector<double>();
+    const auto collides = [&](double v) { return !ScanRay(v, places).front().IsCompleteRay(); };
     // Faces of parts stand at round heights, where the tool only grazes them. So the rays get odd ones.
     const double odd = (std::numbers::phi - 1) * params_.maxRayDist;
     from = params_.vMin ? *params_.vMin
@@ -280,17 +285,25 @@ class RayCreator {
     std::vector<double> places;
     if (std::max(params_.freeStep, params_.maxRayDist) <= step) return places;
     const auto add = [&](double from, double way) {
-      const double count = std::ceil(layer_.GetUDistance(from, from + way, lower.GetV()) / step);
-      for (int i = 1; i < count; ++i) {
-        const double place = from + way * (i / count);
-        places.push_back(layer_.IsUPeriodic() && place >= layer_.GetUMax() ? place - GetPeriod() : place);
-      }
+      const std::vector<double> more = GetPlaces(from, way, lower.GetV(), step);
+      places.insert(places.end(), more.begin(), more.end());
     };
     const bool differsAllRound = lower.GetPositions().empty() && upper.GetPositions().empty() &&
                                  CollidesAtStart(lower) != CollidesAtStart(upper);
     if (differsAllRound) add(layer_.GetUMin(), GetPeriod());
     for (const auto& [left, right] : FindDifferences(lower, upper))
       add(left->u, GetWay(left->u, right->u, true));
+    return places;
+  }
+
+  // Between both ends of a way along a ray, no farther apart than the step.
+  std::vector<double> GetPlaces(double from, double way, double v, double step) const {
+    std::vector<double> places;
+    const double count = std::ceil(layer_.GetUDistance(from, from + way, v) / step);
+    for (int i = 1; i < count; ++i) {
+      const double place = from + way * (i / count);
+      places.push_back(layer_.IsUPeriodic() && place >= layer_.GetUMax() ? place - GetPeriod() : place);
+    }
     return places;
   }
 

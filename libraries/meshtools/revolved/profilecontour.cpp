@@ -234,13 +234,17 @@ std::vector<PlanePoint> GetMiddles(const Meshes& meshes, const Point& axis, cons
   return middles;
 }
 
+struct Envelope {
+  misc::krAutoPointer<krContour> contour;
+  double widestLeap = 0;  // from one piece that is seen to the next; what lies between them is hidden
+};
+
 // The profile along the chord as it is seen. All facets of a body of revolution have the same one: without
 // the rounding, which would make their edges cross each other at any place. Edges bend towards the axis, so
 // that an eye there would see the facets of a round floor: it takes them as straight. The accuracy is a share
 // of the chord.
-misc::krAutoPointer<krContour> CreateEnvelopeContour(const Chord& chord, const Meshes& meshes,
-                                                     const Point& axis, const Point& origin,
-                                                     double accuracy) {
+Envelope CreateEnvelope(const Chord& chord, const Meshes& meshes, const Point& axis, const Point& origin,
+                        double accuracy) {
   const double grid = 1e-10 * chord.GetLength();
   const double deviation = chord.LooksTowardsAxis() ? accuracy * chord.GetLength() : 1e308;
   const auto toPlane = [&](const Point& point) {
@@ -255,7 +259,10 @@ misc::krAutoPointer<krContour> CreateEnvelopeContour(const Chord& chord, const M
   std::vector<PlanePoint> profile = RemoveShortSteps(lists, step);
   KeepHighestOfStart(lists, chord, step, shortLength, accuracy * chord.GetLength(), profile);
   RemoveHooks(profile, shortLength);
-  return krContour::FromPoints(profile);
+  Envelope envelope = {krContour::FromPoints(profile)};
+  for (size_t i = 1; i < lists.size(); ++i)
+    envelope.widestLeap = std::max(envelope.widestLeap, (lists[i].front() - lists[i - 1].back()).Length());
+  return envelope;
 }
 
 // Leaves out what lies beyond a sharp corner near either end. From farther away also what the eye sees of a
@@ -322,7 +329,7 @@ krProfile ExtractProfileContour(const krMeshes& meshes, const Point& origin, con
   const std::vector<PlanePoint> points = ToProfile(direction, origin, GetUsedPoints(pointers));
   const auto chord = FindChord(points, options);
   if (!chord) return {};
-  const auto contour = CreateEnvelopeContour(*chord, pointers, direction, origin, kAccuracy);
+  const auto contour = CreateEnvelope(*chord, pointers, direction, origin, kAccuracy).contour;
   return {TrimSharpEnds(contour, *chord), GetDeviation(*contour, points)};
 }
 
@@ -335,8 +342,18 @@ krProfile ExtractFloorProfile(const krMeshes& meshes, const Point& origin, const
   if (!chord) return {};
   std::vector<PlanePoint> places = GetMiddles(pointers, direction, origin);
   places.insert(places.end(), points.begin(), points.end());
-  const auto contour = CreateEnvelopeContour(*chord, pointers, direction, origin, kAccuracy);
-  return {TrimSharpEnds(contour, *chord), GetTrueDeviation(*contour, *chord, places)};
+  const auto look = [&](const Chord& from) {
+    return CreateEnvelope(from, pointers, direction, origin, kAccuracy);
+  };
+  const auto [contour, widestLeap] = look(*chord);
+  krProfile floor = {TrimSharpEnds(contour, *chord), GetTrueDeviation(*contour, *chord, places)};
+  if (widestLeap > floor.deviation) {
+    // An end face may hide the end of a closed body's side.
+    const Chord back = *FindChord(points, {!options.seenFromLeft, options.reverse});
+    const double behind = GetTrueDeviation(*look(back).contour, back, places);
+    floor.deviation = std::max(floor.deviation, std::min(widestLeap, behind));
+  }
+  return floor;
 }
 
 misc::krAutoPointer<krContour> ExtractStraightProfile(const krMeshes& meshes, const Point& origin,
@@ -374,7 +391,7 @@ std::optional<Point> FindCoordinateRotaryAxis(const krMeshes& meshes) {
     if (MustSwap(a, b)) std::swap(a, b);
     // About another axis the points lie far from it.
     const double deviation =
-        GetDeviation(*CreateEnvelopeContour(Chord(a, b, false), pointers, axis, {}, 1e-3), profile);
+        GetDeviation(*CreateEnvelope(Chord(a, b, false), pointers, axis, {}, 1e-3).contour, profile);
     if (!(deviation < smallest)) continue;
     smallest = deviation;
     best = a.y > b.y ? -axis : axis;

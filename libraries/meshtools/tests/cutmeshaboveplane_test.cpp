@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <random>
 
 #include "cadcam/mesh/mergemeshpoints.h"
@@ -79,6 +80,44 @@ TEST(CutMeshAbovePlane, CapsRingsAndStepsOfShafts) {
   for (const auto& c : cases) {
     const auto measures = CutAndMeasure(*tube, c.normal, c.height);
     EXPECT_NEAR(measures.volume, volume * c.part, 1e-9);
+  }
+}
+
+// Some of the 27 cells of a cube, each 10 wide. Where two meet in an edge or a corner alone, holes touch each
+// other or the outside.
+krTMesh<double> MakeCells(uint32_t cells) {
+  const auto isFilled = [&](int x, int y, int z) {
+    return std::min({x, y, z}) >= 0 && std::max({x, y, z}) < 3 && (cells >> (x + 3 * y + 9 * z) & 1) != 0;
+  };
+  const krTMesh<double> cell = cadcam::test::MakeBox({10, 10, 10}, kMetric);
+  std::vector<Point> points;
+  std::vector<cadcam::krTTriangle<double>> triangles;
+  for (int i = 0; i < 27; ++i) {
+    const int x = i % 3, y = i / 3 % 3, z = i / 9;
+    if (!isFilled(x, y, z)) continue;
+    for (const auto& triangle : cell.GetTriangles()) {
+      const auto& [a, b, c] = triangle.vertices;
+      const Point normal =
+          cadcam::GetFaceNormal(cell.GetPoints()[a], cell.GetPoints()[b], cell.GetPoints()[c]).Normalized();
+      if (isFilled(x + std::lround(normal.x), y + std::lround(normal.y), z + std::lround(normal.z))) continue;
+      const auto first = static_cast<uint32_t>(points.size());
+      for (const uint32_t vertex : triangle.vertices)
+        points.push_back(cell.GetPoints()[vertex] + Point(x, y, z) * 10);
+      triangles.emplace_back(first, first + 1, first + 2, triangle.normal);
+    }
+  }
+  return krTMesh<double>(std::move(points), std::move(triangles), kMetric);
+}
+
+TEST(CutMeshAbovePlane, CapsCutsWhereHolesTouch) {
+  std::mt19937 random(5);
+  for (int round = 0; round < 300; ++round) {
+    const uint32_t cells = random() % (1u << 27);
+    const krTMesh<double> body = MakeCells(cells);
+    for (const auto& [normal, height] : {std::pair(Point(0, 0, 1), 20), {{1, 0, 1}, 30}, {{0, 1, 2}, 30}}) {
+      const auto above = CutAndMeasure(body, normal, height), below = CutAndMeasure(body, -normal, -height);
+      EXPECT_NEAR(above.volume + below.volume, 1000 * std::popcount(cells), 0.1) << cells << ' ' << normal.y;
+    }
   }
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/mesh/tests/testmeshes.h"
+#include "cadcam/shapes/convexhulltriangles.h"
 
 namespace meshtools {
 namespace {
@@ -70,6 +71,59 @@ TEST(RebuildMesh, ClosesHolesAllAround) {
           RebuildMesh(mesh, {.distance = 0.7, .gapTolerance = 4, .keepDirection = keepDirection});
       EXPECT_TRUE(cadcam::test::Measure(rebuilt).closed) << i << ' ' << keepDirection;
     }
+  }
+}
+
+Mesh MakeHull(const std::vector<Point>& points) {
+  std::vector<Point> corners;
+  cadcam::ConvexHullTriangles(points, corners, 1e-9);
+  std::vector<cadcam::krTTriangle<double>> triangles;
+  for (uint32_t i = 0; i < corners.size(); i += 3) triangles.emplace_back(i, i + 1, i + 2);
+  return {std::move(corners), std::move(triangles), measures::krUnitsFactory::Metric};
+}
+
+// Faces at 45 degrees meet the grid in the same places as faces along the axes do.
+TEST(RebuildMesh, PartsWithWholeMeasuresStayClosed) {
+  const struct {
+    Point size;
+    double chamfer, distance;
+  } cases[] = {{{30, 20, 10}, 2, 1}, {{30, 20, 10}, 2.5, 0.5}, {{12, 12, 12}, 3, 1}, {{40, 10, 10}, 2, 1}};
+  for (const auto& [size, chamfer, distance] : cases) {
+    std::vector<Point> points;
+    for (int corner = 0; corner < 8; ++corner) {
+      for (int axis = 0; axis < 3; ++axis) {
+        Point& p = points.emplace_back();
+        for (int i = 0; i < 3; ++i) {
+          const double inset = i == axis ? 0 : chamfer;
+          p[i] = corner >> i & 1 ? size[i] - inset : inset;
+        }
+      }
+    }
+    const Mesh part = MakeHull(points);
+    const auto before = cadcam::test::Measure(part),
+               after = cadcam::test::Measure(RebuildMesh(part, {distance}));
+    EXPECT_TRUE(after.closed) << size.x << ' ' << chamfer;
+    EXPECT_NEAR(after.volume / before.volume, 1, 0.02) << size.x << ' ' << chamfer;
+  }
+}
+
+TEST(RebuildMesh, HollowsStayHollow) {
+  // Turns it inside out as well.
+  const auto mirror = [](Mesh mesh, const Point& corner) {
+    mesh.ChangePoints([&](auto& points) {
+      for (Point& p : points) p = corner - p;
+    });
+    return mesh;
+  };
+  const auto makeCube = [](double size) {
+    return cadcam::test::MakeBox({size, size, size}, measures::krUnitsFactory::Metric);
+  };
+  Mesh part = makeCube(15);
+  part.Append(mirror(makeCube(5), {10, 10, 10}));
+  for (const Mesh& mesh : {part, mirror(part, {})}) {
+    const auto measures = cadcam::test::Measure(RebuildMesh(mesh, {.distance = 0.5}));
+    EXPECT_TRUE(measures.closed);
+    EXPECT_NEAR(measures.volume, 15 * 15 * 15 - 5 * 5 * 5, 30);
   }
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 namespace kit {
 namespace {
@@ -47,7 +48,8 @@ class HitFinder {
  private:
   void Search(const Piece& piece, int depth) {
     if (!MayHit(piece.net)) return;
-    constexpr int kSmallPiece = 8, kSmallestPiece = 60;
+    constexpr int kSmallPiece = 8, kSmallestPiece = 100;
+    if (depth >= kSmallPiece && LiesAlongRay(piece.net)) return AddBorderHits(piece);
     if (depth >= kSmallPiece && depth % 4 == 0) {
       const std::optional<Foot> hit =
           Approach(0.5 * (piece.u.low + piece.u.high), 0.5 * (piece.v.low + piece.v.high), piece);
@@ -55,7 +57,8 @@ class HitFinder {
       if (hit && ShowsOneSide(piece)) return;
     }
     if (depth >= kSmallestPiece) return;
-    const bool alongU = depth % 2 == 0;
+    // Beside a pole, or where the ray runs along the surface, only one of both ways leads off the ray.
+    const bool alongU = depth < kSmallPiece ? depth % 2 == 0 : IsWiderAlongU(piece.net);
     Piece halves[] = {piece, piece};
     Halve(piece.net, alongU, halves[0].net, halves[1].net);
     Interval& low = alongU ? halves[0].u : halves[0].v;
@@ -79,6 +82,57 @@ class HitFinder {
       sides[4] |= p.z >= -margin;
     }
     return std::all_of(sides, sides + 5, [](bool side) { return side; });
+  }
+
+  // Whether the piece shows the ray an edge and no side: the ray runs in it, or it is next to a point.
+  static bool LiesAlongRay(const std::vector<krControlPoint>& net) {
+    constexpr double kMargin = 5e-9;  // wider than what counts as a hit
+    const auto getReach = [](const krControlPoint& p) { return std::hypot(p.x, p.y) / p.weight; };
+    const krControlPoint& far = *std::ranges::max_element(net, {}, getReach);
+    const double reach = std::hypot(far.x, far.y);
+    return std::ranges::all_of(net, [&](const krControlPoint& p) {
+      return std::abs(p.x * far.y - p.y * far.x) <= kMargin * p.weight * reach;
+    });
+  }
+
+  // As the ray sees it.
+  bool IsWiderAlongU(const std::vector<krControlPoint>& net) const {
+    const size_t rows = static_cast<size_t>(surface_.degreeU) + 1,
+                 columns = static_cast<size_t>(surface_.degreeV) + 1;
+    const auto getGap = [&](size_t i, size_t j) {
+      return std::hypot(net[i].x / net[i].weight - net[j].x / net[j].weight,
+                        net[i].y / net[i].weight - net[j].y / net[j].weight);
+    };
+    double widthU = 0, widthV = 0;
+    for (size_t row = 0; row < rows; ++row) {
+      for (size_t column = 0; column < columns; ++column) {
+        const size_t i = row * columns + column;
+        if (row > 0) widthU += getGap(i, i - columns) / static_cast<double>(columns);
+        if (column > 0) widthV += getGap(i, i - 1) / static_cast<double>(rows);
+      }
+    }
+    return widthU > widthV;
+  }
+
+  // Where the ray comes into a piece that it runs in, and where it leaves it.
+  void AddBorderHits(const Piece& piece) {
+    const Interval &u = piece.u, &v = piece.v;
+    const std::pair<double, double> corners[] = {
+        {u.low, v.low}, {u.high, v.low}, {u.high, v.high}, {u.low, v.high}, {u.low, v.low}};
+    const auto getGap = [&](const std::pair<double, double>& place) {
+      return ray_.ToLocal(Evaluate(surface_, place.first, place.second), 1);
+    };
+    for (int side = 0; side < 4; ++side) {
+      // The second corner where the side doesn't cross the ray.
+      std::pair<double, double> low = corners[side], high = corners[side + 1];
+      const Point start = getGap(low);
+      for (int i = 0; i < 50; ++i) {
+        const std::pair middle(0.5 * (low.first + high.first), 0.5 * (low.second + high.second));
+        const Point gap = getGap(middle);
+        (gap.x * start.x + gap.y * start.y > 0 ? low : high) = middle;
+      }
+      if (const std::optional<Foot> hit = MakeHit(high.first, high.second)) Add(*hit);
+    }
   }
 
   void Halve(const std::vector<krControlPoint>& net, bool alongU, std::vector<krControlPoint>& low,
@@ -143,6 +197,11 @@ class HitFinder {
       v = nextV;
       if (isDone) break;
     }
+    return MakeHit(u, v);
+  }
+
+  // Nothing for a place off the ray or behind its origin.
+  std::optional<Foot> MakeHit(double u, double v) const {
     const Foot foot{u, v, Evaluate(surface_, u, v)};
     const Point gap = ray_.ToLocal(foot.point, 1);
     if (!(std::hypot(gap.x, gap.y) <= 1e-8) || gap.z < -1e-9) return {};

@@ -13,7 +13,7 @@ class KR_EXPORT SurfaceRays {
   explicit SurfaceRays(const Surface& surface);
 
   // All places that the ray meets, in their order; none for a direction without a length. A place on a seam
-  // is found once.
+  // is found once. Where the ray runs in the surface, some places stand for the stretch, its ends among them.
   std::vector<Foot> FindHits(const Point& origin, const Point& direction) const;
 
  private:

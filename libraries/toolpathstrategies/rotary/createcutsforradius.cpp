@@ -90,6 +90,13 @@ class RadiusPipeline {
     return config_.stepOver <= config_.toolRadius ? std::min(config_.stepOver, GetReach()) : config_.stepOver;
   }
 
+  // How far from a ring nothing may stay. Only stepovers wider than the tool leave something between rings.
+  double GetRingReach() const {
+    return GetStepOver() <= 2 * config_.toolRadius + config_.cutTolerance
+               ? std::max(GetReach(), GetStepOver() / 2)
+               : std::numeric_limits<double>::max();
+  }
+
   // Between passes of a mill with round corners. What stands there may be no higher than between rings.
   double GetWidestGap() const {
     if (config_.flatRadius == config_.toolRadius) return std::numeric_limits<double>::max();
@@ -120,8 +127,7 @@ class RadiusPipeline {
                   .cutTolerance = config_.GetToleranceAt(radius_),
                   .smoothCornersFactor = config_.smoothCornersFactor,
                   .smoothFinalContourFactor = config_.smoothFinalContourFactor,
-                  .reach = GetStepOver() < 2 * config_.toolRadius ? std::max(GetReach(), GetStepOver() / 2)
-                                                                  : std::numeric_limits<double>::max(),
+                  .reach = GetRingReach(),
                   .widestGap = GetWidestGap(),
                   .allRings = config_.allOffsets || (config_.allOffsetsAtStartRadius &&
                                                      slices_.layer.distance == config_.startRadius),

@@ -6,9 +6,12 @@
 namespace rotary {
 namespace {
 
+// Files hold 7.2 as 7.1999998: gaps that are so much wider or narrower than whole steps count as whole.
+constexpr double kRoundedShare = 1e-4;  // of a step
+
 // How many steps cover a gap.
 double CountSteps(double gap, double step) {
-  return std::ceil((gap - 1e-12) / step);
+  return std::ceil(gap / step - kRoundedShare);
 }
 
 // More layers than any part needs would take all time and memory. No number isn't one either.
@@ -21,7 +24,7 @@ void RequireFewLayers(double count) {
 class LandSelector {
  public:
   LandSelector(double outermost, double step, double factor)
-      : kept{outermost}, step_(step), shortest_(step * factor) {}
+      : kept{outermost}, step_(step), shortest_(step * (factor - kRoundedShare)) {}
 
   void Add(double level) {
     const auto below = std::ranges::lower_bound(kept, level, std::greater());
@@ -39,6 +42,18 @@ class LandSelector {
 
   double step_, shortest_;
 };
+
+// The innermost limit often lies whole steps below the bar, or on a face: rounding would decide whether there
+// is a layer on it.
+bool LacksLayerAtLimit(const std::vector<double>& levels, const FlatLands& lands,
+                       const krRotaryConfig& config) {
+  const double limit = config.startRadius, tolerance = config.cutTolerance;
+  if (levels.empty() || levels.back() <= limit + tolerance) return false;
+  return levels.back() - config.depthStep > limit - tolerance ||
+         (config.flatLandDetection && std::ranges::any_of(lands.partLands, [=](const Band& land) {
+            return land.lower - tolerance <= limit && limit <= land.upper + tolerance;
+          }));
+}
 
 std::vector<double> CalculateIntermediateLevels(const std::vector<double>& levels,
                                                 const krRotaryConfig& config) {
@@ -99,6 +114,7 @@ std::vector<kr::Rotary::ConeNormalDistance> CalculateRadialLayers(const krRotary
       levels.push_back(level);
     }
   }
+  if (LacksLayerAtLimit(levels, lands, config)) levels.push_back(config.startRadius);
   if (config.islices.enabled) {
     const auto isNear = [&](const std::vector<double>& others, double level) {
       return std::ranges::any_of(others, [&](double o) { return std::abs(o - level) < config.cutTolerance; });
@@ -111,9 +127,8 @@ std::vector<kr::Rotary::ConeNormalDistance> CalculateRadialLayers(const krRotary
   std::vector<Layer> layers;
   for (const double level : levels) layers.push_back({Layer::kLevel, level});
   for (const double level : additional) layers.push_back({Layer::kBetweenLevels, level});
-  // The tool can't work around the axis itself.
   if (std::abs(config.coneAngle) <= 1e-12) {
-    std::erase_if(layers, [&](const auto& layer) { return layer.distance <= 0.1 * config.toolRadius; });
+    std::erase_if(layers, [&](const auto& layer) { return layer.distance <= GetAxisRadius(config); });
   }
   // Only tubes have such a layer. Those on cones may lie at negative distances.
   if (config.throughRadius > 0) {

@@ -16,6 +16,11 @@ struct ConeNormalDistance {
 
 namespace rotary {
 
+// Up to here the tool can't work around the axis itself: no layer lies there, unless it is a cone.
+inline double GetAxisRadius(const krRotaryConfig& config) {
+  return 0.1 * config.toolRadius;
+}
+
 // The levels first, then the additional layers.
 std::vector<kr::Rotary::ConeNormalDistance> CalculateRadialLayers(const krRotaryConfig& config,
                                                                   const FlatLands& lands);

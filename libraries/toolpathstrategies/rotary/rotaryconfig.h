@@ -4,6 +4,7 @@
 #pragma once
 
 #include <algorithm>
+#include <limits>
 #include <string>
 
 #include "cadcam/toolparts/krtool.h"
@@ -33,7 +34,8 @@ struct krRotaryConfig {
 
   // Tool and way of cutting
   double toolRadius, stepOver, depthStep, cutTolerance;
-  double flatRadius;  // of the tool's end: beside it ridges stay between passes
+  double flatRadius;     // of the tool's end: beside it ridges stay between passes
+  bool hasRoundCorners;  // and an upright side above them, unlike tapers
   // Checked against the part. A neck that is a little thinner than the flutes counts as thick as they are: it
   // would come closer to a rim above them, and they would cut into that on their way out.
   misc::krAutoPointer<cadcam::krTool> partTool;
@@ -41,7 +43,7 @@ struct krRotaryConfig {
   // Their necks count as thick as the flutes, too, on layers so deep that the widest part of the mill is
   // nearer to the axis than all of the part: it stands in a bore, and goes out through a window.
   misc::krAutoPointer<cadcam::krTool> toolInBore;
-  double inBoreRadius = 0;
+  double inBoreRadius = -std::numeric_limits<double>::infinity();  // below all layers, also those on cones
   const misc::krAutoPointer<cadcam::krTool>& GetPartTool(double distance) const {
     return distance < inBoreRadius ? toolInBore : partTool;
   }

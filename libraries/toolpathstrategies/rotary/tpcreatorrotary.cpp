@@ -45,6 +45,32 @@ std::vector<ConeNormalDistance> ChooseLayers(const krRotaryConfig& config) {
   return layers;
 }
 
+// Whether the tool gets anywhere between the ends of the part.
+bool EntersPart(const kr::Rotary::SlicerResult& slice, const krRotaryConfig& config) {
+  const double low = config.partAxialRange.first + config.cutTolerance,
+               high = config.partAxialRange.second - config.cutTolerance;
+  return std::ranges::any_of(slice.GetLoops(), [=](const kr::Rotary::SegmentVec& loop) {
+    return std::ranges::any_of(loop, [=](const auto& s) { return low < s.end.y && s.end.y < high; });
+  });
+}
+
+// Slots and holes that go through the part would keep a web at the axis, up to two depth steps thick. They
+// get one more layer, as near to the axis as tools can work.
+void AddLayerAtAxis(const krRotaryConfig& config, const Progress& progress,
+                    std::vector<ConeNormalDistance>& layers, std::vector<StockAndPartSlices>& slices) {
+  const ConeNormalDistance last{ConeNormalDistance::kLevel,
+                                rotary::GetAxisRadius(config) + config.cutTolerance};
+  const auto above = std::ranges::min_element(layers, {}, &ConeNormalDistance::distance);
+  if (config.coneAngle != 0 || config.throughRadius > 0 || last.distance < config.startRadius ||
+      last.distance + config.cutTolerance > above->distance ||
+      !EntersPart(slices[above - layers.begin()].part, config))
+    return;
+  auto deeper = kr::Rotary::CreateStockAndPartSlices(config, {*above, last}, progress);
+  if (!EntersPart(deeper[1].part, config)) return;
+  layers.push_back(last);
+  slices.push_back(std::move(deeper[1]));
+}
+
 // The levels from the outside in, then what lies between them from the inside out.
 std::vector<int32_t> GetProcessingOrder(const std::vector<StockAndPartSlices>& pockets,
                                         const kr::Rotary::NestingTree& tree, bool isDepthFirst) {
@@ -245,11 +271,12 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
   debug.ShowPartMesh();
   const Progress progress = progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::CreateCuts,
                                                                    L"TPCreatorRotaryAdvanced::CreateCuts");
-  const std::vector<ConeNormalDistance> layers = ChooseLayers(config);
+  std::vector<ConeNormalDistance> layers = ChooseLayers(config);
   if (layers.empty()) return WarnOfEmptyToolPath(DescribeLayers(config, layers));
   logger.LogDuration("pre_global_init", rotary::Logger::kAllRadii);
-  const auto slices =
-      kr::Rotary::CreateStockAndPartSlices(config, layers, progress->CreateChild(L"Slicing", 0, 0, 0.85));
+  auto slices =
+      kr::Rotary::CreateStockAndPartSlices(config, layers, progress->CreateChild(L"Slicing", 0, 0, 0.8));
+  AddLayerAtAxis(config, progress->CreateChild(L"Slicing", 0, 0.8, 0.85), layers, slices);
   logger.LogDuration("slicing", rotary::Logger::kAllRadii);
   ShowSlices(slices, "slicing/", debug);
   const auto part = misc::MakeAutoPointer<cc::CollOptMesh>(

@@ -13,6 +13,7 @@ using Side = kr2dVariableOffsetter::Side;
 using Box = kr2dBoundingBox<double>;
 
 const PolyLine kSquare{{0, 0}, {2, 0}, {2, 2}, {0, 2}, {0, 0}};
+const PolyLine kSquareWithStepBack{{0, 0}, {2, 0}, {2, 2}, {2 + 1e-6, 2 - 1e-6}, {0, 2}, {0, 0}};
 const PolyLine kAngle{{0, 0}, {4, 0}, {4, 1}, {1, 1}, {1, 4}, {0, 4}, {0, 0}};
 const PolyLine kKite{{0, 0}, {3, 1}, {0, 4}, {-1, 1}, {0, 0}};
 
@@ -25,6 +26,7 @@ TEST(VariableOffsetter, MovesEvenly) {
     Box box;
   } cases[] = {
       {"square outwards", kSquare, Side::Right, 0.5, 8 + M_PI, {{-0.5, -0.5}, {2.5, 2.5}}},
+      {"step back at a corner", kSquareWithStepBack, Side::Right, 0.5, 8 + M_PI, {{-0.5, -0.5}, {2.5, 2.5}}},
       {"square inwards", kSquare, Side::Left, -0.5, 4, {{0.5, 0.5}, {1.5, 1.5}}},
       {"square inwards beyond its middle", kSquare, Side::Left, -1.5, 0, {}},
       {"angle outwards", kAngle, Side::Right, 0.5, 15 + 1.25 * M_PI, {{-0.5, -0.5}, {4.5, 4.5}}},

@@ -33,4 +33,23 @@ TEST(OffsetOpenProfile, EndsBesideTheProfilesEnds) {
   }
 }
 
+// Profiles that were cut from meshes turn back by rounding. It shows where the step back runs between the
+// directions of both sides of a corner.
+TEST(OffsetOpenProfile, StaysOnItsSideWhereProfilesTurnBack) {
+  constexpr double kTolerance = 0.01;
+  const Point start(10, 40), corner(40, 40), end(70, 50);
+  const Point back = ((start - corner).Normalized() + (corner - end).Normalized()).Normalized();
+  for (const double step : {4e-6, 4e-5, 4e-4}) {
+    for (const double distance : {-3.0, 3.0}) {
+      SCOPED_TRACE(testing::Message() << distance << " beside a step back by " << step);
+      const cadcam::kr2dPolyLine<double> plain{start, corner, end};
+      const cadcam::kr2dPolyLine<double> profile{start, corner, corner + back * step, end};
+      const auto offset = cadcam::OffsetOpenProfile(profile, distance, kTolerance);
+      ASSERT_EQ(offset.size(), 1);
+      const auto expected = cadcam::OffsetOpenProfile(plain, distance, kTolerance);
+      EXPECT_NEAR(offset[0].GetLength(), expected[0].GetLength(), kTolerance);
+    }
+  }
+}
+
 }  // namespace

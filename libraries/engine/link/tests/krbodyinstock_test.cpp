@@ -147,6 +147,23 @@ TEST(krBodyInStock, CutsEndBeforeStockAndGoOnBehindIt) {
   }
 }
 
+// The shank stops each of them.
+TEST(krBodyInStock, AsksTheHostNoMoreForEachOfManyCuts) {
+  struct Host : interact::krUpdateHandlerExecutant {
+    Host() : krUpdateHandlerExecutant(interact::krUpdateHandlerManager::CreateFakeRootExecutant(L"")) {}
+    void CheckAbort() override { ++questions; }
+    std::atomic<int> questions = 0;
+  };
+  const auto countQuestions = [](size_t cuts) {
+    ShankJob job(std::vector(cuts, Cut{20}));
+    Host host;
+    job.MakeCheck().LeaveOutHits(job.cuts, host);
+    EXPECT_EQ(job.contours.size(), 2 * cuts);
+    return host.questions.load();
+  };
+  EXPECT_LT(countQuestions(400), 6 * countQuestions(100));
+}
+
 // Two walls stand, and between them the tool has room. The upper cuts take what was above them.
 TEST(krBodyInStock, CutsGoOnBehindEachWall) {
   constexpr double kNear = 18, kFar = 26;

@@ -56,7 +56,8 @@ double GetRoom(const Case& c, const Point& p) {
   return std::max({std::hypot(p.x, p.y) - c.level, p.z - 45 - end, 5 - end - p.z});
 }
 
-// Where the tool gets out on the shortest way along its axis, and stays out until it goes in again.
+// Where the tool gets out on the shortest way along its axis, and stays out until it goes in again. No move
+// turns it far: machines would take it another way than the one that is free.
 TEST(krClearanceBody, KeepsTheToolOutsideFromCutToCut) {
   std::mt19937 random(7);
   std::uniform_real_distribution<double> unit(-1, 1);
@@ -85,6 +86,8 @@ TEST(krClearanceBody, KeepsTheToolOutsideFromCutToCut) {
         length += Distance(a, b);
         for (double t : {0.0, 0.01, 0.25, 0.5, 0.75, 0.99}) ASSERT_LE(-1e-6, GetRoom(c, a + (b - a) * t));
         ASSERT_NEAR(1, way[k].toolAxis.Length(), 1e-9);
+        ASSERT_LE(mathdef::GetAngle3d(Point(way[k - 1].toolAxis), Point(way[k].toolAxis)),
+                  10.001 * mathdef::kDegToRad);
       }
       ASSERT_LE(length, 4 * c.level + 120);  // at most half round, and from end to end
     }
@@ -133,6 +136,24 @@ TEST(krClearanceBody, TurnsTheToolWithItsWay) {
   for (const CIntersectionPoint& point : way) {
     const Point outwards = Point(point.position.x, point.position.y, 0).Normalized();
     EXPECT_LT(0.9999, outwards.Dot(Point(point.toolAxis)));
+  }
+}
+
+// Across its front, from a tool that leans to one side to one that leans to the other.
+TEST(krClearanceBody, TurnsTheToolEvenlyOverThePart) {
+  constexpr int kMoves = 12;  // of 10 degrees
+  const auto getPlace = [](int i) {
+    const double angle = (60 - 10 * i) * mathdef::kDegToRad;
+    return CIntersectionPoint({24 - 4.0 * i, 5, 70}, {std::sin(angle), 0, std::cos(angle)});
+  };
+  for (const Type type : {Type::ClearancePlane, Type::ClearanceCylinder}) {
+    const std::vector<CIntersectionPoint> way =
+        krClearanceBody(MakeLinks(type, 60), MakePart(), kBodyRadius).GetWay(getPlace(0), getPlace(kMoves));
+    ASSERT_EQ(kMoves - 1, way.size());
+    for (int i = 1; i < kMoves; ++i) {
+      EXPECT_LT(Distance(getPlace(i).position, way[i - 1].position), 1e-9);
+      EXPECT_LT((getPlace(i).toolAxis - way[i - 1].toolAxis).Length(), 1e-9);
+    }
   }
 }
 

@@ -211,6 +211,22 @@ TEST(krSlicer, FindsCrestsBetweenCloseEnds) {
   }
 }
 
+// A wide mill touches a low crest on a shorter way round than the one on which it usually meets a body.
+// Beyond the ends no other ray would find it.
+TEST(krSlicer, ReachesBeyondTheEndsOfLowCrests) {
+  constexpr double kMill = 8, kTop = 10.3;  // radii
+  for (double crest = 0.05; crest < 2 * pi; crest += 0.3) {
+    krSlicerParams params = MakeParams(misc::MakeAutoPointer<CylinderLayer>(), [=](double u, double v) {
+      return kTop * std::cos(u - crest) > 10 && -kMill < v && v < 30 + kMill;
+    });
+    params.toolRadius = kMill;
+    params.freeStep = 10 * kMill / kTop;
+    const std::list<krRay> rays = CreateRays(params);
+    EXPECT_LE(rays.front().GetV(), -kMill) << crest;
+    EXPECT_GE(rays.back().GetV(), 30 + kMill) << crest;
+  }
+}
+
 TEST(krSlicer, RaysAvoidRoundHeights) {
   for (const double height : {10.0, 21.0, 25.0, 37.5}) {
     krSlicerParams params =

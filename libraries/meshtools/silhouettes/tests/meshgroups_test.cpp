@@ -36,6 +36,15 @@ krMeshPointer MakeCube() {
       new cadcam::krTMesh<double>(cadcam::test::MakeBox({1, 1, 1}, measures::krUnitsFactory::Inch)));
 }
 
+// Facets that bend by 10 degrees each, with points as files have them.
+krMeshPointer MakeCylinder(double radius, double rounding) {
+  return meshtools::test::MakeGrid(2, 36, true, [&](uint32_t i, uint32_t j) {
+    const double angle = j * 10 * mathdef::kDegToRad;
+    const auto round = [&](double x) { return std::round(x / rounding) * rounding; };
+    return Point(round(radius * std::cos(angle)), round(radius * std::sin(angle)), 20 * i);
+  });
+}
+
 TEST(SplitMeshesIntoSmoothRegions, CutsAtEdgesAndSlits) {
   const krMeshPointer touching(
       new cadcam::krTMesh<double>({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}},
@@ -50,6 +59,8 @@ TEST(SplitMeshesIntoSmoothRegions, CutsAtEdgesAndSlits) {
       {"cube, wide limit", {MakeCube()}, 100, 1},
       {"cube, no limit", {MakeCube(), MakeCube()}, {}, 2},
       {"a common corner only", {touching}, {}, 2},
+      {"cylinder, just the limit", {MakeCylinder(25, 1e-10), MakeCylinder(12.5, 1e-4)}, 10, 2},
+      {"cylinder, below the limit", {MakeCylinder(25, 1e-10)}, 9.98, 36},
       {"whole sheet", {MakeSlitSheet(0, 6)}, {}, 1},
       {"slits one edge apart", {MakeSlitSheet(3, 4)}, {}, 2},
       {"slits two edges apart", {MakeSlitSheet(2, 4)}, {}, 2},

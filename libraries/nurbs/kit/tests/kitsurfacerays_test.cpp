@@ -82,6 +82,47 @@ TEST(KitSurfaceRays, SeamsAndPolesCountOnce) {
   EXPECT_TRUE(rays.FindHits({0, 0, 20}, {}).empty());
 }
 
+// Nothing tells one hit from the next where the ray runs in the surface, or where this shrinks to a point.
+TEST(KitSurfaceRays, RaysAlongTheSurfaceAndThroughPolesEnd) {
+  const auto turn = [](const Point& start, const Point& end) {
+    return MakeRevolvedSurface({}, {0, 0, 1}, MakeLine(start, end), 0, 360).value;
+  };
+  const Surface wall = MakeSurfaceOfRows(
+      std::vector{MakeLine({0, 0, 0}, {10, 0, 0}), MakeLine({0, 0, 10}, {10, 0, 10})}, 1, {0, 0, 1, 1});
+  const Surface disk = turn({0, 0, 0}, {10, 0, 0}), cone = turn({0, 0, 10}, {10, 0, 0}),
+                tube = turn({10, 0, 0}, {10, 0, 20}),
+                ball = MakeRevolvedSurface({}, {0, 0, 1},
+                                           MakeEllipticArc({{}, {1, 0, 0}, {0, 0, 1}}, 10, 10, -90, 90).value,
+                                           0, 360)
+                           .value;
+  const struct {
+    const char* name;
+    const Surface& surface;
+    Point origin, direction, first, last;
+  } cases[] = {
+      {"in a wall", wall, {-5, 0, 5}, {1, 0, 0}, {0, 0, 5}, {10, 0, 5}},
+      {"across a wall", wall, {-5, 0, 0}, {2, 0, 1}, {0, 0, 2.5}, {10, 0, 7.5}},
+      {"along its border", wall, {-5, 0, 0}, {1, 0, 0}, {0, 0, 0}, {10, 0, 0}},
+      {"in a disk", disk, {-15, 0, 0}, {1, 0, 0}, {-10, 0, 0}, {10, 0, 0}},
+      {"in a disk, beside its middle", disk, {-15, 6, 0}, {1, 0, 0}, {-8, 6, 0}, {8, 6, 0}},
+      {"through the middle of a disk", disk, {0, 0, 5}, {0, 0, -1}, {}, {}},
+      {"aslant through the middle of a disk", disk, {1, 2, 3}, {-1, -2, -3}, {}, {}},
+      {"along a cone", cone, {-15, 0, -5}, {1, 0, 1}, {-10, 0, 0}, {0, 0, 10}},
+      {"through the tip of a cone", cone, {0, 0, 20}, {0, 0, -1}, {0, 0, 10}, {0, 0, 10}},
+      {"touches the tip of a cone", cone, {-20, 0, 10}, {1, 0, 0}, {0, 0, 10}, {0, 0, 10}},
+      {"along a tube", tube, {6, 8, -5}, {0, 0, 1}, {6, 8, 0}, {6, 8, 20}},
+      {"through both poles of a ball", ball, {0, 0, 20}, {0, 0, -1}, {0, 0, 10}, {0, 0, -10}},
+  };
+  for (const auto& [name, surface, origin, direction, first, last] : cases) {
+    const std::vector<Foot> hits = SurfaceRays(surface).FindHits(origin, direction);
+    ASSERT_FALSE(hits.empty()) << name;
+    EXPECT_LT(Distance(hits.front().point, first), 1e-6) << name;
+    EXPECT_LT(Distance(hits.back().point, last), 1e-6) << name;
+    for (const Foot& hit : hits)
+      EXPECT_LT(direction.Normalized().Cross(hit.point - origin).Length(), 1e-7) << name;
+  }
+}
+
 // 36 times as many pieces; all points for each would take 216 times as long.
 TEST(KitSurfaceRays, LargeSurfacesTakeNoLongerForEachPiece) {
   const auto measure = [](size_t count) {

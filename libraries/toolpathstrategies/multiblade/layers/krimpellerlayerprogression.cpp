@@ -38,22 +38,26 @@ double MeasureDepthBelow(const krWheel& wheel, double shroudOffset, double toler
 
 }  // namespace
 
-krImpellerLayerProgression CountLayers(const krImpellerParams& params, double hubSideHeight,
+krImpellerLayerProgression CountLayers(const kr5axParams& params, double hubSideHeight,
                                        double shroudSideLevel) {
   using Pattern = krImpellerPatternParams::Pattern;
   using SubPattern = krImpellerPatternParams::SubPattern;
-  const krImpellerMachLayerDefParams& layers = params.GetMachLayerDefParams();
-  const krImpellerOffsetAndClearanceParams& offsets = params.GetOffsetAndClearanceParams();
-  const SubPattern subPattern = params.GetPatternParams().GetSubPattern();
+  const krImpellerParams& impeller = krImpellerParamsHelper::GetImpellerParams(params);
+  const krImpellerMachLayerDefParams& layers = impeller.GetMachLayerDefParams();
+  const krImpellerOffsetAndClearanceParams& offsets = impeller.GetOffsetAndClearanceParams();
+  const SubPattern subPattern = impeller.GetPatternParams().GetSubPattern();
   const double hub = offsets.GetHubOffset(), blade = offsets.GetBladeOffset();
   const double shroud = offsets.GetShroudOffset();
   const double distance = layers.GetDistBetwLayers();
+  // Hub and tips are known within the tolerance. A layer that is no deeper would only skim the tips.
+  const double slack = 2 * params.GetCutTolerance();
   const auto countLayers = [&](double height) {
-    const int count = static_cast<int>(std::clamp(std::ceil(height / distance), -1e9, 1e9));
+    const int count = static_cast<int>(std::clamp(std::ceil((height - slack) / distance), -1e9, 1e9));
     return layers.GetLimitNumberOfLayersFlg() ? std::min(count, layers.GetNoLayers()) : count;
   };
 
-  if (params.GetPatternParams().GetPattern() == Pattern::IpHubFinishing || subPattern == SubPattern::IspSwarf)
+  if (impeller.GetPatternParams().GetPattern() == Pattern::IpHubFinishing ||
+      subPattern == SubPattern::IspSwarf)
     return {1, distance};
   if (subPattern == SubPattern::IspOffsetFromHub) return {countLayers(hubSideHeight - hub + blade), distance};
   if (subPattern == SubPattern::IspOffsetFromShroud)
@@ -71,7 +75,7 @@ krImpellerLayerProgression CountLayers(const krImpellerTask& task, const krWheel
   double lowest = wheel.shroudDistance.min;
   if (krImpellerParamsHelper::IsOffsetFromShroud(task.params))
     lowest += MeasureDepthBelow(wheel, lowest, task.params.GetCutTolerance());
-  return CountLayers(task.impellerParams, wheel.hubDistance.max, lowest);
+  return CountLayers(task.params, wheel.hubDistance.max, lowest);
 }
 
 }  // namespace RotConfSpace

@@ -1,7 +1,7 @@
 // How many layers an impeller job has, and how far apart they lie.
 #pragma once
 
-class krImpellerParams;
+class kr5axParams;
 
 namespace RotConfSpace {
 
@@ -15,7 +15,7 @@ struct krImpellerLayerProgression {
 
 // The blades reach up to hubSideHeight above the hub, and down to shroudSideLevel, which is negative, from
 // the shroud.
-krImpellerLayerProgression CountLayers(const krImpellerParams& params, double hubSideHeight,
+krImpellerLayerProgression CountLayers(const kr5axParams& params, double hubSideHeight,
                                        double shroudSideLevel);
 krImpellerLayerProgression CountLayers(const krImpellerTask& task, const krWheel& wheel);
 

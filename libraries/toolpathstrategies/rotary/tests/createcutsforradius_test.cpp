@@ -318,6 +318,23 @@ TEST(CreateCutsForRadius, LeavesOutSliversBetweenRings) {
   }
 }
 
+// The cuts in a groove round the shaft, from y = 30 up.
+SegmentVec CutGroove(const krRotaryConfig& config, double width) {
+  const Loops part{Geometry::CreateFullPeriodLine(30 + width, true),
+                   Geometry::CreateFullPeriodLine(30, false)};
+  const Loops stock{Geometry::CreateFullPeriodLine(10, true), Geometry::CreateFullPeriodLine(70, false)};
+  const StockAndPartSlices slices{
+      SlicerResult(part, kRadius, 0.01), SlicerResult(stock, kRadius, 0.01), {0, kRadius}};
+  rotary::Logger logger("");
+  rotary::DebugHelper debug(&config);
+  const auto result = CreateCutsForRadius(slices, {}, config, logger, debug, "");
+  SegmentVec all = CollectCuts(result, kRadius);
+  for (const SegmentVec& helix : result.helicalLoops) {
+    for (const Segment& s : Geometry::ScaleX(helix, kRadius)) all.push_back(s);
+  }
+  return all;
+}
+
 // Balls leave ridges between their passes: those in the middle of a groove are no higher than the others.
 TEST(CreateCutsForRadius, BallsClearTheMiddleOfGrooves) {
   for (const bool isSpiral : {false, true}) {
@@ -325,20 +342,26 @@ TEST(CreateCutsForRadius, BallsClearTheMiddleOfGrooves) {
     config.flatRadius = 0;
     config.spiral = isSpiral;
     for (double width = 5; width < 11; width += 0.7) {
-      const Loops part{Geometry::CreateFullPeriodLine(30 + width, true),
-                       Geometry::CreateFullPeriodLine(30, false)};
-      const Loops stock{Geometry::CreateFullPeriodLine(10, true), Geometry::CreateFullPeriodLine(70, false)};
-      const StockAndPartSlices slices{
-          SlicerResult(part, kRadius, 0.01), SlicerResult(stock, kRadius, 0.01), {0, kRadius}};
-      rotary::Logger logger("");
-      rotary::DebugHelper debug(&config);
-      const auto result = CreateCutsForRadius(slices, {}, config, logger, debug, "");
-      SegmentVec all = CollectCuts(result, kRadius);
-      for (const SegmentVec& helix : result.helicalLoops) {
-        for (const Segment& s : Geometry::ScaleX(helix, kRadius)) all.push_back(s);
-      }
+      const SegmentVec all = CutGroove(config, width);
       for (double y = 30; y < 30 + width; y += 0.1)
         EXPECT_LT(GetDistance(all, {2, y}, kRadius), config.stepOver / 2 + 0.05) << width << ": " << y;
+    }
+  }
+}
+
+// In the middle of grooves, where the next ring would have no width left.
+TEST(CreateCutsForRadius, StepoversAsWideAsTheMillLeaveNoStrips) {
+  for (const double stepOver : {5.5, 2 * kMillRadius, 2 * kMillRadius + 0.005}) {
+    for (const bool isSpiral : {false, true}) {
+      krRotaryConfig config = MakeConfig();
+      config.stepOver = stepOver;
+      config.spiral = isSpiral;
+      for (const double width : {2.0, 5.0, 6.0, 9.5, 12.0, 17.0, 18.0, 24.0}) {
+        SCOPED_TRACE(testing::Message() << stepOver << " " << isSpiral << " " << width);
+        const SegmentVec all = CutGroove(config, width);
+        for (double y = 30; y <= 30 + width; y += 0.1)
+          EXPECT_LT(GetDistance(all, {2, y}, kRadius), kMillRadius + 2 * config.cutTolerance) << y;
+      }
     }
   }
 }

@@ -240,6 +240,54 @@ TEST(RadialLayers, StepDownThroughTheLands) {
   EXPECT_THROW(CalculateRadialLevels({}, 11, 10, 3, 0.5), misc::krException);
 }
 
+// 10 less five times 0.4 isn't 8, and bars and faces come from files with rounded numbers.
+TEST(RadialLayers, LieOnTheLimitAfterWholeStepsAndWhereAFaceIs) {
+  const struct {
+    double start, end, step;
+    Bands lands;
+    size_t count;
+    double last;
+  } cases[] = {{8, 10, 0.4, {}, 6, 8},
+               {0.3, 0.5, 0.02, {}, 11, 0.3},  // inches
+               {8, 9.9963, 0.4, {}, 6, 8},
+               {8.02, 10, 0.4, {}, 5, 8.4},
+               {8, 10, 1.5, {{7.99, 8.0000002}}, 3, 8},
+               {8, 10, 1.5, {{7.99, 7.9999998}}, 3, 8},
+               {8, 10, 1.5, {{7.9, 7.9}}, 2, 8.5}};
+  for (const auto& c : cases) {
+    for (const bool withLands : {false, true}) {
+      if (!withLands && !c.lands.empty()) continue;
+      SCOPED_TRACE(testing::Message() << c.start << " " << c.end << " " << c.step << " " << withLands);
+      krRotaryConfig config{};
+      config.startRadius = c.start;
+      config.endRadius = c.end;
+      config.depthStep = c.step;
+      config.cutTolerance = c.end < 1 ? 0.0004 : 0.01;
+      config.depthStepFactor = 0.5;
+      config.flatLandDetection = withLands;
+      const auto layers = CalculateRadialLayers(config, {c.lands, {}});
+      EXPECT_EQ(layers.size(), c.count);
+      EXPECT_NEAR(layers.back().distance, c.last, 1e-12);
+      EXPECT_GE(layers.back().distance, c.start);
+    }
+  }
+}
+
+// Shoulders of 7.2 and 4 below a bar of 12, as files hold them.
+TEST(RadialLayers, RoundedShouldersLieWholeStepsApart) {
+  const Bands lands{{7.1999998, 7.1999998}, {4.0000002, 4.0000002}};
+  const struct {
+    double step, factor;
+    std::vector<double> levels;
+  } cases[] = {
+      {1.6, 0.5, {12, 10.4, 8.8, 7.2, 5.6, 4, 2.4, 0.8}}, {4.8, 1, {12, 7.2, 2.4}}, {6.4, 0.5, {12, 7.2, 4}}};
+  for (const auto& c : cases) {
+    const std::vector<double> levels = CalculateRadialLevels(lands, 0, 12, c.step, c.factor).levels;
+    ASSERT_EQ(levels.size(), c.levels.size()) << c.step;
+    for (size_t i = 0; i < levels.size(); ++i) EXPECT_NEAR(levels[i], c.levels[i], 1e-6) << c.step;
+  }
+}
+
 TEST(RadialLayers, MayHaveOthersBetweenThem) {
   krRotaryConfig config{};
   config.startRadius = 2;

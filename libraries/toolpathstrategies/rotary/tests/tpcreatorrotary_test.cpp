@@ -203,6 +203,25 @@ TEST(TPCreatorRotary, CutsShaftsOfFewFacetsInWholePasses) {
   }
 }
 
+// Beyond the base point of the axis the innermost layers lie below 0.
+TEST(TPCreatorRotary, RoughsTapersInCones) {
+  const auto part = shaft::Revolve({{0, 8}, {40, 15}}, 0.02), bar = shaft::Revolve({{0, 16}, {40, 16}}, 0.02);
+  RotaryJob job;
+  using List = std::vector<BossedShaft::Mesh>;
+  job.geoSet.RotaryMachiningGeos.WallSurfaces = misc::MakeAutoPointer<List>(List{part});
+  job.geoSet.StockDefinition = misc::MakeAutoPointer<List>(List{bar});
+  const double degrees = std::atan(7.0 / 40) / mathdef::kDegToRad;
+  job.params.SetResearchProjectSettings(L"subdivide_factor=16\nconeAngle=" +
+                                        misc::krstring(std::to_wstring(degrees)));
+  const auto positions = cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
+  const auto report = cutcheck::Check(*part, *bar, cutcheck::MakeTool({.diameter = 6, .fluteLength = 20}),
+                                      positions, {.spacing = 2});
+  EXPECT_LT(report.gouge.length, job.params.GetCutTolerance());
+  double left = 0;
+  for (const cutcheck::Needle& needle : report.needles) left = std::max(left, needle.GetLeft());
+  EXPECT_LT(left, 2.6);
+}
+
 // How deep the flat end of a mill of 6 gets into edges along the x axis, also between positions.
 double GetDepthAtEdges(const std::vector<double>& angles, double radius,
                        const std::vector<cutcheck::Position>& positions) {
@@ -268,6 +287,41 @@ TEST(TPCreatorRotary, KeepsTheToleranceAboveARadialLimit) {
   const auto report = cutcheck::Check(*part, *bar, cutcheck::MakeTool({.diameter = 6, .fluteLength = 40}),
                                       positions, {.spacing = 1, .step = 0.1});
   EXPECT_LT(report.gouge.length, 1.5 * job.params.GetCutTolerance());
+}
+
+// Both sides of a slot are cut until hardly a web stays at the axis. Other parts get no layer there for the
+// ends of their bar.
+TEST(TPCreatorRotary, CutsThroughTheAxisWhereAPartIsSlotted) {
+  using Profile = cadcam::kr2dPolyLine<double>;
+  const struct {
+    const char* name;
+    Profile outline;
+    double lowest;
+  } cases[] = {{"fork",
+                {{0, -15}, {60, -15}, {60, -4}, {30, -4}, {30, 4}, {60, 4}, {60, 15}, {0, 15}, {0, -15}},
+                0.31},
+               {"solid", {{0, -15}, {60, -15}, {60, 15}, {0, 15}, {0, -15}}, 2}};
+  for (const auto& [name, outline, lowest] : cases) {
+    SCOPED_TRACE(name);
+    const cadcam::krExtrudedSolidDefinition solid(
+        {.contours = {cadcam::kr2dContour<double>(outline)}, .planeOffset = -15}, {0, 0, 30},
+        BossedShaft::kMetric);
+    const auto part = cadcam::CreateExtrudedSolidMesh(solid, 0, 0.01, 0),
+               bar = shaft::Revolve({{-3, 22}, {63, 22}});
+    RotaryJob job;
+    using List = std::vector<BossedShaft::Mesh>;
+    job.geoSet.RotaryMachiningGeos.WallSurfaces = misc::MakeAutoPointer<List>(List{part});
+    job.geoSet.StockDefinition = misc::MakeAutoPointer<List>(List{bar});
+    job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(4);
+    const auto positions = cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
+    double nearest = 100;
+    for (const auto& position : positions)
+      nearest = std::min(nearest, std::hypot(position.tip.y, position.tip.z));
+    EXPECT_NEAR(nearest, lowest, 0.02);
+    const auto report = cutcheck::Check(*part, *bar, cutcheck::MakeTool({.diameter = 6, .fluteLength = 40}),
+                                        positions, {.spacing = 2});
+    EXPECT_LT(report.gouge.length, 1.5 * job.params.GetCutTolerance());
+  }
 }
 
 // As drawings with rounded numbers have them. The second layer would lie 0.004 below the flats.

@@ -90,10 +90,12 @@ class OutlineWriter {
     for (int k = 1; k < 3; ++k) AppendPoint(u + way * k / 3, v, points);
   }
 
-  // How far an outline gets along the rays, as a share of the way, while it goes on by the height.
+  // How far an outline gets along the rays, as a share of the way, while it goes on by the height. One that
+  // comes in nearly flat ends after a quarter of a turn: segments of more than half a turn cross the seam.
   static double GetShare(const krPosition& start, double height, double way) {
     const double rise = std::abs(start.GetNext().GetV() - start.GetV());
-    return rise > 0 ? std::clamp(RotConfSpace::GetWayToNext(start, kTurn) * height / rise / way, 0.0, 1.0)
+    const double most = std::min(1.0, mathdef::kPi / 2 / std::abs(way));
+    return rise > 0 ? std::clamp(RotConfSpace::GetWayToNext(start, kTurn) * height / rise / way, 0.0, most)
                     : 0;
   }
 

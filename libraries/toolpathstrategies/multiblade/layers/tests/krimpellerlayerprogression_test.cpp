@@ -56,20 +56,33 @@ TEST_F(ImpellerLayers, CoverTheBlades) {
     layers.SetDistBetwLayers(c.distance);
     layers.SetLimitNumberOfLayersFlg(c.limit > 0);
     layers.SetNoLayers(c.limit);
-    const krImpellerLayerProgression found = CountLayers(impeller, 9, -10);
+    const krImpellerLayerProgression found = CountLayers(job, 9, -10);
     EXPECT_EQ(found.layerCount, c.count);
     EXPECT_EQ(found.layerDistance, c.apart);
   }
   impeller.GetPatternParams().SetSubPattern(static_cast<SubPattern>(5));
   impeller.GetPatternParams().SetPattern(Pattern::IpBladeFinishing);
-  EXPECT_THROW(CountLayers(impeller, 9, -10), misc::krException);
+  EXPECT_THROW(CountLayers(job, 9, -10), misc::krException);
 }
 
 TEST_F(ImpellerLayers, OffsetsChangeTheirNumber) {
   offsets.SetHubOffset(1);
   offsets.SetBladeOffset(0.5);
-  EXPECT_EQ(CountLayers(impeller, 5, 0).layerCount, 3);
-  EXPECT_LE(CountLayers(impeller, 0, 0).layerCount, 0);
+  EXPECT_EQ(CountLayers(job, 5, 0).layerCount, 3);
+  EXPECT_LE(CountLayers(job, 0, 0).layerCount, 0);
+}
+
+// Measured heights are a little off. The layer above would run along the tips in air.
+TEST_F(ImpellerLayers, EndBelowTipsThatTheyReach) {
+  layers.SetDistBetwLayers(4);
+  for (const SubPattern subPattern : {SubPattern::IspOffsetFromHub, SubPattern::IspOffsetFromShroud,
+                                      SubPattern::IspBlendBetwHubAndShroud}) {
+    impeller.GetPatternParams().SetSubPattern(subPattern);
+    for (const double height : {15.999999, 16., 16.000001}) {
+      EXPECT_EQ(CountLayers(job, height, -height).layerCount, 4) << height;
+    }
+    EXPECT_EQ(CountLayers(job, 16.1, -16.1).layerCount, 5);
+  }
 }
 
 TEST_F(ImpellerLayers, AreDescribedByTheirNumbers) {

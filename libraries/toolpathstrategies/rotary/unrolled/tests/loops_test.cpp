@@ -233,6 +233,33 @@ TEST(RaysToLoops, RunOnTheFreeSide) {
   }
 }
 
+// As a slender taper mill meets a round face: an end of the area that rises by some thousandths, and nearly
+// all round. Its outline comes in so flat that it would reach the next ray only after more than half a turn.
+TEST(RaysToLoops, GoRoundEndsThatHardlyRise) {
+  constexpr double kEnd = 5.9;
+  for (int i = 0; i < 100; ++i) {
+    const double low = 10 + 0.005 * i;
+    SCOPED_TRACE(low);
+    const auto getHeight = [=](double u) {
+      return u < kEnd ? low + 0.008 * std::pow(std::max(u, 0.0) / kEnd, 0.25) : low;
+    };
+    RotConfSpace::krSlicerParams params =
+        RotConfSpace::test::MakeParams(misc::MakeAutoPointer<RotConfSpace::test::CylinderLayer>(),
+                                       [&](double u, double v) { return v > 3 && v < getHeight(u); });
+    params.calcTol = 0.002;
+    params.endDeviation = 0.005;
+    std::list<RotConfSpace::krRay> rays;
+    ASSERT_TRUE(RotConfSpace::krSlicer(params).CreateRays(rays, {}));
+    const Loops loops = RaysToLoops(rays, 10, 0.0002);
+    ASSERT_NO_THROW(SlicerResult(loops, 10, 0.01));
+    for (const SegmentVec& loop : loops) {
+      for (const Segment& s : loop) {
+        if (s.end.y > 5) EXPECT_NEAR(s.end.y, getHeight(s.end.x), 0.015) << s.end.x;
+      }
+    }
+  }
+}
+
 TEST(SlicerResult, LaysMaterialOutOverSeveralTurns) {
   // Free all round from y = 0 to 10, but for a boss on the seam and one beside it.
   const SegmentVec seamRight = PolylineToSegments({{0, 6}, {0.5, 6}, {0.5, 4}, {0, 4}}),
