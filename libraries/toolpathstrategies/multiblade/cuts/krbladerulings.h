@@ -16,8 +16,11 @@ class krBladeRulings {
     Point foot, up;  // to the blade's top
   };
 
-  // In their order round the blade.
-  explicit krBladeRulings(std::vector<Line> lines) : lines_(std::move(lines)) {}
+  // In their order round the blade. A direction is the mean of the lines that lie up to the reach farther off
+  // than the nearest one, which counts most. Else tools turn back and forth where lines lie unevenly, and
+  // where both flanks of a thin blade are equally near above its top.
+  explicit krBladeRulings(std::vector<Line> lines, double reach = 0)
+      : lines_(std::move(lines)), reach_(reach) {}
 
   const std::vector<Line>& GetLines() const { return lines_; }
 
@@ -30,6 +33,7 @@ class krBladeRulings {
 
  private:
   std::vector<Line> lines_;
+  double reach_;
 };
 
 }  // namespace RotConfSpace

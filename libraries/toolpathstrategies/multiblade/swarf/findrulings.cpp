@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <utility>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "meshtools/numbermeshes.h"
@@ -120,7 +119,7 @@ Curve StretchAlongFlank(const distTool::krDistToolMeshPoint& surfaces, const Cur
   if (squaredGaps > kStraight * kStraight * evenOnes) return upper;
   Curve stretched;
   for (int look = 0; look <= kLooks; ++look) stretched.Insert(length * look / kLooks, tops[look]);
-  return RoundOff(stretched);
+  return stretched;
 }
 
 // Where a blade is low its fillets may meet, and leave no flank: lines there span a groove, and tell nothing
@@ -205,34 +204,22 @@ RotConfSpace::krBladeRulings FindRulings(const meshtools::krMeshes& flanks, krBl
     if (isBelowShroud) LeaveOutHollowEnds(surfaces, pairs);
   }
   if (isBelowShroud && sides.size() == 2) LeaveOutStrips(sides[0], sides[1]);
-  double highest = 0;
-  for (const auto& side : sides) {
-    for (const krRailPair& pair : side) highest = std::max(highest, GetHeight(pair));
-  }
   std::vector<krRailPair> rails;
-  for (auto& side : sides) {
-    // Where a flank has no height it tells no direction.
-    std::erase_if(side,
-                  [&](const krRailPair& pair) { return GetHeight(pair) < std::min(radius, highest) / 4; });
-    rails.insert(rails.end(), side.begin(), side.end());
-  }
+  for (const auto& side : sides) rails.insert(rails.end(), side.begin(), side.end());
+  // Where a flank has no height it tells no direction.
+  double highest = 0;
+  for (const krRailPair& pair : rails) highest = std::max(highest, GetHeight(pair));
+  std::erase_if(rails,
+                [&](const krRailPair& pair) { return GetHeight(pair) < std::min(radius, highest) / 4; });
   if (rails.size() < 3) return RotConfSpace::krBladeRulings({});
   if (sides.size() > 1) rails.push_back(rails.front());
 
+  constexpr double kReach = 1.5;  // of the radius
   const std::vector<krRailPair> ways = FindWaysOut(rails);
   std::vector<RotConfSpace::krBladeRulings::Line> lines;
   for (size_t i = 0; i < rails.size(); ++i) {
     const Point foot = rails[i].lower + ways[i].lower * radius;
     lines.push_back({foot, rails[i].upper + ways[i].upper * radius - foot});
   }
-  // From the ends of a flank the ways out lead round the blade's edge, at the foot otherwise than at the top.
-  size_t end = 0;
-  for (const auto& side : sides) {
-    const size_t begin = std::exchange(end, end + side.size());
-    if (side.size() < 2) continue;
-    lines[begin].up = lines[begin + 1].up;
-    lines[end - 1].up = lines[end - 2].up;
-  }
-  if (sides.size() > 1) lines.back() = lines.front();
-  return RotConfSpace::krBladeRulings(std::move(lines));
+  return RotConfSpace::krBladeRulings(std::move(lines), kReach * radius);
 }

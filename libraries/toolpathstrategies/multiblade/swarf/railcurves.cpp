@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "mathdef/krexactspline.h"
-
 namespace {
 
 using Point = krSwarfFlank::Point;
@@ -149,40 +147,21 @@ std::vector<Points> PartFlanks(krBladeRail rail, double endLength) {
   return flanks;
 }
 
-Curve RoundOff(const Curve& corners) {
-  constexpr int kParts = 16;
-  mathdef::krExactSpline<double, Point> spline;
-  for (const auto& corner : corners.GetElements()) spline.Insert(corner.parameter, corner.value);
-  Curve curve;
-  double last = 0;
-  for (const auto& corner : corners.GetElements()) {
-    for (int part = 1; part < kParts && corner.parameter > last; ++part) {
-      const double place = std::lerp(last, corner.parameter, static_cast<double>(part) / kParts);
-      curve.Insert(place, spline.Eval(place));
-    }
-    curve.Insert(corner.parameter, corner.value);
-    last = corner.parameter;
-  }
-  return curve;
-}
-
 Curve MeasureProgress(const Points& rail, const krBladeRail::GetT& getT) {
   constexpr double kStep = 0.05;  // of all its progress
   constexpr double kLongest = 2;  // a step's length against its progress
   const double start = getT(rail.front()), range = getT(rail.back()) - start;
-  const double whole = std::abs(range), step = kStep * whole;
   Curve curve;
   curve.Insert(0, rail.front());
   double length = 0, reached = 0;
   const Point* last = &rail.front();
   for (const Point& point : rail) {
     const double progress = (getT(point) - start) * std::copysign(1.0, range);
-    // Behind a short last step the curve would swing out.
-    if ((progress <= reached + step || progress > whole - step / 2) && &point != &rail.back()) continue;
+    if (progress <= reached + kStep * std::abs(range) && &point != &rail.back()) continue;
     length += std::min(cadcam::Distance(*last, point), kLongest * std::max(1e-6, progress - reached));
     curve.Insert(length, point);
     reached = progress;
     last = &point;
   }
-  return RoundOff(curve);
+  return curve;
 }

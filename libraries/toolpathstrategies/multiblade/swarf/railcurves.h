@@ -36,10 +36,6 @@ std::vector<krRailPair> FindWaysOut(const std::vector<krRailPair>& pairs);
 // leads round the blade's ends.
 std::vector<std::vector<krSwarfFlank::Point>> PartFlanks(krBladeRail rail, double endLength);
 
-// A curve through the corners of one that begins at 0. Along its straight pieces the ways out would jump from
-// each to the next, at the foot elsewhere than at the top, and tools would turn back and forth there.
-krRailCurve RoundOff(const krRailCurve& corners);
-
 // Where fillets were cut off, rails go to and fro, and up and down. They are measured in long steps, and as
 // far as they get on along the part.
 krRailCurve MeasureProgress(const std::vector<krSwarfFlank::Point>& rail, const krBladeRail::GetT& getT);

@@ -32,4 +32,24 @@ TEST(krBladeRulingsTest, LinesEndWithTheBlade) {
   }
 }
 
+// The flanks of a thin blade lean apart, every second line by 2 degrees more than the others.
+TEST(krBladeRulingsTest, TurnToolsEvenlyBesideTheBladeAndAboveIt) {
+  constexpr double kReach = 6, kStep = 0.4, kEven = 0.01;  // radians
+  std::vector<krBladeRulings::Line> lines;
+  for (const double side : {1, -1}) {
+    for (int i = -50; i <= 50; ++i) {
+      const double lean = side * (i % 2 == 0 ? 0.1 : 0.135);
+      lines.push_back({{side * kStep * i, 4 * side, 0}, Point(0, std::sin(lean), std::cos(lean)) * 20});
+    }
+  }
+  const krBladeRulings rulings(lines, kReach);
+  const auto getTurn = [&](const Point& from, const Point& to) {
+    return Distance(rulings.FindNearest(from).direction, rulings.FindNearest(to).direction);
+  };
+  for (double x = -10; x <= 10; x += kStep) {
+    EXPECT_LT(getTurn({x, 5, 10}, {x + kStep, 5, 10}), kEven) << x;
+    EXPECT_LT(getTurn({x, -0.1, 22}, {x, 0.1, 22}), kEven) << x;
+  }
+}
+
 }  // namespace

@@ -94,48 +94,31 @@ TEST(FindRulings, LieAlongATwistedFlank) {
 }
 
 // The foot of a bent, upright flank begins behind its top.
-TEST(FindRulings, DontTurnBackAndForthAlongBentFlanks) {
-  const auto getPlace = [](uint32_t degrees, uint32_t row) {
+TEST(FindRulings, DontTurnToolsBackAndForthAlongBentFlanks) {
+  constexpr double kRadius = 60, kToolRadius = 3;
+  const auto getPlace = [](double degrees, double radius, double height) {
     const double angle = degrees * mathdef::kDegToRad;
-    return Point(60 * std::cos(angle), 60 * std::sin(angle), 12.0 * row);
+    return Point(radius * std::cos(angle), radius * std::sin(angle), height);
   };
-  krBladeRail lower{{}, [](const Point& p) { return 60 * std::atan2(p.y, p.x); }}, upper = lower;
+  const auto makePlace = [&](uint32_t degrees, uint32_t row) {
+    return getPlace(degrees, kRadius, 12.0 * row);
+  };
+  krBladeRail lower{{}, [](const Point& p) { return kRadius * std::atan2(p.y, p.x); }}, upper = lower;
   for (uint32_t degrees = 0; degrees <= 90; ++degrees) {
-    if (degrees >= 5) lower.points.push_back(getPlace(degrees, 0));
-    upper.points.push_back(getPlace(degrees, 1));
+    if (degrees >= 5) lower.points.push_back(makePlace(degrees, 0));
+    upper.points.push_back(makePlace(degrees, 1));
   }
   const auto rulings =
-      FindRulings({meshtools::test::MakeGrid(91, 2, false, getPlace)}, lower, upper, 3, false);
-  const auto& lines = rulings.GetLines();
-  constexpr size_t kNear = 10;  // some 3 mm
-  ASSERT_GT(lines.size(), 20 * kNear);
-  const auto getTurn = [&](size_t from, size_t to) {
-    return mathdef::GetAngle3d(lines[from].up, lines[to].up) / mathdef::kDegToRad;
+      FindRulings({meshtools::test::MakeGrid(91, 2, false, makePlace)}, lower, upper, kToolRadius, false);
+  const auto getTurn = [&](double from, double to) {
+    const auto getDirection = [&](double degrees) {
+      return rulings.FindNearest(getPlace(degrees, kRadius + kToolRadius, 6)).direction;
+    };
+    return mathdef::GetAngle3d(getDirection(from), getDirection(to)) / mathdef::kDegToRad;
   };
-  for (size_t i = kNear; i + kNear < lines.size(); ++i)
+  constexpr double kNear = 3;  // some 3 mm
+  for (double i = 10; i <= 80; i += 0.25)
     EXPECT_LT(getTurn(i - kNear, i) + getTurn(i, i + kNear) - getTurn(i - kNear, i + kNear), 0.1) << i;
-}
-
-// A straight blade is 10 thick at its foot and 1 at its top.
-TEST(FindRulings, LeanAtEdgesAsTheFlanksBesideThem) {
-  constexpr double kHeight = 12, kFoot = 5, kTop = 0.5;
-  const auto makeRail = [](double y, double z) {
-    krBladeRail rail{{}, [](const Point& p) { return p.x; }};
-    for (int x = 0; x <= 100; ++x) rail.points.emplace_back(x, y, z);
-    for (int x = 100; x >= 0; --x) rail.points.emplace_back(x, -y, z);
-    rail.points.push_back(rail.points.front());
-    return rail;
-  };
-  const auto makeFlank = [](double side) {
-    return meshtools::test::MakeGrid(101, 2, false, [side](uint32_t x, uint32_t row) {
-      return Point(x, side * (row == 0 ? kFoot : kTop), kHeight * row);
-    });
-  };
-  const auto rulings =
-      FindRulings({makeFlank(1), makeFlank(-1)}, makeRail(kFoot, 0), makeRail(kTop, kHeight), 3, false);
-  ASSERT_GT(rulings.GetLines().size(), 100);
-  for (const auto& [foot, up] : rulings.GetLines())
-    EXPECT_NEAR(std::abs(up.y) / up.z, (kFoot - kTop) / kHeight, 0.01) << foot.x << ' ' << foot.y;
 }
 
 // A twisted flank with the last rest of a fillet at its foot.
