@@ -29,13 +29,14 @@ bool HasGap(const std::vector<krRayEnd>& ends, const TightSlots::Stretch& stretc
 }  // namespace
 
 DeeperLayerProbe::DeeperLayerProbe(const RotConfSpace::krSlicerParams& params, const SlicerResult* above,
-                                   bool widensUpwards, const Check& roomyCheck,
+                                   bool widensUpwards, const Check& roomyCheck, const Check& slotCheck,
                                    const std::optional<TightSlots>& slots)
     : krManifoldRayProbe(params),
       params_(params),
       above_(above),
       widensUpwards_(widensUpwards),
       roomyCheck_(roomyCheck),
+      slotCheck_(slotCheck),
       slots_(slots) {
   if (above_) std::tie(lowest_, highest_) = GetLoopsYRange(above_->GetLoops());
 }
@@ -66,7 +67,7 @@ std::optional<std::vector<krRayEnd>> DeeperLayerProbe::FollowEnds(
 bool DeeperLayerProbe::CollidesInMiddle(double u, double v) {
   const auto [collides, end] = params_.collCheck->CheckFrom(u, v);
   const bool isSure = end > u;  // no slot is near
-  return collides && (isSure || !roomyCheck_.IsSet() || roomyCheck_->Check(u, v));
+  return collides && (isSure || !slotCheck_.IsSet() || slotCheck_->Check(u, v));
 }
 
 std::vector<DeeperLayerProbe::Stretch> DeeperLayerProbe::GetKnownCollisions(double v) {
@@ -106,12 +107,13 @@ void DeeperLayerProbe::OpenMiddles(double v, bool collidesWithoutEnds, std::vect
   const double width = GetGapWidth(v);
   for (const auto& [from, to] : GetFreeAbove(v)) {
     const double middle = (from + to) / 2;
-    Open({middle - width / 2, middle + width / 2}, v, collidesWithoutEnds, ends);
+    Open({middle - width / 2, middle + width / 2}, v, roomyCheck_, collidesWithoutEnds, ends);
   }
   if (!slots_) return;
   for (const TightSlots::Stretch& stretch : slots_->GetStretches(v)) {
     if (HasGap(ends, stretch, 0.99 * width)) continue;
-    if (const auto room = slots_->FindRoom(v, stretch)) Open(FindGap(v, *room), v, collidesWithoutEnds, ends);
+    if (const auto room = slots_->FindRoom(v, stretch))
+      Open(FindGap(v, *room), v, slotCheck_, collidesWithoutEnds, ends);
   }
 }
 
@@ -132,7 +134,7 @@ DeeperLayerProbe::Stretch DeeperLayerProbe::FindGap(double v, const TightSlots::
   return gap;
 }
 
-void DeeperLayerProbe::Open(const Stretch& gap, double v, bool collidesWithoutEnds,
+void DeeperLayerProbe::Open(const Stretch& gap, double v, const Check& check, bool collidesWithoutEnds,
                             std::vector<krRayEnd>& ends) {
   const double width = gap.to - gap.from, middle = (gap.from + gap.to) / 2, look = 1.01 * width,
                start = middle - look / 2;
@@ -148,7 +150,7 @@ void DeeperLayerProbe::Open(const Stretch& gap, double v, bool collidesWithoutEn
   const double aside = collidesBefore == collidesAfter ? 0
                        : collidesBefore                ? getWay(*rest) - look
                                                        : kTurn - getWay(ends.back());
-  if ((collidesBefore || collidesAfter) && aside <= width && !roomyCheck_->Check(ToTurn(middle), v)) {
+  if ((collidesBefore || collidesAfter) && aside <= width && !check->Check(ToTurn(middle), v)) {
     ends.erase(ends.begin(), rest);
     if (collidesBefore) ends.push_back({ToTurn(gap.from), false});
     if (collidesAfter) ends.push_back({ToTurn(gap.to), true});

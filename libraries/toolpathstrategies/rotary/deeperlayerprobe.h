@@ -20,9 +20,9 @@ class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
   // The mill goes on down the middle of what is free above, and of slots that are hardly wider than itself,
   // as long as it doesn't collide there by a check that leaves it a little more room: rounding would decide
   // on each ray anew. So it also reaches flats that lie right on the layer. Without this check, which is for
-  // parts, each layer decides.
+  // parts, each layer decides. The check for slots may leave it more room than the other one.
   DeeperLayerProbe(const RotConfSpace::krSlicerParams& params, const SlicerResult* above, bool widensUpwards,
-                   const Check& roomyCheck, const std::optional<TightSlots>& slots);
+                   const Check& roomyCheck, const Check& slotCheck, const std::optional<TightSlots>& slots);
 
   std::vector<RotConfSpace::krRayEnd> FindEnds(double v, double from, double to,
                                                const std::vector<double>& hints) override;
@@ -38,13 +38,13 @@ class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
   bool IsEndOfOpened(const RotConfSpace::krPosition& position) const;
   void OpenMiddles(double v, bool collidesWithoutEnds, std::vector<RotConfSpace::krRayEnd>& ends);
   Stretch FindGap(double v, const TightSlots::Stretch& room) const;
-  void Open(const Stretch& gap, double v, bool collidesWithoutEnds,
+  void Open(const Stretch& gap, double v, const Check& check, bool collidesWithoutEnds,
             std::vector<RotConfSpace::krRayEnd>& ends);
 
   const RotConfSpace::krSlicerParams& params_;
   const SlicerResult* above_;
   const bool widensUpwards_;
-  const Check roomyCheck_;
+  const Check roomyCheck_, slotCheck_;
   const std::optional<TightSlots> slots_;
   double lowest_ = 0, highest_ = 0;  // of the loops above
 };

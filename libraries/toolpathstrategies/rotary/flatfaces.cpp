@@ -17,8 +17,8 @@ using Point = cadcam::krTPoint3d<double>;
 // Triangles that hang together in one plane.
 class Planes {
  public:
-  Planes(const Mesh& mesh, double thickness)
-      : mesh_(mesh), thickness_(thickness), joined_(mesh.GetNumberOfTriangles()) {
+  Planes(const Mesh& mesh, const FlatFaceSettings& settings)
+      : mesh_(mesh), settings_(settings), joined_(mesh.GetNumberOfTriangles()) {
     const size_t count = mesh.GetNumberOfTriangles();
     normals_.reserve(count);
     for (size_t i = 0; i < count; ++i) {
@@ -34,7 +34,8 @@ class Planes {
   // The largest one tells the direction best.
   const Point& GetNormal(uint32_t triangle) const { return normals_[triangle]; }
   uint32_t GetLargest(uint32_t triangle) { return largest_[joined_.Find(triangle)]; }
-  // Whether the surface goes on with a slight bend beside the triangle.
+  // Whether the surface goes on with a slight bend beside the triangle, round the axis. The hollow floors of
+  // grooves bend away from it.
   bool IsRound(uint32_t triangle) const { return isRound_[triangle]; }
 
  private:
@@ -63,19 +64,25 @@ class Planes {
       std::swap(side, other);
     }
     const Point& normal = normals_[large];
-    const Point way = GetCornerOpposite(other) - mesh_.GetTrianglePoint(side / 3, side % 3);
-    if (std::abs(way.Dot(normal)) <= thickness_ * normal.Length()) {
+    const double height = (GetCornerOpposite(other) - GetCorner(side)).Dot(normal);
+    if (std::abs(height) <= settings_.thickness * normal.Length()) {
       joined_.Join(small, large);
       largest_[joined_.Find(large)] = large;
-    } else if (normal.Dot(normals_[small]) > kSlight * normal.Length() * normals_[small].Length()) {
+    } else if (height * GetWayToAxis(GetCorner(side)).Dot(normal) > 0 &&
+               normal.Dot(normals_[small]) > kSlight * normal.Length() * normals_[small].Length()) {
       isRound_[side / 3] = isRound_[other / 3] = true;
     }
   }
 
+  Point GetCorner(uint32_t side) const { return mesh_.GetTrianglePoint(side / 3, side % 3); }
   Point GetCornerOpposite(uint32_t side) const { return mesh_.GetTrianglePoint(side / 3, (side + 2) % 3); }
+  Point GetWayToAxis(const Point& p) const {
+    const Axis& axis = settings_.axis;
+    return axis.base + axis.direction * axis.GetPosition(p) - p;
+  }
 
   const Mesh& mesh_;
-  const double thickness_;
+  const FlatFaceSettings& settings_;
   std::vector<Point> normals_;
   misc::krDisjointSets joined_;
   std::vector<uint32_t> largest_;  // of the first triangle's plane
@@ -91,7 +98,7 @@ std::vector<bool> FindFlatFaces(const Mesh& mesh, const FlatFaceSettings& settin
     size_t triangles = 0;
     bool isRound = false;
   };
-  Planes planes(mesh, settings.thickness);
+  Planes planes(mesh, settings);
   std::vector<Extent> extents(mesh.GetNumberOfTriangles());
   for (uint32_t i = 0; i < extents.size(); ++i) {
     const uint32_t largest = planes.GetLargest(i);

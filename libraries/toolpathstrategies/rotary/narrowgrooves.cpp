@@ -98,10 +98,13 @@ std::vector<double> JoinRows(std::vector<double> stops, double tolerance) {
   return joined;
 }
 
-}  // namespace
+struct Room {
+  double middle, play;
+};
 
-std::vector<NarrowGroove> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh,
-                                            const GrooveSettings& settings, double distance) {
+// Between walls that the layer cuts.
+std::vector<Room> FindRooms(const cadcam::krTMesh<double>& mesh, const GrooveSettings& settings,
+                            double distance) {
   const WallFinder finder(settings, distance);
   std::vector<double> lower, upper;  // the upper ones mirrored, so that the last of a row is the lowest
   for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
@@ -116,20 +119,43 @@ std::vector<NarrowGroove> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh,
   std::ranges::reverse(upper);
   for (double& stop : upper) stop = -stop;
 
-  std::vector<std::pair<double, double>> places;  // the middle and the play
+  std::vector<Room> rooms;
   for (const double start : lower) {
     for (auto end = std::ranges::upper_bound(upper, start);
          end != upper.end() && *end <= start + settings.mostPlay; ++end)
-      places.emplace_back((start + *end) / 2, *end - start);
+      rooms.push_back({(start + *end) / 2, *end - start});
   }
-  std::ranges::sort(places);
+  return rooms;
+}
+
+}  // namespace
+
+std::vector<NarrowGroove> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh,
+                                            const GrooveSettings& settings, double distance) {
+  std::vector<Room> rooms = FindRooms(mesh, settings, distance);
+  // Above a hollow floor walls may stand that don't reach down to the layer. A round corner meets them as an
+  // end mill would that is as wide as the corner is there.
+  for (const double height : {0.5, 1.0}) {
+    if (settings.cornerRadius == 0) break;
+    GrooveSettings higher = settings;
+    higher.flatRadius += settings.cornerRadius * std::sqrt(1 - (1 - height) * (1 - height));
+    higher.cornerRadius = 0;
+    const std::vector<Room> more = FindRooms(mesh, higher, distance + height * settings.cornerRadius);
+    rooms.insert(rooms.end(), more.begin(), more.end());
+  }
+  std::ranges::sort(rooms, {}, [](const Room& room) { return std::pair(room.middle, room.play); });
+  std::vector<Room> narrowest;
+  for (const Room& room : rooms) {
+    if (narrowest.empty() || room.middle - narrowest.back().middle >= settings.mostPlay / 8) {
+      narrowest.push_back(room);
+    } else if (room.play < narrowest.back().play) {
+      narrowest.back() = room;
+    }
+  }
+  const WallFinder finder(settings, distance);
   std::vector<NarrowGroove> grooves;
-  double last = -1e308;
-  for (const auto& [middle, play] : places) {
-    if (middle - last < settings.mostPlay / 8) continue;
-    last = middle;
+  for (const auto& [middle, play] : narrowest)
     grooves.push_back({finder.GetHeight(middle - 0.25 * play), finder.GetHeight(middle + 0.25 * play), play});
-  }
   return grooves;
 }
 

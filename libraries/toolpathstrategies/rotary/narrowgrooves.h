@@ -23,7 +23,7 @@ struct NarrowGroove {
   double play;
 };
 
-// Rising; grooves within an eighth of the most play are one.
+// Rising; of grooves within an eighth of the most play the narrowest counts.
 std::vector<NarrowGroove> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh,
                                             const GrooveSettings& settings, double distance);
 

@@ -85,6 +85,8 @@ void ReadTool(const kr5axParams& params, const RotaryParams& rotaryParams, krRot
     Fail(L"Rotary machining doesn't take tools of this kind, but most mills, drills and reamers");
   config.toolRadius = config.tool->GetDiameter() / 2;
   config.flatRadius = config.tool->GetFlatRadius();
+  config.hasRoundCorners = config.flatRadius < config.toolRadius &&
+                           !dynamic_cast<const cadcam::krTaperedTool*>(config.tool->GetTool().Get());
   config.stepOver = params.GetMaxStepoverDistance();
   config.depthStep = rotaryParams.GetMachiningAreaRoughingParams().GetDepthStep();
   config.cutTolerance = params.GetCutTolerance();

@@ -34,7 +34,8 @@ struct krRotaryConfig {
 
   // Tool and way of cutting
   double toolRadius, stepOver, depthStep, cutTolerance;
-  double flatRadius;  // of the tool's end: beside it ridges stay between passes
+  double flatRadius;     // of the tool's end: beside it ridges stay between passes
+  bool hasRoundCorners;  // and an upright side above them, unlike tapers
   // Checked against the part. A neck that is a little thinner than the flutes counts as thick as they are: it
   // would come closer to a rim above them, and they would cut into that on their way out.
   misc::krAutoPointer<cadcam::krTool> partTool;

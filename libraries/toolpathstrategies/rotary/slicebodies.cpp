@@ -28,6 +28,7 @@ using rotary::krRotaryConfig;
 using Progress = misc::krAutoPointer<interact::krUpdateHandlerExecutant>;
 
 constexpr double kSlicingToleranceFactor = 0.2;
+constexpr double kLift = 0.1;  // of layers, in tolerances
 
 cc::krCollOpPartsParams GetCheckedParts(const krRotaryConfig& config, bool isPart, double extenderLength) {
   cc::krCollOpPartsParams parts;
@@ -110,6 +111,31 @@ class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
   CheckPointer roomyCheck_;
 };
 
+// Tells facets of round faces, which nearly lie in a layer, from the hollow floors of grooves that lie right
+// on it: there the mill is free with a little more room, and not so beside that place.
+class FacetCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
+ public:
+  // The reach is an angle.
+  FacetCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
+             const cc::krCollOpMeshSet& body, const CheckPointer& grooveCheck, double reach)
+      : krCollCheck2ManifoldTriMesh(layer, body, krOpenMPParams::GetWorkerCount()),
+        grooveCheck_(grooveCheck),
+        reach_(reach) {}
+
+  bool Check(double u, double v) override {
+    return krCollCheck2ManifoldTriMesh::Check(u, v) && !IsInGroove(u, v);
+  }
+
+ private:
+  bool IsInGroove(double u, double v) const {
+    return !grooveCheck_->Check(u, v) && grooveCheck_->Check(u - reach_, v) &&
+           grooveCheck_->Check(u + reach_, v);
+  }
+
+  const CheckPointer grooveCheck_;
+  const double reach_;
+};
+
 // The part or its stock, ready to be asked at any of the layers.
 class BodySlicer {
  public:
@@ -130,10 +156,12 @@ class BodySlicer {
     if (selected.GetNumberOfTriangles() == 0) return;
     const double start = config.GetAxialMin();
     if (isPart) walls_.emplace(selected);
+    // Holders touch the part farther out than mills, and would find its facets there.
+    const double refined = isPart ? 2 * largestRadius_ : outermost - offset_ + 0.4 * config.toolRadius;
     refined_ = misc::MakeAutoPointer<cadcam::krTMesh<double>>(rotary::SubdivideCylindricalSurface(
         selected, {.axisStart = config.axis.base + config.axis.direction * start,
                    .axisVector = config.axis.direction * (config.GetAxialMax() - start),
-                   .radius = outermost - offset_ + 0.4 * config.toolRadius,
+                   .radius = refined,
                    .minimumTolerance = config.cutTolerance * config.subdivideFactor / 64,
                    .maximumDeviation = config.cutTolerance}));
     reaches_ = rotary::GetReaches(*refined_, space_, config.coneAngle);
@@ -169,11 +197,15 @@ class BodySlicer {
       MapPointer map;
       if (map_ && !(isKnownAbove && IsSolid(*outer, isPart_, range))) map = CreateMap(distance, *body);
       const CheckPointer roomyCheck = isPart_ ? CreateRoomyCheck(distance, *body) : CheckPointer();
+      const CheckPointer grooveCheck =
+          isPart_ && isUpright ? CreateGrooveCheck(distance, *body) : CheckPointer();
       RotConfSpace::krSlicerParams params = GetParams(distance, *body, map, roomyCheck);
+      params.deeperCheck = CreateDeeperCheck(distance, *body, grooveCheck);
       params.outlineHeights = outlineHeights;
       if (isUpright && (outer || isPart_))
         params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(
-            params, outer, body->WidensUpwards(), roomyCheck, FindTightSlots(distance, *body, map));
+            params, outer, body->WidensUpwards(), config_.hasRoundCorners ? grooveCheck : roomyCheck,
+            grooveCheck, FindTightSlots(distance, *body, map));
       if (RotConfSpace::krSlicer(params).CreateRays(rays, progress)) {
         loops = RaysToLoops(rays, radius, tolerance_ / 10);
       }
@@ -226,7 +258,7 @@ class BodySlicer {
     // A little above the layer: on a face that lies in it, rounding would decide whether the tool touches.
     // The chords between positions take the rest of the tolerance.
     return misc::MakeAutoPointer<ConeLayerDefinition>(
-        box_, space_, GetCone(distance + 0.1 * config_.cutTolerance), lateralOffset, config_.cutTolerance);
+        box_, space_, GetCone(distance + kLift * config_.cutTolerance), lateralOffset, config_.cutTolerance);
   }
 
   MapPointer CreateMap(double distance, const cc::krCollOpMeshSet& body) const {
@@ -259,9 +291,32 @@ class BodySlicer {
   // On each side of a mill in a slot of its own width, where rounding would decide.
   double GetExtraRoom() const { return 0.05 * config_.cutTolerance; }
 
+  cc::krCollOpMeshSet CreateRoomyBody(double distance, const cc::krCollOpMeshSet& body, double room) const {
+    return CreateBody(body.GetEntries()[0].mesh, offset_ - room, distance);
+  }
   // With it a mill fits such slots.
   CheckPointer CreateRoomyCheck(double distance, const cc::krCollOpMeshSet& body) const {
-    return CreateCheck(distance, CreateBody(body.GetEntries()[0].mesh, offset_ - GetExtraRoom(), distance));
+    return CreateCheck(distance, CreateRoomyBody(distance, body, GetExtraRoom()));
+  }
+
+  // Files have the hollow floors of grooves as facets, whose middles stand in the way of round corners. They
+  // may do so by the tolerance, and flat floors as well: the layer isn't lifted here. Other mills get less
+  // than half of it on each side, for keyways whose middle lies a little beside the axis, and no more below.
+  CheckPointer CreateGrooveCheck(double distance, const cc::krCollOpMeshSet& body) const {
+    const double room = (config_.hasRoundCorners ? 1 : 0.45) * config_.cutTolerance;
+    const double lower = config_.hasRoundCorners ? kLift * config_.cutTolerance : room - GetExtraRoom();
+    return CreateCheck(distance - lower, CreateRoomyBody(distance, body, room));
+  }
+
+  // The room is below the tool as well, and takes back half of this depth. Round faces are refined until
+  // their facets stray by less than the other half.
+  CheckPointer CreateDeeperCheck(double distance, const cc::krCollOpMeshSet& body,
+                                 const CheckPointer& grooveCheck) const {
+    const double deeper = distance - 2 * GetExtraRoom();
+    if (!grooveCheck.IsSet()) return CreateRoomyCheck(deeper, body);
+    return misc::MakeAutoPointer<FacetCheck>(CreateLayer(deeper, 0),
+                                             CreateRoomyBody(deeper, body, GetExtraRoom()), grooveCheck,
+                                             config_.toolRadius / distance);
   }
 
   std::optional<TightSlots> FindTightSlots(double distance, const cc::krCollOpMeshSet& body,
@@ -269,18 +324,26 @@ class BodySlicer {
     if (!isPart_ || !map.IsSet()) return {};
     // On a floor that lies right on the layer a mill would touch as soon as it turned: this one is lifted.
     const double thinner = 0.05 * config_.toolRadius, play = 2 * thinner / distance,
-                 lift = 0.5 * play * config_.toolRadius;
+                 lift =
+                     0.5 * play * config_.toolRadius + (config_.hasRoundCorners ? config_.cutTolerance : 0);
     const misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold> thinMill =
         misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
             CreateLayer(distance - thinner + lift, 0),
             CreateBody(body.GetEntries()[0].mesh, offset_ - thinner, distance),
             krOpenMPParams::GetWorkerCount());
-    return TightSlots({.map = map,
-                       .thinMill = thinMill,
-                       .width = 2 * std::asin(std::min(1.0, config_.toolRadius / distance)),
-                       .leastPlay = 2 * thinner / largestRadius_,
-                       .mostPlay = 4 * play,  // at their mouths
-                       .tolerance = 0.01 * config_.cutTolerance / largestRadius_});
+    TightSlots::Settings settings{.map = map,
+                                  .thinMill = thinMill,
+                                  .width = 2 * std::asin(std::min(1.0, config_.toolRadius / distance)),
+                                  .leastPlay = 2 * thinner / largestRadius_,
+                                  .mostPlay = 4 * play,  // at their mouths
+                                  .tolerance = 0.01 * config_.cutTolerance / largestRadius_};
+    if (config_.hasRoundCorners) {
+      // On hollow floors that are hardly wider than the corner it has less play, and on flatter ones far
+      // more.
+      settings.leastPlay = std::min(settings.leastPlay, play * std::sqrt(2 * config_.toolRadius / distance));
+      settings.mostPlay = settings.width *= 2;
+    }
+    return TightSlots(settings);
   }
 
   RotConfSpace::krSlicerParams GetParams(double distance, const cc::krCollOpMeshSet& body,
@@ -312,9 +375,6 @@ class BodySlicer {
     for (const rotary::NarrowGroove& groove : grooves)
       params.wantedHeights.insert(params.wantedHeights.end(), {groove.low, groove.high});
     params.collCheck = CreateCheck(distance, body, grooves, map, roomyCheck);
-    // The room is below the tool as well, and takes back half of this depth. Round faces are refined until
-    // their facets stray by less than the other half.
-    params.deeperCheck = CreateRoomyCheck(distance - 2 * GetExtraRoom(), body);
     return params;
   }
 

@@ -33,9 +33,10 @@ krTurnMill::Fit krTurnMill::CalculateCuts(const TurnMillMeshes& part, const Turn
     return {};
   }
   // With the outline's own deviation it must stay within what levels may lie below a floor (half the
-  // tolerance): else a whole step stays on it. A finer hull costs little, while a finer outline has more cuts
-  // to finish.
-  const double hullTolerance = settings_.cutTolerance / 2;
+  // tolerance): else a whole step stays on it. Grooves of the mill's own width need more care, also where
+  // fillets are as round as its corners. A finer hull costs little, while a finer outline has more cuts to
+  // finish.
+  const double hullTolerance = krTurnMillSliceCreator::kRoomInGrooves / 2 * settings_.cutTolerance;
   const auto createSlicer = [&](const TurnMillMeshes& body, bool isPart) {
     return krTurnMillSliceCreator(meshtools::RevolveMeshHull(body, axis, base, hullTolerance), settings_,
                                   isPart);

@@ -39,6 +39,39 @@ krTurnMillSliceCreator::Mesh TrimToReachOfTool(const krTurnMillSliceCreator::Mes
   return meshtools::CutMeshAbovePlane(*mesh, out, getHeight(out), tolerance, false);
 }
 
+// In a groove of the mill's own width rounding would decide whether it is free. There, and nowhere else, it
+// may come nearer to both walls by a little room.
+class GrooveProbe : public RotConfSpace::krStraightRayProbe {
+ public:
+  GrooveProbe(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
+              const cc::CollOperation& operation, double offset, double room)
+      : krStraightRayProbe(layer, operation, cc::krCollOpToolParams::FromOffset(offset)),
+        roomyProbe_(layer, operation, cc::krCollOpToolParams::FromOffset(offset - room)),
+        room_(room) {}
+
+  std::vector<RotConfSpace::krRayEnd> FindEnds(double v, double from, double to,
+                                               const std::vector<double>& hints) override {
+    using RotConfSpace::krRayEnd;
+    std::vector<krRayEnd> ends = krStraightRayProbe::FindEnds(v, from, to, hints);
+    // It keeps its tip: there is no more room below.
+    const std::vector<krRayEnd> roomyEnds = roomyProbe_.FindEnds(v - room_, from, to, hints);
+    for (size_t i = 1; i < roomyEnds.size(); ++i) {
+      const double low = roomyEnds[i - 1].u, high = roomyEnds[i].u, play = high - low - 2 * room_;
+      if (!roomyEnds[i].opens || play >= room_) continue;
+      // A gap that is free without that room lies inside.
+      const auto first = std::ranges::upper_bound(ends, low, {}, &krRayEnd::u),
+                 last = std::ranges::lower_bound(first, ends.end(), high, {}, &krRayEnd::u);
+      const double middle = (low + high) / 2;
+      ends.insert(ends.erase(first, last), {{middle - room_ / 2, false}, {middle + room_ / 2, true}});
+    }
+    return ends;
+  }
+
+ private:
+  krStraightRayProbe roomyProbe_;
+  const double room_;
+};
+
 }  // namespace
 
 std::vector<TurnMillSplitTool::Reach> TurnMillSplitTool::FindReaches(double from, double to, double distance,
@@ -110,8 +143,9 @@ TurnMillPolylines krTurnMillSliceCreator::CreateToolCenterTopPolyline(
   cc::CollOperation operation(settings_.units, body_, GetCheckedParts(isPart_, params.partSize),
                               settings_.cutTolerance);
   operation.SetTool(settings_.tool->GetTool());
-  params.rayProbe = misc::MakeAutoPointer<RotConfSpace::krStraightRayProbe>(
-      params.layer, operation, cc::krCollOpToolParams::FromOffset(offset));
+  const double room = kRoomInGrooves * settings_.cutTolerance;
+  params.rayProbe = misc::MakeAutoPointer<GrooveProbe>(params.layer, operation, offset, room);
+  params.leastGap = room / 2;
   params.toolRadius = settings_.tool->GetDiameter() * 0.5;
   params.calcTol = settings_.cutTolerance;
   params.vMin = 0;

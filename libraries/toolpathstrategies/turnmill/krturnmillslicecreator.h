@@ -43,6 +43,9 @@ class TurnMillSplitTool {
 class krTurnMillSliceCreator {
  public:
   using Mesh = misc::krAutoPointer<cadcam::krTMesh<double>>;
+  // By this share of the cut tolerance a mill may come nearer to both walls of a groove of its own width. The
+  // mesh should stray by half of it at most.
+  static constexpr double kRoomInGrooves = 0.25;
 
   // The mesh is a body of revolution about the axis of the settings. Against the part all of the tool is
   // checked, against the stock only its cutting part.

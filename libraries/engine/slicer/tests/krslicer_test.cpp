@@ -211,8 +211,8 @@ TEST(krSlicer, FindsCrestsBetweenCloseEnds) {
   }
 }
 
-// A wide mill touches a low crest on a shorter way round than the one on which it usually meets a body. Beyond
-// the ends no other ray would find it.
+// A wide mill touches a low crest on a shorter way round than the one on which it usually meets a body.
+// Beyond the ends no other ray would find it.
 TEST(krSlicer, ReachesBeyondTheEndsOfLowCrests) {
   constexpr double kMill = 8, kTop = 10.3;  // radii
   for (double crest = 0.05; crest < 2 * pi; crest += 0.3) {

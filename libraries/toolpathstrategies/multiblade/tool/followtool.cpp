@@ -106,8 +106,16 @@ class Refiner {
     return Distance(stop.tool.point, onWay) <= accuracy_.tolerance;
   }
 
+  // Facets lead the tip off a wall each in its own direction, so that it jumps where two of them meet.
+  // Between stops as near as the jump is long it would go back, and machines nearly halt there.
+  static bool LeadsBack(const krToolStop& from, const krToolStop& middle, const krToolStop& to) {
+    const auto along = to.position->GetSphereCenter() - from.position->GetSphereCenter();
+    return along.Dot(middle.tool.point - from.tool.point) < 0 ||
+           along.Dot(to.tool.point - middle.tool.point) < 0;
+  }
+
   void AddBetween(const krToolStop& from, const krToolStop& middle, const krToolStop& to, int halvings) {
-    if (AreNear(from, to) && IsOnWay(from, middle, to, 0.5)) return;
+    if (AreNear(from, to) && (IsOnWay(from, middle, to, 0.5) || LeadsBack(from, middle, to))) return;
     const krToolStop before = FindStop(from, middle, 0.5), after = FindStop(middle, to, 0.5);
     // A corner may lie beside the middle.
     const bool isStraight =

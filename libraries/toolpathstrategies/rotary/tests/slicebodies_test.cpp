@@ -123,15 +123,19 @@ TEST(SliceBodies, FindsOneOutlineOnSlopesOfFacets) {
 // the mill meets the edges of its facets a little before their middles: an outline of a thousand teeth.
 TEST(SliceBodies, FindsOneOutlineOnNearlyRoundFaces) {
   constexpr double kLength = 20, kRise = 0.004;  // from the layer to either end
+  const C5AxisTool ball{misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
+      BossedShaft::kMetric, 6, 20, 40, cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
+      cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)})};
   const struct {
     bool isPart;
     const char* switches;
-  } cases[] = {{false, ""}, {true, ""}, {true, "coneAngle=1"}, {true, "offAxisOffset=1"}};
-  for (const auto& [isPart, switches] : cases) {
-    SCOPED_TRACE(testing::Message() << (isPart ? "part " : "stock ") << switches);
+    bool hasBall = false;
+  } cases[] = {{false, ""}, {true, ""}, {true, "", true}, {true, "coneAngle=1"}, {true, "offAxisOffset=1"}};
+  for (const auto& [isPart, switches, hasBall] : cases) {
+    SCOPED_TRACE(testing::Message() << (isPart ? "part " : "stock ") << switches << (hasBall ? "ball" : ""));
     BossedShaft job;
     job.params.SetResearchProjectSettings(misc::krstring(switches));
-    rotary::krRotaryConfig config = job.Read();
+    rotary::krRotaryConfig config = job.Read(hasBall ? ball : job.axisTool);
     config.useStock = !isPart;
     config.stockTolerance = config.cutTolerance;
     const double layer = 20 / std::cos(config.coneAngle), slope = std::tan(config.coneAngle);
@@ -141,10 +145,34 @@ TEST(SliceBodies, FindsOneOutlineOnNearlyRoundFaces) {
     const SlicerResult& body = isPart ? slices.part : *slices.stock;
     size_t segments = 0;
     for (const SegmentVec& loop : body.GetLoops()) segments += loop.size();
-    EXPECT_LT(segments, 100);
+    EXPECT_LT(segments, hasBall ? 500 : 100);
     for (const double angle : {0.1, 2.0, 5.0}) {
       EXPECT_EQ(body.IsInside({angle * 20, 0.1 * kLength}), isPart);
       EXPECT_EQ(body.IsInside({angle * 20, 0.9 * kLength}), !isPart);
+    }
+  }
+}
+
+// Far out, too, where only holders get: their flat undersides may just touch a round face.
+TEST(SliceBodies, FindsOneOutlineWhereHoldersGrazeRoundFaces) {
+  constexpr double kLayer = 12, kShoulder = 20, kStickout = 50, kHolderRadius = 15;
+  BossedShaft job;
+  job.params.SetResearchProjectSettings(L"");
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  config.radialLimitApplied = true;
+  for (const double rise : {-0.002, 0.002, 0.004}) {
+    SCOPED_TRACE(rise);
+    const double flange = kLayer + kStickout + rise;
+    config.partMesh = shaft::Revolve({{0, 10}, {kShoulder, 10}, {kShoulder, flange}, {60, flange}}, 0.01);
+    const SlicerResult part = CreateStockAndPartSlices(config, {{0, kLayer}}, {})[0].part;
+    size_t segments = 0;
+    for (const SegmentVec& loop : part.GetLoops()) segments += loop.size();
+    EXPECT_LT(segments, 100);
+    const double free = kShoulder - (rise > 0 ? kHolderRadius : config.toolRadius);
+    for (const double angle : {0.1, 2.0, 5.0}) {
+      EXPECT_TRUE(part.IsInside({angle * kLayer, free - 0.1}));
+      EXPECT_FALSE(part.IsInside({angle * kLayer, free + 0.1}));
     }
   }
 }
@@ -249,12 +277,46 @@ TEST(SliceBodies, FindsGroovesAsWideAsTheMill) {
   }
 }
 
+// On a layer below its middle such a groove looks wider than the mill.
+TEST(SliceBodies, FindsGroovesWithTheRadiusOfABall) {
+  constexpr double kFloor = 8, kRadius = 3;
+  const BossedShaft job;
+  for (const double thinner : {0.0, 0.02, 0.05}) {
+    const C5AxisTool ball{misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
+        BossedShaft::kMetric, 2 * (kRadius - thinner), 20, 40,
+        cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
+        cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)})};
+    rotary::krRotaryConfig config = job.Read(ball);
+    config.useStock = false;
+    for (const double middle : {30.0, 30.17}) {
+      cadcam::kr2dPolyLine<double> profile{{0, 14}};
+      constexpr int kFacets = 28;
+      for (int i = 0; i <= kFacets; ++i) {
+        const double turn = mathdef::kPi * i / kFacets;
+        if (i == 0) profile.AddPoint(middle - kRadius, 14);
+        profile.AddPoint(middle - kRadius * std::cos(turn), kFloor + kRadius * (1 - std::sin(turn)));
+      }
+      profile.AddPoint(middle + kRadius, 14);
+      profile.AddPoint(60, 14);
+      config.partMesh = shaft::Revolve(profile, 0.01);
+      for (const StockAndPartSlices& slice :
+           CreateStockAndPartSlices(config, {{0, 12}, {0, 10}, {0, 9}, {0, kFloor + 0.1}}, {})) {
+        const double radius = slice.part.GetRadius();
+        for (double angle = 0.1; angle < 6; angle += 0.37)
+          EXPECT_TRUE(slice.part.IsInside({angle * radius, middle}))
+              << thinner << " at " << middle << ": " << radius;
+      }
+    }
+  }
+}
+
 constexpr double kSlotFloor = 8;
 
 // The side and the floor of a slot that leads to the axis, and the surface of the shaft around it. Slots run
 // along the shaft and have round ends; the shortest are holes.
 misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaftWithSlot(double radius, double from, double to,
-                                                               double angle, double rise = 0) {
+                                                               double angle, double rise = 0,
+                                                               double beside = 0) {
   constexpr double kOutside = 20;
   const auto getOutside = [=](double x) { return kOutside + rise * (x - 30); };  // the shaft may be a taper
   cadcam::krTriangleCollector<double> triangles(1e-9);
@@ -280,10 +342,10 @@ misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaftWithSlot(double radius, do
   std::vector<std::pair<double, double>> outline;  // along the shaft, and aside
   for (int side = -90; side <= 270; side += 5) {
     const double a = side * mathdef::kDegToRad;
-    outline.emplace_back((side <= 90 ? to : from) + radius * std::cos(a), radius * std::sin(a));
-    if (side == 90 && from < to) outline.emplace_back(from, radius);
+    outline.emplace_back((side <= 90 ? to : from) + radius * std::cos(a), beside + radius * std::sin(a));
+    if (side == 90 && from < to) outline.emplace_back(from, beside + radius);
   }
-  if (from < to) outline.emplace_back(to, -radius);
+  if (from < to) outline.emplace_back(to, beside - radius);
   for (size_t i = 1; i < outline.size(); ++i) {
     const auto at = [&](bool isFloor, size_t corner) {
       const auto& [x, aside] = outline[corner];
@@ -414,6 +476,27 @@ TEST(SliceBodies, FindsWholeKeywaysHardlyWiderThanTheMill) {
         for (double x = 15.5; x < 45; x += 0.37, ++places) free += slice.part.IsInside({middle, x});
       }
       EXPECT_EQ(free, play < 0 ? 0 : places);
+    }
+  }
+}
+
+// An axis that was typed in inches lies a hair beside the middle of keyways, and the mill leans in them.
+TEST(SliceBodies, FindsWholeKeywaysBesideTheAxis) {
+  const BossedShaft job;
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  for (const double beside : {0.002, -0.005, 0.01}) {
+    for (const double angle : {0.0, 47.0}) {
+      config.partMesh = MakeShaftWithSlot(config.toolRadius, 15.3, 45.2, angle, 0, beside);
+      for (const StockAndPartSlices& slice :
+           CreateStockAndPartSlices(config, {{0, 19}, {0, 17}, {0, 15}, {0, 13}}, {})) {
+        const double radius = slice.part.GetRadius(),
+                     middle =
+                         radius * (angle * mathdef::kDegToRad + 2 * beside / (radius + 20));  // half way up
+        for (double x = 15.5; x < 45; x += 1.37)
+          EXPECT_TRUE(slice.part.IsInside({middle, x}))
+              << beside << " " << angle << " " << radius << " " << x;
+      }
     }
   }
 }
@@ -550,6 +633,76 @@ TEST(SliceBodies, FindsFloorsOfSlotsThatLieOnALayer) {
         for (double x = start + 0.1; x < end; x += 0.37) EXPECT_TRUE(floor.IsInside({middle, x})) << x;
         EXPECT_FALSE(floor.IsInside({middle + 0.1, (start + end) / 2}));
       }
+    }
+  }
+}
+
+// A groove all along a shaft whose floor is an arc, or flat between fillets. Both sides together have so many
+// facets; an odd number has one in the middle of the arc.
+misc::krAutoPointer<cadcam::krTMesh<double>> MakeShaftWithGroove(double width, double fillet, int facets,
+                                                                 double angle, double outside) {
+  constexpr double kLength = 12;
+  std::vector<std::pair<double, double>> outline;  // how far out, and aside
+  const double beside = width / 2 - fillet;
+  for (int i = 0; i <= facets; ++i) {
+    const double turn = mathdef::kPi * i / facets, out = kSlotFloor + fillet * (1 - std::sin(turn));
+    if (2 * i <= facets) outline.emplace_back(out, beside + fillet * std::cos(turn));
+    if (2 * i >= facets) outline.emplace_back(out, -beside + fillet * std::cos(turn));
+  }
+  const double mouth = std::asin(width / 2 / outside);
+  constexpr int kSides = 120;
+  for (int i = 0; i <= kSides; ++i) {
+    const double turn = kTurn - mouth - (kTurn - 2 * mouth) * i / kSides;
+    outline.emplace_back(outside * std::cos(turn), outside * std::sin(turn));
+  }
+  outline.push_back(outline.front());
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const auto at = [&](size_t corner, double x) {
+    const auto& [out, aside] = outline[corner];
+    return Point3d(x, out * std::cos(angle) - aside * std::sin(angle),
+                   out * std::sin(angle) + aside * std::cos(angle));
+  };
+  for (size_t i = 1; i < outline.size(); ++i) {
+    triangles.AddTriangle(at(i - 1, 0), at(i, 0), at(i, kLength));
+    triangles.AddTriangle(at(i - 1, 0), at(i, kLength), at(i - 1, kLength));
+  }
+  const auto shaft = misc::MakeAutoPointer<cadcam::krTMesh<double>>(BossedShaft::kMetric);
+  shaft->Assign(triangles);
+  return shaft;
+}
+
+// Facets stand in the way of round corners there, with their middles or their edges. Otherwise a whole depth
+// step would stay, also in grooves that are no deeper.
+TEST(SliceBodies, FindsHollowFloorsThatLieOnALayer) {
+  const BossedShaft job;
+  const struct {
+    double diameter, corner, width, fillet;
+    int facets;
+  } cases[] = {
+      {6, 3, 6, 3, 21}, {6, 3, 10, 5, 37},   {4, 2, 6, 3, 21},     {4, 2, 6, 3, 28},
+      {2, 1, 2, 1, 16}, {2, 1, 10, 5, 36},   {1, 0.5, 1, 0.5, 13}, {1, 0.5, 6, 3, 28},  // balls
+      {8, 1, 8, 1, 12}, {3, 0.5, 3, 0.5, 8}, {4, 1, 12, 5, 26},
+  };
+  for (const auto& c : cases) {
+    const cadcam::krTypedRevolvedTool::Dimensions size{
+        BossedShaft::kMetric,
+        c.diameter,
+        20,
+        40,
+        cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
+        cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)};
+    const C5AxisTool ball{misc::MakeAutoPointer<cadcam::krSpherMill>(size)};
+    const C5AxisTool bull{misc::MakeAutoPointer<cadcam::krBullMill>(size, c.corner)};
+    rotary::krRotaryConfig config = job.Read(2 * c.corner == c.diameter ? ball : bull);
+    config.useStock = false;
+    for (const double outside : {kSlotFloor + 2, 20.0}) {
+      SCOPED_TRACE(testing::Message() << c.diameter << " " << c.corner << " in " << c.width << " " << c.fillet
+                                      << ", shaft " << outside);
+      constexpr double kAngle = 0.3;
+      config.partMesh = MakeShaftWithGroove(c.width, c.fillet, c.facets, kAngle, outside);
+      const SlicerResult floor =
+          CreateStockAndPartSlices(config, {{0, kSlotFloor + 2}, {0, kSlotFloor}}, {}).back().part;
+      for (double x = 0.3; x < 12; x += 0.7) EXPECT_TRUE(floor.IsInside({kAngle * kSlotFloor, x})) << x;
     }
   }
 }

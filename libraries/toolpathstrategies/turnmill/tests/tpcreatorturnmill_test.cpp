@@ -315,15 +315,47 @@ TEST(TPCreatorTurnMill, TurnsDrawingsWithCurvesInAnyOrder) {
   }
 }
 
-TEST(TPCreatorTurnMill, EntersGroovesThatAreHardlyWiderThanTheTool) {
-  Job job;
-  job.geoSet.RotaryMachiningGeos.WallSurfaces->front() =
-      job.MakeShaft({{0, 0}, {0, 21}, {40, 21}, {40, 12}, {50.2, 12}, {50.2, 21}, {100, 21}, {100, 0}});
-  job.GetRotary().SetWallSurfacesStockToLeave(0);
-  double lowest = 1e308;
-  for (const auto& move : job.Calculate(L"turnMillPreventExitChattering=false"))
-    lowest = std::min(lowest, job.GetPlace(*move).y);
-  EXPECT_NEAR(lowest, 12, 1e-9) << "the floor, which is level 6";
+// Down to the floor, on which a layer lies. Fillets may be as round as the mill's corners.
+TEST(TPCreatorTurnMill, EntersGroovesThatAreNoNarrowerThanTheTool) {
+  constexpr double kRadius = 21, kFloor = 12;
+  const struct {
+    double corner, stockToLeave;
+    const wchar_t* switches;
+  } cases[] = {{0, 0, L"turnMillPreventExitChattering=false"},
+               {0, 0, L"turnMillDoFinishing=true"},
+               {0, 0.5, L""},
+               {2, 0, L""},
+               {2, 0, L"turnMillDoFinishing=true"},
+               {5, 0, L""}};
+  for (const auto& [corner, stockToLeave, switches] : cases) {
+    for (const double start : {40.0, 40.17}) {
+      for (const double play : {-0.01, 0.0, 0.002, 0.01, 0.2}) {
+        SCOPED_TRACE(testing::Message() << "corner " << corner << ", leaves " << stockToLeave << ", play "
+                                        << play << " at " << start << " " << misc::ToNarrowString(switches));
+        Job job;
+        const auto size = cadcam::test::MakeDimensions();
+        if (corner > 0) job.tool = misc::MakeAutoPointer<cadcam::krBullMill>(size, corner);
+        job.GetRotary().SetWallSurfacesStockToLeave(stockToLeave);
+        const double end = start + size.diameter + 2 * stockToLeave + play, floor = kFloor - stockToLeave;
+        std::vector<Place> profile{{0, 0}, {0, kRadius}, {start, kRadius}};
+        constexpr int kSteps = 30;
+        for (int i = -kSteps; i <= kSteps; ++i) {
+          const double angle = std::numbers::pi / 2 * i / kSteps,
+                       side = i < 0 ? start + corner : end - corner;
+          profile.emplace_back(side + corner * std::sin(angle), floor + corner * (1 - std::cos(angle)));
+        }
+        profile.insert(profile.end(), {{end, kRadius}, {100, kRadius}, {100, 0}});
+        job.geoSet.RotaryMachiningGeos.WallSurfaces->front() = job.MakeShaft(profile);
+        double lowest = 1e308;
+        for (const auto& move : job.Calculate(switches)) lowest = std::min(lowest, job.GetPlace(*move).y);
+        if (play < 0) {
+          EXPECT_GT(lowest, kRadius - corner - 0.1);
+        } else {
+          EXPECT_NEAR(lowest, kFloor, 0.01);
+        }
+      }
+    }
+  }
 }
 
 // A layer lies right on the floor, of which fillets take a little that the tolerance allows.

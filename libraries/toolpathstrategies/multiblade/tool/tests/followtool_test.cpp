@@ -92,6 +92,25 @@ TEST(FollowTool, AsksLittleMoreAlongCutsThatBend) {
   EXPECT_EQ(stops.size(), kCount);
 }
 
+// Facets of a hollow wall lead the tip off it each in its own direction. Where two of them meet it jumps.
+TEST(FollowTool, NeverGoesBackAlongAWall) {
+  constexpr double kFacet = 2.3, kJump = 0.03;
+  for (const double step : {0.3, 0.7, 1.5}) {
+    krCut cut;
+    for (int i = 0; i < 40; ++i) {
+      cut.push_back(std::make_shared<krToolPosition>());
+      cut.back()->SetSphereCenter({i * step, 0, 3});
+    }
+    Retractor retractor;
+    const auto stops = FollowTool(cut, &retractor, [](const krToolPosition& position) {
+      const double x = position.GetSphereCenter().x, jumps = std::floor(x / kFacet);
+      return cc::krStaticPos(Point(x - kJump * jumps, kJump * jumps, 0), {0, 0, 1}, {1, 0, 0});
+    });
+    for (size_t i = 1; i < stops.size(); ++i)
+      EXPECT_GT(stops[i].tool.point.x, stops[i - 1].tool.point.x) << step;
+  }
+}
+
 // Whatever a step does to a cut that was followed, the ways that it changes are looked at again.
 TEST(FollowTool, LooksAgainAtWaysThatHaveChanged) {
   struct Watcher : Retractor {
