@@ -31,7 +31,9 @@ void krBarrelPlacer::FindLeans(const krCut& cut) {
   constexpr double kRise = 0.5;  // against the way
   const krBarrelFlank& flank = *creator_.barrel;
   // The flank of conical barrels touches within fewer degrees than the tilter's maps have between their rows.
+  // It is to reach above the place that it touches, but not to touch with its lower end.
   const bool isConical = flank.smallestLean > 0;
+  const double middle = (flank.smallestLean + flank.largestLean) / 2;
   const double step = flank.ballRadius / 8;
   std::vector<double> changes, above, below, given, edges, fades;
   Point lastNormal;
@@ -49,7 +51,8 @@ void krBarrelPlacer::FindLeans(const krCut& cut) {
     if (isOnFlank) {
       angle = mathdef::SafeAsin(position.GetToolDir().Dot(normal), 1e-9);
       given.back() = angle;
-      const double least = isConical ? position.leastLean.value_or(flank.smallestLean) : flank.smallestLean;
+      const double least =
+          isConical ? std::min(position.leastLean.value_or(middle), middle) : flank.smallestLean;
       angle = std::clamp(angle, least, flank.largestLean);
       if (isConical) given.back() = angle;
     }
