@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <limits>
 #include <numeric>
 #include <utility>
 
@@ -199,7 +200,8 @@ class BodySlicer {
       const CheckPointer roomyCheck = isPart_ ? CreateRoomyCheck(distance, *body) : CheckPointer();
       const CheckPointer grooveCheck =
           isPart_ && isUpright ? CreateGrooveCheck(distance, *body) : CheckPointer();
-      RotConfSpace::krSlicerParams params = GetParams(distance, *body, map, roomyCheck);
+      RotConfSpace::krSlicerParams params =
+          GetParams(distance, *body, map, config_.hasRoundCorners ? grooveCheck : roomyCheck);
       params.deeperCheck = CreateDeeperCheck(distance, *body, grooveCheck);
       params.outlineHeights = outlineHeights;
       if (isUpright && (outer || isPart_))
@@ -272,7 +274,10 @@ class BodySlicer {
                            const CheckPointer& roomyCheck) const {
     if (!map.IsSet()) return CreateCheck(distance, body);
     const auto check = misc::MakeAutoPointer<MappedCheck>(CreateLayer(distance, 0), body, map);
-    check->SetGrooves(grooves, 8 * GetExtraRoom(), roomyCheck);
+    // Facets of hollow floors stand in the way of round corners however much play there is.
+    const double leastPlay =
+        config_.hasRoundCorners ? std::numeric_limits<double>::max() : 8 * GetExtraRoom();
+    check->SetGrooves(grooves, leastPlay, roomyCheck);
     return check;
   }
   CheckPointer CreateCheck(double distance, const cc::krCollOpMeshSet& body) const {
