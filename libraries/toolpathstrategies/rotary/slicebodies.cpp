@@ -200,14 +200,15 @@ class BodySlicer {
       const CheckPointer roomyCheck = isPart_ ? CreateRoomyCheck(distance, *body) : CheckPointer();
       const CheckPointer grooveCheck =
           isPart_ && isUpright ? CreateGrooveCheck(distance, *body) : CheckPointer();
-      RotConfSpace::krSlicerParams params =
-          GetParams(distance, *body, map, config_.hasRoundCorners ? grooveCheck : roomyCheck);
+      const CheckPointer& middleCheck = config_.hasRoundCorners ? grooveCheck : roomyCheck;
+      RotConfSpace::krSlicerParams params = GetParams(distance, *body, map, middleCheck);
       params.deeperCheck = CreateDeeperCheck(distance, *body, grooveCheck);
       params.outlineHeights = outlineHeights;
       if (isUpright && (outer || isPart_))
         params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(
-            params, outer, body->WidensUpwards(), config_.hasRoundCorners ? grooveCheck : roomyCheck,
-            grooveCheck, FindTightSlots(distance, *body, map));
+            params, outer, body->WidensUpwards(),
+            DeeperLayerProbe::RoomyChecks{roomyCheck, middleCheck, grooveCheck},
+            FindTightSlots(distance, *body, map));
       if (RotConfSpace::krSlicer(params).CreateRays(rays, progress)) {
         loops = RaysToLoops(rays, radius, tolerance_ / 10);
       }
