@@ -33,6 +33,8 @@ struct JobOptions {
   bool isRest = false;
   // Blades are finished with the flanks of barrels.
   bool isBarrel = false;
+  // Of those the flanks are as steep as those of cones.
+  bool isConical = false;
   // The same jobs with what real wheels have beside a hub and blades: see realhub.h.
   bool isReal = false;
 
@@ -55,6 +57,7 @@ struct JobOptions {
                                        {"--unextended", &isUnextended},
                                        {"--rest", &isRest},
                                        {"--barrel", &isBarrel},
+                                       {"--conical", &isConical},
                                        {"--real", &isReal},
                                        {"--axial", &RotConfSpace::test::Wheel::isAxial}}) {
       if (word == name) return *option = true;

@@ -78,11 +78,11 @@ struct Tool {
     const double foot = mill.radius - c;  // the side touches the corner's circle
     cutter = {c, mill.flute - c, foot, foot + (mill.flute - 2 * c) * slope, c};
     if (mill.profile > 0)
-      cutter = {c, mill.flute, mill.radius, mill.radius, c, mill.profile, mill.GetWidest()};
+      cutter = {c, mill.flute, mill.GetArcRadius(), mill.GetArcRadius(), c, mill.profile, mill.GetWidest()};
     const auto getRadius = [&](double height) {
       // A barrel's shank is as thick as its flutes end.
       if (mill.profile > 0)
-        return mill.radius - mill.profile +
+        return mill.GetArcRadius() - mill.profile +
                std::sqrt(mill.profile * mill.profile -
                          std::pow(std::min(height, mill.flute) - mill.GetWidest(), 2));
       return foot + (height - c) * slope + c * std::hypot(1.0, slope);

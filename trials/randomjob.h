@@ -44,10 +44,13 @@ constexpr const char* kKinds[] = {"finish",   "rough", "adaptive",    "hub",    
 struct Mill {
   double radius, corner, taper;  // in degrees
   double flute, shank, holderRadius, holderLength;
-  double profile = 0;  // the radius of a barrel's side, which is widest so high; its corner is a ball
+  double profile = 0;  // the radius of a barrel's side; its corner is a ball
+  double flank = 0;    // how steep that side still is where the flutes of a conical barrel end, in radians
+  // Of the side's arc, which is widest so high.
+  double GetArcRadius() const { return radius + profile * (1 - std::cos(flank)); }
   double GetWidest() const {
-    return corner +
-           std::sqrt((profile - corner) * (profile - corner) - (profile - radius) * (profile - radius));
+    const double beyond = profile - GetArcRadius();
+    return corner + std::sqrt((profile - corner) * (profile - corner) - beyond * beyond);
   }
   bool IsBall() const { return corner >= radius; }
 };
@@ -74,7 +77,8 @@ struct RandomJob {
     }
     ChooseMill(dice, options);
     if (options.isFlat) FlattenMill(Dice(seed + 0x50000000));
-    if (options.isBarrel && kind == Kind::FinishAlong) ChooseBarrel(Dice(seed + 0xA0000000));
+    if (options.isBarrel && kind == Kind::FinishAlong)
+      ChooseBarrel(Dice(seed + 0xA0000000), options.isConical);
     if (options.hasShortFlutes) ShortenFlutes(Dice(seed + 0x60000000));
     // Its holder stays out of the bar.
     if ((options.isRoughed || isLongBar) && IsRoughing()) mill.shank += 60;
@@ -198,12 +202,29 @@ struct RandomJob {
   }
 
   // Its flutes end where it is widest, or go on above that.
-  void ChooseBarrel(Dice dice) {
+  void ChooseBarrel(Dice dice, bool isConical) {
     mill.corner = mill.radius * dice.Get(0.4, 0.8);
     mill.taper = 0;
     mill.profile = mill.radius * dice.Get(5, 15);
-    mill.flute = mill.GetWidest() + (dice.Is(0.5) ? 0 : dice.Get(1, 6));
+    if (isConical)
+      ChooseCone(dice);
+    else
+      mill.flute = mill.GetWidest() + (dice.Is(0.5) ? 0 : dice.Get(1, 6));
     mill.shank = std::max(mill.shank, mill.flute + 30);
+  }
+
+  // In the middle its side is as steep as catalogues say.
+  void ChooseCone(Dice& dice) {
+    mill.corner = mill.radius * dice.Get(0.2, 0.5);
+    mill.profile = mill.radius * dice.Get(20, 120);
+    const double middle = std::array{5.0, 10.0, 12.5, 20.0}[dice.Pick(0, 3)] * std::numbers::pi / 180;
+    double low = 0, high = middle;
+    for (int i = 0; i < 50; ++i) {
+      mill.flank = (low + high) / 2;
+      const double lowest = std::asin((mill.GetWidest() - mill.corner) / (mill.profile - mill.corner));
+      (mill.flank + lowest < 2 * middle ? low : high) = mill.flank;
+    }
+    mill.flute = mill.GetWidest() - mill.profile * std::sin(mill.flank);
   }
 
   // The blades are 8 high at one end and 35 at the other one.
@@ -310,7 +331,8 @@ struct RandomJob {
               .cornerRadius = mill.corner,
               .fluteHeight = {Barrel::FluteHeightDefinition::FluteLength, mill.flute, mm},
               .axialPosition = {Barrel::AxialPositionDefinition::AxialDistance, mill.GetWidest(), mm},
-              .radialPosition = {Barrel::RadialPositionDefinition::MaximumDiameter, 2 * mill.radius, mm}}));
+              .radialPosition = {Barrel::RadialPositionDefinition::MaximumDiameter, 2 * mill.GetArcRadius(),
+                                 mm}}));
     } else if (mill.taper > 0) {
       depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krTaperMill>(
           dimensions, cadcam::krTaperedTool::Taper{.angle = mill.taper, .cornerRadius = mill.corner}));

@@ -2,7 +2,7 @@
 """Runs random jobs, prints those that miss the goals, and how many are fine.
 
 run.py FIRST-LAST [--hard] [--cad] [--axial] [--closed] [--uneven] [--flat] [--stock] [--limited] [--short]
-       [--fine] [--wrapped] [--roughed] [--unextended] [--rest] [--barrel] [--real] [--shaft] [--bored]
+       [--fine] [--wrapped] [--roughed] [--unextended] [--rest] [--barrel] [--conical] [--real] [--shaft] [--bored]
        [--whole] [--jobs N] [--timeout SECONDS] PROGRAM [PROGRAM]
 
 They are impellers; with --shaft they are shafts for rotary machining and turn-milling, which may be --bored or
@@ -17,7 +17,7 @@ import signal
 import subprocess
 
 OPTIONS = ("hard", "cad", "axial", "closed", "uneven", "flat", "stock", "limited", "short", "fine", "wrapped",
-           "roughed", "unextended", "rest", "barrel", "real", "shaft", "bored", "whole")
+           "roughed", "unextended", "rest", "barrel", "conical", "real", "shaft", "bored", "whole")
 # The largest value that is no fault: depths in tolerances, rapid and other moves in stock in mm, degrees in a
 # millimetre and beyond the axis' limit, per cent of the straight cuts, and of what was asked for. Warnings that
 # blades don't come down to the hub, and mm on which rapid moves touch the wheel. Of shafts with whole measures

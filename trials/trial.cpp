@@ -46,10 +46,11 @@ void Describe(const RandomJob& job) {
   std::cout << ", lean " << wheel.lean;
   if (job.hasSplitters) std::cout << ", splitters to " << job.splitterEnd;
   std::cout << "\nmill: radius " << mill.radius << ", corner " << mill.corner << ", taper " << mill.taper
-            << ", flutes " << mill.flute << ", shank " << mill.shank << ", holder " << mill.holderRadius
-            << "\njob: layers " << job.layers << ", stepover " << job.stepover << ", reference "
-            << job.reference << ", offsets " << job.bladeOffset << ' ' << job.hubOffset << ", sub-pattern "
-            << static_cast<int>(job.subPattern) << ", direction "
+            << ", profile " << mill.profile << ", flank " << mill.flank << ", flutes " << mill.flute
+            << ", shank " << mill.shank << ", holder " << mill.holderRadius << "\njob: layers " << job.layers
+            << ", stepover " << job.stepover << ", reference " << job.reference << ", offsets "
+            << job.bladeOffset << ' ' << job.hubOffset << ", sub-pattern " << static_cast<int>(job.subPattern)
+            << ", direction "
             << static_cast<int>(job.depot.GetMachParam()
                                     .GetTpCalculationMethodsParams()
                                     .GetImpellerParams()

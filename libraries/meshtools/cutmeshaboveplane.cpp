@@ -201,13 +201,18 @@ class Rims {
     double area = 0;
   };
 
-  // Rims may touch each other.
+  // Rims may touch each other. So places right beside the rim's sides tell, not its corners.
   static bool LiesWithin(const Rim& rim, const Rim& other) {
     if (std::abs(rim.area) >= std::abs(other.area) || !kr2dBoundingBoxesOverlap(rim.box, other.box))
       return false;
-    const auto inside =
-        std::ranges::count_if(rim.points, [&](const PlanePoint& p) { return IsInside(p, other.points); });
-    return 2 * static_cast<size_t>(inside) > rim.points.size();
+    const size_t count = rim.points.size();
+    size_t inside = 0;
+    for (size_t i = 0; i < count; ++i) {
+      const PlanePoint &a = rim.points[i], &b = rim.points[(i + 1) % count];
+      const PlanePoint inwards = PlanePoint(a.y - b.y, b.x - a.x) * std::copysign(1e-6, rim.area);
+      inside += IsInside((a + b) / 2 + inwards, other.points);
+    }
+    return 2 * inside > count;
   }
   static bool IsInside(const PlanePoint& p, const std::vector<PlanePoint>& loop) {
     bool isInside = false;

@@ -26,8 +26,9 @@ Numbers MakeNumbers(int axis, uint32_t number) {
 // Where the section of one plane goes through a plane of another axis.
 struct Crossing {
   Place place;
-  int axis;     // of the section's plane
-  double rest;  // along the line in which both planes cross
+  int axis;           // of the section's plane
+  double rest;        // along the line in which both planes cross
+  bool isPartBehind;  // on that line
   // The same for the section of the other plane, which goes through here as well. It has the same node.
   uint32_t node = kNone;
 };
@@ -52,7 +53,10 @@ class LineCutter {
           CutLine(axis, plane, sections[plane], line);
       }
     }
-    MatchCrossings();
+    // Where parts lie against each other, each has two sections that go through the same place. Not all
+    // meshes tell on which side the part lies.
+    MatchCrossings(true);
+    MatchCrossings(false);
   }
 
   std::vector<Piece> pieces;
@@ -68,7 +72,7 @@ class LineCutter {
   std::vector<Passage> FindPassages(const Numbers& slabs, int ownAxis, const Point& a, const Point& b) const;
   void CutLine(int axis, uint32_t plane, const krSectionGrid::Section& section,
                const std::vector<uint32_t>& line);
-  void MatchCrossings();
+  void MatchCrossings(bool bySide);
 
   const krSectionGrid& grid_;
 };
@@ -105,7 +109,9 @@ void LineCutter::CutLine(int axis, uint32_t plane, const krSectionGrid::Section&
       Place place{a + (b - a) * passage.part, MakeNumbers(axis, plane)};
       place.planes[static_cast<size_t>(passage.axis)] = passage.plane;
       piece.ends[1] = static_cast<uint32_t>(crossings.size());
-      crossings.push_back({place, axis, place.point[3 - axis - passage.axis]});
+      // Sections keep the part on their left, as seen from above the plane.
+      const bool goesUp = passage.slabBehind > passage.plane, isNextAxis = (passage.axis - axis + 3) % 3 == 1;
+      crossings.push_back({place, axis, place.point[3 - axis - passage.axis], goesUp == isNextAxis});
       Piece next{piece.axis, piece.slabs, {piece.ends[1], kNone}, {}};
       next.slabs[static_cast<size_t>(passage.axis)] = passage.slabBehind;
       pieces.push_back(std::move(piece));
@@ -124,19 +130,22 @@ void LineCutter::CutLine(int axis, uint32_t plane, const krSectionGrid::Section&
   }
 }
 
-void LineCutter::MatchCrossings() {
-  std::vector<uint32_t> order(crossings.size());
-  for (uint32_t i = 0; i < order.size(); ++i) order[i] = i;
-  std::ranges::sort(order, [&](uint32_t a, uint32_t b) {
-    const Crossing &first = crossings[a], &second = crossings[b];
-    return std::tie(first.place.planes, first.rest, a) < std::tie(second.place.planes, second.rest, b);
-  });
+void LineCutter::MatchCrossings(bool bySide) {
+  std::vector<uint32_t> order;
+  for (uint32_t i = 0; i < crossings.size(); ++i) {
+    if (crossings[i].node == kNone) order.push_back(i);
+  }
+  const auto getGroup = [&](const Crossing& crossing) {
+    return std::pair(crossing.place.planes, bySide && crossing.isPartBehind);
+  };
+  std::ranges::sort(order, {},
+                    [&](uint32_t i) { return std::tuple(getGroup(crossings[i]), crossings[i].rest, i); });
   // Sections that go through the same place of the surface miss each other by rounding only.
   const double limit = 0.01 * (grid_.GetPlace(0, 1) - grid_.GetPlace(0, 0));
   const auto getGap = [&](size_t i) {
     if (i + 1 >= order.size()) return limit;
     const Crossing &a = crossings[order[i]], &b = crossings[order[i + 1]];
-    return a.place.planes == b.place.planes && a.axis != b.axis ? b.rest - a.rest : limit;
+    return getGroup(a) == getGroup(b) && a.axis != b.axis ? b.rest - a.rest : limit;
   };
   for (size_t i = 0; i + 1 < order.size(); ++i) {
     if (getGap(i) >= limit || getGap(i + 1) < getGap(i)) continue;

@@ -93,6 +93,7 @@ class NearPartRemover {
         if (states_[i] == State::Unclear) HalveLongestSide(mesh_.triangles[i], halves);
       }
       if (halves.IsEmpty()) break;
+      HalveNeedles(halves);
       Split(halves);
     }
     CutAtLimit();
@@ -258,6 +259,24 @@ class NearPartRemover {
     const uint32_t a = triangle[side], b = triangle[(side + 1) % 3];
     auto& chain = halves(a, b);
     if (chain.empty()) chain = {mesh_.AddPoint((mesh_.points[a] + mesh_.points[b]) / 2)};
+  }
+
+  // Needles that only neighbours cut, at a shorter side, would keep their length. Where their pieces are
+  // unclear, these would cut the next needle of that length in the same places, without an end.
+  void HalveNeedles(EdgeSplits& halves) {
+    for (size_t known = 0; known < mesh_.points.size();) {
+      known = mesh_.points.size();
+      for (size_t i = 0; i < states_.size(); ++i) {
+        const auto& [a, b, c] = mesh_.triangles[i];
+        if (states_[i] == State::Crossing && (halves.Find(a, b) || halves.Find(b, c) || halves.Find(c, a)) &&
+            IsNeedle(GetPiece(mesh_.triangles[i])))
+          HalveLongestSide(mesh_.triangles[i], halves);
+      }
+    }
+  }
+  bool IsNeedle(const Piece& piece) const {
+    const Point cross = (piece[1].point - piece[0].point).Cross(piece[2].point - piece[0].point);
+    return cross.Length() < 1e-4 * tolerance_ * GetSideLength(piece, FindLongestSide(piece));
   }
 
   void Split(const EdgeSplits& splits) {

@@ -3,12 +3,17 @@
 #include <algorithm>
 
 #include "cadcam/toolparts/krrevolvedtool.h"
+#include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krgenericrevolvedtool.h"
 #include "cadcam/tools/krtoolfinder.h"
 #include "cadcam/tools/krtoolradiuscalculator.h"
 #include "cadcam/toolshape/krtoolprofilecontourextractor.h"
 
 double C5AxisTool::GetDiameter() const {
+  // The flutes of conical barrels end below the place where their arc would be as wide as the tool's
+  // diameter.
+  const auto* barrel = dynamic_cast<const cadcam::krBarrelAdvancedMill*>(tool_.Get());
+  if (barrel && barrel->GetFluteLength() < barrel->GetAxialDistance()) return barrel->GetUpperDiameter();
   return cadcam::krToolCaster::Cast<cadcam::krRevolvedTool>(*tool_).GetToolDiameter();
 }
 

@@ -32,6 +32,7 @@ class krAscents : public krVerticalWays {
   // To the cut's start or a copy of it.
   Ascent BuildApproach(const CContour& to, const CIntersectionPoint& start, const krLeadController& lead);
   Contour BuildWay(const std::vector<CIntersectionPoint>& places) const;
+  Contour BuildFeedWay(const std::vector<CIntersectionPoint>& places, bool isDown) const;
   Contour BuildWayAcross(const Ascent& up, const Ascent& down);
   // Whether the tool touches something where it stands at an end of a cut: no way from there is free.
   bool IsTouching(const CIntersectionPoint& end);
@@ -40,7 +41,6 @@ class krAscents : public krVerticalWays {
 
  private:
   static bool IsColliding(const Ascent& ascent);
-  Contour BuildFeedWay(const std::vector<CIntersectionPoint>& places, bool isDown) const;
   Ascent FindAscentAlong(const CContour& cut, bool isDown,
                          const std::function<Ascent(const CContour& rest)>& build);
   Contour TakeWayInStock(Ascent& ascent, bool isDown) const;

@@ -203,13 +203,49 @@ std::vector<CIntersectionPoint> krClearanceBody::GetCorners(const CIntersectionP
   return way;
 }
 
+void krClearanceBody::LimitLean(const Point& axis, double least, double most) {
+  leanAxis_ = axis;
+  leastLean_ = least;
+  mostLean_ = most;
+}
+
+std::vector<CIntersectionPoint> krClearanceBody::Turn(const CIntersectionPoint& from,
+                                                      const CIntersectionPoint& to) const {
+  const double largestTurn = angleStep_ + kTolerance;  // rounding splits no turn that is just as large
+  const auto getLean = [&](const CIntersectionPoint& place) {
+    return mathdef::GetAngle3d(Point(place.toolAxis), leanAxis_);
+  };
+  const double first = getLean(from), last = getLean(to);
+  const double least = std::min({leastLean_, first, last}) - kTolerance;
+  const double most = std::max({mostLean_, first, last}) + kTolerance;
+  std::vector<CIntersectionPoint> way = TurnInSteps(from, to, largestTurn);
+  const auto isWithinLimits = [&](const CIntersectionPoint& place) {
+    return least < getLean(place) && getLean(place) < most;
+  };
+  if (std::ranges::all_of(way, isWithinLimits)) return way;
+
+  const Point a(from.toolAxis), b(to.toolAxis);
+  const double turn = std::atan2(leanAxis_.Dot(a.Cross(b)), a.Dot(b) - std::cos(first) * std::cos(last));
+  const Point sideways = (a - leanAxis_ * std::cos(first)).Normalized();
+  const int steps = static_cast<int>(std::ceil(std::hypot(turn, last - first) / largestTurn));
+  way = {from};
+  for (int i = 1; i < steps; ++i) {
+    const double share = static_cast<double>(i) / steps, lean = std::lerp(first, last, share);
+    CIntersectionPoint& place = way.emplace_back(to);
+    place.position = from.position + (to.position - from.position) * share;
+    place.toolAxis = place.normal = CIntersectionPoint::Vector(
+        leanAxis_ * std::cos(lean) + Rotate(sideways, leanAxis_, turn * share) * std::sin(lean));
+  }
+  way.push_back(to);
+  return way;
+}
+
 std::vector<CIntersectionPoint> krClearanceBody::GetWay(const CIntersectionPoint& from,
                                                         const CIntersectionPoint& to) const {
-  const double largestTurn = angleStep_ + kTolerance;  // rounding splits no turn that is just as large
   std::vector<CIntersectionPoint> corners = GetCorners(from, to), way{from};
   corners.push_back(to);
   for (const CIntersectionPoint& corner : corners) {
-    const std::vector<CIntersectionPoint> move = TurnInSteps(way.back(), corner, largestTurn);
+    const std::vector<CIntersectionPoint> move = Turn(way.back(), corner);
     way.insert(way.end(), move.begin() + 1, move.end());
   }
   return {way.begin() + 1, way.end() - 1};

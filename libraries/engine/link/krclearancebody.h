@@ -5,16 +5,22 @@
 
 #include "cadcam/mesh/krtmesh.h"
 #include "engine/cuts/tpcuts.h"
+#include "mathdef/krangles.h"
 #include "params/krlinkparams.h"
 
 class krClearanceBody {
  public:
+  using Point = CIntersectionPoint::Point;
   using Mesh = misc::krAutoPointer<cadcam::krTMesh<double>>;
 
   // The job's plane goes by its height above the origin, the cylinder and the sphere by ClearanceRadius and
   // by CylinderThroughPoint and SphereAroundPoint. One that doesn't clear all meshes by the tool's radius
   // gets larger: it then clears them by the increment as well.
   krClearanceBody(const krLinkParams& links, const std::vector<Mesh>& meshes, double toolRadius);
+
+  // The tool may lean from this axis by no less and no more than that, in radians. Where the shortest turn
+  // leads it beyond a limit, it turns round the axis.
+  void LimitLean(const Point& axis, double least, double most);
 
   // How far the tool must retract along its axis until its tip is free; 0 where it is free already. Raises if
   // it never gets there.
@@ -30,7 +36,6 @@ class krClearanceBody {
   std::vector<CIntersectionPoint> GetWayOut(const CIntersectionPoint& place) const;
 
  private:
-  using Point = CIntersectionPoint::Point;
   using Type = krLinkParams::ClearanceType;
 
   double GetAxialPosition(const Point& p) const { return (p - base_).Dot(axis_); }
@@ -41,6 +46,8 @@ class krClearanceBody {
   // Of the way from one free point to another.
   std::vector<CIntersectionPoint> GetCorners(const CIntersectionPoint& from,
                                              const CIntersectionPoint& to) const;
+  // With both ends.
+  std::vector<CIntersectionPoint> Turn(const CIntersectionPoint& from, const CIntersectionPoint& to) const;
   void Enclose(const std::vector<Mesh>& meshes, double toolRadius, double increment);
   CIntersectionPoint MoveOut(const CIntersectionPoint& point) const;
 
@@ -50,4 +57,6 @@ class krClearanceBody {
   double level_;         // of the body's surface
   double low_, high_;    // the ends of the cylinder, along its axis
   double angleStep_;
+  Point leanAxis_{0, 0, 1};
+  double leastLean_ = 0, mostLean_ = mathdef::kPi;
 };

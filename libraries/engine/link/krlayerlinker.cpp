@@ -153,26 +153,41 @@ krLayerLinker::Contours krLayerLinker::BuildLink(const CContour& from, const CCo
   return links;
 }
 
+krLayerLinker::Contour krLayerLinker::BuildShortLink(const CContour& from, const CContour& to,
+                                                     bool isBlended) {
+  Contour link = isBlended ? BuildBlendSplineLink(from, to) : BuildDirectLink(from, to, 0);
+  if (collisions_.IsCollide(*link)) {
+    // The edges of facets stand a little out of a layer, and one that goes round the part bulges between the
+    // cuts.
+    link = BuildDirectLink(from, to, 2 * params_.GetCutTolerance() + GetBulge(from, to));
+    if (collisions_.IsCollide(*link)) return {};
+  }
+  if (IsBodyInStock({link})) return {};
+  MakeContourALink(*link, krTPLink::Connection);
+  return link;
+}
+
 krLayerLinker::Contours krLayerLinker::BuildLinkWithoutLeads(const CContour& from, const CContour& to,
                                                              const krMoveHandling& moves) {
   switch (moves.GetAction()) {
     case krMoveHandling::Action::ActionGapDirect:
     case krMoveHandling::Action::ActionGapBlendSpline: {
-      if (!MayStayDown(from, to)) break;
-      const bool isBlended = moves.GetAction() == krMoveHandling::Action::ActionGapBlendSpline;
-      Contour link = isBlended ? BuildBlendSplineLink(from, to) : BuildDirectLink(from, to, 0);
-      if (collisions_.IsCollide(*link)) {
-        // The edges of facets stand a little out of a layer, and one that goes round the part bulges between
-        // the cuts.
-        link = BuildDirectLink(from, to, 2 * params_.GetCutTolerance() + GetBulge(from, to));
-        if (collisions_.IsCollide(*link)) break;
+      if (const double drop = GetDrop(from, to); drop > 0) {
+        CContour above;
+        above.AddTail(Lift(to.points.front(), drop));
+        const Contour link = BuildShortLink(from, above, false),
+                      down = BuildFeedWay({above.points.front(), to.points.front()}, true);
+        if (!link.IsSet() || collisions_.IsCollide(*down)) break;
+        return {link, down};
       }
-      if (IsBodyInStock({link})) break;
+      if (!MayStayDown(from, to)) break;
+      const Contour link =
+          BuildShortLink(from, to, moves.GetAction() == krMoveHandling::Action::ActionGapBlendSpline);
+      if (!link.IsSet()) break;
       if (IsTooSharp(*link)) {
         Contours detour = BuildRetractLink(from, to, moves.GetMoveLeadController().GetLeadInController());
         if (!IsAnyColliding(detour) && !IsBodyInStock(detour)) return detour;
       }
-      MakeContourALink(*link, krTPLink::Connection);
       return {link};
     }
     case krMoveHandling::Action::ActionGapRapidPlane:

@@ -23,6 +23,8 @@ class krLayerLinker : public krAscents {
   virtual double GetGap(const CContour& from, const CContour& to) const;
   // Whether a link may lead straight to the next cut, if nothing is in its way.
   virtual bool MayStayDown(const CContour& from, const CContour& to) const = 0;
+  // How far above the next cut such a link may end; from there the tool goes straight down.
+  virtual double GetDrop(const CContour& /*from*/, const CContour& /*to*/) const { return 0; }
 
   // Whether the tool had better go up than take this link, if it can.
   virtual bool IsTooSharp(const CContour& /*link*/) const { return false; }
@@ -56,6 +58,8 @@ class krLayerLinker : public krAscents {
   const krMoveHandling& ChooseMoveHandling(double gap, Area area) const;
   Contour BuildFreeLead(const CContour& cut, bool isLeadIn, const krLeadController& controller);
   Contours BuildLink(const CContour& from, const CContour& to, Area area);
+  // Empty if something is in its way.
+  Contour BuildShortLink(const CContour& from, const CContour& to, bool isBlended);
   Contours BuildLinkWithoutLeads(const CContour& from, const CContour& to, const krMoveHandling& moves);
   Contours BuildFirstEntry(const CContour& to);
   Contours BuildLastExit(const CContour& from);

@@ -121,4 +121,17 @@ TEST(CutMeshAbovePlane, CapsCutsWhereHolesTouch) {
   }
 }
 
+TEST(CutMeshAbovePlane, CapsHolesThatTouchTheOutsideButForRounding) {
+  for (const auto& [cells, height] : {std::pair(86070800u, 10), {3757697u, 10}, {112111855u, 20}}) {
+    krTMesh<double> body = MakeCells(cells);
+    body.ChangePoints([](auto& points) {
+      const double c = std::cos(M_PI / 4), s = std::sin(M_PI / 4);
+      for (Point& p : points) p = {c * p.x - s * p.y, s * p.x + c * p.y, p.z};
+    });
+    const auto above = CutAndMeasure(body, {0, 0, 1}, height),
+               below = CutAndMeasure(body, {0, 0, -1}, -height);
+    EXPECT_NEAR(above.volume + below.volume, 1000 * std::popcount(cells), 0.1) << cells;
+  }
+}
+
 }  // namespace

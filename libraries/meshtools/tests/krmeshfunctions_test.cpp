@@ -9,6 +9,7 @@
 #include "cadcam/mesh/tests/testmeshes.h"
 #include "cadcam/spatial/closestpointontriangle.h"
 #include "meshtools/indexedmesh.h"
+#include "meshtools/removenearparts.h"
 #include "misc/tests/getexception.h"
 
 namespace {
@@ -139,6 +140,21 @@ TEST(MeshFunctions, ClippedOffsetKeepsItsDistance) {
                                        result);
   EXPECT_FALSE(isClipped);
   EXPECT_EQ(Measure(result).borders, 0);
+}
+
+// Nails stand just too near to two corners, and to the middle of the side that both triangles share.
+TEST(MeshFunctions, ClippingEndsAtTrianglesWithoutArea) {
+  constexpr double kDistance = 5, kTolerance = 0.01;
+  meshtools::IndexedMesh sheet, nails;
+  sheet.points = {{0, 0, 0}, {10, 0, 0}, {30, 0, 0}, {20, -15, 0}};
+  sheet.triangles = {{0, 1, 2}, {2, 1, 3}};
+  for (const Point& place : {Point(10, 0, 0), Point(20, 0, 0), Point(20, -15, 0)}) {
+    const Point tip = place - Point(0, 0, kDistance - 0.85 * kTolerance);
+    const uint32_t a = nails.AddPoint(tip), b = nails.AddPoint(tip + Point(1, 0, -5));
+    nails.triangles.push_back({a, b, nails.AddPoint(tip + Point(0, 1, -5))});
+  }
+  EXPECT_TRUE(meshtools::RemoveNearParts(sheet, nails, kDistance, kTolerance));
+  EXPECT_NEAR(Measure(MakeMesh(sheet.points, sheet.triangles)).area, 150, 0.2);
 }
 
 // Nothing of it is clipped, so it is as closed as its source, also where that is a little hollow.

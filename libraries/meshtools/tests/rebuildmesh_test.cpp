@@ -107,6 +107,20 @@ TEST(RebuildMesh, PartsWithWholeMeasuresStayClosed) {
   }
 }
 
+TEST(RebuildMesh, PartsAgainstEachOtherStayWhole) {
+  const Mesh cube = cadcam::test::MakeBox({10, 10, 10}, measures::krUnitsFactory::Metric);
+  for (const Point& move : {Point(10, 0, 0), Point(10, 5, 0), Point(5, 5, 10)}) {
+    Mesh parts = cube, other = cube;
+    other.ChangePoints([&](auto& points) {
+      for (Point& p : points) p += move;
+    });
+    parts.Append(other);
+    const double alone = cadcam::test::Measure(RebuildMesh(cube, {1})).volume;
+    EXPECT_NEAR(cadcam::test::Measure(RebuildMesh(parts, {1})).volume, 2 * alone, 10)
+        << move.x << ' ' << move.y;
+  }
+}
+
 TEST(RebuildMesh, HollowsStayHollow) {
   // Turns it inside out as well.
   const auto mirror = [](Mesh mesh, const Point& corner) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <ranges>
 #include <utility>
 
 namespace kit {
@@ -37,7 +38,17 @@ class HitFinder {
 
   void SearchPatch(const Piece& patch) {
     patch_ = &patch;
-    Search(patch, 0);
+    const size_t known = hits_.size();
+    std::vector<Piece> pieces{patch};
+    for (int depth = 0; !pieces.empty(); ++depth) {
+      // A line has no more places in common with a patch of degree 7, unless it runs in it. What counts then
+      // are the ends of the stretch.
+      constexpr size_t kMostHits = 98;
+      if (hits_.size() - known > kMostHits) RemoveInner(pieces, known);
+      std::vector<Piece> halves;
+      for (const Piece& piece : pieces) Search(piece, depth, halves);
+      pieces = std::move(halves);
+    }
   }
   std::vector<Foot> TakeHits() {
     std::sort(hits_.begin(), hits_.end(),
@@ -46,9 +57,23 @@ class HitFinder {
   }
 
  private:
-  void Search(const Piece& piece, int depth) {
+  // Leaves out the pieces between the first and the last hit of the patch.
+  void RemoveInner(std::vector<Piece>& pieces, size_t known) const {
+    const auto [first, last] =
+        std::ranges::minmax(hits_ | std::views::drop(known) |
+                            std::views::transform([&](const Foot& hit) { return GetWay(hit); }));
+    std::erase_if(pieces, [&](const Piece& piece) {
+      return std::ranges::all_of(piece.net, [&](const krControlPoint& p) {
+        return p.z >= first * p.weight && p.z <= last * p.weight;
+      });
+    });
+  }
+
+  // Appends the halves of a piece that must be searched further.
+  void Search(const Piece& piece, int depth, std::vector<Piece>& pieces) {
     if (!MayHit(piece.net)) return;
     constexpr int kSmallPiece = 8, kSmallestPiece = 100;
+    if (depth >= kSmallPiece && PassesRay(piece.net)) return;
     if (depth >= kSmallPiece && LiesAlongRay(piece.net)) return AddBorderHits(piece);
     if (depth >= kSmallPiece && depth % 4 == 0) {
       const std::optional<Foot> hit =
@@ -64,7 +89,7 @@ class HitFinder {
     Interval& low = alongU ? halves[0].u : halves[0].v;
     Interval& high = alongU ? halves[1].u : halves[1].v;
     low.high = high.low = 0.5 * (low.low + low.high);
-    for (const Piece& half : halves) Search(half, depth + 1);
+    for (Piece& half : halves) pieces.push_back(std::move(half));
   }
 
   double GetWay(const Foot& foot) const { return (foot.point - ray_.origin).Dot(ray_.z); }
@@ -170,6 +195,26 @@ class HitFinder {
         place.x, place.y, d[1][0].Dot(ray_.x), d[1][0].Dot(ray_.y), d[0][1].Dot(ray_.x), d[0][1].Dot(ray_.y)};
   }
 
+  // Whether the piece lies beside the ray, also where it stretches aslant past it and its box doesn't tell.
+  static bool PassesRay(const std::vector<krControlPoint>& net) {
+    constexpr double kMargin = 1e-9;
+    const auto look = [](const krControlPoint& p) { return Point(p.x / p.weight, p.y / p.weight, 0); };
+    const Point start = look(net.front());
+    Point way;
+    for (const krControlPoint& p : net) {
+      const Point other = look(p) - start;
+      if (other.SquaredLength() > way.SquaredLength()) way = other;
+    }
+    const double margin = kMargin * way.Length();
+    double lowest = HUGE_VAL, highest = -HUGE_VAL;
+    for (const krControlPoint& p : net) {
+      const double side = way.Cross(look(p)).z;
+      lowest = std::min(lowest, side);
+      highest = std::max(highest, side);
+    }
+    return lowest > margin || highest < -margin;
+  }
+
   // Whether the ray sees the same side all over the piece: then it meets it only once.
   bool ShowsOneSide(const Piece& piece) const {
     int sides = 0;
@@ -190,7 +235,8 @@ class HitFinder {
       const double stepU = (gap.y * gap.vX - gap.x * gap.vY) / determinant,
                    stepV = (gap.x * gap.uY - gap.y * gap.uX) / determinant;
       const double nextU = patch_->u.Clamp(u + stepU), nextV = patch_->v.Clamp(v + stepV);
-      if (!isNear(nextU, piece.u) || !isNear(nextV, piece.v)) return {};  // also when there is no step
+      // Also when there is no step. Beside a line in the surface the steps soon lead far along it.
+      if (!isNear(nextU, piece.u) || !isNear(nextV, piece.v)) break;
       const bool isDone = std::abs(nextU - u) <= 1e-13 * surface_.GetDomainU().GetLength() &&
                           std::abs(nextV - v) <= 1e-13 * surface_.GetDomainV().GetLength();
       u = nextU;

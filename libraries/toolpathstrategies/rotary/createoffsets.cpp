@@ -119,6 +119,13 @@ Loops CreateOffsetRing(const Contours& contours, const OffsetSettings& settings,
   Contours offset = CreateRoundedRegion(contours, ring * settings.stepOver, smoothing * settings.stepOver);
   const bool leavesPlaces = ring > 0 && LeavesPlaces(settings),
              leavesMiddles = ring > 0 && settings.widestGap < 2 * settings.stepOver;
+  // What is so thin is lost below, and clears nothing.
+  if (leavesPlaces || leavesMiddles) {
+    std::erase_if(offset, [=](const auto& contour) {
+      const auto box = contour.GetBoundingBox();
+      return std::min(box.GetSizeX(), box.GetSizeY()) < tolerance / 2;
+    });
+  }
   if (leavesPlaces) offset = AddUncleared(contours, std::move(offset), settings, ring);
   if (leavesMiddles) offset = AddMiddles(contours, std::move(offset), settings, ring);
   auto polylines = cadcam::kr2dGeometryPolygonizer<double>::PolygonizeContours(offset, tolerance / 4);

@@ -29,14 +29,13 @@ bool HasGap(const std::vector<krRayEnd>& ends, const TightSlots::Stretch& stretc
 }  // namespace
 
 DeeperLayerProbe::DeeperLayerProbe(const RotConfSpace::krSlicerParams& params, const SlicerResult* above,
-                                   bool widensUpwards, const Check& roomyCheck, const Check& slotCheck,
+                                   bool widensUpwards, const RoomyChecks& roomyChecks,
                                    const std::optional<TightSlots>& slots)
     : krManifoldRayProbe(params),
       params_(params),
       above_(above),
       widensUpwards_(widensUpwards),
-      roomyCheck_(roomyCheck),
-      slotCheck_(slotCheck),
+      roomyChecks_(roomyChecks),
       slots_(slots) {
   if (above_) std::tie(lowest_, highest_) = GetLoopsYRange(above_->GetLoops());
 }
@@ -64,16 +63,17 @@ std::optional<std::vector<krRayEnd>> DeeperLayerProbe::FollowEnds(
   return ends;
 }
 
+// With more room it would be free at many places where no gap is opened: each would be scanned again.
 bool DeeperLayerProbe::CollidesInMiddle(double u, double v) {
   const auto [collides, end] = params_.collCheck->CheckFrom(u, v);
   const bool isSure = end > u;  // no slot is near
-  return collides && (isSure || !slotCheck_.IsSet() || slotCheck_->Check(u, v));
+  return collides && (isSure || !roomyChecks_.rounding.IsSet() || roomyChecks_.rounding->Check(u, v));
 }
 
 std::vector<DeeperLayerProbe::Stretch> DeeperLayerProbe::GetKnownCollisions(double v) {
   std::vector<Stretch> known;
   if (!above_ || !widensUpwards_ || v <= lowest_ || highest_ <= v) return known;
-  const bool isPart = roomyCheck_.IsSet();  // its loops hold what is free
+  const bool isPart = roomyChecks_.rounding.IsSet();  // its loops hold what is free
   for (const auto& [from, to] : above_->FindStretches(v, !isPart, 5 * params_.calcTol))
     known.push_back({from, to});
   return known;
@@ -103,17 +103,17 @@ bool DeeperLayerProbe::IsEndOfOpened(const RotConfSpace::krPosition& position) c
 }
 
 void DeeperLayerProbe::OpenMiddles(double v, bool collidesWithoutEnds, std::vector<krRayEnd>& ends) {
-  if (!roomyCheck_.IsSet()) return;
+  if (!roomyChecks_.rounding.IsSet()) return;
   const double width = GetGapWidth(v);
   for (const auto& [from, to] : GetFreeAbove(v)) {
     const double middle = (from + to) / 2;
-    Open({middle - width / 2, middle + width / 2}, v, roomyCheck_, collidesWithoutEnds, ends);
+    Open({middle - width / 2, middle + width / 2}, v, roomyChecks_.middles, collidesWithoutEnds, ends);
   }
   if (!slots_) return;
   for (const TightSlots::Stretch& stretch : slots_->GetStretches(v)) {
     if (HasGap(ends, stretch, 0.99 * width)) continue;
     if (const auto room = slots_->FindRoom(v, stretch))
-      Open(FindGap(v, *room), v, slotCheck_, collidesWithoutEnds, ends);
+      Open(FindGap(v, *room), v, roomyChecks_.slots, collidesWithoutEnds, ends);
   }
 }
 

@@ -13,16 +13,21 @@ namespace kr::Rotary {
 class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
  public:
   using Check = misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold>;
+  // They leave the mill a little more room: no more than rounding takes, in the middle of what is free above,
+  // and in slots. Only parts have them.
+  struct RoomyChecks {
+    Check rounding, middles, slots;
+  };
 
   // Where the tool collides on the layer above, it also does so here if it widens upwards. Then the body is
   // asked only elsewhere, and near the outlines. The first layer has none above it.
   //
   // The mill goes on down the middle of what is free above, and of slots that are hardly wider than itself,
   // as long as it doesn't collide there by a check that leaves it a little more room: rounding would decide
-  // on each ray anew. So it also reaches flats that lie right on the layer. Without this check, which is for
-  // parts, each layer decides. The check for slots may leave it more room than the other one.
+  // on each ray anew. So it also reaches flats that lie right on the layer. Without these checks each layer
+  // decides.
   DeeperLayerProbe(const RotConfSpace::krSlicerParams& params, const SlicerResult* above, bool widensUpwards,
-                   const Check& roomyCheck, const Check& slotCheck, const std::optional<TightSlots>& slots);
+                   const RoomyChecks& roomyChecks, const std::optional<TightSlots>& slots);
 
   std::vector<RotConfSpace::krRayEnd> FindEnds(double v, double from, double to,
                                                const std::vector<double>& hints) override;
@@ -44,7 +49,7 @@ class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
   const RotConfSpace::krSlicerParams& params_;
   const SlicerResult* above_;
   const bool widensUpwards_;
-  const Check roomyCheck_, slotCheck_;
+  const RoomyChecks roomyChecks_;
   const std::optional<TightSlots> slots_;
   double lowest_ = 0, highest_ = 0;  // of the loops above
 };

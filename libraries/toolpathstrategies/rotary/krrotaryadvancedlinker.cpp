@@ -41,6 +41,12 @@ bool krRotaryAdvancedLinker::MayStayDown(const CContour& from, const CContour& t
   return std::abs(from.points.back().position.z - to.points.front().position.z) <= 1e-6;
 }
 
+double krRotaryAdvancedLinker::GetDrop(const CContour& from, const CContour& to) const {
+  const CIntersectionPoint &end = from.points.back(), &start = to.points.front();
+  const double drop = end.position.z - start.position.z;
+  return drop > 1e-6 && drop <= settings_.deepestDrop ? GetWayUp(start, end.position.z) : 0;
+}
+
 void krRotaryAdvancedLinker::ConvertSegment(const CIntersectionPoint& a, const CIntersectionPoint& b,
                                             CContour& result) const {
   const CIntersectionPoint middle = MidPoint(a, b);

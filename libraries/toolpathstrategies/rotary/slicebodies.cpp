@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <limits>
 #include <numeric>
 #include <utility>
 
@@ -199,13 +200,15 @@ class BodySlicer {
       const CheckPointer roomyCheck = isPart_ ? CreateRoomyCheck(distance, *body) : CheckPointer();
       const CheckPointer grooveCheck =
           isPart_ && isUpright ? CreateGrooveCheck(distance, *body) : CheckPointer();
-      RotConfSpace::krSlicerParams params = GetParams(distance, *body, map, roomyCheck);
+      const CheckPointer& middleCheck = config_.hasRoundCorners ? grooveCheck : roomyCheck;
+      RotConfSpace::krSlicerParams params = GetParams(distance, *body, map, middleCheck);
       params.deeperCheck = CreateDeeperCheck(distance, *body, grooveCheck);
       params.outlineHeights = outlineHeights;
       if (isUpright && (outer || isPart_))
         params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(
-            params, outer, body->WidensUpwards(), config_.hasRoundCorners ? grooveCheck : roomyCheck,
-            grooveCheck, FindTightSlots(distance, *body, map));
+            params, outer, body->WidensUpwards(),
+            DeeperLayerProbe::RoomyChecks{roomyCheck, middleCheck, grooveCheck},
+            FindTightSlots(distance, *body, map));
       if (RotConfSpace::krSlicer(params).CreateRays(rays, progress)) {
         loops = RaysToLoops(rays, radius, tolerance_ / 10);
       }
@@ -272,7 +275,10 @@ class BodySlicer {
                            const CheckPointer& roomyCheck) const {
     if (!map.IsSet()) return CreateCheck(distance, body);
     const auto check = misc::MakeAutoPointer<MappedCheck>(CreateLayer(distance, 0), body, map);
-    check->SetGrooves(grooves, 8 * GetExtraRoom(), roomyCheck);
+    // Facets of hollow floors stand in the way of round corners however much play there is.
+    const double leastPlay =
+        config_.hasRoundCorners ? std::numeric_limits<double>::max() : 8 * GetExtraRoom();
+    check->SetGrooves(grooves, leastPlay, roomyCheck);
     return check;
   }
   CheckPointer CreateCheck(double distance, const cc::krCollOpMeshSet& body) const {

@@ -332,6 +332,8 @@ void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& confi
       .passReach = std::min(config.stepOver, config.toolRadius),
       .allowsRamps = !config.finishing,
       .undercuts = config.undercuts};
+  // Finishing takes thin layers. When roughing, the tool would go down into full material.
+  if (config.finishing && !settings.leavesOverhang) settings.deepestDrop = config.toolRadius / 5;
   if (config.axialLimitEnabled) settings.axialLimits = {config.axialLimitStart, config.axialLimitEnd};
   krRotaryAdvancedLinker(params_, 2 * config.toolRadius, collisions, settings).AddRealLinks(cuts, progress);
   rotary::ConvertCutsToCartesian(cuts, space);

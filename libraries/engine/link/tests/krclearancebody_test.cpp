@@ -157,6 +157,33 @@ TEST(krClearanceBody, TurnsTheToolEvenlyOverThePart) {
   }
 }
 
+// Over the front from one side to the other the shortest turn leads through the part's axis.
+TEST(krClearanceBody, KeepsTheToolWithinItsLimits) {
+  constexpr double kLeast = 10 * mathdef::kDegToRad, kMost = 100 * mathdef::kDegToRad;
+  std::mt19937 random(11);
+  std::uniform_real_distribution<double> unit(0, 1);
+  krClearanceBody body(MakeLinks(Type::ClearanceCylinder, 60), MakePart(), kBodyRadius);
+  body.LimitLean({0, 0, 1}, kLeast, kMost);
+  const auto getPlace = [&] {
+    const double lean = std::lerp(kLeast, kMost, unit(random)), angle = 2 * mathdef::kPi * unit(random);
+    const Point axis(std::sin(lean) * std::cos(angle), std::sin(lean) * std::sin(angle), std::cos(lean));
+    return CIntersectionPoint(axis * 40 + Point(0, 0, 70), CIntersectionPoint::Vector(axis));
+  };
+  for (int i = 0; i < 1000; ++i) {
+    const CIntersectionPoint from = getPlace(), to = getPlace();
+    std::vector<CIntersectionPoint> way = body.GetWay(from, to);
+    way.insert(way.begin(), from);
+    way.push_back(to);
+    for (size_t k = 1; k < way.size(); ++k) {
+      const Point axis(way[k].toolAxis), before(way[k - 1].toolAxis);
+      const double lean = mathdef::GetAngle3d(axis, Point(0, 0, 1));
+      ASSERT_GT(lean, kLeast - 1e-5);
+      ASSERT_LT(lean, kMost + 1e-5);
+      ASSERT_LE(mathdef::GetAngle3d(before, axis), 10.001 * mathdef::kDegToRad);
+    }
+  }
+}
+
 TEST(krClearanceBody, TurnsTheToolOutwardsOnItsWayOut) {
   for (const Case& c : kCases) {
     SCOPED_TRACE(c.name);

@@ -90,7 +90,7 @@ TEST(KitSurfaceRays, RaysAlongTheSurfaceAndThroughPolesEnd) {
   const Surface wall = MakeSurfaceOfRows(
       std::vector{MakeLine({0, 0, 0}, {10, 0, 0}), MakeLine({0, 0, 10}, {10, 0, 10})}, 1, {0, 0, 1, 1});
   const Surface disk = turn({0, 0, 0}, {10, 0, 0}), cone = turn({0, 0, 10}, {10, 0, 0}),
-                tube = turn({10, 0, 0}, {10, 0, 20}),
+                tube = turn({10, 0, 0}, {10, 0, 20}), waist = turn({10, -10, -10}, {10, 10, 10}),
                 ball = MakeRevolvedSurface({}, {0, 0, 1},
                                            MakeEllipticArc({{}, {1, 0, 0}, {0, 0, 1}}, 10, 10, -90, 90).value,
                                            0, 360)
@@ -112,6 +112,8 @@ TEST(KitSurfaceRays, RaysAlongTheSurfaceAndThroughPolesEnd) {
       {"touches the tip of a cone", cone, {-20, 0, 10}, {1, 0, 0}, {0, 0, 10}, {0, 0, 10}},
       {"along a tube", tube, {6, 8, -5}, {0, 0, 1}, {6, 8, 0}, {6, 8, 20}},
       {"through both poles of a ball", ball, {0, 0, 20}, {0, 0, -1}, {0, 0, 10}, {0, 0, -10}},
+      {"aslant to both parameters", waist, {10, 20, -20}, {0, -1, 1}, {10, 10, -10}, {10, -10, 10}},
+      {"right beside that", waist, {10 + 1e-9, 20, -20}, {0, -1, 1}, {10, 10, -10}, {10, -10, 10}},
   };
   for (const auto& [name, surface, origin, direction, first, last] : cases) {
     const std::vector<Foot> hits = SurfaceRays(surface).FindHits(origin, direction);
@@ -121,6 +123,7 @@ TEST(KitSurfaceRays, RaysAlongTheSurfaceAndThroughPolesEnd) {
     for (const Foot& hit : hits)
       EXPECT_LT(direction.Normalized().Cross(hit.point - origin).Length(), 1e-7) << name;
   }
+  EXPECT_TRUE(SurfaceRays(waist).FindHits({10 + 1e-6, 20, -20}, {0, -1, 1}).empty());
 }
 
 // 36 times as many pieces; all points for each would take 216 times as long.

@@ -211,7 +211,12 @@ void TPCreatorMultiblade::LinkCuts(krLinkCollisionUtils& collisions, const Ball&
   std::vector<krClearanceBody::Mesh> meshes = GetImpellerMeshes(arguments_.geoSet.ImpellerGeos, params_);
   if (const kr5axMeshes& stock = arguments_.geoSet.StockDefinition)
     meshes.insert(meshes.end(), stock->begin(), stock->end());
-  const krClearanceBody clearance(params_.GetLinkParams(), meshes, tool_.GetDiameter() / 2);
+  krClearanceBody clearance(params_.GetLinkParams(), meshes, tool_.GetDiameter() / 2);
+  if (const auto& control = params_.GetToolAxisControlParams(); control.GetWOrtAngleLimitFlg()) {
+    clearance.LimitLean(wheel_.space->GetRotationAxis(),
+                        control.GetWOrtAngleLimitStart() * mathdef::kDegToRad,
+                        control.GetWOrtAngleLimitEnd() * mathdef::kDegToRad);
+  }
   // The layer above was machined before. Tools that cut with their side have all that they take beside them.
   const double materialHeight =
       krImpellerParamsHelper::IsOutputSwarfPass(params_)

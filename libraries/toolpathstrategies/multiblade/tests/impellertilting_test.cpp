@@ -1056,19 +1056,22 @@ struct BarrelMill {
 
 // The barrel's flank cuts all of the blades above the fillets, also where they are lower than the mill is
 // widest, and nothing else touches anything, also on the way from one place to the next. Its flutes end where
-// it is widest, or go on above that.
+// it is widest, go on above that, or end below it, as those of conical barrels do.
 TEST(ImpellerTilting, CutsWholeBladesWithTheFlanksOfBarrels) {
   constexpr double kRadius = 3, kCorner = BarrelMill::kCorner;
   constexpr double kSpacing = 3;
   const struct {
     double profile, above, fillet;
-    bool leavesFoot;  // above a fillet that is wider than the mill
+    bool leavesRests;  // above a fillet that is wider than the mill, or along a nearly straight flank
     double twist = 1;
-  } cases[] = {
-      {40, 0, 0, false}, {40, 0, 4, true}, {40, 6, 0, false}, {15, 5, 0, false}, {40, 0, 0, false, 0.3}};
-  for (const auto& [profile, above, fillet, leavesFoot, twist] : cases) {
+  } cases[] = {{40, 0, 0, false},      {40, 0, 4, true},   {40, 6, 0, false},       {15, 5, 0, false},
+               {40, 0, 0, false, 0.3}, {85, -15, 0, true}, {250, -86, 0, true, 0.3}};
+  for (const auto& [profile, above, fillet, leavesRests, twist] : cases) {
     SCOPED_TRACE(testing::Message() << profile << ' ' << above << ' ' << fillet);
-    const BarrelMill barrel{2 * kRadius, profile, above};
+    // Where the arc would be widest.
+    const double arcRadius =
+        kRadius + (above < 0 ? profile - std::sqrt(profile * profile - above * above) : 0);
+    const BarrelMill barrel{2 * arcRadius, profile, above};
     const auto mill = barrel.Make();
     os::test::Warnings warnings;
     SmallJob job(L"", 2, Wheel{.bladeCount = 2, .twist = twist, .fillet = fillet});
@@ -1112,11 +1115,11 @@ TEST(ImpellerTilting, CutsWholeBladesWithTheFlanksOfBarrels) {
       const double height = way.Dot(tool.axis);
       if (height > top) return 1e308;
       if (height < start) return (way - tool.axis * kCorner).Length() - kCorner;
-      return (way - tool.axis * height).Length() - kRadius + profile -
+      return (way - tool.axis * height).Length() - arcRadius + profile -
              std::sqrt(profile * profile - (height - widest) * (height - widest));
     };
-    // So much stays a layer above the uppermost cut.
-    const double allowed = 0.05 + kSpacing * kSpacing / (2 * profile);
+    // So much stays a layer above the uppermost cut, or beside twisted blades.
+    const double allowed = std::max(0.1, 0.05 + kSpacing * kSpacing / (2 * profile));
     int places = 0, left = 0;
     for (int i = 0; i < Wheel::kPlaces; i += 4) {
       if (i % (Wheel::kPlaces / 2) > Wheel::kAlong) continue;
@@ -1127,8 +1130,8 @@ TEST(ImpellerTilting, CutsWholeBladesWithTheFlanksOfBarrels) {
         left += std::ranges::none_of(tools, [&](const auto& tool) { return getGap(place, tool) < allowed; });
       }
     }
-    EXPECT_LE(left, places / (leavesFoot ? 20 : 50)) << places;
-    EXPECT_EQ(warnings.texts.size(), leavesFoot);
+    EXPECT_LE(left, places / (leavesRests ? 20 : 50)) << places;
+    EXPECT_EQ(warnings.texts.size(), leavesRests);
   }
 
   SmallJob job(L"", 1);

@@ -77,8 +77,12 @@ bool krNewTilter::KeepsAxisLimit(const krToolPosition& position) const {
 double krNewTilter::GetLeastLean(const krToolPosition& position) const {
   if (!position.leastLean) return -kPi / 2;
   const double step = params_.mapCreator->GetSectorTable().GetStep();
+  // The flank of conical barrels touches within a degree or two, in which cuts would find no way from row to
+  // row. They are placed within them afterwards.
+  const auto& tool = params_.staticPosCreator;
+  const bool isConical = tool && tool->barrel && tool->barrel->smallestLean > 0;
   return std::min(*position.leastLean + step,
-                  kPi / 2 - params_.mapCreator->GetLargestMinimumConeAngle() - 3 * step);
+                  kPi / 2 - params_.mapCreator->GetLargestMinimumConeAngle() - (isConical ? 6 : 3) * step);
 }
 
 krSweepPolySet krNewTilter::ComputeRawMap(const krToolPosition& position, double clearance,

@@ -20,16 +20,16 @@ struct krBarrelFlank {
   double profileRadius;
   double ballRadius;  // as wide as the mill
   double cornerRadius;
-  double widestHeight;  // above the tip
-  // Towards the blade, where the flutes end, and away from it, where the profile runs into the corner: in
-  // radians.
+  double widestHeight;  // of the flutes above the tip
+  // Where the flutes end, which is towards the blade but for conical barrels, and where the profile runs into
+  // the corner: in radians.
   double smallestLean, largestLean;
   double lowest, highest;  // above the tip: where the flank begins and ends
 
   // With the same profile and corner. The radius is larger than the corner's.
   krBarrelFlank MakeThinner(double radius) const;
-  // From the ball's centre to the middle of the mill where it is widest. The normal points from the blade to
-  // the ball.
+  // From the ball's centre to the middle of the mill at its widest height. The normal points from the blade
+  // to the ball.
   Point GetShift(const Point& normal, const Point& axis) const;
   // Between a point and the mill, negative inside.
   double GetGap(const Point& tip, const Point& axis, const Point& point) const;

@@ -30,6 +30,10 @@ krBarrelPlacer::krBarrelPlacer(const krCut& cut, const krStaticPosCreator& creat
 void krBarrelPlacer::FindLeans(const krCut& cut) {
   constexpr double kRise = 0.5;  // against the way
   const krBarrelFlank& flank = *creator_.barrel;
+  // The flank of conical barrels touches within fewer degrees than the tilter's maps have between their rows.
+  // It is to reach above the place that it touches, but not to touch with its lower end.
+  const bool isConical = flank.smallestLean > 0;
+  const double middle = (flank.smallestLean + flank.largestLean) / 2;
   const double step = flank.ballRadius / 8;
   std::vector<double> changes, above, below, given, edges, fades;
   Point lastNormal;
@@ -47,7 +51,10 @@ void krBarrelPlacer::FindLeans(const krCut& cut) {
     if (isOnFlank) {
       angle = mathdef::SafeAsin(position.GetToolDir().Dot(normal), 1e-9);
       given.back() = angle;
-      angle = std::clamp(angle, flank.smallestLean, flank.largestLean);
+      const double least =
+          isConical ? std::min(position.leastLean.value_or(middle), middle) : flank.smallestLean;
+      angle = std::clamp(angle, least, flank.largestLean);
+      if (isConical) given.back() = angle;
     }
     leans_.push_back({position.GetHeight(), angle});
     above.push_back(isOnFlank ? angle : -1e308);

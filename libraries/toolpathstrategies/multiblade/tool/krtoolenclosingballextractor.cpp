@@ -5,6 +5,7 @@
 
 #include "cadcam/tools/krbarrelmills.h"
 #include "cadcam/tools/krmills.h"
+#include "engine/job/c5axistool.h"
 #include "mathdef/krangles.h"
 
 namespace RotConfSpace {
@@ -31,8 +32,8 @@ double krToolEnclosingBallExtractor::GetCenterHeight() const {
 }
 
 void krToolEnclosingBallExtractor::Visit(const cadcam::krBarrelAdvancedMill& mill) {
-  cornerRadius = mill.GetToolDiameter() / 2;
-  centerHeight = mill.GetAxialDistance();
+  cornerRadius = C5AxisTool(mill.Clone()).GetDiameter() / 2;
+  centerHeight = std::min(mill.GetAxialDistance(), mill.GetFluteLength());
   // Of the axis with the profile's normal where it runs into the corner.
   profileAngle = mathdef::SafeAcos(
       (mill.GetAxialDistance() - mill.GetCornerRadius()) / (mill.GetProfileRadius() - mill.GetCornerRadius()),

@@ -341,7 +341,11 @@ TEST(CreateCutsForRadius, BallsClearTheMiddleOfGrooves) {
     krRotaryConfig config = MakeConfig();
     config.flatRadius = 0;
     config.spiral = isSpiral;
-    for (double width = 5; width < 11; width += 0.7) {
+    // The last ring may have almost no width.
+    std::vector<double> widths{8 * config.stepOver + 1e-9, 8 * config.stepOver + 0.0005,
+                               8 * config.stepOver + 0.0037};
+    for (double width = 5; width < 11; width += 0.7) widths.push_back(width);
+    for (const double width : widths) {
       const SegmentVec all = CutGroove(config, width);
       for (double y = 30; y < 30 + width; y += 0.1)
         EXPECT_LT(GetDistance(all, {2, y}, kRadius), config.stepOver / 2 + 0.05) << width << ": " << y;

@@ -277,11 +277,12 @@ TEST(SliceBodies, FindsGroovesAsWideAsTheMill) {
   }
 }
 
-// On a layer below its middle such a groove looks wider than the mill.
+// On a layer below its middle such a groove looks wider than the mill, and facets stand in the way on its
+// floor.
 TEST(SliceBodies, FindsGroovesWithTheRadiusOfABall) {
   constexpr double kFloor = 8, kRadius = 3;
   const BossedShaft job;
-  for (const double thinner : {0.0, 0.02, 0.05}) {
+  for (const double thinner : {0.0, 0.02, 0.05, 0.3}) {
     const C5AxisTool ball{misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::krTypedRevolvedTool::Dimensions{
         BossedShaft::kMetric, 2 * (kRadius - thinner), 20, 40,
         cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
@@ -300,7 +301,7 @@ TEST(SliceBodies, FindsGroovesWithTheRadiusOfABall) {
       profile.AddPoint(60, 14);
       config.partMesh = shaft::Revolve(profile, 0.01);
       for (const StockAndPartSlices& slice :
-           CreateStockAndPartSlices(config, {{0, 12}, {0, 10}, {0, 9}, {0, kFloor + 0.1}}, {})) {
+           CreateStockAndPartSlices(config, {{0, 12}, {0, 10}, {0, 9}, {0, kFloor}}, {})) {
         const double radius = slice.part.GetRadius();
         for (double angle = 0.1; angle < 6; angle += 0.37)
           EXPECT_TRUE(slice.part.IsInside({angle * radius, middle}))

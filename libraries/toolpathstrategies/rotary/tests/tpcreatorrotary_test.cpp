@@ -24,6 +24,7 @@
 #include "params/krlinkbetweenslices.h"
 #include "params/krlinkparams.h"
 #include "params/krmovehandling.h"
+#include "params/krpercentorvalueparameter.h"
 #include "platform/os/messagebox.h"
 #include "platform/os/tests/warnings.h"
 #include "toolpathstrategies/rotary/tests/bossedshaft.h"
@@ -56,6 +57,22 @@ struct RotaryJob : BossedShaft {
       set(handling->GetLargeMoveHandling().GetMoveLeadController().GetLeadInController());
       set(handling->GetSmallMoveHandling().GetMoveLeadController().GetLeadInController());
     }
+  }
+
+  // Of a part that is its own stock, thicker by a depth step.
+  void FinishLayers(double depthStep, double from, double to) {
+    krCollCtrlOpStockParams& stock = params.GetCollCtrlOpStockParams();
+    stock.SetStockOffsetMode(krCollCtrlOpStockParams::StockOffsetMode::SomExpand);
+    stock.SetStockDefTolerance(depthStep);
+    RotaryParams& rotary = GetRotaryParams();
+    rotary.SetMachiningType(RotaryParams::MachiningType::RmbMtFinishing);
+    rotary.SetMachiningAreaMode(RotaryParams::MachiningAreaMode::RmbMamWallAndHub);
+    rotary.SetDepthStepMode(RotaryParams::DepthStepMode::DsmFlatlandDetectionMode);
+    rotary.SetDepthStepPercentage(0);
+    rotary.GetMachiningAreaRoughingParams().SetDepthStep(depthStep);
+    rotary.SetAxialLimitFlg(true);
+    rotary.SetAxialLimitStart(from);
+    rotary.SetAxialLimitEnd(to);
   }
 
   cutcheck::Report Check(const std::vector<cutcheck::Position>& positions) const {
@@ -433,18 +450,7 @@ TEST(TPCreatorRotary, FinishesAsFarAsAxialLimitsLetTheMill) {
   job.params.SetResearchProjectSettings(L"");
   job.params.SetCutTolerance(0.05);
   job.geoSet.RotaryMachiningGeos.WallSurfaces = job.geoSet.StockDefinition = part;
-  krCollCtrlOpStockParams& stock = job.params.GetCollCtrlOpStockParams();
-  stock.SetStockOffsetMode(krCollCtrlOpStockParams::StockOffsetMode::SomExpand);
-  stock.SetStockDefTolerance(kDepthStep);
-  RotaryParams& rotary = job.GetRotaryParams();
-  rotary.SetMachiningType(RotaryParams::MachiningType::RmbMtFinishing);
-  rotary.SetMachiningAreaMode(RotaryParams::MachiningAreaMode::RmbMamWallAndHub);
-  rotary.SetDepthStepMode(RotaryParams::DepthStepMode::DsmFlatlandDetectionMode);
-  rotary.SetDepthStepPercentage(0);
-  rotary.GetMachiningAreaRoughingParams().SetDepthStep(kDepthStep);
-  rotary.SetAxialLimitFlg(true);
-  rotary.SetAxialLimitStart(20);
-  rotary.SetAxialLimitEnd(kLimit);
+  job.FinishLayers(kDepthStep, 20, kLimit);
   const auto positions = cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
   const auto mill = cutcheck::MakeTool({.diameter = 2 * kMillRadius, .fluteLength = 20});
   double least = kShoulder;  // x of what is left
@@ -454,6 +460,39 @@ TEST(TPCreatorRotary, FinishesAsFarAsAxialLimitsLetTheMill) {
       least = std::min(least, needle.base.x);
   }
   EXPECT_GT(least, kLimit + kMillRadius - 0.1);
+}
+
+// Down a taper each layer begins beside the one above. The mill goes there over that one, and then down as
+// slowly as into any material.
+TEST(TPCreatorRotary, FinishesTapersWithoutLeavingThem) {
+  constexpr double kDepthStep = 0.2;
+  using List = std::vector<BossedShaft::Mesh>;
+  const auto part = misc::MakeAutoPointer<List>(List{shaft::Revolve({{20, 20}, {30, 18}}, 0.04)});
+  RotaryJob job;
+  job.params.SetResearchProjectSettings(L"");
+  job.params.SetCutTolerance(0.05);
+  job.geoSet.RotaryMachiningGeos.WallSurfaces = job.geoSet.StockDefinition = part;
+  job.FinishLayers(kDepthStep, 20, 30);
+  job.params.GetLinkParams().GetLinkBetweenPasses().GetGapSize().SetPercent(200);
+  const cadcam::krToolPath path = job.Calculate(GetTPCreatorFactoryRotary());
+  int waysThroughTheAir = 0, layers = 0;
+  double radius = 0;
+  bool isRapid = true;
+  for (const auto& move : path) {
+    const double next = std::hypot(move->GetPosition().y, move->GetPosition().z);
+    waysThroughTheAir += move->GetMoveBoolean() && !isRapid;
+    isRapid = move->GetMoveBoolean();
+    if (!isRapid && radius - next > 0.9 * kDepthStep) {
+      ++layers;
+      EXPECT_NEAR(move->GetMoveScalar(), job.params.GetPlungeFeedRate(), 1);
+    }
+    radius = next;
+  }
+  EXPECT_GE(layers, 7);
+  EXPECT_EQ(waysThroughTheAir, 1);  // the last one
+  const auto mill = cutcheck::MakeTool({.diameter = 6, .fluteLength = 20});
+  EXPECT_LT(cutcheck::Check(*part->front(), *job.bar, mill, cutcheck::GetPositions(path)).gouge.length,
+            job.params.GetCutTolerance());
 }
 
 // A short part at the end of a long bar. Layers above the part clear all of the bar, or deeper ones would
