@@ -32,7 +32,7 @@ krTurnMill::Fit krTurnMill::CalculateCuts(const TurnMillMeshes& part, const Turn
         meshtools::ComputeRadialEnvelope(*part.front(), axis, base, settings.cutTolerance), cuts);
     return {};
   }
-  // With the outline's own deviation it must stay within what levels may lie below a floor (half the
+  // With the outline's own deviation it must stay within what levels may lie below a floor (most of the
   // tolerance): else a whole step stays on it. Grooves of the mill's own width need more care, also where
   // fillets are as round as its corners. A finer hull costs little, while a finer outline has more cuts to
   // finish.

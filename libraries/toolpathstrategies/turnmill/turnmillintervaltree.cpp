@@ -123,8 +123,9 @@ TurnMillIntervalTree::TurnMillIntervalTree(const TurnMillSettings& settings, con
       stockEnd_ = std::max(stockEnd_, point.x);
     }
   }
-  // A cylinder's profile wavers by a part of the tolerance, also where a level lies right on it.
-  const auto partCrossings = CollectLevelCrossings(part, settings, 0, settings.cutTolerance / 2),
+  // A cylinder's profile wavers by a part of the tolerance, also where a level lies right on it or a hair
+  // below.
+  const auto partCrossings = CollectLevelCrossings(part, settings, 0, 0.75 * settings.cutTolerance),
              stockCrossings = CollectLevelCrossings(stock, settings, radialSlack_, 0);
   size_t firstAbove = 0;
   for (size_t level = partCrossings.size(); level-- > 1;) {  // the innermost is never cut

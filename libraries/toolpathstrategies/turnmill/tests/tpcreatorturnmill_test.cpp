@@ -358,19 +358,20 @@ TEST(TPCreatorTurnMill, EntersGroovesThatAreNoNarrowerThanTheTool) {
   }
 }
 
-// A layer lies right on the floor, of which fillets take a little that the tolerance allows.
+// A layer lies right on the floor, or a hair below it, and fillets take a little that the tolerance allows.
 TEST(TPCreatorTurnMill, CutsFloorsBetweenFillets) {
   for (const double tolerance : {0.01, 0.02, 0.05}) {
     for (const double fillet : {1, 2, 3, 5}) {
       for (const bool isDrawing : {false, true}) {
         SCOPED_TRACE(testing::Message()
                      << "tolerance " << tolerance << ", fillet " << fillet << ", drawing " << isDrawing);
+        const double floor = isDrawing ? 12 : 12 + 0.4 * tolerance;
         std::vector<Place> groove{{0, 0}, {0, 21}, {40, 21}};
         constexpr int kSteps = 60;
         const auto addFillet = [&](double x, double side, int from, int to) {
           for (int i = from; i != to; i += to > from ? 1 : -1) {
             const double angle = std::numbers::pi / 2 * i / kSteps;
-            groove.emplace_back(x - side * fillet * std::cos(angle), 12 + fillet * (1 - std::sin(angle)));
+            groove.emplace_back(x - side * fillet * std::cos(angle), floor + fillet * (1 - std::sin(angle)));
           }
         };
         addFillet(40 + fillet, 1, 0, kSteps + 1);

@@ -122,6 +122,7 @@ double GetFreeRadius(const TurnMillMove::Point& place) {
 }  // namespace
 
 TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
+  constexpr double kMostBelow = 0.75 * kTolerance;  // that a level may lie below the part's surface
   const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
   std::mt19937 random(1);
   size_t cutCount = 0;
@@ -137,8 +138,7 @@ TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
       const TurnMillMove& move = moves[i];
       const bool isCut = move.type == TurnMillMove::RoughingCut;
       const bool feedsIn = i + 1 < moves.size() && moves[i + 1].type == TurnMillMove::RoughingCut;
-      // A level may lie so far below the part's surface.
-      const double allowed = (isCut || feedsIn ? settings.depthStep + 2 * kTolerance : kTolerance / 2) + 1e-6;
+      const double allowed = (isCut || feedsIn ? settings.depthStep + 2 * kTolerance : kMostBelow) + 1e-6;
       constexpr int kSteps = 50;
       double removed = 0;
       for (int step = 0; step <= kSteps; ++step) {
@@ -150,7 +150,7 @@ TEST(TurnMillPlan, CutsOneStepDeepAndLinksThroughTheAir) {
         if (isCut) {
           ASSERT_GE(place.u, settings.axialLimitStart - 1e-9);
           ASSERT_LE(place.u, settings.axialLimitEnd + 1e-9);
-          ASSERT_GE(place.v, GetRadius(shaft.part, place.u) - kTolerance / 2 - 1e-6) << place.u;
+          ASSERT_GE(place.v, GetRadius(shaft.part, place.u) - kMostBelow - 1e-6) << place.u;
           removed = std::max(removed, shaft.GetMaterial(place.u, 2 * kTolerance) - place.v);
         }
       }
@@ -215,7 +215,7 @@ TEST(TurnMillPlan, ClearsAGroove) {
 }
 
 // Profiles of cylinders waver by less than the tolerance. A level right on one is cut over its whole length,
-// and on one that rises as far as half the tolerance allows.
+// and on one that rises as far as three quarters of the tolerance allow.
 TEST(TurnMillPlan, CutsLevelsThatLieOnThePart) {
   const C5AxisTool tool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()));
   const TurnMillSettings settings = GetPlainSettings(tool, 20);
@@ -225,7 +225,7 @@ TEST(TurnMillPlan, CutsLevelsThatLieOnThePart) {
   } cases[] = {
       {{{0, 0}, {0, 13.9988}, {37, 14.0011}, {37, 18}, {55, 18}, {55, 14.0011}, {78, 13.9988}, {78, 0}},
        37 + 23},
-      {{{0, 0}, {0, 18}, {10, 18}, {10, 14.001}, {50, 14.009}, {50, 18}, {78, 18}, {78, 0}}, 20}};
+      {{{0, 0}, {0, 18}, {10, 18}, {10, 14.001}, {50, 14.009}, {50, 18}, {78, 18}, {78, 0}}, 32.5}};
   for (const auto& row : cases) {
     double length = 0;
     for (const TurnMillMove& cut :
