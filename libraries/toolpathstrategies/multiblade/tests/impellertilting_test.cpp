@@ -1145,8 +1145,8 @@ TEST(ImpellerTilting, CutsWholeBladesWithTheFlanksOfBarrels) {
 // doesn't hear of them again.
 TEST(ImpellerTilting, TellsHowThickBarrelsMayBeInNarrowChannels) {
   const std::wstring text = L"it is too thick for the channels there, in which one of up to ";
-  const auto findWidth = [&](double diameter) {
-    SmallJob job(L"", 2, Wheel{.bladeCount = 18, .thickness = 2});
+  const auto findWidth = [&](double diameter, const Wheel& wheel = {.bladeCount = 18, .thickness = 2}) {
+    SmallJob job(L"", 2, wheel);
     krMeshArray blades;
     for (const int blade : {0, 1}) blades.AddMesh(*job.wheel.MakeBlade(blade));
     krImpellerGeos geometry = job.GetImpellerGeos();
@@ -1167,6 +1167,8 @@ TEST(ImpellerTilting, TellsHowThickBarrelsMayBeInNarrowChannels) {
   const double width = findWidth(8);
   EXPECT_NEAR(width, 6, 0.3);
   EXPECT_EQ(findWidth(width), 0);
+  // The foot of these blades is wider than the mill, their channels all the more.
+  EXPECT_EQ(findWidth(5, {.bladeCount = 2, .thickness = 4, .fillet = 6}), 0);
 }
 
 }  // namespace

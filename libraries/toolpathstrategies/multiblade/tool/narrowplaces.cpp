@@ -79,9 +79,10 @@ class Channels {
     }
   }
 
+  // The ball also fits into the thick foot of a blade, where the same flanks are touched from behind.
   bool IsPlanned(const krBarrelContact& place) const {
     return std::ranges::any_of(layer_.plan.contacts, [&](const krBarrelContact& planned) {
-      return Distance(planned.point, place.point) < ballRadius_;
+      return Distance(planned.point, place.point) < ballRadius_ && planned.normal.Dot(place.normal) > 0;
     });
   }
 
