@@ -254,7 +254,8 @@ TEST(RaysToLoops, GoRoundEndsThatHardlyRise) {
     ASSERT_NO_THROW(SlicerResult(loops, 10, 0.01));
     for (const SegmentVec& loop : loops) {
       for (const Segment& s : loop) {
-        if (s.end.y > 5) EXPECT_NEAR(s.end.y, getHeight(s.end.x), 0.015) << s.end.x;
+        if (s.end.y <= 5) continue;
+        EXPECT_NEAR(s.end.y, getHeight(s.end.x), 0.015) << s.end.x;
       }
     }
   }
