@@ -75,6 +75,8 @@ krImpellerLayerProgression CountLayers(const krImpellerTask& task, const krWheel
   double lowest = wheel.shroudDistance.min;
   if (krImpellerParamsHelper::IsOffsetFromShroud(task.params))
     lowest += MeasureDepthBelow(wheel, lowest, task.params.GetCutTolerance());
+  else if (krImpellerParamsHelper::IsBlendBetweenHubAndShroud(task.params))
+    lowest = MeasureDepthBelow(wheel, 0, task.params.GetCutTolerance());
   return CountLayers(task.params, wheel.hubDistance.max, lowest);
 }
 

@@ -547,6 +547,20 @@ TEST_F(ImpellerJob, LayersBelowTheTipsReachTheHubAllRound) {
   }
 }
 
+// Blades go on below the hub's surface. Layers between hub and tips are as thick as those that follow the
+// hub.
+TEST_F(ImpellerJob, LayersBetweenHubAndTipsLeaveOutWhatLiesInTheHub) {
+  job.SetResearchProjectSettings(L"SkipTilt=true");
+  SetBlade(Wheel{.bladeCount = 1});
+  for (const double distance : {6.0, 9.0, 12.0}) {
+    impeller.GetMachLayerDefParams().SetDistBetwLayers(distance);
+    impeller.GetPatternParams().SetSubPattern(SubPattern::IspOffsetFromHub);
+    const size_t count = Create()->GetRcs().size();
+    impeller.GetPatternParams().SetSubPattern(SubPattern::IspBlendBetwHubAndShroud);
+    EXPECT_EQ(Create()->GetRcs().size(), count) << distance;
+  }
+}
+
 // Where a blade is low, a large fillet reaches over half of its height.
 TEST_F(ImpellerJob, LinesOfLowBladesLeanAsTheBladeAboveItsFilletDoes) {
   job.SetResearchProjectSettings(L"SkipTilt=true");
