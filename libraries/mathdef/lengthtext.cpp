@@ -6,7 +6,12 @@ namespace measures {
 
 misc::krstring GetLengthText(double length, krUnitsFactory::Units units) {
   const bool isInch = units == krUnitsFactory::Inch;
-  return misc::ToString(length, isInch ? 4 : 2) + (isInch ? L" inch" : L" mm");
+  unsigned short decimals = isInch ? 4 : 2;
+  // Fine work has lengths with nothing but zeros there. Below a millionth they are rounding errors.
+  if (std::abs(length) >= 1e-6) {
+    while (std::abs(length) * std::pow(10, decimals) < 0.95) ++decimals;
+  }
+  return misc::ToString(length, decimals) + (isInch ? L" inch" : L" mm");
 }
 
 misc::krstring GetPlaceText(const std::optional<cadcam::krTPoint3d<double>>& place,

@@ -8,7 +8,7 @@
 
 namespace measures {
 
-// "4.12 mm" or "0.1622 inch".
+// "4.12 mm" or "0.1622 inch", with more decimals where these would show zeros alone: "0.004 mm".
 KR_EXPORT misc::krstring GetLengthText(double length, krUnitsFactory::Units units);
 // Where the user finds one of the places that a warning is about, for its end:
 // " One such place is at x 4.12 mm, y 0.00 mm, z -30.50 mm." Nothing where none is known.
