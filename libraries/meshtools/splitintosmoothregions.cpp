@@ -8,6 +8,7 @@
 #include "cadcam/mesh/kropenmeshutilities.h"
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "cadcam/mesh/meshoutlines.h"
+#include "cadcam/mesh/trianglechecks.h"
 #include "mathdef/krangles.h"
 #include "misc/threads/krparallelfor.h"
 
@@ -185,7 +186,8 @@ class Regions {
   void FindNormals() {
     for (const Face face : mesh_.faces()) {
       const auto corners = GetCorners(face);
-      normals_.push_back(cadcam::GetFaceNormal(corners[0], corners[1], corners[2]).Normalized());
+      const Point normal = cadcam::GetFaceNormal(corners[0], corners[1], corners[2]);
+      normals_.push_back(cadcam::HasVanished(normal) ? Point() : normal.Normalized());
     }
   }
 

@@ -49,6 +49,10 @@ TEST(SplitMeshesIntoSmoothRegions, CutsAtEdgesAndSlits) {
   const krMeshPointer touching(
       new cadcam::krTMesh<double>({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}},
                                   {{0, 1, 2}, {0, 3, 4}}, measures::krUnitsFactory::Metric));
+  // A sheet whose edge has one more point on one side: the triangle between both has no area.
+  const krMeshPointer seam(new cadcam::krTMesh<double>(
+      {{0, 0, 0}, {2, 0, 0}, {0, 2, 0}, {2, 2, 0}, {1, 1, 0}}, {{0, 1, 2}, {1, 4, 2}, {1, 3, 4}, {4, 3, 2}},
+      measures::krUnitsFactory::Metric));
   const struct {
     const char* name;
     krMeshes meshes;
@@ -61,6 +65,7 @@ TEST(SplitMeshesIntoSmoothRegions, CutsAtEdgesAndSlits) {
       {"a common corner only", {touching}, {}, 2},
       {"cylinder, just the limit", {MakeCylinder(25, 1e-10), MakeCylinder(12.5, 1e-4)}, 10, 2},
       {"cylinder, below the limit", {MakeCylinder(25, 1e-10)}, 9.98, 36},
+      {"a triangle without an area in a seam", {seam}, 30, 2},
       {"whole sheet", {MakeSlitSheet(0, 6)}, {}, 1},
       {"slits one edge apart", {MakeSlitSheet(3, 4)}, {}, 2},
       {"slits two edges apart", {MakeSlitSheet(2, 4)}, {}, 2},
