@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "cadcam/mesh/findequalpoints.h"
 #include "cadcam/planar/kr2dpolygonsimplify.h"
@@ -22,12 +23,35 @@ Point CutPointOnEdge(const Point& pa, double ha, const Point& pb, double hb, dou
   return hb <= ha ? pb + (pa - pb) * ((h - hb) / (ha - hb)) : pa + (pb - pa) * ((h - ha) / (hb - ha));
 }
 
+// Of a triangle, as seen along the normal: negative if it looks the other way.
+double GetDoubleAreaAlong(const krTMesh<double>& mesh, size_t triangle, const Point& normal) {
+  return cadcam::GetFaceNormal(mesh.GetTrianglePoint(triangle, 0), mesh.GetTrianglePoint(triangle, 1),
+                               mesh.GetTrianglePoint(triangle, 2))
+      .Dot(normal);
+}
+
 enum class Side { Below, Band, Above };
+
+// Which triangles stay that lie wholly in the plane: those that look away from the part that is kept may be
+// its lids.
+enum class FlatFaces { All, Lids, None };
 
 class Cutter {
  public:
-  Cutter(const krTMesh<double>& mesh, const Point& normal, double height, double bandWidth)
-      : mesh_(mesh), normal_(normal), height_(height), low_(height - bandWidth), high_(height + bandWidth) {}
+  Cutter(const krTMesh<double>& mesh, const Point& normal, double height, double bandWidth, FlatFaces kept)
+      : mesh_(mesh),
+        normal_(normal),
+        height_(height),
+        low_(height - bandWidth),
+        high_(height + bandWidth),
+        kept_(kept) {}
+
+  bool HasFlatFaces() const {
+    for (size_t i = 0; i < mesh_.GetNumberOfTriangles(); ++i) {
+      if (IsFlat(i)) return true;
+    }
+    return false;
+  }
 
   misc::krAutoPointer<krTMesh<double>> Run() {
     for (size_t i = 0; i < mesh_.GetNumberOfTriangles(); ++i) Cut(i);
@@ -49,7 +73,20 @@ class Cutter {
     return {p, height, height < low_ ? Side::Below : height < high_ ? Side::Band : Side::Above};
   }
 
+  bool IsFlat(size_t triangle) const {
+    for (uint32_t i = 0; i < 3; ++i) {
+      const double height = normal_.Dot(mesh_.GetTrianglePoint(triangle, i));
+      if (height < low_ || height > high_) return false;
+    }
+    return true;
+  }
+  bool IsDropped(size_t triangle) const {
+    if (kept_ == FlatFaces::All || !IsFlat(triangle)) return false;
+    return kept_ == FlatFaces::None || GetDoubleAreaAlong(mesh_, triangle, normal_) > 0;
+  }
+
   void Cut(size_t triangle) {
+    if (IsDropped(triangle)) return;
     const Corner corners[] = {GetCorner(triangle, 0), GetCorner(triangle, 1), GetCorner(triangle, 2)};
     const auto find = [&](Side side) {
       return std::ranges::find(corners, side, &Corner::side) - std::begin(corners);
@@ -81,6 +118,7 @@ class Cutter {
   const krTMesh<double>& mesh_;
   const Point normal_;
   const double height_, low_, high_;
+  const FlatFaces kept_;
   Points points_;
   std::vector<Triangle> triangles_;
 };
@@ -248,24 +286,54 @@ bool AddCap(krTMesh<double>& mesh, const std::vector<Points>& rims, const Point&
   return false;
 }
 
+void CloseCut(krTMesh<double>& mesh, const Point& normal, double height, double tolerance, double widestGap) {
+  const std::vector<Points> rims = GetRims(std::as_const(mesh), normal, height, tolerance, widestGap);
+  const Rims seen(rims, normal.Normalized());
+  for (const std::vector<size_t>& body : seen.GetBodies()) {
+    std::vector<Points> own;
+    for (const size_t i : body) own.push_back(rims[i]);
+    if (AddCap(mesh, own, normal, tolerance)) continue;
+    const std::vector<Points> clean = seen.GetCleanRims(body, height / normal.Length(), 0.01 * tolerance);
+    if (!clean.empty()) AddCap(mesh, clean, normal, tolerance);
+  }
+}
+
+// How much more of a mesh looks along the unit normal than against it: nothing of closed bodies.
+double GetSurplus(const krTMesh<double>& mesh, const Point& normal) {
+  double sum = 0;
+  for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) sum += GetDoubleAreaAlong(mesh, i, normal) / 2;
+  return std::abs(sum);
+}
+
 }  // namespace
 
 misc::krAutoPointer<krTMesh<double>> CutMeshAbovePlane(const krTMesh<double>& mesh, const Point& normal,
                                                        double height, double bandWidth, bool addCap,
                                                        double widestGap) {
-  auto result = Cutter(mesh, normal, height, bandWidth).Run();
-  if (!addCap) return result;
+  Cutter whole(mesh, normal, height, bandWidth, FlatFaces::All);
+  if (!addCap) return whole.Run();
   const double tolerance = std::max(bandWidth, 0.000100000001);
-  const std::vector<Points> rims = GetRims(std::as_const(*result), normal, height, tolerance, widestGap);
-  const Rims seen(rims, normal.Normalized());
-  for (const std::vector<size_t>& body : seen.GetBodies()) {
-    std::vector<Points> own;
-    for (const size_t i : body) own.push_back(rims[i]);
-    if (AddCap(*result, own, normal, tolerance)) continue;
-    const std::vector<Points> clean = seen.GetCleanRims(body, height / normal.Length(), 0.01 * tolerance);
-    if (!clean.empty()) AddCap(*result, clean, normal, tolerance);
+  const auto cut = [&](FlatFaces kept) {
+    auto result = Cutter(mesh, normal, height, bandWidth, kept).Run();
+    CloseCut(*result, normal, height, tolerance, widestGap);
+    return result;
+  };
+  if (!whole.HasFlatFaces()) return cut(FlatFaces::All);
+  // Faces that were cut into triangles one by one leave gaps along their borders, wider than the band.
+  const double slack = 10 * tolerance * mesh.GetBoundingBox().GetDiagonalLength();
+  const Point unit = normal.Normalized();
+  if (GetSurplus(mesh, unit) > slack) return cut(FlatFaces::All);  // also single faces
+  // Floors of pockets that end in the plane have nothing below them any more. Lids are as exact as the mesh,
+  // unless they have other points at their border than the walls.
+  misc::krAutoPointer<krTMesh<double>> best;
+  double least = std::numeric_limits<double>::max();
+  for (const FlatFaces kept : {FlatFaces::Lids, FlatFaces::None, FlatFaces::All}) {
+    const auto result = cut(kept);
+    const double surplus = GetSurplus(std::as_const(*result), unit);
+    if (surplus < least) best = result, least = surplus;
+    if (least <= slack) break;
   }
-  return result;
+  return best;
 }
 
 }  // namespace meshtools

@@ -121,6 +121,53 @@ TEST(CutMeshAbovePlane, CapsCutsWhereHolesTouch) {
   }
 }
 
+// In four. The faces there get other points at their borders than their neighbours, as imported parts have.
+krTMesh<double> DivideTrianglesAtHeight(const krTMesh<double>& mesh, double height) {
+  std::vector<Point> points;
+  std::vector<cadcam::krTTriangle<double>> triangles;
+  const auto add = [&](const Point& a, const Point& b, const Point& c) {
+    const auto first = static_cast<uint32_t>(points.size());
+    points.insert(points.end(), {a, b, c});
+    triangles.emplace_back(first, first + 1, first + 2, cadcam::GetFaceNormal(a, b, c));
+  };
+  for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
+    const Point a = mesh.GetTrianglePoint(i, 0), b = mesh.GetTrianglePoint(i, 1),
+                c = mesh.GetTrianglePoint(i, 2);
+    if (a.z != height || b.z != height || c.z != height) {
+      add(a, b, c);
+      continue;
+    }
+    const Point ab = (a + b) / 2, bc = (b + c) / 2, ca = (c + a) / 2;
+    add(a, ab, ca), add(ab, b, bc), add(ca, bc, c), add(ab, bc, ca);
+  }
+  return {std::move(points), std::move(triangles), kMetric};
+}
+
+// Floors of pockets in the plane go, and what stood on it gets one lid.
+TEST(CutMeshAbovePlane, CutsExactlyAtFlatFaces) {
+  std::mt19937 random(9);
+  constexpr uint32_t kLayer = (1 << 9) - 1;
+  for (int round = 0; round < 100; ++round) {
+    const uint32_t cells = random() % (1u << 27);
+    const krTMesh<double> body = MakeCells(cells), divided = DivideTrianglesAtHeight(body, 10);
+    for (const auto& [sign, kept] : {std::pair(1, cells & ~kLayer), {-1, cells & kLayer}}) {
+      const auto expected = cadcam::test::Measure(MakeCells(kept));
+      for (const krTMesh<double>* mesh : {&body, &divided}) {
+        const auto cut = CutAndMeasure(*mesh, Point(0, 0, sign), 10 * sign);
+        EXPECT_NEAR(cut.volume, expected.volume, 0.1) << cells << ' ' << sign;
+        EXPECT_NEAR(cut.area, expected.area, 0.1) << cells << ' ' << sign;
+      }
+    }
+  }
+}
+
+// A floor that is given alone has nothing below it either, and stays.
+TEST(CutMeshAbovePlane, KeepsSingleFacesInThePlane) {
+  const krTMesh<double> floor({{0, 0, 5}, {10, 0, 5}, {0, 10, 5}}, {{0, 1, 2, {0, 0, 1}}}, kMetric);
+  EXPECT_GE(meshtools::CutMeshAbovePlane(floor, {0, 0, 1}, 5, 0.001, true)->GetNumberOfTriangles(), 1);
+  EXPECT_GE(meshtools::CutMeshAbovePlane(floor, {0, 0, -1}, -5, 0.001, true)->GetNumberOfTriangles(), 1);
+}
+
 TEST(CutMeshAbovePlane, CapsHolesThatTouchTheOutsideButForRounding) {
   for (const auto& [cells, height] : {std::pair(86070800u, 10), {3757697u, 10}, {112111855u, 20}}) {
     krTMesh<double> body = MakeCells(cells);
