@@ -62,6 +62,21 @@ TEST(SegmentTree, KnowsInsideFromOutside) {
   EXPECT_THROW(GetFirstItem(BuildSegmentTree({}, true, 8)), misc::krException);
 }
 
+// Bosses on a shaft of 2.5 m, twelve round it at each place.
+TEST(SegmentTree, SplitsLongPartsAlsoByAngle) {
+  std::mt19937 random(4);
+  SegmentVec all;
+  for (int i = 0; i < 1200; ++i) {
+    const SegmentVec blob = MakeBlob(random, {0.5 * (i % 12) + 0.25, 0}, 0.2);
+    for (const auto& [start, end] : blob)
+      all.push_back({{start.x, 25 * (i / 12 + start.y)}, {end.x, 25 * (i / 12 + end.y)}});
+  }
+  const Tree tree = BuildSegmentTree(all, true, 8);
+  size_t visited = 0;
+  ForEachInBox(tree, Box({1.25, -100}, {1.25, 3000}), [&](const Segment&) { return ++visited, false; });
+  EXPECT_LT(visited, all.size() / 10);
+}
+
 TEST(SegmentTree, NestsLoops) {
   const auto square = [](double size) {
     return CreateRectangleLoop({3 - size, 3 - size}, {3 + size, 3 + size});
