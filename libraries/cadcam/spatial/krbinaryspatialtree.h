@@ -23,17 +23,19 @@ struct krBinarySpatialTreeSettings {
   bool medianSplitOnly = true;
   // Larger ranges are split; at least 1.
   uint32_t maxLeafSize = 8;
+  // Ranges are split along their longer side. In the plane y counts so many times, for angles beside lengths.
+  double yScale = 1;
 };
 
 namespace detail_ {
 
 // The axis along which the box is longest; the earlier one wins a tie.
 template <class T>
-int GetSplitAxis(const kr2dBoundingBox<T>& box) {
-  return box.GetSizeX() < box.GetSizeY() ? 1 : 0;
+int GetSplitAxis(const kr2dBoundingBox<T>& box, double yScale) {
+  return box.GetSizeX() < box.GetSizeY() * yScale ? 1 : 0;
 }
 template <class T>
-int GetSplitAxis(const kr3dBoundingBox<T>& box) {
+int GetSplitAxis(const kr3dBoundingBox<T>& box, double /*yScale*/) {
   const krTPoint3d<T> size = box.GetSize();
   if (size.x >= size.y && size.x >= size.z) return 0;
   return size.y >= size.z ? 1 : 2;
@@ -223,7 +225,7 @@ class krBinarySpatialTree {
       start.max = start.min;
       starts.Extend(start);
     }
-    const int axis = detail_::GetSplitAxis(starts);
+    const int axis = detail_::GetSplitAxis(starts, settings.yScale);
     // Side by side the places are compared much faster.
     for (uint32_t i = first; i < last; ++i) {
       const Coordinate low = detail_::GetCoordinate(boxOf(items_[i]).min, axis);

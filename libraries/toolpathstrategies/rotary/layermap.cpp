@@ -79,6 +79,7 @@ class Painter {
       open_.pop_back();
       // A triangle lies nowhere farther out than its corners.
       if (std::max({a.unrolled.radius, b.unrolled.radius, c.unrolled.radius}) <= innermost_) continue;
+      if (DrawStrip(a, b, c) || DrawStrip(b, c, a) || DrawStrip(c, a, b)) continue;
       const double ab = SquaredDistance(a.place, b.place), bc = SquaredDistance(b.place, c.place),
                    ca = SquaredDistance(c.place, a.place), longest = std::max({ab, bc, ca});
       if (longest <= longest_ * longest_) {
@@ -103,6 +104,25 @@ class Painter {
     const Corner middle((a.place + b.place) * 0.5, space_);
     open_.push_back({a, middle, c});
     open_.push_back({middle, b, c});
+  }
+
+  // Facets of long shafts run along all of them, and would fall into a million pieces. Where one side runs
+  // along the axis and the third corner is near it, the triangle is the same in all rows. False for others.
+  bool DrawStrip(const Corner& a, const Corner& b, const Corner& c) {
+    constexpr double kSame = 1e-9;  // of a radius or an angle
+    const CylPoint &from = a.unrolled, &to = b.unrolled, &aside = c.unrolled;
+    const auto [low, high] = std::minmax(from.height, to.height);
+    if (high - low <= longest_ || std::abs(from.radius - to.radius) > kSame * from.radius ||
+        std::abs(from.angle - to.angle) > kSame || aside.height < low - longest_ ||
+        aside.height > high + longest_)
+      return false;
+    const double length = std::abs(aside.height - from.height), way = SquaredDistance(a.place, c.place),
+                 across = std::max(0.0, way - length * length);
+    if (across > longest_ * longest_) return false;
+    Draw({from, to, aside}, across);
+    const int column = grid_.GetColumn(from.angle);
+    for (int row = grid_.GetRow(low); row <= grid_.GetRow(high); ++row) AddTop(column, row, from);
+    return true;
   }
 
   void Draw(const std::array<CylPoint, 3>& corners, double squaredLength) {
@@ -131,10 +151,12 @@ class Painter {
         field.high = std::max(field.high, high);
       }
     }
-    for (const CylPoint& corner : corners) {
-      GetField(grid_.GetColumn(corner.angle), grid_.GetRow(corner.height))
-          .AddTop(static_cast<float>(corner.radius * (1 - kRounding)), static_cast<float>(corner.angle));
-    }
+    for (const CylPoint& corner : corners)
+      AddTop(grid_.GetColumn(corner.angle), grid_.GetRow(corner.height), corner);
+  }
+
+  void AddTop(int column, int row, const CylPoint& p) {
+    GetField(column, row).AddTop(static_cast<float>(p.radius * (1 - kRounding)), static_cast<float>(p.angle));
   }
 
   BodyMap::Field& GetField(int column, int row) {

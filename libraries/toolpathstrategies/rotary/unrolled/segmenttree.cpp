@@ -28,9 +28,16 @@ std::vector<std::vector<uint32_t>> FindLoopsAround(const std::vector<Tree>& tree
 }  // namespace
 
 Tree BuildSegmentTree(SegmentVec segments, bool splitAtMedian, uint32_t leafCapacity) {
+  // Beside the length of a part all angles are small: both count in the segments' own measures.
+  constexpr double kLeast = 1e-100;
+  double width = kLeast, height = kLeast;
+  for (const Segment& s : segments) {
+    width += std::abs(s.end.x - s.start.x);
+    height += std::abs(s.end.y - s.start.y);
+  }
   return {std::move(segments),
           [](const Segment& s) { return s.GetBox(); },
-          {.medianSplitOnly = splitAtMedian, .maxLeafSize = leafCapacity}};
+          {.medianSplitOnly = splitAtMedian, .maxLeafSize = leafCapacity, .yScale = width / height}};
 }
 
 Segment GetFirstItem(const Tree& tree) {
@@ -50,11 +57,9 @@ void CollectCrossingSegments(const Tree& tree, const Segment& segment, SegmentVe
 // Counts the segments above the point.
 bool IsPointInLoop(const Point& point, const Tree& tree, double ignoredWidth) {
   if (tree.IsEmpty()) return false;
-  const Box all = tree.GetBoundingBox();
-  const double slack = all.GetDiagonalLength() / 10000;
-  const Box column({point.x - slack, all.min.y - slack}, {point.x + slack, all.max.y + slack});
+  const Box above(point, {point.x, std::max(point.y, tree.GetBoundingBox().max.y)});
   bool isInside = false;
-  const bool isOnLoop = ForEachInBox(tree, column, [&](const Segment& s) {
+  const bool isOnLoop = ForEachInBox(tree, above, [&](const Segment& s) {
     const auto [low, high] = std::minmax(s.start.x, s.end.x);
     if (point.x < low || point.x > high || std::abs(high - low - ignoredWidth) <= 1e-12) return false;
     if (low == high) {

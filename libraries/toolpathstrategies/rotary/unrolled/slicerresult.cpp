@@ -105,8 +105,8 @@ SlicerResult::SlicerResult(Loops loops, double radius, double cutTolerance, cons
   }
   tree_ = Geometry::BuildSegmentTree(std::move(all), true, 16);
 
-  const auto [low, high] = Geometry::GetPeriodRange(loops_, kTurn);
-  const int32_t copies = std::max(std::abs(low), std::abs(high));
+  // Whatever lies farther off than a turn has a copy nearer by, also where loops run round many times.
+  const int32_t copies = Geometry::GetPeriodRange(loops_, kTurn) == std::pair(0, 0) ? 0 : 1;
   for (const SegmentVec& loop : Unwrap2(loops_, 0, kTurn, -copies, copies)) {
     SegmentVec clean = CleanLoop(loop, cutTolerance * cutTolerance / radius);
     if (!clean.empty()) unwrappedLoops_.push_back(std::move(clean));

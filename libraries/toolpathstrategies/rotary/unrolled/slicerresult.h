@@ -23,7 +23,7 @@ class KR_EXPORT SlicerResult {
   SlicerResult(Loops loops, double radius, double cutTolerance, const std::optional<Band>& band = {});
 
   const Loops& GetLoops() const { return loops_; }
-  // Closed, over as many turns to either side as the loops reach.
+  // Closed, over one more turn to either side if any of them leaves the period.
   const Loops& GetUnwrappedLoops() const { return unwrappedLoops_; }
   double GetRadius() const { return radius_; }
 

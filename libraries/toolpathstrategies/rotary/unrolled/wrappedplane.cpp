@@ -40,7 +40,9 @@ void RequireClosedIfNearly(const SegmentVec& loop, double radius, double toleran
   const Point back(loop.back().end.x * radius, loop.back().end.y);
   const double separation = Geometry::WrappedDistance(front, back, 0, kTurn * radius);
   const double length = Geometry::GetLength(loop);
-  if (separation >= tolerance || length <= 2 * tolerance || separation <= 1e-12) return;
+  // Ends a turn apart are rounded as angles, which counts more the farther out they lie.
+  const double rounding = 1e-12 * std::max(1.0, radius);
+  if (separation >= tolerance || length <= 2 * tolerance || separation <= rounding) return;
   Refuse("closed loops must be closed. Found loop with front = " + ToText(front) +
          ", back = " + ToText(back) + ", separation = " + ToText(separation) +
          ", length = " + ToText(length) + ", tolerance =" + ToText(tolerance));

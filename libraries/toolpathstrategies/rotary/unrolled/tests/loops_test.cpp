@@ -62,6 +62,21 @@ TEST(SegmentTree, KnowsInsideFromOutside) {
   EXPECT_THROW(GetFirstItem(BuildSegmentTree({}, true, 8)), misc::krException);
 }
 
+// Bosses on a shaft of 2.5 m, twelve round it at each place.
+TEST(SegmentTree, SplitsLongPartsAlsoByAngle) {
+  std::mt19937 random(4);
+  SegmentVec all;
+  for (int i = 0; i < 1200; ++i) {
+    const SegmentVec blob = MakeBlob(random, {0.5 * (i % 12) + 0.25, 0}, 0.2);
+    for (const auto& [start, end] : blob)
+      all.push_back({{start.x, 25 * (i / 12 + start.y)}, {end.x, 25 * (i / 12 + end.y)}});
+  }
+  const Tree tree = BuildSegmentTree(all, true, 8);
+  size_t visited = 0;
+  ForEachInBox(tree, Box({1.25, -100}, {1.25, 3000}), [&](const Segment&) { return ++visited, false; });
+  EXPECT_LT(visited, all.size() / 10);
+}
+
 TEST(SegmentTree, NestsLoops) {
   const auto square = [](double size) {
     return CreateRectangleLoop({3 - size, 3 - size}, {3 + size, 3 + size});
@@ -289,6 +304,39 @@ TEST(SlicerResult, LaysMaterialOutOverSeveralTurns) {
   EXPECT_FALSE(SlicerResult({}, 20, 0.01).IsInside({1, 1}));
   EXPECT_THROW(SlicerResult({{{{0, 0}, {1, 1}}}}, 20, 0.01), misc::krException);
   EXPECT_THROW(SlicerResult({PolylineToSegments({{0, 1}, {1, 1}, {2, 1}})}, 20, 0.01), misc::krException);
+}
+
+// The thread of a screw: one area that goes round many times.
+TEST(SlicerResult, LaysScrewsOutOnce) {
+  constexpr int kTurns = 30, kSteps = 40;
+  constexpr double kPitch = 5;
+  SegmentVec thread;
+  const auto addFlank = [&](double from, bool isBack) {
+    SegmentVec flank;
+    for (int i = 0; i < kTurns * kSteps; ++i) {
+      const double x = kTurn * (i % kSteps) / kSteps, next = kTurn * (i % kSteps + 1) / kSteps;
+      const double y = from + kPitch * i / kSteps;
+      flank.push_back({{x, y}, {next, y + kPitch / kSteps}});
+    }
+    if (isBack) ReverseLoop(flank);
+    thread.insert(thread.end(), flank.begin(), flank.end());
+  };
+  addFlank(0, false);
+  thread.push_back({{kTurn, kTurns * kPitch}, {kTurn, kTurns * kPitch + 2}});
+  addFlank(2, true);
+  thread.push_back({{0, 2}, {0, 0}});
+  const SlicerResult slice({thread}, 20, 0.01);
+  SegmentVec all;
+  for (const SegmentVec& loop : slice.GetUnwrappedLoops()) {
+    EXPECT_EQ(loop.front().start, loop.back().end);
+    all.insert(all.end(), loop.begin(), loop.end());
+  }
+  EXPECT_LT(all.size(), 4 * thread.size());
+  const Tree tree = BuildSegmentTree(all, true, 8);
+  for (int i = 0; i < 1000; ++i) {
+    const Point p(kTurn * i / 1000 + 1e-3, 0.1633 * i - 5);
+    EXPECT_EQ(IsPointInLoop(p, tree, kNoWidth), slice.IsInside({p.x * 20, p.y})) << p.x << " " << p.y;
+  }
 }
 
 TEST(SlicerResult, ThinPinsStay) {

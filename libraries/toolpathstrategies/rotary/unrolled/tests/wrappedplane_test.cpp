@@ -100,6 +100,19 @@ TEST(WrappedPlane, ValidationFindsTheFirstFault) {
   }
 }
 
+TEST(WrappedPlane, RingsRoundWidePartsAreClosed) {
+  for (int i = 0; i < 1000; ++i) {
+    const double start = 0.006 * i;
+    for (const double radius : {0.1, 650.0, 2000.0}) {
+      const auto validate = [&](double end) {
+        ValidateToolpath({{PolylineToSegments({{start, 1}, {start + 2, 5}, {end, 1}})}}, radius, 0.01);
+      };
+      ASSERT_NO_THROW(validate(start + kTurn)) << start << " " << radius;
+      ASSERT_THROW(validate(start + kTurn + 1e-8 / radius), misc::krException) << start << " " << radius;
+    }
+  }
+}
+
 TEST(WrappedPlane, ClosedLinesStartAnywhere) {
   const std::vector<Point> square{{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}},
       ring{{0, 0}, {2, 0}, {4, 1}, {kTurn, 0}};
