@@ -108,7 +108,12 @@ std::vector<Segment> GetOutlineEdges(const Point& origin, const Point& axis, con
     for (size_t k = block * kSize; k < std::min(edges.size(), (block + 1) * kSize); ++k) {
       const Edge& edge = edges[k];
       const PlanePoint &a = images[edge.a], &b = images[edge.b];
-      const auto getSide = [&](uint32_t vertex) { return (b - a).Cross(images[vertex] - a); };
+      // On a cone all corners of a blade's tip lie on one line, and rounding would tell their sides.
+      const double unsure = deviation * (b - a).Length();
+      const auto getSide = [&](uint32_t vertex) {
+        const double side = (b - a).Cross(images[vertex] - a);
+        return std::abs(side) > unsure ? side : 0;
+      };
       if (edge.triangles == 2 && getSide(edge.opposite) * getSide(edge.otherOpposite) < 0) continue;
       meshtools::FollowEdge({points[edge.a], a}, {points[edge.b], b}, toPlane, deviation, places);
       for (size_t i = 1; i < places.size(); ++i) segments.push_back({places[i - 1], places[i]});

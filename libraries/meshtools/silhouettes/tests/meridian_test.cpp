@@ -147,6 +147,28 @@ TEST(ComputeMeridianSilhouette, ShowsTheNearSideOfPlates) {
   }
 }
 
+// Both flanks have their own facets. Seen about the axis, the tip between them is a line on which all corners
+// of its triangles lie, but for rounding.
+TEST(ComputeMeridianSilhouette, ShowsTheTipsOfStraightBladesOnCones) {
+  constexpr uint32_t kRows = 11;
+  constexpr double kHeight = 50;
+  const auto getMiddle = [](double height) { return 50 + (kHeight - height) / 2; };
+  for (int turn = 0; turn < 20; ++turn) {
+    const auto blade = meshtools::test::MakeGrid(kRows, 4, true, [&](uint32_t i, uint32_t corner) {
+      const double share = i / (kRows - 1.0), height = kHeight * (corner < 2 ? share : share * share);
+      const double x = getMiddle(height) + (corner == 1 || corner == 2 ? 10 : -10), y = corner < 2 ? 1 : -1;
+      const double sine = std::sin(turn), cosine = std::cos(turn);
+      return Point(x * cosine - y * sine, x * sine + y * cosine, height);
+    });
+    const auto outline = RotConfSpace::ComputeMeridianSilhouette({}, {0, 0, 1}, {blade}, 1e-12);
+    for (const PlanePoint& p : outline.GetPoints()) {
+      if (p.x > getMiddle(p.y)) {
+        EXPECT_NEAR(p.x, std::hypot(getMiddle(p.y) + 10, 1), 1e-3) << turn;
+      }
+    }
+  }
+}
+
 // On a cone, and in a groove.
 TEST(ComputeMeridianTop, ShowsTheFootOfWalls) {
   using PlanePoint = cadcam::krTPoint2d<double>;

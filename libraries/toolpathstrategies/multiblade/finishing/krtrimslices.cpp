@@ -115,18 +115,25 @@ void krTrimSlicesByAngle::operator()(krSlice& slice) {
   }
 }
 
-// How far the cut runs across the channels' way from this end on; 0 if it doesn't.
 double krTrimSlicesByAngle::FindTrimLength(krCut& cut, bool isStart, double tolerance) const {
   constexpr double kSteps = 20, kAccuracy = 1e-9;
+  constexpr double kMostStray = 30 * mathdef::kDegToRad, kEven = 5 * mathdef::kDegToRad;  // of flanks
   const double longest = std::min(options_.maxLength, cut.GetLength());
   if (!(longest > 0)) return 0;
   auto cursor = cut.begin();
-  const auto runsAcross = [&](double length) {
+  // From the channels' way, which has no direction.
+  const auto getTurn = [&](double length) {
     const double height = isStart ? length : cut.GetLength() - length;
     const double twist = twistAngle_ ? twistAngle_(cut.GetT(height)) : 0;
     const double angle = twist - cut.GetMoveDirAngle(cursor, height, options_.lookAhead);
-    const double turn = std::abs(mathdef::WrapToNearest(0, angle, 2 * mathdef::kPi));
-    return std::abs(turn - mathdef::kPi / 2) <= tolerance;
+    return mathdef::WrapToNearest(0, angle, mathdef::kPi);
+  };
+  const auto runsAcross = [&](double length) {
+    const double turn = getTurn(length);
+    if (mathdef::kPi / 2 - std::abs(turn) > tolerance) return false;
+    if (std::abs(turn) > kMostStray) return true;
+    const double farther = std::min(length + options_.flankLength, cut.GetLength() - options_.lookAhead);
+    return std::abs(getTurn(farther) - turn) > kEven;
   };
   double across = 0, along = 0;
   for (double i = 0; i <= kSteps; ++i) {

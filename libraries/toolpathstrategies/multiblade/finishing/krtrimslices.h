@@ -28,7 +28,9 @@ class krTrimSlices : public krForEachSlice {
   double atLeadingEdge_, atTrailingEdge_;
 };
 
-// Where a slice rolls round an edge, and so runs across the way that the channels take.
+// Where a slice rolls round an edge, and so runs across the way that the channels take. Flanks stray from
+// that way: they begin where the slice goes on as it runs, however wide the angle is within which edges are
+// left out.
 class krTrimSlicesByAngle : public krForEachSlice {
  public:
   struct Edge {
@@ -38,7 +40,8 @@ class krTrimSlicesByAngle : public krForEachSlice {
   struct Options {
     Edge leading, trailing;
     double maxLength = 0;
-    double lookAhead = 0;  // over which a cut's direction is measured
+    double lookAhead = 0;    // over which a cut's direction is measured
+    double flankLength = 0;  // over which flanks keep their direction
   };
   // The twist is the angle between the channels' way and the meridian, by t; without one they follow it.
   krTrimSlicesByAngle(const std::function<double(double)>& twistAngle, const Options& options)
@@ -50,6 +53,7 @@ class krTrimSlicesByAngle : public krForEachSlice {
   void operator()(krSlice& slice) override;
 
  private:
+  // How far the cut runs across the channels' way from this end on; 0 if it doesn't.
   double FindTrimLength(krCut& cut, bool isStart, double tolerance) const;
 
   std::function<double(double)> twistAngle_;

@@ -185,6 +185,7 @@ void krCutShaper::DoTrimSlices(krImpellerLayer& layer) const {
     options.trailing = {task_.IsOpenAtTrailingEdge(), trim.GetTrailTrimAngleFromTip() * mathdef::kDegToRad};
     options.maxLength = 10 * task_.GetToolRadius();
     options.lookAhead = 0.25 * task_.GetToolRadius();
+    options.flankLength = task_.GetToolRadius();
     krTrimSlicesByAngle(layer.twistAngle, options).krForEachSlice::Do(layer);
     return;
   }

@@ -43,41 +43,50 @@ TEST(krTrimSlices, ShortensBothEndsInT) {
 }
 
 TEST(krTrimSlicesByAngle, CutsOffWhatRollsRoundAnEdge) {
-  // Walls that bend towards each other over the last 5 before t = 60, and end in a quarter of a circle.
+  // Walls that end in a quarter of a circle before t = 60. They may stray from the channel's way.
   const Channel channel;
-  constexpr double kBend = 4;
-  const auto makeSlice = [&](double angle, double side) {
+  constexpr double kBend = 4, kRadius = Channel::kHubRadius + Channel::kBallRadius;
+  const auto makeSlice = [&](double angle, double side, double stray) {
     auto slice = std::make_shared<krSlice>();
     slice->push_back(std::make_shared<krCut>());
-    for (double t = 10; t < 56; t += 0.5) slice->front()->push_back(channel.MakePosition(angle, t));
+    const auto add = [&](double t, double beside) {
+      const double turn = side * (beside + std::tan(stray) * (t - 56)) / kRadius;
+      slice->front()->push_back(channel.MakePosition(angle + turn, t));
+    };
+    for (double t = 10; t < 56; t += 0.5) add(t, 0);
     for (int i = 0; i <= 50; ++i) {
       const double a = mathdef::kPi / 2 * i / 50;
-      slice->front()->push_back(
-          channel.MakePosition(angle + side * kBend * (1 - std::cos(a)) / 11, 56 + kBend * std::sin(a)));
+      add(56 + kBend * std::sin(a), kBend * (1 - std::cos(a)));
     }
     slice->SetType(krSliceType::LeftToLeading);
     return slice;
   };
-  krRoughingAreas areas;
-  areas.push_back(std::make_shared<krRoughingArea>());
-  areas.front()->first = std::make_shared<krDirRoughingArea>();
-  krDirRoughingArea& area = *areas.front()->first;
-  area[0] = makeSlice(1, -1);
-  area[1] = makeSlice(2, 1);
-  area[0.5] = channel.MakeSlice([](double) { return 1.5; }, {{12, 58.5}});
+  const struct {
+    double leftOut, stray, left;  // in degrees: the circle is left up to there
+  } cases[] = {{30, 0, 60}, {80, 0, 10}, {85, 8, 5}, {90, 0, 5}, {90, 8, 5}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.leftOut << " degrees, walls stray by " << c.stray);
+    krRoughingAreas areas;
+    areas.push_back(std::make_shared<krRoughingArea>());
+    areas.front()->first = std::make_shared<krDirRoughingArea>();
+    krDirRoughingArea& area = *areas.front()->first;
+    area[0] = makeSlice(1, -1, c.stray * mathdef::kDegToRad);
+    area[1] = makeSlice(2, 1, c.stray * mathdef::kDegToRad);
+    area[0.5] = channel.MakeSlice([](double) { return 1.5; }, {{12, 58.5}});
 
-  krTrimSlicesByAngle::Options options;
-  options.leading = {true, 30 * mathdef::kDegToRad};
-  options.maxLength = 20;
-  options.lookAhead = 0.1;
-  krTrimSlicesByAngle({}, options).Do(areas);
-  // The circle is left where it runs 60 degrees off the meridian.
-  const double end = 56 + kBend * std::sin(60 * mathdef::kDegToRad);
-  for (const auto& [place, slice] : area) {
-    double lowest, highest;
-    ASSERT_TRUE(slice->GetExtremeTs(lowest, highest));
-    EXPECT_NEAR(highest, std::min(end, 58.5), 0.05);
-    EXPECT_EQ(lowest, 12);
+    krTrimSlicesByAngle::Options options;
+    options.leading = {true, c.leftOut * mathdef::kDegToRad};
+    options.maxLength = 20;
+    options.lookAhead = 0.1;
+    options.flankLength = 3;
+    krTrimSlicesByAngle({}, options).Do(areas);
+    const double end = 56 + kBend * std::sin(c.left * mathdef::kDegToRad);
+    for (const auto& [place, slice] : area) {
+      double lowest, highest;
+      ASSERT_TRUE(slice->GetExtremeTs(lowest, highest));
+      EXPECT_NEAR(highest, std::min(end, 58.5), 0.05);
+      EXPECT_EQ(lowest, 12);
+    }
   }
 }
 
