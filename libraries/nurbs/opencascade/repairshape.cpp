@@ -538,16 +538,20 @@ TopoDS_Shape ShapeRepairer::ProcessShape(const TopoDS_Shape& shape, Standard_Rea
 }
 #endif
 
-// For each edge that has a parameter curve in the file, as soon as it is read. Curves that end where the edge
-// goes on are dropped: the modeller would take those that are a little too short, and can't cut closed ones
-// across their start.
+// For each edge that has a parameter curve in the file, as soon as it is read. Curves that begin after the
+// edge or end before it are dropped: the modeller would take those that are a little too short, and can't cut
+// closed ones across their start.
 Standard_Boolean ShapeRepairer::CheckPCurve(const TopoDS_Edge& edge, const TopoDS_Face& face,
                                             Standard_Real precision, Standard_Boolean isSeam) const {
   StartSplinesAtEdges(edge);
   double first, last;
   const auto spline =
       Handle(Geom2d_BSplineCurve)::DownCast(BRep_Tool::CurveOnSurface(edge, face, first, last));
-  if (!isSeam && !spline.IsNull() && last > spline->LastParameter() + Precision::PConfusion()) {
+  const auto isTooShort = [&] {
+    return first < spline->FirstParameter() - Precision::PConfusion() ||
+           last > spline->LastParameter() + Precision::PConfusion();
+  };
+  if (!isSeam && !spline.IsNull() && isTooShort()) {
     BRep_Builder().UpdateEdge(edge, Handle(Geom2d_Curve)(), face, BRep_Tool::Tolerance(edge));
     return false;
   }

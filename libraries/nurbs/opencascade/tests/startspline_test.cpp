@@ -103,6 +103,40 @@ TEST(StartSpline, FacesInsideOfClosedSplines) {
   }
 }
 
+// Programs that save a part again give each edge a parameter curve of its own, which begins a hair after it
+// or lies a whole round beside it.
+TEST(StartSpline, ParameterCurvesThatBeginAfterTheirEdge) {
+  constexpr double kWidth = 12, kLength = 8, kRound = 48;
+  std::vector<double> parameters;
+  std::vector<Point> places, angles;
+  for (int i = 0; i <= 2 * kRound; ++i) {
+    const double angle = i * 2 * kPi / kRound;
+    const Point flat(kTubeRadius + kWidth * std::cos(angle), kLength * std::sin(angle), 0);
+    parameters.push_back(i);
+    if (i <= kRound) places.push_back(Roll(SurfaceKind::Spline, flat));
+    angles.push_back({flat.x / kTubeRadius, flat.y, 0});
+  }
+  places.back() = places.front();
+  const Curve border = Interpolate(places, {parameters.data(), places.size()}, 3).value,
+              inPlane = Interpolate(angles, parameters, 3).value;
+  for (const auto& [late, rounds] : {std::pair(2e-7, 0), {1e-3, 0}, {0., 1}, {0., -1}}) {
+    StepFace face;
+    const std::string surface = AddSurface(face, SurfaceKind::Spline), curve = face.AddSpline(border, true);
+    const auto addEdge = [&](const std::string& start, const std::string& end, const Interval& range) {
+      Curve piece = CutPiece(inPlane, {range.low + late, range.high});
+      for (double& knot : piece.knots) knot += rounds * kRound;
+      return StepFace::Side{face.AddEdge(start, end, face.AddSplineOnSurface(curve, surface, piece, false))};
+    };
+    const std::string first = face.AddVertex(Evaluate(border, 5)),
+                      second = face.AddVertex(Evaluate(border, 30));
+    face.AddBorder({addEdge(first, second, {5, 30}), addEdge(second, first, {30, 5 + kRound})});
+    std::istringstream stream(face.Finish(surface));
+    const exchange::CadModel model = exchange::ReadStep(stream).value;
+    EXPECT_EQ(model.failedFaces, 0);
+    EXPECT_NEAR(Measure(model, 1e-3).area, kPi * kWidth * kLength, 0.2) << late << " " << rounds;
+  }
+}
+
 // The whole file was refused.
 TEST(StartSpline, ClosedCurvesWithoutAFace) {
   std::vector<Point> places;

@@ -49,15 +49,15 @@ class StepFace {
   }
   // The same curve in space and in the parameter plane of the surface.
   std::string AddSplineOnSurface(const std::string& spline, const std::string& surface,
-                                 const kit::Curve& inPlane) {
+                                 const kit::Curve& inPlane, bool isCalledClosed = true) {
     std::vector<std::string> points;
     for (const cadcam::krControlPoint& p : inPlane.points)
       points.push_back(Add("CARTESIAN_POINT('',(" + Join({Write(p.x), Write(p.y)}) + "))"));
     const std::string plane =
                           Add("(GEOMETRIC_REPRESENTATION_CONTEXT(2)PARAMETRIC_REPRESENTATION_CONTEXT()"
                               "REPRESENTATION_CONTEXT('',''))"),
-                      way = Add("DEFINITIONAL_REPRESENTATION('',(" + AddSpline(inPlane, points, true) + ")," +
-                                plane + ")");
+                      way = Add("DEFINITIONAL_REPRESENTATION('',(" +
+                                AddSpline(inPlane, points, isCalledClosed) + ")," + plane + ")");
     return Add("SURFACE_CURVE(''," + spline + ",(" + Add("PCURVE(''," + Join({surface, way}) + ")") +
                "),.PCURVE_S1.)");
   }
