@@ -53,7 +53,11 @@ class RadiusPipeline {
         prefix_(prefix),
         radius_(slices.part.GetRadius()),
         loopRange_(GetLoopsYRange(slices.part.GetLoops())),
-        toolReach_(mathdef::FastCos(config.coneAngle) * config.toolRadius) {}
+        toolReach_(mathdef::FastCos(config.coneAngle) * config.toolRadius),
+        hasWallsAlongAxis_(std::ranges::any_of(slices.part.GetLoops(), [&](const SegmentVec& loop) {
+          const auto [low, high] = GetLoopsYRange({loop});
+          return high - low > config.toolRadius;
+        })) {}
 
   CreateCutsForRadiusResult Run(const SegmentVec& trimContours) {
     logger_.ResetStartTime();
@@ -85,9 +89,13 @@ class RadiusPipeline {
     return config_.toolRadius * radius_ / (radius_ + height);
   }
   // A step-over up to the tool's radius leaves nothing between the rings, however much narrower the tool cuts
-  // in the layer. Wider ones keep their distance.
+  // in the layer. Wider ones keep their distance, but nearer to the axis than the tool's radius a rod would
+  // stay between two passes along it.
   double GetStepOver() const {
-    return config_.stepOver <= config_.toolRadius ? std::min(config_.stepOver, GetReach()) : config_.stepOver;
+    const double stepOver = config_.stepOver, widest = 2 * config_.toolRadius + config_.cutTolerance;
+    if (stepOver <= config_.toolRadius) return std::min(stepOver, GetReach());
+    const bool mayLeaveRod = radius_ < config_.toolRadius && stepOver <= widest && hasWallsAlongAxis_;
+    return mayLeaveRod ? std::min(stepOver, 2 * GetReach()) : stepOver;
   }
 
   // How far from a ring nothing may stay. Only stepovers wider than the tool leave something between rings.
@@ -427,6 +435,7 @@ class RadiusPipeline {
   const double radius_;
   const Range loopRange_;
   const double toolReach_;
+  const bool hasWallsAlongAxis_;
   Offsets offsets_, helices_;
   CreateCutsForRadiusResult result_;
 };

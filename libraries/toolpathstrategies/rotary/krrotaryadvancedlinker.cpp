@@ -37,6 +37,20 @@ krLayerLinker::Area krRotaryAdvancedLinker::GetLinkConnectionAreaType(const CCon
   return from.sequenceTag == to.sequenceTag ? Area::AlongCut : Area::Slices;
 }
 
+// Leads are contours of their own here. They may end far apart though the cuts lie side by side.
+double krRotaryAdvancedLinker::GetGap(const CContour& from, const CContour& to) const {
+  const auto getDistance = [&](const CIntersectionPoint& end, const CIntersectionPoint& start) {
+    return Distance(rotary::ConvertPointToCartesian(end, settings_.space).position,
+                    rotary::ConvertPointToCartesian(start, settings_.space).position);
+  };
+  const double gap = getDistance(from.points.back(), to.points.front());
+  if (!settings_.cutsWholeLayers) return gap;
+  const bool hasLeadOut = from.sectionKind == CContour::kLeadOut,
+             hasLeadIn = to.sectionKind == CContour::kLeadIn;
+  return std::min(gap, getDistance(hasLeadOut ? from.points.front() : from.points.back(),
+                                   hasLeadIn ? to.points.back() : to.points.front()));
+}
+
 bool krRotaryAdvancedLinker::MayStayDown(const CContour& from, const CContour& to) const {
   return std::abs(from.points.back().position.z - to.points.front().position.z) <= 1e-6;
 }

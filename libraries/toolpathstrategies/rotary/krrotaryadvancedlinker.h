@@ -19,8 +19,9 @@ class krRotaryAdvancedLinker : public krLayerLinker {
     bool leavesOverhang;  // stock of any height may stand above cuts that lie deeper, too
     double passReach;     // how far beside a pass the mill cuts what no other one does
     bool allowsRamps;
-    double deepestDrop = 0;  // to the next layer, without a way through the air
-    bool undercuts = false;  // the mill may stand under rims along most of a cut
+    double deepestDrop = 0;       // to the next layer, without a way through the air
+    bool undercuts = false;       // the mill may stand under rims along most of a cut
+    bool cutsWholeLayers = true;  // else stock of any height may stand between cuts
     // Beyond them the stock stands as high as at first.
     std::pair<double, double> axialLimits{-std::numeric_limits<double>::max(),
                                           std::numeric_limits<double>::max()};
@@ -31,6 +32,7 @@ class krRotaryAdvancedLinker : public krLayerLinker {
  protected:
   Area GetLinkConnectionAreaType(const CContour& from, const CContour& to, bool startsSlice,
                                  bool startsPass) const override;
+  double GetGap(const CContour& from, const CContour& to) const override;
   bool MayStayDown(const CContour& from, const CContour& to) const override;
   double GetDrop(const CContour& from, const CContour& to) const override;
   Contour ConvertToJob(const CContour& contour) const override;

@@ -6,13 +6,21 @@
 namespace rotary {
 namespace {
 
-// Files hold 7.2 as 7.1999998: gaps that are so much wider or narrower than whole steps count as whole.
-constexpr double kRoundedShare = 1e-4;  // of a step
+// Counts the steps that cover a gap. Files hold 7.2 as 7.1999998, and the corners of meshes lie up to the cut
+// tolerance beside their faces: gaps that are hardly wider than whole steps count as whole.
+class StepCounter {
+ public:
+  StepCounter(double step, double cutTolerance)
+      : step_(step), slack_(std::clamp(cutTolerance / step, kRoundedShare, kLargestShare)) {}
 
-// How many steps cover a gap.
-double CountSteps(double gap, double step) {
-  return std::ceil(gap / step - kRoundedShare);
-}
+  double Count(double gap) const { return std::ceil(gap / step_ - slack_); }
+  double GetSlack() const { return slack_; }
+
+ private:
+  static constexpr double kRoundedShare = 1e-4, kLargestShare = 0.05;  // of a step
+
+  double step_, slack_;
+};
 
 // More layers than any part needs would take all time and memory. No number isn't one either.
 void RequireFewLayers(double count) {
@@ -23,8 +31,8 @@ void RequireFewLayers(double count) {
 // Takes lands in their order, from the outside in, as long as the steps to their neighbours are long enough.
 class LandSelector {
  public:
-  LandSelector(double outermost, double step, double factor)
-      : kept{outermost}, step_(step), shortest_(step * (factor - kRoundedShare)) {}
+  LandSelector(double outermost, const StepCounter& steps, double shortest)
+      : kept{outermost}, steps_(steps), shortest_(shortest) {}
 
   void Add(double level) {
     const auto below = std::ranges::lower_bound(kept, level, std::greater());
@@ -37,10 +45,11 @@ class LandSelector {
  private:
   bool HasRoom(double level, double neighbour) const {
     const double gap = std::abs(level - neighbour);
-    return gap > 0 && gap / std::max(1.0, CountSteps(gap, step_)) >= shortest_;
+    return gap > 0 && gap / std::max(1.0, steps_.Count(gap)) >= shortest_;
   }
 
-  double step_, shortest_;
+  const StepCounter& steps_;
+  const double shortest_;
 };
 
 // The innermost limit often lies whole steps below the bar, or on a face: rounding would decide whether there
@@ -64,7 +73,7 @@ std::vector<double> CalculateIntermediateLevels(const std::vector<double>& level
     double count = settings.numberOfSlices;
     if (settings.depthStepCalculationMode != 1) {
       const double step = settings.constantDepthStep;
-      count = step > 0 ? CountSteps(std::abs(a - b), step) - 1 : 0;
+      count = step > 0 ? StepCounter(step, config.cutTolerance).Count(std::abs(a - b)) - 1 : 0;
     }
     RequireFewLayers(static_cast<double>(between.size()) + count);
     const double distance = 1.0 / (count + 1) * (a - b);
@@ -76,19 +85,20 @@ std::vector<double> CalculateIntermediateLevels(const std::vector<double>& level
 }  // namespace
 
 RadialLevels CalculateRadialLevels(const Bands& lands, double startRadius, double endRadius, double step,
-                                   double factor) {
+                                   double factor, double cutTolerance) {
   if (!(startRadius <= endRadius)) {
     throw misc::krException(0, L"The end radius lies below the start radius");
   }
   RequireFewLayers((endRadius - startRadius) / step);
-  LandSelector selector(endRadius, step, factor);
+  const StepCounter counter(step, cutTolerance);
+  LandSelector selector(endRadius, counter, step * (factor - counter.GetSlack()));
   for (const Band& land : lands) {
     if (land.lower >= startRadius + 1e-12 && land.upper <= endRadius - 1e-12) selector.Add(land.upper);
   }
   RadialLevels result;
   const std::vector<double>& kept = selector.kept;
   for (size_t i = 1; i < kept.size(); ++i) {
-    const double steps = CountSteps(kept[i - 1] - kept[i], step);
+    const double steps = counter.Count(kept[i - 1] - kept[i]);
     for (int k = 0; k < steps; ++k)
       result.levels.push_back(kept[i - 1] + k * ((kept[i] - kept[i - 1]) / steps));
   }
@@ -104,8 +114,9 @@ std::vector<kr::Rotary::ConeNormalDistance> CalculateRadialLayers(const krRotary
                                                                   const FlatLands& lands) {
   std::vector<double> levels, additional;
   if (config.flatLandDetection) {
-    RadialLevels result = CalculateRadialLevels(lands.partLands, config.startRadius, config.endRadius,
-                                                config.depthStep, config.depthStepFactor);
+    RadialLevels result =
+        CalculateRadialLevels(lands.partLands, config.startRadius, config.endRadius, config.depthStep,
+                              config.depthStepFactor, config.cutTolerance);
     levels = std::move(result.levels);
     if (config.additionalCuts) additional = std::move(result.extraLevels);
   } else {

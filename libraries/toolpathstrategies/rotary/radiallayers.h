@@ -29,9 +29,9 @@ struct RadialLevels {
   std::vector<double> levels;
   std::vector<double> extraLevels;  // the lands for which there was no room
 };
-// Levels at most a step apart, so that lands are among them where no step becomes shorter than the factor
-// allows. An end radius below the start radius raises.
+// Levels at most a step and the tolerance apart, so that lands are among them where no step becomes shorter
+// than the factor allows. An end radius below the start radius raises.
 RadialLevels CalculateRadialLevels(const Bands& lands, double startRadius, double endRadius, double step,
-                                   double factor);
+                                   double factor, double cutTolerance);
 
 }  // namespace rotary

@@ -331,7 +331,8 @@ void TPCreatorRotaryAdvanced::LinkCuts(TPCuts& cuts, const krRotaryConfig& confi
           *config.tool, std::max(config.depthStep, stockRadius - outermostLayer), config.cutTolerance),
       .passReach = std::min(config.stepOver, config.toolRadius),
       .allowsRamps = !config.finishing,
-      .undercuts = config.undercuts};
+      .undercuts = config.undercuts,
+      .cutsWholeLayers = config.allOffsets};
   // Finishing takes thin layers. When roughing, the tool would go down into full material.
   if (config.finishing && !settings.leavesOverhang) settings.deepestDrop = config.toolRadius / 5;
   if (config.axialLimitEnabled) settings.axialLimits = {config.axialLimitStart, config.axialLimitEnd};

@@ -388,25 +388,31 @@ TEST(CreateCutsForRadius, LeavesOutPocketsLikePoints) {
 
 // Near the axis a mill that points at it cuts less far round the part than its radius, as the material stands
 // far above its tip.
-TEST(CreateCutsForRadius, RoundedRingsClearPocketsNearTheAxis) {
+TEST(CreateCutsForRadius, ClearsPocketsNearTheAxis) {
   constexpr double kBottom = 3, kDepth = 4, kTop = kBottom + kDepth, kFrom = 2, kTo = 4;
-  krRotaryConfig config = MakeConfig();
-  config.toolRadius = 5;
-  config.stepOver = 4.9;
-  config.depthStep = kDepth;
-  config.startRadius = kBottom;
-  config.endRadius = 20;
-  config.smoothCornersFactor = 0.5;
-  const Loops part{Geometry::CreateRectangleLoop({kFrom, 20}, {kTo, 60})};
-  const Loops stock{Geometry::CreateFullPeriodLine(10, true), Geometry::CreateFullPeriodLine(70, false)};
-  const StockAndPartSlices slices{
-      SlicerResult(part, kBottom, 0.01), SlicerResult(stock, kBottom, 0.01), {0, kBottom}};
-  rotary::Logger logger("");
-  rotary::DebugHelper debug(&config);
-  const SegmentVec all = CollectCuts(CreateCutsForRadius(slices, {}, config, logger, debug, ""), kTop);
-  for (double angle = kFrom + 0.02; angle < kTo; angle += 0.1) {
-    for (double y = 20.1; y < 60; y += 1.3)
-      EXPECT_LT(GetDistance(all, {angle * kTop, y}, kTop), config.toolRadius + 0.02) << angle << " " << y;
+  const struct {
+    double stepOver, smoothing;
+  } cases[] = {{4.9, 0.5}, {6.5, 0}, {6.5, 0.5}, {10, 0}};
+  for (const auto& [stepOver, smoothing] : cases) {
+    SCOPED_TRACE(testing::Message() << stepOver << " " << smoothing);
+    krRotaryConfig config = MakeConfig();
+    config.toolRadius = config.flatRadius = 5;
+    config.stepOver = stepOver;
+    config.depthStep = kDepth;
+    config.startRadius = kBottom;
+    config.endRadius = 20;
+    config.smoothCornersFactor = smoothing;
+    const Loops part{Geometry::CreateRectangleLoop({kFrom, 20}, {kTo, 60})};
+    const Loops stock{Geometry::CreateFullPeriodLine(10, true), Geometry::CreateFullPeriodLine(70, false)};
+    const StockAndPartSlices slices{
+        SlicerResult(part, kBottom, 0.01), SlicerResult(stock, kBottom, 0.01), {0, kBottom}};
+    rotary::Logger logger("");
+    rotary::DebugHelper debug(&config);
+    const SegmentVec all = CollectCuts(CreateCutsForRadius(slices, {}, config, logger, debug, ""), kTop);
+    for (double angle = kFrom + 0.02; angle < kTo; angle += 0.1) {
+      for (double y = 20.1; y < 60; y += 1.3)
+        EXPECT_LT(GetDistance(all, {angle * kTop, y}, kTop), config.toolRadius + 0.02) << angle << " " << y;
+    }
   }
 }
 

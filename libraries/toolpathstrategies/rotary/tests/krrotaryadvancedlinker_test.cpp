@@ -43,6 +43,7 @@ struct LinkJob {
                             .leavesOverhang = leavesOverhang,
                             .passReach = passReach,
                             .allowsRamps = true,
+                            .cutsWholeLayers = cutsWholeLayers,
                             .axialLimits = axialLimits})
         .AddRealLinks(cuts, progress);
     ContourList& path = cuts.GetPassList().front().GetSliceList().front().GetContList();
@@ -54,7 +55,7 @@ struct LinkJob {
 
   std::pair<double, double> axialLimits{-1e9, 1e9};
   double uncutFrom = kCutRadius + 3, passReach = 1;
-  bool leavesOverhang = false;
+  bool leavesOverhang = false, cutsWholeLayers = true;
   rotary::CylinderSpace space{{1, 2, 3}, Point3d(1, 1, 0).Normalized()};
   kr5axParams params{measures::krUnitsFactory::Metric};
   krLinkCollisionUtils collisions{misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()),
@@ -143,6 +144,32 @@ TEST(krRotaryAdvancedLinker, BlendsFromLeadsThatEndBeyondTheAxialLimits) {
   };
   EXPECT_NEAR(getHeight(links.front()->points.front()), 22, 1e-9);
   EXPECT_NEAR(getHeight(links.front()->points.back()), 19, 1e-9);
+}
+
+// Gaps count from cut to cut, up to the mill's diameter. Where only walls are cut, stock may stand beside
+// them.
+TEST(krRotaryAdvancedLinker, StaysDownBesideACutThatHasLongLeads) {
+  const struct {
+    double end, leadOut, leadIn, start;  // along the axis
+    bool cutsWholeLayers, staysDown;
+  } cases[] = {{20, 28, 12, 20, true, true},
+               {20, 28, 12, 20, false, false},
+               {20, 24, 26, 32, true, true},
+               {20, 28, 45, 40, true, false}};
+  for (const auto& c : cases) {
+    LinkJob job;
+    job.cutsWholeLayers = c.cutsWholeLayers;
+    job.AddCut(0, 0, c.end);
+    job.AddCut(0, c.end, c.leadOut);
+    job.AddCut(5, c.leadIn, c.start);
+    job.AddCut(5, c.start, 60);
+    ContourList& path = job.cuts.GetPassList().front().GetSliceList().front().GetContList();
+    const auto leadOut = std::next(path.begin()), leadIn = std::next(leadOut);
+    (*leadOut)->sectionKind = CContour::kLeadOut;
+    (*leadIn)->sectionKind = CContour::kLeadIn;
+    job.Link();
+    EXPECT_EQ(std::distance(leadOut, leadIn) == 2, c.staysDown) << c.leadIn << ' ' << c.cutsWholeLayers;
+  }
 }
 
 TEST(krRotaryAdvancedLinker, GoesToAnotherLayerThroughTheAir) {

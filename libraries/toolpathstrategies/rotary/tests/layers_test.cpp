@@ -233,11 +233,11 @@ TEST(RadialLayers, StepDownThroughTheLands) {
       {{{10, 10}, {2, 2}}, 2, {10, 7, 4}, {}},  // at the limits
   };
   for (const auto& c : cases) {
-    const RadialLevels result = CalculateRadialLevels(c.lands, c.start, 10, 3, 0.5);
+    const RadialLevels result = CalculateRadialLevels(c.lands, c.start, 10, 3, 0.5, 0.01);
     EXPECT_EQ(result.levels, c.levels);
     EXPECT_EQ(result.extraLevels, c.extra);
   }
-  EXPECT_THROW(CalculateRadialLevels({}, 11, 10, 3, 0.5), misc::krException);
+  EXPECT_THROW(CalculateRadialLevels({}, 11, 10, 3, 0.5, 0.01), misc::krException);
 }
 
 // 10 less five times 0.4 isn't 8, and bars and faces come from files with rounded numbers.
@@ -273,19 +273,38 @@ TEST(RadialLayers, LieOnTheLimitAfterWholeStepsAndWhereAFaceIs) {
   }
 }
 
-// Shoulders of 7.2 and 4 below a bar of 12, as files hold them.
+// Shoulders of 7.2 and 4 below a bar of 12, as files hold them, and as meshes that keep a tolerance.
 TEST(RadialLayers, RoundedShouldersLieWholeStepsApart) {
-  const Bands lands{{7.1999998, 7.1999998}, {4.0000002, 4.0000002}};
+  krRotaryConfig config{};
+  config.flatLandDetection = true;
+  const auto getLevels = [&](const Bands& lands) {
+    std::vector<double> levels;
+    for (const auto& layer : CalculateRadialLayers(config, {lands, {}})) levels.push_back(layer.distance);
+    return levels;
+  };
   const struct {
     double step, factor;
     std::vector<double> levels;
   } cases[] = {
       {1.6, 0.5, {12, 10.4, 8.8, 7.2, 5.6, 4, 2.4, 0.8}}, {4.8, 1, {12, 7.2, 2.4}}, {6.4, 0.5, {12, 7.2, 4}}};
   for (const auto& c : cases) {
-    const std::vector<double> levels = CalculateRadialLevels(lands, 0, 12, c.step, c.factor).levels;
-    ASSERT_EQ(levels.size(), c.levels.size()) << c.step;
-    for (size_t i = 0; i < levels.size(); ++i) EXPECT_NEAR(levels[i], c.levels[i], 1e-6) << c.step;
+    for (const double beside : {2e-7, 0.004}) {
+      SCOPED_TRACE(testing::Message() << c.step << ' ' << beside);
+      config.endRadius = 12;
+      config.depthStep = c.step;
+      config.depthStepFactor = c.factor;
+      config.cutTolerance = 2 * beside;
+      const std::vector<double> levels = getLevels({{7.2 - beside, 7.2 - beside}, {4 + beside, 4 + beside}});
+      ASSERT_EQ(levels.size(), c.levels.size());
+      for (size_t i = 0; i < levels.size(); ++i) EXPECT_NEAR(levels[i], c.levels[i], 5 * beside);
+    }
   }
+  // On small parts the tolerance may be half a step. No layer becomes so much thicker.
+  config.startRadius = 0.99;
+  config.endRadius = 1.02;
+  config.depthStep = 0.02;
+  config.cutTolerance = 0.01;
+  EXPECT_EQ(getLevels({{0.998, 0.998}}).size(), 3);
 }
 
 TEST(RadialLayers, MayHaveOthersBetweenThem) {
