@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <limits>
 #include <numeric>
 #include <utility>
 
@@ -59,42 +58,41 @@ using MapPointer = misc::krAutoPointer<const LayerMap>;
 
 using CheckPointer = misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold>;
 
+// Where the mill stands in the middle of a groove round the part.
+struct GrooveRange {
+  double low, high;
+  CheckPointer check;  // answers there, if the mill needs more room
+};
+
 // Asks the body only where the map of the layer doesn't know the answer.
 class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
  public:
   MappedCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
-              const cc::krCollOpMeshSet& body, const MapPointer& map)
-      : krCollCheck2ManifoldTriMesh(layer, body, krOpenMPParams::GetWorkerCount()), map_(map) {}
-
-  // Where the mill stands in the middle of a groove it may just fit between walls. Another check answers in
-  // those with less than the least play.
-  void SetGrooves(const std::vector<rotary::NarrowGroove>& grooves, double leastPlay,
-                  const CheckPointer& roomyCheck) {
-    for (const rotary::NarrowGroove& groove : grooves) {
-      grooveHeights_.insert(grooveHeights_.end(), {groove.low, groove.high});
-      if (groove.play < leastPlay) tightGrooves_.push_back(groove);
-    }
-    std::ranges::sort(grooveHeights_);
-    roomyCheck_ = roomyCheck;
-  }
+              const cc::krCollOpMeshSet& body, const MapPointer& map, const std::vector<GrooveRange>& grooves)
+      : krCollCheck2ManifoldTriMesh(layer, body, krOpenMPParams::GetWorkerCount()),
+        map_(map),
+        grooves_(grooves) {}
 
   bool Check(double u, double v) override {
     const std::optional<krStretch> known = map_->Find(u, v);
     if (known) return known->collides;
-    return IsInTightGroove(v) ? roomyCheck_->Check(u, v) : krCollCheck2ManifoldTriMesh::Check(u, v);
+    const CheckPointer* groove = FindGrooveCheck(v);
+    return groove ? (*groove)->Check(u, v) : krCollCheck2ManifoldTriMesh::Check(u, v);
   }
   krStretch CheckFrom(double u, double v) override {
     const std::optional<krStretch> known = map_->Find(u, v);
     if (known) return *known;
-    return IsInTightGroove(v) ? roomyCheck_->CheckFrom(u, v) : krCollCheck2ManifoldTriMesh::CheckFrom(u, v);
+    const CheckPointer* groove = FindGrooveCheck(v);
+    return groove ? (*groove)->CheckFrom(u, v) : krCollCheck2ManifoldTriMesh::CheckFrom(u, v);
   }
   void NarrowDown(double v, double& free, double& colliding, const std::function<bool()>& isShort) override {
-    if (IsInTightGroove(v)) return roomyCheck_->NarrowDown(v, free, colliding, isShort);
+    if (const CheckPointer* groove = FindGrooveCheck(v))
+      return (*groove)->NarrowDown(v, free, colliding, isShort);
     krCollCheck2ManifoldTriMesh::NarrowDown(v, free, colliding, isShort);
   }
   std::vector<double> GetNarrowPlaces(double v) override {
     std::vector<double> places = map_->GetCrests(v);
-    if (std::ranges::binary_search(grooveHeights_, v)) {
+    if (std::ranges::any_of(grooves_, [=](const GrooveRange& g) { return v == g.low || v == g.high; })) {
       const std::vector<double> tight = map_->GetTightPlaces(v);
       places.insert(places.end(), tight.begin(), tight.end());
     }
@@ -102,39 +100,58 @@ class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
   }
 
  private:
-  bool IsInTightGroove(double v) const {
-    return std::ranges::any_of(tightGrooves_, [=](const auto& g) { return g.low <= v && v <= g.high; });
+  const CheckPointer* FindGrooveCheck(double v) const {
+    const auto found = std::ranges::find_if(grooves_, [=](const GrooveRange& groove) {
+      return groove.check.IsSet() && groove.low <= v && v <= groove.high;
+    });
+    return found == grooves_.end() ? nullptr : &found->check;
   }
 
   const MapPointer map_;
-  std::vector<double> grooveHeights_;  // rising
-  std::vector<rotary::NarrowGroove> tightGrooves_;
-  CheckPointer roomyCheck_;
+  const std::vector<GrooveRange> grooves_;
 };
 
-// Tells facets of round faces, which nearly lie in a layer, from the hollow floors of grooves that lie right
-// on it: there the mill is free with a little more room, and not so beside that place.
-class FacetCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
+// A way on the layer.
+struct Way {
+  double u, v;
+};
+
+// Lets the mill stand in grooves that it just fits, though facets are in its way: there it is free with a
+// little more room, also before and behind that place along the groove, and not so on either side of it.
+// Beside leaning walls, with room on one side, that changes nothing.
+class GrooveCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
  public:
-  // The reach is an angle.
-  FacetCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
-             const cc::krCollOpMeshSet& body, const CheckPointer& grooveCheck, double reach)
+  GrooveCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
+              const cc::krCollOpMeshSet& body, const CheckPointer& roomyCheck, const Way& along,
+              const Way& across)
       : krCollCheck2ManifoldTriMesh(layer, body, krOpenMPParams::GetWorkerCount()),
-        grooveCheck_(grooveCheck),
-        reach_(reach) {}
+        roomyCheck_(roomyCheck),
+        along_(along),
+        across_(across) {}
 
   bool Check(double u, double v) override {
     return krCollCheck2ManifoldTriMesh::Check(u, v) && !IsInGroove(u, v);
   }
+  // Where the mill collides there may be a groove on the way.
+  krStretch CheckFrom(double u, double v) override {
+    const krStretch stretch = krCollCheck2ManifoldTriMesh::CheckFrom(u, v);
+    return stretch.collides ? krStretch{!IsInGroove(u, v), u} : stretch;
+  }
+  void NarrowDown(double v, double& free, double& colliding, const std::function<bool()>& isShort) override {
+    HalveWay(free, colliding, isShort, [&](double u) { return Check(u, v); });
+  }
 
  private:
   bool IsInGroove(double u, double v) const {
-    return !grooveCheck_->Check(u, v) && grooveCheck_->Check(u - reach_, v) &&
-           grooveCheck_->Check(u + reach_, v);
+    const auto collides = [&](const Way& way, double share) {
+      return roomyCheck_->Check(mathdef::PositiveModulo(u + share * way.u, kTurn), v + share * way.v);
+    };
+    return !roomyCheck_->Check(u, v) && !collides(along_, -1) && !collides(along_, 1) &&
+           collides(across_, -1) && collides(across_, 1);
   }
 
-  const CheckPointer grooveCheck_;
-  const double reach_;
+  const CheckPointer roomyCheck_;
+  const Way along_, across_;
 };
 
 // The part or its stock, ready to be asked at any of the layers.
@@ -200,14 +217,16 @@ class BodySlicer {
       const CheckPointer roomyCheck = isPart_ ? CreateRoomyCheck(distance, *body) : CheckPointer();
       const CheckPointer grooveCheck =
           isPart_ && isUpright ? CreateGrooveCheck(distance, *body) : CheckPointer();
-      const CheckPointer& middleCheck = config_.hasRoundCorners ? grooveCheck : roomyCheck;
-      RotConfSpace::krSlicerParams params = GetParams(distance, *body, map, middleCheck);
+      const CheckPointer slotCheck =
+          config_.hasRoundCorners ? CreateSlotCheck(distance, *body, grooveCheck) : grooveCheck;
+      const CheckPointer& middleCheck = config_.hasRoundCorners ? slotCheck : roomyCheck;
+      RotConfSpace::krSlicerParams params = GetParams(distance, *body, map, roomyCheck, grooveCheck);
       params.deeperCheck = CreateDeeperCheck(distance, *body, grooveCheck);
       params.outlineHeights = outlineHeights;
       if (isUpright && (outer || isPart_))
         params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(
             params, outer, body->WidensUpwards(),
-            DeeperLayerProbe::RoomyChecks{roomyCheck, middleCheck, grooveCheck},
+            DeeperLayerProbe::RoomyChecks{roomyCheck, middleCheck, slotCheck},
             FindTightSlots(distance, *body, map));
       if (RotConfSpace::krSlicer(params).CreateRays(rays, progress)) {
         loops = RaysToLoops(rays, radius, tolerance_ / 10);
@@ -270,17 +289,23 @@ class BodySlicer {
     return misc::MakeAutoPointer<const LayerMap>(*map_, *body.GetEntries()[0].tool, radius);
   }
 
-  CheckPointer CreateCheck(double distance, const cc::krCollOpMeshSet& body,
-                           const std::vector<rotary::NarrowGroove>& grooves, const MapPointer& map,
-                           const CheckPointer& roomyCheck) const {
-    if (!map.IsSet()) return CreateCheck(distance, body);
-    const auto check = misc::MakeAutoPointer<MappedCheck>(CreateLayer(distance, 0), body, map);
-    // Facets of hollow floors stand in the way of round corners however much play there is.
-    const double leastPlay =
-        config_.hasRoundCorners ? std::numeric_limits<double>::max() : 8 * GetExtraRoom();
-    check->SetGrooves(grooves, leastPlay, roomyCheck);
-    return check;
+  // Those with less play than the least get what rounding takes on each side. Facets of hollow floors stand
+  // in the way of round corners however much play there is.
+  std::vector<GrooveRange> GetGrooveRanges(const std::vector<rotary::NarrowGroove>& grooves, double distance,
+                                           const cc::krCollOpMeshSet& body, double mostPlay,
+                                           const CheckPointer& roomyCheck,
+                                           const CheckPointer& grooveCheck) const {
+    if (grooves.empty()) return {};
+    const CheckPointer check = misc::MakeAutoPointer<GrooveCheck>(
+        CreateLayer(distance, 0), body, config_.hasRoundCorners ? grooveCheck : roomyCheck,
+        Way{GetWayAlong() / distance, 0}, Way{0, mostPlay});
+    const double leastPlay = 8 * GetExtraRoom();
+    std::vector<GrooveRange> ranges;
+    for (const auto& [low, high, play] : grooves)
+      ranges.push_back({low, high, config_.hasRoundCorners || play < leastPlay ? check : CheckPointer()});
+    return ranges;
   }
+
   CheckPointer CreateCheck(double distance, const cc::krCollOpMeshSet& body) const {
     const auto create = [&](double lateralOffset) {
       return misc::MakeAutoPointer<RotConfSpace::krCollCheck2ManifoldTriMesh>(
@@ -305,6 +330,9 @@ class BodySlicer {
     return CreateCheck(distance, CreateRoomyBody(distance, body, GetExtraRoom()));
   }
 
+  // Grooves go on for so long before and behind a place.
+  double GetWayAlong() const { return 8 * config_.cutTolerance; }
+
   // Files have the hollow floors of grooves as facets, whose middles stand in the way of round corners. They
   // may do so by the tolerance, and flat floors as well: the layer isn't lifted here. Other mills get less
   // than half of it on each side, for keyways whose middle lies a little beside the axis, and no more below.
@@ -320,9 +348,17 @@ class BodySlicer {
                                  const CheckPointer& grooveCheck) const {
     const double deeper = distance - 2 * GetExtraRoom();
     if (!grooveCheck.IsSet()) return CreateRoomyCheck(deeper, body);
-    return misc::MakeAutoPointer<FacetCheck>(CreateLayer(deeper, 0),
-                                             CreateRoomyBody(deeper, body, GetExtraRoom()), grooveCheck,
-                                             config_.toolRadius / distance);
+    return CreateSlotCheck(deeper, CreateRoomyBody(deeper, body, GetExtraRoom()), grooveCheck);
+  }
+
+  // For grooves along the part. On flat hollow floors the mill has room on a way of more than its radius;
+  // half as much farther on it may be in the next groove.
+  CheckPointer CreateSlotCheck(double distance, const cc::krCollOpMeshSet& body,
+                               const CheckPointer& grooveCheck) const {
+    if (!grooveCheck.IsSet()) return {};
+    return misc::MakeAutoPointer<GrooveCheck>(CreateLayer(distance, 0), body, grooveCheck,
+                                              Way{0, GetWayAlong()},
+                                              Way{1.5 * config_.toolRadius / distance, 0});
   }
 
   std::optional<TightSlots> FindTightSlots(double distance, const cc::krCollOpMeshSet& body,
@@ -353,7 +389,8 @@ class BodySlicer {
   }
 
   RotConfSpace::krSlicerParams GetParams(double distance, const cc::krCollOpMeshSet& body,
-                                         const MapPointer& map, const CheckPointer& roomyCheck) const {
+                                         const MapPointer& map, const CheckPointer& roomyCheck,
+                                         const CheckPointer& grooveCheck) const {
     RotConfSpace::krSlicerParams params;
     params.layer = CreateLayer(distance, 0);
     params.wantsWitnesses = false;
@@ -380,7 +417,12 @@ class BodySlicer {
     if (walls_) grooves = GetNarrowGrooves(distance, params.maxRayDist);
     for (const rotary::NarrowGroove& groove : grooves)
       params.wantedHeights.insert(params.wantedHeights.end(), {groove.low, groove.high});
-    params.collCheck = CreateCheck(distance, body, grooves, map, roomyCheck);
+    params.collCheck =
+        map.IsSet()
+            ? misc::MakeAutoPointer<MappedCheck>(
+                  CreateLayer(distance, 0), body, map,
+                  GetGrooveRanges(grooves, distance, body, params.maxRayDist, roomyCheck, grooveCheck))
+            : CreateCheck(distance, body);
     return params;
   }
 

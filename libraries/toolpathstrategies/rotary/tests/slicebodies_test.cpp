@@ -708,6 +708,53 @@ TEST(SliceBodies, FindsHollowFloorsThatLieOnALayer) {
   }
 }
 
+// A screw without an edge, whose flanks lean all round. Some of them seem to be two sides of a groove that
+// the mill just fits, but lie far apart round the part: no outline jumps to and fro there.
+TEST(SliceBodies, FollowsLeaningWallsSmoothly) {
+  constexpr int kSides = 120, kRows = 50;
+  constexpr double kLength = 20;
+  const auto getPoint = [](int row, int side) {
+    const double x = kLength * row / kRows, angle = kTurn * (side % kSides) / kSides;
+    const double radius = 14 + 2 * std::sin(2 * angle + 0.3 * x) + std::sin(angle - 0.21 * x);
+    return Point3d(x, radius * std::cos(angle), radius * std::sin(angle));
+  };
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  for (int side = 0; side < kSides; ++side) {
+    for (int row = 0; row < kRows; ++row) {
+      triangles.AddTriangle(getPoint(row, side), getPoint(row + 1, side), getPoint(row + 1, side + 1));
+      triangles.AddTriangle(getPoint(row, side), getPoint(row + 1, side + 1), getPoint(row, side + 1));
+    }
+    triangles.AddTriangle({0, 0, 0}, getPoint(0, side), getPoint(0, side + 1));
+    triangles.AddTriangle({kLength, 0, 0}, getPoint(kRows, side + 1), getPoint(kRows, side));
+  }
+  const auto screw = misc::MakeAutoPointer<cadcam::krTMesh<double>>(BossedShaft::kMetric);
+  screw->Assign(triangles);
+  const BossedShaft job;
+  const cadcam::krTypedRevolvedTool::Dimensions size{
+      BossedShaft::kMetric,
+      6,
+      40,
+      60,
+      cadcam::CreateCylindricalHolder(30, 40, BossedShaft::kMetric),
+      cadcam::CreateCylindricalArbor(6, 10, BossedShaft::kMetric)};
+  for (const C5AxisTool& mill : {C5AxisTool{misc::MakeAutoPointer<cadcam::krSpherMill>(size)},
+                                 C5AxisTool{misc::MakeAutoPointer<cadcam::krBullMill>(size, 1.0)}}) {
+    rotary::krRotaryConfig config = job.Read(mill);
+    config.useStock = false;
+    config.partMesh = screw;
+    const SlicerResult part = CreateStockAndPartSlices(config, {{0, 15}}, {})[0].part;
+    int corners = 0;
+    for (const SegmentVec& angles : part.GetLoops()) {
+      const SegmentVec loop = Geometry::ScaleX(angles, part.GetRadius());
+      for (size_t i = 1; i < loop.size(); ++i) {
+        const auto before = loop[i - 1].end - loop[i - 1].start, after = loop[i].end - loop[i].start;
+        corners += before.Dot(after) < 0.34 * before.Length() * after.Length();
+      }
+    }
+    EXPECT_LT(corners, 30);  // there are small steps where outlines turn back
+  }
+}
+
 // Between ribs all round a shaft the mill has less room than the places of its walls are known by.
 TEST(SliceBodies, KeepsOffRibsBetweenWhichTheMillJustFits) {
   constexpr int kRibs = 20;
