@@ -10,7 +10,8 @@
 #             JOBS="1-200 --wrapped", JOBS="1-200 --roughed",
 #             JOBS="1-200 --stock --rest", JOBS="1-200 --barrel", JOBS="1-200 --fine", JOBS="1-200 --real",
 #             JOBS="1-200 --shaft" for rotary machining and turn-milling, JOBS="1-200 --shaft --bored" for bored
-#             parts, and JOBS="1-200 --shaft --whole" for whole measures)
+#             parts, JOBS="1-200 --shaft --whole" for whole measures, JOBS="1-200 --shaft --handle" for leaning
+#             walls, and any of these with --size 30 for jobs that are so many times as large)
 # make fingerprint prints a hash of the toolpath of each of 144 random jobs: 104 impellers, among them 20 that
 #             rough bars, castings and what is left of them and 12 with what real wheels have, and 40 shafts, ten
 #             each for rotary roughing in rings and in spirals, rotary finishing and turn-milling. Equal lines

@@ -59,7 +59,7 @@ int main(int count, char** arguments) {
 
   JobOptions options;
   std::vector<std::string_view> seeds(arguments + 1, arguments + count);
-  std::erase_if(seeds, [&](std::string_view word) { return options.Take(word); });
+  options.Take(seeds);
   int warnings = 0;
   os::SetMessageBoxHandler([&](const std::wstring&, const std::wstring&, uint32_t) {
     ++warnings;

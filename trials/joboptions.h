@@ -1,17 +1,22 @@
 // What a random job is to be like, as the command line of these programs says it.
 #pragma once
 
+#include <algorithm>
+#include <cstdlib>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
 
 namespace trials {
 
 struct JobOptions {
-  // A shaft in place of a wheel, which may have bores in its ends, or whole measures. No other option counts
-  // then.
-  bool isShaft = false, isBored = false, isWhole = false;
+  // All lengths of job and mill are so many times as long.
+  double size = 1;
+  // A shaft in place of a wheel, which may have bores in its ends, whole measures, or leaning walls all over.
+  // No other option but its size counts then.
+  bool isShaft = false, isBored = false, isWhole = false, isHandle = false;
   // Hard ones have wide holders close to their tips, thick and crowded blades and more clamps.
   bool isHard = false;
   // The wheel as CAD systems hand it in, which may be closed by a shroud.
@@ -38,11 +43,22 @@ struct JobOptions {
   // The same jobs with what real wheels have beside a hub and blades: see realhub.h.
   bool isReal = false;
 
+  // Takes its own out of these words.
+  void Take(std::vector<std::string_view>& words) {
+    if (const auto word = std::ranges::find(words, "--size"); std::ranges::distance(word, words.end()) > 1) {
+      size = std::strtod(word[1].data(), nullptr);
+      words.erase(word, word + 2);
+    }
+    std::erase_if(words, [&](std::string_view word) { return Take(word); });
+  }
+
+ private:
   // False for other words.
   bool Take(std::string_view word) {
     for (const auto& [name, option] : {std::pair{"--shaft", &isShaft},
                                        {"--bored", &isBored},
                                        {"--whole", &isWhole},
+                                       {"--handle", &isHandle},
                                        {"--hard", &isHard},
                                        {"--cad", &isCad},
                                        {"--closed", &isClosed},

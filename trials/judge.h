@@ -13,7 +13,19 @@ struct Move : Pose {
   bool isOnCleared = false;  // from one adaptive cut to the next
 };
 
-std::vector<Move> GetMoves(const cadcam::krToolPath& path);
+struct Calculated {
+  std::vector<Move> moves;  // mm, as if the job had its usual size
+  double seconds = 0;
+};
+Calculated Calculate(krShapeDepot& job, double size);
+
+// How ragged cuts are: where their direction changes by more than 70 degrees, and where they turn back, by
+// more than 135. Both are counts on a metre of cuts.
+struct Raggedness {
+  double corners = 0, back = 0;
+  size_t move = 0;  // where corners follow each other most closely
+};
+Raggedness MeasureRaggedness(const std::vector<Move>& moves);
 
 // Visits places on the way to each move: visit(pose, index of the move).
 template <class Visit>

@@ -1,6 +1,5 @@
 #include "trials/judgeshaft.h"
 
-#include <chrono>
 #include <iostream>
 
 #include "cadcam/measure/kr2dgeometrypolygonizer.h"
@@ -11,9 +10,10 @@
 namespace trials {
 namespace {
 
-cutcheck::Tool MakeTool(const cadcam::krTool& mill) {
+// Of a job in its usual size.
+cutcheck::Tool MakeTool(const cadcam::krTool& mill, double size) {
   using Part = cutcheck::ToolPart;
-  const double scale = measures::krUnitsFactory::GetScaleFactor(mill.GetUnits(), shaft::kUnits);
+  const double scale = measures::krUnitsFactory::GetScaleFactor(mill.GetUnits(), shaft::kUnits) / size;
   cutcheck::Tool tool;
   for (const auto& [bits, part] : {std::pair{cadcam::CuttingPart, Part::Cutter},
                                    {cadcam::NonCuttingPart, Part::Shank},
@@ -21,7 +21,7 @@ cutcheck::Tool MakeTool(const cadcam::krTool& mill) {
                                    {cadcam::HolderPart, Part::Holder}}) {
     const std::vector<PlanePoint> outline =
         cadcam::kr2dGeometryPolygonizer<double>::Polygonize(
-            *cadcam::krToolProfileContourExtractor::GetContour(mill, bits), 0.001)
+            *cadcam::krToolProfileContourExtractor::GetContour(mill, bits), 0.001 * size)
             .GetPoints();
     for (size_t i = 1; i < outline.size(); ++i) {
       const PlanePoint a = outline[i - 1] * scale, b = outline[i] * scale;
@@ -165,20 +165,13 @@ std::vector<Move> JudgeShaft(uint64_t seed, const JobOptions& options,
   RandomShaft& job = *made;
   std::cout << seed << ' ' << RandomShaft::kKinds[static_cast<int>(job.kind)] << ' '
             << RandomShaft::kShapes[static_cast<int>(job.shape)] << std::flush;
-  interact::krUpdateHandlerGeneric handler;
-  job.depot.SetUpdateHandler(handler);
-  krShapeDepot::krCollisionsReport collisions;
-  const auto start = std::chrono::steady_clock::now();
-  cadcam::krToolPath path = job.depot.CalcToolPath(collisions);
-  const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
-  path.ChangeUnits(shaft::kUnits);
-  std::vector<Move> moves = GetMoves(path);
+  auto [moves, seconds] = Calculate(job.depot, options.size);
 
   // Whole measures have long parts with many layers.
   const cutcheck::Options sparse{.spacing = 1.5, .step = 0.5};
   const cutcheck::Report report =
-      cutcheck::Check(*job.part, *job.stock, MakeTool(*job.depot.GetToolInfo()), GetPositions(job, moves),
-                      options.isWhole ? sparse : cutcheck::Options());
+      cutcheck::Check(*job.part, *job.stock, MakeTool(*job.depot.GetToolInfo(), options.size),
+                      GetPositions(job, moves), options.isWhole ? sparse : cutcheck::Options());
   const bool looksEverywhere = job.kind != RandomShaft::Kind::Finishing && job.floors.empty();
   const Uncut uncut = looksEverywhere ? FindUncutPlaces(job, report) : Uncut();
   std::cout.precision(3);
@@ -189,8 +182,9 @@ std::vector<Move> JudgeShaft(uint64_t seed, const JobOptions& options,
   for (const auto& [name, worst] : floors) std::cout << ' ' << name << '=' << worst.length;
   if (options.isWhole && job.kind != RandomShaft::Kind::TurnMilling)
     std::cout << " layers=" << CountNeedlessLayers(job, moves);
-  std::cout << " warnings=" << warnings.size() << " hits=0 moves=" << moves.size() << " time=" << time.count()
-            << '\n';
+  const Raggedness ragged = MeasureRaggedness(moves);
+  std::cout << " corners=" << ragged.corners << " back=" << ragged.back << " warnings=" << warnings.size()
+            << " hits=0 moves=" << moves.size() << " time=" << seconds << '\n';
   Describe(job);
   std::cout.precision(6);
   Show("cut", report.gouge, moves);
@@ -199,6 +193,7 @@ std::vector<Move> JudgeShaft(uint64_t seed, const JobOptions& options,
   Show("holder", report.holder, moves);
   Show("bite", report.bite, moves);
   Show("uncut", uncut.worst, moves);
+  if (ragged.move > 0) Show("corners", {ragged.corners, moves[ragged.move].tip, ragged.move}, moves);
   for (const auto& [name, worst] : floors) Show(name.c_str(), worst, moves);
   return moves;
 }

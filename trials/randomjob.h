@@ -5,8 +5,6 @@
 #include <optional>
 #include <string>
 
-#include "cadcam/tools/krbarrelmills.h"
-#include "cadcam/tools/krmills.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "params/krimpelleradaptiveparams.h"
 #include "params/krimpellerblendfinishparams.h"
@@ -25,7 +23,9 @@
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
 #include "trials/cadwheel.h"
 #include "trials/joboptions.h"
+#include "trials/mill.h"
 #include "trials/realhub.h"
+#include "trials/resize.h"
 
 namespace trials {
 
@@ -39,21 +39,6 @@ constexpr auto mm = measures::krUnitsFactory::Metric;
 enum class Kind { Finish, Rough, Adaptive, Hub, Blend, NewBlend, Swarf, FinishAlong, RoughAlong };
 constexpr const char* kKinds[] = {"finish",   "rough", "adaptive",    "hub",       "blend",
                                   "newblend", "swarf", "finishalong", "roughalong"};
-
-// The corner's radius makes a ball of it where it is half the diameter.
-struct Mill {
-  double radius, corner, taper;  // in degrees
-  double flute, shank, holderRadius, holderLength;
-  double profile = 0;  // the radius of a barrel's side; its corner is a ball
-  double flank = 0;    // how steep that side still is where the flutes of a conical barrel end, in radians
-  // Of the side's arc, which is widest so high.
-  double GetArcRadius() const { return radius + profile * (1 - std::cos(flank)); }
-  double GetWidest() const {
-    const double beyond = profile - GetArcRadius();
-    return corner + std::sqrt((profile - corner) * (profile - corner) - beyond * beyond);
-  }
-  bool IsBall() const { return corner >= radius; }
-};
 
 struct RandomJob {
   // By it the ways between adaptive cuts are known, on which the mill cuts nothing.
@@ -82,7 +67,7 @@ struct RandomJob {
     if (options.hasShortFlutes) ShortenFlutes(Dice(seed + 0x60000000));
     // Its holder stays out of the bar.
     if ((options.isRoughed || isLongBar) && IsRoughing()) mill.shank += 60;
-    HandInMill();
+    depot.SetToolInfo(MakeTool(mill, mm));
     // Shroud surfaces only say how high blades are: what mills keep off is handed in by itself.
     if (isClosed) {
       clamps = std::make_unique<Mesh>(*CadWheel::MakeShroud());
@@ -104,6 +89,7 @@ struct RandomJob {
     if (isExtended && !options.isUnextended) ExtendPastBar();
     if (options.isRest && IsRoughing()) LimitLayers(Dice(seed + 0xB0000000));
     if (options.isLimited) LimitAxis(Dice(seed + 0x80000000));
+    if (options.size != 1) Resize(depot, mill, options.size);
   }
 
   bool IsRoughing() const {
@@ -312,37 +298,6 @@ struct RandomJob {
     control.SetWOrtAngleLimitFlg(true);
     control.SetWOrtAngleLimitStart(0);
     control.SetWOrtAngleLimitEnd(farthestTilt);
-  }
-
-  void HandInMill() {
-    cadcam::krTypedRevolvedTool::Dimensions dimensions{
-        .units = mm,
-        .diameter = 2 * mill.radius,
-        .fluteLength = mill.flute,
-        .shoulderLength = mill.shank,
-        .holder = cadcam::CreateCylindricalHolder(2 * mill.holderRadius, mill.holderLength / 2, mm),
-        .arbor = cadcam::CreateCylindricalArbor(2 * mill.holderRadius, mill.holderLength / 2, mm)};
-    if (mill.profile > 0) {
-      using Barrel = cadcam::krBarrelAdvancedMill;
-      depot.SetToolInfo(misc::MakeAutoPointer<Barrel>(
-          dimensions,
-          Barrel::Shape{
-              .profileRadius = mill.profile,
-              .cornerRadius = mill.corner,
-              .fluteHeight = {Barrel::FluteHeightDefinition::FluteLength, mill.flute, mm},
-              .axialPosition = {Barrel::AxialPositionDefinition::AxialDistance, mill.GetWidest(), mm},
-              .radialPosition = {Barrel::RadialPositionDefinition::MaximumDiameter, 2 * mill.GetArcRadius(),
-                                 mm}}));
-    } else if (mill.taper > 0) {
-      depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krTaperMill>(
-          dimensions, cadcam::krTaperedTool::Taper{.angle = mill.taper, .cornerRadius = mill.corner}));
-    } else if (mill.IsBall()) {
-      depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions));
-    } else if (mill.corner > 0) {
-      depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(dimensions, mill.corner));
-    } else {
-      depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(dimensions));
-    }
   }
 
   // Blocks in front of the blades' tips, or beside the wheel.

@@ -6,7 +6,6 @@
 #include <utility>
 #include <vector>
 
-#include "cadcam/tools/krmills.h"
 #include "examples/shaft.h"
 #include "params/krcollctrlopstockparams.h"
 #include "params/krfirstentry.h"
@@ -28,6 +27,7 @@
 #include "params/krturnmillingbasedtpcalcparams.h"
 #include "shapedepot/krshapedepot.h"
 #include "trials/dice.h"
+#include "trials/mill.h"
 
 namespace trials {
 
@@ -39,13 +39,13 @@ struct RandomShaft {
   enum class Shape { Flat, BullNose, Ball, Taper };
   static constexpr const char* kShapes[] = {"flat", "bull-nose", "ball", "taper"};
 
-  explicit RandomShaft(uint64_t seed, bool isBored = false)
+  explicit RandomShaft(uint64_t seed, bool isBored = false, bool isHandle = false)
       : kind(static_cast<Kind>(seed % (isBored ? 2 : 4))),
         shape(static_cast<Shape>(seed / 4 % (isBored ? 3 : 5) % 4)),
         depot(shaft::kUnits),
         isBored_(isBored) {
     Dice dice(seed + 0xC0000000);
-    MakePart(dice);
+    isHandle ? MakeHandle(dice) : MakePart(dice);
     MakeStock(dice);
     ChooseMill(dice);
     SetParameters(dice);
@@ -67,6 +67,7 @@ struct RandomShaft {
   Shape shape;
   // The stock is what the job takes for it: without a bar or a casting a cylinder round the part.
   Solid part, stock;
+  Mill mill{};                            // in the job's units
   double diameter = 0, cornerRadius = 0;  // of the mill
   double tolerance = 0.01, stepover = 0, depthStep = 0, stockToLeave = 0;
   std::pair<double, double> axialLimits{-1e9, 1e9};  // x of the mill's axis
@@ -160,6 +161,22 @@ struct RandomShaft {
     part->Append(bodies);
   }
 
+  // Smooth, with walls that lean everywhere.
+  void MakeHandle(Dice& dice) {
+    const double widest = dice.Get(10, 16), length = std::round(dice.Get(30, 50));
+    const double wave = dice.Get(0.1, 0.3), twist = dice.Get(-0.1, 0.1);
+    const int ridges = dice.Pick(2, 5);
+    cadcam::kr2dPolyLine<double> profile;
+    for (double x = 0; x <= length; ++x) profile.AddPoint(x, widest * (0.85 + 0.07 * std::sin(wave * x)));
+    part = shaft::Revolve(profile, 0.001);
+    for (auto& p : part->GetPointsForChange()) {
+      const double factor = 1 + 0.08 * std::cos(ridges * std::atan2(p.z, p.y) + twist * p.x);
+      p.y *= factor;
+      p.z *= factor;
+    }
+    sections_ = {{0, length, widest}};
+  }
+
   // Both ends get a bore with a counterbore. They are wide enough for short flutes to get below their rims,
   // and end before the next section.
   static cadcam::kr2dPolyLine<double> Bore(const std::vector<cadcam::krTPoint2d<double>>& outside,
@@ -234,31 +251,18 @@ struct RandomShaft {
 
   void ChooseMill(Dice& dice) {
     diameter = isBored_ ? dice.Get(4, 8) : dice.Get(4, 12);
-    const double flute = diameter * (isBored_ ? dice.Get(1, 1.5) : dice.Get(2, 4)),
-                 shank = flute + dice.Get(isBored_ ? 25 : 10, 40);
-    const double holder = diameter + dice.Get(5, 25);
+    mill.flute = diameter * (isBored_ ? dice.Get(1, 1.5) : dice.Get(2, 4));
+    mill.shank = mill.flute + dice.Get(isBored_ ? 25 : 10, 40);
+    mill.holderRadius = (diameter + dice.Get(5, 25)) / 2;
+    mill.holderLength = 40;
     cornerRadius = shape == Shape::Flat   ? 0
                    : shape == Shape::Ball ? diameter / 2
                                           : diameter * dice.Get(0.1, 0.45);
-    cadcam::krTypedRevolvedTool::Dimensions dimensions{
-        .units = shaft::kUnits,
-        .diameter = diameter,
-        .fluteLength = flute,
-        .shoulderLength = shank,
-        .holder = cadcam::CreateCylindricalHolder(holder, 30, shaft::kUnits),
-        .arbor = cadcam::CreateCylindricalArbor(holder, 10, shaft::kUnits)};
-    if (isBored_) dimensions.shoulder.emplace(diameter * dice.Get(0.9, 0.98), flute, shaft::kUnits);
-    switch (shape) {
-      case Shape::Flat:
-        return depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(dimensions));
-      case Shape::BullNose:
-        return depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(dimensions, cornerRadius));
-      case Shape::Ball:
-        return depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions));
-      case Shape::Taper:
-        return depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krTaperMill>(
-            dimensions, cadcam::krTaperedTool::Taper{.angle = dice.Get(1, 5), .cornerRadius = cornerRadius}));
-    }
+    mill.radius = diameter / 2;
+    mill.corner = cornerRadius;
+    if (isBored_) mill.neck = diameter * dice.Get(0.9, 0.98);
+    if (shape == Shape::Taper) mill.taper = dice.Get(1, 5);
+    depot.SetToolInfo(MakeTool(mill, shaft::kUnits));
   }
 
   void SetParameters(Dice& dice) {

@@ -2,23 +2,6 @@
 
 namespace trials {
 
-std::vector<Move> GetMoves(const cadcam::krToolPath& path) {
-  std::vector<Move> moves;
-  for (const auto& pass : path.GetChildren()) {
-    for (const auto& slice : pass->GetChildren()) {
-      for (const auto& section : slice->GetChildren()) {
-        for (const auto& move : *section) {
-          moves.push_back({{move->GetPosition(), Point(move->GetToolOrientation())},
-                           section->GetKind() == cadcam::krTPSectionKind::Link,
-                           move->GetMoveBoolean(),
-                           std::abs(move->GetMoveScalar() - RandomJob::kLinkFeed) < 1e-3});
-        }
-      }
-    }
-  }
-  return moves;
-}
-
 std::vector<Point> SpreadDirections(int count) {
   std::vector<Point> directions;
   for (int i = 0; i < count; ++i) {

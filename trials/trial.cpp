@@ -1,6 +1,5 @@
 // trial SEED [OPTION...] [--save FILE]: calculates a random job and says what a machinist would send
 // back. The first line holds the figures, the others where to look. Options are those of joboptions.h.
-#include <chrono>
 #include <cstdlib>
 #include <fstream>
 #include <iostream>
@@ -70,12 +69,9 @@ void MeasureRests(uint64_t seed, const JobOptions& options, const Scene& scene,
                   const std::vector<Move>& moves, Verdict& verdict) {
   RandomJob before(seed, options, Kind::Rough);
   if (before.stock.empty()) return;
-  interact::krUpdateHandlerGeneric handler;
-  before.depot.SetUpdateHandler(handler);
-  krShapeDepot::krCollisionsReport report;
   Cloud stock = MakeBlank(before.stock, before.realHub);
   Verdict other;
-  CutStock(Scene(before), GetMoves(before.depot.CalcToolPath(report)), stock, other);
+  CutStock(Scene(before), Calculate(before.depot, options.size).moves, stock, other);
   CutStock(scene, moves, stock, verdict);
 }
 
@@ -97,13 +93,10 @@ void Tell(const std::vector<std::wstring>& warnings) {
 int main(int count, char** arguments) {
   if (count < 2) return 2;
   const uint64_t seed = std::strtoull(arguments[1], nullptr, 10);
+  std::vector<std::string_view> words(arguments + 2, arguments + count);
   JobOptions options;
-  const char* path = nullptr;
-  for (int i = 2; i < count; ++i) {
-    const std::string_view argument = arguments[i];
-    options.Take(argument);
-    if (argument == "--save" && i + 1 < count) path = arguments[++i];
-  }
+  options.Take(words);
+  const char* path = words.size() == 2 && words[0] == "--save" ? words[1].data() : nullptr;
   std::vector<std::wstring> warnings;
   os::SetMessageBoxHandler([&](const std::wstring& text, const std::wstring&, uint32_t) {
     warnings.push_back(text);
@@ -122,12 +115,7 @@ int main(int count, char** arguments) {
                   : job.mill.corner > 0 ? " bull-nose"
                                         : " flat")
               << std::flush;
-    interact::krUpdateHandlerGeneric handler;
-    job.depot.SetUpdateHandler(handler);
-    krShapeDepot::krCollisionsReport report;
-    const auto start = std::chrono::steady_clock::now();
-    const std::vector<Move> moves = GetMoves(job.depot.CalcToolPath(report));
-    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+    const auto [moves, seconds] = Calculate(job.depot, options.size);
     if (path) Save(moves, path);
 
     const Scene scene(job);
@@ -136,6 +124,7 @@ int main(int count, char** arguments) {
     MeasureTurns(scene, moves, verdict);
     MeasureLeaning(scene, moves, verdict);
     MeasureUncutPlaces(scene, moves, verdict);
+    const Raggedness ragged = MeasureRaggedness(moves);
     const size_t own = warnings.size();
     if (!job.stock.empty() && !job.IsRoughing()) MeasureRests(seed, options, scene, moves, verdict);
     if (options.isReal) warnings.resize(own);  // what roughing leaves doesn't excuse the job that follows it
@@ -158,10 +147,11 @@ int main(int count, char** arguments) {
               << " deep=" << 100 * verdict.deep << " turn=" << verdict.turn.value
               << " tilt=" << verdict.tilt.value << " lean=" << 100 * verdict.lean
               << " uncut=" << 100 * verdict.uncut << " left=" << 100 * verdict.left
+              << " corners=" << ragged.corners << " back=" << ragged.back
               << " warnings=" << warnings.size() - hits - footless << " hits=" << hits
               << " moves=" << moves.size();
     if (options.isReal) std::cout << " footless=" << footless << " slide=" << verdict.slide.value;
-    std::cout << " time=" << time.count() << '\n';
+    std::cout << " time=" << seconds << '\n';
     Describe(job);
     std::cout.precision(6);
     for (const auto& [name, worst] : depths) Show(name, *worst, moves);
@@ -171,6 +161,7 @@ int main(int count, char** arguments) {
     Show("turn", verdict.turn, moves);
     Show("tilt", verdict.tilt, moves);
     Show("lean", verdict.leanAt, moves);
+    Show("corners", {ragged.corners, ragged.move}, moves);
     if (verdict.uncut > 0)
       std::cout << "uncut at " << verdict.uncutAt.x << ' ' << verdict.uncutAt.y << ' ' << verdict.uncutAt.z
                 << '\n';

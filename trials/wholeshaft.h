@@ -9,6 +9,7 @@
 
 #include "trials/joboptions.h"
 #include "trials/randomshaft.h"
+#include "trials/resize.h"
 
 namespace trials {
 
@@ -158,22 +159,14 @@ class WholeShaft : public RandomShaft {
   }
 
   void HandInMill() {
-    const auto units = depot.GetUnits();
-    const double flute = FromMillimetres(25), shank = FromMillimetres(45), holder = FromMillimetres(40);
-    const cadcam::krTypedRevolvedTool::Dimensions dimensions{
-        .units = units,
-        .diameter = width_,
-        .fluteLength = flute,
-        .shoulderLength = shank,
-        .holder = cadcam::CreateCylindricalHolder(holder, holder, units),
-        .arbor = cadcam::CreateCylindricalArbor(holder, holder, units)};
-    if (shape == Shape::Flat) {
-      depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krEndMill>(dimensions));
-    } else if (shape == Shape::Ball) {
-      depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krSpherMill>(dimensions));
-    } else {
-      depot.SetToolInfo(misc::MakeAutoPointer<cadcam::krBullMill>(dimensions, corner_));
-    }
+    mill = {.radius = width_ / 2,
+            .corner = corner_,
+            .taper = 0,
+            .flute = FromMillimetres(25),
+            .shank = FromMillimetres(45),
+            .holderRadius = FromMillimetres(20),
+            .holderLength = FromMillimetres(80)};
+    depot.SetToolInfo(MakeTool(mill, depot.GetUnits()));
   }
 
   void SetParameters(Dice& dice) {
@@ -244,8 +237,11 @@ class WholeShaft : public RandomShaft {
 };
 
 inline std::unique_ptr<RandomShaft> MakeShaft(uint64_t seed, const JobOptions& options) {
-  if (options.isWhole) return std::make_unique<WholeShaft>(seed);
-  return std::make_unique<RandomShaft>(seed, options.isBored);
+  std::unique_ptr<RandomShaft> made =
+      options.isWhole ? std::make_unique<WholeShaft>(seed)
+                      : std::make_unique<RandomShaft>(seed, options.isBored, options.isHandle);
+  if (options.size != 1) Resize(made->depot, made->mill, options.size);
+  return made;
 }
 
 }  // namespace trials
