@@ -144,6 +144,7 @@ class Planner {
   void SetRanges();
   bool SetReferenceCurves();
   void Refine(Side& side, const krStepoverTable::GetCut& getCut);
+  void EndBefore(double beyond, Side& side, const krStepoverTable::GetCut& getCut) const;
   void FillBladeTable();
   void FillHubTable();
   void ResolveRanges();
@@ -182,6 +183,9 @@ class Planner {
   bool hasLargeFillet_;
   double fillet_;  // by how much the fillet is larger than the ball
   double stepover_ = 0;
+  // Between the layers by which cuts are spread. Contacts jump from facet to facet: over finer layers that
+  // would add up to much longer ways.
+  double spacing_ = 0;
   // A helix goes all round in the corner, and has half the way of others there to go over to the next cuts.
   // Where it has gone over already, these are half a step farther away.
   double nearer_ = 0;
@@ -209,6 +213,8 @@ void Planner::SetRanges() {
   stepover_ = IsSpreadOverRange() ? input_.toolRadius : params_.GetStepover();
   if (!(stepover_ > 0 && std::isfinite(stepover_)))
     throw misc::krException(0, L"The stepover of a blend finish must be above 0");
+  constexpr double kLeastSpacing = 0.25;  // of the ball's radius
+  spacing_ = std::max(stepover_, kLeastSpacing * input_.toolRadius);
   for (Side* side : {&blade_, &hub_}) {
     if (side->range == Range::RdmSameAsOtherSide) side->range = Range::RdmCutCount;  // neither has its own
     if (side->range == Range::RdmCutCount) side->length = side->count * stepover_;
@@ -238,19 +244,31 @@ bool Planner::SetReferenceCurves() {
 }
 
 void Planner::Refine(Side& side, const krStepoverTable::GetCut& getCut) {
-  side.table.Refine(0.6 * stepover_, 0.1 * stepover_, getCut);
+  side.table.Refine(0.6 * spacing_, 0.1 * spacing_, getCut);
   side.EndBeyondLine();
+}
+
+// The surface ends before this layer: the last cut lies a stepover from there at most.
+void Planner::EndBefore(double beyond, Side& side, const krStepoverTable::GetCut& getCut) const {
+  for (double place = side.table.GetLastOffset() + stepover_; place < beyond - stepover_ / 2;
+       place += stepover_) {
+    const krStepoverTable::Cut cut = getCut(place);
+    if (cut.contacts.GetPoints().empty()) break;
+    side.table.Add(place, cut);
+  }
+  side.limit = std::min(side.limit, side.table.GetLastOffset());
 }
 
 // Layers go up the blade until they pass what ends the side, or its top.
 void Planner::FillBladeTable() {
+  const auto getCut = [&](double offset) { return GetBladeCut(GetCurves(offset)); };
   for (int i = 0;; ++i) {
-    const double offset = i * stepover_ + GetFirstOffset();
+    const double offset = i * spacing_ + GetFirstOffset();
     const bool isAbove = offset > 10 * input_.impellerSize;
     const Curves& curves = isAbove ? Curves() : GetCurves(offset);
     if (curves.bladeContacts.GetPoints().empty()) {
       if (!isAbove && blade_.table.GetSize() == 0) continue;
-      blade_.limit = std::min(blade_.limit, blade_.table.GetLastOffset());
+      EndBefore(offset, blade_, getCut);
       break;
     }
     blade_.table.Add(offset, GetBladeCut(curves));
@@ -262,7 +280,7 @@ void Planner::FillBladeTable() {
     blade_.EndBeyondLine();
     if (!(blade_.table.GetLength() <= blade_.length && offset <= blade_.limit)) break;
   }
-  Refine(blade_, [&](double offset) { return GetBladeCut(GetCurves(offset)); });
+  Refine(blade_, getCut);
 }
 
 // Beside large fillets layers begin a ball radius beyond their end. A blade that leans over the hub soon
@@ -270,13 +288,14 @@ void Planner::FillBladeTable() {
 void Planner::FillHubTable() {
   const double r = input_.toolRadius, first = hasLargeFillet_ ? GetArc() + r : 0;
   const auto getCurves = [&](double place) -> const Curves& { return GetCurves(GetCutOnHub(place).offset); };
-  if (hasLargeFillet_) hub_.table.Append(first, {r, r}, GetHubCut(getCurves(first)));
+  const auto getCut = [&](double place) { return GetHubCut(getCurves(place)); };
+  if (hasLargeFillet_) hub_.table.Append(first, {r, r}, getCut(first));
   for (int i = 0;; ++i) {
-    const double place = first + i * stepover_;
+    const double place = first + i * spacing_;
     const bool isBeyond = place > 10 * input_.impellerSize;
     const Curves& curves = isBeyond ? Curves() : getCurves(place);
     if (curves.hubContacts.GetPoints().empty()) {
-      hub_.limit = std::min(hub_.limit, hub_.table.GetLastOffset());
+      EndBefore(place, hub_, getCut);
       break;
     }
     hub_.table.Add(place, GetHubCut(curves));
@@ -293,7 +312,7 @@ void Planner::FillHubTable() {
     hub_.EndBeyondLine();
     if (!(hub_.table.GetLength() <= hub_.length && place <= hub_.limit)) break;
   }
-  Refine(hub_, [&](double place) { return GetHubCut(getCurves(place)); });
+  Refine(hub_, getCut);
 }
 
 void Planner::ResolveRanges() {

@@ -16,11 +16,16 @@ constexpr double kLying = 0.2;  // tools whose axes rise less off their layer
 
 }  // namespace
 
+// Beside a steep wall that it went off, the tool may graze that again by a hair, out of which the way up is
+// long. It stays there as long as ways may pass as deep.
 void krImpellerToolRetractor::LiftOff(cc::krStaticPos& position, bool wentDown) const {
+  cc::krStaticPos lifted = position;
   for (const Surface& surface : surfaces_) {
     if (surface.isOnTheWayDown && !wentDown) continue;
-    position.point += position.axis * surface.obstacle.GetWayOut(position, position.axis);
+    lifted.point += lifted.axis * surface.obstacle.GetWayOut(lifted, lifted.axis);
   }
+  const bool isLeap = Distance(lifted.point, position.point) > 2 * tolerance_;
+  if (!walls_ || !isLeap || !IsWayFree({position, position}, true)) position = lifted;
 }
 
 // Onto the layer again after each step, as that bends. What can't be passed that way is left to the way up.

@@ -213,6 +213,32 @@ TEST_F(BlendFinish, NoCutLiesAboveTheBlade) {
   EXPECT_LE(offsets.front(), kBladeHeight);
   EXPECT_GT(offsets.front(), kBladeHeight - 7);
   EXPECT_LT(layers, 50);
+  params.SetStepover(0.1);
+  EXPECT_NEAR(GetOffsets().front(), kBladeHeight, 0.2);
+}
+
+// On each facet of the blade the ball touches only its middle. Between fine layers it jumps there somewhere.
+TEST_F(BlendFinish, FineStepoversMakeNoMoreCutsOnFacets) {
+  constexpr double kFacet = 0.4, kHighest = 10;
+  input.getCurves = [&](double offset) {
+    if (offset > kBladeHeight) return Curves();
+    const double r = input.toolRadius, up = std::max(offset, 0.0), away = std::max(-offset, 0.0);
+    Curves curves{MakeLine(r + away, r + up), {}, MakeLine(r + away, 0)};
+    for (int i = 0; i <= 10; ++i) {
+      const double shift = kFacet * i / 10;
+      curves.bladeContacts.AddPoint({0, 10.0 * i, r + std::round((up + shift) / kFacet) * kFacet - shift});
+    }
+    return curves;
+  };
+  SetRange(Range::RdmMaxOffset, Spreading::SdmStepover);
+  params.SetBladeMaxOffset(kHighest);
+  params.SetHubMaxOffset(0);
+  for (const double stepover : {0.5, 0.15, 0.05}) {
+    params.SetStepover(stepover);
+    const std::vector<double> offsets = GetOffsets();
+    EXPECT_LT(offsets.size(), 1.3 * kHighest / stepover) << stepover;
+    EXPECT_GT(offsets.front(), kHighest - 1.1 * stepover) << stepover;
+  }
 }
 
 TEST_F(BlendFinish, CutsComeInTheirOrder) {

@@ -154,6 +154,7 @@ TEST(krImpellerToolRetractor, HoldersKeepToolsFromGoingOffWalls) {
     SCOPED_TRACE(room);
     krImpellerToolRetractor retractor = hub.MakeRetractor();
     retractor.AddSurface({wall, makeTool(false)}, true);
+    retractor.AddToWays({wall, makeTool(false)});
     retractor.AddToBody({makeWall(y + kHolderRadius + room, kHub + 45, kHub + 120), makeTool(true)});
     retractor.GoOffWalls(walls, kBallRadius);
     cc::krStaticPos tool({kHub + 0.5, y, 50}, {1, 0, 0}, {0, 0, 1});
@@ -161,6 +162,39 @@ TEST(krImpellerToolRetractor, HoldersKeepToolsFromGoingOffWalls) {
     const bool goesAside = room > kInside;
     EXPECT_NEAR(tool.point.y, goesAside ? kBallRadius : y, 2 * kHubTolerance);
     EXPECT_EQ(tool.point.x > kHub + 20, !goesAside);
+  }
+}
+
+// Up along a steep wall, which it grazes by a hair, the mill would only be free above that.
+TEST(krImpellerToolRetractor, ToolsBesideSteepWallsDontLeapOverAHair) {
+  const RoundHub hub;
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const Point along(0, 0, 100), low(kHub - 5, 0, 0), high(kHub + 25, 0, 0);
+  triangles.AddTriangle(low, high, high + along);
+  triangles.AddTriangle(low, high + along, low + along);
+  const auto mesh = misc::MakeAutoPointer<cadcam::krTMesh<double>>(kMetric);
+  mesh->Assign(triangles);
+  const auto wall = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector{mesh});
+  cc::krCollOpPartsParams parts;
+  parts.checkCuttingPart = parts.checkShoulder = true;
+  cc::krToolManager manager(0.1 * kHubTolerance);
+  manager.SetTool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::krTypedRevolvedTool::Dimensions{
+                      kMetric, 2 * kBallRadius, 30, 40, cadcam::krHolderDefinition(kMetric),
+                      cadcam::krArborDefinition(kMetric)}),
+                  parts, kMetric, false);
+  const auto makeObstacle = [&](double clearance) {
+    return krToolObstacle{wall, manager.GetCollTool(cc::krCollOpToolParams::FromOffset(clearance))};
+  };
+  krImpellerToolRetractor retractor = hub.MakeRetractor();
+  retractor.AddSurface(makeObstacle(0), false);
+  retractor.AddToWays(makeObstacle(-kHubTolerance / 2));
+  retractor.GoOffWalls(misc::MakeAutoPointer<krBallOnContourCollisionChecker>(hub.space, kBallRadius),
+                       kBallRadius);
+  for (const double inside : {0.3, 2.0}) {  // tolerances
+    const Point place(kHub, kBallRadius - inside * kHubTolerance, 50);
+    cc::krStaticPos tool(place, {1, 0, 0}, {0, 0, 1});
+    retractor.LiftOff(tool);
+    EXPECT_EQ(tool.point == place, inside < 0.5) << tool.point.x;
   }
 }
 
