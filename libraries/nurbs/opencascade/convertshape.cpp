@@ -31,6 +31,7 @@
 #include "nurbs/kit/kitdroploops.h"
 #include "nurbs/kit/kitfit.h"
 #include "nurbs/opencascade/convertsurface.h"
+#include "nurbs/opencascade/straycurves.h"
 
 namespace kit::exchange {
 namespace {
@@ -210,12 +211,12 @@ Curve MakeOutline(const Surface& surface) {
   return Join(sides).value;
 }
 
-// The borders become loops, unless they lie beside the surface.
-void DropBorders(ModelFace& face) {
-  if (face.borders.empty()) return;
+// The borders become loops, unless they lie beside the surface. Returns how far they do at most, in mm.
+double DropBorders(ModelFace& face) {
+  if (face.borders.empty()) return 0;
   constexpr double kTolerance = 1e-3;  // mm
   Result<DroppedLoops> dropped = DropLoops(face.surface, face.borders, true, kTolerance);
-  if (dropped.status != Status::Success) return;
+  if (dropped.status != Status::Success) return INFINITY;
   face.borders.clear();
   face.loops = std::move(dropped.value.loops);
   if (dropped.value.hasOutline) {
@@ -223,6 +224,23 @@ void DropBorders(ModelFace& face) {
   } else {
     face.loops.insert(face.loops.begin(), MakeOutline(face.surface));
   }
+  return dropped.value.distances.largest;
+}
+
+// Instead of loops from parameter curves. Returns how far the edges lie beside the surface at most, in mm.
+double TakeBordersFromSpace(const std::vector<TopoDS_Wire>& wires, const TopoDS_Face& face,
+                            ModelFace& result) {
+  result.loops.clear();
+  result.surface = Transpose(CloseAlongU(Transpose(CloseAlongU(std::move(result.surface)))));
+  for (const TopoDS_Wire& wire : wires) {
+    CurveChain chain;
+    for (const TopoDS_Edge& edge : GetEdges(wire, face)) AddEdge(edge, chain);
+    std::vector<Curve> loop;
+    for (ModelCurve& curve : chain) loop.push_back(std::move(curve.curve));
+    for (std::vector<Curve>& border : SplitAtSeams(std::move(loop)))
+      result.borders.push_back(std::move(border));
+  }
+  return DropBorders(result);
 }
 
 ModelFace ConvertFace(const TopoDS_Face& given, const FaceRange& range) {
@@ -240,22 +258,16 @@ ModelFace ConvertFace(const TopoDS_Face& given, const FaceRange& range) {
     if (!loop) break;
     result.loops.push_back(std::move(*loop));
   }
-  if (result.loops.size() == wires.size()) {
-    PutOutlineFirst(result.loops);
+  if (result.loops.size() < wires.size()) {
+    TakeBordersFromSpace(wires, face, result);
     return result;
   }
-  result.loops.clear();
-  result.surface = Transpose(CloseAlongU(Transpose(CloseAlongU(std::move(result.surface)))));
-  for (const TopoDS_Wire& wire : wires) {
-    CurveChain chain;
-    for (const TopoDS_Edge& edge : GetEdges(wire, face)) AddEdge(edge, chain);
-    std::vector<Curve> loop;
-    for (ModelCurve& curve : chain) loop.push_back(std::move(curve.curve));
-    for (std::vector<Curve>& border : SplitAtSeams(std::move(loop)))
-      result.borders.push_back(std::move(border));
-  }
-  DropBorders(result);
-  return result;
+  PutOutlineFirst(result.loops);
+  // Beside curves that the modeller has fitted, cracks would stay between this face and the next.
+  constexpr double kMostGap = 0.01;  // mm
+  if (FindStrayCurves(face, kMostGap).empty()) return result;
+  ModelFace exact = result;
+  return TakeBordersFromSpace(wires, face, exact) <= kMostGap ? exact : result;
 }
 
 // A wire without a face. One with gaps, which the modeller only follows to the first of them, becomes a curve

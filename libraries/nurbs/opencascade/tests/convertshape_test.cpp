@@ -6,6 +6,7 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepLib.hxx>
 #include <BRep_Builder.hxx>
+#include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_Line.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
@@ -17,11 +18,14 @@
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
 #include <Standard_Failure.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Face.hxx>
 #include <gp_Cone.hxx>
 #include <gp_Pln.hxx>
 
+#include <array>
 #include <numbers>
 
 #include "mathdef/krangles.h"
@@ -188,6 +192,38 @@ TEST(ConvertShape, BordersOfNearlyClosedSurfaces) {
   exchange::CadModel model;
   exchange::ConvertShape(face, model);
   EXPECT_NEAR(Measure(model, 1e-3).area, length * kHeight, 1e-3 * length * kHeight);
+}
+
+// The modeller fits parameter curves that leave their edge round thin ends of blades: neighbours have a crack
+// between them there.
+TEST(ConvertShape, BordersFollowTheirEdges) {
+  const Handle(Geom_BSplineCurve) ring = MakeWavyRing();
+  ring->Segment(1, 7);
+  const Handle(Geom_Surface) surface =
+      GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(
+          new Geom_SurfaceOfLinearExtrusion(ring, gp_Dir(0, 0, 1)), 0, kHeight, false));
+  const TopoDS_Face face = MakeFace(surface, {{1, 2}, {7, 2}, {7, 8}, {1, 8}});
+  TColgp_Array1OfPnt2d places(1, 5);
+  TColStd_Array1OfReal knots(1, 5);
+  TColStd_Array1OfInteger multiplicities(1, 5);
+  for (int i = 1; i <= 5; ++i) {
+    knots(i) = std::array{0., 0.02, 0.04, 0.06, 6.}[static_cast<size_t>(i) - 1];
+    places(i) = {1 + knots(i), i == 3 ? 2.06 : 2};
+    multiplicities(i) = i == 1 || i == 5 ? 2 : 1;
+  }
+  BRep_Builder().UpdateEdge(TopoDS::Edge(TopExp_Explorer(face, TopAbs_EDGE).Current()),
+                            new Geom2d_BSplineCurve(places, knots, multiplicities, 1), face, 1e-7);
+  exchange::CadModel model;
+  exchange::ConvertShape(face, model);
+  ASSERT_EQ(model.faces.size(), 1);
+  ASSERT_EQ(model.faces[0].loops.size(), 1);
+  const Curve& loop = model.faces[0].loops[0];
+  const Interval domain = loop.GetDomain();
+  for (int i = 0; i <= 10000; ++i) {
+    const Point p = Evaluate(loop, std::lerp(domain.low, domain.high, i / 10000.0));
+    const bool isLowSide = p.x > 1.01 && p.x < 6.99 && p.y < 5;
+    ASSERT_NEAR(isLowSide ? p.y : 2, 2, 2e-3) << p.x;
+  }
 }
 
 // Planes and cones without an end can't be meshed.
