@@ -1,5 +1,8 @@
 #include "toolpathstrategies/multiblade/layers/krlayertilting.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "collision/collmap/krtiltrotarymapcreator.h"
 #include "meshtools/revolved/krcontour.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
@@ -27,6 +30,17 @@ namespace {
 // the cut as a ball a little larger.
 constexpr double kLargestSideTiltOfFlatTips = 5 * mathdef::kDegToRad;
 constexpr double kLeadOfFlatTips = 20 * mathdef::kDegToRad;
+
+// How far above the tip the ball that stands for a barrel lies beside it while the tool leans as it may. The
+// flank of conical barrels touches below its end then: they stand that much higher than their ball, and their
+// shank and holder pass above what would be in their way.
+double GetHeightOfBall(const krBarrelFlank& barrel) {
+  constexpr double kMeanRoom = 3 * mathdef::kDegToRad;  // see krNewTilter::GetLeastLean
+  if (barrel.smallestLean <= 0) return barrel.widestHeight;
+  const double lean = barrel.largestLean - kMeanRoom;
+  const krToolPosition::Point normal(1, 0, 0), axis(std::sin(lean), 0, std::cos(lean));
+  return barrel.widestHeight - std::max(0.0, barrel.GetShift(normal, axis).Dot(axis));
+}
 
 // Turns the tool at an end of a cut, and on the way to it as far as the ramp reaches.
 void TurnEnd(krCut& cut, bool isStart, const krToolPosition::Point& direction, double ramp,
@@ -147,6 +161,8 @@ void krLayerTilting::AddSurfaces(double extraClearance, krNewTilterParams& param
 
   const auto maps = misc::MakeAutoPointer<collMap::krTiltRotaryMapCreator>(*task_.GetWheel().rotator, 180);
   const auto checker = misc::MakeAutoPointer<cc::krCollOpMeshSet>(task_.GetTool(), parts);
+  const auto& barrel = tool_.staticPosCreator->barrel;
+  const double centerHeight = barrel ? GetHeightOfBall(*barrel) : task_.ball.GetCenterHeight();
   // Their kinds are the numbers by which collisions are traced back to them.
   const auto add = [&](const krWheel::Surface& surface,
                        const std::optional<cc::krCollOpPartsParams>& checked) {
@@ -154,7 +170,7 @@ void krLayerTilting::AddSurfaces(double extraClearance, krNewTilterParams& param
     params.mapMeshes.AddMesh(surface.kind, maps->GetToolCount());
     maps->AddTool(surface.points, task_.GetTool(),
                   {task_.GetToolRadius(),
-                   task_.ball.GetCenterHeight(),
+                   centerHeight,
                    mapParts,
                    {0, mapOffset, mapOffset},
                    0.25 * task_.GetCalcTol(),

@@ -1141,6 +1141,18 @@ TEST(ImpellerTilting, CutsWholeBladesWithTheFlanksOfBarrels) {
   EXPECT_THROW(job.CalcToolPath(report), misc::krException);
 }
 
+// Also round the ends of blades that are much lower than its flutes are long.
+TEST(ImpellerTilting, TurnsConicalBarrelsEvenly) {
+  constexpr double kRadius = 9, kProfile = 600, kAbove = -84;
+  const double arcRadius = kRadius + kProfile - std::sqrt(kProfile * kProfile - kAbove * kAbove);
+  os::test::Warnings warnings;
+  SmallJob job(L"", 1, 1);
+  job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsSwarfBlades);
+  job.SetToolInfo(BarrelMill{2 * arcRadius, kProfile, kAbove}.Make());
+  krShapeDepot::krCollisionsReport report;
+  EXPECT_LT(MeasureTurns(job.CalcToolPath(report), kRadius).sharpest, 10 * mathdef::kDegToRad);
+}
+
 // In front, the channels between eighteen blades are 6 mm wide. Who takes the mill that the job asks for
 // doesn't hear of them again.
 TEST(ImpellerTilting, TellsHowThickBarrelsMayBeInNarrowChannels) {
