@@ -139,7 +139,8 @@ class RadiusPipeline {
                   .widestGap = GetWidestGap(),
                   .allRings = config_.allOffsets || (config_.allOffsetsAtStartRadius &&
                                                      slices_.layer.distance == config_.startRadius),
-                  .wanted = Box({0, low - slack}, {kTurn * radius_, high + slack})});
+                  .wanted = Box({0, low - slack}, {kTurn * radius_, high + slack}),
+                  .isNeeded = MakeStockTest()});
       DropSlivers();
     } else {
       offsets_ = CreateLinePattern(loops, radius_, config_.stepOver,
@@ -150,6 +151,26 @@ class RadiusPipeline {
                         "{\"input_size\":" + std::to_string(loops.size()) + "}");
     Geometry::ScaleX(offsets_, 1 / radius_);
     Show(offsets_, "afterOffset");
+  }
+
+  // Whether a ring passes through the stock of the layer, or round some of it. Where there is little stock,
+  // most rings would only be made to be trimmed away. None where trimming keeps cuts outside it, too.
+  std::function<bool(const Loops&)> MakeStockTest() const {
+    const bool keepsOthers = config_.smallGapLength > 0 || (config_.spiral && !config_.finishing);
+    if (!config_.useStock || slices_.stock->GetLoops().empty() || keepsOthers) return {};
+    return [this, stock = BuildOutlineTree(slices_.stock->GetLoops())](const Loops& ring) {
+      Offsets turn{Geometry::ScaleX(ring, 1 / radius_)};
+      const Geometry::Tree area = BuildOutlineTree(turn[0]);
+      Geometry::ClipOffsets(turn, GetPeriod(), false);
+      const auto entersStock = [&](const SegmentVec& loop) {
+        return !Geometry::ClipSegments(loop, stock, false).empty();
+      };
+      const auto liesInside = [&](const SegmentVec& loop) {
+        return Geometry::IsPointInLoop(loop.front().start, area, Geometry::kNoWidth);
+      };
+      return (!turn.empty() && std::ranges::any_of(turn[0], entersStock)) ||
+             std::ranges::any_of(slices_.stock->GetLoops(), liesInside);
+    };
   }
 
   // Where an area is hardly wider than its rings need, facets leave slivers of one more ring in its middle.
@@ -166,10 +187,14 @@ class RadiusPipeline {
     for (size_t ring = 1; ring < offsets_.size(); ++ring) std::erase_if(offsets_[ring], isSliver);
   }
 
-  void WrapIntoPeriod() {
+  // One turn, with room above and below the loops.
+  SegmentVec GetPeriod() const {
     const auto [low, high] = loopRange_;
-    const SegmentVec period = Geometry::CreateRectangleLoop({0, 2 * low - high}, {kTurn, 2 * high - low});
-    Geometry::ClipOffsets(offsets_, period, false, kTurn);
+    return Geometry::CreateRectangleLoop({0, 2 * low - high}, {kTurn, 2 * high - low});
+  }
+
+  void WrapIntoPeriod() {
+    Geometry::ClipOffsets(offsets_, GetPeriod(), false, kTurn);
     StitchOffsets(offsets_, radius_, 2 * config_.cutTolerance, true);
     CloseAndCheck(offsets_, "after toolpath wrap ");
   }
@@ -178,10 +203,7 @@ class RadiusPipeline {
   // farther out than those above, into material as high as all of them.
   void AddPassesAtLimits() {
     if (offsets_.empty()) return;
-    SegmentVec outlines;
-    for (const SegmentVec& loop : slices_.part.GetLoops())
-      outlines.insert(outlines.end(), loop.begin(), loop.end());
-    const Geometry::Tree tree = Geometry::BuildSegmentTree(std::move(outlines), true, 8);
+    const Geometry::Tree tree = BuildOutlineTree(slices_.part.GetLoops());
     Loops passes;
     for (const bool isEnd : {false, true}) {
       const double limit = isEnd ? config_.axialLimitEnd : config_.axialLimitStart;
@@ -283,9 +305,7 @@ class RadiusPipeline {
     const bool hasAllRings = config_.pattern == rotary::krRotaryConfig::kRings &&
                              slices_.layer.kind == ConeNormalDistance::kLevel && !config_.axialLimitEnabled;
     if (!hasAllRings || config_.stepOver > config_.toolRadius) return;
-    SegmentVec outlines;
-    for (const SegmentVec& contour : stock) outlines.insert(outlines.end(), contour.begin(), contour.end());
-    const Geometry::Tree tree = Geometry::BuildSegmentTree(std::move(outlines), true, 8);
+    const Geometry::Tree tree = BuildOutlineTree(stock);
     // Up to here the ring before passes closer by what the tool meets, which counts for balls.
     const double reach = std::min(GetReach(), toolReach_) - config_.stepOver / 2;
     const auto isScrap = [&](const SegmentVec& cut) {

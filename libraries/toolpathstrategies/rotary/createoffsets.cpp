@@ -162,18 +162,13 @@ class RingRange {
   // Whether this ring and all behind it miss the box.
   bool IsPast(const Loops& ring) const {
     if (ring.empty() || !wanted_) return ring.empty();
-    const Geometry::Tree tree = BuildTree(ring);
+    const Geometry::Tree tree = BuildOutlineTree(ring);
     const bool entersBox = Geometry::ForEachInBox(
         tree, *wanted_, [&](const Segment& s) { return kr2dBoundingBoxesOverlap(s.GetBox(), *wanted_); });
     return !entersBox && !Geometry::IsPointInLoop(wanted_->GetCenter(), tree, Geometry::kNoWidth);
   }
 
  private:
-  static Geometry::Tree BuildTree(const Loops& loops) {
-    SegmentVec all;
-    for (const SegmentVec& loop : loops) all.insert(all.end(), loop.begin(), loop.end());
-    return Geometry::BuildSegmentTree(std::move(all), true, 8);
-  }
   double GetDistance(const Box& box) const {
     const auto gap = [](double low, double high, double otherLow, double otherHigh) {
       return std::max({0.0, otherLow - high, low - otherHigh});
@@ -203,6 +198,7 @@ Offsets CreateOffsets(const Loops& loops, const OffsetSettings& settings) {
   // Blocks of rings side by side, up to the first one that isn't needed.
   const RingRange range(contours, settings);
   const auto blockSize = static_cast<int32_t>(krOpenMPParams::GetWorkerCount());
+  bool wasNeeded = true;
   for (int32_t first = range.GetFirst();; first += blockSize) {
     Offsets block(blockSize);
     misc::krParallelFor({.chunkSize = 1}, 0, blockSize, [&](int32_t i) {
@@ -210,6 +206,9 @@ Offsets CreateOffsets(const Loops& loops, const OffsetSettings& settings) {
     });
     for (Loops& ring : block) {
       if (range.IsPast(ring)) return rings;
+      const bool isNeeded = !settings.isNeeded || settings.isNeeded(ring);
+      if (!isNeeded && !wasNeeded) return rings;
+      wasNeeded = isNeeded;
       rings.push_back(std::move(ring));
     }
   }
@@ -230,6 +229,14 @@ Offsets CreateLinePattern(const Loops& loops, double radius, double stepOver, bo
     if (!pieces.empty()) lines.push_back(std::move(pieces));
   }
   return lines;
+}
+
+Geometry::Tree BuildOutlineTree(const Loops& loops) {
+  SegmentVec all;
+  for (const SegmentVec& loop : loops) {
+    std::ranges::copy_if(loop, std::back_inserter(all), [](const Segment& s) { return s.start != s.end; });
+  }
+  return Geometry::BuildSegmentTree(std::move(all), true, 8);
 }
 
 std::pair<double, double> GetLoopsYRange(const Loops& loops) {

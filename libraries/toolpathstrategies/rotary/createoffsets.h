@@ -3,10 +3,11 @@
 // All in length space, over several turns. Loops enclose the free area by the even-odd rule.
 #pragma once
 
+#include <functional>
 #include <limits>
 #include <optional>
 
-#include "toolpathstrategies/rotary/unrolled/wrappedplane.h"
+#include "toolpathstrategies/rotary/unrolled/segmenttree.h"
 
 namespace kr::Rotary {
 
@@ -25,6 +26,9 @@ struct OffsetSettings {
   bool allRings = false;
   // Of all rings, those that pass through this box; the first one always comes too.
   std::optional<Box> wanted{};
+  // Whether something of a ring, or of what lies inside it, is cut. Rings end at the second one in a row for
+  // which it isn't: rounded ones may reach a little out of the one before.
+  std::function<bool(const Loops& ring)> isNeeded{};
 };
 
 // Ring n lies n step-overs inside the area, the first one on its boundary. Outlines run counter-clockwise,
@@ -34,6 +38,9 @@ Offsets CreateOffsets(const Loops& loops, const OffsetSettings& settings);
 // Lines along x or along y, one step-over apart, where they pass through the free area. They fill three
 // turns.
 Offsets CreateLinePattern(const Loops& loops, double radius, double stepOver, bool alongX);
+
+// Of all segments that have a length.
+Geometry::Tree BuildOutlineTree(const Loops& loops);
 
 // From the lowest to the highest point along the axis; the first lies above the second without loops.
 std::pair<double, double> GetLoopsYRange(const Loops& loops);

@@ -216,6 +216,19 @@ TEST(CreateOffsets, LeavesOutRingsThatNobodyWants) {
   EXPECT_LE(near.size(), 7);
 }
 
+// Rounded rings may reach a little out of the one before: a single one that isn't needed doesn't end them.
+TEST(CreateOffsets, EndsBehindTwoRingsThatAreNotNeeded) {
+  int asked = 0;
+  const OffsetSettings settings{
+      .stepOver = 2, .cutTolerance = 0.01, .allRings = true, .isNeeded = [&](const Loops& ring) {
+        EXPECT_EQ(ring.size(), 1);
+        ++asked;
+        return asked != 2 && asked < 5;
+      }};
+  EXPECT_EQ(CreateOffsets({CreateRectangleLoop({0, 0}, {100, 1000})}, settings).size(), 6);
+  EXPECT_EQ(asked, 6);
+}
+
 TEST(CreateLinePattern, FillsTheFreeArea) {
   const double turn = kTurn * 10;
   const Loops loops{CreateRectangleLoop({-turn, 0}, {2 * turn, 9}),
