@@ -47,6 +47,7 @@
 #include "nurbs/kit/kitsurfaceprojector.h"
 #include "nurbs/opencascade/convertsurface.h"
 #include "nurbs/opencascade/startspline.h"
+#include "nurbs/opencascade/straycurves.h"
 
 namespace kit::exchange {
 namespace {
@@ -464,12 +465,24 @@ TopoDS_Shape RepairLongBorder(const TopoDS_Shape& shape, double precision, doubl
   return fix.Shape();
 }
 
+// Programs that convert parts to splines write parameter curves whose last piece runs back across the face.
+// The modeller would take what lies beyond for the face.
+void DropStrayCurves(const TopoDS_Shape& shape) {
+  constexpr double kMostGap = 0.1;  // mm
+  for (TopExp_Explorer found(shape, TopAbs_FACE); found.More(); found.Next()) {
+    const TopoDS_Face face = TopoDS::Face(found.Current());
+    for (const TopoDS_Edge& edge : FindStrayCurves(face, kMostGap))
+      BRep_Builder().UpdateEdge(edge, Handle(Geom2d_Curve)(), face, BRep_Tool::Tolerance(edge));
+  }
+}
+
 // What the modeller itself makes of a shape comes from repairAsUsual(part, info).
 template <class Repair>
 TopoDS_Shape RepairWithBorders(const TopoDS_Shape& shape, double precision, double maxTolerance,
                                Standard_CString resources, Handle(Standard_Transient) & info,
                                const Repair& repairAsUsual) {
   StartSplinesAtEdges(shape);
+  DropStrayCurves(shape);
   const auto repair = [&](const TopoDS_Shape& part, Handle(Standard_Transient) & changes) {
     if (HasLongBorder(part)) return RepairLongBorder(part, precision, maxTolerance, resources, changes);
     return repairAsUsual(part, changes);

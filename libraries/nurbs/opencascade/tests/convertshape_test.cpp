@@ -17,6 +17,7 @@
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
+#include <STEPControl_Controller.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -29,6 +30,7 @@
 #include <numbers>
 
 #include "mathdef/krangles.h"
+#include "nurbs/opencascade/repairshape.h"
 #include "nurbs/opencascade/tests/measuremodel.h"
 
 namespace {
@@ -224,6 +226,47 @@ TEST(ConvertShape, BordersFollowTheirEdges) {
     const bool isLowSide = p.x > 1.01 && p.x < 6.99 && p.y < 5;
     ASSERT_NEAR(isLowSide ? p.y : 2, 2, 2e-3) << p.x;
   }
+}
+
+// Programs that convert parts to splines write such ones for bores: they end where their edge does, but on
+// the other side of the seam.
+TEST(ConvertShape, ParameterCurvesWhoseLastPieceRunsBack) {
+  const Handle(Geom_BSplineCurve) ring = MakeWavyRing();
+  const double length = GetLength(ring, 3, 12);
+  ring->Segment(0, 12);  // then it isn't periodic
+  const Handle(Geom_Surface) surface =
+      GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(
+          new Geom_SurfaceOfLinearExtrusion(ring, gp_Dir(0, 0, 1)), 0, kHeight, false));
+  const TopoDS_Face face = MakeFace(surface, {{3, 0}, {12, 0}, {12, kHeight}, {3, kHeight}});
+  const auto draw = [](const std::vector<gp_Pnt2d>& corners, const std::vector<double>& parameters) {
+    const int count = static_cast<int>(corners.size());
+    TColgp_Array1OfPnt2d poles(1, count);
+    TColStd_Array1OfReal knots(1, count);
+    TColStd_Array1OfInteger multiplicities(1, count);
+    for (int i = 1; i <= count; ++i) {
+      poles(i) = corners[static_cast<size_t>(i) - 1];
+      knots(i) = parameters[static_cast<size_t>(i) - 1];
+      multiplicities(i) = i == 1 || i == count ? 2 : 1;
+    }
+    return new Geom2d_BSplineCurve(poles, knots, multiplicities, 1);
+  };
+  const Handle(Geom2d_Curve)
+      curves[] = {draw({{3, 0}, {11.5, 0}, {0, 0}}, {0, 8.5, 9}), draw({{0, 0}, {0, kHeight}}, {0, kHeight}),
+                  draw({{0, kHeight}, {11.5, kHeight}, {3, kHeight}}, {0, 0.5, 9})};
+  TopExp_Explorer edge(face, TopAbs_EDGE);
+  for (const Handle(Geom2d_Curve) & curve : curves) {
+    BRep_Builder().UpdateEdge(TopoDS::Edge(edge.Current()), curve, face, 1e-7);
+    edge.Next();
+  }
+  STEPControl_Controller::Init();
+  const exchange::ShapeRepairer repairer;
+  const XSAlgo_AlgoContainer& modeller = repairer;
+  Handle(Standard_Transient) changes;
+  exchange::CadModel model;
+  exchange::ConvertShape(modeller.ProcessShape(face, 1e-4, 1, "read.step.resource.name", "read.step.sequence",
+                                               changes, Message_ProgressRange(), false),
+                         model);
+  EXPECT_NEAR(Measure(model, 1e-3).area, length * kHeight, 1e-3 * length * kHeight);
 }
 
 // Planes and cones without an end can't be meshed.
