@@ -82,13 +82,16 @@ krCurveInt MakeCurve(const CurveChain& chain, double factor) {
 }
 
 // What lacks something looks like what was read.
-void WarnOfMissingParts(size_t missingFaces, size_t count, size_t lostPlacements) {
+void WarnOfMissingParts(size_t missingFaces, size_t count, const kit::exchange::CadModel& model) {
   if (missingFaces > 0)
     os::ShowWarning(std::to_wstring(missingFaces) + L" of " + std::to_wstring(count) +
                     L" faces could not be converted");
-  if (lostPlacements > 0)
+  if (model.emptyBorders > 0)
+    os::ShowWarning(std::to_wstring(model.emptyBorders) +
+                    L" of the faces' borders have no length in the file: holes may be missing");
+  if (model.lostPlacements > 0)
     os::ShowWarning(
-        std::to_wstring(lostPlacements) +
+        std::to_wstring(model.lostPlacements) +
         L" placements in the assembly could not be read: parts are missing, or not in their place");
 }
 
@@ -116,7 +119,7 @@ size_t AddCadModel(const kit::exchange::CadModel& model, double factor, const kr
     target.surfaces.Append(added);
     failed += added.Size() == 0;
   }
-  WarnOfMissingParts(failed, model.faces.size() + model.failedFaces, model.lostPlacements);
+  WarnOfMissingParts(failed, model.faces.size() + model.failedFaces, model);
   for (const CurveChain& chain : model.curves) target.curves.AddCurve(MakeCurve(chain, factor));
   for (const kit::Point& p : model.points) target.points.push_back(factor * p);
   return failed;

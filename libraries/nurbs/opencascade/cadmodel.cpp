@@ -6,10 +6,13 @@
 #include <IGESControl_Writer.hxx>
 #include <IGESData_IGESEntity.hxx>
 #include <IGESData_IGESModel.hxx>
+#include <IGESGeom_BSplineCurve.hxx>
+#include <IGESGeom_CurveOnSurface.hxx>
 #include <Interface_Static.hxx>
 #include <Message.hxx>
 #include <Message_Messenger.hxx>
 #include <Message_PrinterOStream.hxx>
+#include <Precision.hxx>
 #include <STEPControl_Reader.hxx>
 #include <ShapeAlgo.hxx>
 #include <ShapeAlgo_AlgoContainer.hxx>
@@ -242,6 +245,27 @@ std::vector<Handle(Standard_Transient)> FindFaces(const IGESData_IGESModel& mode
   return faces;
 }
 
+bool IsPoint(const IGESGeom_BSplineCurve& spline) {
+  for (int i = 1; i <= spline.UpperIndex(); ++i)
+    if (spline.Pole(i).Distance(spline.Pole(0)) > Precision::Confusion()) return false;
+  return true;
+}
+
+// Of faces: closed curves of the parameter plane whose curve in space is a point. Some programs lose borders
+// so.
+size_t CountEmptyBorders(const IGESData_IGESModel& model) {
+  size_t count = 0;
+  for (int i = 1; i <= model.NbEntities(); ++i) {
+    const auto border = Handle(IGESGeom_CurveOnSurface)::DownCast(model.Entity(i));
+    if (border.IsNull()) continue;
+    const auto inSpace = Handle(IGESGeom_BSplineCurve)::DownCast(border->Curve3D()),
+               inPlane = Handle(IGESGeom_BSplineCurve)::DownCast(border->CurveUV());
+    count += !inSpace.IsNull() && !inPlane.IsNull() && IsPoint(*inSpace) && !IsPoint(*inPlane) &&
+             inPlane->Pole(0).Distance(inPlane->Pole(inPlane->UpperIndex())) <= Precision::Confusion();
+  }
+  return count;
+}
+
 template <class Function>
 Result<CadModel> ReadGuarded(Function&& read) {
   const ModellerScope scope;
@@ -289,6 +313,7 @@ Result<CadModel> ReadIges(const std::string& path) {
     if (status != Status::Success) return {{}, status};
     const double unit = reader.IGESModel()->GlobalSection().UnitValue();
     Result<CadModel> model = Transfer(reader, unit, FindFaces(*reader.IGESModel()));
+    model.value.emptyBorders = CountEmptyBorders(*reader.IGESModel());
     model.value.resolution = reader.IGESModel()->GlobalSection().Resolution();
     if (unit != 1) Scale(model.value, 1 / unit);  // the reader gives mm, whatever the file has
     return model;

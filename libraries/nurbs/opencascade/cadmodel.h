@@ -37,6 +37,7 @@ struct CadModel {
   std::vector<CurveChain> curves;  // those that aren't borders of faces
   std::vector<ModelFace> faces;
   size_t failedFaces = 0;     // with an area, but couldn't be converted
+  size_t emptyBorders = 0;    // of faces in an IGES file, without a length there: holes may be missing
   size_t lostPlacements = 0;  // of parts in an assembly: they are missing, or not in their place
 };
 

@@ -7,7 +7,7 @@
 
 namespace kit::exchange {
 
-// Of a face: the edges along whose spline in the parameter plane the surface lies farther beside them than
+// Of a face: the edges whose spline in the parameter plane runs back, or lies farther beside them than
 // the tolerance (mm), if only on a short stretch. Seams are left out.
 std::vector<TopoDS_Edge> FindStrayCurves(const TopoDS_Face& face, double tolerance);
 

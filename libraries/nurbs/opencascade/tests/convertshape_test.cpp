@@ -17,6 +17,8 @@
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
+#include <IGESControl_Controller.hxx>
+#include <IGESControl_Writer.hxx>
 #include <STEPControl_Controller.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp_Explorer.hxx>
@@ -27,6 +29,7 @@
 #include <gp_Pln.hxx>
 
 #include <array>
+#include <cstdio>
 #include <numbers>
 
 #include "mathdef/krangles.h"
@@ -267,6 +270,44 @@ TEST(ConvertShape, ParameterCurvesWhoseLastPieceRunsBack) {
                                                changes, Message_ProgressRange(), false),
                          model);
   EXPECT_NEAR(Measure(model, 1e-3).area, length * kHeight, 1e-3 * length * kHeight);
+}
+
+// A writer has lost the hole of this face: its border is a point in space.
+TEST(ConvertShape, BordersWithoutALengthInIgesFilesAreCounted) {
+  const Handle(Geom_BSplineCurve) ring = MakeWavyRing();
+  ring->Segment(0, 12);
+  const Handle(Geom_Surface) surface =
+      GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(
+          new Geom_SurfaceOfLinearExtrusion(ring, gp_Dir(0, 0, 1)), 0, kHeight, false));
+  for (const bool isLost : {false, true}) {
+    TopoDS_Face face = MakeFace(surface, {{1, 1}, {9, 1}, {9, 9}, {1, 9}});
+    TColgp_Array1OfPnt2d corners(1, 4);
+    TColgp_Array1OfPnt places(1, 4);
+    TColStd_Array1OfReal knots(1, 4);
+    TColStd_Array1OfInteger multiplicities(1, 4);
+    for (int i = 1; i <= 4; ++i) {
+      corners(i) = std::array{gp_Pnt2d(4, 4), gp_Pnt2d(5, 6), gp_Pnt2d(6, 4),
+                              gp_Pnt2d(4, 4)}[static_cast<size_t>(i) - 1];
+      places(i) = surface->Value(corners(isLost ? 1 : i).X(), corners(isLost ? 1 : i).Y());
+      knots(i) = i;
+      multiplicities(i) = i == 1 || i == 4 ? 2 : 1;
+    }
+    const TopoDS_Edge edge =
+        BRepBuilderAPI_MakeEdge(new Geom2d_BSplineCurve(corners, knots, multiplicities, 1), surface);
+    BRep_Builder builder;
+    builder.UpdateEdge(edge, new Geom_BSplineCurve(places, knots, multiplicities, 1), 1e-7);
+    TopoDS_Wire hole;
+    builder.MakeWire(hole);
+    builder.Add(hole, edge);
+    builder.Add(face, hole);
+    IGESControl_Controller::Init();
+    IGESControl_Writer writer("MM", 0);
+    writer.AddShape(face);
+    const std::string path = testing::TempDir() + "lostborder.igs";
+    ASSERT_TRUE(writer.Write(path.c_str()));
+    EXPECT_EQ(exchange::ReadIges(path).value.emptyBorders, isLost ? 1 : 0);
+    std::remove(path.c_str());
+  }
 }
 
 // Planes and cones without an end can't be meshed.
