@@ -1,6 +1,7 @@
 #include "toolpathstrategies/rotary/narrowgrooves.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 
@@ -21,35 +22,42 @@ struct Stops {
   double fromAbove, fromBelow;
 };
 
+// A triangle's corners and, between them, where its sides come nearest to the axis: walls across a shaft may
+// have all their corners on its rim.
+struct Wall {
+  std::array<Place, 6> outline;
+  double slope;  // the way along the layer for each unit of distance
+};
+
 class WallFinder {
  public:
-  WallFinder(const GrooveSettings& settings, double distance)
+  explicit WallFinder(const GrooveSettings& settings)
       : settings_(settings),
-        distance_(distance),
         sine_(mathdef::FastSin(settings.coneAngle)),
         cosine_(mathdef::FastCos(settings.coneAngle)) {}
 
-  // Nothing for triangles that don't cross the layer, or hardly rise from it.
-  std::optional<Stops> Find(const Point (&corners)[3]) const {
-    Place places[3];
-    for (int i = 0; i < 3; ++i) places[i] = GetPlace(corners[i]);
-    const auto [lowest, highest] = std::ranges::minmax(places, {}, &Place::distance);
-    if (!(lowest.distance <= distance_ && distance_ < highest.distance)) return {};
-    double low = 1e308, high = -1e308;  // where the layer cuts the triangle
-    for (int i = 0; i < 3; ++i) {
-      const Place &a = places[i], &b = places[(i + 1) % 3];
-      if ((a.distance <= distance_) == (b.distance <= distance_)) continue;
-      const double along =
-          a.along + (b.along - a.along) * (distance_ - a.distance) / (b.distance - a.distance);
-      low = std::min(low, along), high = std::max(high, along);
+  // Those that cross any layer between the two distances, without such that hardly rise from it.
+  std::vector<Wall> Find(const cadcam::krTMesh<double>& mesh, double from, double to) const {
+    std::vector<Wall> walls;
+    for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
+      const Point corners[]{mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1),
+                            mesh.GetTrianglePoint(i, 2)};
+      Wall wall;
+      for (size_t k = 0; k < 3; ++k) wall.outline[2 * k] = GetPlace(corners[k]);
+      const auto isBelow = [=](const Place& place) { return place.distance <= from; };
+      if (isBelow(wall.outline[0]) && isBelow(wall.outline[2]) && isBelow(wall.outline[4])) continue;
+      for (size_t k = 0; k < 3; ++k)
+        wall.outline[2 * k + 1] = GetPlace(GetNearestToAxis(corners[k], corners[(k + 1) % 3]));
+      if (std::ranges::min(wall.outline, {}, &Place::distance).distance > to) continue;
+      const std::optional<double> slope = GetSlope(corners);
+      if (!slope) continue;
+      wall.slope = *slope;
+      walls.push_back(wall);
     }
-    const std::optional<double> slope = GetSlope(corners);
-    if (!slope) return {};
-    const double top = *slope * (highest.distance - distance_);
-    return Stops{high + GetReach(-*slope, top), low - GetReach(*slope, -top)};
+    return walls;
   }
 
-  double GetHeight(double along) const { return along * cosine_ - distance_ * sine_; }
+  double GetHeight(double along, double distance) const { return along * cosine_ - distance * sine_; }
 
  private:
   Place GetPlace(const Point& p) const {
@@ -58,7 +66,13 @@ class WallFinder {
     return {height * cosine_ + radius * sine_, radius * cosine_ - height * sine_};
   }
 
-  // The way along the layer for each unit of distance.
+  Point GetNearestToAxis(const Point& from, const Point& to) const {
+    const Point &axis = settings_.axis.direction, way = to - from, fromBase = from - settings_.axis.base;
+    const Point across = way - axis * way.Dot(axis);
+    const double length = across.SquaredLength();
+    return length > 0 ? from + way * std::clamp(-fromBase.Dot(across) / length, 0.0, 1.0) : from;
+  }
+
   std::optional<double> GetSlope(const Point (&corners)[3]) const {
     constexpr double kFlattest = 10;
     const Point &axis = settings_.axis.direction,
@@ -72,17 +86,30 @@ class WallFinder {
     return -up / along;
   }
 
+  const GrooveSettings& settings_;
+  const double sine_, cosine_;
+};
+
+// How far a mill on a layer comes towards a wall from either side. Nothing if the layer doesn't cut the wall.
+std::optional<Stops> FindStops(const Wall& wall, const GrooveSettings& settings, double distance) {
+  double low = 1e308, high = -1e308, top = -1e308;  // where the layer cuts the wall, and its highest place
+  for (size_t i = 0; i < wall.outline.size(); ++i) {
+    const Place &a = wall.outline[i], &b = wall.outline[(i + 1) % wall.outline.size()];
+    top = std::max(top, a.distance);
+    if ((a.distance <= distance) == (b.distance <= distance)) continue;
+    const double along = a.along + (b.along - a.along) * (distance - a.distance) / (b.distance - a.distance);
+    low = std::min(low, along), high = std::max(high, along);
+  }
+  if (low > high) return {};
   // From a wall at the layer to the mill's axis. Walls lean back by so much for each unit of distance; those
   // that lean over the mill hold it off by their top.
-  double GetReach(double leaningBack, double top) const {
-    const double flat = settings_.flatRadius, corner = settings_.cornerRadius, offset = settings_.offset;
-    if (leaningBack < 0) return flat + corner + offset + top;
+  const double flat = settings.flatRadius, corner = settings.cornerRadius, offset = settings.offset;
+  const auto getReach = [=](double leaningBack) {
+    if (leaningBack < 0) return flat + corner + offset - leaningBack * (top - distance);
     return flat + (corner + offset) * std::hypot(1, leaningBack) - corner * leaningBack;
-  }
-
-  const GrooveSettings& settings_;
-  const double distance_, sine_, cosine_;
-};
+  };
+  return Stops{high + getReach(-wall.slope), low - getReach(wall.slope)};
+}
 
 // Facets of one wall stop the mill at almost the same place: the last of each row that has no gap counts.
 std::vector<double> JoinRows(std::vector<double> stops, double tolerance) {
@@ -103,13 +130,11 @@ struct Room {
 };
 
 // Between walls that the layer cuts.
-std::vector<Room> FindRooms(const cadcam::krTMesh<double>& mesh, const GrooveSettings& settings,
-                            double distance) {
-  const WallFinder finder(settings, distance);
+void AddRooms(const std::vector<Wall>& walls, const GrooveSettings& settings, double distance,
+              std::vector<Room>& rooms) {
   std::vector<double> lower, upper;  // the upper ones mirrored, so that the last of a row is the lowest
-  for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
-    const auto stops =
-        finder.Find({mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1), mesh.GetTrianglePoint(i, 2)});
+  for (const Wall& wall : walls) {
+    const std::optional<Stops> stops = FindStops(wall, settings, distance);
     if (!stops) continue;
     lower.push_back(stops->fromAbove);
     upper.push_back(-stops->fromBelow);
@@ -118,30 +143,30 @@ std::vector<Room> FindRooms(const cadcam::krTMesh<double>& mesh, const GrooveSet
   upper = JoinRows(std::move(upper), settings.tolerance);
   std::ranges::reverse(upper);
   for (double& stop : upper) stop = -stop;
-
-  std::vector<Room> rooms;
   for (const double start : lower) {
     for (auto end = std::ranges::upper_bound(upper, start);
          end != upper.end() && *end <= start + settings.mostPlay; ++end)
       rooms.push_back({(start + *end) / 2, *end - start});
   }
-  return rooms;
 }
 
 }  // namespace
 
 std::vector<NarrowGroove> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh,
                                             const GrooveSettings& settings, double distance) {
-  std::vector<Room> rooms = FindRooms(mesh, settings, distance);
+  const double corner = settings.cornerRadius;
+  const WallFinder finder(settings);
+  const std::vector<Wall> walls = finder.Find(mesh, distance, distance + corner);
+  std::vector<Room> rooms;
+  AddRooms(walls, settings, distance, rooms);
   // Above a hollow floor walls may stand that don't reach down to the layer. A round corner meets them as an
   // end mill would that is as wide as the corner is there.
   for (const double height : {0.5, 1.0}) {
-    if (settings.cornerRadius == 0) break;
+    if (corner == 0) break;
     GrooveSettings higher = settings;
-    higher.flatRadius += settings.cornerRadius * std::sqrt(1 - (1 - height) * (1 - height));
+    higher.flatRadius += corner * std::sqrt(1 - (1 - height) * (1 - height));
     higher.cornerRadius = 0;
-    const std::vector<Room> more = FindRooms(mesh, higher, distance + height * settings.cornerRadius);
-    rooms.insert(rooms.end(), more.begin(), more.end());
+    AddRooms(walls, higher, distance + height * corner, rooms);
   }
   std::ranges::sort(rooms, {}, [](const Room& room) { return std::pair(room.middle, room.play); });
   std::vector<Room> narrowest;
@@ -152,10 +177,10 @@ std::vector<NarrowGroove> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh,
       narrowest.back() = room;
     }
   }
-  const WallFinder finder(settings, distance);
   std::vector<NarrowGroove> grooves;
   for (const auto& [middle, play] : narrowest)
-    grooves.push_back({finder.GetHeight(middle - 0.25 * play), finder.GetHeight(middle + 0.25 * play), play});
+    grooves.push_back({finder.GetHeight(middle - 0.25 * play, distance),
+                       finder.GetHeight(middle + 0.25 * play, distance), play});
   return grooves;
 }
 
