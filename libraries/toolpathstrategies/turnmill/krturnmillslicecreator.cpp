@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "engine/job/c5axistool.h"
 #include "engine/slicer/krplanelayerdefinition.h"
@@ -43,33 +44,58 @@ krTurnMillSliceCreator::Mesh TrimToReachOfTool(const krTurnMillSliceCreator::Mes
 // may come nearer to both walls by a little room.
 class GrooveProbe : public RotConfSpace::krStraightRayProbe {
  public:
+  struct Room {
+    double walls, below;  // how much nearer the mill may come
+    double mostPlay;      // of the mill in such a groove
+    double gap;           // how wide those are that are put in
+  };
   GrooveProbe(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
-              const cc::CollOperation& operation, double offset, double room)
+              const cc::CollOperation& operation, double offset, const Room& room)
       : krStraightRayProbe(layer, operation, cc::krCollOpToolParams::FromOffset(offset)),
-        roomyProbe_(layer, operation, cc::krCollOpToolParams::FromOffset(offset - room)),
+        roomyProbe_(layer, operation, cc::krCollOpToolParams::FromOffset(offset - room.walls)),
         room_(room) {}
+
+  // Facets of a hollow floor take more room than a groove may be too narrow. So high above it they are out of
+  // the way of a mill as round as the floor, and a little room must do.
+  void SetHigherProbe(const misc::krAutoPointer<krStraightRayProbe>& probe, double height) {
+    higherProbe_ = probe;
+    height_ = height;
+  }
 
   std::vector<RotConfSpace::krRayEnd> FindEnds(double v, double from, double to,
                                                const std::vector<double>& hints) override {
     using RotConfSpace::krRayEnd;
     std::vector<krRayEnd> ends = krStraightRayProbe::FindEnds(v, from, to, hints);
-    // It keeps its tip: there is no more room below.
-    const std::vector<krRayEnd> roomyEnds = roomyProbe_.FindEnds(v - room_, from, to, hints);
+    const std::vector<krRayEnd> roomyEnds =
+        roomyProbe_.FindEnds(v - (room_.walls - room_.below), from, to, hints);
     for (size_t i = 1; i < roomyEnds.size(); ++i) {
-      const double low = roomyEnds[i - 1].u, high = roomyEnds[i].u, play = high - low - 2 * room_;
-      if (!roomyEnds[i].opens || play >= room_) continue;
-      // A gap that is free without that room lies inside.
+      const double low = roomyEnds[i - 1].u, high = roomyEnds[i].u, play = high - low - 2 * room_.walls;
+      if (!roomyEnds[i].opens || play >= room_.mostPlay) continue;
+      // A gap that is free without that room lies inside. Outside it the tool must collide on both sides:
+      // else all that follows on the ray would be turned round.
       const auto first = std::ranges::upper_bound(ends, low, {}, &krRayEnd::u),
                  last = std::ranges::lower_bound(first, ends.end(), high, {}, &krRayEnd::u);
-      const double middle = (low + high) / 2;
-      ends.insert(ends.erase(first, last), {{middle - room_ / 2, false}, {middle + room_ / 2, true}});
+      if (first == ends.begin() || !std::prev(first)->opens || (last - first) % 2 != 0) continue;
+      const double middle = (low + high) / 2, start = middle - room_.gap / 2, end = middle + room_.gap / 2;
+      if (higherProbe_.IsSet() && (HasRoom({first, last}) || higherProbe_->Collides(middle, v + height_)))
+        continue;
+      ends.insert(ends.erase(first, last), {{start, false}, {end, true}});
     }
     return ends;
   }
 
  private:
+  // Between two ends where the tool collides on both sides, in a gap that is wide enough by itself.
+  bool HasRoom(std::span<const RotConfSpace::krRayEnd> ends) const {
+    for (size_t i = 1; i < ends.size(); i += 2)
+      if (ends[i].u - ends[i - 1].u > room_.gap) return true;
+    return false;
+  }
+
   krStraightRayProbe roomyProbe_;
-  const double room_;
+  const Room room_;
+  misc::krAutoPointer<krStraightRayProbe> higherProbe_;
+  double height_ = 0;
 };
 
 }  // namespace
@@ -143,8 +169,22 @@ TurnMillPolylines krTurnMillSliceCreator::CreateToolCenterTopPolyline(
   cc::CollOperation operation(settings_.units, body_, GetCheckedParts(isPart_, params.partSize),
                               settings_.cutTolerance);
   operation.SetTool(settings_.tool->GetTool());
-  const double room = kRoomInGrooves * settings_.cutTolerance;
-  params.rayProbe = misc::MakeAutoPointer<GrooveProbe>(params.layer, operation, offset, room);
+  const double tolerance = settings_.cutTolerance, room = kRoomInGrooves * tolerance,
+               corner = isPart_ ? settings_.tool->GetCornerRadius() : 0;
+  if (corner > 0) {
+    const auto probe = misc::MakeAutoPointer<GrooveProbe>(
+        params.layer, operation, offset,
+        GrooveProbe::Room{
+            .walls = tolerance, .below = 0.25 * tolerance, .mostPlay = 0.1 * corner, .gap = room});
+    probe->SetHigherProbe(misc::MakeAutoPointer<RotConfSpace::krStraightRayProbe>(
+                              params.layer, operation, cc::krCollOpToolParams::FromOffset(offset - room)),
+                          std::sqrt(2 * tolerance * corner));
+    params.rayProbe = probe;
+  } else {
+    params.rayProbe = misc::MakeAutoPointer<GrooveProbe>(
+        params.layer, operation, offset,
+        GrooveProbe::Room{.walls = room, .below = 0, .mostPlay = room, .gap = room});
+  }
   params.leastGap = room / 2;
   params.toolRadius = settings_.tool->GetDiameter() * 0.5;
   params.calcTol = settings_.cutTolerance;

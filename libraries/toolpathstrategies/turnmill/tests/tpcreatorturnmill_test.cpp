@@ -358,6 +358,38 @@ TEST(TPCreatorTurnMill, EntersGroovesThatAreNoNarrowerThanTheTool) {
   }
 }
 
+// Half-round, and shallower. Files hold such floors as facets, which stand in the way by half of the
+// tolerance.
+TEST(TPCreatorTurnMill, ReachesFloorsAsRoundAsABall) {
+  constexpr double kFloor = 12, kBall = 5;
+  constexpr int kSteps = 18;
+  for (const double radius : {kBall, kBall - 0.1}) {
+    for (const double depth : {1.0, 0.8, 0.5}) {
+      SCOPED_TRACE(testing::Message() << "radius " << radius << ", depth " << depth);
+      const double top = kFloor + depth * radius, half = std::acos(1 - depth);
+      std::vector<Place> profile{{0, 0}, {0, top}};
+      for (int i = -kSteps; i <= kSteps; ++i) {
+        const double angle = half * i / kSteps;
+        profile.emplace_back(40.17 + radius * std::sin(angle), kFloor + radius * (1 - std::cos(angle)));
+      }
+      profile.insert(profile.end(), {{100, top}, {100, 0}});
+      Job job;
+      job.tool = misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::test::MakeDimensions());
+      job.GetRotary().SetWallSurfacesStockToLeave(0);
+      job.GetRotary().GetMachiningAreaRoughingParams().SetDepthStep(0.5);
+      job.geoSet.RotaryMachiningGeos.WallSurfaces->front() = job.MakeShaft(profile);
+      double lowest = 1e308;
+      for (const auto& move : job.Calculate(L"turnMillPreventExitChattering=false"))
+        lowest = std::min(lowest, job.GetPlace(*move).y);
+      // A ball that is too wide stands on both rims.
+      const double rim = radius * std::sin(half),
+                   reached = radius == kBall ? kFloor : top - kBall + std::sqrt(kBall * kBall - rim * rim);
+      EXPECT_GT(lowest, reached - 0.01);
+      EXPECT_LT(lowest, reached + (radius == kBall ? 0.01 : 0.51));
+    }
+  }
+}
+
 // A layer lies right on the floor, or a hair below it, and fillets take a little that the tolerance allows.
 TEST(TPCreatorTurnMill, CutsFloorsBetweenFillets) {
   for (const double tolerance : {0.01, 0.02, 0.05}) {

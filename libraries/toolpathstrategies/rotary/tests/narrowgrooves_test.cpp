@@ -1,0 +1,133 @@
+// Grooves into which a mill just fits, as files hold them.
+#include "toolpathstrategies/rotary/narrowgrooves.h"
+
+#include <gtest/gtest.h>
+
+#include "cadcam/mesh/krtrianglecollector.h"
+#include "toolpathstrategies/rotary/slicebodies.h"
+#include "toolpathstrategies/rotary/tests/bossedshaft.h"
+
+namespace {
+
+using kr::Rotary::CreateStockAndPartSlices;
+using kr::Rotary::kTurn;
+using kr::Rotary::StockAndPartSlices;
+
+constexpr double kMill = 3;  // its radius
+
+C5AxisTool MakeGrooveMill(double corner) {
+  constexpr auto kMetric = BossedShaft::kMetric;
+  const cadcam::krTypedRevolvedTool::Dimensions size{kMetric,
+                                                     2 * kMill,
+                                                     20,
+                                                     40,
+                                                     cadcam::CreateCylindricalHolder(30, 40, kMetric),
+                                                     cadcam::CreateCylindricalArbor(6, 10, kMetric)};
+  return C5AxisTool(misc::MakeAutoPointer<cadcam::krBullMill>(size, corner));
+}
+
+// A shaft with a slot straight across it. As CAD programs mesh it, all corners of the slot's walls lie on the
+// shaft's rim.
+BossedShaft::Mesh MakeShaftWithFlat(double radius, double from, double to, double floor, double angle) {
+  constexpr double kEnd = 60;
+  constexpr int kSteps = 40;
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const double half = std::acos(floor / radius);
+  const auto at = [=](double x, double turn) {
+    return cadcam::krTPoint3d<double>(x, radius * std::cos(angle + turn), radius * std::sin(angle + turn));
+  };
+  const auto addFace = [&](double start, double end, double first, double last) {
+    triangles.AddTriangle(at(start, first), at(end, first), at(end, last));
+    triangles.AddTriangle(at(start, first), at(end, last), at(start, last));
+  };
+  addFace(from, to, -half, half);
+  for (int i = 0; i < kSteps; ++i) {
+    const double first = half * (2.0 * i / kSteps - 1), last = half * (2.0 * (i + 1) / kSteps - 1);
+    addFace(0, from, first, last);
+    addFace(to, kEnd, first, last);
+    for (const double x : {from, to}) triangles.AddTriangle(at(x, -half), at(x, first), at(x, last));
+    const double rest = kTurn - 2 * half;
+    addFace(0, kEnd, half + rest * i / kSteps, half + rest * (i + 1) / kSteps);
+  }
+  const auto shaft = misc::MakeAutoPointer<cadcam::krTMesh<double>>(BossedShaft::kMetric);
+  shaft->Assign(triangles);
+  return shaft;
+}
+
+// Flats for spanners are as wide as the mill, or hardly wider.
+TEST(FindNarrowGrooves, FindsSlotsAcrossAShaft) {
+  constexpr double kRadius = 15, kFloor = 11, kStart = 20.17, kAngle = 0.3;
+  for (const double corner : {0, 1}) {
+    for (const double play : {0.0, 0.005, 0.02}) {
+      const BossedShaft job;
+      const C5AxisTool mill = MakeGrooveMill(corner);
+      rotary::krRotaryConfig config = job.Read(mill);
+      config.useStock = false;
+      config.partMesh = MakeShaftWithFlat(kRadius, kStart, kStart + 2 * kMill + play, kFloor, kAngle);
+      for (const StockAndPartSlices& slice :
+           CreateStockAndPartSlices(config, {{0, 14}, {0, 13}, {0, 12}, {0, kFloor + 0.2}}, {})) {
+        const double radius = slice.part.GetRadius();
+        const auto isFree = [&](double aside) {
+          return slice.part.IsInside({kAngle * radius, kStart + kMill + play / 2 + aside});
+        };
+        EXPECT_TRUE(isFree(0)) << corner << " " << play << " " << radius;
+        for (const double aside : {-0.5, 0.5}) EXPECT_FALSE(isFree(aside)) << corner << " " << radius;
+      }
+    }
+  }
+}
+
+// As round as the ball itself, and no deeper than it is round: no upright wall stands above the floor.
+TEST(FindNarrowGrooves, FindsHalfRoundGrooves) {
+  constexpr double kFloor = 10, kMiddle = 30.17, kLength = 60;
+  constexpr int kFacets = 28;
+  const C5AxisTool ball = MakeGrooveMill(kMill);
+  for (const double depth : {1.0, 0.8, 0.5, 0.25}) {  // in radii
+    const double top = kFloor + depth * kMill, half = std::acos(1 - depth);
+    cadcam::kr2dPolyLine<double> profile{{0, top}};
+    for (int i = 0; i <= kFacets; ++i) {
+      const double angle = half * (2.0 * i / kFacets - 1);
+      profile.AddPoint(kMiddle + kMill * std::sin(angle), kFloor + kMill * (1 - std::cos(angle)));
+    }
+    profile.AddPoint(kLength, top);
+    const BossedShaft job;
+    rotary::krRotaryConfig config = job.Read(ball);
+    config.useStock = false;
+    config.partMesh = shaft::Revolve(profile, 0.01);
+    for (const StockAndPartSlices& slice : CreateStockAndPartSlices(config, {{0, 10.5}, {0, kFloor}}, {})) {
+      const double radius = slice.part.GetRadius();
+      for (double angle = 0.1; angle < 6; angle += 0.37)
+        EXPECT_TRUE(slice.part.IsInside({angle * radius, kMiddle})) << depth << " " << radius;
+    }
+  }
+}
+
+// Rays between those that stand there anyway are for grooves that run along them.
+TEST(FindNarrowGrooves, LeavesOutWhatLeadsAcrossTheRays) {
+  constexpr double kFloor = 10, kTop = 14, kPlay = 0.05;
+  for (const double slope : {0.0, 0.3}) {
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    for (int degrees = 0; degrees < 300; degrees += 2) {
+      for (const double side : {0.0, 2 * kMill + kPlay}) {
+        const auto at = [=](int turned, double radius) {
+          const double angle = turned * mathdef::kDegToRad;
+          return cadcam::krTPoint3d<double>(20 + side + slope * kFloor * angle, radius * std::cos(angle),
+                                            radius * std::sin(angle));
+        };
+        triangles.AddTriangle(at(degrees, kFloor), at(degrees + 2, kFloor), at(degrees + 2, kTop));
+        triangles.AddTriangle(at(degrees, kFloor), at(degrees + 2, kTop), at(degrees, kTop));
+      }
+    }
+    cadcam::krTMesh<double> walls(BossedShaft::kMetric);
+    walls.Assign(triangles);
+    const auto grooves = rotary::FindNarrowGrooves(
+        walls, {.axis = {{}, {1, 0, 0}}, .flatRadius = kMill, .mostPlay = 0.6, .tolerance = 0.01},
+        kFloor + 1);
+    ASSERT_EQ(grooves.size(), slope == 0 ? 1 : 0);
+    if (slope > 0) continue;
+    EXPECT_NEAR(grooves[0].play, kPlay, 1e-9);
+    EXPECT_NEAR((grooves[0].low + grooves[0].high) / 2, 20 + kMill + kPlay / 2, 1e-9);
+  }
+}
+
+}  // namespace
