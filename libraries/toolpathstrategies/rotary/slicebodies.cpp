@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <limits>
 #include <numeric>
 #include <utility>
 
@@ -116,18 +117,23 @@ struct Way {
   double u, v;
 };
 
+// How grooves run at some heights.
+struct GrooveCourse {
+  Way along, across;
+  double low = -std::numeric_limits<double>::infinity(), high = std::numeric_limits<double>::infinity();
+};
+
 // Lets the mill stand in grooves that it just fits, though facets are in its way: there it is free with a
 // little more room, also before and behind that place along the groove, and not so on either side of it.
 // Beside leaning walls, with room on one side, that changes nothing.
 class GrooveCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
  public:
   GrooveCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
-              const cc::krCollOpMeshSet& body, const CheckPointer& roomyCheck, const Way& along,
-              const Way& across)
+              const cc::krCollOpMeshSet& body, const CheckPointer& roomyCheck,
+              const std::vector<GrooveCourse>& courses)
       : krCollCheck2ManifoldTriMesh(layer, body, krOpenMPParams::GetWorkerCount()),
         roomyCheck_(roomyCheck),
-        along_(along),
-        across_(across) {}
+        courses_(courses) {}
 
   bool Check(double u, double v) override {
     return krCollCheck2ManifoldTriMesh::Check(u, v) && !IsInGroove(u, v);
@@ -146,12 +152,14 @@ class GrooveCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
     const auto collides = [&](const Way& way, double share) {
       return roomyCheck_->Check(mathdef::PositiveModulo(u + share * way.u, kTurn), v + share * way.v);
     };
-    return !roomyCheck_->Check(u, v) && !collides(along_, -1) && !collides(along_, 1) &&
-           collides(across_, -1) && collides(across_, 1);
+    return !roomyCheck_->Check(u, v) && std::ranges::any_of(courses_, [&](const GrooveCourse& course) {
+      return course.low <= v && v <= course.high && !collides(course.along, -1) &&
+             !collides(course.along, 1) && collides(course.across, -1) && collides(course.across, 1);
+    });
   }
 
   const CheckPointer roomyCheck_;
-  const Way along_, across_;
+  const std::vector<GrooveCourse> courses_;
 };
 
 // The part or its stock, ready to be asked at any of the layers.
@@ -221,7 +229,6 @@ class BodySlicer {
           config_.hasRoundCorners ? CreateSlotCheck(distance, *body, grooveCheck) : grooveCheck;
       const CheckPointer& middleCheck = config_.hasRoundCorners ? slotCheck : roomyCheck;
       RotConfSpace::krSlicerParams params = GetParams(distance, *body, map, roomyCheck, grooveCheck);
-      params.deeperCheck = CreateDeeperCheck(distance, *body, grooveCheck);
       params.outlineHeights = outlineHeights;
       if (isUpright && (outer || isPart_))
         params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(
@@ -298,7 +305,7 @@ class BodySlicer {
     if (grooves.empty()) return {};
     const CheckPointer check = misc::MakeAutoPointer<GrooveCheck>(
         CreateLayer(distance, 0), body, config_.hasRoundCorners ? grooveCheck : roomyCheck,
-        Way{GetWayAlong() / distance, 0}, Way{0, mostPlay});
+        std::vector{GetRingCourse(distance, mostPlay)});
     const double leastPlay = 8 * GetExtraRoom();
     std::vector<GrooveRange> ranges;
     for (const auto& [low, high, play] : grooves)
@@ -343,22 +350,35 @@ class BodySlicer {
   }
 
   // The room is below the tool as well, and takes back half of this depth. Round faces are refined until
-  // their facets stray by less than the other half.
+  // their facets stray by less than the other half. In grooves the mill has as much room as on the layer.
   CheckPointer CreateDeeperCheck(double distance, const cc::krCollOpMeshSet& body,
-                                 const CheckPointer& grooveCheck) const {
+                                 const CheckPointer& grooveCheck,
+                                 const std::vector<rotary::NarrowGroove>& rings, double mostPlay) const {
     const double deeper = distance - 2 * GetExtraRoom();
     if (!grooveCheck.IsSet()) return CreateRoomyCheck(deeper, body);
-    return CreateSlotCheck(deeper, CreateRoomyBody(deeper, body, GetExtraRoom()), grooveCheck);
+    std::vector<GrooveCourse> courses{GetSlotCourse(deeper)};
+    for (const rotary::NarrowGroove& ring : rings) {
+      courses.push_back(GetRingCourse(deeper, mostPlay));
+      courses.back().low = ring.low, courses.back().high = ring.high;
+    }
+    return misc::MakeAutoPointer<GrooveCheck>(
+        CreateLayer(deeper, 0), CreateRoomyBody(deeper, body, GetExtraRoom()), grooveCheck, courses);
   }
 
-  // For grooves along the part. On flat hollow floors the mill has room on a way of more than its radius;
-  // half as much farther on it may be in the next groove.
+  GrooveCourse GetRingCourse(double distance, double mostPlay) const {
+    return {.along = {GetWayAlong() / distance, 0}, .across = {0, mostPlay}};
+  }
+  // Along the part. On flat hollow floors the mill has room on a way of more than its radius; half as much
+  // farther on it may be in the next groove.
+  GrooveCourse GetSlotCourse(double distance) const {
+    return {.along = {0, GetWayAlong()}, .across = {1.5 * config_.toolRadius / distance, 0}};
+  }
+
   CheckPointer CreateSlotCheck(double distance, const cc::krCollOpMeshSet& body,
                                const CheckPointer& grooveCheck) const {
     if (!grooveCheck.IsSet()) return {};
     return misc::MakeAutoPointer<GrooveCheck>(CreateLayer(distance, 0), body, grooveCheck,
-                                              Way{0, GetWayAlong()},
-                                              Way{1.5 * config_.toolRadius / distance, 0});
+                                              std::vector{GetSlotCourse(distance)});
   }
 
   std::optional<TightSlots> FindTightSlots(double distance, const cc::krCollOpMeshSet& body,
@@ -423,6 +443,7 @@ class BodySlicer {
                   CreateLayer(distance, 0), body, map,
                   GetGrooveRanges(grooves, distance, body, params.maxRayDist, roomyCheck, grooveCheck))
             : CreateCheck(distance, body);
+    params.deeperCheck = CreateDeeperCheck(distance, body, grooveCheck, grooves, params.maxRayDist);
     return params;
   }
 

@@ -57,8 +57,8 @@ BossedShaft::Mesh MakeShaftWithFlat(double radius, double from, double to, doubl
 // Flats for spanners are as wide as the mill, or hardly wider.
 TEST(FindNarrowGrooves, FindsSlotsAcrossAShaft) {
   constexpr double kRadius = 15, kFloor = 11, kStart = 20.17, kAngle = 0.3;
-  for (const double corner : {0, 1}) {
-    for (const double play : {0.0, 0.005, 0.02}) {
+  for (const double corner : {0.0, 0.5, 1.0}) {
+    for (const double play : {0.0, 0.001, 0.005, 0.02}) {
       const BossedShaft job;
       const C5AxisTool mill = MakeGrooveMill(corner);
       rotary::krRotaryConfig config = job.Read(mill);
