@@ -7,8 +7,9 @@ run.py FIRST-LAST [--hard] [--cad] [--axial] [--closed] [--uneven] [--flat] [--s
 
 They are impellers; with --shaft they are shafts for rotary machining and turn-milling, which may be --bored, have
 --whole measures or be a --handle with leaning walls all over, and heed no other option but --size: all lengths of
-job and mill are so many times as long, and all figures still count as if they weren't. Jobs are stopped after so many seconds of processor time. Of two
-programs, built from two states of the library, it prints the jobs in which they differ.
+job and mill are so many times as long, and all figures still count as if they weren't. Jobs are stopped after so many
+seconds of processor time. Of two programs, built from two states of the library, it prints the jobs in which they
+differ.
 """
 import argparse
 import concurrent.futures
