@@ -49,6 +49,7 @@ class LoopDropper {
         move = surface_.GetMove(GetEnd(pieces.back()), GetStart(dropped.value.pieces.front()));
       for (Curve& piece : dropped.value.pieces) {
         MoveCurve(piece, move);
+        if (!pieces.empty()) BridgeGap(pieces, GetStart(piece));
         pieces.push_back(std::move(piece));
       }
     }
@@ -75,6 +76,13 @@ class LoopDropper {
   }
 
  private:
+  // Where edges end beside each other. Otherwise a long curve would be bent all along to reach the next one.
+  void BridgeGap(std::vector<Curve>& pieces, const Point& next) const {
+    const Point end = GetEnd(pieces.back());
+    if ((surface_.GetPoint(next) - surface_.GetPoint(end)).Length() > tolerance_)
+      pieces.push_back(MakeLine(end, next));
+  }
+
   // A ball or a ring has no border of its own: there a loop that runs clockwise is a hole, also when it is
   // the only one.
   bool HasOnlyHoles() const {

@@ -228,6 +228,29 @@ TEST(KitDropLoops, EncloseTheAreaThatWasDrawn) {
   }
 }
 
+// On large faces edges may end a tenth of a millimetre beside each other. The next face follows them all
+// along.
+TEST(KitDropLoops, GapsBetweenEdgesBendNone) {
+  constexpr double kSize = 300, kGap = 0.1, kTolerance = 1e-3;
+  const Curve rows[] = {MakeLine({0, 0, 0}, {kSize, 0, 0}), MakeLine({0, kSize, 0}, {kSize, kSize, 0})};
+  const Surface plane = MakeSkinSurface(rows, 1).value;
+  const Curve sides[] = {MakeLine({50, 50, 0}, {250, 50, 0}), MakeLine({250, 50 + kGap, 0}, {250, 250, 0}),
+                         MakeLine({250, 250 + kGap, 0}, {50, 250 + kGap, 0}),
+                         MakeLine({50, 250, 0}, {50, 50 + kGap, 0})};
+  const std::vector<Curve> border(std::begin(sides), std::end(sides));
+  const Result<DroppedLoops> dropped = DropLoops(plane, {&border, 1}, true, kTolerance);
+  ASSERT_EQ(dropped.status, Status::Success);
+  ASSERT_EQ(dropped.value.loops.size(), 1);
+  const Curve& loop = dropped.value.loops[0];
+  const Interval domain = loop.GetDomain();
+  for (int i = 0; i <= 1000; ++i) {
+    const Point place = Evaluate(loop, std::lerp(domain.low, domain.high, i / 1000.0));
+    const Point p = Evaluate(plane, place.x, place.y);
+    if (p.x < 51 || p.x > 249) continue;
+    EXPECT_NEAR(p.y, p.y < 150 ? 50 : 250 + kGap, kTolerance) << p.x;
+  }
+}
+
 // Behind the near side of a thin ring there is another one, hardly farther away.
 TEST(KitDropLoops, CirclesOnThinRings) {
   std::mt19937 random(1);
