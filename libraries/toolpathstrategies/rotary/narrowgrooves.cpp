@@ -40,7 +40,7 @@ class MillEnd {
   void AddBlocked(Place a, Place b, Room& blocked) const {
     if (a.distance > b.distance) std::swap(a, b);
     if (b.distance <= lowest_) return;
-    const double slope = (b.along - a.along) / (b.distance - a.distance);
+    const double rise = b.distance - a.distance, slope = rise > 0 ? (b.along - a.along) / rise : 0;
     if (a.distance < lowest_) a = {a.along + slope * (lowest_ - a.distance), lowest_};
     Add(a, blocked);
     Add(b, blocked);
@@ -125,7 +125,7 @@ class Surroundings {
     constexpr double kHollow = 0.1;
     const double floor = distance_ + kHollow * settings_.cornerRadius;
     if (std::ranges::min(outline, {}, &Place::distance).distance <= floor && HardlyRises(corners)) return;
-    Room blocked{1e308, -1e308};
+    Room blocked{1e300, -1e300};
     for (int i = 0; i < 6; ++i) mill_.AddBlocked(outline[i], outline[(i + 1) % 6], blocked);
     if (blocked.from > blocked.to) return;
     const auto [first, count] = GetSectors(corners);
@@ -167,12 +167,12 @@ class Surroundings {
   static std::vector<Room> GetRooms(std::vector<Room> blocked) {
     std::ranges::sort(blocked, {}, &Room::from);
     std::vector<Room> rooms;
-    double end = -1e308;
+    double end = -1e300;
     for (const Room& next : blocked) {
       if (next.from > end) rooms.push_back({end, next.from});
       end = std::max(end, next.to);
     }
-    rooms.push_back({end, 1e308});
+    rooms.push_back({end, 1e300});
     return rooms;
   }
 
