@@ -337,8 +337,8 @@ class BodySlicer {
     return CreateCheck(distance, CreateRoomyBody(distance, body, GetExtraRoom()));
   }
 
-  // Grooves go on for so long before and behind a place.
-  double GetWayAlong() const { return 8 * config_.cutTolerance; }
+  // Grooves go on for so long before and behind a place. Keyways end shorter by that under round corners.
+  double GetWayAlong() const { return 2 * config_.cutTolerance; }
 
   // Files have the hollow floors of grooves as facets, whose middles stand in the way of round corners. They
   // may do so by the tolerance, and flat floors as well: the layer isn't lifted here. Other mills get less

@@ -564,6 +564,8 @@ TEST(SliceBodies, FollowsKeywaysDownThatRoundCornersEnter) {
         const bool fits = play >= 0 || radius == 19;
         for (double x = 15.5; x < 45; x += 0.37)
           EXPECT_EQ(slice.part.IsInside({middle, x}), fits) << radius << " " << x;
+        for (const double x : {15.32, 45.18})  // a key must go in
+          EXPECT_EQ(slice.part.IsInside({middle, x}), fits) << radius << " " << x;
         const bool isWider = slice.part.IsInside({middle + play / 2 + config.cutTolerance, 30});
         EXPECT_EQ(isWider, radius == 19) << radius;
       }
