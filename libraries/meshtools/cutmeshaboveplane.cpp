@@ -330,7 +330,7 @@ misc::krAutoPointer<krTMesh<double>> CutMeshAbovePlane(const krTMesh<double>& me
   for (const FlatFaces kept : {FlatFaces::Lids, FlatFaces::None, FlatFaces::All}) {
     const auto result = cut(kept);
     const double surplus = GetSurplus(std::as_const(*result), unit);
-    if (surplus < least) best = result, least = surplus;
+    if (!best.IsSet() || surplus < least) best = result, least = surplus;
     if (least <= slack) break;
   }
   return best;
