@@ -56,6 +56,12 @@ Handle(Geom_BSplineCurve) MakeWavyRing() {
   return new Geom_BSplineCurve(poles, knots, multiplicities, 3, true);
 }
 
+// Above a line, as a spline surface.
+Handle(Geom_Surface) MakeWall(const Handle(Geom_Curve)& line) {
+  return GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(
+      new Geom_SurfaceOfLinearExtrusion(line, gp_Dir(0, 0, 1)), 0, kHeight, false));
+}
+
 double GetLength(const Handle(Geom_Curve) & curve, double from, double to) {
   constexpr int kSteps = 10000;
   double length = 0;
@@ -178,9 +184,7 @@ TEST(ConvertShape, BordersOfNearlyClosedSurfaces) {
   const double length = GetLength(ring, 0, 12);
   ring->Segment(0, 12);  // then it isn't periodic
   ring->SetPole(ring->NbPoles(), ring->StartPoint().Translated(gp_Vec(0, 2e-4, 0)));
-  const Handle(Geom_Surface) surface =
-      GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(
-          new Geom_SurfaceOfLinearExtrusion(ring, gp_Dir(0, 0, 1)), 0, kHeight, false));
+  const Handle(Geom_Surface) surface = MakeWall(ring);
   const gp_Pnt2d corners[] = {{0, 0}, {12, 0}, {12, kHeight}, {0, kHeight}};
   TopoDS_Wire wire;
   BRep_Builder builder;
@@ -204,9 +208,7 @@ TEST(ConvertShape, BordersOfNearlyClosedSurfaces) {
 TEST(ConvertShape, BordersFollowTheirEdges) {
   const Handle(Geom_BSplineCurve) ring = MakeWavyRing();
   ring->Segment(1, 7);
-  const Handle(Geom_Surface) surface =
-      GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(
-          new Geom_SurfaceOfLinearExtrusion(ring, gp_Dir(0, 0, 1)), 0, kHeight, false));
+  const Handle(Geom_Surface) surface = MakeWall(ring);
   const TopoDS_Face face = MakeFace(surface, {{1, 2}, {7, 2}, {7, 8}, {1, 8}});
   TColgp_Array1OfPnt2d places(1, 5);
   TColStd_Array1OfReal knots(1, 5);
@@ -237,9 +239,7 @@ TEST(ConvertShape, ParameterCurvesWhoseLastPieceRunsBack) {
   const Handle(Geom_BSplineCurve) ring = MakeWavyRing();
   const double length = GetLength(ring, 3, 12);
   ring->Segment(0, 12);  // then it isn't periodic
-  const Handle(Geom_Surface) surface =
-      GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(
-          new Geom_SurfaceOfLinearExtrusion(ring, gp_Dir(0, 0, 1)), 0, kHeight, false));
+  const Handle(Geom_Surface) surface = MakeWall(ring);
   const TopoDS_Face face = MakeFace(surface, {{3, 0}, {12, 0}, {12, kHeight}, {3, kHeight}});
   const auto draw = [](const std::vector<gp_Pnt2d>& corners, const std::vector<double>& parameters) {
     const int count = static_cast<int>(corners.size());
@@ -276,9 +276,7 @@ TEST(ConvertShape, ParameterCurvesWhoseLastPieceRunsBack) {
 TEST(ConvertShape, BordersWithoutALengthInIgesFilesAreCounted) {
   const Handle(Geom_BSplineCurve) ring = MakeWavyRing();
   ring->Segment(0, 12);
-  const Handle(Geom_Surface) surface =
-      GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(
-          new Geom_SurfaceOfLinearExtrusion(ring, gp_Dir(0, 0, 1)), 0, kHeight, false));
+  const Handle(Geom_Surface) surface = MakeWall(ring);
   for (const bool isLost : {false, true}) {
     TopoDS_Face face = MakeFace(surface, {{1, 1}, {9, 1}, {9, 9}, {1, 9}});
     TColgp_Array1OfPnt2d corners(1, 4);
@@ -341,9 +339,7 @@ TEST(ConvertShape, CopiesUpToSoManyPoints) {
 TEST(ConvertShape, FacesThatCannotBeConvertedAreCounted) {
   const Handle(Geom_BSplineCurve) ring = MakeWavyRing();
   ring->Segment(0, 12);  // then it isn't periodic
-  const Handle(Geom_Surface) surface =
-      GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(
-          new Geom_SurfaceOfLinearExtrusion(ring, gp_Dir(0, 0, 1)), 0, kHeight, false));
+  const Handle(Geom_Surface) surface = MakeWall(ring);
   BRep_Builder builder;
   const TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(ring);
   builder.Range(edge, 6, 18);
