@@ -1,6 +1,7 @@
 #include "toolpathstrategies/rotary/slicebodies.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <limits>
@@ -112,20 +113,19 @@ class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
   const std::vector<GrooveRange> grooves_;
 };
 
-// A way on the layer.
-struct Way {
-  double u, v;
-};
-
 // How grooves run at some heights.
 struct GrooveCourse {
-  Way along, across;
+  struct Way {
+    double u, v;
+  };
+  Way along, aside;
+  double across;  // to where the walls are, in ways aside
   double low = -std::numeric_limits<double>::infinity(), high = std::numeric_limits<double>::infinity();
 };
 
 // Lets the mill stand in grooves that it just fits, though facets are in its way: there it is free with a
 // little more room, also before and behind that place along the groove, and not so on either side of it.
-// Beside leaning walls, with room on one side, that changes nothing.
+// Beside leaning walls, with room on one side, that changes nothing, nor at the tips of valleys that widen.
 class GrooveCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
  public:
   GrooveCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
@@ -149,12 +149,19 @@ class GrooveCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
 
  private:
   bool IsInGroove(double u, double v) const {
-    const auto collides = [&](const Way& way, double share) {
-      return roomyCheck_->Check(mathdef::PositiveModulo(u + share * way.u, kTurn), v + share * way.v);
-    };
     return !roomyCheck_->Check(u, v) && std::ranges::any_of(courses_, [&](const GrooveCourse& course) {
-      return course.low <= v && v <= course.high && !collides(course.along, -1) &&
-             !collides(course.along, 1) && collides(course.across, -1) && collides(course.across, 1);
+      const auto& [along, aside, across, low, high] = course;
+      if (v < low || high < v) return false;
+      const auto collides = [&](double far, double beside) {
+        return roomyCheck_->Check(mathdef::PositiveModulo(u + far * along.u + beside * aside.u, kTurn),
+                                  v + far * along.v + beside * aside.v);
+      };
+      if (collides(-1, 0) || collides(1, 0) || !collides(0, -across) || !collides(0, across)) return false;
+      // A groove is as narrow some way before its end.
+      constexpr double kSomeWay = 8;
+      return std::ranges::none_of(std::array{-kSomeWay, kSomeWay}, [&](double way) {
+        return collides(way, 0) && !collides(-way, -1) && !collides(-way, 1);
+      });
     });
   }
 
@@ -339,6 +346,8 @@ class BodySlicer {
 
   // Grooves go on for so long before and behind a place. Keyways end shorter by that under round corners.
   double GetWayAlong() const { return 2 * config_.cutTolerance; }
+  // More than mills with their room can move in grooves that they just fit.
+  double GetWayAside() const { return 1.5 * config_.cutTolerance; }
 
   // Files have the hollow floors of grooves as facets, whose middles stand in the way of round corners. They
   // may do so by the tolerance, and flat floors as well: the layer isn't lifted here. Other mills get less
@@ -366,12 +375,16 @@ class BodySlicer {
   }
 
   GrooveCourse GetRingCourse(double distance, double mostPlay) const {
-    return {.along = {GetWayAlong() / distance, 0}, .across = {0, mostPlay}};
+    return {.along = {GetWayAlong() / distance, 0},
+            .aside = {0, GetWayAside()},
+            .across = mostPlay / GetWayAside()};
   }
   // Along the part. On flat hollow floors the mill has room on a way of more than its radius; half as much
   // farther on it may be in the next groove.
   GrooveCourse GetSlotCourse(double distance) const {
-    return {.along = {0, GetWayAlong()}, .across = {1.5 * config_.toolRadius / distance, 0}};
+    return {.along = {0, GetWayAlong()},
+            .aside = {GetWayAside() / distance, 0},
+            .across = 1.5 * config_.toolRadius / GetWayAside()};
   }
 
   CheckPointer CreateSlotCheck(double distance, const cc::krCollOpMeshSet& body,

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <ctime>
+#include <functional>
 #include <numbers>
 
 #include "cadcam/mesh/krtrianglecollector.h"
@@ -710,14 +711,13 @@ TEST(SliceBodies, FindsHollowFloorsThatLieOnALayer) {
   }
 }
 
-// A screw without an edge, whose flanks lean all round. Some of them seem to be two sides of a groove that
-// the mill just fits, but lie far apart round the part: no outline jumps to and fro there.
-TEST(SliceBodies, FollowsLeaningWallsSmoothly) {
+misc::krAutoPointer<cadcam::krTMesh<double>> MakeSculptedShaft(
+    const std::function<double(double x, double angle)>& getRadius) {
   constexpr int kSides = 120, kRows = 50;
   constexpr double kLength = 20;
-  const auto getPoint = [](int row, int side) {
-    const double x = kLength * row / kRows, angle = kTurn * (side % kSides) / kSides;
-    const double radius = 14 + 2 * std::sin(2 * angle + 0.3 * x) + std::sin(angle - 0.21 * x);
+  const auto getPoint = [&](int row, int side) {
+    const double x = kLength * row / kRows, angle = kTurn * (side % kSides) / kSides,
+                 radius = getRadius(x, angle);
     return Point3d(x, radius * std::cos(angle), radius * std::sin(angle));
   };
   cadcam::krTriangleCollector<double> triangles(1e-9);
@@ -729,8 +729,22 @@ TEST(SliceBodies, FollowsLeaningWallsSmoothly) {
     triangles.AddTriangle({0, 0, 0}, getPoint(0, side), getPoint(0, side + 1));
     triangles.AddTriangle({kLength, 0, 0}, getPoint(kRows, side + 1), getPoint(kRows, side));
   }
-  const auto screw = misc::MakeAutoPointer<cadcam::krTMesh<double>>(BossedShaft::kMetric);
-  screw->Assign(triangles);
+  const auto shaft = misc::MakeAutoPointer<cadcam::krTMesh<double>>(BossedShaft::kMetric);
+  shaft->Assign(triangles);
+  return shaft;
+}
+
+// A screw without an edge, whose flanks lean all round: some of them seem to be two sides of a groove that
+// the mill just fits, but lie far apart round the part. And a cone with valleys, whose tips seem to be the
+// ends of grooves. No outline jumps to and fro there, but for small steps of the screw's where they turn
+// back.
+TEST(SliceBodies, FollowsLeaningWallsSmoothly) {
+  const auto screw = MakeSculptedShaft([](double x, double angle) {
+    return 14 + 2 * std::sin(2 * angle + 0.3 * x) + std::sin(angle - 0.21 * x);
+  });
+  const auto cone = MakeSculptedShaft([](double x, double angle) {
+    return 13 + 0.25 * x - (1.5 + 0.04 * x) * std::pow(std::abs(std::cos(2.5 * angle)), 1.5);
+  });
   const BossedShaft job;
   const cadcam::krTypedRevolvedTool::Dimensions size{
       BossedShaft::kMetric,
@@ -743,17 +757,19 @@ TEST(SliceBodies, FollowsLeaningWallsSmoothly) {
                                  C5AxisTool{misc::MakeAutoPointer<cadcam::krBullMill>(size, 1.0)}}) {
     rotary::krRotaryConfig config = job.Read(mill);
     config.useStock = false;
-    config.partMesh = screw;
-    const SlicerResult part = CreateStockAndPartSlices(config, {{0, 15}}, {})[0].part;
-    int corners = 0;
-    for (const SegmentVec& angles : part.GetLoops()) {
-      const SegmentVec loop = Geometry::ScaleX(angles, part.GetRadius());
-      for (size_t i = 1; i < loop.size(); ++i) {
-        const auto before = loop[i - 1].end - loop[i - 1].start, after = loop[i].end - loop[i].start;
-        corners += before.Dot(after) < 0.34 * before.Length() * after.Length();
+    for (const auto& [shaft, most] : {std::pair(screw, 30), std::pair(cone, 3)}) {
+      config.partMesh = shaft;
+      const SlicerResult part = CreateStockAndPartSlices(config, {{0, 15}}, {})[0].part;
+      int corners = 0;
+      for (const SegmentVec& angles : part.GetLoops()) {
+        const SegmentVec loop = Geometry::ScaleX(angles, part.GetRadius());
+        for (size_t i = 1; i < loop.size(); ++i) {
+          const auto before = loop[i - 1].end - loop[i - 1].start, after = loop[i].end - loop[i].start;
+          corners += before.Dot(after) < 0.34 * before.Length() * after.Length();
+        }
       }
+      EXPECT_LT(corners, most);
     }
-    EXPECT_LT(corners, 30);  // there are small steps where outlines turn back
   }
 }
 
