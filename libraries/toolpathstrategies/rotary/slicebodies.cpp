@@ -158,7 +158,7 @@ class GrooveCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
       };
       if (collides(-1, 0) || collides(1, 0) || !collides(0, -across) || !collides(0, across)) return false;
       // A groove is as narrow some way before its end.
-      constexpr double kSomeWay = 8;
+      constexpr double kSomeWay = 16;
       return std::ranges::none_of(std::array{-kSomeWay, kSomeWay}, [&](double way) {
         return collides(way, 0) && !collides(-way, -1) && !collides(-way, 1);
       });
@@ -232,8 +232,7 @@ class BodySlicer {
       const CheckPointer roomyCheck = isPart_ ? CreateRoomyCheck(distance, *body) : CheckPointer();
       const CheckPointer grooveCheck =
           isPart_ && isUpright ? CreateGrooveCheck(distance, *body) : CheckPointer();
-      const CheckPointer slotCheck =
-          config_.hasRoundCorners ? CreateSlotCheck(distance, *body, grooveCheck) : grooveCheck;
+      const CheckPointer slotCheck = CreateSlotCheck(distance, *body, grooveCheck);
       const CheckPointer& middleCheck = config_.hasRoundCorners ? slotCheck : roomyCheck;
       RotConfSpace::krSlicerParams params = GetParams(distance, *body, map, roomyCheck, grooveCheck);
       params.outlineHeights = outlineHeights;
@@ -344,16 +343,15 @@ class BodySlicer {
     return CreateCheck(distance, CreateRoomyBody(distance, body, GetExtraRoom()));
   }
 
-  // Grooves go on for so long before and behind a place. Keyways end shorter by that under round corners.
-  double GetWayAlong() const { return 2 * config_.cutTolerance; }
-  // More than mills with their room can move in grooves that they just fit.
-  double GetWayAside() const { return 1.5 * config_.cutTolerance; }
-
   // Files have the hollow floors of grooves as facets, whose middles stand in the way of round corners. They
-  // may do so by the tolerance, and flat floors as well: the layer isn't lifted here. Other mills get less
-  // than half of it on each side, for keyways whose middle lies a little beside the axis, and no more below.
+  // may do so by the tolerance. Other mills get less than half of it on each side, for keyways whose middle
+  // lies a little beside the axis.
+  double GetGrooveRoom() const { return (config_.hasRoundCorners ? 1 : 0.45) * config_.cutTolerance; }
+
+  // Flat floors may stand in the way of round corners as well: the layer isn't lifted here. Other mills get
+  // no more room below.
   CheckPointer CreateGrooveCheck(double distance, const cc::krCollOpMeshSet& body) const {
-    const double room = (config_.hasRoundCorners ? 1 : 0.45) * config_.cutTolerance;
+    const double room = GetGrooveRoom();
     const double lower = config_.hasRoundCorners ? kLift * config_.cutTolerance : room - GetExtraRoom();
     return CreateCheck(distance - lower, CreateRoomyBody(distance, body, room));
   }
@@ -374,15 +372,18 @@ class BodySlicer {
         CreateLayer(deeper, 0), CreateRoomyBody(deeper, body, GetExtraRoom()), grooveCheck, courses);
   }
 
+  // Along them the room takes the mill as far as grooves reach, aside less far than this.
+  double GetWayAside() const { return 1.5 * config_.cutTolerance; }
+
   GrooveCourse GetRingCourse(double distance, double mostPlay) const {
-    return {.along = {GetWayAlong() / distance, 0},
+    return {.along = {GetGrooveRoom() / distance, 0},
             .aside = {0, GetWayAside()},
             .across = mostPlay / GetWayAside()};
   }
   // Along the part. On flat hollow floors the mill has room on a way of more than its radius; half as much
   // farther on it may be in the next groove.
   GrooveCourse GetSlotCourse(double distance) const {
-    return {.along = {0, GetWayAlong()},
+    return {.along = {0, GetGrooveRoom()},
             .aside = {GetWayAside() / distance, 0},
             .across = 1.5 * config_.toolRadius / GetWayAside()};
   }

@@ -711,6 +711,31 @@ TEST(SliceBodies, FindsHollowFloorsThatLieOnALayer) {
   }
 }
 
+// Of over 70 degrees.
+int CountCorners(const SlicerResult& slice) {
+  int corners = 0;
+  for (const SegmentVec& angles : slice.GetLoops()) {
+    const SegmentVec loop = Geometry::ScaleX(angles, slice.GetRadius());
+    for (size_t i = 1; i < loop.size(); ++i) {
+      const auto before = loop[i - 1].end - loop[i - 1].start, after = loop[i].end - loop[i].start;
+      corners += before.Dot(after) < 0.34 * before.Length() * after.Length();
+    }
+  }
+  return corners;
+}
+
+// An end mill needs no more room at the ends of a hole, where it would cut hooks.
+TEST(SliceBodies, FollowsRoundHolesSmoothly) {
+  const BossedShaft job;
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  for (const double wider : {0.1, 0.82, 1.38}) {
+    config.partMesh = MakeShaftWithSlot(config.toolRadius + wider, 30.21, 30.21, 47);
+    for (const StockAndPartSlices& slice : CreateStockAndPartSlices(config, {{0, 18}, {0, 14}}, {}))
+      EXPECT_EQ(CountCorners(slice.part), 0) << wider << " " << slice.part.GetRadius();
+  }
+}
+
 misc::krAutoPointer<cadcam::krTMesh<double>> MakeSculptedShaft(
     const std::function<double(double x, double angle)>& getRadius) {
   constexpr int kSides = 120, kRows = 50;
@@ -760,15 +785,7 @@ TEST(SliceBodies, FollowsLeaningWallsSmoothly) {
     for (const auto& [shaft, most] : {std::pair(screw, 30), std::pair(cone, 3)}) {
       config.partMesh = shaft;
       const SlicerResult part = CreateStockAndPartSlices(config, {{0, 15}}, {})[0].part;
-      int corners = 0;
-      for (const SegmentVec& angles : part.GetLoops()) {
-        const SegmentVec loop = Geometry::ScaleX(angles, part.GetRadius());
-        for (size_t i = 1; i < loop.size(); ++i) {
-          const auto before = loop[i - 1].end - loop[i - 1].start, after = loop[i].end - loop[i].start;
-          corners += before.Dot(after) < 0.34 * before.Length() * after.Length();
-        }
-      }
-      EXPECT_LT(corners, most);
+      EXPECT_LT(CountCorners(part), most);
     }
   }
 }
