@@ -85,8 +85,9 @@ std::vector<StockAndPartSlices> SplitIntoPockets(const std::vector<StockAndPartS
     RemoveRepeatedPockets(found, layer.part.GetRadius(), cutTolerance, smallLength);
     for (Loops& loops : found) {
       RemoveFlatIslands(loops, cutTolerance / 2);
-      pockets.push_back(
-          {SlicerResult(std::move(loops), layer.part.GetRadius(), cutTolerance), layer.stock, layer.layer});
+      pockets.push_back({SlicerResult(std::move(loops), layer.part.GetRadius(), cutTolerance, {},
+                                      layer.part.GetGrooveHeights()),
+                         layer.stock, layer.layer});
     }
   }
   return pockets;

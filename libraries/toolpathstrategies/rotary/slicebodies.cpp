@@ -221,6 +221,7 @@ class BodySlicer {
                                     const OutlineHeights& outlineHeights, const Progress& progress) const {
     const double radius = GetCone(distance).GetRadiusAt(config_.coneReferencePosition);
     Loops loops;
+    std::vector<double> grooveHeights;
     if (const auto body = GetBodyOutside(distance, progress)) {
       std::list<RotConfSpace::krRay> rays;
       const bool isUpright = config_.coneAngle == 0 && config_.offAxisOffset == 0;
@@ -236,6 +237,7 @@ class BodySlicer {
       const CheckPointer& middleCheck = config_.hasRoundCorners ? slotCheck : roomyCheck;
       RotConfSpace::krSlicerParams params = GetParams(distance, *body, map, roomyCheck, grooveCheck);
       params.outlineHeights = outlineHeights;
+      grooveHeights = params.wantedHeights;
       if (isUpright && (outer || isPart_))
         params.rayProbe = misc::MakeAutoPointer<DeeperLayerProbe>(
             params, outer, body->WidensUpwards(),
@@ -247,7 +249,7 @@ class BodySlicer {
     }
     if (loops.empty() && !isPart_) return std::nullopt;
     return SlicerResult(loops, radius, config_.cutTolerance,
-                        isPart_ ? std::optional(GetBand(loops)) : std::nullopt);
+                        isPart_ ? std::optional(GetBand(loops)) : std::nullopt, grooveHeights);
   }
 
  private:

@@ -4,7 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/mesh/krtrianglecollector.h"
-#include "toolpathstrategies/rotary/slicebodies.h"
+#include "toolpathstrategies/rotary/createoffsets.h"
+#include "toolpathstrategies/rotary/pocketorder.h"
 #include "toolpathstrategies/rotary/tests/bossedshaft.h"
 
 namespace {
@@ -73,6 +74,30 @@ TEST(FindNarrowGrooves, FindsSlotsAcrossAShaft) {
         EXPECT_TRUE(isFree(0)) << corner << " " << play << " " << radius;
         for (const double aside : {-0.5, 0.5}) EXPECT_FALSE(isFree(aside)) << corner << " " << radius;
       }
+    }
+  }
+}
+
+// On a flat that lies right on a layer a mill stands at hardly more than one angle. In a slot of its own
+// width that is hardly more than a point, and yet the mill cuts a whole depth step there.
+TEST(FindNarrowGrooves, CutsSlotsAcrossAShaftDownToTheirFloors) {
+  constexpr double kRadius = 15, kFloor = 11, kStart = 20.17, kAngle = 0.3;
+  for (const double corner : {0.0, 0.5}) {
+    for (const double play : {0.0, 0.01, 0.02}) {
+      const BossedShaft job;
+      const C5AxisTool mill = MakeGrooveMill(corner);
+      rotary::krRotaryConfig config = job.Read(mill);
+      config.useStock = false;
+      config.partMesh = MakeShaftWithFlat(kRadius, kStart, kStart + 2 * kMill + play, kFloor, kAngle);
+      const auto slices = CreateStockAndPartSlices(config, {{0, 13}, {0, kFloor}}, {});
+      int pockets = 0;
+      for (const StockAndPartSlices& pocket :
+           kr::Rotary::SplitIntoPockets({slices.back()}, config.cutTolerance, config.stepOver)) {
+        const auto area = kr::Rotary::BuildOutlineTree(pocket.part.GetUnwrappedLoops());
+        pockets += kr::Rotary::Geometry::IsPointInLoop({kAngle, kStart + kMill + play / 2}, area,
+                                                       kr::Rotary::Geometry::kNoWidth);
+      }
+      EXPECT_EQ(pockets, 1) << corner << " " << play;
     }
   }
 }

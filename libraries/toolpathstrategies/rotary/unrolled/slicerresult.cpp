@@ -47,12 +47,18 @@ void AppendWithoutDust(const SegmentVec& chain, double threshold, SegmentVec& ta
   if (current != chain.back().end) goTo(chain.back().end);
 }
 
-SegmentVec CleanLoop(const SegmentVec& loop, double smallestArea) {
+bool ReachesAny(const SegmentVec& chain, const std::vector<double>& heights) {
+  const auto [low, high] = std::ranges::minmax(chain, {}, [](const Segment& s) { return s.end.y; });
+  return std::ranges::any_of(heights, [&](double y) { return low.end.y <= y && y <= high.end.y; });
+}
+
+SegmentVec CleanLoop(const SegmentVec& loop, double smallestArea, const std::vector<double>& grooveHeights) {
   double longest = 0;
   for (const Segment& s : loop) longest = std::max(longest, Geometry::SegmentLength(s));
   SegmentVec clean;
   for (const SegmentVec& chain : Geometry::SplitIntoChains(loop)) {
-    if (GetArea(chain) >= smallestArea) AppendWithoutDust(chain, longest / 1e12, clean);
+    if (GetArea(chain) >= smallestArea || ReachesAny(chain, grooveHeights))
+      AppendWithoutDust(chain, longest / 1e12, clean);
   }
   return clean;
 }
@@ -94,8 +100,11 @@ Loops Unwrap2(const Loops& loops, double low, double high, int32_t firstCopy, in
   return result;
 }
 
-SlicerResult::SlicerResult(Loops loops, double radius, double cutTolerance, const std::optional<Band>& band)
-    : loops_(band ? AddBand(std::move(loops), *band) : std::move(loops)), radius_(radius) {
+SlicerResult::SlicerResult(Loops loops, double radius, double cutTolerance, const std::optional<Band>& band,
+                           const std::vector<double>& grooveHeights)
+    : loops_(band ? AddBand(std::move(loops), *band) : std::move(loops)),
+      radius_(radius),
+      grooveHeights_(grooveHeights) {
   SegmentVec all;
   for (const SegmentVec& loop : loops_) {
     if (loop.size() < 2) {
@@ -108,7 +117,7 @@ SlicerResult::SlicerResult(Loops loops, double radius, double cutTolerance, cons
   // Whatever lies farther off than a turn has a copy nearer by, also where loops run round many times.
   const int32_t copies = Geometry::GetPeriodRange(loops_, kTurn) == std::pair(0, 0) ? 0 : 1;
   for (const SegmentVec& loop : Unwrap2(loops_, 0, kTurn, -copies, copies)) {
-    SegmentVec clean = CleanLoop(loop, cutTolerance * cutTolerance / radius);
+    SegmentVec clean = CleanLoop(loop, cutTolerance * cutTolerance / radius, grooveHeights);
     if (!clean.empty()) unwrappedLoops_.push_back(std::move(clean));
   }
 }

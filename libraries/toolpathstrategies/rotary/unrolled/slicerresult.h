@@ -19,13 +19,16 @@ class KR_EXPORT SlicerResult {
   };
 
   // The loops are in angle space. A band adds a line around the part at each of its ends. Areas below the
-  // square of the cut tolerance are left out of the unwrapped loops. Loops of a single segment raise.
-  SlicerResult(Loops loops, double radius, double cutTolerance, const std::optional<Band>& band = {});
+  // square of the cut tolerance are left out of the unwrapped loops, but for those at the heights of grooves
+  // that the mill just fits: it may do so at a single place. Loops of a single segment raise.
+  SlicerResult(Loops loops, double radius, double cutTolerance, const std::optional<Band>& band = {},
+               const std::vector<double>& grooveHeights = {});
 
   const Loops& GetLoops() const { return loops_; }
   // Closed, over one more turn to either side if any of them leaves the period.
   const Loops& GetUnwrappedLoops() const { return unwrappedLoops_; }
   double GetRadius() const { return radius_; }
+  const std::vector<double>& GetGrooveHeights() const { return grooveHeights_; }
 
   // Whether a point in length space lies inside the loops or on one of them; never without loops.
   bool IsInside(const Point& point) const;
@@ -37,6 +40,7 @@ class KR_EXPORT SlicerResult {
   Loops loops_, unwrappedLoops_;
   Geometry::Tree tree_;
   double radius_;
+  std::vector<double> grooveHeights_;
 };
 
 }  // namespace kr::Rotary
