@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "cadcam/intersect/krcontourinclusion.h"
 #include "cadcam/measure/kr2dgeometrypolygonizer.h"
@@ -141,6 +142,38 @@ Loops CreateOffsetRing(const Contours& contours, const OffsetSettings& settings,
   return loops;
 }
 
+// What rings are offset from: the outline or, where that has many elements, a ring on the way. Few of them
+// reach far into the area. Each far ring starts from one that lies at least half as far inside.
+class RingOrigin {
+ public:
+  RingOrigin(Contours outline, double stepOver) : contours_(std::move(outline)), stepOver_(stepOver) {
+    constexpr size_t kManyElements = 1000;
+    size_t count = 0;
+    for (const auto& contour : contours_) count += contour.GetElements().size();
+    if (count >= kManyElements) last_ = kNearRings;
+  }
+
+  // Moves on until the ring can start from here.
+  void GoTowards(int32_t ring) {
+    while (ring > last_) {
+      contours_ = cadcam::kr2dContourOffsetter::Offset(contours_, (ring_ - last_) * stepOver_);
+      ring_ = std::exchange(last_, 2 * last_);
+    }
+  }
+
+  // The last ring that starts from here.
+  int32_t GetLast() const { return last_; }
+  int32_t GetRing() const { return ring_; }
+  const Contours& GetContours() const { return contours_; }
+
+ private:
+  static constexpr int32_t kNearRings = 8;
+
+  Contours contours_;
+  const double stepOver_;
+  int32_t ring_ = 0, last_ = std::numeric_limits<int32_t>::max();
+};
+
 // Rings hold less and less of the area. Which of them can pass through the wanted box?
 class RingRange {
  public:
@@ -190,7 +223,7 @@ Offsets CreateOffsets(const Loops& loops, const OffsetSettings& settings) {
   const double tolerance = settings.cutTolerance * 0.6;
   std::vector<PolyLine> polylines = ToClosedPolylines(loops);
   OrientByNesting(polylines);
-  const Contours contours = FitContours(polylines, tolerance * 4 / 11);
+  Contours contours = FitContours(polylines, tolerance * 4 / 11);
   Offsets rings{CreateOffsetRing(contours, settings, tolerance, 0)};
   if (!settings.allRings) return rings;
   if (rings[0].empty()) return {};
@@ -198,12 +231,16 @@ Offsets CreateOffsets(const Loops& loops, const OffsetSettings& settings) {
   // Blocks of rings side by side, up to the first one that isn't needed.
   const RingRange range(contours, settings);
   const auto blockSize = static_cast<int32_t>(krOpenMPParams::GetWorkerCount());
+  RingOrigin origin(std::move(contours), settings.stepOver);
   bool wasNeeded = true;
-  for (int32_t first = range.GetFirst();; first += blockSize) {
-    Offsets block(blockSize);
-    misc::krParallelFor({.chunkSize = 1}, 0, blockSize, [&](int32_t i) {
-      block[i] = CreateOffsetRing(contours, settings, tolerance, first + i);
+  for (int32_t first = range.GetFirst();;) {
+    origin.GoTowards(first);
+    const int32_t count = std::min(blockSize, origin.GetLast() - first + 1);
+    Offsets block(count);
+    misc::krParallelFor({.chunkSize = 1}, 0, count, [&](int32_t i) {
+      block[i] = CreateOffsetRing(origin.GetContours(), settings, tolerance, first + i - origin.GetRing());
     });
+    first += count;
     for (Loops& ring : block) {
       if (range.IsPast(ring)) return rings;
       const bool isNeeded = !settings.isNeeded || settings.isNeeded(ring);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <ctime>
 #include <polyclipping/clipper.hpp>
 #include <random>
 
@@ -227,6 +228,39 @@ TEST(CreateOffsets, EndsBehindTwoRingsThatAreNotNeeded) {
       }};
   EXPECT_EQ(CreateOffsets({CreateRectangleLoop({0, 0}, {100, 1000})}, settings).size(), 6);
   EXPECT_EQ(asked, 6);
+}
+
+// Where a taper meets a layer, facets make waves all round the part.
+TEST(CreateOffsets, FarRingsOfWavyOutlinesTakeLittleTime) {
+  constexpr double kStepOver = 1.5, kTolerance = 0.01, kWidth = 600, kWave = 0.75;
+  std::vector<Point> points{{kWidth, 900}, {0, 900}};
+  for (int i = 0; i <= 2 * kWidth / kWave; ++i) points.emplace_back(i * kWave / 2, i % 2 == 0 ? 0 : -0.1);
+  points.push_back(points.front());
+  const SegmentVec outline = PolylineToSegments(points);
+  const auto createRings = [&](int count) {
+    return CreateOffsets({outline}, {.stepOver = kStepOver,
+                                     .cutTolerance = kTolerance,
+                                     .allRings = true,
+                                     .isNeeded = [&](const Loops&) { return --count > 0; }});
+  };
+  const auto measure = [&](int count) {
+    const std::clock_t start = std::clock();
+    EXPECT_EQ(createRings(count).size(), count + 1);
+    return std::clock() - start;
+  };
+  const auto few = measure(7);
+  EXPECT_LT(measure(180), 7 * few);
+
+  const Offsets rings = createRings(40);
+  for (const int ring : {1, 8, 9, 16, 17, 33, 40}) {
+    ASSERT_EQ(rings[ring].size(), 1);
+    for (const Segment& cut : rings[ring][0]) {
+      double nearest = 1e308;
+      for (const Segment& s : outline)
+        nearest = std::min(nearest, ClosestPointParameter(s, cut.start).squaredDistance);
+      EXPECT_NEAR(std::sqrt(nearest), ring * kStepOver, kTolerance) << ring;
+    }
+  }
 }
 
 TEST(CreateLinePattern, FillsTheFreeArea) {
