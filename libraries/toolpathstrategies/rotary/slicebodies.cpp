@@ -374,18 +374,19 @@ class BodySlicer {
         CreateLayer(deeper, 0), CreateRoomyBody(deeper, body, GetExtraRoom()), grooveCheck, courses);
   }
 
-  // Along them the room takes the mill as far as grooves reach, aside less far than this.
+  // The room takes the mill so far on along them, also at their ends, and less far aside than the second way.
+  double GetWayAlong() const { return 0.9 * GetGrooveRoom(); }
   double GetWayAside() const { return 1.5 * config_.cutTolerance; }
 
   GrooveCourse GetRingCourse(double distance, double mostPlay) const {
-    return {.along = {GetGrooveRoom() / distance, 0},
+    return {.along = {GetWayAlong() / distance, 0},
             .aside = {0, GetWayAside()},
             .across = mostPlay / GetWayAside()};
   }
   // Along the part. On flat hollow floors the mill has room on a way of more than its radius; half as much
   // farther on it may be in the next groove.
   GrooveCourse GetSlotCourse(double distance) const {
-    return {.along = {0, GetGrooveRoom()},
+    return {.along = {0, GetWayAlong()},
             .aside = {GetWayAside() / distance, 0},
             .across = 1.5 * config_.toolRadius / GetWayAside()};
   }
