@@ -160,7 +160,7 @@ class GrooveCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
       // A groove is as narrow some way before its end.
       constexpr double kSomeWay = 16;
       return std::ranges::none_of(std::array{-kSomeWay, kSomeWay}, [&](double way) {
-        return collides(way, 0) && !collides(-way, -1) && !collides(-way, 1);
+        return collides(way, 0) && (!collides(-way, -1) || !collides(-way, 1));
       });
     });
   }
