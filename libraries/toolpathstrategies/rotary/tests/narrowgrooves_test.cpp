@@ -81,15 +81,18 @@ TEST(FindNarrowGrooves, FindsSlotsAcrossAShaft) {
 // On a flat that lies right on a layer a mill stands at hardly more than one angle. In a slot of its own
 // width that is hardly more than a point, and yet the mill cuts a whole depth step there.
 TEST(FindNarrowGrooves, CutsSlotsAcrossAShaftDownToTheirFloors) {
-  constexpr double kRadius = 15, kFloor = 11, kStart = 20.17, kAngle = 0.3;
-  for (const double corner : {0.0, 0.5}) {
+  constexpr double kStart = 20.17, kAngle = 0.3;
+  const struct {
+    double corner, radius, floor;
+  } cases[] = {{0, 15, 11}, {0, 7, 5}, {0.5, 15, 11}, {0.5, 7, 5}};
+  for (const auto& [corner, radius, floor] : cases) {
     for (const double play : {0.0, 0.01, 0.02}) {
       const BossedShaft job;
       const C5AxisTool mill = MakeGrooveMill(corner);
       rotary::krRotaryConfig config = job.Read(mill);
       config.useStock = false;
-      config.partMesh = MakeShaftWithFlat(kRadius, kStart, kStart + 2 * kMill + play, kFloor, kAngle);
-      const auto slices = CreateStockAndPartSlices(config, {{0, 13}, {0, kFloor}}, {});
+      config.partMesh = MakeShaftWithFlat(radius, kStart, kStart + 2 * kMill + play, floor, kAngle);
+      const auto slices = CreateStockAndPartSlices(config, {{0, floor + 1}, {0, floor}}, {});
       int pockets = 0;
       for (const StockAndPartSlices& pocket :
            kr::Rotary::SplitIntoPockets({slices.back()}, config.cutTolerance, config.stepOver)) {
@@ -97,7 +100,7 @@ TEST(FindNarrowGrooves, CutsSlotsAcrossAShaftDownToTheirFloors) {
         pockets += kr::Rotary::Geometry::IsPointInLoop({kAngle, kStart + kMill + play / 2}, area,
                                                        kr::Rotary::Geometry::kNoWidth);
       }
-      EXPECT_EQ(pockets, 1) << corner << " " << play;
+      EXPECT_EQ(pockets, 1) << corner << " " << radius << " " << play;
     }
   }
 }
