@@ -142,15 +142,15 @@ Loops CreateOffsetRing(const Contours& contours, const OffsetSettings& settings,
   return loops;
 }
 
-// What rings are offset from: the outline or, where that has many elements, a ring on the way. Few of them
-// reach far into the area. Each far ring starts from one that lies at least half as far inside.
+// What rings are offset from: the outline and, once that has cost much time, a ring on the way, since few of
+// its elements reach far into the area. Each far ring starts from one that lies at least half as far inside.
 class RingOrigin {
  public:
   RingOrigin(Contours outline, double stepOver) : contours_(std::move(outline)), stepOver_(stepOver) {
-    constexpr size_t kManyElements = 1000;
-    size_t count = 0;
+    constexpr size_t kManyElements = 8000;  // offset for all rings together
+    size_t count = 1;
     for (const auto& contour : contours_) count += contour.GetElements().size();
-    if (count >= kManyElements) last_ = kNearRings;
+    last_ = static_cast<int32_t>(std::max<size_t>(1, kManyElements / count));
   }
 
   // Moves on until the ring can start from here.
@@ -167,11 +167,9 @@ class RingOrigin {
   const Contours& GetContours() const { return contours_; }
 
  private:
-  static constexpr int32_t kNearRings = 8;
-
   Contours contours_;
   const double stepOver_;
-  int32_t ring_ = 0, last_ = std::numeric_limits<int32_t>::max();
+  int32_t ring_ = 0, last_;
 };
 
 // Rings hold less and less of the area. Which of them can pass through the wanted box?

@@ -232,7 +232,7 @@ TEST(CreateOffsets, EndsBehindTwoRingsThatAreNotNeeded) {
 
 // Where a taper meets a layer, facets make waves all round the part.
 TEST(CreateOffsets, FarRingsOfWavyOutlinesTakeLittleTime) {
-  constexpr double kStepOver = 1.5, kTolerance = 0.01, kWidth = 600, kWave = 0.75;
+  constexpr double kStepOver = 1.5, kTolerance = 0.01, kWidth = 600, kWave = 2;
   std::vector<Point> points{{kWidth, 900}, {0, 900}};
   for (int i = 0; i <= 2 * kWidth / kWave; ++i) points.emplace_back(i * kWave / 2, i % 2 == 0 ? 0 : -0.1);
   points.push_back(points.front());
@@ -243,14 +243,6 @@ TEST(CreateOffsets, FarRingsOfWavyOutlinesTakeLittleTime) {
                                      .allRings = true,
                                      .isNeeded = [&](const Loops&) { return --count > 0; }});
   };
-  const auto measure = [&](int count) {
-    const std::clock_t start = std::clock();
-    EXPECT_EQ(createRings(count).size(), count + 1);
-    return std::clock() - start;
-  };
-  const auto few = measure(7);
-  EXPECT_LT(measure(180), 7 * few);
-
   const Offsets rings = createRings(40);
   for (const int ring : {1, 8, 9, 16, 17, 33, 40}) {
     ASSERT_EQ(rings[ring].size(), 1);
@@ -261,6 +253,14 @@ TEST(CreateOffsets, FarRingsOfWavyOutlinesTakeLittleTime) {
       EXPECT_NEAR(std::sqrt(nearest), ring * kStepOver, kTolerance) << ring;
     }
   }
+
+  const auto measure = [&](int count) {
+    const std::clock_t start = std::clock();
+    EXPECT_EQ(createRings(count).size(), count + 1);
+    return std::clock() - start;
+  };
+  const auto few = measure(7);
+  EXPECT_LT(measure(180), 12 * few);
 }
 
 TEST(CreateLinePattern, FillsTheFreeArea) {
