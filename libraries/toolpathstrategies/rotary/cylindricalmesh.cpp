@@ -31,10 +31,10 @@ void ForEachBlock(size_t elements, const Function& change) {
   });
 }
 
-// A point of the mesh, and where it lies beside the axis. The way from the axis stands for the angle.
+// A point of the mesh, and the one of a flat triangle that it was lifted from, straight away from the axis.
 struct Corner {
-  Point place, fromAxis;
-  double radius, height;
+  Point place, flat;
+  double radius, lift;  // the radius is that of the flat triangle
   uint32_t index;
 };
 
@@ -82,34 +82,20 @@ class Subdivider {
  private:
   Corner GetCorner(uint32_t index) const {
     const Point& place = mesh_.GetPoints()[index];
-    const Point offset = place - settings_.axisStart;
-    const double height = offset.Dot(axis_);
-    const Point fromAxis = offset - axis_ * height;
-    const double radius = fromAxis.Length();
-    if (radius <= 1e-12) return {place, {}, 0, height, index};  // it has no angle
-    return {place, fromAxis, radius, height, index};
+    return {place, place, GetWayFromAxis(place).Length(), 0, index};
   }
 
-  // The middle of the arc between two points, which isn't in the mesh yet.
+  double GetHeight(const Point& place) const { return (place - settings_.axisStart).Dot(axis_); }
+  Point GetWayFromAxis(const Point& place) const {
+    return place - settings_.axisStart - axis_ * GetHeight(place);
+  }
+
+  // Of a side, on its arc. It isn't in the mesh yet. Where others split a straight side, it mustn't bulge.
   Corner GetMiddle(const Corner& a, const Corner& b) const {
-    const double height = (a.height + b.height) / 2;
-    // The bisector of the angle. Beside the axis and straight across it there is none, and no arc.
-    Point fromAxis = a.fromAxis * b.radius + b.fromAxis * a.radius;
-    double radius = fromAxis.Length();
-    if (radius <= 1e-9 * a.radius * b.radius) {
-      fromAxis = (a.fromAxis + b.fromAxis) * 0.5;
-      radius = fromAxis.Length();
-    } else {
-      fromAxis = fromAxis * ((a.radius + b.radius) / 2 / radius);
-      radius = (a.radius + b.radius) / 2;
-    }
-    return {settings_.axisStart + axis_ * height + fromAxis, fromAxis, radius, height, 0};
-  }
-
-  // Where others split a straight side, it mustn't bulge.
-  Corner GetChordMiddle(const Corner& a, const Corner& b) const {
-    const Point fromAxis = (a.fromAxis + b.fromAxis) * 0.5;
-    return {(a.place + b.place) * 0.5, fromAxis, fromAxis.Length(), (a.height + b.height) / 2, 0};
+    const Point flat = (a.flat + b.flat) * 0.5, fromAxis = GetWayFromAxis(flat);
+    const double radius = fromAxis.Length(), deviation = (a.radius + b.radius) / 2 - radius;
+    const double lift = (a.lift + b.lift) / 2 + (deviation < settings_.maximumDeviation ? deviation : 0);
+    return {radius > 0 ? flat + fromAxis * (lift / radius) : flat, flat, radius, lift, 0};
   }
 
   const Corner& AddToMesh(Corner& corner) {
@@ -121,8 +107,9 @@ class Subdivider {
   bool IsNearAxis(const Polygon& polygon) const {
     return std::any_of(polygon.corners.begin(), polygon.corners.begin() + polygon.count,
                        [&](const Corner& c) {
-                         const double beyond = c.height - std::clamp(c.height, 0.0, length_);
-                         return c.radius * c.radius + beyond * beyond < settings_.radius * settings_.radius;
+                         const double radius = c.radius + c.lift, height = GetHeight(c.place),
+                                      beyond = height - std::clamp(height, 0.0, length_);
+                         return radius * radius + beyond * beyond < settings_.radius * settings_.radius;
                        });
   }
 
@@ -133,21 +120,13 @@ class Subdivider {
     return std::max(settings_.minimumTolerance, 0.1 * settings_.maximumDeviation * across);
   }
 
-  // Whether a triangle in cylindrical coordinates is hardly more than a line. Beside a straight side,
-  // triangles get ever thinner, and would be split without end.
-  bool IsSliver(const Polygon& polygon, double thickness) const {
+  // Whether a triangle is hardly more than a line. Beside a straight side, triangles get ever thinner, and
+  // would be split without end.
+  static bool IsSliver(const Polygon& polygon, double thickness) {
     if (polygon.count != 3) return false;
-    std::array<Point, 3> flat;
-    const Corner& first = polygon[0];
-    for (int i = 0; i < 3; ++i) {
-      const Corner& c = polygon[i];
-      const double turn =
-          std::atan2(first.fromAxis.Cross(c.fromAxis).Dot(axis_), first.fromAxis.Dot(c.fromAxis));
-      flat[i] = {c.radius, c.height, first.radius * turn};
-    }
-    const double longest =
-        std::max({Distance(flat[0], flat[1]), Distance(flat[1], flat[2]), Distance(flat[2], flat[0])});
-    return cadcam::GetFaceNormal(flat[0], flat[1], flat[2]).Length() <= thickness * longest;
+    const Point &a = polygon[0].flat, &b = polygon[1].flat, &c = polygon[2].flat;
+    const double longest = std::max({Distance(a, b), Distance(b, c), Distance(c, a)});
+    return cadcam::GetFaceNormal(a, b, c).Length() <= thickness * longest;
   }
 
   // False if all sides are good.
@@ -160,13 +139,10 @@ class Subdivider {
     for (int i = 0; i < polygon.count; ++i) {
       const Corner &a = polygon[i], &b = polygon[i + 1];
       middles[i] = GetMiddle(a, b);
-      const double deviation = Distance((a.fromAxis + b.fromAxis) * 0.5, middles[i].fromAxis);
+      const double deviation = (a.radius + b.radius) / 2 - middles[i].radius;
       marked[i] = tolerance < deviation && deviation < settings_.maximumDeviation;
       count += marked[i];
-      if (deviation >= settings_.maximumDeviation) {
-        hasStraightSide = true;
-        middles[i] = GetChordMiddle(a, b);
-      }
+      hasStraightSide |= deviation >= settings_.maximumDeviation;
       if (marked[i] && first < 0) first = i;
       if (!marked[i]) lastFree = i;
     }

@@ -12,19 +12,20 @@ using measures::kMetric;
 
 const Point3d kBase(1, 2, 3), kUp(0, 0, 1);
 
-cadcam::krTMesh<double> MakeCylinder() {
-  return *meshtools::RevolveProfileAroundAxis({{0, 20}, {50, 20}}, kUp, kBase, 0.05, kMetric);
+// Thinner at its upper end by so much.
+cadcam::krTMesh<double> MakeCylinder(double taper = 0) {
+  return *meshtools::RevolveProfileAroundAxis({{0, 20}, {50, 20 - taper}}, kUp, kBase, 0.05, kMetric);
 }
 
-// How far the middles of the side's edges lie inside the cylinder.
-double GetDepth(const cadcam::krTMesh<double>& mesh) {
+// How far the middles of the side's edges lie inside the round body.
+double GetDepth(const cadcam::krTMesh<double>& mesh, double taper = 0) {
   double depth = 0;
   for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
     if (std::abs(mesh.GetTriangles()[i].normal.Normalized().z) > 0.5) continue;
     for (uint32_t k = 0; k < 3; ++k) {
       const Point3d middle =
           (mesh.GetTrianglePoint(i, k) + mesh.GetTrianglePoint(i, (k + 1) % 3)) * 0.5 - kBase;
-      depth = std::max(depth, 20 - std::hypot(middle.x, middle.y));
+      depth = std::max(depth, 20 - taper * middle.z / 50 - std::hypot(middle.x, middle.y));
     }
   }
   return depth;
@@ -44,6 +45,23 @@ TEST(CylindricalMesh, CoarseCylindersBecomeRound) {
   // Out of reach, or edges that are meant to be straight.
   EXPECT_EQ(getDepth(15, 0.1), GetDepth(coarse));
   EXPECT_EQ(getDepth(25, 0.01), GetDepth(coarse));
+}
+
+// Triangles of a taper have one side across it, between corners that lie at different radii.
+TEST(CylindricalMesh, CoarseTapersBecomeRoundWithFewTriangles) {
+  const auto refine = [](const cadcam::krTMesh<double>& mesh) {
+    return rotary::SubdivideCylindricalSurface(mesh, {.axisStart = kBase,
+                                                      .axisVector = kUp * 50,
+                                                      .radius = 25,
+                                                      .minimumTolerance = 0.001,
+                                                      .maximumDeviation = 0.1});
+  };
+  const size_t count = refine(MakeCylinder()).GetNumberOfTriangles();
+  for (const double taper : {0.5, 5.0}) {
+    const cadcam::krTMesh<double> mesh = refine(MakeCylinder(taper));
+    EXPECT_LT(GetDepth(mesh, taper), 0.002) << taper;
+    EXPECT_LT(mesh.GetNumberOfTriangles(), 1.5 * count) << taper;
+  }
 }
 
 // One side is longer than what is refined, and its halves aren't: what lies beside it gets thinner and
