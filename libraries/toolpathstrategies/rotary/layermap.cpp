@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <span>
 
 #include "mathdef/krangles.h"
 #include "misc/threads/kropenmpparams.h"
@@ -73,17 +74,15 @@ class Painter {
   void Add(const cc::collTri& triangle) {
     open_.assign(1, {Corner(triangle.p0, space_), Corner(triangle.p1, space_), Corner(triangle.p2, space_)});
     while (!open_.empty()) {
-      constexpr size_t kPiecesBetweenLooks = 4096;
-      if (progress_ && pieces_++ % kPiecesBetweenLooks == 0) progress_->CheckAbort();
       const auto [a, b, c] = open_.back();
       open_.pop_back();
       // A triangle lies nowhere farther out than its corners.
       if (std::max({a.unrolled.radius, b.unrolled.radius, c.unrolled.radius}) <= innermost_) continue;
-      if (DrawStrip(a, b, c) || DrawStrip(b, c, a) || DrawStrip(c, a, b)) continue;
+      if (DrawStrip({a, b, c})) continue;
       const double ab = SquaredDistance(a.place, b.place), bc = SquaredDistance(b.place, c.place),
                    ca = SquaredDistance(c.place, a.place), longest = std::max({ab, bc, ca});
       if (longest <= longest_ * longest_) {
-        Draw({a.unrolled, b.unrolled, c.unrolled}, longest);
+        Draw(std::array{a.unrolled, b.unrolled, c.unrolled}, longest);
       } else if (ab == longest) {
         Halve(a, b, c);
       } else if (bc == longest) {
@@ -106,26 +105,44 @@ class Painter {
     open_.push_back({middle, b, c});
   }
 
-  // Facets of long shafts run along all of them, and would fall into a million pieces. Where one side runs
-  // along the axis and the third corner is near it, the triangle is the same in all rows. False for others.
-  bool DrawStrip(const Corner& a, const Corner& b, const Corner& c) {
-    constexpr double kSame = 1e-9;  // of a radius or an angle
-    const CylPoint &from = a.unrolled, &to = b.unrolled, &aside = c.unrolled;
-    const auto [low, high] = std::minmax(from.height, to.height);
-    if (high - low <= longest_ || std::abs(from.radius - to.radius) > kSame * from.radius ||
-        std::abs(from.angle - to.angle) > kSame || aside.height < low - longest_ ||
-        aside.height > high + longest_)
-      return false;
-    const double length = std::abs(aside.height - from.height), way = SquaredDistance(a.place, c.place),
-                 across = std::max(0.0, way - length * length);
-    if (across > longest_ * longest_) return false;
-    Draw({from, to, aside}, across);
-    const int column = grid_.GetColumn(from.angle);
-    for (int row = grid_.GetRow(low); row <= grid_.GetRow(high); ++row) AddTop(column, row, from);
+  // Facets of long shafts run along all of them, and would fall into a million halves of halves. Those that
+  // are narrow are cut straight across the axis, into pieces with up to five corners. False for others.
+  bool DrawStrip(std::array<Corner, 3> corners) {
+    std::ranges::sort(corners, {}, [](const Corner& corner) { return corner.unrolled.height; });
+    const auto& [low, middle, high] = corners;
+    const double bottom = low.unrolled.height, length = high.unrolled.height - bottom,
+                 bend = middle.unrolled.height;
+    if (length <= longest_) return false;
+    const Point3d along = high.place - low.place,
+                  aside = middle.place - low.place - along * ((bend - bottom) / length);
+    const double width = aside.Length();
+    if (width > longest_) return false;
+
+    const auto cut = [&](const Corner& from, const Corner& to, double height) {
+      const double share = (height - from.unrolled.height) / (to.unrolled.height - from.unrolled.height);
+      return space_.ToCylindrical(from.place + (to.place - from.place) * share);
+    };
+    const double count = std::ceil(along.Length() / longest_),
+                 run = std::sqrt(std::max(0.0, along.SquaredLength() - length * length)) / count;
+    std::array<CylPoint, 5> piece;  // both ends, and the middle corner if it lies between them
+    piece.fill(low.unrolled);
+    for (int i = 1; i <= count; ++i) {
+      const double height = bottom + length * (i / count);
+      piece[0] = piece[2];
+      piece[1] = piece[3];
+      piece[4] = piece[0].height < bend && bend < height ? middle.unrolled : piece[0];
+      piece[2] = i < count ? cut(low, high, height) : high.unrolled;
+      piece[3] = i == count      ? high.unrolled
+                 : height < bend ? cut(low, middle, height)
+                                 : cut(middle, high, height);
+      Draw(piece, (width + run) * (width + run));
+    }
     return true;
   }
 
-  void Draw(const std::array<CylPoint, 3>& corners, double squaredLength) {
+  void Draw(std::span<const CylPoint> corners, double squaredLength) {
+    constexpr size_t kPiecesBetweenLooks = 2048;
+    if (progress_ && pieces_++ % kPiecesBetweenLooks == 0) progress_->CheckAbort();
     const auto [inner, outer] = std::ranges::minmax(corners, {}, &CylPoint::radius);
     const auto [lower, upper] = std::ranges::minmax(corners, {}, &CylPoint::height);
     // So much nearer to the axis than its corners a triangle may come.

@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <ctime>
+#include <limits>
 #include <random>
 
 #include "cadcam/tools/krmills.h"
@@ -66,6 +69,22 @@ TEST(LayerMap, AnswersAsTheExactCheck) {
       }
     }
   }
+}
+
+// Their facets run along all of them.
+TEST(LayerMap, LongTapersTakeHardlyLongerThanCylinders) {
+  const auto measure = [](double end) {
+    const auto part = shaft::Revolve({{0, 50}, {2000, end}}, 0.002);
+    const cc::CollOptMesh mesh(nullptr, std::vector{part});
+    std::clock_t least = std::numeric_limits<std::clock_t>::max();
+    for (int run = 0; run < 3; ++run) {
+      const std::clock_t start = std::clock();
+      const BodyMap map(mesh, {{0, 0, 0}, {1, 0, 0}}, 2, 2);
+      least = std::min(least, std::clock() - start);
+    }
+    return static_cast<double>(least);
+  };
+  EXPECT_LT(measure(45), 3 * measure(50));
 }
 
 }  // namespace

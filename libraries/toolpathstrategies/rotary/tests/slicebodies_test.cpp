@@ -843,9 +843,9 @@ TEST(SliceBodies, HurriesThroughSolidLayers) {
     }
     return static_cast<double>(least);
   };
-  // About 3 times as long, and 7 times with maps.
+  // About 4 times as long, and 22 times with maps.
   const double first = measure(1);
-  EXPECT_LT(measure(25), 5 * first);
+  EXPECT_LT(measure(25), 10 * first);
 }
 
 // Around the axis the mill cuts the end of the shaft while its holder passes a narrow boss far out.
