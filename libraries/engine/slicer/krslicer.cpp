@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <optional>
+#include <unordered_set>
 #include <vector>
 
 #include "engine/slicer/krlikesectorprobe.h"
@@ -46,14 +48,15 @@ class RayCreator {
     misc::krParallelForEach({.chunkSize = 1}, scanned,
                             [&](std::list<krRay>& ray, size_t i) { ray = ScanRay(heights[i], {}); });
     for (std::list<krRay>& ray : scanned) rays.splice(rays.end(), ray);
-    FollowNeighbours(rays, true);
+    std::unordered_set<const krRay*> followed;
+    FollowNeighbours(rays, followed, true);
 
     std::vector<Gap> gaps;
     for (RayIterator ray = std::next(rays.begin()); ray != rays.end(); ++ray)
       AddGap(gaps, {std::prev(ray), ray});
     while (!gaps.empty()) {
       Refine(rays, std::move(gaps));
-      gaps = FollowNeighbours(rays, false);
+      gaps = FollowNeighbours(rays, followed, false);
     }
     return rays;
   }
@@ -262,21 +265,43 @@ class RayCreator {
 
   // The middles of the gaps and intervals of other rays: narrow ones go on from ray to ray. Those that are
   // hardly wider than the tolerance come from rough surfaces and lead nowhere, unless the job wants such
-  // gaps.
-  std::vector<double> GetHints(std::initializer_list<const krRay*> rays) const {
+  // gaps. Those that run aslant may lie beside themselves on the next ray: with its height there are hints
+  // where they lead to as well.
+  std::vector<double> GetHints(std::initializer_list<const krRay*> rays, std::optional<double> v = {}) const {
     std::vector<double> hints;
     for (const krRay* ray : rays) {
       for (const krPosition& position : ray->GetPositions()) {
-        const double width = GetWay(position.u, position.GetChainedPosition(true).u, true);
+        const krPosition& next = position.GetChainedPosition(true);
+        const double width = GetWay(position.u, next.u, true);
         const bool isLastOfLine = width < 0;
         const double least = position.opens || params_.leastGap == 0 ? GetRoughness() : 0;
         if (isLastOfLine || layer_.GetUDistance(position.u, position.u + width, ray->GetV()) < least)
           continue;
         const double middle = position.u + 0.5 * width;
-        hints.push_back(layer_.IsUPeriodic() && middle >= layer_.GetUMax() ? middle - GetPeriod() : middle);
+        hints.push_back(GetPlace(middle));
+        if (!v) continue;
+        const double way = 0.5 * (GetWayTo(*v, position) + GetWayTo(*v, next));
+        if (0.5 * width < std::abs(way) && std::abs(way) < 0.5 * GetPeriod())
+          hints.push_back(GetPlace(middle + way));
       }
     }
     return hints;
+  }
+
+  // How far an outline leads along the rays on its way to another height, as it came from the next ray on the
+  // other side.
+  double GetWayTo(double v, const krPosition& position) const {
+    const double height = v - position.GetV();
+    const krPosition* last = height > 0 ? position.below : position.above;
+    return last && height != 0
+               ? GetWay(last->u, position.u, false) * height / (position.GetV() - last->GetV())
+               : 0;
+  }
+
+  // On periodic layers places may lie beyond the range by less than a turn.
+  double GetPlace(double u) const {
+    if (!layer_.IsUPeriodic()) return u;
+    return u < layer_.GetUMin() ? u + GetPeriod() : u >= layer_.GetUMax() ? u - GetPeriod() : u;
   }
 
   // Where only one of two rays collides, a ray beside or between them may cross the top of an outline. The
@@ -300,10 +325,7 @@ class RayCreator {
   std::vector<double> GetPlaces(double from, double way, double v, double step) const {
     std::vector<double> places;
     const double count = std::ceil(layer_.GetUDistance(from, from + way, v) / step);
-    for (int i = 1; i < count; ++i) {
-      const double place = from + way * (i / count);
-      places.push_back(layer_.IsUPeriodic() && place >= layer_.GetUMax() ? place - GetPeriod() : place);
-    }
+    for (int i = 1; i < count; ++i) places.push_back(GetPlace(from + way * (i / count)));
     return places;
   }
 
@@ -319,8 +341,10 @@ class RayCreator {
 
   // The search may step over a narrow gap on one ray and find it on the next. Looks on every ray where its
   // neighbours have gaps and intervals, and scans those again that have missed one. Links all rays, and
-  // returns what lies between the new ones and their neighbours.
-  std::vector<Gap> FollowNeighbours(std::list<krRay>& rays, bool mayHaveLeapt) const {
+  // returns what lies between the new ones and their neighbours. Those that were followed before only need a
+  // look again near rays that were added.
+  std::vector<Gap> FollowNeighbours(std::list<krRay>& rays, std::unordered_set<const krRay*>& followed,
+                                    bool mayHaveLeapt) const {
     std::vector<RayIterator> order;
     for (RayIterator ray = rays.begin(); ray != rays.end(); ++ray) order.push_back(ray);
     const auto count = static_cast<int32_t>(order.size());
@@ -329,7 +353,15 @@ class RayCreator {
       lower[i] = FindNeighbour(order, i, -1);
       upper[i] = FindNeighbour(order, i, 1);
     }
-    std::vector<char> isDue(count, true), isNew(count, false);
+    std::vector<char> isDue(count), isNew(count);
+    for (int32_t i = 0; i < count; ++i) isNew[i] = !followed.contains(&*order[i]);
+    for (int32_t i = 0; i < count; ++i) {
+      // Hints tell where outlines lead to, as they come from the ray beyond.
+      const auto first = isNew.begin() + std::max(0, lower[i] - 1),
+                 end = isNew.begin() + std::min(count, upper[i] + 2);
+      isDue[i] = std::find(first, end, true) != end;
+    }
+    std::ranges::fill(isNew, false);
     while (std::ranges::find(isDue, true) != isDue.end()) {
       std::vector<std::list<krRay>> scanned(count);
       misc::krParallelFor({}, 0, count, [&](int32_t i) {
@@ -343,12 +375,17 @@ class RayCreator {
         rays.erase(std::exchange(order[i], replacement));
         isNew[i] = true;
       }
+      for (int32_t i = 1; i < count; ++i)
+        if (isNew[i - 1] || isNew[i]) LinkRays(*order[i - 1], *order[i]);
     }
     std::vector<Gap> gaps;
     for (int32_t i = 1; i < count; ++i) {
       LinkRays(*order[i - 1], *order[i]);
       if (isNew[i - 1] || isNew[i]) AddGap(gaps, {order[i - 1], order[i]});
     }
+    followed.clear();
+    for (int32_t i = 0; i < count; ++i)
+      if (!isNew[i]) followed.insert(&*order[i]);
     return gaps;
   }
 
@@ -373,11 +410,11 @@ class RayCreator {
       return CollidesAt(ray, u) != probe_.CollidesInMiddle(u, ray.GetV());
     };
     const auto hasLeapt = [&](double u) { return !CollidesAt(ray, u) && probe_.Collides(u, ray.GetV()); };
-    if (std::ranges::none_of(GetHints({&lower, &upper}), hasMissed) &&
+    if (std::ranges::none_of(GetHints({&lower, &upper}, ray.GetV()), hasMissed) &&
         (!mayHaveLeapt || std::ranges::none_of(places, hasLeapt))) {
       return {};
     }
-    const std::vector<double> middles = GetHints({&lower, &ray, &upper});
+    const std::vector<double> middles = GetHints({&lower, &ray, &upper}, ray.GetV());
     places.insert(places.end(), middles.begin(), middles.end());
     std::list<krRay> result = ScanRay(ray.GetV(), places);
     if (result.front().GetPositions().size() <= ray.GetPositions().size()) result.clear();
@@ -416,12 +453,21 @@ class RayCreator {
     const bool isStraight = IsStraight(*gap.lower, middle.front(), *gap.upper);
     if (isStraight && (gap.isStraight || !(IsLong(middle.front()) || MaySwing(middle.front())))) {
       LinkRays(*gap.lower, *gap.upper);
-      return;
+      if (LinksItsNeighbours(middle.front())) return;
+      LinkRays(*gap.lower, middle.front());
+      LinkRays(middle.front(), *gap.upper);
     }
     const RayIterator inserted = middle.begin();
     rays.splice(gap.upper, middle);
     AddGap(gaps, {gap.lower, inserted, isStraight});
     AddGap(gaps, {inserted, gap.upper, isStraight});
+  }
+
+  // Whether the outlines run from one of them to the other as they do through this ray. Beside each other,
+  // those of a narrow channel that runs aslant look like the ends of two.
+  static bool LinksItsNeighbours(const krRay& middle) {
+    return std::ranges::all_of(middle.GetPositions(),
+                               [](const krPosition& p) { return p.below->above == p.above; });
   }
 
   bool IsLong(const krRay& middle) const {

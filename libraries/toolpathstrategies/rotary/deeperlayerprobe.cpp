@@ -57,7 +57,8 @@ std::optional<std::vector<krRayEnd>> DeeperLayerProbe::FollowEnds(
   });
   auto ends = others.empty() ? std::vector<krRayEnd>() : krManifoldRayProbe::FollowEnds(v, others);
   if (!ends) return {};
-  OpenMiddles(v, others.empty() || !others.front().left->opens, *ends);
+  const bool hasMissed = OpenMiddles(v, others.empty() || !others.front().left->opens, *ends);
+  if (hasMissed) return {};
   // Without any ends, what is left of the differences doesn't tell whether the tool collides all round.
   if (ends->empty() && others.size() < differences.size()) return {};
   return ends;
@@ -102,19 +103,23 @@ bool DeeperLayerProbe::IsEndOfOpened(const RotConfSpace::krPosition& position) c
   return std::abs(std::min(way, kTurn - way) - GetGapWidth(position.GetV())) < 1e-9;
 }
 
-void DeeperLayerProbe::OpenMiddles(double v, bool collidesWithoutEnds, std::vector<krRayEnd>& ends) {
-  if (!roomyChecks_.rounding.IsSet()) return;
+bool DeeperLayerProbe::OpenMiddles(double v, bool collidesWithoutEnds, std::vector<krRayEnd>& ends) {
+  if (!roomyChecks_.rounding.IsSet()) return false;
   const double width = GetGapWidth(v);
+  bool wasFree = false;
   for (const auto& [from, to] : GetFreeAbove(v)) {
     const double middle = (from + to) / 2;
-    Open({middle - width / 2, middle + width / 2}, v, roomyChecks_.middles, collidesWithoutEnds, ends);
+    wasFree |=
+        Open({middle - width / 2, middle + width / 2}, v, roomyChecks_.middles, collidesWithoutEnds, ends) &&
+        !params_.collCheck->Check(ToTurn(middle), v);
   }
-  if (!slots_) return;
+  if (!slots_) return wasFree;
   for (const TightSlots::Stretch& stretch : slots_->GetStretches(v)) {
     if (HasGap(ends, stretch, 0.99 * width)) continue;
     if (const auto room = slots_->FindRoom(v, stretch))
       Open(FindGap(v, *room), v, roomyChecks_.slots, collidesWithoutEnds, ends);
   }
+  return wasFree;
 }
 
 // Around the middle of the room that a thinner mill has. The search along the ray may have stepped over one
@@ -134,7 +139,7 @@ DeeperLayerProbe::Stretch DeeperLayerProbe::FindGap(double v, const TightSlots::
   return gap;
 }
 
-void DeeperLayerProbe::Open(const Stretch& gap, double v, const Check& check, bool collidesWithoutEnds,
+bool DeeperLayerProbe::Open(const Stretch& gap, double v, const Check& check, bool collidesWithoutEnds,
                             std::vector<krRayEnd>& ends) {
   const double width = gap.to - gap.from, middle = (gap.from + gap.to) / 2, look = 1.01 * width,
                start = middle - look / 2;
@@ -150,12 +155,14 @@ void DeeperLayerProbe::Open(const Stretch& gap, double v, const Check& check, bo
   const double aside = collidesBefore == collidesAfter ? 0
                        : collidesBefore                ? getWay(*rest) - look
                                                        : kTurn - getWay(ends.back());
-  if ((collidesBefore || collidesAfter) && aside <= width && !check->Check(ToTurn(middle), v)) {
+  const bool opens = (collidesBefore || collidesAfter) && aside <= width && !check->Check(ToTurn(middle), v);
+  if (opens) {
     ends.erase(ends.begin(), rest);
     if (collidesBefore) ends.push_back({ToTurn(gap.from), false});
     if (collidesAfter) ends.push_back({ToTurn(gap.to), true});
   }
   std::ranges::stable_sort(ends, {}, &krRayEnd::u);
+  return opens;
 }
 
 }  // namespace kr::Rotary

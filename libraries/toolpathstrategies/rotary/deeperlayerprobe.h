@@ -41,9 +41,10 @@ class DeeperLayerProbe : public RotConfSpace::krManifoldRayProbe {
   // Of the gaps that are opened.
   double GetGapWidth(double v) const;
   bool IsEndOfOpened(const RotConfSpace::krPosition& position) const;
-  void OpenMiddles(double v, bool collidesWithoutEnds, std::vector<RotConfSpace::krRayEnd>& ends);
+  // Whether the tool is free in one of them without more room, though no gap was found there.
+  bool OpenMiddles(double v, bool collidesWithoutEnds, std::vector<RotConfSpace::krRayEnd>& ends);
   Stretch FindGap(double v, const TightSlots::Stretch& room) const;
-  void Open(const Stretch& gap, double v, const Check& check, bool collidesWithoutEnds,
+  bool Open(const Stretch& gap, double v, const Check& check, bool collidesWithoutEnds,
             std::vector<RotConfSpace::krRayEnd>& ends);
 
   const RotConfSpace::krSlicerParams& params_;

@@ -342,6 +342,22 @@ TEST(krSlicer, FindsNarrowGapsOnAllRaysOrNone) {
   }
 }
 
+// A track that winds round the layer, and a rib that does so.
+TEST(krSlicer, FollowsWhatIsNarrowAndRunsAslant) {
+  for (const bool isTrack : {true, false}) {
+    for (const double width : {0.05, 0.1, 0.3}) {
+      const krSlicerParams params =
+          MakeParams(misc::MakeAutoPointer<CylinderLayer>(), [=](double u, double v) {
+            const double aside = (v - 15 - 6 * std::sin(u)) / std::hypot(1, 0.6 * std::cos(u));
+            return 0 < v && v < 30 && (std::abs(aside) < width / 2) != isTrack;
+          });
+      const std::list<krRay> rays = CreateRays(params);
+      EXPECT_EQ(TraceOutlines(rays).size(), 2) << isTrack << " " << width;
+      EXPECT_LT(rays.size(), 2000) << isTrack << " " << width;
+    }
+  }
+}
+
 // A shaft with flanks that is felt with a coarse comb: its outline is full of small teeth, and rays that
 // stand close still find new gaps on each other.
 TEST(krSlicer, RoughBodiesComeToAnEnd) {

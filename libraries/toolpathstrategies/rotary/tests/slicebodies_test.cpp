@@ -503,6 +503,57 @@ TEST(SliceBodies, FindsWholeKeywaysBesideTheAxis) {
   }
 }
 
+// The track of a barrel cam, as a mill of this width leaves it.
+misc::krAutoPointer<cadcam::krTMesh<double>> MakeCam(double width) {
+  constexpr int kPlaces = 360, kFloor = 14, kRadius = 20;
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const auto getPlace = [=](int place, int side, int radius) {
+    const double turn = place * 2 * mathdef::kPi / kPlaces, slope = 6 * std::cos(turn) / radius,
+                 out = side * width / 2 / std::hypot(1, slope),
+                 angle = turn - std::asin(out * slope / radius);
+    return Point3d(30 + 6 * std::sin(turn) + out, radius * std::cos(angle), radius * std::sin(angle));
+  };
+  const auto getEnd = [](int place, double x) {
+    const double turn = place * 2 * mathdef::kPi / kPlaces;
+    return Point3d(x, kRadius * std::cos(turn), kRadius * std::sin(turn));
+  };
+  for (int place = 0; place < kPlaces; ++place) {
+    std::vector<Point3d> last;
+    for (const int i : {place, place + 1}) {
+      std::vector<Point3d> line{getEnd(i, 0)};
+      for (int radius = kRadius; radius >= kFloor; --radius) line.push_back(getPlace(i, -1, radius));
+      for (int radius = kFloor; radius <= kRadius; ++radius) line.push_back(getPlace(i, 1, radius));
+      line.push_back(getEnd(i, 60));
+      for (size_t k = 1; k < last.size(); ++k) {
+        triangles.AddTriangle(last[k - 1], last[k], line[k]);
+        triangles.AddTriangle(last[k - 1], line[k], line[k - 1]);
+      }
+      last = std::move(line);
+    }
+  }
+  const auto cam = misc::MakeAutoPointer<cadcam::krTMesh<double>>(BossedShaft::kMetric);
+  cam->Assign(triangles);
+  return cam;
+}
+
+// In one piece, on all layers: the mill would be lifted out again and again.
+TEST(SliceBodies, FindsWholeTracksHardlyWiderThanTheMill) {
+  const BossedShaft job;
+  rotary::krRotaryConfig config = job.Read();
+  config.useStock = false;
+  for (const double play : {0.05, 0.1, 0.3}) {
+    config.partMesh = MakeCam(2 * config.toolRadius + play);
+    for (const StockAndPartSlices& slice : CreateStockAndPartSlices(config, {{0, 18}, {0, 16}}, {})) {
+      // Its walls, the ends of the cam, and those of the band.
+      EXPECT_EQ(slice.part.GetLoops().size(), 6) << play << " " << slice.part.GetRadius();
+      for (double turn = 0; turn < kTurn; turn += 0.01) {
+        EXPECT_TRUE(slice.part.IsInside({turn * slice.part.GetRadius(), 30 + 6 * std::sin(turn)}))
+            << play << " " << slice.part.GetRadius() << " " << turn;
+      }
+    }
+  }
+}
+
 // Where a layer comes out of a taper the mill enters the slot from the side.
 TEST(SliceBodies, FollowsKeywaysAlongTapers) {
   const BossedShaft job;
