@@ -1,10 +1,8 @@
 #include "toolpathstrategies/rotary/slicebodies.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <cmath>
-#include <limits>
 #include <numeric>
 #include <utility>
 
@@ -19,6 +17,7 @@
 #include "toolpathstrategies/rotary/createoffsets.h"
 #include "toolpathstrategies/rotary/cylindricalmesh.h"
 #include "toolpathstrategies/rotary/deeperlayerprobe.h"
+#include "toolpathstrategies/rotary/groovecheck.h"
 #include "toolpathstrategies/rotary/layermap.h"
 #include "toolpathstrategies/rotary/narrowgrooves.h"
 #include "toolpathstrategies/rotary/unrolled/raystoloops.h"
@@ -55,119 +54,6 @@ bool IsSolid(const SlicerResult& slice, bool isPart, const krRotaryConfig::Range
 
 // Where outlines count; everywhere without a value.
 using OutlineHeights = decltype(RotConfSpace::krSlicerParams::outlineHeights);
-
-using MapPointer = misc::krAutoPointer<const LayerMap>;
-
-using CheckPointer = misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold>;
-
-// Where the mill stands in the middle of a groove round the part.
-struct GrooveRange {
-  double low, high;
-  CheckPointer check;  // answers there, if the mill needs more room
-};
-
-// Asks the body only where the map of the layer doesn't know the answer.
-class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
- public:
-  MappedCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
-              const cc::krCollOpMeshSet& body, const MapPointer& map, const std::vector<GrooveRange>& grooves)
-      : krCollCheck2ManifoldTriMesh(layer, body, krOpenMPParams::GetWorkerCount()),
-        map_(map),
-        grooves_(grooves) {}
-
-  bool Check(double u, double v) override {
-    const std::optional<krStretch> known = map_->Find(u, v);
-    if (known) return known->collides;
-    const CheckPointer* groove = FindGrooveCheck(v);
-    return groove ? (*groove)->Check(u, v) : krCollCheck2ManifoldTriMesh::Check(u, v);
-  }
-  krStretch CheckFrom(double u, double v) override {
-    const std::optional<krStretch> known = map_->Find(u, v);
-    if (known) return *known;
-    const CheckPointer* groove = FindGrooveCheck(v);
-    return groove ? (*groove)->CheckFrom(u, v) : krCollCheck2ManifoldTriMesh::CheckFrom(u, v);
-  }
-  void NarrowDown(double v, double& free, double& colliding, const std::function<bool()>& isShort) override {
-    if (const CheckPointer* groove = FindGrooveCheck(v))
-      return (*groove)->NarrowDown(v, free, colliding, isShort);
-    krCollCheck2ManifoldTriMesh::NarrowDown(v, free, colliding, isShort);
-  }
-  std::vector<double> GetNarrowPlaces(double v) override {
-    std::vector<double> places = map_->GetCrests(v);
-    if (std::ranges::any_of(grooves_, [=](const GrooveRange& g) { return v == g.low || v == g.high; })) {
-      const std::vector<double> tight = map_->GetTightPlaces(v);
-      places.insert(places.end(), tight.begin(), tight.end());
-    }
-    return places;
-  }
-
- private:
-  const CheckPointer* FindGrooveCheck(double v) const {
-    const auto found = std::ranges::find_if(grooves_, [=](const GrooveRange& groove) {
-      return groove.check.IsSet() && groove.low <= v && v <= groove.high;
-    });
-    return found == grooves_.end() ? nullptr : &found->check;
-  }
-
-  const MapPointer map_;
-  const std::vector<GrooveRange> grooves_;
-};
-
-// How grooves run at some heights.
-struct GrooveCourse {
-  struct Way {
-    double u, v;
-  };
-  Way along, aside;
-  double across;  // to where the walls are, in ways aside
-  double low = -std::numeric_limits<double>::infinity(), high = std::numeric_limits<double>::infinity();
-};
-
-// Lets the mill stand in grooves that it just fits, though facets are in its way: there it is free with a
-// little more room, also before and behind that place along the groove, and not so on either side of it.
-// Beside leaning walls, with room on one side, that changes nothing, nor at the tips of valleys that widen.
-class GrooveCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
- public:
-  GrooveCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
-              const cc::krCollOpMeshSet& body, const CheckPointer& roomyCheck,
-              const std::vector<GrooveCourse>& courses)
-      : krCollCheck2ManifoldTriMesh(layer, body, krOpenMPParams::GetWorkerCount()),
-        roomyCheck_(roomyCheck),
-        courses_(courses) {}
-
-  bool Check(double u, double v) override {
-    return krCollCheck2ManifoldTriMesh::Check(u, v) && !IsInGroove(u, v);
-  }
-  // Where the mill collides there may be a groove on the way.
-  krStretch CheckFrom(double u, double v) override {
-    const krStretch stretch = krCollCheck2ManifoldTriMesh::CheckFrom(u, v);
-    return stretch.collides ? krStretch{!IsInGroove(u, v), u} : stretch;
-  }
-  void NarrowDown(double v, double& free, double& colliding, const std::function<bool()>& isShort) override {
-    HalveWay(free, colliding, isShort, [&](double u) { return Check(u, v); });
-  }
-
- private:
-  bool IsInGroove(double u, double v) const {
-    return !roomyCheck_->Check(u, v) && std::ranges::any_of(courses_, [&](const GrooveCourse& course) {
-      const auto& [along, aside, across, low, high] = course;
-      if (v < low || high < v) return false;
-      const auto collides = [&](double far, double beside) {
-        return roomyCheck_->Check(mathdef::PositiveModulo(u + far * along.u + beside * aside.u, kTurn),
-                                  v + far * along.v + beside * aside.v);
-      };
-      if (collides(-1, 0) || collides(1, 0) || !collides(0, -across) || !collides(0, across)) return false;
-      // A groove is as narrow some way before its end.
-      constexpr double kSomeWay = 16;
-      return std::ranges::none_of(std::array{-kSomeWay, kSomeWay}, [&](double way) {
-        return collides(way, 0) && (!collides(-way, -1) || !collides(-way, 1));
-      });
-    });
-  }
-
-  const CheckPointer roomyCheck_;
-  const std::vector<GrooveCourse> courses_;
-};
 
 // The part or its stock, ready to be asked at any of the layers.
 class BodySlicer {
