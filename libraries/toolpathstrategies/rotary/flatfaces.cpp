@@ -5,8 +5,9 @@
 #include <numeric>
 
 #include "cadcam/mesh/findequalpoints.h"
-#include "cadcam/mesh/krindextable.h"
 #include "misc/krdisjointsets.h"
+#include "misc/threads/krlargearray.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace rotary {
 namespace {
@@ -20,11 +21,11 @@ class Planes {
   Planes(const Mesh& mesh, const FlatFaceSettings& settings)
       : mesh_(mesh), settings_(settings), joined_(mesh.GetNumberOfTriangles()) {
     const size_t count = mesh.GetNumberOfTriangles();
-    normals_.reserve(count);
-    for (size_t i = 0; i < count; ++i) {
-      normals_.push_back(cadcam::GetFaceNormal(mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1),
-                                               mesh.GetTrianglePoint(i, 2)));
-    }
+    normals_ = misc::MakeLargeArray<Point>(count);
+    misc::krParallelForEach({}, normals_, [&](Point& normal, size_t i) {
+      normal = cadcam::GetFaceNormal(mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1),
+                                     mesh.GetTrianglePoint(i, 2));
+    });
     largest_.resize(count);
     isRound_.resize(count);
     std::iota(largest_.begin(), largest_.end(), 0);
@@ -39,20 +40,50 @@ class Planes {
   bool IsRound(uint32_t triangle) const { return isRound_[triangle]; }
 
  private:
+  // In the order of their sides: which planes grow together first decides how far they reach.
   void JoinNeighbours() {
+    const std::vector<uint32_t> first = FindEqualSides();
+    for (uint32_t side = 0; side < first.size(); ++side) {
+      if (first[side] != side) Join(side, first[side]);
+    }
+  }
+
+  // For each side of a triangle the first one with the same ends, which may be itself.
+  std::vector<uint32_t> FindEqualSides() const {
     const std::vector<uint32_t> same = cadcam::FindEqualPoints(mesh_.GetPoints(), 0.0);
     const auto& triangles = mesh_.GetTriangles();
-    const auto getSide = [&](uint32_t side) {
-      const auto& corners = triangles[side / 3].vertices;
-      return std::minmax({same[corners[side % 3]], same[corners[(side + 1) % 3]]});
+    const auto forEachSide = [&](const auto& visit) {
+      uint32_t side = 0;
+      for (const auto& triangle : triangles) {
+        const auto& [a, b, c] = triangle.vertices;
+        for (const auto& [from, to] : {std::pair(a, b), {b, c}, {c, a}}) {
+          const auto [low, high] = std::minmax({same[from], same[to]});
+          visit(side++, low, high);
+        }
+      }
     };
-    cadcam::krIndexTable sides(triangles.size() * 3 / 2);
-    for (uint32_t side = 0; side < 3 * triangles.size(); ++side) {
-      const auto ends = getSide(side);
-      const uint32_t other = sides.FindOrInsert(cadcam::krIndexTable::Hash({ends.first, ends.second}), side,
-                                                [&](uint32_t i) { return getSide(i) == ends; });
-      if (other != side) Join(side, other);
-    }
+    // Sides with the same lower end go side by side. Where they begin moves on to where they end.
+    std::vector<uint32_t> places(same.size() + 1);
+    forEachSide([&](uint32_t, uint32_t low, uint32_t) { ++places[low + 1]; });
+    std::partial_sum(places.begin(), places.end(), places.begin());
+    struct Side {
+      uint32_t high, number;
+      auto operator<=>(const Side&) const = default;
+    };
+    auto sides = misc::MakeLargeArray<Side>(3 * triangles.size());
+    forEachSide([&](uint32_t side, uint32_t low, uint32_t high) { sides[places[low]++] = {high, side}; });
+
+    auto first = misc::MakeLargeArray<uint32_t>(sides.size());
+    misc::krParallelForEach({}, same, [&](uint32_t, size_t point) {
+      const auto begin = sides.begin() + (point == 0 ? 0 : places[point - 1]),
+                 end = sides.begin() + places[point];
+      std::sort(begin, end);
+      for (auto side = begin; side != end; ++side) {
+        const bool isFirst = side == begin || side[-1].high != side->high;
+        first[side->number] = isFirst ? side->number : first[side[-1].number];
+      }
+    });
+    return first;
   }
 
   void Join(uint32_t side, uint32_t other) {
