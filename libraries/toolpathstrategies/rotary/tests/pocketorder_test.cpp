@@ -55,4 +55,17 @@ TEST(PocketOrder, LeavesOutSliversBesideWalls) {
   EXPECT_EQ(found, (std::vector<Loops>{{pocket, boss}, {hole}}));
 }
 
+// Layers of scanned parts have hundreds of pockets, and stock with as many corners as the part.
+TEST(PocketOrder, PocketsShareTheStockOfTheirLayer) {
+  const SegmentVec first = Geometry::CreateRectangleLoop({1, 10}, {2, 20}),
+                   second = Geometry::CreateRectangleLoop({3, 10}, {4, 20}),
+                   stock = Geometry::CreateRectangleLoop({0.5, 5}, {4.5, 25});
+  const std::vector<StockAndPartSlices> layers{
+      {SlicerResult({first, second}, 10, 0.01), SlicerResult({stock}, 10, 0.01), {0, 10}}};
+  const auto pockets = SplitIntoPockets(layers, 0.01, 3);
+  ASSERT_EQ(pockets.size(), 2);
+  for (const StockAndPartSlices& pocket : pockets)
+    EXPECT_EQ(&pocket.stock->GetLoops(), &layers[0].stock->GetLoops());
+}
+
 }  // namespace

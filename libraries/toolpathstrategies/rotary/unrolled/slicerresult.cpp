@@ -102,36 +102,37 @@ Loops Unwrap2(const Loops& loops, double low, double high, int32_t firstCopy, in
 
 SlicerResult::SlicerResult(Loops loops, double radius, double cutTolerance, const std::optional<Band>& band,
                            const std::vector<double>& grooveHeights)
-    : loops_(band ? AddBand(std::move(loops), *band) : std::move(loops)),
-      radius_(radius),
-      grooveHeights_(grooveHeights) {
+    : radius_(radius), grooveHeights_(grooveHeights) {
+  const auto outlines = std::make_shared<Outlines>();
+  outlines_ = outlines;
+  outlines->loops = band ? AddBand(std::move(loops), *band) : std::move(loops);
   SegmentVec all;
-  for (const SegmentVec& loop : loops_) {
+  for (const SegmentVec& loop : outlines->loops) {
     if (loop.size() < 2) {
       throw misc::krException(0, L"kr::Rotary::SlicerResult::SlicerResult: SlicerResult is invalid");
     }
     all.insert(all.end(), loop.begin(), loop.end());
   }
-  tree_ = Geometry::BuildSegmentTree(std::move(all), true, 16);
+  outlines->tree = Geometry::BuildSegmentTree(std::move(all), true, 16);
 
   // Whatever lies farther off than a turn has a copy nearer by, also where loops run round many times.
-  const int32_t copies = Geometry::GetPeriodRange(loops_, kTurn) == std::pair(0, 0) ? 0 : 1;
-  for (const SegmentVec& loop : Unwrap2(loops_, 0, kTurn, -copies, copies)) {
+  const int32_t copies = Geometry::GetPeriodRange(outlines->loops, kTurn) == std::pair(0, 0) ? 0 : 1;
+  for (const SegmentVec& loop : Unwrap2(outlines->loops, 0, kTurn, -copies, copies)) {
     SegmentVec clean = CleanLoop(loop, cutTolerance * cutTolerance / radius, grooveHeights);
-    if (!clean.empty()) unwrappedLoops_.push_back(std::move(clean));
+    if (!clean.empty()) outlines->unwrapped.push_back(std::move(clean));
   }
 }
 
 bool SlicerResult::IsInside(const Point& point) const {
   const Point inAngleSpace(mathdef::PositiveModulo(point.x / radius_, kTurn), point.y);
-  return Geometry::IsPointInLoop(inAngleSpace, tree_, Geometry::kNoWidth);
+  return Geometry::IsPointInLoop(inAngleSpace, outlines_->tree, Geometry::kNoWidth);
 }
 
 std::vector<std::pair<double, double>> SlicerResult::FindStretches(double height, bool inside,
                                                                    double margin) const {
   const double width = margin / radius_, low = height - margin, high = height + margin;
   std::vector<std::pair<double, double>> near{{0, width}, {kTurn - width, kTurn}};
-  Geometry::ForEachInBox(tree_, Box({0, low}, {kTurn, high}), [&](const Segment& s) {
+  Geometry::ForEachInBox(outlines_->tree, Box({0, low}, {kTurn, high}), [&](const Segment& s) {
     const auto [bottom, top] = std::minmax(s.start.y, s.end.y);
     if (top < low || bottom > high) return false;
     const auto getX = [&](double y) {
@@ -148,7 +149,7 @@ std::vector<std::pair<double, double>> SlicerResult::FindStretches(double height
   double end = 0;
   for (const auto& [from, to] : near) {
     if (from > end &&
-        Geometry::IsPointInLoop({(end + from) / 2, height}, tree_, Geometry::kNoWidth) == inside)
+        Geometry::IsPointInLoop({(end + from) / 2, height}, outlines_->tree, Geometry::kNoWidth) == inside)
       stretches.emplace_back(end, from);
     end = std::max(end, to);
   }

@@ -1,6 +1,7 @@
 // What slicing a part or its stock at one radius gives.
 #pragma once
 
+#include <memory>
 #include <optional>
 
 #include "toolpathstrategies/rotary/unrolled/segmenttree.h"
@@ -12,6 +13,7 @@ namespace kr::Rotary {
 // that enters the period without leaving it raises.
 Loops Unwrap2(const Loops& loops, double low, double high, int32_t firstCopy, int32_t lastCopy);
 
+// Copies share their loops, which may be large: each pocket of a layer has the stock of all of it.
 class KR_EXPORT SlicerResult {
  public:
   struct Band {
@@ -24,9 +26,9 @@ class KR_EXPORT SlicerResult {
   SlicerResult(Loops loops, double radius, double cutTolerance, const std::optional<Band>& band = {},
                const std::vector<double>& grooveHeights = {});
 
-  const Loops& GetLoops() const { return loops_; }
+  const Loops& GetLoops() const { return outlines_->loops; }
   // Closed, over one more turn to either side if any of them leaves the period.
-  const Loops& GetUnwrappedLoops() const { return unwrappedLoops_; }
+  const Loops& GetUnwrappedLoops() const { return outlines_->unwrapped; }
   double GetRadius() const { return radius_; }
   const std::vector<double>& GetGrooveHeights() const { return grooveHeights_; }
 
@@ -37,8 +39,12 @@ class KR_EXPORT SlicerResult {
   std::vector<std::pair<double, double>> FindStretches(double height, bool inside, double margin) const;
 
  private:
-  Loops loops_, unwrappedLoops_;
-  Geometry::Tree tree_;
+  struct Outlines {
+    Loops loops, unwrapped;
+    Geometry::Tree tree;
+  };
+
+  std::shared_ptr<const Outlines> outlines_;
   double radius_;
   std::vector<double> grooveHeights_;
 };
