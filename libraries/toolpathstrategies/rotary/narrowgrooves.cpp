@@ -1,16 +1,21 @@
 #include "toolpathstrategies/rotary/narrowgrooves.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 
 #include "mathdef/krangles.h"
 #include "mathdef/krtcylcoordspace.h"
+#include "misc/threads/krparallelfor.h"
 
 namespace rotary {
 namespace {
 
 using Point = cadcam::krTPoint3d<double>;
+using Corners = std::array<Point, 3>;
+
+constexpr double kTurn = 2 * std::numbers::pi, kSectorsInMill = 8;
 
 // Seen along the layer: a place on it, and the distance of a layer.
 struct Place {
@@ -21,9 +26,12 @@ struct Place {
 struct Room {
   double from, to;
 
+  void Add(const Room& other) { from = std::min(from, other.from), to = std::max(to, other.to); }
   double GetPlay() const { return to - from; }
   double GetMiddle() const { return (from + to) / 2; }
 };
+
+constexpr Room kNowhere{1e300, -1e300};
 
 // The end of a mill whose tip is on a layer.
 class MillEnd {
@@ -35,6 +43,10 @@ class MillEnd {
                 (settings.cornerRadius > 0 ? settings.tolerance : 0)),
         center_(distance + settings.cornerRadius),
         lowest_(center_ - std::max(0.0, radius_)) {}
+
+  // What stands wholly above its round corner meets its full width.
+  bool IsBelow(double distance) const { return distance > center_; }
+  double GetWidest() const { return flat_ + radius_; }
 
   // Adds where its axis can't be because of a line on the part.
   void AddBlocked(Place a, Place b, Room& blocked) const {
@@ -55,114 +67,112 @@ class MillEnd {
     const double below = std::max(0.0, center_ - place.distance);
     const double reach =
         flat_ + (below > 0 ? std::sqrt(std::max(0.0, radius_ * radius_ - below * below)) : radius_);
-    blocked.from = std::min(blocked.from, place.along - reach);
-    blocked.to = std::max(blocked.to, place.along + reach);
+    blocked.Add({place.along - reach, place.along + reach});
   }
 
   const double flat_, radius_, center_, lowest_;
 };
 
-// What stands above a layer, by the directions in which it is seen from the axis.
-class Surroundings {
+// Looks at the part around the axis.
+class AxisView {
  public:
-  Surroundings(const cadcam::krTMesh<double>& mesh, const GrooveSettings& settings, double distance)
-      : settings_(settings),
+  explicit AxisView(const GrooveSettings& settings)
+      : axis_(settings.axis),
         sine_(mathdef::FastSin(settings.coneAngle)),
         cosine_(mathdef::FastCos(settings.coneAngle)),
-        distance_(distance),
-        mill_(settings, distance),
-        space_(settings.axis.base, settings.axis.direction) {
-    double radius = 0;
-    for (const Point& p : mesh.GetPoints()) radius = std::max(radius, GetOutwards(p).Length());
-    const double width = (settings.flatRadius + settings.cornerRadius) / kSectorsInMill;
-    sectors_.resize(static_cast<size_t>(std::clamp(std::ceil(kTurn * radius / width), 64.0, 1e5)));
-    for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i)
-      Add({mesh.GetTrianglePoint(i, 0), mesh.GetTrianglePoint(i, 1), mesh.GetTrianglePoint(i, 2)});
-    for (std::vector<Room>& sector : sectors_) sector = GetRooms(std::move(sector));
-  }
-
-  // With little play, along the layer's rays: others cross such rooms that lead elsewhere.
-  std::vector<Room> FindNarrowRooms() const {
-    std::vector<Room> narrow;
-    for (size_t i = 0; i < sectors_.size(); ++i) {
-      for (const Room& room : sectors_[i])
-        if (IsNarrow(room) && FollowsRay(i, room, 1) && FollowsRay(i, room, sectors_.size() - 1))
-          narrow.push_back(room);
-    }
-    return narrow;
-  }
-
-  double GetHeight(double along) const { return along * cosine_ - distance_ * sine_; }
-
- private:
-  static constexpr double kTurn = 2 * std::numbers::pi, kSectorsInMill = 8;
+        space_(settings.axis.base, settings.axis.direction) {}
 
   Point GetOutwards(const Point& p) const {
-    const Point fromBase = p - settings_.axis.base;
-    return fromBase - settings_.axis.direction * fromBase.Dot(settings_.axis.direction);
+    const Point fromBase = p - axis_.base;
+    return fromBase - axis_.direction * fromBase.Dot(axis_.direction);
   }
   Place GetPlace(const Point& p) const {
-    const double height = settings_.axis.GetPosition(p), radius = GetOutwards(p).Length();
+    const double height = axis_.GetPosition(p), radius = GetOutwards(p).Length();
     return {height * cosine_ + radius * sine_, radius * cosine_ - height * sine_};
   }
+  double GetHeight(const Place& place) const { return place.along * cosine_ - place.distance * sine_; }
 
-  // Walls across a shaft may have all their corners on its rim, and come nearer to the axis between them.
-  Point GetNearestToAxis(const Point& from, const Point& to) const {
-    const Point way = to - from, outwards = GetOutwards(from),
-                across = GetOutwards(settings_.axis.base + way);
-    const double length = across.SquaredLength();
-    return length > 0 ? from + way * std::clamp(-outwards.Dot(across) / length, 0.0, 1.0) : from;
-  }
-
-  void Add(const Point (&corners)[3]) {
-    Place outline[6];
-    for (int i = 0; i < 3; ++i) outline[2 * i] = GetPlace(corners[i]);
-    if (std::max({outline[0].distance, outline[2].distance, outline[4].distance}) <= distance_) return;
-    for (int i = 0; i < 3; ++i)
+  // Corners and what lies between them.
+  std::array<Place, 6> GetOutline(const Corners& corners) const {
+    std::array<Place, 6> outline;
+    for (int i = 0; i < 3; ++i) {
+      outline[2 * i] = GetPlace(corners[i]);
       outline[2 * i + 1] = GetPlace(GetNearestToAxis(corners[i], corners[(i + 1) % 3]));
-    // Flats come out of the layer far beside the places where the mill stands on them. Hollow floors rise to
-    // walls at this share of a round corner.
-    constexpr double kHollow = 0.1;
-    const double floor = distance_ + kHollow * settings_.cornerRadius;
-    if (std::ranges::min(outline, {}, &Place::distance).distance <= floor && HardlyRises(corners)) return;
-    Room blocked{1e300, -1e300};
-    for (int i = 0; i < 6; ++i) mill_.AddBlocked(outline[i], outline[(i + 1) % 6], blocked);
-    if (blocked.from > blocked.to) return;
-    const auto [first, count] = GetSectors(corners);
-    for (size_t i = 0; i < count; ++i) sectors_[(first + i) % sectors_.size()].push_back(blocked);
+    }
+    return outline;
   }
 
-  bool HardlyRises(const Point (&corners)[3]) const {
-    const double flattest = settings_.cornerRadius > 0 ? 2 : 10;
-    const Point &axis = settings_.axis.direction,
-                normal = cadcam::GetFaceNormal(corners[0], corners[1], corners[2]);
-    const Point outwards = GetOutwards((corners[0] + corners[1] + corners[2]) * (1.0 / 3));
-    const double radius = outwards.Length();
-    const double axial = normal.Dot(axis), radial = radius > 0 ? normal.Dot(outwards) / radius : 0;
-    const double along = axial * cosine_ + radial * sine_, up = radial * cosine_ - axial * sine_;
-    return !(std::abs(up) < flattest * std::abs(along));
-  }
-
-  // The first one, and how many.
-  std::pair<size_t, size_t> GetSectors(const Point (&corners)[3]) const {
-    const Point outwards[]{GetOutwards(corners[0]), GetOutwards(corners[1]), GetOutwards(corners[2])};
+  // The angles where a triangle begins and ends.
+  std::pair<double, double> GetTurn(const Corners& corners) const {
+    const Corners outwards{GetOutwards(corners[0]), GetOutwards(corners[1]), GetOutwards(corners[2])};
     const Point first = *std::ranges::max_element(outwards, {}, &Point::SquaredLength),
-                aside = settings_.axis.direction.Cross(first);
+                aside = axis_.direction.Cross(first);
     double low = 0, high = 0;
     for (const Point& other : outwards) {
       const double angle = std::atan2(other.Dot(aside), other.Dot(first));
       low = std::min(low, angle), high = std::max(high, angle);
     }
-    const double sector = kTurn / static_cast<double>(sectors_.size());
-    if (high - low >= mathdef::kPi) return {0, sectors_.size()};  // round the axis
+    if (high - low >= mathdef::kPi) return {0, kTurn};  // round the axis
     const double start = mathdef::PositiveModulo(
         std::atan2(first.Dot(space_.Get90DegreeVector()), first.Dot(space_.GetZeroDegreeVector())) + low,
         kTurn);
-    const size_t from = static_cast<size_t>(start / sector),
-                 to = static_cast<size_t>((start + high - low) / sector);
-    return {from, to - from + 1};
+    return {start, start + high - low};
   }
 
+  // Whether a face lies nearly along the layer.
+  bool HardlyRises(const Corners& corners, double flattest) const {
+    const Point normal = cadcam::GetFaceNormal(corners[0], corners[1], corners[2]),
+                outwards = GetOutwards((corners[0] + corners[1] + corners[2]) * (1.0 / 3));
+    const double radius = outwards.Length();
+    const double axial = normal.Dot(axis_.direction), radial = radius > 0 ? normal.Dot(outwards) / radius : 0;
+    const double along = axial * cosine_ + radial * sine_, up = radial * cosine_ - axial * sine_;
+    return !(std::abs(up) < flattest * std::abs(along));
+  }
+
+ private:
+  // Walls across a shaft may have all their corners on its rim, and come nearer to the axis between them.
+  Point GetNearestToAxis(const Point& from, const Point& to) const {
+    const Point way = to - from, outwards = GetOutwards(from), across = GetOutwards(axis_.base + way);
+    const double length = across.SquaredLength();
+    return length > 0 ? from + way * std::clamp(-outwards.Dot(across) / length, 0.0, 1.0) : from;
+  }
+
+  const Axis& axis_;
+  const double sine_, cosine_;
+  const cadcam::krTCylCoordSpace<double> space_;
+};
+
+// Where the axis of a mill can be on a layer, by the directions in which it is seen from the part's axis.
+class Sectors {
+ public:
+  Sectors(size_t count, double mostPlay) : rooms_(count), mostPlay_(mostPlay) {}
+
+  // Triangles beside each other mostly block one stretch.
+  void Block(size_t first, size_t count, const Room& blocked) {
+    for (size_t i = 0; i < count; ++i) {
+      std::vector<Room>& sector = rooms_[(first + i) % rooms_.size()];
+      if (!sector.empty() && blocked.from <= sector.back().to && sector.back().from <= blocked.to) {
+        sector.back().Add(blocked);
+      } else {
+        sector.push_back(blocked);
+      }
+    }
+  }
+
+  // With little play, along the layer's rays: others cross such rooms that lead elsewhere. Nothing can be
+  // blocked after that.
+  std::vector<Room> FindNarrowRooms() {
+    for (std::vector<Room>& sector : rooms_) sector = GetRooms(std::move(sector));
+    std::vector<Room> narrow;
+    for (size_t i = 0; i < rooms_.size(); ++i) {
+      for (const Room& room : rooms_[i])
+        if (IsNarrow(room) && FollowsRay(i, room, 1) && FollowsRay(i, room, rooms_.size() - 1))
+          narrow.push_back(room);
+    }
+    return narrow;
+  }
+
+ private:
   // Between what blocks the mill.
   static std::vector<Room> GetRooms(std::vector<Room> blocked) {
     std::ranges::sort(blocked, {}, &Room::from);
@@ -176,39 +186,86 @@ class Surroundings {
     return rooms;
   }
 
-  bool IsNarrow(const Room& room) const { return room.GetPlay() <= settings_.mostPlay; }
+  bool IsNarrow(const Room& room) const { return room.GetPlay() <= mostPlay_; }
 
   // Up to its end, or as far as the mill is wide.
   bool FollowsRay(size_t sector, const Room& room, size_t step) const {
     Room last = room;
     for (int i = 0; i < kSectorsInMill; ++i) {
-      sector = (sector + step) % sectors_.size();
+      sector = (sector + step) % rooms_.size();
       const auto next = std::ranges::find_if(
-          sectors_[sector], [&](const Room& other) { return other.from < last.to && last.from < other.to; });
-      if (next == sectors_[sector].end() || !IsNarrow(*next)) return true;
+          rooms_[sector], [&](const Room& other) { return other.from < last.to && last.from < other.to; });
+      if (next == rooms_[sector].end() || !IsNarrow(*next)) return true;
       last = *next;
-      if (std::max(std::abs(last.from - room.from), std::abs(last.to - room.to)) > settings_.mostPlay / 2)
+      if (std::max(std::abs(last.from - room.from), std::abs(last.to - room.to)) > mostPlay_ / 2)
         return false;
     }
     return true;
   }
 
-  const GrooveSettings& settings_;
-  const double sine_, cosine_, distance_;
-  const MillEnd mill_;
-  const cadcam::krTCylCoordSpace<double> space_;
-  std::vector<std::vector<Room>> sectors_;
+  std::vector<std::vector<Room>> rooms_;
+  const double mostPlay_;
 };
+
+Corners GetCorners(const cadcam::krTMesh<double>& mesh, size_t triangle) {
+  return {mesh.GetTrianglePoint(triangle, 0), mesh.GetTrianglePoint(triangle, 1),
+          mesh.GetTrianglePoint(triangle, 2)};
+}
 
 }  // namespace
 
-std::vector<NarrowGroove> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh,
-                                            const GrooveSettings& settings, double distance) {
-  const Surroundings surroundings(mesh, settings, distance);
-  std::vector<Room> rooms = surroundings.FindNarrowRooms(), narrowest;
+NarrowGrooveFinder::NarrowGrooveFinder(const cadcam::krTMesh<double>& mesh, const GrooveSettings& settings)
+    : mesh_(mesh), settings_(settings), faces_(mesh.GetNumberOfTriangles()) {
+  const AxisView view(settings_);
+  double radius = 0;
+  for (const Point& p : mesh_.GetPoints()) radius = std::max(radius, view.GetOutwards(p).Length());
+  const double width = (settings.flatRadius + settings.cornerRadius) / kSectorsInMill;
+  sectorCount_ = static_cast<uint32_t>(std::clamp(std::ceil(kTurn * radius / width), 64.0, 1e5));
+  misc::krParallelForEach({}, faces_, [&](Face& face, size_t i) {
+    const Corners corners = GetCorners(mesh_, i);
+    const auto outline = view.GetOutline(corners);
+    const auto [from, to] = std::ranges::minmax(outline, {}, &Place::along);
+    const auto [start, end] = view.GetTurn(corners);
+    const double sector = kTurn / sectorCount_;
+    const auto first = static_cast<uint32_t>(start / sector), last = static_cast<uint32_t>(end / sector);
+    face = {.lowest = std::ranges::min(outline, {}, &Place::distance).distance,
+            .highest = std::max({outline[0].distance, outline[2].distance, outline[4].distance}),
+            .from = from.along,
+            .to = to.along,
+            .firstSector = first,
+            .sectorCount = std::min(last - first + 1, sectorCount_)};
+  });
+}
+
+std::vector<NarrowGroove> NarrowGrooveFinder::Find(double distance) const {
+  const AxisView view(settings_);
+  const MillEnd mill(settings_, distance);
+  // Flats come out of the layer far beside the places where the mill stands on them. Hollow floors rise to
+  // walls at this share of a round corner.
+  constexpr double kHollow = 0.1;
+  const double floor = distance + kHollow * settings_.cornerRadius;
+  std::vector<Room> blocked(faces_.size(), kNowhere);
+  misc::krParallelForEach({}, faces_, [&](const Face& face, size_t i) {
+    if (face.highest <= distance) return;
+    if (mill.IsBelow(face.lowest)) {
+      blocked[i] = {face.from - mill.GetWidest(), face.to + mill.GetWidest()};
+      return;
+    }
+    const Corners corners = GetCorners(mesh_, i);
+    if (face.lowest <= floor && view.HardlyRises(corners, settings_.cornerRadius > 0 ? 2 : 10)) return;
+    const auto outline = view.GetOutline(corners);
+    for (size_t k = 0; k < outline.size(); ++k)
+      mill.AddBlocked(outline[k], outline[(k + 1) % outline.size()], blocked[i]);
+  });
+  Sectors sectors(sectorCount_, settings_.mostPlay);
+  for (size_t i = 0; i < faces_.size(); ++i) {
+    if (blocked[i].from <= blocked[i].to)
+      sectors.Block(faces_[i].firstSector, faces_[i].sectorCount, blocked[i]);
+  }
+  std::vector<Room> rooms = sectors.FindNarrowRooms(), narrowest;
   std::ranges::sort(rooms, {}, [](const Room& room) { return std::pair(room.GetMiddle(), room.GetPlay()); });
   for (const Room& room : rooms) {
-    if (narrowest.empty() || room.GetMiddle() - narrowest.back().GetMiddle() >= settings.mostPlay / 8) {
+    if (narrowest.empty() || room.GetMiddle() - narrowest.back().GetMiddle() >= settings_.mostPlay / 8) {
       narrowest.push_back(room);
     } else if (room.GetPlay() < narrowest.back().GetPlay()) {
       narrowest.back() = room;
@@ -217,8 +274,8 @@ std::vector<NarrowGroove> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh,
   std::vector<NarrowGroove> grooves;
   for (const Room& room : narrowest) {
     const double aside = 0.25 * room.GetPlay();
-    grooves.push_back({surroundings.GetHeight(room.GetMiddle() - aside),
-                       surroundings.GetHeight(room.GetMiddle() + aside), room.GetPlay()});
+    grooves.push_back({view.GetHeight({room.GetMiddle() - aside, distance}),
+                       view.GetHeight({room.GetMiddle() + aside, distance}), room.GetPlay()});
   }
   return grooves;
 }

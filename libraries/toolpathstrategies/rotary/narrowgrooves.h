@@ -1,6 +1,7 @@
 // Grooves around the rotation axis into which a mill just fits.
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 #include "toolpathstrategies/rotary/conedistance.h"
@@ -23,8 +24,26 @@ struct NarrowGroove {
   double play;
 };
 
-// Rising; of grooves within an eighth of the most play the narrowest counts.
-std::vector<NarrowGroove> FindNarrowGrooves(const cadcam::krTMesh<double>& mesh,
-                                            const GrooveSettings& settings, double distance);
+// Made once for a part, and then asked on each layer.
+class NarrowGrooveFinder {
+ public:
+  NarrowGrooveFinder(const cadcam::krTMesh<double>& mesh, const GrooveSettings& settings);
+
+  // Rising; of grooves within an eighth of the most play the narrowest counts.
+  std::vector<NarrowGroove> Find(double distance) const;
+
+ private:
+  // What is the same of a triangle on all layers.
+  struct Face {
+    double lowest, highest;  // the distances of the layers that it meets
+    double from, to;         // along them
+    uint32_t firstSector, sectorCount;
+  };
+
+  const cadcam::krTMesh<double> mesh_;
+  const GrooveSettings settings_;
+  uint32_t sectorCount_;  // directions in which the part is seen from the axis
+  std::vector<Face> faces_;
+};
 
 }  // namespace rotary

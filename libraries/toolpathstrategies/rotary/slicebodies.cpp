@@ -74,7 +74,6 @@ class BodySlicer {
                                                  GetCone(innermost - offset_).radius);
     if (selected.GetNumberOfTriangles() == 0) return;
     const double start = config.GetAxialMin();
-    if (isPart) walls_.emplace(selected);
     // Holders touch the part farther out than mills, and would find its facets there.
     const double refined = isPart ? 2 * largestRadius_ : outermost - offset_ + 0.4 * config.toolRadius;
     refined_ = misc::MakeAutoPointer<cadcam::krTMesh<double>>(rotary::SubdivideCylindricalSurface(
@@ -85,6 +84,16 @@ class BodySlicer {
                    .maximumDeviation = config.cutTolerance}));
     reaches_ = rotary::GetReaches(*refined_, space_, config.coneAngle);
     box_ = std::as_const(*refined_).GetBoundingBox();
+    if (isPart) {
+      grooveFinder_.emplace(selected,
+                            rotary::GrooveSettings{.axis = config.axis,
+                                                   .coneAngle = config.coneAngle,
+                                                   .flatRadius = config.flatRadius,
+                                                   .cornerRadius = config.toolRadius - config.flatRadius,
+                                                   .offset = offset_ - GetExtraRoom(),
+                                                   .mostPlay = GetRayDistance(),
+                                                   .tolerance = config.cutTolerance});
+    }
     body_ = CreateBody(refined_, outermost, progress);
     if (config.coneAngle == 0 && config.offAxisOffset == 0) {
       constexpr double kFields = 0.4;  // finer ones take longer than the checks that they save
@@ -311,6 +320,10 @@ class BodySlicer {
     return TightSlots(settings);
   }
 
+  double GetRayDistance() const {
+    return std::min(box_.GetDiagonalLength() * 0.01, config_.toolRadius * 0.2);
+  }
+
   RotConfSpace::krSlicerParams GetParams(double distance, const cc::krCollOpMeshSet& body,
                                          const MapPointer& map, const CheckPointer& roomyCheck,
                                          const CheckPointer& grooveCheck) const {
@@ -320,7 +333,7 @@ class BodySlicer {
     params.toolRadius = config_.toolRadius;
     params.calcTol = tolerance_;
     params.partSize = box_.GetDiagonalLength();
-    params.maxRayDist = std::min(params.partSize * 0.01, config_.toolRadius * 0.2);
+    params.maxRayDist = GetRayDistance();
     // Near the axis the ways are short, but holders touch the body far out.
     params.minSamples = std::max(
         params.minSamples, static_cast<int32_t>(std::ceil(kTurn * largestRadius_ / config_.toolRadius)));
@@ -336,8 +349,10 @@ class BodySlicer {
     // rims where chords between positions add to that.
     const bool isFine = config_.finishing || config_.flatRadius < config_.toolRadius;
     params.endDeviation = config_.cutTolerance * (isFine ? 0.5 : 1);
+    // Two places in each groove around the axis that is hardly wider than the tool: with a single ray the
+    // layer would have no width there.
     std::vector<rotary::NarrowGroove> grooves;
-    if (walls_) grooves = GetNarrowGrooves(distance, params.maxRayDist);
+    if (grooveFinder_) grooves = grooveFinder_->Find(distance);
     for (const rotary::NarrowGroove& groove : grooves)
       params.wantedHeights.insert(params.wantedHeights.end(), {groove.low, groove.high});
     params.collCheck =
@@ -348,20 +363,6 @@ class BodySlicer {
             : CreateCheck(distance, body);
     params.deeperCheck = CreateDeeperCheck(distance, body, grooveCheck, grooves, params.maxRayDist);
     return params;
-  }
-
-  // Two places in each groove around the axis that is hardly wider than the tool: with a single ray the layer
-  // would have no width there.
-  std::vector<rotary::NarrowGroove> GetNarrowGrooves(double distance, double mostPlay) const {
-    return rotary::FindNarrowGrooves(*walls_,
-                                     {.axis = config_.axis,
-                                      .coneAngle = config_.coneAngle,
-                                      .flatRadius = config_.flatRadius,
-                                      .cornerRadius = config_.toolRadius - config_.flatRadius,
-                                      .offset = offset_ - GetExtraRoom(),
-                                      .mostPlay = mostPlay,
-                                      .tolerance = config_.cutTolerance},
-                                     distance);
   }
 
   // Far enough beyond both ends for rings to fill the way there. Above the whole part rings begin at the ends
@@ -395,7 +396,7 @@ class BodySlicer {
   const ConeLayerDefinition::Space space_;
   const double offset_, tolerance_;
   double largestRadius_;
-  std::optional<cadcam::krTMesh<double>> walls_;  // none for the stock
+  std::optional<rotary::NarrowGrooveFinder> grooveFinder_;  // none for the stock
   cadcam::kr3dBoundingBox<double> box_;
   misc::krAutoPointer<cadcam::krTMesh<double>> refined_;
   std::vector<double> reaches_;              // of its triangles

@@ -56,7 +56,7 @@ BossedShaft::Mesh MakeShaftWithFlat(double radius, double from, double to, doubl
 }
 
 // Flats for spanners are as wide as the mill, or hardly wider.
-TEST(FindNarrowGrooves, FindsSlotsAcrossAShaft) {
+TEST(NarrowGrooveFinder, FindsSlotsAcrossAShaft) {
   constexpr double kRadius = 15, kFloor = 11, kStart = 20.17, kAngle = 0.3;
   for (const double corner : {0.0, 0.5, 1.0}) {
     for (const double play : {0.0, 0.001, 0.005, 0.02}) {
@@ -80,7 +80,7 @@ TEST(FindNarrowGrooves, FindsSlotsAcrossAShaft) {
 
 // On a flat that lies right on a layer a mill stands at hardly more than one angle. In a slot of its own
 // width that is hardly more than a point, and yet the mill cuts a whole depth step there.
-TEST(FindNarrowGrooves, CutsSlotsAcrossAShaftDownToTheirFloors) {
+TEST(NarrowGrooveFinder, CutsSlotsAcrossAShaftDownToTheirFloors) {
   constexpr double kStart = 20.17, kAngle = 0.3;
   const struct {
     double corner, radius, floor;
@@ -106,7 +106,7 @@ TEST(FindNarrowGrooves, CutsSlotsAcrossAShaftDownToTheirFloors) {
 }
 
 // As round as the ball itself, and no deeper than it is round: no upright wall stands above the floor.
-TEST(FindNarrowGrooves, FindsHalfRoundGrooves) {
+TEST(NarrowGrooveFinder, FindsHalfRoundGrooves) {
   constexpr double kFloor = 10, kMiddle = 30.17, kLength = 60;
   constexpr int kFacets = 28;
   const C5AxisTool ball = MakeGrooveMill(kMill);
@@ -131,7 +131,7 @@ TEST(FindNarrowGrooves, FindsHalfRoundGrooves) {
 }
 
 // Rays between those that stand there anyway are for grooves that run along them.
-TEST(FindNarrowGrooves, LeavesOutWhatLeadsAcrossTheRays) {
+TEST(NarrowGrooveFinder, LeavesOutWhatLeadsAcrossTheRays) {
   constexpr double kFloor = 10, kTop = 14, kPlay = 0.05;
   for (const double slope : {0.0, 0.3}) {
     cadcam::krTriangleCollector<double> triangles(1e-9);
@@ -148,14 +148,77 @@ TEST(FindNarrowGrooves, LeavesOutWhatLeadsAcrossTheRays) {
     }
     cadcam::krTMesh<double> walls(BossedShaft::kMetric);
     walls.Assign(triangles);
-    const auto grooves = rotary::FindNarrowGrooves(
-        walls, {.axis = {{}, {1, 0, 0}}, .flatRadius = kMill, .mostPlay = 0.6, .tolerance = 0.01},
-        kFloor + 1);
+    const auto grooves =
+        rotary::NarrowGrooveFinder(
+            walls, {.axis = {{}, {1, 0, 0}}, .flatRadius = kMill, .mostPlay = 0.6, .tolerance = 0.01})
+            .Find(kFloor + 1);
     ASSERT_EQ(grooves.size(), slope == 0 ? 1 : 0);
     if (slope > 0) continue;
     EXPECT_NEAR(grooves[0].play, kPlay, 1e-9);
     EXPECT_NEAR((grooves[0].low + grooves[0].high) / 2, 20 + kMill + kPlay / 2, 1e-9);
   }
+}
+
+using Places = std::vector<cadcam::krTPoint2d<double>>;
+
+// The middle and the play of each place between a turned part's walls that the mill just fits, from many
+// points of its profile.
+Places FindNarrowPlaces(const cadcam::kr2dPolyLine<double>& profile, const rotary::GrooveSettings& mill,
+                        double distance) {
+  constexpr int kSteps = 200;
+  const double sine = std::sin(mill.coneAngle), cosine = std::cos(mill.coneAngle);
+  std::vector<std::pair<double, double>> blocked;
+  for (size_t i = 1; i < profile.GetPoints().size(); ++i) {
+    for (int k = 0; k <= kSteps; ++k) {
+      const auto p = profile.GetPoints()[i - 1] +
+                     (profile.GetPoints()[i] - profile.GetPoints()[i - 1]) * (1.0 * k / kSteps);
+      const double along = p.x * cosine + p.y * sine, height = p.y * cosine - p.x * sine - distance;
+      if (height <= 0) continue;
+      const double below = std::max(0.0, mill.cornerRadius - height);
+      const double reach = mill.flatRadius + std::sqrt(mill.cornerRadius * mill.cornerRadius - below * below);
+      blocked.emplace_back(along - reach, along + reach);
+    }
+  }
+  std::ranges::sort(blocked);
+  Places places;
+  double end = blocked.front().second;
+  for (const auto& [from, to] : blocked) {
+    if (from > end && from - end <= mill.mostPlay)
+      places.emplace_back((from + end) / 2 * cosine - distance * sine, from - end);
+    end = std::max(end, to);
+  }
+  return places;
+}
+
+// Valleys that get wider, and a groove with upright walls.
+TEST(NarrowGrooveFinder, FindsWhereAMillFitsBetweenAllPointsOfAProfile) {
+  cadcam::kr2dPolyLine<double> profile;
+  for (double x = 0; x < 60; x += 0.2) profile.AddPoint(x, 12 + 5 * std::cos(x * (1 - x / 150)));
+  for (const auto& [x, y] : {std::pair{60.0, 17.0}, {60, 7}, {66.1, 7}, {66.1, 17}, {70, 17}})
+    profile.AddPoint(x, y);
+  const BossedShaft::Mesh part = shaft::Revolve(profile, 0.01);
+  size_t count = 0;
+  for (const double coneAngle : {0.0, 0.05}) {
+    for (const double corner : {0.0, 1.0, kMill}) {
+      const rotary::GrooveSettings settings{.axis = {{}, {1, 0, 0}},
+                                            .coneAngle = coneAngle,
+                                            .flatRadius = kMill - corner,
+                                            .cornerRadius = corner,
+                                            .mostPlay = 0.6};
+      const rotary::NarrowGrooveFinder finder(*part, settings);
+      for (double distance = 9; distance < 12; distance += 0.23) {
+        const Places expected = FindNarrowPlaces(profile, settings, distance);
+        const auto grooves = finder.Find(distance);
+        ASSERT_EQ(grooves.size(), expected.size()) << coneAngle << " " << corner << " " << distance;
+        for (size_t i = 0; i < grooves.size(); ++i) {
+          EXPECT_NEAR((grooves[i].low + grooves[i].high) / 2, expected[i].x, 2e-3);
+          EXPECT_NEAR(grooves[i].play, expected[i].y, 2e-3);
+        }
+        count += grooves.size();
+      }
+    }
+  }
+  EXPECT_GT(count, 50);
 }
 
 }  // namespace
