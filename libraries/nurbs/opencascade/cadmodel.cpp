@@ -8,6 +8,8 @@
 #include <IGESData_IGESModel.hxx>
 #include <IGESGeom_BSplineCurve.hxx>
 #include <IGESGeom_CurveOnSurface.hxx>
+#include <IGESSolid_EdgeList.hxx>
+#include <IGESSolid_Loop.hxx>
 #include <Interface_Static.hxx>
 #include <Message.hxx>
 #include <Message_Messenger.hxx>
@@ -245,24 +247,42 @@ std::vector<Handle(Standard_Transient)> FindFaces(const IGESData_IGESModel& mode
   return faces;
 }
 
-bool IsPoint(const IGESGeom_BSplineCurve& spline) {
-  for (int i = 1; i <= spline.UpperIndex(); ++i)
-    if (spline.Pole(i).Distance(spline.Pole(0)) > Precision::Confusion()) return false;
-  return true;
+// Curves of a border in space and in the parameter plane, where there may be none.
+struct BorderCurves {
+  Handle(IGESData_IGESEntity) inSpace, inPlane;
+};
+
+// Of a trimmed surface, or of a solid's face if it has a single edge.
+BorderCurves GetBorderCurves(const Handle(IGESData_IGESEntity) & border) {
+  if (const auto curve = Handle(IGESGeom_CurveOnSurface)::DownCast(border); !curve.IsNull())
+    return {curve->Curve3D(), curve->CurveUV()};
+  const auto loop = Handle(IGESSolid_Loop)::DownCast(border);
+  if (loop.IsNull() || loop->NbEdges() != 1) return {};
+  const auto edges = Handle(IGESSolid_EdgeList)::DownCast(loop->Edge(1));
+  const int index = loop->ListIndex(1);
+  if (edges.IsNull() || index < 1 || index > edges->NbEdges()) return {};
+  return {edges->Curve(index), loop->NbParameterCurves(1) > 0 ? loop->ParametricCurve(1, 1) : nullptr};
 }
 
-// Of faces: closed curves of the parameter plane whose curve in space is a point. Some programs lose borders
-// so.
+// Some programs lose borders so: their curve in space is a point. At the pole of a ball it is one, too, but
+// there the curve in the parameter plane is open.
+bool IsEmptyBorder(const BorderCurves& border, double tolerance) {
+  const auto inSpace = Handle(IGESGeom_BSplineCurve)::DownCast(border.inSpace);
+  if (inSpace.IsNull()) return false;
+  for (int i = 1; i <= inSpace->UpperIndex(); ++i)
+    if (inSpace->Pole(i).Distance(inSpace->Pole(0)) > tolerance) return false;
+  if (border.inPlane.IsNull()) return true;
+  const auto inPlane = Handle(IGESGeom_BSplineCurve)::DownCast(border.inPlane);
+  return !inPlane.IsNull() &&
+         (inPlane->IsClosed() ||
+          inPlane->Pole(0).Distance(inPlane->Pole(inPlane->UpperIndex())) <= Precision::Confusion());
+}
+
 size_t CountEmptyBorders(const IGESData_IGESModel& model) {
+  const double tolerance = 1e-5 / model.GlobalSection().UnitValue();  // writers leave up to 3e-7 mm
   size_t count = 0;
-  for (int i = 1; i <= model.NbEntities(); ++i) {
-    const auto border = Handle(IGESGeom_CurveOnSurface)::DownCast(model.Entity(i));
-    if (border.IsNull()) continue;
-    const auto inSpace = Handle(IGESGeom_BSplineCurve)::DownCast(border->Curve3D()),
-               inPlane = Handle(IGESGeom_BSplineCurve)::DownCast(border->CurveUV());
-    count += !inSpace.IsNull() && !inPlane.IsNull() && IsPoint(*inSpace) && !IsPoint(*inPlane) &&
-             inPlane->Pole(0).Distance(inPlane->Pole(inPlane->UpperIndex())) <= Precision::Confusion();
-  }
+  for (int i = 1; i <= model.NbEntities(); ++i)
+    count += IsEmptyBorder(GetBorderCurves(model.Entity(i)), tolerance);
   return count;
 }
 

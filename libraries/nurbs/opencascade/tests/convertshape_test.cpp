@@ -25,6 +25,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Face.hxx>
+#include <TopoDS_Shell.hxx>
 #include <gp_Cone.hxx>
 #include <gp_Pln.hxx>
 
@@ -272,12 +273,13 @@ TEST(ConvertShape, ParameterCurvesWhoseLastPieceRunsBack) {
   EXPECT_NEAR(Measure(model, 1e-3).area, length * kHeight, 1e-3 * length * kHeight);
 }
 
-// A writer has lost the hole of this face: its border is a point in space.
+// A writer has lost the hole of this face: its border is a point in space, but for a hair.
 TEST(ConvertShape, BordersWithoutALengthInIgesFilesAreCounted) {
   const Handle(Geom_BSplineCurve) ring = MakeWavyRing();
   ring->Segment(0, 12);
   const Handle(Geom_Surface) surface = MakeWall(ring);
-  for (const bool isLost : {false, true}) {
+  for (const auto& [isLost, isSolid] :
+       {std::pair(false, false), {false, true}, {true, false}, {true, true}}) {
     TopoDS_Face face = MakeFace(surface, {{1, 1}, {9, 1}, {9, 9}, {1, 9}});
     TColgp_Array1OfPnt2d corners(1, 4);
     TColgp_Array1OfPnt places(1, 4);
@@ -287,6 +289,7 @@ TEST(ConvertShape, BordersWithoutALengthInIgesFilesAreCounted) {
       corners(i) = std::array{gp_Pnt2d(4, 4), gp_Pnt2d(5, 6), gp_Pnt2d(6, 4),
                               gp_Pnt2d(4, 4)}[static_cast<size_t>(i) - 1];
       places(i) = surface->Value(corners(isLost ? 1 : i).X(), corners(isLost ? 1 : i).Y());
+      if (isLost) places(i).SetZ(places(i).Z() + 1e-7 * i);
       knots(i) = i;
       multiplicities(i) = i == 1 || i == 4 ? 2 : 1;
     }
@@ -299,11 +302,14 @@ TEST(ConvertShape, BordersWithoutALengthInIgesFilesAreCounted) {
     builder.Add(hole, edge);
     builder.Add(face, hole);
     IGESControl_Controller::Init();
-    IGESControl_Writer writer("MM", 0);
-    writer.AddShape(face);
+    TopoDS_Shell shell;
+    builder.MakeShell(shell);
+    builder.Add(shell, face);
+    IGESControl_Writer writer("MM", isSolid);
+    writer.AddShape(shell);
     const std::string path = testing::TempDir() + "lostborder.igs";
     ASSERT_TRUE(writer.Write(path.c_str()));
-    EXPECT_EQ(exchange::ReadIges(path).value.emptyBorders, isLost ? 1 : 0);
+    EXPECT_EQ(exchange::ReadIges(path).value.emptyBorders, isLost ? 1 : 0) << isSolid;
     std::remove(path.c_str());
   }
 }
