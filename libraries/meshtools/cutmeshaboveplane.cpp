@@ -298,12 +298,18 @@ void CloseCut(krTMesh<double>& mesh, const Point& normal, double height, double 
   }
 }
 
-// How much more of a mesh looks along the unit normal than against it: nothing of closed bodies.
-double GetSurplus(const krTMesh<double>& mesh, const Point& normal) {
-  double sum = 0;
-  for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) sum += GetDoubleAreaAlong(mesh, i, normal) / 2;
-  return std::abs(sum);
-}
+// How large a mesh is as seen along the unit normal, and from the other side: the same of closed bodies.
+struct Views {
+  double along = 0, against = 0;
+
+  Views(const krTMesh<double>& mesh, const Point& normal) {
+    for (size_t i = 0; i < mesh.GetNumberOfTriangles(); ++i) {
+      const double area = GetDoubleAreaAlong(mesh, i, normal) / 2;
+      (area > 0 ? along : against) += std::abs(area);
+    }
+  }
+  double GetSurplus() const { return std::abs(along - against); }
+};
 
 }  // namespace
 
@@ -319,19 +325,23 @@ misc::krAutoPointer<krTMesh<double>> CutMeshAbovePlane(const krTMesh<double>& me
     return result;
   };
   if (!whole.HasFlatFaces()) return cut(FlatFaces::All);
-  // Faces that were cut into triangles one by one leave gaps along their borders, wider than the band.
   const double slack = 10 * tolerance * mesh.GetBoundingBox().GetDiagonalLength();
   const Point unit = normal.Normalized();
-  if (GetSurplus(mesh, unit) > slack) return cut(FlatFaces::All);  // also single faces
+  const Views views(mesh, unit);
+  // Faces that were cut into triangles one by one leave gaps along their borders, up to 1 % of what is seen.
+  // Bodies may also lack a small face.
+  const double gaps = slack + 0.1 * (views.along + views.against);
+  if (views.GetSurplus() > gaps) return cut(FlatFaces::All);  // single faces
   // Floors of pockets that end in the plane have nothing below them any more. Lids are as exact as the mesh,
   // unless they have other points at their border than the walls.
   misc::krAutoPointer<krTMesh<double>> best;
   double least = std::numeric_limits<double>::max();
-  for (const FlatFaces kept : {FlatFaces::Lids, FlatFaces::None, FlatFaces::All}) {
+  for (const auto& [kept, most] :
+       {std::pair(FlatFaces::Lids, slack), {FlatFaces::None, gaps}, {FlatFaces::All, 0.0}}) {
     const auto result = cut(kept);
-    const double surplus = GetSurplus(std::as_const(*result), unit);
+    const double surplus = Views(std::as_const(*result), unit).GetSurplus();
     if (!best.IsSet() || surplus < least) best = result, least = surplus;
-    if (least <= slack) break;
+    if (least <= most) break;
   }
   return best;
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <bit>
+#include <numbers>
 #include <random>
 
 #include "cadcam/mesh/mergemeshpoints.h"
@@ -158,6 +159,43 @@ TEST(CutMeshAbovePlane, CutsExactlyAtFlatFaces) {
         EXPECT_NEAR(cut.area, expected.area, 0.1) << cells << ' ' << sign;
       }
     }
+  }
+}
+
+// A cylinder with a blind bore. Its faces were cut into triangles one by one, and have points of their own at
+// their borders.
+TEST(CutMeshAbovePlane, CutsAtFloorsBetweenCoarseFaces) {
+  constexpr double kPi = std::numbers::pi;
+  const struct {
+    double height, radius;
+  } profile[] = {{0, 0}, {0, 20}, {30, 20}, {30, 10}, {10, 10}, {10, 0}};
+  std::vector<Point> points;
+  std::vector<cadcam::krTTriangle<double>> triangles;
+  for (int face = 1; face < 6; ++face) {
+    const int sides = 40 + 3 * face;
+    const auto place = [&](int end, int side) {
+      const auto& [height, radius] = profile[end];
+      const double angle = 2 * kPi * side / sides;
+      return Point(radius * std::cos(angle), radius * std::sin(angle), height);
+    };
+    for (int i = 0; i < sides; ++i) {
+      const auto first = static_cast<uint32_t>(points.size());
+      points.insert(points.end(),
+                    {place(face - 1, i), place(face - 1, i + 1), place(face, i + 1), place(face, i)});
+      triangles.emplace_back(first, first + 1, first + 2, Point());
+      triangles.emplace_back(first, first + 2, first + 3, Point());
+    }
+  }
+  const krTMesh<double> part(std::move(points), std::move(triangles), kMetric);
+  const struct {
+    double side, volume, area;
+  } cases[] = {{1, 300 * kPi * 20, 2 * 300 * kPi + 60 * kPi * 20},
+               {-1, 400 * kPi * 10, 2 * 400 * kPi + 40 * kPi * 10}};
+  for (const auto& [side, volume, area] : cases) {
+    const auto cut = meshtools::CutMeshAbovePlane(part, {0, 0, side}, 10 * side, 0.0001, true, 1);
+    const auto measures = cadcam::test::Measure(std::as_const(*cut));
+    EXPECT_NEAR(measures.volume, volume, 0.01 * volume) << side;
+    EXPECT_NEAR(measures.area, area, 0.01 * area) << side;
   }
 }
 
