@@ -74,18 +74,23 @@ void krTurnMillHelicalLinkCreator::AddLink(const TurnMillMove& from, const TurnM
   chain.GoTo(TurnMillMove::FeedIntoCut, to.side, to.start);
 }
 
-// The W at which the tool's side passes a circle about the axis when its tip is at the height v.
-double krTurnMillOffsetLinkCreator::GetPlaceBeside(double radius, double v) const {
-  return settings_.tool->GetDiameter() / 2 + std::sqrt(std::max(radius * radius - v * v, 0.0));
+// The W at which the tool's side passes a circle about the axis when its tip is as high as in the cut. It
+// lies on the side on which the tool starts to cut: if it came from the other one and passed the axis, round
+// corners would cut into the part there.
+double krTurnMillOffsetLinkCreator::GetPlaceBeside(double radius, const Place& start,
+                                                   double sideAtAxis) const {
+  const double distance =
+      settings_.tool->GetDiameter() / 2 + std::sqrt(std::max(radius * radius - start.v * start.v, 0.0));
+  return std::copysign(distance, start.w != 0 ? start.w : sideAtAxis);
 }
 
 void krTurnMillOffsetLinkCreator::AddApproach(const TurnMillMove& cut, TurnMillMoves& out) const {
   const double u = cut.start.u, v = cut.start.v;
   if (v > settings_.maxV)
     throw misc::krException(0, L"krTurnMillOffsetLinkCreator::InsertLeadInMoves: MaxV is too small!");
-  Chain chain({u, v, GetPlaceBeside(GetClearance(), v)}, GetClearance(), out);
+  Chain chain({u, v, GetPlaceBeside(GetClearance(), cut.start, 1)}, GetClearance(), out);
   chain.GoTo(TurnMillMove::StraightLink, cut.side,
-             {u, v, GetPlaceBeside(cut.topRadius + settings_.feedPlaneDistance, v)});
+             {u, v, GetPlaceBeside(cut.topRadius + settings_.feedPlaneDistance, cut.start, 1)});
   chain.GoTo(TurnMillMove::StraightLink, cut.side, cut.start);
 }
 
@@ -94,7 +99,7 @@ void krTurnMillOffsetLinkCreator::AddLink(const TurnMillMove& from, const TurnMi
   const double top = to.topRadius + settings_.retractDistance;
   const double leave = GetPlaceInside(from.end, from.start, settings_.retractDistance);
   const double arrive = GetPlaceInside(to.start, to.end, settings_.retractDistance);
-  const double w = GetPlaceBeside(top, to.start.v) * (to.side == 0 ? 1 : -1);
+  const double w = GetPlaceBeside(top, to.start, to.side == 0 ? 1 : -1);
 
   Chain chain(from.end, top, out);
   chain.GoTo(TurnMillMove::StraightLink, from.side, {leave, top, from.end.w});

@@ -41,7 +41,7 @@ class krTurnMillOffsetLinkCreator : public krTurnMillLinkCreator {
  private:
   void AddApproach(const TurnMillMove& cut, TurnMillMoves& out) const override;
   void AddLink(const TurnMillMove& from, const TurnMillMove& to, TurnMillMoves& out) const override;
-  double GetPlaceBeside(double radius, double v) const;
+  double GetPlaceBeside(double radius, const TurnMillMove::Point& start, double sideAtAxis) const;
 };
 
 struct krTurnMillLinkCreatorFactory {

@@ -455,6 +455,39 @@ TEST(TPCreatorTurnMill, StopsAtShoulders) {
   EXPECT_LT(report.linkCut.length, 0.01);
 }
 
+// Beside the axis a ball may stand lower than above it. On a way past the axis, while the part stands still,
+// it would cut a notch into the groove's floor.
+TEST(TPCreatorTurnMill, LinksRoundThePartDontCutIt) {
+  using TurnMilling = krTurnMillingBasedTpCalcParams;
+  constexpr double kBall = 5, kLevel = 11.8;  // the floor lies at 12
+  for (const double offset : {-3.0, 3.0}) {
+    for (const auto direction : {kr5axParams::direction::DirConventional, kr5axParams::direction::DirClimb}) {
+      for (const double depthStep : {kLevel, kLevel / 2}) {  // one cut, or two with a link between them
+        Job job;
+        job.tool = misc::MakeAutoPointer<cadcam::krSpherMill>(cadcam::test::MakeDimensions());
+        job.params.SetMachDirForOneWay(direction);
+        job.GetRotary().SetWallSurfacesStockToLeave(0);
+        job.GetRotary().GetMachiningAreaRoughingParams().SetDepthStep(depthStep);
+        krTpCalcMethodsParams& methods = job.params.GetTpCalculationMethodsParams();
+        methods.GetTriangleMeshBasedTpCalcParams().SetRampAngle(30);
+        methods.GetTurnMillingBasedTpCalcParams().SetAxisOffsetDistance(offset);
+        methods.GetTurnMillingBasedTpCalcParams().SetLinkType(TurnMilling::LinkType::LtTangential);
+        std::vector<Place> centers;  // of the ball, seen along the axis
+        for (const auto& move : job.Calculate(L"")) {
+          const Point center = move->GetPosition() + Point(move->GetToolOrientation()) * kBall;
+          centers.emplace_back(center.y, center.z);
+        }
+        double nearest = 1e308;
+        for (size_t i = 1; i < centers.size(); ++i)
+          nearest =
+              std::min(nearest, cadcam::kr2dPolyLineUtils::DistanceToSegment({}, centers[i - 1], centers[i]));
+        EXPECT_NEAR(nearest, std::hypot(kLevel + kBall, offset), 0.02)  // as in the cuts
+            << "offset " << offset << ", direction " << static_cast<int>(direction) << ", step " << depthStep;
+      }
+    }
+  }
+}
+
 // How much each cut takes off a bar at most, which turns all round below it.
 std::vector<double> GetBites(const Job& job, const cadcam::krToolPath& path, double corner,
                              const std::vector<Place>& bar) {
