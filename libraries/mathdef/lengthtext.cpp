@@ -14,15 +14,16 @@ misc::krstring GetLengthText(double length, krUnitsFactory::Units units) {
   return misc::ToString(length, decimals) + (isInch ? L" inch" : L" mm");
 }
 
+misc::krstring GetPositionText(double position, krUnitsFactory::Units units) {
+  const double digits = units == krUnitsFactory::Inch ? 1e4 : 100;
+  return GetLengthText(std::round(position * digits) / digits + 0.0, units);  // never "-0.00 mm"
+}
+
 misc::krstring GetPlaceText(const std::optional<cadcam::krTPoint3d<double>>& place,
                             krUnitsFactory::Units units) {
   if (!place) return {};
-  const double digits = units == krUnitsFactory::Inch ? 1e4 : 100;
-  const auto getText = [&](double length) {
-    return GetLengthText(std::round(length * digits) / digits + 0.0, units);  // never "-0.00 mm"
-  };
-  return L" One such place is at x " + getText(place->x) + L", y " + getText(place->y) + L", z " +
-         getText(place->z) + L".";
+  return L" One such place is at x " + GetPositionText(place->x, units) + L", y " +
+         GetPositionText(place->y, units) + L", z " + GetPositionText(place->z, units) + L".";
 }
 
 }  // namespace measures

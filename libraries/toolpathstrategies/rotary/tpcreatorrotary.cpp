@@ -5,6 +5,7 @@
 #include "engine/cuts/collisioncontrol.h"
 #include "engine/job/kr5axgeoset.h"
 #include "engine/link/linkdistances.h"
+#include "mathdef/lengthtext.h"
 #include "misc/threads/krparallelfor.h"
 #include "params/kr5axparamshelper.h"
 #include "params/krcollctrlopparams.h"
@@ -232,6 +233,27 @@ misc::krstring DescribeLayers(const krRotaryConfig& config, const std::vector<Co
   return text;
 }
 
+// Returns false where something lies between the axial limits. The text counts like these: users easily give
+// them the wrong sign where the axis points backwards.
+bool WarnOfLimitsBesidePart(const krRotaryConfig& config) {
+  if (!config.axialLimitEnabled) return false;
+  auto [low, high] = rotary::CalculateAxialRange(*config.partMesh, config.axis);
+  if (config.useStock) {
+    const auto [stockLow, stockHigh] = rotary::CalculateAxialRange(*config.stockMesh, config.axis);
+    low = std::min(low, stockLow);
+    high = std::max(high, stockHigh);
+  }
+  if (config.axialLimitStart < high - config.cutTolerance && config.axialLimitEnd > low + config.cutTolerance)
+    return false;
+  const auto getText = [&](double position) {
+    return measures::GetPositionText(position, config.params->GetUnits()).Wide();
+  };
+  os::ShowWarning(L"The toolpath is empty: nothing lies between the axial limits. Along the axis, " +
+                  std::wstring(config.useStock ? L"part and stock reach" : L"the part reaches") + L" from " +
+                  getText(low) + L" to " + getText(high) + L".");
+  return true;
+}
+
 }  // namespace
 
 TPCreatorRotaryAdvanced::TPCreatorRotaryAdvanced(const krTPCreatorArguments& arguments)
@@ -272,7 +294,10 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
   const Progress progress = progress_.GetZeroProgressUpdateHandler(krTpOperationsProgressData::CreateCuts,
                                                                    L"TPCreatorRotaryAdvanced::CreateCuts");
   std::vector<ConeNormalDistance> layers = ChooseLayers(config);
-  if (layers.empty()) return WarnOfEmptyToolPath(DescribeLayers(config, layers));
+  const auto warnOfEmptyToolPath = [&] {
+    if (!WarnOfLimitsBesidePart(config)) WarnOfEmptyToolPath(DescribeLayers(config, layers));
+  };
+  if (layers.empty()) return warnOfEmptyToolPath();
   logger.LogDuration("pre_global_init", rotary::Logger::kAllRadii);
   auto slices =
       kr::Rotary::CreateStockAndPartSlices(config, layers, progress->CreateChild(L"Slicing", 0, 0, 0.8));
@@ -297,7 +322,7 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
              *progress->CreateChild(L"Linking", 0, 0.95, 1));
     logger.LogDuration("post_linking", rotary::Logger::kAllRadii);
   } else {
-    WarnOfEmptyToolPath(DescribeLayers(config, layers));
+    warnOfEmptyToolPath();
   }
   logger.WriteCSV();
 }

@@ -570,6 +570,46 @@ BossedShaft::Mesh MakeBar(double radius) {
   return shaft::Revolve({{0, radius}, {80, radius}});
 }
 
+// Whatever the depth step is. Positions count along the axis, like the limits.
+TEST(TPCreatorRotary, TellsWhenNothingLiesBetweenTheAxialLimits) {
+  const std::wstring start =
+      L"The toolpath is empty: nothing lies between the axial limits. Along the axis, ";
+  const struct {
+    const char* name;
+    double direction, from, to;
+    bool isInch, hasStock;
+    std::wstring text;
+  } cases[] = {
+      {"beside the bar", 1, 90, 120, false, true, L"part and stock reach from 0.00 mm to 80.00 mm."},
+      {"in inches", 1, 90, 120, true, true, L"part and stock reach from 0.0000 inch to 3.1496 inch."},
+      {"an axis that points backwards", -1, 10, 70, false, true,
+       L"part and stock reach from -80.00 mm to 0.00 mm."},
+      {"at the very end, without stock", 1, 80, 120, false, false,
+       L"the part reaches from 0.00 mm to 80.00 mm."},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    RotaryJob job;
+    job.GetRotaryParams().SetRotationAxisDirection({c.direction, 0, 0});
+    job.GetRotaryParams().SetAxialLimitFlg(true);
+    job.GetRotaryParams().SetAxialLimitStart(c.from);
+    job.GetRotaryParams().SetAxialLimitEnd(c.to);
+    if (!c.hasStock) {
+      job.params.GetCollCtrlOpStockParams().SetStockType(krCollCtrlOpStockParams::StockType::StBoundingBox);
+      job.geoSet.RotaryMachiningGeos.WallSurfaces->front() = MakeBar(25);
+    }
+    if (c.isInch) {
+      constexpr auto kInch = measures::krUnitsFactory::Inch;
+      job.params.ChangeUnits(kInch);
+      job.tool->ChangeUnits(kInch);
+      for (const auto& mesh : {job.shaft, job.bar}) mesh->ChangeUnits(kInch);
+    }
+    const os::test::Warnings warnings;
+    EXPECT_EQ(job.Calculate(GetTPCreatorFactoryRotary()).GetMovesCount(), 0);
+    EXPECT_EQ(warnings.texts, std::vector<std::wstring>{start + c.text});
+  }
+}
+
 // Where a window goes through the wall of a tube, a mill that is widest at its tip must not get under that
 // wall: it would cut into it on its way out.
 TEST(TPCreatorRotary, KeepsWideEndsFromUnderTheWallOfATube) {
