@@ -46,7 +46,8 @@ krCutConverter::Way krCutConverter::FindWay(const krCut& cut, const krStaticPosC
     creator.retractor->LiftOff(tool);
     if (approach && approach->KeepOff(position, blade, tool)) meetsClamp = true;
   };
-  Way way{FollowTool(cut, creator.retractor.Get(), placeTool, keepOff, barrel && options.isHelix)};
+  // Where barrels have no room, their cuts are left out in the end.
+  Way way{FollowTool(cut, creator.retractor.Get(), placeTool, keepOff, barrel.has_value())};
   way.meetsClamp = meetsClamp;
   return way;
 }

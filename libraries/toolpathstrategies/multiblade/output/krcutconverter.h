@@ -32,7 +32,6 @@ class krCutConverter {
     std::optional<bool> goesToLargerAngles{};
     const krContactAndNormalFinder* contacts = nullptr;  // for offsets where positions know no normal
     krUntouchedPlaces* untouched = nullptr;              // told of tools with a flat tip that cut blades
-    bool isHelix = false;  // whose ways from layer to layer may lead barrels through places without room
   };
   // Appends the cut to the contour. One that has points ends where the cut begins: that point isn't repeated.
   void AddCut(const krCut& cut, const krStaticPosCreator& creator, const Options& options, CContour& contour);

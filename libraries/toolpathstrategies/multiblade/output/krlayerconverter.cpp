@@ -146,7 +146,6 @@ void krLayerConverter::AddBlades(krImpellerLayer& layer, int layerIndex,
                                  TPCuts& cuts) {
   layer.GetBlades().Filter();
   options_.contacts = layer.contactAndNormalFinder.Get();
-  options_.isHelix = isHelical_;
   const auto ways = FindWays(layer, params_.GetCutTolerance(), [&](krCut& cut) {
     progress.CheckAbort();
     cut.SetHeights();

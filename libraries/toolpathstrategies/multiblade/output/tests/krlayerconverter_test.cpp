@@ -241,6 +241,21 @@ TEST_F(RawCuts, BarrelsEndWhereTheyAreTooThick) {
   EXPECT_NEAR(std::stod(warnings.texts[0].substr(at + before.size())), kNarrowest, 0.1);
 }
 
+// Beside a step of its blade the mill leaps. The next blade is in its way before and behind, so that all of
+// the cut is left out: to look closer and closer at the leap is of no use.
+TEST_F(RawCuts, BarrelsHaveFewStopsWhereTheyHaveNoRoom) {
+  constexpr double kStep = kBallRadius + 0.1;
+  BarrelJob job({{{-50, 0, 0}, {0, 0, 0}}, {{0, kStep, 0}, {50, kStep, 0}}});
+  for (double x = -40; x <= 40; x += 2) job.AddPosition(x);
+  job.cut->SetHeights();
+  const auto layer = job.MakeLayer();
+  krStaticPosCreator& creator = *layer->GetPointCreator();
+  creator.retractor =
+      BarrelJob({{{-50, kStep, 0}, {50, kStep, 0}}}).MakeLayer()->GetPointCreator()->retractor;
+  const auto way = krCutConverter::FindWay(*job.cut, creator, {});
+  EXPECT_LT(way.stops.size(), 3 * job.cut->size());
+}
+
 // Each degree moves the place where the flank touches by 0.7 mm. The mill leans by neither more than anywhere
 // along the cut nor more than the axis may.
 TEST_F(RawCuts, BarrelsDontHookWhereTheirLeanWavers) {
