@@ -105,8 +105,9 @@ class EvenPath {
 
   std::vector<bool> FindKeptStations() const {
     std::vector<bool> isKept(last_ + 1, true);
-    const int reach = static_cast<int>(std::ceil(2 * wayBack_ / stations_.GetStep()));
     const int last = static_cast<int>(last_);
+    // Short pieces have far fewer stations than lie on the way back.
+    const int reach = static_cast<int>(std::min<double>(last, std::ceil(2 * wayBack_ / stations_.GetStep())));
     for (const auto& position : cut_) {
       const krPositionTiltInfo& info = infos_[position];
       const Point& direction = position->GetToolDir();

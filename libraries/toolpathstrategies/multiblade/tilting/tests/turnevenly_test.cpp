@@ -147,6 +147,30 @@ TEST(TurnEvenly, ToolsThatTurnEvenlyLeadFarOnAShortWayOnly) {
   EXPECT_LT(90 - (*far)->GetT(), 5.9);
 }
 
+// Of a cut that was torn a piece may be left that is hardly longer than nothing. Each of its positions is in
+// the way of the path that it had: to go along that piece from there takes minutes.
+TEST(TurnEvenly, ShreddedPiecesAreDoneAtOnce) {
+  constexpr int kCount = 300;
+  constexpr double kLength = 2e-8;
+  const Channel channel;
+  MillSetup setup;
+  setup.params.maxLeadAngle = 60 * kDegToRad;
+  const auto slice = MakeUpwardSlice(channel, 1, GetHeights(50, 50 + kLength, kLength / kCount));
+  krCut& cut = *slice->front();
+  cut.SetHeights();
+  const krNewTilter tilter(setup.params);
+  krCutMaps maps(tilter, {});
+  for (const auto& position : cut) {
+    krPositionTiltInfo& info = maps.GetInfos()[position];
+    info.rawMap = maps.MakeMap(*position, info, 0, 0);
+    info.hasMap = true;
+    position->SetToolDir(position->GetHubDir() * -1);
+  }
+  krEvenTurns turns{.isFound = true};
+  ASSERT_TRUE(TurnEvenly(maps, {}, cut, false, turns));
+  for (const auto& position : cut) EXPECT_GT(position->GetToolDir().Dot(position->GetHubDir()), 0.9);
+}
+
 // What runs between slices that are free turns near an obstacle only, unless that's too near for a wide one.
 TEST(TurnEvenly, ToolsTurnEarlyBesideWideObstacles) {
   const Channel channel;
