@@ -1064,8 +1064,8 @@ TEST(ImpellerTilting, CutsWholeBladesWithTheFlanksOfBarrels) {
     double profile, above, fillet;
     bool leavesRests;  // above a fillet that is wider than the mill, or along a nearly straight flank
     double twist = 1;
-  } cases[] = {{40, 0, 0, false},      {40, 0, 4, true},   {40, 6, 0, false},       {15, 5, 0, false},
-               {40, 0, 0, false, 0.3}, {85, -15, 0, true}, {250, -86, 0, true, 0.3}};
+  } cases[] = {{40, 0, 0, false},      {40, 0, 4, true},    {40, 6, 0, false},       {15, 5, 0, false},
+               {40, 0, 0, false, 0.3}, {85, -15, 0, false}, {250, -86, 0, true, 0.3}};
   for (const auto& [profile, above, fillet, leavesRests, twist] : cases) {
     SCOPED_TRACE(testing::Message() << profile << ' ' << above << ' ' << fillet);
     // Where the arc would be widest.

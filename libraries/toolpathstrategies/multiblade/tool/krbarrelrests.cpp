@@ -49,17 +49,30 @@ krBarrelRests::krBarrelRests(const krImpellerLayer& first, double tolerance)
       allowed_(2 * tolerance + first.layerHeight * first.layerHeight / (2 * flank_.profileRadius)) {}
 
 void krBarrelRests::AddStops(const std::vector<krToolStop>& stops) {
-  const double step = flank_.ballRadius / 2;
+  const double longest = flank_.ballRadius / 2;
   for (size_t i = 1; i < stops.size(); ++i) {
     const krToolStop &from = stops[i - 1], &to = stops[i];
     const auto start = from.position->GetSphereCenter(), way = to.position->GetSphereCenter() - start;
-    const int steps = 1 + static_cast<int>(way.Length() / step);
-    for (int k = i == 1 ? 0 : 1; k <= steps; ++k) {
-      const double share = static_cast<double>(k) / steps;
-      stands_.push_back({start + way * share, from.tool.point + (to.tool.point - from.tool.point) * share,
-                         (from.tool.axis + (to.tool.axis - from.tool.axis) * share).Normalized()});
+    const int steps = 1 + static_cast<int>(way.Length() / longest);
+    const Point move = (to.tool.point - from.tool.point) / steps,
+                turn = (to.tool.axis - from.tool.axis) / steps;
+    for (int k = 0; k < steps; ++k) {
+      steps_.push_back({start + way * ((k + 0.5) / steps), from.tool.point + move * k,
+                        from.tool.axis + turn * k, move, turn});
     }
   }
+}
+
+// On a step the mill comes nearer to a point and leaves it again, as a parabola does.
+double krBarrelRests::GetLeastGap(const Step& step, const Point& point, double limit) const {
+  const auto getGap = [&](double share) {
+    return flank_.GetGap(step.tip + step.move * share, (step.axis + step.turn * share).Normalized(), point);
+  };
+  const double middle = getGap(0.5);
+  if (middle > limit + flank_.ballRadius / 2) return middle;
+  const double start = getGap(0), end = getGap(1), bend = start + end - 2 * middle;
+  const double share = bend > 0 ? std::clamp(0.5 + (start - end) / (4 * bend), 0.0, 1.0) : 0;
+  return std::min({start, middle, end, getGap(share)});
 }
 
 double krBarrelRests::GetLength(const std::vector<Place>& places) {
@@ -70,7 +83,7 @@ double krBarrelRests::GetLength(const std::vector<Place>& places) {
 
 std::vector<krBarrelRests::Place> krBarrelRests::FindPlaces() const {
   std::vector<cadcam::krNearestTree::Box> boxes;
-  for (const Stand& stand : stands_) boxes.emplace_back(stand.center, stand.center);
+  for (const Step& step : steps_) boxes.emplace_back(step.center, step.center);
   const cadcam::krNearestTree tree(boxes);
   // Farther up or down the flank than this, others leave as much.
   const double reach = 3 * flank_.ballRadius + std::sqrt(2 * flank_.profileRadius * flank_.ballRadius);
@@ -79,8 +92,8 @@ std::vector<krBarrelRests::Place> krBarrelRests::FindPlaces() const {
   misc::krParallelForEach({}, places, [&](Place& place, size_t) {
     const Point& point = place.contact->point;
     tree.Visit(point, reach * reach, [&](uint32_t number) {
-      const Stand& stand = stands_[tree.GetOrder()[number]];
-      place.depth = std::min(place.depth, flank_.GetGap(stand.tip, stand.axis, point));
+      const Step& step = steps_[tree.GetOrder()[number]];
+      place.depth = std::min(place.depth, GetLeastGap(step, point, place.depth));
       return place.depth <= allowed_ ? -1 : reach * reach;
     });
   });

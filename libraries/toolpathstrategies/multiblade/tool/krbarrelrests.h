@@ -35,14 +35,19 @@ class krBarrelRests {
   Rest Find() const;
 
  private:
-  struct Stand {
-    krToolPosition::Point center, tip, axis;
+  // On the mill's way.
+  struct Step {
+    krToolPosition::Point center;      // of its ball, halfway
+    krToolPosition::Point tip, axis;   // at the start
+    krToolPosition::Point move, turn;  // of these, up to the end
   };
   struct Place {
     double depth;
     const krBarrelContact* contact;
     double fittingWidth = 0;
   };
+  // Between a point and the mill on this step. Where it is more than the limit, it needn't be exact.
+  double GetLeastGap(const Step& step, const krToolPosition::Point& point, double limit) const;
   static double GetLength(const std::vector<Place>& places);
   std::vector<Place> FindPlaces() const;
 
@@ -51,7 +56,7 @@ class krBarrelRests {
   krBarrelFlank flank_;
   double allowed_;
   std::vector<krBarrelContact> planned_;
-  std::vector<Stand> stands_;
+  std::vector<Step> steps_;
 };
 
 }  // namespace RotConfSpace

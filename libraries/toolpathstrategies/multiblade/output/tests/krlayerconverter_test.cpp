@@ -256,6 +256,15 @@ TEST_F(RawCuts, BarrelsHaveFewStopsWhereTheyHaveNoRoom) {
   EXPECT_LT(way.stops.size(), 3 * job.cut->size());
 }
 
+// Round as they are, they touch one place after another.
+TEST_F(RawCuts, BarrelsLeaveNothingOfWallsThatTheyTouch) {
+  BarrelJob job({{{-50, 0, 0}, {50, 0, 0}}});
+  for (const double x : {-40.0, 40.0}) job.AddPosition(x);
+  const os::test::Warnings warnings;
+  EXPECT_EQ(Convert({job.MakeLayer()}).front().size(), 1);
+  EXPECT_EQ(warnings.texts, std::vector<std::wstring>());
+}
+
 // Each degree moves the place where the flank touches by 0.7 mm. The mill leans by neither more than anywhere
 // along the cut nor more than the axis may.
 TEST_F(RawCuts, BarrelsDontHookWhereTheirLeanWavers) {
