@@ -68,10 +68,8 @@ void krLeftovers::WarnUser(const kr5axParams& params) const {
             ? L"Some places of the channels stay uncut: the tool has no room where their cuts begin."
             : L"Some places of the channels stay uncut: the tool has no room there, or finds no free "
               L"direction within the job's limits.";
-    os::ShowWarning(
-        text +
-        (isOtherEndOpen ? L" Cuts that begin at the other edge of the blades, or zigzag, reach more." : L"") +
-        GetPlace(params, inChannels));
+    os::ShowWarning(text + (isOtherEndOpen ? L" Zigzag may reach more." : L"") +
+                    GetPlace(params, inChannels));
   }
   if (belowFlatTip > 0) WarnOfFlatTip(params, belowFlatTip, belowTip);
   if (besideBarrel.depth > 0) {

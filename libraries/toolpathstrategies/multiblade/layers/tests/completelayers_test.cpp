@@ -59,7 +59,7 @@ TEST_F(CompletedLayers, WarnsOfChannelsThatLoseWholeCuts) {
       ASSERT_TRUE(place);
       EXPECT_GT(std::atan2(place->y, place->x), 0.5);
       EXPECT_TRUE(warning.starts_with(L"Some places of the channels stay uncut")) << isBlocked;
-      EXPECT_EQ(warning.ends_with(L"or zigzag, reach more."), isOtherEndOpen);
+      EXPECT_EQ(warning.ends_with(L" Zigzag may reach more."), isOtherEndOpen);
     }
   }
 }
