@@ -52,8 +52,8 @@ void WarnOfUncutPlaces(const krMultiLayerRotConfSpace::Layers& layers, double sp
   if (found == layers.end()) return;
   const auto place = (*found)->contactAndNormalFinder->FindNearestBladePoint(*lost.middle);
   os::ShowWarning(
-      L"Some places of the blades stay uncut: the tool finds no free direction there within the job's "
-      L"limits." +
+      L"Some places of the blades stay uncut: the tool is too short there, or finds no free direction within "
+      L"the job's limits." +
       measures::GetPlaceText(place ? place : lost.middle, units).Wide());
 }
 

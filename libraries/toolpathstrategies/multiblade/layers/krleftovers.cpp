@@ -61,15 +61,14 @@ void WarnOfFlatTip(const kr5axParams& params, double rest, const krLeftovers::Pl
 void krLeftovers::WarnUser(const kr5axParams& params) const {
   if (isAll) WarnOfEmptyToolPath(params, *this);
   if (isInChannels && !isAll) {
-    const std::wstring text =
+    std::wstring text =
         lastLayer == LastLayer::BeforeIncomplete
-            ? L"The lower layers stay uncut: the first of them is incomplete, and the job avoids such layers."
-        : isOtherEndOpen
-            ? L"Some places of the channels stay uncut: the tool has no room where their cuts begin."
-            : L"Some places of the channels stay uncut: the tool has no room there, or finds no free "
-              L"direction within the job's limits.";
-    os::ShowWarning(text + (isOtherEndOpen ? L" Zigzag may reach more." : L"") +
-                    GetPlace(params, inChannels));
+            ? L"The lower layers stay uncut: the job avoids incomplete ones, and in the first of them "
+            : L"Some places of the channels stay uncut: ";
+    text += isOtherEndOpen
+                ? L"the tool has no room where cuts begin, or is too short. Zigzag may reach more."
+                : L"the tool has no room, is too short, or finds no free direction within the job's limits.";
+    os::ShowWarning(text + GetPlace(params, inChannels));
   }
   if (belowFlatTip > 0) WarnOfFlatTip(params, belowFlatTip, belowTip);
   if (besideBarrel.depth > 0) {
@@ -78,8 +77,8 @@ void krLeftovers::WarnUser(const kr5axParams& params) const {
                     (besideBarrel.fittingWidth > 0
                          ? L"it is too thick for the channels there, in which one of up to " +
                                GetLength(params, besideBarrel.fittingWidth) + L" has room."
-                         : L"its tip has no room there above the hub, or it finds no free direction within "
-                           L"the job's limits.") +
+                         : L"its tip has no room there above the hub, it is too short, or it finds no free "
+                           L"direction within the job's limits.") +
                     GetPlace(params, besideBarrel.place));
   }
   if (hasEnclosedCuts) {

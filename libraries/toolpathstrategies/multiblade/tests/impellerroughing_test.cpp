@@ -18,8 +18,8 @@ using namespace impellerjob;
 using Cuts = krImpellerCutParams;
 
 const std::wstring kChannelsStayUncut =
-    L"Some places of the channels stay uncut: the tool has no room there, or finds no free direction within "
-    L"the job's limits.";
+    L"Some places of the channels stay uncut: the tool has no room, is too short, or finds no free direction "
+    L"within the job's limits.";
 const std::wstring kBodyRunsIntoStock =
     L"The tool's shank or holder runs into stock that the cuts before have left standing: the tool has to be "
     L"longer, or that stock has to be cut first.";

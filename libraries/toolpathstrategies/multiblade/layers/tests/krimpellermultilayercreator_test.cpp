@@ -432,8 +432,8 @@ TEST_F(ImpellerJob, WarnsOfPlacesWhereNoDirectionIsFree) {
     }
     EXPECT_EQ(warnings.texts,
               std::vector<std::wstring>(warningCount,
-                                        L"Some places of the blades stay uncut: the tool finds no "
-                                        L"free direction there within the job's limits."));
+                                        L"Some places of the blades stay uncut: the tool is too "
+                                        L"short there, or finds no free direction within the job's limits."));
   }
   EXPECT_LT(lengths[1], lengths[0] - kBallRadius);
   EXPECT_LT(lengths[2], lengths[1] - kBallRadius);
