@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/layers/krleftovers.h"
 
 #include "mathdef/lengthtext.h"
+#include "params/krimpellerblendfinishparams.h"
 #include "params/krimpellerparamshelper.h"
 #include "platform/os/messagebox.h"
 
@@ -16,6 +17,17 @@ std::wstring GetPlace(const kr5axParams& params, const krLeftovers::Place& place
   return measures::GetPlaceText(place, params.GetUnits()).Wide();
 }
 
+// Whether cuts of a blend end where the reference tool has cut, on hub and blade.
+bool EndsAtReferenceTool(const kr5axParams& params) {
+  using Range = krImpellerBlendFinishParams::RangeDeterminationMode;
+  const krImpellerBlendFinishParams& blend = krImpellerParamsHelper::GetBlendFinishParams(params);
+  const auto endsThere = [](Range range) {
+    return range == Range::RdmReferenceTool || range == Range::RdmSameAsOtherSide;
+  };
+  return krImpellerParamsHelper::IsBlendFinish(params) && endsThere(blend.GetBladeRangeDeterminationMode()) &&
+         endsThere(blend.GetHubRangeDeterminationMode());
+}
+
 void WarnOfEmptyToolPath(const kr5axParams& params, const krLeftovers& leftovers) {
   using LastLayer = krLeftovers::LastLayer;
   os::ShowWarning(std::wstring(L"The toolpath is empty: ") +
@@ -24,6 +36,10 @@ void WarnOfEmptyToolPath(const kr5axParams& params, const krLeftovers& leftovers
                    : leftovers.lastLayer == LastLayer::BeforeBlades
                        ? L"the first layer meets no blade, and the job avoids such layers."
                        : L"nothing is left to cut, or the tool has no room there.") +
+                  (EndsAtReferenceTool(params)
+                       ? L" Only what the reference tool leaves in the corners at the hub is cut: its radius "
+                         L"(ReferenceToolRadius) has to be larger than that of the fillets."
+                       : L"") +
                   GetPlace(params, leftovers.inChannels));
 }
 

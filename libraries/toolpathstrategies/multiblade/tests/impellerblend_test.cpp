@@ -165,6 +165,23 @@ TEST(ImpellerBlend, WarnsOfWhatFlatTipsLeave) {
   }
 }
 
+// That of new jobs is 0.
+TEST(ImpellerBlend, TellsHowLargeTheReferenceToolHasToBe) {
+  constexpr double kFillet = 5;
+  for (const double radius : {0.0, 1.1 * kFillet}) {
+    BlendJob job({.name = "",
+                  .switches = L"",
+                  .wheel = {.bladeCount = 1, .fillet = kFillet},
+                  .referenceRadius = radius});
+    const os::test::Warnings warnings;
+    krShapeDepot::krCollisionsReport report;
+    EXPECT_EQ(job.CalcToolPath(report).GetPassesCount() > 0, radius > 0);
+    EXPECT_EQ(warnings.texts.size(), radius > 0 ? 0 : 1);
+    for (const std::wstring& warning : warnings.texts)
+      EXPECT_NE(warning.find(L"ReferenceToolRadius"), std::wstring::npos);
+  }
+}
+
 // Wedged into a right angle, a disc stays away from where a ball gets by 0.59 of its radius at most.
 TEST(ImpellerBlend, FlatTipsGoAsFarIntoTheCornerAsTheyFit) {
   constexpr double kCorner = 1.5;
