@@ -27,6 +27,11 @@ struct BoxReach {
   double operator()(const Vektor& n) const {
     return std::abs(n.x) * half.x + std::abs(n.y) * half.y + std::abs(n.z) * half.z;
   }
+  Vektor GetNearest(const Vektor& point) const {
+    const Vektor way = point - middle;
+    return middle + Vektor(std::clamp(way.x, -half.x, half.x), std::clamp(way.y, -half.y, half.y),
+                           std::clamp(way.z, -half.z, half.z));
+  }
   Vektor middle, half;
 };
 inline double GetLowest(const collTri& triangle, const Vektor& n) {
@@ -106,9 +111,73 @@ struct Ball {
     return std::hypot(primitive.GetMaxRadius(), primitive.GetPiece().GetHeight() / 2);
   }
   bool MayTouch(const Box& box) const { return box.GetSquaredDistance(centre) <= radius * radius; }
+  // Of a slab it reaches no more than a disc, a small one where it stands on a surface.
+  bool MayTouch(const BoxReach& box, const cadcam::krSlab& slab) const {
+    const double height = slab.normal.Dot(centre),
+                 gap = std::max({0.0, slab.low - height, height - slab.high});
+    const double disc = radius * radius - gap * gap;
+    const Vektor way = box.middle - centre, aside = way - slab.normal * way.Dot(slab.normal);
+    const double length = aside.SquaredLength(), least = length - box(aside);
+    return disc >= 0 && !(least > 0 && least * least > disc * length);
+  }
 
   Vektor centre;
   double radius;
+};
+
+// All that lies no farther than the radius from a disc across the axis.
+struct Torus {
+  Torus(const krCollPrimitive& primitive, const Tippunkt& tip) : axis(tip.z) {
+    const auto* shape = primitive.GetPiece().As<krCollTorus>();
+    if (!shape) return;
+    centre = tip.ursprung + tip.z * (primitive.GetPiece().GetFrameHeight() + shape->tubeRadius);
+    disc = shape->ringRadius;
+    radius = shape->tubeRadius + kLeft;
+  }
+
+  bool MayTouch(const BoxReach& box, const cadcam::krSlab& slab) const {
+    // Larger boxes that reach into the cylinder around it nearly always reach the torus, too.
+    constexpr double kSmall = 0.3;
+    const double small = kSmall * (disc + radius);
+    if (box.half.SquaredLength() > small * small) return true;
+    return MayTouch(
+        box.middle, [&](const Vektor& way) { return GetHeights(box, slab, way).first; },
+        [&](const Vektor& point) {
+          const double height = slab.normal.Dot(point);
+          const Vektor inSlab = point + slab.normal * (std::clamp(height, slab.low, slab.high) - height);
+          return box.GetNearest(inSlab);
+        });
+  }
+  bool MayTouch(const collTri& triangle) const {
+    return MayTouch(
+        TriangleReach(triangle).middle, [&](const Vektor& way) { return GetLowest(triangle, way); },
+        [&](const Vektor& point) { return cadcam::ClosestPointOnTriangle3d(triangle, point); });
+  }
+
+  Vektor centre, axis;
+  double disc = 0, radius = 0;
+
+ private:
+  // Looks for a plane between the torus and something else: across the way to one of its points, and then to
+  // nearer ones.
+  template <class GetLeast, class GetNearer>
+  bool MayTouch(Vektor point, const GetLeast& getLeast, const GetNearer& getNearer) const {
+    constexpr int kTries = 2;
+    for (int i = 0; i < kTries; ++i) {
+      const Vektor onDisc = GetNearestOnDisc(point), way = point - onDisc;
+      const double length = way.SquaredLength(), reach = radius * radius;
+      if (length <= reach) return true;
+      const double beyond = getLeast(way) - way.Dot(onDisc);
+      if (beyond > 0 && beyond * beyond > reach * length) return false;
+      point = getNearer(onDisc);
+    }
+    return true;
+  }
+  Vektor GetNearestOnDisc(const Vektor& point) const {
+    const Vektor way = point - centre, aside = way - axis * way.Dot(axis);
+    const double length = aside.SquaredLength();
+    return centre + (length <= disc * disc ? aside : aside * (disc / std::sqrt(length)));
+  }
 };
 
 // Encloses it, too: what passes by the ball of a long piece is mostly told here, long before its nearest
@@ -273,24 +342,27 @@ class Standing {
         tip_(tip),
         ball_(primitive, tip),
         cylinder_(primitive, tip),
+        torus_(primitive, tip),
         isBall_(primitive.GetPiece().As<krCollSphere>()),
         isCylinder_(primitive.GetPiece().As<krCollCylinder>()),
-        fillsCylinder_(isCylinder_ || IsDisc(primitive.GetPiece())),
+        isTorus_(primitive.GetPiece().As<krCollTorus>()),
         hasEnds_(!isBall_ || primitive.GetPiece().cut) {}
 
   // False only where nothing within the box and the slab can be touched.
   bool MayTouch(const Box& box, const cadcam::krSlab& slab) const {
-    if (!(fillsCylinder_ ? cylinder_.CanReach(box, slab) : ball_.MayTouch(box))) return false;
+    if (!(isCylinder_ || isTorus_ ? cylinder_.CanReach(box, slab) : ball_.MayTouch(box))) return false;
+    const BoxReach reach(box);
+    if (isBall_) return ball_.MayTouch(reach, slab) && !(hasEnds_ && IsBeyondEnds(reach, slab));
     Extent extent(primitive_, slab.normal);
     extent.Add(tip_);
     if (!extent.MayTouch(slab, kLeft)) return false;
-    if (fillsCylinder_ || !hasEnds_) return true;
-    const BoxReach reach(box);
-    return !IsBeyondEnds(reach, slab) && (isBall_ || MayTouch(reach));
+    if (isTorus_) return torus_.MayTouch(reach, slab);
+    return isCylinder_ || (!IsBeyondEnds(reach, slab) && MayTouch(reach));
   }
   bool MayTouch(const collTri& triangle) const {
     if (hasEnds_ && IsBeyondEnds(triangle)) return false;
-    if (fillsCylinder_) return cylinder_.CanReach(triangle);
+    if (isCylinder_) return cylinder_.CanReach(triangle);
+    if (isTorus_) return torus_.MayTouch(triangle) && cylinder_.CanReach(triangle);
     if (!isBall_) {
       return MayTouch(TriangleReach(triangle)) &&
              !(TouchingPlane(primitive_, tip_, triangle, GetPlaneNormal(triangle)).distance > 0);
@@ -336,12 +408,6 @@ class Standing {
     const auto [low, high] = GetHeights(box, slab, tip_.z);
     return IsBeyondEnds(low - start, high - start);
   }
-  // What an offset makes of the end of a mill: a flat one with a round rim. Where the rim is rounder, the
-  // cylinder has too much room beside it.
-  static bool IsDisc(const krCollPiece& piece) {
-    const auto* torus = piece.As<krCollTorus>();
-    return torus && torus->tubeRadius < torus->ringRadius;
-  }
   bool IsBeyondEnds(double low, double high) const {
     return high <= primitive_.GetBottom() + kPlane || low >= primitive_.GetTop() - kPlane;
   }
@@ -350,7 +416,8 @@ class Standing {
   Tippunkt tip_;
   Ball ball_;
   Cylinder cylinder_;
-  bool isBall_, isCylinder_, fillsCylinder_, hasEnds_;  // a whole ball has none
+  Torus torus_;
+  bool isBall_, isCylinder_, isTorus_, hasEnds_;  // a whole ball has none
 };
 
 inline bool IsMesh(const krCollPrimitive& primitive) {

@@ -246,6 +246,38 @@ TEST(CheckCollTool, QuickTestsMissNothingThatIsTouchedByAHair) {
   }
 }
 
+// Tools that come down on a surface of many triangles stop at the same place with quick tests as without.
+TEST(CheckCollTool, QuickTestsTellWhereASurfaceBegins) {
+  const auto makeBull = [](double flat, double corner) -> std::vector<krCollPrimitive> {
+    return {krCollPrimitive({krCollTorus{flat, corner}, 0, krCollOrigin::Side, krCollCut{0, corner}}),
+            krCollPrimitive({krCollCylinder{flat + corner, 40}, corner})};
+  };
+  const std::vector<krCollPrimitive> tools[] = {makeBull(3, 2), makeBull(6, 0.3), makeBull(0.5, 3), kHalfBall,
+                                                kFlatMill};
+  const CollOptMesh mesh = MakeMesh(cadcam::test::MakeTorus(80, 40, 40, 15));
+  RandomPositions random;
+  for (const auto& tool : tools) {
+    const PlainLoop plain{mesh, tool};
+    for (int i = 0; i < 8; ++i) {
+      const double angle = random(0, 6.283), radius = random(28, 52);
+      const Point axis = (Point(0, 0, 1.5) + random.Direction()).Normalized();
+      const auto getPosition = [&](double height) {
+        return krStaticPos(Point(radius * std::cos(angle), radius * std::sin(angle), 0) + axis * height, axis,
+                           {1, 1, 1});
+      };
+      double free = 60, colliding = 0;
+      while (free - colliding > 1e-8) {
+        const double middle = (free + colliding) / 2;
+        const krStaticPos position = getPosition(middle);
+        const bool collides = CheckPosition(mesh, tool, position);
+        ASSERT_EQ(collides, !plain.GetTouched(position).empty()) << i << " at " << middle;
+        (collides ? colliding : free) = middle;
+      }
+      EXPECT_GT(colliding, 0);
+    }
+  }
+}
+
 TEST(CheckCollTool, MovesAgreeWithAPlainLoop) {
   const CollOptMesh mesh = MakeScene();
   for (const auto* tool : {&kBullMill, &kRing, &GetGrownMill()}) {
