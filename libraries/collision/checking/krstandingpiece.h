@@ -135,10 +135,13 @@ struct Torus {
     radius = shape->tubeRadius + kLeft;
   }
 
+  bool MayTouch(const cadcam::krSlab& slab) const {
+    const double height = slab.normal.Dot(centre), reach = disc * slab.normal.Cross(axis).Length() + radius;
+    return height - reach <= slab.high && height + reach >= slab.low;
+  }
   bool MayTouch(const BoxReach& box, const cadcam::krSlab& slab) const {
     // Larger boxes that reach into the cylinder around it nearly always reach the torus, too.
-    constexpr double kSmall = 0.3;
-    const double small = kSmall * (disc + radius);
+    const double small = std::min(0.3 * (disc + radius), 2 * radius);
     if (box.half.SquaredLength() > small * small) return true;
     return MayTouch(
         box.middle, [&](const Vektor& way) { return GetHeights(box, slab, way).first; },
@@ -350,14 +353,19 @@ class Standing {
 
   // False only where nothing within the box and the slab can be touched.
   bool MayTouch(const Box& box, const cadcam::krSlab& slab) const {
-    if (!(isCylinder_ || isTorus_ ? cylinder_.CanReach(box, slab) : ball_.MayTouch(box))) return false;
-    const BoxReach reach(box);
-    if (isBall_) return ball_.MayTouch(reach, slab) && !(hasEnds_ && IsBeyondEnds(reach, slab));
+    if (!isCylinder_ && !ball_.MayTouch(box)) return false;
+    if ((isCylinder_ || isTorus_) && !cylinder_.CanReach(box, slab)) return false;
+    if (isBall_) {
+      const BoxReach reach(box);
+      return ball_.MayTouch(reach, slab) && !(hasEnds_ && IsBeyondEnds(reach, slab));
+    }
+    if (isTorus_) return torus_.MayTouch(slab) && torus_.MayTouch(BoxReach(box), slab);
     Extent extent(primitive_, slab.normal);
     extent.Add(tip_);
     if (!extent.MayTouch(slab, kLeft)) return false;
-    if (isTorus_) return torus_.MayTouch(reach, slab);
-    return isCylinder_ || (!IsBeyondEnds(reach, slab) && MayTouch(reach));
+    if (isCylinder_) return true;
+    const BoxReach reach(box);
+    return !IsBeyondEnds(reach, slab) && MayTouch(reach);
   }
   bool MayTouch(const collTri& triangle) const {
     if (hasEnds_ && IsBeyondEnds(triangle)) return false;

@@ -58,7 +58,7 @@ Handle(Geom_BSplineCurve) MakeWavyRing() {
 }
 
 // Above a line, as a spline surface.
-Handle(Geom_Surface) MakeWall(const Handle(Geom_Curve)& line) {
+Handle(Geom_Surface) MakeWall(const Handle(Geom_Curve) & line) {
   return GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(
       new Geom_SurfaceOfLinearExtrusion(line, gp_Dir(0, 0, 1)), 0, kHeight, false));
 }
