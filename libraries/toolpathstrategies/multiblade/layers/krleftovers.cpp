@@ -21,11 +21,12 @@ std::wstring GetPlace(const kr5axParams& params, const krLeftovers::Place& place
 bool EndsAtReferenceTool(const kr5axParams& params) {
   using Range = krImpellerBlendFinishParams::RangeDeterminationMode;
   const krImpellerBlendFinishParams& blend = krImpellerParamsHelper::GetBlendFinishParams(params);
-  const auto endsThere = [](Range range) {
-    return range == Range::RdmReferenceTool || range == Range::RdmSameAsOtherSide;
+  const Range blade = blend.GetBladeRangeDeterminationMode(), hub = blend.GetHubRangeDeterminationMode();
+  const auto endsThere = [](Range side, Range other) {
+    return side == Range::RdmReferenceTool ||
+           (side == Range::RdmSameAsOtherSide && other == Range::RdmReferenceTool);
   };
-  return krImpellerParamsHelper::IsBlendFinish(params) && endsThere(blend.GetBladeRangeDeterminationMode()) &&
-         endsThere(blend.GetHubRangeDeterminationMode());
+  return krImpellerParamsHelper::IsBlendFinish(params) && endsThere(blade, hub) && endsThere(hub, blade);
 }
 
 void WarnOfEmptyToolPath(const kr5axParams& params, const krLeftovers& leftovers) {

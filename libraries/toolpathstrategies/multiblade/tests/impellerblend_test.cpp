@@ -6,6 +6,7 @@
 #include "cadcam/measure/kr3ddistcalcpolylineopt.h"
 #include "params/krimpellerblendfinishparams.h"
 #include "params/krimpelleroffsetandclearanceparams.h"
+#include "toolpathstrategies/multiblade/layers/krleftovers.h"
 #include "toolpathstrategies/multiblade/tests/impellerjob.h"
 
 namespace {
@@ -179,6 +180,31 @@ TEST(ImpellerBlend, TellsHowLargeTheReferenceToolHasToBe) {
     EXPECT_EQ(warnings.texts.size(), radius > 0 ? 0 : 1);
     for (const std::wstring& warning : warnings.texts)
       EXPECT_NE(warning.find(L"ReferenceToolRadius"), std::wstring::npos);
+  }
+}
+
+TEST(ImpellerBlend, TellsOfTheReferenceToolOnlyWhereCutsEndAtIt) {
+  using Range = Blend::RangeDeterminationMode;
+  const struct {
+    Range blade, hub;
+    bool isTold;
+  } cases[] = {{Range::RdmReferenceTool, Range::RdmSameAsOtherSide, true},
+               {Range::RdmSameAsOtherSide, Range::RdmReferenceTool, true},
+               {Range::RdmSameAsOtherSide, Range::RdmSameAsOtherSide, false},
+               {Range::RdmReferenceTool, Range::RdmCutCount, false}};
+  for (const auto& [blade, hub, isTold] : cases) {
+    BlendJob job({.name = "", .switches = L"", .wheel = {}});
+    kr5axParams& params = job.GetMachParam();
+    Blend& blend = params.GetTpCalculationMethodsParams().GetImpellerParams().GetBlendFinishParams();
+    blend.SetBladeRangeDeterminationMode(blade);
+    blend.SetHubRangeDeterminationMode(hub);
+    RotConfSpace::krLeftovers leftovers;
+    leftovers.isAll = true;
+    const os::test::Warnings warnings;
+    leftovers.WarnUser(params);
+    ASSERT_EQ(warnings.texts.size(), 1);
+    EXPECT_EQ(warnings.texts[0].find(L"ReferenceToolRadius") != std::wstring::npos, isTold)
+        << static_cast<int>(blade) << ' ' << static_cast<int>(hub);
   }
 }
 
