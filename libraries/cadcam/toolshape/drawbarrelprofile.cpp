@@ -99,7 +99,7 @@ krProfilePen DrawProfile(const krBarrelTaperMill& mill, double shrink) {
                    .lowerRadius = mill.GetLowerRadius() - shrink,
                    .profileRadius = mill.GetProfileRadius() - shrink,
                    .upperRadius = mill.GetUpperRadius() - shrink,
-                   .bottomDiameter = mill.GetBottomDiameter() - 2 * shrink});
+                   .bottomDiameter = std::max(0.0, mill.GetBottomDiameter() - 2 * shrink)});
   const Point2d up(0, shrink), corner = profile.lowerCentre + up, blend = profile.upperCentre + up;
   krProfilePen pen(up);
   if (corner.x > 1e-12) pen.LineTo({corner.x, shrink});
