@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cadcam/contours/buildcontours.h"
 #include "cadcam/contours/contourconversion.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
@@ -44,6 +45,30 @@ Contour CloseBeyondAxis(const Contour& profile, double beyond) {
   const Point start = flat.GetStartPoint(), end = flat.GetEndPoint();
   if (start != end) addLines({end, {-beyond, end.y}, {-beyond, start.y}, start});
   return closed;
+}
+
+// The outline with each place moved by the offset at its height.
+std::vector<Contour> OffsetByHeight(const Contour& outline, const krCollPartOffsets& offsets,
+                                    double tolerance) {
+  const auto offset = [&](const Contour& contour, double upper, bool grows, double chordTolerance) {
+    using intersect::kr2dVariableOffsetter;
+    const auto side = grows ? kr2dVariableOffsetter::Side::Right : kr2dVariableOffsetter::Side::Left;
+    const auto polygon = cadcam::kr2dGeometryPolygonizer<double>::Polygonize(contour, chordTolerance);
+    return kr2dVariableOffsetter(side).Offset(polygon, offsets.lower, upper, grows);
+  };
+  const auto [smallest, largest] = std::minmax(offsets.lower, offsets.upper);
+  if (smallest >= -kSlack || largest <= kSlack) {
+    return {offset(outline, offsets.upper, largest > kSlack, tolerance)};
+  }
+  // What shrinks comes first. The upper offset of what is left belongs to the height that has then.
+  constexpr double kGap = 1e-5;
+  const Contour shrunk = offset(outline, offsets.upper, false, tolerance / 2);
+  std::vector<Contour> result;
+  for (const Contour& part : cadcam::kr2dGeometryUtils::BuildContours(shrunk, kGap)) {
+    const double share = part.GetBoundingBox().GetSizeY() / outline.GetBoundingBox().GetSizeY();
+    result.push_back(offset(part, std::lerp(offsets.lower, offsets.upper, share), true, tolerance / 2));
+  }
+  return result;
 }
 
 // Hundreds of lines and small arcs take long to check. Offsets that change with the height leave round edges
@@ -91,20 +116,12 @@ krPrimitiveVector OffsetSolid(const krPlacedSolid& solid, const krCollPartOffset
   const Contour section =
       CloseBeyondAxis(profile, 1 + 2 * std::max(std::abs(offsets.lower), std::abs(offsets.upper)));
   const double allowed = std::abs(tolerance.GetValue());
+  const bool isEven = std::abs(offsets.upper - offsets.lower) <= kSlack;
   Contour grown;
-  if (std::abs(offsets.upper - offsets.lower) <= kSlack) {
-    // Together, since one may be a hollow within another.
-    for (const Contour& contour : cadcam::kr2dContourOffsetter::Offset({section}, offsets.upper)) {
-      grown.AppendContour(FitArcs(contour, 3 * allowed / 4));
-    }
-  } else {
-    using cadcam::kr2dGeometryPolygonizer;
-    using intersect::kr2dVariableOffsetter;
-    const bool grows = offsets.lower + offsets.upper >= 0;
-    const auto side = grows ? kr2dVariableOffsetter::Side::Right : kr2dVariableOffsetter::Side::Left;
-    const auto polygon = kr2dGeometryPolygonizer<double>::Polygonize(section, allowed / 4);
-    grown = FitArcs(kr2dVariableOffsetter(side).Offset(polygon, offsets.lower, offsets.upper, grows),
-                    3 * allowed / 4);
+  // Together, since one may be a hollow within another.
+  for (const Contour& contour : isEven ? cadcam::kr2dContourOffsetter::Offset({section}, offsets.upper)
+                                       : OffsetByHeight(section, offsets, allowed / 4)) {
+    grown.AppendContour(FitArcs(contour, 3 * allowed / 4));
   }
   krContour2PrimitiveConversion::ConvertContour(grown, solid.z, result);
   return result;

@@ -305,13 +305,19 @@ TEST(OffsetPieces, HoldersGrowRound) {
                {43.01, 0}};
   for (const auto& [z, radius] : cases) EXPECT_NEAR(outline.GetRadius(z), radius, 1e-6) << z;
 
-  // Wider above than below.
-  const Outline leaning = GetOutline({OffsetPart(parts.holder, {1, 2, 1}, {})});
-  EXPECT_NEAR(leaning.GetRadius(41.9), 17, 0.05);
-  EXPECT_NEAR(leaning.GetRadius(36), 16.5, 0.05);
-  const Outline shrunkBelow = GetOutline({OffsetPart(parts.holder, {-1, 0, -1}, {})});
-  EXPECT_NEAR(shrunkBelow.GetRadius(41.9), 15, 0.05);
-  EXPECT_NEAR(shrunkBelow.GetRadius(36), 14.5, 0.05);
+  // By other offsets above than below.
+  for (const auto& [lower, upper] :
+       {std::pair(1.0, 2.0), std::pair(-1.0, 0.0), std::pair(-0.5, 0.3), std::pair(0.3, -0.5)}) {
+    SCOPED_TRACE(testing::Message() << lower << " " << upper);
+    const Outline leaning = GetOutline({OffsetPart(parts.holder, {lower, upper, lower}, {})});
+    for (const double height : {6, 11}) {
+      EXPECT_NEAR(leaning.GetRadius(30 + height), 15 + std::lerp(lower, upper, height / 12), 0.05) << height;
+    }
+    for (const double inside : {0.05, -0.05}) {
+      EXPECT_EQ(leaning.GetRadius(30 - lower + inside) > 0, inside > 0) << inside;
+      EXPECT_EQ(leaning.GetRadius(42 + upper - inside) > 0, inside > 0) << inside;
+    }
+  }
 }
 
 // Each point of the holder grows by what the offset is at its height.
