@@ -127,11 +127,25 @@ void AddTool(const krOpticDiamondTool& tool, Settings settings, Mesh& mesh) {
   }
 }
 
+void TurnFaces(Mesh& mesh) {
+  mesh.ChangeTriangles([](Mesh::Triangles& triangles) {
+    for (Mesh::Triangle& triangle : triangles) {
+      std::swap(triangle.vertices[1], triangle.vertices[2]);
+      std::swap(triangle.cornerNormals[1], triangle.cornerNormals[2]);
+      triangle.normal = -triangle.normal;
+    }
+  });
+  mesh.ChangeNormals([](Mesh::Points& normals) {
+    for (Mesh::Point& normal : normals) normal = -normal;
+  });
+}
+
 }  // namespace
 
 krTMesh<double> GetMesh(const krTool& tool, const Settings& settings) {
   Mesh mesh(tool.GetUnits());
   VisitTool(tool, [&](const auto& concrete) { AddTool(concrete, settings, mesh); });
+  if (settings.facesIn) TurnFaces(mesh);
   return mesh;
 }
 

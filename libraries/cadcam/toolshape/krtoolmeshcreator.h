@@ -17,10 +17,12 @@ struct Settings {
   double offset = 0;
   double bladeExtension = 0;   // makes the blade of a chain saw longer
   bool isSideMounted = false;  // the saw's arbor and holder stand on the side of the blade, not on its top
+  bool facesIn = false;        // normals point into the tool
 };
 
-// In the tool's units and frame: the axis is z, the tip at z = 0. Normals point outwards. Inserts of turning
-// tools lie in the frame of their cutting corner, and speed shapes consist of their cutting part alone.
+// In the tool's units and frame: the axis is z, the tip at z = 0. Normals point outwards unless asked
+// otherwise. Inserts of turning tools lie in the frame of their cutting corner, and speed shapes consist of
+// their cutting part alone.
 KR_EXPORT krTMesh<double> GetMesh(const krTool& tool, const Settings& settings);
 
 }  // namespace cadcam::krToolMeshCreator

@@ -150,7 +150,9 @@ TEST(ToolMeshCreator, PartsOfAnyKindStandInTheirPlace) {
         EXPECT_NEAR(box.max.z, top, 1e-6);
         EXPECT_NEAR(box.GetSizeX(), width, 0.01);
       }
-      EXPECT_TRUE(IsClosed(GetMesh(*tool, {.tolerance = 0.01})));
+      const Mesh mesh = GetMesh(*tool, {.tolerance = 0.01});
+      EXPECT_TRUE(IsClosed(mesh));
+      EXPECT_DOUBLE_EQ(GetVolume(GetMesh(*tool, {.tolerance = 0.01, .facesIn = true})), -GetVolume(mesh));
     }
   }
 
