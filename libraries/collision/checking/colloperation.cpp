@@ -54,8 +54,9 @@ double CollOperation::GetCollisionFreeFraction(const krDynamicPos& move, const k
   return cc::GetCollisionFreeFraction(*mesh_, manager_.GetCollTool(offsets)->GetPrimitives(), move);
 }
 
-std::vector<double> CollOperation::GetCheckInfo(const krDynamicPos& move, const krCollOpToolParams& offsets) {
-  return cc::GetCheckInfo(*mesh_, manager_.GetCollTool(offsets)->GetPrimitives(), move);
+std::vector<double> CollOperation::GetCheckInfo(const krDynamicPos& move, const krCollOpToolParams& offsets,
+                                                interact::krUpdateHandlerExecutant* progress) {
+  return cc::GetCheckInfo(*mesh_, manager_.GetCollTool(offsets)->GetPrimitives(), move, progress);
 }
 
 krMoveResult CollOperation::MoveAlongVector(const krStaticPos& position, const Point& direction,

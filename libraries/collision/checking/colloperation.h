@@ -45,8 +45,10 @@ class KR_EXPORT CollOperation {
   uint32_t CheckMoveParts(const krDynamicPos& move, const krCollOpToolParams& offsets);
   // How much of the move is free from its start on, 0 to 1.
   double GetCollisionFreeFraction(const krDynamicPos& move, const krCollOpToolParams& offsets);
-  // When the tool collides during the move: [start, end, start, end, ...], ascending, each from 0 to 1.
-  std::vector<double> GetCheckInfo(const krDynamicPos& move, const krCollOpToolParams& offsets);
+  // When the tool collides during the move: [start, end, start, end, ...], ascending, each from 0 to 1. The
+  // progress may be null.
+  std::vector<double> GetCheckInfo(const krDynamicPos& move, const krCollOpToolParams& offsets,
+                                   interact::krUpdateHandlerExecutant* progress = nullptr);
 
   // The motions are described in krmovecolltool.h.
   krMoveResult MoveAlongVector(const krStaticPos& position, const Point& direction, double distance,

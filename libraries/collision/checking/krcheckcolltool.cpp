@@ -145,11 +145,15 @@ double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollPrimitives primit
 }
 
 std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollPrimitives primitives,
-                                 const krDynamicPos& move) try {
+                                 const krDynamicPos& move, interact::krUpdateHandlerExecutant* progress) try {
   using namespace cadcam::krContourArcFitterInternal;
   const Motion motion(move);
   std::vector<double> colliding;
   for (const krCollPrimitive& primitive : primitives) {
+    if (progress) {
+      const auto done = static_cast<double>(&primitive - primitives.data());
+      progress->SetFraction(done / static_cast<double>(primitives.size()));
+    }
     if (IsMesh(primitive)) {
       const auto contacts = krMeshChecker(mesh, primitive).GetContacts(move, false);
       for (size_t i = 0; i < contacts.size(); i += 2) {
@@ -186,6 +190,7 @@ std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollPrimitives primi
                  return open.empty();
                });
   }
+  if (progress) progress->SetFraction(1);
   return colliding;
 } catch (...) {
   ThrowContactFailure();

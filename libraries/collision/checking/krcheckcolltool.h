@@ -35,8 +35,10 @@ KR_EXPORT bool IsTouching(krCollPrimitives primitives, const krStaticPos& positi
 // How much of the move is free from its start on, 0 to 1.
 KR_EXPORT double GetCollisionFreeFraction(const CollOptMesh& mesh, krCollPrimitives primitives,
                                           const krDynamicPos& move);
-// When the tool collides during the move: [start, end, start, end, ...] in ascending order.
+// When the tool collides during the move: [start, end, start, end, ...] in ascending order. The progress may
+// be null.
 KR_EXPORT std::vector<double> GetCheckInfo(const CollOptMesh& mesh, krCollPrimitives primitives,
-                                           const krDynamicPos& move);
+                                           const krDynamicPos& move,
+                                           interact::krUpdateHandlerExecutant* progress = nullptr);
 
 }  // namespace cc

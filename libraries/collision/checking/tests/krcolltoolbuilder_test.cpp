@@ -388,6 +388,17 @@ TEST(CollOperation, AnswersForTheWholeTool) {
   EXPECT_FALSE(operation.CheckPosition(at(-35), {}));
   EXPECT_EQ(operation.CheckPositionParts(at(-45), {}), 1u << krCollTool::Holder);
   EXPECT_NEAR(operation.GetRetractDistanceAlongVector(at(-45), {0, 0, 1}, {}), std::sqrt(29) - 5, 0.05);
+
+  struct Progress : interact::krUpdateHandlerExecutant {
+    Progress() : krUpdateHandlerExecutant(L"", nullptr, nullptr, {}, nullptr, 0, 0, 1) {}
+    void SetFraction(double fraction) override { fractions.push_back(fraction); }
+    std::vector<double> fractions;
+  } progress;
+  const krDynamicPos down(at(-35), at(-45));
+  EXPECT_EQ(operation.GetCheckInfo(down, {}, &progress), operation.GetCheckInfo(down, {}));
+  EXPECT_TRUE(std::ranges::is_sorted(progress.fractions));
+  EXPECT_EQ(progress.fractions.back(), 1);
+
   parts.checkHolder = parts.checkExtender = false;
   operation.SetParams(parts);
   EXPECT_FALSE(operation.CheckPosition(at(-45), {}));
