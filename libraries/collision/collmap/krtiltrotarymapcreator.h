@@ -48,7 +48,8 @@ class KR_EXPORT krTiltRotaryMapCreator {
   // Removes the directions in which a tool meets one of its obstacles, or comes within the angle of one.
   void AddPoints(krDirectionMap& map, const Point& pivot, double angle) const;
   // Removes those in which one tool meets this triangle. Near the ball the angle is removed even where the
-  // tool doesn't reach: the caller knows that they touch. A triangle without a first side raises 2189.
+  // tool doesn't reach: the caller knows that they touch. A triangle without an area blocks what its sides
+  // do.
   void AddTriangle(krDirectionMap& map, const Point& pivot, size_t tool, const std::array<Point, 3>& corners,
                    double angle) const;
 
