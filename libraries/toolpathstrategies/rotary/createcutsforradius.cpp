@@ -45,12 +45,14 @@ void MoveEndsAway(double turn, Loops& loops) {
 class RadiusPipeline {
  public:
   RadiusPipeline(const StockAndPartSlices& slices, const rotary::krRotaryConfig& config,
-                 rotary::Logger& logger, rotary::DebugHelper& debug, const std::string& prefix)
+                 rotary::Logger& logger, rotary::DebugHelper& debug, const std::string& prefix,
+                 interact::krUpdateHandlerExecutant* progress)
       : slices_(slices),
         config_(config),
         logger_(logger),
         debug_(debug),
         prefix_(prefix),
+        progress_(progress),
         radius_(slices.part.GetRadius()),
         loopRange_(GetLoopsYRange(slices.part.GetLoops())),
         toolReach_(mathdef::FastCos(config.coneAngle) * config.toolRadius),
@@ -63,6 +65,7 @@ class RadiusPipeline {
     logger_.ResetStartTime();
     CreateRings();
     WrapIntoPeriod();
+    if (progress_) progress_->SetFraction(0.5);
     if (config_.axialLimitEnabled && config_.allOffsets) AddPassesAtLimits();
     if (!config_.finishing) {
       TrimByContours(trimContours);
@@ -140,7 +143,8 @@ class RadiusPipeline {
                   .allRings = config_.allOffsets || (config_.allOffsetsAtStartRadius &&
                                                      slices_.layer.distance == config_.startRadius),
                   .wanted = Box({0, low - slack}, {kTurn * radius_, high + slack}),
-                  .isNeeded = MakeStockTest()});
+                  .isNeeded = MakeStockTest(),
+                  .progress = progress_});
       DropSlivers();
     } else {
       offsets_ = CreateLinePattern(loops, radius_, config_.stepOver,
@@ -452,6 +456,7 @@ class RadiusPipeline {
   rotary::Logger& logger_;
   rotary::DebugHelper& debug_;
   const std::string& prefix_;
+  interact::krUpdateHandlerExecutant* const progress_;
   const double radius_;
   const Range loopRange_;
   const double toolReach_;
@@ -465,10 +470,11 @@ class RadiusPipeline {
 CreateCutsForRadiusResult CreateCutsForRadius(const StockAndPartSlices& slices,
                                               const SegmentVec& trimContours,
                                               const rotary::krRotaryConfig& config, rotary::Logger& logger,
-                                              rotary::DebugHelper& debug, const std::string& prefix) {
+                                              rotary::DebugHelper& debug, const std::string& prefix,
+                                              interact::krUpdateHandlerExecutant* progress) {
   // Pockets that are hardly larger than a point have no unwrapped loops.
   if ((config.useStock && !slices.stock) || slices.part.GetUnwrappedLoops().empty()) return {};
-  return RadiusPipeline(slices, config, logger, debug, prefix).Run(trimContours);
+  return RadiusPipeline(slices, config, logger, debug, prefix, progress).Run(trimContours);
 }
 
 }  // namespace kr::Rotary

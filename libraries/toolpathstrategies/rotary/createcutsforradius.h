@@ -20,10 +20,9 @@ struct CreateCutsForRadiusResult {
 
 // All rings but the first leave out what lies in the trim contours, which are closed in angle space;
 // finishing ignores them. The drawings' names begin with the prefix.
-KR_EXPORT CreateCutsForRadiusResult CreateCutsForRadius(const StockAndPartSlices& slices,
-                                                        const SegmentVec& trimContours,
-                                                        const rotary::krRotaryConfig& config,
-                                                        rotary::Logger& logger, rotary::DebugHelper& debug,
-                                                        const std::string& prefix);
+KR_EXPORT CreateCutsForRadiusResult
+CreateCutsForRadius(const StockAndPartSlices& slices, const SegmentVec& trimContours,
+                    const rotary::krRotaryConfig& config, rotary::Logger& logger, rotary::DebugHelper& debug,
+                    const std::string& prefix, interact::krUpdateHandlerExecutant* progress = nullptr);
 
 }  // namespace kr::Rotary

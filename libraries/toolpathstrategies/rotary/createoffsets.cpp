@@ -115,6 +115,7 @@ Contours AddMiddles(const Contours& contours, Contours region, const OffsetSetti
 
 Loops CreateOffsetRing(const Contours& contours, const OffsetSettings& settings, double tolerance,
                        int32_t ring) {
+  if (settings.progress) settings.progress->CheckAbort();
   double smoothing = ring == 0 ? settings.smoothFinalContourFactor : settings.smoothCornersFactor;
   if (settings.smoothCornersFactor == 0) smoothing = 0;
   Contours offset = CreateRoundedRegion(contours, ring * settings.stepOver, smoothing * settings.stepOver);

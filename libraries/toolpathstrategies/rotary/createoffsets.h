@@ -7,6 +7,7 @@
 #include <limits>
 #include <optional>
 
+#include "misc/krupdatehandlerexecutant.h"
 #include "toolpathstrategies/rotary/unrolled/segmenttree.h"
 
 namespace kr::Rotary {
@@ -29,6 +30,7 @@ struct OffsetSettings {
   // Whether something of a ring, or of what lies inside it, is cut. Rings end at the second one in a row for
   // which it isn't: rounded ones may reach a little out of the one before.
   std::function<bool(const Loops& ring)> isNeeded{};
+  interact::krUpdateHandlerExecutant* progress = nullptr;  // is asked before each ring whether to go on
 };
 
 // Ring n lies n step-overs inside the area, the first one on its boundary. Outlines run counter-clockwise,

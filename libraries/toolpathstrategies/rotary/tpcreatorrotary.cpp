@@ -6,6 +6,7 @@
 #include "engine/job/kr5axgeoset.h"
 #include "engine/link/linkdistances.h"
 #include "mathdef/lengthtext.h"
+#include "misc/krupdatehandlerexecutantcollector.h"
 #include "misc/threads/krparallelfor.h"
 #include "params/kr5axparamshelper.h"
 #include "params/krcollctrlopparams.h"
@@ -109,16 +110,20 @@ std::vector<double> ProcessPockets(const std::vector<StockAndPartSlices>& pocket
   const std::vector<int32_t> order = GetProcessingOrder(pockets, tree, config.topLevelOrdering == 1);
   std::vector<CreateCutsForRadiusResult> results(order.size());
   std::vector<rotary::Logger> loggers(order.size(), rotary::Logger(config.logFile));
+  const auto count = static_cast<int32_t>(order.size());
+  interact::krUpdateHandlerExecutantCollector collector(count, progress);
   const misc::krParallelForSettings settings{.chunkSize = 1, .enabled = !debug.IsDebugOutputEnabled()};
-  misc::krParallelFor(settings, 0, static_cast<int32_t>(order.size()), [&](int32_t i) {
-    progress->CheckAbort();
+  misc::krParallelFor(settings, 0, count, [&](int32_t i) {
+    const Progress indicator = collector.CreateIndicator();
     const StockAndPartSlices& pocket = pockets[order[i]];
     const kr::Rotary::SegmentVec trimContours =
         pocket.layer.kind == ConeNormalDistance::kBetweenLevels
             ? kr::Rotary::CollectChildTrimContours(tree.children[order[i]], pockets)
             : kr::Rotary::SegmentVec();
     const std::string name = std::to_string(pocket.layer.distance) + "/" + std::to_string(order[i]) + "/";
-    results[i] = kr::Rotary::CreateCutsForRadius(pocket, trimContours, config, loggers[i], debug, name);
+    results[i] = kr::Rotary::CreateCutsForRadius(pocket, trimContours, config, loggers[i], debug, name,
+                                                 indicator.Get());
+    indicator->SetFraction(1);
   });
   std::vector<double> cutLayers;
   for (size_t i = 0; i < order.size(); ++i) {

@@ -1,5 +1,5 @@
-// Fine mills take long before anything is sliced, and while the job looks for what the tool lacks: hosts can
-// stop it there, too.
+// Fine mills take long before anything is sliced, while the job looks for what the tool lacks, and while
+// pockets are cut: hosts can stop it there, too, and see it go on.
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -7,9 +7,11 @@
 #include "misc/krupdatehandlermanager.h"
 #include "misc/tests/getexception.h"
 #include "toolpathstrategies/rotary/conelayerdefinition.h"
+#include "toolpathstrategies/rotary/createcutsforradius.h"
 #include "toolpathstrategies/rotary/findmissinglength.h"
 #include "toolpathstrategies/rotary/layermap.h"
 #include "toolpathstrategies/rotary/tests/bossedshaft.h"
+#include "toolpathstrategies/rotary/tpcreatorrotary.h"
 
 namespace {
 
@@ -49,6 +51,27 @@ TEST(RotaryCancelling, IsHeardWhileBodiesAreDrawn) {
   const auto body = misc::MakeAutoPointer<cc::CollOptMesh>(nullptr, std::vector{job.shaft});
   const ConeLayerDefinition::Space space({0, 0, 0}, {1, 0, 0});
   ExpectToBeHeard([&](auto& progress) { BodyMap(*body, space, 19, 0.4, &progress); }, 50);
+}
+
+// A layer may be a single pocket with hundreds of rings.
+TEST(RotaryCancelling, IsHeardWhileAPocketIsCut) {
+  BossedShaft job;
+  job.params.SetMaxStepoverDistance(0.5);
+  const rotary::krRotaryConfig config = job.Read();
+  const auto slices = CreateStockAndPartSlices(config, {{0, 22.5}}, {});
+  rotary::Logger logger("");
+  rotary::DebugHelper debug(&config);
+  ExpectToBeHeard(
+      [&](auto& progress) { CreateCutsForRadius(slices[0], {}, config, logger, debug, "", &progress); }, 30);
+}
+
+TEST(RotaryProgress, RisesWhilePocketsAreCut) {
+  BossedShaft job;
+  job.Calculate(GetTPCreatorFactoryRotary());
+  const std::vector<double>& reports = job.progress.reports;
+  EXPECT_TRUE(std::ranges::is_sorted(reports));
+  // They have the share from 76.5 to 85.5 %.
+  EXPECT_GE(std::ranges::count_if(reports, [](double percent) { return 77 < percent && percent < 85; }), 5);
 }
 
 }  // namespace
