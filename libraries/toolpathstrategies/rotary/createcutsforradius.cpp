@@ -199,7 +199,9 @@ class RadiusPipeline {
 
   void WrapIntoPeriod() {
     Geometry::ClipOffsets(offsets_, GetPeriod(), false, kTurn);
+    Show(offsets_, "after trimming for wrap");
     StitchOffsets(offsets_, radius_, 2 * config_.cutTolerance, true);
+    Show(offsets_, "after stitching for wrap");
     CloseAndCheck(offsets_, "after toolpath wrap ");
   }
 
@@ -224,6 +226,8 @@ class RadiusPipeline {
   // The first ring finishes the walls, and stays.
   void TrimByContours(const SegmentVec& contours) {
     if (contours.empty() || offsets_.empty()) return;
+    if (debug_.IsDebugOutputEnabled())
+      debug_.ShowSegments(Geometry::ScaleX(contours, radius_), prefix_ + "trimContours");
     Offsets rest(offsets_.begin() + 1, offsets_.end());
     Geometry::TrimOffsetsByContour(rest, contours,
                                    {.gapLength = config_.toolRadius, .radius = radius_, .invertSide = true});
@@ -349,7 +353,9 @@ class RadiusPipeline {
   void Repair() {
     for (Offsets* offsets : {&offsets_, &helices_}) {
       Geometry::RemoveShortPaths(*offsets, config_.smallPathLength, radius_);
+      Show(*offsets, "after trimming small segments");
       StitchOffsets(*offsets, radius_, 2 * config_.cutTolerance, false);
+      Show(*offsets, "after stitching");
       CloseAndCheck(*offsets, "after repairing");
       if (config_.conventional) Geometry::ReverseLoops(*offsets);
     }
@@ -448,6 +454,7 @@ class RadiusPipeline {
     if (debug_.IsDebugOutputEnabled()) debug_.ShowLoops(Geometry::ScaleX(loops, radius_), prefix_ + label);
   }
   void Show(const Offsets& offsets, const std::string& label) {
+    if (!debug_.IsDebugOutputEnabled()) return;
     for (size_t i = 0; i < offsets.size(); ++i) Show(offsets[i], label + "/offset " + std::to_string(i));
   }
 

@@ -92,12 +92,18 @@ class LeadPlacer {
       return Geometry::ForEachInBox(
           boundary_, s.GetBox(), [&](const Segment& other) { return Geometry::SegmentsIntersect(s, other); });
     });
-    if (debug_.IsDebugOutputEnabled()) {
-      debug_.ShowSegments(segments, debug_.MakeUniqueName("Lead Collision Tests/", "lead") +
-                                        (isInside && !intersects ? " Collision = N" : " Collision = Y") +
-                                        "/test");
-    }
+    if (debug_.IsDebugOutputEnabled()) ShowTest(segments, lead.IsLeadIn(), intersects, isInside);
     return isInside && !intersects;
+  }
+
+  void ShowTest(const SegmentVec& segments, bool isLeadIn, bool intersects, bool isInside) const {
+    const auto toText = [](bool value) { return std::string(value ? "true" : "false"); };
+    const std::string reason =
+        " : Intersects = " + toText(intersects) + " Outside solid = " + toText(isInside);
+    debug_.ShowSegments(segments,
+                        debug_.MakeUniqueName(std::to_string(slice_.GetRadius()) + "/Lead Collision Tests/",
+                                              isLeadIn ? "lead in" : "lead out") +
+                            " Collision = " + (isInside && !intersects ? "N" : "Y" + reason) + "/test");
   }
 
   // The closed cut, begun at the first corner or place between corners where both leads are free.

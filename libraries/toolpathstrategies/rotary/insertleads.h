@@ -22,6 +22,7 @@ class LeadShape {
   // In the direction of travel.
   std::vector<Point> CreateLead(const Point& position, const Orientation& orientation) const;
   double GetFeedFactor() const { return config_.feedRateFactor; }
+  bool IsLeadIn() const { return isLeadIn_; }
 
  private:
   rotary::krRotaryLeadConfig config_;

@@ -1,6 +1,7 @@
 #include "toolpathstrategies/rotary/tpcreatorrotary.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "engine/cuts/collisioncontrol.h"
 #include "engine/job/kr5axgeoset.h"
@@ -85,12 +86,18 @@ std::vector<int32_t> GetProcessingOrder(const std::vector<StockAndPartSlices>& p
   return order;
 }
 
-void ShowSlices(const std::vector<StockAndPartSlices>& slices, const std::string& stage,
-                rotary::DebugHelper& debug) {
+// The numbers of all pockets from the outermost one down to this one.
+std::string GetNestingPath(const kr::Rotary::NestingTree& tree, size_t pocket) {
+  const auto parent = tree.parents[pocket];
+  const std::string name = std::to_string(pocket);
+  return parent == kr::Rotary::NestingTree::kNoParent ? name : GetNestingPath(tree, parent) + "/" + name;
+}
+
+void ShowSlices(const std::vector<StockAndPartSlices>& slices,
+                const std::function<std::string(size_t)>& getName, rotary::DebugHelper& debug) {
   if (!debug.IsDebugOutputEnabled()) return;
   for (size_t i = 0; i < slices.size(); ++i) {
-    const std::string name =
-        "tree/" + stage + std::to_string(i + 1) + "/" + std::to_string(slices[i].layer.distance);
+    const std::string name = "tree/" + getName(i) + "/" + std::to_string(slices[i].layer.distance);
     const auto show = [&](const kr::Rotary::SlicerResult& slice, const char* body) {
       const kr::Rotary::Loops& loops = slice.GetLoops();
       debug.ShowLoops(kr::Rotary::Geometry::ScaleX(loops, slice.GetRadius()),
@@ -107,6 +114,7 @@ std::vector<double> ProcessPockets(const std::vector<StockAndPartSlices>& pocket
                                    rotary::Logger& logger, rotary::DebugHelper& debug,
                                    std::list<slice>& slices) {
   const kr::Rotary::NestingTree tree = kr::Rotary::CreatePocketFirstNestingTreeForSlices(pockets);
+  ShowSlices(pockets, [&](size_t i) { return "pocketing/" + GetNestingPath(tree, i); }, debug);
   const std::vector<int32_t> order = GetProcessingOrder(pockets, tree, config.topLevelOrdering == 1);
   std::vector<CreateCutsForRadiusResult> results(order.size());
   std::vector<rotary::Logger> loggers(order.size(), rotary::Logger(config.logFile));
@@ -308,7 +316,7 @@ void TPCreatorRotaryAdvanced::CreateCuts(TPCuts& cuts) {
       kr::Rotary::CreateStockAndPartSlices(config, layers, progress->CreateChild(L"Slicing", 0, 0, 0.8));
   AddLayerAtAxis(config, progress->CreateChild(L"Slicing", 0, 0.8, 0.85), layers, slices);
   logger.LogDuration("slicing", rotary::Logger::kAllRadii);
-  ShowSlices(slices, "slicing/", debug);
+  ShowSlices(slices, [](size_t i) { return "slicing/" + std::to_string(i + 1); }, debug);
   const auto part = misc::MakeAutoPointer<cc::CollOptMesh>(
       nullptr, Meshes{misc::MakeAutoPointer<cadcam::krTMesh<double>>(*config.partMesh)});
   WarnOfMissingLength(kr::Rotary::FindMissingLength(config, part, slices, *progress));

@@ -189,7 +189,7 @@ krImpellerSilhouetteAnalyzer::SwarfRails krSwarfWays::FindSwarfRails(size_t blad
   }
   for (const auto& [rail, name] : {std::pair(&rails.upper, "/upper"), std::pair(&rails.lower, "/lower")}) {
     task_.visualizer->ShowPolyline(*rail, "SwarfCurves/" + std::to_string(blade) + name,
-                                   krMultibladeDebugVisualizer::ProcessedGeometry, false);
+                                   krMultibladeDebugVisualizer::ProcessedGeometry, true);
   }
   std::vector<cadcam::krTPoint3d<double>> lower = rails.lower.GetPoints();
   if (!AreUsable(lower, rails.upper.GetPoints())) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "toolpathstrategies/rotary/tests/viewerlog.h"
 #include "toolpathstrategies/rotary/unrolled/clipsegments.h"
 
 namespace {
@@ -89,6 +90,32 @@ TEST(InsertLeads, LeavesOutLeadsThatTouch) {
   const CutWithLeads limited = insert({{20, 5}, {20, 17}});
   EXPECT_EQ(limited.leadIn.points.size(), 2);
   EXPECT_TRUE(limited.leadOut.points.empty());
+}
+
+// Developers see of each lead that was tried whether it collides, and why.
+TEST(InsertLeads, ShowsWhyLeadsCollide) {
+  const Loops walls{Geometry::CreateRectangleLoop({5, 0}, {50, 20}),
+                    Geometry::CreateRectangleLoop({20, 9}, {21, 15})};  // a rib
+  const SlicerResult slice(Geometry::ScaleX(walls, 0.1), 10, 0.01);
+  rotary::krRotaryConfig config{};
+  config.toolRadius = 4;
+  config.cutTolerance = 0.01;
+  config.debugLevel = 1;
+  config.leadIn = config.leadOut = {.type = krRotaryLeadConfig::kTangentialLine, .length = 3};
+  rotary::DebugHelper debug(&config);
+  const auto viewer = std::make_shared<ViewerLog>();
+  glimpse::Visualizer::SetViewer(viewer);
+  for (const std::vector<Point>& cut : {std::vector<Point>{{7, 10}, {10, 10}}, {{15, 10}, {18.5, 10}}}) {
+    const SegmentVec segments = Geometry::ScaleX(Geometry::PolylineToSegments(cut), 0.1);
+    InsertLeadsAtRadius({{{{segments, false}}}}, slice, config, debug, true);
+  }
+  glimpse::Visualizer::SetViewer(nullptr);
+  for (const char* test :
+       {"1 lead in Collision = Y : Intersects = true Outside solid = false", "2 lead out Collision = N",
+        "3 lead in Collision = N", "4 lead out Collision = Y : Intersects = true Outside solid = true"}) {
+    const std::string group = "10.000000/Lead Collision Tests/" + std::string(test) + "/test;";
+    EXPECT_NE(viewer->log.find(group), std::string::npos) << group << " in " << viewer->log;
+  }
 }
 
 // A wall bends towards the way out of a cut by less than the tolerance. Deep in a hole the mill's side would

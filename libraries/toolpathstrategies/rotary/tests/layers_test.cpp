@@ -10,7 +10,6 @@
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "engine/job/c5axistool.h"
 #include "engine/job/kr5axgeoset.h"
-#include "engine/job/visualizer.h"
 #include "mathdef/tests/units.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
 #include "params/kr5axparams.h"
@@ -21,6 +20,7 @@
 #include "toolpathstrategies/rotary/debughelper.h"
 #include "toolpathstrategies/rotary/logger.h"
 #include "toolpathstrategies/rotary/radiallayers.h"
+#include "toolpathstrategies/rotary/tests/viewerlog.h"
 
 namespace {
 
@@ -451,20 +451,8 @@ TEST(Logger, WritesOverNothingButItsOwnTables) {
   std::remove(path.c_str());
 }
 
-struct Viewer : glimpse::Viewer {
-  void Add(const glimpse::Drawing& drawing) override { log += drawing.group + ";"; }
-  void SetGroupVisibility(const std::string&, bool) override {}
-  void Show() override { log += "show;"; }
-  void Clear() override { log += "clear;"; }
-  void RegisterCallback(const std::string&, std::function<void(const std::string&)> function) override {
-    callbacks.push_back(std::move(function));
-  }
-  std::string log;
-  std::vector<std::function<void(const std::string&)>> callbacks;
-};
-
 TEST(DebugHelper, DrawsWhenSwitchedOn) {
-  const auto viewer = std::make_shared<Viewer>();
+  const auto viewer = std::make_shared<ViewerLog>();
   glimpse::Visualizer::SetViewer(viewer);
   const kr::Rotary::SegmentVec segments{{{0, 0}, {1, 0}}, {{1, 0}, {1, 0.1}}};
   krRotaryConfig config{};

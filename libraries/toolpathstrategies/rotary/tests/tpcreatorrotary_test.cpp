@@ -10,7 +10,6 @@
 #include "cadcam/tools/krgenericrevolvedtool.h"
 #include "cadcam/tools/tests/revolvedtooldimensions.h"
 #include "cadcam/toolshape/tests/makebyoutline.h"
-#include "engine/job/visualizer.h"
 #include "examples/cutcheck.h"
 #include "params/krcollctrlopparams.h"
 #include "params/krcollctrlparams.h"
@@ -28,6 +27,7 @@
 #include "platform/os/messagebox.h"
 #include "platform/os/tests/warnings.h"
 #include "toolpathstrategies/rotary/tests/bossedshaft.h"
+#include "toolpathstrategies/rotary/tests/viewerlog.h"
 
 namespace {
 
@@ -842,29 +842,25 @@ TEST(TPCreatorRotary, TellsWhatAUserForgets) {
 
 // The switches "log" and "debug" show developers what a job did, up to its cuts.
 TEST(TPCreatorRotary, ShowsDevelopersWhereCutsComeFrom) {
-  struct Viewer : glimpse::Viewer {
-    void Add(const glimpse::Drawing& drawing) override { groups += drawing.group + "\n"; }
-    void SetGroupVisibility(const std::string&, bool) override {}
-    void Show() override {}
-    void Clear() override {}
-    void RegisterCallback(const std::string&, std::function<void(const std::string&)>) override {}
-    std::string groups;
-  };
   const std::string log = testing::TempDir() + "rotarylog.csv";
   std::remove(log.c_str());
   RotaryJob job;
   job.GetRotaryParams().SetPatternType(RotaryParams::PatternType::RmbPtOffsetSpiral);
-  job.params.SetResearchProjectSettings(L"debug=1\nlog=" + misc::krstring(log.c_str()));
-  const auto viewer = std::make_shared<Viewer>();
+  job.params.SetResearchProjectSettings(
+      L"debug=1\nrot_islices_enabled=1\nrot_islices_constant_depth_step=2\nlog=" +
+      misc::krstring(log.c_str()));
+  const auto viewer = std::make_shared<ViewerLog>();
   glimpse::Visualizer::SetViewer(viewer);
   job.Calculate(GetTPCreatorFactoryRotary());
   job.GetRotaryParams().SetMachiningType(RotaryParams::MachiningType::RmbMtFinishing);  // with leads
   job.Calculate(GetTPCreatorFactoryRotary());
   glimpse::Visualizer::SetViewer(nullptr);
   for (const char* group :
-       {"tree/slicing/1/", "/part/", "/stock/", "closed loops", "result.helical",
+       {"tree/slicing/1/", "/part/", "/stock/", "tree/pocketing/", "closed loops",
+        "after trimming for wrap/offset 0", "after stitching for wrap/offset 0", "/trimContours;",
+        "after trimming small segments/offset 0", "after stitching/offset 0", "result.helical",
         "afterLeads/pocket [0]/region [0]/cut [0]/cut", "afterLeads/pocket [0]/region [0]/cut [0]/leadIn"})
-    EXPECT_NE(viewer->groups.find(group), std::string::npos) << group;
+    EXPECT_NE(viewer->log.find(group), std::string::npos) << group;
   std::string stages;
   std::getline(std::ifstream(log), stages);
   EXPECT_NE(stages.find(",conversion - duration,"), std::string::npos) << stages;
