@@ -93,9 +93,20 @@ bool AreMostCutsClosed(const krCutLayers& layers) {
 }
 
 void KeepWholeLayers(krCutLayers& layers) {
+  if (layers.empty()) return;
+  // Some blades may be open beside closed ones, but then on nearly all layers. Holes tear closed ones open on
+  // a few, which may be others for each blade.
   const bool areOpen = !AreMostCutsClosed(layers);
+  const auto countOthers = [&](const Layer& layer) {
+    return std::ranges::count_if(layer.Cuts, [&](const Cut& cut) { return IsOpen(cut) != areOpen; });
+  };
+  std::vector<std::ptrdiff_t> counts;
+  for (const Layer& layer : layers) counts.push_back(countOthers(layer));
+  std::ranges::sort(counts);
+  const std::ptrdiff_t usual = counts[counts.size() / 4];
   std::erase_if(layers, [&](const Layer& layer) {
-    return std::ranges::any_of(layer.Cuts, [&](const Cut& cut) { return IsOpen(cut) != areOpen; });
+    const std::ptrdiff_t count = countOthers(layer);
+    return count > usual || (areOpen && count < usual);
   });
   constexpr double kShort = 0.9;
   std::vector<double> lengths;

@@ -18,8 +18,8 @@ KR_EXPORT void RemoveCoveredCuts(krCutLayers& layers, double tolerance);
 KR_EXPORT size_t GetMedianCutCount(const krCutLayers& layers);
 // Drops layers with another number of cuts.
 KR_EXPORT void KeepMedianLayers(krCutLayers& layers);
-// Drops layers that run out of the mesh on their way: with open cuts where most are closed, or the other way
-// round, or clearly shorter than the layers on both sides.
+// Drops layers that run out of the mesh on their way: with more open cuts than usual, or fewer where most
+// are open, or clearly shorter than the layers on both sides.
 KR_EXPORT void KeepWholeLayers(krCutLayers& layers);
 // Whether more cuts are closed than open.
 KR_EXPORT bool AreMostCutsClosed(const krCutLayers& layers);
@@ -31,7 +31,7 @@ KR_EXPORT void SortCutsByAngle(krCutLayers& layers);
 KR_EXPORT std::vector<std::vector<size_t>> LinkCuts(const krCutLayers& layers);
 
 // Makes the cuts of a blade run the same way, the first one counter-clockwise in the plane of u and v. Closed
-// ones start beside each other at their lowest points. All cuts are open or all are closed.
+// ones start beside each other at their lowest points. All become open or all closed, as most of them are.
 KR_EXPORT void HomogenizeCuts(krCutLayers& layers, const std::vector<std::vector<size_t>>& blades);
 
 }  // namespace meshtools

@@ -65,13 +65,12 @@ std::vector<Blade> PrepareBlades(krCutLayers layers, double tolerance) {
   SortCutsByAngle(layers);
   const std::vector<std::vector<size_t>> links = LinkCuts(layers);
   HomogenizeCuts(layers, links);
-  const bool isClosed = AreMostCutsClosed(layers);
   std::vector<Blade> blades;
   for (const std::vector<size_t>& link : links) {
     Blade& blade = blades.emplace_back();
-    blade.isClosed = isClosed;
+    blade.isClosed = layers.front().Cuts[link.front()].Type != CutType::Open;
     for (size_t i = 0; i < layers.size(); ++i) {
-      blade.cuts.emplace_back(std::move(layers[i].Cuts[link[i]].Points), isClosed);
+      blade.cuts.emplace_back(std::move(layers[i].Cuts[link[i]].Points), blade.isClosed);
       blade.vs.push_back(layers[i].OffsetBlendValue);
     }
   }

@@ -63,6 +63,18 @@ void StartAtLowestPoint(std::vector<CutPoint>& points) {
   std::rotate(points.begin(), points.begin() + static_cast<std::ptrdiff_t>(first), points.end());
 }
 
+// Where a blade is open, the line along which it ends may have been closed like those of others.
+void MakeAllOpenOrClosed(krCutLayers& layers, const std::vector<size_t>& blade) {
+  const auto isOpen = [&](size_t layer) { return layers[layer].Cuts[blade[layer]].Type == CutType::Open; };
+  size_t openCount = 0;
+  for (size_t layer = 0; layer < layers.size(); ++layer) openCount += isOpen(layer);
+  const bool isClosed = 2 * openCount < layers.size();
+  for (size_t layer = 0; layer < layers.size(); ++layer) {
+    if (isOpen(layer) == isClosed)
+      layers[layer].Cuts[blade[layer]].Type = isClosed ? CutType::Closed : CutType::Open;
+  }
+}
+
 }  // namespace
 
 std::vector<std::vector<size_t>> LinkCuts(const krCutLayers& layers) {
@@ -85,6 +97,7 @@ std::vector<std::vector<size_t>> LinkCuts(const krCutLayers& layers) {
 
 void HomogenizeCuts(krCutLayers& layers, const std::vector<std::vector<size_t>>& blades) {
   for (const std::vector<size_t>& blade : blades) {
+    MakeAllOpenOrClosed(layers, blade);
     const Cut* previous = nullptr;
     for (size_t layer = 0; layer < layers.size(); ++layer) {
       Cut& cut = layers[layer].Cuts[blade[layer]];

@@ -66,6 +66,8 @@ TEST(ConvertCutsToSplines, SurfacesFollowTheBladesWhateverTheOrderOfTheCuts) {
       {"three blades", {{{}, 0}, {{}, 2}, {{}, 4}}},
       {"sides of their own", {{{.part = 0.5}, 0}, {{.start = 0.5, .part = 0.5}, 0}}},
       {"one side across the seam", {{{.part = 0.5}, 3.1}}},
+      {"one side beside closed blades", {{{}, 0}, {{}, 2}, {{.part = 0.5}, 4}}},
+      {"a closed blade beside sides", {{{}, 0}, {{.part = 0.5}, 2}, {{.part = 0.5}, 4}}},
   };
   for (const auto& row : cases) {
     SCOPED_TRACE(row.name);
@@ -88,8 +90,9 @@ TEST(ConvertCutsToSplines, SurfacesFollowTheBladesWhateverTheOrderOfTheCuts) {
     }
     const auto splines = ConvertCutsToSplines(result, {.tolerance = 0.01});
     ASSERT_EQ(splines.size(), row.faces.size());
+    EXPECT_EQ(std::ranges::count_if(splines, [](const auto& spline) { return spline->IsUPeriodic(); }),
+              std::ranges::count_if(row.faces, [](const auto& face) { return face.first.part == 1; }));
     for (const auto& spline : splines) {
-      EXPECT_EQ(spline->IsUPeriodic(), row.faces[0].first.part == 1);
       EXPECT_LT(spline->GetUEntries().size(), 400u);
       double largest = 0;
       for (const double v : {0.0, 0.33, 0.45, 0.98}) {

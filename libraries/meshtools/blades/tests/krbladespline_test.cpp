@@ -93,6 +93,14 @@ std::vector<Case> GetCases() {
       return toEdge >= 20 && toEdge < kSteps - 20;
     });
   };
+  // Three blades, the last one without its edge around column 0.
+  const auto addBlades = [](const krMeshPointer& mesh) {
+    const auto all = misc::MakeAutoPointer<cadcam::krTMesh<double>>(*mesh);
+    all->Append(*Wheel().MakeBlade(2.6, 30, kSteps));
+    all->Append(*MakePatches(Wheel().MakeBlade(4.7, 30, kSteps),
+                             [](uint32_t column) { return column >= 20 && column < 2 * kSteps - 20; }));
+    return all;
+  };
   Wheel thin = straight, bulged = straight;
   thin.twist = -0.08;
   thin.thickness = 3.2;
@@ -106,7 +114,8 @@ std::vector<Case> GetCases() {
           {"bulged hub", bulged, [](const krMeshPointer& mesh) { return mesh; }, 1, 0, 4.4, 0.025},
           {"far from the origin", {}, [](const krMeshPointer& mesh) { return mesh; }, 1, -500},
           {"patches", {}, makePatches},
-          {"two sides", straight, makeSides, 2}};
+          {"two sides", straight, makeSides, 2},
+          {"an open blade beside closed ones", {}, addBlades, 3}};
 }
 
 TEST(BladeSpline, BallsFollowTheBladeDownToTheHub) {
