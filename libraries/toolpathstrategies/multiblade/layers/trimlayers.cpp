@@ -66,8 +66,9 @@ bool HasReached(const Settings& settings, double v, double limit) {
   return settings.isFromHub ? v <= limit : v >= limit;
 }
 
-// Whole layers, in the order of machining.
-void TrimSlicesToStripe(const Settings& settings, const Layers& layers) {
+// Whole layers, from the top of the blades down. Blends are machined in other orders, too.
+void TrimSlicesToStripe(const Settings& settings, Layers layers) {
+  std::ranges::stable_sort(layers, {}, [](const auto& layer) { return layer->place; });
   bool hasBegun = false, hasEnded = false;
   ForEachSlice(layers, [&](krSlice& slice) {
     std::optional<double> v;

@@ -140,6 +140,22 @@ TEST_F(ImpellerJob, BlendFinishingFollowsTheCorner) {
   }
 }
 
+// The cuts 1 and 2 mm up the blade lie in it, but neither the one above them nor those in the corner and on
+// the hub.
+TEST_F(ImpellerJob, StripesOfBlendsAreTheSameInAllOrdersOfMachining) {
+  SetBlade(wheel);
+  SetBlendFinish(3, 1, 1);
+  job.SetResearchProjectSettings(L"SkipTilt=true\nStripe=1\nStripeTop=0.95\nStripeBottom=0.99");
+  for (int order = 0; order < 6; ++order) {
+    impeller.GetBlendFinishParams().SetSequencingMode(
+        static_cast<krImpellerBlendFinishParams::SequencingMode>(order));
+    const auto layers = Create()->GetRcs();
+    std::set<int> places;  // from the top down, in twos
+    for (const auto& layer : layers) places.insert(layer->place);
+    EXPECT_EQ(places, std::set<int>({2, 4})) << order;
+  }
+}
+
 // Then the tool is its own reference, and one cut in the corner finishes it.
 TEST_F(ImpellerJob, BlendFinishingNeedsNoReferenceTool) {
   impeller.GetPatternParams().SetPattern(Pattern::IpBlendFinishing);
