@@ -48,7 +48,8 @@ class SideWalk {
   // Looks along the second contour, and so far beyond its ends that it passes all of the first one.
   void FindCrossings() {
     const double length = second_.GetLength(), beyond = std::max(length, first_.GetLength());
-    const int count = std::min(3000, static_cast<int>(100 * (1 + 2 * beyond / length)));
+    // A second contour without length is looked at as well: one point has a side, and none raises.
+    const int count = static_cast<int>(std::min(3000.0, 100 * (1 + 2 * beyond / length)));
     double previousT = 0;
     bool wasFirst = false;
     for (int i = 0; i <= count; ++i) {

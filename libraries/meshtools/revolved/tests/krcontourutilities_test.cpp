@@ -85,6 +85,7 @@ TEST(krContourUtilities, TheTopIsWhatLiesToTheRight) {
        {{0, 0}, {3, 0}, {8, -1}, {9, -1.2}},
        true},
       {"goes to the left", line(-3, 5), {{0, -3}, {3.75, 0}, {5, 0}, {10, 0}}, true},
+      {"a point left of it", krContour::FromPoints({{5, 3}}), {{0, 0}, {5, 0}, {10, 0}}, true},
   };
   for (const auto& c : cases) {
     const Contour top = Utilities::TopContour(level, c.second);
@@ -95,6 +96,9 @@ TEST(krContourUtilities, TheTopIsWhatLiesToTheRight) {
   }
   const Contour crossed = Utilities::TopContour(level, cases[2].second);
   EXPECT_LT(cadcam::Distance(crossed->GetSecondBoundaryPoint(), {3.75, 0}), 1e-3);
+  const Contour empty = krContour::FromPoints({});
+  EXPECT_THROW(Utilities::TopContour(level, empty), misc::krException);
+  EXPECT_THROW(Utilities::TopContour(empty, level), misc::krException);
 }
 
 // A hub with the side of its disc, and the tips of its blades moved down so far that they pass below the rim.
