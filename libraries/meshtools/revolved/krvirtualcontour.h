@@ -11,7 +11,7 @@ namespace RotConfSpace {
 
 class krContour;
 
-class krVirtualContour {
+class KR_EXPORT krVirtualContour {
  public:
   using Contour = misc::krAutoPointer<krContour>;
   using VirtualContour = misc::krAutoPointer<krVirtualContour>;
