@@ -95,17 +95,17 @@ misc::krAutoPointer<krGenericExtrudedTool> ToGenericExtrudedTool(const krTypedEx
       krHolderDefinition(ExtrudeHolderOutline(body, holder, tolerance)), tool.GetUnits());
 }
 
-Contour GetCuttingPartContour(const krTypedExtrudedTool& tool) {
-  return Orient(tool.GetInsertOutline(), IsRightHand(tool), 90);
+Contour GetCuttingPartContour(const krTypedExtrudedTool& tool, double degrees, bool mirrored) {
+  return Orient(tool.GetInsertOutline(), IsRightHand(tool) != mirrored, 90 - degrees);
 }
 
-Contour ConvertHolder(const krTypedExtrudedTool& tool) {
+Contour ConvertHolder(const krTypedExtrudedTool& tool, double degrees, bool mirrored) {
   const Contour outline = tool.GetHolderOutline(false);
   if (outline.GetElements().empty()) {
     throw misc::krException(
         0, L"cadcam::krTypedExtrudedToolConverter::ConvertHolder: Holder profile must be non empty.");
   }
-  return Orient(outline, IsRightHand(tool), 90);
+  return Orient(outline, IsRightHand(tool) != mirrored, 90 - degrees);
 }
 
 }  // namespace krTypedExtrudedToolConverter

@@ -57,10 +57,13 @@ namespace krTypedExtrudedToolConverter {
 // A tolerance up to 1e-12 raises.
 KR_EXPORT misc::krAutoPointer<krGenericExtrudedTool> ToGenericExtrudedTool(const krTypedExtrudedTool& tool,
                                                                            double tolerance);
-// Drawings of the insert and the holder, with the cutting edge to the side. A holder without an outline
-// raises.
-KR_EXPORT kr2dContour<double> GetCuttingPartContour(const krTypedExtrudedTool& tool);
-KR_EXPORT kr2dContour<double> ConvertHolder(const krTypedExtrudedTool& tool);
+// Drawings of the insert and the holder: mirrored in the insert's x for right-hand holders, or for left-hand
+// ones instead, then turned by 90 degrees, which brings the cutting edge to the side, less the angle. A
+// holder without an outline raises.
+KR_EXPORT kr2dContour<double> GetCuttingPartContour(const krTypedExtrudedTool& tool, double degrees = 0,
+                                                    bool mirrored = false);
+KR_EXPORT kr2dContour<double> ConvertHolder(const krTypedExtrudedTool& tool, double degrees = 0,
+                                            bool mirrored = false);
 
 }  // namespace krTypedExtrudedToolConverter
 

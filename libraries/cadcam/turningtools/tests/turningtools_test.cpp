@@ -284,6 +284,31 @@ TEST(krTurningTools, LeftAndRightHandAreMirrored) {
   EXPECT_NEAR(left.max.z, right.max.z, 1e-9);
 }
 
+TEST(krTurningTools, DrawingsAreTurnedAndMirroredAsAsked) {
+  const struct {
+    krToolHand hand;
+    double degrees;
+    bool mirrored;
+    krTPoint2d<double> tip;  // where (2, 1) comes to
+  } cases[] = {
+      {krToolHand::Left, 0, false, {-1, 2}},    {krToolHand::Right, 0, false, {-1, -2}},
+      {krToolHand::Left, 90, false, {2, 1}},    {krToolHand::Right, 90, false, {-2, 1}},
+      {krToolHand::Left, 90, true, {-2, 1}},    {krToolHand::Right, 90, true, {2, 1}},
+      {krToolHand::Left, -90, false, {-2, -1}},
+  };
+  const kr2dContour<double> outline(kr2dPolyLine<double>{{0, 0}, {2, 1}, {0, 1}, {0, 0}});
+  for (const auto& c : cases) {
+    const krContourTurningTool tool(krHolderDefinition(krContourTurningSolidDefinition(
+                                        outline, 10, c.hand, krShankKind::Rectangular, kMetric)),
+                                    outline, 3);
+    for (const auto draw :
+         {krTypedExtrudedToolConverter::GetCuttingPartContour, krTypedExtrudedToolConverter::ConvertHolder}) {
+      const auto drawing = draw(tool, c.degrees, c.mirrored);
+      EXPECT_LT(Distance(drawing.GetElements()[0]->GetEndPoint(), c.tip), 1e-12);
+    }
+  }
+}
+
 TEST(krTurningTools, WrongValuesNameTheirCause) {
   const auto triangle = MakeHolder(Insert::Triangle), diamond = MakeHolder(Insert::Diamond),
              groove = MakeHolder(Insert::Groove);
