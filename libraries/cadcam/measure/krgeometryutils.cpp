@@ -68,4 +68,34 @@ bool AreLinesCoincident(const kr2dLine<double>& a, const kr2dLine<double>& b) {
          (a.GetStartPoint() == b.GetEndPoint() && a.GetEndPoint() == b.GetStartPoint());
 }
 
+bool AreTwins(const kr2dGeometry<double>& a, const kr2dGeometry<double>& b) {
+  using Arc = kr2dArc<double>;
+  using Contour = kr2dContour<double>;
+  using Scale = krScaleCalculator<double>;
+  const auto isSame = [&](const krTPoint2d<double>& p, const krTPoint2d<double>& q) {
+    return GetLargestCoordinate(p - q) <= 1e-12 * std::max(Scale::GetScale(a), Scale::GetScale(b));
+  };
+  const auto haveSameEnds = [&] {
+    return isSame(a.GetStartPoint(), b.GetStartPoint()) && isSame(a.GetEndPoint(), b.GetEndPoint());
+  };
+  const auto getMiddle = [](const Arc& arc) {
+    return arc.GetPointAtAngle(arc.GetStartAngle() + arc.GetSweepAngle() / 2);
+  };
+  return VisitWith(
+      a, krOverloaded{[&](const kr2dLine<double>&) { return krGeometryUtils::IsLine(b) && haveSameEnds(); },
+                      [&](const Arc& arc) {
+                        const auto* other = dynamic_cast<const Arc*>(&b);
+                        return other && haveSameEnds() && isSame(getMiddle(arc), getMiddle(*other)) &&
+                               (arc.GetSweepAngle() <=> 0) == (other->GetSweepAngle() <=> 0);
+                      },
+                      [&](const Contour& contour) {
+                        const auto* other = dynamic_cast<const Contour*>(&b);
+                        return other && std::ranges::equal(contour.GetElements(), other->GetElements(),
+                                                           [](const auto& element, const auto& twin) {
+                                                             return AreTwins(*element, *twin);
+                                                           });
+                      },
+                      [](const kr2dGeometry<double>&) { return false; }});
+}
+
 }  // namespace cadcam

@@ -31,4 +31,8 @@ namespace cadcam {
 // Whether both are exactly the same segment, in either direction.
 KR_EXPORT bool AreLinesCoincident(const kr2dLine<double>& a, const kr2dLine<double>& b);
 
+// Whether both are the same line, arc or contour, but for rounding, with the same direction of travel.
+// Contours also have the same elements in the same order. Points and polylines are nobody's twins.
+KR_EXPORT bool AreTwins(const kr2dGeometry<double>& a, const kr2dGeometry<double>& b);
+
 }  // namespace cadcam

@@ -4,6 +4,7 @@
 
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dline.h"
+#include "cadcam/geometry/kr2dpoint.h"
 #include "cadcam/geometry/kr2dpolyline.h"
 #include "cadcam/intersect/krcontourinclusion.h"
 
@@ -37,6 +38,39 @@ TEST(GeometryUtils, ExtremaInEndpoints) {
   EXPECT_FALSE(krGeometryUtils::IsExtremumPointsInEndpoints(Arc({5, 7}, 1, 0, 180)));
   EXPECT_FALSE(krGeometryUtils::IsExtremumPointsInEndpoints(Arc({5, 7}, 1, 10, -20)));
   EXPECT_TRUE(krGeometryUtils::IsExtremumPointsInEndpoints(Line({2, 3}, {-1, 9})));
+}
+
+TEST(GeometryUtils, TwinsGoTheSameWay) {
+  const Line line({100, 0}, {0, 7});
+  const Arc upper({0, 0}, 1, 0, 180), circle({0, 0}, 1, 0, 360);
+  Arc turnedTwice({0, 0}, 1, 180, -180);  // by way of the same points, given from the other end
+  turnedTwice.Reverse();
+  const Contour contour(kr2dPolyLine<double>{{0, 0}, {1, 0}, {0, 1}, {0, 0}}),
+      later(kr2dPolyLine<double>{{1, 0}, {0, 1}, {0, 0}, {1, 0}}),
+      shorter(kr2dPolyLine<double>{{0, 0}, {1, 0}, {0, 1}});
+  const kr2dPoint<double> point(1, 2);
+  const struct {
+    const char* name;
+    const kr2dGeometry<double>&a, &b;
+    bool areTwins;
+  } cases[] = {
+      {"rounded line", line, Line({100, 0}, {5e-11, 7}), true},
+      {"moved line", line, Line({100, 0}, {2e-10, 7}), false},
+      {"line back", line, Line({0, 7}, {100, 0}), false},
+      {"chord", Line({1, 0}, {-1, 0}), upper, false},
+      {"arc", upper, turnedTwice, true},
+      {"lower half", upper, Arc({0, 0}, 1, 0, -180), false},
+      {"clockwise circle", circle, Arc({0, 0}, 1, 0, -360), false},
+      {"contour", contour, Contour(contour), true},
+      {"contour from another corner", contour, later, false},
+      {"open contour", contour, shorter, false},
+      {"contours without elements", Contour(), Contour(), true},
+      {"points", point, point, false},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(AreTwins(c.a, c.b), c.areTwins) << c.name;
+    EXPECT_EQ(AreTwins(c.b, c.a), c.areTwins) << c.name;
+  }
 }
 
 TEST(ParentArray, DepthsAndChildren) {
