@@ -31,6 +31,26 @@ struct krSurfEnt::Projector {
   std::optional<kit::SurfaceRays> rays;
 };
 
+namespace {
+
+std::vector<double> FindCreases(const std::vector<double>& knots, double low, double high) {
+  std::vector<double> creases;
+  const auto end = std::lower_bound(knots.begin(), knots.end(), knots.back());
+  for (auto first = std::upper_bound(knots.begin(), end, knots.front()), next = first; first != end;
+       first = next) {
+    next = std::upper_bound(first, end, *first);
+    if (next - first >= 3 && *first != low && *first != high) creases.push_back(*first);
+  }
+  return creases;
+}
+
+std::vector<double> GetControlParameters(const std::vector<double>& knots, int degree) {
+  const int skipped = (degree + 1) / 2;
+  return {knots.begin() + skipped, knots.end() - (degree + 1 - skipped)};
+}
+
+}  // namespace
+
 krSurfEnt::krSurfEnt(const krSurfaceInt& surface, double tolerance)
     : surface_(surface), tolerance_(tolerance) {
   if (!surface.HasSurface()) throw krKRShapeDepotException(2072);
@@ -51,6 +71,29 @@ void krSurfEnt::Prepare() {
   meshes_.clear();
   if (surface_.HasMesh()) meshes_.emplace_back(tolerance_, surface_.GetMesh());
   projector_ = misc::MakeAutoPointer<Projector>(surface_);
+}
+
+void krSurfEnt::SetDomain(double minU, double minV, double maxU, double maxV) {
+  krSurfaceInt narrowed = surface_;
+  narrowed.NarrowURange(minU, maxU);
+  narrowed.NarrowVRange(minV, maxV);
+  narrowed.SetMesh({});
+  surface_ = std::move(narrowed);
+  Prepare();
+  range_ = {{surface_.GetMinU(), surface_.GetMinV()}, {surface_.GetMaxU(), surface_.GetMaxV()}};
+}
+
+std::vector<double> krSurfEnt::GetUCreaseKnots() const {
+  return FindCreases(GetNative().knotsU, GetMinU(), GetMaxU());
+}
+std::vector<double> krSurfEnt::GetVCreaseKnots() const {
+  return FindCreases(GetNative().knotsV, GetMinV(), GetMaxV());
+}
+std::vector<double> krSurfEnt::GetUControlParameters() const {
+  return GetControlParameters(GetNative().knotsU, GetNative().degreeU);
+}
+std::vector<double> krSurfEnt::GetVControlParameters() const {
+  return GetControlParameters(GetNative().knotsV, GetNative().degreeV);
 }
 
 std::vector<misc::krAutoPointer<krCurvEnt>> krSurfEnt::GetTrimLoopCurves() const {

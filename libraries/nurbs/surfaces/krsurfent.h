@@ -26,6 +26,9 @@ class KR_EXPORT krSurfEnt {
   double GetMaxU() const { return range_.max.x; }
   double GetMinV() const { return range_.min.y; }
   double GetMaxV() const { return range_.max.y; }
+  // Keeps the part of the surface over this rectangle, which becomes the range. Bounds only move inwards;
+  // raises krKRShapeDepotException 2064 when nothing is left. Trim loops stay, and meshes are dropped.
+  void SetDomain(double minU, double minV, double maxU, double maxV);
   // Holds the surface, and at most its control points.
   const cadcam::kr3dBoundingBox<double>& GetBoundingBox() const { return box_; }
 
@@ -44,6 +47,14 @@ class KR_EXPORT krSurfEnt {
   Point GetPoint(double u, double v) const { return EvaluateDerivatives(0, u, v).front(); }
   // The unit vector along Su x Sv, whether the surface is reversed or not. Raises 2042 where there is none.
   Point GetNormal(double u, double v) const;
+
+  // Inner knots that stand there three times or more, but for the ends of the range: a cubic surface may have
+  // an edge there.
+  std::vector<double> GetUCreaseKnots() const;
+  std::vector<double> GetVCreaseKnots() const;
+  // For each row of control points the knot nearest to it, roughly; for v each column.
+  std::vector<double> GetUControlParameters() const;
+  std::vector<double> GetVControlParameters() const;
 
   // Whether the surface shrinks to a point at the low or high end of u, or at the low or high end of v.
   std::array<bool, 4> FindPoles() const { return kit::FindPoles(GetNative()); }

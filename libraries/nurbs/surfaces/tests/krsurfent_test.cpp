@@ -166,6 +166,57 @@ TEST(SurfEnt, UntrimmedPatchHoldsTheLoops) {
   EXPECT_NEAR(patch.GetMaxV(), 10 * std::acos(start.Dot(top) / 100), 0.01);
 }
 
+// A roof over x from 0 to 12, cubic along u with its ridge at u = 0.5, and 10 wide.
+krSurfEnt MakeRoof() {
+  cadcam::kr2dControlMatrix net(7, 3);
+  for (size_t i = 0; i < 7; ++i) {
+    for (size_t j = 0; j < 3; ++j) net[i][j] = {2.0 * i, 5.0 * j, 3 - std::abs(3.0 - i), 1};
+  }
+  cadcam::krUVKnotVectors knots(11, 6);
+  for (size_t i = 0; i < 11; ++i) knots.SetUKnot(i, i < 4 ? 0 : i < 7 ? 0.5 : 1);
+  for (size_t i = 0; i < 6; ++i) knots.SetVKnot(i, i < 3 ? 0 : 1);
+  return krSurfEnt(krSurfaceInt(net, 3, 2, knots), 0.01);
+}
+
+TEST(SurfEnt, TellsOfItsKnots) {
+  const krSurfEnt roof = MakeRoof();
+  EXPECT_EQ(roof.GetUCreaseKnots(), std::vector{0.5});
+  EXPECT_TRUE(roof.GetVCreaseKnots().empty());
+  EXPECT_EQ(roof.GetUControlParameters(), (std::vector<double>{0, 0, 0.5, 0.5, 0.5, 1, 1}));
+  EXPECT_EQ(roof.GetVControlParameters(), (std::vector<double>{0, 0, 1}));
+  EXPECT_TRUE(MakeDome(1).GetVCreaseKnots().empty());  // also where the outline ends before the surface
+}
+
+TEST(SurfEnt, DomainsCutTheSurface) {
+  krSurfEnt roof = MakeRoof();
+  roof.Tessellate(measures::krUnitsFactory::Metric);
+  const krSurfEnt whole = roof;
+  roof.SetDomain(0.5, 0.2, 0.75, 2);
+  EXPECT_EQ(roof.GetMinU(), 0.5);
+  EXPECT_EQ(roof.GetMaxU(), 0.75);
+  EXPECT_EQ(roof.GetMinV(), 0.2);
+  EXPECT_EQ(roof.GetMaxV(), 1);
+  EXPECT_LT((roof.GetPoint(0.6, 0.3) - whole.GetPoint(0.6, 0.3)).Length(), 1e-12);
+  EXPECT_FALSE(roof.IsInside({0.4, 0.3}));
+  // What is cut off is met no more, and isn't in the mesh.
+  const Point left = whole.GetPoint(0.3, 0.5);
+  ParameterPoint at;
+  EXPECT_TRUE(whole.IntersectRay(left + Point(0, 0, 5), {0, 0, -1}, false, at));
+  EXPECT_FALSE(roof.IntersectRay(left + Point(0, 0, 5), {0, 0, -1}, false, at));
+  roof.Tessellate(measures::krUnitsFactory::Metric);
+  EXPECT_NEAR(roof.GetTriangulation(0.01)->GetBoundingBox().min.x, 6, 1e-9);
+  EXPECT_EQ(misc::GetExceptionCode([&] { roof.SetDomain(0.6, 0.5, 0.7, 0.1); }), 2064);
+  EXPECT_EQ(roof.GetMinU(), 0.5);
+
+  krSurfEnt dome = MakeDome(0.6);
+  dome.SetDomain(0.1, 0, 0.4, 0.5);
+  EXPECT_EQ(dome.GetMaxV(), 0.5);
+  dome.Tessellate(measures::krUnitsFactory::Metric);
+  const auto box = dome.GetTriangulation(0.01)->GetBoundingBox();
+  EXPECT_NEAR(box.min.z, dome.GetPoint(0.2, 0.2).z, 1e-9);
+  EXPECT_NEAR(box.max.z, dome.GetPoint(0.2, 0.5).z, 1e-9);
+}
+
 TEST(SurfEnt, SampleDensity) {
   krSurfEnt dome = MakeDome(0.6);
   const auto byPoints = dome.GetSampleDensity(1, false);
