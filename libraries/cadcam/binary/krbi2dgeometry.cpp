@@ -85,7 +85,7 @@ misc::krAutoPointer<kr2dGeometry<T>> krBI2dGeometry<T>::ReadBody(int32_t code, i
     case krGeometryCode::PolyLine:
       return misc::MakeAutoPointer<kr2dPolyLine<T>>(ReadPolyLineBody());
     case krGeometryCode::Bezier:
-      Fail(L"Please setup a valid Bezier object.");
+      return HandleBezier();
     case krGeometryCode::Spline:
       Fail(L"Please define >> operator for spline.");
     case krGeometryCode::ClosedContour:
@@ -94,6 +94,23 @@ misc::krAutoPointer<kr2dGeometry<T>> krBI2dGeometry<T>::ReadBody(int32_t code, i
       Fail(L"Please define >> operator for ellipse.");
   }
   Fail(L"Unknown geometric type");
+}
+
+template <class T>
+misc::krAutoPointer<kr2dGeometry<T>> krBI2dGeometry<T>::HandleBezier() {
+  Fail(L"Please setup a valid Bezier object.");
+}
+
+template <class T>
+std::vector<krTPoint2d<T>> krBI2dGeometry<T>::ReadBezierPoints() {
+  const auto degree = basic_.Read<int32_t>();
+  if (degree < 0) Fail(L"A Bezier curve without points");
+  std::vector<krTPoint2d<T>> points;
+  for (int64_t i = 0; i <= degree; ++i) {
+    basic_.Read<int32_t>();  // the code of a point, or whatever other writers put there
+    points.push_back(ReadRawPoint());
+  }
+  return points;
 }
 
 template <class T>

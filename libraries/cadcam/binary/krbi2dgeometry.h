@@ -11,6 +11,7 @@ template <class T>
 class KR_EXPORT krBI2dGeometry {
  public:
   krBI2dGeometry(misc::krBinInputStream& stream, const krBinaryFormat& format);
+  virtual ~krBI2dGeometry() = default;
 
   // Any curve. Wrong records raise code 0, among them contours that nest more than 100 deep.
   misc::krAutoPointer<kr2dGeometry<T>> Read() { return Read(1); }
@@ -21,6 +22,13 @@ class KR_EXPORT krBI2dGeometry {
   krTPoint2d<T> ReadRawPoint();
   // Any two opposite corners.
   kr2dBoundingBox<T> ReadBoundingBox();
+
+ protected:
+  // Where a Bezier curve comes next. Readers of hosts that have a class for them make one of its points; here
+  // it raises "Please setup a valid Bezier object."
+  virtual misc::krAutoPointer<kr2dGeometry<T>> HandleBezier();
+  // One more than its degree.
+  std::vector<krTPoint2d<T>> ReadBezierPoints();
 
  private:
   // The depth is that of the contour which the curve may be.

@@ -3,7 +3,7 @@
 #include "cadcam/binary/krgeometrycodes.h"
 #include "cadcam/geometry/kr2darc.h"
 #include "cadcam/geometry/kr2dcontour.h"
-#include "cadcam/geometry/kr2dpoint.h"
+#include "cadcam/geometry/kr2dgeometryvisitorparam.h"
 #include "cadcam/geometry/krvisitwith.h"
 
 namespace cadcam {
@@ -13,7 +13,24 @@ krBO2dGeometry& krBO2dGeometry::operator<<(const krTPoint2d<double>& point) {
   return *this;
 }
 
+void krBO2dGeometry::HandleBezier(const kr2dGeometry<double>&) {
+  throw misc::krException(0, L"Please setup a valid Bezier object.");
+}
+
+void krBO2dGeometry::WriteBezier(const std::vector<krTPoint2d<double>>& points) {
+  if (points.empty()) throw misc::krException(0, L"A Bezier curve without points");
+  basic_.WriteAll(static_cast<uint32_t>(krGeometryCode::Bezier), static_cast<uint32_t>(points.size() - 1));
+  for (const auto& point : points) *this << point;
+}
+
 krBO2dGeometry& krBO2dGeometry::operator<<(const kr2dGeometry<double>& geometry) {
+  bool isOurs = false;
+  kr2dGeometryConstVisitorParam<double> visitor([&](const auto&) { isOurs = true; });
+  geometry.AcceptVisitor(visitor);
+  if (!isOurs) {
+    HandleBezier(geometry);
+    return *this;
+  }
   const auto writeCode = [&](krGeometryCode code) { basic_.Write(static_cast<uint32_t>(code)); };
   VisitWith(
       geometry,

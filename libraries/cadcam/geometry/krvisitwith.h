@@ -40,6 +40,7 @@ class FunctionVisitor final : public kr2dGeometryConstVisitor<T> {
 }  // namespace detail_
 
 // Calls the function with the geometry as its own class and returns the answer, whose type all lambdas share.
+// A class of a host's own, which calls none of a visitor's operations, raises "Not implemented".
 template <class T, class Function>
 auto VisitWith(const kr2dGeometry<T>& geometry, Function&& function) {
   using Result = std::invoke_result_t<Function&, const kr2dLine<T>&>;
@@ -48,6 +49,7 @@ auto VisitWith(const kr2dGeometry<T>& geometry, Function&& function) {
   } else {
     detail_::FunctionVisitor<T, std::remove_reference_t<Function>, Result> visitor(function);
     geometry.AcceptVisitor(visitor);
+    if (!visitor.result) throw misc::krException(0, L"Not implemented");
     return *std::move(visitor.result);
   }
 }

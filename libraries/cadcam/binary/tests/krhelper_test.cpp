@@ -111,6 +111,58 @@ TEST(krBinaryGeometry, DamagedRecordsRaise) {
   EXPECT_EQ(CodeOf([&] { read(std::string("\5\0\0\0\xff\xff\xff\xff\xff\xff\xff\xff", 12)); }), 2018u);
 }
 
+// What a host has for Bezier curves, with the reader and the writer that it needs for them.
+struct HostBezier : kr2dGeometry<double> {
+  explicit HostBezier(std::vector<krTPoint2d<double>> given) : points(std::move(given)) {}
+  void AcceptVisitor(kr2dGeometryVisitor<double>&) override {}
+  void AcceptVisitor(kr2dGeometryConstVisitor<double>&) const override {}
+  Box GetBoundingBox() const override { return {points[0], points[0]}; }
+  Point GetStartPoint() const override { return points.front(); }
+  Point GetEndPoint() const override { return points.back(); }
+  bool IsValid(double) const override { return true; }
+  double GetLength() const override { return 1; }
+
+  std::vector<krTPoint2d<double>> points;
+};
+
+struct HostWriter : krBO2dGeometry {
+  using krBO2dGeometry::krBO2dGeometry;
+  void HandleBezier(const kr2dGeometry<double>& curve) override {
+    WriteBezier(dynamic_cast<const HostBezier&>(curve).points);
+  }
+};
+
+struct HostReader : krBI2dGeometry<double> {
+  using krBI2dGeometry::krBI2dGeometry;
+  Geometry HandleBezier() override { return MakeAutoPointer<HostBezier>(ReadBezierPoints()); }
+};
+
+TEST(krBinaryGeometry, HostsHaveBezierCurvesOfTheirOwn) {
+  const std::vector<krTPoint2d<double>> points{{1, 2}, {3, 4}, {5, 4}, {7, 1.5}};
+  kr2dContour<double> inner, contour;
+  inner.AddGeometry(MakeAutoPointer<HostBezier>(points));
+  contour.AddGeometry(MakeAutoPointer<kr2dContour<double>>(std::move(inner)));
+  contour.AddGeometry(MakeAutoPointer<kr2dLine<double>>(points[3], points[0]));
+  misc::krMemoryIOStream stream;
+  HostWriter(stream) << contour;
+  stream.SetReadPosition(0);
+  const kr2dContour<double> read = HostReader(stream, {}).ReadContour();
+  ASSERT_EQ(read.GetElements().size(), 2);
+  const auto& nested = dynamic_cast<const kr2dContour<double>&>(*read.GetElements()[0]);
+  EXPECT_EQ(dynamic_cast<const HostBezier&>(*nested.GetElements()[0]).points, points);
+  EXPECT_EQ(read.GetElements()[1]->GetStartPoint(), points[3]);
+
+  // Others can't do anything with them, and say so.
+  std::wstring text;
+  EXPECT_EQ(CodeOf([&] { BytesOf([&](krBOHelper& out) { out << contour; }); }, &text), 0u);
+  EXPECT_EQ(text, L"Please setup a valid Bezier object.");
+  stream.SetReadPosition(0);
+  EXPECT_EQ(CodeOf([&] { krBI2dGeometry<double>(stream, {}).ReadContour(); }, &text), 0u);
+  EXPECT_EQ(text, L"Please setup a valid Bezier object.");
+  EXPECT_EQ(CodeOf([&] { kr2dContour<double> copy(contour); }, &text), 0u);
+  EXPECT_EQ(text, L"Not implemented");
+}
+
 // Some arcs lie as far from their end points as their constructor accepts.
 TEST(krBinaryGeometry, ArcsThatCouldBeBuiltCanBeRead) {
   for (int i = 0; i < 2000; ++i) {
