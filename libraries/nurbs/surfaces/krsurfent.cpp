@@ -49,6 +49,20 @@ std::vector<double> GetControlParameters(const std::vector<double>& knots, int d
   return {knots.begin() + skipped, knots.end() - (degree + 1 - skipped)};
 }
 
+// Loops end at the surface's border; those beyond it go.
+void CutTrimLoops(krSurfaceInt& surface, double tolerance) {
+  krSurfaceInt::Loops loops;
+  for (krTrimLoopInt loop : surface.GetTrimLoops()) {
+    if (loop.GetMaxU() <= surface.GetMinU() || loop.GetMinU() >= surface.GetMaxU() ||
+        loop.GetMaxV() <= surface.GetMinV() || loop.GetMinV() >= surface.GetMaxV())
+      continue;
+    loop.ResetPolygon();
+    loops.push_back(loop);
+  }
+  surface = krSurfaceInt(surface, loops);
+  surface.PolygonizeTrimLoops(tolerance);
+}
+
 }  // namespace
 
 krSurfEnt::krSurfEnt(const krSurfaceInt& surface, double tolerance)
@@ -77,6 +91,7 @@ void krSurfEnt::SetDomain(double minU, double minV, double maxU, double maxV) {
   krSurfaceInt narrowed = surface_;
   narrowed.NarrowURange(minU, maxU);
   narrowed.NarrowVRange(minV, maxV);
+  if (IsTrimmed()) CutTrimLoops(narrowed, tolerance_);
   narrowed.SetMesh({});
   surface_ = std::move(narrowed);
   Prepare();

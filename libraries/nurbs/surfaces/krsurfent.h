@@ -27,7 +27,7 @@ class KR_EXPORT krSurfEnt {
   double GetMinV() const { return range_.min.y; }
   double GetMaxV() const { return range_.max.y; }
   // Keeps the part of the surface over this rectangle, which becomes the range. Bounds only move inwards;
-  // raises krKRShapeDepotException 2064 when nothing is left. Trim loops stay, and meshes are dropped.
+  // raises krKRShapeDepotException 2064 or 2079 when nothing is left. Meshes are dropped.
   void SetDomain(double minU, double minV, double maxU, double maxV);
   // Holds the surface, and at most its control points.
   const cadcam::kr3dBoundingBox<double>& GetBoundingBox() const { return box_; }

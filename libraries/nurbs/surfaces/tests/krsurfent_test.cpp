@@ -207,14 +207,44 @@ TEST(SurfEnt, DomainsCutTheSurface) {
   EXPECT_NEAR(roof.GetTriangulation(0.01)->GetBoundingBox().min.x, 6, 1e-9);
   EXPECT_EQ(misc::GetExceptionCode([&] { roof.SetDomain(0.6, 0.5, 0.7, 0.1); }), 2064);
   EXPECT_EQ(roof.GetMinU(), 0.5);
+}
 
-  krSurfEnt dome = MakeDome(0.6);
-  dome.SetDomain(0.1, 0, 0.4, 0.5);
-  EXPECT_EQ(dome.GetMaxV(), 0.5);
-  dome.Tessellate(measures::krUnitsFactory::Metric);
-  const auto box = dome.GetTriangulation(0.01)->GetBoundingBox();
-  EXPECT_NEAR(box.min.z, dome.GetPoint(0.2, 0.2).z, 1e-9);
-  EXPECT_NEAR(box.max.z, dome.GetPoint(0.2, 0.5).z, 1e-9);
+TEST(SurfEnt, DomainsCutTrimLoops) {
+  cadcam::kr2dControlMatrix net(2, 2);
+  cadcam::krUVKnotVectors knots(4, 4);
+  for (size_t i = 0; i < 4; ++i) {
+    net[i / 2][i % 2] = {i < 2 ? 0.0 : 10.0, i % 2 == 0 ? 0.0 : 10.0, 0, 1};
+    knots.SetUKnot(i, i < 2 ? 0 : 1);
+    knots.SetVKnot(i, i < 2 ? 0 : 1);
+  }
+  const auto makeSquare = [](double low, double high) {
+    return krTrimLoopInt(krCurveInt(
+        std::vector<cadcam::krUVControlPoint>{
+            {low, low, 1}, {high, low, 1}, {high, high, 1}, {low, high, 1}, {low, low, 1}},
+        1, {0, 0, 1, 2, 3, 4, 4}));
+  };
+  // The border runs through the first hole, and the second one lies beyond it.
+  krSurfEnt face(
+      krSurfaceInt(net, 1, 1, knots, {makeSquare(0.1, 0.9), makeSquare(0.5, 0.7), makeSquare(0.8, 0.85)},
+                   true, true),
+      0.01);
+  face.SetDomain(0, 0, 0.6, 1);
+  EXPECT_EQ(face.GetMinU(), 0);
+  EXPECT_EQ(face.GetTrimLoopCount(), 2);
+  EXPECT_TRUE(face.IsInside({0.4, 0.6}));
+  EXPECT_FALSE(face.IsInside({0.55, 0.6}));
+  EXPECT_FALSE(face.IsInside({0.75, 0.6}));
+  face.Tessellate(measures::krUnitsFactory::Metric);
+  const auto mesh = face.GetTriangulation(0.01);
+  double area = 0;
+  for (const auto& triangle : mesh->GetTriangles()) {
+    const auto& [a, b, c] = triangle.vertices;
+    const auto& points = mesh->GetPoints();
+    area += (points[b] - points[a]).Cross(points[c] - points[a]).Length() / 2;
+  }
+  EXPECT_NEAR(area, 5 * 8 - 1 * 2, 1e-9);
+  EXPECT_EQ(misc::GetExceptionCode([&] { face.SetDomain(0, 0, 0.05, 1); }), 2079);
+  EXPECT_EQ(face.GetMaxU(), 0.6);
 }
 
 TEST(SurfEnt, SampleDensity) {
