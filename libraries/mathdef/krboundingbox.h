@@ -128,3 +128,14 @@ struct kr3dBoundingBox {
 };
 
 }  // namespace cadcam
+
+namespace misc {
+
+// "BLN: (x, y) URF: (x, y)", the lowest and the highest corner, or "Not initialized".
+template <class T>
+krstring ToString(const cadcam::kr2dBoundingBox<T>& box, unsigned short decimals = 5) {
+  if (!box.IsInitialized()) return L"Not initialized";
+  return L"BLN: " + ToString(box.min, decimals) + L" URF: " + ToString(box.max, decimals);
+}
+
+}  // namespace misc

@@ -129,3 +129,18 @@ KR_EXPORT std::vector<krMatrix<double, 4, 4>> InterpolateTransformations(const k
                                                                          unsigned int steps);
 
 }  // namespace cadcam
+
+namespace misc {
+
+// "[(a, b) (c, d)]", row by row.
+template <class T, int Rows, int Columns>
+krstring ToString(const cadcam::krMatrix<T, Rows, Columns>& matrix, unsigned short decimals = 5) {
+  krstring text = L"[";
+  for (int i = 0; i < Rows * Columns; ++i) {
+    text += i == 0 ? L"(" : i % Columns == 0 ? L") (" : L", ";
+    text += ToString(matrix.values[i], decimals);
+  }
+  return text + L")]";
+}
+
+}  // namespace misc

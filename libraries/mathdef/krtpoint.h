@@ -169,10 +169,15 @@ auto Distance(const Point& a, const Point& b) {
 
 namespace misc {
 
-// "(x, y, z)" with five decimals.
+// "(x, y)" and "(x, y, z)". 0 decimals mean six, as for numbers.
 template <class T>
-krstring ToString(const cadcam::krTPoint3d<T>& p) {
-  return L"(" + ToString(p.x, 5) + L", " + ToString(p.y, 5) + L", " + ToString(p.z, 5) + L")";
+krstring ToString(const cadcam::krTPoint2d<T>& p, unsigned short decimals = 5) {
+  return L"(" + ToString(p.x, decimals) + L", " + ToString(p.y, decimals) + L")";
+}
+template <class T>
+krstring ToString(const cadcam::krTPoint3d<T>& p, unsigned short decimals = 5) {
+  return L"(" + ToString(p.x, decimals) + L", " + ToString(p.y, decimals) + L", " + ToString(p.z, decimals) +
+         L")";
 }
 
 }  // namespace misc

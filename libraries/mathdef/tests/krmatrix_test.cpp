@@ -21,6 +21,23 @@ TEST(krMatrix, QuarterAndHalfTurnsAreExact) {
   EXPECT_EQ(m(1, 0), 0);
 }
 
+TEST(ToString, HasTheDecimalsThatAreAskedFor) {
+  const cadcam::krTPoint2d<double> low(-1.25, 0.12345678), high(2, 3);
+  cadcam::krMatrix<double, 3, 3> m;
+  m(0, 2) = -7.5;
+  const struct {
+    misc::krstring text;
+    const wchar_t* expected;
+  } cases[] = {
+      {misc::ToString(low), L"(-1.25000, 0.12346)"},
+      {misc::ToString(Point(1, 2, 0.0625), 4), L"(1.0000, 2.0000, 0.0625)"},
+      {misc::ToString(cadcam::kr2dBoundingBox(low, high), 3), L"BLN: (-1.250, 0.123) URF: (2.000, 3.000)"},
+      {misc::ToString(cadcam::kr2dBoundingBox<double>()), L"Not initialized"},
+      {misc::ToString(m, 1), L"[(1.0, 0.0, -7.5) (0.0, 1.0, 0.0) (0.0, 0.0, 1.0)]"},
+  };
+  for (const auto& [text, expected] : cases) EXPECT_EQ(text, expected);
+}
+
 template <class T>
 void ExpectToTurnOneDirectionOntoAnother(double tolerance) {
   std::vector<cadcam::krTPoint3d<T>> directions;

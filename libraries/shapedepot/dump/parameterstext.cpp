@@ -55,24 +55,6 @@ void WriteNested(Writer& writer, const krstring& key, Write write) {
   writer.MarkLineStart();
 }
 
-krstring ToText(const Point2& p) {
-  return L"(" + misc::ToString(p.x, 5) + L", " + misc::ToString(p.y, 5) + L")";
-}
-
-krstring ToText(const Box2& box) {
-  if (!box.IsInitialized()) return L"Not initialized";
-  return L"BLN: " + ToText(box.min) + L" URF: " + ToText(box.max);
-}
-
-krstring ToText(const Matrix& matrix) {
-  krstring text = L"[";
-  for (int i = 0; i < 16; ++i) {
-    text += i == 0 ? L"(" : i % 4 == 0 ? L") (" : L", ";
-    text += misc::ToString(matrix.values[i], 5);
-  }
-  return text + L")]";
-}
-
 void WriteBlock(Writer& writer, const Point2& p) {
   Block block(writer, L"krTPoint2d");
   writer.WriteParam(L"Length2", p.SquaredLength());
@@ -92,7 +74,7 @@ void WriteBlock(Writer& writer, const Point3& p) {
 
 void WriteBlock(Writer& writer, const Matrix& matrix) {
   Block block(writer, L"krMatrix");
-  writer.WriteParam(L"Data", ToText(matrix));
+  writer.WriteParam(L"Data", misc::ToString(matrix));
   writer.WriteParam(L"IsHomogenous", true);
 }
 
@@ -123,7 +105,7 @@ void WriteBlock(Writer& writer, const Box2& box) {
   WriteLine(writer, L"SizeX", getWidth);
   WriteLine(writer, L"SizeY", getHeight);
   writePoint(L"TopRightCorner", getMax);
-  writer.WriteParam(L"ToString", ToText(box));
+  writer.WriteParam(L"ToString", misc::ToString(box));
   WriteLine(writer, L"Width", getWidth);
 }
 
