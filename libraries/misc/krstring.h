@@ -5,7 +5,9 @@
 #pragma once
 
 #include <compare>
+#include <concepts>
 #include <cstdint>
+#include <iosfwd>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -74,6 +76,21 @@ inline krstring ToKrString(const wchar_t* text) {
 }
 inline std::string ToNarrowString(const krstring& text) {
   return detail_::WideToMultiByte(text.Wide());
+}
+
+// Into standard streams as narrow text, and out of them a word. Templates for nothing but krstring: operators
+// of a host's own come before them.
+template <class Char, class Traits, std::same_as<krstring> Text>
+  requires std::same_as<std::basic_ostream<Char, Traits>, std::ostream>
+std::ostream& operator<<(std::basic_ostream<Char, Traits>& stream, const Text& text) {
+  return stream << ToNarrowString(text);
+}
+template <class Char, class Traits, std::same_as<krstring> Text>
+  requires std::same_as<std::basic_istream<Char, Traits>, std::istream>
+std::istream& operator>>(std::basic_istream<Char, Traits>& stream, Text& text) {
+  std::string word;
+  if (stream >> word) text = krstring(word);
+  return stream;
 }
 
 // Decodes UTF-8 up to the first ill-formed sequence or null character. Ill-formed text raises when asked to.

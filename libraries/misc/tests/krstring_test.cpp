@@ -4,6 +4,7 @@
 
 #include <climits>
 #include <limits>
+#include <sstream>
 
 #include "misc/krexception.h"
 
@@ -23,6 +24,20 @@ TEST(krstring, ReadsBrokenUtf8AsWindows1252) {
   EXPECT_EQ(krstring("\xF0\x9F\x98\x80").Wide(), std::wstring(1, static_cast<wchar_t>(0x1F600)));
   EXPECT_EQ(misc::ToNarrowString(L"a\u00e4\U0001F600"), "a\xC3\xA4\xF0\x9F\x98\x80");
   EXPECT_TRUE(krstring(static_cast<const char*>(nullptr)).IsEmpty());
+}
+
+TEST(krstring, GoesThroughStreamsWordByWord) {
+  std::stringstream stream;
+  stream << krstring(L"Fr\u00e4ser \U0001F600") << "\n 12";
+  EXPECT_EQ(stream.str(), "Fr\xC3\xA4ser \xF0\x9F\x98\x80\n 12");
+  krstring words[4];
+  words[3] = L"kept";
+  for (krstring& word : words) stream >> word;
+  EXPECT_EQ(words[0], L"Fr\u00e4ser");
+  EXPECT_EQ(words[1], L"\U0001F600");
+  EXPECT_EQ(words[2], L"12");
+  EXPECT_EQ(words[3], L"kept");  // there was none
+  EXPECT_TRUE(stream.fail());
 }
 
 TEST(FromUTF8, StopsAtTheFirstFault) {
