@@ -207,43 +207,6 @@ class Sectors {
   const double mostPlay_;
 };
 
-// Rooms of one groove, seen in several directions.
-struct SideBySide {
-  Room narrowest, common;
-};
-
-std::vector<SideBySide> JoinRooms(std::vector<Room> rooms, double reach) {
-  std::ranges::sort(rooms, {}, [](const Room& room) { return std::pair(room.GetMiddle(), room.GetPlay()); });
-  std::vector<SideBySide> joined;
-  const Room* last = nullptr;
-  for (const Room& room : rooms) {
-    // Grooves that wander farther go on in the next ones.
-    const bool goesOn = last && room.from < last->to;
-    last = &room;
-    if (joined.empty() || room.GetMiddle() - joined.back().narrowest.GetMiddle() >= reach) {
-      if (goesOn) joined.back().common = kNowhere;
-      joined.push_back({room, goesOn ? kNowhere : room});
-      continue;
-    }
-    auto& [narrowest, common] = joined.back();
-    common = {std::max(common.from, room.from), std::min(common.to, room.to)};
-    if (room.GetPlay() < narrowest.GetPlay()) narrowest = room;
-  }
-  return joined;
-}
-
-// Where the mill goes round. Round corners get a tolerance at both walls for facets. In grooves of the mill's
-// own width that is no room to go aside: there it goes round once, where it fits all round. Where such a
-// groove wanders, or has facets that use up the room, two rounds find more of it.
-Room GetWays(const SideBySide& rooms, const GrooveSettings& settings) {
-  const auto& [narrowest, common] = rooms;
-  const double forFacets = settings.cornerRadius > 0 ? 2 * settings.tolerance : 0, some = 0.25 * forFacets;
-  const double play = narrowest.GetPlay();
-  const bool goesOnce = play < forFacets + some && common.GetPlay() > std::max(play - some, some);
-  const double middle = (goesOnce ? common : narrowest).GetMiddle(), aside = play / (goesOnce ? 80 : 4);
-  return {middle - aside, middle + aside};
-}
-
 Corners GetCorners(const cadcam::krTMesh<double>& mesh, size_t triangle) {
   return {mesh.GetTrianglePoint(triangle, 0), mesh.GetTrianglePoint(triangle, 1),
           mesh.GetTrianglePoint(triangle, 2)};
@@ -299,11 +262,20 @@ std::vector<NarrowGroove> NarrowGrooveFinder::Find(double distance) const {
     if (blocked[i].from <= blocked[i].to)
       sectors.Block(faces_[i].firstSector, faces_[i].sectorCount, blocked[i]);
   }
+  std::vector<Room> rooms = sectors.FindNarrowRooms(), narrowest;
+  std::ranges::sort(rooms, {}, [](const Room& room) { return std::pair(room.GetMiddle(), room.GetPlay()); });
+  for (const Room& room : rooms) {
+    if (narrowest.empty() || room.GetMiddle() - narrowest.back().GetMiddle() >= settings_.mostPlay / 8) {
+      narrowest.push_back(room);
+    } else if (room.GetPlay() < narrowest.back().GetPlay()) {
+      narrowest.back() = room;
+    }
+  }
   std::vector<NarrowGroove> grooves;
-  for (const SideBySide& rooms : JoinRooms(sectors.FindNarrowRooms(), settings_.mostPlay / 8)) {
-    const auto [low, high] = GetWays(rooms, settings_);
-    grooves.push_back(
-        {view.GetHeight({low, distance}), view.GetHeight({high, distance}), rooms.narrowest.GetPlay()});
+  for (const Room& room : narrowest) {
+    const double aside = 0.25 * room.GetPlay();
+    grooves.push_back({view.GetHeight({room.GetMiddle() - aside, distance}),
+                       view.GetHeight({room.GetMiddle() + aside, distance}), room.GetPlay()});
   }
   return grooves;
 }

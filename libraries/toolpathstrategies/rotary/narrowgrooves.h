@@ -17,8 +17,8 @@ struct GrooveSettings {
   double tolerance = 0;                     // walls closer than this are one
 };
 
-// The heights on the axis where a mill on the layer stands in the middle of a groove, up to a quarter of its
-// play to either side.
+// The heights on the axis where a mill on the layer stands in the middle of a groove, a quarter of its play
+// to either side.
 struct NarrowGroove {
   double low, high;
   double play;

@@ -199,16 +199,19 @@ class BodySlicer {
     return misc::MakeAutoPointer<const LayerMap>(*map_, *body.GetEntries()[0].tool, radius);
   }
 
-  // Those with less play than the least get what rounding takes on each side. Facets of hollow floors stand
-  // in the way of round corners however much play there is.
+  // Those with less play than the least get what rounding takes on each side, also where a keyway has taken
+  // one wall away: else the mill would touch the other one on one of the two rays alone, and what is free
+  // between them would have no width. Facets of hollow floors stand in the way of round corners however much
+  // play there is.
   std::vector<GrooveRange> GetGrooveRanges(const std::vector<rotary::NarrowGroove>& grooves, double distance,
                                            const cc::krCollOpMeshSet& body, double mostPlay,
                                            const CheckPointer& roomyCheck,
                                            const CheckPointer& grooveCheck) const {
     if (grooves.empty()) return {};
-    const CheckPointer check = misc::MakeAutoPointer<GrooveCheck>(
-        CreateLayer(distance, 0), body, config_.hasRoundCorners ? grooveCheck : roomyCheck,
-        std::vector{GetRingCourse(distance, mostPlay)});
+    CheckPointer check = roomyCheck;
+    if (config_.hasRoundCorners)
+      check = misc::MakeAutoPointer<GrooveCheck>(CreateLayer(distance, 0), body, grooveCheck,
+                                                 std::vector{GetRingCourse(distance, mostPlay)});
     const double leastPlay = 8 * GetExtraRoom();
     std::vector<GrooveRange> ranges;
     for (const auto& [low, high, play] : grooves)
@@ -353,6 +356,10 @@ class BodySlicer {
     // layer would have no width there.
     std::vector<rotary::NarrowGroove> grooves;
     if (grooveFinder_) grooves = grooveFinder_->Find(distance);
+    // The room for facets takes round corners into grooves up to two tolerances too narrow. In the narrowest
+    // of them rounding would decide whether they fit.
+    if (config_.hasRoundCorners)
+      std::erase_if(grooves, [=, this](const auto& groove) { return groove.play < 6 * GetExtraRoom(); });
     for (const rotary::NarrowGroove& groove : grooves)
       params.wantedHeights.insert(params.wantedHeights.end(), {groove.low, groove.high});
     params.collCheck =

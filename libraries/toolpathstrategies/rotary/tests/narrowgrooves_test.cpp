@@ -4,14 +4,12 @@
 #include <gtest/gtest.h>
 
 #include "cadcam/mesh/krtrianglecollector.h"
-#include "toolpathstrategies/rotary/createcutsforradius.h"
 #include "toolpathstrategies/rotary/createoffsets.h"
 #include "toolpathstrategies/rotary/pocketorder.h"
 #include "toolpathstrategies/rotary/tests/bossedshaft.h"
 
 namespace {
 
-using kr::Rotary::CreateCutsForRadius;
 using kr::Rotary::CreateStockAndPartSlices;
 using kr::Rotary::kTurn;
 using kr::Rotary::StockAndPartSlices;
@@ -132,70 +130,24 @@ TEST(NarrowGrooveFinder, FindsHalfRoundGrooves) {
   }
 }
 
-// Round corners get a tolerance more room at both walls, for facets, and don't use it to go aside.
-TEST(NarrowGrooveFinder, MillsGoOnceRoundInGroovesOfTheirOwnWidth) {
-  constexpr double kFloor = 10, kMiddle = 30.17;
-  for (const double corner : {0.0, 1.0, kMill}) {
-    cadcam::kr2dPolyLine<double> profile{{0, 18}, {kMiddle - kMill, 18}};
-    for (int degrees = 180; degrees <= 360; degrees += 5) {
-      const double angle = degrees * mathdef::kDegToRad, side = degrees <= 270 ? -1 : 1;
-      profile.AddPoint(kMiddle + side * (kMill - corner) + corner * std::cos(angle),
-                       kFloor + corner + corner * std::sin(angle));
-      if (degrees == 270) profile.AddPoint(kMiddle + kMill - corner, kFloor);
-    }
-    profile.AddPoint(kMiddle + kMill, 18);
-    profile.AddPoint(60, 18);
-    const BossedShaft job;
-    const C5AxisTool mill = MakeGrooveMill(corner);
-    rotary::krRotaryConfig config = job.Read(mill);
-    config.useStock = false;
-    config.partMesh = shaft::Revolve(profile, 0.005);
-    rotary::Logger logger("");
-    rotary::DebugHelper debug(&config);
-    for (const StockAndPartSlices& slice : CreateStockAndPartSlices(config, {{0, 12}, {0, kFloor}}, {})) {
-      double way = 0;
-      for (const auto& pocket : CreateCutsForRadius(slice, {}, config, logger, debug, "").cuts) {
-        for (const auto& region : pocket) {
-          for (const auto& [leadIn, cut, leadOut] : region) {
-            for (size_t i = 1; i < cut.points.size(); ++i) {
-              if (std::abs(cut.points[i].y - kMiddle) < kMill)
-                way += std::abs(cut.points[i].x - cut.points[i - 1].x);
-            }
-          }
-        }
-      }
-      EXPECT_NEAR(way, kTurn, 0.01) << corner << " " << slice.layer.distance;
-    }
-  }
-}
-
-// The upright walls of a groove round most of a shaft, which begins at getStart(angle).
-template <class Function>
-cadcam::krTMesh<double> MakeGrooveWalls(double floor, double width, const Function& getStart) {
-  cadcam::krTriangleCollector<double> triangles(1e-9);
-  for (int degrees = 0; degrees < 300; degrees += 2) {
-    for (const double side : {0.0, width}) {
-      const auto at = [&](int turned, double radius) {
-        const double angle = turned * mathdef::kDegToRad;
-        return cadcam::krTPoint3d<double>(getStart(angle) + side, radius * std::cos(angle),
-                                          radius * std::sin(angle));
-      };
-      const double top = floor + 4;
-      triangles.AddTriangle(at(degrees, floor), at(degrees + 2, floor), at(degrees + 2, top));
-      triangles.AddTriangle(at(degrees, floor), at(degrees + 2, top), at(degrees, top));
-    }
-  }
-  cadcam::krTMesh<double> walls(BossedShaft::kMetric);
-  walls.Assign(triangles);
-  return walls;
-}
-
 // Rays between those that stand there anyway are for grooves that run along them.
 TEST(NarrowGrooveFinder, LeavesOutWhatLeadsAcrossTheRays) {
-  constexpr double kFloor = 10, kPlay = 0.05;
+  constexpr double kFloor = 10, kTop = 14, kPlay = 0.05;
   for (const double slope : {0.0, 0.3}) {
-    const auto walls =
-        MakeGrooveWalls(kFloor, 2 * kMill + kPlay, [=](double angle) { return 20 + slope * kFloor * angle; });
+    cadcam::krTriangleCollector<double> triangles(1e-9);
+    for (int degrees = 0; degrees < 300; degrees += 2) {
+      for (const double side : {0.0, 2 * kMill + kPlay}) {
+        const auto at = [=](int turned, double radius) {
+          const double angle = turned * mathdef::kDegToRad;
+          return cadcam::krTPoint3d<double>(20 + side + slope * kFloor * angle, radius * std::cos(angle),
+                                            radius * std::sin(angle));
+        };
+        triangles.AddTriangle(at(degrees, kFloor), at(degrees + 2, kFloor), at(degrees + 2, kTop));
+        triangles.AddTriangle(at(degrees, kFloor), at(degrees + 2, kTop), at(degrees, kTop));
+      }
+    }
+    cadcam::krTMesh<double> walls(BossedShaft::kMetric);
+    walls.Assign(triangles);
     const auto grooves =
         rotary::NarrowGrooveFinder(
             walls, {.axis = {{}, {1, 0, 0}}, .flatRadius = kMill, .mostPlay = 0.6, .tolerance = 0.01})
@@ -204,30 +156,6 @@ TEST(NarrowGrooveFinder, LeavesOutWhatLeadsAcrossTheRays) {
     if (slope > 0) continue;
     EXPECT_NEAR(grooves[0].play, kPlay, 1e-9);
     EXPECT_NEAR((grooves[0].low + grooves[0].high) / 2, 20 + kMill + kPlay / 2, 1e-9);
-  }
-}
-
-// As on parts whose axis is off by some hundredths of a degree. Once round is enough only where the mill fits
-// all round; else it would cut two short pieces of the groove.
-TEST(NarrowGrooveFinder, MillsGoTwiceRoundInGroovesThatWander) {
-  constexpr double kFloor = 10, kTolerance = 0.01;
-  for (const double wander : {0.0, 0.2, 0.7, 1.5, 10.0}) {  // in tolerances
-    const auto walls = MakeGrooveWalls(
-        kFloor, 2 * kMill, [=](double angle) { return 20 + wander * kTolerance * std::cos(angle); });
-    const auto grooves = rotary::NarrowGrooveFinder(walls, {.axis = {{}, {1, 0, 0}},
-                                                            .flatRadius = kMill - 1,
-                                                            .cornerRadius = 1,
-                                                            .mostPlay = 0.6,
-                                                            .tolerance = kTolerance})
-                             .Find(kFloor + 1.5);
-    ASSERT_FALSE(grooves.empty());
-    for (const auto& [low, high, play] : grooves) {
-      if (wander > 0.5) {
-        EXPECT_GT(high - low, kTolerance / 2) << wander;
-      } else {
-        EXPECT_LT(std::max(high - 20 - kMill, 20 + kMill - low), kTolerance / 10) << wander;
-      }
-    }
   }
 }
 
