@@ -341,6 +341,48 @@ TEST(TPCreatorRotary, CutsThroughTheAxisWhereAPartIsSlotted) {
   }
 }
 
+// Two ring grooves, and between them flats for a spanner, which take one wall of each away.
+TEST(TPCreatorRotary, CutsRingGroovesOfTheMillsWidthBesideFlats) {
+  constexpr double kWidth = 6, kFloor = 10, kFlats = 11, kRadius = 14, kFrom = 10, kTo = 16;
+  const auto part = shaft::Revolve({{0, kRadius},
+                                    {kFrom - kWidth, kRadius},
+                                    {kFrom - kWidth, kFloor},
+                                    {kTo + kWidth, kFloor},
+                                    {kTo + kWidth, kRadius},
+                                    {26, kRadius}}),
+             bar = shaft::Revolve({{0, 15}, {26, 15}});
+  cadcam::kr2dPolyLine<double> outline;
+  for (int degrees = 0; degrees <= 360; degrees += 3) {
+    const double angle = degrees % 360 * mathdef::kDegToRad;
+    const double radius = std::min(kRadius, kFlats / std::abs(std::cos(angle)));
+    outline.AddPoint(radius * std::cos(angle), radius * std::sin(angle));
+  }
+  const cadcam::krExtrudedSolidDefinition flats(
+      {.contours = {cadcam::kr2dContour<double>(outline)}, .planeOffset = kFrom}, {0, 0, kTo - kFrom},
+      BossedShaft::kMetric);
+  part->Append(*cadcam::CreateExtrudedSolidMesh(flats, 0, 0.01, 2));
+  auto size = cadcam::test::MakeDimensions();
+  size.diameter = kWidth;
+  for (const double corner : {0.0, 1.0, kWidth / 2}) {
+    SCOPED_TRACE(corner);
+    RotaryJob job;
+    job.tool = corner == 0 ? cadcam::krEndMill(size).Clone() : cadcam::krBullMill(size, corner).Clone();
+    job.geoSet.RotaryMachiningGeos.WallSurfaces->front() = part;
+    job.geoSet.StockDefinition->front() = bar;
+    job.GetRotaryParams().GetMachiningAreaRoughingParams().SetDepthStep(2);
+    const auto report = cutcheck::Check(
+        *part, *bar, cutcheck::MakeTool({.diameter = kWidth, .fluteLength = 20, .cornerRadius = corner}),
+        cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary())), {.spacing = 2, .step = 0.5});
+    EXPECT_LT(report.gouge.length, 1.5 * job.params.GetCutTolerance());
+    for (const cutcheck::Needle& needle : report.needles) {
+      const double fromMiddle =
+          std::abs(std::abs(needle.base.x - (kFrom + kTo) / 2) - (kTo - kFrom + kWidth) / 2);
+      const bool isOnFloor = fromMiddle < 1 && std::abs(needle.normal.x) < 0.1;
+      EXPECT_TRUE(!isOnFloor || needle.GetLeft() < 1.2) << needle.base.x << " " << needle.base.y;
+    }
+  }
+}
+
 // As drawings with rounded numbers have them. The second layer would lie 0.004 below the flats.
 TEST(TPCreatorRotary, CutsFlatsThatLieALittleAboveALayer) {
   constexpr double kSide = 9.004, kLength = 40;
