@@ -105,18 +105,24 @@ TEST(NarrowGrooveFinder, CutsSlotsAcrossAShaftDownToTheirFloors) {
   }
 }
 
-// As round as the ball itself, and no deeper than it is round: no upright wall stands above the floor.
+// As round as the ball itself. Most are no deeper than they are round: no upright wall stands above the
+// floor. Facets may use up nearly all of the tolerance.
 TEST(NarrowGrooveFinder, FindsHalfRoundGrooves) {
   constexpr double kFloor = 10, kMiddle = 30.17, kLength = 60;
-  constexpr int kFacets = 28;
   const C5AxisTool ball = MakeGrooveMill(kMill);
-  for (const double depth : {1.0, 0.8, 0.5, 0.25}) {  // in radii
-    const double top = kFloor + depth * kMill, half = std::acos(1 - depth);
+  const struct {
+    double depth, wall;  // in radii
+    int facets;
+  } cases[] = {{1, 0, 28}, {1, 0, 20}, {1, 1, 20}, {0.8, 0, 28}, {0.5, 0, 28}, {0.25, 0, 28}};
+  for (const auto& [depth, wall, facets] : cases) {
+    const double top = kFloor + (depth + wall) * kMill, half = std::acos(1 - depth);
     cadcam::kr2dPolyLine<double> profile{{0, top}};
-    for (int i = 0; i <= kFacets; ++i) {
-      const double angle = half * (2.0 * i / kFacets - 1);
+    if (wall > 0) profile.AddPoint(kMiddle - kMill, top);
+    for (int i = 0; i <= facets; ++i) {
+      const double angle = half * (2.0 * i / facets - 1);
       profile.AddPoint(kMiddle + kMill * std::sin(angle), kFloor + kMill * (1 - std::cos(angle)));
     }
+    if (wall > 0) profile.AddPoint(kMiddle + kMill, top);
     profile.AddPoint(kLength, top);
     const BossedShaft job;
     rotary::krRotaryConfig config = job.Read(ball);
@@ -125,7 +131,37 @@ TEST(NarrowGrooveFinder, FindsHalfRoundGrooves) {
     for (const StockAndPartSlices& slice : CreateStockAndPartSlices(config, {{0, 10.5}, {0, kFloor}}, {})) {
       const double radius = slice.part.GetRadius();
       for (double angle = 0.1; angle < 6; angle += 0.37)
-        EXPECT_TRUE(slice.part.IsInside({angle * radius, kMiddle})) << depth << " " << radius;
+        EXPECT_TRUE(slice.part.IsInside({angle * radius, kMiddle}))
+            << depth << " " << facets << " " << radius;
+    }
+  }
+}
+
+// Round corners have room for facets, which takes them into grooves that are a little too narrow. Where that
+// hardly suffices, they would fit on some layers only beside a hexagon, and cut several at once.
+TEST(NarrowGrooveFinder, KeepsRoundCornersOutOfWhatTheyHardlyFit) {
+  constexpr double kTop = 14, kFloor = 10, kFlats = 12, kFrom = 4, kCollar = 8;
+  const C5AxisTool mill = MakeGrooveMill(1);
+  for (const double tooNarrow : {1.85, 1.92}) {  // in tolerances
+    const BossedShaft job;
+    rotary::krRotaryConfig config = job.Read(mill);
+    config.useStock = false;
+    const double to = kFrom + 2 * kMill - tooNarrow * config.cutTolerance;
+    const auto part = shaft::Revolve({{0, kTop}, {kFrom, kTop}, {kFrom, kFloor}, {to + kCollar, kFloor}});
+    cadcam::kr2dPolyLine<double> hexagon;
+    for (int corner = 0; corner <= 6; ++corner) {
+      const double angle = corner % 6 * kTurn / 6, radius = kFlats / std::cos(kTurn / 12);
+      hexagon.AddPoint(radius * std::cos(angle), radius * std::sin(angle));
+    }
+    const cadcam::krExtrudedSolidDefinition collar(
+        {.contours = {cadcam::kr2dContour<double>(hexagon)}, .planeOffset = to}, {0, 0, kCollar},
+        BossedShaft::kMetric);
+    part->Append(*cadcam::CreateExtrudedSolidMesh(collar, 0, 0.01, 2));
+    config.partMesh = part;
+    for (const StockAndPartSlices& slice :
+         CreateStockAndPartSlices(config, {{0, 12.5}, {0, 11.5}, {0, 10.5}}, {})) {
+      const double radius = slice.part.GetRadius();
+      EXPECT_FALSE(slice.part.IsInside({0.05 * radius, (kFrom + to) / 2})) << tooNarrow << " " << radius;
     }
   }
 }
