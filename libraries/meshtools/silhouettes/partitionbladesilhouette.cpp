@@ -34,12 +34,14 @@ double GetSignedDistance(const krContour& hub, const PlanePoint& p) {
   return std::copysign(way.Length(), element.GetUnitNormal().Dot(way));
 }
 
-// Above the hub: on the side where most of the blade is. Roots may reach into the hub.
+// Above the hub. Its profile mostly has the blade to its right, whose root may reach farther into the hub than
+// it stands out of it.
 std::vector<double> GetHeights(const krContour& hub, const Points& points) {
   std::vector<double> heights;
   for (const PlanePoint& p : points) heights.push_back(GetSignedDistance(hub, p));
   const auto [lowest, highest] = std::ranges::minmax(heights);
-  if (highest < -lowest) {
+  constexpr double kLongestRoot = 10;
+  if (kLongestRoot * highest < -lowest) {
     for (double& height : heights) height = -height;
   }
   return heights;

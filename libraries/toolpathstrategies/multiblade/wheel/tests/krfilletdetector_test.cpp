@@ -6,6 +6,7 @@
 
 #include "cadcam/mesh/krtrianglecollector.h"
 #include "mathdef/krangles.h"
+#include "meshtools/silhouettes/tests/testwheel.h"
 #include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
 
 namespace {
@@ -140,6 +141,41 @@ TEST(krAutoReverseContourFinder, BladesLieToTheRight) {
                                                                    measures::krUnitsFactory::Metric));
   EXPECT_FALSE(
       krAutoReverseContourFinder::FindContourAutoReverse({hub}, {blade}, {}, {0, 0, 1}, false).isReversed);
+}
+
+TEST(krAutoReverseContourFinder, VanesMayHaveLongRoots) {
+  constexpr double kHeight = 4;
+  const cadcam::krTCylCoordSpace<double> space({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
+  const struct {
+    const char* name;
+    PlanePoint rim, bore;  // radius and height, with the vanes to the right of the way between them
+    double root;
+    bool looksAtVanes = true;
+  } cases[] = {{"cylinder", {50, 0}, {50, 40}, 5},
+               {"cone", {60, 0}, {20, 15}, 5},
+               {"cone that looks inwards", {60, 0}, {20, 15}, 3, false},
+               {"hollow cone", {60, 15}, {20, 0}, 3},
+               {"inside a ring", {50, 40}, {50, 0}, 3},
+               {"disc", {60, 0}, {20, 0}, 3}};
+  for (const auto& c : cases) {
+    const PlanePoint way = c.bore - c.rim, up = PlanePoint(way.y, -way.x).Normalized();
+    const auto hub = meshtools::test::MakeGrid(2, 60, true, [&](uint32_t i, uint32_t j) {
+      const PlanePoint p = i == 0 ? c.rim : c.bore;
+      const double angle = (c.looksAtVanes ? j : 60 - j) * mathdef::kPi / 30;
+      return Point(p.x * std::cos(angle), p.x * std::sin(angle), p.y);
+    });
+    for (const uint32_t rows : {1, 10}) {
+      SCOPED_TRACE(c.name + std::string(" with rows: ") + std::to_string(rows));
+      const auto vane = meshtools::test::MakeGrid(rows + 1, 10, false, [&](uint32_t i, uint32_t j) {
+        const PlanePoint p = c.rim + way * (j / 9.0) + up * (-c.root + (c.root + kHeight) * i / rows);
+        return Point(p.x, 0, p.y);
+      });
+      const auto found =
+          krAutoReverseContourFinder::FindContourAutoReverse({hub}, {vane}, {}, {0, 0, 1}, false);
+      const PlanePoint tip = (c.rim + c.bore) / 2 + up * kHeight;
+      EXPECT_NEAR(found.profile.contour->GetSignedDistance(space, {tip.x, 0, tip.y}), kHeight, 0.1);
+    }
+  }
 }
 
 TEST(krAutoReverseContourFinder, SpecksInTheHubCountForLittle) {
