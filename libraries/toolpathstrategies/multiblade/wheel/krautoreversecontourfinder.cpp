@@ -11,21 +11,24 @@ namespace {
 using Point = cadcam::krTPoint3d<double>;
 using Space = cadcam::krTCylCoordSpace<double>;
 
-// Whether the faces that the contour follows look away from the axis.
+// Whether the faces that the contour follows look away from the axis. Some thousand triangles tell.
 bool LooksOutwards(const krContour& contour, const meshtools::krMeshes& hub, const Space& space) {
-  constexpr size_t kEnough = 1000;
+  const Point& axis = space.GetRotationAxis();
   const double near = 0.02 * contour.GetLength();
+  size_t count = 0;
+  for (const meshtools::krMeshPointer& mesh : hub) count += mesh->GetNumberOfTriangles();
+  const size_t step = 1 + count / 5000;
   double outwards = 0;
+  size_t next = 0;  // runs on from mesh to mesh: each face of a hub may be one
   for (const meshtools::krMeshPointer& mesh : hub) {
-    const size_t count = mesh->GetNumberOfTriangles();
-    for (size_t i = 0; i < count; i += 1 + count / kEnough) {
-      const Point a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
-                  c = mesh->GetTrianglePoint(i, 2), middle = (a + b + c) * (1.0 / 3);
+    for (; next < mesh->GetNumberOfTriangles(); next += step) {
+      const Point a = mesh->GetTrianglePoint(next, 0), b = mesh->GetTrianglePoint(next, 1),
+                  c = mesh->GetTrianglePoint(next, 2), middle = (a + b + c) * (1.0 / 3);
       if (std::abs(contour.GetSignedDistance(space, middle)) > near) continue;
-      const Point& axis = space.GetRotationAxis();
       const Point fromOrigin = middle - space.GetOrigin();
       outwards += cadcam::GetFaceNormal(a, b, c).Dot(fromOrigin - axis * fromOrigin.Dot(axis));
     }
+    next -= mesh->GetNumberOfTriangles();
   }
   return outwards > 0;
 }
