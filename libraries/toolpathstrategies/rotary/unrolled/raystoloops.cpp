@@ -18,23 +18,31 @@ bool CollidesAllAlong(const krRay& ray) {
   return !ray.IsCompleteRay() && ray.GetPositions().empty();
 }
 
-// The ends of areas all round, each on the free ray beside it.
+// Where the tool is free on a single ray, outlines run on both sides of it: on the ray itself they would lie
+// on each other, and nobody could tell which of them lies inside the other. Gives a height beside a ray's,
+// towards another one.
+double GetHeightBeside(double v, double towards) {
+  constexpr double kBeside = 1e-5;
+  return v + std::clamp((towards - v) / 4, -kBeside, kBeside);
+}
+
+// The ends of areas all round, each beside the free ray next to it.
 Loops GetEndsOfRings(const std::list<krRay>& rays) {
   Loops lines;
   for (auto ray = rays.begin(); ray != rays.end(); ++ray) {
     if (!ray->IsCompleteRay()) continue;
-    if (ray != rays.begin() && CollidesAllAlong(*std::prev(ray))) {
-      lines.push_back(Geometry::CreateFullPeriodLine(ray->GetV(), false));
-    }
-    if (std::next(ray) != rays.end() && CollidesAllAlong(*std::next(ray))) {
-      lines.push_back(Geometry::CreateFullPeriodLine(ray->GetV(), true));
-    }
+    const auto addEnd = [&](const krRay& beside, bool isAbove) {
+      if (!CollidesAllAlong(beside)) return;
+      lines.push_back(Geometry::CreateFullPeriodLine(GetHeightBeside(ray->GetV(), beside.GetV()), isAbove));
+    };
+    if (ray != rays.begin()) addEnd(*std::prev(ray), false);
+    if (std::next(ray) != rays.end()) addEnd(*std::next(ray), true);
   }
   return lines;
 }
 
 // Where an outline turns back round the end of an area, that end lies between two rays. Loops run outside of
-// it: they go on as they came, up to the free ray.
+// it: they go on as they came, nearly up to the free ray.
 class OutlineWriter {
  public:
   explicit OutlineWriter(const std::list<krRay>& rays) {
@@ -58,6 +66,10 @@ class OutlineWriter {
   static bool TurnsRoundEnd(const krPosition& from, const krPosition& to) {
     return from.ray == to.ray && !(from.opens ? from.turnsAcrossGapAbove : from.turnsAcrossGapBelow);
   }
+  // Along the ray, since the tool collides all along the next one there.
+  static bool CrossesGap(const krPosition& from) {
+    return from.ray == from.GetNext().ray && !TurnsRoundEnd(from, from.GetNext());
+  }
 
   static void AppendPoint(double u, double v, std::vector<Point>& points) {
     points.emplace_back(mathdef::PositiveModulo(u, kTurn), v);
@@ -68,20 +80,26 @@ class OutlineWriter {
     const double way = RotConfSpace::GetWayToNext(from, kTurn);
     if (TurnsRoundEnd(from, to)) {
       AppendEnd(from, to, way, points);
+    } else if (BeginsNotch(from)) {
+      AppendLongWay(from.u, way, GetHeightBeyond(from.GetPrevious()), points);
+    } else if (CrossesGap(from)) {
+      const double v = GetHeightBeside(from.GetV(), GetNextHeight(from));
+      points.emplace_back(from.u, v);
+      AppendLongWay(from.u, way, v, points);
+      points.emplace_back(to.u, v);
     } else {
-      AppendLongWay(from.u, way, BeginsNotch(from) ? GetHeightBeyond(from.GetPrevious()) : to.GetV(), points);
+      AppendLongWay(from.u, way, GetHeightBeside(to.GetV(), from.GetV()), points);
     }
-    if (!EndsNotch(to) && !BeginsNotch(to)) points.emplace_back(to.u, to.GetV());
+    if (!CrossesGap(from) && !CrossesGap(to)) points.emplace_back(to.u, to.GetV());
   }
 
   // Between two ends of areas that a loop passes on the same ray it stays there: what lies between them is
   // free up to the next ray at most.
   static bool BeginsNotch(const krPosition& position) {
     const krPosition& end = position.GetNext();
-    return position.ray == end.ray && !TurnsRoundEnd(position, end) &&
-           TurnsRoundEnd(position.GetPrevious(), position) && TurnsRoundEnd(end, end.GetNext());
+    return CrossesGap(position) && TurnsRoundEnd(position.GetPrevious(), position) &&
+           TurnsRoundEnd(end, end.GetNext());
   }
-  static bool EndsNotch(const krPosition& position) { return BeginsNotch(position.GetPrevious()); }
 
   // The outline may go a long way round to its next position: no segment spans more than a third of a turn
   // then.
@@ -99,10 +117,14 @@ class OutlineWriter {
                     : 0;
   }
 
-  // Of the free ray beyond an end.
-  double GetHeightBeyond(const krPosition& from) const {
+  // Of the next ray on the way of an outline.
+  double GetNextHeight(const krPosition& from) const {
     const auto& [below, above] = neighbours_.at(from.ray);
     return from.opens ? above : below;
+  }
+  // Beside the free ray beyond an end.
+  double GetHeightBeyond(const krPosition& from) const {
+    return GetHeightBeside(GetNextHeight(from), from.GetV());
   }
 
   void AppendEnd(const krPosition& from, const krPosition& to, double way, std::vector<Point>& points) const {

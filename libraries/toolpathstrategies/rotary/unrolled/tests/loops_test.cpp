@@ -1,9 +1,11 @@
 // Clipping, stitching and unwrapping of loops.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <random>
 
 #include "engine/slicer/krslicer.h"
+#include "engine/slicer/linkrays.h"
 #include "engine/slicer/tests/formulabody.h"
 #include "toolpathstrategies/rotary/unrolled/clipsegments.h"
 #include "toolpathstrategies/rotary/unrolled/raystoloops.h"
@@ -271,6 +273,40 @@ TEST(RaysToLoops, GoRoundEndsThatHardlyRise) {
       for (const Segment& s : loop) {
         if (s.end.y <= 5) continue;
         EXPECT_NEAR(s.end.y, getHeight(s.end.x), 0.015) << s.end.x;
+      }
+    }
+  }
+}
+
+// A mill that just fits may be free on a single ray, while the outlines on both sides of it go a long way
+// round. The rays may lie as near to each other as slicers put them.
+TEST(RaysToLoops, KeepOffFreeRays) {
+  using Gap = std::pair<double, double>;
+  constexpr Gap kAllRound{0, kTurn}, kNowhere{0, 0};
+  for (const double distance : {1e-6, 0.1}) {
+    for (const double end : {2.0, 4.0}) {
+      const std::array<Gap, 5> cases[] = {{kAllRound, {1, 1.2}, {1, end}, {end - 0.2, end}, kAllRound},
+                                          {kAllRound, kNowhere, {1, end}, kNowhere, kAllRound}};
+      for (const auto& gaps : cases) {
+        std::list<RotConfSpace::krRay> rays;
+        for (const Gap& gap : gaps) {
+          RotConfSpace::krRay& ray = rays.emplace_back(5 + distance * rays.size(), gap == kAllRound);
+          if (gap == kAllRound || gap == kNowhere) continue;
+          ray.AddPosition(gap.first, false);
+          ray.AddPosition(gap.second, true);
+        }
+        for (auto ray = rays.begin(); std::next(ray) != rays.end(); ++ray)
+          RotConfSpace::LinkRays(*ray, *std::next(ray));
+        const SlicerResult slice(RaysToLoops(rays, 10, 0.0002), 10, 0.01, SlicerResult::Band{0, 10});
+        auto ray = rays.begin();
+        for (const Gap& gap : gaps) {
+          SCOPED_TRACE(testing::Message() << distance << " apart, " << gap.first << " to " << gap.second);
+          const auto free = slice.FindStretches(ray++->GetV(), true, 0);
+          ASSERT_EQ(free.size(), gap == kNowhere ? 0 : 1);
+          if (free.empty()) continue;
+          EXPECT_NEAR(free[0].first, gap.first, 1e-9);
+          EXPECT_NEAR(free[0].second, gap.second, 1e-9);
+        }
       }
     }
   }
