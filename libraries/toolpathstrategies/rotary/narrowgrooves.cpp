@@ -237,21 +237,13 @@ NarrowGrooveFinder::NarrowGrooveFinder(const cadcam::krTMesh<double>& mesh, cons
   });
 }
 
-std::vector<NarrowGroove> NarrowGrooveFinder::FindBetweenWalls(double distance) const {
-  GrooveSettings upright = settings_;
-  upright.flatRadius += upright.cornerRadius;
-  upright.cornerRadius = 0;
-  if (settings_.cornerRadius > 0) upright.offset -= upright.tolerance;
-  return Find(distance + settings_.cornerRadius, upright);
-}
-
-std::vector<NarrowGroove> NarrowGrooveFinder::Find(double distance, const GrooveSettings& settings) const {
-  const AxisView view(settings);
-  const MillEnd mill(settings, distance);
+std::vector<NarrowGroove> NarrowGrooveFinder::Find(double distance) const {
+  const AxisView view(settings_);
+  const MillEnd mill(settings_, distance);
   // Flats come out of the layer far beside the places where the mill stands on them. Hollow floors rise to
   // walls at this share of a round corner.
   constexpr double kHollow = 0.1;
-  const double floor = distance + kHollow * settings.cornerRadius;
+  const double floor = distance + kHollow * settings_.cornerRadius;
   std::vector<Room> blocked(faces_.size(), kNowhere);
   misc::krParallelForEach({}, faces_, [&](const Face& face, size_t i) {
     if (face.highest <= distance) return;
@@ -260,12 +252,12 @@ std::vector<NarrowGroove> NarrowGrooveFinder::Find(double distance, const Groove
       return;
     }
     const Corners corners = GetCorners(mesh_, i);
-    if (face.lowest <= floor && view.HardlyRises(corners, settings.cornerRadius > 0 ? 2 : 10)) return;
+    if (face.lowest <= floor && view.HardlyRises(corners, settings_.cornerRadius > 0 ? 2 : 10)) return;
     const auto outline = view.GetOutline(corners);
     for (size_t k = 0; k < outline.size(); ++k)
       mill.AddBlocked(outline[k], outline[(k + 1) % outline.size()], blocked[i]);
   });
-  Sectors sectors(sectorCount_, settings.mostPlay);
+  Sectors sectors(sectorCount_, settings_.mostPlay);
   for (size_t i = 0; i < faces_.size(); ++i) {
     if (blocked[i].from <= blocked[i].to)
       sectors.Block(faces_[i].firstSector, faces_[i].sectorCount, blocked[i]);
@@ -273,7 +265,7 @@ std::vector<NarrowGroove> NarrowGrooveFinder::Find(double distance, const Groove
   std::vector<Room> rooms = sectors.FindNarrowRooms(), narrowest;
   std::ranges::sort(rooms, {}, [](const Room& room) { return std::pair(room.GetMiddle(), room.GetPlay()); });
   for (const Room& room : rooms) {
-    if (narrowest.empty() || room.GetMiddle() - narrowest.back().GetMiddle() >= settings.mostPlay / 8) {
+    if (narrowest.empty() || room.GetMiddle() - narrowest.back().GetMiddle() >= settings_.mostPlay / 8) {
       narrowest.push_back(room);
     } else if (room.GetPlay() < narrowest.back().GetPlay()) {
       narrowest.back() = room;

@@ -30,13 +30,9 @@ class NarrowGrooveFinder {
   NarrowGrooveFinder(const cadcam::krTMesh<double>& mesh, const GrooveSettings& settings);
 
   // Rising; of grooves within an eighth of the most play the narrowest counts.
-  std::vector<NarrowGroove> Find(double distance) const { return Find(distance, settings_); }
-  // Only between walls that stand above the mill's round corner, whatever that meets on hollow floors.
-  std::vector<NarrowGroove> FindBetweenWalls(double distance) const;
+  std::vector<NarrowGroove> Find(double distance) const;
 
  private:
-  std::vector<NarrowGroove> Find(double distance, const GrooveSettings& settings) const;
-
   // What is the same of a triangle on all layers.
   struct Face {
     double lowest, highest;  // the distances of the layers that it meets

@@ -327,22 +327,6 @@ class BodySlicer {
     return std::min(box_.GetDiagonalLength() * 0.01, config_.toolRadius * 0.2);
   }
 
-  // The room for facets takes round corners between walls up to two tolerances too close. Of the closest ones
-  // rounding would decide whether they fit: these are left out. Facets of hollow floors may use up the room.
-  std::vector<rotary::NarrowGroove> FindGrooves(double distance) const {
-    if (!grooveFinder_) return {};
-    std::vector<rotary::NarrowGroove> grooves = grooveFinder_->Find(distance);
-    const auto isTight = [least = 6 * GetExtraRoom()](const auto& groove) { return groove.play < least; };
-    if (!config_.hasRoundCorners || std::ranges::none_of(grooves, isTight)) return grooves;
-    const auto betweenWalls = grooveFinder_->FindBetweenWalls(distance);
-    std::erase_if(grooves, [&](const auto& groove) {
-      return std::ranges::any_of(betweenWalls, [&](const auto& other) {
-        return isTight(other) && std::abs(other.low - groove.low) < config_.toolRadius;
-      });
-    });
-    return grooves;
-  }
-
   RotConfSpace::krSlicerParams GetParams(double distance, const cc::krCollOpMeshSet& body,
                                          const MapPointer& map, const CheckPointer& roomyCheck,
                                          const CheckPointer& grooveCheck) const {
@@ -370,7 +354,8 @@ class BodySlicer {
     params.endDeviation = config_.cutTolerance * (isFine ? 0.5 : 1);
     // Two places in each groove around the axis that is hardly wider than the tool: with a single ray the
     // layer would have no width there.
-    const std::vector<rotary::NarrowGroove> grooves = FindGrooves(distance);
+    std::vector<rotary::NarrowGroove> grooves;
+    if (grooveFinder_) grooves = grooveFinder_->Find(distance);
     for (const rotary::NarrowGroove& groove : grooves)
       params.wantedHeights.insert(params.wantedHeights.end(), {groove.low, groove.high});
     params.collCheck =

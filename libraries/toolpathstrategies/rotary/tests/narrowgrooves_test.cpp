@@ -137,31 +137,68 @@ TEST(NarrowGrooveFinder, FindsHalfRoundGrooves) {
   }
 }
 
-// Round corners have room for facets, which takes them into grooves that are a little too narrow. Where that
-// hardly suffices, they would fit on some layers only beside a hexagon, and cut several at once.
-TEST(NarrowGrooveFinder, KeepsRoundCornersOutOfWhatTheyHardlyFit) {
-  constexpr double kTop = 14, kFloor = 10, kFlats = 12, kFrom = 4, kCollar = 8;
-  const C5AxisTool mill = MakeGrooveMill(1);
-  for (const double tooNarrow : {1.85, 1.92}) {  // in tolerances
+// A slot that goes some way round a shaft, as a mill of its width leaves it, with a round end at either side.
+BossedShaft::Mesh MakeShaftWithSlotRoundIt(double floor, double middle, double from, double to) {
+  constexpr double kTop = 14, kLength = 60;
+  constexpr int kSteps = 120;
+  cadcam::krTriangleCollector<double> triangles(1e-9);
+  const auto at = [=](double x, double angle, double out, double aside = 0) {
+    return cadcam::krTPoint3d<double>(middle + x, out * std::cos(angle) - aside * std::sin(angle),
+                                      out * std::sin(angle) + aside * std::cos(angle));
+  };
+  const auto addFace = [&](const auto& a, const auto& b, const auto& c, const auto& d) {
+    triangles.AddTriangle(a, b, c);
+    triangles.AddTriangle(a, c, d);
+  };
+  // Round the shaft at a distance from its axis.
+  const auto addSurface = [&](double low, double high, double out, double start, double end) {
+    for (int i = 0; i < kSteps; ++i) {
+      const double first = start + (end - start) * i / kSteps,
+                   last = start + (end - start) * (i + 1) / kSteps;
+      addFace(at(low, first, out), at(high, first, out), at(high, last, out), at(low, last, out));
+    }
+  };
+  const double half = std::asin(kMill / kTop);
+  addSurface(-middle, kLength - middle, floor, 0, kTurn);
+  addSurface(-middle, -kMill, kTop, 0, kTurn);
+  addSurface(kMill, kLength - middle, kTop, 0, kTurn);
+  addSurface(-kMill, kMill, kTop, to + half, from + kTurn - half);
+  for (int i = 0; i < kSteps; ++i) {
+    const double first = from + (to - from) * i / kSteps, last = from + (to - from) * (i + 1) / kSteps;
+    for (const double side : {-kMill, kMill})
+      addFace(at(side, first, floor), at(side, last, floor), at(side, last, kTop), at(side, first, kTop));
+  }
+  constexpr int kFacets = 39;  // of an end, which leave the mill hardly less room than the tolerance
+  for (const auto& [angle, turned] : {std::pair(to, 0.0), {from, mathdef::kPi}}) {
+    for (int i = 0; i < kFacets; ++i) {
+      const auto onEnd = [&, angle = angle, turned = turned](int step, double out) {
+        const double turn = turned + mathdef::kPi * step / kFacets;
+        return at(kMill * std::cos(turn), angle, out, kMill * std::sin(turn));
+      };
+      addFace(onEnd(i, floor - 1), onEnd(i + 1, floor - 1), onEnd(i + 1, kTop), onEnd(i, kTop));
+    }
+  }
+  const auto shaft = misc::MakeAutoPointer<cadcam::krTMesh<double>>(BossedShaft::kMetric);
+  shaft->Assign(triangles);
+  return shaft;
+}
+
+// Bayonets, stops and oil grooves end on their way round the shaft.
+TEST(NarrowGrooveFinder, CutsSlotsThatEndOnTheirWayRoundOnAllLayers) {
+  constexpr double kFloor = 10, kMiddle = 20.17, kFrom = 0.4, kTo = kFrom + kTurn / 3;
+  for (const double corner : {0.0, 0.5, 1.0, kMill}) {
     const BossedShaft job;
+    const C5AxisTool mill = MakeGrooveMill(corner);
     rotary::krRotaryConfig config = job.Read(mill);
     config.useStock = false;
-    const double to = kFrom + 2 * kMill - tooNarrow * config.cutTolerance;
-    const auto part = shaft::Revolve({{0, kTop}, {kFrom, kTop}, {kFrom, kFloor}, {to + kCollar, kFloor}});
-    cadcam::kr2dPolyLine<double> hexagon;
-    for (int corner = 0; corner <= 6; ++corner) {
-      const double angle = corner % 6 * kTurn / 6, radius = kFlats / std::cos(kTurn / 12);
-      hexagon.AddPoint(radius * std::cos(angle), radius * std::sin(angle));
-    }
-    const cadcam::krExtrudedSolidDefinition collar(
-        {.contours = {cadcam::kr2dContour<double>(hexagon)}, .planeOffset = to}, {0, 0, kCollar},
-        BossedShaft::kMetric);
-    part->Append(*cadcam::CreateExtrudedSolidMesh(collar, 0, 0.01, 2));
-    config.partMesh = part;
+    config.partMesh = MakeShaftWithSlotRoundIt(kFloor, kMiddle, kFrom, kTo);
     for (const StockAndPartSlices& slice :
-         CreateStockAndPartSlices(config, {{0, 12.5}, {0, 11.5}, {0, 10.5}}, {})) {
+         CreateStockAndPartSlices(config, {{0, 13}, {0, 12}, {0, 11}, {0, kFloor}}, {})) {
       const double radius = slice.part.GetRadius();
-      EXPECT_FALSE(slice.part.IsInside({0.05 * radius, (kFrom + to) / 2})) << tooNarrow << " " << radius;
+      for (double angle = kFrom + 0.01; angle < kTo; angle += 0.05)
+        EXPECT_TRUE(slice.part.IsInside({angle * radius, kMiddle}))
+            << corner << " " << radius << " " << angle;
+      EXPECT_FALSE(slice.part.IsInside({(kTo + 0.1) * radius, kMiddle})) << corner << " " << radius;
     }
   }
 }
