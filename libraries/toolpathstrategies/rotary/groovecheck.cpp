@@ -11,46 +11,42 @@ namespace kr::Rotary {
 
 MappedCheck::MappedCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
                          const cc::krCollOpMeshSet& body, const MapPointer& map,
-                         const std::vector<GrooveRange>& grooves)
+                         const std::vector<rotary::NarrowGroove>& grooves, const CheckPointer& grooveCheck)
     : krCollCheck2ManifoldTriMesh(layer, body, krOpenMPParams::GetWorkerCount()),
       map_(map),
-      grooves_(grooves) {}
+      grooves_(grooves),
+      grooveCheck_(grooveCheck) {}
 
 bool MappedCheck::Check(double u, double v) {
   const std::optional<krStretch> known = map_->Find(u, v);
   if (known) return known->collides;
-  const CheckPointer* groove = FindGrooveCheck(v);
-  return groove ? (*groove)->Check(u, v) : krCollCheck2ManifoldTriMesh::Check(u, v);
+  return IsInGroove(v) ? grooveCheck_->Check(u, v) : krCollCheck2ManifoldTriMesh::Check(u, v);
 }
 
 MappedCheck::krStretch MappedCheck::CheckFrom(double u, double v) {
   const std::optional<krStretch> known = map_->Find(u, v);
   if (known) return *known;
-  const CheckPointer* groove = FindGrooveCheck(v);
-  return groove ? (*groove)->CheckFrom(u, v) : krCollCheck2ManifoldTriMesh::CheckFrom(u, v);
+  return IsInGroove(v) ? grooveCheck_->CheckFrom(u, v) : krCollCheck2ManifoldTriMesh::CheckFrom(u, v);
 }
 
 void MappedCheck::NarrowDown(double v, double& free, double& colliding,
                              const std::function<bool()>& isShort) {
-  if (const CheckPointer* groove = FindGrooveCheck(v))
-    return (*groove)->NarrowDown(v, free, colliding, isShort);
+  if (IsInGroove(v)) return grooveCheck_->NarrowDown(v, free, colliding, isShort);
   krCollCheck2ManifoldTriMesh::NarrowDown(v, free, colliding, isShort);
 }
 
 std::vector<double> MappedCheck::GetNarrowPlaces(double v) {
   std::vector<double> places = map_->GetCrests(v);
-  if (std::ranges::any_of(grooves_, [=](const GrooveRange& g) { return v == g.low || v == g.high; })) {
+  if (std::ranges::any_of(grooves_, [=](const auto& g) { return v == g.low || v == g.high; })) {
     const std::vector<double> tight = map_->GetTightPlaces(v);
     places.insert(places.end(), tight.begin(), tight.end());
   }
   return places;
 }
 
-const CheckPointer* MappedCheck::FindGrooveCheck(double v) const {
-  const auto found = std::ranges::find_if(grooves_, [=](const GrooveRange& groove) {
-    return groove.check.IsSet() && groove.low <= v && v <= groove.high;
-  });
-  return found == grooves_.end() ? nullptr : &found->check;
+bool MappedCheck::IsInGroove(double v) const {
+  return std::ranges::any_of(grooves_,
+                             [=](const auto& groove) { return groove.low <= v && v <= groove.high; });
 }
 
 GrooveCheck::GrooveCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,

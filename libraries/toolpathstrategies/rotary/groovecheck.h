@@ -7,24 +7,20 @@
 
 #include "engine/slicer/krcollcheck2manifoldtrimesh.h"
 #include "toolpathstrategies/rotary/layermap.h"
+#include "toolpathstrategies/rotary/narrowgrooves.h"
 
 namespace kr::Rotary {
 
 using MapPointer = misc::krAutoPointer<const LayerMap>;
 using CheckPointer = misc::krAutoPointer<RotConfSpace::krCollCheck2Manifold>;
 
-// Where the mill stands in the middle of a groove round the part.
-struct GrooveRange {
-  double low, high;
-  CheckPointer check;  // answers there, if the mill needs more room
-};
-
-// Asks the body only where the map of the layer doesn't know the answer.
+// Asks the body only where the map of the layer doesn't know the answer. In grooves round the part another
+// check answers.
 class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
  public:
   MappedCheck(const misc::krAutoPointer<RotConfSpace::krLayerDefinition>& layer,
               const cc::krCollOpMeshSet& body, const MapPointer& map,
-              const std::vector<GrooveRange>& grooves);
+              const std::vector<rotary::NarrowGroove>& grooves, const CheckPointer& grooveCheck);
 
   bool Check(double u, double v) override;
   krStretch CheckFrom(double u, double v) override;
@@ -32,10 +28,11 @@ class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
   std::vector<double> GetNarrowPlaces(double v) override;
 
  private:
-  const CheckPointer* FindGrooveCheck(double v) const;
+  bool IsInGroove(double v) const;
 
   const MapPointer map_;
-  const std::vector<GrooveRange> grooves_;
+  const std::vector<rotary::NarrowGroove> grooves_;
+  const CheckPointer grooveCheck_;
 };
 
 // How grooves run at some heights.

@@ -275,7 +275,7 @@ std::vector<NarrowGroove> NarrowGrooveFinder::Find(double distance) const {
   for (const Room& room : narrowest) {
     const double aside = 0.25 * room.GetPlay();
     grooves.push_back({view.GetHeight({room.GetMiddle() - aside, distance}),
-                       view.GetHeight({room.GetMiddle() + aside, distance}), room.GetPlay()});
+                       view.GetHeight({room.GetMiddle() + aside, distance})});
   }
   return grooves;
 }

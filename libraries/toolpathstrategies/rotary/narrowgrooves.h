@@ -21,7 +21,6 @@ struct GrooveSettings {
 // to either side.
 struct NarrowGroove {
   double low, high;
-  double play;
 };
 
 // Made once for a part, and then asked on each layer.

@@ -199,24 +199,13 @@ class BodySlicer {
     return misc::MakeAutoPointer<const LayerMap>(*map_, *body.GetEntries()[0].tool, radius);
   }
 
-  // Those with less play than the least get what rounding takes on each side, also where a keyway has taken
-  // one wall away: else the mill would touch the other one on one of the two rays alone, and what is free
-  // between them would have no width. Facets of hollow floors stand in the way of round corners however much
-  // play there is.
-  std::vector<GrooveRange> GetGrooveRanges(const std::vector<rotary::NarrowGroove>& grooves, double distance,
-                                           const cc::krCollOpMeshSet& body, double mostPlay,
-                                           const CheckPointer& roomyCheck,
-                                           const CheckPointer& grooveCheck) const {
-    if (grooves.empty()) return {};
-    CheckPointer check = roomyCheck;
-    if (config_.hasRoundCorners)
-      check = misc::MakeAutoPointer<GrooveCheck>(CreateLayer(distance, 0), body, grooveCheck,
-                                                 std::vector{GetRingCourse(distance, mostPlay)});
-    const double leastPlay = 8 * GetExtraRoom();
-    std::vector<GrooveRange> ranges;
-    for (const auto& [low, high, play] : grooves)
-      ranges.push_back({low, high, config_.hasRoundCorners || play < leastPlay ? check : CheckPointer()});
-    return ranges;
+  // For grooves round the part that the mill just fits: rounding would decide there. Facets of hollow floors
+  // stand in the way of round corners, too.
+  CheckPointer CreateRingCheck(double distance, const cc::krCollOpMeshSet& body, double mostPlay,
+                               const CheckPointer& roomyCheck, const CheckPointer& grooveCheck) const {
+    if (!config_.hasRoundCorners || !grooveCheck.IsSet()) return roomyCheck;
+    return misc::MakeAutoPointer<GrooveCheck>(CreateLayer(distance, 0), body, grooveCheck,
+                                              std::vector{GetRingCourse(distance, mostPlay)});
   }
 
   CheckPointer CreateCheck(double distance, const cc::krCollOpMeshSet& body) const {
@@ -353,17 +342,16 @@ class BodySlicer {
     const bool isFine = config_.finishing || config_.flatRadius < config_.toolRadius;
     params.endDeviation = config_.cutTolerance * (isFine ? 0.5 : 1);
     // Two places in each groove around the axis that is hardly wider than the tool: with a single ray the
-    // layer would have no width there.
+    // layer would have hardly any width there.
     std::vector<rotary::NarrowGroove> grooves;
     if (grooveFinder_) grooves = grooveFinder_->Find(distance);
     for (const rotary::NarrowGroove& groove : grooves)
       params.wantedHeights.insert(params.wantedHeights.end(), {groove.low, groove.high});
-    params.collCheck =
-        map.IsSet()
-            ? misc::MakeAutoPointer<MappedCheck>(
-                  CreateLayer(distance, 0), body, map,
-                  GetGrooveRanges(grooves, distance, body, params.maxRayDist, roomyCheck, grooveCheck))
-            : CreateCheck(distance, body);
+    params.collCheck = map.IsSet()
+                           ? misc::MakeAutoPointer<MappedCheck>(
+                                 CreateLayer(distance, 0), body, map, grooves,
+                                 CreateRingCheck(distance, body, params.maxRayDist, roomyCheck, grooveCheck))
+                           : CreateCheck(distance, body);
     params.deeperCheck = CreateDeeperCheck(distance, body, grooveCheck, grooves, params.maxRayDist);
     return params;
   }

@@ -227,7 +227,7 @@ TEST(NarrowGrooveFinder, LeavesOutWhatLeadsAcrossTheRays) {
             .Find(kFloor + 1);
     ASSERT_EQ(grooves.size(), slope == 0 ? 1 : 0);
     if (slope > 0) continue;
-    EXPECT_NEAR(grooves[0].play, kPlay, 1e-9);
+    EXPECT_NEAR(2 * (grooves[0].high - grooves[0].low), kPlay, 1e-9);
     EXPECT_NEAR((grooves[0].low + grooves[0].high) / 2, 20 + kMill + kPlay / 2, 1e-9);
   }
 }
@@ -285,7 +285,7 @@ TEST(NarrowGrooveFinder, FindsWhereAMillFitsBetweenAllPointsOfAProfile) {
         ASSERT_EQ(grooves.size(), expected.size()) << coneAngle << " " << corner << " " << distance;
         for (size_t i = 0; i < grooves.size(); ++i) {
           EXPECT_NEAR((grooves[i].low + grooves[i].high) / 2, expected[i].x, 2e-3);
-          EXPECT_NEAR(grooves[i].play, expected[i].y, 2e-3);
+          EXPECT_NEAR(2 * (grooves[i].high - grooves[i].low), expected[i].y * std::cos(coneAngle), 2e-3);
         }
         count += grooves.size();
       }
