@@ -35,15 +35,6 @@ void MappedCheck::NarrowDown(double v, double& free, double& colliding,
   krCollCheck2ManifoldTriMesh::NarrowDown(v, free, colliding, isShort);
 }
 
-std::vector<double> MappedCheck::GetNarrowPlaces(double v) {
-  std::vector<double> places = map_->GetCrests(v);
-  if (std::ranges::any_of(grooves_, [=](const auto& g) { return v == g.low || v == g.high; })) {
-    const std::vector<double> tight = map_->GetTightPlaces(v);
-    places.insert(places.end(), tight.begin(), tight.end());
-  }
-  return places;
-}
-
 bool MappedCheck::IsInGroove(double v) const {
   return std::ranges::any_of(grooves_,
                              [=](const auto& groove) { return groove.low <= v && v <= groove.high; });

@@ -25,7 +25,7 @@ class MappedCheck : public RotConfSpace::krCollCheck2ManifoldTriMesh {
   bool Check(double u, double v) override;
   krStretch CheckFrom(double u, double v) override;
   void NarrowDown(double v, double& free, double& colliding, const std::function<bool()>& isShort) override;
-  std::vector<double> GetNarrowPlaces(double v) override;
+  std::vector<double> GetNarrowPlaces(double v) override { return map_->GetCrests(v); }
 
  private:
   bool IsInGroove(double v) const;

@@ -398,36 +398,20 @@ std::vector<double> LayerMap::GetCrests(double height) const {
   return 0 <= row && row < std::ssize(crests_) ? crests_[row] : std::vector<double>();
 }
 
-std::vector<LayerMap::Fields> LayerMap::FindTightFields(double height, int most) const {
-  std::vector<Fields> tight;
+std::vector<std::pair<double, double>> LayerMap::GetTightStretches(double height, double widest) const {
+  std::vector<std::pair<double, double>> stretches;
   const int row = grid_.GetRow(height), columns = grid_.columns;
-  if (states_.empty() || row < 0 || row >= grid_.rows) return tight;
+  if (states_.empty() || row < 0 || row >= grid_.rows) return stretches;
+  constexpr int kBeside = 4;  // fields that only touch what lies beside them
+  const int most = std::min(columns / 2, static_cast<int>(widest / grid_.turn) + kBeside);
   const State* states = &states_[static_cast<size_t>(row) * columns];
   for (int first = 0; first < columns; ++first) {
     if (states[(first + columns - 1) % columns] != Colliding || states[first] != Unknown) continue;
     int count = 1;
     while (count <= most && states[(first + count) % columns] == Unknown) ++count;
-    if (count <= most && states[(first + count) % columns] == Colliding) tight.push_back({first, count});
+    if (count <= most && states[(first + count) % columns] == Colliding)
+      stretches.emplace_back(first * grid_.turn, (first + count) * grid_.turn);
   }
-  return tight;
-}
-
-std::vector<double> LayerMap::GetTightPlaces(double height) const {
-  constexpr int kMostFields = 4, kPlacesInField = 16;
-  std::vector<double> places;
-  for (const auto& [first, count] : FindTightFields(height, kMostFields)) {
-    for (int i = 0; i < count * kPlacesInField; ++i)
-      places.push_back(mathdef::PositiveModulo((first + (i + 0.5) / kPlacesInField) * grid_.turn, kTurn));
-  }
-  return places;
-}
-
-std::vector<std::pair<double, double>> LayerMap::GetTightStretches(double height, double widest) const {
-  constexpr int kBeside = 4;  // fields that only touch what lies beside them
-  std::vector<std::pair<double, double>> stretches;
-  const int most = std::min(grid_.columns / 2, static_cast<int>(widest / grid_.turn) + kBeside);
-  for (const auto& [first, count] : FindTightFields(height, most))
-    stretches.emplace_back(first * grid_.turn, (first + count) * grid_.turn);
   return stretches;
 }
 

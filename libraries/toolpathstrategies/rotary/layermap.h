@@ -68,20 +68,13 @@ class KR_EXPORT LayerMap {
   // The angles of what stands out of the layer at a height, and may do so by so little that the tool meets it
   // on a short way only.
   std::vector<double> GetCrests(double height) const;
-  // Angles close to each other where the tool may just fit into a hole: between places at a height where it
-  // surely collides, no farther apart than such a hole's are.
-  std::vector<double> GetTightPlaces(double height) const;
   // Between places at a height where the tool surely collides: angles from and to where it may do so or not,
   // up to about so far apart. The second may lie beyond the seam.
   std::vector<std::pair<double, double>> GetTightStretches(double height, double widest) const;
 
  private:
   enum State : char { Unknown, Free, Colliding };
-  struct Fields {
-    int first, count;
-  };
 
-  std::vector<Fields> FindTightFields(double height, int most) const;
   void FindCrests(const BodyMap& body, double radius, double tipRadius, int margin);
 
   MapGrid grid_;
