@@ -1,5 +1,6 @@
 #include "toolpathstrategies/multiblade/wheel/krautoreversecontourfinder.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "meshtools/pickpoints.h"
@@ -33,17 +34,22 @@ bool LooksOutwards(const krContour& contour, const meshtools::krMeshes& hub, con
   return outwards > 0;
 }
 
-// How much more of the blades lies to the right of the contour than to its left. Low vanes may go on into the
-// hub by more than they stand out of it: towards the axis, where such roots lie, a tenth counts. On hollow
-// wheels the blades themselves stand there: their hubs look towards the axis. Squares tell blades from roots
-// also where flanks have points at their ends only. Nearly flat floors have no side towards the axis.
-double GetShareToTheRight(const krContour& contour, const meshtools::krMeshes& hub,
-                          const std::vector<Point>& blades, const Space& space) {
-  constexpr double kTowardsAxis = 0.1;
+// Whether blades may go on into the hub by more than they stand out of it. Nearly flat floors have no side
+// towards the axis, where such roots lie. On hollow wheels the blades themselves stand there: their hubs look
+// towards the axis.
+bool MayHaveLongRoots(const krContour& contour, const meshtools::krMeshes& hub, const Space& space) {
   constexpr double kFlat = 0.1;  // so much of their length do flat floors rise
   const auto way = contour.GetElements().back().GetPoint() - contour.GetElements().front().GetPoint();
-  const bool isAxisToTheLeft = way.y > 0,
-             mayHaveLongRoots = std::abs(way.y) > kFlat * way.Length() && LooksOutwards(contour, hub, space);
+  return std::abs(way.y) > kFlat * way.Length() && LooksOutwards(contour, hub, space);
+}
+
+// How much more of the blades lies to the right of the contour than to its left. Of long roots a tenth
+// counts. Squares tell blades from roots also where flanks have points at their ends only.
+double GetShareToTheRight(const krContour& contour, const std::vector<Point>& blades, const Space& space,
+                          bool mayHaveLongRoots) {
+  constexpr double kTowardsAxis = 0.1;
+  const bool isAxisToTheLeft =
+      contour.GetElements().back().GetPoint().y > contour.GetElements().front().GetPoint().y;
   double sum = 0;
   for (const Point& point : blades) {
     const double distance = contour.GetSignedDistance(space, point);
@@ -60,17 +66,19 @@ krAutoReverseContourFinder::Found krAutoReverseContourFinder::FindContourAutoRev
     const cadcam::krTPoint3d<double>& origin, const cadcam::krTPoint3d<double>& axis, bool seenFromLeft) {
   const Space space(origin, axis);
   const std::vector<Point> points = meshtools::PickPoints(blades);
-  Found best;
-  double mostToTheRight = 0;
+  std::vector<Found> profiles;
   for (const bool isReversed : {false, true}) {
-    Found found{ExtractProfileContour(hub, origin, axis, {seenFromLeft, isReversed}), isReversed};
-    if (!found.profile.contour) continue;
-    const double toTheRight = GetShareToTheRight(*found.profile.contour, hub, points, space);
-    if (best.profile.contour && !(toTheRight > mostToTheRight)) continue;
-    mostToTheRight = toTheRight;
-    best = found;
+    const Found found{ExtractProfileContour(hub, origin, axis, {seenFromLeft, isReversed}), isReversed};
+    if (found.profile.contour) profiles.push_back(found);
   }
-  return best;
+  if (profiles.empty()) return {};
+  // Seen from behind, the profile may also run round the rim, which looks outwards on any hub.
+  const Found& shorter = *std::ranges::min_element(
+      profiles, {}, [](const Found& found) { return found.profile.contour->GetLength(); });
+  const bool mayHaveLongRoots = MayHaveLongRoots(*shorter.profile.contour, hub, space);
+  return *std::ranges::max_element(profiles, {}, [&](const Found& found) {
+    return GetShareToTheRight(*found.profile.contour, points, space, mayHaveLongRoots);
+  });
 }
 
 }  // namespace RotConfSpace
