@@ -34,14 +34,14 @@ double GetSignedDistance(const krContour& hub, const PlanePoint& p) {
   return std::copysign(way.Length(), element.GetUnitNormal().Dot(way));
 }
 
-// Above the hub. Its profile mostly has the blade to its right, whose root may reach farther into the hub than
-// it stands out of it.
-std::vector<double> GetHeights(const krContour& hub, const Points& points) {
+// Above the hub: on the side on which more of the blade lies. Where it is known to stand on the right, its
+// root may reach farther into the hub than it stands out of it.
+std::vector<double> GetHeights(const krContour& hub, const Points& points, bool isBladeToTheRight) {
   std::vector<double> heights;
   for (const PlanePoint& p : points) heights.push_back(GetSignedDistance(hub, p));
   const auto [lowest, highest] = std::ranges::minmax(heights);
-  constexpr double kLongestRoot = 10;
-  if (kLongestRoot * highest < -lowest) {
+  const double longestRoot = isBladeToTheRight ? 10 : 1;
+  if (longestRoot * highest < -lowest) {
     for (double& height : heights) height = -height;
   }
   return heights;
@@ -49,8 +49,9 @@ std::vector<double> GetHeights(const krContour& hub, const Points& points) {
 
 class SideClassifier {
  public:
-  SideClassifier(const Points& points, const std::vector<size_t>& corners, const krContour& hub)
-      : points_(points), corners_(corners), heights_(GetHeights(hub, points)) {
+  SideClassifier(const Points& points, const std::vector<size_t>& corners, const krContour& hub,
+                 bool isBladeToTheRight)
+      : points_(points), corners_(corners), heights_(GetHeights(hub, points, isBladeToTheRight)) {
     lowest_ = std::ranges::min_element(heights_) - heights_.begin();
     highest_ = std::ranges::max_element(heights_) - heights_.begin();
     for (size_t i = 0; i < corners.size(); ++i) {
@@ -178,7 +179,7 @@ misc::krAutoPointer<krContour> MakeTopContour(Points top, const krContour& hub, 
 krBladeSilhouette PartitionBladeSilhouette(const cadcam::krTPoint3d<double>& origin,
                                            const cadcam::krTPoint3d<double>& axis,
                                            const meshtools::krMeshes& meshes, const krContour& hub,
-                                           double tolerance) {
+                                           double tolerance, bool isBladeToTheRight) {
   constexpr double kCornerAngle = 15 * mathdef::kDegToRad;
   krBladeSilhouette result;
   result.outline = ComputeMeridianSilhouette(origin, axis, meshes, tolerance);
@@ -192,7 +193,7 @@ krBladeSilhouette PartitionBladeSilhouette(const cadcam::krTPoint3d<double>& ori
   const double rounding = 0.0025 * length;
   const std::set<size_t> found = FindOutlineCorners(points, rounding, 0.01 * length, kCornerAngle);
   const std::vector<size_t> corners(found.begin(), found.end());
-  const SideEnds ends = SideClassifier(points, corners, hub).Classify();
+  const SideEnds ends = SideClassifier(points, corners, hub, isBladeToTheRight).Classify();
 
   Points trailing = CopyCyclicRange(points, ends.bottomEnd, ends.topStart);
   Points leading = CopyCyclicRange(points, ends.topEnd, ends.bottomStart);

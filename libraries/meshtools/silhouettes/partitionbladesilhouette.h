@@ -17,10 +17,12 @@ struct krBladeSilhouette {
   double rootLength = 0;  // along the hub, from edge to edge
 };
 
-// The tolerance is that of the outline's gaps. Meshes without extent raise, and so does an empty hub.
+// The tolerance is that of the outline's gaps. Meshes without extent raise, and so does an empty hub. The
+// blade stands on the side of the hub's profile on which more of it lies: one whose root is longer needs to
+// be known to stand on the right.
 KR_EXPORT krBladeSilhouette PartitionBladeSilhouette(const cadcam::krTPoint3d<double>& origin,
                                                      const cadcam::krTPoint3d<double>& axis,
                                                      const meshtools::krMeshes& meshes, const krContour& hub,
-                                                     double tolerance);
+                                                     double tolerance, bool isBladeToTheRight = false);
 
 }  // namespace RotConfSpace

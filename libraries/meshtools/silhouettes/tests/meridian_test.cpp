@@ -209,6 +209,26 @@ TEST(PartitionBladeSilhouette, FindsTheCornersOfBlades) {
   }
 }
 
+TEST(PartitionBladeSilhouette, BladesMayHaveRootsOnEitherSideOfTheHub) {
+  constexpr double kHub = 50, kTip = 54;
+  const struct {
+    bool runsUpwards;  // the profile, with the blade to its right
+    double root;
+    bool isKnown = false;
+  } cases[] = {{true, 0.5}, {false, 0.5}, {true, 3}, {false, 3}, {true, 6, true}};
+  for (const auto& [runsUpwards, root, isKnown] : cases) {
+    SCOPED_TRACE((runsUpwards ? "up, root " : "down, root ") + std::to_string(root));
+    const PlanePoint low(kHub, 0), high(kHub, 40);
+    const auto hub =
+        RotConfSpace::krContour::FromPoints({runsUpwards ? low : high, runsUpwards ? high : low});
+    const auto blade = meshtools::test::MakeGrid(2, 10, false, [&](uint32_t i, uint32_t j) {
+      return Point(i == 0 ? kHub - root : kTip, 0, 5 + 30 * j / 9.0);
+    });
+    const auto sides = RotConfSpace::PartitionBladeSilhouette({}, {0, 0, 1}, {blade}, *hub, 1e-12, isKnown);
+    for (const PlanePoint& p : sides.top.GetPoints()) EXPECT_NEAR(p.x, kTip, 0.01);
+  }
+}
+
 TEST(PartitionBladeSilhouette, TipsMayBend) {
   for (const PlanePoint& corner : {PlanePoint(56, 12), PlanePoint(60, 20), PlanePoint(80, 36)}) {
     Wheel wheel;

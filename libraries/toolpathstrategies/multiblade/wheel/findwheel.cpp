@@ -270,7 +270,7 @@ void WheelFinder::ExtractShroudContour(bool isReversed) {
 void WheelFinder::ExtractBladeContours(const Meshes& bladesAndFillets) {
   silhouette_ = PartitionBladeSilhouette(wheel_.space->GetOrigin(), wheel_.space->GetRotationAxis(),
                                          LeaveOutTurnedCopies(bladesAndFillets, *wheel_.space),
-                                         *wheel_.hubContour, kTolerance);
+                                         *wheel_.hubContour, kTolerance, true);
   wheel_.bladeSilhouette = silhouette_.outline;
   wheel_.topContour = silhouette_.topContour;
   wheel_.trailContour = krContour::FromPolyLine(silhouette_.trailingEdge);
@@ -409,7 +409,7 @@ void WheelFinder::Show(const krMultibladeDebugVisualizer& visualizer) const {
                           "StockSilhouette", ProcessedGeometry2d, true);
   for (const Meshes& blade : wheel_.bladesWithFillets) {
     const krBladeSilhouette sides =
-        PartitionBladeSilhouette(origin, axis, blade, *wheel_.hubContour, kTolerance);
+        PartitionBladeSilhouette(origin, axis, blade, *wheel_.hubContour, kTolerance, true);
     for (const auto& edge : {sides.trailingEdge, sides.leadingEdge})
       visualizer.ShowPolyline(edge, "BladeEdges", ProcessedGeometry2d, true);
   }
