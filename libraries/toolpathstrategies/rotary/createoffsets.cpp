@@ -56,6 +56,21 @@ Contours CreateRoundedRegion(const Contours& contours, double inside, double rou
   return rounding == 0 ? region : cadcam::kr2dContourOffsetter::Offset(region, rounding);
 }
 
+// Gives a rounded outline back all that lies farther from it than the rounding: no other ring clears keyways
+// hardly wider than the mill, or flats, on which it stands along a line.
+Contours RestoreNarrowPlaces(const Contours& outline, Contours rounded, double rounding, double tolerance) {
+  using cadcam::kr2dContourOffsetter::Offset;
+  using cadcam::kr2dPolygonBoolean::Operation;
+  if (rounded.empty()) return outline;
+  const auto combine = [&](const Contours& a, const Contours& b, Operation operation) {
+    return cadcam::kr2dPolygonBoolean::Run(a, b, operation, tolerance / 100);  // such places may be very thin
+  };
+  const Contours lost = combine(outline, Offset(rounded, rounding), Operation::Difference);
+  if (lost.empty()) return rounded;
+  return combine(rounded, combine(Offset(lost, 2 * rounding), outline, Operation::Intersection),
+                 Operation::Union);
+}
+
 // Whether neighbouring rings leave something between them here and there.
 bool LeavesPlaces(const OffsetSettings& settings) {
   return (1 + settings.smoothCornersFactor) * settings.stepOver > settings.reach + settings.cutTolerance;
@@ -118,7 +133,10 @@ Loops CreateOffsetRing(const Contours& contours, const OffsetSettings& settings,
   if (settings.progress) settings.progress->CheckAbort();
   double smoothing = ring == 0 ? settings.smoothFinalContourFactor : settings.smoothCornersFactor;
   if (settings.smoothCornersFactor == 0) smoothing = 0;
-  Contours offset = CreateRoundedRegion(contours, ring * settings.stepOver, smoothing * settings.stepOver);
+  const double rounding = smoothing * settings.stepOver;
+  Contours offset = CreateRoundedRegion(contours, ring * settings.stepOver, rounding);
+  if (ring == 0 && rounding > 0)
+    offset = RestoreNarrowPlaces(contours, std::move(offset), rounding, settings.cutTolerance);
   const bool leavesPlaces = ring > 0 && LeavesPlaces(settings),
              leavesMiddles = ring > 0 && settings.widestGap < 2 * settings.stepOver;
   // What is so thin is lost below, and clears nothing.
@@ -132,7 +150,7 @@ Loops CreateOffsetRing(const Contours& contours, const OffsetSettings& settings,
   if (leavesMiddles) offset = AddMiddles(contours, std::move(offset), settings, ring);
   auto polylines = cadcam::kr2dGeometryPolygonizer<double>::PolygonizeContours(offset, tolerance / 4);
   cadcam::kr2dPolyLineUtils::RemoveShortSegments(polylines, tolerance * 0.0005);
-  if (leavesPlaces || leavesMiddles || (ring > 0 && smoothing != 0)) OrientByNesting(polylines);
+  if (leavesPlaces || leavesMiddles || smoothing != 0) OrientByNesting(polylines);
   Loops loops;
   for (const PolyLine& polyline : polylines) {
     SegmentVec loop = Geometry::PolylineToSegments(

@@ -110,6 +110,29 @@ TEST(CreateOffsets, SmoothingRoundsCorners) {
   EXPECT_NEAR(getArea(0, 0.25, 0), 400, 1e-9);
 }
 
+// Keyways hardly wider than the mill, and flats, on which it stands along a line.
+TEST(CreateOffsets, SmoothingLeavesOutNoNarrowPlaces) {
+  const double corners = 4 - mathdef::kPi;  // what a radius of 1 takes away from a square
+  for (const double width : {1.0, 0.004}) {
+    const double low = 10 - width / 2, high = 10 + width / 2;
+    const SegmentVec keyway = CreateRectangleLoop({25, low}, {40, high});
+    const SegmentVec joined = PolylineToSegments(
+        {{0, 0}, {20, 0}, {20, low}, {40, low}, {40, high}, {20, high}, {20, 20}, {0, 20}, {0, 0}});
+    const std::pair<Loops, double> cases[] = {{{keyway}, 15 * width},
+                                              {{Square(0, 20), keyway}, 400 - corners + 15 * width},
+                                              {{joined}, 400 - corners + 20 * width}};
+    for (const auto& [loops, area] : cases) {
+      SCOPED_TRACE(testing::Message() << "width " << width << ", area " << area);
+      const Offsets rings = CreateOffsets(
+          loops,
+          {.stepOver = 2, .cutTolerance = 0.01, .smoothCornersFactor = 0.5, .smoothFinalContourFactor = 0.5});
+      EXPECT_NEAR(GetArea(rings[0]), area, 0.05);
+      const Tree tree = BuildOutlineTree(rings[0]);
+      for (double x = 25.5; x < 40; ++x) EXPECT_TRUE(IsPointInLoop({x, 10}, tree, kNoWidth)) << x;
+    }
+  }
+}
+
 // Rounded rings vanish from narrow places, where the ring outside of them doesn't reach the middle. So do
 // those of wide step-overs.
 TEST(CreateOffsets, RingsLeaveNothingBetweenThem) {
