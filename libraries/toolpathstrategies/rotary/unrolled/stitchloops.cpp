@@ -103,7 +103,9 @@ void CloseLoop(SegmentVec& loop, double radius, double tolerance) {
     loop = std::move(thirds);
   }
   if (CountTurns(front.x, back.x) != 0 || Geometry::GetLength(loop) > 2 * tolerance) {
-    loop.back().end = MoveNear(front, back);
+    // The last segment may only lead past the start.
+    if (SquaredDistance(loop.back().start, MoveNear(front, back)) <= Geometry::kSamePlace) loop.pop_back();
+    loop.back().end = MoveNear(front, loop.back().end);
   }
 }
 

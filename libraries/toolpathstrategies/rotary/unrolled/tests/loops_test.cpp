@@ -208,6 +208,11 @@ TEST(StitchLoops, ClosesAndDrops) {
   EXPECT_EQ(offsets[0][0].size(), 6);
   EXPECT_EQ(offsets[0][0].back().end, Point(0, 0));
   EXPECT_EQ(offsets[0][1].back().end, Point(0.05 + kTurn, 2));
+  // One that ends a little past its start.
+  Offsets passed{{PolylineToSegments({{0, 0}, {1, 0}, {1, 1}, {0, 0}, {0.003, 0}})}};
+  CloseLoops(passed, 1, 0.01);
+  EXPECT_EQ(passed[0][0].size(), 3);
+  EXPECT_NO_THROW(ValidateToolpath(passed, 1, 0.01));
   RemoveShortPaths(offsets, 2.1, 1);
   EXPECT_EQ(offsets[0].size(), 1);
   RemoveShortPaths(offsets, 100, 1);
