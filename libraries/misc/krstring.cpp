@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <cstring>
 #include <cwctype>
+#include <istream>
+#include <ostream>
 
 #include "misc/krexception.h"
 #include "platform/os/codepage.h"
@@ -96,6 +98,16 @@ krstring FormatInteger(uint64_t value) {
 }
 
 }  // namespace detail_
+
+std::ostream& operator<<(detail_::Converted<std::ostream> stream, detail_::Converted<const krstring> text) {
+  return stream.value << ToNarrowString(text.value);
+}
+
+std::istream& operator>>(detail_::Converted<std::istream> stream, detail_::Converted<krstring> text) {
+  std::string word;
+  if (stream.value >> word) text.value = krstring(word);
+  return stream.value;
+}
 
 krstring FromUTF8(const std::string& text, bool raise) {
   std::wstring wide;

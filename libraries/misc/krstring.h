@@ -5,7 +5,6 @@
 #pragma once
 
 #include <compare>
-#include <concepts>
 #include <cstdint>
 #include <iosfwd>
 #include <string>
@@ -78,20 +77,20 @@ inline std::string ToNarrowString(const krstring& text) {
   return detail_::WideToMultiByte(text.Wide());
 }
 
-// Into standard streams as narrow text, and out of them a word. Templates for nothing but krstring: operators
-// of a host's own come before them.
-template <class Char, class Traits, std::same_as<krstring> Text>
-  requires std::same_as<std::basic_ostream<Char, Traits>, std::ostream>
-std::ostream& operator<<(std::basic_ostream<Char, Traits>& stream, const Text& text) {
-  return stream << ToNarrowString(text);
-}
-template <class Char, class Traits, std::same_as<krstring> Text>
-  requires std::same_as<std::basic_istream<Char, Traits>, std::istream>
-std::istream& operator>>(std::basic_istream<Char, Traits>& stream, Text& text) {
-  std::string word;
-  if (stream >> word) text = krstring(word);
-  return stream;
-}
+namespace detail_ {
+template <class Type>
+struct Converted {
+  Converted(Type& taken) : value(taken) {}
+  Type& value;
+};
+}  // namespace detail_
+
+// Into standard streams as narrow text, and out of them a word. Both sides are converted for that: any
+// operator of a host's own comes first.
+KR_EXPORT std::ostream& operator<<(detail_::Converted<std::ostream> stream,
+                                   detail_::Converted<const krstring> text);
+KR_EXPORT std::istream& operator>>(detail_::Converted<std::istream> stream,
+                                   detail_::Converted<krstring> text);
 
 // Decodes UTF-8 up to the first ill-formed sequence or null character. Ill-formed text raises when asked to.
 KR_EXPORT krstring FromUTF8(const std::string& text, bool raise = false);

@@ -40,6 +40,30 @@ TEST(krstring, GoesThroughStreamsWordByWord) {
   EXPECT_TRUE(stream.fail());
 }
 
+namespace host {
+
+template <class Stream>
+Stream& operator<<(Stream& stream, const krstring& text) {
+  stream << text.Length();
+  return stream;
+}
+template <class Stream>
+Stream& operator>>(Stream& stream, krstring& text) {
+  text = L"host";
+  return stream;
+}
+
+TEST(krstring, LeavesStreamsToOperatorsOfHosts) {
+  std::stringstream buffer;
+  krstring text(L"three");
+  static_cast<std::ostream&>(buffer) << text;
+  EXPECT_EQ(buffer.str(), "5");
+  static_cast<std::istream&>(buffer) >> text;
+  EXPECT_EQ(text, L"host");
+}
+
+}  // namespace host
+
 TEST(FromUTF8, StopsAtTheFirstFault) {
   const struct {
     const char* bytes;
