@@ -56,16 +56,19 @@ Contours CreateRoundedRegion(const Contours& contours, double inside, double rou
   return rounding == 0 ? region : cadcam::kr2dContourOffsetter::Offset(region, rounding);
 }
 
-// Gives a rounded outline back all that lies farther from it than the rounding: no other ring clears keyways
-// hardly wider than the mill, or flats, on which it stands along a line.
-Contours RestoreNarrowPlaces(const Contours& outline, Contours rounded, double rounding, double tolerance) {
+// Gives a rounded outline back all that lies farther from it than the rounding, or than the mill cuts: no
+// other ring clears keyways hardly wider than the mill, or flats, on which it stands along a line.
+Contours RestoreNarrowPlaces(const Contours& outline, Contours rounded, double rounding,
+                             const OffsetSettings& settings) {
   using cadcam::kr2dContourOffsetter::Offset;
   using cadcam::kr2dPolygonBoolean::Operation;
   if (rounded.empty()) return outline;
   const auto combine = [&](const Contours& a, const Contours& b, Operation operation) {
-    return cadcam::kr2dPolygonBoolean::Run(a, b, operation, tolerance / 100);  // such places may be very thin
+    // Such places may be very thin.
+    return cadcam::kr2dPolygonBoolean::Run(a, b, operation, settings.cutTolerance / 100);
   };
-  const Contours lost = combine(outline, Offset(rounded, rounding), Operation::Difference);
+  const Contours lost =
+      combine(outline, Offset(rounded, std::min(rounding, settings.reach)), Operation::Difference);
   if (lost.empty()) return rounded;
   return combine(rounded, combine(Offset(lost, 2 * rounding), outline, Operation::Intersection),
                  Operation::Union);
@@ -136,7 +139,7 @@ Loops CreateOffsetRing(const Contours& contours, const OffsetSettings& settings,
   const double rounding = smoothing * settings.stepOver;
   Contours offset = CreateRoundedRegion(contours, ring * settings.stepOver, rounding);
   if (ring == 0 && rounding > 0)
-    offset = RestoreNarrowPlaces(contours, std::move(offset), rounding, settings.cutTolerance);
+    offset = RestoreNarrowPlaces(contours, std::move(offset), rounding, settings);
   const bool leavesPlaces = ring > 0 && LeavesPlaces(settings),
              leavesMiddles = ring > 0 && settings.widestGap < 2 * settings.stepOver;
   // What is so thin is lost below, and clears nothing.

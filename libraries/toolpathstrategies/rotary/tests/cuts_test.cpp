@@ -133,6 +133,18 @@ TEST(CreateOffsets, SmoothingLeavesOutNoNarrowPlaces) {
   }
 }
 
+// Corners may be rounder than the mill: it doesn't reach all that lies within a rounding of the first ring.
+TEST(CreateOffsets, SmoothingLeavesOutNoShortKeyways) {
+  const Loops loops{
+      PolylineToSegments({{0, 0}, {20, 0}, {20, 9}, {23, 9}, {23, 11}, {20, 11}, {20, 20}, {0, 20}, {0, 0}})};
+  const Offsets rings = CreateOffsets(loops, {.stepOver = 2,
+                                              .cutTolerance = 0.01,
+                                              .smoothCornersFactor = 2,
+                                              .smoothFinalContourFactor = 2,
+                                              .reach = 1});
+  EXPECT_TRUE(IsPointInLoop({22.9, 10}, BuildOutlineTree(rings[0]), kNoWidth));
+}
+
 // Rounded rings vanish from narrow places, where the ring outside of them doesn't reach the middle. So do
 // those of wide step-overs.
 TEST(CreateOffsets, RingsLeaveNothingBetweenThem) {
