@@ -12,7 +12,8 @@ namespace {
 using Point = cadcam::krTPoint3d<double>;
 using Space = cadcam::krTCylCoordSpace<double>;
 
-// Whether the faces that the contour follows look away from the axis. Some thousand triangles tell.
+// Whether the faces that the contour follows look away from the axis. Some thousand triangles tell. Each
+// counts by its height in the contour: else a round rim would outvote the nearly flat floor of a bowl.
 bool LooksOutwards(const krContour& contour, const meshtools::krMeshes& hub, const Space& space) {
   const Point& axis = space.GetRotationAxis();
   const double near = 0.02 * contour.GetLength();
@@ -26,8 +27,10 @@ bool LooksOutwards(const krContour& contour, const meshtools::krMeshes& hub, con
       const Point a = mesh->GetTrianglePoint(next, 0), b = mesh->GetTrianglePoint(next, 1),
                   c = mesh->GetTrianglePoint(next, 2), middle = (a + b + c) * (1.0 / 3);
       if (std::abs(contour.GetSignedDistance(space, middle)) > near) continue;
-      const Point fromOrigin = middle - space.GetOrigin();
-      outwards += cadcam::GetFaceNormal(a, b, c).Dot(fromOrigin - axis * fromOrigin.Dot(axis));
+      const Point fromOrigin = middle - space.GetOrigin(),
+                  fromAxis = fromOrigin - axis * fromOrigin.Dot(axis);
+      // Faces across the axis have no height.
+      outwards += cadcam::GetFaceNormal(a, b, c).Dot(fromAxis) / (fromAxis.SquaredLength() + near * near);
     }
     next -= mesh->GetNumberOfTriangles();
   }

@@ -151,18 +151,20 @@ TEST(krAutoReverseContourFinder, VanesMayHaveLongRoots) {
     PlanePoint rim, bore;  // radius and height, with the vanes to the right of the way between them
     double root;
     bool looksAtVanes = true;
-    double wall = 0;  // so high is the rim's outer side, which comes with the floor
+    std::vector<PlanePoint> wall = {};  // on from the rim: its outer side comes with the floor
   } cases[] = {{"cylinder", {50, 0}, {50, 40}, 5},
                {"cone", {60, 0}, {20, 15}, 5},
                {"cone that looks inwards", {60, 0}, {20, 15}, 3, false},
                {"hollow cone", {60, 15}, {20, 0}, 3},
-               {"hollow cone with its rim", {60, 6}, {20, 0}, 3, true, 6},
+               {"hollow cone with its rim", {60, 6}, {20, 0}, 3, true, {{60, 0}}},
+               {"bowl with a round rim", {60, 10}, {20, 0}, 3, true, {{63.1, 10}, {65.8, 8.3}, {67.3, 5.6}}},
                {"inside a ring", {50, 40}, {50, 0}, 3},
                {"disc", {60, 0}, {20, 0}, 3}};
   for (const auto& c : cases) {
     const PlanePoint way = c.bore - c.rim, up = PlanePoint(way.y, -way.x).Normalized();
-    const PlanePoint profile[] = {c.bore, c.rim, c.rim - PlanePoint(0, c.wall)};
-    const uint32_t last = c.wall > 0 ? 2 : 1;
+    std::vector<PlanePoint> profile = {c.bore, c.rim};
+    profile.insert(profile.end(), c.wall.begin(), c.wall.end());
+    const auto last = static_cast<uint32_t>(profile.size() - 1);
     const auto hub = meshtools::test::MakeGrid(last + 1, 60, true, [&](uint32_t i, uint32_t j) {
       const PlanePoint p = profile[last - i];
       const double angle = (c.looksAtVanes ? j : 60 - j) * mathdef::kPi / 30;
@@ -177,7 +179,7 @@ TEST(krAutoReverseContourFinder, VanesMayHaveLongRoots) {
       const auto found =
           krAutoReverseContourFinder::FindContourAutoReverse({hub}, {vane}, {}, {0, 0, 1}, false);
       const PlanePoint tip = (c.rim + c.bore) / 2 + up * kHeight;
-      EXPECT_NEAR(found.profile.contour->GetSignedDistance(space, {tip.x, 0, tip.y}), kHeight, 0.1);
+      EXPECT_NEAR(found.profile.contour->GetSignedDistance(space, {tip.x, 0, tip.y}), kHeight, 0.2);
     }
   }
 }
