@@ -56,6 +56,7 @@ class RadiusPipeline {
         radius_(slices.part.GetRadius()),
         loopRange_(GetLoopsYRange(slices.part.GetLoops())),
         toolReach_(mathdef::FastCos(config.coneAngle) * config.toolRadius),
+        axialLimits_(FindAxialLimits()),
         hasWallsAlongAxis_(std::ranges::any_of(slices.part.GetLoops(), [&](const SegmentVec& loop) {
           const auto [low, high] = GetLoopsYRange({loop});
           return high - low > config.toolRadius;
@@ -79,6 +80,27 @@ class RadiusPipeline {
   }
 
  private:
+  // Outlines lie a little nearer to walls than the mill gets. A limit at which it just touches a wall moves
+  // beyond that one's outline: the whole wall is cut if it is reached from within the limits, else nothing of
+  // it.
+  Range FindAxialLimits() const {
+    constexpr double kBeside = 2e-5;  // farther than any outline
+    const auto find = [&](double limit, bool isEnd) {
+      bool hasWallAbove = false, hasWallBelow = false;
+      for (const SegmentVec& loop : slices_.part.GetLoops()) {
+        for (const auto& [start, end] : loop) {
+          const bool isThere = std::abs(start.y - limit) <= kBeside && std::abs(end.y - limit) <= kBeside;
+          if (isThere && std::abs(end.x - start.x) * radius_ > config_.toolRadius / 10)
+            (end.x < start.x ? hasWallAbove : hasWallBelow) = true;
+        }
+      }
+      if (!hasWallAbove && !hasWallBelow) return limit;
+      const bool movesUp = isEnd ? hasWallAbove : !hasWallBelow;
+      return limit + (movesUp ? kBeside : -kBeside);
+    };
+    return {find(config_.axialLimitStart, false), find(config_.axialLimitEnd, true)};
+  }
+
   // The axial range that the tool works in.
   Range GetWorkRange() const {
     return {std::min(config_.partAxialRange.first, config_.stockAxialRange.first - toolReach_),
@@ -212,7 +234,7 @@ class RadiusPipeline {
     const Geometry::Tree tree = BuildOutlineTree(slices_.part.GetLoops());
     Loops passes;
     for (const bool isEnd : {false, true}) {
-      const double limit = isEnd ? config_.axialLimitEnd : config_.axialLimitStart;
+      const double limit = isEnd ? axialLimits_.second : axialLimits_.first;
       const SegmentVec line = Geometry::CreateFullPeriodLine(limit, isEnd);
       for (SegmentVec& pass : Geometry::SplitIntoChains(Geometry::ClipSegments(line, tree, false), kTurn))
         passes.push_back(std::move(pass));
@@ -249,8 +271,7 @@ class RadiusPipeline {
     if (config_.axialLimitEnabled) {
       // Helices end in a ring there. One that is cut off would leave a wedge, into which deeper layers
       // plunge.
-      limits = {std::max(limits.first, config_.axialLimitStart),
-                std::min(limits.second, config_.axialLimitEnd)};
+      limits = {std::max(limits.first, axialLimits_.first), std::min(limits.second, axialLimits_.second)};
       if (limits.first >= limits.second) return;
     }
     HelicalSections sections =
@@ -330,7 +351,7 @@ class RadiusPipeline {
   }
 
   void TrimByAxialLimits() {
-    Geometry::TrimToAxialBand(offsets_, config_.axialLimitStart, config_.axialLimitEnd, false);
+    Geometry::TrimToAxialBand(offsets_, axialLimits_.first, axialLimits_.second, false);
     Geometry::CloseLoops(offsets_, radius_, config_.cutTolerance);
     for (const Loops& loops : offsets_) {
       for (const SegmentVec& loop : loops) AddRampPlacesAtLimits(loop);
@@ -343,8 +364,7 @@ class RadiusPipeline {
     const Point &start = loop.front().start, &end = loop.back().end;
     if (Geometry::WrappedDistanceSquared(start, end, 0, kTurn) <= Geometry::kSamePlace) return;
     for (const Point& p : {start, end}) {
-      if (std::abs(p.y - config_.axialLimitStart) <= 1e-12 ||
-          std::abs(p.y - config_.axialLimitEnd) <= 1e-12) {
+      if (std::abs(p.y - axialLimits_.first) <= 1e-12 || std::abs(p.y - axialLimits_.second) <= 1e-12) {
         AddRampPlace(p);
       }
     }
@@ -365,7 +385,7 @@ class RadiusPipeline {
 
   bool IsPassAtLimit(const SegmentVec& cut) const {
     const double limit = cut.front().start.y;
-    return (limit == config_.axialLimitStart || limit == config_.axialLimitEnd) &&
+    return (limit == axialLimits_.first || limit == axialLimits_.second) &&
            std::ranges::all_of(cut, [&](const Segment& s) { return s.end.y == limit; });
   }
 
@@ -402,7 +422,7 @@ class RadiusPipeline {
       high = std::min(high, last - flat);
     }
     const double end =
-        limit == config_.axialLimitEnd ? std::min(limit + reach, high) : std::max(limit - reach, low);
+        limit == axialLimits_.second ? std::min(limit + reach, high) : std::max(limit - reach, low);
     return std::ranges::all_of(pass, [&](const Segment& s) {
       const int steps = 1 + static_cast<int>(2 * std::abs(s.end.x - s.start.x) * radius_ / reach);
       for (int i = 0; i <= steps; ++i) {
@@ -467,6 +487,7 @@ class RadiusPipeline {
   const double radius_;
   const Range loopRange_;
   const double toolReach_;
+  const Range axialLimits_;  // where they are enabled
   const bool hasWallsAlongAxis_;
   Offsets offsets_, helices_;
   CreateCutsForRadiusResult result_;

@@ -74,11 +74,11 @@ class LeadPlacer {
   }
 
  private:
-  // Behind an axial limit may stand the chuck. Cuts end on it, but for rounding.
+  // Behind an axial limit may stand the chuck. Cuts end on it, or along a wall there hardly behind it.
   bool IsWithinLimits(const Point& p) const {
-    constexpr double kRounding = 1e-9;
+    constexpr double kSlack = 3e-5;
     return !config_.axialLimitEnabled ||
-           (p.y >= config_.axialLimitStart - kRounding && p.y <= config_.axialLimitEnd + kRounding);
+           (p.y >= config_.axialLimitStart - kSlack && p.y <= config_.axialLimitEnd + kSlack);
   }
 
   // Whether the lead stays in the free area. It is tested a little aside, since cuts touch the part.

@@ -504,6 +504,45 @@ TEST(TPCreatorRotary, FinishesAsFarAsAxialLimitsLetTheMill) {
   EXPECT_GT(least, kLimit + kMillRadius - 0.1);
 }
 
+// Whoever finishes up to a shoulder sets the limit a mill's radius before it, and whoever wants the whole
+// shaft as far beyond its ends. The shoulder is cut, and the end faces aren't, as with limits a little to one
+// side.
+TEST(TPCreatorRotary, FinishesWallsThatTheMillTouchesAtAxialLimits) {
+  constexpr double kAside = 0.001;
+  const struct {
+    const char* name;
+    double diameter, shoulder, from, to, aside, direction;
+  } cases[] = {{"up to a shoulder", 10, 45, 0, 40, kAside, 1},
+               {"from a shoulder on, since the axis points the other way", 10, 45, 0, 40, kAside, -1},
+               {"whole", 8, 52, -4, 81, -kAside, 1}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    using List = std::vector<BossedShaft::Mesh>;
+    const auto part = misc::MakeAutoPointer<List>(List{shaft::Revolve(
+        {{0, 10}, {25, 10}, {25, 13}, {c.shoulder, 13}, {c.shoulder, 16}, {c.shoulder + 25, 16}})});
+    const auto getCuts = [&](double aside) {
+      RotaryJob job;
+      auto size = cadcam::test::MakeDimensions();
+      size.diameter = c.diameter;
+      job.tool = cadcam::krEndMill(size).Clone();
+      job.params.SetCutTolerance(0.002);
+      job.geoSet.RotaryMachiningGeos.WallSurfaces = job.geoSet.StockDefinition = part;
+      job.FinishLayers(1, c.direction * (c.from - aside), c.direction * (c.to + aside));
+      job.GetRotaryParams().SetMachiningAreaMode(RotaryParams::MachiningAreaMode::RmbMamWallOnly);
+      job.GetRotaryParams().SetRotationAxisDirection({c.direction, 0, 0});
+      return cutcheck::GetPositions(job.Calculate(GetTPCreatorFactoryRotary()));
+    };
+    const auto getLength = [](const std::vector<cutcheck::Position>& positions) {
+      double length = 0;
+      for (size_t i = 1; i < positions.size(); ++i)
+        if (!positions[i].isLink) length += Distance(positions[i - 1].tip, positions[i].tip);
+      return length;
+    };
+    const double expected = getLength(getCuts(c.aside));
+    EXPECT_NEAR(getLength(getCuts(0)), expected, 0.02 * expected);
+  }
+}
+
 // Down a taper each layer begins beside the one above. The mill goes there over that one, and then down as
 // slowly as into any material.
 TEST(TPCreatorRotary, FinishesTapersWithoutLeavingThem) {
