@@ -210,20 +210,22 @@ bool krHubFinder::IsFloor(const krHub& hub) const {
 
 std::optional<krHub> krHubFinder::LeaveOutMarks(const Meshes& surfaces, const Meshes& regions,
                                                 const Space& space) const {
-  constexpr double kSoftCorner = 3;      // degrees
   constexpr double kHighestMark = 0.05;  // as a part of the contour's length
   krHub hub;
   hub.surfaces = surfaces;
-  for (const Meshes& floor :
-       ListFloors(meshtools::SplitMeshesIntoSmoothRegions(surfaces, kSoftCorner), blades_, space)) {
-    hub.space = DetectRotaryAxis(floor);
-    if (!ExtractContour(floor, hub)) continue;
-    hub.highestRim = kHighestMark * hub.contour->GetLength();
-    hub.collars.clear();
-    std::ranges::copy_if(regions, std::back_inserter(hub.collars), [&](const auto& surface) {
-      return GetHeights(*hub.space, *hub.contour, {surface}).max > hub.highestRim;
-    });
-    if (IsFloor(hub)) return hub;
+  // In degrees. Facets of a curved floor may turn by more than the edges of marks do.
+  for (const double softCorner : {10, 3}) {
+    for (const Meshes& floor :
+         ListFloors(meshtools::SplitMeshesIntoSmoothRegions(surfaces, softCorner), blades_, space)) {
+      hub.space = DetectRotaryAxis(floor);
+      if (!ExtractContour(floor, hub)) continue;
+      hub.highestRim = kHighestMark * hub.contour->GetLength();
+      hub.collars.clear();
+      std::ranges::copy_if(regions, std::back_inserter(hub.collars), [&](const auto& surface) {
+        return GetHeights(*hub.space, *hub.contour, {surface}).max > hub.highestRim;
+      });
+      if (IsFloor(hub)) return hub;
+    }
   }
   return {};
 }

@@ -92,18 +92,23 @@ TEST(FindWheel, TellsTheFloorFromTheBodyOfTheHub) {
     const char* name;
     std::vector<PlanePoint> rest;  // of the body's profile, from the upper end of the floor to the lower one
     size_t collars;                // faces that stand out
+    int rows = 90;                 // of the floor's facets
   } cases[] = {
       {"bore and flat back", {{8, 60}, {8, -8}, {100, -8}}, 0},
       {"grooved back", {{8, 60}, {8, -8}, {60, -8}, {62, -4}, {80, -4}, {82, -8}, {100, -8}}, 0},
       {"shafts on both sides", {{15, 60}, {15, 90}, {0, 90}, {0, -60}, {15, -60}, {15, -8}, {100, -8}}, 0},
       {"a nut before the blades", {{20, 65}, {40, 65}, {40, 70}, {8, 70}, {8, -8}, {100, -8}}, 3},
       {"a flange behind them", {{8, 60}, {8, -8}, {120, -8}, {120, 5}, {110, 5}, {110, 0}}, 3},
+      {"a rim rounded into floor and back",
+       {{8, 60}, {8, -8}, {100, -8}, {102, -7.5}, {103.5, -6}, {104, -4}, {103.5, -2}, {102, -0.5}},
+       0,
+       36},
   };
   const TestWheel wheel = {.place = [](const Point& p) { return Point(p.z, p.x, p.y); }};
-  for (const auto& [name, rest, collars] : cases) {
+  for (const auto& [name, rest, collars, rows] : cases) {
     SCOPED_TRACE(name);
     std::vector<PlanePoint> profile;
-    for (int i = 0; i <= 90; ++i) profile.push_back(wheel.hub(i / 90.0));
+    for (int i = 0; i <= rows; ++i) profile.push_back(wheel.hub(static_cast<double>(i) / rows));
     profile.insert(profile.end(), rest.begin(), rest.end());
     profile.push_back(wheel.hub(0));
     krFindWheelInput input = GetInput(wheel);
