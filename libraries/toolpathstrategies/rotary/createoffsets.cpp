@@ -57,21 +57,25 @@ Contours CreateRoundedRegion(const Contours& contours, double inside, double rou
 }
 
 // Gives a rounded outline back all that lies farther from it than the rounding, or than the mill cuts: no
-// other ring clears keyways hardly wider than the mill, or flats, on which it stands along a line.
+// other ring clears keyways hardly wider than the mill, or flats, on which it stands along a line. Their
+// corners become as round as fits: in sharp ones the mill would meet all that rounder layers above have left.
 Contours RestoreNarrowPlaces(const Contours& outline, Contours rounded, double rounding,
                              const OffsetSettings& settings) {
   using cadcam::kr2dContourOffsetter::Offset;
   using cadcam::kr2dPolygonBoolean::Operation;
-  if (rounded.empty()) return outline;
   const auto combine = [&](const Contours& a, const Contours& b, Operation operation) {
     // Such places may be very thin.
     return cadcam::kr2dPolygonBoolean::Run(a, b, operation, settings.cutTolerance / 100);
   };
-  const Contours lost =
-      combine(outline, Offset(rounded, std::min(rounding, settings.reach)), Operation::Difference);
-  if (lost.empty()) return rounded;
-  return combine(rounded, combine(Offset(lost, 2 * rounding), outline, Operation::Intersection),
-                 Operation::Union);
+  for (const double share : {0.8, 0.6, 0.4, 0.2, 0.0}) {
+    const Contours lost =
+        combine(outline, Offset(rounded, std::min(rounding, settings.reach)), Operation::Difference);
+    if (lost.empty()) break;
+    const Contours rounder = CreateRoundedRegion(outline, 0, share * rounding);
+    rounded = combine(rounded, combine(Offset(lost, 2 * rounding), rounder, Operation::Intersection),
+                      Operation::Union);
+  }
+  return rounded;
 }
 
 // Whether neighbouring rings leave something between them here and there.

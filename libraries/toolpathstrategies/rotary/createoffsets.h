@@ -15,7 +15,8 @@ namespace kr::Rotary {
 struct OffsetSettings {
   double stepOver, cutTolerance;
   // How round corners become, in step-overs: those of all rings but the first, and with it those of the
-  // first. 0 leaves the corners of all rings sharp. The first one keeps places too narrow for that.
+  // first. 0 leaves the corners of all rings sharp. The first one keeps places too narrow for that, with
+  // corners as round as fits.
   double smoothCornersFactor = 0, smoothFinalContourFactor = 0;
   // How far from the path the tool cuts. Where a ring would leave material between itself and the ring
   // outside of it, its corners stay sharp, and what stands in the middle of places too narrow for it gets a

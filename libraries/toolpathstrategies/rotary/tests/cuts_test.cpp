@@ -11,6 +11,7 @@
 #include "toolpathstrategies/rotary/cutwithleads.h"
 #include "toolpathstrategies/rotary/sortoffsets.h"
 #include "toolpathstrategies/rotary/unrolled/clipsegments.h"
+#include "toolpathstrategies/rotary/unrolled/wrappedplane.h"
 
 namespace {
 
@@ -113,14 +114,15 @@ TEST(CreateOffsets, SmoothingRoundsCorners) {
 // Keyways hardly wider than the mill, and flats, on which it stands along a line.
 TEST(CreateOffsets, SmoothingLeavesOutNoNarrowPlaces) {
   const double corners = 4 - mathdef::kPi;  // what a radius of 1 takes away from a square
-  for (const double width : {1.0, 0.004}) {
-    const double low = 10 - width / 2, high = 10 + width / 2;
+  // Their own corners become as round as they fit.
+  for (const auto& [width, rounding] : {std::pair{1.0, 0.4}, {0.004, 0.0}}) {
+    const double low = 10 - width / 2, high = 10 + width / 2, ends = corners * rounding * rounding;
     const SegmentVec keyway = CreateRectangleLoop({25, low}, {40, high});
     const SegmentVec joined = PolylineToSegments(
         {{0, 0}, {20, 0}, {20, low}, {40, low}, {40, high}, {20, high}, {20, 20}, {0, 20}, {0, 0}});
-    const std::pair<Loops, double> cases[] = {{{keyway}, 15 * width},
-                                              {{Square(0, 20), keyway}, 400 - corners + 15 * width},
-                                              {{joined}, 400 - corners + 20 * width}};
+    const std::pair<Loops, double> cases[] = {{{keyway}, 15 * width - ends},
+                                              {{Square(0, 20), keyway}, 400 - corners + 15 * width - ends},
+                                              {{joined}, 400 - corners + 20 * width - ends / 2}};
     for (const auto& [loops, area] : cases) {
       SCOPED_TRACE(testing::Message() << "width " << width << ", area " << area);
       const Offsets rings = CreateOffsets(
@@ -143,6 +145,29 @@ TEST(CreateOffsets, SmoothingLeavesOutNoShortKeyways) {
                                               .smoothFinalContourFactor = 2,
                                               .reach = 1});
   EXPECT_TRUE(IsPointInLoop({22.9, 10}, BuildOutlineTree(rings[0]), kNoWidth));
+}
+
+// Layers of pockets with draft. In a corner the mill meets all that the rounder corners above it have left.
+TEST(CreateOffsets, CornersGrowSharpStepByStep) {
+  Loops before;
+  for (int tenths = 100; tenths > 0; --tenths) {
+    const double half = tenths / 20.0;
+    const Loops ring = CreateOffsets(
+        {CreateRectangleLoop({0, -half}, {30, half})},
+        {.stepOver = 4, .cutTolerance = 0.01, .smoothCornersFactor = 1, .smoothFinalContourFactor = 1})[0];
+    ASSERT_FALSE(ring.empty()) << tenths;
+    const Tree tree = BuildOutlineTree(before);
+    double farthest = 0;
+    for (const Segment& corner : ring[0]) {
+      if (before.empty() || IsPointInLoop(corner.end, tree, kNoWidth)) continue;
+      double nearest = 1e9;
+      for (const Segment& s : before[0])
+        nearest = std::min(nearest, ClosestPointParameter(s, corner.end).squaredDistance);
+      farthest = std::max(farthest, std::sqrt(nearest));
+    }
+    EXPECT_LT(farthest, 0.5) << tenths;
+    before = ring;
+  }
 }
 
 // Rounded rings vanish from narrow places, where the ring outside of them doesn't reach the middle. So do
