@@ -67,13 +67,19 @@ Contours RestoreNarrowPlaces(const Contours& outline, Contours rounded, double r
     // Such places may be very thin.
     return cadcam::kr2dPolygonBoolean::Run(a, b, operation, settings.cutTolerance / 100);
   };
+  Contours places = outline;
+  double farthest = rounding;
   for (const double share : {0.8, 0.6, 0.4, 0.2, 0.0}) {
     const Contours lost =
-        combine(outline, Offset(rounded, std::min(rounding, settings.reach)), Operation::Difference);
+        combine(places, Offset(rounded, std::min(farthest, settings.reach)), Operation::Difference);
     if (lost.empty()) break;
+    const Contours nearby = Offset(lost, 2 * rounding);
     const Contours rounder = CreateRoundedRegion(outline, 0, share * rounding);
-    rounded = combine(rounded, combine(Offset(lost, 2 * rounding), rounder, Operation::Intersection),
-                      Operation::Union);
+    rounded = combine(rounded, combine(nearby, rounder, Operation::Intersection), Operation::Union);
+    // Right corners lose less than that. If more could stay, short places would be cleared to their ends on
+    // some layers only, and there the mill would meet what those above have left.
+    places = combine(nearby, outline, Operation::Intersection);
+    farthest = share * rounding / 2;
   }
   return rounded;
 }

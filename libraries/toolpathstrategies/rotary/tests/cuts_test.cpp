@@ -170,6 +170,20 @@ TEST(CreateOffsets, CornersGrowSharpStepByStep) {
   }
 }
 
+// Layers of a short keyway with draft that opens into a wide area. What one leaves at its end, the next one
+// meets.
+TEST(CreateOffsets, NarrowerKeywaysAreClearedToTheirEnds) {
+  for (int tenths = 64; tenths > 0; --tenths) {
+    const double low = 10 - tenths / 20.0, high = 10 + tenths / 20.0;
+    const SegmentVec outline = PolylineToSegments(
+        {{0, 0}, {20, 0}, {20, low}, {25, low}, {25, high}, {20, high}, {20, 20}, {0, 20}, {0, 0}});
+    const Loops ring = CreateOffsets(
+        {outline},
+        {.stepOver = 4, .cutTolerance = 0.01, .smoothCornersFactor = 1, .smoothFinalContourFactor = 1})[0];
+    EXPECT_TRUE(IsPointInLoop({24.9, 10}, BuildOutlineTree(ring), kNoWidth)) << tenths;
+  }
+}
+
 // Rounded rings vanish from narrow places, where the ring outside of them doesn't reach the middle. So do
 // those of wide step-overs.
 TEST(CreateOffsets, RingsLeaveNothingBetweenThem) {
