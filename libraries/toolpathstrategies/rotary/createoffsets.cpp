@@ -70,15 +70,20 @@ Contours RestoreNarrowPlaces(const Contours& outline, Contours rounded, double r
   Contours places = outline;
   double farthest = rounding;
   for (const double share : {0.8, 0.6, 0.4, 0.2, 0.0}) {
-    const Contours lost =
-        combine(places, Offset(rounded, std::min(farthest, settings.reach)), Operation::Difference);
-    if (lost.empty()) break;
-    const Contours nearby = Offset(lost, 2 * rounding);
-    const Contours rounder = CreateRoundedRegion(outline, 0, share * rounding);
-    rounded = combine(rounded, combine(nearby, rounder, Operation::Intersection), Operation::Union);
-    // Right corners lose less than that. If more could stay, short places would be cleared to their ends on
-    // some layers only, and there the mill would meet what those above have left.
-    places = combine(nearby, outline, Operation::Intersection);
+    const auto createRounder = [&] { return CreateRoundedRegion(outline, 0, share * rounding); };
+    if (rounded.empty()) {
+      // Boolean operations would lose slots as wide as the mill, whose outlines have no area.
+      rounded = createRounder();
+    } else {
+      const Contours lost =
+          combine(places, Offset(rounded, std::min(farthest, settings.reach)), Operation::Difference);
+      if (lost.empty()) break;
+      const Contours nearby = Offset(lost, 2 * rounding);
+      rounded = combine(rounded, combine(nearby, createRounder(), Operation::Intersection), Operation::Union);
+      // Right corners lose less than what counts from now on. If more could stay, short places would be
+      // cleared to their ends on some layers only, and there the mill would meet what those above have left.
+      places = combine(nearby, outline, Operation::Intersection);
+    }
     farthest = share * rounding / 2;
   }
   return rounded;

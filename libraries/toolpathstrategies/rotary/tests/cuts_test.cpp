@@ -135,6 +135,20 @@ TEST(CreateOffsets, SmoothingLeavesOutNoNarrowPlaces) {
   }
 }
 
+// Nothing but rounding errors is left of the width of their outlines.
+TEST(CreateOffsets, SmoothingKeepsSlotsAsWideAsTheMill) {
+  const SegmentVec slot =
+      PolylineToSegments({{0, 0}, {10, 0}, {20, 0}, {20, 1e-4}, {10, 1e-4}, {0, 1e-4}, {0, 0}});
+  for (const double smoothing : {0.0, 0.3}) {
+    const Loops ring = CreateOffsets({slot}, {.stepOver = 2,
+                                              .cutTolerance = 0.01,
+                                              .smoothCornersFactor = smoothing,
+                                              .smoothFinalContourFactor = smoothing})[0];
+    ASSERT_EQ(ring.size(), 1) << smoothing;
+    EXPECT_GT(GetLength(ring[0]), 19.99) << smoothing;
+  }
+}
+
 // Corners may be rounder than the mill: it doesn't reach all that lies within a rounding of the first ring.
 TEST(CreateOffsets, SmoothingLeavesOutNoShortKeyways) {
   const Loops loops{
