@@ -92,17 +92,18 @@ Weighings WeighSurfaces(const meshtools::krMeshes& surfaces, const meshtools::kr
   return {SortByWeight(surfaces, pastFeet), SortByWeight(surfaces, withFeet)};
 }
 
-// Whether the body has surfaces along this stretch of the profile, from end to end. Grooves may leave gaps.
-bool IsCovered(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-               const krRange& stretch, const meshtools::krMeshes& body) {
-  constexpr double kSteps = 100;
-  const double tolerance = kProfileTolerance * contour.GetLength();
+constexpr int kSteps = 100;  // each a percent
+
+// Along which steps of this stretch of the profile the body has surfaces that are so near to it.
+std::vector<char> FindCoveredSteps(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                                   const krRange& stretch, const meshtools::krMeshes& body,
+                                   double tolerance) {
   const auto getStep = [&](const Point& point) {
     const auto place = space.ToCylindrical(point);
     const double t = contour.GetTAtPoint(place.radius, place.height);
     return std::clamp((t - stretch.min) / (stretch.max - stretch.min), 0.0, 1.0) * kSteps;
   };
-  std::vector<char> covered(static_cast<size_t>(kSteps));
+  std::vector<char> covered(kSteps);
   for (const auto& mesh : body) {
     std::vector<double> steps;
     for (const Point& point : std::as_const(*mesh).GetPoints()) {
@@ -116,6 +117,14 @@ bool IsCovered(const cadcam::krTCylCoordSpace<double>& space, const krContour& c
       std::fill(covered.begin() + std::lround(first), covered.begin() + std::lround(last), 1);
     }
   }
+  return covered;
+}
+
+// Whether the body has surfaces along this stretch of the profile, from end to end. Grooves may leave gaps.
+bool IsCovered(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+               const krRange& stretch, const meshtools::krMeshes& body) {
+  const std::vector<char> covered =
+      FindCoveredSteps(space, contour, stretch, body, kProfileTolerance * contour.GetLength());
   const auto first = std::ranges::find(covered, 1),
              last = std::find(covered.rbegin(), covered.rend(), 1).base();
   return last - first >= 0.95 * kSteps && std::count(first, last, 1) >= 0.5 * kSteps;
@@ -156,14 +165,31 @@ std::vector<meshtools::krMeshes> ListFloors(const meshtools::krMeshes& surfaces,
 
 bool IsProfileOfFloor(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
                       const meshtools::krMeshes& body, const meshtools::krMeshes& blades) {
+  const krRange floor = {0, contour.GetLength()}, feet = FindFeet(space, contour, blades);
+  if (feet.min > feet.max) return true;  // there are no blades
+  const krRange shared = {std::max(floor.min, feet.min), std::min(floor.max, feet.max)};
+  return !IsBeside(floor, feet) && IsCovered(space, contour, shared, body);
+}
+
+krRange FindFeet(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                 const meshtools::krMeshes& blades) {
   const krRange heights = GetHeights(space, contour, blades);
-  if (heights.min > heights.max) return true;  // there are no blades
-  // Tips may lean far over the ends of the floor.
   const double highestFoot = std::lerp(std::max(0.0, heights.min), heights.max, 0.25);
-  const krRange floor = {0, contour.GetLength()},
-                reach = GetReach(space, contour, blades, {-1e308, highestFoot});
-  const krRange shared = {std::max(floor.min, reach.min), std::min(floor.max, reach.max)};
-  return !IsBeside(floor, reach) && IsCovered(space, contour, shared, body);
+  return GetReach(space, contour, blades, {-1e308, highestFoot});
+}
+
+int GetShareFollowed(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                     const meshtools::krMeshes& body, const meshtools::krMeshes& blades) {
+  constexpr double kClose = 0.001;  // as a part of the feet's length
+  krRange feet = FindFeet(space, contour, blades);
+  if (feet.min > feet.max) return 100;
+  // Blades may lean over the ends of the body, too: only what it has beyond those of the profile is missing.
+  const double tolerance = kProfileTolerance * contour.GetLength();
+  const krRange reach = GetReach(space, contour, body, {-tolerance, tolerance});
+  feet = {std::max(reach.min, feet.min), std::min(reach.max, feet.max)};
+  const std::vector<char> followed =
+      FindCoveredSteps(space, contour, feet, body, kClose * (feet.max - feet.min));
+  return static_cast<int>(std::ranges::count(followed, 1));
 }
 
 }  // namespace RotConfSpace

@@ -6,6 +6,7 @@
 #include "mathdef/krtcylcoordspace.h"
 #include "meshtools/krmeshes.h"
 #include "meshtools/revolved/krcontour.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 
 namespace RotConfSpace {
 
@@ -19,5 +20,15 @@ std::vector<meshtools::krMeshes> ListFloors(const meshtools::krMeshes& surfaces,
 // has surfaces all along there. Between flanges a profile may also run from one's top to the other's.
 bool IsProfileOfFloor(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
                       const meshtools::krMeshes& body, const meshtools::krMeshes& blades);
+
+// From where to where the lowest quarter of the blades stands along the profile, also beyond its ends: tips
+// may lean far over those of the floor. Without blades the end lies before the start.
+krRange FindFeet(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                 const meshtools::krMeshes& blades);
+
+// Along how much of the blades' feet the body lies close to the profile, in percent. Where that is the one of
+// a part of the floor, it runs straight on over the rest.
+int GetShareFollowed(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                     const meshtools::krMeshes& body, const meshtools::krMeshes& blades);
 
 }  // namespace RotConfSpace

@@ -143,6 +143,11 @@ bool IsCentred(const cadcam::krTCylCoordSpace<double>& space, const meshtools::k
   return space.ToCylindrical(middle / area).radius < kFarthestOff * GetSize(meshes);
 }
 
+// The smooth regions of what is left of the hub; given are those of the whole one.
+meshtools::krMeshes SplitHub(const krHubParts& parts, const meshtools::krMeshes& regions) {
+  return parts.isParted ? meshtools::SplitMeshesIntoSmoothRegions(parts.hub, kSharpCorner) : regions;
+}
+
 }  // namespace
 
 krHubFinder::krHubFinder(const krImpellerMachLayerDefParams& layers, Meshes blades, const Meshes& fillets,
@@ -165,7 +170,7 @@ krHub krHubFinder::Find(const Meshes& surfaces) const {
     hub = FindFloor(parts, regions, space);
   }
   if (!hub && !HasRotaryAxis(space, parts.hub)) throw misc::krException(0, kNoAxis);
-  if (!hub) hub = LeaveOutMarks(surfaces, regions, space);
+  hub = LeaveOutMarks(std::move(hub), parts, regions, space);
   if (!hub) throw misc::krException(3135, L"Could not extract hub contour");
   if (!layers_.GetUserDefinedRotaryAxisFlg() && IsFlat(*hub->contour) &&
       !IsCentred(*hub->space, hub->surfaces))
@@ -184,8 +189,7 @@ std::optional<krHub> krHubFinder::FindFloor(const krHubParts& parts, const Meshe
   found.space = DetectRotaryAxis(hub);
   found.surfaces = hub;
   if (ExtractContour(hub, found) && IsFloor(found)) return found;
-  const Meshes surfaces =
-      parts.isParted ? meshtools::SplitMeshesIntoSmoothRegions(hub, kSharpCorner) : regions;
+  const Meshes surfaces = SplitHub(parts, regions);
   for (const Meshes& floor : ListFloors(surfaces, blades_, space)) {
     found.space = DetectRotaryAxis(floor);
     if (!ExtractContour(floor, found)) continue;
@@ -208,26 +212,54 @@ bool krHubFinder::IsFloor(const krHub& hub) const {
   });
 }
 
-std::optional<krHub> krHubFinder::LeaveOutMarks(const Meshes& surfaces, const Meshes& regions,
-                                                const Space& space) const {
-  constexpr double kHighestMark = 0.05;  // as a part of the contour's length
+int krHubFinder::GetShareFollowed(const krHub& floor) const {
+  if (options_.nonRotary) return 100;  // it needn't follow a contour
+  return RotConfSpace::GetShareFollowed(*floor.space, *floor.contour, floor.surfaces, blades_);
+}
+
+// Up to what the earlier contour may miss. The back of a thin disc may fit better than its floor.
+bool krHubFinder::IsSameFloor(const krHub& earlier, const krHub& later) const {
+  constexpr int kSteps = 100;
+  const double length = earlier.contour->GetLength(), tolerance = kProfileTolerance * length;
+  const krRange feet = FindFeet(*earlier.space, *earlier.contour, blades_);
+  for (int i = 0; i <= kSteps; ++i) {
+    const double t = std::lerp(feet.min, feet.max, static_cast<double>(i) / kSteps);
+    const krContourElement place = earlier.contour->FindT(std::clamp(t, 0.0, length));
+    const Point point = earlier.space->ToCartesian({place.x, place.y, 0});
+    if (std::abs(later.contour->GetSignedDistance(*later.space, point)) > tolerance) return false;
+  }
+  return true;
+}
+
+std::optional<krHub> krHubFinder::LeaveOutMarks(std::optional<krHub> floor, const krHubParts& parts,
+                                                const Meshes& regions, const Space& space) const {
+  constexpr double kHighestMark = 0.05;       // as a part of the contour's length
+  constexpr int kWhole = 98, kLeastGain = 2;  // percent of the blades' feet
+  int followed = floor ? GetShareFollowed(*floor) : 0;
+  if (followed >= kWhole) return floor;
+  const Meshes surfaces = SplitHub(parts, regions);
   krHub hub;
-  hub.surfaces = surfaces;
+  hub.surfaces = parts.hub;
   // In degrees. Facets of a curved floor may turn by more than the edges of marks do.
-  for (const double softCorner : {10, 3}) {
-    for (const Meshes& floor :
-         ListFloors(meshtools::SplitMeshesIntoSmoothRegions(surfaces, softCorner), blades_, space)) {
-      hub.space = DetectRotaryAxis(floor);
-      if (!ExtractContour(floor, hub)) continue;
+  for (const double softCorner : {3, 10}) {
+    for (const Meshes& smooth :
+         ListFloors(meshtools::SplitMeshesIntoSmoothRegions(parts.hub, softCorner), blades_, space)) {
+      hub.space = DetectRotaryAxis(smooth);
+      if (!ExtractContour(smooth, hub)) continue;
       hub.highestRim = kHighestMark * hub.contour->GetLength();
       hub.collars.clear();
-      std::ranges::copy_if(regions, std::back_inserter(hub.collars), [&](const auto& surface) {
+      std::ranges::copy_if(surfaces, std::back_inserter(hub.collars), [&](const auto& surface) {
         return GetHeights(*hub.space, *hub.contour, {surface}).max > hub.highestRim;
       });
-      if (IsFloor(hub)) return hub;
+      if (!IsFloor(hub)) continue;
+      const int share = GetShareFollowed(hub);
+      if (floor && (share < followed + kLeastGain || !IsSameFloor(*floor, hub))) continue;
+      floor = hub;
+      followed = share;
+      if (followed >= kWhole) return floor;
     }
   }
-  return {};
+  return floor;
 }
 
 misc::krAutoPointer<krHubFinder::Space> krHubFinder::DetectRotaryAxis(const Meshes& hub) const {

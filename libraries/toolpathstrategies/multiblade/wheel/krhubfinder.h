@@ -60,8 +60,14 @@ class krHubFinder {
   // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on there.
   // Nothing where something stands out of that, too.
   std::optional<krHub> GoOn(const krHub& floor, Meshes ownSurfaces, const Meshes& surfaces) const;
-  // Marks and balancing cuts between the blades may have soft edges, and count as floor elsewhere.
-  std::optional<krHub> LeaveOutMarks(const Meshes& surfaces, const Meshes& regions, const Space& space) const;
+  // Along how much of the blades' feet the floor is where its contour says, in percent.
+  int GetShareFollowed(const krHub& floor) const;
+  bool IsSameFloor(const krHub& earlier, const krHub& later) const;
+  // Marks and balancing cuts between the blades may have soft edges, and count as floor elsewhere. So do
+  // rims, backs and shafts with round edges: the floor that was found with them, if any, stays unless there
+  // is a better one.
+  std::optional<krHub> LeaveOutMarks(std::optional<krHub> floor, const krHubParts& parts,
+                                     const Meshes& regions, const Space& space) const;
 
   const krImpellerMachLayerDefParams& layers_;
   Meshes blades_;
