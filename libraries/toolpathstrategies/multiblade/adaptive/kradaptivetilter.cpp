@@ -103,6 +103,7 @@ class krAdaptiveTilter::Channel {
 
   bool Repeat(const krBlade& known, const IsFree& isFree) {
     const Slices slices(blade_.begin(), blade_.end()), others(known.begin(), known.end());
+    if (slices.size() != others.size()) return false;
     std::vector<char> areFree(slices.size());
     ForEach(slices.size(), [&](size_t i) { areFree[i] = others[i]->empty() || isFree(others[i]); });
     const auto hits = static_cast<size_t>(std::ranges::count(areFree, false));

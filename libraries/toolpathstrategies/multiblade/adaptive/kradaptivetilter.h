@@ -29,7 +29,8 @@ class krAdaptiveTilter {
 
   // The same for a channel that is like another one, where something else may stand beside it. Of that one's
   // slices, which were tilted and then turned to here, those that are free stay as they are. Both have the
-  // same slices. Returns false, and changes nothing, where too many aren't free.
+  // same slices, unless that one lost all of them. Returns false, and changes nothing, where it did, or where
+  // too many aren't free.
   using IsFree = std::function<bool(const std::shared_ptr<krSlice>& slice)>;
   bool RepeatBlade(const krBlade& known, const IsFree& isFree, krBlade& blade) const;
 

@@ -226,6 +226,9 @@ TEST(AdaptiveTilter, RepeatsAnAlikeChannelButForWhatIsInTheWay) {
   EXPECT_LE(changed, 5);
 
   EXPECT_FALSE(repeat(makeOptions(kHeight, 100), *path.Clone()));
+
+  known->clear();  // a channel in which no cut has room
+  EXPECT_FALSE(repeat(small, *path.Clone()));
 }
 
 }  // namespace
