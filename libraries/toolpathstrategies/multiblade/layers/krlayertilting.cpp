@@ -179,7 +179,10 @@ void krLayerTilting::AddSurfaces(double extraClearance, krNewTilterParams& param
     checker->AddMesh(surface.mesh, {task_.GetCalcTol(), offset, offset}, task_.GetCalcTol(), checked);
   };
   for (const krWheel::Surface& flank : task_.GetFlanks()) add(flank, {});
-  for (const krWheel::Surface& clamp : task_.GetClamps()) add(clamp, {});
+  // Barrels touch blades with their flutes on purpose, but no clamps.
+  cc::krCollOpPartsParams withFlutes = parts;
+  withFlutes.checkCuttingPart = true;
+  for (const krWheel::Surface& clamp : task_.GetClamps()) add(clamp, withFlutes);
   // The ball touches the hub on purpose, but not the flutes above it.
   cc::krCollOpPartsParams aboveTip = parts;
   aboveTip.checkTip = false;

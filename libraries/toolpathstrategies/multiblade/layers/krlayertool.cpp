@@ -175,6 +175,7 @@ void krLayerTool::AddWaysToRetractor() {
   for (const auto& [kind, mesh, points, clearance] : task_.GetSurfaces({krWheel::Hub}))
     toolRetractor->AddToLeaps(make(mesh, clearance - tolerance));
   parts = MakeLoweredToolBlock();
+  parts.checkCuttingPart = parts.checkTip = true;
   for (const auto& [kind, mesh, points, clearance] : task_.GetClamps()) {
     toolRetractor->AddToWays(make(mesh, clearance));
     toolRetractor->AddToLeaps(make(mesh, clearance));

@@ -1141,6 +1141,27 @@ TEST(ImpellerTilting, CutsWholeBladesWithTheFlanksOfBarrels) {
   EXPECT_THROW(job.CalcToolPath(report), misc::krException);
 }
 
+// Their flutes touch blades on purpose, but no shroud.
+TEST(ImpellerTilting, BarrelsLeanAwayFromShrouds) {
+  const BarrelMill barrel{8, 48};
+  SmallJob job(L"", 6, 3);
+  const auto shroud = AddShroud(job);
+  job.impeller.GetTiltParams().SetTiltStrategy(Strategy::TsSwarfBlades);
+  job.SetToolInfo(barrel.Make());
+  const os::test::Warnings warnings;
+  krShapeDepot::krCollisionsReport report;
+  const distTool::krDistToolMeshPoint toShroud({{0, shroud.Get()}});
+  int places = 0;
+  double room = 1e308;  // where the mill is widest
+  for (const auto& position : cutcheck::GetPositions(job.CalcToolPath(report))) {
+    if (position.isLink) continue;
+    ++places;
+    room = std::min(room, toShroud.GetDistance(position.tip + position.axis * barrel.GetHeight()));
+  }
+  EXPECT_GT(places, 100);
+  EXPECT_GT(room, barrel.diameter / 2 - job.GetMachParam().GetCutTolerance());
+}
+
 // Also round the ends of blades that are much lower than its flutes are long.
 TEST(ImpellerTilting, TurnsConicalBarrelsEvenly) {
   constexpr double kRadius = 9, kProfile = 600, kAbove = -84;
