@@ -217,18 +217,16 @@ int krHubFinder::GetShareFollowed(const krHub& floor) const {
   return RotConfSpace::GetShareFollowed(*floor.space, *floor.contour, floor.surfaces, blades_);
 }
 
-// Up to what the earlier contour may miss. The back of a thin disc may fit better than its floor.
-bool krHubFinder::IsSameFloor(const krHub& earlier, const krHub& later) const {
+std::vector<Point> krHubFinder::ListFeet(const krHub& floor) const {
   constexpr int kSteps = 100;
-  const double length = earlier.contour->GetLength(), tolerance = kProfileTolerance * length;
-  const krRange feet = FindFeet(*earlier.space, *earlier.contour, blades_);
+  const krRange feet = FindFeet(*floor.space, *floor.contour, blades_);
+  std::vector<Point> points;
   for (int i = 0; i <= kSteps; ++i) {
     const double t = std::lerp(feet.min, feet.max, static_cast<double>(i) / kSteps);
-    const krContourElement place = earlier.contour->FindT(std::clamp(t, 0.0, length));
-    const Point point = earlier.space->ToCartesian({place.x, place.y, 0});
-    if (std::abs(later.contour->GetSignedDistance(*later.space, point)) > tolerance) return false;
+    const krContourElement place = floor.contour->FindT(std::clamp(t, 0.0, floor.contour->GetLength()));
+    points.push_back(floor.space->ToCartesian({place.x, place.y, 0}));
   }
-  return true;
+  return points;
 }
 
 std::optional<krHub> krHubFinder::LeaveOutMarks(std::optional<krHub> floor, const krHubParts& parts,
@@ -238,6 +236,15 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(std::optional<krHub> floor, cons
   int followed = floor ? GetShareFollowed(*floor) : 0;
   if (followed >= kWhole) return floor;
   const Meshes surfaces = SplitHub(parts, regions);
+  std::vector<Point> feet;  // of the best floor so far
+  if (floor) feet = ListFeet(*floor);
+  // Up to what the earlier contour may miss. The back of a thin disc may fit better than its floor.
+  const auto isSameFloor = [&](const krHub& later) {
+    return std::ranges::all_of(feet, [&](const Point& foot) {
+      return std::abs(later.contour->GetSignedDistance(*later.space, foot)) <=
+             kProfileTolerance * floor->contour->GetLength();
+    });
+  };
   krHub hub;
   hub.surfaces = parts.hub;
   // In degrees. Facets of a curved floor may turn by more than the edges of marks do.
@@ -245,7 +252,7 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(std::optional<krHub> floor, cons
     for (const Meshes& smooth :
          ListFloors(meshtools::SplitMeshesIntoSmoothRegions(parts.hub, softCorner), blades_, space)) {
       hub.space = DetectRotaryAxis(smooth);
-      if (!ExtractContour(smooth, hub)) continue;
+      if (!ExtractContour(smooth, hub) || !isSameFloor(hub)) continue;
       hub.highestRim = kHighestMark * hub.contour->GetLength();
       hub.collars.clear();
       std::ranges::copy_if(surfaces, std::back_inserter(hub.collars), [&](const auto& surface) {
@@ -253,10 +260,11 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(std::optional<krHub> floor, cons
       });
       if (!IsFloor(hub)) continue;
       const int share = GetShareFollowed(hub);
-      if (floor && (share < followed + kLeastGain || !IsSameFloor(*floor, hub))) continue;
+      if (floor && share < followed + kLeastGain) continue;
       floor = hub;
       followed = share;
       if (followed >= kWhole) return floor;
+      feet = ListFeet(hub);
     }
   }
   return floor;

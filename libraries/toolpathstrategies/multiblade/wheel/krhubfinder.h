@@ -62,7 +62,8 @@ class krHubFinder {
   std::optional<krHub> GoOn(const krHub& floor, Meshes ownSurfaces, const Meshes& surfaces) const;
   // Along how much of the blades' feet the floor is where its contour says, in percent.
   int GetShareFollowed(const krHub& floor) const;
-  bool IsSameFloor(const krHub& earlier, const krHub& later) const;
+  // Points of the floor, from end to end of the blades' feet.
+  std::vector<cadcam::krTPoint3d<double>> ListFeet(const krHub& floor) const;
   // Marks and balancing cuts between the blades may have soft edges, and count as floor elsewhere. So do
   // rims, backs and shafts with round edges: the floor that was found with them, if any, stays unless there
   // is a better one.
