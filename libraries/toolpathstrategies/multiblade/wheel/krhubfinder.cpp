@@ -170,7 +170,8 @@ krHub krHubFinder::Find(const Meshes& surfaces) const {
     hub = FindFloor(parts, regions, space);
   }
   if (!hub && !HasRotaryAxis(space, parts.hub)) throw misc::krException(0, kNoAxis);
-  hub = LeaveOutMarks(std::move(hub), parts, regions, space);
+  // With feet of fillets on it, a floor seems to lie off its contour.
+  if (!parts.hasFeet) hub = LeaveOutMarks(std::move(hub), parts, regions, space);
   if (!hub) throw misc::krException(3135, L"Could not extract hub contour");
   if (!layers_.GetUserDefinedRotaryAxisFlg() && IsFlat(*hub->contour) &&
       !IsCentred(*hub->space, hub->surfaces))

@@ -221,6 +221,7 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& regions, cons
     result.fillets.insert(result.fillets.end(), parted.begin(), parted.end());
     if (!rest.empty()) result.hub.push_back(isWhole ? mesh : rest[0]);
     result.isParted |= !isWhole;
+    result.hasFeet |= !isWhole && !rest.empty();
     first += mesh->GetNumberOfTriangles();
   }
   return result;

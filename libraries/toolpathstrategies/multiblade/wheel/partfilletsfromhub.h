@@ -10,6 +10,7 @@ namespace RotConfSpace {
 struct krHubParts {
   meshtools::krMeshes hub, fillets;
   bool isParted = false;  // the hub is no longer whole
+  bool hasFeet = false;   // fillets were cut out of its meshes, but for their lowest parts
 };
 
 // Fillets are what rises from the floor and ends at the blades. They may be surfaces of their own or one with
