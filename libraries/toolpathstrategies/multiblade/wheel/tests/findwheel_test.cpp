@@ -431,7 +431,9 @@ struct FilletedHub {
   static constexpr int kBlades = 3;
   static constexpr double kPitch = 2 * std::numbers::pi * kRadius / kBlades;
 
-  explicit FilletedHub(double radius) : fillet(radius) {
+  // With the rest of its profile, from the floor's upper end to its lower one, it is a whole cone.
+  explicit FilletedHub(double radius, const std::vector<PlanePoint>& rest = {})
+      : fillet(radius), isCone(!rest.empty()) {
     cadcam::krTriangleCollector<double> all(1e-9), even(1e-9), left(1e-9), right(1e-9);
     const std::vector<double> places = GetPlaces(), heights = GetHeights();
     for (size_t column = 1; column < places.size(); ++column) {
@@ -452,6 +454,12 @@ struct FilletedHub {
           mesh->AddTriangle(corners[0], corners[1], corners[2]);
           mesh->AddTriangle(corners[0], corners[2], corners[3]);
         }
+      }
+      for (size_t i = 1; i < rest.size(); ++i) {
+        const double from = places[column - 1] / kRadius, to = places[column] / kRadius;
+        const Point a = TestWheel().GetPoint(rest[i - 1], from), b = TestWheel().GetPoint(rest[i], to);
+        all.AddTriangle(a, TestWheel().GetPoint(rest[i - 1], to), b);
+        all.AddTriangle(a, b, TestWheel().GetPoint(rest[i], from));
       }
     }
     whole = MakeMesh(all);
@@ -497,6 +505,7 @@ struct FilletedHub {
   }
 
   double fillet;
+  bool isCone;
   meshtools::krMeshPointer whole, floor;
   meshtools::krMeshes fillets;  // on either side of the blades
 
@@ -506,8 +515,10 @@ struct FilletedHub {
     mesh->Assign(triangles);
     return mesh;
   }
-  static Point GetPoint(double place, double height, double up) {
-    return TestWheel().GetPoint({kRadius + up, height}, place / kRadius);
+  Point GetPoint(double place, double height, double up) const {
+    PlanePoint p(kRadius + up, height);
+    if (isCone) p = {kRadius + 0.8 * up - 0.6 * height, 0.6 * up + 0.8 * height};
+    return TestWheel().GetPoint(p, place / kRadius);
   }
   double GetRise(double place, double height) const {
     const double x = std::abs(std::remainder(place, kPitch));
@@ -538,6 +549,7 @@ struct FilletedHub {
     const std::vector<double> steps = GetSteps();
     std::vector<double> heights = {0};
     for (size_t i = steps.size(); i-- > 0;) heights.push_back(kFrom - steps[i]);
+    for (const int i : {1, 2}) heights.push_back(std::lerp(kFrom, kTo, i / 3.0));
     for (const double step : steps) heights.push_back(kTo + step);
     heights.push_back(kLength);
     return heights;
@@ -658,6 +670,19 @@ TEST_P(HubsWithFillets, HaveTheFloorOfBareHubsBehindNuts) {
   const krWheel found = FindWheel(kParams, input, {});
   EXPECT_NEAR(found.hubContour->GetLength(), bare.hubContour->GetLength(), 0.1);
   EXPECT_EQ(found.collars.size(), bare.collars.size());
+}
+
+// The lowest parts of the fillets stay on the floor, which seems to lie off its contour by them. That of a
+// piece of the floor would fit better.
+TEST(FindWheel, ConesWithFilletsHaveTheirWholeFloor) {
+  const FilletedHub given(1, {{14, 48}, {12, -55}, {13, -55}, {50, -14}, {50.5, -13}, {50, 0}});
+  krFindWheelInput input;
+  input.toolRadius = 3;
+  input.blades = given.MakeBlades(8);
+  input.hub = {given.whole};
+  const krWheel found = FindWheel(kParams, input, {});
+  const auto getFloor = [](double s) { return PlanePoint(50 - 36 * s, 48 * s); };
+  EXPECT_LT(GetError(*found.hubContour, getFloor, 0, 1), 0.15);
 }
 
 TEST(FindWheel, ShroudsRunLikeTheHub) {
