@@ -168,7 +168,8 @@ bool IsProfileOfFloor(const cadcam::krTCylCoordSpace<double>& space, const krCon
   const krRange floor = {0, contour.GetLength()}, feet = FindFeet(space, contour, blades);
   if (feet.min > feet.max) return true;  // there are no blades
   const krRange shared = {std::max(floor.min, feet.min), std::min(floor.max, feet.max)};
-  return !IsBeside(floor, feet) && IsCovered(space, contour, shared, body);
+  // Along some surfaces that aren't the floor all feet lie at one place.
+  return feet.min < feet.max && !IsBeside(floor, feet) && IsCovered(space, contour, shared, body);
 }
 
 krRange FindFeet(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,

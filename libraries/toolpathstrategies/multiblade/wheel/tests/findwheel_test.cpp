@@ -12,6 +12,7 @@
 #include "misc/tests/scratchfolder.h"
 #include "params/krimpellermachlayerdefparams.h"
 #include "toolpathstrategies/multiblade/cuts/tests/wheel.h"
+#include "toolpathstrategies/multiblade/wheel/floorsurfaces.h"
 
 namespace {
 
@@ -683,6 +684,19 @@ TEST(FindWheel, ConesWithFilletsHaveTheirWholeFloor) {
   const krWheel found = FindWheel(kParams, input, {});
   const auto getFloor = [](double s) { return PlanePoint(50 - 36 * s, 48 * s); };
   EXPECT_LT(GetError(*found.hubContour, getFloor, 0, 1), 0.15);
+}
+
+// It is tried along other surfaces, too, on which all of them may lie at one place.
+TEST(IsProfileOfFloor, WantsBladesToStandAlongIt) {
+  const cadcam::krTCylCoordSpace<double> space(Point(), {0, 0, 1});
+  const auto contour = krContour::FromPoints({{50, 0}, {50, 60}});
+  const meshtools::krMeshes body = {FilletedHub::MakeBody({{50, 60}, {50, 0}})};
+  for (const double width : {0, 40}) {
+    const auto blade = meshtools::test::MakeGrid(2, 2, false, [&](uint32_t i, uint32_t j) {
+      return Point(i == 0 ? 50 : 80, 0, 30 + (j - 0.5) * (i == 0 ? width : 40));
+    });
+    EXPECT_EQ(IsProfileOfFloor(space, *contour, body, {blade}), width > 0);
+  }
 }
 
 TEST(FindWheel, ShroudsRunLikeTheHub) {
