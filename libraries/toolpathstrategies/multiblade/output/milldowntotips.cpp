@@ -157,14 +157,15 @@ class Rounds {
         if (reached == i) continue;
         round.reset();
       }
-      isBlocked = !IsFree(place);
+      Round down = ComeDown(place);
+      Turn(place, place, kTurn, down);
+      isBlocked = !isFree_(*down.contour);
       if (isBlocked) {
         blockedRadius_ = std::max(blockedRadius_, place.tip.x);
         continue;
       }
-      round = ComeDown(place);
-      rounds.push_back(round->contour);
-      Turn(place, place, kTurn, *round);
+      round = down;
+      rounds.push_back(down.contour);
       section_.Cut(place);
       last = i;
     }
@@ -205,13 +206,6 @@ class Rounds {
       hollow = i;
     }
     return section_.IsMet(track[hollow]) ? hollow : second;
-  }
-
-  bool IsFree(const Place& place) const {
-    Round round;
-    AddPoint(place, round);
-    Turn(place, place, kTurn, round);
-    return isFree_(*round.contour);
   }
 
   // To the next round, or to the last one before it that is free.

@@ -221,6 +221,23 @@ TEST(MillDownToTips, StaysAtTheWheelAndOffClamps) {
   EXPECT_GT(high, 41);
 }
 
+// Into what stands out below them, such as the lip of a shroud, the tool would sink on its way down.
+TEST(MillDownToTips, ComesDownWhereTheWayIsFree) {
+  const krToolOutline outline{
+      C5AxisTool(misc::MakeAutoPointer<cadcam::krEndMill>(cadcam::test::MakeDimensions()))};
+  const auto tips = krContour::FromPoints({{50, 0}, {50, 40}});
+  const krRoundsOptions options{
+      .depth = 8, .stepover = 4, .lowest = kLowest, .tolerance = 0.05, .maxTurn = 0.1};
+  const auto isFree = [](const CContour& round) {
+    return std::ranges::none_of(round.points, [](const CIntersectionPoint& point) {
+      return std::abs(std::hypot(point.position.x, point.position.y) - 64) < 2;
+    });
+  };
+  const auto rounds = MillDownToTips(MakeBar(-20, 60), *tips, outline, options, isFree);
+  EXPECT_FALSE(rounds.empty());
+  for (const auto& round : rounds) EXPECT_TRUE(isFree(*round));
+}
+
 // Cuts in channels leave all that stands on the blades. Blanks that were turned to the tips, or nearly so,
 // have nothing there that is worth a round, and between the rounds of balls ridges stay that are 2 high here.
 TEST(MillDownToTips, TakesPartsOfALayer) {
