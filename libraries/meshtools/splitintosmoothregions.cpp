@@ -105,8 +105,9 @@ std::vector<bool> MarkBarrierEdges(const krOpenMesh& mesh) {
 // The triangles of one mesh, by regions.
 class Regions {
  public:
-  Regions(const Mesh& source, std::optional<double> maxNormalAngleDegrees)
+  Regions(const Mesh& source, std::optional<double> maxNormalAngleDegrees, double smallestRadius = 0)
       : source_(source),
+        smallestRadius_(smallestRadius),
         smallestCosine_(maxNormalAngleDegrees
                             ? std::cos((*maxNormalAngleDegrees + kRounding) * mathdef::kDegToRad)
                             : -2) {
@@ -203,18 +204,33 @@ class Regions {
       for (const auto& side : mesh_.fh_range(face)) {
         const Face next = mesh_.face_handle(mesh_.opposite_halfedge_handle(side));
         if (!next.is_valid() || numbers_[next.idx()] != kNone) continue;
-        if (isBarrier_[mesh_.edge_handle(side).idx()] || !IsSmooth(face, next)) continue;
+        if (isBarrier_[mesh_.edge_handle(side).idx()] || !IsSmooth(side, face, next)) continue;
         numbers_[next.idx()] = number;
         open.push_back(next);
       }
     }
   }
 
-  // Triangles without a normal stand alone.
-  bool IsSmooth(Face a, Face b) const {
+  // Both share this side. Triangles without a normal stand alone.
+  bool IsSmooth(Halfedge side, Face a, Face b) const {
     if (normals_.empty()) return true;
     const Point &normalA = normals_[a.idx()], &normalB = normals_[b.idx()];
-    return normalA != Point() && normalB != Point() && normalA.Dot(normalB) >= smallestCosine_;
+    if (normalA == Point() || normalB == Point()) return false;
+    const double cosine = normalA.Dot(normalB);
+    return cosine >= smallestCosine_ && (smallestRadius_ <= 0 || IsWide(side, a, b, cosine));
+  }
+  bool IsWide(Halfedge side, Face a, Face b, double cosineOfTurn) const {
+    static const double kEven =
+        std::cos(1 * mathdef::kDegToRad);  // where points lie a little off their surface
+    if (cosineOfTurn >= kEven) return true;
+    const double length =
+        Distance(points_[mesh_.from_vertex_handle(side).idx()], points_[mesh_.to_vertex_handle(side).idx()]);
+    // Half of both triangles' widths across it.
+    return GetArea(a) + GetArea(b) >= smallestRadius_ * std::acos(cosineOfTurn) * length;
+  }
+  double GetArea(Face face) const {
+    const auto [a, b, c] = GetCorners(face);
+    return (b - a).Cross(c - a).Length() / 2;
   }
 
   uint32_t GetNumber(Halfedge side) const {
@@ -227,6 +243,7 @@ class Regions {
   }
 
   const Mesh& source_;
+  double smallestRadius_;
   double smallestCosine_;
   krOpenMesh mesh_;
   std::vector<Point> points_;  // of the vertices, as exact as the source has them
@@ -247,13 +264,21 @@ std::vector<Item> CollectFromMeshes(const krMeshes& meshes, const Function& coll
   return all;
 }
 
+krMeshes Split(const krMeshes& meshes, std::optional<double> maxNormalAngleDegrees, double smallestRadius) {
+  return CollectFromMeshes<krMeshPointer>(meshes, [&](const Mesh& mesh, krMeshes& result) {
+    result = Regions(mesh, maxNormalAngleDegrees, smallestRadius).MakeMeshes();
+    std::erase_if(result, [](const krMeshPointer& region) { return !region; });
+  });
+}
+
 }  // namespace
 
 krMeshes SplitMeshesIntoSmoothRegions(const krMeshes& meshes, std::optional<double> maxNormalAngleDegrees) {
-  return CollectFromMeshes<krMeshPointer>(meshes, [&](const Mesh& mesh, krMeshes& result) {
-    result = Regions(mesh, maxNormalAngleDegrees).MakeMeshes();
-    std::erase_if(result, [](const krMeshPointer& region) { return !region; });
-  });
+  return Split(meshes, maxNormalAngleDegrees, 0);
+}
+
+krMeshes SplitMeshesAtRounds(const krMeshes& meshes, double maxNormalAngleDegrees, double smallestRadius) {
+  return Split(meshes, maxNormalAngleDegrees, smallestRadius);
 }
 
 std::vector<krSurfacePatch> SplitMeshesIntoPatches(const krMeshes& meshes) {

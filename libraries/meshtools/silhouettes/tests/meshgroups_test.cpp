@@ -85,6 +85,18 @@ TEST(SplitMeshesIntoSmoothRegions, CutsAtEdgesAndSlits) {
   }
 }
 
+TEST(SplitMeshesAtRounds, MeasuresRadiiHoweverFinelyTheyAreMeshed) {
+  constexpr double kRadius = 25;
+  for (const uint32_t facets : {12, 36, 180}) {
+    const krMeshPointer cylinder = meshtools::test::MakeGrid(3, facets, true, [&](uint32_t i, uint32_t j) {
+      const double angle = 2 * std::numbers::pi * j / facets;
+      return Point(kRadius * std::cos(angle), kRadius * std::sin(angle), 7 * i * i);
+    });
+    EXPECT_EQ(meshtools::SplitMeshesAtRounds({cylinder}, 40, 0.95 * kRadius).size(), 1);
+    EXPECT_EQ(meshtools::SplitMeshesAtRounds({cylinder}, 40, 1.05 * kRadius).size(), facets);
+  }
+}
+
 TEST(FindBordersOfSmoothRegions, GoesRoundEachRegion) {
   const krMeshes meshes = {MakeCube(), MakeSlitSheet(3, 4)};
   for (const double angle : {30, 100}) {

@@ -256,14 +256,20 @@ void WheelFinder::ExtractShroudContour(bool isReversed) {
     return true;
   };
   if (extract(shroud)) return;
-  // Its outer side may come with it, too. Faces without an area have no floor.
-  const std::vector<Meshes> floors =
-      ListFloors(meshtools::SplitMeshesIntoSmoothRegions(shroud, kSharpCorner), input_.blades, *wheel_.space);
-  if (!floors.empty() && extract(floors.front()) &&
-      GetHeights(*wheel_.space, *wheel_.shroudContour, shroud).min >
-          -kProfileTolerance * wheel_.shroudContour->GetLength()) {
+  // Its outer side may come with it, too, and bends may be as tight as its edges are round.
+  const auto extractInner = [&](const Meshes& surfaces) {
+    const std::vector<Meshes> floors = ListFloors(surfaces, input_.blades, *wheel_.space);
+    // Faces without an area have no floor.
+    return !floors.empty() && extract(floors.front()) &&
+           GetHeights(*wheel_.space, *wheel_.shroudContour, shroud).min >
+               -kProfileTolerance * wheel_.shroudContour->GetLength();
+  };
+  if (extractInner(meshtools::SplitMeshesIntoSmoothRegions(shroud, kSharpCorner))) return;
+  // With fillets in the same mesh, what is left between the cuts may lie off the floor.
+  constexpr int kMost = 50;  // percent of the blades' reach
+  if (extractInner(SplitAtRounds(shroud, input_.blades, *wheel_.space)) &&
+      GetShareFollowed(*wheel_.space, *wheel_.shroudContour, shroud, input_.blades) >= kMost)
     return;
-  }
   throw misc::krException(3134, L"Could not extract shroud contour");
 }
 

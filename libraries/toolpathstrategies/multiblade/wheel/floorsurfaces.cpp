@@ -8,6 +8,7 @@
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "meshtools/pickpoints.h"
+#include "meshtools/splitintosmoothregions.h"
 #include "misc/threads/krparallelfor.h"
 #include "toolpathstrategies/multiblade/wheel/surfaceextents.h"
 
@@ -141,7 +142,8 @@ void AddHeaviest(const Weighed& weighed, std::vector<meshtools::krMeshes>& floor
     floor.push_back(weighed.surfaces[i]);
     sum += weighed.weights[i];
   }
-  for (; !floor.empty(); floor.pop_back()) floors.push_back(floor);
+  // Fillets may leave dozens of slivers, and each attempt takes long.
+  for (; !floor.empty(); floor.resize(floor.size() - 1 - floor.size() / 10)) floors.push_back(floor);
 }
 
 // Between flanges most of the blades may be nearer to these.
@@ -150,6 +152,19 @@ void AddEach(const Weighed& weighed, std::vector<meshtools::krMeshes>& floors) {
 }
 
 }  // namespace
+
+meshtools::krMeshes SplitAtRounds(const meshtools::krMeshes& body, const meshtools::krMeshes& blades,
+                                  const cadcam::krTCylCoordSpace<double>& space) {
+  constexpr double kRoundEdge = 0.1;  // of the blades' size
+  cadcam::kr2dBoundingBox<double> box;
+  for (const auto& blade : blades) {
+    for (const Point& point : std::as_const(*blade).GetPoints()) {
+      const auto place = space.ToCylindrical(point);
+      box.Extend({place.radius, place.height});
+    }
+  }
+  return meshtools::SplitMeshesAtRounds(body, kSharpCorner, kRoundEdge * box.GetDiagonalLength());
+}
 
 std::vector<meshtools::krMeshes> ListFloors(const meshtools::krMeshes& surfaces,
                                             const meshtools::krMeshes& blades,
@@ -180,17 +195,25 @@ krRange FindFeet(const cadcam::krTCylCoordSpace<double>& space, const krContour&
 }
 
 int GetShareFollowed(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-                     const meshtools::krMeshes& body, const meshtools::krMeshes& blades) {
+                     const meshtools::krMeshes& body, const meshtools::krMeshes& blades, double tolerance) {
   constexpr double kClose = 0.001;  // as a part of the feet's length
   krRange feet = FindFeet(space, contour, blades);
   if (feet.min > feet.max) return 100;
   // Blades may lean over the ends of the body, too: only what it has beyond those of the profile is missing.
-  const double tolerance = kProfileTolerance * contour.GetLength();
-  const krRange reach = GetReach(space, contour, body, {-tolerance, tolerance});
+  const double near = kProfileTolerance * contour.GetLength();
+  const krRange reach = GetReach(space, contour, body, {-near, near});
   feet = {std::max(reach.min, feet.min), std::min(reach.max, feet.max)};
   const std::vector<char> followed =
-      FindCoveredSteps(space, contour, feet, body, kClose * (feet.max - feet.min));
+      FindCoveredSteps(space, contour, feet, body, tolerance + kClose * (feet.max - feet.min));
   return static_cast<int>(std::ranges::count(followed, 1));
+}
+
+double GetShareBeyond(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                      const meshtools::krMeshes& blades) {
+  const krRange feet = FindFeet(space, contour, blades);
+  if (feet.min >= feet.max) return 0;
+  const double beyond = std::max(0.0, -feet.min) + std::max(0.0, feet.max - contour.GetLength());
+  return 100 * beyond / (feet.max - feet.min);
 }
 
 }  // namespace RotConfSpace

@@ -10,6 +10,10 @@
 
 namespace RotConfSpace {
 
+// The body's surfaces, parted at its edges: also at round ones, unless these are large beside the blades.
+meshtools::krMeshes SplitAtRounds(const meshtools::krMeshes& body, const meshtools::krMeshes& blades,
+                                  const cadcam::krTCylCoordSpace<double>& space);
+
 // Which of the body's smooth surfaces may make up the floor: without its back, its bore or a shaft, as far as
 // sharp edges part them from it. These are attempts: the first whose profile is that of the floor is right.
 std::vector<meshtools::krMeshes> ListFloors(const meshtools::krMeshes& surfaces,
@@ -27,8 +31,13 @@ krRange FindFeet(const cadcam::krTCylCoordSpace<double>& space, const krContour&
                  const meshtools::krMeshes& blades);
 
 // Along how much of the blades' feet the body lies close to the profile, in percent. Where that is the one of
-// a part of the floor, it runs straight on over the rest.
+// a part of the floor, it runs straight on over the rest. By the tolerance it may lie off it besides.
 int GetShareFollowed(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-                     const meshtools::krMeshes& body, const meshtools::krMeshes& blades);
+                     const meshtools::krMeshes& body, const meshtools::krMeshes& blades,
+                     double tolerance = 0);
+
+// How much of the blades' feet lies beyond the profile's ends, in percent.
+double GetShareBeyond(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
+                      const meshtools::krMeshes& blades);
 
 }  // namespace RotConfSpace

@@ -143,6 +143,12 @@ bool IsCentred(const cadcam::krTCylCoordSpace<double>& space, const meshtools::k
   return space.ToCylindrical(middle / area).radius < kFarthestOff * GetSize(meshes);
 }
 
+// Fillets look to all sides round a blade. What turns about the axis is the floor itself, which may rise to
+// the blades beside the hub's back.
+bool AreFillets(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& parted) {
+  return GetShareAside(space, parted) > 0.2;
+}
+
 // The smooth regions of what is left of the hub; given are those of the whole one.
 meshtools::krMeshes SplitHub(const krHubParts& parts, const meshtools::krMeshes& regions) {
   return parts.isParted ? meshtools::SplitMeshesIntoSmoothRegions(parts.hub, kSharpCorner) : regions;
@@ -165,13 +171,14 @@ krHub krHubFinder::Find(const Meshes& surfaces) const {
   krHubParts parts = {surfaces, {}};
   if (!options_.nonRotary) parts = PartFilletsFromHub(surfaces, regions, blades_, toBladesAndFillets_, space);
   std::optional<krHub> hub = FindFloor(parts, regions, space);
+  if (!hub && HasRotaryAxis(space, parts.hub) && AreFillets(space, parts.fillets))
+    hub = LeaveOutMarks({}, parts, regions, space);
   if (!hub && parts.isParted) {
     parts = {surfaces, {}};  // narrow channels may seem to be fillets throughout
     hub = FindFloor(parts, regions, space);
   }
   if (!hub && !HasRotaryAxis(space, parts.hub)) throw misc::krException(0, kNoAxis);
-  // With feet of fillets on it, a floor seems to lie off its contour.
-  if (!parts.hasFeet) hub = LeaveOutMarks(std::move(hub), parts, regions, space);
+  hub = LeaveOutMarks(std::move(hub), parts, regions, space);
   if (!hub) throw misc::krException(3135, L"Could not extract hub contour");
   if (!layers_.GetUserDefinedRotaryAxisFlg() && IsFlat(*hub->contour) &&
       !IsCentred(*hub->space, hub->surfaces))
@@ -213,9 +220,9 @@ bool krHubFinder::IsFloor(const krHub& hub) const {
   });
 }
 
-int krHubFinder::GetShareFollowed(const krHub& floor) const {
+int krHubFinder::GetShareFollowed(const krHub& floor, double tolerance) const {
   if (options_.nonRotary) return 100;  // it needn't follow a contour
-  return RotConfSpace::GetShareFollowed(*floor.space, *floor.contour, floor.surfaces, blades_);
+  return RotConfSpace::GetShareFollowed(*floor.space, *floor.contour, floor.surfaces, blades_, tolerance);
 }
 
 std::vector<Point> krHubFinder::ListFeet(const krHub& floor) const {
@@ -234,8 +241,7 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(std::optional<krHub> floor, cons
                                                 const Meshes& regions, const Space& space) const {
   constexpr double kHighestMark = 0.05;       // as a part of the contour's length
   constexpr int kWhole = 98, kLeastGain = 2;  // percent of the blades' feet
-  int followed = floor ? GetShareFollowed(*floor) : 0;
-  if (followed >= kWhole) return floor;
+  if (floor && GetShareFollowed(*floor, parts.feetHeight) >= kWhole) return floor;
   const Meshes surfaces = SplitHub(parts, regions);
   std::vector<Point> feet;  // of the best floor so far
   if (floor) feet = ListFeet(*floor);
@@ -248,10 +254,12 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(std::optional<krHub> floor, cons
   };
   krHub hub;
   hub.surfaces = parts.hub;
-  // In degrees. Facets of a curved floor may turn by more than the edges of marks do.
-  for (const double softCorner : {3, 10}) {
-    for (const Meshes& smooth :
-         ListFloors(meshtools::SplitMeshesIntoSmoothRegions(parts.hub, softCorner), blades_, space)) {
+  // In degrees, for marks with soft edges, and 0 for rounds. Facets of a curved floor may turn by more.
+  for (const double softCorner : {0, 10, 3}) {
+    if (softCorner > 0 && floor) break;
+    const Meshes parted = softCorner > 0 ? meshtools::SplitMeshesIntoSmoothRegions(parts.hub, softCorner)
+                                         : SplitAtRounds(parts.hub, blades_, space);
+    for (const Meshes& smooth : ListFloors(parted, blades_, space)) {
       hub.space = DetectRotaryAxis(smooth);
       if (!ExtractContour(smooth, hub) || !isSameFloor(hub)) continue;
       hub.highestRim = kHighestMark * hub.contour->GetLength();
@@ -260,11 +268,16 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(std::optional<krHub> floor, cons
         return GetHeights(*hub.space, *hub.contour, {surface}).max > hub.highestRim;
       });
       if (!IsFloor(hub)) continue;
-      const int share = GetShareFollowed(hub);
-      if (floor && share < followed + kLeastGain) continue;
+      const auto getBeyond = [&](const krHub& found) {
+        return GetShareBeyond(*found.space, *found.contour, blades_);
+      };
+      if (floor && getBeyond(hub) >= getBeyond(*floor) + kLeastGain) continue;
+      // Coarse meshes lie off any profile, and so do feet of fillets: that counts against neither.
+      const double tolerance = std::max(parts.feetHeight, hub.deviation);
+      if (floor && GetShareFollowed(hub, tolerance) < GetShareFollowed(*floor, tolerance) + kLeastGain)
+        continue;
       floor = hub;
-      followed = share;
-      if (followed >= kWhole) return floor;
+      if (GetShareFollowed(hub, parts.feetHeight) >= kWhole) return floor;
       feet = ListFeet(hub);
     }
   }

@@ -61,7 +61,7 @@ class krHubFinder {
   // Nothing where something stands out of that, too.
   std::optional<krHub> GoOn(const krHub& floor, Meshes ownSurfaces, const Meshes& surfaces) const;
   // Along how much of the blades' feet the floor is where its contour says, in percent.
-  int GetShareFollowed(const krHub& floor) const;
+  int GetShareFollowed(const krHub& floor, double tolerance) const;
   // Points of the floor, from end to end of the blades' feet.
   std::vector<cadcam::krTPoint3d<double>> ListFeet(const krHub& floor) const;
   // Marks and balancing cuts between the blades may have soft edges, and count as floor elsewhere. So do

@@ -147,8 +147,8 @@ void KeepFilletsWhole(const Facets& facets, Owner* owners) {
 }
 
 // As it would be without fillets.
-misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& regions, const krMeshes& blades,
-                                                const Space& space) {
+misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& regions, bool isInFaces,
+                                                const krMeshes& blades, const Space& space) {
   krMeshes turned;
   for (const auto& surface : regions) {
     const Facets facets = GetFacets(*surface);
@@ -158,21 +158,31 @@ misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& regions, const k
     if (GetArea(facets, isTurned) > GetArea(facets, [](size_t) { return true; }) / 3)
       turned.push_back(Pick(*surface, isTurned).front());
   }
-  // Where fillets are one with the floor, that is left, too. From below the floor is seen.
-  for (const krMeshes& floor : ListFloors(turned, blades, space)) {
-    const auto contour = krAutoReverseContourFinder::FindContourAutoReverse(floor, blades, space.GetOrigin(),
-                                                                            space.GetRotationAxis(), true)
-                             .profile.contour;
-    if (contour && IsProfileOfFloor(space, *contour, floor, blades)) return contour;
+  // That of a hub in one mesh may go round its edges to the back. Faces were parted at their edges before.
+  constexpr int kWhole = 98, kMostBeyond = 5;  // percent of the blades' feet
+  misc::krAutoPointer<krContour> first;
+  for (const bool atRounds : {false, true}) {
+    // Where fillets are one with the floor, that is left, too. From below the floor is seen.
+    for (const krMeshes& floor :
+         ListFloors(atRounds ? SplitAtRounds(turned, blades, space) : turned, blades, space)) {
+      const auto contour = krAutoReverseContourFinder::FindContourAutoReverse(
+                               floor, blades, space.GetOrigin(), space.GetRotationAxis(), true)
+                               .profile.contour;
+      if (!contour || !IsProfileOfFloor(space, *contour, floor, blades)) continue;
+      if (isInFaces || (GetShareFollowed(space, *contour, turned, blades) >= kWhole &&
+                        GetShareBeyond(space, *contour, blades) <= kMostBeyond))
+        return contour;
+      if (!first && !atRounds) first = contour;
+    }
   }
-  return {};
+  return first;
 }
 
 }  // namespace
 
 krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& regions, const krMeshes& blades,
                               const distTool::krDistToolMeshPoint& toBladesAndFillets, const Space& space) {
-  const auto contour = FindFloorContour(regions, blades, space);
+  const auto contour = FindFloorContour(regions, hub.size() > 1, blades, space);
   if (!contour) return {hub, {}};
   const double foot = kFoot * contour->GetLength(), gap = kGap * contour->GetLength();
   const auto isHigh = [&](const Point& point) { return contour->GetSignedDistance(space, point) > foot; };
@@ -221,7 +231,7 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& regions, cons
     result.fillets.insert(result.fillets.end(), parted.begin(), parted.end());
     if (!rest.empty()) result.hub.push_back(isWhole ? mesh : rest[0]);
     result.isParted |= !isWhole;
-    result.hasFeet |= !isWhole && !rest.empty();
+    if (!isWhole && !rest.empty()) result.feetHeight = foot;
     first += mesh->GetNumberOfTriangles();
   }
   return result;

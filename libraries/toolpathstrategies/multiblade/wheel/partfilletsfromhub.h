@@ -10,7 +10,7 @@ namespace RotConfSpace {
 struct krHubParts {
   meshtools::krMeshes hub, fillets;
   bool isParted = false;  // the hub is no longer whole
-  bool hasFeet = false;   // fillets were cut out of its meshes, but for their lowest parts
+  double feetHeight = 0;  // of what may be left there of fillets that were cut out of its meshes
 };
 
 // Fillets are what rises from the floor and ends at the blades. They may be surfaces of their own or one with

@@ -42,6 +42,26 @@ double GetError(const krContour& contour, const std::function<PlanePoint(double)
   return error;
 }
 
+// The profile, with round corners between its ends.
+std::vector<PlanePoint> RoundCorners(const std::vector<PlanePoint>& corners, double radius) {
+  constexpr int kSteps = 8;
+  std::vector<PlanePoint> profile = {corners.front()};
+  for (size_t i = 1; i + 1 < corners.size(); ++i) {
+    const PlanePoint in = (corners[i] - corners[i - 1]).Normalized(),
+                     out = (corners[i + 1] - corners[i]).Normalized();
+    const double turn = std::acos(std::clamp(in.Dot(out), -1.0, 1.0));
+    const double length = radius * std::tan(turn / 2);
+    const PlanePoint start = corners[i] - in * length;
+    const PlanePoint side = (out - in * in.Dot(out)) / std::max(std::sin(turn), 1e-12);
+    for (int k = 0; k <= kSteps; ++k) {
+      const double angle = turn * k / kSteps;
+      profile.push_back(start + (in * std::sin(angle) + side * (1 - std::cos(angle))) * radius);
+    }
+  }
+  profile.push_back(corners.back());
+  return profile;
+}
+
 krFindWheelInput GetInput(const TestWheel& wheel) {
   krFindWheelInput input;
   input.blades = wheel.MakeBlades();
@@ -686,6 +706,44 @@ TEST(FindWheel, ConesWithFilletsHaveTheirWholeFloor) {
   EXPECT_LT(GetError(*found.hubContour, getFloor, 0, 1), 0.15);
 }
 
+// Nose and rim may go over into the floor as smoothly as the fillets do.
+TEST(FindWheel, HubsWithFilletsMayHaveRoundEdges) {
+  std::vector<PlanePoint> rest = RoundCorners({{14, 48}, {11, 52}, {6, 52}}, 1);
+  const std::vector<PlanePoint> rim = RoundCorners({{6, -10}, {53, -10}, {53, -4}, {50, 0}}, 1);
+  rest.insert(rest.end(), rim.begin(), rim.end());
+  for (const double fillet : {2, 4}) {
+    SCOPED_TRACE(fillet);
+    const FilletedHub given(fillet, rest);
+    krFindWheelInput input;
+    input.toolRadius = 3;
+    input.blades = given.MakeBlades(8);
+    input.hub = {given.whole};
+    const krWheel found = FindWheel(kParams, input, {});
+    const auto getFloor = [](double s) { return PlanePoint(50 - 36 * s, 48 * s); };
+    EXPECT_LT(GetError(*found.hubContour, getFloor, 0, 1), 0.1);
+    EXPECT_FALSE(found.fillets.empty());
+  }
+}
+
+// Where facets of a curved floor are coarse, some turn by more than edges of marks do.
+TEST(FindWheel, FloorsMayHaveCoarseFacets) {
+  const TestWheel wheel = {.hub =
+                               [](double s) {
+                                 const double a = s * std::numbers::pi / 2;
+                                 return PlanePoint(100 - 75 * std::sin(a), 70 - 70 * std::cos(a));
+                               },
+                           .bladeStart = 0.03,
+                           .bladeEnd = 0.7};
+  constexpr uint32_t kRows = 15, kAround = 60;
+  krFindWheelInput input = GetInput(wheel);
+  input.hub = {meshtools::test::MakeGrid(kRows + 1, kAround, true, [&](uint32_t i, uint32_t j) {
+    const double off = i == 0 || i == kRows ? 0 : 0.35 * std::sin(i * 12.9898 + j * 78.233);
+    return wheel.GetPoint(wheel.hub((i + off) / kRows), 2 * std::numbers::pi * j / kAround);
+  })};
+  const krWheel found = FindWheel(kParams, input, {});
+  EXPECT_LT(GetError(*found.hubContour, wheel.hub, 0, 1), 1);
+}
+
 // It is tried along other surfaces, too, on which all of them may lie at one place.
 TEST(IsProfileOfFloor, WantsBladesToStandAlongIt) {
   const cadcam::krTCylCoordSpace<double> space(Point(), {0, 0, 1});
@@ -717,16 +775,48 @@ TEST(FindWheel, ShroudsRunLikeTheHub) {
 TEST(FindWheel, ShroudsMayBeThick) {
   const TestWheel wheel;
   // Along the tips, back on the outer side, and to the start.
-  const auto getProfile = [&](uint32_t i) {
-    const PlanePoint inner = wheel.tips((i < 60 ? i : i < 120 ? 119 - i : 0) / 59.0);
-    return i < 60 || i == 120 ? inner : inner + (PlanePoint(100, 60) - inner) * 0.1;
-  };
+  const auto getOuter = [&](double s) { return wheel.tips(s) + (PlanePoint(100, 60) - wheel.tips(s)) * 0.1; };
+  for (const double edge : {0, 1}) {
+    SCOPED_TRACE(edge);
+    std::vector<PlanePoint> profile =
+        RoundCorners({wheel.tips(58 / 59.0), wheel.tips(1), getOuter(1), getOuter(58 / 59.0)}, edge);
+    for (int i = 57; i > 0; --i) profile.push_back(getOuter(i / 59.0));
+    const auto lowerEnd =
+        RoundCorners({getOuter(1 / 59.0), getOuter(0), wheel.tips(0), wheel.tips(1 / 59.0)}, edge);
+    profile.insert(profile.end(), lowerEnd.begin(), lowerEnd.end());
+    for (int i = 2; i < 59; ++i) profile.push_back(wheel.tips(i / 59.0));
+    krFindWheelInput input = GetInput(wheel);
+    input.shroud = {meshtools::test::MakeGrid(
+        static_cast<uint32_t>(profile.size()), 120, true,
+        [&](uint32_t i, uint32_t j) { return wheel.GetPoint(profile[i], 2 * std::numbers::pi * j / 120); })};
+    const krWheel found = FindWheel(kParams, input, {});
+    EXPECT_LT(GetError(*found.shroudContour, wheel.tips, 0.02, 0.98), 0.1);
+  }
+}
+
+// Those of pumps turn from the disc to the eye as tightly as other shrouds have round edges.
+TEST(FindWheel, ShroudsMayHaveTightBends) {
+  constexpr double kBend = 5, kThickness = 4;
+  const std::vector<PlanePoint> inner = RoundCorners({{100, 14}, {40, 22}, {40, 60}}, kBend),
+                                outer = RoundCorners({{100, 18}, {44, 26}, {44, 60}}, kBend + kThickness);
+  const auto contour = krContour::FromPoints(inner);
+  const TestWheel wheel = {
+      .hub =
+          [](double s) {
+            const double a = s * std::numbers::pi / 2;
+            return PlanePoint(100 - 85 * std::sin(a), 55 - 55 * std::cos(a));
+          },
+      .tips = [&](double s) { return contour->FindT(s * contour->GetLength()).GetPoint(); },
+      .bladeEnd = 0.75};
+  std::vector<PlanePoint> profile = inner;
+  profile.insert(profile.end(), outer.rbegin(), outer.rend());
+  profile.push_back(inner.front());
   krFindWheelInput input = GetInput(wheel);
-  input.shroud = {meshtools::test::MakeGrid(121, 120, true, [&](uint32_t i, uint32_t j) {
-    return wheel.GetPoint(getProfile(i), 2 * std::numbers::pi * j / 120);
-  })};
+  input.shroud = {meshtools::test::MakeGrid(
+      static_cast<uint32_t>(profile.size()), 120, true,
+      [&](uint32_t i, uint32_t j) { return wheel.GetPoint(profile[i], 2 * std::numbers::pi * j / 120); })};
   const krWheel found = FindWheel(kParams, input, {});
-  EXPECT_LT(GetError(*found.shroudContour, wheel.tips, 0, 1), 0.1);
+  EXPECT_LT(GetError(*found.shroudContour, wheel.tips, 0, 1), 0.05);
 }
 
 TEST(FindWheel, FindsEdgesBetweenSurfaces) {
