@@ -219,9 +219,9 @@ class Regions {
     const double cosine = normalA.Dot(normalB);
     return cosine >= smallestCosine_ && (smallestRadius_ <= 0 || IsWide(side, a, b, cosine));
   }
+  // Enough for their turn. Points may lie a little off their surface: so much counts as even.
   bool IsWide(Halfedge side, Face a, Face b, double cosineOfTurn) const {
-    static const double kEven =
-        std::cos(1 * mathdef::kDegToRad);  // where points lie a little off their surface
+    static const double kEven = std::cos(1 * mathdef::kDegToRad);
     if (cosineOfTurn >= kEven) return true;
     const double length =
         Distance(points_[mesh_.from_vertex_handle(side).idx()], points_[mesh_.to_vertex_handle(side).idx()]);

@@ -16,8 +16,8 @@ namespace meshtools {
 KR_EXPORT krMeshes SplitMeshesIntoSmoothRegions(const krMeshes& meshes,
                                                 std::optional<double> maxNormalAngleDegrees = std::nullopt);
 
-// The same, and cut where surfaces are rounder than that radius, however finely they are meshed: facets that
-// turn by more than one degree belong together only if they are wide enough.
+// The same, and cut where surfaces bend more tightly than that radius, however finely they are meshed: facets
+// that turn by more than one degree belong together only if they are wide enough.
 krMeshes SplitMeshesAtRounds(const krMeshes& meshes, double maxNormalAngleDegrees, double smallestRadius);
 
 // A region that may bend at will, with its borders: closed lines that repeat their first point at the end.

@@ -60,7 +60,7 @@ class krHubFinder {
   // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on there.
   // Nothing where something stands out of that, too.
   std::optional<krHub> GoOn(const krHub& floor, Meshes ownSurfaces, const Meshes& surfaces) const;
-  // Along how much of the blades' feet the floor is where its contour says, in percent.
+  // Along how much of the blades' feet the floor is where its contour says, up to the tolerance, in percent.
   int GetShareFollowed(const krHub& floor, double tolerance) const;
   // Points of the floor, from end to end of the blades' feet.
   std::vector<cadcam::krTPoint3d<double>> ListFeet(const krHub& floor) const;

@@ -786,9 +786,7 @@ TEST(FindWheel, ShroudsMayBeThick) {
     profile.insert(profile.end(), lowerEnd.begin(), lowerEnd.end());
     for (int i = 2; i < 59; ++i) profile.push_back(wheel.tips(i / 59.0));
     krFindWheelInput input = GetInput(wheel);
-    input.shroud = {meshtools::test::MakeGrid(
-        static_cast<uint32_t>(profile.size()), 120, true,
-        [&](uint32_t i, uint32_t j) { return wheel.GetPoint(profile[i], 2 * std::numbers::pi * j / 120); })};
+    input.shroud = {FilletedHub::MakeBody(profile)};
     const krWheel found = FindWheel(kParams, input, {});
     EXPECT_LT(GetError(*found.shroudContour, wheel.tips, 0.02, 0.98), 0.1);
   }
@@ -812,9 +810,7 @@ TEST(FindWheel, ShroudsMayHaveTightBends) {
   profile.insert(profile.end(), outer.rbegin(), outer.rend());
   profile.push_back(inner.front());
   krFindWheelInput input = GetInput(wheel);
-  input.shroud = {meshtools::test::MakeGrid(
-      static_cast<uint32_t>(profile.size()), 120, true,
-      [&](uint32_t i, uint32_t j) { return wheel.GetPoint(profile[i], 2 * std::numbers::pi * j / 120); })};
+  input.shroud = {FilletedHub::MakeBody(profile)};
   const krWheel found = FindWheel(kParams, input, {});
   EXPECT_LT(GetError(*found.shroudContour, wheel.tips, 0, 1), 0.05);
 }
