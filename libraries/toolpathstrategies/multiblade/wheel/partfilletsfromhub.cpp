@@ -160,7 +160,15 @@ misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& regions, bool is
   }
   // That of a hub in one mesh may go round its edges to the back. Faces were parted at their edges before.
   constexpr int kWhole = 98, kMostBeyond = 5;  // percent of the blades' feet
+  const auto endsBeyondFeet = [&](const krContour& contour) {
+    return GetShareBeyond(space, contour, blades) <= kMostBeyond;
+  };
   misc::krAutoPointer<krContour> first;
+  // A flange beside the blades may be smooth where their floor is coarse.
+  const auto isFarther = [&](const krContour& contour) {
+    const auto getGap = [&](const krContour& c) { return std::max(GetHeights(space, c, blades).min, 0.0); };
+    return first && endsBeyondFeet(*first) && getGap(contour) > getGap(*first) + kGap * first->GetLength();
+  };
   for (const bool atRounds : {false, true}) {
     // Where fillets are one with the floor, that is left, too. From below the floor is seen.
     for (const krMeshes& floor :
@@ -170,7 +178,7 @@ misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& regions, bool is
                                .profile.contour;
       if (!contour || !IsProfileOfFloor(space, *contour, floor, blades)) continue;
       if (isInFaces || (GetShareFollowed(space, *contour, turned, blades) >= kWhole &&
-                        GetShareBeyond(space, *contour, blades) <= kMostBeyond))
+                        endsBeyondFeet(*contour) && !isFarther(*contour)))
         return contour;
       if (!first && !atRounds) first = contour;
     }

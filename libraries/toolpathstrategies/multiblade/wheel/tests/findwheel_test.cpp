@@ -744,6 +744,36 @@ TEST(FindWheel, FloorsMayHaveCoarseFacets) {
   EXPECT_LT(GetError(*found.hubContour, wheel.hub, 0, 1), 1);
 }
 
+// A coarse mesh lies off the profile of a bulging floor, but not off that of a flange's sloping face.
+TEST(FindWheel, FloorsMayBeCoarserThanFlanges) {
+  for (const auto& [fillet, drop] : {std::pair(5, 3), std::pair(2, 6)}) {
+    SCOPED_TRACE(fillet);
+    const FilletedHub given(fillet, {{70, -drop}, {50, 0}});
+    const auto getFloor = [](double s) {
+      return PlanePoint(50 + 3 * std::sin(s * std::numbers::pi), 60 * s);
+    };
+    // Makes the cone a barrel, on which rows of facets wind between the blades.
+    const auto bulge = [&](auto& points) {
+      for (Point& p : points) {
+        const double out = std::hypot(p.x, p.y) - 50, angle = std::atan2(p.y, p.x);
+        const double up = 0.8 * out + 0.6 * p.z, s = (0.8 * p.z - 0.6 * out) / 60;
+        if (s < -1e-6) continue;  // the flange
+        const double wind = std::sin(s * std::numbers::pi) * std::pow(std::sin(1.5 * angle), 2) / 20;
+        p = TestWheel().GetPoint(getFloor(up < 1e-6 ? s + wind : s) + PlanePoint(up, 0), angle);
+      }
+    };
+    krFindWheelInput input;
+    input.toolRadius = 3;
+    input.blades = given.MakeBlades(1, 20);
+    input.hub = {given.whole};
+    for (const auto& mesh : {given.whole, input.blades[0], input.blades[1], input.blades[2]})
+      mesh->ChangePoints(bulge);
+    const krWheel found = FindWheel(kParams, input, {});
+    EXPECT_LT(GetError(*found.hubContour, getFloor, 0, 1), 0.5);
+    EXPECT_FALSE(found.fillets.empty());
+  }
+}
+
 // It is tried along other surfaces, too, on which all of them may lie at one place.
 TEST(IsProfileOfFloor, WantsBladesToStandAlongIt) {
   const cadcam::krTCylCoordSpace<double> space(Point(), {0, 0, 1});
