@@ -156,14 +156,7 @@ void AddEach(const Weighed& weighed, std::vector<meshtools::krMeshes>& floors) {
 meshtools::krMeshes SplitAtRounds(const meshtools::krMeshes& body, const meshtools::krMeshes& blades,
                                   const cadcam::krTCylCoordSpace<double>& space) {
   constexpr double kRoundEdge = 0.1;  // of the blades' size
-  cadcam::kr2dBoundingBox<double> box;
-  for (const auto& blade : blades) {
-    for (const Point& point : std::as_const(*blade).GetPoints()) {
-      const auto place = space.ToCylindrical(point);
-      box.Extend({place.radius, place.height});
-    }
-  }
-  return meshtools::SplitMeshesAtRounds(body, kSharpCorner, kRoundEdge * box.GetDiagonalLength());
+  return meshtools::SplitMeshesAtRounds(body, kSharpCorner, kRoundEdge * GetSizeOfProfile(space, blades));
 }
 
 std::vector<meshtools::krMeshes> ListFloors(const meshtools::krMeshes& surfaces,

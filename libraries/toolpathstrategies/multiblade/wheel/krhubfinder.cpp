@@ -241,7 +241,15 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(std::optional<krHub> floor, cons
                                                 const Meshes& regions, const Space& space) const {
   constexpr double kHighestMark = 0.05;       // as a part of the contour's length
   constexpr int kWhole = 98, kLeastGain = 2;  // percent of the blades' feet
-  if (floor && GetShareFollowed(*floor, parts.feetHeight) >= kWhole) return floor;
+  if (floor && (options_.nonRotary || blades_.empty())) return floor;
+  // Marks may keep the floor from being round, and not the side of a boss, on which blades stand, too.
+  const auto getShared = [&](const krHub& found) {  // the length along which they do
+    const krRange stand = FindFeet(*found.space, *found.contour, blades_);
+    return std::min(stand.max, found.contour->GetLength()) - std::max(stand.min, 0.0);
+  };
+  const double size = GetSizeOfProfile(space, blades_);
+  bool isShort = floor && getShared(*floor) < size / 2;
+  if (floor && !isShort && GetShareFollowed(*floor, parts.feetHeight) >= kWhole) return floor;
   const Meshes surfaces = SplitHub(parts, regions);
   std::vector<Point> feet;  // of the best floor so far
   if (floor) feet = ListFeet(*floor);
@@ -256,12 +264,15 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(std::optional<krHub> floor, cons
   hub.surfaces = parts.hub;
   // In degrees, for marks with soft edges, and 0 for rounds. Facets of a curved floor may turn by more.
   for (const double softCorner : {0, 10, 3}) {
-    if (softCorner > 0 && floor) break;
+    const bool wantsMore = softCorner > 0 && floor;
+    if (wantsMore && !isShort) break;
     const Meshes parted = softCorner > 0 ? meshtools::SplitMeshesIntoSmoothRegions(parts.hub, softCorner)
                                          : SplitAtRounds(parts.hub, blades_, space);
     for (const Meshes& smooth : ListFloors(parted, blades_, space)) {
       hub.space = DetectRotaryAxis(smooth);
-      if (!ExtractContour(smooth, hub) || !isSameFloor(hub)) continue;
+      if (!ExtractContour(smooth, hub)) continue;
+      const bool bearsMore = isShort && getShared(hub) > 2 * getShared(*floor);
+      if (!bearsMore && (wantsMore || !isSameFloor(hub))) continue;
       hub.highestRim = kHighestMark * hub.contour->GetLength();
       hub.collars.clear();
       std::ranges::copy_if(surfaces, std::back_inserter(hub.collars), [&](const auto& surface) {
@@ -274,10 +285,12 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(std::optional<krHub> floor, cons
       if (floor && getBeyond(hub) >= getBeyond(*floor) + kLeastGain) continue;
       // Coarse meshes lie off any profile, and so do feet of fillets: that counts against neither.
       const double tolerance = std::max(parts.feetHeight, hub.deviation);
-      if (floor && GetShareFollowed(hub, tolerance) < GetShareFollowed(*floor, tolerance) + kLeastGain)
+      if (floor && !bearsMore &&
+          GetShareFollowed(hub, tolerance) < GetShareFollowed(*floor, tolerance) + kLeastGain)
         continue;
       floor = hub;
-      if (GetShareFollowed(hub, parts.feetHeight) >= kWhole) return floor;
+      isShort = getShared(hub) < size / 2;
+      if (!isShort && GetShareFollowed(hub, parts.feetHeight) >= kWhole) return floor;
       feet = ListFeet(hub);
     }
   }

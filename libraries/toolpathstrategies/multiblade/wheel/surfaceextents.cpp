@@ -46,6 +46,17 @@ double GetSize(const meshtools::krMeshes& meshes) {
   return box.GetDiagonalLength();
 }
 
+double GetSizeOfProfile(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& meshes) {
+  cadcam::kr2dBoundingBox<double> box;
+  for (const auto& mesh : meshes) {
+    for (const Point& point : std::as_const(*mesh).GetPoints()) {
+      const auto place = space.ToCylindrical(point);
+      box.Extend({place.radius, place.height});
+    }
+  }
+  return box.GetDiagonalLength();
+}
+
 std::vector<cadcam::krPointList> GetStretches(const std::vector<cadcam::krPointList>& lines,
                                               const std::function<bool(const Point&)>& isWanted) {
   std::vector<cadcam::krPointList> stretches;

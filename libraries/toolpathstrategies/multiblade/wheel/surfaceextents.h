@@ -30,6 +30,8 @@ bool IsBeside(const krRange& other, const krRange& blades);
 
 // Diagonal of the box round them.
 double GetSize(const meshtools::krMeshes& meshes);
+// The same in the plane of radius and height.
+double GetSizeOfProfile(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& meshes);
 
 // The parts of the lines whose points are wanted.
 std::vector<cadcam::krPointList> GetStretches(

@@ -183,6 +183,24 @@ TEST(FindWheel, FindsFloorsWithSoftMarksAtAnyHeight) {
   }
 }
 
+// A mark keeps the disc of a fan from being round, but not the side of its boss.
+TEST(FindWheel, SidesOfBossesAreNoFloor) {
+  const TestWheel wheel = {.hub = [](double s) { return PlanePoint(92 - 56 * s, 10 * s); },
+                           .tips = [](double s) { return PlanePoint(92 - 56 * s, 22 + 10 * s); },
+                           .bladeStart = 0.05,
+                           .bladeEnd = 0.9};
+  krFindWheelInput input = GetInput(wheel);
+  const PlanePoint rest[] = {{36, 25}, {0, 25}, {0, -10}, {92, -10}, wheel.hub(0)};
+  input.hub = {meshtools::test::MakeGrid(36, 120, true, [&](uint32_t i, uint32_t j) {
+    PlanePoint p = i > 30 ? rest[i - 31] : wheel.hub(i / 30.0);
+    const double inside = std::min(6 - std::abs(i - 15.0), 12 - std::abs(j - 24.0));
+    if (i <= 30) p.y += 2 * std::clamp(inside / 3, 0.0, 1.0);
+    return wheel.GetPoint(p, 2 * std::numbers::pi * j / 120);
+  })};
+  const krWheel found = FindWheel(kParams, input, {});
+  EXPECT_LT(GetError(*found.hubContour, wheel.hub, 0, 1), 0.1);
+}
+
 // Between the floor of mixed-flow wheels and a flat flange the edge turns by so little that they seem one.
 TEST(FindWheel, TellsTheFloorFromAFlangeThatGoesOnAlmostAsItDoes) {
   using MixedWheel = RotConfSpace::test::Wheel;
