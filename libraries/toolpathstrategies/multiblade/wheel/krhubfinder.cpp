@@ -71,23 +71,6 @@ bool EndsBlades(const meshtools::krMeshPointer& surface, const distTool::krDistT
   });
 }
 
-// How far the normals miss the axis, from 0 for what turns about it to 1.
-double GetShareAside(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& meshes) {
-  double area = 0, missing = 0;
-  for (const auto& mesh : meshes) {
-    for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
-      const Point a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
-                  c = mesh->GetTrianglePoint(i, 2);
-      const Point normal = (b - a).Cross(c - a),
-                  around = space.GetRotationAxis().Cross((a + b + c) / 3 - space.GetOrigin());
-      const double radius = around.Length();
-      area += normal.Length();
-      if (radius > 0) missing += std::abs(normal.Dot(around)) / radius;
-    }
-  }
-  return missing / area;
-}
-
 // Facets of a coarse mesh miss the axis a little.
 bool TurnsAbout(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& meshes) {
   return GetShareAside(space, meshes) < 0.05;
@@ -141,12 +124,6 @@ bool IsCentred(const cadcam::krTCylCoordSpace<double>& space, const meshtools::k
     }
   }
   return space.ToCylindrical(middle / area).radius < kFarthestOff * GetSize(meshes);
-}
-
-// Fillets look to all sides round a blade. What turns about the axis is the floor itself, which may rise to
-// the blades beside the hub's back.
-bool AreFillets(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& parted) {
-  return GetShareAside(space, parted) > 0.2;
 }
 
 // The smooth regions of what is left of the hub; given are those of the whole one.

@@ -146,9 +146,9 @@ void KeepFilletsWhole(const Facets& facets, Owner* owners) {
   }
 }
 
-// As it would be without fillets.
-misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& regions, bool isInFaces,
-                                                const krMeshes& blades, const Space& space) {
+// As it would be without fillets. If none are found along the likeliest, another one may follow.
+std::vector<misc::krAutoPointer<krContour>> FindFloorContours(const krMeshes& regions, bool isInFaces,
+                                                              const krMeshes& blades, const Space& space) {
   krMeshes turned;
   for (const auto& surface : regions) {
     const Facets facets = GetFacets(*surface);
@@ -179,21 +179,17 @@ misc::krAutoPointer<krContour> FindFloorContour(const krMeshes& regions, bool is
       if (!contour || !IsProfileOfFloor(space, *contour, floor, blades)) continue;
       if (isInFaces || (GetShareFollowed(space, *contour, turned, blades) >= kWhole &&
                         endsBeyondFeet(*contour) && !isFarther(*contour)))
-        return contour;
+        return first ? std::vector{contour, first} : std::vector{contour};
       if (!first && !atRounds) first = contour;
     }
   }
-  return first;
+  return first ? std::vector{first} : std::vector<misc::krAutoPointer<krContour>>{};
 }
 
-}  // namespace
-
-krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& regions, const krMeshes& blades,
-                              const distTool::krDistToolMeshPoint& toBladesAndFillets, const Space& space) {
-  const auto contour = FindFloorContour(regions, hub.size() > 1, blades, space);
-  if (!contour) return {hub, {}};
-  const double foot = kFoot * contour->GetLength(), gap = kGap * contour->GetLength();
-  const auto isHigh = [&](const Point& point) { return contour->GetSignedDistance(space, point) > foot; };
+krHubParts PartFilletsAlong(const krContour& contour, const krMeshes& hub,
+                            const distTool::krDistToolMeshPoint& toBladesAndFillets, const Space& space) {
+  const double foot = kFoot * contour.GetLength(), gap = kGap * contour.GetLength();
+  const auto isHigh = [&](const Point& point) { return contour.GetSignedDistance(space, point) > foot; };
   Facets all;
   std::vector<char> rises;
   for (const auto& mesh : hub) {
@@ -243,6 +239,23 @@ krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& regions, cons
     first += mesh->GetNumberOfTriangles();
   }
   return result;
+}
+
+}  // namespace
+
+bool AreFillets(const Space& space, const krMeshes& parted) {
+  return GetShareAside(space, parted) > 0.2;
+}
+
+krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& regions, const krMeshes& blades,
+                              const distTool::krDistToolMeshPoint& toBladesAndFillets, const Space& space) {
+  bool isFirst = true;  // along the next one, parts of the floor may seem to rise
+  for (const auto& contour : FindFloorContours(regions, hub.size() > 1, blades, space)) {
+    krHubParts parts = PartFilletsAlong(*contour, hub, toBladesAndFillets, space);
+    if (parts.isParted && (isFirst || AreFillets(space, parts.fillets))) return parts;
+    isFirst = false;
+  }
+  return {hub, {}};
 }
 
 }  // namespace RotConfSpace

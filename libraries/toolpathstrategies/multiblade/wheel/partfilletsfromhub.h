@@ -21,4 +21,8 @@ krHubParts PartFilletsFromHub(const meshtools::krMeshes& hub, const meshtools::k
                               const distTool::krDistToolMeshPoint& toBladesAndFillets,
                               const cadcam::krTCylCoordSpace<double>& space);
 
+// Fillets look to all sides round a blade. What turns about the axis is the floor itself, which may rise to
+// the blades beside the hub's back.
+bool AreFillets(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& parted);
+
 }  // namespace RotConfSpace

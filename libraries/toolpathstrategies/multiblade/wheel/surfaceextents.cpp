@@ -1,6 +1,7 @@
 #include "toolpathstrategies/multiblade/wheel/surfaceextents.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace RotConfSpace {
@@ -55,6 +56,22 @@ double GetSizeOfProfile(const cadcam::krTCylCoordSpace<double>& space, const mes
     }
   }
   return box.GetDiagonalLength();
+}
+
+double GetShareAside(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& meshes) {
+  double area = 0, missing = 0;
+  for (const auto& mesh : meshes) {
+    for (size_t i = 0; i < mesh->GetNumberOfTriangles(); ++i) {
+      const Point a = mesh->GetTrianglePoint(i, 0), b = mesh->GetTrianglePoint(i, 1),
+                  c = mesh->GetTrianglePoint(i, 2);
+      const Point normal = (b - a).Cross(c - a),
+                  around = space.GetRotationAxis().Cross((a + b + c) / 3 - space.GetOrigin());
+      const double radius = around.Length();
+      area += normal.Length();
+      if (radius > 0) missing += std::abs(normal.Dot(around)) / radius;
+    }
+  }
+  return missing / area;
 }
 
 std::vector<cadcam::krPointList> GetStretches(const std::vector<cadcam::krPointList>& lines,

@@ -33,6 +33,9 @@ double GetSize(const meshtools::krMeshes& meshes);
 // The same in the plane of radius and height.
 double GetSizeOfProfile(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& meshes);
 
+// How far the normals miss the axis, from 0 for what turns about it to 1.
+double GetShareAside(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& meshes);
+
 // The parts of the lines whose points are wanted.
 std::vector<cadcam::krPointList> GetStretches(
     const std::vector<cadcam::krPointList>& lines,

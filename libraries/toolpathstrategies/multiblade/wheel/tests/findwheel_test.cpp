@@ -764,9 +764,14 @@ TEST(FindWheel, FloorsMayHaveCoarseFacets) {
 
 // A coarse mesh lies off the profile of a bulging floor, but not off that of a flange's sloping face.
 TEST(FindWheel, FloorsMayBeCoarserThanFlanges) {
-  for (const auto& [fillet, drop] : {std::pair(5, 3), std::pair(2, 6)}) {
-    SCOPED_TRACE(fillet);
-    const FilletedHub given(fillet, {{70, -drop}, {50, 0}});
+  struct Case {
+    double fillet;
+    PlanePoint rim;    // of the flange
+    double begin = 0;  // of the floor: blades may end on the flange
+  };
+  for (const auto& [fillet, rim, begin] : {Case{5, {70, -3}}, Case{2, {70, -6}}, Case{5, {80, 7}, 10}}) {
+    SCOPED_TRACE(rim.y);
+    const FilletedHub given(fillet, {rim, {50, 0}});
     const auto getFloor = [](double s) {
       return PlanePoint(50 + 3 * std::sin(s * std::numbers::pi), 60 * s);
     };
@@ -777,7 +782,8 @@ TEST(FindWheel, FloorsMayBeCoarserThanFlanges) {
         const double up = 0.8 * out + 0.6 * p.z, s = (0.8 * p.z - 0.6 * out) / 60;
         if (s < -1e-6) continue;  // the flange
         const double wind = std::sin(s * std::numbers::pi) * std::pow(std::sin(1.5 * angle), 2) / 20;
-        p = TestWheel().GetPoint(getFloor(up < 1e-6 ? s + wind : s) + PlanePoint(up, 0), angle);
+        const double place = std::max(up < 1e-6 ? s + wind : s, begin / 60);
+        p = TestWheel().GetPoint(getFloor(place) + PlanePoint(up, 0), angle);
       }
     };
     krFindWheelInput input;
@@ -787,7 +793,7 @@ TEST(FindWheel, FloorsMayBeCoarserThanFlanges) {
     for (const auto& mesh : {given.whole, input.blades[0], input.blades[1], input.blades[2]})
       mesh->ChangePoints(bulge);
     const krWheel found = FindWheel(kParams, input, {});
-    EXPECT_LT(GetError(*found.hubContour, getFloor, 0, 1), 0.5);
+    EXPECT_LT(GetError(*found.hubContour, getFloor, begin / 60, 1), 0.5);
     EXPECT_FALSE(found.fillets.empty());
   }
 }
