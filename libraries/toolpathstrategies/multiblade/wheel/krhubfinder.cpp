@@ -218,14 +218,16 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(std::optional<krHub> floor, cons
                                                 const Meshes& regions, const Space& space) const {
   constexpr double kHighestMark = 0.05;       // as a part of the contour's length
   constexpr int kWhole = 98, kLeastGain = 2;  // percent of the blades' feet
-  if (floor && (options_.nonRotary || blades_.empty())) return floor;
   // Marks may keep the floor from being round, and not the side of a boss, on which blades stand, too.
   const auto getShared = [&](const krHub& found) {  // the length along which they do
     const krRange stand = FindFeet(*found.space, *found.contour, blades_);
     return std::min(stand.max, found.contour->GetLength()) - std::max(stand.min, 0.0);
   };
   const double size = GetSizeOfProfile(space, blades_);
-  bool isShort = floor && getShared(*floor) < size / 2;
+  const auto bearsLittle = [&](const krHub& found) {
+    return !options_.nonRotary && !blades_.empty() && getShared(found) < size / 2;
+  };
+  bool isShort = floor && bearsLittle(*floor);
   if (floor && !isShort && GetShareFollowed(*floor, parts.feetHeight) >= kWhole) return floor;
   const Meshes surfaces = SplitHub(parts, regions);
   std::vector<Point> feet;  // of the best floor so far
@@ -266,7 +268,7 @@ std::optional<krHub> krHubFinder::LeaveOutMarks(std::optional<krHub> floor, cons
           GetShareFollowed(hub, tolerance) < GetShareFollowed(*floor, tolerance) + kLeastGain)
         continue;
       floor = hub;
-      isShort = getShared(hub) < size / 2;
+      isShort = bearsLittle(hub);
       if (!isShort && GetShareFollowed(hub, parts.feetHeight) >= kWhole) return floor;
       feet = ListFeet(hub);
     }

@@ -163,11 +163,12 @@ std::vector<misc::krAutoPointer<krContour>> FindFloorContours(const krMeshes& re
   const auto endsBeyondFeet = [&](const krContour& contour) {
     return GetShareBeyond(space, contour, blades) <= kMostBeyond;
   };
-  misc::krAutoPointer<krContour> first;
+  std::vector<misc::krAutoPointer<krContour>> found;  // at first, the first one that bears the blades
   // A flange beside the blades may be smooth where their floor is coarse.
   const auto isFarther = [&](const krContour& contour) {
     const auto getGap = [&](const krContour& c) { return std::max(GetHeights(space, c, blades).min, 0.0); };
-    return first && endsBeyondFeet(*first) && getGap(contour) > getGap(*first) + kGap * first->GetLength();
+    if (found.empty() || !endsBeyondFeet(*found[0])) return false;
+    return getGap(contour) > getGap(*found[0]) + kGap * found[0]->GetLength();
   };
   for (const bool atRounds : {false, true}) {
     // Where fillets are one with the floor, that is left, too. From below the floor is seen.
@@ -178,12 +179,14 @@ std::vector<misc::krAutoPointer<krContour>> FindFloorContours(const krMeshes& re
                                .profile.contour;
       if (!contour || !IsProfileOfFloor(space, *contour, floor, blades)) continue;
       if (isInFaces || (GetShareFollowed(space, *contour, turned, blades) >= kWhole &&
-                        endsBeyondFeet(*contour) && !isFarther(*contour)))
-        return first ? std::vector{contour, first} : std::vector{contour};
-      if (!first && !atRounds) first = contour;
+                        endsBeyondFeet(*contour) && !isFarther(*contour))) {
+        found.insert(found.begin(), contour);
+        return found;
+      }
+      if (found.empty() && !atRounds) found.push_back(contour);
     }
   }
-  return first ? std::vector{first} : std::vector<misc::krAutoPointer<krContour>>{};
+  return found;
 }
 
 krHubParts PartFilletsAlong(const krContour& contour, const krMeshes& hub,

@@ -161,6 +161,18 @@ TEST(FindWheel, TellsTheFloorFromTheBodyOfTheHub) {
   }
 }
 
+// In one mesh with the rest of its profile. The floor has so many rows; at each corner a mark rises so high.
+meshtools::krMeshPointer MakeMarkedHub(const TestWheel& wheel, uint32_t rows, uint32_t columns,
+                                       const std::vector<PlanePoint>& rest,
+                                       const std::function<double(double, double)>& getRise) {
+  const uint32_t count = rows + 1 + static_cast<uint32_t>(rest.size());
+  return meshtools::test::MakeGrid(count, columns, true, [&](uint32_t i, uint32_t j) {
+    const PlanePoint p = i > rows ? rest[i - rows - 1]
+                                  : wheel.hub(static_cast<double>(i) / rows) + PlanePoint(0, getRise(i, j));
+    return wheel.GetPoint(p, 2 * std::numbers::pi * j / columns);
+  });
+}
+
 // Without sharp edges it is one surface with the floor. Which way a whole body's axis seems to point may hang
 // on rounding, and so on its place.
 TEST(FindWheel, FindsFloorsWithSoftMarksAtAnyHeight) {
@@ -168,14 +180,12 @@ TEST(FindWheel, FindsFloorsWithSoftMarksAtAnyHeight) {
     SCOPED_TRACE(height);
     const TestWheel wheel = {.place = [&](const Point& p) { return Point(p.x, p.y, p.z + height); }};
     krFindWheelInput input = GetInput(wheel);
-    const PlanePoint rest[] = {{15, 60},  {15, 90}, {0, 90},   {0, -60},
-                               {15, -60}, {15, -8}, {100, -8}, wheel.hub(0)};
-    input.hub = {meshtools::test::MakeGrid(189, 180, true, [&](uint32_t i, uint32_t j) {
-      PlanePoint p = i > 180 ? rest[i - 181] : wheel.hub(i / 180.0);
-      const double inside = std::min(12.0 - std::abs(i - 90.0), 6.0 - std::abs(j - 60.0));
-      if (i <= 180) p.y += 1.5 * std::clamp(inside / 6, 0.0, 1.0);
-      return wheel.GetPoint(p, 2 * std::numbers::pi * j / 180);
-    })};
+    input.hub = {MakeMarkedHub(
+        wheel, 180, 180,
+        {{15, 60}, {15, 90}, {0, 90}, {0, -60}, {15, -60}, {15, -8}, {100, -8}, wheel.hub(0)},
+        [](double i, double j) {
+          return 1.5 * std::clamp(std::min(12 - std::abs(i - 90), 6 - std::abs(j - 60)) / 6, 0.0, 1.0);
+        })};
     const krWheel found = FindWheel(kParams, input, {});
     EXPECT_LT(GetError(
                   *found.hubContour, [&](double s) { return wheel.hub(s) + PlanePoint(0, height); }, 0, 1),
@@ -190,13 +200,10 @@ TEST(FindWheel, SidesOfBossesAreNoFloor) {
                            .bladeStart = 0.05,
                            .bladeEnd = 0.9};
   krFindWheelInput input = GetInput(wheel);
-  const PlanePoint rest[] = {{36, 25}, {0, 25}, {0, -10}, {92, -10}, wheel.hub(0)};
-  input.hub = {meshtools::test::MakeGrid(36, 120, true, [&](uint32_t i, uint32_t j) {
-    PlanePoint p = i > 30 ? rest[i - 31] : wheel.hub(i / 30.0);
-    const double inside = std::min(6 - std::abs(i - 15.0), 12 - std::abs(j - 24.0));
-    if (i <= 30) p.y += 2 * std::clamp(inside / 3, 0.0, 1.0);
-    return wheel.GetPoint(p, 2 * std::numbers::pi * j / 120);
-  })};
+  input.hub = {MakeMarkedHub(
+      wheel, 30, 120, {{36, 25}, {0, 25}, {0, -10}, {92, -10}, wheel.hub(0)}, [](double i, double j) {
+        return 2 * std::clamp(std::min(6 - std::abs(i - 15), 12 - std::abs(j - 24)) / 3, 0.0, 1.0);
+      })};
   const krWheel found = FindWheel(kParams, input, {});
   EXPECT_LT(GetError(*found.hubContour, wheel.hub, 0, 1), 0.1);
 }
