@@ -268,7 +268,8 @@ void WheelFinder::ExtractShroudContour(bool isReversed) {
   // With fillets in the same mesh, what is left between the cuts may lie off the floor.
   constexpr int kMost = 50;  // percent of the blades' reach
   if (extractInner(SplitAtRounds(shroud, input_.blades, *wheel_.space)) &&
-      GetShareFollowed(*wheel_.space, *wheel_.shroudContour, shroud, input_.blades) >= kMost)
+      GetShareFollowed(*wheel_.space, *wheel_.shroudContour, shroud,
+                       FindFeet(*wheel_.space, *wheel_.shroudContour, input_.blades)) >= kMost)
     return;
   throw misc::krException(3134, L"Could not extract shroud contour");
 }

@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
+#include "meshtools/numbermeshes.h"
 #include "meshtools/pickpoints.h"
 #include "meshtools/splitintosmoothregions.h"
 #include "misc/threads/krparallelfor.h"
@@ -172,8 +173,8 @@ std::vector<meshtools::krMeshes> ListFloors(const meshtools::krMeshes& surfaces,
 }
 
 bool IsProfileOfFloor(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-                      const meshtools::krMeshes& body, const meshtools::krMeshes& blades) {
-  const krRange floor = {0, contour.GetLength()}, feet = FindFeet(space, contour, blades);
+                      const meshtools::krMeshes& body, const krRange& feet) {
+  const krRange floor = {0, contour.GetLength()};
   if (feet.min > feet.max) return true;  // there are no blades
   const krRange shared = {std::max(floor.min, feet.min), std::min(floor.max, feet.max)};
   // Along some surfaces that aren't the floor all feet lie at one place.
@@ -182,28 +183,60 @@ bool IsProfileOfFloor(const cadcam::krTCylCoordSpace<double>& space, const krCon
 
 krRange FindFeet(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
                  const meshtools::krMeshes& blades) {
-  const krRange heights = GetHeights(space, contour, blades);
-  const double highestFoot = std::lerp(std::max(0.0, heights.min), heights.max, 0.25);
-  return GetReach(space, contour, blades, {-1e308, highestFoot});
+  std::vector<Point> points;
+  for (const auto& mesh : blades) {
+    const auto& own = std::as_const(*mesh).GetPoints();
+    points.insert(points.end(), own.begin(), own.end());
+  }
+  std::vector<double> heights(points.size());
+  misc::krParallelForEach(
+      {}, heights, [&](double& height, size_t i) { height = contour.GetSignedDistance(space, points[i]); });
+  krRange feet = {1e308, -1e308};
+  if (points.empty()) return feet;
+  const auto [lowest, highest] = std::ranges::minmax(heights);
+  const double highestFoot = std::lerp(std::max(0.0, lowest), highest, 0.25);
+  for (size_t i = 0; i < points.size(); ++i) {
+    if (heights[i] > highestFoot) continue;
+    const auto place = space.ToCylindrical(points[i]);
+    const double t = contour.GetTAtPoint(place.radius, place.height);
+    feet = {std::min(feet.min, t), std::max(feet.max, t)};
+  }
+  return feet;
+}
+
+double GetSizeOfFeet(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& body,
+                     const meshtools::krMeshes& blades) {
+  constexpr double kHighestFoot = 0.05;  // above the lowest one, as a part of the blades' size
+  const distTool::krDistToolMeshPoint toBody(meshtools::NumberMeshes(body));
+  const std::vector<Point> points = meshtools::PickPoints(blades);
+  std::vector<double> distances(points.size());
+  misc::krParallelForEach({}, distances,
+                          [&](double& distance, size_t i) { distance = toBody.GetDistance(points[i]); });
+  const double highest =
+      *std::ranges::min_element(distances) + kHighestFoot * GetSizeOfProfile(space, blades);
+  cadcam::kr2dBoundingBox<double> box;
+  for (size_t i = 0; i < points.size(); ++i) {
+    if (distances[i] > highest) continue;
+    const auto place = space.ToCylindrical(points[i]);
+    box.Extend({place.radius, place.height});
+  }
+  return box.GetDiagonalLength();
 }
 
 int GetShareFollowed(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-                     const meshtools::krMeshes& body, const meshtools::krMeshes& blades, double tolerance) {
+                     const meshtools::krMeshes& body, const krRange& feet, double tolerance) {
   constexpr double kClose = 0.001;  // as a part of the feet's length
-  krRange feet = FindFeet(space, contour, blades);
   if (feet.min > feet.max) return 100;
   // Blades may lean over the ends of the body, too: only what it has beyond those of the profile is missing.
   const double near = kProfileTolerance * contour.GetLength();
   const krRange reach = GetReach(space, contour, body, {-near, near});
-  feet = {std::max(reach.min, feet.min), std::min(reach.max, feet.max)};
+  const krRange shared = {std::max(reach.min, feet.min), std::min(reach.max, feet.max)};
   const std::vector<char> followed =
-      FindCoveredSteps(space, contour, feet, body, tolerance + kClose * (feet.max - feet.min));
+      FindCoveredSteps(space, contour, shared, body, tolerance + kClose * (shared.max - shared.min));
   return static_cast<int>(std::ranges::count(followed, 1));
 }
 
-double GetShareBeyond(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-                      const meshtools::krMeshes& blades) {
-  const krRange feet = FindFeet(space, contour, blades);
+double GetShareBeyond(const krContour& contour, const krRange& feet) {
   if (feet.min >= feet.max) return 0;
   const double beyond = std::max(0.0, -feet.min) + std::max(0.0, feet.max - contour.GetLength());
   return 100 * beyond / (feet.max - feet.min);

@@ -23,21 +23,25 @@ std::vector<meshtools::krMeshes> ListFloors(const meshtools::krMeshes& surfaces,
 // Whether the blades grow out of the body along this profile: it runs along most of their feet, and the body
 // has surfaces all along there. Between flanges a profile may also run from one's top to the other's.
 bool IsProfileOfFloor(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-                      const meshtools::krMeshes& body, const meshtools::krMeshes& blades);
+                      const meshtools::krMeshes& body, const krRange& feet);
 
 // From where to where the lowest quarter of the blades stands along the profile, also beyond its ends: tips
-// may lean far over those of the floor. Without blades the end lies before the start.
+// may lean far over those of the floor. Without blades the end lies before the start. The functions beside
+// this one are handed the result: it takes long.
 krRange FindFeet(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
                  const meshtools::krMeshes& blades);
+
+// Diagonal of the box round the blades' feet in the plane of radius and height, wherever they stand on the
+// body. There may be a gap below them.
+double GetSizeOfFeet(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& body,
+                     const meshtools::krMeshes& blades);
 
 // Along how much of the blades' feet the body lies close to the profile, in percent. Where that is the one of
 // a part of the floor, it runs straight on over the rest. By the tolerance it may lie off it besides.
 int GetShareFollowed(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-                     const meshtools::krMeshes& body, const meshtools::krMeshes& blades,
-                     double tolerance = 0);
+                     const meshtools::krMeshes& body, const krRange& feet, double tolerance = 0);
 
 // How much of the blades' feet lies beyond the profile's ends, in percent.
-double GetShareBeyond(const cadcam::krTCylCoordSpace<double>& space, const krContour& contour,
-                      const meshtools::krMeshes& blades);
+double GetShareBeyond(const krContour& contour, const krRange& feet);
 
 }  // namespace RotConfSpace

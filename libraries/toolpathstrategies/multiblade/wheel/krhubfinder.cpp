@@ -19,6 +19,7 @@ namespace {
 using Point = cadcam::krTPoint3d<double>;
 using PlanePoint = cadcam::krTPoint2d<double>;
 
+constexpr int kLeastGain = 2;  // percent of the blades' feet, by which a floor differs from another one
 constexpr const wchar_t* kNoAxis = L"Could not detect rotary axis from hub surface";
 
 // Directions are taken over this length at least: lower steps don't count.
@@ -126,6 +127,16 @@ bool IsCentred(const cadcam::krTCylCoordSpace<double>& space, const meshtools::k
   return space.ToCylindrical(middle / area).radius < kFarthestOff * GetSize(meshes);
 }
 
+// As far as the blades stand on the floor.
+double GetLengthOfFeet(const krHub& floor, const krRange& feet) {
+  return std::min(feet.max, floor.contour->GetLength()) - std::max(feet.min, 0.0);
+}
+
+// Whether more of the blades' feet lies beyond its ends.
+bool EndsEarlier(const krHub& later, const krRange& laterFeet, const krHub& floor, const krRange& feet) {
+  return GetShareBeyond(*later.contour, laterFeet) >= GetShareBeyond(*floor.contour, feet) + kLeastGain;
+}
+
 // The smooth regions of what is left of the hub; given are those of the whole one.
 meshtools::krMeshes SplitHub(const krHubParts& parts, const meshtools::krMeshes& regions) {
   return parts.isParted ? meshtools::SplitMeshesIntoSmoothRegions(parts.hub, kSharpCorner) : regions;
@@ -187,7 +198,7 @@ std::optional<krHub> krHubFinder::FindFloor(const krHubParts& parts, const Meshe
 
 bool krHubFinder::IsFloor(const krHub& hub) const {
   if (hub.isFromSecondAttempt) return true;  // needn't be a surface of revolution
-  if (!IsProfileOfFloor(*hub.space, *hub.contour, hub.surfaces, blades_)) return false;
+  if (!IsProfileOfFloor(*hub.space, *hub.contour, hub.surfaces, FindFeet(hub))) return false;
   if (hub.collars.empty()) return true;
   if (!IsSmooth(*hub.contour, hub.highestRim) || !HasRotaryAxis(*hub.space, hub.surfaces)) return false;
   // What runs along the blades is no collar, but the floor itself, or belongs to them.
@@ -197,80 +208,86 @@ bool krHubFinder::IsFloor(const krHub& hub) const {
   });
 }
 
-int krHubFinder::GetShareFollowed(const krHub& floor, double tolerance) const {
-  if (options_.nonRotary) return 100;  // it needn't follow a contour
-  return RotConfSpace::GetShareFollowed(*floor.space, *floor.contour, floor.surfaces, blades_, tolerance);
+krRange krHubFinder::FindFeet(const krHub& floor) const {
+  return RotConfSpace::FindFeet(*floor.space, *floor.contour, blades_);
 }
 
-std::vector<Point> krHubFinder::ListFeet(const krHub& floor) const {
+int krHubFinder::GetShareFollowed(const krHub& floor, const krRange& feet, double tolerance) const {
+  if (options_.nonRotary) return 100;  // it needn't follow a contour
+  return RotConfSpace::GetShareFollowed(*floor.space, *floor.contour, floor.surfaces, feet, tolerance);
+}
+
+bool krHubFinder::BearsLittle(const krHub& floor, const krRange& feet) const {
+  if (options_.nonRotary || blades_.empty()) return false;
+  const double length = GetLengthOfFeet(floor, feet);
+  // Blades are mostly no higher than their feet are long. Those of fans are.
+  return length < GetSizeOfProfile(*floor.space, blades_) / 2 &&
+         length < GetSizeOfFeet(*floor.space, floor.surfaces, blades_) / 2;
+}
+
+bool krHubFinder::BearsMore(const krHub& later, const krHub& floor, const krRange& feet) const {
+  const krRange laterFeet = FindFeet(later);
+  return GetLengthOfFeet(later, laterFeet) > 2 * GetLengthOfFeet(floor, feet) &&
+         !EndsEarlier(later, laterFeet, floor, feet);
+}
+
+bool krHubFinder::FollowsBetter(const krHub& later, const krHub& floor, const krRange& feet,
+                                double feetHeight) const {
   constexpr int kSteps = 100;
-  const krRange feet = FindFeet(*floor.space, *floor.contour, blades_);
-  std::vector<Point> points;
   for (int i = 0; i <= kSteps; ++i) {
     const double t = std::lerp(feet.min, feet.max, static_cast<double>(i) / kSteps);
     const krContourElement place = floor.contour->FindT(std::clamp(t, 0.0, floor.contour->GetLength()));
-    points.push_back(floor.space->ToCartesian({place.x, place.y, 0}));
+    const Point foot = floor.space->ToCartesian({place.x, place.y, 0});
+    // Up to what the earlier contour may miss. The back of a thin disc may fit better than its floor.
+    if (std::abs(later.contour->GetSignedDistance(*later.space, foot)) >
+        kProfileTolerance * floor.contour->GetLength())
+      return false;
   }
-  return points;
+  const krRange laterFeet = FindFeet(later);
+  if (EndsEarlier(later, laterFeet, floor, feet)) return false;
+  // Coarse meshes lie off any profile, and so do feet of fillets: that counts against neither.
+  const double tolerance = std::max(feetHeight, later.deviation);
+  return GetShareFollowed(later, laterFeet, tolerance) >=
+         GetShareFollowed(floor, feet, tolerance) + kLeastGain;
 }
 
 std::optional<krHub> krHubFinder::LeaveOutMarks(std::optional<krHub> floor, const krHubParts& parts,
                                                 const Meshes& regions, const Space& space) const {
-  constexpr double kHighestMark = 0.05;       // as a part of the contour's length
-  constexpr int kWhole = 98, kLeastGain = 2;  // percent of the blades' feet
-  // Marks may keep the floor from being round, and not the side of a boss, on which blades stand, too.
-  const auto getShared = [&](const krHub& found) {  // the length along which they do
-    const krRange stand = FindFeet(*found.space, *found.contour, blades_);
-    return std::min(stand.max, found.contour->GetLength()) - std::max(stand.min, 0.0);
+  constexpr double kHighestMark = 0.05;  // as a part of the contour's length
+  constexpr int kWhole = 98;             // percent of the blades' feet
+
+  // Of the best floor so far.
+  krRange feet;
+  bool bearsLittle = false;
+  const auto isWhole = [&] {
+    feet = FindFeet(*floor);
+    bearsLittle = BearsLittle(*floor, feet);
+    return !bearsLittle && GetShareFollowed(*floor, feet, parts.feetHeight) >= kWhole;
   };
-  const double size = GetSizeOfProfile(space, blades_);
-  const auto bearsLittle = [&](const krHub& found) {
-    return !options_.nonRotary && !blades_.empty() && getShared(found) < size / 2;
-  };
-  bool isShort = floor && bearsLittle(*floor);
-  if (floor && !isShort && GetShareFollowed(*floor, parts.feetHeight) >= kWhole) return floor;
+  if (floor && isWhole()) return floor;
   const Meshes surfaces = SplitHub(parts, regions);
-  std::vector<Point> feet;  // of the best floor so far
-  if (floor) feet = ListFeet(*floor);
-  // Up to what the earlier contour may miss. The back of a thin disc may fit better than its floor.
-  const auto isSameFloor = [&](const krHub& later) {
-    return std::ranges::all_of(feet, [&](const Point& foot) {
-      return std::abs(later.contour->GetSignedDistance(*later.space, foot)) <=
-             kProfileTolerance * floor->contour->GetLength();
-    });
-  };
   krHub hub;
   hub.surfaces = parts.hub;
   // In degrees, for marks with soft edges, and 0 for rounds. Facets of a curved floor may turn by more.
   for (const double softCorner : {0, 10, 3}) {
     const bool wantsMore = softCorner > 0 && floor;
-    if (wantsMore && !isShort) break;
+    if (wantsMore && !bearsLittle) break;
     const Meshes parted = softCorner > 0 ? meshtools::SplitMeshesIntoSmoothRegions(parts.hub, softCorner)
                                          : SplitAtRounds(parts.hub, blades_, space);
     for (const Meshes& smooth : ListFloors(parted, blades_, space)) {
       hub.space = DetectRotaryAxis(smooth);
       if (!ExtractContour(smooth, hub)) continue;
-      const bool bearsMore = isShort && getShared(hub) > 2 * getShared(*floor);
-      if (!bearsMore && (wantsMore || !isSameFloor(hub))) continue;
+      const bool isBetter = !floor || (bearsLittle && BearsMore(hub, *floor, feet)) ||
+                            (!wantsMore && FollowsBetter(hub, *floor, feet, parts.feetHeight));
+      if (!isBetter) continue;
       hub.highestRim = kHighestMark * hub.contour->GetLength();
       hub.collars.clear();
       std::ranges::copy_if(surfaces, std::back_inserter(hub.collars), [&](const auto& surface) {
         return GetHeights(*hub.space, *hub.contour, {surface}).max > hub.highestRim;
       });
       if (!IsFloor(hub)) continue;
-      const auto getBeyond = [&](const krHub& found) {
-        return GetShareBeyond(*found.space, *found.contour, blades_);
-      };
-      if (floor && getBeyond(hub) >= getBeyond(*floor) + kLeastGain) continue;
-      // Coarse meshes lie off any profile, and so do feet of fillets: that counts against neither.
-      const double tolerance = std::max(parts.feetHeight, hub.deviation);
-      if (floor && !bearsMore &&
-          GetShareFollowed(hub, tolerance) < GetShareFollowed(*floor, tolerance) + kLeastGain)
-        continue;
       floor = hub;
-      isShort = bearsLittle(hub);
-      if (!isShort && GetShareFollowed(hub, parts.feetHeight) >= kWhole) return floor;
-      feet = ListFeet(hub);
+      if (isWhole()) return floor;
     }
   }
   return floor;

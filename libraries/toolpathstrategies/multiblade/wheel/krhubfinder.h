@@ -9,6 +9,7 @@
 #include "meshtools/revolved/krcontour.h"
 #include "misc/krautopointer.h"
 #include "params/krimpellermachlayerdefparams.h"
+#include "toolpathstrategies/multiblade/cuts/krwheel.h"
 #include "toolpathstrategies/multiblade/wheel/partfilletsfromhub.h"
 
 namespace RotConfSpace {
@@ -60,10 +61,17 @@ class krHubFinder {
   // A cylinder beside a cone, for one, stands out of what the cone would run on to: the floor goes on there.
   // Nothing where something stands out of that, too.
   std::optional<krHub> GoOn(const krHub& floor, Meshes ownSurfaces, const Meshes& surfaces) const;
+  // From where to where the blades stand along its contour. It takes long: those of the floor are handed on.
+  krRange FindFeet(const krHub& floor) const;
   // Along how much of the blades' feet the floor is where its contour says, up to the tolerance, in percent.
-  int GetShareFollowed(const krHub& floor, double tolerance) const;
-  // Points of the floor, from end to end of the blades' feet.
-  std::vector<cadcam::krTPoint3d<double>> ListFeet(const krHub& floor) const;
+  int GetShareFollowed(const krHub& floor, const krRange& feet, double tolerance) const;
+  // Whether the blades may stand on twice as much elsewhere, as beside the side of a boss.
+  bool BearsLittle(const krHub& floor, const krRange& feet) const;
+  // Whether they stand on twice as much of the later one, and it doesn't end earlier.
+  bool BearsMore(const krHub& later, const krHub& floor, const krRange& feet) const;
+  // Whether it is the same floor where the blades' feet are, its contour lies closer to it, and it doesn't
+  // end earlier. By the height of feet that fillets have left, it may lie off it.
+  bool FollowsBetter(const krHub& later, const krHub& floor, const krRange& feet, double feetHeight) const;
   // Marks and balancing cuts between the blades may have soft edges, and count as floor elsewhere. So do
   // rims, backs and shafts with round edges: the floor that was found with them, if any, stays unless there
   // is a better one.

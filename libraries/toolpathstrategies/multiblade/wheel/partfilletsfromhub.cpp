@@ -160,14 +160,13 @@ std::vector<misc::krAutoPointer<krContour>> FindFloorContours(const krMeshes& re
   }
   // That of a hub in one mesh may go round its edges to the back. Faces were parted at their edges before.
   constexpr int kWhole = 98, kMostBeyond = 5;  // percent of the blades' feet
-  const auto endsBeyondFeet = [&](const krContour& contour) {
-    return GetShareBeyond(space, contour, blades) <= kMostBeyond;
-  };
-  std::vector<misc::krAutoPointer<krContour>> found;  // at first, the first one that bears the blades
+  // At first, the first one that bears the blades.
+  std::vector<misc::krAutoPointer<krContour>> found;
+  bool firstEndsBeyondFeet = false;
   // A flange beside the blades may be smooth where their floor is coarse.
   const auto isFarther = [&](const krContour& contour) {
     const auto getGap = [&](const krContour& c) { return std::max(GetHeights(space, c, blades).min, 0.0); };
-    if (found.empty() || !endsBeyondFeet(*found[0])) return false;
+    if (!firstEndsBeyondFeet) return false;
     return getGap(contour) > getGap(*found[0]) + kGap * found[0]->GetLength();
   };
   for (const bool atRounds : {false, true}) {
@@ -177,13 +176,18 @@ std::vector<misc::krAutoPointer<krContour>> FindFloorContours(const krMeshes& re
       const auto contour = krAutoReverseContourFinder::FindContourAutoReverse(
                                floor, blades, space.GetOrigin(), space.GetRotationAxis(), true)
                                .profile.contour;
-      if (!contour || !IsProfileOfFloor(space, *contour, floor, blades)) continue;
-      if (isInFaces || (GetShareFollowed(space, *contour, turned, blades) >= kWhole &&
-                        endsBeyondFeet(*contour) && !isFarther(*contour))) {
+      if (!contour) continue;
+      const krRange feet = FindFeet(space, *contour, blades);
+      if (!IsProfileOfFloor(space, *contour, floor, feet)) continue;
+      const bool endsBeyondFeet = GetShareBeyond(*contour, feet) <= kMostBeyond;
+      if (isInFaces || (endsBeyondFeet && GetShareFollowed(space, *contour, turned, feet) >= kWhole &&
+                        !isFarther(*contour))) {
         found.insert(found.begin(), contour);
         return found;
       }
-      if (found.empty() && !atRounds) found.push_back(contour);
+      if (!found.empty() || atRounds) continue;
+      found.push_back(contour);
+      firstEndsBeyondFeet = endsBeyondFeet;
     }
   }
   return found;

@@ -193,6 +193,23 @@ TEST(FindWheel, FindsFloorsWithSoftMarksAtAnyHeight) {
   }
 }
 
+// Both halves of a turned face have a mark, and one a low seam from end to end: its profile would fit, too.
+TEST(FindWheel, SeamsOfMarkedHubsAreNoFloor) {
+  const TestWheel wheel = {.hub = [](double s) { return PlanePoint(50, 60 * s); },
+                           .tips = [](double s) { return PlanePoint(80, 60 * s); }};
+  krFindWheelInput input = GetInput(wheel);
+  input.hub.clear();
+  for (const bool hasSeam : {false, true}) {
+    input.hub.push_back(meshtools::test::MakeGrid(31, 46, false, [&](uint32_t i, uint32_t j) {
+      const bool isMark = i > 10 && i < 20 && j > 10 && j < 20, isSeam = hasSeam && j == 30;
+      return wheel.GetPoint({50 + 1.0 * isMark + 0.3 * isSeam, 2.0 * i},
+                            std::numbers::pi * (hasSeam + j / 45.0));
+    }));
+  }
+  const krWheel found = FindWheel(kParams, input, {});
+  EXPECT_LT(GetError(*found.hubContour, wheel.hub, 0, 1), 0.02);
+}
+
 // A mark keeps the disc of a fan from being round, but not the side of its boss.
 TEST(FindWheel, SidesOfBossesAreNoFloor) {
   const TestWheel wheel = {.hub = [](double s) { return PlanePoint(92 - 56 * s, 10 * s); },
@@ -814,7 +831,19 @@ TEST(IsProfileOfFloor, WantsBladesToStandAlongIt) {
     const auto blade = meshtools::test::MakeGrid(2, 2, false, [&](uint32_t i, uint32_t j) {
       return Point(i == 0 ? 50 : 80, 0, 30 + (j - 0.5) * (i == 0 ? width : 40));
     });
-    EXPECT_EQ(IsProfileOfFloor(space, *contour, body, {blade}), width > 0);
+    const RotConfSpace::krRange feet = FindFeet(space, *contour, {blade});
+    EXPECT_EQ(IsProfileOfFloor(space, *contour, body, feet), width > 0);
+  }
+}
+
+// Those of fans are far higher than their feet are long.
+TEST(GetSizeOfFeet, HeedsNoHeight) {
+  const cadcam::krTCylCoordSpace<double> space(Point(), {0, 0, 1});
+  const meshtools::krMeshes hub = {FilletedHub::MakeBody({{50, 60}, {50, 0}})};
+  for (const double gap : {0, 2}) {
+    const auto blade = meshtools::test::MakeGrid(
+        41, 14, false, [&](uint32_t i, uint32_t j) { return Point(50 + gap + i, 0, 20 + j); });
+    EXPECT_NEAR(RotConfSpace::GetSizeOfFeet(space, hub, {blade}), 13, 1.3);
   }
 }
 
