@@ -41,7 +41,8 @@ struct krWheel {
   misc::krAutoPointer<collMap::krVirtualRotator> rotator;
 
   // As they were given, but with equal sectors where those were meshed a little differently, and led on to
-  // the hub where they came without their fillets. Where fillets were found among them, without these.
+  // the hub where they came without their fillets. With fillets that came with the shroud. Where fillets were
+  // found among them, without these.
   Meshes blades;
   Meshes fillets;                 // with those of the hub
   bool hasOwnFillets = false;     // as the host gave them; found ones belong to the blades
@@ -58,7 +59,7 @@ struct krWheel {
   double highestRim = 0;  // what stands higher out of it is no rim
   // The hub is no body of revolution, so that the whole tool has to be checked against it.
   bool checksFullToolAgainstHub = false;
-  Meshes shroud;  // empty for open wheels
+  Meshes shroud;  // without the fillets that came with it; empty for open wheels
 
   // Profiles in the plane of radius and height. Hub and shroud run the same way; without a shroud its contour
   // is missing. The others are sides of the blades' silhouette: opposite the hub, and at the trailing edge.

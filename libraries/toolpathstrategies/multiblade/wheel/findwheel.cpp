@@ -5,10 +5,12 @@
 #include <cmath>
 
 #include "cadcam/intersect/kr2dselfintersectionchecker.h"
+#include "cadcam/mesh/krdisttoolmeshpoint.h"
 #include "cadcam/mesh/trianglechecks.h"
 #include "cadcam/planar/kr2dpolylinecleaner.h"
 #include "cadcam/stl/writeresearchmesh.h"
 #include "mathdef/lengthtext.h"
+#include "meshtools/numbermeshes.h"
 #include "meshtools/revolved/computemeridiansilhouette.h"
 #include "meshtools/revolved/krcontourutilities.h"
 #include "meshtools/revolved/krrevolvedprofilemeshcreator.h"
@@ -28,6 +30,7 @@
 #include "toolpathstrategies/multiblade/wheel/krfilletdetector.h"
 #include "toolpathstrategies/multiblade/wheel/krhubfinder.h"
 #include "toolpathstrategies/multiblade/wheel/leadbladestohub.h"
+#include "toolpathstrategies/multiblade/wheel/partfilletsfromhub.h"
 #include "toolpathstrategies/multiblade/wheel/surfaceextents.h"
 #include "toolpathstrategies/multiblade/wheel/turnedcopies.h"
 
@@ -132,7 +135,7 @@ class WheelFinder {
   void Advance();
   // Blades may come without their fillets. Warns of those that the tool would cut.
   void LeadBladesOn(const krImpellerParams& params, double hubDeviation);
-  void ExtractShroudContour(bool isReversed);
+  void ExtractShroudContour(bool isReversed);  // fillets that came with it become a part of the blades
   void ExtractBladeContours(const Meshes& bladesAndFillets);
   bool ReachTips(const Meshes& fillets) const;
   std::vector<Meshes> SplitBlades(Patches patches, const Meshes& fillets) const;
@@ -175,9 +178,9 @@ krWheel WheelFinder::Find(const krImpellerParams& params, const krFindWheelOptio
   EvenOutSectors({&input_.blades, &input_.fillets}, *wheel_.space, input_.tolerance);
   if (input_.fillets.empty() && fillets != Fillets::Detected) LeadBladesOn(params, hub.deviation);
   Advance();
-  const Meshes bladesAndFillets = Join(input_.blades, input_.fillets);
   ExtractShroudContour(hub.isReversed);
 
+  const Meshes bladesAndFillets = Join(input_.blades, input_.fillets);
   ExtractBladeContours(bladesAndFillets);
   wheel_.hasJoinedFillets =
       fillets == Fillets::Joined || (fillets == Fillets::Given && ReachTips(input_.fillets));
@@ -245,7 +248,7 @@ void WheelFinder::LeadBladesOn(const krImpellerParams& params, double hubDeviati
 }
 
 void WheelFinder::ExtractShroudContour(bool isReversed) {
-  const Meshes& shroud = input_.shroud;
+  Meshes& shroud = input_.shroud;
   if (!HasTriangles(shroud)) return;
   const auto extract = [&](const Meshes& surfaces) {
     const krProfile profile = ExtractProfileContour(surfaces, wheel_.space->GetOrigin(),
@@ -264,8 +267,21 @@ void WheelFinder::ExtractShroudContour(bool isReversed) {
            GetHeights(*wheel_.space, *wheel_.shroudContour, shroud).min >
                -kProfileTolerance * wheel_.shroudContour->GetLength();
   };
-  if (extractInner(meshtools::SplitMeshesIntoSmoothRegions(shroud, kSharpCorner))) return;
-  // With fillets in the same mesh, what is left between the cuts may lie off the floor.
+  const Meshes regions = meshtools::SplitMeshesIntoSmoothRegions(shroud, kSharpCorner);
+  if (extractInner(regions)) return;
+  // With fillets still there, another profile may seem to fit. Tools reach through shrouds, but not through
+  // blades: so these get them.
+  if (MayHaveFillets(*wheel_.space, shroud)) {
+    const distTool::krDistToolMeshPoint toBladesAndFillets(
+        meshtools::NumberMeshes(Join(input_.blades, input_.fillets)));
+    const krHubParts parts =
+        PartFilletsFromHub(shroud, regions, input_.blades, toBladesAndFillets, *wheel_.space);
+    if (AreFillets(*wheel_.space, parts.fillets)) {
+      shroud = parts.hub;
+      input_.blades = Join(input_.blades, parts.fillets);
+    }
+  }
+  // What is left between the cuts may lie off the floor.
   constexpr int kMost = 50;  // percent of the blades' reach
   if (extractInner(SplitAtRounds(shroud, input_.blades, *wheel_.space)) &&
       GetShareFollowed(*wheel_.space, *wheel_.shroudContour, shroud,

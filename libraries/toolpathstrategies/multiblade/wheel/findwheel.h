@@ -29,7 +29,8 @@ struct krFindWheelOptions {
 
 struct krFindWheelInput {
   // Hub and shroud may be whole bodies if the surface next to the blades has sharp edges. Nothing may stand
-  // out of a shroud's. The hub may have fillets, whether the blades have them, too, or not.
+  // out of a shroud's but fillets that the blades lack: these get them. The hub may have fillets, whether the
+  // blades have them, too, or not.
   meshtools::krMeshes blades, fillets, hub, shroud, stock;
   // Surfaces this near to each other are one blade, and the edges of blades lie this near to those of their
   // silhouette.

@@ -254,6 +254,17 @@ bool AreFillets(const Space& space, const krMeshes& parted) {
   return GetShareAside(space, parted) > 0.2;
 }
 
+bool MayHaveFillets(const Space& space, const krMeshes& surfaces) {
+  constexpr double kLeast = 0.001;  // of the area: slivers of turned surfaces may look anywhere
+  double area = 0, aside = 0;
+  for (const auto& surface : surfaces) {
+    const Facets facets = GetFacets(*surface);
+    area += GetArea(facets, [](size_t) { return true; });
+    aside += GetArea(facets, [&](size_t i) { return !facets[i].IsTurned(space); });
+  }
+  return aside > kLeast * area;
+}
+
 krHubParts PartFilletsFromHub(const krMeshes& hub, const krMeshes& regions, const krMeshes& blades,
                               const distTool::krDistToolMeshPoint& toBladesAndFillets, const Space& space) {
   bool isFirst = true;  // along the next one, parts of the floor may seem to rise

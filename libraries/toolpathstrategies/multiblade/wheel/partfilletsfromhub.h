@@ -1,4 +1,4 @@
-// Tells fillets from the floor where hosts hand in both as the hub's surfaces.
+// Tells fillets from the floor where hosts hand in both as the surfaces of a hub or shroud.
 #pragma once
 
 #include "cadcam/mesh/krdisttoolmeshpoint.h"
@@ -24,5 +24,9 @@ krHubParts PartFilletsFromHub(const meshtools::krMeshes& hub, const meshtools::k
 // Fillets look to all sides round a blade. What turns about the axis is the floor itself, which may rise to
 // the blades beside the hub's back.
 bool AreFillets(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& parted);
+
+// Whether fillets may be among the surfaces: some of these don't turn about the axis. It takes long to part
+// them.
+bool MayHaveFillets(const cadcam::krTCylCoordSpace<double>& space, const meshtools::krMeshes& surfaces);
 
 }  // namespace RotConfSpace

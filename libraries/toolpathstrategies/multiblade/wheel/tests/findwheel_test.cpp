@@ -905,6 +905,30 @@ TEST(FindWheel, ShroudsMayHaveTightBends) {
   EXPECT_LT(GetError(*found.shroudContour, wheel.tips, 0, 1), 0.05);
 }
 
+// Who picks all faces above the channels has the fillets among them.
+TEST(FindWheel, ShroudsMayHaveTheirFillets) {
+  constexpr double kHub = 50, kShroud = 80;
+  const FilletedHub insideOut(4);
+  krFindWheelInput input;
+  input.hub = {FilletedHub::MakeBody({{kHub, 60}, {kHub, 0}})};
+  input.blades = insideOut.MakeBlades(8);
+  input.shroud = {insideOut.whole};
+  input.toolRadius = 3;
+  for (const auto& meshes : {input.blades, input.shroud}) {
+    for (const auto& mesh : meshes) {
+      mesh->ChangePoints([](auto& points) {
+        for (Point& p : points) {
+          const double radius = std::hypot(p.x, p.y), scale = (kHub + kShroud - radius) / radius;
+          p = {p.x * scale, p.y * scale, p.z};
+        }
+      });
+    }
+  }
+  const krWheel found = FindWheel(kParams, input, {});
+  EXPECT_LT(GetError(*found.shroudContour, [](double s) { return PlanePoint(kShroud, 60 * s); }, 0, 1), 0.1);
+  EXPECT_GT(found.blades.size(), input.blades.size());  // tools would reach through fillets of the shroud
+}
+
 TEST(FindWheel, FindsEdgesBetweenSurfaces) {
   // The blade ends square, with a face along each edge.
   const TestWheel wheel;
